@@ -1,0 +1,57 @@
+# qor_folder(<folder> [<folder it may include>...])
+#
+# One folder of the house, as one static library:
+#   src/                sources
+#   LocalInterfaces/    headers for the library's own folders, not installed
+#   PublicInterfaces/   headers that clients get (platform folders); the system's own folders keep theirs
+#                       in <top>/PublicInterfaces/<folder>/
+# All sources are found by themselves; a folder without sources yet is an interface library.
+set_property(GLOBAL PROPERTY QOR_FOLDERS "")
+
+function(qor_target_name folder result)
+  string(REGEX REPLACE "^platform/" "" name ${folder})
+  string(REPLACE "/" "_" name ${name})
+  set(${result} ${name} PARENT_SCOPE)
+endfunction()
+
+function(qor_public_headers folder result)
+  if(folder MATCHES "^platform/")
+    set(${result} ${CMAKE_SOURCE_DIR}/${folder}/PublicInterfaces PARENT_SCOPE)
+  else()
+    set(${result} ${CMAKE_SOURCE_DIR}/PublicInterfaces/${folder} PARENT_SCOPE)
+  endif()
+endfunction()
+
+function(qor_folder folder)
+  qor_target_name(${folder} name)
+  set(top ${CMAKE_SOURCE_DIR}/${folder})
+  file(GLOB sources CONFIGURE_DEPENDS ${top}/src/*.cpp)
+  qor_public_headers(${folder} public)
+
+  set(depends "")
+  foreach(other ${ARGN})
+    qor_target_name(${other} other_name)
+    list(APPEND depends ${other_name})
+  endforeach()
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(scope PUBLIC)
+    target_link_libraries(${name} PRIVATE TBB::tbb Eigen3::Eigen nlohmann_json::nlohmann_json)
+    target_include_directories(${name} PRIVATE ${top}/src)
+  else()
+    add_library(${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  foreach(directory ${public} ${top}/LocalInterfaces)
+    if(IS_DIRECTORY ${directory})
+      target_include_directories(${name} ${scope} ${directory})
+    endif()
+  endforeach()
+  target_link_libraries(${name} ${scope} ${depends} Threads::Threads)
+
+  set_property(GLOBAL APPEND PROPERTY QOR_FOLDERS ${folder})
+  if(IS_DIRECTORY ${public})
+    install(DIRECTORY ${public}/ DESTINATION include/qorpoly FILES_MATCHING PATTERN "*.h")
+  endif()
+endfunction()

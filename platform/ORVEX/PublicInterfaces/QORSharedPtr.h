@@ -1,0 +1,68 @@
+#pragma once
+
+#include <cstddef>
+#include <utility>
+
+namespace zul {
+
+/// Counts through the object's own AddRef and Release.
+template <class T>
+struct DefaultRefCounter {
+  static void AddRef(T* object) { object->AddRef(); }
+  static void Release(T* object) { object->Release(); }
+};
+
+/// Holds one reference of a counted object. Made from a raw pointer it adds a reference of its own; `Attach`
+/// takes over the one that `New` and `Make...` functions hand to their caller.
+template <class T, class Counter = DefaultRefCounter<T>>
+class SharedPtr {
+ public:
+  SharedPtr() = default;
+  SharedPtr(std::nullptr_t) {}
+  SharedPtr(T* object) : _object(object) { Hold(); }
+  SharedPtr(const SharedPtr& other) : _object(other._object) { Hold(); }
+  SharedPtr(SharedPtr&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
+  template <class U, class C>
+  SharedPtr(const SharedPtr<U, C>& other) : _object(other.get()) {
+    Hold();
+  }
+  ~SharedPtr() { Drop(); }
+
+  SharedPtr& operator=(SharedPtr other) noexcept {
+    std::swap(_object, other._object);
+    return *this;
+  }
+
+  static SharedPtr Attach(T* object) {
+    SharedPtr result;
+    result._object = object;
+    return result;
+  }
+  /// Gives the reference to the caller, who has to release it.
+  T* Detach() { return std::exchange(_object, nullptr); }
+  void Reset() { *this = SharedPtr(); }
+
+  T* get() const { return _object; }
+  T* operator->() const { return _object; }
+  T& operator*() const { return *_object; }
+  explicit operator bool() const { return _object != nullptr; }
+
+  template <class U, class C>
+  bool operator==(const SharedPtr<U, C>& other) const {
+    return _object == other.get();
+  }
+  bool operator==(const T* other) const { return _object == other; }
+  bool operator==(std::nullptr_t) const { return _object == nullptr; }
+
+ private:
+  void Hold() {
+    if (_object) Counter::AddRef(_object);
+  }
+  void Drop() {
+    if (_object) Counter::Release(_object);
+  }
+
+  T* _object = nullptr;
+};
+
+}  // namespace zul

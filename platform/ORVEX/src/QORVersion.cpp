@@ -1,0 +1,3 @@
+#include "QORVersion.h"
+
+const char* QORGetVersion() { return QOR_VERSION; }
