@@ -7,12 +7,12 @@
 
 /// A box that lies freely in space: centre, three orthonormal directions (right-handed) and half of the
 /// extent along each. The first direction is that of the largest extent, the earlier one of equal ones.
-class QOR_EXPORT QORMathOBBBase {
+class QOR_EXPORT QORMathOBB {
  public:
   /// Empty: contains nothing.
-  QORMathOBBBase() = default;
-  explicit QORMathOBBBase(std::span<const QORMathPoint> points) { DefineElements(points); }
-  QORMathOBBBase(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c);
+  QORMathOBB() = default;
+  explicit QORMathOBB(std::span<const QORMathPoint> points) { DefineElements(points); }
+  QORMathOBB(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c);
 
   /// A tight box around the points, the same for the same list; their order may matter where the shape leaves
   /// the directions open.
@@ -32,3 +32,5 @@ class QOR_EXPORT QORMathOBBBase {
   QORMathVector _directions[3] = {{1, 0, 0}, {0, 1, 0}, {0, 0, 1}};
   QORMathVector _halfExtents{-1, -1, -1};
 };
+
+using QORMathOBBBase = QORMathOBB;

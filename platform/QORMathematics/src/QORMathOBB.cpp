@@ -1,4 +1,4 @@
-#include "QORMathOBBBase.h"
+#include "QORMathOBB.h"
 
 #include <Eigen/Eigenvalues>
 
@@ -45,12 +45,12 @@ Fit FitToSpread(std::span<const QORMathPoint> points) {
 
 }  // namespace
 
-QORMathOBBBase::QORMathOBBBase(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+QORMathOBB::QORMathOBB(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
   const QORMathPoint points[] = {a, b, c};
   DefineElements(points);
 }
 
-void QORMathOBBBase::DefineElements(std::span<const QORMathPoint> points) {
+void QORMathOBB::DefineElements(std::span<const QORMathPoint> points) {
   *this = {};
   if (points.empty()) return;
   // A cube spreads alike in all directions, so the axes of the model get their chance.
@@ -66,7 +66,7 @@ void QORMathOBBBase::DefineElements(std::span<const QORMathPoint> points) {
   }
 }
 
-std::array<QORMathPoint, 8> QORMathOBBBase::GetCorners() const {
+std::array<QORMathPoint, 8> QORMathOBB::GetCorners() const {
   std::array<QORMathPoint, 8> corners;
   for (int corner = 0; corner < 8; ++corner) {
     corners[corner] = _center;
@@ -76,7 +76,7 @@ std::array<QORMathPoint, 8> QORMathOBBBase::GetCorners() const {
   return corners;
 }
 
-bool QORMathOBBBase::IsContaining(const QORMathPoint& p, double tolerance) const {
+bool QORMathOBB::IsContaining(const QORMathPoint& p, double tolerance) const {
   if (IsEmpty()) return false;
   for (int axis = 0; axis < 3; ++axis)
     if (!(std::abs((p - _center) * _directions[axis]) <= _halfExtents[axis] + tolerance)) return false;
