@@ -1,0 +1,5 @@
+#include "QORZULOutput.h"
+
+#include <iostream>
+
+std::ostream& QORZULOutput::GetOut() { return std::cout; }
