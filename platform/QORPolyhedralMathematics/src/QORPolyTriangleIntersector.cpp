@@ -10,6 +10,8 @@
 // of the other: +1 on the normal's side, or inside. An element of a triangle is written as the set of edges
 // that hold it, one bit each: corner k lies on edges k and k - 1.
 
+using namespace TriangleElements;
+
 namespace {
 
 /// One end of the section that a triangle has with the other's plane.

@@ -2,6 +2,8 @@
 
 #include "TriangleElements.h"
 
+using namespace TriangleElements;
+
 namespace {
 
 constexpr int Start = CornerBits(0), End = CornerBits(1), Between = 1;

@@ -7,6 +7,8 @@
 // What the intersectors share. An element of a triangle is written as the set of edges that hold it, one bit
 // each: corner k lies on edges k and k - 1.
 
+namespace TriangleElements {
+
 constexpr int Next(int k) { return k == 2 ? 0 : k + 1; }
 constexpr int Previous(int k) { return k == 0 ? 2 : k - 1; }
 constexpr int CornerBits(int k) { return 1 << k | 1 << Previous(k); }
@@ -45,3 +47,5 @@ class TurnsInPlane {
   const QORPolyExactArithmetic& _arithmetic;
   int _axis, _ofTriangle = 0;
 };
+
+}  // namespace TriangleElements
