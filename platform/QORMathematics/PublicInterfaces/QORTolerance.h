@@ -1,0 +1,41 @@
+#pragma once
+
+#include "QORExport.h"
+#include "QORMathConstants.h"
+
+/// What counts as equal, small or infinite in the model space, whose lengths are millimetres. Values are
+/// known at compile time, so that static initialisers may use them.
+class QOR_EXPORT QORTolerance {
+ public:
+  constexpr QORTolerance() = default;
+
+  /// Smallest length that means something: positions closer than this are the same.
+  constexpr double GetResolution() const { return _resolution; }
+  /// Rounding noise of a computed length; shorter moves are none.
+  constexpr double GetLengthEpsilon() const { return _lengthEpsilon; }
+  /// Rounding noise of a number without unit: a sine, a barycentric coordinate, the length of a unit vector.
+  constexpr double GetNumericEpsilon() const { return _numericEpsilon; }
+  /// Times the size of the input gives a working tolerance.
+  constexpr double GetRelativeFactor() const { return _relativeFactor; }
+  /// Radians.
+  constexpr double GetAngularTolerance() const { return _angular; }
+  /// Limit of the model space on every axis.
+  constexpr double GetLargestCoordinate() const { return _largestCoordinate; }
+  /// Stands for "no distance yet"; its square is finite and below 1e36.
+  constexpr double GetInfinite() const { return QORMathInfinite; }
+
+ private:
+  double _resolution = 1e-3;
+  double _lengthEpsilon = 1e-6;
+  double _numericEpsilon = 1e-12;
+  double _relativeFactor = 1e-10;
+  double _angular = 1e-6;
+  double _largestCoordinate = 1e6;
+};
+
+namespace qor_detail {
+inline constexpr QORTolerance DefaultTolerance{};
+}
+
+/// The tolerances used where the caller gives none. Lives as long as the process.
+constexpr const QORTolerance& QORGetDefaultTolerance() { return qor_detail::DefaultTolerance; }
