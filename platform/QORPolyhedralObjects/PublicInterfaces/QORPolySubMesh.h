@@ -32,6 +32,7 @@ class QOR_EXPORT QORPolySubMesh final : public QORIPolyMesh {
   /// Only vertices of chosen triangles.
   int GetNbVertexSlots() const override;
   int GetVertexInSlot(int slot) const override;
+  zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
   HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
 
  private:

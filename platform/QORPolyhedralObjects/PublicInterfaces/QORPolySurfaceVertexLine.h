@@ -9,8 +9,11 @@
 class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPolySurfaceVertexLine> {
  public:
   /// Empty line with one reference for the caller; null without a surface.
-  static QORPolySurfaceVertexLine* New(QORIPolySurface* surface, bool tangents = false,
-                                       bool parameters = false);
+  static QORPolySurfaceVertexLine* New(QORIPolySurface* surface);
+  /// The same line, with the same numbers, on a copy of its surface. Numbers its vertices together with
+  /// `sibling`, the copy of another line that did so with the source.
+  static QORPolySurfaceVertexLine* New(const QORPolySurfaceVertexLine& source, QORIPolySurface* surface,
+                                       const QORPolySurfaceVertexLine* sibling = nullptr);
   /// The curve as a line of this class, or null; also for null.
   static QORPolySurfaceVertexLine* Cast(QORIPolyCurve* curve) {
     return dynamic_cast<QORPolySurfaceVertexLine*>(curve);
