@@ -87,6 +87,7 @@ class QOR_EXPORT QORPolyPolygon2D {
   /// The rings are counter-clockwise, bars meet only in vertices, and loops and faces are those of the graph.
   bool _isOrdered = false;
   std::vector<QORPolyPolygonObserver2D*> _observers;
+  HRESULT _operatorCode = S_OK;            ///< first failure of an observer during the present operator
   std::unique_ptr<SweepMemory2D> _memory;  ///< working arrays of the operators, kept for the next run
 };
 
