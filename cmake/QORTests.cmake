@@ -44,3 +44,10 @@ if(sources)
 endif()
 # What an example must do when it is run stands in examples/tests.cmake.
 include(${CMAKE_SOURCE_DIR}/examples/tests.cmake OPTIONAL)
+
+set(flags "")
+if(QOR_SANITIZE)
+  set(flags -fsanitize=${QOR_SANITIZE})
+endif()
+add_test(NAME install COMMAND ${CMAKE_COMMAND} -DBUILD=${CMAKE_BINARY_DIR} -DSOURCE=${CMAKE_SOURCE_DIR}/tests/install
+                              -DCOMPILER=${CMAKE_CXX_COMPILER} -DFLAGS=${flags} -P ${CMAKE_SOURCE_DIR}/tests/install/run.cmake)
