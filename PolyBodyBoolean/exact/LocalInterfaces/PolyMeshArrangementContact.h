@@ -6,6 +6,7 @@
 #include "PolyThreadMode.h"
 #include "QORBVHTree.h"
 #include "QORPolyIntersectionPoint.h"
+#include "QORSharedPtr.h"
 
 namespace Poly::MeshArrangement {
 

@@ -44,6 +44,21 @@ class QORPolyMeshArrangement {
   }
   const Poly::Exact::Point& GetNewPoint(int point) const { return *_newPoints[NewIndex(point)]; }
 
+  /// A point of the arrangement, old or new, as the exact predicates take it. For the stack.
+  class ExactPoint {
+   public:
+    ExactPoint(const QORPolyMeshArrangement& arrangement, int point)
+        : _explicit(arrangement.GetPosition(point)),
+          _point(arrangement.IsInputPoint(point) ? &_explicit : &arrangement.GetNewPoint(point)) {}
+    ExactPoint(const ExactPoint&) = delete;
+    ExactPoint& operator=(const ExactPoint&) = delete;
+    operator const Poly::Exact::Point&() const { return *_point; }
+
+   private:
+    Poly::Exact::ExplicitPoint _explicit;
+    const Poly::Exact::Point* _point;
+  };
+
  private:
   struct CutTriangles;
 
