@@ -29,6 +29,7 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   /// From now on both lines number their vertices alike, the first of one being the first of the other.
   /// E_FAIL when they do not have the same number of vertices.
   HRESULT Join(const QORPolySurfaceVertexLine& other);
+  bool IsJoinedTo(const QORPolySurfaceVertexLine& other) const { return _rows == other._rows; }
 
   QORIPolySurface* GetSurface() const override { return _surface.get(); }
   int GetSurfaceVertex(int vertex) const override;

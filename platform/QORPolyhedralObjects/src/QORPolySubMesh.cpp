@@ -41,6 +41,11 @@ HRESULT QORPolySubMesh::InvertTriangle(int triangle) {
   return Holds(triangle) ? _parent->InvertTriangle(triangle) : E_FAIL;
 }
 
+zul::SharedPtr<QORIPolyLayer> QORPolySubMesh::GetLayer(const QORPolyClassId& id, const char* name) const {
+  const auto own = QORIPolyMesh::GetLayer(id, name);
+  return own ? own : _parent->GetLayer(id, name);
+}
+
 int QORPolySubMesh::GetTriangleInSlot(int slot) const {
   const int triangle = _triangles[slot - 1];
   return _parent->IsTriangle(triangle) ? triangle : 0;
