@@ -15,6 +15,8 @@ class QOR_EXPORT QORIPolyLayer : public QORPolyRefCounted {
 
   /// A copy for an object with the same numbers, or null when the data do not go with copies.
   virtual zul::SharedPtr<QORIPolyLayer> Clone() const { return nullptr; }
+  /// The mesh got a vertex in the middle of the bar between a and b.
+  virtual void SplitBar(int /*a*/, int /*b*/, int /*vertex*/) {}
   /// The mesh was renumbered: entry i of a map is the new number of i, 0 when it is gone.
   virtual void Compact(const QORRawCollint& /*vertices*/, const QORRawCollint& /*triangles*/) {}
 };

@@ -68,10 +68,9 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   zul::SharedPtr<QORIPolySurfaceVertexIterator> GetVertexIterator() const override;
   zul::SharedPtr<QORIPolyMeshTriangleIterator> GetTriangleIterator() const;
 
-  zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
   zul::SharedPtr<QORIPolySurfaceVertexPositionConstLayer> GetVertexPositionConstLayer() const override;
-  /// Positions that can be written; null when the mesh cannot be edited.
-  virtual zul::SharedPtr<QORIPolySurfaceVertexPositionLayer> GetVertexPositionLayer();
+  /// The same for reading and writing.
+  zul::SharedPtr<QORIPolySurfaceVertexPositionLayer> GetVertexPositionLayer();
   /// Null when the mesh has none; new vertices have the zero vector.
   zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> GetVertexNormalLayer() const;
   zul::SharedPtr<QORIPolySurfaceVertexTextureCoordLayer> GetVertexTextureCoordLayer() const;
@@ -108,15 +107,16 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   template <class Event>
   HRESULT Tell(Event event) {
     HRESULT result = S_OK;
-    for (std::size_t i = 0; i < _observers.size(); ++i)
-      if (QORIPolyMeshObserver* const observer = _observers[i])
-        result = FirstFailure(result, event(*observer));
+    ++_telling;
+    for (std::size_t i = 0, count = _observers.size(); i < count; ++i)
+      if (_observers[i]) result = FirstFailure(result, event(*_observers[i]));
+    if (--_telling == 0) std::erase(_observers, nullptr);
     return FAILED(result) ? result : S_OK;
   }
 
  private:
-  std::vector<QORIPolyMeshObserver*>
-      _observers;  ///< null: left while others may be in the middle of the list
+  std::vector<QORIPolyMeshObserver*> _observers;  ///< null: went while the list was being walked
+  int _telling = 0;                               ///< how many walks over the list are under way
 };
 
 /// The name under which own meshes derive from it.

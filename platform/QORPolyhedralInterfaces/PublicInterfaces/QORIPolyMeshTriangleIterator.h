@@ -17,7 +17,8 @@ class QORPolyMeshElementIterator : public QORPolyRefCounted {
   explicit QORPolyMeshElementIterator(const QORIPolyMesh& mesh) : _mesh(&mesh) { Begin(); }
   explicit QORPolyMeshElementIterator(const QORIPolyMesh* mesh) : _mesh(mesh) { Begin(); }
   QORPolyMeshElementIterator(const QORPolyMeshElementIterator& other)
-      : _mesh(other._mesh),
+      : QORPolyRefCounted(),
+        _mesh(other._mesh),
         _last(other._last),
         _slot(other._slot),
         _current(other._current),

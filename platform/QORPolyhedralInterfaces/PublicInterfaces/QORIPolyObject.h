@@ -21,7 +21,7 @@ class QOR_EXPORT QORIPolyObject : public QORPolyRefCounted {
   /// frozen meshes too.
   HRESULT AddLayer(QORIPolyLayer* layer) { return _layers.Add(layer); }
   HRESULT RemoveLayer(const QORIPolyLayer* layer) { return _layers.Remove(layer); }
-  zul::SharedPtr<QORIPolyLayer> GetLayer(const QORPolyClassId& id, const char* name = "") const {
+  virtual zul::SharedPtr<QORIPolyLayer> GetLayer(const QORPolyClassId& id, const char* name = "") const {
     return _layers.Find(id, name);
   }
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetLayers() const { return _layers.GetAll(); }

@@ -1,6 +1,9 @@
 #pragma once
 
-#include "QORExport.h"
+#include "QORMathPoint.h"
+#include "QORResult.h"
+
+class QORIPolyMesh;
 
 /// A point on a mesh: on a vertex, on a bar or inside a triangle, as a weighted sum of up to three vertices.
 /// Nothing is checked or normalised.
@@ -21,5 +24,8 @@ class QOR_EXPORT QORPolyMeshPointDef {
   Type GetType() const {
     return static_cast<Type>((vertices[0] != 0) + (vertices[1] != 0) + (vertices[2] != 0));
   }
+  /// The weighted sum of the mesh's vertices; a point on one vertex has exactly its position.
+  HRESULT GetPosition(const QORIPolyMesh& mesh, QORMathPoint& position) const;
+
   bool operator==(const QORPolyMeshPointDef&) const = default;
 };

@@ -31,6 +31,17 @@ class QORPolyVertexArrayLayer : public QORIPolyVertexLayer<Value> {
   zul::SharedPtr<QORIPolyLayer> Clone() const override {
     return zul::SharedPtr<QORIPolyLayer>::Attach(new QORPolyVertexArrayLayer(*this));
   }
+  /// The mean of both ends; directions keep the length 1.
+  void SplitBar(int a, int b, int vertex) override {
+    Value atA{}, atB{};
+    Get(a, atA), Get(b, atB);
+    if constexpr (std::is_same_v<Value, QORMathVector>)
+      Set(vertex, (atA + atB).Normalized());
+    else if constexpr (std::is_same_v<Value, QORMathPoint2D>)
+      Set(vertex, {(atA.x + atB.x) * 0.5, (atA.y + atB.y) * 0.5});
+    else
+      Set(vertex, atA * 0.5 + atB * 0.5);
+  }
   void Compact(const QORRawCollint& vertices, const QORRawCollint&) override {
     std::vector<Value> values;
     for (int old = 1; old <= vertices.Size() && old <= static_cast<int>(_values.size()); ++old)

@@ -45,7 +45,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   }
 
  private:
-  struct Builder;
+  friend class QORBVHTreeBuilding;
   QORBVHTree() = default;
   ~QORBVHTree() override = default;
 

@@ -95,8 +95,10 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   bool Owns(const Cell* cell) const {
     return cell && cell->GetBody() == this;
   }
+  friend class QORPolyBodyCopier;
+  QORPolyEdge* NewEdge(QORPolyVertex* start, QORPolyVertex* end);
+  bool CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const;
   void RenewOrbits(QORPolyEdge& edge);
-  void RenewPlaces(QORPolyFace& face);
 
   unsigned _lastTag = 0;
   bool _hasVolumes;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBody.h"
 
 /// Questions to the cells of a body.

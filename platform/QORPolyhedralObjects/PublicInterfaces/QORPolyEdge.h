@@ -20,6 +20,7 @@ class QOR_EXPORT QORPolyEdge final : public QORPolyCell {
 
  private:
   friend class QORPolyBody;
+  friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;
   ~QORPolyEdge() = default;
 

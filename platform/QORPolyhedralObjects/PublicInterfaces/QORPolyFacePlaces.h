@@ -19,6 +19,7 @@ class QOR_EXPORT QORPolyFacePlaces final : public QORIPolySurfaceVertexCellLayer
 
  private:
   friend class QORPolyBody;
+  friend class QORPolyFace;
   QORPolyFace* _face;  ///< null once the face is gone
   std::unordered_map<int, Place> _places;
 };

@@ -53,7 +53,7 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   int GetMaxTriangleIndex() const override { return static_cast<int>(_triangles.size()); }
   int GetNbVertices() const override { return _nbVertices; }
   int GetNbTriangles() const override { return _nbTriangles; }
-  zul::SharedPtr<QORIPolySurfaceVertexPositionLayer> GetVertexPositionLayer() override;
+  zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
 
   HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
@@ -68,7 +68,11 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   }
   const QORPolyTriangleRows& Rows() const;
   HRESULT CheckCorners(int a, int b, int c) const;
-  void Erase(int triangle);
+  /// Tells, then takes the triangle away.
+  HRESULT Erase(int triangle);
+  /// Puts another vertex at a corner and keeps the rows right.
+  void ReplaceCorner(int triangle, int corner, int vertex);
+  int NewTriangle(const std::array<int, 3>& corners);
 
   std::vector<std::array<int, 3>> _triangles;  ///< triangle t at t-1; {0, 0, 0} when removed
   std::vector<QORMathPoint> _positions;        ///< vertex v at v-1

@@ -27,11 +27,15 @@ class QOR_EXPORT QORPolySubMesh final : public QORIPolyMesh {
   HRESULT SetVertexPosition(int vertex, const QORMathPoint& position) override;
   HRESULT InvertTriangle(int triangle) override;
 
+  /// A layer of its own, else the parent's, which has the same numbers.
+  zul::SharedPtr<QORIPolyLayer> GetLayer(const QORPolyClassId& id, const char* name = "") const override;
+
   int GetNbTriangleSlots() const override { return static_cast<int>(_triangles.size()); }
   int GetTriangleInSlot(int slot) const override;
   /// Only vertices of chosen triangles.
   int GetNbVertexSlots() const override;
   int GetVertexInSlot(int slot) const override;
+  zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
   HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
 
  private:

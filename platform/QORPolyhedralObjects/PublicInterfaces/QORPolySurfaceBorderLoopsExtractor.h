@@ -10,12 +10,10 @@ class QOR_EXPORT QORPolySurfaceBorderLoopsExtractor {
  public:
   explicit QORPolySurfaceBorderLoopsExtractor(const QORIPolyMesh& mesh) : _mesh(&mesh) {}
 
-  /// E_FAIL when some border bars do not close up, which only meshes with more than two triangles on a bar
-  /// have.
+  /// E_FAIL when the way around a border leads over a bar with more than two triangles.
   HRESULT Run();
 
-  /// The vertices of each loop, along its triangles (the mesh lies on the left). Loops in order of their
-  /// lowest triangle.
+  /// The vertices of each loop, along its triangles (the mesh lies on the left), always in the same order.
   const std::vector<QORRawCollint>& GetLoops() const { return _loops; }
   /// How often the loops pass through the vertex: 1 ordinary, more where they touch.
   int GetNbPasses(int vertex) const;

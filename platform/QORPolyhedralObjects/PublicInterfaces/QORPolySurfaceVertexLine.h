@@ -9,8 +9,11 @@
 class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPolySurfaceVertexLine> {
  public:
   /// Empty line with one reference for the caller; null without a surface.
-  static QORPolySurfaceVertexLine* New(QORIPolySurface* surface, bool tangents = false,
-                                       bool parameters = false);
+  static QORPolySurfaceVertexLine* New(QORIPolySurface* surface);
+  /// The same line, with the same numbers, on a copy of its surface. Numbers its vertices together with
+  /// `sibling`, the copy of another line that did so with the source.
+  static QORPolySurfaceVertexLine* New(const QORPolySurfaceVertexLine& source, QORIPolySurface* surface,
+                                       const QORPolySurfaceVertexLine* sibling = nullptr);
   /// The curve as a line of this class, or null; also for null.
   static QORPolySurfaceVertexLine* Cast(QORIPolyCurve* curve) {
     return dynamic_cast<QORPolySurfaceVertexLine*>(curve);
@@ -26,6 +29,7 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   /// From now on both lines number their vertices alike, the first of one being the first of the other.
   /// E_FAIL when they do not have the same number of vertices.
   HRESULT Join(const QORPolySurfaceVertexLine& other);
+  bool IsJoinedTo(const QORPolySurfaceVertexLine& other) const { return _rows == other._rows; }
 
   QORIPolySurface* GetSurface() const override { return _surface.get(); }
   int GetSurfaceVertex(int vertex) const override;

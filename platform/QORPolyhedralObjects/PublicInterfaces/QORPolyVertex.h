@@ -16,6 +16,7 @@ class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
 
  private:
   friend class QORPolyBody;
+  friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;
   ~QORPolyVertex() = default;
 
