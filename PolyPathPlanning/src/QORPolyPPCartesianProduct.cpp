@@ -7,7 +7,7 @@
 #include "QORZULOutput.h"
 
 QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(
-    Factors factors, std::shared_ptr<const QORPolyPPConfigurationDistance> distance)
+    Factors factors, zul::SharedPtr<const QORPolyPPConfigurationDistance> distance)
     : _factors(std::move(factors)), _distance(std::move(distance)) {
   for (unsigned factor = 0; factor < _factors.size(); ++factor)
     for (unsigned local = 0; local < _factors[factor]->Dimension(); ++local)
@@ -18,8 +18,7 @@ zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone(
     QORPolyUniformRandomGenerator& generator) const {
   Factors factors;
   for (const auto& factor : _factors) factors.push_back(factor->Clone(generator));
-  return zul::SharedPtr<QORPolyPPCartesianProduct>::Attach(
-      new QORPolyPPCartesianProduct(std::move(factors), _distance));
+  return zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), _distance);
 }
 
 const QORPolyPPTopologicalPoint* QORPolyPPCartesianProduct::GetSubPoint(const QORPolyPPPosition& position,
@@ -89,7 +88,7 @@ double QORPolyPPCartesianProduct::SqDistanceBound(int coordinate, double x, doub
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::CreatePosition(const std::vector<double>& values,
                                                                bool check) const {
-  auto position = QORPolyPPPositionPtr::Attach(new QORPolyPPPosition(*this));
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   for (size_t i = 0; i < _index.size() && i < values.size(); ++i) (*position)[i] = values[i];
   if (check && !IsInsideLimits(*position))
     QORZULOutput::GetOut() << "You try to create an invalid point (not in limit space) !!!\n" +
@@ -105,7 +104,7 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::MakePosition(const Sample& sampl
   unsigned first = 0;
   for (size_t i = 0; i < _factors.size(); first += _factors[i]->Dimension(), ++i)
     points.push_back(sample(*_factors[i], i, first));
-  return QORPolyPPPositionPtr::Attach(new QORPolyPPPosition(*this, std::move(points)));
+  return zul::MakeShared<QORPolyPPPosition>(*this, std::move(points));
 }
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition() const {
@@ -154,7 +153,7 @@ void QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a, const QO
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
                                                             const QORPolyPPPosition& b, double t) const {
-  auto result = QORPolyPPPositionPtr::Attach(new QORPolyPPPosition(*this));
+  auto result = zul::MakeShared<QORPolyPPPosition>(*this);
   Interpolate(a, b, t, *result);
   return result;
 }

@@ -15,8 +15,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
  public:
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
 
-  explicit QORPolyPPCartesianProduct(
-      Factors factors, std::shared_ptr<const QORPolyPPConfigurationDistance> distance = nullptr);
+  explicit QORPolyPPCartesianProduct(Factors factors,
+                                     zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
   QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
   QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
   /// The same space with the same distance, drawing from another generator.
@@ -85,8 +85,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   QORPolyPPPositionPtr MakePosition(const Sample& sample) const;
 
   Factors _factors;
-  std::vector<Place> _index;                                        ///< where each coordinate lives
-  std::shared_ptr<const QORPolyPPConfigurationDistance> _distance;  ///< may be null
+  std::vector<Place> _index;                                       ///< where each coordinate lives
+  zul::SharedPtr<const QORPolyPPConfigurationDistance> _distance;  ///< may be null
 };
 
 using QORPolyPPSpacePtr = zul::SharedPtr<const QORPolyPPCartesianProduct>;

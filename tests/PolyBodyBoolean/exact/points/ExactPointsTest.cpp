@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "PolyExactImplicitPoint.h"
+#include "PolyExactPointLayer.h"
 #include "PolyExactPredicates.h"
 #include "QORSharedPtr.h"
 #include "RandomCases.h"
@@ -201,4 +202,22 @@ TEST(ExactPoints, AgreeWithRationals) {
   std::fesetround(FE_TONEAREST);
   EXPECT_GT(zeros, cases / 20) << "the generator no longer makes degenerate cases";
   EXPECT_GT(nbInvalid, cases / 20);
+}
+
+TEST(ExactPointLayer, FollowsTheNumbersOfTheMesh) {
+  const auto layer = PointLayer::New();
+  const auto point = Make<ExplicitPoint>(QORMathPoint(1, 2, 3)), other = Make<ExplicitPoint>(QORMathPoint());
+  layer->Set(5, point);
+  layer->Set(2, other);
+  EXPECT_EQ(point.get(), layer->Get(5));
+  for (const int vertex : {0, 1, 3, 4, 6}) EXPECT_EQ(nullptr, layer->Get(vertex));
+
+  const auto copy = layer->Clone();
+  QORRawCollint numbers;  // vertices 1 to 5 become 1, 0, 0, 2, 3: the second is gone
+  for (const int now : {1, 0, 0, 2, 3}) numbers.Append(now);
+  layer->Compact(numbers, {});
+  EXPECT_EQ(point.get(), layer->Get(3));
+  EXPECT_EQ(nullptr, layer->Get(2));
+  EXPECT_EQ(1u + 1u, other->GetRefCount()) << "held here and by the copy alone";
+  EXPECT_EQ(point.get(), static_cast<PointLayer*>(copy.get())->Get(5));
 }
