@@ -49,7 +49,7 @@ Mesh GetMesh(const QORPolyBody& body) {
   for (int vertex = 1; vertex <= surface->GetNbVertices(); ++vertex)
     surface->GetVertexPosition(vertex, mesh.points[vertex - 1]);
   for (const int triangle : QORIPolyMeshTriangleIterator(*surface)) {
-    int a, b, c;
+    int a = 0, b = 0, c = 0;
     surface->GetTriangle(triangle, a, b, c);
     mesh.triangles.push_back({a - 1, b - 1, c - 1});
   }
