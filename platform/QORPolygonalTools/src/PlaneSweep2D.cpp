@@ -39,7 +39,7 @@ class PlaneSweep2D {
 
   Piece& PieceOf(int bar) { return _memory.pieces[bar]; }
   int BarAt(int position) const { return _memory.status[position].bar; }
-  int RightOf(int bar) { return _graph.VertexBeyond(PieceOf(bar).leftEnd); }
+  int RightOf(int bar) { return PieceOf(bar).right; }
   /// +1 when the vertex lies above the line of the bar.
   int SideOf(int bar, int vertex) {
     const Piece& piece = PieceOf(bar);
@@ -208,6 +208,7 @@ class PlaneSweep2D {
     _memory.pieces.resize(_graph.BarLimit() + 1);
     PieceOf(piece) = PieceOf(bar);
     PieceOf(piece).label = 0;
+    PieceOf(bar).right = vertex;
     PieceOf(piece).leftEnd = 2 * piece + (PieceOf(bar).leftEnd & 1);
     return piece;
   }
@@ -215,11 +216,9 @@ class PlaneSweep2D {
   /// Puts a bar that starts here among the leaving ones, by angle. On one that it overlaps, the longer of the
   /// two is cut at the nearer right end and what coincides merges.
   void Start(int vertex, int end) {
-    const int bar = end >> 1;
+    const int bar = end >> 1, right = _graph.VertexBeyond(end);
     if (PieceOf(bar).line == 0)
-      PieceOf(bar) = {.line = bar, .start = vertex, .end = _graph.VertexBeyond(end)};
-    PieceOf(bar).leftEnd = end;
-    const int right = _graph.VertexBeyond(end);
+      PieceOf(bar) = {.line = bar, .start = vertex, .end = right, .leftEnd = end, .right = right};
     std::vector<int>& leaving = _memory.leaving;
     size_t low = 0, high = leaving.size();
     while (low < high) {

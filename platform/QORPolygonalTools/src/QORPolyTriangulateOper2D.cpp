@@ -24,7 +24,7 @@ class TriangleWriter2D {
     }
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
-    for (const int vertex : _memory.order) FindFirstEnd(vertex);
+    if (firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
     for (int bar = firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
   }
 
@@ -76,20 +76,6 @@ class TriangleWriter2D {
   void ReactTo(int triangle) {
     if (_made) _made->push_back(&_graph.Face(triangle));
     if (_observer) _observer->ReactToNewTriangle(&_graph.Face(triangle));
-  }
-
-  /// The ring starts again with the lowest bar that leaves to the right.
-  void FindFirstEnd(int vertex) {
-    int& first = _graph.Vertex(vertex).end;
-    const int rank = _graph.Vertex(vertex).rank, start = first;
-    if (!start) return;
-    const auto isLeaving = [&](int end) { return _graph.Vertex(_graph.VertexBeyond(end)).rank > rank; };
-    int end = start;
-    while (!isLeaving(end))
-      if ((end = _graph.End(end).next) == start) break;
-    while (isLeaving(end) && isLeaving(_graph.End(end).prev))
-      if ((end = _graph.End(end).prev) == start) break;
-    first = end;
   }
 
   PolygonGraph2D& _graph;
