@@ -378,7 +378,12 @@ void QORPolyMathGeoDistanceUtil::TriangleData::Set(const Point& p0, const Point&
   corners[0] = p0, corners[1] = p1, corners[2] = p2;
   for (int k = 0; k < 3; ++k) edges[k] = corners[Next(k)] - corners[k];
   normal = (edges[0] ^ edges[1]).Normalized();
-  for (int k = 0; k < 3; ++k) inwards[k] = normal ^ edges[k];
+  double largest = 0;
+  for (const Point& p : corners) largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  for (int k = 0; k < 3; ++k) {
+    inwards[k] = normal ^ edges[k];
+    onEdge[k] = 4 * QOREpsg * largest * edges[k].Norm();
+  }
 }
 
 QORPolyMathGeoDistanceUtil::TrianglePoint QORPolyMathGeoDistanceUtil::ClosestPoint(
@@ -386,7 +391,8 @@ QORPolyMathGeoDistanceUtil::TrianglePoint QORPolyMathGeoDistanceUtil::ClosestPoi
   const Point(&corners)[3] = triangle.corners;
   double inside[3];
   for (int k = 0; k < 3; ++k) inside[k] = triangle.inwards[k] * (p - corners[k]);
-  if (inside[0] > 0 && inside[1] > 0 && inside[2] > 0) {
+  const double* onEdge = triangle.onEdge;
+  if (inside[0] > onEdge[0] && inside[1] > onEdge[1] && inside[2] > onEdge[2]) {
     const double sum = inside[0] + inside[1] + inside[2];
     const double w0 = inside[1] / sum, w1 = inside[2] / sum, w2 = inside[0] / sum;
     return {corners[0] * w0 + corners[1] * w1 + corners[2] * w2, {w0, w1, w2}, 0};
@@ -396,7 +402,7 @@ QORPolyMathGeoDistanceUtil::TrianglePoint QORPolyMathGeoDistanceUtil::ClosestPoi
   TrianglePoint closest{corners[0], {1, 0, 0}, 1};
   double square = Infinite;
   for (int k = 0; k < 3; ++k) {
-    if (inside[k] > 0) continue;
+    if (inside[k] > onEdge[k]) continue;
     const Linear edge(corners[k], corners[Next(k)]);
     const double t = edge.ClosestTo(p);
     const Point candidate = edge.At(t);
