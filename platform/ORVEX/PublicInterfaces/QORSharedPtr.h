@@ -65,4 +65,10 @@ class SharedPtr {
   T* _object = nullptr;
 };
 
+/// A new object, held by the result alone.
+template <class T, class... Arguments>
+SharedPtr<T> MakeShared(Arguments&&... arguments) {
+  return SharedPtr<T>::Attach(new T(std::forward<Arguments>(arguments)...));
+}
+
 }  // namespace zul

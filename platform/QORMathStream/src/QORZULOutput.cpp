@@ -3,7 +3,7 @@
 #include <iostream>
 #include <limits>
 
-QORZULOutput::QORZULOutput(const char* fileName) : std::ofstream(fileName) {
+QORZULOutput::QORZULOutput(const char* fileName) : std::ofstream(fileName ? fileName : "") {
   precision(std::numeric_limits<double>::max_digits10);
 }
 

@@ -12,6 +12,8 @@ class QOR_EXPORT QORMathOBB {
   /// Empty: contains nothing.
   QORMathOBB() = default;
   explicit QORMathOBB(std::span<const QORMathPoint> points) { DefineElements(points); }
+  /// The smallest box of the points along two orthonormal directions and their cross product.
+  QORMathOBB(std::span<const QORMathPoint> points, const QORMathVector& first, const QORMathVector& second);
   QORMathOBB(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c);
 
   /// A tight box around the points, the same for the same list; their order may matter where the shape leaves

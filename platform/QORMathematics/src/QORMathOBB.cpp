@@ -4,31 +4,8 @@
 
 namespace {
 
-struct Fit {
-  QORMathPoint center;
-  QORMathVector directions[3];
-  QORMathVector half;
-
-  double Surface() const { return half.x * half.y + half.y * half.z + half.z * half.x; }
-};
-
-/// Measures the points along three orthonormal directions.
-Fit Measure(std::span<const QORMathPoint> points, const QORMathVector (&directions)[3]) {
-  Fit fit{points[0], {directions[0], directions[1], directions[2]}, {}};
-  for (int axis = 0; axis < 3; ++axis) {
-    double low = 0, high = 0;
-    for (const QORMathPoint& p : points) {
-      const double along = (p - points[0]) * directions[axis];
-      low = std::min(low, along), high = std::max(high, along);
-    }
-    fit.half[axis] = 0.5 * (high - low);
-    fit.center += directions[axis] * (0.5 * (high + low));
-  }
-  return fit;
-}
-
-/// The directions along which the points spread most and least.
-Fit FitToSpread(std::span<const QORMathPoint> points) {
+/// The directions along which the points spread most and second most.
+std::pair<QORMathVector, QORMathVector> SpreadDirections(std::span<const QORMathPoint> points) {
   QORMathVector mean;
   for (const QORMathPoint& p : points) mean += (p - points[0]) / static_cast<double>(points.size());
   Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
@@ -38,9 +15,12 @@ Fit FitToSpread(std::span<const QORMathPoint> points) {
     spread += e * e.transpose();
   }
   const Eigen::Matrix3d vectors = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors();
-  const QORMathVector first(vectors(0, 2), vectors(1, 2), vectors(2, 2));
-  const QORMathVector second(vectors(0, 1), vectors(1, 1), vectors(2, 1));
-  return Measure(points, {first, second, first ^ second});
+  return {{vectors(0, 2), vectors(1, 2), vectors(2, 2)}, {vectors(0, 1), vectors(1, 1), vectors(2, 1)}};
+}
+
+double Surface(const QORMathOBB& box) {
+  const QORMathVector& half = box.GetHalfExtents();
+  return half.x * half.y + half.y * half.z + half.z * half.x;
 }
 
 }  // namespace
@@ -50,20 +30,36 @@ QORMathOBB::QORMathOBB(const QORMathPoint& a, const QORMathPoint& b, const QORMa
   DefineElements(points);
 }
 
-void QORMathOBB::DefineElements(std::span<const QORMathPoint> points) {
-  *this = {};
+QORMathOBB::QORMathOBB(std::span<const QORMathPoint> points, const QORMathVector& first,
+                       const QORMathVector& second) {
   if (points.empty()) return;
-  // A cube spreads alike in all directions, so the axes of the model get their chance.
-  const Fit straight = Measure(points, _directions), turned = FitToSpread(points);
-  const Fit& fit = straight.Surface() <= turned.Surface() ? straight : turned;
-  const int longest = fit.half.x >= fit.half.y && fit.half.x >= fit.half.z ? 0
-                      : fit.half.y >= fit.half.z                           ? 1
-                                                                           : 2;
-  _center = fit.center;
+  const QORMathVector directions[3] = {first, second, first ^ second};
+  QORMathVector half;
+  _center = points[0];
   for (int axis = 0; axis < 3; ++axis) {
-    _directions[axis] = fit.directions[(longest + axis) % 3];
-    _halfExtents[axis] = fit.half[(longest + axis) % 3];
+    double low = 0, high = 0;
+    for (const QORMathPoint& p : points) {
+      const double along = (p - points[0]) * directions[axis];
+      low = std::min(low, along), high = std::max(high, along);
+    }
+    half[axis] = 0.5 * (high - low);
+    _center += directions[axis] * (0.5 * (high + low));
   }
+  const int longest = half.x >= half.y && half.x >= half.z ? 0 : half.y >= half.z ? 1 : 2;
+  for (int axis = 0; axis < 3; ++axis) {
+    _directions[axis] = directions[(longest + axis) % 3];
+    _halfExtents[axis] = half[(longest + axis) % 3];
+  }
+}
+
+void QORMathOBB::DefineElements(std::span<const QORMathPoint> points) {
+  *this = QORMathOBB(points, {1, 0, 0}, {0, 1, 0});
+  if (points.empty()) return;
+  // Where the points spread alike in all directions, as those of a cube, the axes of the model may fit
+  // better.
+  const auto [first, second] = SpreadDirections(points);
+  const QORMathOBB turned(points, first, second);
+  if (Surface(turned) < Surface(*this)) *this = turned;
 }
 
 std::array<QORMathPoint, 8> QORMathOBB::GetCorners() const {

@@ -16,15 +16,14 @@ struct QORPolyIntersectionPoint {
 
   int GetKind(int side) const {
     constexpr Kind kinds[8] = {Inside, Edge, Edge, Corner, Edge, Corner, Corner, Corner};
-    return kinds[EdgesOf(side)];
+    return kinds[GetEdges(side)];
   }
   /// Number of the corner or edge; 0 for a point inside.
   int GetNumber(int side) const {
     constexpr int numbers[8] = {0, 0, 1, 1, 2, 0, 2, 0};
-    return numbers[EdgesOf(side)];
+    return numbers[GetEdges(side)];
   }
+  /// Bit k: the point lies on edge k of this triangle.
+  int GetEdges(int side) const { return side == 0 ? code & 7 : code >> 3 & 7; }
   bool operator==(const QORPolyIntersectionPoint&) const = default;
-
- private:
-  int EdgesOf(int side) const { return side == 0 ? code & 7 : code >> 3 & 7; }
 };

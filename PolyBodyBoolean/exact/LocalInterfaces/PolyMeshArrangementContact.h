@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "PolyThreadMode.h"
+#include "QORBVHTree.h"
+#include "QORPolyIntersectionPoint.h"
+#include "QORSharedPtr.h"
+
+namespace Poly::MeshArrangement {
+
+struct Triangles;
+
+/// How two triangles meet, beyond what they share as neighbours: in one point, along a segment, or, lying in
+/// one plane, in an area with three to six corners.
+struct Contact {
+  int first, second;  ///< first < second
+  std::uint8_t count;
+  QORPolyIntersectionPoint points[6];
+
+  bool IsOverlap() const { return count > 2; }
+};
+
+/// A tree over the triangles, numbered from 1; null when there are none.
+zul::SharedPtr<QORBVHTree> MakeTree(const Triangles&, ThreadMode);
+
+/// All contacts, in an order that does not depend on the number of threads.
+std::vector<Contact> FindContacts(const Triangles&, const QORBVHTree&, ThreadMode);
+
+}  // namespace Poly::MeshArrangement

@@ -1,0 +1,178 @@
+#include "QORPolyPPCartesianProduct.h"
+
+#include <cmath>
+#include <cstdio>
+#include <limits>
+
+#include "QORZULOutput.h"
+
+QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(
+    Factors factors, zul::SharedPtr<const QORPolyPPConfigurationDistance> distance)
+    : _factors(std::move(factors)), _distance(std::move(distance)) {
+  for (unsigned factor = 0; factor < _factors.size(); ++factor)
+    for (unsigned local = 0; local < _factors[factor]->Dimension(); ++local)
+      _index.push_back({factor, local});
+}
+
+zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone(
+    QORPolyUniformRandomGenerator& generator) const {
+  Factors factors;
+  for (const auto& factor : _factors) factors.push_back(factor->Clone(generator));
+  return zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), _distance);
+}
+
+const QORPolyPPTopologicalPoint* QORPolyPPCartesianProduct::GetSubPoint(const QORPolyPPPosition& position,
+                                                                        int factor) {
+  const int count = static_cast<int>(position.GetSpace()._factors.size());
+  return factor >= 1 && factor <= count ? &position.GetTopoPoint(factor - 1) : nullptr;
+}
+
+HRESULT QORPolyPPCartesianProduct::SetSpaceLimits(int coordinate, double low, double high) {
+  if (coordinate < 1 || coordinate > static_cast<int>(_index.size())) return E_INVALIDARG;
+  const Place place = _index[coordinate - 1];
+  return _factors[place.factor]->SetLimits(place.local + 1, low, high);
+}
+
+HRESULT QORPolyPPCartesianProduct::GetSpaceLimits(int coordinate, double& low, double& high) const {
+  if (coordinate < 1 || coordinate > static_cast<int>(_index.size())) return E_INVALIDARG;
+  const Place place = _index[coordinate - 1];
+  return _factors[place.factor]->GetLimits(place.local + 1, low, high);
+}
+
+void QORPolyPPCartesianProduct::GetSpaceLimits(std::vector<double>& low, std::vector<double>& high) const {
+  low.resize(_index.size()), high.resize(_index.size());
+  for (size_t i = 0; i < _index.size(); ++i) GetSpaceLimits(i + 1, low[i], high[i]);
+}
+
+bool QORPolyPPCartesianProduct::IsInsideLimits(const QORPolyPPPosition& position) const {
+  for (size_t i = 0; i < _factors.size(); ++i)
+    if (!_factors[i]->IsInsideLimits(position.GetTopoPoint(i))) return false;
+  return true;
+}
+
+HRESULT QORPolyPPCartesianProduct::ClampToLimits(QORPolyPPPosition& position) const {
+  HRESULT result = S_OK;
+  for (size_t i = 0; i < _factors.size(); ++i) result |= _factors[i]->ClampToLimits(position.GetTopoPoint(i));
+  return result;
+}
+
+double QORPolyPPCartesianProduct::SquareL2Distance(const QORPolyPPPosition& a,
+                                                   const QORPolyPPPosition& b) const {
+  double sum = 0;
+  for (size_t i = 0; i < _factors.size(); ++i)
+    sum += _factors[i]->SqDistance(a.GetTopoPoint(i), b.GetTopoPoint(i));
+  return sum;
+}
+
+double QORPolyPPCartesianProduct::L2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const {
+  return std::sqrt(SquareL2Distance(a, b));
+}
+
+double QORPolyPPCartesianProduct::SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                 bool useDistance) const {
+  double square;
+  if (useDistance && _distance && _distance->SquareDistance(a, b, square) == S_OK) return square;
+  return SquareL2Distance(a, b);
+}
+
+double QORPolyPPCartesianProduct::Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                           bool useDistance) const {
+  return std::sqrt(SquareDistance(a, b, useDistance));
+}
+
+double QORPolyPPCartesianProduct::SqDistanceBound(int coordinate, double x, double low, double high) const {
+  const auto [factor, local] = _index[coordinate];
+  if (_distance || !_factors[factor]->IsBoundingDistance(local)) return 0.0;
+  return _factors[factor]->SqDistanceInterval(local, x, low, high);
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::CreatePosition(const std::vector<double>& values,
+                                                               bool check) const {
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  for (size_t i = 0; i < _index.size() && i < values.size(); ++i) (*position)[i] = values[i];
+  if (check && !IsInsideLimits(*position))
+    QORZULOutput::GetOut() << "You try to create an invalid point (not in limit space) !!!\n" +
+                                  position->toJson() + toDump();
+  return position;
+}
+
+/// `sample` gives the point of factor i, whose first coordinate has the number `first`.
+template <class Sample>
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::MakePosition(const Sample& sample) const {
+  std::vector<QORPolyPPTopologicalPoint> points;
+  points.reserve(_factors.size());
+  unsigned first = 0;
+  for (size_t i = 0; i < _factors.size(); first += _factors[i]->Dimension(), ++i)
+    points.push_back(sample(*_factors[i], i, first));
+  return zul::MakeShared<QORPolyPPPosition>(*this, std::move(points));
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition() const {
+  return MakePosition([](auto& factor, size_t, unsigned) { return factor.GetRandomPoint(); });
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const std::vector<double>& low,
+                                                                  const std::vector<double>& high,
+                                                                  double margin) const {
+  return MakePosition([&](auto& factor, size_t, unsigned first) {
+    return factor.GetRandomPoint(&low[first], &high[first], margin);
+  });
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
+                                                                  double radius) const {
+  if (!(radius > 0)) return {};
+  return MakePosition([&](auto& factor, size_t i, unsigned) {
+    return factor.GetRandomPoint(center.GetTopoPoint(i), radius);
+  });
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
+                                                                  double rMin, double rMax,
+                                                                  double ratio) const {
+  if (!(rMin >= 0 && rMax > rMin)) return {};
+  double rotationLength = 0;
+  return MakePosition([&](auto& factor, size_t i, unsigned) {
+    return factor.GetRandomPoint(center.GetTopoPoint(i), rMin, rMax, ratio, rotationLength);
+  });
+}
+
+std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,
+                                                                        const QORPolyPPPosition& b,
+                                                                        double step, bool useDistance) const {
+  const double count = std::floor(Distance(a, b, useDistance) / step);
+  if (!(step > 0 && count >= 0 && count < std::numeric_limits<int>::max())) return {};
+  return static_cast<unsigned>(count);
+}
+
+void QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
+                                            QORPolyPPPosition& result) const {
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->Interpolate(a.GetTopoPoint(i), b.GetTopoPoint(i), t, result.GetTopoPoint(i));
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
+                                                            const QORPolyPPPosition& b, double t) const {
+  auto result = zul::MakeShared<QORPolyPPPosition>(*this);
+  Interpolate(a, b, t, *result);
+  return result;
+}
+
+std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
+                                                                          const QORPolyPPPosition& b,
+                                                                          unsigned count) const {
+  std::vector<QORPolyPPPositionPtr> positions;
+  positions.reserve(count);
+  for (unsigned k = 1; k <= count; ++k) positions.push_back(Interpolate(a, b, k / (count + 1.0)));
+  return positions;
+}
+
+std::string QORPolyPPCartesianProduct::toDump() const {
+  std::string text = "QORPolyPPCartesianProduct( Dim = " + std::to_string(Dimension()) + " ) \n";
+  std::vector<double> low, high;
+  GetSpaceLimits(low, high);
+  for (unsigned i = 0; i < Dimension(); ++i)  // std::to_string writes "%f"
+    text += "DofLimit[" + std::to_string(i) + "]=[" + std::to_string(low[i]) + "," + std::to_string(high[i]) +
+            "]\n";
+  return text;
+}

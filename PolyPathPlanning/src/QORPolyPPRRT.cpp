@@ -1,0 +1,235 @@
+#include "QORPolyPPRRT.h"
+
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "QORPolyPPCartesianProduct.h"
+#include "QORPolyUniformRandomGenerator.h"
+
+/// Draws nodes by weight. A binary indexed tree holds the weights, so drawing and changing one take
+/// logarithmic time: entry i (from 1) is the sum of the last `i & -i` weights up to i.
+class QORPolyPPRRT::RandomNodePicker {
+ public:
+  void Add(QORPolyPPRRTNode& node) {
+    _nodes.push_back({&node, 1});
+    const size_t i = _nodes.size();
+    double sum = 1.0;
+    for (size_t j = i - 1; j > i - (i & -i); j -= j & -j) sum += _sums[j];
+    _sums.push_back(sum);
+    _total += 1.0;
+  }
+
+  QORPolyPPRRTNode* Pick() {
+    if (_nodes.empty()) return nullptr;
+    double rest = _generator.DoubleRand() * _total;
+    size_t before = 0;  // the first nodes whose weights sum up to less than the number drawn
+    for (size_t span = std::bit_floor(_nodes.size()); span > 0; span /= 2)
+      if (before + span <= _nodes.size() && _sums[before + span] < rest) rest -= _sums[before += span];
+    Record& record = _nodes[std::min(before, _nodes.size() - 1)];
+    const double weight = 1.0 / record.weightDivisor;
+    const double change = 1.0 / ++record.weightDivisor - weight;
+    for (size_t i = &record - _nodes.data() + 1; i <= _nodes.size(); i += i & -i) _sums[i] += change;
+    _total += change;
+    return record.node;
+  }
+
+ private:
+  struct Record {
+    QORPolyPPRRTNode* node;
+    int weightDivisor;
+  };
+  std::vector<Record> _nodes;
+  std::vector<double> _sums{0.0};
+  double _total = 0;
+  QORPolyUniformRandomGenerator _generator{0, 2};
+};
+
+QORPolyPPRRT::QORPolyPPRRT(bool withPicker) {
+  if (withPicker) _picker = std::make_unique<RandomNodePicker>();
+}
+
+QORPolyPPRRT::~QORPolyPPRRT() = default;
+
+QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
+                                         double costToParent) {
+  _nodes.emplace_back(new QORPolyPPRRTNode(*this, parent, configuration));
+  QORPolyPPRRTNode& node = *_nodes.back();
+  node._costToParent = costToParent;
+  if (parent) node._costToRoot = parent->_costToRoot + costToParent;
+  _configurations.insert(configuration.get());
+  for (size_t i = 0; i < _low.size(); ++i) {
+    _low[i] = std::min(_low[i], node[i]);
+    _high[i] = std::max(_high[i], node[i]);
+  }
+  return node;
+}
+
+HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
+                                 const std::vector<double>& high) {
+  if (!start) return E_INVALIDARG;
+  std::unique_lock lock(_lock);
+  if (!_nodes.empty() || start->Dimension() == 0 || low.size() != start->Dimension() ||
+      high.size() != start->Dimension())
+    return E_FAIL;
+  _low = _high = start->toVector();
+  _index = std::make_unique<QORDynamicKDTree>(start->Dimension());
+  return _index->Insert(MakeNode(start, nullptr, 0));
+}
+
+HRESULT QORPolyPPRRT::AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
+                                       QORPolyPPRRTNode*& node, double costToParent) {
+  node = nullptr;
+  if (!configuration) return E_INVALIDARG;
+  std::unique_lock lock(_lock);
+  if (!parent || &parent->GetTree() != this) return E_FAIL;
+  if (_configurations.count(configuration.get())) return S_FALSE;
+  node = &MakeNode(configuration, parent, std::max(0.0, costToParent));
+  if (_picker) _picker->Add(*node);
+  return _index->Insert(*node);
+}
+
+bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent) {
+  std::unique_lock lock(_lock);
+  costToParent = std::max(0.0, costToParent);
+  // Costs grow along every way from the root, so a node below this one never passes as its parent.
+  if (!node._parent || !(newParent._costToRoot + costToParent < node._costToRoot)) return false;
+  std::erase(node._parent->_children, &node);
+  node._parent = &newParent;
+  newParent._children.push_back(&node);
+  node._costToParent = costToParent;
+  std::vector<QORPolyPPRRTNode*> below{&node};
+  while (!below.empty()) {
+    QORPolyPPRRTNode& next = *below.back();
+    below.pop_back();
+    next._costToRoot = next._parent->_costToRoot + next._costToParent;
+    below.insert(below.end(), next._children.begin(), next._children.end());
+  }
+  return true;
+}
+
+HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
+  std::unique_lock lock(_lock);
+  if (node._removed) return S_FALSE;
+  if (!node._parent) return E_FAIL;
+  node._removed = true;
+  _configurations.erase(node._configuration.get());
+  if (node._children.empty()) std::erase(node._parent->_children, &node);
+  return S_OK;
+}
+
+QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration) const {
+  const auto nodes = GetNearestNeighbors(configuration, 1);
+  return nodes.empty() ? nullptr : nodes.front();
+}
+
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
+                                                                 int count, double radius) const {
+  std::vector<QORPolyPPRRTNode*> result;
+  std::shared_lock lock(_lock);
+  if (!_index || count < 1) return result;
+  const QORPolyPPCartesianProduct& space = configuration.GetSpace();
+  // All distances here are squared. `bound` is the least distance that a cell of the index leaves possible:
+  // the sum of what each coordinate keeps away from it.
+  struct Found {
+    double square;
+    QORPolyPPRRTNode* node;
+  };
+  struct Cell {
+    const QORDynamicKDTreeNode* root;
+    double bound;
+  };
+  std::vector<Found> found;
+  std::vector<Cell> open;
+  double limit = radius * radius;
+  for (int tree = _index->GetNbTrees() - 1; tree >= 0; --tree) open.push_back({_index->GetRoot(tree), 0});
+  while (!open.empty()) {
+    const auto [cell, bound] = open.back();
+    open.pop_back();
+    if (!cell || bound > limit) continue;
+    auto* node = static_cast<QORPolyPPRRTNode*>(cell->GetPoint());
+    if (!node->_removed) {
+      const double square = space.SquareDistance(configuration, *node->_configuration, true);
+      if (square <= limit) {
+        const auto place = std::upper_bound(found.begin(), found.end(), square,
+                                            [](double s, const Found& f) { return s < f.square; });
+        found.insert(place, {square, node});
+        if (static_cast<int>(found.size()) > count) found.pop_back();
+        if (static_cast<int>(found.size()) == count) limit = found.back().square;
+      }
+    }
+    const int axis = cell->GetAxis();
+    const double x = configuration[axis], split = (*node)[axis];
+    const double low = space.SqDistanceBound(axis, x, cell->GetLow(), split);
+    const double high = space.SqDistanceBound(axis, x, split, cell->GetHigh());
+    const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
+    const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
+    // The nearer cell comes last, so that it is searched next.
+    open.push_back(low < high ? highCell : lowCell);
+    open.push_back(low < high ? lowCell : highCell);
+  }
+  for (const Found& f : found) result.push_back(f.node);
+  return result;
+}
+
+QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
+  std::unique_lock lock(_lock);
+  return _picker ? _picker->Pick() : nullptr;
+}
+
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() const {
+  std::shared_lock lock(_lock);
+  std::vector<QORPolyPPRRTNode*> leafs, open;
+  if (!_nodes.empty()) open.push_back(_nodes.front().get());
+  while (!open.empty()) {
+    QORPolyPPRRTNode* node = open.back();
+    open.pop_back();
+    if (node->_children.empty()) leafs.push_back(node);
+    open.insert(open.end(), node->_children.rbegin(), node->_children.rend());
+  }
+  return leafs;
+}
+
+QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() const {
+  std::shared_lock lock(_lock);
+  return _nodes.empty() ? nullptr : _nodes.front().get();
+}
+
+unsigned QORPolyPPRRT::GetNbAddedConfig() const {
+  std::shared_lock lock(_lock);
+  return _nodes.empty() ? 0 : _configurations.size() - 1;
+}
+
+void QORPolyPPRRT::CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const {
+  std::shared_lock lock(_lock);
+  low = _low, high = _high;
+}
+
+std::string QORPolyPPRRT::toJson() const {
+  struct Level {
+    const QORPolyPPRRTNode* node;
+    size_t nextChild;
+  };
+  std::string text;
+  std::vector<Level> levels;
+  const auto open = [&](const QORPolyPPRRTNode* node) {
+    const std::string indentation(2 * levels.size(), ' ');
+    text += indentation + "{\n" + node->Describe(indentation + "  ") + indentation +
+            (node->_children.empty() ? "  \"Children\":[]\n" : "  \"Children\":[\n");
+    levels.push_back({node, 0});
+  };
+  if (!_nodes.empty()) open(_nodes.front().get());
+  while (!levels.empty()) {
+    auto& [node, nextChild] = levels.back();
+    if (nextChild < node->_children.size()) {
+      if (nextChild > 0) text += ",\n";
+      open(node->_children[nextChild++]);
+      continue;
+    }
+    levels.pop_back();
+    const std::string indentation(2 * levels.size(), ' ');
+    if (nextChild > 0) text += "\n" + indentation + "  ]\n";
+    text += indentation + "}";
+  }
+  return text + "\n";
+}

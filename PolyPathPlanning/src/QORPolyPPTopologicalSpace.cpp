@@ -1,0 +1,73 @@
+#include "QORPolyPPTopologicalSpace.h"
+
+#include <algorithm>
+
+#include "QORMathConstants.h"
+#include "QORPolyUniformRandomGenerator.h"
+#include "QORTolerance.h"
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const QORPolyPPTopologicalPoint& center,
+                                                                    double /*rMin*/, double rMax,
+                                                                    double /*ratio*/,
+                                                                    double& /*rotationLength*/) const {
+  return GetRandomPoint(center, rMax);
+}
+
+double QORPolyPPTopologicalSpace::SqDistanceInterval(int /*index*/, double x, double low, double high) const {
+  const double distance = std::max({low - x, x - high, 0.0});
+  return distance * distance;
+}
+
+HRESULT QORPolyPPTopologicalSpace::SetLimits(int coordinate, double low, double high) {
+  if (_limits.empty()) return E_FAIL;
+  if (coordinate < 1 || coordinate > static_cast<int>(_limits.size()) || !(low <= high)) return E_INVALIDARG;
+  _limits[coordinate - 1] = {low, high};
+  return S_OK;
+}
+
+HRESULT QORPolyPPTopologicalSpace::GetLimits(int coordinate, double& low, double& high) const {
+  if (_limits.empty()) return E_FAIL;
+  if (coordinate < 1 || coordinate > static_cast<int>(_limits.size())) return E_INVALIDARG;
+  low = _limits[coordinate - 1].low, high = _limits[coordinate - 1].high;
+  return S_OK;
+}
+
+bool QORPolyPPTopologicalSpace::IsInsideLimits(const QORPolyPPTopologicalPoint& point) const {
+  constexpr double Slack = 1e-6;
+  for (size_t i = 0; i < _limits.size(); ++i)
+    if (!(point[i] >= _limits[i].low - Slack && point[i] <= _limits[i].high + Slack)) return false;
+  return true;
+}
+
+HRESULT QORPolyPPTopologicalSpace::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
+  if (&point.GetSpace() != this) return E_INVALIDARG;
+  for (size_t i = 0; i < _limits.size(); ++i) point[i] = Clamped(i, point[i]);
+  return S_OK;
+}
+
+QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpace::Widened(int index, double low, double high,
+                                                                       double margin) const {
+  return {std::max(low - margin, _limits[index].low), std::min(high + margin, _limits[index].high)};
+}
+
+double QORPolyPPTopologicalSpace::Clamped(int index, double x) const {
+  return x < _limits[index].low ? _limits[index].low : x > _limits[index].high ? _limits[index].high : x;
+}
+
+bool QORPolyPPTopologicalSpace::IsFullTurn(int index) const {
+  return _limits[index].Range() >= QOR2PI - QORGetDefaultTolerance().GetAngularTolerance();
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::SampleLimits() const {
+  QORPolyPPTopologicalPoint point(*this);
+  for (size_t i = 0; i < _limits.size(); ++i) point[i] = _limits[i].At(_generator->DoubleRand());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::SampleBox(const double* low, const double* high,
+                                                               double margin) const {
+  QORPolyPPTopologicalPoint point(*this);
+  for (size_t i = 0; i < _limits.size(); ++i)
+    point[i] = Widened(i, low[i], high[i], margin).At(_generator->DoubleRand());
+  return point;
+}

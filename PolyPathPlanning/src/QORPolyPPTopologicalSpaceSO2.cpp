@@ -1,0 +1,44 @@
+#include "QORPolyPPTopologicalSpaceSO2.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORMathConstants.h"
+
+QORPolyPPTopologicalSpaceSO2::QORPolyPPTopologicalSpaceSO2(QORPolyUniformRandomGenerator& generator)
+    : QORPolyPPTopologicalSpace(1, generator) {
+  _limits[0] = {-QORPI, QORPI};
+}
+
+double QORPolyPPTopologicalSpaceSO2::SqDistance(const QORPolyPPTopologicalPoint& a,
+                                                const QORPolyPPTopologicalPoint& b) const {
+  double turn = std::abs(a[0] - b[0]);
+  if (IsFullTurn(0) && turn > QORPI) turn = QOR2PI - turn;
+  return turn * turn;
+}
+
+double QORPolyPPTopologicalSpaceSO2::SqDistanceInterval(int index, double x, double low, double high) const {
+  const auto plain = [&](double y) {
+    return QORPolyPPTopologicalSpace::SqDistanceInterval(index, y, low, high);
+  };
+  return IsFullTurn(0) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
+}
+
+void QORPolyPPTopologicalSpaceSO2::Interpolate(const QORPolyPPTopologicalPoint& a,
+                                               const QORPolyPPTopologicalPoint& b, double t,
+                                               QORPolyPPTopologicalPoint& result) const {
+  double turn = b[0] - a[0];
+  if (!IsFullTurn(0)) {
+    result[0] = (1.0 - t) * a[0] + t * b[0];
+    return;
+  }
+  if (std::abs(turn) > QORPI) turn -= std::copysign(QOR2PI, turn);
+  const double angle = a[0] + t * turn;
+  result[0] = angle < -QORPI ? angle + QOR2PI : angle > QORPI ? angle - QOR2PI : angle;
+}
+
+HRESULT QORPolyPPTopologicalSpaceSO2::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
+  if (&point.GetSpace() != this) return E_INVALIDARG;
+  if (!IsFullTurn(0)) point[0] = Clamped(0, point[0]);
+  return S_OK;
+}

@@ -1,0 +1,229 @@
+#include "QORPolyPPTopologicalSpaceSO3.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORPolyPPRandomDirection.h"
+#include "QORTolerance.h"
+
+// Letters: aij is row i, column j of a rotation matrix; c and s are the cosine and sine of an angle.
+
+namespace {
+
+struct UnitQuaternion {
+  double w, x, y, z;
+  double operator*(const UnitQuaternion& q) const { return w * q.w + x * q.x + y * q.y + z * q.z; }
+};
+
+UnitQuaternion ToQuaternion(QORPolyPPTopologicalSpaceSO3::RotationType type,
+                            const QORPolyPPTopologicalPoint& p) {
+  if (type == QORPolyPPTopologicalSpaceSO3::Quaternion) return {p[0], p[1], p[2], p[3]};
+  const double c1 = std::cos(p[0] / 2), c2 = std::cos(p[1] / 2), c3 = std::cos(p[2] / 2);
+  const double s1 = std::sin(p[0] / 2), s2 = std::sin(p[1] / 2), s3 = std::sin(p[2] / 2);
+  if (type == QORPolyPPTopologicalSpaceSO3::EulerZYX)
+    return {c1 * c2 * c3 + s1 * s2 * s3, c1 * c2 * s3 - s1 * s2 * c3, c1 * s2 * c3 + s1 * c2 * s3,
+            s1 * c2 * c3 - c1 * s2 * s3};
+  return {c1 * c2 * c3 - s1 * c2 * s3, c1 * s2 * c3 + s1 * s2 * s3, s1 * s2 * c3 - c1 * s2 * s3,
+          c1 * c2 * s3 + s1 * c2 * c3};
+}
+
+QORMath3x3Matrix ToMatrix(const UnitQuaternion& q) {
+  const auto [w, x, y, z] = q;
+  return {1 - 2 * (y * y + z * z), 2 * (x * y - w * z),     2 * (x * z + w * y),
+          2 * (x * y + w * z),     1 - 2 * (x * x + z * z), 2 * (y * z - w * x),
+          2 * (x * z - w * y),     2 * (y * z + w * x),     1 - 2 * (x * x + y * y)};
+}
+
+/// Divides by the largest of the four, so that nothing small is divided by.
+UnitQuaternion ToQuaternion(const QORMath3x3Matrix& m) {
+  const double a11 = m.GetCoef(1, 1), a22 = m.GetCoef(2, 2), a33 = m.GetCoef(3, 3);
+  const double fourSquares[4] = {1 + a11 + a22 + a33, 1 + a11 - a22 - a33, 1 - a11 + a22 - a33,
+                                 1 - a11 - a22 + a33};
+  const int largest = std::max_element(fourSquares, fourSquares + 4) - fourSquares;
+  const double twice = std::sqrt(fourSquares[largest]), f = 0.5 / twice;
+  const double x = (m.GetCoef(3, 2) - m.GetCoef(2, 3)) * f, y = (m.GetCoef(1, 3) - m.GetCoef(3, 1)) * f,
+               z = (m.GetCoef(2, 1) - m.GetCoef(1, 2)) * f;
+  const double xy = (m.GetCoef(1, 2) + m.GetCoef(2, 1)) * f, xz = (m.GetCoef(1, 3) + m.GetCoef(3, 1)) * f,
+               yz = (m.GetCoef(2, 3) + m.GetCoef(3, 2)) * f;
+  switch (largest) {
+    case 0:
+      return {twice / 2, x, y, z};
+    case 1:
+      return {x, twice / 2, xy, xz};
+    case 2:
+      return {y, xy, twice / 2, yz};
+    default:
+      return {z, xz, yz, twice / 2};
+  }
+}
+
+}  // namespace
+
+QORPolyPPTopologicalSpaceSO3::QORPolyPPTopologicalSpaceSO3(QORPolyUniformRandomGenerator& generator,
+                                                           RotationType type)
+    : QORPolyPPTopologicalSpace(type == Quaternion ? 4 : 3, generator), _type(type) {
+  switch (type) {
+    case EulerZYX:
+      _limits = {{-QORPI, QORPI}, {-QORPIBY2, QORPIBY2}, {-QORPI, QORPI}};
+      break;
+    case EulerZXZ:
+      _limits = {{-QORPI, QORPI}, {0, QORPI}, {-QORPI, QORPI}};
+      break;
+    case Quaternion:
+      _limits.assign(4, {-1, 1});
+      break;
+  }
+}
+
+QORPolyPPTopologicalSpaceSO3::QORPolyPPTopologicalSpaceSO3(const QORPolyPPTopologicalSpaceSO3& other,
+                                                           QORPolyUniformRandomGenerator& generator)
+    : QORPolyPPTopologicalSpace(other, generator),
+      _type(other._type),
+      _maximumRadius(other._maximumRadius),
+      _axisRadii(other._axisRadii) {}
+
+void QORPolyPPTopologicalSpaceSO3::SetMaximumRadius(double a, double b, double c) {
+  _axisRadii = {std::hypot(b, c), std::hypot(a, c), std::hypot(a, b)};
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::SampleAngles(const Interval (&angles)[3]) const {
+  const double u1 = _generator->DoubleRand(), u2 = _generator->DoubleRand(), u3 = _generator->DoubleRand();
+  QORPolyPPTopologicalPoint point(*this);
+  point[0] = angles[0].At(u1);
+  // Orientations are spread evenly when the sine (or cosine) of the middle angle is.
+  const auto [low, high] = angles[1];
+  point[1] = _type == EulerZYX ? std::asin(Interval{std::sin(low), std::sin(high)}.At(u2))
+                               : std::acos(Interval{std::cos(high), std::cos(low)}.At(u2));
+  point[2] = angles[2].At(u3);
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint() const {
+  if (_type != Quaternion) return SampleAngles({_limits[0], _limits[1], _limits[2]});
+  const double u = _generator->DoubleRand(), a = QOR2PI * _generator->DoubleRand(),
+               b = QOR2PI * _generator->DoubleRand();
+  QORPolyPPTopologicalPoint point(*this);
+  point[0] = std::sqrt(u) * std::cos(b), point[1] = std::sqrt(1 - u) * std::sin(a);
+  point[2] = std::sqrt(1 - u) * std::cos(a), point[3] = std::sqrt(u) * std::sin(b);
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* low, const double* high,
+                                                                       double margin) const {
+  if (_type == Quaternion) return GetRandomPoint();
+  const double angle = margin / _maximumRadius;
+  return SampleAngles({Widened(0, low[0], high[0], angle), Widened(1, low[1], high[1], angle),
+                       Widened(2, low[2], high[2], angle)});
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint(
+    const QORPolyPPTopologicalPoint& center, double /*rMin*/, double /*rMax*/, double /*ratio*/,
+    double& rotationLength) const {
+  const QORMathVector axis = QORPolyPPRandomDirection(*_generator);
+  const double radius =
+      std::abs(axis.x) * _axisRadii.x + std::abs(axis.y) * _axisRadii.y + std::abs(axis.z) * _axisRadii.z;
+  const double angle = radius < 1e-11 ? 0.0 : rotationLength / radius;
+  QORMath3x3Matrix start;
+  Convert(center, start);
+  QORPolyPPTopologicalPoint point(*this);
+  Convert(QORMath3x3Matrix(angle, axis) * start, point);
+  return point;
+}
+
+double QORPolyPPTopologicalSpaceSO3::SqDistance(const QORPolyPPTopologicalPoint& a,
+                                                const QORPolyPPTopologicalPoint& b) const {
+  const double cosine = std::abs(ToQuaternion(_type, a) * ToQuaternion(_type, b));
+  const double angle = 2.0 * std::acos(std::min(cosine, 1.0));
+  return angle * angle;
+}
+
+double QORPolyPPTopologicalSpaceSO3::SqDistanceInterval(int index, double x, double low, double high) const {
+  const auto plain = [&](double y) {
+    return QORPolyPPTopologicalSpace::SqDistanceInterval(index, y, low, high);
+  };
+  if (_type == Quaternion) return std::min(plain(x), plain(-x));  // q and -q are the same rotation
+  return IsFullTurn(index) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
+}
+
+void QORPolyPPTopologicalSpaceSO3::Interpolate(const QORPolyPPTopologicalPoint& a,
+                                               const QORPolyPPTopologicalPoint& b, double t,
+                                               QORPolyPPTopologicalPoint& result) const {
+  const UnitQuaternion p = ToQuaternion(_type, a), q = ToQuaternion(_type, b);
+  const double cosine = p * q;
+  double wp = 1.0 - t, wq = t;
+  if (1.0 - std::abs(cosine) >= 1e-11) {
+    const double angle = std::acos(std::min(std::abs(cosine), 1.0)), sine = std::sin(angle);
+    wp = std::sin((1.0 - t) * angle) / sine, wq = std::sin(t * angle) / sine;
+  }
+  if (cosine < 0) wq = -wq;
+  UnitQuaternion r{wp * p.w + wq * q.w, wp * p.x + wq * q.x, wp * p.y + wq * q.y, wp * p.z + wq * q.z};
+  const double length = std::sqrt(r * r);
+  r = {r.w / length, r.x / length, r.y / length, r.z / length};
+  if (_type == Quaternion) {
+    result[0] = r.w, result[1] = r.x, result[2] = r.y, result[3] = r.z;
+    return;
+  }
+  Convert(_type, ToMatrix(r), result[0], result[1], result[2]);
+  for (int i = 0; i < 3; ++i)
+    if (!IsFullTurn(i)) result[i] = Clamped(i, result[i]);
+}
+
+HRESULT QORPolyPPTopologicalSpaceSO3::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
+  if (&point.GetSpace() != this) return E_INVALIDARG;
+  if (_type == Quaternion) return S_FALSE;
+  for (int i = 0; i < 3; ++i)
+    if (!IsFullTurn(i)) point[i] = Clamped(i, point[i]);
+  return S_OK;
+}
+
+HRESULT QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, const QORMath3x3Matrix& m, double& first,
+                                              double& second, double& third) {
+  if (type == Quaternion) return E_INVALIDARG;
+  const double a12 = m.GetCoef(1, 2), a22 = m.GetCoef(2, 2);
+  const double degenerate = QORGetDefaultTolerance().GetAngularTolerance();
+  // Once the first angle is fixed, the third follows from the matrix turned back by it. That is exact for
+  // any first angle, so nothing is lost close to the degenerate positions.
+  if (type == EulerZYX) {
+    const double a11 = m.GetCoef(1, 1), a21 = m.GetCoef(2, 1);
+    const double c2 = std::hypot(a11, a21);
+    second = std::atan2(-m.GetCoef(3, 1), c2);
+    first = c2 > degenerate ? std::atan2(a21, a11) : std::atan2(-a12, a22);
+    const double c = std::cos(first), s = std::sin(first);
+    third = std::atan2(s * m.GetCoef(1, 3) - c * m.GetCoef(2, 3), c * a22 - s * a12);
+  } else {
+    const double a13 = m.GetCoef(1, 3), a23 = m.GetCoef(2, 3), a11 = m.GetCoef(1, 1), a21 = m.GetCoef(2, 1);
+    const double s2 = std::hypot(a13, a23);
+    second = std::atan2(s2, m.GetCoef(3, 3));
+    first = s2 > degenerate ? std::atan2(a13, -a23) : std::atan2(a21, a11);
+    const double c = std::cos(first), s = std::sin(first);
+    third = std::atan2(-c * a12 - s * a22, c * a11 + s * a21);
+  }
+  return S_OK;
+}
+
+void QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, double first, double second, double third,
+                                           double fourth, QORMath3x3Matrix& matrix) {
+  if (type == Quaternion) {
+    matrix = ToMatrix({first, second, third, fourth});
+    return;
+  }
+  const QORMathVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  matrix = type == EulerZYX
+               ? QORMath3x3Matrix(first, z) * QORMath3x3Matrix(second, y) * QORMath3x3Matrix(third, x)
+               : QORMath3x3Matrix(first, z) * QORMath3x3Matrix(second, x) * QORMath3x3Matrix(third, z);
+}
+
+void QORPolyPPTopologicalSpaceSO3::Convert(const QORPolyPPTopologicalPoint& point,
+                                           QORMath3x3Matrix& matrix) const {
+  Convert(_type, point[0], point[1], point[2], _type == Quaternion ? point[3] : 0.0, matrix);
+}
+
+void QORPolyPPTopologicalSpaceSO3::Convert(const QORMath3x3Matrix& matrix,
+                                           QORPolyPPTopologicalPoint& point) const {
+  if (_type != Quaternion) {
+    Convert(_type, matrix, point[0], point[1], point[2]);
+    return;
+  }
+  const UnitQuaternion q = ToQuaternion(matrix);
+  point[0] = q.w, point[1] = q.x, point[2] = q.y, point[3] = q.z;
+}

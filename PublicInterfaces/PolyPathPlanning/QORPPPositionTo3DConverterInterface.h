@@ -1,0 +1,13 @@
+#pragma once
+
+#include "QORMathTransformation.h"
+#include "QORPolyPPPosition.h"
+
+/// Goes between placements of a moving part and configurations.
+class QOR_EXPORT QORPPPositionTo3DConverterInterface {
+ public:
+  virtual ~QORPPPositionTo3DConverterInterface() = default;
+  /// Null when there is no configuration for it.
+  virtual QORPolyPPPositionPtr ConvertToPP(const QORMathTransformation& placement) const = 0;
+  virtual QORMathTransformation ConvertTo3D(const QORPolyPPPosition& configuration) const = 0;
+};

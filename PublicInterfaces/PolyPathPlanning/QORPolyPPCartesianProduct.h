@@ -1,0 +1,92 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "QORPolyPPConfigurationDistance.h"
+#include "QORPolyPPPosition.h"
+#include "QORPolyPPTopologicalSpace.h"
+
+/// A configuration space: the ordered product of topological spaces, whose coordinates are numbered one after
+/// the other. Everything but sampling only reads and may run on several threads at once.
+class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
+ public:
+  using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
+
+  explicit QORPolyPPCartesianProduct(Factors factors,
+                                     zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
+  QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
+  QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
+  /// The same space with the same distance, drawing from another generator.
+  virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const;
+
+  unsigned Dimension() const { return static_cast<unsigned>(_index.size()); }
+  const Factors& GetListOfTopoSpaces() const { return _factors; }
+  /// Factor of a coordinate, and the coordinate's place in it; all from 0.
+  unsigned IdxSubSpace(int coordinate) const { return _index[coordinate].factor; }
+  unsigned IdxDim(int coordinate) const { return _index[coordinate].local; }
+  /// Null outside 1 to the number of factors.
+  static const QORPolyPPTopologicalPoint* GetSubPoint(const QORPolyPPPosition& position, int factor);
+
+  /// Coordinates count from 1 here; the codes are those of the factor.
+  HRESULT SetSpaceLimits(int coordinate, double low, double high);
+  HRESULT GetSpaceLimits(int coordinate, double& low, double& high) const;
+  void GetSpaceLimits(std::vector<double>& low, std::vector<double>& high) const;
+  bool IsInsideLimits(const QORPolyPPPosition& position) const;
+  HRESULT ClampToLimits(QORPolyPPPosition& position) const;
+
+  /// Sum over the factors. Angles in radians count as much as lengths.
+  double SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
+  double L2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
+  /// With `useDistance` the problem's own distance, where there is one and it succeeds.
+  double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
+  double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
+  /// At most what `SquareDistance(..., true)` gives for any point with this coordinate (from 0) between low
+  /// and high; sums over different coordinates keep that promise.
+  double SqDistanceBound(int coordinate, double x, double low, double high) const;
+
+  /// Missing values are 0. With `check` a configuration outside the limits is reported, but made.
+  QORPolyPPPositionPtr CreatePosition(const std::vector<double>& values, bool check) const;
+  QORPolyPPPositionPtr GetRandomPosition() const;
+  /// In a box, one low and one high value for each coordinate, widened by a length.
+  QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low, const std::vector<double>& high,
+                                         double margin) const;
+  /// At most `radius` from the centre in each factor; null unless the radius is above 0.
+  QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const;
+  /// A move of rMin to rMax that translation and rotation share; null unless 0 <= rMin < rMax.
+  QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
+                                         double ratio) const;
+
+  /// How many configurations between a and b keep neighbours closer than about a step. None when they cannot
+  /// be counted: the step is not above 0, or the length is not finite or far too large for it.
+  std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                               double step, bool useDistance) const;
+  /// Writes the configuration at `t` of the way from a (0) to b (1).
+  virtual void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
+                           QORPolyPPPosition& result) const;
+  QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t) const;
+  /// `count` configurations evenly between a and b, which are not among them.
+  std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                 unsigned count) const;
+
+  /// Dimension and limits, a line each.
+  std::string toDump() const;
+
+ protected:
+  ~QORPolyPPCartesianProduct() override = default;
+
+ private:
+  struct Place {
+    unsigned factor, local;
+  };
+  template <class Sample>
+  QORPolyPPPositionPtr MakePosition(const Sample& sample) const;
+
+  Factors _factors;
+  std::vector<Place> _index;                                       ///< where each coordinate lives
+  zul::SharedPtr<const QORPolyPPConfigurationDistance> _distance;  ///< may be null
+};
+
+using QORPolyPPSpacePtr = zul::SharedPtr<const QORPolyPPCartesianProduct>;

@@ -1,0 +1,77 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "QORPolyPPTopologicalPoint.h"
+#include "QORPolyRefCounted.h"
+#include "QORSharedPtr.h"
+
+class QORPolyPPCartesianProduct;
+class QORPolyPPRRTNode;
+
+/// One configuration of a configuration space: a point in each of its factors. It keeps its space alive.
+class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
+ public:
+  enum ConfigurationType {
+    Ordinary = 0,
+    IntermediateTarget = 1,    ///< planners aim at these one after the other
+    IntermediatePosition = 2,  ///< planners are drawn towards these on the way to a target
+    Invalid = 3,               ///< a segment that meets one has no test result
+  };
+
+  /// All coordinates 0.
+  explicit QORPolyPPPosition(const QORPolyPPCartesianProduct& space);
+  QORPolyPPPosition(const QORPolyPPCartesianProduct& space, std::vector<QORPolyPPTopologicalPoint> points);
+  /// The same configuration, user id and data; not the place in a tree.
+  QORPolyPPPosition(const QORPolyPPPosition& other);
+  /// The same in another space of the same layout.
+  QORPolyPPPosition(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& source);
+  /// Copies coordinates, type, user id and data; the space stays.
+  QORPolyPPPosition& operator=(const QORPolyPPPosition& other);
+
+  const QORPolyPPCartesianProduct& GetSpace() const { return *_space; }
+  /// Factors count from 0.
+  QORPolyPPTopologicalPoint& GetTopoPoint(int factor) { return _points[factor]; }
+  const QORPolyPPTopologicalPoint& GetTopoPoint(int factor) const { return _points[factor]; }
+
+  /// Coordinates of all factors in a row, from 0.
+  double& operator[](int coordinate);
+  const double& operator[](int coordinate) const;
+  unsigned Dimension() const;
+  std::vector<double> toVector() const;
+  bool IsInsideLimits() const;
+
+  ConfigurationType GetType() const { return _type; }
+  void SetType(ConfigurationType type) { _type = type; }
+  /// The tree node that took the configuration last, as long as it lives.
+  QORPolyPPRRTNode* GetNode() const { return _node; }
+  void SetNode(QORPolyPPRRTNode* node) { _node = node; }
+  /// Forgets the node if it is still this one.
+  void ClearNode(QORPolyPPRRTNode* node) { _node.compare_exchange_strong(node, nullptr); }
+
+  std::uint64_t GetUserId() const { return _userId; }
+  void SetUserId(std::uint64_t id) { _userId = id; }
+  const zul::SharedPtr<QORPolyRefCounted>& GetUserData() const { return _userData; }
+  void SetUserData(zul::SharedPtr<QORPolyRefCounted> data) { _userData = std::move(data); }
+
+  /// "[1.000000,2.500000]"
+  std::string toJson() const;
+  /// "(1.000000, 2.500000)" and a line end on the standard output.
+  void Print() const;
+
+ private:
+  ~QORPolyPPPosition() override;
+  std::string Join(const char* open, const char* separator, const char* close) const;
+
+  zul::SharedPtr<const QORPolyPPCartesianProduct> _space;
+  std::vector<QORPolyPPTopologicalPoint> _points;  ///< one a factor
+  ConfigurationType _type = Ordinary;
+  std::atomic<QORPolyPPRRTNode*> _node = nullptr;
+  std::uint64_t _userId = 0;
+  zul::SharedPtr<QORPolyRefCounted> _userData;
+};
+
+using QORPolyPPPositionPtr = zul::SharedPtr<QORPolyPPPosition>;

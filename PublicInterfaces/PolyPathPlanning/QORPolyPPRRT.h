@@ -1,0 +1,67 @@
+#pragma once
+
+#include <memory>
+#include <shared_mutex>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "QORPolyPPRRTNode.h"
+#include "QORResult.h"
+
+class QORDynamicKDTree;
+struct QORDynamicKDTreeNode;
+
+/// A random tree of configurations, each reached from its parent along a free segment. It owns its nodes. Any
+/// number of threads may ask for near nodes while others insert.
+class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
+ public:
+  /// `withPicker`: the tree can hand out random nodes.
+  explicit QORPolyPPRRT(bool withPicker = false);
+
+  /// Makes the root. The limits are those of the configuration space, a value for each coordinate.
+  HRESULT Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
+                     const std::vector<double>& high);
+  /// S_FALSE and no node when the configuration is in the tree already. `costToParent` is the length of the
+  /// new edge, for those who look for short ways.
+  HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
+                           QORPolyPPRRTNode*& node, double costToParent = 0.0);
+  /// Gives the node a new parent if that makes its way from the root shorter, and takes the gain over to all
+  /// nodes below it.
+  bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent);
+  /// No query gives the node any more; ways that lead over it stay. S_FALSE for a node that is removed
+  /// already, E_FAIL for the root.
+  HRESULT RemoveNode(QORPolyPPRRTNode& node);
+
+  /// By the configuration space's own distance. Null without nodes.
+  QORPolyPPRRTNode* GetNearestNeighbor(const QORPolyPPPosition& configuration) const;
+  /// At most `count` nodes within a radius, nearest first.
+  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
+                                                     double radius = 1e50) const;
+  /// Often picked nodes become less likely: the weight of a node is 1 / (1 + picks). Null without a picker
+  /// and in a tree with nothing but its root.
+  QORPolyPPRRTNode* GetRandomNode();
+  /// Nodes without children, depth first.
+  std::vector<QORPolyPPRRTNode*> GetLeafs() const;
+
+  QORPolyPPRRTNode* GetRoot() const;
+  /// Configurations added and not removed, without the root.
+  unsigned GetNbAddedConfig() const;
+  /// The box around all configurations that were ever in the tree.
+  void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
+  /// Indented JSON: every node an object with its children in it. For a tree that nobody changes.
+  std::string toJson() const;
+
+ private:
+  class RandomNodePicker;
+  ~QORPolyPPRRT() override;
+  QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
+                             double costToParent);
+
+  mutable std::shared_mutex _lock;                               ///< shared by queries, exclusive for changes
+  std::vector<std::unique_ptr<QORPolyPPRRTNode>> _nodes;         ///< the root first, removed ones included
+  std::unordered_set<const QORPolyPPPosition*> _configurations;  ///< what may not be added again
+  std::unique_ptr<QORDynamicKDTree> _index;                      ///< over all nodes
+  std::unique_ptr<RandomNodePicker> _picker;                     ///< may be null
+  std::vector<double> _low, _high;                               ///< the minimal box
+};

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <vector>
+
+#include "QORDynamicKDTree.h"
+#include "QORPolyPPPosition.h"
+
+class QORPolyPPRRT;
+
+/// One configuration of a tree and its place there. Places change under the tree's lock only.
+class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
+ public:
+  ~QORPolyPPRRTNode() override;
+  const double& operator[](int coordinate) const override {
+    return std::as_const(*_configuration)[coordinate];
+  }
+  unsigned Dimension() const override { return _configuration->Dimension(); }
+
+  const QORPolyPPPositionPtr& GetConfiguration() const { return _configuration; }
+  QORPolyPPRRT& GetTree() const { return _tree; }
+  QORPolyPPRRTNode* GetParent() const { return _parent; }  ///< null for the root
+  const std::vector<QORPolyPPRRTNode*>& GetChildren() const { return _children; }
+
+  /// Counts extensions from here that reached nothing.
+  int AddFailed(int count) { return _failed += count; }
+  int GetNbFailed() const { return _failed; }
+  /// Marks that an obstacle is near: samples farther than the radius are little use from here. The first
+  /// radius stays.
+  void SetOnContactSpace(double radius);
+  bool OnContactSpace() const { return _radius >= 0; }
+  double GetRadius() const { return OnContactSpace() ? _radius.load() : 0.0; }
+
+  double GetCostToParent() const { return _costToParent; }
+  double GetCostToRoot() const { return _costToRoot; }
+
+ private:
+  friend class QORPolyPPRRT;
+  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
+  /// Its members in JSON but for the children, each on a line of its own.
+  std::string Describe(const std::string& indentation) const;
+
+  QORPolyPPRRT& _tree;
+  QORPolyPPPositionPtr _configuration;
+  QORPolyPPRRTNode* _parent;
+  std::vector<QORPolyPPRRTNode*> _children;  ///< in order of attachment
+  bool _removed = false;
+  std::atomic<int> _failed = 0;
+  std::atomic<double> _radius = -1;  ///< below 0: no obstacle met here
+  std::atomic<double> _costToParent = 0, _costToRoot = 0;
+};

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "QORMath3x3Matrix.h"
+#include "QORPolyPPTopologicalSpace.h"
+
+/// Rotations in space, as three angles in radians or as a unit quaternion. Distances are the angle of the
+/// turn from one orientation to the other.
+class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace {
+ public:
+  enum RotationType {
+    EulerZYX = 0,    ///< Rz(first) Ry(second) Rx(third), the second from -pi/2 to pi/2
+    EulerZXZ = 1,    ///< Rz(first) Rx(second) Rz(third), the second from 0 to pi
+    Quaternion = 2,  ///< w, x, y, z; limits do not apply
+  };
+
+  QORPolyPPTopologicalSpaceSO3(QORPolyUniformRandomGenerator& generator, RotationType type);
+  QORPolyPPTopologicalSpaceSO3(const QORPolyPPTopologicalSpaceSO3& other,
+                               QORPolyUniformRandomGenerator& generator);
+
+  RotationType GetRotationType() const { return _type; }
+  /// Half of the moving body's extents along x, y and z. They turn the way that the body's outside travels
+  /// into an angle about each axis.
+  void SetMaximumRadius(double a, double b, double c);
+  /// One radius for all axes, by which the samplers turn lengths into angles.
+  void SetMaximumRadius(double radius) { _maximumRadius = radius; }
+  /// Distances from the x, y and z axis to the farthest corner of the body's box.
+  const QORMathVector& GetAxisRadii() const { return _axisRadii; }
+
+  QORPolyPPTopologicalPoint GetRandomPoint() const override;
+  QORPolyPPTopologicalPoint GetRandomPoint(const double* low, const double* high,
+                                           double margin) const override;
+  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center,
+                                           double radius) const override {
+    return GetRandomPoint(&center[0], &center[0], radius);
+  }
+  /// Turns the centre about a random direction by `rotationLength`.
+  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center, double rMin, double rMax,
+                                           double ratio, double& rotationLength) const override;
+  double SqDistance(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b) const override;
+  double SqDistanceInterval(int index, double x, double low, double high) const override;
+  bool IsBoundingDistance(int index) const override { return _type == Quaternion || index == 1; }
+  /// Turns at constant speed about a fixed axis, the shorter way round.
+  using QORPolyPPTopologicalSpace::Interpolate;
+  void Interpolate(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b, double t,
+                   QORPolyPPTopologicalPoint& result) const override;
+  HRESULT ClampToLimits(QORPolyPPTopologicalPoint& point) const override;
+  std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
+    return std::make_unique<QORPolyPPTopologicalSpaceSO3>(*this, generator);
+  }
+
+  /// The angles of a rotation matrix. Where the middle angle leaves only the sum or difference of the outer
+  /// ones open, the third is 0. Not for quaternions, which take four values.
+  static HRESULT Convert(RotationType type, const QORMath3x3Matrix& matrix, double& first, double& second,
+                         double& third);
+  /// `fourth` is read for quaternions only.
+  static void Convert(RotationType type, double first, double second, double third, double fourth,
+                      QORMath3x3Matrix& matrix);
+  void Convert(const QORPolyPPTopologicalPoint& point, QORMath3x3Matrix& matrix) const;
+  /// Writes the coordinates of a rotation matrix, for every type.
+  void Convert(const QORMath3x3Matrix& matrix, QORPolyPPTopologicalPoint& point) const;
+
+ private:
+  /// Both angles of a full turn and narrower ones; `margin` in radians.
+  QORPolyPPTopologicalPoint SampleAngles(const Interval (&angles)[3]) const;
+
+  RotationType _type;
+  double _maximumRadius = 1.0;
+  QORMathVector _axisRadii{1.0, 1.0, 1.0};
+};

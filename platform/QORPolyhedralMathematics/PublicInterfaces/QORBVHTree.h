@@ -1,0 +1,56 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "PolyThreadMode.h"
+#include "QORBVHAttribute.h"
+#include "QORBVHNodeConst.h"
+#include "QORPolyRefCounted.h"
+
+/// What the leaves of a tree hold: a triangle, or whatever the caller numbers, and its box.
+struct QORBVHItem {
+  QORPolyBoxf box;
+  int number;
+};
+
+/// Items that get a node of their own, such as the triangles of one face: `nbItems` from position
+/// `firstItem`.
+struct QORBVHGroup {
+  std::unique_ptr<QORBVHAttribute> attribute;
+  int firstItem, nbItems;
+};
+
+/// A balanced tree of boxes over numbered items. Its layout depends on the items alone, not on the number of
+/// threads, and nothing in it changes once it is built: any number of threads may read it.
+class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
+ public:
+  /// A tree over bare items. Leaves hold `leafSize` items at most, and every box is `inflate` wider on each
+  /// side than the items give it. Null when a box is empty or not finite.
+  static QORBVHTree* New(std::vector<QORBVHItem> items, int leafSize, double inflate = 0.0,
+                         Poly::ThreadMode mode = Poly::AllThreads);
+  /// A root with an attribute, below it a node for each group that has items, and leaves below those, also
+  /// where one is enough. The group's attribute makes those of its leaves.
+  static QORBVHTree* New(std::unique_ptr<QORBVHAttribute> root, std::vector<QORBVHItem> items,
+                         std::vector<QORBVHGroup> groups, int leafSize, double inflate = 0.0,
+                         Poly::ThreadMode mode = Poly::AllThreads);
+
+  /// Null without items.
+  const QORBVHNodeConst* GetRoot() const { return _nodes.get(); }
+  int GetNbNodes() const { return _nbNodes; }
+  /// The items below a node; those of a leaf by increasing number.
+  std::span<const QORBVHItem> GetItems(const QORBVHNodeConst& node) const {
+    return {_items.data() + node._firstItem, static_cast<std::size_t>(node._nbItems)};
+  }
+
+ private:
+  friend class QORBVHTreeBuilding;
+  QORBVHTree() = default;
+  ~QORBVHTree() override = default;
+
+  std::unique_ptr<QORBVHNodeConst[]> _nodes;  ///< children stand behind their parent
+  int _nbNodes = 0;
+  std::vector<QORBVHItem> _items;
+  std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
+};

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "QORBVHTree.h"
+#include "QORMathTransformation.h"
+#include "QORResult.h"
+#include "QORSharedPtr.h"
+
+class QORBVHTreeSetObserver;
+
+/// The objects of a scene: each a tree under a number of the caller's, with a position and a switch. One tree
+/// may stand for several objects. The objects are the leaves of a tree of their own, in world boxes.
+///
+/// Any number of threads may read a set while none changes it.
+class QOR_EXPORT QORBVHTreeSet {
+ public:
+  QORBVHTreeSet() = default;
+  QORBVHTreeSet(const QORBVHTreeSet&) = delete;
+  QORBVHTreeSet& operator=(const QORBVHTreeSet&) = delete;
+  virtual ~QORBVHTreeSet() = default;
+  /// A set with positions and switches of its own that shares the trees. Observers stay behind.
+  std::unique_ptr<QORBVHTreeSet> Copy() const;
+
+  /// A new object at the end of the set, switched on; without a position it stands as its tree does. Fails on
+  /// a missing tree and on a number that is taken.
+  HRESULT AddTree(int id, QORBVHTree* tree, const QORMathTransformation* position = nullptr);
+  // These give S_FALSE and change nothing when there is no such object.
+  HRESULT RemoveTree(int id);
+  HRESULT ActivateTree(int id);
+  HRESULT DesactivateTree(int id);
+  HRESULT ModifyTreePosition(int id, const QORMathTransformation& position);  ///< wherever it was before
+  void ActivateAll();
+
+  /// The tree over all objects, active or not; the caller releases it. Null when no object has anything in
+  /// it. Moving an object changes the boxes, adding and removing one makes a new tree.
+  QORBVHTree* GetTree() const;
+
+  int GetNbObjects() const { return static_cast<int>(_objects.size()); }
+  /// In the order in which they were added.
+  std::vector<int> GetObjectIds() const;
+  /// The object's leaf in that tree; null for an unknown number and for an object with an empty tree.
+  const QORBVHNodeConst* GetObjectNode(int id) const;
+
+  // About a leaf of that tree.
+  int GetObjectId(const QORBVHNodeConst& leaf) const { return At(leaf).id; }
+  QORBVHTree* GetTree(const QORBVHNodeConst& leaf) const { return At(leaf).tree.get(); }
+  const QORMathTransformation& GetPosition(const QORBVHNodeConst& leaf) const { return At(leaf).position; }
+  /// The position, or null for the identity.
+  const QORMathTransformation* GetTransformation(const QORBVHNodeConst& leaf) const;
+  bool IsActivated(const QORBVHNodeConst& leaf) const { return At(leaf).active; }
+
+  /// Not owned; each hears of every change until it is unregistered.
+  void RegisterObserver(QORBVHTreeSetObserver* observer) { _observers.push_back(observer); }
+  void UnregisterObserver(QORBVHTreeSetObserver* observer) { std::erase(_observers, observer); }
+
+ private:
+  struct Object {
+    int id;
+    zul::SharedPtr<QORBVHTree> tree;
+    QORMathTransformation position;
+    bool active = true;
+    int node = -1;  ///< place of its leaf in the tree over all objects
+
+    QORPolyBoxf WorldBox() const;
+  };
+  const Object& At(const QORBVHNodeConst& leaf) const { return _objects[_tree->GetItems(leaf)[0].number]; }
+  Object* Find(int id);
+  void BuildTree() const;
+  template <class Notify>
+  void Tell(Notify notify) const;
+
+  std::vector<Object> _objects;
+  std::unordered_map<int, int> _places;  ///< of an object's number in `_objects`
+  std::vector<QORBVHTreeSetObserver*> _observers;
+
+  mutable std::mutex _building;
+  mutable zul::SharedPtr<QORBVHTree> _tree;  ///< made on first request
+  mutable std::vector<int> _parents;         ///< of each of its nodes
+};

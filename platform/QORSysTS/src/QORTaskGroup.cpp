@@ -1,0 +1,217 @@
+#include "QORTaskGroup.h"
+
+#include <algorithm>
+#include <atomic>
+#include <deque>
+#include <exception>
+#include <utility>
+#include <vector>
+
+#include "PolyForEachRange.h"
+#include "QORThreadId.h"
+
+#ifdef QOR_PLAIN_THREADS
+#include <condition_variable>
+#include <mutex>
+#include <thread>
+#else
+#include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
+#include <tbb/task_group.h>
+#endif
+
+using Task = std::function<void()>;
+
+// Two kinds of workers, oneTBB's and plain threads. Each gives a loop over numbers and the state of a group
+// with `Start(task)`, for a task pushed by a task, and `RunAll()`, which returns when all of them are done.
+
+#ifndef QOR_PLAIN_THREADS
+namespace {
+
+/// The one arena of the process. Its slots are the thread ids. One slot is kept for callers from outside, so
+/// at least one worker exists even on a machine with a single core. Never destroyed: threads may outlive
+/// main.
+tbb::task_arena& Arena() {
+  static tbb::task_arena& arena =
+      *new tbb::task_arena(std::max(2, tbb::this_task_arena::max_concurrency()), /*reserved_for_masters=*/1);
+  return arena;
+}
+
+unsigned Slot() { return static_cast<unsigned>(tbb::this_task_arena::current_thread_index()); }
+
+}  // namespace
+
+int Poly::GetNbThreadsForCPUIntensiveUsage() { return Arena().max_concurrency(); }
+
+namespace {
+void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
+  // Isolated, so that a thread that waits here does not begin a task of a surrounding loop: that task would
+  // run under an id that is in use.
+  Arena().execute([&] {
+    tbb::this_task_arena::isolate([&] {
+      tbb::parallel_for(std::size_t{0}, count, [&](std::size_t number) {
+        const QORThreadId id(Slot());
+        body(number, QORThreadId::Current());
+      });
+    });
+  });
+}
+}  // namespace
+
+struct QORTaskGroup::State {
+  Poly::ThreadMode mode;
+  std::deque<Task> waiting;        ///< pushed from outside, or everything when the caller works alone
+  std::atomic<bool> open = false;  ///< inside Wait: tasks go straight to the workers
+  tbb::task_group tasks;
+
+  void Start(Task task) {
+    tasks.run([task = std::move(task)] {
+      const QORThreadId id(Slot());
+      task();
+    });
+  }
+  void RunAll() {
+    Arena().execute([this] {
+      tbb::this_task_arena::isolate([this] {
+        open = true;
+        struct Close {
+          std::atomic<bool>& open;
+          ~Close() { open = false; }
+        } close{open};
+        for (Task& task : waiting) Start(std::move(task));
+        waiting.clear();
+        tasks.wait();
+      });
+    });
+  }
+};
+
+#else
+namespace {
+
+thread_local bool insideTask = false;
+
+/// Runs `body(id)` on every id at once. Loops inside tasks stay on their thread, so that the number of
+/// threads does not multiply.
+void OnAllThreads(const std::function<void(unsigned)>& body) {
+  const int count = insideTask ? 1 : Poly::GetNbThreadsForCPUIntensiveUsage();
+  const auto enter = [&](int number) {
+    const QORThreadId id(number);
+    const bool outer = std::exchange(insideTask, true);
+    body(number);
+    insideTask = outer;
+  };
+  std::vector<std::thread> threads;
+  for (int number = 1; number < count; ++number) threads.emplace_back(enter, number);
+  enter(0);
+  for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+
+int Poly::GetNbThreadsForCPUIntensiveUsage() {
+  return std::max(2, static_cast<int>(std::thread::hardware_concurrency()));
+}
+
+namespace {
+void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
+  std::atomic<std::size_t> next = 0;
+  std::mutex mutex;
+  std::exception_ptr error;
+  OnAllThreads([&](unsigned id) {
+    for (std::size_t number; (number = next++) < count;) try {
+        body(number, id);
+      } catch (...) {
+        std::lock_guard lock(mutex);
+        if (!error) error = std::current_exception();
+        next = count;
+      }
+  });
+  if (error) std::rethrow_exception(error);
+}
+}  // namespace
+
+struct QORTaskGroup::State {
+  Poly::ThreadMode mode;
+  std::deque<Task> waiting;
+  std::atomic<bool> open = false;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::size_t unfinished = 0;  ///< waiting or running
+  std::exception_ptr error;
+
+  void Start(Task task) {
+    std::lock_guard lock(mutex);
+    waiting.push_back(std::move(task));
+    ++unfinished;
+    changed.notify_one();
+  }
+  void RunAll() {
+    unfinished = waiting.size();
+    open = true;
+    OnAllThreads([this](unsigned) {
+      std::unique_lock lock(mutex);
+      while (true) {
+        changed.wait(lock, [this] { return !waiting.empty() || unfinished == 0; });
+        if (unfinished == 0) return;
+        const Task task = std::move(waiting.front());
+        waiting.pop_front();
+        const bool skip = error != nullptr;
+        lock.unlock();
+        std::exception_ptr thrown;
+        try {
+          if (!skip) task();
+        } catch (...) {
+          thrown = std::current_exception();
+        }
+        lock.lock();
+        if (thrown && !error) error = thrown;
+        if (--unfinished == 0) changed.notify_all();
+      }
+    });
+    open = false;
+    if (std::exception_ptr first = std::exchange(error, nullptr)) std::rethrow_exception(first);
+  }
+};
+#endif
+
+void Poly::ForEachRange(std::size_t count, std::size_t grain,
+                        const std::function<void(std::size_t, std::size_t, unsigned)>& body,
+                        ThreadMode mode) {
+  grain = std::max<std::size_t>(grain, 1);
+  const std::size_t nbRanges = count / grain + (count % grain != 0);
+  const auto run = [&](std::size_t range, unsigned id) {
+    body(range * grain, range + 1 < nbRanges ? (range + 1) * grain : count, id);
+  };
+  if (mode == AllThreads && nbRanges > 1) return ForEachNumber(nbRanges, run);
+  const QORThreadId id(0);
+  for (std::size_t range = 0; range < nbRanges; ++range) run(range, 0);
+}
+
+QORTaskGroup::QORTaskGroup(Poly::ThreadMode mode) : _state(new State) { _state->mode = mode; }
+
+QORTaskGroup::~QORTaskGroup() = default;
+
+void QORTaskGroup::SetThreadMode(Poly::ThreadMode mode) { _state->mode = mode; }
+
+void QORTaskGroup::Push(Task task) {
+  if (_state->open)
+    _state->Start(std::move(task));
+  else
+    _state->waiting.push_back(std::move(task));
+}
+
+void QORTaskGroup::Wait() {
+  if (_state->mode == Poly::AllThreads) return _state->RunAll();
+  const QORThreadId id(0);
+  // A stack of what is left to run, the next task on top. New tasks go on top of it in their order.
+  std::vector<Task> left;
+  do {
+    for (; !_state->waiting.empty(); _state->waiting.pop_back())
+      left.push_back(std::move(_state->waiting.back()));
+    if (left.empty()) return;
+    const Task task = std::move(left.back());
+    left.pop_back();
+    task();
+  } while (true);
+}

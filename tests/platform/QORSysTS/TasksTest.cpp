@@ -1,0 +1,141 @@
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <numeric>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+#include "PolyForEachRange.h"
+#include "QOREvent.h"
+#include "QORTaskGroup.h"
+#include "QORThreads.h"
+#include "RandomCases.h"
+
+namespace {
+
+/// One plain counter for each id. Two tasks under one id at the same time are caught here, and by the thread
+/// sanitizer as well.
+class Slots {
+ public:
+  template <class F>
+  void Use(unsigned id, F work) {
+    ASSERT_EQ(id, QORThreads::GetCurrentThreadId());
+    ASSERT_LT(id, _busy.size());
+    ASSERT_EQ(_busy[id]++, 0) << "two tasks of one loop share the id " << id;
+    work();
+    --_busy[id];
+  }
+
+ private:
+  std::vector<int> _busy = std::vector<int>(Poly::GetNbThreadsForCPUIntensiveUsage());
+};
+
+// A tree of loops inside loops, as when the bodies of a set are handled at once and each of them in parallel.
+std::size_t NestedSum(std::size_t count, int depth) {
+  std::vector<std::size_t> sums(Poly::GetNbThreadsForCPUIntensiveUsage());
+  Slots slots;
+  Poly::ForEachRange(count, 3, [&](std::size_t begin, std::size_t end, unsigned id) {
+    slots.Use(id, [&] {
+      for (std::size_t i = begin; i < end; ++i) sums[id] += depth ? NestedSum(count, depth - 1) : i;
+    });
+  });
+  return std::accumulate(sums.begin(), sums.end(), std::size_t{0});
+}
+
+TEST(ForEachRange, ManyCallersWithNestedLoopsNeverShareAnId) {
+  std::vector<std::thread> callers;
+  for (int caller = 0; caller < 12; ++caller)
+    callers.emplace_back([] {
+      for (int i = 0; i < test::Cases(40); ++i) EXPECT_EQ(NestedSum(20, 2), 20u * 20u * 190u);
+    });
+  for (std::thread& caller : callers) caller.join();
+}
+
+TEST(ForEachRange, RangesDependOnTheGrainAlone) {
+  for (const auto mode : {Poly::CallingThread, Poly::AllThreads})
+    for (const std::size_t count : {0, 1, 9, 10, 11, 1000})
+      for (const std::size_t grain : {0, 1, 10, 5000}) {
+        std::vector<int> ends(count + 1);
+        Poly::ForEachRange(
+            count, grain, [&](std::size_t begin, std::size_t end, unsigned) { ends[begin] = int(end); },
+            mode);
+        const std::size_t step = std::max<std::size_t>(grain, 1);
+        for (std::size_t i = 0; i < count; ++i)
+          EXPECT_EQ(ends[i], i % step ? 0 : int(std::min(i + step, count)));
+      }
+}
+
+TEST(ForEachRange, ThrowsTheExceptionAfterTheJoin) {
+  for (const auto mode : {Poly::CallingThread, Poly::AllThreads}) {
+    std::atomic<int> running = 0;
+    const auto loop = [&] {
+      Poly::ForEachRange(
+          1000, 1,
+          [&](std::size_t begin, std::size_t, unsigned) {
+            ++running;
+            std::this_thread::yield();
+            --running;
+            if (begin == 500) throw std::runtime_error("500");
+          },
+          mode);
+    };
+    EXPECT_THROW(loop(), std::runtime_error);
+    EXPECT_EQ(running, 0);
+  }
+}
+
+// Each task pushes two more, down to the given depth.
+void Grow(QORTaskGroup& group, Slots& slots, std::atomic<int>& count, int depth) {
+  group.Push([&, depth] {
+    slots.Use(QORThreads::GetCurrentThreadId(), [&] {
+      ++count;
+      if (depth == 0) return;
+      Grow(group, slots, count, depth - 1);
+      Grow(group, slots, count, depth - 1);
+    });
+  });
+}
+
+TEST(TaskGroup, WaitsForTasksPushedByTasks) {
+  for (const auto mode : {Poly::CallingThread, Poly::AllThreads}) {
+    QORTaskGroup group(mode);
+    for (int round = 0; round < 3; ++round) {
+      Slots slots;
+      std::atomic<int> count = 0;
+      Grow(group, slots, count, 10);
+      group.Wait();
+      EXPECT_EQ(count, 2047);
+    }
+    group.Push([] { throw std::runtime_error("task"); });
+    EXPECT_THROW(group.Wait(), std::runtime_error);
+    group.Wait();
+  }
+}
+
+TEST(TaskGroup, TheCallerAloneRunsNestedTasksRightAfterTheirParent) {
+  QORTaskGroup group(Poly::CallingThread);
+  std::string order;
+  group.Push([&] {
+    order += "a";
+    group.Push([&] { order += "b"; });
+    group.Push([&] { order += "c"; });
+  });
+  group.Push([&] { order += "d"; });
+  group.Wait();
+  EXPECT_EQ(order, "abcd");
+}
+
+TEST(Event, StaysSetUntilReset) {
+  QOREvent event;
+  EXPECT_FALSE(event.Wait(1));
+  event.Signal();
+  EXPECT_TRUE(event.Wait());
+  EXPECT_TRUE(event.Wait(0));
+  event.Reset();
+  std::thread other([&] { event.Signal(); });
+  EXPECT_TRUE(event.Wait());
+  other.join();
+}
+
+}  // namespace
