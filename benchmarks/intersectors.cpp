@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -48,6 +49,15 @@ Pair OnePlane(test::Random& random) {
   return pair;
 }
 
+Pair ObliquePlane(test::Random& random) {
+  Pair pair = OnePlane(random);
+  for (QORMathPoint& p : pair) {
+    const double u = std::round(p.x * 1024) / 1024, v = std::round(p.y * 1024) / 1024;
+    p = {u, v, 0.5 * u + 2 * v};
+  }
+  return pair;
+}
+
 void Intersect(benchmark::State& state, Pair (*make)(test::Random&)) {
   test::Random random(1);
   std::vector<Pair> pairs(4096);
@@ -69,6 +79,7 @@ BENCHMARK_CAPTURE(Intersect, Crossing, Crossing);
 BENCHMARK_CAPTURE(Intersect, CommonCorner, CommonCorner);
 BENCHMARK_CAPTURE(Intersect, CommonEdge, CommonEdge);
 BENCHMARK_CAPTURE(Intersect, OnePlane, OnePlane);
+BENCHMARK_CAPTURE(Intersect, ObliquePlane, ObliquePlane);
 
 // Distances of the same pairs.
 
