@@ -147,6 +147,9 @@ struct APlane {
   }
 };
 
+const Point& StartOf(const Point& p) { return p; }
+const Point& StartOf(const Point (&corners)[3]) { return corners[0]; }
+
 Shape At(const Point& p) { return {{Face::Free, p, {}}}; }
 
 /// The distance is right and lies between points of the two elements; so does the way along a direction, and
@@ -168,7 +171,8 @@ void Check(const char* name, const Smallest& smallest, const Way& smallestWay) {
     ASSERT_NEAR(at.first.DistanceTo(at.second), distance, Near);
     ASSERT_LT(Distance(At(at.first), shapeA) + Distance(At(at.second), shapeB), Near);
 
-    Vector direction = make(random).ToVector();
+    // Half of the directions aim at a point of b, so that curves meet more than by chance.
+    Vector direction = i % 2 == 0 ? StartOf(b.p) - StartOf(a.p) : make(random).ToVector();
     if (direction == Vector()) direction = {0.5, 0, 0};
     const Vector unit = direction.Normalized();
     const auto distanceAfter = [&](double way) { return Distance(a.Moved(unit * way), shapeB); };
