@@ -1,7 +1,6 @@
 #pragma once
 
-#include <bit>
-#include <utility>
+#include <cstdint>
 
 /// Elements numbered from 1, in chunks of 8, 16, 32 ...: addresses stay, a number finds its element at once,
 /// and a cleared pool keeps its memory.
@@ -9,9 +8,7 @@ template <class Element>
 class QORPolyElementPool2D {
  public:
   QORPolyElementPool2D() = default;
-  QORPolyElementPool2D(const QORPolyElementPool2D& other) : QORPolyElementPool2D() {
-    for (int number = 1; number <= other._size; ++number) Add() = other[number];
-  }
+  QORPolyElementPool2D(const QORPolyElementPool2D&) = delete;
   QORPolyElementPool2D& operator=(const QORPolyElementPool2D&) = delete;
   ~QORPolyElementPool2D() {
     for (int chunk = 0; chunk < _chunkCount; ++chunk) delete[] _chunks[chunk];
@@ -31,20 +28,25 @@ class QORPolyElementPool2D {
   void Clear() { _size = 0; }
 
  private:
-  static constexpr unsigned FirstChunk = 8;
+  static constexpr int FirstChunk = 8;
 
+  static int HighestBit(unsigned place) { return 31 ^ __builtin_clz(place); }
+  /// Chunk k holds the places from 8 << k to (16 << k) - 1, place being number + 7.
   Element* Find(int number) const {
     const unsigned place = number + (FirstChunk - 1);
-    const unsigned top = std::bit_floor(place);
-    return _chunks[std::bit_width(place) - std::bit_width(FirstChunk)] + (place - top);
+    return reinterpret_cast<Element*>(_origins[HighestBit(place)] + place * sizeof(Element));
   }
   void Grow() {
-    const int size = static_cast<int>(FirstChunk) << _chunkCount;
-    _chunks[_chunkCount] = new Element[size];
-    ++_chunkCount;
+    const int size = FirstChunk << _chunkCount;
+    Element* chunk = new Element[size];
+    _chunks[_chunkCount++] = chunk;
+    _origins[HighestBit(size)] =
+        reinterpret_cast<std::uintptr_t>(chunk) - size * sizeof(Element);
     _capacity += size;
   }
 
   int _size = 0, _capacity = 0, _chunkCount = 0;
   Element* _chunks[28] = {};
+  std::uintptr_t _origins[32] =
+      {};  ///< by highest bit of the place: where place 0 would be, were the chunk that long
 };

@@ -86,6 +86,9 @@ class QOR_EXPORT QORPolyPolygon2D {
   int _vertexCount = 0, _barCount = 0, _faceCount = 0;  ///< what is alive
   /// The rings are counter-clockwise, bars meet only in vertices, and loops and faces are those of the graph.
   bool _isOrdered = false;
+  /// While ordered: the ring of a vertex starts with the lowest bar that leaves to the right, if there is
+  /// one.
+  bool _doRingsStartLow = false;
   std::vector<QORPolyPolygonObserver2D*> _observers;
   HRESULT _operatorCode = S_OK;            ///< first failure of an observer during the present operator
   std::unique_ptr<SweepMemory2D> _memory;  ///< working arrays of the operators, kept for the next run

@@ -36,7 +36,9 @@ class PolygonGraph2D {
   /// An operator's code also counts the edits that its caller makes meanwhile.
   void StartOperator() { _polygon._operatorCode = S_OK; }
   HRESULT GetOperatorCode() const { return _polygon._operatorCode; }
-  void SetOrdered(bool isOrdered) { _polygon._isOrdered = isOrdered; }
+  void SetOrdered(bool isOrdered) { _polygon._isOrdered = _polygon._doRingsStartLow = isOrdered; }
+  bool DoRingsStartLow() const { return _polygon._doRingsStartLow; }
+  void SetRingsStartLow(bool doStartLow) { _polygon._doRingsStartLow = doStartLow; }
 
   int AddVertex(const QORMathPoint2D&);
   int AddBar(int start, int end);

@@ -3,6 +3,7 @@
 #include "ExactCoordinates2D.h"
 #include "PlaneSweep2D.h"
 #include "QORPolyPolygon2D.h"
+#include "StoredCoordinates2D.h"
 #include "Triangulation2D.h"
 
 namespace {
@@ -24,7 +25,7 @@ class TriangleWriter2D {
     }
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
-    for (const int vertex : _memory.order) FindFirstEnd(vertex);
+    if (firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
     for (int bar = firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
   }
 
@@ -78,20 +79,6 @@ class TriangleWriter2D {
     if (_observer) _observer->ReactToNewTriangle(&_graph.Face(triangle));
   }
 
-  /// The ring starts again with the lowest bar that leaves to the right.
-  void FindFirstEnd(int vertex) {
-    int& first = _graph.Vertex(vertex).end;
-    const int rank = _graph.Vertex(vertex).rank, start = first;
-    if (!start) return;
-    const auto isLeaving = [&](int end) { return _graph.Vertex(_graph.VertexBeyond(end)).rank > rank; };
-    int end = start;
-    while (!isLeaving(end))
-      if ((end = _graph.End(end).next) == start) break;
-    while (isLeaving(end) && isLeaving(_graph.End(end).prev))
-      if ((end = _graph.End(end).prev) == start) break;
-    first = end;
-  }
-
   PolygonGraph2D& _graph;
   SweepMemory2D& _memory;
   QORPolyTriangulateOper2D::Observer* _observer;
@@ -120,10 +107,12 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
   PolygonGraph2D graph(polygon);
   if (!graph.IsOrdered())
     if (const HRESULT code = SweepPlane(polygon, _options, true)) return code;
-  if (!_options.GetBentleyOttmann()) return E_NOTIMPL;
   graph.StartOperator();
   ChooseFaces(graph, only);
-  Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+  if (_options.GetBentleyOttmann())
+    Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+  else
+    Triangulation2D(graph, StoredCoordinates2D(graph)).Run();
   TriangleWriter2D(graph, observer, made).Run();
   return graph.GetOperatorCode();
 }

@@ -47,6 +47,7 @@ struct SweepMemory2D {
     int line = 0;             ///< bar from which it was split, or itself; 0: not met yet
     int start = 0, end = 0;   ///< vertices on that line, in sweep order
     int leftEnd = 0;          ///< its bar end at its left vertex
+    int right = 0;            ///< its right vertex
     int present = 0;          ///< for a line: its last piece that was put under the sweep line
     int above[2] = {0, 0};    ///< winding numbers over it
     std::uint64_t label = 0;  ///< increases from bottom to top under the sweep line; 0: not under it

@@ -20,6 +20,9 @@ class Triangulation2D {
     _memory.triangles.clear();
     _memory.diagonals.clear();
     _memory.gaps.assign(_graph.BarLimit() + 1, {});
+    if (!_graph.DoRingsStartLow())
+      for (const int vertex : _memory.order) FindFirstEnd(vertex);
+    _graph.SetRingsStartLow(true);
     for (const int vertex : _memory.order) Pass(vertex);
   }
 
@@ -34,6 +37,19 @@ class Triangulation2D {
     return static_cast<int>(_memory.nodes.size()) - 1;
   }
   bool IsLeaving(int end, int rank) { return _graph.Vertex(_graph.VertexBeyond(end)).rank > rank; }
+
+  /// After an earlier triangulation the ring has to start again with the lowest bar that leaves to the right.
+  void FindFirstEnd(int vertex) {
+    int& first = _graph.Vertex(vertex).end;
+    const int rank = _graph.Vertex(vertex).rank, start = first;
+    if (!start) return;
+    int end = start;
+    while (!IsLeaving(end, rank))
+      if ((end = _graph.End(end).next) == start) break;
+    while (IsLeaving(end, rank) && IsLeaving(_graph.End(end).prev, rank))
+      if ((end = _graph.End(end).prev) == start) break;
+    first = end;
+  }
 
   void Pass(int vertex) {
     const int rank = _graph.Vertex(vertex).rank, first = _graph.Vertex(vertex).end;
