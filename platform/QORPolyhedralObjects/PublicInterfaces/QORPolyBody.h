@@ -39,6 +39,8 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   QORPolyFace* GetFace(int position) const { return At(_faces, position); }
   QORPolyEdge* GetEdge(int position) const { return At(_edges, position); }
   QORPolyVertex* GetVertex(int position) const { return At(_vertices, position); }
+  /// Null when there is no such cell (any more).
+  QORPolyCell* FindCell(int dimension, unsigned tag) const;
   bool HasVolumeList() const { return _hasVolumes; }
 
   // ---- building ----
