@@ -6,6 +6,7 @@
 #include "QORPolyVertex.h"
 #include "QORPolyVolume.h"
 
+class QORIPolySurfaceVertexLine;
 class QORPolyBodyNativeAttributes;
 class QORPolySurfaceVertex;
 
@@ -67,6 +68,12 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   HRESULT VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation,
                         int qualifier = Poly::OuterOrbit);
 
+  /// Puts another surface under a face. `map` gives the new surface vertex of each old one that an edge or a
+  /// vertex uses; without it they keep their numbers.
+  HRESULT ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map = nullptr);
+  /// Gives all edges and vertices of a face to another one, which has them at the mapped surface vertices.
+  HRESULT MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map);
+
   // ---- taking apart ----
 
   HRESULT FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, const QORIPolyPoint* point);
@@ -100,7 +107,8 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   friend class QORPolyBodyCopier;
   QORPolyEdge* NewEdge(QORPolyVertex* start, QORPolyVertex* end);
   bool CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const;
-  void RenewOrbits(QORPolyEdge& edge);
+  static void RenewOrbits(QORPolyEdge& edge);
+  static void AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line);
 
   unsigned _lastTag = 0;
   bool _hasVolumes;
