@@ -30,7 +30,9 @@ if(QOR_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
 endif()
 find_program(QOR_MOLD mold)
 if(QOR_MOLD)
-  add_link_options(-fuse-ld=mold)
+  # Without its own pages for code, this linker at times lets the protected part begin on a page that does not
+  # exist, and the program does not start ("cannot apply additional memory protection").
+  add_link_options(-fuse-ld=mold -Wl,-z,separate-code)
 endif()
 
 find_package(Threads REQUIRED)

@@ -46,6 +46,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
 
  private:
   friend class QORBVHTreeBuilding;
+  friend class QORBVHTreeSet;
   QORBVHTree() = default;
   ~QORBVHTree() override = default;
 
