@@ -18,6 +18,7 @@ struct Boundary {
     std::array<int, 3> corners;  ///< positions in `points`
     int shell;
     int piece;
+    bool isTurned;  ///< against its piece
   };
   struct Shell {
     int inside, outside;  ///< the parts behind and in front of it
@@ -28,6 +29,7 @@ struct Boundary {
   };
 
   std::vector<QORMathPoint> points;
+  std::vector<int> origins;  ///< of a point, in the arrangement
   std::vector<Triangle> triangles;
   std::vector<Shell> shells;
   std::vector<Part> parts;
@@ -37,5 +39,8 @@ struct Boundary {
 /// a line or a point when their corners are rounded are left out.
 Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& regions,
                       const std::vector<bool>& isInside, double snap);
+
+/// All pieces as they are, without shells and parts.
+Boundary TakeEverything(const QORPolyMeshArrangement& arrangement);
 
 }  // namespace Poly::Boolean3D

@@ -14,8 +14,8 @@
 /// nothing in common but corners and edges.
 ///
 /// New points are exact points; a piece on which several triangles lie, in one plane, comes once and carries
-/// the sum of their multiplicities, and not at all where that is 0. Nothing here depends on a tolerance or on
-/// the number of threads. Failures are thrown as Poly::ExceptionHR.
+/// the sum of their multiplicities; where that is 0 it is left out, unless the caller keeps it. Nothing here
+/// depends on a tolerance or on the number of threads. Failures are thrown as Poly::ExceptionHR.
 class QORPolyMeshArrangement {
  public:
   struct Piece {

@@ -33,7 +33,43 @@ void FindOuterShells(Boundary& boundary) {
   }
 }
 
+/// Puts positions in the place of the arrangement's points.
+void PlaceCorners(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap) {
+  std::vector<int> places(arrangement.GetNbPoints(), -1);
+  for (Boundary::Triangle& triangle : boundary.triangles)
+    for (int& corner : triangle.corners) {
+      if (places[corner] < 0) {
+        places[corner] = static_cast<int>(boundary.points.size());
+        QORMathPoint position = arrangement.GetPosition(corner);
+        for (int axis = 0; axis < 3; ++axis)
+          if (std::fabs(position[axis]) < snap) position[axis] = 0.0;
+        boundary.points.push_back(position);
+        boundary.origins.push_back(corner);
+      }
+      corner = places[corner];
+    }
+
+  const std::vector<int> welded = WeldPoints(boundary.points);
+  int nbPoints = 0;
+  for (std::size_t i = 0; i < welded.size(); ++i)
+    if (welded[i] == nbPoints) boundary.origins[nbPoints++] = boundary.origins[i];
+  boundary.origins.resize(nbPoints);
+  std::erase_if(boundary.triangles, [&](Boundary::Triangle& triangle) {
+    for (int& corner : triangle.corners) corner = welded[corner];
+    const auto [a, b, c] = triangle.corners;
+    return a == b || b == c || c == a;
+  });
+}
+
 }  // namespace
+
+Boundary TakeEverything(const QORPolyMeshArrangement& arrangement) {
+  Boundary boundary;
+  for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece)
+    boundary.triangles.push_back({arrangement.GetPiece(piece).corners, -1, piece, false});
+  PlaceCorners(boundary, arrangement, 0.0);
+  return boundary;
+}
 
 Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& regions,
                       const std::vector<bool>& isInside, double snap) {
@@ -56,37 +92,21 @@ Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& 
 
   std::map<std::pair<int, int>, int> shells;
   int lastFront = -1, lastBehind = -1, lastShell = -1;
-  std::vector<int> points(arrangement.GetNbPoints(), -1);
   for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece) {
     const int front = regions.InFrontOf(piece), behind = regions.Behind(piece);
     if (isInside[front] == isInside[behind]) continue;
     if (front != lastFront || behind != lastBehind) {
-      const int inside = parts[isInside[front] ? front : behind], outside = parts[isInside[front] ? behind : front];
+      const int inside = parts[isInside[front] ? front : behind],
+                outside = parts[isInside[front] ? behind : front];
       const auto [found, isNew] = shells.try_emplace({inside, outside}, static_cast<int>(shells.size()));
       if (isNew) boundary.shells.push_back({inside, outside});
       lastFront = front, lastBehind = behind, lastShell = found->second;
     }
-    Boundary::Triangle triangle{arrangement.GetPiece(piece).corners, lastShell, piece};
-    if (isInside[front]) std::swap(triangle.corners[1], triangle.corners[2]);
-    for (int& corner : triangle.corners) {
-      if (points[corner] < 0) {
-        points[corner] = static_cast<int>(boundary.points.size());
-        QORMathPoint position = arrangement.GetPosition(corner);
-        for (int axis = 0; axis < 3; ++axis)
-          if (std::fabs(position[axis]) < snap) position[axis] = 0.0;
-        boundary.points.push_back(position);
-      }
-      corner = points[corner];
-    }
+    Boundary::Triangle triangle{arrangement.GetPiece(piece).corners, lastShell, piece, isInside[front]};
+    if (triangle.isTurned) std::swap(triangle.corners[1], triangle.corners[2]);
     boundary.triangles.push_back(triangle);
   }
-
-  const std::vector<int> welded = WeldPoints(boundary.points);
-  std::erase_if(boundary.triangles, [&](Boundary::Triangle& triangle) {
-    for (int& corner : triangle.corners) corner = welded[corner];
-    const auto [a, b, c] = triangle.corners;
-    return a == b || b == c || c == a;
-  });
+  PlaceCorners(boundary, arrangement, snap);
   FindOuterShells(boundary);
   return boundary;
 }

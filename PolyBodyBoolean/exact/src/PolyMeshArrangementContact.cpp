@@ -34,9 +34,9 @@ class PairSearch {
         if (cornersA[i] == cornersB[j]) ++common, apexOfB -= j;
     if (common == 2 && !IsInPlane(a, _triangles.Corner(b, apexOfB))) return;  // the usual neighbours
 
-    const int result = _intersector.Intersect(
-        _triangles.Corner(a, 0), _triangles.Corner(a, 1), _triangles.Corner(a, 2), _triangles.Corner(b, 0),
-        _triangles.Corner(b, 1), _triangles.Corner(b, 2));
+    const int result =
+        _intersector.Intersect(_triangles.Corner(a, 0), _triangles.Corner(a, 1), _triangles.Corner(a, 2),
+                               _triangles.Corner(b, 0), _triangles.Corner(b, 1), _triangles.Corner(b, 2));
     if (result <= 0) return;
     Contact contact{a, b, 0, {}};
     int count;

@@ -1,9 +1,12 @@
 #include "PlaneSweep2D.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "ExactCoordinates2D.h"
 #include "PolygonGraph2D.h"
+#include "QORExpRounding.h"
+#include "StoredCoordinates2D.h"
 
 // Letters and conventions. The sweep line moves by x, then by y. A bar's left end is the one it reaches
 // first. "Under the line" are the bars that reach from a vertex behind it to one ahead of it; `status` holds
@@ -20,6 +23,23 @@ class PlaneSweep2D {
 
   void Run() {
     _graph.SetOrdered(false);
+    if constexpr (Coordinates::IsRounded) {
+      do {
+        _coordinates.StartPass();
+        Sweep();
+      } while (_coordinates.MustRepeat());
+    } else {
+      Sweep();
+    }
+    FindFaces();
+    _graph.SetOrdered(true);
+  }
+
+ private:
+  using Piece = SweepMemory2D::Piece;
+  using Crossing = SweepMemory2D::Crossing;
+
+  void Sweep() {
     SortVertices();
     RemoveBarsWithoutLength();
     _memory.order.clear();
@@ -29,13 +49,7 @@ class PlaneSweep2D {
     _memory.pieces.assign(_graph.BarLimit() + 1, {});
     Crossing place;
     while (TakeNextPlace(place)) Pass(place);
-    FindFaces();
-    _graph.SetOrdered(true);
   }
-
- private:
-  using Piece = SweepMemory2D::Piece;
-  using Crossing = SweepMemory2D::Crossing;
 
   Piece& PieceOf(int bar) { return _memory.pieces[bar]; }
   int BarAt(int position) const { return _memory.status[position].bar; }
@@ -71,10 +85,13 @@ class PlaneSweep2D {
     std::vector<int>& sorted = _memory.sorted;
     size_t count = 0;
     for (const int vertex : sorted) {
-      if (count && _coordinates.Compare(sorted[count - 1], vertex) == 0)
+      if (count && _coordinates.Compare(sorted[count - 1], vertex) == 0) {
+        if constexpr (Coordinates::IsRounded)
+          if (_coordinates.IsMagnet(vertex)) _coordinates.SetMagnet(sorted[count - 1]);
         _graph.MergeVertices(sorted[count - 1], vertex);
-      else
+      } else {
         sorted[count++] = vertex;
+      }
     }
     sorted.resize(count);
   }
@@ -123,6 +140,7 @@ class PlaneSweep2D {
       place = {sorted[_next++], {0, 0}};
     if (order < 0) return true;
     if (order == 0) {
+      if constexpr (Coordinates::IsRounded) _coordinates.SetMagnet(place.vertex);
       const Crossing same = PopCrossing();
       std::copy_n(same.lines, 2, place.lines);
       _graph.RemoveVertex(same.vertex);
@@ -137,22 +155,20 @@ class PlaneSweep2D {
   void Pass(const Crossing& place) {
     const int vertex = place.vertex;
     _memory.starting.clear();
-    int arriving = 0;
-    ForEachEnd(vertex, [&](int end) {
-      if (_graph.Vertex(_graph.VertexBeyond(end)).rank > 0)
-        arriving = end >> 1;
-      else
-        _memory.starting.push_back(end);
-    });
-
-    int from = 0, to = 0;  // the bars under the line that hold the vertex
-    FindStretch(place, arriving, from, to);
     _memory.leaving.clear();
-    for (int position = from; position < to; ++position) {
-      const int bar = BarAt(position);
-      if (RightOf(bar) != vertex) _memory.leaving.push_back(Split(bar, vertex));
+    int from = 0, to = 0;  // the bars under the line that hold the vertex
+    if constexpr (Coordinates::IsRounded) {
+      FindRoundedStretch(vertex, from, to);
+      SplitRoundedStretch(vertex, from, to);
+      if (from == to && _memory.starting.empty() && _graph.Vertex(vertex).rank == 0) {
+        // A crossing whose bars have been bent away from it.
+        _graph.RemoveVertex(vertex);
+        return;
+      }
+    } else {
+      FindStretch(place, from, to);
+      SplitStretch(vertex, from, to);
     }
-    std::reverse(_memory.leaving.begin(), _memory.leaving.end());  // they have crossed
     for (const int end : _memory.starting) Start(vertex, end);
 
     _memory.order.push_back(vertex);
@@ -162,8 +178,8 @@ class PlaneSweep2D {
     WriteRing(vertex, from, to);
     ReplaceStretch(from, to);
     const int above = from + static_cast<int>(_memory.leaving.size());
-    TestCrossing(from - 1, from);
-    if (above != from) TestCrossing(above - 1, above);
+    TestCrossing(from - 1, from, vertex);
+    if (above != from) TestCrossing(above - 1, above, vertex);
   }
 
   /// Does the bar at this position hold the vertex? Asks geometry only what the graph does not know.
@@ -173,7 +189,14 @@ class PlaneSweep2D {
            SideOf(bar, place.vertex) == 0;
   }
 
-  void FindStretch(const Crossing& place, int arriving, int& from, int& to) {
+  void FindStretch(const Crossing& place, int& from, int& to) {
+    int arriving = 0;
+    ForEachEnd(place.vertex, [&](int end) {
+      if (HasPassed(_graph.VertexBeyond(end)))
+        arriving = end >> 1;
+      else
+        _memory.starting.push_back(end);
+    });
     for (const int line : place.lines)
       if (!arriving && line && PieceOf(PieceOf(line).present).label) arriving = PieceOf(line).present;
     int low = 0, high = static_cast<int>(_memory.status.size()), found = arriving ? PositionOf(arriving) : -1;
@@ -193,6 +216,17 @@ class PlaneSweep2D {
     while (to < high && Holds(to, place)) ++to;
   }
 
+  void SplitStretch(int vertex, int from, int to) {
+    std::vector<int>& leaving = _memory.leaving;
+    for (int position = from; position < to; ++position) {
+      const int bar = BarAt(position);
+      if (RightOf(bar) != vertex) leaving.push_back(Split(bar, vertex));
+    }
+    std::reverse(leaving.begin(), leaving.end());  // they have crossed
+  }
+
+  bool HasPassed(int vertex) { return _graph.Vertex(vertex).rank > 0; }
+
   int PositionOf(int bar) {
     const auto& status = _memory.status;
     const auto isBelow = [](const SweepMemory2D::Status& entry, std::uint64_t label) {
@@ -200,6 +234,67 @@ class PlaneSweep2D {
     };
     return static_cast<int>(std::lower_bound(status.begin(), status.end(), PieceOf(bar).label, isBelow) -
                             status.begin());
+  }
+
+  // Where crossings were rounded, bars may lie the wrong way round for a while. The stretch takes only those
+  // that hold the vertex; the others between them go to their side, and the next pass finds what was missed.
+
+  void FindRoundedStretch(int vertex, int& from, int& to) {
+    const int size = static_cast<int>(_memory.status.size());
+    from = size, to = 0;
+    ForEachEnd(vertex, [&](int end) {
+      if (HasPassed(_graph.VertexBeyond(end))) {
+        const int position = PositionOf(end >> 1);
+        from = std::min(from, position), to = std::max(to, position + 1);
+      } else {
+        _memory.starting.push_back(end);
+      }
+    });
+    if (from == size) {
+      int low = 0, high = size;
+      while (low < high) {
+        const int middle = (low + high) / 2;
+        if (SideOf(BarAt(middle), vertex) > 0)
+          low = middle + 1;
+        else
+          high = middle;
+      }
+      from = to = low;
+    }
+    while (from > 0 && HoldsRounded(BarAt(from - 1), vertex)) --from;
+    while (to < size && HoldsRounded(BarAt(to), vertex)) ++to;
+    if (to - from > 1) MoveOthersAside(vertex, from, to);
+  }
+
+  bool HoldsRounded(int bar, int vertex) {
+    return RightOf(bar) == vertex || SideOf(bar, vertex) == 0 ||
+           _coordinates.IsAttracted(PieceOf(bar).start, RightOf(bar), vertex);
+  }
+
+  void MoveOthersAside(int vertex, int& from, int& to) {
+    const auto isHeld = [&](const SweepMemory2D::Status& entry) { return HoldsRounded(entry.bar, vertex); };
+    const auto first = _memory.status.begin() + from, last = _memory.status.begin() + to;
+    if (std::all_of(first, last, isHeld)) return;
+    _coordinates.Repeat();
+    std::vector<int> below, held, above;
+    for (auto entry = first; entry != last; ++entry)
+      (isHeld(*entry) ? held : SideOf(entry->bar, vertex) > 0 ? below : above).push_back(entry->bar);
+    auto entry = first;
+    for (const std::vector<int>* group : {&below, &held, &above})
+      for (const int bar : *group) SetLabel(*entry, bar, entry->label), ++entry;
+    from += static_cast<int>(below.size());
+    to -= static_cast<int>(above.size());
+  }
+
+  void SplitRoundedStretch(int vertex, int from, int to) {
+    for (int position = from; position < to; ++position) {
+      const int bar = BarAt(position);
+      if (RightOf(bar) == vertex) continue;
+      if (SideOf(bar, vertex) != 0) _coordinates.Repeat();
+      const int piece = Split(bar, vertex);
+      PieceOf(piece).line = 0;  // it lies on a line of its own
+      _memory.starting.push_back(PieceOf(piece).leftEnd);
+    }
   }
 
   /// Cuts a bar that goes on beyond the vertex; the piece ahead is returned.
@@ -306,7 +401,7 @@ class PlaneSweep2D {
   }
 
   /// Two bars that have become neighbours. Each pair of lines is asked about once.
-  void TestCrossing(int lower, int upper) {
+  void TestCrossing(int lower, int upper, int place) {
     if (lower < 0 || upper >= static_cast<int>(_memory.status.size())) return;
     const int a = BarAt(lower), b = BarAt(upper);
     const Piece &pieceA = PieceOf(a), &pieceB = PieceOf(b);
@@ -314,7 +409,7 @@ class PlaneSweep2D {
     if (!_memory.tested.Insert(pieceA.line, pieceB.line)) return;
     const int lines[2] = {pieceA.line, pieceB.line};
     const int vertex = _coordinates.Cross({a, pieceA.start, pieceA.end, RightOf(a)},
-                                          {b, pieceB.start, pieceB.end, RightOf(b)});
+                                          {b, pieceB.start, pieceB.end, RightOf(b)}, place);
     if (!vertex) return;
     _graph.Vertex(vertex).rank = 0;
     _memory.crossings.push_back({vertex, {lines[0], lines[1]}});
@@ -379,12 +474,34 @@ class PlaneSweep2D {
 
 }  // namespace
 
+namespace {
+
+/// Beyond this the in-circle test, which multiplies four coordinates, would overflow.
+constexpr double MaxCoordinate = 1e70;
+
+bool ArePositionsValid(PolygonGraph2D& graph) {
+  for (int number = 1; number <= graph.VertexLimit(); ++number) {
+    const QORPolyVertex2D& vertex = graph.Vertex(number);
+    if (vertex.index &&
+        !(std::fabs(vertex.position.x) <= MaxCoordinate && std::fabs(vertex.position.y) <= MaxCoordinate))
+      return false;
+  }
+  return true;
+}
+
+}  // namespace
+
 HRESULT SweepPlane(QORPolyPolygon2D& polygon, const QORPolyPolygonOverlayOptions2D& options, bool isFrozen) {
   PolygonGraph2D graph(polygon, isFrozen);
-  if (!options.GetBentleyOttmann()) return E_NOTIMPL;
   graph.StartOperator();
   try {
-    PlaneSweep2D(graph, ExactCoordinates2D(graph, *options.GetBentleyOttmann())).Run();
+    if (options.GetBentleyOttmann()) {
+      PlaneSweep2D(graph, ExactCoordinates2D(graph, *options.GetBentleyOttmann())).Run();
+    } else {
+      if (!ArePositionsValid(graph)) return E_INVALIDARG;
+      const QORExpRounding toNearest;
+      PlaneSweep2D(graph, StoredCoordinates2D(graph)).Run();
+    }
   } catch (const PolygonGraph2D::NeedsEdit&) {
     return S_FALSE;
   }

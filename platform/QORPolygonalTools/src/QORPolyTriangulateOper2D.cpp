@@ -3,6 +3,7 @@
 #include "ExactCoordinates2D.h"
 #include "PlaneSweep2D.h"
 #include "QORPolyPolygon2D.h"
+#include "StoredCoordinates2D.h"
 #include "Triangulation2D.h"
 
 namespace {
@@ -106,10 +107,12 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
   PolygonGraph2D graph(polygon);
   if (!graph.IsOrdered())
     if (const HRESULT code = SweepPlane(polygon, _options, true)) return code;
-  if (!_options.GetBentleyOttmann()) return E_NOTIMPL;
   graph.StartOperator();
   ChooseFaces(graph, only);
-  Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+  if (_options.GetBentleyOttmann())
+    Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+  else
+    Triangulation2D(graph, StoredCoordinates2D(graph)).Run();
   TriangleWriter2D(graph, observer, made).Run();
   return graph.GetOperatorCode();
 }

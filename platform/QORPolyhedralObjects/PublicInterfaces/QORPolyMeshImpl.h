@@ -49,6 +49,14 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
     position = _positions[vertex - 1];
     return S_OK;
   }
+  HRESULT GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPoint& b, QORMathPoint& c) const override {
+    int i, j, k;
+    if (FAILED(GetTriangle(triangle, i, j, k))) return E_FAIL;
+    a = _positions[i - 1], b = _positions[j - 1], c = _positions[k - 1];
+    return S_OK;
+  }
+  int GetTriangleInSlot(int slot) const override { return _triangles[slot - 1][0] ? slot : 0; }
+  int GetVertexInSlot(int slot) const override { return IsLiving(slot) ? slot : 0; }
   int GetMaxVertexIndex() const override { return static_cast<int>(_positions.size()); }
   int GetMaxTriangleIndex() const override { return static_cast<int>(_triangles.size()); }
   int GetNbVertices() const override { return _nbVertices; }
