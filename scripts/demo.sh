@@ -1,11 +1,10 @@
 #!/usr/bin/env bash
-# Builds one example program and lets it work on two small bodies.
+# Builds the boolean program and joins two small bodies with it.
 set -euo pipefail
 cd "$(dirname "$0")/.."
-program=boolean
-[[ -f examples/$program.cpp ]] || program=measure
 
 scripts/setup.sh
 cmake --preset release >/dev/null
-cmake --build --preset release --target "example_$program"
-"build/release/bin/$program" examples/data/block.obj examples/data/ball.off
+cmake --build --preset release --target example_boolean
+build/release/bin/boolean examples/data/block.obj union examples/data/ball.off build/union.obj
+echo "The result is in build/union.obj"

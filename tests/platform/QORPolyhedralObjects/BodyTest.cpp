@@ -7,10 +7,16 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyChecker.h"
 #include "QORPolyBodyCopier.h"
+#include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyEdits.h"
+#include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyNormalComputerImpl.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyCurveFromBarsConcatenator.h"
 #include "QORPolyEdgeOrbitCurveIterator.h"
 #include "QORPolyLine.h"
 #include "QORPolySubMesh.h"
@@ -324,6 +330,137 @@ TEST(Body, FacesOnPartsOfOneMesh) {
   const auto copy = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*body);
   EXPECT_EQ(Describe(*copy), Describe(*body));
   EXPECT_NE(QORPolySubMesh::Cast(copy->GetFace(1)->GetSurface())->GetParent(), mesh.get());
+}
+
+/// Faces are joined one after the other until one is left; frozen meshes and the source stay as they are.
+TEST(Body, FacesAreMerged) {
+  test::Random random(5);
+  for (int round = 0; round < test::Cases(60); ++round) {
+    const test::Soup soup = test::RandomPolyhedron(random, 3);
+    const auto source = test::MakeBody(soup, RandomFaces(soup, 8, random), true);
+    for (QORPolyFace* const face : source->GetFaces())
+      static_cast<QORPolyMeshImpl*>(face->GetMesh())->Freeze();
+    const auto before = Describe(*source);
+    const auto body = QORPolyBodyCopier().DoCopy(*source);
+    while (body->GetNbEdges()) {
+      const QORPolyEdge* const edge = body->GetEdge(test::UniformInt(random, 1, body->GetNbEdges()));
+      QORPolyFace* const kept = edge->GetUses()[0].face;
+      QORPolyFace* merged = Poly::GetAdjacentFace(edge, kept);
+      const int nbFaces = body->GetNbFaces();
+      ASSERT_EQ(Poly::MergeFaces(*body, *kept, merged), S_OK);
+      ASSERT_EQ(merged, nullptr);
+      ASSERT_EQ(body->GetNbFaces(), nbFaces - 1);
+      Check(*body);
+      ASSERT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_OK);
+    }
+    ASSERT_EQ(body->GetNbFaces(), 1);
+    EXPECT_EQ(body->GetNbVertices(), 0);
+    EXPECT_TRUE(test::IsManifold(test::ToSoup(*body)));
+    EXPECT_NEAR(test::Volume(test::ToSoup(*body)), test::Volume(soup), 1e-12);
+    EXPECT_EQ(Describe(*source), before);
+  }
+}
+
+TEST(Body, ChecksFindWhatIsMissing) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto codes = [](QORPolyBody& body) {
+    std::vector<int> found;
+    for (const auto& error : Poly::GetDiagnosis(body)->GetErrors()) found.push_back(error.code);
+    return found;
+  };
+  auto body = test::MakeBody(box, test::SidesOfBox(box));
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK);
+  int number;
+  body->GetFace(2)->GetMesh()->AddVertex({}, number);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
+  EXPECT_EQ(codes(*body), (std::vector<int>{QORPolyBodyChecker::VerticesWithoutTriangle}));
+  EXPECT_EQ(body->FindCell(2, Poly::GetDiagnosis(*body)->GetErrors()[0].tags[0]), body->GetFace(2));
+
+  body = test::MakeBody(box, test::SidesOfBox(box));
+  QORPolyEdge* edge = body->GetEdge(5);
+  body->DeleteEdge(edge);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
+  EXPECT_EQ(codes(*body), (std::vector<int>(2, QORPolyBodyChecker::BorderWithoutEdge)));
+  EXPECT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_FALSE);
+
+  // An outcome is remembered only while nothing can change.
+  bool needsCheck;
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body, true, 0.1), S_FALSE);
+  body = test::MakeBody(box);
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body, true, 0.1), S_OK);
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck), S_OK);
+  EXPECT_FALSE(needsCheck);
+  QORPolyBodyGeoServicesHelper::IsGeoValid(*body, 0.2, needsCheck);
+  EXPECT_TRUE(needsCheck);
+  body->MakeFace(body->GetFace(1)->GetSurface());
+  QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck);
+  EXPECT_TRUE(needsCheck);
+}
+
+/// A box with each side on its own mesh: flat sides, or round corners when the limit is above a right angle.
+TEST(Body, VertexNormals) {
+  const test::Soup box = test::Box({-1, -1, -1}, {1, 1, 1});
+  for (const double sharp : {-1.0, 1.0, 2.0}) {
+    const auto body = test::MakeBody(box, test::SidesOfBox(box));
+    ASSERT_EQ(QORPolyBodyNormalComputerImpl::ComputeVertexNormals(*body, sharp), S_OK);
+    for (int side = 0; side < 6; ++side) {
+      const QORIPolyMesh& mesh = *body->GetFace(side + 1)->GetMesh();
+      for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+        QORMathPoint p;
+        QORMathVector normal, expected;
+        mesh.GetVertexPosition(vertex, p);
+        mesh.GetVertexNormalLayer()->Get(vertex, normal);
+        expected[side / 2] = side % 2 ? 1 : -1;
+        if (sharp > 1.6) expected = p.ToVector().Normalized();
+        EXPECT_LT((normal - expected).Norm(), 1e-14);
+      }
+    }
+  }
+}
+
+/// Random closed and open polylines, cut into segments that come in any order and direction, with copies.
+TEST(Curves, SegmentsAreJoined) {
+  test::Random random(6);
+  for (int round = 0; round < test::Cases(200); ++round) {
+    const double noise = round % 2 ? 1e-7 : 0;
+    std::vector<std::pair<QORMathPoint, QORMathPoint>> segments;
+    std::multiset<std::pair<bool, int>> expected, found;
+    for (int curve = 0; curve < 6; ++curve) {
+      const int count = test::UniformInt(random, 3, 9);
+      const bool closed = test::UniformInt(random, 0, 1);
+      std::vector<QORMathPoint> points;
+      for (int i = 0; i < count; ++i)
+        points.push_back({double(curve), double(i), test::Uniform(random, 0, 1)});
+      expected.insert({closed, count});
+      for (int i = 0; i + !closed < count; ++i) segments.push_back({points[i], points[(i + 1) % count]});
+    }
+    segments.push_back(segments.front());
+    std::shuffle(segments.begin(), segments.end(), random);
+    QORPolyCurveFromBarsConcatenator concatenator(4 * noise);
+    for (auto [p, q] : segments) {
+      if (test::UniformInt(random, 0, 1)) std::swap(p, q);
+      for (QORMathPoint* const point : {&p, &q}) point->x += test::Uniform(random, -noise, noise);
+      concatenator.AddBar(p, q);
+      concatenator.AddBar(p, p);
+    }
+    for (const auto curves = concatenator.GetCurveFactory(); !curves->End(); ++*curves) {
+      const QORIPolyCurve& curve = *curves->Get();
+      found.insert({curve.IsClosed(), curve.GetNbVertices()});
+      QORMathPoint before, here;
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        curve.GetVertexPosition(vertex, here);
+        if (vertex != curve.GetFirstVertex()) {
+          EXPECT_NEAR(before.x, here.x, 4 * noise);
+          const double step = std::abs(before.y - here.y);
+          EXPECT_TRUE(step == 1 || curve.IsClosed());
+        }
+        before = here;
+      }
+    }
+    ASSERT_EQ(found, expected);
+  }
 }
 
 TEST(Body, WiresAndPoints) {
