@@ -49,6 +49,12 @@ Pair OnePlane(test::Random& random) {
   return pair;
 }
 
+/// Neighbours in a plane face.
+Pair OnePlaneCommonCorner(test::Random& random) {
+  Pair pair = OnePlane(random);
+  pair[3] = pair[0];
+  return pair;
+}
 Pair ObliquePlane(test::Random& random) {
   Pair pair = OnePlane(random);
   for (QORMathPoint& p : pair) {
@@ -79,6 +85,7 @@ BENCHMARK_CAPTURE(Intersect, Crossing, Crossing);
 BENCHMARK_CAPTURE(Intersect, CommonCorner, CommonCorner);
 BENCHMARK_CAPTURE(Intersect, CommonEdge, CommonEdge);
 BENCHMARK_CAPTURE(Intersect, OnePlane, OnePlane);
+BENCHMARK_CAPTURE(Intersect, OnePlaneCommonCorner, OnePlaneCommonCorner);
 BENCHMARK_CAPTURE(Intersect, ObliquePlane, ObliquePlane);
 
 // Distances of the same pairs.

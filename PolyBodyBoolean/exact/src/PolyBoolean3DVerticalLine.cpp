@@ -1,5 +1,7 @@
 #include "PolyBoolean3DVerticalLine.h"
 
+#include <cfloat>
+
 #include "PolyExactPredicates.h"
 #include "QORPolyExactArithmetic.h"
 
@@ -101,13 +103,12 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 int VerticalLine::FindBelow(int piece) const {
   const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
-  const Exact::IntervalCoordinates at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
   const double top =
       std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
-  const auto mayRunThrough = [&](const QORPolyBoxf& box) {
-    return box.low[0] <= at.at[0].upper && box.high[0] >= at.at[0].lower && box.low[1] <= at.at[1].upper &&
-           box.high[1] >= at.at[1].lower && box.low[2] <= top;
-  };
+  const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
+  const QORPolyBoxf line =
+      tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
 
   int best = -1;
   const auto look = [&](int triangle) {
@@ -119,15 +120,15 @@ int VerticalLine::FindBelow(int piece) const {
     // Where triangles of one plane overlap, only one of them has the piece.
     if (const int found = FindPieceOf(triangle); found >= 0) best = found;
   };
-  std::vector<const QORBVHNodeConst*> left{_arrangement.GetTree()->GetRoot()};
+  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
-    if (!mayRunThrough(node.GetBox())) continue;
+    if (!line.IsIntersecting(node.GetBox())) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
     if (!node.IsLeaf()) continue;
-    for (const QORBVHItem& item : _arrangement.GetTree()->GetItems(node))
-      if (mayRunThrough(item.box)) look(item.number - 1);
+    for (const QORBVHItem& item : tree.GetItems(node))
+      if (line.IsIntersecting(item.box)) look(item.number - 1);
   }
   return best;
 }

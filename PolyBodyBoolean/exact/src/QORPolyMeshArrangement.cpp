@@ -84,10 +84,8 @@ bool KeepWhole(const Triangles& triangles, int triangle, std::span<const Contact
 }  // namespace
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(Triangles triangles, ThreadMode mode)
-    : _triangles(std::move(triangles)), _mode(mode), _tree(MakeTree(_triangles, mode)) {
-  std::vector<Contact> contacts;
-  if (_tree) contacts = FindContacts(_triangles, *_tree, mode);
-  CutTriangles cut(_triangles, std::move(contacts));
+    : _triangles(std::move(triangles)), _mode(mode), _tree(_triangles, mode) {
+  CutTriangles cut(_triangles, FindContacts(_triangles, _tree, mode));
   CutAll(cut);
   NumberNewPoints(cut);
   Assemble(cut);

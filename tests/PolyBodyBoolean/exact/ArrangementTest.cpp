@@ -11,8 +11,8 @@
 
 namespace {
 
-using test::Soup;
 using Poly::WindingPair;
+using test::Soup;
 
 Poly::MeshArrangement::Triangles Join(const Soup& a, const Soup& b) {
   Poly::MeshArrangement::Triangles triangles;

@@ -39,29 +39,34 @@ double FaceDistance(const Face& a, const Face& b) {
   for (const Vector& way : b.ways) ways.push_back(-way);
   const size_t n = ways.size();
   if (n > 3) return INFINITY;
-  const Vector gap = a.origin - b.origin;
-  long double m[3][4], x[3] = {};
-  for (size_t i = 0; i < n; ++i) {
-    for (size_t j = 0; j < n; ++j) m[i][j] = ways[i] * ways[j];
-    m[i][n] = -(ways[i] * gap);
-  }
-  for (size_t i = 0; i < n; ++i) {
-    size_t pivot = i;
-    for (size_t k = i; k < n; ++k)
-      if (std::abs(m[k][i]) > std::abs(m[pivot][i])) pivot = k;
-    std::swap(m[i], m[pivot]);
-    if (std::abs(m[i][i]) < 1e-10L) return INFINITY;
-    for (size_t k = 0; k < n; ++k) {
-      if (k == i) continue;
-      const long double factor = m[k][i] / m[i][i];
-      for (size_t j = i; j <= n; ++j) m[k][j] -= factor * m[i][j];
+  long double gap[3], parameters[3] = {};
+  for (int axis = 0; axis < 3; ++axis) gap[axis] = a.origin[axis] - b.origin[axis];
+
+  for (int pass = 0; pass < 2; ++pass) {  // the second takes away the rounding of the first
+    long double m[3][4];
+    for (size_t i = 0; i < n; ++i) {
+      for (size_t j = 0; j < n; ++j) m[i][j] = ways[i] * ways[j];
+      m[i][n] = -(ways[i].x * gap[0] + ways[i].y * gap[1] + ways[i].z * gap[2]);
+    }
+    for (size_t i = 0; i < n; ++i) {
+      size_t pivot = i;
+      for (size_t k = i; k < n; ++k)
+        if (std::abs(m[k][i]) > std::abs(m[pivot][i])) pivot = k;
+      std::swap(m[i], m[pivot]);
+      if (std::abs(m[i][i]) < 1e-10L) return INFINITY;
+      for (size_t k = 0; k < n; ++k) {
+        const long double factor = k == i ? 0 : m[k][i] / m[i][i];
+        for (size_t j = i; j <= n; ++j) m[k][j] -= factor * m[i][j];
+      }
+    }
+    for (size_t i = 0; i < n; ++i) {
+      const long double step = m[i][n] / m[i][i];
+      parameters[i] += step;
+      for (int axis = 0; axis < 3; ++axis) gap[axis] += ways[i][axis] * step;
     }
   }
-  for (size_t i = 0; i < n; ++i) x[i] = m[i][n] / m[i][i];
-  if (!a.Holds(x) || !b.Holds(x + a.ways.size())) return INFINITY;
-  Vector way = gap;
-  for (size_t i = 0; i < n; ++i) way += ways[i] * static_cast<double>(x[i]);
-  return way.Norm();
+  if (!a.Holds(parameters) || !b.Holds(parameters + a.ways.size())) return INFINITY;
+  return static_cast<double>(std::sqrt(gap[0] * gap[0] + gap[1] * gap[1] + gap[2] * gap[2]));
 }
 
 /// The closest points always lie on two faces with one solution: take the best of all.
@@ -77,18 +82,23 @@ Point GridPoint(test::Random& random) {
   const double x = any(), y = any();
   return {x, y, any()};
 }
+Point AnyPoint(test::Random& random) {
+  const double x = test::Uniform(random, -3, 3), y = test::Uniform(random, -3, 3);
+  return {x, y, test::Uniform(random, -3, 3)};
+}
+using PointMaker = Point (*)(test::Random&);
 
-// Random elements on a small grid: parallel, touching, flat and of no length more often than not.
+// Random elements; on the grid they are parallel, touching, flat and of no length more often than not.
 struct APoint {
   Point p;
-  explicit APoint(test::Random& r) : p(GridPoint(r)) {}
+  explicit APoint(test::Random& r, PointMaker make = GridPoint) : p(make(r)) {}
   operator const Point&() const { return p; }
   Shape Moved(const Vector& v) const { return {{Face::Free, p + v, {}}}; }
   std::vector<Point> Corners() const { return {p}; }
 };
 struct ASegment {
   Point p, q;
-  explicit ASegment(test::Random& r) : p(GridPoint(r)), q(GridPoint(r)) {}
+  explicit ASegment(test::Random& r, PointMaker make = GridPoint) : p(make(r)), q(make(r)) {}
   operator Util::Segment() const { return {p, q}; }
   Shape Moved(const Vector& v) const {
     return {{Face::Free, p + v, {}}, {Face::Free, q + v, {}}, {Face::Simplex, p + v, {q - p}}};
@@ -96,18 +106,18 @@ struct ASegment {
   std::vector<Point> Corners() const { return {p, q}; }
 };
 struct AHalfLine : ASegment {
-  explicit AHalfLine(test::Random& r) : ASegment(r) {}
+  explicit AHalfLine(test::Random& r, PointMaker make = GridPoint) : ASegment(r, make) {}
   operator Util::HalfLine() const { return {p, q}; }
   Shape Moved(const Vector& v) const { return {{Face::Free, p + v, {}}, {Face::Positive, p + v, {q - p}}}; }
 };
 struct ALine : ASegment {
-  explicit ALine(test::Random& r) : ASegment(r) {}
+  explicit ALine(test::Random& r, PointMaker make = GridPoint) : ASegment(r, make) {}
   operator Util::Line() const { return {p, q}; }
   Shape Moved(const Vector& v) const { return {{Face::Free, p + v, {}}, {Face::Free, p + v, {q - p}}}; }
 };
 struct ATriangle {
   Point p[3];
-  explicit ATriangle(test::Random& r) : p{GridPoint(r), GridPoint(r), GridPoint(r)} {}
+  explicit ATriangle(test::Random& r, PointMaker make = GridPoint) : p{make(r), make(r), make(r)} {}
   operator Util::Triangle() const { return p; }
   Shape Moved(const Vector& v) const {
     Shape shape{{Face::Simplex, p[0] + v, {p[1] - p[0], p[2] - p[0]}}};
@@ -123,8 +133,8 @@ struct APlane {
   Vector normal;
   Point p;
   double offset;
-  explicit APlane(test::Random& r) : p(GridPoint(r)) {
-    while (normal == Vector()) normal = GridPoint(r).ToVector();
+  explicit APlane(test::Random& r, PointMaker make = GridPoint) : p(make(r)) {
+    while (normal == Vector()) normal = make(r).ToVector();
     offset = normal * p.ToVector();
   }
   operator Util::Plane() const { return {normal, offset}; }
@@ -137,6 +147,9 @@ struct APlane {
   }
 };
 
+const Point& StartOf(const Point& p) { return p; }
+const Point& StartOf(const Point (&corners)[3]) { return corners[0]; }
+
 Shape At(const Point& p) { return {{Face::Free, p, {}}}; }
 
 /// The distance is right and lies between points of the two elements; so does the way along a direction, and
@@ -146,10 +159,11 @@ void Check(const char* name, const Smallest& smallest, const Way& smallestWay) {
   constexpr double Near = 1e-9, Epsilon = 1e-7;
   test::Random random(3);
   int reached = 0;
-  for (int i = 0, n = test::Cases(2000); i < n; ++i) {
+  for (int i = 0, n = test::Cases(1000); i < n; ++i) {
     SCOPED_TRACE(testing::Message() << name << " case " << i);
-    const A a(random);
-    const B b(random);
+    const PointMaker make = i % 4 == 0 ? AnyPoint : GridPoint;
+    const A a(random, make);
+    const B b(random, make);
     const Shape shapeA = a.Moved({}), shapeB = b.Moved({});
     Util::Points at;
     const double distance = std::sqrt(smallest(a, b, &at));
@@ -157,7 +171,8 @@ void Check(const char* name, const Smallest& smallest, const Way& smallestWay) {
     ASSERT_NEAR(at.first.DistanceTo(at.second), distance, Near);
     ASSERT_LT(Distance(At(at.first), shapeA) + Distance(At(at.second), shapeB), Near);
 
-    Vector direction = GridPoint(random).ToVector();
+    // Half of the directions aim at a point of b, so that curves meet more than by chance.
+    Vector direction = i % 2 == 0 ? StartOf(b.p) - StartOf(a.p) : make(random).ToVector();
     if (direction == Vector()) direction = {0.5, 0, 0};
     const Vector unit = direction.Normalized();
     const auto distanceAfter = [&](double way) { return Distance(a.Moved(unit * way), shapeB); };
