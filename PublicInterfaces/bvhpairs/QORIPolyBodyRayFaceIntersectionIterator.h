@@ -19,8 +19,9 @@ class QOR_EXPORT QORIPolyBodyRayFaceIntersectionIterator {
   /// The triangles of the current face.
   virtual const QORIPolyMesh* GetCandidate() const = 0;
 
-  /// The direction of the ray with this number, from 0: the same one every time. S_FALSE, with the direction as
-  /// it was, when there is none. By default there are 40 directions, all different and oblique to the axes.
+  /// The direction of the ray with this number, from 0: the same one every time. S_FALSE, with the direction
+  /// as it was, when there is none. By default there are 40 directions, all different and oblique to the
+  /// axes.
   virtual HRESULT GetRayDirection(const QORMathPoint& point, const QORPolyBody* body, int index,
                                   QORMathDirection& direction) const;
 };

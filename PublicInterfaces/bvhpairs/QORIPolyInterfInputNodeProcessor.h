@@ -13,8 +13,8 @@ class QOR_EXPORT QORIPolyInterfInputNodeProcessor {
   virtual void EndProcessing() {}
 
   /// Two objects with their positions and numbers in their scenes, and the distance that was asked for. S_OK:
-  /// the next processor gets the pair, too. S_FALSE: it is dealt with. A failure ends the run; E_ABORT ends it
-  /// without being one.
+  /// the next processor gets the pair, too. S_FALSE: it is dealt with. A failure ends the run; E_ABORT ends
+  /// it without being one.
   virtual HRESULT ProcessInputNodes(QORBVHTree& first, const QORMathTransformation& positionOfFirst,
                                     int firstId, QORBVHTree& second,
                                     const QORMathTransformation& positionOfSecond, int secondId,

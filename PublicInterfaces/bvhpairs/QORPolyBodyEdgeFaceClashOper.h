@@ -14,7 +14,8 @@ class QOR_EXPORT QORPolyBodyEdgeFaceClashOper {
   };
 
   /// Where the edge is put, and the tree of faces; null: as they are.
-  QORPolyBodyEdgeFaceClashOper(const QORMathTransformation* placeEdge, const QORMathTransformation* placeFaces);
+  QORPolyBodyEdgeFaceClashOper(const QORMathTransformation* placeEdge,
+                               const QORMathTransformation* placeFaces);
 
   /// Appends a crossing for each bar and triangle that meet, by face, bar and triangle. The ends of an open
   /// curve do not count with `excludeExtremities`. E_INVALIDARG when a coordinate is not finite.

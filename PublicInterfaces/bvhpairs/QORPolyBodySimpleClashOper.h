@@ -5,6 +5,7 @@
 
 #include "PolySet.h"
 #include "QORBVHTreeSet.h"
+#include "QORPolyBVHNodePair.h"
 
 class QORIPolyCurveIterator;
 class QORPolyBodySimpleClashFaceEdgeIterator;
@@ -52,9 +53,9 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   /// Unknown, when a tree is missing or a placement flattens space.
   HRESULT Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status);
 
-  /// The same two bodies, cell by cell: adds an entry under the two numbers when any of their cells meet. With
-  /// `bothDirections` edges of either body are tested against faces of the other.
-  /// With `excludeExtremities` the two ends of an open edge do not count.
+  /// The same two bodies, cell by cell: adds an entry under the two numbers when any of their cells meet.
+  /// With `bothDirections` edges of either body are tested against faces of the other. With
+  /// `excludeExtremities` the two ends of an open edge do not count.
   HRESULT RunOneAgainstOne(ClashMode mode, ClashEntities entities,
                            QORPolyBodySimpleClashResultIterator* results, int firstId, int secondId,
                            bool bothDirections = false, bool excludeExtremities = false);
@@ -67,14 +68,16 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   void SetSecondOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr,
                         bool sameSet = false);
 
-  /// An entry for each pair of objects of which cells meet, added to `results`, which are made when null. With
-  /// `recordTrees`, the operator remembers which objects had their boxes overlap.
+  /// An entry for each pair of objects of which cells meet, added to `results`, which are made when null.
+  /// With `recordTrees`, the operator remembers which objects had their boxes overlap.
   HRESULT Run(ClashMode mode, ClashEntities entities,
               zul::SharedPtr<QORPolyBodySimpleClashResultIterator>& results, bool excludeExtremities = false,
               bool recordTrees = false, bool bothDirections = false);
   const QORSetOfInt& GetClashingTreesFromSet1() const { return _clashingTrees[0]; }
   const QORSetOfInt& GetClashingTreesFromSet2() const { return _clashingTrees[1]; }
 
+  /// The leaves whose boxes overlap, after a run with `BoxesOnly` on two bodies.
+  QORPolyBVHNodePairStack& GetDebugCouples() { return _couples; }
   /// Of the last run on two bodies: pairs of leaves whose boxes overlap, how many of them clash, and how many
   /// pairs of triangles were tested.
   void GetDebugInfos(std::int64_t& couples, std::int64_t& clashingPairs, std::int64_t& trianglePairs) const;
@@ -89,5 +92,6 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   Operand _first, _second;
   bool _sameSet = false;
   QORSetOfInt _clashingTrees[2];
+  QORPolyBVHNodePairStack _couples;
   std::int64_t _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;
 };

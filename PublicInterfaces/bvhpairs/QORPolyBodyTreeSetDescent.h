@@ -7,8 +7,8 @@
 
 class QORIPolyInterfInputNodeProcessor;
 
-/// Finds the objects that come close to each other, between two scenes or inside one, and hands each pair to a
-/// list of processors. It only looks at the objects' boxes.
+/// Finds the objects that come close to each other, between two scenes or inside one, and hands each pair to
+/// a list of processors. It only looks at the objects' boxes.
 class QOR_EXPORT QORPolyBodyTreeSetDescent {
  public:
   /// Two boxes count as close up to `epsilon` times the size of the input beyond the tolerance.

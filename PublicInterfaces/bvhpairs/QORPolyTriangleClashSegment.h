@@ -12,8 +12,8 @@ class QOR_EXPORT QORPolyTriangleClashSegment {
                               QORPolyTriangleIntersector& intersector);
 
   bool IsIntersecting() const { return _intersecting; }
-  /// The two ends of the segment. Null when the triangles do not meet, touch in one point, or lie in one plane
-  /// and overlap.
+  /// The two ends of the segment. Null when the triangles do not meet, touch in one point, or lie in one
+  /// plane and overlap.
   const QORMathPoint* GetSegment() const { return _hasSegment ? _segment : nullptr; }
   const QORMathPoint* GetSegment(bool& intersecting) const {
     intersecting = _intersecting;

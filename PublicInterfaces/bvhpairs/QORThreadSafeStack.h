@@ -14,7 +14,8 @@ class QORThreadSafeStack {
   /// Whether `Pop` waits for items that are still to come.
   explicit QORThreadSafeStack(bool waits = true) : _waits(waits) {}
   /// A copy is complete: no more items will come.
-  QORThreadSafeStack(const QORThreadSafeStack& other) : QORThreadSafeStack(other, std::lock_guard(other._mutex)) {}
+  QORThreadSafeStack(const QORThreadSafeStack& other)
+      : QORThreadSafeStack(other, std::lock_guard(other._mutex)) {}
   QORThreadSafeStack& operator=(const QORThreadSafeStack& other) {
     if (this == &other) return *this;
     QORThreadSafeStack copy(other);

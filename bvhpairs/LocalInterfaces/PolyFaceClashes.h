@@ -17,6 +17,10 @@ struct PolyPlacedBody {
   const QORBVHNodeConst& GetRoot() const { return *tree.GetRoot(); }
   /// For the body's meshes and curves, which do not contain the position that the tree was built with.
   QORMathTransformation GetCellPlacement() const;
+  /// No coordinate of the placed body is larger. Not finite when the placement is not.
+  double GetReach() const;
+  /// Times the reach: more than all rounding of placed points and boxes.
+  static constexpr double Rounding = 1e-14;
 };
 
 /// Leaves of two bodies that clash, and the segments in which their triangles cross.
@@ -32,14 +36,14 @@ struct PolyFaceClashes {
   std::int64_t nbCouples = 0, nbTrianglePairs = 0;  ///< what was tested
 
   enum Detail {
-    AnyClash,       ///< ends with the first one
-    ClashingLeaves, ///< all couples, without segments
+    AnyClash,        ///< ends with the first one
+    ClashingLeaves,  ///< all couples, without segments
     AllSegments,
-    BoxesOnly,      ///< all couples whose boxes overlap
+    BoxesOnly,  ///< all couples whose boxes overlap
   };
-  /// Read one after the other, the parts have the same content in the same order on any number of threads, but
-  /// for `AnyClash`. Both trees have to be trees of faces, and not empty. E_INVALIDARG when a placement is not
-  /// finite or flattens space.
+  /// Read one after the other, the parts have the same content in the same order on any number of threads,
+  /// but for `AnyClash`. Both trees have to be trees of faces, and not empty. E_INVALIDARG when a placement
+  /// is not finite or flattens space.
   static HRESULT Find(const PolyPlacedBody& first, const PolyPlacedBody& second, Detail detail,
                       Poly::ThreadMode mode, std::vector<PolyFaceClashes>& parts);
 };

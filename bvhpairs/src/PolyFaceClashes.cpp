@@ -4,22 +4,13 @@
 #include <cmath>
 
 #include "PolyDescendPairs.h"
+#include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBoxBoxIterator.h"
 #include "QORPolyTriangleClashSegment.h"
 #include "QORPolyTriangleIntersector.h"
 
 namespace {
-
-/// No coordinate of the placed box is larger. Not finite when the placement is not.
-double FindReach(const PolyPlacedBody& body) {
-  const QORPolyBoxf& box = body.GetRoot().GetBox();
-  double reach = body.placement.GetVector().Norm();
-  for (int axis = 0; axis < 3; ++axis)
-    reach += body.placement.GetMatrix().GetColumn(axis + 1).Norm() *
-             std::max(std::abs(box.low[axis]), std::abs(box.high[axis]));
-  return reach;
-}
 
 /// Triangles of a leaf, as they are placed.
 struct PlacedTriangles {
@@ -50,6 +41,15 @@ struct Part : PolyFaceClashes {
 
 }  // namespace
 
+double PolyPlacedBody::GetReach() const {
+  const QORPolyBoxf& box = GetRoot().GetBox();
+  double reach = placement.GetVector().Norm();
+  for (int axis = 0; axis < 3; ++axis)
+    reach += placement.GetMatrix().GetColumn(axis + 1).Norm() *
+             std::max(std::abs(box.low[axis]), std::abs(box.high[axis]));
+  return reach;
+}
+
 QORMathTransformation PolyPlacedBody::GetCellPlacement() const {
   const QORMathTransformation* position = GetRoot().GetAttribute()->CastAsPolyAttribute()->GetPosition();
   return position ? placement * *position : placement;
@@ -59,11 +59,11 @@ HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody&
                               Poly::ThreadMode mode, std::vector<PolyFaceClashes>& parts) {
   QORMathTransformation worldToFirst;
   if (FAILED(first.placement.ComputeInverse(worldToFirst))) return E_INVALIDARG;
-  // Boxes are compared in the frame of the first tree, triangles in the world. Both are rounded on the way: the
-  // margin makes sure that no two triangles that touch in the world are lost.
+  // Boxes are compared in the frame of the first tree, triangles in the world. Both are rounded on the way:
+  // the margin makes sure that no two triangles that touch in the world are lost.
   const QORMath3x3Matrix& back = worldToFirst.GetMatrix();
   const double stretch = back.GetColumn(1).Norm() + back.GetColumn(2).Norm() + back.GetColumn(3).Norm();
-  const double margin = 1e-14 * stretch * (FindReach(first) + FindReach(second));
+  const double margin = PolyPlacedBody::Rounding * stretch * (first.GetReach() + second.GetReach());
   if (!std::isfinite(margin)) return E_INVALIDARG;
   const QORMathTransformation secondToFirst =
       first.placement == second.placement ? QORMathTransformation() : worldToFirst * second.placement;

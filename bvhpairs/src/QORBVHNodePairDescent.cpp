@@ -25,9 +25,8 @@ HRESULT QORBVHNodePairDescent::Walk(const QORBVHNodeConst& first, const QORBVHNo
   const auto volume = [](const QORBVHNodeConst& node) {
     return QORPolyBVProperties::GetVolume(*node.GetBoundingVolume());
   };
-  const bool splitSecond =
-      split == Second ||
-      (split == Larger && !second.IsLeaf() && (first.IsLeaf() || volume(second) > volume(first)));
+  const bool splitSecond = split == Second || (split == Larger && !second.IsLeaf() &&
+                                               (first.IsLeaf() || volume(second) > volume(first)));
   for (const QORBVHNodeConst& child : (splitSecond ? second : first).GetChildren()) {
     const QORBVHNodeConst &a = splitSecond ? first : child, &b = splitSecond ? child : second;
     if ((noClashTest || Clash(a, b)) && Walk(a, b, processor, noClashTest, split) != S_OK) return S_FALSE;

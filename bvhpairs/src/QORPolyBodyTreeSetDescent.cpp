@@ -36,9 +36,9 @@ HRESULT QORPolyBodyTreeSetDescent::Process() {
     if (!_first->IsActivated(*a) || !other.IsActivated(*b)) continue;
     HRESULT result = S_OK;
     for (std::size_t i = 0; i < _processors.size() && result == S_OK; ++i)
-      result = _processors[i]->ProcessInputNodes(
-          *_first->GetTree(*a), _first->GetPosition(*a), _first->GetObjectId(*a), *other.GetTree(*b),
-          other.GetPosition(*b), other.GetObjectId(*b), _tolerance);
+      result = _processors[i]->ProcessInputNodes(*_first->GetTree(*a), _first->GetPosition(*a),
+                                                 _first->GetObjectId(*a), *other.GetTree(*b),
+                                                 other.GetPosition(*b), other.GetObjectId(*b), _tolerance);
     if (FAILED(result)) return result;
   }
   return S_OK;

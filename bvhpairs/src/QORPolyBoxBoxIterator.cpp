@@ -54,8 +54,10 @@ void QORPolyBoxBoxIterator::Search() {
     Side& mine = _sides[_turn];
     const Side& other = _sides[1 - _turn];
     const Side::Entry& box = mine.entries[mine.next];
-    for (; _partner < other.entries.size() && other.entries[_partner].low <= box.high + _tolerance; ++_partner)
-      if (mine.boxes[box.place].IsIntersecting(other.boxes[other.entries[_partner].place], _tolerance)) return;
+    for (; _partner < other.entries.size() && other.entries[_partner].low <= box.high + _tolerance;
+         ++_partner)
+      if (mine.boxes[box.place].IsIntersecting(other.boxes[other.entries[_partner].place], _tolerance))
+        return;
     ++mine.next;
   }
 }
