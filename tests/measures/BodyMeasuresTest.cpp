@@ -176,7 +176,7 @@ TEST(BodyMeasures, WhatHasNoVolume) {
     QORMathPoint center(7, 7, 7);
     double volume = 7;
     QORMath3x3Matrix inertia;
-    EXPECT_EQ(measure.ComputeBodyVolumeAndInertia(*body, center, volume), result)
+    EXPECT_EQ(measure.ComputeBodyVolumeAndInertia(*body, center, volume), result);
     EXPECT_EQ(volume, 0);
     EXPECT_EQ(center, QORMathPoint(7, 7, 7));
     EXPECT_EQ(measure.GetInertiaMatrix(inertia), E_FAIL);
