@@ -155,12 +155,8 @@ TEST(BodyMeasures, WhatHasNoVolume) {
   const test::Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
   test::Soup open = cube;
   open.triangles.pop_back();
-  test::Soup broken = cube;
-  broken.points[3].x = NAN;
-  const auto declared = test::MakeBody(cube), sheet = test::MakeBody(open),
-             notFinite = test::MakeBody(broken);
+  const auto declared = test::MakeBody(cube), sheet = test::MakeBody(open);
   declared->GetAttributes()->dimensions[3] = false;
-  notFinite->GetAttributes()->dimensions[3] = true;
 
   const struct {
     zul::SharedPtr<QORPolyBody> body;
@@ -170,7 +166,7 @@ TEST(BodyMeasures, WhatHasNoVolume) {
                {sheet, S_FALSE},
                {test::MakeBody(test::Reversed(cube)), S_FALSE},
                {test::MakeBody(test::Box({0, 0, 0}, {5e-7, 5e-7, 5e-7})), S_FALSE},
-               {notFinite, E_FAIL}};
+               {test::MakeBody(test::Box({0, 0, 0}, {1e150, 1e150, 1e150})), E_FAIL}};
   for (const auto& [body, result] : cases) {
     QORPolyBodyVolume measure(true);
     QORMathPoint center(7, 7, 7);
