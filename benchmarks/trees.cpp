@@ -4,8 +4,10 @@
 #include <numbers>
 
 #include "PolyDescendPairs.h"
-#include "QORBVHTree.h"
-#include "QORSharedPtr.h"
+#include "QORPolyBody.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyMeshImpl.h"
+#include "Soup.h"
 
 namespace {
 
@@ -37,6 +39,20 @@ void Sizes(benchmark::internal::Benchmark* b) {
 }
 
 Poly::ThreadMode Mode(const benchmark::State& state) { return static_cast<Poly::ThreadMode>(state.range(1)); }
+
+/// The tree over a whole body, corners read from its mesh.
+void BuildBodyTree(benchmark::State& state) {
+  const int n = static_cast<int>(std::sqrt(state.range(0) / 8));
+  const test::Soup soup = test::Sphere({}, 100, n);
+  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  int number = 0;
+  for (const QORMathPoint& point : soup.points) mesh->AddVertex(point, number);
+  for (const auto& [a, b, c] : soup.triangles) mesh->AddTriangle(a + 1, b + 1, c + 1, number);
+  const auto body = QORPolyBody::New();
+  body->MakeFace(mesh.get());
+  for (auto _ : state) benchmark::DoNotOptimize(QORPolyBodyBVHTreeBuilder(0.0, Mode(state)).Run(body.get()));
+}
+BENCHMARK(BuildBodyTree)->Apply(Sizes);
 
 void BuildTree(benchmark::State& state) {
   const std::vector<QORBVHItem> items = Torus(static_cast<int>(state.range(0)));

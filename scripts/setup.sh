@@ -2,7 +2,7 @@
 # Installs what the build needs on Debian and its relatives. Says nothing when all is there.
 set -euo pipefail
 
-packages=(g++ cmake ninja-build ccache mold ca-certificates
+packages=(g++ cmake ninja-build ccache lld ca-certificates
   libtbb-dev libeigen3-dev nlohmann-json3-dev libgtest-dev libbenchmark-dev libgmp-dev)
 
 missing=()

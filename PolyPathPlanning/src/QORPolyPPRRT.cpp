@@ -57,7 +57,7 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
   QORPolyPPRRTNode& node = *_nodes.back();
   node._costToParent = costToParent;
   if (parent) node._costToRoot = parent->_costToRoot + costToParent;
-  _configurations.insert(configuration.get());
+  _configurations.emplace(configuration.get(), &node);
   for (size_t i = 0; i < _low.size(); ++i) {
     _low[i] = std::min(_low[i], node[i]);
     _high[i] = std::max(_high[i], node[i]);
@@ -83,18 +83,23 @@ HRESULT QORPolyPPRRT::AddConfiguration(const QORPolyPPPositionPtr& configuration
   if (!configuration) return E_INVALIDARG;
   std::unique_lock lock(_lock);
   if (!parent || &parent->GetTree() != this) return E_FAIL;
-  if (_configurations.count(configuration.get())) return S_FALSE;
+  if (const auto at = _configurations.find(configuration.get()); at != _configurations.end()) {
+    node = at->second;
+    return S_FALSE;
+  }
   node = &MakeNode(configuration, parent, std::max(0.0, costToParent));
   if (_picker) _picker->Add(*node);
   return _index->Insert(*node);
 }
 
-bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent) {
+bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
+                          QORPolyPPRRTNode*& oldParent) {
   std::unique_lock lock(_lock);
   costToParent = std::max(0.0, costToParent);
   // Costs grow along every way from the root, so a node below this one never passes as its parent.
   if (!node._parent || !(newParent._costToRoot + costToParent < node._costToRoot)) return false;
-  std::erase(node._parent->_children, &node);
+  oldParent = node._parent;
+  std::erase(oldParent->_children, &node);
   node._parent = &newParent;
   newParent._children.push_back(&node);
   node._costToParent = costToParent;

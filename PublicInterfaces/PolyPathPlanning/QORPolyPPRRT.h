@@ -3,7 +3,7 @@
 #include <memory>
 #include <shared_mutex>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
 #include <vector>
 
 #include "QORPolyPPRRTNode.h"
@@ -22,13 +22,14 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// Makes the root. The limits are those of the configuration space, a value for each coordinate.
   HRESULT Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
                      const std::vector<double>& high);
-  /// S_FALSE and no node when the configuration is in the tree already. `costToParent` is the length of the
+  /// S_FALSE and its node when the configuration is in the tree already. `costToParent` is the length of the
   /// new edge, for those who look for short ways.
   HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                            QORPolyPPRRTNode*& node, double costToParent = 0.0);
   /// Gives the node a new parent if that makes its way from the root shorter, and takes the gain over to all
   /// nodes below it.
-  bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent);
+  bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
+              QORPolyPPRRTNode*& oldParent);
   /// No query gives the node any more; ways that lead over it stay. S_FALSE for a node that is removed
   /// already, E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
@@ -58,10 +59,10 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
 
-  mutable std::shared_mutex _lock;                               ///< shared by queries, exclusive for changes
-  std::vector<std::unique_ptr<QORPolyPPRRTNode>> _nodes;         ///< the root first, removed ones included
-  std::unordered_set<const QORPolyPPPosition*> _configurations;  ///< what may not be added again
-  std::unique_ptr<QORDynamicKDTree> _index;                      ///< over all nodes
-  std::unique_ptr<RandomNodePicker> _picker;                     ///< may be null
-  std::vector<double> _low, _high;                               ///< the minimal box
+  mutable std::shared_mutex _lock;                        ///< shared by queries, exclusive for changes
+  std::vector<std::unique_ptr<QORPolyPPRRTNode>> _nodes;  ///< the root first, removed ones included
+  std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
+  std::unique_ptr<QORDynamicKDTree> _index;                                         ///< over all nodes
+  std::unique_ptr<RandomNodePicker> _picker;                                        ///< may be null
+  std::vector<double> _low, _high;                                                  ///< the minimal box
 };

@@ -4,13 +4,12 @@
 #include <vector>
 
 #include "PolyThreadMode.h"
-#include "QORBVHTree.h"
 #include "QORPolyIntersectionPoint.h"
-#include "QORSharedPtr.h"
 
 namespace Poly::MeshArrangement {
 
 struct Triangles;
+class TriangleTree;
 
 /// How two triangles meet, beyond what they share as neighbours: in one point, along a segment, or, lying in
 /// one plane, in an area with three to six corners.
@@ -22,10 +21,7 @@ struct Contact {
   bool IsOverlap() const { return count > 2; }
 };
 
-/// A tree over the triangles, numbered from 1; null when there are none.
-zul::SharedPtr<QORBVHTree> MakeTree(const Triangles&, ThreadMode);
-
 /// All contacts, in an order that does not depend on the number of threads.
-std::vector<Contact> FindContacts(const Triangles&, const QORBVHTree&, ThreadMode);
+std::vector<Contact> FindContacts(const Triangles&, const TriangleTree&, ThreadMode);
 
 }  // namespace Poly::MeshArrangement

@@ -14,6 +14,8 @@ struct Triangles {
   std::vector<QORMathPoint> points;  ///< finite, no two equal
   std::vector<std::array<int, 3>> corners;
   std::vector<WindingPair> multiplicities;
+  /// Whether pieces stay on which the multiplicities add up to 0.
+  bool keepsCancelled = false;
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int triangle, int corner) const { return points[corners[triangle][corner]]; }

@@ -43,7 +43,8 @@ struct VertexName {
   struct Hash {
     std::size_t operator()(const VertexName& name) const {
       std::uint64_t hash = name.kind;
-      for (int element : name.elements) hash = (hash ^ static_cast<std::uint32_t>(element)) * 0x9E3779B97F4A7C15u;
+      for (int element : name.elements)
+        hash = (hash ^ static_cast<std::uint32_t>(element)) * 0x9E3779B97F4A7C15u;
       return hash ^ hash >> 32;
     }
   };

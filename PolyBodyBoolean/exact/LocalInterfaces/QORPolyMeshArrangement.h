@@ -5,17 +5,17 @@
 #include <vector>
 
 #include "PolyExactPoint.h"
+#include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementTriangles.h"
 #include "PolyThreadMode.h"
-#include "QORBVHTree.h"
 #include "QORSharedPtr.h"
 
 /// The exact arrangement of triangles: wherever they meet they are cut, until any two of the pieces have
 /// nothing in common but corners and edges.
 ///
 /// New points are exact points; a piece on which several triangles lie, in one plane, comes once and carries
-/// the sum of their multiplicities, and not at all where that is 0. Nothing here depends on a tolerance or on
-/// the number of threads. Failures are thrown as Poly::ExceptionHR.
+/// the sum of their multiplicities; where that is 0 it is left out, unless the caller keeps it. Nothing here
+/// depends on a tolerance or on the number of threads. Failures are thrown as Poly::ExceptionHR.
 class QORPolyMeshArrangement {
  public:
   struct Piece {
@@ -27,8 +27,7 @@ class QORPolyMeshArrangement {
   QORPolyMeshArrangement(Poly::MeshArrangement::Triangles triangles, Poly::ThreadMode mode);
 
   const Poly::MeshArrangement::Triangles& GetTriangles() const { return _triangles; }
-  /// Null without triangles.
-  const QORBVHTree* GetTree() const { return _tree.get(); }
+  const Poly::MeshArrangement::TriangleTree& GetTree() const { return _tree; }
 
   int GetNbPieces() const { return static_cast<int>(_pieces.size()); }
   const Piece& GetPiece(int piece) const { return _pieces[piece]; }
@@ -69,7 +68,7 @@ class QORPolyMeshArrangement {
 
   Poly::MeshArrangement::Triangles _triangles;
   Poly::ThreadMode _mode;
-  zul::SharedPtr<QORBVHTree> _tree;
+  Poly::MeshArrangement::TriangleTree _tree;
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<zul::SharedPtr<const Poly::Exact::Point>> _newPoints;

@@ -30,7 +30,8 @@ struct EdgeUse {
 class EdgeTable {
  public:
   EdgeTable(const QORPolyMeshArrangement& arrangement, ThreadMode mode)
-      : _first(arrangement.GetNbPoints() + 1), _uses(3 * static_cast<std::size_t>(arrangement.GetNbPieces())) {
+      : _first(arrangement.GetNbPoints() + 1),
+        _uses(3 * static_cast<std::size_t>(arrangement.GetNbPieces())) {
     const auto ends = [&](int use) {
       const auto& corners = arrangement.GetPiece(use / 3).corners;
       return std::minmax(corners[use % 3], corners[(use % 3 + 1) % 3]);
@@ -139,7 +140,8 @@ Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _
   const int nbPieces = arrangement.GetNbPieces(), nbSides = 2 * nbPieces, unbounded = nbSides;
   DisjointSets sides(nbSides + 1);
   EdgeTable(arrangement, mode)
-      .ForEachEdge([&](int v, std::span<EdgeUse> uses) { UniteAroundEdge(arrangement, v, uses, sides); }, mode);
+      .ForEachEdge([&](int v, std::span<EdgeUse> uses) { UniteAroundEdge(arrangement, v, uses, sides); },
+                   mode);
 
   // Pieces of one surface reach each other through the regions beside them.
   DisjointSets connected(sides);
@@ -203,7 +205,8 @@ std::vector<WindingPair> Regions::ComputeWindings() const {
     links.push_back(link);
   }
   std::sort(links.begin(), links.end(), [](const Link& a, const Link& b) { return a.Key() < b.Key(); });
-  links.erase(std::unique(links.begin(), links.end(), [](const Link& a, const Link& b) { return a.Key() == b.Key(); }),
+  links.erase(std::unique(links.begin(), links.end(),
+                          [](const Link& a, const Link& b) { return a.Key() == b.Key(); }),
               links.end());
   const std::size_t count = links.size();
   for (std::size_t i = 0; i < count; ++i) links.push_back({links[i].to, links[i].from, links[i].step * -1});

@@ -1,5 +1,7 @@
 #include "PolyBoolean3DVerticalLine.h"
 
+#include <cfloat>
+
 #include "PolyExactPredicates.h"
 #include "QORPolyExactArithmetic.h"
 
@@ -15,8 +17,10 @@ const QORExpFloatRingExtension& WeightOf(const Exact::ExactCoordinates& point) {
 template <class Number>
 struct Plane {
   explicit Plane(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-    const Number ux = Number(b.x) - Number(a.x), uy = Number(b.y) - Number(a.y), uz = Number(b.z) - Number(a.z);
-    const Number vx = Number(c.x) - Number(a.x), vy = Number(c.y) - Number(a.y), vz = Number(c.z) - Number(a.z);
+    const Number ux = Number(b.x) - Number(a.x), uy = Number(b.y) - Number(a.y),
+                 uz = Number(b.z) - Number(a.z);
+    const Number vx = Number(c.x) - Number(a.x), vy = Number(c.y) - Number(a.y),
+                 vz = Number(c.z) - Number(a.z);
     x = uy * vz - uz * vy, y = uz * vx - ux * vz, z = ux * vy - uy * vx;
   }
   Number x, y, z;
@@ -27,8 +31,7 @@ struct Plane {
 int GetSlope(const MeshArrangement::Triangles& triangles, int triangle) {
   const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
                      &c = triangles.Corner(triangle, 2);
-  return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)
-      .Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
+  return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
 }
 
 VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
@@ -54,7 +57,8 @@ bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, con
 
 int VerticalLine::FindPieceOf(int triangle) const {
   using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1); ++piece) {
+  for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
+       ++piece) {
     const auto& corners = _arrangement.GetPiece(piece).corners;
     if (RunsThrough(ExactPoint(_arrangement, corners[0]), ExactPoint(_arrangement, corners[1]),
                     ExactPoint(_arrangement, corners[2])))
@@ -80,7 +84,8 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
         const auto planeB = planeOf.template operator()<Number>(triangleB);
         const Number fallA = planeA.x * Difference(at, a0, 0) + planeA.y * Difference(at, a0, 1);
         const Number fallB = planeB.x * Difference(at, b0, 0) + planeB.y * Difference(at, b0, 1);
-        return Difference(a0, b0, 2) * WeightOf(at) * planeA.z * planeB.z - fallA * planeB.z + fallB * planeA.z;
+        return Difference(a0, b0, 2) * WeightOf(at) * planeA.z * planeB.z - fallA * planeB.z +
+               fallB * planeA.z;
       },
       p, static_cast<const Exact::Point&>(cornerA), static_cast<const Exact::Point&>(cornerB));
   if (atP) return atP * slopes;
@@ -98,13 +103,12 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 int VerticalLine::FindBelow(int piece) const {
   const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
-  const Exact::IntervalCoordinates at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
-  const double top = std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z,
-                               triangles.Corner(above, 2).z});
-  const auto mayRunThrough = [&](const QORPolyBoxf& box) {
-    return box.low[0] <= at.at[0].upper && box.high[0] >= at.at[0].lower && box.low[1] <= at.at[1].upper &&
-           box.high[1] >= at.at[1].lower && box.low[2] <= top;
-  };
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const double top =
+      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
+  const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
+  const QORPolyBoxf line =
+      tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
 
   int best = -1;
   const auto look = [&](int triangle) {
@@ -116,15 +120,15 @@ int VerticalLine::FindBelow(int piece) const {
     // Where triangles of one plane overlap, only one of them has the piece.
     if (const int found = FindPieceOf(triangle); found >= 0) best = found;
   };
-  std::vector<const QORBVHNodeConst*> left{_arrangement.GetTree()->GetRoot()};
+  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
-    if (!mayRunThrough(node.GetBox())) continue;
+    if (!line.IsIntersecting(node.GetBox())) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
     if (!node.IsLeaf()) continue;
-    for (const QORBVHItem& item : _arrangement.GetTree()->GetItems(node))
-      if (mayRunThrough(item.box)) look(item.number - 1);
+    for (const QORBVHItem& item : tree.GetItems(node))
+      if (line.IsIntersecting(item.box)) look(item.number - 1);
   }
   return best;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyDescendPairs.h"
+#include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementTriangles.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyTriangleIntersector.h"
@@ -10,8 +11,6 @@
 namespace Poly::MeshArrangement {
 
 namespace {
-
-constexpr int LeafSize = 8;
 
 /// A point that is a corner of both triangles is a point of the mesh, and a segment between two of those an
 /// edge: nothing is cut there.
@@ -34,9 +33,9 @@ class PairSearch {
         if (cornersA[i] == cornersB[j]) ++common, apexOfB -= j;
     if (common == 2 && !IsInPlane(a, _triangles.Corner(b, apexOfB))) return;  // the usual neighbours
 
-    const int result = _intersector.Intersect(
-        _triangles.Corner(a, 0), _triangles.Corner(a, 1), _triangles.Corner(a, 2), _triangles.Corner(b, 0),
-        _triangles.Corner(b, 1), _triangles.Corner(b, 2));
+    const int result =
+        _intersector.Intersect(_triangles.Corner(a, 0), _triangles.Corner(a, 1), _triangles.Corner(a, 2),
+                               _triangles.Corner(b, 0), _triangles.Corner(b, 1), _triangles.Corner(b, 2));
     if (result <= 0) return;
     Contact contact{a, b, 0, {}};
     int count;
@@ -60,25 +59,7 @@ class PairSearch {
 
 }  // namespace
 
-zul::SharedPtr<QORBVHTree> MakeTree(const Triangles& triangles, ThreadMode mode) {
-  std::vector<QORBVHItem> items(triangles.Size());
-  ForEachRange(
-      items.size(), 4096,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t t = begin; t < end; ++t) {
-          items[t].number = static_cast<int>(t) + 1;
-          const auto& corners = triangles.corners[t];
-          QORMathBox box(triangles.points[corners[0]], triangles.points[corners[0]]);
-          box.AddInside(triangles.points[corners[1]]);
-          box.AddInside(triangles.points[corners[2]]);
-          items[t].box = QORPolyBoxf(box);
-        }
-      },
-      mode);
-  return zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), LeafSize, 0.0, mode));
-}
-
-std::vector<Contact> FindContacts(const Triangles& triangles, const QORBVHTree& tree, ThreadMode mode) {
+std::vector<Contact> FindContacts(const Triangles& triangles, const TriangleTree& tree, ThreadMode mode) {
   if (!tree.GetRoot()) return {};
   const BoxOverlap mayMeet;
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b,

@@ -46,7 +46,8 @@ Line ToLine(std::uint64_t word) {
 
 /// The triangle at work as a planar graph. It has no coordinates: its vertices are exact points, and words on
 /// its bars tell on which lines they lie.
-class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, public QORPolyPolygonObserver2D {
+class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
+                                    public QORPolyPolygonObserver2D {
  public:
   explicit Polygon(const Triangles& triangles)
       : QORPolyExactCoordinateInterface2D(_graph),
@@ -76,7 +77,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, pu
     Check(overlay.Set(_graph));
     Check(overlay.Run(QORPolyBooleanOper2D::Overlay));
     for (QORPolyFaceIter2D face(_graph); !face.End(); ++face)
-      (*face)->isHole = (*face)->winding[0] == 0 || (*face)->winding[1] != 0;
+      (*face)->isHole = (*face)->isUnbounded || (*face)->winding[1] != 0 ||
+                        ((*face)->winding[0] == 0 && !_triangles.keepsCancelled);
     std::vector<QORPolyFace2D*> made;
     const HRESULT code = QORPolyTriangulateOper2D(_options).Run(_graph, nullptr, nullptr, &made);
     if (code != S_OK) ThrowExceptionHR(FAILED(code) ? code : E_FAIL);
@@ -92,14 +94,15 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, pu
     return Exact::CompareAlongAxis(_axes[1], PointOf(a), PointOf(b));
   }
   int Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) override {
-    const auto orient = _axes[1] == 1 ? Exact::Orient2DXY : _axes[0] == 0 ? Exact::Orient2DXZ : Exact::Orient2DYZ;
+    const auto orient = _axes[1] == 1   ? Exact::Orient2DXY
+                        : _axes[0] == 0 ? Exact::Orient2DXZ
+                                        : Exact::Orient2DYZ;
     return orient(PointOf(a), PointOf(b), PointOf(c));
   }
   QORPolyVertex2D* IsIntersecting(const Bar& lower, const Bar& upper) override {
     QORPolyVertex2D* crossing = QORPolyExactCoordinateInterface2D::IsIntersecting(lower, upper);
     if (crossing)
-      Define(crossing,
-             VertexName::OfCrossing(_triangle, ToLine(lower.bar->word), ToLine(upper.bar->word)));
+      Define(crossing, VertexName::OfCrossing(_triangle, ToLine(lower.bar->word), ToLine(upper.bar->word)));
     return crossing;
   }
   bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
@@ -121,7 +124,9 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, pu
   }
 
  private:
-  const Exact::Point& PointOf(const QORPolyVertex2D* vertex) const { return *_vertices[vertex->index - 1].point; }
+  const Exact::Point& PointOf(const QORPolyVertex2D* vertex) const {
+    return *_vertices[vertex->index - 1].point;
+  }
 
   /// A plane of two axes on which the triangle keeps an area, and how it turns there.
   int ChooseProjection() {
@@ -148,7 +153,9 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, pu
     const auto corner = [&](int i, int k) -> const QORMathPoint& {
       return _triangles.Corner(name.elements[i], k);
     };
-    const auto hold = [](const Exact::Point* made) { return zul::SharedPtr<const Exact::Point>::Attach(made); };
+    const auto hold = [](const Exact::Point* made) {
+      return zul::SharedPtr<const Exact::Point>::Attach(made);
+    };
     switch (name.kind) {
       case VertexName::Input:
         return hold(new Exact::ExplicitPoint(point(0)));
@@ -205,8 +212,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D, pu
       else if (point.GetKind(otherSide) == QORPolyIntersectionPoint::Corner)
         vertices[i] = Find(VertexName::OfInput(_triangles.corners[other][point.GetNumber(otherSide)]));
       else
-        vertices[i] = Find(VertexName::OfCrossing(-1, lineOf(_triangle, mySide, point),
-                                                  lineOf(other, otherSide, point)));
+        vertices[i] = Find(
+            VertexName::OfCrossing(-1, lineOf(_triangle, mySide, point), lineOf(other, otherSide, point)));
     }
     const auto commonEdge = [&](int side, int i, int j) {
       const int edges = contact.points[i].GetEdges(side) & contact.points[j].GetEdges(side);

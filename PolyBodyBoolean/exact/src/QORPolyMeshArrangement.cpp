@@ -75,7 +75,7 @@ bool KeepWhole(const Triangles& triangles, int triangle, std::span<const Contact
     isCovered |= other < triangle;
     multiplicity += triangles.multiplicities[other] * CompareNormals(triangles, triangle, other);
   }
-  if (isCovered || multiplicity == WindingPair()) return true;
+  if (isCovered || (multiplicity == WindingPair() && !triangles.keepsCancelled)) return true;
   for (int corner : triangles.corners[triangle]) result.vertices.push_back({VertexName::OfInput(corner), {}});
   result.faces.push_back({{0, 1, 2}, multiplicity});
   return true;
@@ -84,10 +84,8 @@ bool KeepWhole(const Triangles& triangles, int triangle, std::span<const Contact
 }  // namespace
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(Triangles triangles, ThreadMode mode)
-    : _triangles(std::move(triangles)), _mode(mode), _tree(MakeTree(_triangles, mode)) {
-  std::vector<Contact> contacts;
-  if (_tree) contacts = FindContacts(_triangles, *_tree, mode);
-  CutTriangles cut(_triangles, std::move(contacts));
+    : _triangles(std::move(triangles)), _mode(mode), _tree(_triangles, mode) {
+  CutTriangles cut(_triangles, FindContacts(_triangles, _tree, mode));
   CutAll(cut);
   NumberNewPoints(cut);
   Assemble(cut);
@@ -180,8 +178,8 @@ void QORPolyMeshArrangement::Assemble(const CutTriangles& cut) {
   ForEachRange(
       count, 8192,
       [&](std::size_t begin, std::size_t end, unsigned) {
-        std::size_t next =
-            std::lower_bound(cut.touched.begin(), cut.touched.end(), static_cast<int>(begin)) - cut.touched.begin();
+        std::size_t next = std::lower_bound(cut.touched.begin(), cut.touched.end(), static_cast<int>(begin)) -
+                           cut.touched.begin();
         for (int t = static_cast<int>(begin); t < static_cast<int>(end); ++t) {
           Piece* piece = _pieces.data() + _firstPieces[t];
           if (next == cut.touched.size() || cut.touched[next] != t) {

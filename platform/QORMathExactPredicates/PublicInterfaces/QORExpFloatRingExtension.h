@@ -14,60 +14,46 @@ enum QORExpSign_t { QORExpNegative = -1, QORExpZero = 0, QORExpPositive = 1 };
 /// number in `digits` (lowest word first) times 2 to the power `exponent`.
 class QOR_EXPORT QORExpFloatRingExtension {
  public:
-  /// The words of a number; up to eight lie in the object itself.
+  /// The words of a number. Up to eight lie in the object itself, with zeros above them.
   class QOR_EXPORT Digits {
    public:
-    Digits() = default;
-    explicit Digits(std::size_t size) { Allocate(size); }
-    Digits(const Digits& other) {
-      Allocate(other._size);
-      std::memcpy(data(), other.data(), _size * sizeof(std::uint64_t));
-    }
-    Digits(Digits&& other) noexcept { Take(other); }
-    Digits& operator=(const Digits& other) { return *this = Digits(other); }
-    Digits& operator=(Digits&& other) noexcept {
-      if (this != &other) {
-        Free();
-        Take(other);
-      }
-      return *this;
-    }
-    ~Digits() { Free(); }
-
-    std::size_t size() const { return _size; }
-    const std::uint64_t* data() const { return _isOnHeap ? _heap : _inside; }
-    std::uint64_t* data() { return _isOnHeap ? _heap : _inside; }
-    std::uint64_t operator[](std::size_t i) const { return data()[i]; }
-    void DropTop() { --_size; }
-
-   private:
     static constexpr std::size_t Inside = 8;
 
-    void Allocate(std::size_t size) {
-      if (size > Inside) {
-        _heap = new std::uint64_t[size];
-        _isOnHeap = true;
+    Digits() = default;
+    explicit Digits(std::size_t size) : _size(static_cast<std::uint32_t>(size)) {
+      if (size > Inside) _heap = new std::uint64_t[size]();
+    }
+    Digits(const Digits& other) : _size(other._size) {
+      std::memcpy(_inside, other._inside, sizeof(_inside));
+      if (other._heap) {
+        _heap = new std::uint64_t[_size];
+        std::memcpy(_heap, other._heap, _size * sizeof(std::uint64_t));
       }
-      _size = static_cast<std::uint32_t>(size);
     }
-    void Free() {
-      if (_isOnHeap) delete[] _heap;
+    Digits(Digits&& other) noexcept
+        : _size(std::exchange(other._size, 0u)), _heap(std::exchange(other._heap, nullptr)) {
+      std::memcpy(_inside, other._inside, sizeof(_inside));
     }
-    void Take(Digits& other) {
-      _size = std::exchange(other._size, 0u);
-      _isOnHeap = std::exchange(other._isOnHeap, false);
-      if (_isOnHeap)
-        _heap = other._heap;
-      else
-        std::memcpy(_inside, other._inside, _size * sizeof(std::uint64_t));
+    Digits& operator=(Digits other) noexcept {
+      std::memcpy(_inside, other._inside, sizeof(_inside));
+      _size = other._size;
+      std::swap(_heap, other._heap);
+      return *this;
     }
+    ~Digits() { delete[] _heap; }
 
+    std::size_t size() const { return _size; }
+    bool IsInside() const { return !_heap; }
+    const std::uint64_t* data() const { return _heap ? _heap : _inside; }
+    std::uint64_t* data() { return _heap ? _heap : _inside; }
+    std::uint64_t operator[](std::size_t i) const { return data()[i]; }
+    /// Forgets the words from `size` on, which are zero.
+    void Shrink(std::size_t size) { _size = static_cast<std::uint32_t>(size); }
+
+   private:
+    std::uint64_t _inside[Inside] = {};
     std::uint32_t _size = 0;
-    bool _isOnHeap = false;
-    union {
-      std::uint64_t _inside[Inside];
-      std::uint64_t* _heap;
-    };
+    std::uint64_t* _heap = nullptr;
   };
 
   Digits digits;                ///< no zero word at the top; none at all for 0
@@ -75,6 +61,9 @@ class QOR_EXPORT QORExpFloatRingExtension {
   std::int32_t exponent = 666;  ///< in bits; 666 in the empty number
 
   QORExpFloatRingExtension() = default;
+  /// For those who fill the words themselves: they hold zeros.
+  QORExpFloatRingExtension(std::size_t nbWords, std::int32_t sign_, std::int32_t exponent_)
+      : digits(nbWords), sign(sign_), exponent(exponent_) {}
   /// Exactly this finite value.
   QORExpFloatRingExtension(double value);
 

@@ -11,32 +11,66 @@ using Word = std::uint64_t;
 __extension__ using DoubleWord = unsigned __int128;
 
 void Trim(Number& number) {
-  while (number.digits.size() > 0 && number.digits[number.digits.size() - 1] == 0) number.digits.DropTop();
-  if (number.digits.size() == 0) {
-    number.sign = 0;
-    number.exponent = 0;
-  }
+  const Word* words = number.digits.data();
+  std::size_t size = number.digits.size();
+  while (size > 0 && words[size - 1] == 0) --size;
+  number.digits.Shrink(size);
+  if (size == 0) number.sign = number.exponent = 0;
 }
 
-/// The digits moved up by `shift` bits, in `size` words, which must suffice.
-Digits ShiftedUp(const Digits& digits, std::size_t shift, std::size_t size) {
-  Digits result(size);
-  Word* words = result.data();
-  const Word* from = digits.data();
-  const std::size_t whole = shift / 64, bits = shift % 64, count = digits.size();
-  std::fill(words, words + whole, 0);
-  if (bits == 0) {
-    std::copy(from, from + count, words + whole);
-    std::fill(words + whole + count, words + size, 0);
-    return result;
-  }
+/// The exponent just above the highest bit.
+std::int32_t Top(const Number& number) {
+  const std::size_t size = number.digits.size();
+  return number.exponent + static_cast<std::int32_t>(64 * size) - std::countl_zero(number.digits[size - 1]);
+}
+
+/// Writes `from` moved up by `shift` bits; `to` holds zeros.
+void ShiftUp(const Word* from, std::size_t count, std::size_t shift, Word* to, std::size_t size) {
+  const std::size_t whole = shift / 64;
+  const int bits = shift % 64;
   Word below = 0;
   for (std::size_t i = 0; i < count; ++i) {
-    words[whole + i] = (from[i] << bits) | below;
-    below = from[i] >> (64 - bits);
+    to[whole + i] = from[i] << bits | below;
+    below = from[i] >> 1 >> (63 - bits);
   }
-  words[whole + count] = below;
-  std::fill(words + whole + count + 1, words + size, 0);
+  if (whole + count < size) to[whole + count] = below;
+}
+
+/// a += b
+void Add(Word* a, const Word* b, std::size_t count) {
+  Word carry = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    const DoubleWord sum = static_cast<DoubleWord>(a[i]) + b[i] + carry;
+    a[i] = static_cast<Word>(sum);
+    carry = static_cast<Word>(sum >> 64);
+  }
+  for (std::size_t i = count; carry; ++i) carry = ++a[i] == 0;
+}
+
+/// a -= b; true when the result is negative, and then a holds its absolute value.
+bool Subtract(Word* a, std::size_t size, const Word* b, std::size_t count) {
+  Word borrow = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    const DoubleWord difference = static_cast<DoubleWord>(a[i]) - b[i] - borrow;
+    a[i] = static_cast<Word>(difference);
+    borrow = static_cast<Word>(difference >> 64) & 1;
+  }
+  for (std::size_t i = count; borrow && i < size; ++i) borrow = a[i]-- == 0;
+  if (!borrow) return false;
+  Word carry = 1;
+  for (std::size_t i = 0; i < size; ++i) {
+    a[i] = ~a[i] + carry;
+    carry &= a[i] == 0;
+  }
+  return true;
+}
+
+Number FromDoubleWord(DoubleWord value, int sign, std::int32_t exponent) {
+  if (value == 0) return Number(0, 0, 0);
+  const Word high = static_cast<Word>(value >> 64);
+  Number result(high != 0 ? 2 : 1, sign, exponent);
+  result.digits.data()[0] = static_cast<Word>(value);
+  if (high != 0) result.digits.data()[1] = high;
   return result;
 }
 
@@ -47,41 +81,28 @@ Number Sum(const Number& a, const Number& b, int signOfB) {
     result.sign = signOfB;
     return result;
   }
-  const bool aIsFiner = a.exponent <= b.exponent;
-  const Number& fine = aIsFiner ? a : b;
-  const Number& coarse = aIsFiner ? b : a;
-  const int signOfFine = aIsFiner ? a.sign : signOfB;
-  const std::size_t shift = static_cast<std::size_t>(coarse.exponent - fine.exponent);
-  const std::size_t size = std::max(fine.digits.size(), coarse.digits.size() + shift / 64 + 1) + 1;
-
-  Number result;
-  result.digits = ShiftedUp(coarse.digits, shift, size);
-  result.exponent = fine.exponent;
-  result.sign = aIsFiner ? signOfB : a.sign;
-  Word* words = result.digits.data();
-  const Word* other = fine.digits.data();
-  const std::size_t count = fine.digits.size();
-  Word carry = 0;
-  if (signOfFine == result.sign) {
-    for (std::size_t i = 0; i < count || carry; ++i) {
-      const DoubleWord sum = static_cast<DoubleWord>(words[i]) + (i < count ? other[i] : 0) + carry;
-      words[i] = static_cast<Word>(sum);
-      carry = static_cast<Word>(sum >> 64);
-    }
-  } else {
-    for (std::size_t i = 0; i < size && (i < count || carry); ++i) {
-      const DoubleWord difference = static_cast<DoubleWord>(words[i]) - (i < count ? other[i] : 0) - carry;
-      words[i] = static_cast<Word>(difference);
-      carry = static_cast<Word>(difference >> 64) & 1;
-    }
-    if (carry) {  // the fine number was the larger one: take the complement
-      result.sign = signOfFine;
-      for (std::size_t i = 0; i < size; ++i) {
-        words[i] = ~words[i] + carry;
-        carry = carry && words[i] == 0;
-      }
-    }
+  const bool isAFiner = a.exponent <= b.exponent;
+  const Number& fine = isAFiner ? a : b;
+  const Number& coarse = isAFiner ? b : a;
+  const int signOfFine = isAFiner ? a.sign : signOfB, signOfCoarse = isAFiner ? signOfB : a.sign;
+  const std::int32_t shift = coarse.exponent - fine.exponent;
+  if (a.digits.size() == 1 && b.digits.size() == 1 && shift < 64) {
+    const DoubleWord high = static_cast<DoubleWord>(coarse.digits[0]) << shift, low = fine.digits[0];
+    if (signOfFine == signOfCoarse) return FromDoubleWord(high + low, signOfFine, fine.exponent);
+    return high > low ? FromDoubleWord(high - low, signOfCoarse, fine.exponent)
+                      : FromDoubleWord(low - high, signOfFine, fine.exponent);
   }
+  const std::size_t size =
+      (std::max(Top(fine), Top(coarse)) - fine.exponent) / 64 + 1;  // with a bit for the carry
+
+  Number result(size, signOfCoarse, fine.exponent);
+  Word* words = result.digits.data();
+  const std::size_t count = fine.digits.size();
+  ShiftUp(coarse.digits.data(), coarse.digits.size(), shift, words, size);
+  if (signOfFine == result.sign)
+    Add(words, fine.digits.data(), count);
+  else if (Subtract(words, size, fine.digits.data(), count))
+    result.sign = signOfFine;
   Trim(result);
   return result;
 }
@@ -137,7 +158,7 @@ QORExpFloatRingExtension::QORExpFloatRingExtension(double value) : digits(1), si
   Word mantissa = bits & ((1ull << 52) - 1);
   if (power != 0) mantissa |= 1ull << 52;
   if (mantissa == 0) {
-    digits.DropTop();
+    digits.Shrink(0);
     return;
   }
   const int zeros = std::countr_zero(mantissa);
@@ -168,10 +189,10 @@ double QORExpFloatRingExtension::Quotient(const QORExpFloatRingExtension& numera
     const int shift = std::countl_zero(quotient);
     return Leading{quotient << shift, isMoreBelow, exponent - shift};
   };
-  const bool isNormal = exponent > -1080 && exponent < 900;
-  const Word lowBits = quotient & 0x3FF;  // the tie between two doubles lies at 0 or 0x200 of these
-  if (isNormal && exponent + 62 > -1022 && (lowBits & 0x1FF) > 8 && (lowBits & 0x1FF) < 0x1F8)
-    return Rounded(normalized(true), sign);
+  // Halfway between two normal doubles the last nine bits are zeros.
+  const bool isNormal = exponent + 62 >= -1022;
+  const Word lastBits = quotient & 0x1FF;
+  if (isNormal && lastBits > 8 && lastBits < 0x1F8) return Rounded(normalized(true), sign);
 
   // Too close to a tie: the exact remainder decides.
   Number dividend = numerator, divisor = denominator;
@@ -210,16 +231,14 @@ QORExpFloatRingExtension operator-(const QORExpFloatRingExtension& a, const QORE
 }
 
 QORExpFloatRingExtension operator*(const QORExpFloatRingExtension& a, const QORExpFloatRingExtension& b) {
-  Number result;
-  result.sign = a.sign * b.sign;
-  result.exponent = 0;
-  if (result.sign == 0) return result;
-  result.exponent = a.exponent + b.exponent;
+  const int sign = a.sign * b.sign;
+  if (sign == 0) return Number(0, 0, 0);
   const std::size_t countA = a.digits.size(), countB = b.digits.size();
-  result.digits = Digits(countA + countB);
+  if (countA == 1 && countB == 1)
+    return FromDoubleWord(static_cast<DoubleWord>(a.digits[0]) * b.digits[0], sign, a.exponent + b.exponent);
+  Number result(countA + countB, sign, a.exponent + b.exponent);
   Word* words = result.digits.data();
   const Word *first = a.digits.data(), *second = b.digits.data();
-  std::fill(words, words + countB, 0);
   for (std::size_t i = 0; i < countA; ++i) {
     Word carry = 0;
     for (std::size_t j = 0; j < countB; ++j) {

@@ -61,6 +61,9 @@ double QORExpShewchuk::Orient3DExactly(const double* a, const double* b, const d
   if ((AreEqual(a, b) && AreEqual(d, e)) || (AreEqual(b, c) && AreEqual(e, f)) ||
       (AreEqual(c, a) && AreEqual(f, d)))
     return 0.0;
+  // So do points in a plane across an axis.
+  for (int axis = 0; axis < 3; ++axis)
+    if (a[axis] == d[axis] && b[axis] == e[axis] && c[axis] == f[axis]) return 0.0;
 
   const double* const first[3] = {a, b, c};
   const double* const second[3] = {d, e, f};

@@ -23,7 +23,7 @@ class QORPolyVertexBarIter2D {
   const QORPolyBar2D::End& GetEnd(int end) const { return _vertex->owner->GetBar(end >> 1)->ends[end & 1]; }
   void GoTo(int end) {
     _end = end;
-    _next = end == _last ? 0 : GetEnd(end).next;
+    _next = end == 0 || end == _last ? 0 : GetEnd(end).next;
   }
 
   const QORPolyVertex2D* _vertex;

@@ -62,7 +62,7 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   HRESULT GetTriangle(int triangle, int corners[3]) const {
     return GetTriangle(triangle, corners[0], corners[1], corners[2]);
   }
-  HRESULT GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPoint& b, QORMathPoint& c) const;
+  virtual HRESULT GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPoint& b, QORMathPoint& c) const;
 
   /// Iterators go in ascending number; what is removed is skipped, what is added on the way is not met.
   zul::SharedPtr<QORIPolySurfaceVertexIterator> GetVertexIterator() const override;

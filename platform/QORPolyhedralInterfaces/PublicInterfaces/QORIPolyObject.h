@@ -17,10 +17,10 @@ class QOR_EXPORT QORIPolyObject : public QORPolyRefCounted {
   virtual QORIPolyCurve* CastToPolyCurve() { return nullptr; }
   virtual QORIPolySurface* CastToPolySurface() { return nullptr; }
 
-  /// Hangs a layer on the object, which counts it; a layer of the same class and name is replaced. Allowed on
-  /// frozen meshes too.
+  /// Hangs a layer on the object, which counts it. Allowed on frozen meshes too.
   HRESULT AddLayer(QORIPolyLayer* layer) { return _layers.Add(layer); }
   HRESULT RemoveLayer(const QORIPolyLayer* layer) { return _layers.Remove(layer); }
+  /// The newest of that class and name, or null.
   virtual zul::SharedPtr<QORIPolyLayer> GetLayer(const QORPolyClassId& id, const char* name = "") const {
     return _layers.Find(id, name);
   }

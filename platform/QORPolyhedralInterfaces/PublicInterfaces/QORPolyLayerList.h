@@ -9,10 +9,10 @@
 /// The layers of one object. Layers may be added and asked for from several threads.
 class QOR_EXPORT QORPolyLayerList {
  public:
-  /// Replaces a layer of the same class and name.
+  /// 1 when that very layer is there already.
   HRESULT Add(QORIPolyLayer* layer);
   HRESULT Remove(const QORIPolyLayer* layer);
-  /// Null when there is none.
+  /// The newest of that class and name, or null.
   zul::SharedPtr<QORIPolyLayer> Find(const QORPolyClassId& id, const char* name = "") const;
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetAll() const;
 

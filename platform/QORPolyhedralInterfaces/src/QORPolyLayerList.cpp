@@ -5,22 +5,15 @@
 
 HRESULT QORPolyLayerList::Add(QORIPolyLayer* layer) {
   if (!layer) return E_INVALIDARG;
-  const zul::SharedPtr<QORIPolyLayer> added(layer);
-  zul::SharedPtr<QORIPolyLayer> replaced;  // goes after the lock: its end may ask for layers
   const std::scoped_lock lock(_mutex);
-  for (auto& old : _layers)
-    if (old->GetClassId() == layer->GetClassId() &&
-        std::string_view(old->GetIdentifier()) == layer->GetIdentifier()) {
-      replaced = old;
-      old = added;
-      return S_OK;
-    }
-  _layers.push_back(added);
+  for (const auto& held : _layers)
+    if (held == layer) return S_FALSE;
+  _layers.emplace_back(layer);
   return S_OK;
 }
 
 HRESULT QORPolyLayerList::Remove(const QORIPolyLayer* layer) {
-  zul::SharedPtr<QORIPolyLayer> removed;
+  zul::SharedPtr<QORIPolyLayer> removed;  // goes after the lock: its end may ask for layers
   const std::scoped_lock lock(_mutex);
   const auto found =
       std::find_if(_layers.begin(), _layers.end(), [&](const auto& held) { return held == layer; });
@@ -32,8 +25,8 @@ HRESULT QORPolyLayerList::Remove(const QORIPolyLayer* layer) {
 
 zul::SharedPtr<QORIPolyLayer> QORPolyLayerList::Find(const QORPolyClassId& id, const char* name) const {
   const std::scoped_lock lock(_mutex);
-  for (const auto& layer : _layers)
-    if (layer->GetClassId() == id && std::string_view(layer->GetIdentifier()) == name) return layer;
+  for (auto layer = _layers.rbegin(); layer != _layers.rend(); ++layer)
+    if ((*layer)->GetClassId() == id && std::string_view((*layer)->GetIdentifier()) == name) return *layer;
   return nullptr;
 }
 

@@ -33,6 +33,7 @@ class alignas(64) QORBVHNodeConst {
  private:
   friend class QORBVHTree;
   friend class QORBVHTreeBuilding;
+  friend class QORBVHTreeSet;
   QORBVHNodeConst() = default;
   void FitToChildren() {
     QORPolyBoxf box;

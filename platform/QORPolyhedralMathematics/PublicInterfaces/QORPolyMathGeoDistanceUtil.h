@@ -85,6 +85,7 @@ class QOR_EXPORT QORPolyMathGeoDistanceUtil {
     Vector normal;      ///< of length 1, or 0 when the triangle has no area
     Vector edges[3];    ///< from corner k to the next
     Vector inwards[3];  ///< normal x edge
+    double onEdge[3];   ///< inwards * (p - corner k) up to which p counts as lying on edge k: mere rounding
   };
   using SqDistance_TriangleData = TriangleData;
 

@@ -69,7 +69,10 @@ bool Prepare(std::vector<QORBVHItem>& items, double inflate, Poly::ThreadMode mo
 class QORBVHTreeBuilding {
  public:
   QORBVHTreeBuilding(std::vector<QORBVHItem> items, int leafSize, Poly::ThreadMode mode)
-      : _items(std::move(items)), _leafSize(std::max(leafSize, 1)), _mode(mode), _tasks(mode) {}
+      : _items(std::move(items)),
+        _leafSize(std::max(leafSize, 1)),
+        _mode(_items.size() < Grain ? Poly::CallingThread : mode),
+        _tasks(_mode) {}
 
   QORBVHTree* Build() {
     if (_items.empty()) return new QORBVHTree;
@@ -82,8 +85,10 @@ class QORBVHTreeBuilding {
 
   QORBVHTree* Build(std::unique_ptr<QORBVHAttribute> root, std::vector<QORBVHGroup> groups) {
     Size all;
+    const int nbItems = static_cast<int>(_items.size());
     for (const QORBVHGroup& group : groups)
       if (group.nbItems > 0) {
+        if (group.firstItem < 0 || group.firstItem > nbItems - group.nbItems) return nullptr;
         const int nbLeaves = NbLeaves(group.nbItems);
         const Size size{nbLeaves == 1 ? 2 : 2 * nbLeaves - 1, group.nbItems, nbLeaves};
         _faces.push_back({{}, static_cast<int>(_faces.size()), group.firstItem, size, group.attribute.get()});

@@ -77,3 +77,9 @@ void QORPlacedVolume::Place(const QORMathTransformation& placement) {
   }
   radius += Rounding * (SizeOfCoordinates() + placement.GetVector().Norm());
 }
+
+QORMathBox QORPlacedVolume::GetEnclosingBox() const {
+  if (empty) return {};
+  const QORMathVector reach(Reach({1, 0, 0}) + radius, Reach({0, 1, 0}) + radius, Reach({0, 0, 1}) + radius);
+  return {center - reach, center + reach};
+}

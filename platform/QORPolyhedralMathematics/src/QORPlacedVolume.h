@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "QORMathBox.h"
 #include "QORMathConstants.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBoundingVolume.h"
@@ -19,6 +20,7 @@ class QORPlacedVolume {
     return std::abs(directions[0] * v) * half.x + std::abs(directions[1] * v) * half.y +
            std::abs(directions[2] * v) * half.z;
   }
+  QORMathBox GetEnclosingBox() const;
   bool IsEndless() const { return half.x >= QORMathInfinite; }
 
   QORMathPoint center;

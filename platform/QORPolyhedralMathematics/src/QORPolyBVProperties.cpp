@@ -22,9 +22,5 @@ double QORPolyBVProperties::GetRadius(const QORPolyBoundingVolume& volume) {
 }
 
 QORMathBox QORPolyBVProperties::GetEnclosingBox(const QORPolyBoundingVolume& volume) {
-  const QORPlacedVolume placed(volume);
-  if (placed.empty) return {};
-  const QORMathVector reach(placed.Reach({1, 0, 0}) + placed.radius, placed.Reach({0, 1, 0}) + placed.radius,
-                            placed.Reach({0, 0, 1}) + placed.radius);
-  return {placed.center - reach, placed.center + reach};
+  return QORPlacedVolume(volume).GetEnclosingBox();
 }

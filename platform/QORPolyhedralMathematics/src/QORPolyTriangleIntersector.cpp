@@ -16,9 +16,9 @@ namespace {
 
 /// One end of the section that a triangle has with the other's plane.
 struct SectionEnd {
-  int element;  // corner or edge
-  int below,
-      above;  // corners of an edge through the end that leaves the plane, from its lower to its higher side
+  int element;
+  /// Corners of an edge that holds the end and leaves the plane, from its lower to its higher side.
+  int below, above;
 };
 
 /// The section itself. It enters the triangle where the corners climb from the lower to the higher side.

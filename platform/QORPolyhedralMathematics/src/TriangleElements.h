@@ -40,6 +40,8 @@ class TurnsInPlane {
   int OfTriangle() const { return _ofTriangle; }
   int Turn(const QORMathPoint& p, const QORMathPoint& q, const QORMathPoint& r) const {
     const int u = Next(_axis), v = Previous(_axis);
+    if ((r[u] == p[u] && r[v] == p[v]) || (r[u] == q[u] && r[v] == q[v]))
+      return 0;  // neighbours share corners
     return _arithmetic.Orientation2D(p[u], p[v], q[u], q[v], r[u], r[v]);
   }
 

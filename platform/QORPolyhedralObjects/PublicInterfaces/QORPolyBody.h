@@ -6,6 +6,7 @@
 #include "QORPolyVertex.h"
 #include "QORPolyVolume.h"
 
+class QORIPolySurfaceVertexLine;
 class QORPolyBodyNativeAttributes;
 class QORPolySurfaceVertex;
 
@@ -39,6 +40,8 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   QORPolyFace* GetFace(int position) const { return At(_faces, position); }
   QORPolyEdge* GetEdge(int position) const { return At(_edges, position); }
   QORPolyVertex* GetVertex(int position) const { return At(_vertices, position); }
+  /// Null when there is no such cell (any more).
+  QORPolyCell* FindCell(int dimension, unsigned tag) const;
   bool HasVolumeList() const { return _hasVolumes; }
 
   // ---- building ----
@@ -64,6 +67,12 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   /// Orientation +1: the face's normal points out of the volume.
   HRESULT VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation,
                         int qualifier = Poly::OuterOrbit);
+
+  /// Puts another surface under a face. `map` gives the new surface vertex of each old one that an edge or a
+  /// vertex uses; without it they keep their numbers.
+  HRESULT ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map = nullptr);
+  /// Gives all edges and vertices of a face to another one, which has them at the mapped surface vertices.
+  HRESULT MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map);
 
   // ---- taking apart ----
 
@@ -98,7 +107,8 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   friend class QORPolyBodyCopier;
   QORPolyEdge* NewEdge(QORPolyVertex* start, QORPolyVertex* end);
   bool CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const;
-  void RenewOrbits(QORPolyEdge& edge);
+  static void RenewOrbits(QORPolyEdge& edge);
+  static void AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line);
 
   unsigned _lastTag = 0;
   bool _hasVolumes;

@@ -3,6 +3,7 @@
 #include "QORPolyBody.h"
 
 class QORMathTransformation;
+class QORPolyBodyUnaryObserver;
 
 /// Copies bodies. The copy has the same cells in the same order, and all numbers of vertices and triangles
 /// are those of the source.
@@ -17,8 +18,10 @@ class QOR_EXPORT QORPolyBodyCopier {
 
   /// Null when the source cannot be read. A transformation that mirrors turns the triangles, so that a solid
   /// stays one.
+  /// The observer hears of all vertices, then edges, faces and volumes, once the copy is complete.
   zul::SharedPtr<QORPolyBody> DoCopy(const QORPolyBody& source,
-                                     const QORMathTransformation* transformation = nullptr);
+                                     const QORMathTransformation* transformation = nullptr,
+                                     QORPolyBodyUnaryObserver* observer = nullptr);
 
  private:
   int _implementation;

@@ -10,5 +10,12 @@ class QOR_EXPORT QORPolyBodyNativeAttributes final : public QORPolyRefCounted {
   std::optional<double> sag;          ///< largest distance between the facets and the true shape
   std::optional<double> tolerance;    ///< below which points count as one
   std::optional<bool> dimensions[4];  ///< whether it has points, wires, skins, solids
+
+  /// Outcome of the last geometric check; forgotten when the body gains or loses a face.
+  struct Check {
+    bool valid;
+    double tolerance;
+  };
+  std::optional<Check> check;
 };
 using QORPolyBodyDefaultAttributes = QORPolyBodyNativeAttributes;

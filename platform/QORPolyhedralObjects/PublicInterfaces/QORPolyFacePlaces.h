@@ -11,7 +11,7 @@ class QOR_EXPORT QORPolyFacePlaces final : public QORIPolySurfaceVertexCellLayer
  public:
   struct Place {
     QORPolyCell* cell;
-    int number;
+    int row;  ///< the edge's curve vertex
   };
   explicit QORPolyFacePlaces(QORPolyFace* face) : _face(face) {}
 

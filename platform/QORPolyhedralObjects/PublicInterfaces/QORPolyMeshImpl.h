@@ -18,6 +18,8 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   static QORPolyMeshImpl* New(int precision = Poly::DoublePrecision, bool normals = false, bool uv = false);
   /// Editable copy with the same numbers and layers, gaps included.
   static QORPolyMeshImpl* New(const QORIPolyMesh* source, bool reversed = false);
+  /// Texture coordinates (u, v), zero at first; 1 when the mesh has them already.
+  HRESULT AddVertexTextureCoordLayer();
   /// Room for that many elements; only a hint.
   void Reserve(int nbVertices, int nbTriangles);
 
@@ -49,6 +51,14 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
     position = _positions[vertex - 1];
     return S_OK;
   }
+  HRESULT GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPoint& b, QORMathPoint& c) const override {
+    int i, j, k;
+    if (FAILED(GetTriangle(triangle, i, j, k))) return E_FAIL;
+    a = _positions[i - 1], b = _positions[j - 1], c = _positions[k - 1];
+    return S_OK;
+  }
+  int GetTriangleInSlot(int slot) const override { return _triangles[slot - 1][0] ? slot : 0; }
+  int GetVertexInSlot(int slot) const override { return IsLiving(slot) ? slot : 0; }
   int GetMaxVertexIndex() const override { return static_cast<int>(_positions.size()); }
   int GetMaxTriangleIndex() const override { return static_cast<int>(_triangles.size()); }
   int GetNbVertices() const override { return _nbVertices; }
@@ -56,6 +66,7 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
 
   HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
+  using QORIPolyMesh::GetTriangleNeighborsOfBar;
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
 
  private:

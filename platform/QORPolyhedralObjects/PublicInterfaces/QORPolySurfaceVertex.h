@@ -1,10 +1,10 @@
 #pragma once
 
-#include "QORIPolyPoint.h"
 #include "QORIPolySurface.h"
+#include "QORPolyAttachedPoint.h"
 
 /// The point of a body vertex on a face: a vertex of its surface.
-class QOR_EXPORT QORPolySurfaceVertex final : public QORIPolyPoint {
+class QOR_EXPORT QORPolySurfaceVertex final : public QORPolyAttachedPoint {
  public:
   /// With one reference for the caller; null without a surface.
   static QORPolySurfaceVertex* New(QORIPolySurface* surface, int vertex);
@@ -16,8 +16,8 @@ class QOR_EXPORT QORPolySurfaceVertex final : public QORIPolyPoint {
   QORIPolySurface* GetSurface() const { return _surface.get(); }  ///< no reference added
   int GetSurfaceVertex() const { return _vertex; }
 
-  HRESULT GetPosition(QORMathPoint& position) const override;
-  HRESULT SetPosition(const QORMathPoint& position) override;
+ protected:
+  HRESULT ReadPosition(QORMathPoint& position) const override;
 
  private:
   zul::SharedPtr<QORIPolySurface> _surface;

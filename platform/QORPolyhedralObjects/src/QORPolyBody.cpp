@@ -49,6 +49,7 @@ QORPolyBody::~QORPolyBody() {
 
 QORPolyFace* QORPolyBody::MakeFace(QORIPolySurface* surface) {
   if (!surface) return nullptr;
+  if (_attributes) _attributes->check.reset();
   return _faces.emplace_back(new QORPolyFace(this, ++_lastTag, surface));
 }
 
@@ -106,7 +107,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   }
   vertex->_points.push_back({face, point});
   if (!onFace) face->_vertices.push_back(vertex);
-  face->_places->_places[place] = {vertex, static_cast<int>(vertex->_points.size())};
+  face->_places->_places[place] = {vertex, 0};
   return S_OK;
 }
 
@@ -143,9 +144,13 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
   };
   addEnd(edge->_start, line->GetFirstVertex());
   addEnd(edge->_end, line->GetLastVertex());
-  for (const int row : QORPolyCurveVertexIterator(*line))
-    if (const int place = line->GetSurfaceVertex(row)) face->_places->_places.try_emplace(place, edge, row);
+  AddEdgePlaces(*face, *edge, *line);
   return S_OK;
+}
+
+void QORPolyBody::AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line) {
+  for (const int row : QORPolyCurveVertexIterator(line))
+    if (const int place = line.GetSurfaceVertex(row)) face._places->_places.try_emplace(place, &edge, row);
 }
 
 HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation, int qualifier) {
@@ -153,6 +158,59 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
   volume->_faces.push_back({face, orientation, qualifier});
   face->_volumes.push_back({volume, orientation, qualifier});
   for (QORPolyEdge* const edge : face->_edges) RenewOrbits(*edge);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
+  if (!Owns(face) || !surface) return E_INVALIDARG;
+  face->_surface = surface;
+  if (_attributes) _attributes->check.reset();
+  return MoveFaceCells(face, face, map);
+}
+
+HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
+  if (!Owns(from) || !Owns(to)) return E_INVALIDARG;
+  const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
+  const auto isOn = [](const auto& uses, const QORPolyFace* face) {
+    return std::any_of(uses.begin(), uses.end(), [&](const auto& use) { return use.face == face; });
+  };
+  const std::vector<QORPolyVertex*> vertices = std::exchange(from->_vertices, {});
+  const std::vector<QORPolyEdge*> edges = std::exchange(from->_edges, {});
+  from->_places->_places.clear();
+
+  for (QORPolyVertex* const vertex : vertices) {
+    auto& points = vertex->_points;
+    if (from == to || !isOn(points, to)) to->_vertices.push_back(vertex);
+    std::vector<int> met;  // two points may have come together
+    std::erase_if(points, [&](QORPolyVertex::PointUse& use) {
+      const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
+      if (!point || (use.face != from && use.face != to)) return false;
+      int place = point->GetSurfaceVertex();
+      if (use.face == from) {
+        place = mapped(place);
+        use = {to, zul::SharedPtr<QORIPolyPoint>::Attach(QORPolySurfaceVertex::New(to->GetSurface(), place))};
+      }
+      to->_places->_places[place] = {vertex, 0};
+      const bool again = std::find(met.begin(), met.end(), place) != met.end();
+      met.push_back(place);
+      return again;
+    });
+  }
+  for (QORPolyEdge* const edge : edges) {
+    if (from == to || !isOn(edge->_uses, to)) to->_edges.push_back(edge);
+    for (auto& use : edge->_uses) {
+      const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+      if (use.face != from) continue;
+      use.face = to;
+      if (!line) continue;
+      auto* const moved = QORPolySurfaceVertexLine::New(*line, to->GetSurface(), line);
+      for (const int row : QORPolyCurveVertexIterator(*line))
+        moved->SetSurfaceVertex(row, mapped(line->GetSurfaceVertex(row)));
+      use.curve = zul::SharedPtr<QORIPolyCurve>::Attach(moved);
+      AddEdgePlaces(*to, *edge, *moved);
+    }
+    RenewOrbits(*edge);
+  }
   return S_OK;
 }
 
@@ -210,13 +268,8 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
   if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get()))
     face->_places->_places.erase(held->GetSurfaceVertex());
   vertex->_points.erase(found);
-  bool onFace = false;
-  for (int i = 0; i < static_cast<int>(vertex->_points.size()); ++i) {
-    const auto& use = vertex->_points[i];
-    onFace = onFace || use.face == face;
-    if (const auto* const held = QORPolySurfaceVertex::Cast(use.point.get()); use.face && held)
-      use.face->_places->_places[held->GetSurfaceVertex()] = {vertex, i + 1};
-  }
+  const bool onFace = std::any_of(vertex->_points.begin(), vertex->_points.end(),
+                                  [&](const auto& use) { return use.face == face; });
   if (!onFace) std::erase(face->_vertices, vertex);
   return S_OK;
 }
@@ -272,6 +325,7 @@ HRESULT QORPolyBody::DeleteFace(QORPolyFace*& face) {
   while (!face->_volumes.empty()) VolumeRemoveFace(face->_volumes.back().volume, face);
   while (!face->_edges.empty()) FaceRemoveEdge(face, face->_edges.back(), nullptr);
   while (!face->_vertices.empty()) FaceRemoveVertex(face, face->_vertices.back(), nullptr);
+  if (_attributes) _attributes->check.reset();
   EraseCell(_faces, face);
   delete std::exchange(face, nullptr);
   return S_OK;

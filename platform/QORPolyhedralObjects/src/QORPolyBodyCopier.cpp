@@ -5,6 +5,7 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyUnaryObserver.h"
 #include "QORPolyLine.h"
 #include "QORPolyMeshCurve.h"
 #include "QORPolyMeshImpl.h"
@@ -115,7 +116,8 @@ class GeometryCopier {
 }  // namespace
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyCopier::DoCopy(const QORPolyBody& source,
-                                                      const QORMathTransformation* transformation) {
+                                                      const QORMathTransformation* transformation,
+                                                      QORPolyBodyUnaryObserver* observer) {
   GeometryCopier geometry(_implementation, transformation);
   const auto body = source.GetAttributes() ? QORPolyBody::NewNative(source.HasVolumeList())
                                            : QORPolyBody::New(source.HasVolumeList());
@@ -175,5 +177,13 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyCopier::DoCopy(const QORPolyBody& source,
       body->VolumeAddFace(copy, twinOf(use.face, body->GetFaces()), use.orientation, use.qualifier);
   }
   body->_lastTag = source._lastTag;
+  if (observer) {
+    for (int i = 1; i <= body->GetNbVertices(); ++i)
+      observer->EndVertex(body->GetVertex(i), source.GetVertex(i));
+    for (int i = 1; i <= body->GetNbEdges(); ++i) observer->EndEdge(body->GetEdge(i), source.GetEdge(i));
+    for (int i = 1; i <= body->GetNbFaces(); ++i) observer->EndFace(body->GetFace(i), source.GetFace(i));
+    for (int i = 1; i <= body->GetNbVolumes(); ++i)
+      observer->EndVolume(body->GetVolume(i), source.GetVolume(i));
+  }
   return body;
 }

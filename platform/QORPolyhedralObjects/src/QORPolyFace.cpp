@@ -1,5 +1,8 @@
 #include "QORPolyFace.h"
 
+#include "QORPolySurfaceVertex.h"
+#include "QORPolyVertex.h"
+
 QORPolyFace::QORPolyFace(QORPolyBody* body, unsigned tag, QORIPolySurface* surface)
     : QORPolyCell(body, tag, 2),
       _surface(surface),
@@ -11,12 +14,19 @@ HRESULT QORPolyFacePlaces::GetCell(int vertex, QORPolyCell*& cell, int& number) 
   cell = nullptr;
   number = 0;
   if (!_face || vertex < 1) return E_FAIL;
-  if (const auto found = _places.find(vertex); found != _places.end()) {
-    cell = found->second.cell;
-    number = found->second.number;
-  } else {
+  const auto found = _places.find(vertex);
+  if (found == _places.end()) {
     cell = _face;
     number = vertex;
+    return S_OK;
   }
+  cell = found->second.cell;
+  number = found->second.row;
+  if (QORPolyVertex* const corner = cell->CastToVertex())
+    for (const auto& use : corner->GetPointUses()) {
+      ++number;
+      const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
+      if (use.face == _face && point && point->GetSurfaceVertex() == vertex) break;
+    }
   return S_OK;
 }

@@ -64,6 +64,12 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   return mesh;
 }
 
+HRESULT QORPolyMeshImpl::AddVertexTextureCoordLayer() {
+  if (GetVertexTextureCoordLayer()) return S_FALSE;
+  AddNewLayer<QORMathPoint2D>(*this, Poly::LayerClass::VertexTextureCoord);
+  return S_OK;
+}
+
 void QORPolyMeshImpl::Reserve(int nbVertices, int nbTriangles) {
   _positions.reserve(std::clamp(nbVertices, 0, MostReserved));
   _triangles.reserve(std::clamp(nbTriangles, 0, MostReserved));
@@ -162,15 +168,12 @@ HRESULT QORPolyMeshImpl::UpdateTriangle(int triangle, const int corners[3]) {
   int vertex = 0, replaced = 0, changes = 0;
   auto* const rows = _rows.Peek();
   for (int i = 0; i < 3; ++i) {
-    if (!Holds(now, before[i])) {
-      replaced = before[i];
-      if (rows) rows->Remove(replaced, _triangles);
-    }
-    if (!Holds(before, now[i])) {
-      ++changes;
-      vertex = now[i];
-      if (rows) rows->Add(vertex, triangle, _triangles);
-    }
+    if (rows && !Holds(now, before[i])) rows->Remove(before[i], _triangles);
+    if (rows && !Holds(before, now[i])) rows->Add(now[i], triangle, _triangles);
+    if (now[i] == before[i]) continue;
+    ++changes;
+    vertex = now[i];
+    replaced = before[i];
   }
   if (changes != 1) vertex = replaced = 0;
   return Tell(

@@ -9,11 +9,8 @@ QORPolySurfaceVertex* QORPolySurfaceVertex::New(QORIPolySurface* surface, int ve
   point->_vertex = vertex;
   return point;
 }
-HRESULT QORPolySurfaceVertex::GetPosition(QORMathPoint& position) const {
+
+HRESULT QORPolySurfaceVertex::ReadPosition(QORMathPoint& position) const {
   const QORIPolyMesh* const mesh = _surface->CastToTriMesh();
   return mesh ? mesh->GetVertexPosition(_vertex, position) : E_FAIL;
-}
-HRESULT QORPolySurfaceVertex::SetPosition(const QORMathPoint& position) {
-  QORIPolyMesh* const mesh = _surface->CastToTriMesh();
-  return mesh ? mesh->SetVertexPosition(_vertex, position) : E_FAIL;
 }

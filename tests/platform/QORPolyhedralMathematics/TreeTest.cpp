@@ -147,6 +147,9 @@ TEST(Tree, RefusesBoxesThatAreEmptyOrNotFinite) {
     EXPECT_EQ(QORBVHTree::New({{box, 1}}, 4), nullptr);
     EXPECT_EQ(QORBVHTree::New(nullptr, {{box, 1}}, {}, 4), nullptr);
   }
+  std::vector<QORBVHGroup> beyond(1);
+  beyond[0].firstItem = beyond[0].nbItems = 1;
+  EXPECT_EQ(QORBVHTree::New(nullptr, {{QORPolyBoxf(QORMathBox({}, {})), 1}}, std::move(beyond), 4), nullptr);
 }
 
 Pairs Join(const std::vector<Pairs>& records) {

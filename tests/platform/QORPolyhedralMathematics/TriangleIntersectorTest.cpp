@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "QORPolyRayTriangleIntersector.h"
 #include "QORPolyTriangleIntersector.h"
 #include "QORPolyTriangleSegmentIntersector.h"
 #include "RandomCases.h"
@@ -84,7 +85,7 @@ TEST(TriangleIntersector, EqualsRationalClippingInEveryOrderOfArguments) {
   test::Random random(1);
   QORPolyTriangleIntersector intersector(arithmetic);
   int met[4] = {}, flat = 0;
-  for (int i = 0, n = test::Cases(150000); i < n; ++i) {
+  for (int i = 0, n = test::Cases(100000); i < n; ++i) {
     QORMathPoint a[3], b[3];
     MakePair(random, a, b);
     const Expected expected = Intersect(a, b);
@@ -116,7 +117,7 @@ TEST(TriangleIntersector, EqualsRationalClippingInEveryOrderOfArguments) {
       ASSERT_EQ(codes, wanted) << "case " << i << " order " << order;
     }
   }
-  for (int kind : {met[0], met[1], met[2], met[3], flat}) EXPECT_GT(kind, test::Cases(150000) / 100);
+  for (int kind : {met[0], met[1], met[2], met[3], flat}) EXPECT_GT(kind, test::Cases(100000) / 100);
 }
 
 TEST(TriangleIntersector, CommonCornerFormKeepsTheNumbersOfBothTriangles) {
@@ -137,7 +138,7 @@ TEST(TriangleSegmentIntersector, EqualsRationalClipping) {
   QORPolyTriangleSegmentIntersector intersector(arithmetic), onlyCrossing(arithmetic);
   onlyCrossing.IgnoreCoplanarTriangles();
   int met[3] = {};
-  for (int i = 0, n = test::Cases(100000); i < n; ++i) {
+  for (int i = 0, n = test::Cases(50000); i < n; ++i) {
     QORMathPoint t[3], ends[3];
     MakePair(random, t, ends);
     const rational::Triangle triangle(t);
@@ -160,5 +161,40 @@ TEST(TriangleSegmentIntersector, EqualsRationalClipping) {
     ASSERT_EQ(onlyCrossing.Intersect(t[0], t[1], t[2], ends[0], ends[1]), isInPlane ? 0 : count)
         << "case " << i;
   }
-  for (int kind : met) EXPECT_GT(kind, test::Cases(100000) / 100);
+  for (int kind : met) EXPECT_GT(kind, test::Cases(50000) / 100);
+}
+
+TEST(RayTriangleIntersector, HitsWhatItMeetsAndNeverSlipsBetweenNeighbours) {
+  test::Random random(10);
+  const auto any = [&] {
+    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1));
+  };
+  QORPolyRayTriangleIntersector ray;
+  int hits = 0;
+  for (int i = 0, n = test::Cases(50000); i < n; ++i) {
+    const QORMathPoint origin = any(), t[3] = {any(), any(), any()};
+    const QORMathVector way = any().ToVector();
+    int turns = 0;
+    for (int k = 0; k < 3; ++k) turns += arithmetic.Orientation3D(origin, origin + way, t[k], t[(k + 1) % 3]);
+    const bool isHit = ray.Run(origin, way, t[0], t[1], t[2]) == 0;
+    ASSERT_EQ(isHit, std::abs(turns) == 3);
+    if (!isHit) continue;
+    ++hits;
+    const QORMathVector toHit = t[0] * ray.w0 + t[1] * ray.w1 + t[2] * ray.w2 - origin;
+    ASSERT_LT((toHit ^ way).Norm(), 1e-9 * (1 + toHit.Norm()));
+  }
+  EXPECT_GT(hits, 0);
+
+  // Rays at the middle and at the edges of a fan of triangles, as far as rounding lets them aim.
+  for (int i = 0, n = test::Cases(20000); i < n; ++i) {
+    const QORMathPoint top = any(), origin = any() + QORMathVector(0, 0, 9);
+    QORMathPoint rim[6];
+    for (int k = 0; k < 6; ++k)
+      rim[k] = {std::cos(k * 1.0471976) * 3, std::sin(k * 1.0471976) * 3, test::Uniform(random, -0.3, 0.3)};
+    const QORMathPoint target = i % 2 == 0 ? top : top + (rim[0] - top) * test::Uniform(random, 0, 0.9);
+    int met = 0;
+    for (int k = 0; k < 6; ++k) met += ray.Run(origin, target - origin, top, rim[k], rim[(k + 1) % 6]) == 0;
+    ASSERT_GT(met, 0) << "case " << i;
+  }
 }

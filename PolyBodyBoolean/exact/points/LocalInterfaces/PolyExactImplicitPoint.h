@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <initializer_list>
 
 #include "PolyExactPoint.h"
@@ -11,10 +12,10 @@ namespace Poly::Exact {
 /// decision first needs them, and kept.
 class ImplicitPoint : public Point {
  public:
-  ~ImplicitPoint() override { delete _exact.load(std::memory_order_relaxed); }
+  ~ImplicitPoint() override { delete[] _exact.load(std::memory_order_relaxed); }
 
   const IntervalCoordinates& GetIntervalCoordinates() const { return _interval; }
-  const ExactCoordinates& GetExactCoordinates() const;
+  ExactCoordinates GetExactCoordinates() const;
   bool IsValid() const;
   QORMathPoint GetApproximation() const;
 
@@ -39,7 +40,8 @@ class ImplicitPoint : public Point {
   ExactCoordinates ComputeExactCoordinates() const;
 
   IntervalCoordinates _interval;
-  mutable std::atomic<const ExactCoordinates*> _exact{nullptr};
+  /// The exact coordinates, packed because there may be millions of points. Null until somebody needs them.
+  mutable std::atomic<const std::uint64_t*> _exact{nullptr};
 };
 
 /// Where the line through a and b meets the line through c and d; the four points lie in one plane.

@@ -1,5 +1,6 @@
 #include "PolyExactImplicitPoint.h"
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
@@ -36,6 +37,33 @@ bool IsBounded(const QORExpInterval& interval) {
   return interval.lower > -INFINITY && interval.upper < INFINITY;
 }
 
+/// For each number a word with its exponent, size and sign, then its digits.
+std::unique_ptr<const std::uint64_t[]> Pack(const ExactCoordinates& exact) {
+  const QORExpFloatRingExtension* numbers[] = {&exact.at[0], &exact.at[1], &exact.at[2], &exact.weight};
+  std::size_t size = 0;
+  for (const QORExpFloatRingExtension* number : numbers) size += 1 + number->digits.size();
+  auto packed = std::make_unique_for_overwrite<std::uint64_t[]>(size);
+  std::uint64_t* to = packed.get();
+  for (const QORExpFloatRingExtension* number : numbers) {
+    const std::uint64_t count = number->digits.size();
+    *to++ = static_cast<std::uint64_t>(number->exponent) << 32 | count << 2 | (number->sign + 1);
+    to = std::copy_n(number->digits.data(), count, to);
+  }
+  return packed;
+}
+
+ExactCoordinates Unpack(const std::uint64_t* from) {
+  const auto next = [&from] {
+    const std::uint64_t head = *from++, count = (head & 0xFFFFFFFF) >> 2;
+    QORExpFloatRingExtension number(count, static_cast<int>(head & 3) - 1,
+                                    static_cast<std::int32_t>(head >> 32));
+    std::copy_n(from, count, number.digits.data());
+    from += count;
+    return number;
+  };
+  return {{next(), next(), next()}, next()};  // braces keep this order
+}
+
 }  // namespace
 
 void ImplicitPoint::SetInterval(const Offset<QORExpInterval>& offset) {
@@ -55,13 +83,13 @@ void ImplicitPoint::SetKnownCoordinates(std::initializer_list<QORMathPoint> poin
   }
 }
 
-const ExactCoordinates& ImplicitPoint::GetExactCoordinates() const {
-  if (const ExactCoordinates* known = _exact.load(std::memory_order_acquire)) return *known;
-  auto computed = std::make_unique<const ExactCoordinates>(ComputeExactCoordinates());
-  const ExactCoordinates* other = nullptr;  // another thread may have been faster, with the same result
-  if (_exact.compare_exchange_strong(other, computed.get(), std::memory_order_acq_rel))
-    return *computed.release();
-  return *other;
+ExactCoordinates ImplicitPoint::GetExactCoordinates() const {
+  if (const std::uint64_t* known = _exact.load(std::memory_order_acquire)) return Unpack(known);
+  ExactCoordinates result = ComputeExactCoordinates();
+  std::unique_ptr<const std::uint64_t[]> packed = Pack(result);
+  const std::uint64_t* none = nullptr;  // another thread may have been faster, with the same result
+  if (_exact.compare_exchange_strong(none, packed.get(), std::memory_order_acq_rel)) packed.release();
+  return result;
 }
 
 ExactCoordinates ImplicitPoint::ComputeExactCoordinates() const {
@@ -79,21 +107,18 @@ ExactCoordinates ImplicitPoint::ComputeExactCoordinates() const {
 bool ImplicitPoint::IsValid() const {
   // Bounds are finite only where the weight's own bounds exclude 0.
   for (const QORExpInterval& interval : _interval.at)
-    if (!(interval.lower > -INFINITY && interval.upper < INFINITY))
-      return GetExactCoordinates().weight.sign != 0;
+    if (!IsBounded(interval)) return GetExactCoordinates().weight.sign != 0;
   return true;
 }
 
 QORMathPoint ImplicitPoint::GetApproximation() const {
-  const auto rounded = [](const ExactCoordinates& exact) {
-    const auto along = [&](int axis) {
-      return QORExpFloatRingExtension::Quotient(exact.at[axis], exact.weight);
-    };
-    return QORMathPoint(along(0), along(1), along(2));
-  };
   // Asked once for each point of a result: not worth the memory of keeping the exact coordinates.
-  const ExactCoordinates* known = _exact.load(std::memory_order_acquire);
-  return known ? rounded(*known) : rounded(ComputeExactCoordinates());
+  const std::uint64_t* known = _exact.load(std::memory_order_acquire);
+  const ExactCoordinates exact = known ? Unpack(known) : ComputeExactCoordinates();
+  const auto along = [&exact](int axis) {
+    return QORExpFloatRingExtension::Quotient(exact.at[axis], exact.weight);
+  };
+  return {along(0), along(1), along(2)};
 }
 
 LineLinePoint::LineLinePoint(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,

@@ -1,5 +1,7 @@
 #include "PolyExactPredicates.h"
 
+#include <utility>
+
 #include "QORExpShewchuk.h"
 
 namespace Poly::Exact {
@@ -19,6 +21,9 @@ int Orient2D(const Point& a, const Point& b, const Point& c) {
     return static_cast<int>(QORExpShewchuk::orient2d(flat[0], flat[1], flat[2], flat[2]));
   }
   if (&a == &b || &b == &c || &c == &a) return 0;
+  // Differences against an explicit point keep the exact numbers short; turning the three changes nothing.
+  if (!c.IsExplicit() && a.IsExplicit()) return Orient2D<u, v>(b, c, a);
+  if (!c.IsExplicit() && b.IsExplicit()) return Orient2D<u, v>(c, a, b);
   return SignOf(
       [](const auto& p, const auto& q, const auto& r) {
         return Difference(p, r, u) * Difference(q, r, v) - Difference(p, r, v) * Difference(q, r, u);
@@ -54,14 +59,27 @@ int Orient3D(const Point& a, const Point& b, const Point& c, const Point& d) {
                                                      PositionOf(c).data(), last, last, last));
   }
   if (&a == &b || &b == &c || &c == &a || &a == &d || &b == &d || &c == &d) return 0;
-  return SignOf(
-      [](const auto& p, const auto& q, const auto& r, const auto& s) {
-        const auto px = Difference(p, s, 0), py = Difference(p, s, 1), pz = Difference(p, s, 2);
-        const auto qx = Difference(q, s, 0), qy = Difference(q, s, 1), qz = Difference(q, s, 2);
-        const auto rx = Difference(r, s, 0), ry = Difference(r, s, 1), rz = Difference(r, s, 2);
-        return pz * (qx * ry - rx * qy) + qz * (rx * py - px * ry) + rz * (px * qy - qx * py);
-      },
-      a, b, c, d);
+  // With implicit points first and explicit ones last, most exact numbers stay short: differences are taken
+  // against the last point, and the long row enters each product once. Swapping two points turns the sign.
+  const Point* points[] = {&a, &b, &c, &d};
+  int sign = 1;
+  for (int first = 0, last = 3; first < last;) {
+    if (!points[first]->IsExplicit()) {
+      ++first;
+    } else if (points[last]->IsExplicit()) {
+      --last;
+    } else {
+      std::swap(points[first], points[last]);
+      sign = -sign;
+    }
+  }
+  const auto determinant = [](const auto& p, const auto& q, const auto& r, const auto& s) {
+    const auto qx = Difference(q, s, 0), qy = Difference(q, s, 1), qz = Difference(q, s, 2);
+    const auto rx = Difference(r, s, 0), ry = Difference(r, s, 1), rz = Difference(r, s, 2);
+    return Difference(p, s, 0) * (qy * rz - qz * ry) + Difference(p, s, 1) * (qz * rx - qx * rz) +
+           Difference(p, s, 2) * (qx * ry - qy * rx);
+  };
+  return sign * SignOf(determinant, *points[0], *points[1], *points[2], *points[3]);
 }
 
 }  // namespace Poly::Exact

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <thread>
 #include <vector>
 
 #include "PolyExactImplicitPoint.h"
@@ -202,6 +203,24 @@ TEST(ExactPoints, AgreeWithRationals) {
   std::fesetround(FE_TONEAREST);
   EXPECT_GT(zeros, cases / 20) << "the generator no longer makes degenerate cases";
   EXPECT_GT(nbInvalid, cases / 20);
+}
+
+TEST(ExactPoints, MayBeReadByManyThreadsAtOnce) {
+  Random random(6);
+  std::vector<Case> points;
+  while (points.size() < 500)
+    for (const Case& c : RandomPoints(random))
+      if (c.isValid) points.push_back(c);
+  std::vector<std::vector<int>> signs(4);
+  std::vector<std::thread> threads;
+  for (std::vector<int>& own : signs)
+    threads.emplace_back([&points, &own] {
+      for (std::size_t i = 3; i < points.size(); ++i)
+        own.push_back(
+            Orient3D(*points[i - 3].point, *points[i - 2].point, *points[i - 1].point, *points[i].point));
+    });
+  for (std::thread& thread : threads) thread.join();
+  for (const std::vector<int>& own : signs) EXPECT_EQ(signs[0], own);
 }
 
 TEST(ExactPointLayer, FollowsTheNumbersOfTheMesh) {

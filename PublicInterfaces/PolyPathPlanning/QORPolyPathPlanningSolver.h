@@ -1,0 +1,160 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "QORPolyPPSteering.h"
+#include "QORPolyPathPlanningObserver.h"
+
+class QORPolyPPManualExpander;
+class QORPolyPPTreeGrower;
+class QORPolyThreadPool;
+struct QORPolyPPTreeJoint;
+
+/// Finds a way for a moving thing from configuration to configuration, by growing random trees from both
+/// ends. Give it a checker and a problem, then call `RunStep` on your own thread or `RunMT` to use several,
+/// until the answer is no longer S_FALSE. One thread uses a solver at a time.
+class QOR_EXPORT QORPolyPathPlanningSolver {
+ public:
+  enum DirectionMode {
+    OneTree = 0,   ///< grows from the start and tries the target now and then
+    TwoTrees = 1,  ///< grows from both and tries to join them
+  };
+  enum ExtensionMode {
+    Uniform = 0,        ///< samples anywhere
+    DynamicDomain = 1,  ///< refuses samples far behind an obstacle
+    AroundRandomNode = 2,
+  };
+  enum Steering {
+    Unbounded = 0,   ///< up to the sample
+    ByDistance = 1,  ///< a steering distance at most
+    Subdivided = 2,  ///< up to the sample, with a node every half steering distance
+    ByOperator = 3,
+  };
+  /// From the share of extensions that got anywhere.
+  enum DifficultyEvaluation { NotEvaluated = 0, VeryEasy, Easy, Medium, Hard, VeryHard };
+
+  /// What a move costs; the base takes its length.
+  class QOR_EXPORT QORPolyPPCostFunction : public QORPolyRefCounted {
+   public:
+    virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
+  };
+  /// Trees that look for short ways instead of any way.
+  struct PPRRTStarParameters_st {
+    bool UseRRTStar = false;  ///< a new node hangs below the near node that makes its way cheapest
+    bool Rewire = false;      ///< and near nodes move below it when that is cheaper for them
+    zul::SharedPtr<const QORPolyPPCostFunction> CostFunction = zul::MakeShared<QORPolyPPCostFunction>();
+    int NbNeighbors = 8;
+  };
+
+  explicit QORPolyPathPlanningSolver(QORPolyPPConfigurationChecker& checker);
+  QORPolyPathPlanningSolver(const QORPolyPathPlanningSolver&) = delete;
+  QORPolyPathPlanningSolver& operator=(const QORPolyPathPlanningSolver&) = delete;
+  /// Stops the threads and waits for them.
+  virtual ~QORPolyPathPlanningSolver();
+
+  /// Forgets all trees and paths and starts on this problem. E_FAIL without a start or a target.
+  HRESULT SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
+  const zul::SharedPtr<QORPolyPPDefinition>& GetProblemDefinition() const { return _definition; }
+  /// Starts on the same problem again.
+  HRESULT Reset();
+
+  /// Both runs: S_OK when the last target is reached, S_FALSE when there is more to do, a failure otherwise.
+  /// This one tries as often as `SetShotsNumberPerStep` says.
+  HRESULT RunStep();
+  /// Lets threads work and waits for their success, at most so many milliseconds; 0 starts them and does not
+  /// wait. They go on until a later call finds the way or `Stop`. Each needs a checker of its own: without
+  /// `Clone` there is none, and this fails. An exception of a checker comes out here.
+  HRESULT RunMT(unsigned timeLimit);
+  /// Ends the threads; the trees stay.
+  void Stop();
+  /// The way found so far, from the start over all targets reached. Null before the first.
+  const QORPolyPPPath* GetResultingPath() const { return _path.get(); }
+  DifficultyEvaluation GetDifficulty() const;
+
+  // Parameters take effect with the next run.
+  void SetBidirectionalSolving(DirectionMode mode) { _settings.direction = mode; }
+  DirectionMode GetBidirectionalSolving() const { return _settings.direction; }
+  /// For `RunStep`; threads have a mode each, see `SetRRTThread`. Set it before the problem.
+  void SetExtensionMethod(ExtensionMode mode) { _settings.extension = mode; }
+  ExtensionMode GetExtensionMethod() const { return _settings.extension; }
+  void SetSteeringMethod(Steering method) { _settings.steering = method; }
+  Steering GetSteeringMethod() const { return _settings.steering; }
+  void SetSteeringDistance(double distance) { _settings.steeringDistance = distance; }
+  double GetSteeringDistance() const { return _settings.steeringDistance; }
+  void SetSteeringOperator(zul::SharedPtr<QORPolyPPSteeringOperator> steering);
+  const zul::SharedPtr<QORPolyPPSteeringOperator>& GetSteeringOperator() const {
+    return _settings.steeringOperator;
+  }
+  /// With one tree, every so many samples are the target.
+  void SetRatioToTryTarget(int ratio) { _settings.ratioToTryTarget = ratio < 1 ? 1 : ratio; }
+  int GetRatioToTryTarget() const { return _settings.ratioToTryTarget; }
+  void SetShotsNumberPerStep(unsigned shots) { _shotsPerStep = shots; }
+  unsigned GetShotsNumberPerStep() const { return _shotsPerStep; }
+  /// How many threads sample uniformly, each its own slab of the space, and how many by dynamic domain. There
+  /// is always one at least.
+  void SetRRTThread(unsigned uniform, unsigned dynamicDomain);
+  /// Share of the dynamic domain threads that may take hulls for the obstacles.
+  void SetDDRRTOnlyHullRatio(double ratio) { _hullOnlyRatio = ratio; }
+  void SetRRTStarParameters(const PPRRTStarParameters_st& parameters) { _settings.star = parameters; }
+  const PPRRTStarParameters_st& GetRRTStarParameters() const { return _settings.star; }
+
+  /// Also told to the checker.
+  void SetCallBack(zul::SharedPtr<QORPolyPathPlanningSolverCallback> callback);
+  void SetObserver(zul::SharedPtr<QORPolyPathPlanningObserver> observer) { _observer = std::move(observer); }
+  QORPolyPPConfigurationChecker& GetChecker() const { return *_checker; }
+
+  /// The trees of the current segment; null before a problem and after its last target.
+  const zul::SharedPtr<QORPolyPPRRT>& GetStartRRTSPtr() const { return _startTree; }
+  const zul::SharedPtr<QORPolyPPRRT>& GetTargetRRTSPtr() const { return _targetTree; }
+
+  /// The next samples are taken around this configuration.
+  void ManualExpandingHelper(QORPolyPPPositionPtr position);
+  /// Extends a tree towards a configuration, from a node or from the nearest one of the start tree. Gives
+  /// what was reached; null when nothing was, and while threads run.
+  QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
+
+ private:
+  friend class QORPolyPPTreeGrower;
+  class Worker;
+  struct Race;
+  struct Settings {
+    DirectionMode direction = OneTree;
+    ExtensionMode extension = DynamicDomain;
+    Steering steering = ByDistance;
+    double steeringDistance = 0;
+    double intermediateTolerance = 0;  ///< how near an intermediate position has to be passed
+    int ratioToTryTarget = 20;
+    zul::SharedPtr<QORPolyPPSteeringOperator> steeringOperator;
+    PPRRTStarParameters_st star;
+    zul::SharedPtr<QORPolyPathPlanningSolverCallback> callback;
+  };
+
+  HRESULT NextSegment();
+  zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool fromTarget);
+  HRESULT MakeWorkers();
+  void LaunchWorkers();
+  void EndRace();
+  HRESULT DeliverPath(const QORPolyPPTreeJoint& joint);
+  void AppendSegment(const QORPolyPPTreeJoint& joint);
+
+  zul::SharedPtr<QORPolyPPConfigurationChecker> _checker;
+  zul::SharedPtr<QORPolyPPDefinition> _definition;
+  zul::SharedPtr<QORPolyPathPlanningObserver> _observer;
+  Settings _settings;
+  unsigned _shotsPerStep = 50;
+  unsigned _uniformThreads, _dynamicDomainThreads;
+  double _hullOnlyRatio = 0.5;
+
+  // The current segment.
+  QORPolyPPPositionPtr _segmentStart, _segmentTarget;
+  zul::SharedPtr<QORPolyPPRRT> _startTree, _targetTree;
+  std::unique_ptr<QORPolyPPPath> _path;
+  std::unique_ptr<QORPolyPPManualExpander> _expander;
+  std::unique_ptr<QORPolyPPTreeGrower> _grower;  ///< for `RunStep`
+
+  std::unique_ptr<Race> _race;  ///< what the threads share
+  std::vector<std::unique_ptr<Worker>> _workers;
+  std::unique_ptr<QORPolyThreadPool> _pool;
+  bool _launched = false;
+};
