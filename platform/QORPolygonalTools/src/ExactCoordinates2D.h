@@ -18,6 +18,9 @@ class ExactCoordinates2D {
   int Orientation(int a, int b, int c) {
     return _caller.Orientation(&_graph.Vertex(a), &_graph.Vertex(b), &_graph.Vertex(c));
   }
+  bool Estimate(int vertex, QORMathPoint2D& position) {
+    return _caller.Estimate(&_graph.Vertex(vertex), position);
+  }
   /// A new vertex where two neighbours cross, or 0.
   int Cross(const SweptBar2D& lower, const SweptBar2D& upper) {
     if (_graph.IsFrozen()) {

@@ -17,6 +17,10 @@ class StoredCoordinates2D {
     const double* apex = &At(c).x;
     return static_cast<int>(QORExpShewchuk::orient2d(&At(a).x, &At(b).x, apex, apex));
   }
+  bool Estimate(int vertex, QORMathPoint2D& position) {
+    position = At(vertex);
+    return true;
+  }
 
  private:
   PolygonGraph2D& _graph;
