@@ -28,9 +28,11 @@ find_program(QOR_CCACHE ccache)
 if(QOR_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   set(CMAKE_CXX_COMPILER_LAUNCHER ${QOR_CCACHE})
 endif()
-find_program(QOR_MOLD mold)
-if(QOR_MOLD)
-  add_link_options(-fuse-ld=mold)
+find_program(QOR_LLD ld.lld)
+if(QOR_LLD)
+  # Without its own pages for code, this linker at times lets the protected part begin on a page that does not
+  # exist, and the program does not start ("cannot apply additional memory protection").
+  add_link_options(-fuse-ld=lld -Wl,-z,separate-code)
 endif()
 
 find_package(Threads REQUIRED)

@@ -36,10 +36,14 @@ class QOR_EXPORT QORMathVector {
 
   constexpr double SquareNorm() const { return *this * *this; }
   double Norm() const { return std::sqrt(SquareNorm()); }
-  /// Makes the length 1; the zero vector stays zero.
+  /// Makes the length 1, however long it was; the zero vector stays zero.
   void Normalize() {
     const double square = SquareNorm();
-    if (square != 0.0 && square != 1.0) *this /= std::sqrt(square);
+    if (square > 1e-250 && square < 1e250) {
+      if (square != 1.0) *this /= std::sqrt(square);
+    } else {
+      NormalizeExtreme();
+    }
   }
   QORMathVector Normalized() const {
     QORMathVector unit = *this;
@@ -53,6 +57,10 @@ class QOR_EXPORT QORMathVector {
   }
   /// Angle from this direction to the other, 0 to below 2 pi, counter-clockwise seen from the tip of `axis`.
   double GetAngleTo(const QORMathVector& other, const QORMathVector& axis) const;
+
+ private:
+  /// For lengths whose square is no longer precise.
+  void NormalizeExtreme();
 };
 
 constexpr QORMathVector operator*(double factor, const QORMathVector& v) { return v * factor; }

@@ -28,17 +28,29 @@ class QOR_EXPORT BoxOverlap {
   }
 
  private:
-  /// One box against the box, along the axes, around the other.
-  struct Placement {
-    double matrix[9], absolute[9], vector[3];
-    double tolerance;
+  /// Carries a box into the frame of another one.
+  struct Motion {
+    QORMathTransformation placement;
+    QORMath3x3Matrix absolute;  ///< of the absolute values of its coefficients
+    QORMathVector rounding;     ///< error of the shift
+
+    Motion() = default;
+    explicit Motion(const QORMathTransformation&);
   };
-  static bool Overlap(const Placement&, const QORPolyBoxf& fixed, const QORPolyBoxf& moved);
+  struct CenteredBox {
+    QORMathPoint center;
+    QORMathVector half;
+
+    CenteredBox(const QORPolyBoxf& box, double tolerance);
+  };
+  /// The box around the moved one lies off the fixed one.
+  static bool Misses(const Motion& motion, const CenteredBox& moved, const CenteredBox& fixed);
   bool OverlapPlaced(const QORPolyBoxf& first, const QORPolyBoxf& second) const;
 
   double _tolerance;
-  bool _placed = false, _invertible = false;
-  Placement _secondToFirst, _firstToSecond;
+  bool _placed = false;
+  bool _rigid = false;  ///< so that the way back is known as exactly
+  Motion _toFirst, _toSecond;
 };
 
 /// Descends two trees at once. `mayMeet(a, b)` prunes: where it is false, nothing below the two nodes is

@@ -32,7 +32,14 @@ class alignas(64) QORBVHNodeConst {
 
  private:
   friend class QORBVHTree;
+  friend class QORBVHTreeBuilding;
+  friend class QORBVHTreeSet;
   QORBVHNodeConst() = default;
+  void FitToChildren() {
+    QORPolyBoxf box;
+    for (const QORBVHNodeConst& child : GetChildren()) box.AddInside(child.GetBox());
+    _volume = QORPolyAABB(box);
+  }
 
   QORPolyAABB _volume;
   int _firstChild = 0;  ///< how many places further in the array

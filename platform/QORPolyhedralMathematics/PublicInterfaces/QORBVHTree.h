@@ -31,7 +31,8 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   static QORBVHTree* New(std::vector<QORBVHItem> items, int leafSize, double inflate = 0.0,
                          Poly::ThreadMode mode = Poly::AllThreads);
   /// A root with an attribute, below it a node for each group that has items, and leaves below those, also
-  /// where one is enough. The group's attribute makes those of its leaves.
+  /// where one is enough. The group's attribute makes those of its leaves. Null, too, when a group does not
+  /// lie within the items.
   static QORBVHTree* New(std::unique_ptr<QORBVHAttribute> root, std::vector<QORBVHItem> items,
                          std::vector<QORBVHGroup> groups, int leafSize, double inflate = 0.0,
                          Poly::ThreadMode mode = Poly::AllThreads);
@@ -45,7 +46,8 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   }
 
  private:
-  struct Builder;
+  friend class QORBVHTreeBuilding;
+  friend class QORBVHTreeSet;
   QORBVHTree() = default;
   ~QORBVHTree() override = default;
 

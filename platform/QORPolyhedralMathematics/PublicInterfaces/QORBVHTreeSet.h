@@ -30,8 +30,8 @@ class QOR_EXPORT QORBVHTreeSet {
   HRESULT AddTree(int id, QORBVHTree* tree, const QORMathTransformation* position = nullptr);
   // These give S_FALSE and change nothing when there is no such object.
   HRESULT RemoveTree(int id);
-  HRESULT ActivateTree(int id);
-  HRESULT DesactivateTree(int id);
+  HRESULT ActivateTree(int id) { return Activate(id, true); }
+  HRESULT DesactivateTree(int id) { return Activate(id, false); }
   HRESULT ModifyTreePosition(int id, const QORMathTransformation& position);  ///< wherever it was before
   void ActivateAll();
 
@@ -62,22 +62,23 @@ class QOR_EXPORT QORBVHTreeSet {
     int id;
     zul::SharedPtr<QORBVHTree> tree;
     QORMathTransformation position;
-    bool active = true;
-    int node = -1;  ///< place of its leaf in the tree over all objects
-
-    QORPolyBoxf WorldBox() const;
+    QORPolyBoxf box;  ///< in the world; empty when the tree is
+    bool active;
   };
+  static HRESULT FindBox(const QORBVHTree& tree, const QORMathTransformation& position, QORPolyBoxf& box);
   const Object& At(const QORBVHNodeConst& leaf) const { return _objects[_tree->GetItems(leaf)[0].number]; }
-  Object* Find(int id);
   void BuildTree() const;
-  template <class Notify>
-  void Tell(Notify notify) const;
+  HRESULT Activate(int id, bool active);
+  void Refit(int node, const QORPolyBoxf& box);
 
   std::vector<Object> _objects;
   std::unordered_map<int, int> _places;  ///< of an object's number in `_objects`
   std::vector<QORBVHTreeSetObserver*> _observers;
 
+  // The tree over all objects is made on the first request after one came or went.
   mutable std::mutex _building;
-  mutable zul::SharedPtr<QORBVHTree> _tree;  ///< made on first request
-  mutable std::vector<int> _parents;         ///< of each of its nodes
+  mutable bool _built = false;
+  mutable zul::SharedPtr<QORBVHTree> _tree;
+  mutable std::vector<int> _parents;  ///< of each node
+  mutable std::vector<int> _leaves;   ///< of each object; -1 without one
 };

@@ -6,8 +6,8 @@
 
 /// Overlap and distance of two volumes, each placed by a transformation (null: as it is). Every answer errs
 /// on the safe side: two volumes that come within the tolerance overlap, a minimum is never above the true
-/// distance of the contents and a maximum never below. A missing or empty volume stands for anything: it
-/// overlaps, its minimum is 0 and its maximum infinite.
+/// distance of the contents and a maximum never below. A missing volume stands for anything: it overlaps, its
+/// minimum is 0 and its maximum infinite. An empty one is infinitely far.
 ///
 /// The tolerance acts as if the first volume were thicker by it all around.
 struct QOR_EXPORT QORPolyBVBVOperations {
@@ -15,7 +15,9 @@ struct QOR_EXPORT QORPolyBVBVOperations {
   using Placement = const QORMathTransformation*;
 
   static bool BVOverLap(Volume first, Volume second, double tolerance = 0.0, Placement placeFirst = nullptr,
-                        Placement placeSecond = nullptr);
+                        Placement placeSecond = nullptr) {
+    return GetMinimumDistance(first, second, tolerance, placeFirst, placeSecond) <= 0.0;
+  }
   static bool BVOverlapNoPos(Volume first, Volume second, double tolerance = 0.0) {
     return BVOverLap(first, second, tolerance);
   }
@@ -28,11 +30,17 @@ struct QOR_EXPORT QORPolyBVBVOperations {
   static double GetMinimumDistance(Volume first, Volume second, double tolerance = 0.0,
                                    Placement placeFirst = nullptr, Placement placeSecond = nullptr);
   static double GetSquareMinimumDistance(Volume first, Volume second, double tolerance = 0.0,
-                                         Placement placeFirst = nullptr, Placement placeSecond = nullptr);
+                                         Placement placeFirst = nullptr, Placement placeSecond = nullptr) {
+    const double distance = GetMinimumDistance(first, second, tolerance, placeFirst, placeSecond);
+    return distance * distance;
+  }
   static double GetMaximumDistance(Volume first, Volume second, double tolerance = 0.0,
                                    Placement placeFirst = nullptr, Placement placeSecond = nullptr);
   static double GetSquareMaximumDistance(Volume first, Volume second, double tolerance = 0.0,
-                                         Placement placeFirst = nullptr, Placement placeSecond = nullptr);
+                                         Placement placeFirst = nullptr, Placement placeSecond = nullptr) {
+    const double distance = GetMaximumDistance(first, second, tolerance, placeFirst, placeSecond);
+    return distance * distance;
+  }
   /// How far one volume has to move to leave the other; 0 when they do not overlap.
   static double GetOverlapDistance(Volume first, Volume second, Placement placeFirst = nullptr,
                                    Placement placeSecond = nullptr);

@@ -5,7 +5,7 @@
 
 /// Measures of one volume of any kind.
 struct QOR_EXPORT QORPolyBVProperties {
-  /// 0 for a flat or empty one, infinite for an endless one.
+  /// Tells which of two volumes is the larger: of a box its volume, of a cylinder that of the box around it.
   static double GetVolume(const QORPolyBoundingVolume&);
   static QORMathPoint GetCenter(const QORPolyBoundingVolume&);
   /// A sphere of this radius about the centre encloses the volume.

@@ -212,6 +212,11 @@ void QORTaskGroup::Wait() {
     if (left.empty()) return;
     const Task task = std::move(left.back());
     left.pop_back();
-    task();
+    try {
+      task();
+    } catch (...) {
+      _state->waiting.clear();
+      throw;
+    }
   } while (true);
 }

@@ -67,6 +67,13 @@ TEST(Transformation, GoesBetweenFrames) {
   EXPECT_EQ(toStandard * QORMathPoint(1, 2, 4), QORMathPoint(1, 0, 0));
 }
 
+TEST(Vector, IsNormalizedAtAnyLength) {
+  const QORMathVector direction(2.0 / 7, 3.0 / 7, -6.0 / 7);
+  for (const double length : {1e-320, 1e-200, 1e-12, 1.0, 1e12, 1e300})
+    EXPECT_NEAR((direction * length).Normalized() * direction, 1.0, length < 1e-300 ? 1e-3 : 1e-15) << length;
+  EXPECT_EQ(QORMathVector().Normalized(), QORMathVector());
+}
+
 TEST(Plane, FrameTurnsAboutTheNormal) {
   Random random(2);
   for (int i = 0; i < Cases(2000); ++i) {

@@ -107,8 +107,13 @@ TEST(TaskGroup, WaitsForTasksPushedByTasks) {
       group.Wait();
       EXPECT_EQ(count, 2047);
     }
-    group.Push([] { throw std::runtime_error("task"); });
+    std::atomic<bool> throwing = true;
+    group.Push([&] {
+      group.Push([&] { EXPECT_TRUE(throwing) << "dropped tasks came back"; });
+      throw std::runtime_error("task");
+    });
     EXPECT_THROW(group.Wait(), std::runtime_error);
+    throwing = false;
     group.Wait();
   }
 }

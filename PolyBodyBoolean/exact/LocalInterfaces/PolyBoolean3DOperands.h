@@ -1,0 +1,32 @@
+#pragma once
+
+#include <vector>
+
+#include "PolyMeshArrangementTriangles.h"
+
+class QORIPolyMesh;
+class QORMathTransformation;
+
+namespace Poly::Boolean3D {
+
+/// The triangles of the operands, ready for their arrangement, and where they come from.
+struct Operands {
+  explicit Operands(const QORIPolyMesh& working_) : working(working_) {}
+
+  /// Failures are thrown as ExceptionHR.
+  void Add(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
+  /// With the multiplicities of its own layer.
+  void AddWorkingMesh();
+  /// Makes equal positions one point and leaves out triangles without area. The last call.
+  void Finish();
+
+  const QORIPolyMesh& working;  ///< will hold the result, and may be an operand too
+  MeshArrangement::Triangles triangles;
+  std::vector<int> triangleNumbers;  ///< in the working mesh; 0 for triangles of others
+  std::vector<int> vertexNumbers;    ///< the same by point
+
+ private:
+  void Read(const QORIPolyMesh& mesh, const QORMathTransformation* position);
+};
+
+}  // namespace Poly::Boolean3D

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <vector>
+
+#include "QORMathPoint.h"
+
+namespace Poly {
+
+/// Leaves each position once, in the order of first appearance, and tells for each point where it went.
+std::vector<int> WeldPoints(std::vector<QORMathPoint>& points);
+
+}  // namespace Poly

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "PolyExactPoint.h"
+#include "QORExpSignOf.h"
+
+namespace Poly::Exact {
+
+/// Exact sign of an expression in differences of points, written once for intervals and exact numbers:
+///
+///     SignOf([](const auto& a, const auto& b) { return Difference(a, b, 0) * Difference(a, b, 1); }, p, q)
+template <class Expression, class... Points>
+int SignOf(const Expression& expression, const Points&... points) {
+  const int sign = QORExpIntervalSign(expression(points.GetIntervalCoordinates()...));
+  return sign != -2 ? sign : expression(points.GetExactCoordinates()...).sign;
+}
+
+/// Sign of a - b along an axis: 0, 1, 2 for x, y, z.
+int CompareAlongAxis(int axis, const Point& a, const Point& b);
+inline int CompareAlongX(const Point& a, const Point& b) { return CompareAlongAxis(0, a, b); }
+inline int CompareAlongY(const Point& a, const Point& b) { return CompareAlongAxis(1, a, b); }
+inline int CompareAlongZ(const Point& a, const Point& b) { return CompareAlongAxis(2, a, b); }
+/// By x, then y, then z; 0 exactly for equal points.
+int Compare(const Point& a, const Point& b);
+
+/// +1 when a, b, c turn counter-clockwise in the plane of the two named axes, the first one to the right.
+int Orient2DXY(const Point& a, const Point& b, const Point& c);
+int Orient2DXZ(const Point& a, const Point& b, const Point& c);
+int Orient2DYZ(const Point& a, const Point& b, const Point& c);
+
+/// Sign of the determinant with rows a - d, b - d, c - d: -1 when d lies on the side to which (b-a)x(c-a)
+/// points, the opposite of `QORPolyExactArithmetic::Orientation3D`.
+int Orient3D(const Point& a, const Point& b, const Point& c, const Point& d);
+
+}  // namespace Poly::Exact

@@ -1,0 +1,237 @@
+#include "PolyBoolean3DRegions.h"
+
+#include <algorithm>
+#include <numeric>
+#include <tuple>
+
+#include "PolyBoolean3DVerticalLine.h"
+#include "PolyDisjointSets.h"
+#include "PolyExactPredicates.h"
+#include "PolyForEachRange.h"
+#include "QORPolyMeshArrangement.h"
+
+// A side is 2 * piece for the one to which the normal points, 2 * piece + 1 for the other. Sides that look
+// into the same region are united, first around each edge, then along vertical lines from one connected
+// surface to the next.
+
+namespace Poly::Boolean3D {
+
+namespace {
+
+/// A piece on an edge: edge k of a piece runs from corner k to corner k + 1.
+struct EdgeUse {
+  int farEnd;  ///< the end with the higher number
+  int use;     ///< 3 * piece + k
+
+  int Piece() const { return use / 3; }
+};
+
+/// The pieces on each edge.
+class EdgeTable {
+ public:
+  EdgeTable(const QORPolyMeshArrangement& arrangement, ThreadMode mode)
+      : _first(arrangement.GetNbPoints() + 1),
+        _uses(3 * static_cast<std::size_t>(arrangement.GetNbPieces())) {
+    const auto ends = [&](int use) {
+      const auto& corners = arrangement.GetPiece(use / 3).corners;
+      return std::minmax(corners[use % 3], corners[(use % 3 + 1) % 3]);
+    };
+    const int count = static_cast<int>(_uses.size());
+    for (int use = 0; use < count; ++use) ++_first[std::get<0>(ends(use))];
+    std::exclusive_scan(_first.begin(), _first.end(), _first.begin(), 0);
+    std::vector<int> next(_first);
+    for (int use = 0; use < count; ++use) {
+      const auto [low, high] = ends(use);
+      _uses[next[low]++] = {high, use};
+    }
+    ForEachRange(
+        _first.size() - 1, 4096,
+        [&](std::size_t begin, std::size_t end, unsigned) {
+          for (std::size_t v = begin; v < end; ++v)
+            std::sort(_uses.begin() + _first[v], _uses.begin() + _first[v + 1],
+                      [](const EdgeUse& a, const EdgeUse& b) {
+                        return std::tie(a.farEnd, a.use) < std::tie(b.farEnd, b.use);
+                      });
+        },
+        mode);
+  }
+
+  /// Calls `visit(v, uses)` for each edge from a point v to a higher one, from several threads.
+  template <class Visit>
+  void ForEachEdge(const Visit& visit, ThreadMode mode) {
+    ForEachRange(
+        _first.size() - 1, 2048,
+        [&](std::size_t begin, std::size_t end, unsigned) {
+          for (std::size_t v = begin; v < end; ++v)
+            for (int i = _first[v], j; i < _first[v + 1]; i = j) {
+              for (j = i + 1; j < _first[v + 1] && _uses[j].farEnd == _uses[i].farEnd;) ++j;
+              visit(static_cast<int>(v), std::span<EdgeUse>(_uses.data() + i, _uses.data() + j));
+            }
+        },
+        mode);
+  }
+
+ private:
+  std::vector<int> _first;  ///< by lower end
+  std::vector<EdgeUse> _uses;
+};
+
+/// Sorts the pieces around the edge from v to w, counter-clockwise seen from w, beginning with the first.
+void SortAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses) {
+  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
+  const ExactPoint start(arrangement, v), end(arrangement, uses[0].farEnd);
+  const auto apexOf = [&](const EdgeUse& use) {
+    return arrangement.GetPiece(use.Piece()).corners[(use.use % 3 + 2) % 3];
+  };
+  // +1: from a to b it is less than half a turn, 0: exactly that.
+  const auto turn = [&](int a, int b) {
+    return -Exact::Orient3D(start, end, ExactPoint(arrangement, a), ExactPoint(arrangement, b));
+  };
+  struct Ray {
+    EdgeUse use;
+    int apex, half;
+  };
+  const int reference = apexOf(uses[0]);
+  std::vector<Ray> rays;
+  for (const EdgeUse& use : uses.subspan(1)) rays.push_back({use, apexOf(use), turn(reference, apexOf(use))});
+  std::sort(rays.begin(), rays.end(), [&](const Ray& a, const Ray& b) {
+    if (a.half != b.half) return a.half > b.half;
+    return a.apex != b.apex && turn(a.apex, b.apex) > 0;
+  });
+  for (std::size_t i = 0; i < rays.size(); ++i) uses[i + 1] = rays[i].use;
+}
+
+void UniteAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses,
+                     DisjointSets& sides) {
+  if (uses.size() > 2) SortAroundEdge(arrangement, v, uses);
+  // A piece that runs from v to w looks the way in which the others follow.
+  const auto sideTowardsNext = [&](const EdgeUse& use) {
+    return 2 * use.Piece() + (arrangement.GetPiece(use.Piece()).corners[use.use % 3] == v ? 0 : 1);
+  };
+  for (std::size_t i = 0; i < uses.size(); ++i)
+    sides.Unite(sideTowardsNext(uses[i]), sideTowardsNext(uses[(i + 1) % uses.size()]) ^ 1);
+}
+
+/// For each surface that hangs together, a piece that does not stand upright and holds the lowest such
+/// corner. -1 for surfaces that have none.
+std::vector<int> FindLowestPieces(const QORPolyMeshArrangement& arrangement, const std::vector<int>& surfaces,
+                                  int nbSurfaces) {
+  std::vector<int> lowest(nbSurfaces, -1);
+  std::vector<QORMathPoint> corners(nbSurfaces);
+  const auto isLower = [](const QORMathPoint& a, const QORMathPoint& b) {
+    return std::tie(a.z, a.x, a.y) < std::tie(b.z, b.x, b.y);
+  };
+  for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece) {
+    const int surface = surfaces[piece];
+    for (int corner : arrangement.GetPiece(piece).corners) {
+      const QORMathPoint& position = arrangement.GetPosition(corner);
+      if (lowest[surface] >= 0 && !isLower(position, corners[surface])) continue;
+      if (GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) == 0) break;
+      lowest[surface] = piece;
+      corners[surface] = position;
+    }
+  }
+  return lowest;
+}
+
+}  // namespace
+
+Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _arrangement(arrangement) {
+  const int nbPieces = arrangement.GetNbPieces(), nbSides = 2 * nbPieces, unbounded = nbSides;
+  DisjointSets sides(nbSides + 1);
+  EdgeTable(arrangement, mode)
+      .ForEachEdge([&](int v, std::span<EdgeUse> uses) { UniteAroundEdge(arrangement, v, uses, sides); },
+                   mode);
+
+  // Pieces of one surface reach each other through the regions beside them.
+  DisjointSets connected(sides);
+  for (int piece = 0; piece < nbPieces; ++piece) connected.Unite(2 * piece, 2 * piece + 1);
+  std::vector<int> surfaces(nbPieces), numbers(nbSides, -1);
+  int nbSurfaces = 0;
+  for (int piece = 0; piece < nbPieces; ++piece) {
+    int& number = numbers[connected.Find(2 * piece)];
+    if (number < 0) number = nbSurfaces++;
+    surfaces[piece] = number;
+  }
+
+  const auto upperSide = [&](int piece) {
+    return 2 * piece + (GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) > 0 ? 0 : 1);
+  };
+  const std::vector<int> lowest = FindLowestPieces(arrangement, surfaces, nbSurfaces);
+  // Down to the next surface. `wholeWay`: down to the unbounded region.
+  const auto descend = [&](int surface, bool wholeWay) {
+    if (lowest[surface] < 0) return;
+    const VerticalLine line(arrangement, lowest[surface]);
+    for (int piece = lowest[surface], below; piece >= 0; piece = below) {
+      below = line.FindBelow(piece);
+      const int next = below >= 0 ? upperSide(below) : unbounded;
+      sides.Unite(upperSide(piece) ^ 1, next);
+      connected.Unite(upperSide(piece) ^ 1, next);
+      if (!wholeWay && below >= 0 && surfaces[below] != surface) break;
+    }
+  };
+  ForEachRange(
+      nbSurfaces, 1,
+      [&](std::size_t begin, std::size_t end, unsigned) {
+        for (std::size_t surface = begin; surface < end; ++surface) descend(static_cast<int>(surface), false);
+      },
+      mode);
+  // Surfaces like the links of a chain may each have found the other one below.
+  for (int surface = 0; surface < nbSurfaces; ++surface)
+    if (lowest[surface] >= 0 && connected.Find(2 * lowest[surface]) != connected.Find(unbounded))
+      descend(surface, true);
+
+  _regions.resize(nbSides);
+  numbers.assign(nbSides + 1, -1);
+  numbers[sides.Find(unbounded)] = 0;
+  for (int side = 0; side < nbSides; ++side) {
+    int& number = numbers[sides.Find(side)];
+    if (number < 0) number = _nbRegions++;
+    _regions[side] = number;
+  }
+}
+
+std::vector<WindingPair> Regions::ComputeWindings() const {
+  struct Link {
+    int from, to;
+    WindingPair step;
+    auto Key() const { return std::tie(from, to, step.first, step.second); }
+  };
+  std::vector<Link> links;
+  for (int piece = 0; piece < _arrangement.GetNbPieces(); ++piece) {
+    const WindingPair multiplicity = _arrangement.GetPiece(piece).multiplicity;
+    const Link link{InFrontOf(piece), Behind(piece), multiplicity};
+    if (!links.empty() && links.back().Key() == link.Key()) continue;
+    links.push_back(link);
+  }
+  std::sort(links.begin(), links.end(), [](const Link& a, const Link& b) { return a.Key() < b.Key(); });
+  links.erase(std::unique(links.begin(), links.end(),
+                          [](const Link& a, const Link& b) { return a.Key() == b.Key(); }),
+              links.end());
+  const std::size_t count = links.size();
+  for (std::size_t i = 0; i < count; ++i) links.push_back({links[i].to, links[i].from, links[i].step * -1});
+  std::sort(links.begin(), links.end(), [](const Link& a, const Link& b) { return a.Key() < b.Key(); });
+
+  std::vector<WindingPair> windings(_nbRegions);
+  std::vector<char> isReached(_nbRegions);
+  std::vector<int> left{0};
+  isReached[0] = 1;
+  while (!left.empty()) {
+    const int region = left.back();
+    left.pop_back();
+    auto link = std::lower_bound(links.begin(), links.end(), region,
+                                 [](const Link& l, int from) { return l.from < from; });
+    for (; link != links.end() && link->from == region; ++link) {
+      if (isReached[link->to]) continue;
+      isReached[link->to] = 1;
+      windings[link->to] = windings[region] + link->step;
+      left.push_back(link->to);
+    }
+  }
+  const bool isClosed = std::all_of(links.begin(), links.end(), [&](const Link& link) {
+    return windings[link.to] == windings[link.from] + link.step;
+  });
+  return isClosed ? windings : std::vector<WindingPair>();
+}
+
+}  // namespace Poly::Boolean3D

@@ -1,0 +1,136 @@
+#include "PolyBoolean3DVerticalLine.h"
+
+#include <cfloat>
+
+#include "PolyExactPredicates.h"
+#include "QORPolyExactArithmetic.h"
+
+namespace Poly::Boolean3D {
+
+namespace {
+
+/// Exact coordinates are multiples of the point by its weight; intervals hold the point itself.
+QORExpInterval WeightOf(const Exact::IntervalCoordinates&) { return 1.0; }
+const QORExpFloatRingExtension& WeightOf(const Exact::ExactCoordinates& point) { return point.weight; }
+
+/// A plane through three input points, z = corner.z - (nx (x - corner.x) + ny (y - corner.y)) / nz.
+template <class Number>
+struct Plane {
+  explicit Plane(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+    const Number ux = Number(b.x) - Number(a.x), uy = Number(b.y) - Number(a.y),
+                 uz = Number(b.z) - Number(a.z);
+    const Number vx = Number(c.x) - Number(a.x), vy = Number(c.y) - Number(a.y),
+                 vz = Number(c.z) - Number(a.z);
+    x = uy * vz - uz * vy, y = uz * vx - ux * vz, z = ux * vy - uy * vx;
+  }
+  Number x, y, z;
+};
+
+}  // namespace
+
+int GetSlope(const MeshArrangement::Triangles& triangles, int triangle) {
+  const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
+                     &c = triangles.Corner(triangle, 2);
+  return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
+}
+
+VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
+    : _arrangement(arrangement),
+      _p(arrangement, arrangement.GetPiece(piece).corners[0]),
+      _q(arrangement, arrangement.GetPiece(piece).corners[1]),
+      _r(arrangement, arrangement.GetPiece(piece).corners[2]) {}
+
+int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const {
+  if (const int side = Exact::Orient2DXY(from, to, _p)) return side;
+  const auto turn = [](const auto& from, const auto& to, const auto& p, const auto& q) {
+    return Difference(to, from, 0) * Difference(q, p, 1) - Difference(to, from, 1) * Difference(q, p, 0);
+  };
+  const Exact::Point &p = _p, &q = _q, &r = _r;
+  if (const int side = Exact::SignOf(turn, from, to, p, q)) return side;
+  return Exact::SignOf(turn, from, to, p, r);
+}
+
+bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
+  const int side = SideOf(a, b);
+  return side != 0 && side == SideOf(b, c) && side == SideOf(c, a);
+}
+
+int VerticalLine::FindPieceOf(int triangle) const {
+  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
+  for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
+       ++piece) {
+    const auto& corners = _arrangement.GetPiece(piece).corners;
+    if (RunsThrough(ExactPoint(_arrangement, corners[0]), ExactPoint(_arrangement, corners[1]),
+                    ExactPoint(_arrangement, corners[2])))
+      return piece;
+  }
+  return -1;
+}
+
+int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
+  const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
+  const QORMathPoint &a = triangles.Corner(triangleA, 0), &b = triangles.Corner(triangleB, 0);
+  const auto planeOf = [&]<class Number>(int triangle) {
+    return Plane<Number>(triangles.Corner(triangle, 0), triangles.Corner(triangle, 1),
+                         triangles.Corner(triangle, 2));
+  };
+  const int slopes = GetSlope(triangles, triangleA) * GetSlope(triangles, triangleB);
+  const Exact::Point &p = _p, &q = _q, &r = _r;
+  const Exact::ExplicitPoint cornerA(a), cornerB(b);
+  const int atP = Exact::SignOf(
+      [&](const auto& at, const auto& a0, const auto& b0) {
+        using Number = std::decay_t<decltype(Difference(at, a0, 0))>;
+        const auto planeA = planeOf.template operator()<Number>(triangleA);
+        const auto planeB = planeOf.template operator()<Number>(triangleB);
+        const Number fallA = planeA.x * Difference(at, a0, 0) + planeA.y * Difference(at, a0, 1);
+        const Number fallB = planeB.x * Difference(at, b0, 0) + planeB.y * Difference(at, b0, 1);
+        return Difference(a0, b0, 2) * WeightOf(at) * planeA.z * planeB.z - fallA * planeB.z +
+               fallB * planeA.z;
+      },
+      p, static_cast<const Exact::Point&>(cornerA), static_cast<const Exact::Point&>(cornerB));
+  if (atP) return atP * slopes;
+  const auto climb = [&](const auto& from, const auto& to) {
+    using Number = std::decay_t<decltype(Difference(to, from, 0))>;
+    const auto planeA = planeOf.template operator()<Number>(triangleA);
+    const auto planeB = planeOf.template operator()<Number>(triangleB);
+    const Number x = Difference(to, from, 0), y = Difference(to, from, 1);
+    return (planeB.x * x + planeB.y * y) * planeA.z - (planeA.x * x + planeA.y * y) * planeB.z;
+  };
+  if (const int towardsQ = Exact::SignOf(climb, p, q)) return towardsQ * slopes;
+  return Exact::SignOf(climb, p, r) * slopes;
+}
+
+int VerticalLine::FindBelow(int piece) const {
+  const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
+  const int above = _arrangement.GetPiece(piece).origin;
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const double top =
+      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
+  const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
+  const QORPolyBoxf line =
+      tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
+
+  int best = -1;
+  const auto look = [&](int triangle) {
+    if (triangle == above || GetSlope(triangles, triangle) == 0) return;
+    const Exact::ExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
+        c(triangles.Corner(triangle, 2));
+    if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
+    if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;
+    // Where triangles of one plane overlap, only one of them has the piece.
+    if (const int found = FindPieceOf(triangle); found >= 0) best = found;
+  };
+  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
+  while (!left.empty()) {
+    const QORBVHNodeConst& node = *left.back();
+    left.pop_back();
+    if (!line.IsIntersecting(node.GetBox())) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+    if (!node.IsLeaf()) continue;
+    for (const QORBVHItem& item : tree.GetItems(node))
+      if (line.IsIntersecting(item.box)) look(item.number - 1);
+  }
+  return best;
+}
+
+}  // namespace Poly::Boolean3D

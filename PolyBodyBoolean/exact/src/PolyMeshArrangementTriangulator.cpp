@@ -1,0 +1,277 @@
+#include "PolyMeshArrangementTriangulator.h"
+
+#include <unordered_map>
+
+#include "PolyExactImplicitPoint.h"
+#include "PolyExactPredicates.h"
+#include "PolyExceptionHR.h"
+#include "PolyMeshArrangementContact.h"
+#include "PolyMeshArrangementTriangles.h"
+#include "QORPolyBooleanOper2D.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyExactCoordinateInterface2D.h"
+#include "QORPolyFaceIter2D.h"
+#include "QORPolyFaceLoopIter2D.h"
+#include "QORPolyLoopBarIter2D.h"
+#include "QORPolyPolygonObserver2D.h"
+#include "QORPolyPolygonTools2D.h"
+#include "QORPolyTriangulateOper2D.h"
+
+namespace Poly::MeshArrangement {
+
+namespace {
+
+void Check(HRESULT code) {
+  if (FAILED(code)) ThrowExceptionHR(code);
+}
+
+// The planar graph counts two windings for each face. The first holds the multiplicities of both operands,
+// the second one upper half of the first; the other tells how many triangles with a smaller number cover the
+// face.
+constexpr int SecondOperand = 1 << 16;
+int Pack(WindingPair w) { return w.first + w.second * SecondOperand; }
+WindingPair Unpack(int packed) {
+  const int first = static_cast<std::int16_t>(packed);
+  return {first, (packed - first) / SecondOperand};
+}
+
+std::uint64_t ToWord(Line line) {
+  return static_cast<std::uint64_t>(line.a + 1) << 32 | static_cast<std::uint32_t>(line.b + 1);
+}
+Line ToLine(std::uint64_t word) {
+  return {static_cast<int>(word >> 32) - 1, static_cast<int>(word & 0xffffffffu) - 1};
+}
+
+}  // namespace
+
+/// The triangle at work as a planar graph. It has no coordinates: its vertices are exact points, and words on
+/// its bars tell on which lines they lie.
+class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
+                                    public QORPolyPolygonObserver2D {
+ public:
+  explicit Polygon(const Triangles& triangles)
+      : QORPolyExactCoordinateInterface2D(_graph),
+        _triangles(triangles),
+        _arithmetic(QORPolyExactArithmetic::Floating),
+        _options(_arithmetic) {
+    _options.SetBentleyOttmann(this);
+    _graph.RegisterObserver(this);
+  }
+
+  Result Cut(int triangle, std::span<const Contact* const> contacts) {
+    _graph.Clear();
+    _vertices.clear();
+    _byName.clear();
+    _triangle = triangle;
+    const int turn = ChooseProjection();
+
+    const auto& corners = _triangles.corners[triangle];
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[k], b = corners[(k + 1) % 3];
+      AddBar(Find(VertexName::OfInput(a)), Find(VertexName::OfInput(b)), Line::OfEdge(a, b),
+             Pack(_triangles.multiplicities[triangle]) * turn, 0);
+    }
+    for (const Contact* contact : contacts) AddContact(*contact, turn);
+
+    QORPolyBooleanOper2D overlay(_options);
+    Check(overlay.Set(_graph));
+    Check(overlay.Run(QORPolyBooleanOper2D::Overlay));
+    for (QORPolyFaceIter2D face(_graph); !face.End(); ++face)
+      (*face)->isHole = (*face)->isUnbounded || (*face)->winding[1] != 0 ||
+                        ((*face)->winding[0] == 0 && !_triangles.keepsCancelled);
+    std::vector<QORPolyFace2D*> made;
+    const HRESULT code = QORPolyTriangulateOper2D(_options).Run(_graph, nullptr, nullptr, &made);
+    if (code != S_OK) ThrowExceptionHR(FAILED(code) ? code : E_FAIL);
+    return Collect(made, turn);
+  }
+
+  // ---- exact answers to the planar graph ----
+
+  int CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) override {
+    return Exact::CompareAlongAxis(_axes[0], PointOf(a), PointOf(b));
+  }
+  int CompareY(QORPolyVertex2D* a, QORPolyVertex2D* b) override {
+    return Exact::CompareAlongAxis(_axes[1], PointOf(a), PointOf(b));
+  }
+  int Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) override {
+    const auto orient = _axes[1] == 1   ? Exact::Orient2DXY
+                        : _axes[0] == 0 ? Exact::Orient2DXZ
+                                        : Exact::Orient2DYZ;
+    return orient(PointOf(a), PointOf(b), PointOf(c));
+  }
+  QORPolyVertex2D* IsIntersecting(const Bar& lower, const Bar& upper) override {
+    QORPolyVertex2D* crossing = QORPolyExactCoordinateInterface2D::IsIntersecting(lower, upper);
+    if (crossing)
+      Define(crossing, VertexName::OfCrossing(_triangle, ToLine(lower.bar->word), ToLine(upper.bar->word)));
+    return crossing;
+  }
+  bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
+    const Exact::IntervalCoordinates at = PointOf(vertex).GetIntervalCoordinates();
+    for (int i = 0; i < 2; ++i) position[i] = 0.5 * (at.at[_axes[i]].lower + at.at[_axes[i]].upper);
+    return true;
+  }
+
+  // ---- its edits ----
+
+  HRESULT PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) override {
+    Vertex &a = _vertices[kept->index - 1], &b = _vertices[gone->index - 1];
+    if (b.name < a.name) std::swap(a, b);  // input points come first
+    return S_OK;
+  }
+  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D*, QORPolyBar2D* newBar) override {
+    newBar->word = bar->word;
+    return S_OK;
+  }
+
+ private:
+  const Exact::Point& PointOf(const QORPolyVertex2D* vertex) const {
+    return *_vertices[vertex->index - 1].point;
+  }
+
+  /// A plane of two axes on which the triangle keeps an area, and how it turns there.
+  int ChooseProjection() {
+    constexpr int planes[3][2] = {{0, 1}, {0, 2}, {1, 2}};
+    for (const auto& axes : planes) {
+      _axes[0] = axes[0], _axes[1] = axes[1];
+      if (const int turn = TurnOf(_triangle)) return turn;
+    }
+    ThrowExceptionHR(E_FAIL);
+  }
+  int TurnOf(int triangle) const {
+    const QORMathPoint &a = _triangles.Corner(triangle, 0), &b = _triangles.Corner(triangle, 1),
+                       &c = _triangles.Corner(triangle, 2);
+    return _arithmetic.Orientation2D(a[_axes[0]], a[_axes[1]], b[_axes[0]], b[_axes[1]], c[_axes[0]],
+                                     c[_axes[1]]);
+  }
+
+  void Define(QORPolyVertex2D* vertex, const VertexName& name) {
+    if (static_cast<int>(_vertices.size()) < vertex->index) _vertices.resize(vertex->index);
+    _vertices[vertex->index - 1] = {name, MakePoint(name)};
+  }
+  zul::SharedPtr<const Exact::Point> MakePoint(const VertexName& name) const {
+    const auto point = [&](int i) -> const QORMathPoint& { return _triangles.points[name.elements[i]]; };
+    const auto corner = [&](int i, int k) -> const QORMathPoint& {
+      return _triangles.Corner(name.elements[i], k);
+    };
+    const auto hold = [](const Exact::Point* made) {
+      return zul::SharedPtr<const Exact::Point>::Attach(made);
+    };
+    switch (name.kind) {
+      case VertexName::Input:
+        return hold(new Exact::ExplicitPoint(point(0)));
+      case VertexName::TwoEdges:
+        return hold(new Exact::LineLinePoint(point(0), point(1), point(2), point(3)));
+      case VertexName::EdgeAndTriangle:
+        return hold(new Exact::LinePlanePoint(point(0), point(1), corner(2, 0), corner(2, 1), corner(2, 2)));
+      case VertexName::ThreeTriangles:
+        break;
+    }
+    QORMathPoint planes[3][3];
+    for (int i = 0; i < 3; ++i)
+      for (int k = 0; k < 3; ++k) planes[i][k] = corner(i, k);
+    return hold(new Exact::ThreePlanesPoint(planes[0], planes[1], planes[2]));
+  }
+
+  QORPolyVertex2D* Find(const VertexName& name) {
+    QORPolyVertex2D*& vertex = _byName[name];
+    if (!vertex) {
+      Check(_graph.AddVertex(QORMathPoint2D(), vertex));
+      Define(vertex, name);
+    }
+    return vertex;
+  }
+
+  void AddBar(QORPolyVertex2D* from, QORPolyVertex2D* to, Line line, int packed, int covered) {
+    QORPolyBar2D* bar = QORPolyPolygonTools2D::GetBar(from, to);
+    if (!bar) {
+      Check(_graph.AddBar(from, to, bar));
+      bar->word = ToWord(line);
+    }
+    const int direction = StartVertex(bar) == from ? 1 : -1;
+    bar->multiplicity[0] += direction * packed;
+    bar->multiplicity[1] += direction * covered;
+  }
+
+  void AddContact(const Contact& contact, int turn) {
+    const int mySide = contact.first == _triangle ? 0 : 1, otherSide = 1 - mySide;
+    const int other = mySide == 0 ? contact.second : contact.first;
+    const auto edgeOf = [&](int triangle, int k) {
+      const auto& corners = _triangles.corners[triangle];
+      return Line::OfEdge(corners[k], corners[(k + 1) % 3]);
+    };
+    const auto lineOf = [&](int triangle, int side, const QORPolyIntersectionPoint& point) {
+      return point.GetKind(side) == QORPolyIntersectionPoint::Edge ? edgeOf(triangle, point.GetNumber(side))
+                                                                   : Line::OfTriangle(triangle);
+    };
+
+    QORPolyVertex2D* vertices[6];
+    for (int i = 0; i < contact.count; ++i) {
+      const QORPolyIntersectionPoint& point = contact.points[i];
+      if (point.GetKind(mySide) == QORPolyIntersectionPoint::Corner)
+        vertices[i] = Find(VertexName::OfInput(_triangles.corners[_triangle][point.GetNumber(mySide)]));
+      else if (point.GetKind(otherSide) == QORPolyIntersectionPoint::Corner)
+        vertices[i] = Find(VertexName::OfInput(_triangles.corners[other][point.GetNumber(otherSide)]));
+      else
+        vertices[i] = Find(
+            VertexName::OfCrossing(-1, lineOf(_triangle, mySide, point), lineOf(other, otherSide, point)));
+    }
+    const auto commonEdge = [&](int side, int i, int j) {
+      const int edges = contact.points[i].GetEdges(side) & contact.points[j].GetEdges(side);
+      return edges ? edges >> 1 : -1;  // 1, 2, 4: edge 0, 1, 2
+    };
+    if (contact.count == 1) return;
+    if (contact.count == 2) {
+      if (commonEdge(mySide, 0, 1) >= 0) return;  // along the outline, which is there already
+      const int k = commonEdge(otherSide, 0, 1);
+      AddBar(vertices[0], vertices[1], k >= 0 ? edgeOf(other, k) : Line::OfTriangle(other), 0, 0);
+      return;
+    }
+
+    const int way = Orientation(vertices[0], vertices[1], vertices[2]);
+    const int packed = Pack(_triangles.multiplicities[other]) * TurnOf(other) * turn;
+    for (int i = 0; i < contact.count; ++i) {
+      const int j = (i + 1) % contact.count;
+      const int mine = commonEdge(mySide, i, j), theirs = commonEdge(otherSide, i, j);
+      AddBar(vertices[i], vertices[j], mine >= 0 ? edgeOf(_triangle, mine) : edgeOf(other, theirs),
+             packed * way, other < _triangle ? way : 0);
+    }
+  }
+
+  Result Collect(const std::vector<QORPolyFace2D*>& made, int turn) {
+    Result result;
+    std::vector<int> places(_graph.GetMaxVertexIndex() + 1, -1);
+    for (const QORPolyFace2D* face : made) {
+      Face triangle{{}, Unpack(face->winding[0])};
+      int count = 0;
+      for (QORPolyLoopBarIter2D bar(*QORPolyFaceLoopIter2D(face)); !bar.End() && count < 3; ++bar) {
+        const int index = bar.GetVertex()->index;
+        if (places[index] < 0) {
+          places[index] = static_cast<int>(result.vertices.size());
+          result.vertices.push_back(_vertices[index - 1]);
+        }
+        triangle.corners[count++] = places[index];
+      }
+      if (turn < 0) std::swap(triangle.corners[1], triangle.corners[2]);
+      result.faces.push_back(triangle);
+    }
+    return result;
+  }
+
+  const Triangles& _triangles;
+  QORPolyExactArithmetic _arithmetic;
+  QORPolyPolygonOverlayOptions2D _options;
+  QORPolyPolygon2D _graph;
+  std::vector<Vertex> _vertices;  ///< by number in the graph, from 0
+  std::unordered_map<VertexName, QORPolyVertex2D*, VertexName::Hash> _byName;
+  int _triangle = -1;
+  int _axes[2] = {0, 1};
+};
+
+Triangulator::Triangulator(const Triangles& triangles) : _polygon(std::make_unique<Polygon>(triangles)) {}
+Triangulator::~Triangulator() = default;
+
+Triangulator::Result Triangulator::Cut(int triangle, std::span<const Contact* const> contacts) {
+  return _polygon->Cut(triangle, contacts);
+}
+
+}  // namespace Poly::MeshArrangement

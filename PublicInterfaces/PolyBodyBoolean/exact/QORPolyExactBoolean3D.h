@@ -1,0 +1,59 @@
+#pragma once
+
+#include "PolyThreadMode.h"
+#include "QORExport.h"
+#include "QORPolyBody.h"
+#include "QORPolyBoolean.h"
+#include "QORResult.h"
+#include "QORSharedPtr.h"
+
+class QORIPolyMesh;
+class QORMathTransformation;
+class QORSoftwareConfiguration;
+class QORTolerance;
+
+/// Combines closed triangle meshes exactly: no decision depends on a tolerance, and the answer does not
+/// depend on the number of threads.
+///
+/// Meshes may cross themselves, touch, overlap and have several shells; what counts is how often they enclose
+/// each place. An operand that is not closed does not tell inside from outside: then the operations that ask
+/// fail with E_FAIL. An empty result is a success.
+///
+/// Runs work on a mesh of the caller and leave the triangles of the result in it. A run that fails changes
+/// neither that mesh nor the result pointer.
+class QOR_EXPORT QORPolyExactBoolean3D {
+ public:
+  /// Tells which places belong to the result.
+  class QOR_EXPORT WindingRule {
+   public:
+    virtual ~WindingRule() = default;
+    /// How often the first and the second operand enclose the place: 0 outside, 1 inside a simple solid.
+    virtual bool IsInside(int windingFirst, int windingSecond) const = 0;
+  };
+
+  /// With a tolerance, coordinates of the result below its length epsilon become 0. Neither object is kept.
+  explicit QORPolyExactBoolean3D(const QORSoftwareConfiguration* configuration = nullptr,
+                                 const QORTolerance* tolerance = nullptr);
+
+  /// Two meshes, each with an optional position. `working` is empty or the first mesh itself, which must then
+  /// have no position.
+  HRESULT Run(QORPolyBoolean::BooleanOperation operation, const QORIPolyMesh& first,
+              const QORMathTransformation* firstPosition, const QORIPolyMesh& second,
+              const QORMathTransformation* secondPosition, QORIPolyMesh& working,
+              zul::SharedPtr<QORPolyBody>* result);
+  /// The same on a new mesh; null when it fails.
+  zul::SharedPtr<QORPolyBody> Run(QORPolyBoolean::BooleanOperation operation, const QORIPolyMesh& first,
+                                  const QORMathTransformation* firstPosition, const QORIPolyMesh& second,
+                                  const QORMathTransformation* secondPosition);
+  /// One mesh that holds both operands and tells them apart by its QORPolyMeshTriangleMultiplicityLayer.
+  HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORIPolyMesh& mesh,
+              zul::SharedPtr<QORPolyBody>* result);
+  HRESULT Run(const WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
+
+  /// Leaves the surface that can be reached from outside. The mesh may be open and turned in any way.
+  HRESULT RunEnvelopComputation(QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
+
+ private:
+  double _snap;  ///< smaller coordinates of the result become 0
+  Poly::ThreadMode _mode;
+};

@@ -1,0 +1,6 @@
+#pragma once
+
+#include "QORMathPoint.h"
+#include "QORRawColl.h"
+
+using QORListValQORMathPoint = QORRawColl<QORMathPoint>;

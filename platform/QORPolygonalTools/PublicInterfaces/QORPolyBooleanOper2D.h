@@ -1,0 +1,52 @@
+#pragma once
+
+#include "QORExport.h"
+#include "QORMathPoint2D.h"
+#include "QORPolyPolygonOverlayOptions2D.h"
+#include "QORResult.h"
+
+class QORPolyPolygon2D;
+class QORPolyVertex2D;
+class QORPolyBar2D;
+class QORPolyFace2D;
+class QORPolyPolygonSplitBarsObserver2D;
+
+/// Makes the planar overlay of the bars of a polygon, for two operands at once.
+///
+/// Each bar has a multiplicity for each operand: the winding number on its left minus the one on its right. A
+/// counter-clockwise outline of multiplicity 1 therefore winds once around its inside; a bar of multiplicity
+/// 0 only cuts. `Run` splits bars where they cross or where a vertex lies on them, merges what coincides,
+/// tells each edit to the observers of the polygon, and finds the faces. Face 1 is the unbounded one, and a
+/// face is a hole when both its winding numbers are 0. A graph that is plane already is not edited.
+class QOR_EXPORT QORPolyBooleanOper2D {
+ public:
+  enum BooleanOperation {
+    Overlay = 0,  ///< all bars stay
+    Union = 3     ///< only bars between covered and uncovered faces stay, and no lone vertex
+  };
+
+  explicit QORPolyBooleanOper2D(const QORPolyPolygonOverlayOptions2D& options) : _options(options) {}
+  explicit QORPolyBooleanOper2D(const QORPolyExactArithmetic& arithmetic,
+                                QORPolySpatialPartition2D* partition = nullptr,
+                                QORPolyBarIntersector2D* intersector = nullptr)
+      : _options(arithmetic, partition, intersector) {}
+
+  /// Works on this polygon, in place. When it has faces, their hole flags become this operand's solid.
+  HRESULT Set(QORPolyPolygon2D&, int operand = 0, QORPolyPolygonSplitBarsObserver2D* = nullptr);
+
+  HRESULT AddVertex(int operand, const QORMathPoint2D&, QORPolyVertex2D*& vertex);
+  HRESULT AddBar(int operand, QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyBar2D*& bar,
+                 int multiplicity = 1);
+  /// Adds to the multiplicity of a bar, in the bar's own direction.
+  HRESULT AddBar(int operand, QORPolyBar2D* bar, int multiplicity);
+  int GetMultiplicity(int operand, const QORPolyBar2D*) const;
+  int GetWindingNumber(int operand, const QORPolyFace2D*) const;
+
+  /// `operation` is a BooleanOperation; others answer E_NOTIMPL. Another observer may listen for this run.
+  HRESULT Run(int operation, QORPolyPolygonSplitBarsObserver2D* = nullptr);
+
+ private:
+  QORPolyPolygonOverlayOptions2D _options;
+  QORPolyPolygon2D* _polygon = nullptr;
+  QORPolyPolygonSplitBarsObserver2D* _splitObserver = nullptr;
+};

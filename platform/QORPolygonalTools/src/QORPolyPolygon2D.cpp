@@ -1,0 +1,108 @@
+#include "QORPolyPolygon2D.h"
+
+#include <algorithm>
+#include <new>
+
+#include "PolygonGraph2D.h"
+
+QORPolyPolygon2D::QORPolyPolygon2D() = default;
+QORPolyPolygon2D::~QORPolyPolygon2D() = default;
+
+QORPolyPolygon2D* QORPolyPolygon2D::New() { return new (std::nothrow) QORPolyPolygon2D; }
+
+void QORPolyPolygon2D::Clear() {
+  _vertices.Clear();
+  _bars.Clear();
+  _loops.Clear();
+  _faces.Clear();
+  _vertexCount = _barCount = _faceCount = 0;
+  _isOrdered = false;
+}
+
+HRESULT QORPolyPolygon2D::AddVertex(const QORMathPoint2D& position, QORPolyVertex2D*& vertex) {
+  PolygonGraph2D graph(*this);
+  vertex = &graph.Vertex(graph.AddVertex(position));
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyBar2D*& bar) {
+  bar = nullptr;
+  if (!start || !end || start->owner != this || end->owner != this) return E_INVALIDARG;
+  PolygonGraph2D graph(*this);
+  bar = &graph.Bar(graph.AddBar(start->index, end->index));
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::RemoveBar(QORPolyBar2D* bar) {
+  if (!bar || bar->owner != this || !bar->index) return E_INVALIDARG;
+  PolygonGraph2D graph(*this);
+  graph.RemoveBar(bar->index);
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::RemoveVertex(QORPolyVertex2D* vertex) {
+  if (!vertex || vertex->owner != this || !vertex->index) return E_INVALIDARG;
+  if (vertex->end) return S_FALSE;
+  PolygonGraph2D graph(*this);
+  graph.RemoveVertex(vertex->index);
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::MergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) {
+  if (!kept || !gone || kept->owner != this || gone->owner != this || kept == gone) return E_INVALIDARG;
+  PolygonGraph2D graph(*this);
+  graph.MergeVertices(kept->index, gone->index);
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::SetVertexPosition(QORPolyVertex2D* vertex, const QORMathPoint2D& position) {
+  if (!vertex || vertex->owner != this) return E_INVALIDARG;
+  vertex->position = position;
+  _isOrdered = false;
+  return S_OK;
+}
+
+HRESULT QORPolyPolygon2D::GetBarVertices(const QORPolyBar2D* bar, QORPolyVertex2D*& start,
+                                         QORPolyVertex2D*& end) const {
+  start = end = nullptr;
+  if (!bar || bar->owner != this) return E_INVALIDARG;
+  start = GetVertex(bar->ends[0].vertex);
+  end = GetVertex(bar->ends[1].vertex);
+  return S_OK;
+}
+
+QORPolyFace2D* QORPolyPolygon2D::GetOuterHoleFace() const {
+  QORPolyFace2D* face = GetFace(1);
+  return face && face->isUnbounded ? face : nullptr;
+}
+
+void QORPolyPolygon2D::RegisterObserver(QORPolyPolygonObserver2D* observer) {
+  _observers.push_back(observer);
+}
+
+void QORPolyPolygon2D::UnregisterObserver(QORPolyPolygonObserver2D* observer) {
+  const auto found = std::find(_observers.begin(), _observers.end(), observer);
+  if (found != _observers.end()) _observers.erase(found);
+}
+
+QORPolyVertex2D* Poly::StartVertex(const QORPolyBar2D* bar) {
+  return bar->owner->GetVertex(bar->ends[0].vertex);
+}
+QORPolyVertex2D* Poly::EndVertex(const QORPolyBar2D* bar) {
+  return bar->owner->GetVertex(bar->ends[1].vertex);
+}
+
+HRESULT Poly::GetOuterFace(const QORPolyPolygon2D& polygon, QORPolyFace2D*& face) {
+  face = polygon.GetOuterHoleFace();
+  return face ? S_OK : E_FAIL;
+}
+
+static QORPolyFace2D* FaceOfLoop(const QORPolyPolygon2D& polygon, int loop) {
+  const QORPolyLoop2D* found = polygon.GetLoop(loop);
+  return found ? polygon.GetFace(found->face) : nullptr;
+}
+
+QORPolyFace2D* Poly::GetAdjacentFace(const QORPolyFace2D* face, const QORPolyBar2D* bar) {
+  QORPolyFace2D* left = FaceOfLoop(*bar->owner, bar->ends[0].loop);
+  return left == face ? FaceOfLoop(*bar->owner, bar->ends[1].loop) : left;
+}

@@ -1,0 +1,26 @@
+#include "QORPolyPolygonTools2D.h"
+
+#include "QORPolyPolygon2D.h"
+#include "QORPolyVertexBarIter2D.h"
+
+QORPolyBar2D* QORPolyPolygonTools2D::GetBar(const QORPolyVertex2D* a, const QORPolyVertex2D* b) {
+  // Both rings in step, so that the smaller one decides the cost.
+  for (QORPolyVertexBarIter2D atA(a), atB(b); !atA.End() && !atB.End(); ++atA, ++atB)
+    for (QORPolyBar2D* bar : {*atA, *atB}) {
+      const int start = bar->ends[0].vertex, end = bar->ends[1].vertex;
+      if ((start == a->index && end == b->index) || (start == b->index && end == a->index)) return bar;
+    }
+  return nullptr;
+}
+
+HRESULT QORPolyPolygonTools2D::GetVertices(const QORPolyBar2D* bar, QORPolyVertex2D*& start,
+                                           QORPolyVertex2D*& end) {
+  start = end = nullptr;
+  return bar ? bar->owner->GetBarVertices(bar, start, end) : E_INVALIDARG;
+}
+
+QORPolyFace2D* QORPolyPolygonTools2D::GetFace(const QORPolyVertex2D* vertex, const QORPolyBar2D* bar) {
+  const QORPolyBar2D::End& end = bar->ends[bar->ends[0].vertex == vertex->index ? 0 : 1];
+  const QORPolyLoop2D* loop = bar->owner->GetLoop(end.loop);
+  return loop ? bar->owner->GetFace(loop->face) : nullptr;
+}

@@ -1,0 +1,118 @@
+#include "QORPolyTriangulateOper2D.h"
+
+#include "ExactCoordinates2D.h"
+#include "PlaneSweep2D.h"
+#include "QORPolyPolygon2D.h"
+#include "StoredCoordinates2D.h"
+#include "Triangulation2D.h"
+
+namespace {
+
+/// Writes the triangles of the memory into the graph, face by face. The first triangle of a face keeps the
+/// face itself, the first ones its loops; the others are new.
+class TriangleWriter2D {
+ public:
+  TriangleWriter2D(PolygonGraph2D& graph, QORPolyTriangulateOper2D::Observer* observer,
+                   std::vector<QORPolyFace2D*>* made)
+      : _graph(graph), _memory(graph.Memory()), _observer(observer), _made(made) {}
+
+  void Run() {
+    const int firstBar = _graph.BarLimit() + 1, faceLimit = _graph.FaceLimit();
+    for (const auto& diagonal : _memory.diagonals) {
+      const int bar = _graph.NewBar(diagonal.start, diagonal.end).index;
+      for (const int end : {2 * bar, 2 * bar + 1})
+        if (int& first = _graph.Vertex(_graph.VertexAt(end)).end; first == 0) first = end;
+    }
+    for (int face = 1; face <= faceLimit; ++face)
+      if (_memory.cuts[face].first) Write(face);
+    if (firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
+    for (int bar = firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
+  }
+
+ private:
+  void Write(int face) {
+    if (_observer) _observer->PrepareToTriangulateFace(&_graph.Face(face));
+    const int firstNew = _graph.FaceLimit() + 1;
+    int restOfLoops = _graph.Face(face).firstLoop, target = face;
+    _graph.Face(face).firstLoop = 0;
+    for (int number = _memory.cuts[face].first; number;) {
+      const SweepMemory2D::Triangle& triangle = _memory.triangles[number - 1];
+      const int loop = restOfLoops ? restOfLoops : _graph.NewLoop(0).index;
+      if (restOfLoops) restOfLoops = _graph.Loop(loop).nextInFace;
+      WriteRings(triangle);
+      WriteBorder(triangle, loop, target);
+      number = triangle.next;
+      if (number) target = CopyFace(face);
+    }
+    ReactTo(face);
+    for (int triangle = firstNew; triangle <= _graph.FaceLimit(); ++triangle) ReactTo(triangle);
+  }
+
+  void WriteRings(const SweepMemory2D::Triangle& triangle) {
+    for (int side = 0; side < 3; ++side) {
+      const int end = triangle.ends[side], following = triangle.ends[(side + 1) % 3];
+      _graph.End(end ^ 1).prev = following;
+      _graph.End(following).next = end ^ 1;
+    }
+  }
+
+  void WriteBorder(const SweepMemory2D::Triangle& triangle, int number, int face) {
+    QORPolyLoop2D& loop = _graph.Loop(number);
+    loop.face = face;
+    loop.end = triangle.ends[0];
+    loop.vertex = loop.nextInFace = 0;
+    for (const int end : triangle.ends) _graph.End(end).loop = number;
+    _graph.Face(face).firstLoop = number;
+  }
+
+  int CopyFace(int face) {
+    QORPolyFace2D& made = _graph.NewFace();
+    const QORPolyFace2D& source = _graph.Face(face);
+    made.word = source.word;
+    made.isHole = source.isHole;
+    for (int operand : {0, 1}) made.winding[operand] = source.winding[operand];
+    return made.index;
+  }
+
+  void ReactTo(int triangle) {
+    if (_made) _made->push_back(&_graph.Face(triangle));
+    if (_observer) _observer->ReactToNewTriangle(&_graph.Face(triangle));
+  }
+
+  PolygonGraph2D& _graph;
+  SweepMemory2D& _memory;
+  QORPolyTriangulateOper2D::Observer* _observer;
+  std::vector<QORPolyFace2D*>* _made;
+};
+
+void ChooseFaces(PolygonGraph2D& graph, const std::vector<QORPolyFace2D*>* only) {
+  std::vector<SweepMemory2D::Cut>& cuts = graph.Memory().cuts;
+  cuts.assign(graph.FaceLimit() + 1, {});
+  if (only) {
+    for (const QORPolyFace2D* face : *only)
+      if (face && face->index && !face->isUnbounded) cuts[face->index].isWanted = true;
+  } else {
+    for (int number = 1; number <= graph.FaceLimit(); ++number) {
+      const QORPolyFace2D& face = graph.Face(number);
+      cuts[number].isWanted = face.index && !face.isHole && !face.isUnbounded;
+    }
+  }
+}
+
+}  // namespace
+
+HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* observer,
+                                      const std::vector<QORPolyFace2D*>* only,
+                                      std::vector<QORPolyFace2D*>* made) {
+  PolygonGraph2D graph(polygon);
+  if (!graph.IsOrdered())
+    if (const HRESULT code = SweepPlane(polygon, _options, true)) return code;
+  graph.StartOperator();
+  ChooseFaces(graph, only);
+  if (_options.GetBentleyOttmann())
+    Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+  else
+    Triangulation2D(graph, StoredCoordinates2D(graph)).Run();
+  TriangleWriter2D(graph, observer, made).Run();
+  return graph.GetOperatorCode();
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <iterator>
+
+#include "QORIPolyObject.h"
+#include "QORIPolyVertexLayer.h"
+
+/// Geometry of an edge: a polyline. Its vertices are numbered from 1 and are walked from the first to the
+/// last; an edge's curve runs from the edge's start vertex to its end vertex.
+class QOR_EXPORT QORIPolyCurve : public QORIPolyObject {
+ public:
+  QORIPolyCurve* CastToPolyCurve() override { return this; }
+
+  virtual int GetNbVertices() const = 0;
+  virtual int GetFirstVertex() const = 0;  ///< 0 while the curve is empty
+  virtual int GetLastVertex() const = 0;
+  virtual int GetNextVertex(int vertex) const = 0;  ///< 0 after the last one, also when the curve is closed
+  virtual int GetPreviousVertex(int vertex) const = 0;  ///< 0 before the first one
+  /// A closed curve has one more bar, from its last vertex to its first.
+  virtual bool IsClosed() const = 0;
+  virtual HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const = 0;
+
+  /// Positions by curve vertex; the layer holds the curve and shows later edits.
+  zul::SharedPtr<QORIPolyCurveVertexPositionConstLayer> GetVertexPositionConstLayer() const;
+};
+
+/// Walk along a curve, from its first vertex to its last. Use it as a local object or as a range:
+///
+///     for (int vertex : QORPolyCurveVertexIterator(curve)) ...
+class QORPolyCurveVertexIterator {
+ public:
+  explicit QORPolyCurveVertexIterator(const QORIPolyCurve& curve) : _curve(&curve) { Begin(); }
+  void Begin() { _current = _curve->GetFirstVertex(); }
+  bool End() const { return _current == 0; }
+  int Get() const { return _current; }
+  int operator*() const { return _current; }
+  QORPolyCurveVertexIterator& operator++() {
+    _current = _curve->GetNextVertex(_current);
+    return *this;
+  }
+  QORPolyCurveVertexIterator begin() const { return *this; }
+  std::default_sentinel_t end() const { return {}; }
+  bool operator==(std::default_sentinel_t) const { return End(); }
+
+ private:
+  const QORIPolyCurve* _curve;
+  int _current = 0;
+};

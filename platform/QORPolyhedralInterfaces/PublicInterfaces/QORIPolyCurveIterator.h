@@ -1,0 +1,23 @@
+#pragma once
+
+#include "QORIPolyCurve.h"
+
+class QORMathTransformation;
+
+/// Walk over the curves of a result, each with its own placement.
+class QOR_EXPORT QORIPolyCurveIterator {
+ public:
+  virtual ~QORIPolyCurveIterator() = default;
+  virtual void Begin() = 0;
+  virtual bool End() const = 0;
+  virtual QORIPolyCurveIterator& operator++() = 0;
+  virtual QORIPolyCurve* Get() const = 0;  ///< no reference added; null past the end
+  virtual const QORMathTransformation* GetPositionMatrix() const { return nullptr; }  ///< null: identity
+
+  /// The current curve with a reference for the caller, or null.
+  QORIPolyCurve* GetAndRelease() const {
+    QORIPolyCurve* const curve = Get();
+    if (curve) curve->AddRef();
+    return curve;
+  }
+};

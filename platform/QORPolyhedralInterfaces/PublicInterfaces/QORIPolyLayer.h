@@ -1,0 +1,22 @@
+#pragma once
+
+#include "QORPolyClassId.h"
+#include "QORPolyRefCounted.h"
+#include "QORRawColl.h"
+#include "QORSharedPtr.h"
+
+/// Data that hang on a mesh, a curve or a body and are found again by their class. Derive from it to attach
+/// data of your own.
+class QOR_EXPORT QORIPolyLayer : public QORPolyRefCounted {
+ public:
+  virtual QORPolyClassId GetClassId() const = 0;
+  /// Tells layers of one class apart; most classes have one layer only, without a name.
+  virtual const char* GetIdentifier() const { return ""; }
+
+  /// A copy for an object with the same numbers, or null when the data do not go with copies.
+  virtual zul::SharedPtr<QORIPolyLayer> Clone() const { return nullptr; }
+  /// The mesh got a vertex in the middle of the bar between a and b.
+  virtual void SplitBar(int /*a*/, int /*b*/, int /*vertex*/) {}
+  /// The mesh was renumbered: entry i of a map is the new number of i, 0 when it is gone.
+  virtual void Compact(const QORRawCollint& /*vertices*/, const QORRawCollint& /*triangles*/) {}
+};

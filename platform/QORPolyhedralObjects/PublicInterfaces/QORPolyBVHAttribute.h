@@ -1,0 +1,41 @@
+#pragma once
+
+#include "QORBVHAttribute.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBody.h"
+
+/// What a node of a body's tree stands for. From the root down:
+///
+/// - the root names the body and its position;
+/// - below it one node for each face, or edge, names that cell;
+/// - the leaves hold some triangles of their face as a surface of their own, or the curve of their edge.
+///
+/// Other nodes have no attribute. Boxes of nodes contain the position; bodies, surfaces and curves do not.
+class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
+ public:
+  QORPolyBVHAttribute* CastAsPolyAttribute() override { return this; }
+
+  /// On the root, else null.
+  virtual QORPolyBody* GetPolyBody() const { return nullptr; }
+  /// On the root, else null; null for the identity, too.
+  virtual const QORMathTransformation* GetPosition() const { return nullptr; }
+  /// The root's attribute, from below the root.
+  virtual QORPolyBVHAttribute* GetParentPolyBodyAttribute() const { return nullptr; }
+
+  /// On the node of the cell, else null.
+  virtual QORPolyCell* GetCell() const { return nullptr; }
+  /// On the node of the cell and on the leaves below it.
+  virtual QORPolyCell* GetOwnerCell() const { return GetCell(); }
+  QORPolyFace* GetFace() const { return AsFace(GetCell()); }
+  QORPolyFace* GetOwnerFace() const { return AsFace(GetOwnerCell()); }
+  bool IsFace() const { return GetFace() != nullptr; }
+
+  /// The triangles of a face node or leaf, under the numbers that they have in the face's mesh. With `whole`,
+  /// a leaf gives its face's surface as well. Null on other nodes; no reference is added.
+  virtual QORIPolySurface* GetSurface(bool whole = false) const;
+  /// On an edge's node and its leaf, else null.
+  virtual QORIPolyCurve* GetPolyCurve() const;
+
+ private:
+  static QORPolyFace* AsFace(QORPolyCell* cell) { return cell ? cell->CastToFace() : nullptr; }
+};

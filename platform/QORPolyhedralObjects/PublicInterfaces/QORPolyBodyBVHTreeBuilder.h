@@ -1,0 +1,27 @@
+#pragma once
+
+#include "PolyThreadMode.h"
+#include "QORBVHTree.h"
+#include "QORSharedPtr.h"
+
+class QORMathTransformation;
+class QORPolyBody;
+
+/// Builds the tree over a body's triangles or wires; QORPolyBVHAttribute tells what its nodes stand for.
+class QOR_EXPORT QORPolyBodyBVHTreeBuilder {
+ public:
+  enum EntityType { Faces = 1, Edges = 2 };
+
+  /// Boxes are wider than their content by the tolerance and by the body's sag: the true shape lies in them.
+  explicit QORPolyBodyBVHTreeBuilder(double tolerance = 0.0, Poly::ThreadMode mode = Poly::AllThreads)
+      : _tolerance(tolerance), _mode(mode) {}
+
+  /// A tree without root for a body that has no such cells; null when a coordinate is not finite. The tree
+  /// holds the body, which must not be edited as long as the tree is used.
+  zul::SharedPtr<QORBVHTree> Run(QORPolyBody* body, const QORMathTransformation* position = nullptr,
+                                 EntityType type = Faces) const;
+
+ private:
+  double _tolerance;
+  Poly::ThreadMode _mode;
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+/// Checks how the cells of a body hang together.
+class QOR_EXPORT QORPolyBodyChecker {
+ public:
+  enum ErrorCode {
+    BorderWithoutEdge = 0x80042,        ///< on a face: a border of its mesh lies on no edge
+    VerticesWithoutTriangle = 0x200042  ///< on a face
+  };
+  /// 0 when nothing is wrong, 1 when something is, which is then logged in the body's diagnosis.
+  static HRESULT FullCheck(QORPolyBody& body);
+  /// 0 when each border bar of each face lies on an edge and each edge has as many faces on its left as on
+  /// its right.
+  static HRESULT CheckBoundingEdges(const QORPolyBody& body);
+};

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+/// Remembers the outcome of geometric checks. Only frozen meshes can be remembered: others may change at any
+/// time.
+class QOR_EXPORT QORPolyBodyGeoServicesHelper {
+ public:
+  /// 0 when the surface was found valid and cannot have changed since, else 1.
+  static HRESULT IsGeoValid(const QORIPolySurface& surface);
+  /// Notes the outcome on a frozen mesh; 1 when the surface is none.
+  static HRESULT UpdateOrPutCertificate(QORIPolySurface& surface, bool valid);
+
+  /// The outcome of the body's last check, 0 or 1; a negative tolerance means any. `needsCheck` says that
+  /// there is none that still holds.
+  static HRESULT IsGeoValid(const QORPolyBody& body, double tolerance, bool& needsCheck);
+  /// Notes the outcome of a check with that tolerance; 1 when some face is not frozen or the body has no
+  /// attributes.
+  static HRESULT UpdateOrPutCertificate(QORPolyBody& body, bool valid, double tolerance);
+};

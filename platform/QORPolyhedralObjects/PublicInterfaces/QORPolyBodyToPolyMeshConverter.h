@@ -1,0 +1,15 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+class QORMathTransformation;
+
+/// Makes one mesh of all faces of a body.
+class QOR_EXPORT QORPolyBodyToPolyMeshConverter {
+ public:
+  /// Appends the faces to the target in their order, turned so that normals point out of the body. Points
+  /// that faces share at edges and vertices become one vertex; so do points with equal coordinates where the
+  /// faces are open. Triangles whose corners come together are left out.
+  HRESULT Run(const QORPolyBody& body, QORIPolyMesh& target,
+              const QORMathTransformation* transformation = nullptr);
+};

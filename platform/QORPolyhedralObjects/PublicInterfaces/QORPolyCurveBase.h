@@ -1,0 +1,43 @@
+#pragma once
+
+#include "QORIPolyCurve.h"
+#include "QORPolyCurveRows.h"
+
+/// What all curves have in common: a walk over the rows of an edge that passes by those which this curve does
+/// not fill.
+template <class Interface>
+class QORPolyCurveBase : public Interface {
+ public:
+  int GetNbVertices() const override {
+    int count = 0;
+    for (int row = GetFirstVertex(); row; row = GetNextVertex(row)) ++count;
+    return count;
+  }
+  int GetFirstVertex() const override { return SkipForward(_rows->GetFirst()); }
+  int GetLastVertex() const override { return SkipBack(_rows->GetLast()); }
+  int GetNextVertex(int vertex) const override {
+    return IsRow(vertex) ? SkipForward(_rows->GetNext(vertex)) : 0;
+  }
+  int GetPreviousVertex(int vertex) const override {
+    return IsRow(vertex) ? SkipBack(_rows->GetPrevious(vertex)) : 0;
+  }
+  bool IsClosed() const override { return _rows->IsClosed(); }
+  void SetClosed(bool closed) { _rows->SetClosed(closed); }
+
+ protected:
+  /// Whether the curve has a point in that row.
+  virtual bool IsFilled(int row) const = 0;
+  bool IsRow(int row) const { return row >= 1 && row <= _rows->GetHighest(); }
+
+  zul::SharedPtr<QORPolyCurveRows> _rows = zul::SharedPtr<QORPolyCurveRows>::Attach(new QORPolyCurveRows);
+
+ private:
+  int SkipForward(int row) const {
+    while (row && !IsFilled(row)) row = _rows->GetNext(row);
+    return row;
+  }
+  int SkipBack(int row) const {
+    while (row && !IsFilled(row)) row = _rows->GetPrevious(row);
+    return row;
+  }
+};

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "QORIPolyMesh.h"
+#include "QORLazy.h"
+#include "QORPolyPrecision.h"
+#include "QORPolyTriangleRows.h"
+
+/// The triangle mesh: corners and positions in flat arrays.
+///
+/// A frozen mesh refuses every edit, is read from any thread, and bodies share it instead of copying it.
+/// Positions of different vertices may be written by several threads at once while no observer is registered.
+class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
+ public:
+  /// Empty mesh with one reference for the caller.
+  static QORPolyMeshImpl* New(int precision = Poly::DoublePrecision, bool normals = false, bool uv = false);
+  /// Editable copy with the same numbers and layers, gaps included.
+  static QORPolyMeshImpl* New(const QORIPolyMesh* source, bool reversed = false);
+  /// Texture coordinates (u, v), zero at first; 1 when the mesh has them already.
+  HRESULT AddVertexTextureCoordLayer();
+  /// Room for that many elements; only a hint.
+  void Reserve(int nbVertices, int nbTriangles);
+
+  HRESULT AddVertex(const QORMathPoint& position, int& vertex) override;
+  HRESULT AddTriangle(int a, int b, int c, int& triangle) override;
+  HRESULT RemoveTriangle(int triangle, bool flag = false) override;
+  HRESULT RemoveVertex(int vertex) override;
+  HRESULT SetVertexPosition(int vertex, const QORMathPoint& position) override;
+  HRESULT UpdateTriangle(int triangle, const int corners[3]) override;
+  HRESULT InvertTriangle(int triangle) override;
+  HRESULT SplitBar(int a, int b, int& vertex) override;
+  HRESULT MergeVertices(int kept, int removed) override;
+  HRESULT Compact() override;
+
+  /// From now on the mesh cannot be edited.
+  HRESULT Freeze();
+  bool IsFrozen() const { return _frozen; }
+
+  using QORIPolyMesh::GetTriangle;
+  HRESULT GetTriangle(int triangle, int& a, int& b, int& c) const override {
+    if (static_cast<unsigned>(triangle) - 1u >= _triangles.size()) return E_FAIL;
+    const std::array<int, 3>& corners = _triangles[triangle - 1];
+    if (corners[0] == 0) return E_FAIL;
+    a = corners[0], b = corners[1], c = corners[2];
+    return S_OK;
+  }
+  HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override {
+    if (!IsLiving(vertex)) return E_FAIL;
+    position = _positions[vertex - 1];
+    return S_OK;
+  }
+  HRESULT GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPoint& b, QORMathPoint& c) const override {
+    int i, j, k;
+    if (FAILED(GetTriangle(triangle, i, j, k))) return E_FAIL;
+    a = _positions[i - 1], b = _positions[j - 1], c = _positions[k - 1];
+    return S_OK;
+  }
+  int GetTriangleInSlot(int slot) const override { return _triangles[slot - 1][0] ? slot : 0; }
+  int GetVertexInSlot(int slot) const override { return IsLiving(slot) ? slot : 0; }
+  int GetMaxVertexIndex() const override { return static_cast<int>(_positions.size()); }
+  int GetMaxTriangleIndex() const override { return static_cast<int>(_triangles.size()); }
+  int GetNbVertices() const override { return _nbVertices; }
+  int GetNbTriangles() const override { return _nbTriangles; }
+  zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
+
+  HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
+  using QORIPolyMesh::GetTriangleNeighborsOfBar;
+  HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
+
+ private:
+  QORPolyMeshImpl() = default;
+  ~QORPolyMeshImpl() override = default;
+
+  bool IsLiving(int vertex) const {
+    return static_cast<unsigned>(vertex) - 1u < _positions.size() &&
+           (_removedVertices.empty() || !_removedVertices[vertex - 1]);
+  }
+  const QORPolyTriangleRows& Rows() const;
+  HRESULT CheckCorners(int a, int b, int c) const;
+  /// Tells, then takes the triangle away.
+  HRESULT Erase(int triangle);
+  /// Puts another vertex at a corner and keeps the rows right.
+  void ReplaceCorner(int triangle, int corner, int vertex);
+  int NewTriangle(const std::array<int, 3>& corners);
+
+  std::vector<std::array<int, 3>> _triangles;  ///< triangle t at t-1; {0, 0, 0} when removed
+  std::vector<QORMathPoint> _positions;        ///< vertex v at v-1
+  std::vector<bool> _removedVertices;          ///< empty while none is removed
+  int _nbTriangles = 0, _nbVertices = 0;       ///< living ones
+  QORLazy<QORPolyTriangleRows> _rows;          ///< kept up to date by the edits once it is built
+  bool _frozen = false;
+};
+
+using QORPolyEditableMesh = QORPolyMeshImpl;

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <vector>
+
+#include "QORIPolySurfaceVertexLine.h"
+#include "QORPolyCurveBase.h"
+
+/// A line along the vertices of a face's surface.
+class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPolySurfaceVertexLine> {
+ public:
+  /// Empty line with one reference for the caller; null without a surface.
+  static QORPolySurfaceVertexLine* New(QORIPolySurface* surface);
+  /// The same line, with the same numbers, on a copy of its surface. Numbers its vertices together with
+  /// `sibling`, the copy of another line that did so with the source.
+  static QORPolySurfaceVertexLine* New(const QORPolySurfaceVertexLine& source, QORIPolySurface* surface,
+                                       const QORPolySurfaceVertexLine* sibling = nullptr);
+  /// The curve as a line of this class, or null; also for null.
+  static QORPolySurfaceVertexLine* Cast(QORIPolyCurve* curve) {
+    return dynamic_cast<QORPolySurfaceVertexLine*>(curve);
+  }
+
+  /// The next vertex of the line; 0 is an unmapped one.
+  HRESULT AppendSurfaceVertex(int surfaceVertex);
+  /// Takes a vertex out of this line; the lines of the edge's other faces keep theirs.
+  HRESULT RemoveVertex(int vertex);
+  /// Puts another surface vertex under a curve vertex.
+  HRESULT SetSurfaceVertex(int vertex, int surfaceVertex);
+
+  /// From now on both lines number their vertices alike, the first of one being the first of the other.
+  /// E_FAIL when they do not have the same number of vertices.
+  HRESULT Join(const QORPolySurfaceVertexLine& other);
+  bool IsJoinedTo(const QORPolySurfaceVertexLine& other) const { return _rows == other._rows; }
+
+  QORIPolySurface* GetSurface() const override { return _surface.get(); }
+  int GetSurfaceVertex(int vertex) const override;
+  HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override;
+
+ protected:
+  bool IsFilled(int row) const override {
+    return row <= static_cast<int>(_vertices.size()) && _vertices[row - 1] >= 0;
+  }
+
+ private:
+  zul::SharedPtr<QORIPolySurface> _surface;
+  std::vector<int> _vertices;  ///< by curve vertex; 0: unmapped, -1: the row is not part of this line
+};
+
+using QORPolyMeshVertexLine = QORPolySurfaceVertexLine;
+using QORPolyEditableSurfaceVertexLine = QORPolySurfaceVertexLine;
+using QORPolyCompactSurfaceVertexLine = QORPolySurfaceVertexLine;

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "QORPolyCell.h"
+
+/// A corner of a body, or a free point. It has a point on the surface of each face that it belongs to.
+class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
+ public:
+  struct PointUse {
+    QORPolyFace* face;  ///< null: a free point
+    zul::SharedPtr<QORIPolyPoint> point;
+  };
+  std::span<const PointUse> GetPointUses() const { return _points; }  ///< in order of adding
+  std::span<QORPolyEdge* const> GetEdges() const {
+    return _edges;
+  }  ///< in order of adding; a loop stands twice
+
+ private:
+  friend class QORPolyBody;
+  friend class QORPolyBodyCopier;
+  using QORPolyCell::QORPolyCell;
+  ~QORPolyVertex() = default;
+
+  std::vector<PointUse> _points;
+  std::vector<QORPolyEdge*> _edges;
+};

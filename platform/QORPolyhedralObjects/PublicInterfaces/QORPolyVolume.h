@@ -1,0 +1,26 @@
+#pragma once
+
+#include "QORPolyCell.h"
+
+namespace Poly {
+/// On which shell of a volume a face lies.
+enum OrbitQualifier { NoOrbit = 0, OuterOrbit = 1, InnerOrbit = 2, BothSidesOrbit = 3 };
+}  // namespace Poly
+
+/// A piece of space that faces close.
+class QOR_EXPORT QORPolyVolume final : public QORPolyCell {
+ public:
+  struct FaceUse {
+    QORPolyFace* face;
+    int orientation;  ///< +1: the face's normal points out of the volume; -1: into it; 0: the volume is on
+                      ///< both sides
+    int qualifier;    ///< Poly::OrbitQualifier
+  };
+  std::span<const FaceUse> GetFaceUses() const { return _faces; }  ///< in order of adding
+
+ private:
+  friend class QORPolyBody;
+  using QORPolyCell::QORPolyCell;
+  ~QORPolyVolume() = default;
+  std::vector<FaceUse> _faces;
+};

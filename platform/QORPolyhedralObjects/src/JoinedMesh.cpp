@@ -1,0 +1,184 @@
+#include "JoinedMesh.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORIPolySurfaceVertexLine.h"
+#include "QORPolyFaceIteratorImpl.h"
+#include "QORPolySubMesh.h"
+#include "QORPolySurfaceVertex.h"
+
+const QORIPolyMesh* JoinedMesh::GetRoot(const QORPolyFace& face) {
+  QORIPolyMesh* mesh = face.GetMesh();
+  while (const auto* const part = QORPolySubMesh::Cast(mesh)) mesh = part->GetParent();
+  return mesh;
+}
+
+HRESULT JoinedMesh::Build(const QORPolyBody& body) {
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    const QORIPolyMesh* const mesh = GetRoot(*face);
+    if (!mesh) return E_FAIL;
+    _tables[mesh].Resize(mesh->GetMaxVertexIndex());
+  }
+
+  // Shared points first stand in the tables as the negative number of their group.
+  int nbGroups = 0;
+  std::vector<int> replacedBy{0};  // group -> group that it was joined to, or itself
+  const auto root = [&](int group) {
+    while (replacedBy[group] != group) group = replacedBy[group] = replacedBy[replacedBy[group]];
+    return group;
+  };
+  const auto enter = [&](const QORPolyFace* face, int vertex, int group) {
+    QORRawCollint& table = _tables[GetRoot(*face)];
+    if (vertex < 1 || vertex > table.Size()) return;
+    if (table[vertex]) {
+      const int a = root(-table[vertex]), b = root(group);
+      replacedBy[std::max(a, b)] = std::min(a, b);
+    } else {
+      table[vertex] = -group;
+    }
+  };
+  const auto newGroup = [&] {
+    replacedBy.push_back(++nbGroups);
+    return nbGroups;
+  };
+  for (const QORPolyVertex* const vertex : body.GetVertices()) {
+    const int group = newGroup();
+    for (const auto& use : vertex->GetPointUses())
+      if (const auto* const point = QORPolySurfaceVertex::Cast(use.point.get()); use.face && point)
+        enter(use.face, point->GetSurfaceVertex(), group);
+  }
+  std::vector<int> groupOfRow;
+  for (const QORPolyEdge* const edge : body.GetEdges()) {
+    groupOfRow.clear();
+    for (const auto& use : edge->GetUses()) {
+      const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+      if (!use.face || !line) continue;
+      for (const int row : QORPolyCurveVertexIterator(*line)) {
+        if (row > static_cast<int>(groupOfRow.size())) groupOfRow.resize(row);
+        int& group = groupOfRow[row - 1];
+        if (!group) group = newGroup();
+        enter(use.face, line->GetSurfaceVertex(row), group);
+      }
+    }
+  }
+
+  // Then each gets its number when its first face comes.
+  std::vector<int> pointOfGroup(nbGroups + 1);
+  std::vector<bool> used;
+  for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
+    const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
+    QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];
+    const std::size_t firstTriangle = triangles.size();
+    used.assign(table.Size(), false);
+    for (const int number : QORIPolyMeshTriangleIterator(mesh)) {
+      Triangle triangle{{}, faces.GetFaceOrientation() == 0};
+      mesh.GetTriangle(number, triangle.corners.data());
+      if (faces.GetFaceOrientation() < 0) std::swap(triangle.corners[1], triangle.corners[2]);
+      for (const int corner : triangle.corners) used[corner - 1] = true;
+      triangles.push_back(triangle);
+    }
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+      if (!used[vertex - 1] || table[vertex] > 0) continue;
+      int* const ofGroup = table[vertex] < 0 ? &pointOfGroup[root(-table[vertex])] : nullptr;
+      if (!ofGroup || !*ofGroup) {
+        QORMathPoint position;
+        if (FAILED(mesh.GetVertexPosition(vertex, position))) return E_FAIL;
+        points.push_back(position);
+        if (ofGroup) *ofGroup = static_cast<int>(points.size());
+      }
+      table[vertex] = ofGroup ? *ofGroup : static_cast<int>(points.size());
+    }
+    for (std::size_t i = firstTriangle; i < triangles.size(); ++i)
+      for (int& corner : triangles[i].corners) corner = table[corner];
+  }
+  return S_OK;
+}
+
+std::vector<bool> JoinedMesh::FindOpenPoints() const {
+  // Around a point inside a closed mesh every neighbour is once the next corner of a triangle and once the
+  // one before. Sums of scrambled numbers show where that is not so, without any list of bars.
+  const auto scramble = [](std::uint64_t number) {
+    number = (number ^ number >> 30) * 0xbf58476d1ce4e5b9u;
+    number = (number ^ number >> 27) * 0x94d049bb133111ebu;
+    return number ^ number >> 31;
+  };
+  std::vector<std::uint64_t> sums(points.size());
+  for (const Triangle& triangle : triangles)
+    for (int i = 0; i < 3; ++i)
+      sums[triangle.corners[i] - 1] +=
+          scramble(triangle.corners[(i + 1) % 3]) - scramble(triangle.corners[(i + 2) % 3]);
+  std::vector<bool> open(points.size());
+  for (std::size_t i = 0; i < sums.size(); ++i) open[i] = sums[i] != 0;
+  return open;
+}
+
+void JoinedMesh::JoinByPosition(bool onlyOpen) {
+  const std::vector<bool> open = onlyOpen ? FindOpenPoints() : std::vector<bool>(points.size(), true);
+  std::vector<int> order;
+  for (std::size_t i = 0; i < points.size(); ++i)
+    if (open[i]) order.push_back(static_cast<int>(i));
+  std::sort(order.begin(), order.end(), [&](int a, int b) {
+    const QORMathPoint &p = points[a], &q = points[b];
+    return p.x != q.x ? p.x < q.x : p.y != q.y ? p.y < q.y : p.z != q.z ? p.z < q.z : a < b;
+  });
+  std::vector<int> first(points.size());
+  std::iota(first.begin(), first.end(), 0);
+  for (std::size_t i = 1; i < order.size(); ++i)
+    if (points[order[i]] == points[order[i - 1]]) first[order[i]] = first[order[i - 1]];
+
+  std::vector<int> now(points.size() + 1);
+  int count = 0;
+  for (std::size_t i = 0; i < points.size(); ++i) {
+    if (first[i] == static_cast<int>(i)) {
+      points[count] = points[i];
+      now[i + 1] = ++count;
+    } else {
+      now[i + 1] = now[first[i] + 1];
+    }
+  }
+  points.resize(count);
+  for (Triangle& triangle : triangles)
+    for (int& corner : triangle.corners) corner = now[corner];
+}
+
+template <class Test>
+bool JoinedMesh::TestBars(Test test) const {
+  // Bars sorted by their lower end, by counting; the few at one point are then compared with each other.
+  struct Bar {
+    int other, direction;
+  };
+  std::vector<std::size_t> start(points.size() + 2);
+  const auto forEachBar = [&](auto act) {
+    for (const Triangle& triangle : triangles)
+      if (!triangle.isWall)
+        for (int i = 0; i < 3; ++i) {
+          const int a = triangle.corners[i], b = triangle.corners[(i + 1) % 3];
+          if (a != b) act(std::min(a, b), Bar{std::max(a, b), a < b ? 1 : -1});
+        }
+  };
+  forEachBar([&](int low, Bar) { ++start[low + 1]; });
+  std::partial_sum(start.begin(), start.end(), start.begin());
+  std::vector<Bar> bars(start.back());
+  std::vector<std::size_t> end(start);
+  forEachBar([&](int low, Bar bar) { bars[end[low]++] = bar; });
+  for (std::size_t low = 1; low <= points.size(); ++low) {
+    const auto from = bars.begin() + start[low], to = bars.begin() + start[low + 1];
+    std::sort(from, to, [](const Bar& a, const Bar& b) { return a.other < b.other; });
+    for (auto bar = from; bar != to;) {
+      int count = 0, sum = 0;
+      for (const int other = bar->other; bar != to && bar->other == other; ++bar)
+        ++count, sum += bar->direction;
+      if (!test(count, sum)) return false;
+    }
+  }
+  return true;
+}
+
+bool JoinedMesh::IsEven() const {
+  return TestBars([](int count, int) { return count % 2 == 0; });
+}
+bool JoinedMesh::IsBalanced() const {
+  return TestBars([](int, int sum) { return sum == 0; });
+}

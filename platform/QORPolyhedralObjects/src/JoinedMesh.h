@@ -1,0 +1,41 @@
+#pragma once
+
+#include <array>
+#include <unordered_map>
+#include <vector>
+
+#include "QORPolyBody.h"
+
+/// All triangles of a body on common points. Points are numbered from 1, those of the first face first.
+class JoinedMesh {
+ public:
+  /// Points that faces share at edges and vertices of the body are one. E_FAIL when a face has no mesh.
+  HRESULT Build(const QORPolyBody& body);
+  /// Makes points with equal coordinates one; if told so, only those at which the mesh is open.
+  void JoinByPosition(bool onlyOpen);
+
+  /// Each bar has an even number of triangles.
+  bool IsEven() const;
+  /// Each bar is run through as often one way as the other.
+  bool IsBalanced() const;
+
+  /// The point of each vertex of a face's mesh, before any are joined by position; 0 or less where no
+  /// triangle is.
+  const QORRawCollint& GetPoints(const QORPolyFace& face) const { return _tables.at(GetRoot(face)); }
+
+  struct Triangle {
+    std::array<int, 3> corners;  ///< counter-clockwise seen from outside the body
+    bool isWall;                 ///< bounds nothing: the same volume or two volumes are on its sides
+  };
+  std::vector<QORMathPoint> points;  ///< point p at p-1
+  std::vector<Triangle> triangles;
+
+ private:
+  static const QORIPolyMesh* GetRoot(const QORPolyFace& face);
+  template <class Test>
+  bool TestBars(Test test) const;
+  std::vector<bool> FindOpenPoints() const;
+
+  /// For each mesh the point by vertex number; faces that are parts of one mesh have one table.
+  std::unordered_map<const QORIPolyMesh*, QORRawCollint> _tables;
+};

@@ -1,0 +1,362 @@
+#include "QORPolyBody.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
+
+namespace {
+
+template <class Cell>
+void EraseCell(std::vector<Cell*>& cells, const Cell* cell) {
+  cells.erase(std::lower_bound(cells.begin(), cells.end(), cell,
+                               [](const Cell* a, const Cell* b) { return a->GetTag() < b->GetTag(); }));
+}
+
+/// Takes out the first entry that fits.
+template <class Item, class Test>
+bool EraseFirst(std::vector<Item>& items, Test test) {
+  const auto found = std::find_if(items.begin(), items.end(), test);
+  if (found == items.end()) return false;
+  items.erase(found);
+  return true;
+}
+
+}  // namespace
+
+QORPolyBody::QORPolyBody(bool withVolumes) : _hasVolumes(withVolumes) {}
+
+zul::SharedPtr<QORPolyBody> QORPolyBody::New(bool withVolumes) {
+  return zul::SharedPtr<QORPolyBody>::Attach(new QORPolyBody(withVolumes));
+}
+
+zul::SharedPtr<QORPolyBody> QORPolyBody::NewNative(bool withVolumes) {
+  auto body = New(withVolumes);
+  body->_attributes = zul::SharedPtr<QORPolyBodyNativeAttributes>::Attach(new QORPolyBodyNativeAttributes);
+  return body;
+}
+
+QORPolyBody::~QORPolyBody() {
+  for (QORPolyVolume* const volume : _volumes) delete volume;
+  for (QORPolyFace* const face : _faces) delete face;
+  for (QORPolyEdge* const edge : _edges) delete edge;
+  for (QORPolyVertex* const vertex : _vertices) delete vertex;
+}
+
+// ---- building ----
+
+QORPolyFace* QORPolyBody::MakeFace(QORIPolySurface* surface) {
+  if (!surface) return nullptr;
+  if (_attributes) _attributes->check.reset();
+  return _faces.emplace_back(new QORPolyFace(this, ++_lastTag, surface));
+}
+
+QORPolyVertex* QORPolyBody::MakeVertex(QORIPolyPoint* point) {
+  auto* const vertex = _vertices.emplace_back(new QORPolyVertex(this, ++_lastTag, 0));
+  if (point) vertex->_points.push_back({nullptr, point});
+  return vertex;
+}
+
+QORPolyVertex* QORPolyBody::MakeFaceVertex(QORPolyFace* face, QORPolySurfaceVertex* point) {
+  if (!Owns(face) || !point || point->GetSurface() != face->GetSurface()) return nullptr;
+  QORPolyVertex* const vertex = MakeVertex();
+  FaceAddVertex(face, vertex, point);
+  return vertex;
+}
+
+QORPolyEdge* QORPolyBody::NewEdge(QORPolyVertex* start, QORPolyVertex* end) {
+  auto* const edge = _edges.emplace_back(new QORPolyEdge(this, ++_lastTag, 1));
+  edge->_start = start;
+  edge->_end = end;
+  if (start) start->_edges.push_back(edge);
+  if (end) end->_edges.push_back(edge);
+  return edge;
+}
+
+QORPolyEdge* QORPolyBody::MakeEdge(QORIPolyCurve* curve, QORPolyVertex* start, QORPolyVertex* end) {
+  if (!curve || (start && !Owns(start)) || (end && !Owns(end))) return nullptr;
+  QORPolyEdge* const edge = NewEdge(start, end);
+  edge->_uses.push_back({nullptr, curve, 0, 1});
+  return edge;
+}
+
+QORPolyEdge* QORPolyBody::MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, QORPolyVertex* end,
+                                       QORIPolyCurve* curve) {
+  if ((start && !Owns(start)) || (end && !Owns(end)) || !CanBorder(face, curve)) return nullptr;
+  QORPolyEdge* edge = NewEdge(start, end);
+  if (FAILED(FaceAddEdge(face, edge, curve))) DeleteEdge(edge);
+  return edge;
+}
+
+QORPolyVolume* QORPolyBody::MakeVolume() {
+  return _hasVolumes ? _volumes.emplace_back(new QORPolyVolume(this, ++_lastTag, 3)) : nullptr;
+}
+
+HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QORPolySurfaceVertex* point) {
+  if (!Owns(face) || !Owns(vertex) || !point || point->GetSurface() != face->GetSurface())
+    return E_INVALIDARG;
+  const int place = point->GetSurfaceVertex();
+  bool onFace = false;
+  for (const auto& use : vertex->_points) {
+    if (use.face != face) continue;
+    onFace = true;
+    const auto* const held = QORPolySurfaceVertex::Cast(use.point.get());
+    if (held && held->GetSurfaceVertex() == place) return S_FALSE;
+  }
+  vertex->_points.push_back({face, point});
+  if (!onFace) face->_vertices.push_back(vertex);
+  face->_places->_places[place] = {vertex, 0};
+  return S_OK;
+}
+
+bool QORPolyBody::CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const {
+  if (!Owns(face) || !curve || curve->GetFirstVertex() == 0) return false;
+  const auto* const line = QORIPolySurfaceVertexLine::Cast(curve);
+  return !line || line->GetSurface() == face->GetSurface();
+}
+
+HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyCurve* curve, int side) {
+  if (!Owns(edge) || !CanBorder(face, curve)) return E_INVALIDARG;
+  auto* const line = QORPolySurfaceVertexLine::Cast(curve);
+  for (const auto& use : edge->_uses) {
+    if (use.curve == curve) return S_FALSE;
+    const auto* const other = QORPolySurfaceVertexLine::Cast(use.curve.get());
+    if (!line || !other) continue;
+    if (FAILED(line->Join(*other))) return E_FAIL;
+    break;  // all others are joined already
+  }
+  edge->_uses.push_back({face, curve, side, 0});
+  RenewOrbits(*edge);
+  if (std::find(face->_edges.begin(), face->_edges.end(), edge) == face->_edges.end())
+    face->_edges.push_back(edge);
+  if (!line) return S_OK;
+
+  // The ends are points of the body vertices on this face; what is between them belongs to the edge.
+  const auto addEnd = [&](QORPolyVertex* vertex, int row) {
+    const int place = line->GetSurfaceVertex(row);
+    if (vertex && place)
+      FaceAddVertex(
+          face, vertex,
+          zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), place))
+              .get());
+  };
+  addEnd(edge->_start, line->GetFirstVertex());
+  addEnd(edge->_end, line->GetLastVertex());
+  AddEdgePlaces(*face, *edge, *line);
+  return S_OK;
+}
+
+void QORPolyBody::AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line) {
+  for (const int row : QORPolyCurveVertexIterator(line))
+    if (const int place = line.GetSurfaceVertex(row)) face._places->_places.try_emplace(place, &edge, row);
+}
+
+HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation, int qualifier) {
+  if (!Owns(volume) || !Owns(face) || orientation < -1 || orientation > 1) return E_INVALIDARG;
+  volume->_faces.push_back({face, orientation, qualifier});
+  face->_volumes.push_back({volume, orientation, qualifier});
+  for (QORPolyEdge* const edge : face->_edges) RenewOrbits(*edge);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
+  if (!Owns(face) || !surface) return E_INVALIDARG;
+  face->_surface = surface;
+  if (_attributes) _attributes->check.reset();
+  return MoveFaceCells(face, face, map);
+}
+
+HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
+  if (!Owns(from) || !Owns(to)) return E_INVALIDARG;
+  const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
+  const auto isOn = [](const auto& uses, const QORPolyFace* face) {
+    return std::any_of(uses.begin(), uses.end(), [&](const auto& use) { return use.face == face; });
+  };
+  const std::vector<QORPolyVertex*> vertices = std::exchange(from->_vertices, {});
+  const std::vector<QORPolyEdge*> edges = std::exchange(from->_edges, {});
+  from->_places->_places.clear();
+
+  for (QORPolyVertex* const vertex : vertices) {
+    auto& points = vertex->_points;
+    if (from == to || !isOn(points, to)) to->_vertices.push_back(vertex);
+    std::vector<int> met;  // two points may have come together
+    std::erase_if(points, [&](QORPolyVertex::PointUse& use) {
+      const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
+      if (!point || (use.face != from && use.face != to)) return false;
+      int place = point->GetSurfaceVertex();
+      if (use.face == from) {
+        place = mapped(place);
+        use = {to, zul::SharedPtr<QORIPolyPoint>::Attach(QORPolySurfaceVertex::New(to->GetSurface(), place))};
+      }
+      to->_places->_places[place] = {vertex, 0};
+      const bool again = std::find(met.begin(), met.end(), place) != met.end();
+      met.push_back(place);
+      return again;
+    });
+  }
+  for (QORPolyEdge* const edge : edges) {
+    if (from == to || !isOn(edge->_uses, to)) to->_edges.push_back(edge);
+    for (auto& use : edge->_uses) {
+      const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+      if (use.face != from) continue;
+      use.face = to;
+      if (!line) continue;
+      auto* const moved = QORPolySurfaceVertexLine::New(*line, to->GetSurface(), line);
+      for (const int row : QORPolyCurveVertexIterator(*line))
+        moved->SetSurfaceVertex(row, mapped(line->GetSurfaceVertex(row)));
+      use.curve = zul::SharedPtr<QORIPolyCurve>::Attach(moved);
+      AddEdgePlaces(*to, *edge, *moved);
+    }
+    RenewOrbits(*edge);
+  }
+  return S_OK;
+}
+
+void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
+  // Faces that share a volume belong together; those without a volume two and two, as they were added.
+  auto& uses = edge._uses;
+  std::vector<int> group(uses.size());
+  std::iota(group.begin(), group.end(), 0);
+  const auto root = [&](int i) {
+    while (group[i] != i) i = group[i] = group[group[i]];
+    return i;
+  };
+  std::vector<std::pair<const QORPolyVolume*, int>> members;
+  int single = -1;
+  for (int i = 0; i < static_cast<int>(uses.size()); ++i) {
+    const QORPolyFace* const face = uses[i].face;
+    if (face)
+      for (const auto& use : face->_volumes) members.emplace_back(use.volume, i);
+    if (face && !face->_volumes.empty()) continue;
+    if (single >= 0) {
+      group[i] = single;
+      single = -1;
+    } else {
+      single = i;
+    }
+  }
+  std::sort(members.begin(), members.end(), [](const auto& a, const auto& b) {
+    return a.first != b.first ? a.first->GetTag() < b.first->GetTag() : a.second < b.second;
+  });
+  for (std::size_t i = 1; i < members.size(); ++i)
+    if (members[i].first == members[i - 1].first) {
+      const int a = root(members[i - 1].second), b = root(members[i].second);
+      group[std::max(a, b)] = std::min(a, b);  // so that a root is the first of its group
+    }
+  int orbits = 0;
+  for (int i = 0; i < static_cast<int>(uses.size()); ++i)
+    uses[i].orbit = root(i) == i ? ++orbits : uses[root(i)].orbit;
+  std::stable_sort(uses.begin(), uses.end(), [](const auto& a, const auto& b) { return a.orbit < b.orbit; });
+}
+
+// ---- taking apart ----
+
+HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, const QORIPolyPoint* point) {
+  if (!Owns(face) || !Owns(vertex)) return E_INVALIDARG;
+  // Any point of the same place will do.
+  const auto* const wanted = QORPolySurfaceVertex::Cast(const_cast<QORIPolyPoint*>(point));
+  const auto isWanted = [&](const QORPolyVertex::PointUse& use) {
+    if (use.face != face) return false;
+    const auto* const held = QORPolySurfaceVertex::Cast(use.point.get());
+    return !point || use.point == point ||
+           (wanted && held && held->GetSurfaceVertex() == wanted->GetSurfaceVertex());
+  };
+  const auto found = std::find_if(vertex->_points.begin(), vertex->_points.end(), isWanted);
+  if (found == vertex->_points.end()) return E_FAIL;
+  if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get()))
+    face->_places->_places.erase(held->GetSurfaceVertex());
+  vertex->_points.erase(found);
+  const bool onFace = std::any_of(vertex->_points.begin(), vertex->_points.end(),
+                                  [&](const auto& use) { return use.face == face; });
+  if (!onFace) std::erase(face->_vertices, vertex);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const QORIPolyCurve* curve) {
+  if (!Owns(face) || !Owns(edge)) return E_INVALIDARG;
+  const auto found = std::find_if(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) {
+    return use.face == face && (!curve || use.curve == curve);
+  });
+  if (found == edge->_uses.end()) return E_FAIL;
+  if (const auto* const line = QORIPolySurfaceVertexLine::Cast(found->curve.get()))
+    for (const int row : QORPolyCurveVertexIterator(*line)) {
+      const auto place = face->_places->_places.find(line->GetSurfaceVertex(row));
+      if (place != face->_places->_places.end() && place->second.cell == edge)
+        face->_places->_places.erase(place);
+    }
+  edge->_uses.erase(found);
+  RenewOrbits(*edge);
+  if (std::none_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; }))
+    std::erase(face->_edges, edge);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::VolumeRemoveFace(QORPolyVolume* volume, QORPolyFace* face) {
+  if (!Owns(volume) || !Owns(face)) return E_INVALIDARG;
+  if (!EraseFirst(volume->_faces, [&](const auto& use) { return use.face == face; })) return E_FAIL;
+  EraseFirst(face->_volumes, [&](const auto& use) { return use.volume == volume; });
+  for (QORPolyEdge* const edge : face->_edges) RenewOrbits(*edge);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::DeleteFaceVertex(QORPolyFace* face, QORPolyVertex*& vertex, const QORIPolyPoint* point) {
+  const HRESULT result = FaceRemoveVertex(face, vertex, point);
+  return SUCCEEDED(result) && vertex->_points.empty() && vertex->_edges.empty() ? DeleteVertex(vertex)
+                                                                                : result;
+}
+
+HRESULT QORPolyBody::DeleteFaceEdge(QORPolyFace* face, QORPolyEdge*& edge, const QORIPolyCurve* curve) {
+  const HRESULT result = FaceRemoveEdge(face, edge, curve);
+  return SUCCEEDED(result) && edge->_uses.empty() ? DeleteEdge(edge) : result;
+}
+
+HRESULT QORPolyBody::DeleteVolume(QORPolyVolume*& volume) {
+  if (!Owns(volume)) return E_INVALIDARG;
+  while (!volume->_faces.empty()) VolumeRemoveFace(volume, volume->_faces.back().face);
+  EraseCell(_volumes, volume);
+  delete std::exchange(volume, nullptr);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::DeleteFace(QORPolyFace*& face) {
+  if (!Owns(face)) return E_INVALIDARG;
+  while (!face->_volumes.empty()) VolumeRemoveFace(face->_volumes.back().volume, face);
+  while (!face->_edges.empty()) FaceRemoveEdge(face, face->_edges.back(), nullptr);
+  while (!face->_vertices.empty()) FaceRemoveVertex(face, face->_vertices.back(), nullptr);
+  if (_attributes) _attributes->check.reset();
+  EraseCell(_faces, face);
+  delete std::exchange(face, nullptr);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::DeleteEdge(QORPolyEdge*& edge) {
+  if (!Owns(edge)) return E_INVALIDARG;
+  while (!edge->_uses.empty())
+    if (QORPolyFace* const face = edge->_uses.back().face)
+      FaceRemoveEdge(face, edge, edge->_uses.back().curve.get());
+    else
+      edge->_uses.pop_back();
+  for (QORPolyVertex* const vertex : {edge->_start, edge->_end})
+    if (vertex) EraseFirst(vertex->_edges, [&](const QORPolyEdge* held) { return held == edge; });
+  EraseCell(_edges, edge);
+  delete std::exchange(edge, nullptr);
+  return S_OK;
+}
+
+HRESULT QORPolyBody::DeleteVertex(QORPolyVertex*& vertex) {
+  if (!Owns(vertex)) return E_INVALIDARG;
+  while (!vertex->_points.empty())
+    if (QORPolyFace* const face = vertex->_points.back().face)
+      FaceRemoveVertex(face, vertex, vertex->_points.back().point.get());
+    else
+      vertex->_points.pop_back();
+  for (QORPolyEdge* const edge : vertex->_edges) {
+    if (edge->_start == vertex) edge->_start = nullptr;
+    if (edge->_end == vertex) edge->_end = nullptr;
+  }
+  EraseCell(_vertices, vertex);
+  delete std::exchange(vertex, nullptr);
+  return S_OK;
+}

@@ -1,0 +1,35 @@
+#include "QORPolyBodyDiagnosis.h"
+
+#include <algorithm>
+
+void QORPolyBodyDiagnosis::LogError(int code, const QORPolyCell* first, const QORPolyCell* second) {
+  Error error{code, 0, {}, {}};
+  for (const QORPolyCell* const cell : {first, second}) {
+    if (!cell) continue;
+    error.dimensions[error.nbCells] = cell->GetDimension();
+    error.tags[error.nbCells++] = cell->GetTag();
+  }
+  _errors.push_back(error);
+}
+
+bool QORPolyBodyDiagnosis::HasFatalErrors() const {
+  return std::any_of(_errors.begin(), _errors.end(), [](const Error& error) { return error.code & 1; });
+}
+
+namespace {
+
+QORPolyBodyDiagnosis* FindOrMake(QORPolyBody& body, const QORPolyClassId& id) {
+  if (auto* const held = dynamic_cast<QORPolyBodyDiagnosis*>(body.GetLayers().Find(id).get())) return held;
+  const auto made = zul::SharedPtr<QORPolyBodyDiagnosis>::Attach(new QORPolyBodyDiagnosis(id));
+  body.GetLayers().Add(made.get());
+  return made.get();
+}
+
+}  // namespace
+
+QORPolyBodyDiagnosis* Poly::GetDiagnosis(QORPolyBody& body) {
+  return FindOrMake(body, QORPolyClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0007"});
+}
+QORPolyBodyGeoDiagnosis* Poly::GetGeoDiagnosis(QORPolyBody& body) {
+  return FindOrMake(body, QORPolyClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0008"});
+}

@@ -1,0 +1,100 @@
+#include "QORPolyBodyEdits.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "QORPolyCellQueries.h"
+#include "QORPolyMeshCopier.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolySurfaceVertexLine.h"
+
+namespace {
+
+template <class T>
+zul::SharedPtr<T> Own(T* made) {
+  return zul::SharedPtr<T>::Attach(made);
+}
+
+/// The edges that have these two faces on their sides and no other.
+std::vector<QORPolyEdge*> GetEdgesBetween(const QORPolyFace& a, const QORPolyFace& b) {
+  std::vector<QORPolyEdge*> between;
+  for (QORPolyEdge* const edge : b.GetEdges())
+    if (Poly::GetAdjacentFace(edge, &b) == &a && QORPolySurfaceVertexLine::Cast(Poly::GetCurve(edge, &a)) &&
+        QORPolySurfaceVertexLine::Cast(Poly::GetCurve(edge, &b)))
+      between.push_back(edge);
+  return between;
+}
+
+bool BoundSameVolumes(const QORPolyFace& a, const QORPolyFace& b) {
+  const auto ofA = a.GetVolumeUses(), ofB = b.GetVolumeUses();
+  return ofA.size() == ofB.size() && std::all_of(ofA.begin(), ofA.end(), [&](const auto& use) {
+           return std::any_of(ofB.begin(), ofB.end(), [&](const auto& other) {
+             return other.volume == use.volume && other.orientation == use.orientation;
+           });
+         });
+}
+
+}  // namespace
+
+HRESULT Poly::SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face) {
+  const auto* const mesh = dynamic_cast<const QORPolyMeshImpl*>(face.GetSurface());
+  if (mesh && !mesh->IsFrozen()) return S_FALSE;
+  const auto copy = Own(QORPolyMeshImpl::New(face.GetMesh()));
+  return copy ? body.ReplaceSurface(&face, copy.get()) : E_FAIL;
+}
+
+HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged) {
+  if (!merged || merged == &face || face.GetBody() != &body || merged->GetBody() != &body)
+    return E_INVALIDARG;
+  const std::vector<QORPolyEdge*> between = GetEdgesBetween(face, *merged);
+  if (between.empty() || !BoundSameVolumes(face, *merged) || !face.GetMesh() || !merged->GetMesh())
+    return E_FAIL;
+  for (QORPolyEdge* const edge : between)
+    if (GetRelativeOrientation(*QORIPolySurfaceVertexLine::Cast(GetCurve(edge, &face))) +
+            GetRelativeOrientation(*QORIPolySurfaceVertexLine::Cast(GetCurve(edge, merged))) !=
+        0)
+      return E_FAIL;
+
+  // Along the edges between them both meshes have the same points already. Points of the first that lie at
+  // one point of the second come together.
+  const auto whole = Own(QORPolyMeshImpl::New(face.GetMesh()));
+  QORRawCollint ownMap, map;
+  ownMap.Resize(whole->GetMaxVertexIndex());
+  std::iota(ownMap.begin(), ownMap.end(), 1);
+  map.Resize(merged->GetMesh()->GetMaxVertexIndex());
+  const auto root = [&](int vertex) {
+    while (ownMap[vertex] != vertex) vertex = ownMap[vertex] = ownMap[ownMap[vertex]];
+    return vertex;
+  };
+  std::vector<QORPolyVertex*> ends;
+  for (const QORPolyEdge* const edge : between) {
+    const auto* const to = QORIPolySurfaceVertexLine::Cast(GetCurve(edge, &face));
+    const auto* const from = QORIPolySurfaceVertexLine::Cast(GetCurve(edge, merged));
+    for (const int row : QORPolyCurveVertexIterator(*from)) {
+      const int vertex = from->GetSurfaceVertex(row), own = to->GetSurfaceVertex(row);
+      if (!vertex || !own) continue;
+      const int other = map[vertex] ? root(map[vertex]) : root(own);
+      ownMap[std::max(root(own), other)] = std::min(root(own), other);
+      map[vertex] = own;
+    }
+    for (QORPolyVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()})
+      if (end && std::find(ends.begin(), ends.end(), end) == ends.end()) ends.push_back(end);
+  }
+  for (int vertex = 1; vertex <= ownMap.Size(); ++vertex) {
+    if (root(vertex) == vertex) continue;
+    whole->MergeVertices(root(vertex), vertex);
+    whole->RemoveVertex(vertex);
+    ownMap[vertex] = root(vertex);
+  }
+  for (int& vertex : map)
+    if (vertex) vertex = root(vertex);
+  const HRESULT result = QORPolyMeshCopier::Copy(*merged->GetMesh(), nullptr, *whole, &map);
+  if (FAILED(result)) return result;
+
+  for (QORPolyEdge* edge : between) body.DeleteEdge(edge);
+  body.ReplaceSurface(&face, whole.get(), &ownMap);
+  body.MoveFaceCells(merged, &face, &map);
+  for (QORPolyVertex* vertex : ends)
+    if (vertex->GetEdges().empty()) body.DeleteVertex(vertex);
+  return body.DeleteFace(merged);
+}

@@ -1,0 +1,70 @@
+#include "QORPolySurfaceVertexLine.h"
+
+#include <algorithm>
+
+#include "QORIPolyMesh.h"
+
+QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(QORIPolySurface* surface) {
+  if (!surface) return nullptr;
+  auto* const line = new QORPolySurfaceVertexLine;
+  line->_surface = surface;
+  return line;
+}
+
+QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(const QORPolySurfaceVertexLine& source,
+                                                        QORIPolySurface* surface,
+                                                        const QORPolySurfaceVertexLine* sibling) {
+  auto* const line = New(surface);
+  if (!line) return nullptr;
+  line->_vertices = source._vertices;
+  if (sibling)
+    line->_rows = sibling->_rows;
+  else
+    *line->_rows = *source._rows;
+  return line;
+}
+
+HRESULT QORPolySurfaceVertexLine::AppendSurfaceVertex(int surfaceVertex) {
+  if (surfaceVertex < 0) return E_INVALIDARG;
+  int last = static_cast<int>(_vertices.size());
+  while (last && !IsFilled(last)) --last;
+  // A row that another face of the edge appended is taken before a new one is made.
+  int row = last ? _rows->GetNext(last) : _rows->GetFirst();
+  if (!row) row = _rows->Append();
+  if (row > static_cast<int>(_vertices.size())) _vertices.resize(row, -1);
+  _vertices[row - 1] = surfaceVertex;
+  return S_OK;
+}
+
+HRESULT QORPolySurfaceVertexLine::RemoveVertex(int vertex) {
+  if (!IsRow(vertex) || !IsFilled(vertex)) return E_INVALIDARG;
+  _vertices[vertex - 1] = -1;
+  return S_OK;
+}
+
+HRESULT QORPolySurfaceVertexLine::SetSurfaceVertex(int vertex, int surfaceVertex) {
+  if (!IsRow(vertex) || !IsFilled(vertex) || surfaceVertex < 0) return E_INVALIDARG;
+  _vertices[vertex - 1] = surfaceVertex;
+  return S_OK;
+}
+
+HRESULT QORPolySurfaceVertexLine::Join(const QORPolySurfaceVertexLine& other) {
+  if (_rows == other._rows) return S_OK;
+  if (GetNbVertices() != other.GetNbVertices() || IsClosed() != other.IsClosed()) return E_FAIL;
+  std::vector<int> vertices(other._rows->GetHighest(), -1);
+  for (int own = GetFirstVertex(), row = other.GetFirstVertex(); own;
+       own = GetNextVertex(own), row = other.GetNextVertex(row))
+    vertices[row - 1] = _vertices[own - 1];
+  _vertices = std::move(vertices);
+  _rows = other._rows;
+  return S_OK;
+}
+
+int QORPolySurfaceVertexLine::GetSurfaceVertex(int vertex) const {
+  return IsRow(vertex) && IsFilled(vertex) ? _vertices[vertex - 1] : 0;
+}
+
+HRESULT QORPolySurfaceVertexLine::GetVertexPosition(int vertex, QORMathPoint& position) const {
+  const QORIPolyMesh* const mesh = _surface->CastToTriMesh();
+  return mesh ? mesh->GetVertexPosition(GetSurfaceVertex(vertex), position) : E_FAIL;
+}

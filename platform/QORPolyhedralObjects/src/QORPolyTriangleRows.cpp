@@ -1,0 +1,74 @@
+#include "QORPolyTriangleRows.h"
+
+#include <algorithm>
+
+namespace {
+bool Holds(const std::array<int, 3>& corners, int vertex) {
+  return corners[0] == vertex || corners[1] == vertex || corners[2] == vertex;
+}
+}  // namespace
+
+QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices) : _rows(nbVertices) {
+  for (const auto& corners : triangles)
+    if (corners[0])
+      for (const int vertex : corners) ++_rows[vertex - 1].capacity;
+  std::size_t start = 0;
+  for (Row& row : _rows) {
+    row.start = start;
+    start += row.capacity;
+  }
+  _pool.resize(start);
+  int triangle = 0;
+  for (const auto& corners : triangles) {
+    ++triangle;
+    if (corners[0])
+      for (const int vertex : corners) {
+        Row& row = _rows[vertex - 1];
+        _pool[row.start + row.count++] = triangle;
+      }
+  }
+}
+
+void QORPolyTriangleRows::Add(int vertex, int triangle, const Triangles& triangles) {
+  Row& row = _rows[vertex - 1];
+  int* const begin = _pool.data() + row.start;
+  int* place = row.count == 0 || begin[row.count - 1] < triangle
+                   ? begin + row.count
+                   : std::lower_bound(begin, begin + row.count, triangle);
+  if (place != begin + row.count && *place == triangle) {  // it held the vertex before
+    --row.dead;
+    return;
+  }
+  if (row.count == row.capacity && row.dead) {
+    Sweep(vertex, triangles);
+    return Add(vertex, triangle, triangles);
+  }
+  if (row.count == row.capacity) {
+    const auto position = place - begin;
+    const int capacity = std::max(4, 2 * row.capacity);
+    const std::size_t start = _pool.size();
+    _pool.resize(start + capacity);
+    std::copy_n(_pool.begin() + row.start, row.count, _pool.begin() + start);
+    row.start = start;
+    row.capacity = capacity;
+    place = _pool.data() + start + position;
+  }
+  int* const end = _pool.data() + row.start + row.count;
+  std::copy_backward(place, end, end + 1);
+  *place = triangle;
+  ++row.count;
+}
+
+void QORPolyTriangleRows::Remove(int vertex, const Triangles& triangles) {
+  Row& row = _rows[vertex - 1];
+  if (2 * ++row.dead > row.count) Sweep(vertex, triangles);
+}
+
+void QORPolyTriangleRows::Sweep(int vertex, const Triangles& triangles) {
+  Row& row = _rows[vertex - 1];
+  int* const begin = _pool.data() + row.start;
+  row.count = static_cast<int>(
+      std::remove_if(begin, begin + row.count, [&](int t) { return !Holds(triangles[t - 1], vertex); }) -
+      begin);
+  row.dead = 0;
+}

@@ -1,0 +1,101 @@
+#pragma once
+
+#include <queue>
+
+#include "CellTracks.h"
+#include "RoutingGrid.h"
+
+/// A straight piece of a connector, in cells of the grid.
+struct RouteLine {
+  int direction;  ///< in which the connector runs
+  int cell;       ///< the row of a horizontal line, the column of a vertical one
+};
+
+/// The cells that a connector crosses: lines of alternating axis, from the box of its start to that of its
+/// end.
+struct CellRoute {
+  std::vector<RouteLine> lines;  ///< none when there is no way
+  PortGate start, end;
+  int passage = -1;  ///< number of its first cell in the tracks, if it is there
+
+  /// The free cells on the way, without those of the two boxes.
+  std::vector<GridCell> FreeCells() const;
+};
+
+/// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.
+///
+/// Lengths are those of lines that touch the obstacles they pass. A line that bends can be moved back to
+/// where it came from until it touches an obstacle on that side, without getting longer; so only such places,
+/// and those in front of the two ports, need to be looked at, and long empty stretches are crossed in one
+/// step.
+class ConnectorSearch {
+ public:
+  explicit ConnectorSearch(RoutingGrid& grid);
+
+  /// With tracks the way crosses no connector that they hold, and is added to them.
+  CellRoute Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends, bool throughBoxes,
+                CellTracks* tracks);
+
+  /// Length of the way to a cell as the last run found it, -1 when it did not come there.
+  double CostAt(GridCell cell, int region) const;
+
+ private:
+  using Length = std::int64_t;  ///< in eighths of the tolerance, so that equal ways have equal lengths
+
+  /// The search has come to this cell in this direction.
+  struct State {
+    GridCell cell;
+    int direction;
+    int region;
+    Length low, high;  ///< where the current line may lie across its direction
+    Length along;      ///< how far it has come
+    Length cost;
+    int previous = -1;      ///< none for the first cell in front of the start
+    int gate = 0;           ///< by which it started or, once it is complete, ended
+    bool isFirst = true;    ///< still on the line that leaves the start
+    bool isTurned = false;  ///< has just turned here
+    bool isComplete = false;
+    int jog = 0;  ///< complete ways whose ports face each other out of line: direction of the piece between
+  };
+  struct Entry {
+    Length total;  ///< least cost of a complete way through this state
+    Length left;
+    int state;
+    bool operator<(const Entry& other) const {
+      if (total != other.total) return total > other.total;
+      if (left != other.left) return left > other.left;
+      return state > other.state;
+    }
+  };
+  struct Target {
+    int direction, front, first, last;
+    Length side, low, high;
+  };
+
+  Length Units(int axis, double value) const;
+  Target ToUnits(const PortGate& gate, int direction) const;
+  /// The part of the gate that lies in one of its cells.
+  static void Narrow(Target& gate, Length low, Length high);
+  void Open(const State& state);
+  Length LeastRest(const State& state) const;
+  void Start(const std::vector<PortGate>& starts);
+  void Finish(int index);
+  void Turn(int index);
+  void Advance(int index);
+  int NextPortCell(int axis, int from, int sign) const;
+  CellRoute Extract(int index, const std::vector<PortGate>& starts, const std::vector<PortGate>& ends) const;
+  void Remember(CellRoute& route, int index);
+
+  RoutingGrid& _grid;
+  double _unit;
+  std::array<std::vector<Length>, 2> _at;  ///< the grid's lines in units
+
+  bool _throughBoxes = false;
+  CellTracks* _tracks = nullptr;
+  const std::vector<PortGate>* _ends = nullptr;
+  std::vector<Target> _targets;
+  std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
+  std::vector<State> _states;
+  std::priority_queue<Entry> _open;
+  std::unordered_map<std::uint64_t, Length> _best;
+};

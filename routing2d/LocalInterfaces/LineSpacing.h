@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+/// A line that may be moved across its direction.
+struct SpacedLine {
+  double low, high;        ///< between which it may lie; equal for a line that cannot move
+  double gapLow, gapHigh;  ///< least distance from these ends where there is room
+  double from, to;         ///< what it covers along its direction
+  double thickness;
+  double position;  ///< where it lies; always within low and high
+  int push;         ///< -1: as low as possible, +1: as high as possible, 0: the middle
+};
+
+/// Places parallel lines side by side. Each line stands where the tightest row of lines between two walls
+/// that it belongs to puts it: rows are spread evenly over their channel, or packed in its middle when they
+/// are grouped. Neighbours keep the least distance wherever there is room for it; where there is none, all
+/// shrink alike.
+class LineSpacing {
+ public:
+  /// Whether a line has to lie below (-1) or above (+1) another one whose place it shares; 0 when their order
+  /// is free.
+  using Order = std::function<int(int, int)>;
+
+  LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);
+  void Run();
+
+ private:
+  struct Pair {
+    int below, above;
+  };
+  /// One row of lines that holds this line away from a wall: it is at least `gaps` gaps from `base`.
+  struct Bound {
+    double base, gaps;
+  };
+  using Bounds = std::vector<Bound>;
+
+  void FindPairs();
+  void SortLines();
+  bool TrySort();
+  void Settle(int line);
+  double Gap(int below, int above) const;
+  void Spread(bool hasRoom);
+  void Push();
+
+  std::vector<SpacedLine>& _lines;
+  double _distance;
+  bool _grouped;
+  Order _order;
+  std::vector<Pair> _pairs;              ///< sorted by the rank of the line below
+  std::vector<int> _sorted;              ///< every line after all that lie below it
+  std::vector<char> _settled;            ///< keeps its place among its neighbours, whatever the order asks
+  std::vector<std::vector<int>> _below;  ///< neighbours
+  std::vector<std::vector<int>> _above;
+  std::vector<double> _result, _gap;
+};

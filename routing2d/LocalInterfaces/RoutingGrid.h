@@ -1,0 +1,75 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "CellSet.h"
+#include "QORPoly2DOrthogonalRoutingBox.h"
+
+/// Coordinates of the grid's lines along x and y; cell k lies between lines k and k + 1.
+struct GridLines {
+  std::array<std::vector<double>, 2> at;
+
+  int Cells(int axis) const { return std::max(0, static_cast<int>(at[axis].size()) - 1); }
+  double Middle(int axis, int cell) const { return (at[axis][cell] + at[axis][cell + 1]) / 2; }
+};
+
+/// A stretch of a box side at which a connector may end, seen from the free cells in front of it.
+struct PortGate {
+  int out = 0;               ///< direction in which a connector leaves the box
+  int front = 0;             ///< index, along `out`, of the cells in front of the side
+  int first = 0, last = 0;   ///< these cells, counted along the side
+  double side = 0;           ///< coordinate of the side
+  double low = 0, high = 0;  ///< where along the side a connector may end; equal for a fixed port
+};
+
+/// The plane cut along the edges of all boxes, with an outer ring of cells outside the drawing area.
+/// Connectors run from cell to cell.
+class RoutingGrid {
+ public:
+  struct Box {
+    const QORPoly2DOrthogonalRoutingBox* record;
+    bool active;
+  };
+  /// The drawing area comes first.
+  RoutingGrid(const std::vector<Box>& boxes, double tolerance);
+
+  const std::shared_ptr<const GridLines>& Lines() const { return _lines; }
+  /// Whether the cells would take gigabytes; then none are made.
+  bool IsTooLarge() const { return static_cast<double>(Cells(0)) * Cells(1) > 2e9; }
+
+  double Tolerance() const { return _tolerance; }
+  int Cells(int axis) const { return _lines->Cells(axis); }
+  double At(int axis, int line) const { return _lines->at[axis][line]; }
+  const CellSet& Blocked() const { return _blocked; }
+
+  /// Where a connector of this port may end. `near` is how far from its point a preferred port may be met.
+  /// Gates whose front cells are blocked are left out unless `evenBlocked`.
+  std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port,
+                              const QORPoly2DOrthogonalRoutingBox& box, double near, bool evenBlocked) const;
+
+  /// Cells where a shortest way that travels in this direction may have to bend: where the way goes on beside
+  /// an obstacle that it touches on the side from which it came. Lines run along the direction's axis.
+  const BitLines& Bends(int direction) const { return _bends[direction]; }
+  /// Lets ways bend everywhere on the free run of cells, along the axis, that holds this cell.
+  void AllowBendsAlong(int axis, GridCell cell);
+
+ private:
+  struct Range {
+    GridCell first, last;
+    bool IsEmpty() const { return first[0] > last[0] || first[1] > last[1]; }
+  };
+  void MakeLines(const std::vector<Box>& boxes);
+  Range CellsOf(const QORPoly2DOrthogonalRoutingBox& box) const;
+  void MarkRoot(const QORPoly2DOrthogonalRoutingBox& root);
+  void MarkBox(const QORPoly2DOrthogonalRoutingBox& box, bool active);
+  void FindBends();
+  void AllowBends(int direction, int across, int first, int last);
+
+  double _tolerance;
+  std::shared_ptr<const GridLines> _lines;
+  CellSet _blocked;
+  BitLines _crowded;  ///< by row: covered by more than one active box
+  BitLines _corner;   ///< by row: in a corner zone of a box
+  std::array<BitLines, 4> _bends;
+};

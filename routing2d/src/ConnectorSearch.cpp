@@ -1,0 +1,299 @@
+#include "ConnectorSearch.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+/// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
+constexpr int BendCost = 8;
+
+}  // namespace
+
+std::vector<GridCell> CellRoute::FreeCells() const {
+  GridCell cell;
+  cell[AxisOf(start.out)] = start.front;
+  cell[1 - AxisOf(start.out)] = lines.front().cell;
+  std::vector<GridCell> cells{cell};
+  for (std::size_t k = 0; k < lines.size(); ++k) {
+    const int axis = AxisOf(lines[k].direction);
+    const int goal = k + 1 < lines.size() ? lines[k + 1].cell : end.front;
+    while (cell[axis] != goal) {
+      cell[axis] += cell[axis] < goal ? 1 : -1;
+      cells.push_back(cell);
+    }
+  }
+  return cells;
+}
+
+ConnectorSearch::ConnectorSearch(RoutingGrid& grid) : _grid(grid) {
+  double extent = 0;
+  for (int axis = 0; axis < 2; ++axis)
+    if (grid.Cells(axis)) extent = std::max(extent, grid.At(axis, grid.Cells(axis)) - grid.At(axis, 0));
+  _unit = std::max(grid.Tolerance(), extent * 1e-9) / BendCost;
+  for (int axis = 0; axis < 2; ++axis)
+    for (int k = 0; k <= grid.Cells(axis); ++k)
+      if (grid.Cells(axis)) _at[axis].push_back(Units(axis, grid.At(axis, k)));
+}
+
+ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
+  return std::llround((value - _grid.At(axis, 0)) / _unit);
+}
+
+ConnectorSearch::Target ConnectorSearch::ToUnits(const PortGate& gate, int direction) const {
+  const int axis = AxisOf(gate.out);
+  return {direction,
+          gate.front,
+          gate.first,
+          gate.last,
+          Units(axis, gate.side),
+          Units(1 - axis, gate.low),
+          Units(1 - axis, gate.high)};
+}
+
+void ConnectorSearch::Narrow(Target& gate, Length low, Length high) {
+  if (gate.low == gate.high) return;
+  gate.low = std::min(std::max(gate.low, low), high);
+  gate.high = std::max(std::min(gate.high, high), gate.low);
+}
+
+CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends,
+                               bool throughBoxes, CellTracks* tracks) {
+  _throughBoxes = throughBoxes;
+  _tracks = tracks;
+  _ends = &ends;
+  _states.clear();
+  _open = {};
+  _best.clear();
+  _targets.clear();
+  for (const PortGate& end : ends) _targets.push_back(ToUnits(end, Opposite(end.out)));
+  for (auto& cells : _portCells) cells.clear();
+  for (const auto* gates : {&starts, &ends})
+    for (const PortGate& gate : *gates) {
+      _portCells[AxisOf(gate.out)].push_back(gate.front);
+      _portCells[1 - AxisOf(gate.out)].insert(_portCells[1 - AxisOf(gate.out)].end(),
+                                              {gate.first, gate.last});
+    }
+  if (_targets.empty()) return {};
+
+  Start(starts);
+  while (!_open.empty()) {
+    const int index = _open.top().state;
+    _open.pop();
+    if (_states[index].isComplete) {
+      CellRoute route = Extract(index, starts, ends);
+      if (_tracks) Remember(route, index);
+      return route;
+    }
+    Finish(index);
+    if (!_states[index].isTurned) Turn(index);
+    Advance(index);
+  }
+  return {};
+}
+
+void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
+  for (std::size_t k = 0; k < starts.size(); ++k) {
+    const PortGate& gate = starts[k];
+    const int axis = AxisOf(gate.out);
+    for (int cell = gate.first; cell <= gate.last; ++cell) {
+      Target from = ToUnits(gate, gate.out);
+      Narrow(from, _at[1 - axis][cell], _at[1 - axis][cell + 1]);
+      State state;
+      state.cell[axis] = gate.front, state.cell[1 - axis] = cell;
+      state.direction = gate.out;
+      state.region = 0;
+      state.low = from.low, state.high = from.high;
+      state.along = from.side;
+      state.cost = 0;
+      state.gate = static_cast<int>(k);
+      if (!_tracks) {
+        Open(state);
+        continue;
+      }
+      const int back = Opposite(gate.out);
+      const CellTracks::Cell& here = _tracks->At(state.cell);
+      for (int place = here.Begin(back); place <= here.End(back); ++place)
+        if (_tracks->FitsPort(state.cell, back, place, gate.low, gate.high)) {
+          state.region = here.regions[place];
+          Open(state);
+        }
+    }
+  }
+}
+
+void ConnectorSearch::Open(const State& state) {
+  if (!state.isComplete) {
+    const int across = 1 - AxisOf(state.direction);
+    const int hugs = state.isFirst ? 2 : state.low == _at[across][state.cell[across]];
+    std::uint64_t key = state.region;
+    key = key * _at[0].size() + state.cell[0];
+    key = key * _at[1].size() + state.cell[1];
+    key = key * 4 + state.direction;
+    key = (key * 3 + hugs) * 2 + state.isTurned;
+    const auto [known, isNew] = _best.emplace(key, state.cost);
+    if (!isNew && known->second <= state.cost) return;
+    known->second = state.cost;
+  }
+  const Length left = state.isComplete ? 0 : LeastRest(state);
+  _open.push({state.cost + left, left, static_cast<int>(_states.size())});
+  _states.push_back(state);
+}
+
+/// The straight distance to the nearest target, and the bends without which no way can get there.
+ConnectorSearch::Length ConnectorSearch::LeastRest(const State& state) const {
+  const int axis = AxisOf(state.direction);
+  Length least = std::numeric_limits<Length>::max();
+  for (const Target& target : _targets) {
+    const int entry = AxisOf(target.direction);
+    // Where the way stands on both axes.
+    Length low[2], high[2];
+    low[axis] = high[axis] = state.along;
+    low[1 - axis] = state.low, high[1 - axis] = state.high;
+    const Length aside = std::max({Length{0}, target.low - high[1 - entry], low[1 - entry] - target.high});
+    const Length ahead = SignOf(target.direction) * (target.side - low[entry]);
+    int bends = 2;
+    if (state.direction == target.direction)
+      bends = ahead < 0 ? 4 : aside > 0 ? 2 : 0;
+    else if (axis != entry)
+      bends = ahead < 0 ? 3 : 1;
+    least = std::min(least, aside + std::abs(ahead) + bends * BendCost);
+  }
+  return least;
+}
+
+void ConnectorSearch::Finish(int index) {
+  const State state = _states[index];
+  const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
+  for (std::size_t k = 0; k < _targets.size(); ++k) {
+    Target target = _targets[k];
+    if (AxisOf(target.direction) != axis || target.front != state.cell[axis] || target.first > across ||
+        target.last < across)
+      continue;
+    const bool isReturn = target.direction != state.direction;
+    if (isReturn && state.previous >= 0) continue;
+    if (_tracks) {
+      const int place = _tracks->At(state.cell).Place(target.direction, state.region);
+      const PortGate& gate = (*_ends)[k];
+      if (place < 0 || !_tracks->FitsPort(state.cell, target.direction, place, gate.low, gate.high)) continue;
+    }
+    Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
+    const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
+    State complete = state;
+    complete.previous = index;
+    complete.gate = static_cast<int>(k);
+    complete.isComplete = true;
+    complete.cost += aside + std::abs(target.side - state.along);
+    if (state.isFirst && (aside > 0 || isReturn)) {
+      complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
+      complete.cost += 2 * BendCost;
+    }
+    Open(complete);
+  }
+}
+
+void ConnectorSearch::Turn(int index) {
+  for (int sign : {1, -1}) {
+    State state = _states[index];
+    const Length along = sign > 0 ? state.high : state.low;
+    state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
+    state.low = state.high = state.along;
+    state.along = along;
+    state.cost += BendCost;
+    state.previous = index;
+    state.isFirst = false;
+    state.isTurned = true;
+    Open(state);
+  }
+}
+
+int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
+  int next = sign > 0 ? _grid.Cells(axis) : -1;
+  for (int cell : _portCells[axis])
+    if ((cell - from) * sign >= 0 && (next - cell) * sign > 0) next = cell;
+  return next;
+}
+
+void ConnectorSearch::Advance(int index) {
+  State state = _states[index];
+  const int axis = AxisOf(state.direction), sign = SignOf(state.direction), across = state.cell[1 - axis];
+  int& at = state.cell[axis];
+  const auto nearer = [&](int a, int b) { return (a - b) * sign < 0 ? a : b; };
+
+  int wall = sign > 0 ? _grid.Cells(axis) : -1;
+  int stop = NextPortCell(axis, at + sign, sign);
+  if (!_throughBoxes) {
+    wall = _grid.Blocked().Along(axis).Ahead(across, at + sign, sign);
+    stop = nearer(stop, _grid.Bends(state.direction).Ahead(across, at + sign, sign));
+  }
+  if (nearer(stop, wall) == wall) return;
+
+  if (!_tracks) at = stop;
+  while (at != stop) {
+    const int used = _tracks->Used().Along(axis).Ahead(across, at, sign);
+    if (used == at || used == at + sign) {
+      state.region = _tracks->Follow(state.cell, state.region, state.direction);
+      if (state.region < 0) return;
+      at += sign;
+    } else {
+      at = nearer(stop, used - sign);
+    }
+  }
+  const Length along = _at[axis][sign > 0 ? at : at + 1];
+  state.cost += std::abs(along - state.along);
+  state.along = along;
+  state.previous = index;
+  state.isTurned = false;
+  Open(state);
+}
+
+CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& starts,
+                                   const std::vector<PortGate>& ends) const {
+  CellRoute route;
+  const State& complete = _states[index];
+  route.end = ends[complete.gate];
+  int state = complete.previous;
+  for (; state >= 0; state = _states[state].previous) {
+    const int direction = _states[state].direction;
+    if (route.lines.empty() || AxisOf(route.lines.back().direction) != AxisOf(direction))
+      route.lines.push_back({direction, _states[state].cell[1 - AxisOf(direction)]});
+    if (_states[state].previous < 0) route.start = starts[_states[state].gate];
+  }
+  std::reverse(route.lines.begin(), route.lines.end());
+  if (complete.jog) {
+    const RouteLine first = route.lines.front();
+    route.lines.push_back({DirectionOf(1 - AxisOf(first.direction), complete.jog), route.start.front});
+    route.lines.push_back({Opposite(route.end.out), first.cell});
+  }
+  return route;
+}
+
+void ConnectorSearch::Remember(CellRoute& route, int index) {
+  while (_states[index].previous >= 0) index = _states[index].previous;
+  const std::vector<GridCell> cells = route.FreeCells();
+  route.passage = _tracks->Add(cells, _states[index].region,
+                               {Opposite(route.start.out), route.start.low, route.start.high},
+                               {Opposite(route.end.out), route.end.low, route.end.high});
+  GridCell cell = cells.front();
+  for (std::size_t k = 0; k < route.lines.size(); ++k) {
+    const int axis = AxisOf(route.lines[k].direction);
+    _grid.AllowBendsAlong(axis, cell);
+    if (k + 1 < route.lines.size()) cell[axis] = route.lines[k + 1].cell;
+  }
+}
+
+double ConnectorSearch::CostAt(GridCell cell, int region) const {
+  Length least = -1;
+  for (const State& state : _states) {
+    const int axis = AxisOf(state.direction);
+    if (state.isComplete || state.region != region || state.cell[1 - axis] != cell[1 - axis]) continue;
+    // Between the last bend or stop and this one the way passed cells without stopping.
+    const State& from = state.previous < 0 || state.isTurned ? state : _states[state.previous];
+    if ((cell[axis] - from.cell[axis]) * (cell[axis] - state.cell[axis]) > 0) continue;
+    Length cost = from.cost;
+    if (cell != from.cell)
+      cost += std::abs(_at[axis][SignOf(state.direction) > 0 ? cell[axis] : cell[axis] + 1] - from.along);
+    if (least < 0 || cost < least) least = cost;
+  }
+  return least < 0 ? -1.0 : least * _unit;
+}

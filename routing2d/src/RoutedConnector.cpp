@@ -1,0 +1,192 @@
+#include "RoutedConnector.h"
+
+#include <algorithm>
+
+namespace {
+
+class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
+ public:
+  SegmentCrossings(unsigned connector, bool vertical, std::vector<RoutedDrawing::Crossing> crossings)
+      : _connector(connector), _vertical(vertical), _crossings(std::move(crossings)) {}
+
+  int GetConnectorId() override { return static_cast<int>(_connector); }
+  int GetNbIntersections() override { return static_cast<int>(_crossings.size()); }
+  void Begin() override { _cursor = 0; }
+  unsigned char End() override { return _cursor >= _crossings.size(); }
+  void Next() override { _cursor += !End(); }
+  QORMathPoint2D GetPoint() override { return End() ? QORMathPoint2D() : _crossings[_cursor].point; }
+  int GetOtherConnectorId() override { return End() ? -1 : static_cast<int>(_crossings[_cursor].connector); }
+  unsigned char IsVertical() override { return _vertical; }
+
+ private:
+  unsigned _connector;
+  bool _vertical;
+  std::vector<RoutedDrawing::Crossing> _crossings;
+  std::size_t _cursor = 0;
+};
+
+}  // namespace
+
+void RoutedDrawing::Add(unsigned connector, const std::vector<QORMathPoint2D>& points) {
+  for (std::size_t k = 1; k < points.size(); ++k) {
+    const int axis = points[k - 1].y == points[k].y ? 0 : 1;
+    const auto [from, to] = std::minmax(points[k - 1][axis], points[k][axis]);
+    _segments[axis].push_back({points[k][1 - axis], from, to, connector});
+  }
+}
+
+void RoutedDrawing::Close() {
+  for (auto& segments : _segments)
+    std::stable_sort(segments.begin(), segments.end(),
+                     [](const Segment& a, const Segment& b) { return a.position < b.position; });
+}
+
+std::vector<RoutedDrawing::Crossing> RoutedDrawing::CrossingsOf(unsigned connector, QORMathPoint2D a,
+                                                                QORMathPoint2D b) const {
+  const int axis = a.y == b.y ? 0 : 1;
+  const double position = a[1 - axis];
+  const auto [from, to] = std::minmax(a[axis], b[axis]);
+  const auto& others = _segments[1 - axis];
+  auto other = std::lower_bound(others.begin(), others.end(), from, [](const Segment& segment, double value) {
+    return segment.position < value;
+  });
+  std::vector<Crossing> crossings;
+  for (; other != others.end() && other->position <= to; ++other) {
+    if (other->connector == connector || other->from > position || other->to < position) continue;
+    crossings.push_back({{}, other->connector});
+    crossings.back().point[axis] = other->position;
+    crossings.back().point[1 - axis] = position;
+  }
+  if (b[axis] < a[axis]) std::reverse(crossings.begin(), crossings.end());
+  return crossings;
+}
+
+/// Walks over the cells of a connector as they were when the walk began.
+class RouteWalk : public QORPoly2DRouteIterator {
+ public:
+  explicit RouteWalk(const RoutedConnector& connector) : _connector(connector) { RouteWalk::Begin(); }
+
+  void Begin() override {
+    _position = 0;
+    _cells.clear();
+    _drawing = _connector._drawing;
+    const CellRoute& route = _connector._route;
+    _passage = route.passage;
+    if (route.lines.empty()) return;
+    const auto inBox = [](GridCell cell, int out) { return cell[AxisOf(out)] -= SignOf(out), cell; };
+    _cells = route.FreeCells();
+    const GridCell last = inBox(_cells.back(), route.end.out);
+    _cells.insert(_cells.begin(), inBox(_cells.front(), route.start.out));
+    _cells.push_back(last);
+  }
+  unsigned char End() override { return _position >= _cells.size(); }
+  void Next() override { _position += !End(); }
+  int GetCellColumn() override { return End() ? -1 : _cells[_position][0]; }
+  int GetCellRow() override { return End() ? -1 : _cells[_position][1]; }
+  QORMathPoint2D GetCellCenter() override { return End() ? QORMathPoint2D() : Center(_position); }
+  QORMathPoint2D GetRightPoint() override { return Beside(1); }
+  QORMathPoint2D GetLeftPoint() override { return Beside(-1); }
+  int GetFirstTrack() override { return Track(0); }
+  int GetSecondTrack() override { return Track(1); }
+
+ private:
+  /// The cell's order, null where it keeps none.
+  const CellTracks::Cell* Order(std::size_t position) const {
+    const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
+    return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
+  }
+  int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position) - 1; }
+
+  int Track(int side) const {
+    const CellTracks::Cell* order = Order(_position);
+    if (!order) return -1;
+    const GridCell &here = _cells[_position], &next = _cells[_position + 1];
+    const int axis = here[0] != next[0] ? 0 : 1, direction = DirectionOf(axis, next[axis] - here[axis]);
+    for (std::size_t k = 0; k < order->steps.size(); ++k)
+      if (order->steps[k].passage == PassageAt(_position) && order->steps[k].direction == direction)
+        return order->regions[k + side];
+    return -1;
+  }
+
+  /// The middle of the cell, moved aside where other connectors run beside this one.
+  QORMathPoint2D Center(std::size_t position) const {
+    const GridCell& cell = _cells[position];
+    const GridLines& lines = *_drawing->lines;
+    QORMathPoint2D center(lines.Middle(0, cell[0]), lines.Middle(1, cell[1]));
+    const CellTracks::Cell* order = Order(position);
+    if (!order || order->steps.size() < 3) return center;
+
+    const auto& steps = order->steps;
+    const auto partner = [&](std::size_t step) {
+      for (std::size_t k = 0; k < steps.size(); ++k)
+        if (k != step && steps[k].passage == steps[step].passage) return steps[k].direction;
+      return -1;
+    };
+    // The connector's later step decides, by its place among the steps of its side.
+    std::size_t own = steps.size();
+    while (own-- > 0)
+      if (steps[own].passage == PassageAt(position)) break;
+    const int side = steps[own].direction;
+    int straight = 0, turning = 0;
+    for (std::size_t k = order->Begin(side); k < static_cast<std::size_t>(order->End(side)); ++k) {
+      straight += partner(k) == Opposite(side);
+      turning += partner(k) == (side + 3) % 4;
+    }
+    const bool isFirstHalf = side == 1 || side == 2;
+    const int offset = isFirstHalf ? turning - straight / 2 - 1 + straight : -turning - straight / 2;
+    const int place = static_cast<int>(own) - order->Begin(side);
+    const double extent = lines.at[0].back() - lines.at[0].front() + lines.at[1].back() - lines.at[1].front();
+    center[1 - AxisOf(side)] += (offset + (isFirstHalf ? -place : place)) * 0.0005 * extent;
+    return center;
+  }
+
+  /// Next to the centre: on the right for +1, on the left for -1, seen in the mean direction of travel.
+  QORMathPoint2D Beside(int side) const {
+    if (_position >= _cells.size()) return {};
+    const auto direction = [&](std::size_t step) {
+      const QORMathVector2D way = Center(step + 1) - Center(step);
+      return way.Norm() > 0 ? way * (1 / way.Norm()) : way;
+    };
+    const std::size_t step = std::min(_position, _cells.size() - 2);
+    QORMathVector2D way = direction(step);
+    if (step > 0) way = way + direction(step - 1);
+    if (way.Norm() > 0) way = way * (1 / way.Norm());
+    return Center(_position) + QORMathVector2D(way.y, -way.x) * (side * 0.002);
+  }
+
+  const RoutedConnector& _connector;
+  std::shared_ptr<const RoutedDrawing> _drawing;
+  std::vector<GridCell> _cells;  ///< from the start's box to the end's
+  int _passage = -1;
+  std::size_t _position = 0;
+};
+
+void RoutedConnector::Draw(CellRoute route, std::vector<QORMathPoint2D> points,
+                           std::shared_ptr<const RoutedDrawing> drawing) {
+  _route = std::move(route);
+  _points = std::move(points);
+  _drawing = std::move(drawing);
+  _crossings.clear();
+}
+
+QORMathPoint2D RoutedConnector::GetPoint(int index) {
+  return index >= 0 && index < GetNbPoints() ? _points[index] : QORMathPoint2D();
+}
+
+QORPoly2DRoutingConnectorIntersections* RoutedConnector::GetIntersections(int segment) {
+  if (segment < 0 || segment >= GetNbSegments()) return nullptr;
+  const auto [entry, isNew] = _crossings.try_emplace(segment);
+  if (isNew) {
+    const QORMathPoint2D a = _points[segment], b = _points[segment + 1];
+    auto crossings = _drawing->CrossingsOf(_id, a, b);
+    if (!crossings.empty())
+      entry->second = zul::SharedPtr<QORPoly2DRoutingConnectorIntersections>::Attach(
+          new SegmentCrossings(_id, a.y != b.y, std::move(crossings)));
+  }
+  return zul::SharedPtr(entry->second).Detach();
+}
+
+QORPoly2DRouteIterator* RoutedConnector::GetRouteIterator() {
+  if (!_walk) _walk = std::make_unique<RouteWalk>(*this);
+  return _walk.get();
+}

@@ -1,0 +1,10 @@
+#!/usr/bin/env bash
+# Builds everything and runs all tests: scripts/test.sh [PRESET], release by default.
+set -euo pipefail
+cd "$(dirname "$0")/.."
+preset=${1:-release}
+
+scripts/setup.sh
+cmake --preset "$preset"
+cmake --build --preset "$preset"
+ctest --preset "$preset"

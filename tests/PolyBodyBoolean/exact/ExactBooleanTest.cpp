@@ -1,0 +1,135 @@
+#include <gtest/gtest.h>
+
+#include "Measures.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshImpl.h"
+#include "Soup.h"
+
+namespace {
+
+using test::Soup;
+using Operation = QORPolyBoolean::BooleanOperation;
+using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
+
+constexpr Operation Operations[] = {QORPolyBoolean::eBooleanUnion, QORPolyBoolean::eBooleanIntersection,
+                                    QORPolyBoolean::eBooleanSubtraction,
+                                    QORPolyBoolean::eBooleanSymmetricDifference};
+
+bool IsInside(Operation operation, bool inA, bool inB) {
+  switch (operation) {
+    case QORPolyBoolean::eBooleanUnion:
+      return inA || inB;
+    case QORPolyBoolean::eBooleanIntersection:
+      return inA && inB;
+    case QORPolyBoolean::eBooleanSubtraction:
+      return inA && !inB;
+    default:
+      return inA != inB;
+  }
+}
+
+MeshPtr ToMesh(const Soup& soup) {
+  const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
+  int number;
+  for (const QORMathPoint& point : soup.points) mesh->AddVertex(point, number);
+  for (const auto& [a, b, c] : soup.triangles) mesh->AddTriangle(a + 1, b + 1, c + 1, number);
+  return mesh;
+}
+
+Soup ToSoup(const QORPolyMeshImpl& mesh) {
+  Soup soup;
+  for (int v = 1; v <= mesh.GetMaxVertexIndex(); ++v)
+    if (QORMathPoint p; SUCCEEDED(mesh.GetVertexPosition(v, p))) soup.points.push_back(p);
+  for (int t = 1; t <= mesh.GetMaxTriangleIndex(); ++t)
+    if (int a, b, c; SUCCEEDED(mesh.GetTriangle(t, a, b, c))) soup.triangles.push_back({a - 1, b - 1, c - 1});
+  return soup;
+}
+
+Soup Combine(Operation operation, const Soup& a, const Soup& b) {
+  const MeshPtr working = MeshPtr::Attach(QORPolyMeshImpl::New());
+  EXPECT_EQ(
+      QORPolyExactBoolean3D().Run(operation, *ToMesh(a), nullptr, *ToMesh(b), nullptr, *working, nullptr), 0);
+  return ToSoup(*working);
+}
+
+/// Cells of a grid, some of which touch in a face, an edge or a corner only; as one operand with all walls,
+/// or cell by cell.
+TEST(ExactBoolean, CellsOfAGrid) {
+  test::Random random(1);
+  constexpr int Size = 3, Cells = Size * Size * Size;
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    bool isIn[2][Cells];
+    Soup operands[2];
+    const double scale = std::ldexp(1.0, test::UniformInt(random, -100, 100));
+    for (int side = 0; side < 2; ++side) {
+      std::vector<Soup> boxes;
+      for (int cell = 0; cell < Cells; ++cell) {
+        isIn[side][cell] = test::UniformInt(random, 0, 2) == 0;
+        if (!isIn[side][cell]) continue;
+        const QORMathPoint low{double(cell % 3), double(cell / 3 % 3), double(cell / 9)};
+        boxes.push_back(test::Box(low * scale, (low + QORMathVector(1, 1, 1)) * scale));
+      }
+      operands[side] = test::Shuffled(test::Together(boxes), random);
+    }
+    for (const Operation operation : Operations) {
+      int expected = 0, area = 0;
+      const auto isInResult = [&](int x, int y, int z) {
+        if (std::min({x, y, z}) < 0 || std::max({x, y, z}) >= Size) return false;
+        const int cell = x + Size * (y + Size * z);
+        return IsInside(operation, isIn[0][cell], isIn[1][cell]);
+      };
+      for (int x = 0; x <= Size; ++x)
+        for (int y = 0; y <= Size; ++y)
+          for (int z = 0; z <= Size; ++z) {
+            expected += isInResult(x, y, z);
+            area += (isInResult(x, y, z) != isInResult(x - 1, y, z)) +
+                    (isInResult(x, y, z) != isInResult(x, y - 1, z)) +
+                    (isInResult(x, y, z) != isInResult(x, y, z - 1));
+          }
+      const Soup result = Combine(operation, operands[0], operands[1]);
+      ASSERT_TRUE(test::IsClosed(result)) << i;
+      ASSERT_NEAR(test::Volume(result) / scale / scale / scale, expected, 1e-12) << i;
+      ASSERT_NEAR(test::Area(result) / scale / scale, area, 1e-12) << i;
+    }
+  }
+}
+
+/// Corners on a tiny grid: nearly all of these bodies touch, overlap in planes and cross in corners.
+TEST(ExactBoolean, TetrahedraOnAGrid) {
+  test::Random random(2);
+  const auto point = [&] {
+    return QORMathPoint(test::UniformInt(random, 0, 3), test::UniformInt(random, 0, 3),
+                        test::UniformInt(random, 0, 3));
+  };
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    Soup a[2];
+    for (Soup& soup : a) {
+      std::vector<Soup> parts;
+      while (parts.size() < 2) {
+        Soup part = test::Tetrahedron(point(), point(), point(), point());
+        if (test::Volume(part) == 0) continue;
+        if (test::Volume(part) < 0) part = test::Reversed(part);
+        parts.push_back(part);
+      }
+      soup = test::Together(parts);
+    }
+    const Soup both = Combine(QORPolyBoolean::eBooleanIntersection, a[0], a[1]);
+    const Soup any = Combine(QORPolyBoolean::eBooleanUnion, a[0], a[1]);
+    const Soup less = Combine(QORPolyBoolean::eBooleanSubtraction, a[0], a[1]);
+    const Soup own[] = {Combine(QORPolyBoolean::eBooleanUnion, a[0], a[0]),
+                        Combine(QORPolyBoolean::eBooleanUnion, a[1], a[1])};
+    for (const Soup* soup : {&both, &any, &less, &own[0], &own[1]}) ASSERT_TRUE(test::IsClosed(*soup)) << i;
+    const double total = test::Volume(own[0]) + test::Volume(own[1]);
+    ASSERT_NEAR(test::Volume(both) + test::Volume(any), total, 1e-11) << i;
+    ASSERT_NEAR(test::Volume(less), test::Volume(own[0]) - test::Volume(both), 1e-11) << i;
+    for (int k = 0; k < 5; ++k) {
+      const QORMathPoint p(test::Uniform(random, 0, 3), test::Uniform(random, 0, 3),
+                           test::Uniform(random, 0, 3));
+      const bool inA = test::WindingNumber(a[0], p) > 0.5, inB = test::WindingNumber(a[1], p) > 0.5;
+      ASSERT_NEAR(test::WindingNumber(any, p), inA || inB, 1e-6) << i;
+      ASSERT_NEAR(test::WindingNumber(less, p), inA && !inB, 1e-6) << i;
+    }
+  }
+}
+
+}  // namespace

@@ -1,0 +1,529 @@
+#include <gtest/gtest.h>
+
+#include <map>
+#include <numeric>
+#include <set>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyCopier.h"
+#include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyEdits.h"
+#include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyNormalComputerImpl.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyCurveFromBarsConcatenator.h"
+#include "QORPolyCurvesFromBarsBuilder.h"
+#include "QORPolyEdgeOrbitCurveIterator.h"
+#include "QORPolyLine.h"
+#include "QORPolySubMesh.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
+
+namespace {
+
+/// Faces of a random solid, grown over its triangles.
+std::vector<int> RandomFaces(const test::Soup& soup, int count, test::Random& random) {
+  std::map<std::pair<int, int>, std::vector<int>> onBar;
+  for (int t = 0; t < static_cast<int>(soup.triangles.size()); ++t)
+    for (int i = 0; i < 3; ++i)
+      onBar[std::minmax(soup.triangles[t][i], soup.triangles[t][(i + 1) % 3])].push_back(t);
+  std::vector<int> faces(soup.triangles.size(), -1), front;
+  for (int face = 0; face < count; ++face) {
+    int t;
+    do t = test::UniformInt(random, 0, static_cast<int>(faces.size()) - 1);
+    while (faces[t] >= 0);
+    faces[t] = face;
+    front.push_back(t);
+  }
+  while (!front.empty()) {
+    std::swap(front[test::UniformInt(random, 0, static_cast<int>(front.size()) - 1)], front.back());
+    const int t = front.back();
+    front.pop_back();
+    for (int i = 0; i < 3; ++i)
+      for (const int next : onBar[std::minmax(soup.triangles[t][i], soup.triangles[t][(i + 1) % 3])])
+        if (faces[next] < 0) {
+          faces[next] = faces[t];
+          front.push_back(next);
+        }
+  }
+  return faces;
+}
+
+/// All rules that hold in every body.
+void Check(const QORPolyBody& body) {
+  for (const QORPolyEdge* const edge : body.GetEdges()) {
+    for (const auto& use : edge->GetUses()) {
+      const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+      if (!use.face) continue;
+      ASSERT_TRUE(line);
+      ASSERT_EQ(line->GetSurface(), use.face->GetSurface());
+      const QORIPolyCurve& first = *edge->GetUses().front().curve;
+      int before = 0;
+      for (const int row : QORPolyCurveVertexIterator(*line)) {
+        // The same curve vertex is the same point on all faces.
+        QORMathPoint here, there;
+        ASSERT_EQ(line->GetVertexPosition(row, here), S_OK);
+        ASSERT_EQ(first.GetVertexPosition(row, there), S_OK);
+        ASSERT_EQ(here, there);
+        QORPolyCell* cell;
+        int number;
+        const int vertex = line->GetSurfaceVertex(row);
+        const auto layer = use.face->GetSurfaceVertexCellLayer();
+        ASSERT_EQ(layer->GetCell(vertex, cell, number), S_OK);
+        if (row == line->GetFirstVertex() && edge->GetStartVertex())
+          ASSERT_EQ(cell, edge->GetStartVertex());
+        else if (row == line->GetLastVertex() && edge->GetEndVertex())
+          ASSERT_EQ(cell, edge->GetEndVertex());
+        else
+          ASSERT_TRUE(cell == edge && number == row);
+        if (before) {
+          QORPolyEdge* found;
+          int a, b;
+          ASSERT_TRUE(Poly::IsBarOnAnEdge(*layer, line->GetSurfaceVertex(before), vertex, found, a, b));
+          ASSERT_TRUE(found == edge && a == before && b == row);
+          ASSERT_TRUE(Poly::IsBarOnAnEdge(*layer, vertex, line->GetSurfaceVertex(before), found, a, b));
+          ASSERT_TRUE(found == edge && a == row && b == before);
+        }
+        before = row;
+      }
+    }
+  }
+  for (const QORPolyVertex* const vertex : body.GetVertices()) {
+    QORMathPoint position, other;
+    ASSERT_EQ(Poly::GetPosition(vertex, position), S_OK);
+    for (const auto& use : vertex->GetPointUses()) {
+      ASSERT_EQ(use.point->GetPosition(other), S_OK);
+      ASSERT_EQ(position, other);
+    }
+  }
+}
+
+/// Everything that can be read off a body, in one list.
+std::vector<double> Describe(const QORPolyBody& body) {
+  std::vector<double> all;
+  const auto add = [&](auto... values) { (all.push_back(static_cast<double>(values)), ...); };
+  const auto index = [](const QORPolyCell* cell) { return cell ? cell->GetIndex() : 0; };
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    add(face->GetTag(), face->GetFlags(), face->GetEdges().size());
+    for (const int v : QORIPolySurfaceVertexIterator(face->GetMesh())) {
+      QORMathPoint p;
+      face->GetMesh()->GetVertexPosition(v, p);
+      add(v, p.x, p.y, p.z);
+    }
+    for (const int t : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+      int a, b, c;
+      face->GetMesh()->GetTriangle(t, a, b, c);
+      add(t, a, b, c);
+    }
+  }
+  for (const QORPolyEdge* const edge : body.GetEdges()) {
+    add(edge->GetTag(), index(edge->GetStartVertex()), index(edge->GetEndVertex()));
+    for (const auto& use : edge->GetUses()) {
+      add(index(use.face), use.side, use.orbit);
+      for (const int row : QORPolyCurveVertexIterator(*use.curve)) {
+        const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+        add(row, line ? line->GetSurfaceVertex(row) : 0);
+      }
+    }
+  }
+  for (const QORPolyVertex* const vertex : body.GetVertices()) {
+    add(vertex->GetTag());
+    for (const auto& use : vertex->GetPointUses()) add(index(use.face));
+  }
+  for (const QORPolyVolume* const volume : body.GetVolumes())
+    for (const auto& use : volume->GetFaceUses()) add(index(use.face), use.orientation, use.qualifier);
+  return all;
+}
+
+TEST(Body, BoxHasItsCells) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const auto body = test::MakeBody(box, test::SidesOfBox(box), true);
+  EXPECT_EQ(body->GetNbFaces(), 6);
+  EXPECT_EQ(body->GetNbEdges(), 12);
+  EXPECT_EQ(body->GetNbVertices(), 8);
+  Check(*body);
+  for (const QORPolyVertex* const vertex : body->GetVertices()) {
+    EXPECT_EQ(Poly::GetValence(vertex), 3);
+    EXPECT_EQ(vertex->GetPointUses().size(), 3u);
+  }
+  for (const QORPolyEdge* const edge : body->GetEdges()) {
+    // One face has the edge on its right, the other on its left.
+    int sum = 0, count = 0;
+    for (QORPolyEdgeOrbitCurveIterator curve(edge); !curve.End(); ++curve, ++count) {
+      const int orientation =
+          Poly::GetRelativeOrientation(*QORIPolySurfaceVertexLine::Cast(curve.GetCurve()));
+      EXPECT_NE(orientation, 0);
+      sum += orientation;
+      EXPECT_EQ(curve.GetOrbit(), 1);
+      EXPECT_NE(Poly::GetAdjacentFace(edge, curve.GetFace()), curve.GetFace());
+    }
+    EXPECT_EQ(sum, 0);
+    EXPECT_EQ(count, 2);
+  }
+  EXPECT_EQ(QORPolyIsSolidBody(*body), S_OK);
+  QORMathBox bounds;
+  ASSERT_EQ(QORPolyGetBoundingBox(*body, nullptr, bounds), S_OK);
+  EXPECT_EQ(bounds.GetDiagonal(), QORMathVector(1, 2, 3));
+}
+
+/// Random solids cut into random faces: rules, closedness, copies and conversion.
+TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
+  test::Random random(4);
+  for (int round = 0; round < test::Cases(100); ++round) {
+    const test::Soup soup = round % 2 ? test::RandomPolyhedron(random, 4) : test::Torus({}, 2, 0.5, 12, 6);
+    const auto body =
+        test::MakeBody(soup, RandomFaces(soup, test::UniformInt(random, 1, 12), random), round % 3 == 0);
+    Check(*body);
+    EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+    EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*body), S_OK);
+    EXPECT_EQ(Poly::GetNbFacets(*body), static_cast<int>(soup.triangles.size()));
+
+    if (round % 4 == 0)
+      for (QORPolyFace* const face : body->GetFaces())
+        static_cast<QORPolyMeshImpl*>(face->GetMesh())->Freeze();
+    const auto copy =
+        QORPolyBodyCopier(round % 5 ? QORPolyBodyCopier::Shared : QORPolyBodyCopier::Editable).DoCopy(*body);
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(Describe(*copy), Describe(*body));
+    EXPECT_EQ(copy->GetFace(1)->GetMesh() == body->GetFace(1)->GetMesh(), round % 4 == 0 && round % 5 != 0);
+
+    const QORMathTransformation mirror(QORMath3x3Matrix(-1, 0, 0, 0, 2, 0, 0, 0, 1), {1, 2, 3});
+    const auto moved = QORPolyBodyCopier().DoCopy(*body, &mirror);
+    Check(*moved);
+    EXPECT_NEAR(test::Volume(test::ToSoup(*moved)), 2 * test::Volume(soup), 1e-9);
+
+    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+    ASSERT_EQ(QORPolyBodyToPolyMeshConverter().Run(*moved, *mesh), S_OK);
+    const test::Soup whole = test::ToSoup(*mesh);
+    EXPECT_TRUE(test::IsManifold(whole));
+    EXPECT_EQ(whole.points.size(), soup.points.size());
+    EXPECT_EQ(test::EulerNumber(whole), test::EulerNumber(soup));
+
+    // One triangle less opens it, and so does one face.
+    auto* const editable = static_cast<QORPolyMeshImpl*>(moved->GetFace(1)->GetMesh());
+    if (round % 4) {
+      editable->RemoveTriangle(1);
+      EXPECT_EQ(QORPolyBodyIsClosed(*moved), S_FALSE);
+      EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*moved), S_FALSE);
+    }
+    QORPolyFace* face = copy->GetFace(1);
+    copy->DeleteFace(face);
+    EXPECT_EQ(face, nullptr);
+    Check(*copy);
+    EXPECT_EQ(QORPolyIsSolidBody(*copy), S_FALSE);
+  }
+}
+
+/// A tube wall on one face: the border bars of the seam have two vertices of the same mesh for each point.
+TEST(Body, TubeWithSeam) {
+  const int n = 7;
+  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  int number;
+  for (int i = 0; i <= n; ++i)
+    for (int z = 0; z < 3; ++z) {
+      const double angle = 2 * M_PI * (i % n) / n;
+      mesh->AddVertex({std::cos(angle), std::sin(angle), double(z)}, number);
+    }
+  for (int i = 0; i < n; ++i)
+    for (int z = 1; z < 3; ++z) {
+      const int a = 3 * i + z;
+      mesh->AddTriangle(a, a + 3, a + 4, number);
+      mesh->AddTriangle(a, a + 4, a + 1, number);
+    }
+  const auto body = QORPolyBody::New();
+  QORPolyFace* const face = body->MakeFace(mesh.get());
+  const auto point = [&](int v) {
+    return zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(mesh.get(), v));
+  };
+  const auto line = [&](std::vector<int> vertices) {
+    auto made = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(mesh.get()));
+    for (const int v : vertices) made->AppendSurfaceVertex(v);
+    return made;
+  };
+  QORPolyVertex* const low = body->MakeFaceVertex(face, point(1).get());
+  QORPolyVertex* const high = body->MakeFaceVertex(face, point(3).get());
+  QORPolyEdge* const seam = body->MakeFaceEdge(face, low, high, line({1, 2, 3}).get());
+  EXPECT_TRUE(FAILED(body->FaceAddEdge(face, seam, line({3 * n + 1, 3 * n + 3}).get())));  // other length
+  ASSERT_EQ(body->FaceAddEdge(face, seam, line({3 * n + 1, 3 * n + 2, 3 * n + 3}).get()), S_OK);
+  std::vector<int> ring(n + 1);
+  for (int i = 0; i <= n; ++i) ring[i] = 3 * i + 1;
+  ASSERT_TRUE(body->MakeFaceEdge(face, low, low, line(ring).get()));
+  Check(*body);
+  EXPECT_EQ(low->GetPointUses().size(), 2u);
+  EXPECT_EQ(Poly::GetValence(low), 3);
+  EXPECT_EQ(Poly::GetAdjacentFace(seam, face), face);
+  EXPECT_EQ(face->GetEdges().size(), 2u);
+  const auto copy = QORPolyBodyCopier().DoCopy(*body);
+  EXPECT_EQ(Describe(*copy), Describe(*body));
+
+  const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  ASSERT_EQ(QORPolyBodyToPolyMeshConverter().Run(*body, *whole), S_OK);
+  EXPECT_EQ(whole->GetNbVertices(), 3 * n);
+  EXPECT_EQ(test::EulerNumber(test::ToSoup(*whole)), 0);
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_FALSE);
+
+  // Taking the seam apart leaves the rings' places alone.
+  QORPolyEdge* edge = seam;
+  EXPECT_EQ(body->DeleteFaceEdge(face, edge, seam->GetUses()[0].curve.get()), S_OK);
+  ASSERT_EQ(edge, seam);
+  EXPECT_EQ(body->DeleteFaceEdge(face, edge, nullptr), S_OK);
+  EXPECT_EQ(edge, nullptr);
+  EXPECT_EQ(body->GetNbEdges(), 1);
+  EXPECT_EQ(Poly::GetValence(low), 2);
+  Check(*body);
+}
+
+/// Two boxes that share an edge, or a wall, in one body.
+TEST(Body, OrbitsFollowTheVolumes) {
+  const test::Soup left = test::Box({0, 0, 0}, {1, 1, 1}), right = test::Box({1, 1, 0}, {2, 2, 1});
+  const test::Soup both = test::Welded(test::Together({left, right}));
+  std::vector<int> faces = test::SidesOfBox(left);
+  for (const int side : test::SidesOfBox(right)) faces.push_back(6 + side);
+  const auto body = test::MakeBody(both, faces);
+  const auto withVolumes = QORPolyBody::New(true);
+  EXPECT_EQ(body->MakeVolume(), nullptr);
+  EXPECT_EQ(body->GetNbEdges(), 23);
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+  for (const bool together : {false, true}) {
+    const auto solid = test::MakeBody(both, faces, true);
+    QORPolyVolume* inside = solid->GetVolume(1);
+    if (!together) {
+      solid->DeleteVolume(inside);
+      for (int i = 0; i < 2; ++i) {
+        QORPolyVolume* const volume = solid->MakeVolume();
+        for (int face = 1; face <= 6; ++face) solid->VolumeAddFace(volume, solid->GetFace(6 * i + face), 1);
+      }
+    }
+    int shared = 0;
+    for (const QORPolyEdge* const edge : solid->GetEdges()) {
+      if (edge->GetUses().size() == 2) {
+        EXPECT_EQ(edge->GetNbOrbits(), 1);
+        continue;
+      }
+      ++shared;
+      EXPECT_EQ(edge->GetNbOrbits(), together ? 1 : 2);
+      if (!together) {  // the faces of one solid follow each other
+        for (int i = 0; i < 4; i += 2)
+          EXPECT_EQ(edge->GetUses()[i].face->GetVolumeUses()[0].volume,
+                    edge->GetUses()[i + 1].face->GetVolumeUses()[0].volume);
+      }
+    }
+    EXPECT_EQ(shared, 1);
+  }
+}
+
+/// Parts of one mesh as faces, without edges.
+TEST(Body, FacesOnPartsOfOneMesh) {
+  const test::Soup soup = test::Sphere({}, 1, 5);
+  const auto mesh = test::MakeMesh(soup);
+  const auto body = QORPolyBody::NewNative(true);
+  for (int start = 1; start <= 3; ++start) {
+    const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
+    for (int t = start; t <= mesh->GetMaxTriangleIndex(); t += 3) part->AddParentTriangle(t);
+    body->MakeFace(part.get());
+  }
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+  const auto copy = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*body);
+  EXPECT_EQ(Describe(*copy), Describe(*body));
+  EXPECT_NE(QORPolySubMesh::Cast(copy->GetFace(1)->GetSurface())->GetParent(), mesh.get());
+}
+
+/// Faces are joined one after the other until one is left; frozen meshes and the source stay as they are.
+TEST(Body, FacesAreMerged) {
+  test::Random random(5);
+  for (int round = 0; round < test::Cases(60); ++round) {
+    const test::Soup soup = test::RandomPolyhedron(random, 3);
+    const auto source = test::MakeBody(soup, RandomFaces(soup, 8, random), true);
+    for (QORPolyFace* const face : source->GetFaces())
+      static_cast<QORPolyMeshImpl*>(face->GetMesh())->Freeze();
+    const auto before = Describe(*source);
+    const auto body = QORPolyBodyCopier().DoCopy(*source);
+    while (body->GetNbEdges()) {
+      const QORPolyEdge* const edge = body->GetEdge(test::UniformInt(random, 1, body->GetNbEdges()));
+      QORPolyFace* const kept = edge->GetUses()[0].face;
+      QORPolyFace* merged = Poly::GetAdjacentFace(edge, kept);
+      const int nbFaces = body->GetNbFaces();
+      ASSERT_EQ(Poly::MergeFaces(*body, *kept, merged), S_OK);
+      ASSERT_EQ(merged, nullptr);
+      ASSERT_EQ(body->GetNbFaces(), nbFaces - 1);
+      Check(*body);
+      ASSERT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_OK);
+    }
+    ASSERT_EQ(body->GetNbFaces(), 1);
+    EXPECT_EQ(body->GetNbVertices(), 0);
+    EXPECT_TRUE(test::IsManifold(test::ToSoup(*body)));
+    EXPECT_NEAR(test::Volume(test::ToSoup(*body)), test::Volume(soup), 1e-12);
+    EXPECT_EQ(Describe(*source), before);
+  }
+}
+
+TEST(Body, ChecksFindWhatIsMissing) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto codes = [](QORPolyBody& body) {
+    std::vector<int> found;
+    for (const auto& error : Poly::GetDiagnosis(body)->GetErrors()) found.push_back(error.code);
+    return found;
+  };
+  auto body = test::MakeBody(box, test::SidesOfBox(box));
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK);
+  int number;
+  body->GetFace(2)->GetMesh()->AddVertex({}, number);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
+  EXPECT_EQ(codes(*body), (std::vector<int>{QORPolyBodyChecker::VerticesWithoutTriangle}));
+  EXPECT_EQ(body->FindCell(2, Poly::GetDiagnosis(*body)->GetErrors()[0].tags[0]), body->GetFace(2));
+
+  body = test::MakeBody(box, test::SidesOfBox(box));
+  QORPolyEdge* edge = body->GetEdge(5);
+  body->DeleteEdge(edge);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
+  EXPECT_EQ(codes(*body), (std::vector<int>(2, QORPolyBodyChecker::BorderWithoutEdge)));
+  EXPECT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_FALSE);
+
+  // An outcome is remembered only while nothing can change.
+  bool needsCheck;
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body, true, 0.1), S_FALSE);
+  body = test::MakeBody(box);
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body, true, 0.1), S_OK);
+  EXPECT_EQ(QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck), S_OK);
+  EXPECT_FALSE(needsCheck);
+  QORPolyBodyGeoServicesHelper::IsGeoValid(*body, 0.2, needsCheck);
+  EXPECT_TRUE(needsCheck);
+  body->MakeFace(body->GetFace(1)->GetSurface());
+  QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck);
+  EXPECT_TRUE(needsCheck);
+}
+
+/// A box with each side on its own mesh: flat sides, or round corners when the limit is above a right angle.
+TEST(Body, VertexNormals) {
+  const test::Soup box = test::Box({-1, -1, -1}, {1, 1, 1});
+  for (const double sharp : {-1.0, 1.0, 2.0}) {
+    const auto body = test::MakeBody(box, test::SidesOfBox(box));
+    ASSERT_EQ(QORPolyBodyNormalComputerImpl::ComputeVertexNormals(*body, sharp), S_OK);
+    for (int side = 0; side < 6; ++side) {
+      const QORIPolyMesh& mesh = *body->GetFace(side + 1)->GetMesh();
+      for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+        QORMathPoint p;
+        QORMathVector normal, expected;
+        mesh.GetVertexPosition(vertex, p);
+        mesh.GetVertexNormalLayer()->Get(vertex, normal);
+        expected[side / 2] = side % 2 ? 1 : -1;
+        if (sharp > 1.6) expected = p.ToVector().Normalized();
+        EXPECT_LT((normal - expected).Norm(), 1e-14);
+      }
+    }
+  }
+}
+
+/// Random closed and open polylines, cut into segments that come in any order and direction, with copies.
+TEST(Curves, SegmentsAreJoined) {
+  test::Random random(6);
+  for (int round = 0; round < test::Cases(200); ++round) {
+    const double noise = round % 2 ? 1e-7 : 0;
+    std::vector<std::pair<QORMathPoint, QORMathPoint>> segments;
+    std::multiset<std::pair<bool, int>> expected, found;
+    for (int curve = 0; curve < 6; ++curve) {
+      const int count = test::UniformInt(random, 3, 9);
+      const bool closed = test::UniformInt(random, 0, 1);
+      std::vector<QORMathPoint> points;
+      for (int i = 0; i < count; ++i)
+        points.push_back({double(curve), double(i), test::Uniform(random, 0, 1)});
+      expected.insert({closed, count});
+      for (int i = 0; i + !closed < count; ++i) segments.push_back({points[i], points[(i + 1) % count]});
+    }
+    segments.push_back(segments.front());
+    std::shuffle(segments.begin(), segments.end(), random);
+    QORPolyCurveFromBarsConcatenator concatenator(4 * noise);
+    for (auto [p, q] : segments) {
+      if (test::UniformInt(random, 0, 1)) std::swap(p, q);
+      for (QORMathPoint* const point : {&p, &q}) point->x += test::Uniform(random, -noise, noise);
+      concatenator.AddBar(p, q);
+      concatenator.AddBar(p, p);
+    }
+    for (const auto curves = concatenator.GetCurveFactory(); !curves->End(); ++*curves) {
+      const QORIPolyCurve& curve = *curves->Get();
+      found.insert({curve.IsClosed(), curve.GetNbVertices()});
+      QORMathPoint before, here;
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        curve.GetVertexPosition(vertex, here);
+        if (vertex != curve.GetFirstVertex()) {
+          EXPECT_NEAR(before.x, here.x, 4 * noise);
+          const double step = std::abs(before.y - here.y);
+          EXPECT_TRUE(step == 1 || curve.IsClosed());
+        }
+        before = here;
+      }
+    }
+    ASSERT_EQ(found, expected);
+  }
+}
+
+/// The bars between the sides of a box, one of them marked as another wire.
+TEST(Curves, BarsOfABoxMakeItsEdges) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto mesh = test::MakeMesh(box);
+  const std::vector<int> sides = test::SidesOfBox(box);
+  QORPolySurfaceFacetSupportLayer faces;
+  QORPolyBarsBarSupportLayer supports;
+  QORPolyBars bars;
+  int number, middle;
+  mesh->SplitBar(1, 2, middle);
+  for (int t = 1; t <= 12; ++t) faces.Set(t, sides[t - 1] + 1);
+  for (int t = 13; t <= mesh->GetMaxTriangleIndex(); ++t) {
+    QORMathPoint a, b, c;
+    mesh->GetTrianglePoints(t, a, b, c);
+    const QORMathVector normal = (b - a) ^ (c - a);
+    for (int axis = 0; axis < 3; ++axis)
+      if (normal[axis] != 0) faces.Set(t, 2 * axis + (normal[axis] > 0) + 1);
+  }
+  for (int a = 1; a <= middle; ++a)
+    for (int b = a + 1; b <= middle; ++b) {
+      int t1, t2;
+      if (SUCCEEDED(mesh->GetTriangleNeighborsOfBar(a, b, t1, t2)) && faces.Get(t1) != faces.Get(t2))
+        bars.AddBar(b, a, number);
+    }
+  std::vector<QORPolyCurvesFromBarsBuilder::Curve> curves;
+  ASSERT_EQ(QORPolyCurvesFromBarsBuilder::Build(*mesh, faces, bars, supports, curves), S_OK);
+  EXPECT_EQ(curves.size(), 12u);
+  supports.Set(bars.FindBar(1, middle), 7);
+  curves.clear();
+  QORPolyCurvesFromBarsBuilder::Build(*mesh, faces, bars, supports, curves);
+  EXPECT_EQ(curves.size(), 13u);
+  EXPECT_EQ(std::count_if(curves.begin(), curves.end(), [](const auto& curve) { return curve.support == 7; }),
+            1);
+}
+
+TEST(Body, WiresAndPoints) {
+  const auto body = QORPolyBody::New();
+  QORPolyVertex* const vertex = body->MakeVertex();
+  EXPECT_EQ(QORPolyIsPointBody(*body), S_OK);
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const double x : {3.0, 4.0, 6.0}) line->AppendVertex({x, 0, 0});
+  QORPolyEdge* const edge = body->MakeEdge(line.get(), nullptr, vertex);
+  ASSERT_TRUE(edge);
+  EXPECT_EQ(QORPolyIsWireBody(*body), S_OK);
+  EXPECT_EQ(Poly::GetValence(vertex), 1);
+  const QORMathTransformation up(QORMathVector(0, 0, 1));
+  const auto copy = QORPolyBodyCopier().DoCopy(*body, &up);
+  QORMathPoint position;
+  EXPECT_EQ(Poly::GetPosition(copy->GetVertex(1), position), S_OK);
+  EXPECT_EQ(position, QORMathPoint(6, 0, 1));
+  QORMathBox box;
+  EXPECT_EQ(QORPolyGetBoundingBox(*copy, nullptr, box), S_OK);
+  EXPECT_EQ(box.GetLow(), QORMathPoint(3, 0, 1));
+
+  // Cells of another body and missing geometry are refused.
+  EXPECT_EQ(copy->MakeEdge(line.get(), vertex), nullptr);
+  EXPECT_EQ(copy->MakeEdge(nullptr), nullptr);
+  EXPECT_EQ(copy->MakeFace(nullptr), nullptr);
+  EXPECT_EQ(copy->MakeFaceEdge(nullptr, nullptr, nullptr, line.get()), nullptr);
+  EXPECT_EQ(QORPolyGetBoundingBox(*QORPolyBody::New(), nullptr, box), E_FAIL);
+}
+
+}  // namespace
