@@ -44,7 +44,8 @@ class CellTracks {
   };
   /// Adds a connector that runs through these free cells, starting in this region of the first one. Its
   /// passages have consecutive numbers, of which the first is returned.
-  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end);
+  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end,
+          bool endIsAbove);
 
  private:
   static void Renumber(Cell& cell);

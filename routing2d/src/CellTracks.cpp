@@ -43,7 +43,7 @@ bool CellTracks::FitsPort(GridCell cell, int direction, int place, double low, d
   return true;
 }
 
-int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, Port end) {
+int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, Port end, bool endIsAbove) {
   const int firstPassage = _passages;
   int entered = At(cells.front()).Place(start.direction, region);
   for (std::size_t k = 0; k < cells.size(); ++k) {
@@ -70,7 +70,7 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, 
     const bool rising = out.direction == 0 || out.direction == 3;
     const bool outFirst = left != entered                 ? left < entered
                           : out.direction != in.direction ? out.direction < in.direction
-                                                          : (out.low < in.low) == rising;
+                                                          : endIsAbove != rising;
     cell.steps.insert(cell.steps.begin() + std::max(entered, left), outFirst ? in : out);
     cell.steps.insert(cell.steps.begin() + std::min(entered, left), outFirst ? out : in);
     Renumber(cell);
