@@ -119,7 +119,7 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
       const int back = Opposite(gate.out);
       const CellTracks::Cell& here = _tracks->At(state.cell);
       for (int place = here.Begin(back); place <= here.End(back); ++place)
-        if (_tracks->FitsPort(state.cell, back, place, gate.low, gate.high)) {
+        if (_tracks->FitsPort(state.cell, place, {back, gate.low, gate.high})) {
           state.region = here.regions[place];
           Open(state);
         }
@@ -184,9 +184,8 @@ void ConnectorSearch::Finish(int index) {
     const bool isReturn = target.direction != state.direction;
     if (isReturn && state.previous >= 0) continue;
     if (_tracks) {
-      const int place = _tracks->At(state.cell).Place(target.direction, state.region);
       const PortGate& gate = (*_ends)[k];
-      if (place < 0 || !_tracks->FitsPort(state.cell, target.direction, place, gate.low, gate.high)) continue;
+      if (_tracks->PortPlace(state.cell, state.region, {target.direction, gate.low, gate.high}) < 0) continue;
     }
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});

@@ -89,6 +89,7 @@ void LineSpacing::FindPairs() {
 /// within the lines' limits can have.
 void LineSpacing::SortLines() {
   constexpr int MostRounds = 50;
+  if (getenv("DBG5")) for (auto& p : _pairs) fprintf(stderr, "pair %d < %d firm %d\n", p.below, p.above, p.isFirm);
   for (int round = 0; round < MostRounds; ++round) {
     Sort();
     if (!TurnBlockedPairs()) return;
@@ -173,6 +174,7 @@ bool LineSpacing::TurnBlockedPairs() {
     contradicting.push_back(worst);
   }
   for (int k : contradicting) {
+    if (getenv("DBG5")) fprintf(stderr, "turn %d < %d\n", _pairs[k].below, _pairs[k].above);
     if (_pairs[k].isTurned) continue;
     std::swap(_pairs[k].below, _pairs[k].above);
     _pairs[k].isFirm = _pairs[k].isTurned = true;
