@@ -15,6 +15,7 @@ class CellTracks {
   struct Step {
     int direction;     ///< in which the neighbour lies
     int passage;       ///< one number for the two steps by which a connector enters and leaves the cell
+    bool leaves;       ///< the connector runs in this direction, and not back
     double low, high;  ///< where it meets a port's side; only for steps to a box
   };
   struct Cell {

@@ -55,17 +55,17 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, 
   int entered = PortPlace(cells.front(), region, start);
   for (std::size_t k = 0; k < cells.size(); ++k) {
     Cell& cell = _cells[static_cast<long long>(cells[k][0]) * _rows + cells[k][1]];
-    Step in{0, _passages, 0, 0}, out{0, _passages, 0, 0};
+    Step in{0, _passages, false, 0, 0}, out{0, _passages, true, 0, 0};
     const auto towards = [&](GridCell other) {
       const int axis = other[0] != cells[k][0] ? 0 : 1;
       return DirectionOf(axis, other[axis] - cells[k][axis]);
     };
     if (k == 0)
-      in = {start.direction, _passages, start.low, start.high};
+      in = {start.direction, _passages, false, start.low, start.high};
     else
       in.direction = towards(cells[k - 1]);
     if (k + 1 == cells.size())
-      out = {end.direction, _passages, end.low, end.high};
+      out = {end.direction, _passages, true, end.low, end.high};
     else
       out.direction = towards(cells[k + 1]);
 

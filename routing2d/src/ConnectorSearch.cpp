@@ -281,10 +281,15 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.FreeCells();
-  route.passage = _tracks->Add(cells, _states[index].region,
-                               {Opposite(route.start.out), route.start.low, route.start.high},
-                               {Opposite(route.end.out), route.end.low, route.end.high},
-                               route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0);
+  CellTracks::Port start{Opposite(route.start.out), route.start.low, route.start.high};
+  CellTracks::Port end{Opposite(route.end.out), route.end.low, route.end.high};
+  if (route.lines.size() == 1) {
+    // One line meets both ports at the same height.
+    start.low = end.low = std::max(start.low, end.low);
+    start.high = end.high = std::min(start.high, end.high);
+  }
+  const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
+  route.passage = _tracks->Add(cells, _states[index].region, start, end, endIsAbove);
   GridCell cell = cells.front();
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);

@@ -163,7 +163,8 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
   const auto placeOf = [&](int line) {
     const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
     return std::find_if(steps.begin(), steps.end(), [&](const CellTracks::Step& step) {
-      return step.direction == direction && step.passage == passage;
+      return step.passage == passage && step.direction == direction &&
+             step.leaves == (_lines[line].direction == direction);
     });
   };
   const bool isRising = direction == 0 || direction == 3;
