@@ -88,19 +88,8 @@ void LineSpacing::FindPairs() {
 /// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle or for a row which no positions
 /// within the lines' limits can have.
 void LineSpacing::SortLines() {
-  constexpr int MostRounds = 50;
-  if (getenv("DBG5")) for (auto& p : _pairs) fprintf(stderr, "pair %d < %d firm %d\n", p.below, p.above, p.isFirm);
-  for (int round = 0; round < MostRounds; ++round) {
-    Sort();
-    if (!TurnBlockedPairs()) return;
-  }
-  // The positions that the lines have are an order that always works.
-  for (Pair& pair : _pairs) {
-    const SpacedLine &below = _lines[pair.below], &above = _lines[pair.above];
-    const bool isSorted = below.position != above.position ? below.position < above.position : pair.below < pair.above;
-    if (!isSorted) std::swap(pair.below, pair.above);
-  }
-  Sort();
+  do Sort();
+  while (TurnBlockedPairs());
 }
 
 void LineSpacing::Sort() {
@@ -170,11 +159,10 @@ bool LineSpacing::TurnBlockedPairs() {
       return std::make_pair(!_pairs[k].isFirm, below.low + below.high - above.low - above.high);
     };
     for (int k = holder[line]; k >= 0; k = holder[_pairs[k].below])
-      if (worst < 0 || contrary(k) > contrary(worst)) worst = k;
-    contradicting.push_back(worst);
+      if (!_pairs[k].isTurned && (worst < 0 || contrary(k) > contrary(worst))) worst = k;
+    if (worst >= 0) contradicting.push_back(worst);
   }
   for (int k : contradicting) {
-    if (getenv("DBG5")) fprintf(stderr, "turn %d < %d\n", _pairs[k].below, _pairs[k].above);
     if (_pairs[k].isTurned) continue;
     std::swap(_pairs[k].below, _pairs[k].above);
     _pairs[k].isFirm = _pairs[k].isTurned = true;
@@ -216,6 +204,7 @@ void LineSpacing::Spread(bool hasRoom) {
       for (const Bound& high : upper[line])
         if (low.gaps + high.gaps > 0) gap = std::min(gap, -(low.base + high.base) / (low.gaps + high.gaps));
     if (hasRoom && gap < _distance) continue;
+    gap = std::max(gap, 0.0);
     if (_grouped || std::isinf(gap)) gap = std::min(gap, _distance);
     const double position = (Greatest(lower[line], gap) - Greatest(upper[line], gap)) / 2;
     _result[line] = std::clamp(position, l.low, l.high);
