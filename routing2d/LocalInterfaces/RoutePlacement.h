@@ -62,8 +62,10 @@ class RoutePlacement {
     int side;
     GridCell place;
   };
+  int SkipJog(int line, int end) const;
   Parting FindParting(int a, int b, int end) const;
   int CompareTracks(int a, int b, int shared) const;
+  bool OnlyTouch(int a, int b) const;
   int CompareInCell(int a, int b, int shared) const;
   int Compare(int a, int b) const;
 

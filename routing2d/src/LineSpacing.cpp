@@ -78,7 +78,7 @@ void LineSpacing::FindPairs() {
       if (a.low >= b.high + gap || b.low >= a.high + gap || (!IsMovable(a) && !IsMovable(b))) continue;
       const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : _order(line, other);
       const bool isFirm = std::abs(side) > 1;
-      _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
+      if (side) _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
     }
     active.resize(kept);
     active.push_back(line);
@@ -117,7 +117,15 @@ void LineSpacing::Sort() {
     if (next == static_cast<int>(_sorted.size())) {
       int line = 0;
       if (!inCircle.empty()) line = *inCircle.begin();
-      else while (rank[line] >= 0) ++line;
+      else {
+        while (rank[line] >= 0) ++line;
+        if (getenv("DBG5")) {
+          fprintf(stderr, "firm circle among:");
+          for (int l = 0; l < count; ++l) if (rank[l] < 0) fprintf(stderr, " %d", l);
+          fprintf(stderr, "\n");
+          for (auto& p : _pairs) if (p.isFirm && rank[p.below] < 0 && rank[p.above] < 0) fprintf(stderr, " F %d<%d\n", p.below, p.above);
+        }
+      }
       _sorted.push_back(line);
       waiting[line] = 0;
     }
@@ -163,6 +171,7 @@ bool LineSpacing::TurnBlockedPairs() {
     if (worst >= 0) contradicting.push_back(worst);
   }
   for (int k : contradicting) {
+    if (getenv("DBG5")) fprintf(stderr, "turn %d < %d firm %d\n", _pairs[k].below, _pairs[k].above, _pairs[k].isFirm);
     if (_pairs[k].isTurned) continue;
     std::swap(_pairs[k].below, _pairs[k].above);
     _pairs[k].isFirm = _pairs[k].isTurned = true;

@@ -121,20 +121,22 @@ SpacedLine RoutePlacement::Describe(int index, const Interval& interval) const {
   return spaced;
 }
 
+/// A short piece that joins two ports out of line leaves the connector in its row of cells: answers the line beyond it,
+/// or -1 when the connector returns there. Without such a piece, the line itself.
+int RoutePlacement::SkipJog(int line, int end) const {
+  const int jog = NextAt(line, end);
+  if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;
+  const int beyond = jog > line ? jog + 1 : jog - 1;
+  return _lines[beyond].direction == _lines[line].direction ? beyond : -1;
+}
+
 /// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells whether a has
 /// to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not matter.
 RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const {
   int factor = 1;
   for (;;) {
     const int axis = AxisOf(_lines[a].direction);
-    // A short piece that joins two ports out of line leaves the connector in its row of cells.
-    const auto skipJog = [&](int line) {
-      const int jog = NextAt(line, end);
-      if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;
-      const int beyond = jog > line ? jog + 1 : jog - 1;
-      return _lines[beyond].direction == _lines[line].direction ? beyond : -1;
-    };
-    a = skipJog(a), b = skipJog(b);
+    a = SkipJog(a, end), b = SkipJog(b, end);
     if (a < 0 || b < 0) return {0, {}};
 
     const Line &lineA = _lines[a], &lineB = _lines[b];
@@ -171,6 +173,13 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
   return (placeOf(a) < placeOf(b)) == isRising ? -1 : 1;
 }
 
+/// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
+bool RoutePlacement::OnlyTouch(int a, int b) const {
+  const Line &lineA = _lines[a], &lineB = _lines[b];
+  const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
+  return lineA.route != lineB.route && lineA.home == lineB.home && first == last && !CompareInCell(a, b, first);
+}
+
 /// The order of two lines that share only this cell, where both turn to the same side and one of them covers the end
 /// of the other: it lies on the far side. 0 when neither does.
 int RoutePlacement::CompareInCell(int a, int b, int shared) const {
@@ -203,13 +212,14 @@ int RoutePlacement::Compare(int a, int b) const {
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
-  int result = first == last ? CompareInCell(a, b, first) : 0;
-  if (result) return result;
+  int result = 0;
   if (first >= last) {
     // One ends where, or before, the other begins.
+    if (first == last) result = CompareInCell(a, b, first);
     const int end = lineA.first < lineB.first ? 1 : -1;
-    const int turnA = TurnAt(a, end), turnB = TurnAt(b, -end);
-    result = turnA ? turnA : -turnB;
+    const auto turnAt = [&](int line, int at) { return SkipJog(line, at) < 0 ? 0 : TurnAt(line, at); };
+    if (!result) result = turnAt(a, end);
+    if (!result) result = -turnAt(b, -end);
   } else if (RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && lineA.route != lineB.route) {
     result = CompareTracks(a, b, first);
   } else {
@@ -256,6 +266,7 @@ void RoutePlacement::Place(int axis, Order order) {
     const auto compare = [&](int a, int b) {
       const double difference = lines[a].position - lines[b].position;
       if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
+      if (order == Order::Cells && OnlyTouch(indices[a], indices[b])) return 0;
       const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
       return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
     };
