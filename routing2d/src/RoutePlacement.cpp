@@ -197,6 +197,9 @@ int RoutePlacement::CompareInCell(int a, int b, int shared) const {
       return true;
     };
     const int legA = std::max(legAt(a, -1), legAt(a, 1)), legB = std::max(legAt(b, -1), legAt(b, 1));
+    const auto passes = [&](int line) { return _lines[line].first < shared && shared < _lines[line].last; };
+    if (legA >= 0 && passes(b)) return side;
+    if (legB >= 0 && passes(a)) return -side;
     if (legA < 0 || legB < 0) continue;
     const bool coversA = covers(b, legA), coversB = covers(a, legB);
     if (coversA != coversB) return coversA ? side : -side;
