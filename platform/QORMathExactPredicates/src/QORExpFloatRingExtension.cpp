@@ -189,10 +189,10 @@ double QORExpFloatRingExtension::Quotient(const QORExpFloatRingExtension& numera
     const int shift = std::countl_zero(quotient);
     return Leading{quotient << shift, isMoreBelow, exponent - shift};
   };
-  const bool isNormal = exponent > -1080 && exponent < 900;
-  const Word lowBits = quotient & 0x3FF;  // the tie between two doubles lies at 0 or 0x200 of these
-  if (isNormal && exponent + 62 > -1022 && (lowBits & 0x1FF) > 8 && (lowBits & 0x1FF) < 0x1F8)
-    return Rounded(normalized(true), sign);
+  // Halfway between two normal doubles the last nine bits are zeros.
+  const bool isNormal = exponent + 62 >= -1022;
+  const Word lastBits = quotient & 0x1FF;
+  if (isNormal && lastBits > 8 && lastBits < 0x1F8) return Rounded(normalized(true), sign);
 
   // Too close to a tie: the exact remainder decides.
   Number dividend = numerator, divisor = denominator;

@@ -18,6 +18,8 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   static QORPolyMeshImpl* New(int precision = Poly::DoublePrecision, bool normals = false, bool uv = false);
   /// Editable copy with the same numbers and layers, gaps included.
   static QORPolyMeshImpl* New(const QORIPolyMesh* source, bool reversed = false);
+  /// Texture coordinates (u, v), zero at first; 1 when the mesh has them already.
+  HRESULT AddVertexTextureCoordLayer();
   /// Room for that many elements; only a hint.
   void Reserve(int nbVertices, int nbTriangles);
 
@@ -64,6 +66,7 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> GetVertexFacetNeighborhood() const override;
 
   HRESULT GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const override;
+  using QORIPolyMesh::GetTriangleNeighborsOfBar;
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
 
  private:

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "QORIPolyCurve.h"
 #include "QORIPolyMesh.h"
 
 class QORMathBox;
+class QORMathOBB;
 class QORMathTransformation;
 
 /// Questions to one mesh.
@@ -16,6 +18,10 @@ QOR_EXPORT HRESULT GetVertexRange(const QORIPolyMesh& mesh, int& smallest, int& 
 QOR_EXPORT HRESULT AddToBox(const QORIPolyMesh& mesh, const QORMathTransformation* transformation,
                             QORMathBox& box);
 
+/// The same for the vertices of a curve.
+QOR_EXPORT HRESULT AddToBox(const QORIPolyCurve& curve, const QORMathTransformation* transformation,
+                            QORMathBox& box);
+
 /// The layer of doubles with that name; made when the surface has none.
 QOR_EXPORT zul::SharedPtr<QORIPolySurfaceVertexDoublesLayer> AddNewLayer(QORIPolySurface& surface,
                                                                          const char* name);
@@ -24,3 +30,7 @@ QOR_EXPORT zul::SharedPtr<QORIPolySurfaceVertexDoublesLayer> AddNewLayer(QORIPol
 QOR_EXPORT bool IsEditable(const QORIPolySurface* surface);
 
 }  // namespace Poly
+
+/// A tight free box around the mesh's triangles; flat when they are.
+QOR_EXPORT HRESULT QORPolyGetOBB(const QORIPolyMesh& mesh, QORMathOBB& box,
+                                 const QORMathTransformation* transformation = nullptr);

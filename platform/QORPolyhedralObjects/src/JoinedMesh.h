@@ -19,6 +19,10 @@ class JoinedMesh {
   /// Each bar is run through as often one way as the other.
   bool IsBalanced() const;
 
+  /// The point of each vertex of a face's mesh, before any are joined by position; 0 or less where no
+  /// triangle is.
+  const QORRawCollint& GetPoints(const QORPolyFace& face) const { return _tables.at(GetRoot(face)); }
+
   struct Triangle {
     std::array<int, 3> corners;  ///< counter-clockwise seen from outside the body
     bool isWall;                 ///< bounds nothing: the same volume or two volumes are on its sides

@@ -9,19 +9,19 @@
 HRESULT QORPolyGetBoundingBox(const QORPolyBody& body, const QORMathTransformation* transformation,
                               QORMathBox& box) {
   QORMathBox around;
-  const auto add = [&](const QORMathPoint& p) { around.AddInside(transformation ? *transformation * p : p); };
   for (const QORPolyFace* const face : body.GetFaces())
     if (const QORIPolyMesh* const mesh = face->GetMesh())
       if (const HRESULT result = Poly::AddToBox(*mesh, transformation, around); FAILED(result)) return result;
-  QORMathPoint position;
   for (const QORPolyEdge* const edge : body.GetEdges())
     for (const auto& use : edge->GetUses())
       if (!use.face)
-        for (const int vertex : QORPolyCurveVertexIterator(*use.curve))
-          if (SUCCEEDED(use.curve->GetVertexPosition(vertex, position))) add(position);
+        if (const HRESULT result = Poly::AddToBox(*use.curve, transformation, around); FAILED(result))
+          return result;
+  QORMathPoint position;
   for (const QORPolyVertex* const vertex : body.GetVertices())
     for (const auto& use : vertex->GetPointUses())
-      if (!use.face && SUCCEEDED(use.point->GetPosition(position))) add(position);
+      if (!use.face && SUCCEEDED(use.point->GetPosition(position)))
+        around.AddInside(transformation ? *transformation * position : position);
   if (around.IsEmpty()) return E_FAIL;
   box.AddInside(around);
   return S_OK;

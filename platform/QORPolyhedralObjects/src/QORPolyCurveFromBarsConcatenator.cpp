@@ -5,6 +5,7 @@
 #include <cstring>
 #include <unordered_map>
 
+#include "JoinBars.h"
 #include "QORPolyCurveListIterator.h"
 #include "QORPolyLine.h"
 
@@ -71,41 +72,13 @@ HRESULT QORPolyCurveFromBarsConcatenator::AddBar(const QORMathPoint& from, const
 }
 
 std::vector<zul::SharedPtr<QORIPolyCurve>> QORPolyCurveFromBarsConcatenator::GetCurves() const {
-  std::vector<std::pair<int, int>> links;  // both ways, sorted
-  for (const auto& [a, b] : _bars) {
-    links.emplace_back(a, b);
-    links.emplace_back(b, a);
-  }
-  std::sort(links.begin(), links.end());
-  links.erase(std::unique(links.begin(), links.end()), links.end());
-  std::vector<std::size_t> start(_points->all.size() + 1);
-  for (const auto& link : links) ++start[link.first + 1];
-  for (std::size_t i = 1; i < start.size(); ++i) start[i] += start[i - 1];
-  const auto valence = [&](int point) { return start[point + 1] - start[point]; };
-  std::vector<bool> walked(links.size());
-
   std::vector<zul::SharedPtr<QORIPolyCurve>> curves;
-  const auto walk = [&](std::size_t link) {
+  for (const BarChain& chain : JoinBars(_bars, [](int, int, int) { return true; })) {
     const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
-    const int first = links[link].first;
-    line->AppendVertex(_points->all[first]);
-    for (;;) {
-      const auto [from, to] = links[link];
-      walked[link] = true;
-      walked[std::lower_bound(links.begin(), links.end(), std::pair(to, from)) - links.begin()] = true;
-      if (to == first && valence(first) == 2) {
-        line->SetClosed(true);
-        break;
-      }
-      line->AppendVertex(_points->all[to]);
-      if (valence(to) != 2) break;
-      link = start[to] + (links[start[to]].second == from);
-    }
+    for (const int point : chain.points) line->AppendVertex(_points->all[point]);
+    line->SetClosed(chain.isRing);
     curves.push_back(line);
-  };
-  for (const bool open : {true, false})
-    for (std::size_t link = 0; link < links.size(); ++link)
-      if (!walked[link] && (!open || valence(links[link].first) != 2)) walk(link);
+  }
   return curves;
 }
 

@@ -64,6 +64,12 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   return mesh;
 }
 
+HRESULT QORPolyMeshImpl::AddVertexTextureCoordLayer() {
+  if (GetVertexTextureCoordLayer()) return S_FALSE;
+  AddNewLayer<QORMathPoint2D>(*this, Poly::LayerClass::VertexTextureCoord);
+  return S_OK;
+}
+
 void QORPolyMeshImpl::Reserve(int nbVertices, int nbTriangles) {
   _positions.reserve(std::clamp(nbVertices, 0, MostReserved));
   _triangles.reserve(std::clamp(nbTriangles, 0, MostReserved));

@@ -2,6 +2,7 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
+#include "QORMathOBB.h"
 #include "QORMathTransformation.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyVertexArrayLayer.h"
@@ -36,6 +37,38 @@ HRESULT Poly::AddToBox(const QORIPolyMesh& mesh, const QORMathTransformation* tr
     for (const QORMathPoint& corner : corners)
       box.AddInside(transformation ? *transformation * corner : corner);
   }
+  return S_OK;
+}
+
+HRESULT Poly::AddToBox(const QORIPolyCurve& curve, const QORMathTransformation* transformation,
+                       QORMathBox& box) {
+  for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+    QORMathPoint position;
+    const HRESULT result = curve.GetVertexPosition(vertex, position);
+    if (FAILED(result)) return result;
+    box.AddInside(transformation ? *transformation * position : position);
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyGetOBB(const QORIPolyMesh& mesh, QORMathOBB& box,
+                      const QORMathTransformation* transformation) {
+  std::vector<bool> used(mesh.GetMaxVertexIndex() + 1);
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    int corners[3];
+    if (SUCCEEDED(mesh.GetTriangle(triangle, corners)))
+      for (const int corner : corners) used[corner] = true;
+  }
+  std::vector<QORMathPoint> points;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    if (!used[vertex]) continue;
+    QORMathPoint position;
+    const HRESULT result = mesh.GetVertexPosition(vertex, position);
+    if (FAILED(result)) return result;
+    points.push_back(transformation ? *transformation * position : position);
+  }
+  if (points.empty()) return E_FAIL;
+  box.DefineElements(points);
   return S_OK;
 }
 

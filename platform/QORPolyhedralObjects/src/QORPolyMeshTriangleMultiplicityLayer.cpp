@@ -5,6 +5,7 @@
 using Layer = QORPolyMeshTriangleMultiplicityLayer;
 
 zul::SharedPtr<Layer> Layer::New(QORIPolyMesh& mesh) {
+  if (const auto old = Find(mesh)) mesh.RemoveLayer(old.get());
   const auto layer = zul::SharedPtr<Layer>::Attach(new Layer);
   mesh.AddLayer(layer.get());
   return layer;

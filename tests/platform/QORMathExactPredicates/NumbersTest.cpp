@@ -73,7 +73,7 @@ TEST(FloatRingExtension, ComputesExactly) {
 
 TEST(FloatRingExtension, EstimatesAreTheNearestDoubles) {
   Random random(3);
-  for (int i = test::Cases(200000); i > 0; --i) {
+  for (int i = test::Cases(100000); i > 0; --i) {
     // Sums that lie on, or next to, the middle between two doubles, down to the smallest ones.
     const double big =
         std::ldexp(1.0 + test::UniformInt(random, 0, 7) * 0x1p-52, test::UniformInt(random, -1074, 900));
@@ -81,7 +81,7 @@ TEST(FloatRingExtension, EstimatesAreTheNearestDoubles) {
     const double little = std::ldexp(test::UniformInt(random, -1, 1), test::UniformInt(random, -1074, -1000));
     const Number sum = Number(big) + Number(half) + Number(little);
     const Rational expected = Rational(big) + Rational(half) + Rational(little);
-    const double factor = test::Uniform(random, 0.5, 2);
+    const double factor = i % 2 ? test::UniformInt(random, 1, 9) : test::Uniform(random, 0.5, 2);
     test::InEveryRoundingMode([&] {
       ASSERT_EQ(test::Nearest(expected), sum.Estimate());
       const Number product = sum * Number(factor);  // its quotient is the same tie again

@@ -24,7 +24,7 @@ Rows RandomRows(Random& random) {
   Rows rows;
   const int kind = test::UniformInt(random, 0, 5);
   if (kind == 0) {  // any exponents
-    const int exponents = test::UniformInt(random, 0, 1) ? 1000 : 20;
+    const int exponents = test::UniformInt(random, 0, 1) ? 1022 : 20;
     for (auto& p : rows.p)
       for (double& x : p) x = Scaled(random, exponents);
     if (test::UniformInt(random, 0, 1)) {

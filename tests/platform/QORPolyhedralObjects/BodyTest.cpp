@@ -17,6 +17,7 @@
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyCurveFromBarsConcatenator.h"
+#include "QORPolyCurvesFromBarsBuilder.h"
 #include "QORPolyEdgeOrbitCurveIterator.h"
 #include "QORPolyLine.h"
 #include "QORPolySubMesh.h"
@@ -461,6 +462,41 @@ TEST(Curves, SegmentsAreJoined) {
     }
     ASSERT_EQ(found, expected);
   }
+}
+
+/// The bars between the sides of a box, one of them marked as another wire.
+TEST(Curves, BarsOfABoxMakeItsEdges) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto mesh = test::MakeMesh(box);
+  const std::vector<int> sides = test::SidesOfBox(box);
+  QORPolySurfaceFacetSupportLayer faces;
+  QORPolyBarsBarSupportLayer supports;
+  QORPolyBars bars;
+  int number, middle;
+  mesh->SplitBar(1, 2, middle);
+  for (int t = 1; t <= 12; ++t) faces.Set(t, sides[t - 1] + 1);
+  for (int t = 13; t <= mesh->GetMaxTriangleIndex(); ++t) {
+    QORMathPoint a, b, c;
+    mesh->GetTrianglePoints(t, a, b, c);
+    const QORMathVector normal = (b - a) ^ (c - a);
+    for (int axis = 0; axis < 3; ++axis)
+      if (normal[axis] != 0) faces.Set(t, 2 * axis + (normal[axis] > 0) + 1);
+  }
+  for (int a = 1; a <= middle; ++a)
+    for (int b = a + 1; b <= middle; ++b) {
+      int t1, t2;
+      if (SUCCEEDED(mesh->GetTriangleNeighborsOfBar(a, b, t1, t2)) && faces.Get(t1) != faces.Get(t2))
+        bars.AddBar(b, a, number);
+    }
+  std::vector<QORPolyCurvesFromBarsBuilder::Curve> curves;
+  ASSERT_EQ(QORPolyCurvesFromBarsBuilder::Build(*mesh, faces, bars, supports, curves), S_OK);
+  EXPECT_EQ(curves.size(), 12u);
+  supports.Set(bars.FindBar(1, middle), 7);
+  curves.clear();
+  QORPolyCurvesFromBarsBuilder::Build(*mesh, faces, bars, supports, curves);
+  EXPECT_EQ(curves.size(), 13u);
+  EXPECT_EQ(std::count_if(curves.begin(), curves.end(), [](const auto& curve) { return curve.support == 7; }),
+            1);
 }
 
 TEST(Body, WiresAndPoints) {

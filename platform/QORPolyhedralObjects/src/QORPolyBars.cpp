@@ -1,0 +1,51 @@
+#include "QORPolyBars.h"
+
+#include <algorithm>
+#include <utility>
+
+HRESULT QORPolyBars::AddBar(int first, int second, int& bar) {
+  bar = 0;
+  if (first < 1 || second < 1 || first == second) return E_INVALIDARG;
+  _bars.push_back({first, second});
+  bar = GetMaxBarIndex();
+  if (const auto highest = static_cast<std::size_t>(std::max(first, second)); highest > _ofVertex.size())
+    _ofVertex.resize(highest);
+  _ofVertex[first - 1].Append(bar);
+  _ofVertex[second - 1].Append(bar);
+  return S_OK;
+}
+
+HRESULT QORPolyBars::RemoveBar(int bar) {
+  int first, second;
+  if (FAILED(GetBar(bar, first, second))) return E_FAIL;
+  for (const int vertex : {first, second}) {
+    QORRawCollint& bars = _ofVertex[vertex - 1];
+    bars.RemovePosition(bars.Locate(bar));
+  }
+  _bars[bar - 1] = {0, 0};
+  return S_OK;
+}
+
+HRESULT QORPolyBars::FlipBar(int bar) {
+  int first, second;
+  if (FAILED(GetBar(bar, first, second))) return E_FAIL;
+  _bars[bar - 1] = {second, first};
+  return S_OK;
+}
+
+HRESULT QORPolyBars::GetBar(int bar, int& first, int& second) const {
+  if (bar < 1 || bar > GetMaxBarIndex() || _bars[bar - 1][0] == 0) return E_FAIL;
+  first = _bars[bar - 1][0], second = _bars[bar - 1][1];
+  return S_OK;
+}
+
+int QORPolyBars::FindBar(int a, int b) const {
+  for (const int bar : GetBarsOfVertex(a))
+    if (_bars[bar - 1][0] == b || _bars[bar - 1][1] == b) return bar;
+  return 0;
+}
+
+const QORRawCollint& QORPolyBars::GetBarsOfVertex(int vertex) const {
+  static const QORRawCollint none;
+  return vertex >= 1 && static_cast<std::size_t>(vertex) <= _ofVertex.size() ? _ofVertex[vertex - 1] : none;
+}
