@@ -17,10 +17,10 @@ Points FindOuterPoints(const Points& points) {
   for (int i = 0; i < NbDirections; ++i) {
     const double z = 1 - (2 * i + 1.0) / NbDirections, r = std::sqrt(1 - z * z), angle = 2.39996323 * i;
     const QORMathVector direction(r * std::cos(angle), r * std::sin(angle), z);
-    double farthest = -HUGE_VAL;
-    const QORMathPoint* found = nullptr;
+    double farthest = 0;
+    const QORMathPoint* found = &points[0];
     for (const QORMathPoint& point : points)
-      if (const double distance = point.ToVector() * direction; distance > farthest)
+      if (const double distance = (point - points[0]) * direction; distance > farthest)
         farthest = distance, found = &point;
     outer.push_back(*found);
   }
