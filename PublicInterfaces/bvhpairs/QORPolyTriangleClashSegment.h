@@ -2,6 +2,7 @@
 
 #include "QORMathPoint.h"
 
+struct QORPolyIntersectionPoint;
 class QORPolyTriangleIntersector;
 
 /// Whether two triangles meet, and the segment that they have in common when their planes cross.
@@ -19,6 +20,10 @@ class QOR_EXPORT QORPolyTriangleClashSegment {
     intersecting = _intersecting;
     return GetSegment();
   }
+
+  /// Where a point lies that an intersector found on two triangles.
+  static QORMathPoint GetPoint(const QORPolyIntersectionPoint& place, const QORMathPoint first[3],
+                               const QORMathPoint second[3]);
 
  private:
   bool _intersecting = false, _hasSegment = false;
