@@ -109,12 +109,17 @@ TEST(Clash, BodiesThatTouch) {
   };
   Oper oper;
   for (int i = 0; i < test::Cases(60); ++i) {
-    const Part a(box(), 6), b(box(), 6);
-    ExpectBruteForce(oper, a, {}, b, {});
-    // Far away and turned, rounding decides whether they still touch: the triangles as they are then.
+    const test::Soup second = box();
+    const QORMathTransformation shift(QORMathVector(test::UniformInt(random, -5, 5), 7, 0));
+    QORMathTransformation back;
+    shift.ComputeInverse(back);
+    const Part a(box(), 6), b(test::Moved(second, back), 6);
+    ExpectBruteForce(oper, a, {}, b, shift);
+    // Far away and turned, rounding decides whether they still touch: what counts is the triangles as they
+    // are then.
     const QORMathTransformation motion =
         QORMathTransformation(QORMathVector(1e5, -3e4, 7e4)) * test::RandomMotion(random);
-    ExpectBruteForce(oper, a, motion, b, motion);
+    ExpectBruteForce(oper, a, motion, b, motion * shift);
   }
 }
 

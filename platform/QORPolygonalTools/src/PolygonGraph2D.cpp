@@ -112,6 +112,17 @@ void PolygonGraph2D::MergeBars(int kept, int gone) {
   Forget(gone);
 }
 
+void PolygonGraph2D::WriteTriangle(const std::array<int, 3>& ends, int loop) {
+  for (int side = 0; side < 3; ++side) {
+    const int end = ends[side], following = ends[side == 2 ? 0 : side + 1];
+    End(end ^ 1).prev = following;
+    BarEnd& next = End(following);
+    next.next = end ^ 1;
+    next.loop = loop;
+  }
+  Loop(loop).end = ends[0];
+}
+
 void PolygonGraph2D::ClearFaces() {
   _polygon._loops.Clear();
   _polygon._faces.Clear();

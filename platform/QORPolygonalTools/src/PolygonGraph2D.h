@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonObserver2D.h"
 #include "SweepMemory2D.h"
@@ -53,6 +55,9 @@ class PolygonGraph2D {
   /// Bars that an operator adds in bulk: it writes the rings and tells of them itself.
   QORPolyBar2D& NewBar(int start, int end);
   void TellAddedBar(int bar) { Tell(&QORPolyPolygonObserver2D::ReactToAddBar, &Bar(bar)); }
+
+  /// Makes a loop of three bar ends that follow each other around a triangle.
+  void WriteTriangle(const std::array<int, 3>& ends, int loop);
 
   void ClearFaces();
   QORPolyFace2D& NewFace();
