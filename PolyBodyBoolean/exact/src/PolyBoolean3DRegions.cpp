@@ -1,6 +1,7 @@
 #include "PolyBoolean3DRegions.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <tuple>
 
@@ -36,14 +37,25 @@ class EdgeTable {
       const auto& corners = arrangement.GetPiece(use / 3).corners;
       return std::minmax(corners[use % 3], corners[(use % 3 + 1) % 3]);
     };
-    const int count = static_cast<int>(_uses.size());
-    for (int use = 0; use < count; ++use) ++_first[std::get<0>(ends(use))];
+    // Threads fill the rows in any order; sorting them makes the table the same every time.
+    const auto forEachUse = [&](const auto& body) {
+      ForEachRange(
+          _uses.size(), 16384,
+          [&](std::size_t begin, std::size_t end, unsigned) {
+            for (std::size_t use = begin; use < end; ++use) body(static_cast<int>(use));
+          },
+          mode);
+    };
+    const auto takeNext = [](int& counter) {
+      return std::atomic_ref(counter).fetch_add(1, std::memory_order_relaxed);
+    };
+    forEachUse([&](int use) { takeNext(_first[std::get<0>(ends(use))]); });
     std::exclusive_scan(_first.begin(), _first.end(), _first.begin(), 0);
     std::vector<int> next(_first);
-    for (int use = 0; use < count; ++use) {
+    forEachUse([&](int use) {
       const auto [low, high] = ends(use);
-      _uses[next[low]++] = {high, use};
-    }
+      _uses[takeNext(next[low])] = {high, use};
+    });
     ForEachRange(
         _first.size() - 1, 4096,
         [&](std::size_t begin, std::size_t end, unsigned) {
