@@ -21,10 +21,6 @@ class QOR_EXPORT QORPolyTriangleClashSegment {
   static QORMathPoint GetPoint(const QORPolyIntersectionPoint& place, const QORMathPoint first[3],
                                const QORMathPoint second[3]);
 
-  /// Where a point lies that an intersector found on two triangles.
-  static QORMathPoint GetPoint(const QORPolyIntersectionPoint& place, const QORMathPoint first[3],
-                               const QORMathPoint second[3]);
-
  private:
   bool _intersecting = false, _hasSegment = false;
   QORMathPoint _segment[2];
