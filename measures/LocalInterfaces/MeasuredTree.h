@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "QOR3DPointSetKDTree.h"
 #include "QORBVHTree.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBVHAttribute.h"
@@ -49,6 +50,10 @@ class MeasuredTree {
   /// `isEndless`: curves go on straight beyond their ends, and faces thinner than `flatness` are planes.
   MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless = false,
                double flatness = 0);
+  /// A cloud of points: their numbers are the positions in the caller's list.
+  explicit MeasuredTree(const QOR3DPointSetKDTree& cloud) : MeasuredTree(*cloud.GetTree(), {}) {
+    _cloud = &cloud;
+  }
 
   /// The root, then the elements without end, each by itself.
   std::vector<Place> GetTop() const;
@@ -70,11 +75,11 @@ class MeasuredTree {
   void FindEndless(double flatness);
 
   const QORBVHTree& _tree;
-  const std::vector<QORBVHSlab>& _slabs;
   QORMathTransformation _treeToCommon, _bodyToCommon;
   bool _isTreeMoved, _isBodyMoved;  ///< whether these do anything
   QORMath3x3Matrix _absolute;       ///< of the absolute values of the first one's matrix
   std::unordered_map<const QORBVHNodeConst*, Group> _groups;  ///< by leaf
+  const QOR3DPointSetKDTree* _cloud = nullptr;
   bool _isEndless;
   std::vector<Group> _endless;
   std::unordered_set<const QORPolyCell*> _planes;  ///< faces that stand in `_endless`

@@ -57,11 +57,7 @@ MeasuredTree::Util::Element MeasuredTree::Group::Get(const Element& element) con
 
 MeasuredTree::MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless,
                            double flatness)
-    : _tree(tree),
-      _slabs(GetSlabs(tree)),
-      _treeToCommon(toCommonFrame),
-      _bodyToCommon(toCommonFrame),
-      _isEndless(isEndless) {
+    : _tree(tree), _treeToCommon(toCommonFrame), _bodyToCommon(toCommonFrame), _isEndless(isEndless) {
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const root = _tree.GetRoot() ? GetAttribute(*_tree.GetRoot()) : nullptr;
   if (root && root->GetPosition()) _bodyToCommon = _treeToCommon * *root->GetPosition();
@@ -92,8 +88,8 @@ QORMathBox MeasuredTree::GetBox(const Place& place) const {
 }
 
 QORMathVector MeasuredTree::GetNormal(const Place& place) const {
-  if (place.group) return place.group->normal;
-  return _treeToCommon * _slabs[_tree.GetIndex(*place.node)].normal;
+  if (place.group) return place.group->normal.Normalized();
+  return _treeToCommon * GetSlabs(_tree)[_tree.GetIndex(*place.node)].normal;
 }
 
 double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const {
@@ -105,7 +101,7 @@ double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const 
   }
   const QORMath3x3Matrix& matrix = _treeToCommon.GetMatrix();
   const QORMathVector inTree(matrix.GetColumn(1) * v, matrix.GetColumn(2) * v, matrix.GetColumn(3) * v);
-  return ::GetReach(place.node->GetBox(), _slabs[_tree.GetIndex(*place.node)], inTree) +
+  return ::GetReach(place.node->GetBox(), GetSlabs(_tree)[_tree.GetIndex(*place.node)], inTree) +
          v * _treeToCommon.GetVector();
 }
 
@@ -119,7 +115,6 @@ HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
     Group& group = found->second;
     if (isNew) {
       if (const HRESULT result = Read(*place.node, group); FAILED(result)) return result;
-      group.normal = GetNormal(place);
       Split(group);
     }
     if (!group.box.IsEmpty()) below.push_back({nullptr, &group});
@@ -128,16 +123,25 @@ HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
 }
 
 HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
+  const std::span<const QORBVHItem> items = _tree.GetItems(leaf);
+  if (_cloud) {
+    group.kind = Util::Element::IsPoint;
+    for (std::size_t i = 0; i < items.size(); ++i)
+      Add(items[i].number, _cloud->GetPoints(leaf).subspan(i, 1), group);
+    return S_OK;
+  }
   const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
   if (!attribute) return E_FAIL;
   group.attribute = attribute;
   if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(attribute->GetSurface(true))) {
     if (_planes.contains(attribute->GetOwnerCell())) return S_OK;
     QORMathPoint corners[3];
-    for (const QORBVHItem& item : _tree.GetItems(leaf)) {
+    for (const QORBVHItem& item : items) {
       const HRESULT result = mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
       if (FAILED(result)) return result;
       Add(item.number, corners, group);
+      const QORMathPoint(&p)[3] = group.elements.back().corners;
+      AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), group.normal);
     }
     return S_OK;
   }
