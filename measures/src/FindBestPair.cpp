@@ -96,7 +96,7 @@ class Search {
     return {direction,
             (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2 + (way ^ direction).Norm()};
   }
-  bool HasBestWay() const { return _best.IsFound() && _best.at.first != _best.at.second; }
+  bool HasBestWay() const { return _best.isFound && _best.at.first != _best.at.second; }
 
   double GetSharpBound(const Place& a, const Place& b) const {
     if ((a.group && a.group->IsEndless()) || (b.group && b.group->IsEndless())) return -HUGE_VAL;
@@ -156,7 +156,11 @@ class Search {
       MeasureGoal::Util::Points at;
       const double cost = _goal.GetCost(a.Get(*candidate.first), b.Get(*candidate.second), at);
       if (IsPromising(cost))
-        _best = {cost, at, {a.attribute, a.kind, *candidate.first}, {b.attribute, b.kind, *candidate.second}};
+        _best = {cost,
+                 at,
+                 {a.attribute, a.kind, *candidate.first},
+                 {b.attribute, b.kind, *candidate.second},
+                 true};
     }
   }
 

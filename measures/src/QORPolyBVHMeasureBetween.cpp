@@ -128,7 +128,7 @@ HRESULT QORPolyBVHMeasureBetween::Run() {
   BestPair best;
   const double ceiling = _ceiling > 0 ? _sign * _ceiling : std::numeric_limits<double>::infinity();
   const HRESULT result = FindBestPair(first, second, *MakeGoal(frame.fromWorld), ceiling, best);
-  if (FAILED(result) || !best.IsFound()) return result;
+  if (FAILED(result) || !best.isFound) return result;
   _result = std::make_unique<BestPair>(best);
   _resultToWorld = frame.toWorld;
   return S_OK;

@@ -64,7 +64,7 @@ HRESULT QORPolyPCAssemblyMinimalDistance::Measure(const QOR3DPointSetKDTree& clo
     BestPair best;
     const HRESULT result = FindBestPair(points, tree, goal, square, best);
     if (FAILED(result)) return result;
-    if (!best.IsFound() || (_distance >= 0 && best.cost >= square)) continue;
+    if (!best.isFound || (_distance >= 0 && best.cost >= square)) continue;
     square = best.cost;
     _distance = std::sqrt(square), _ofCloud = best.at.first, _onAssembly = best.at.second;
   }
