@@ -1,3 +1,5 @@
 # One line for each example: what it is run with.
 set(data ${CMAKE_SOURCE_DIR}/examples/data)
 add_test(NAME example_measure COMMAND example_measure ${data}/block.obj ${data}/ball.off)
+add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/block.obj 1 1 1)
+set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")

@@ -9,7 +9,8 @@
 #include "QORPolyCurveListIterator.h"
 #include "QORPolyLine.h"
 
-/// Finds points by a grid whose cells are as wide as the tolerance; without one, by their exact coordinates.
+/// Finds points by a grid whose cells are much wider than the tolerance, so that most searches end in one
+/// cell; without a tolerance, by their exact coordinates.
 struct QORPolyCurveFromBarsConcatenator::Points {
   double tolerance;
   std::vector<QORMathPoint> all;
@@ -34,10 +35,18 @@ struct QORPolyCurveFromBarsConcatenator::Points {
     };
     std::uint64_t own;
     if (tolerance > 0) {
-      const double x = std::floor(p.x / tolerance), y = std::floor(p.y / tolerance),
-                   z = std::floor(p.z / tolerance);
-      own = Cell(x, y, z);
-      for (int i = 0; i < 27; ++i) search(Cell(x + i % 3 - 1, y + i / 3 % 3 - 1, z + i / 9 - 1));
+      // What lies within the tolerance is in one of at most two cells along each axis.
+      const auto cell = [&](double coordinate) { return std::floor(coordinate / (16 * tolerance)); };
+      own = Cell(cell(p.x), cell(p.y), cell(p.z));
+      double cells[3][2];
+      int nbCells[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        cells[axis][0] = cell(p[axis] - tolerance), cells[axis][1] = cell(p[axis] + tolerance);
+        nbCells[axis] = cells[axis][0] == cells[axis][1] ? 1 : 2;
+      }
+      for (int i = 0; i < nbCells[0]; ++i)
+        for (int j = 0; j < nbCells[1]; ++j)
+          for (int k = 0; k < nbCells[2]; ++k) search(Cell(cells[0][i], cells[1][j], cells[2][k]));
     } else {
       own = Cell(p.x, p.y, p.z);
       search(own);

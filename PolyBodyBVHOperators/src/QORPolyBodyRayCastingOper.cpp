@@ -1,0 +1,78 @@
+#include "QORPolyBodyRayCastingOper.h"
+
+#include "PolyForEachRange.h"
+#include "QORPolyBodyRayCastingObserverList.h"
+#include "QORPolyBodyRayDescent.h"
+
+QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
+                                                     const QORTolerance& tolerance)
+    : _scene(&scene), _nbThreads(nbThreads), _tolerance(tolerance) {}
+QORPolyBodyRayCastingOper::~QORPolyBodyRayCastingOper() = default;
+
+HRESULT QORPolyBodyRayCastingOper::SetFilter(QORIPolyBodyBVHInputFilter* filter) {
+  _objectFilter = filter;
+  return S_OK;
+}
+HRESULT QORPolyBodyRayCastingOper::SetFilter(QORIPolyBodyBVHInputFaceFilter* filter) {
+  _faceFilter = filter;
+  return S_OK;
+}
+
+HRESULT QORPolyBodyRayCastingOper::AddObserver(QORPolyBodyRayCastingObserver* observer) {
+  if (!observer) return S_OK;
+  observer->SetNbThreads(_nbThreads);
+  observer->SetTreeSet(_scene);
+  if (!_observers) _observers = zul::MakeShared<QORPolyBodyRayCastingObserverList>();
+  _observers->Add(observer);
+  return S_OK;
+}
+
+HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QORMathVector& direction,
+                                           std::unique_ptr<QORPolyBodyRayCastingIntersection>& result,
+                                           double radius, int rayId) const {
+  result = nullptr;
+  if (_observers) _observers->BeginCastRay(origin, direction, radius, rayId);
+  HRESULT code = S_OK;
+  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree()))
+    code = QORPolyBodyRayDescent(*this, *objects, nullptr).Cast(origin, direction, radius, rayId, result);
+  if (_observers) _observers->EndCastRay(code, result.get());
+  return code;
+}
+
+HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
+    const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
+    std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius) const {
+  results = nullptr;
+  if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
+
+  constexpr std::size_t Grain = 256;
+  const std::size_t nbRays = std::min(origins.size(), directions.size());
+  std::vector<QORPolyBodyRayCastingIntersections::Result> hits(nbRays);
+  std::vector<HRESULT> codes((nbRays + Grain - 1) / Grain, S_OK);
+  std::atomic<bool> stop = false;
+  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
+  const auto cast = [&](std::size_t begin, std::size_t end, unsigned) {
+    QORPolyBodyRayDescent descent(*this, *objects, &stop);
+    HRESULT& code = codes[begin / Grain];
+    for (std::size_t i = begin; i < end && SUCCEEDED(code) && !stop; ++i) {
+      const int rayId = static_cast<int>(i);
+      code = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
+      if (!_observers || !hits[i]) continue;
+      const int answer = _observers->ReactToRayResult(rayId, hits[i].get());
+      if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = nullptr;
+      if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
+    }
+  };
+  if (objects)
+    Poly::ForEachRange(nbRays, Grain, cast, _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread);
+
+  HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
+  for (const HRESULT rangeCode : codes) code = FirstFailure(code, rangeCode);
+  if (SUCCEEDED(code)) {
+    results = std::make_unique<QORPolyBodyRayCastingIntersections>();
+    for (std::size_t i = 0; i < nbRays; ++i)
+      if (hits[i]) results->AddIntersection(static_cast<int>(i), std::move(hits[i]));
+  }
+  if (_observers) _observers->EndCastMultipleRays(code, results.get());
+  return code;
+}
