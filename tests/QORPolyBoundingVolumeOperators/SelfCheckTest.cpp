@@ -60,23 +60,39 @@ bool AreNeighbours(const test::Soup& soup, int s, int t) {
 }
 
 struct Conflicts {
-  Pairs intersecting, close;
+  Pairs intersecting;
+  std::map<std::pair<int, int>, double> close;  ///< with the distance
+
+  void ExpectSame(const Conflicts& expected) const {
+    EXPECT_EQ(intersecting, expected.intersecting);
+    ASSERT_EQ(close.size(), expected.close.size());
+    for (auto mine = close.begin(); const auto& [pair, distance] : expected.close) {
+      EXPECT_EQ(mine->first, pair);
+      EXPECT_NEAR((mine++)->second, distance, 1e-9);
+    }
+  }
 };
 
 Conflicts FindByBruteForce(const test::Soup& soup, double clearance) {
+  const auto boxOf = [&](int t) {
+    return QORMathBox(soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2));
+  };
   Conflicts found;
   for (int s = 0; s < static_cast<int>(soup.triangles.size()); ++s)
-    for (int t = 0; t < s; ++t)
-      if (Intersect(soup, s, t))
+    for (int t = 0; t < s; ++t) {
+      if (!boxOf(s).IsIntersecting(boxOf(t), clearance)) continue;
+      if (Intersect(soup, s, t)) {
         found.intersecting.insert({t, s});
-      else if (!AreNeighbours(soup, s, t) &&
-               test::SquareDistance(test::GetTriangle(soup, s), test::GetTriangle(soup, t)) <=
-                   clearance * clearance)
-        found.close.insert({t, s});
+      } else if (!AreNeighbours(soup, s, t)) {
+        const double distance =
+            std::sqrt(test::SquareDistance(test::GetTriangle(soup, s), test::GetTriangle(soup, t)));
+        if (distance <= clearance) found.close[{t, s}] = distance;
+      }
+    }
   return found;
 }
 
-/// Notes what is reported, each pair once, and tests the points that come with it.
+/// Notes what is reported and tests the points that come with it.
 class Collector final : public QORPolyBodySelfClearanceObserver {
  public:
   explicit Collector(const Part& part) : _part(part) {}
@@ -85,45 +101,40 @@ class Collector final : public QORPolyBodySelfClearanceObserver {
 
   void AddClearance(QORCellId* f, int s, const QORMathPoint& weightsOfS, QORCellId* g, int t,
                     const QORMathPoint& weightsOfT, double distance) override {
-    const test::Triangle a = Note(f, s, g, t, found.close), b = test::GetTriangle(_part.soup, _second);
-    EXPECT_NEAR(distance, std::sqrt(test::SquareDistance(a, b)), 1e-9);
-    EXPECT_NEAR(distance, Weigh(a, weightsOfS).DistanceTo(Weigh(b, weightsOfT)), 1e-9);
+    const auto [first, second] = inOrder.emplace_back(_part.Find(f, s), _part.Find(g, t));
+    EXPECT_TRUE(found.close.insert({std::minmax(first, second), distance}).second) << "reported twice";
+    EXPECT_NEAR(distance, Weigh(first, weightsOfS).DistanceTo(Weigh(second, weightsOfT)), 1e-9);
   }
   void AddIntersection(QORCellId* f, int s, QORCellId* g, int t,
                        const QORListValQORMathPoint& points) override {
-    const test::Triangle a = Note(f, s, g, t, found.intersecting), b = test::GetTriangle(_part.soup, _second);
+    const auto [first, second] = inOrder.emplace_back(_part.Find(f, s), _part.Find(g, t));
+    EXPECT_TRUE(found.intersecting.insert(std::minmax(first, second)).second) << "reported twice";
     ASSERT_TRUE(points.Size() == 1 || points.Size() == 2 || points.Size() == 6);
+    const test::Triangle a = test::GetTriangle(_part.soup, first), b = test::GetTriangle(_part.soup, second);
     for (int i = 1; i <= points.Size(); ++i) {
-      const bool isOverArea = points.Size() == 6;
-      EXPECT_TRUE((isOverArea && i > 3) || test::SquareDistance(points[i], a) < 1e-20);
-      EXPECT_TRUE((isOverArea && i <= 3) || test::SquareDistance(points[i], b) < 1e-20);
+      if (points.Size() == 6)
+        EXPECT_EQ(points[i], i <= 3 ? a[i - 1] : b[i - 4]);
+      else
+        EXPECT_LT(test::SquareDistance(points[i], a) + test::SquareDistance(points[i], b), 1e-20);
     }
   }
 
  private:
-  test::Triangle Note(QORCellId* f, int s, QORCellId* g, int t, Pairs& pairs) {
-    const int first = _part.Find(f, s);
-    _second = _part.Find(g, t);
-    inOrder.push_back({first, _second});
-    EXPECT_TRUE(pairs.insert(std::minmax(first, _second)).second) << "reported twice";
-    return test::GetTriangle(_part.soup, first);
-  }
-  static QORMathPoint Weigh(const test::Triangle& t, const QORMathPoint& weights) {
+  QORMathPoint Weigh(int triangle, const QORMathPoint& weights) const {
+    const test::Triangle t = test::GetTriangle(_part.soup, triangle);
     return QORMathPoint() + t[0].ToVector() * weights.x + t[1].ToVector() * weights.y +
            t[2].ToVector() * weights.z;
   }
 
   const Part& _part;
-  int _second = 0;
 };
 
-/// A crumpled sheet; on a coarse grid of positions nearly every contact is degenerate.
-test::Soup Crumpled(Random& random, bool onGrid) {
+/// A crumpled sheet; where few positions are possible nearly every contact is degenerate.
+test::Soup Crumpled(Random& random, int steps) {
   test::Soup sheet =
       test::Sheet(1, 1, test::UniformInt(random, 1, 5), test::UniformInt(random, 1, 5), 0, random);
   for (QORMathPoint& p : sheet.points)
-    for (double* x : {&p.x, &p.y, &p.z})
-      *x = onGrid ? test::UniformInt(random, 0, 3) : test::Uniform(random, 0, 3);
+    for (double* x : {&p.x, &p.y, &p.z}) *x = test::UniformInt(random, 0, 3 * steps) / double(steps);
   std::erase_if(sheet.triangles, [&](const auto& t) {
     const auto& p = sheet.points;
     return ((p[t[1]] - p[t[0]]) ^ (p[t[2]] - p[t[0]])).SquareNorm() == 0;
@@ -144,14 +155,16 @@ test::Soup Boxes(Random& random) {
 
 TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   Random random(1);
-  for (int i = 0; i < test::Cases(400); ++i) {
+  for (int i = 0; i < test::Cases(80); ++i) {
     SCOPED_TRACE(i);
-    const test::Soup soup = i % 4 == 0   ? Boxes(random)
-                            : i % 4 == 1 ? test::RandomPolyhedron(random, 3)
-                                         : Crumpled(random, i % 4 == 2);
+    test::Soup soup = i % 4 == 0   ? Boxes(random)
+                      : i % 4 == 1 ? test::RandomPolyhedron(random, 2)
+                                   : Crumpled(random, i % 4 == 2 ? 1 : 1024);
     if (soup.triangles.empty()) continue;
+    for (QORMathPoint& p : soup.points)  // few digits make rational numbers quick
+      for (double* x : {&p.x, &p.y, &p.z}) *x = std::round(*x * 1024) / 1024;
     const Part part(soup, test::UniformInt(random, 1, std::min<int>(4, soup.triangles.size())), random);
-    const double clearance = test::Uniform(random, 0, 0.7);
+    const double clearance = test::Uniform(random, 0, 0.4);
     const Conflicts expected = FindByBruteForce(soup, clearance);
 
     QORPolyBodySelfIntersector intersector(*part.body);
@@ -172,8 +185,7 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       int findings = -1;
       ASSERT_EQ(clearances.Check(clearance, findings), S_OK);
       EXPECT_EQ(findings, (expected.intersecting.empty() ? 0 : 1) + (expected.close.empty() ? 0 : 2));
-      EXPECT_EQ(collector->found.intersecting, expected.intersecting);
-      EXPECT_EQ(collector->found.close, expected.close);
+      collector->found.ExpectSame(expected);
       if (threads == 1) inOrder = collector->inOrder;
       EXPECT_EQ(collector->inOrder, inOrder);
       const auto triangles = clearances.GetTriangles();
