@@ -1,96 +1,14 @@
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <map>
-#include <set>
-
-#include "Bodies.h"
-#include "Measures.h"
-#include "QORPolyBodyRemoveBestSetIntersectingTriangles.h"
+#include "Part.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
 
 namespace {
 
-using test::Random;
-using Pairs = std::set<std::pair<int, int>>;
-
-/// A body of some faces and the triangles of which it is made.
-struct Part {
-  test::Soup soup;
-  std::vector<int> faceOf;                  ///< from 0, for each triangle
-  std::vector<std::vector<int>> triangles;  ///< of each face
-  zul::SharedPtr<QORPolyBody> body;
-
-  Part(test::Soup soup_, int nbFaces, Random& random) : soup(std::move(soup_)), triangles(nbFaces) {
-    const bool mixed = test::UniformInt(random, 0, 1);
-    for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
-      const int inTurn = static_cast<int>(t * nbFaces / soup.triangles.size());
-      faceOf.push_back(mixed ? test::UniformInt(random, 0, nbFaces - 1) : inTurn);
-      triangles[faceOf.back()].push_back(static_cast<int>(t));
-    }
-    body = nbFaces == 1 ? test::MakeBody(soup) : test::MakeBody(soup, faceOf);
-  }
-  int Find(QORCellId* face, int triangle) const { return triangles[face->GetIndex() - 1][triangle - 1]; }
-};
-
-/// Whether two triangles meet elsewhere than in the corner or the bar that they share.
-bool Intersect(const test::Soup& soup, int s, int t) {
-  auto a = soup.triangles[s], b = soup.triangles[t];
-  const test::Triangle first = test::GetTriangle(soup, s), second = test::GetTriangle(soup, t);
-  // Shared corners to the front.
-  int nbShared = 0;
-  for (int& corner : a)
-    if (const auto same = std::find(b.begin() + nbShared, b.end(), corner); same != b.end())
-      std::swap(*same, b[nbShared]), std::swap(corner, a[nbShared]), ++nbShared;
-  const auto& p = soup.points;
-  if (nbShared == 0) return test::DoMeet(first, second);
-  // From a shared corner, every other common point leads to one on the far side of either triangle.
-  if (nbShared == 1)
-    return test::DoesSegmentMeet(p[a[1]], p[a[2]], second) || test::DoesSegmentMeet(p[b[1]], p[b[2]], first);
-  const QORMathVector bar = p[a[1]] - p[a[0]];
-  return test::Orientation(p[a[0]], p[a[1]], p[a[2]], p[b[2]]) == 0 &&
-         (bar ^ (p[a[2]] - p[a[0]])) * (bar ^ (p[b[2]] - p[a[0]])) > 0;
-}
-
-bool AreNeighbours(const test::Soup& soup, int s, int t) {
-  for (const int corner : soup.triangles[s])
-    if (std::ranges::count(soup.triangles[t], corner)) return true;
-  return false;
-}
-
-struct Conflicts {
-  Pairs intersecting;
-  std::map<std::pair<int, int>, double> close;  ///< with the distance
-
-  void ExpectSame(const Conflicts& expected) const {
-    EXPECT_EQ(intersecting, expected.intersecting);
-    ASSERT_EQ(close.size(), expected.close.size());
-    for (auto mine = close.begin(); const auto& [pair, distance] : expected.close) {
-      EXPECT_EQ(mine->first, pair);
-      EXPECT_NEAR((mine++)->second, distance, 1e-9);
-    }
-  }
-};
-
-Conflicts FindByBruteForce(const test::Soup& soup, double clearance) {
-  const auto boxOf = [&](int t) {
-    return QORMathBox(soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2));
-  };
-  Conflicts found;
-  for (int s = 0; s < static_cast<int>(soup.triangles.size()); ++s)
-    for (int t = 0; t < s; ++t) {
-      if (!boxOf(s).IsIntersecting(boxOf(t), clearance)) continue;
-      if (Intersect(soup, s, t)) {
-        found.intersecting.insert({t, s});
-      } else if (!AreNeighbours(soup, s, t)) {
-        const double distance =
-            std::sqrt(test::SquareDistance(test::GetTriangle(soup, s), test::GetTriangle(soup, t)));
-        if (distance <= clearance) found.close[{t, s}] = distance;
-      }
-    }
-  return found;
-}
+using namespace self_check;
 
 /// Notes what is reported and tests the points that come with it.
 class Collector final : public QORPolyBodySelfClearanceObserver {
@@ -129,30 +47,6 @@ class Collector final : public QORPolyBodySelfClearanceObserver {
   const Part& _part;
 };
 
-/// A crumpled sheet; where few positions are possible nearly every contact is degenerate.
-test::Soup Crumpled(Random& random, int steps) {
-  test::Soup sheet =
-      test::Sheet(1, 1, test::UniformInt(random, 1, 5), test::UniformInt(random, 1, 5), 0, random);
-  for (QORMathPoint& p : sheet.points)
-    for (double* x : {&p.x, &p.y, &p.z}) *x = test::UniformInt(random, 0, 3 * steps) / double(steps);
-  std::erase_if(sheet.triangles, [&](const auto& t) {
-    const auto& p = sheet.points;
-    return ((p[t[1]] - p[t[0]]) ^ (p[t[2]] - p[t[0]])).SquareNorm() == 0;
-  });
-  return sheet;
-}
-
-/// Boxes that touch, overlap or lie apart, in one body.
-test::Soup Boxes(Random& random) {
-  std::vector<test::Soup> boxes;
-  for (int i = 0; i < 3; ++i) {
-    const QORMathPoint low(test::UniformInt(random, 0, 3), test::UniformInt(random, 0, 3),
-                           test::UniformInt(random, 0, 3));
-    boxes.push_back(test::Box(low, low + QORMathVector(1, 1, test::UniformInt(random, 1, 2))));
-  }
-  return test::Together(boxes);
-}
-
 TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   Random random(1);
   for (int i = 0; i < test::Cases(80); ++i) {
@@ -165,7 +59,7 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       for (double* x : {&p.x, &p.y, &p.z}) *x = std::round(*x * 1024) / 1024;
     const Part part(soup, test::UniformInt(random, 1, std::min<int>(4, soup.triangles.size())), random);
     const double clearance = test::Uniform(random, 0, 0.4);
-    const Conflicts expected = FindByBruteForce(soup, clearance);
+    const Conflicts expected = FindByBruteForce(part, clearance);
 
     QORPolyBodySelfIntersector intersector(*part.body);
     QORPolyBodySelfClearance clearances(*part.body);
@@ -179,6 +73,12 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       bool intersects = expected.intersecting.empty();
       ASSERT_EQ(intersector.Check(intersects), S_OK);
       EXPECT_EQ(intersects, !expected.intersecting.empty());
+      QORRawCollint faces;
+      faces.Append(1);
+      ASSERT_EQ(intersector.Check(intersects, faces), S_OK);
+      EXPECT_EQ(intersects, std::ranges::any_of(expected.intersecting, [&](const auto& pair) {
+                  return part.faceOf[pair.first] == 0 || part.faceOf[pair.second] == 0;
+                }));
 
       collector->found = {};
       collector->inOrder.clear();
@@ -191,7 +91,168 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       const auto triangles = clearances.GetTriangles();
       EXPECT_EQ(triangles ? triangles->GetNbTriangles() : 0, static_cast<int>(2 * expected.close.size()));
     }
+
+    // The parts of the check, put together by hand: only between faces, or only inside them.
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(part.body.get());
+    for (const int mode : {QORPolyBVHDescentSelf::BetweenFaces, QORPolyBVHDescentSelf::InsideFaces}) {
+      QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, mode).GetCouples(),
+                                         QORGetDefaultTolerance());
+      checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections);
+      const auto some = zul::MakeShared<Collector>(part);
+      checker.RegisterObserver(some.get());
+      Pairs wanted = expected.intersecting;
+      std::erase_if(wanted, [&](const auto& pair) {
+        return (part.faceOf[pair.first] == part.faceOf[pair.second]) ==
+               (mode == QORPolyBVHDescentSelf::BetweenFaces);
+      });
+      EXPECT_EQ(checker.Check(), wanted.empty() ? 0 : QORPolyIntersectionChecker::Intersection);
+      EXPECT_EQ(some->found.intersecting, wanted);
+    }
   }
+}
+
+/// A tube of one face. Along its seam the mesh has two vertices for each point; only the body's edge joins
+/// them.
+zul::SharedPtr<QORPolyBody> Tube(bool withSeam) {
+  const int n = 7, heights = 3;
+  test::Soup wall;
+  for (int i = 0; i <= n; ++i)
+    for (int z = 0; z < heights; ++z)
+      wall.points.push_back({std::cos(2 * M_PI * (i % n) / n), std::sin(2 * M_PI * (i % n) / n), double(z)});
+  for (int i = 0; i < n; ++i)
+    for (int a = heights * i; a < heights * i + heights - 1; ++a) {
+      wall.triangles.push_back({a, a + heights, a + heights + 1});
+      wall.triangles.push_back({a, a + heights + 1, a + 1});
+    }
+  const auto body = test::MakeBody(wall);
+  QORPolyFace* const face = body->GetFace(1);
+  if (!withSeam) return body;
+  const auto line = [&](int first) {
+    auto made =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
+    for (int z = 0; z < heights; ++z) made->AppendSurfaceVertex(first + z);
+    return made;
+  };
+  const auto start = line(1), end = line(heights * n + 1);
+  QORPolyEdge* const seam = body->MakeFaceEdge(face, body->MakeVertex(), body->MakeVertex(), start.get());
+  EXPECT_EQ(body->FaceAddEdge(face, seam, end.get()), S_OK);
+  return body;
+}
+
+TEST(SelfCheck, KnowsWhatIsJoined) {
+  Random random(2);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const auto joined = test::MakeBody(box, test::SidesOfBox(box));
+  const auto loose = QORPolyBody::New();
+  for (const QORPolyFace* const side : joined->GetFaces()) loose->MakeFace(side->GetSurface());
+
+  const struct {
+    const char* name;
+    zul::SharedPtr<QORPolyBody> body;
+    bool touches;  ///< where nothing joins it
+  } cases[] = {{"seam", Tube(true), false},
+               {"open tube", Tube(false), true},
+               {"faces with common edges", joined, false},
+               {"faces without edges", loose, true}};
+  for (const auto& [name, body, touches] : cases) {
+    SCOPED_TRACE(name);
+    QORPolyBodySelfIntersector check(*body);
+    bool intersects = !touches;
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_EQ(intersects, touches);
+    check.DiscardFreeBars();
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_FALSE(intersects);
+  }
+}
+
+/// Refuses the call with a given number.
+class Impatient final : public QORProgressCallback {
+ public:
+  explicit Impatient(int patience) : _patience(patience) {}
+  bool SetProgress(double done, double total) override {
+    EXPECT_LE(done, total);
+    return --_patience >= 0;
+  }
+
+ private:
+  int _patience;
+};
+
+TEST(SelfCheck, StopsWhenToldTo) {
+  const auto body = test::MakeBody(test::Together({test::Sphere({}, 1, 16), test::Sphere({1, 0, 0}, 1, 16)}));
+  for (const int threads : {1, 8})
+    for (const int patience : {0, 1, 5}) {
+      const auto progress = zul::MakeShared<Impatient>(patience);
+      QORPolyBodySelfIntersector intersector(*body);
+      intersector.ComputeCurves();
+      intersector.ForceNumberOfThreads(threads);
+      intersector.SetProgressCallback(progress.get());
+      bool intersects = false;
+      EXPECT_EQ(intersector.Check(intersects), E_ABORT);
+      EXPECT_FALSE(intersects);
+      EXPECT_EQ(intersector.GetCurves(), nullptr);
+
+      intersector.SetProgressCallback(nullptr);
+      EXPECT_EQ(intersector.Check(intersects), S_OK);
+      EXPECT_TRUE(intersects);
+      EXPECT_NE(intersector.GetCurves(), nullptr);
+    }
+}
+
+TEST(SelfCheck, LeavesOutFacesThatAreKnownToBeValid) {
+  const auto body =
+      test::MakeBody(test::Together({test::Box({0, 0, 0}, {2, 2, 2}), test::Box({1, 1, 1}, {3, 3, 3})}));
+  QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body->GetFace(1)->GetSurface(), true);
+  QORPolyBodySelfIntersector check(*body);
+  for (const bool optimize : {false, true}) {
+    check.OptimizeCheckWithTags(optimize);
+    bool intersects = optimize;
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_EQ(intersects, !optimize);
+  }
+  bool intersects = true;
+  const auto empty = QORPolyBody::New();
+  EXPECT_EQ(QORPolyBodySelfIntersector(*empty).Check(intersects), S_OK);
+  EXPECT_TRUE(intersects) << "no faces, no answer";
+}
+
+/// Forgets another observer when it hears of an intersection.
+class Jealous final : public QORPolyBodySelfClearanceObserver {
+ public:
+  Jealous(List& list, QORPolyBodySelfClearanceObserver* other) : _list(list), _other(other) {}
+  int calls = 0;
+
+  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&,
+                    double) override {}
+  void AddIntersection(QORCellId*, int, QORCellId*, int, const QORListValQORMathPoint&) override {
+    ++calls;
+    _list.Unregister(_other);
+  }
+
+ private:
+  List& _list;
+  QORPolyBodySelfClearanceObserver* _other;
+};
+
+TEST(ObserverList, SurvivesWhatObserversDoToIt) {
+  Jealous::List list;
+  const auto kept = zul::MakeShared<Jealous>(list, nullptr);
+  auto* const dropped = new Jealous(list, nullptr);
+  const auto first = zul::MakeShared<Jealous>(list, dropped);
+  EXPECT_EQ(list.Register(nullptr), E_INVALIDARG);
+  for (Jealous* const observer : {first.get(), dropped, kept.get()}) EXPECT_EQ(list.Register(observer), S_OK);
+  EXPECT_EQ(list.Register(dropped), E_INVALIDARG);
+  EXPECT_EQ(dropped->Release(), 1u) << "one reference for the list";
+
+  std::vector<QORPolyBodySelfClearanceObserver*> called;
+  for (int i = 0; i < 2; ++i)
+    list.Tell([&](auto& observer) {
+      called.push_back(&observer);
+      observer.AddIntersection(nullptr, 0, nullptr, 0, {});
+    });
+  EXPECT_EQ(called, (std::vector<QORPolyBodySelfClearanceObserver*>{first.get(), kept.get(), first.get(),
+                                                                    kept.get()}));
 }
 
 }  // namespace
