@@ -1,3 +1,4 @@
 # One line for each example: what it is run with.
 set(data ${CMAKE_SOURCE_DIR}/examples/data)
 add_test(NAME example_measure COMMAND example_measure ${data}/block.obj ${data}/ball.off)
+add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 1 1 ${CMAKE_BINARY_DIR}/section.svg)
