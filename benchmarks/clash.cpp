@@ -43,14 +43,22 @@ void Run(benchmark::State& state, const Tree& first, const Tree& second, const Q
   state.counters["pairs"] = static_cast<double>(triangles);
 }
 
-/// One query: two balls side by side that nearly touch, or just do.
+/// The tip of a needle in a ball.
+void NeedleInBall(benchmark::State& state) {
+  const test::Soup needle = test::Tetrahedron({99, 0.3, 0.2}, {200, 1, 0}, {200, 0, 1}, {200, -1, -1});
+  const Tree tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(needle).get());
+  Run(state, tree, Ball(100, state.range(0)), {}, Oper::AllCurves);
+}
+BENCHMARK(NeedleInBall)->Apply(Sizes);
+
+/// Two balls side by side that nearly touch, or just do.
 void BallsSideBySide(benchmark::State& state, double gap) {
   const Tree ball = Ball(100, state.range(0));
   const QORMathTransformation turn(1.0, QORMathLine({}, QORMathVector(1, 2, 3)));
   const QORMathTransformation place = QORMathTransformation(QORMathVector(200 + gap, 0, 0)) * turn;
   Run(state, ball, ball, place, Oper::FirstClash);
 }
-BENCHMARK_CAPTURE(BallsSideBySide, apart, 0.001)->Apply(Sizes);
+BENCHMARK_CAPTURE(BallsSideBySide, apart, 1.0)->Apply(Sizes);
 BENCHMARK_CAPTURE(BallsSideBySide, touching, -0.1)->Apply(Sizes);
 
 /// The surfaces cross along a ring.
@@ -61,13 +69,15 @@ void BallsThatCross(benchmark::State& state) {
 }
 BENCHMARK(BallsThatCross)->Apply(Sizes);
 
-/// A ball in a shell that fits it closely: every triangle has neighbours on the other side.
-void BallInShell(benchmark::State& state) {
-  const Tree ball = Ball(100, state.range(0)), shell = Ball(100.1, state.range(0));
+/// A ball in a shell that fits it closely, or touches it everywhere: every triangle has neighbours on the
+/// other side.
+void BallInShell(benchmark::State& state, double gap) {
+  const Tree ball = Ball(100, state.range(0)), shell = Ball(100 + gap, state.range(0));
   const QORMathTransformation turn(1.0, QORMathLine({}, QORMathVector(1, 2, 3)));
   Run(state, ball, shell, turn, Oper::AllCurves);
 }
-BENCHMARK(BallInShell)->Apply(Sizes);
+BENCHMARK_CAPTURE(BallInShell, apart, 0.1)->Apply(Sizes);
+BENCHMARK_CAPTURE(BallInShell, touching, 0.0)->Apply(Sizes);
 
 /// 1,000 balls in a box, each against all others.
 void Scene(benchmark::State& state) {

@@ -133,8 +133,13 @@ class Examiner {
       int count;
       const Place* const first = _intersector.GetIntersectionPoints(count);
       const std::span<const Place> places(first, count);
-      if (!AreJoined(a, b, places) && !(_discardFreeBars && TouchAtFreeBars(a, b, places)))
-        AddIntersection(a, b, count, findings);
+      if (AreJoined(a, b, places) || (_discardFreeBars && TouchAtFreeBars(a, b, places))) return;
+      FoundPair& found = findings.emplace_back(count == 1   ? FoundPair::AtPoint
+                                               : count == 2 ? FoundPair::AlongSegment
+                                                            : FoundPair::OverArea,
+                                               a, b);
+      for (int i = 0; i < std::min(count, 2); ++i)
+        found.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
       return;
     }
     if (_clearance < 0) return;
@@ -149,20 +154,6 @@ class Examiner {
     FoundPair& finding = findings.emplace_back(FoundPair::TooClose, a, b);
     std::copy(points, points + 2, finding.points);
     finding.distance = std::sqrt(square);
-  }
-
-  void AddIntersection(const Triangle& a, const Triangle& b, int nbPoints, std::vector<FoundPair>& findings) {
-    if (nbPoints > 2) {
-      findings.emplace_back(FoundPair::OverArea, a, b);
-    } else if (nbPoints == 2) {
-      FoundPair& finding = findings.emplace_back(FoundPair::AlongSegment, a, b);
-      const QORPolyTriangleClashSegment segment(a.corners, b.corners, _intersector);
-      std::copy(segment.GetSegment(), segment.GetSegment() + 2, finding.points);
-    } else {
-      QORPolyMathGeoDistanceUtil::Points at;
-      QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(a.corners, b.corners, &at);
-      findings.emplace_back(FoundPair::AtPoint, a, b).points[0] = at.first;
-    }
   }
 
   const QORBVHTree& _tree;

@@ -73,7 +73,7 @@ TEST(Solver, FindsAWayWithEveryVariant) {
               auto t0 = std::chrono::steady_clock::now(); HRESULT result = S_FALSE;
               for (int i = 0; i < 2000 && result == S_FALSE; ++i)
                 result = threads ? solver.RunMT(1000) : solver.RunStep();
-              std::cout << motion << direction << extension << steering << star << threads << " r" << result << " nodes " << (solver.GetStartRRTSPtr()?solver.GetStartRRTSPtr()->GetNbAddedConfig():0) << " t " << std::chrono::duration<double>(std::chrono::steady_clock::now()-t0).count() << "\n"; if (result) continue;
+              std::cout << motion << direction << extension << steering << star << threads << " r" << result << " nodes " << (solver.GetStartRRTSPtr()?solver.GetStartRRTSPtr()->GetNbAddedConfig():0) << " t " << std::chrono::duration<double>(std::chrono::steady_clock::now()-t0).count() << std::endl; if (result) continue;
               ExpectSoundPath(problem, *solver.GetResultingPath());
             }
 }

@@ -1,0 +1,21 @@
+#include "QORPolyBVHMaximalDistance.h"
+
+#include "MeasureGoal.h"
+
+namespace {
+
+class LargestDistance final : public MeasureGoal {
+ public:
+  double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
+    return -Largest(first, second, &at);
+  }
+  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
+    return -Util::SqDistanceMax_BoxBox(first, second);
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance::MakeGoal(const QORMathTransformation&) const {
+  return std::make_unique<LargestDistance>();
+}
