@@ -21,7 +21,8 @@ class MeasuredTree {
   struct Element {
     QORMathPoint corners[3];  ///< as many as the kind has
     QORMathBox box;
-    int number;  ///< of the triangle in its face's mesh, or of the curve vertex where the bar starts
+    int number;  ///< of a triangle in its face's mesh, of the curve vertex where a bar starts, of a cloud's
+                 ///< point
   };
   /// Some elements of one kind on one face or edge.
   struct Group {
@@ -65,11 +66,12 @@ class MeasuredTree {
     const QORMathPoint(&p)[3] = element.corners;
     return std::max({v * p[0].ToVector(), v * p[1].ToVector(), v * p[2].ToVector()});
   }
-  /// Appends what lies directly below. E_FAIL for a leaf without surface or curve.
+  /// Appends what lies directly below. E_FAIL for a leaf that has no geometry.
   HRESULT GetBelow(const Place& place, std::vector<Place>& below);
 
  private:
   HRESULT Read(const QORBVHNodeConst& leaf, Group& group) const;
+  HRESULT ReadTriangles(std::span<const QORBVHItem> items, const QORIPolyMesh& mesh, Group& group) const;
   void ReadBars(const QORIPolyCurve& curve, Group& group) const;
   void Add(int number, std::span<const QORMathPoint> corners, Group& group) const;
   void FindEndless(double flatness);

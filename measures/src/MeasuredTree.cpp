@@ -3,7 +3,8 @@
 #include <cmath>
 
 #include "FindPlane.h"
-#include "ForEachTriangle.h"
+#include "QORIPolyMesh.h"
+#include "QORPolyCellQueries.h"
 #include "TreeSlabs.h"
 
 namespace {
@@ -130,22 +131,20 @@ HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
       Add(items[i].number, _cloud->GetPoints(leaf).subspan(i, 1), group);
     return S_OK;
   }
-  const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
-  if (!attribute) return E_FAIL;
-  group.attribute = attribute;
-  if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(attribute->GetSurface(true))) {
-    if (_planes.contains(attribute->GetOwnerCell())) return S_OK;
-    QORMathPoint corners[3];
-    for (const QORBVHItem& item : items) {
-      const HRESULT result = mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
-      if (FAILED(result)) return result;
-      Add(item.number, corners, group);
-      const QORMathPoint(&p)[3] = group.elements.back().corners;
-      AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), group.normal);
-    }
-    return S_OK;
+  group.attribute = GetAttribute(leaf);
+  QORPolyCell* const cell = group.attribute ? group.attribute->GetOwnerCell() : nullptr;
+  if (!cell) return E_FAIL;
+  if (_planes.contains(cell)) return S_OK;
+  if (const QORPolyVertex* const vertex = cell->CastToVertex()) {
+    QORMathPoint point;
+    const HRESULT result = Poly::GetPosition(vertex, point);
+    group.kind = Util::Element::IsPoint;
+    if (SUCCEEDED(result)) Add(1, {&point, 1}, group);
+    return result;
   }
-  const QORIPolyCurve* const curve = attribute->GetPolyCurve();
+  if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(group.attribute->GetSurface(true)))
+    return ReadTriangles(items, *mesh, group);
+  const QORIPolyCurve* const curve = group.attribute->GetPolyCurve();
   if (!curve) return E_FAIL;
   ReadBars(*curve, group);
   if (_isEndless && !curve->IsClosed()) {
@@ -154,6 +153,19 @@ HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
     if (!group.elements.empty()) group.elements.erase(group.elements.begin());
     group.box.SetEmpty();
     for (const Element& element : group.elements) group.box.AddInside(element.box);
+  }
+  return S_OK;
+}
+
+HRESULT MeasuredTree::ReadTriangles(std::span<const QORBVHItem> items, const QORIPolyMesh& mesh,
+                                    Group& group) const {
+  QORMathPoint corners[3];
+  for (const QORBVHItem& item : items) {
+    const HRESULT result = mesh.GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
+    if (FAILED(result)) return result;
+    Add(item.number, corners, group);
+    const QORMathPoint(&p)[3] = group.elements.back().corners;
+    AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), group.normal);
   }
   return S_OK;
 }

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "FindBestPair.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyCurvePoint.h"
 #include "QORPolyMeshPoint.h"
 #include "QORPolySurfaceVertex.h"
@@ -50,6 +51,8 @@ zul::SharedPtr<QORIPolyPoint> MakePoint(const BestPair::Side& side, const QORMat
   using PointPtr = zul::SharedPtr<QORIPolyPoint>;
   const QORMathPoint(&corners)[3] = side.element.corners;
   const int number = side.element.number;
+  if (side.kind == Util::Element::IsPoint)
+    return Poly::GetPoint(side.attribute->GetOwnerCell()->CastToVertex());
   if (side.kind == Util::Element::IsSegment) {
     QORIPolyCurve* const curve = side.attribute->GetPolyCurve();
     if (position != corners[1])

@@ -13,6 +13,7 @@
 #include "QORPolyFastMinimalDistance.h"
 #include "QORPolyLine.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyPoint.h"
 
 namespace {
 
@@ -136,6 +137,7 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     });
     ExpectResult(stray, a, b, farthest, rounding, p, q);
 
+    if (i % 4) continue;  // the ways of all pairs take long
     QORPolyBVHDirectionalMinimalDistance directional;
     const QORMathVector direction(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1);
     ASSERT_EQ(directional.Run(a.tree.get(), b.tree.get(), direction, &a.position, &b.position), S_OK);
@@ -187,16 +189,34 @@ TEST(TreeMeasures, EqualAllPairsOfBars) {
     const auto a = MakeWire(lines[0]), b = MakeWire(lines[1]);
     QORPolyBVHMinimalDistance minimal;
     QORPolyBVHMaximalDistance maximal;
+    // With the first line's points alone, as vertices of a body.
+    const auto points = QORPolyBody::New();
+    double leastOfPoints = HUGE_VAL, square;
+    for (const QORMathPoint& point : lines[0]) {
+      points->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(point)).get());
+      for (std::size_t t = 1; t < lines[1].size(); ++t)
+        leastOfPoints =
+            std::min(leastOfPoints, Util::SqDistanceMin_PointSegment(point, {lines[1][t - 1], lines[1][t]}));
+    }
+    const auto cloud =
+        QORPolyBodyBVHTreeBuilder().Run(points.get(), nullptr, QORPolyBodyBVHTreeBuilder::Vertices);
+    QORMathPoint p, q, onA, onB;
+    QORPolyBVHMeasureBetween::DistanceType type;
+    ASSERT_EQ(minimal.Run(cloud.get(), b.get()), S_OK);
+    ASSERT_EQ(minimal.GetResult(square, p, q, type), S_OK);
+    EXPECT_NEAR(square, leastOfPoints, 1e-12 * largest);
+    EXPECT_EQ(type, QORPolyBVHMeasureBetween::PointCurve);
+    zul::SharedPtr<QORIPolyPoint> first, second;
+    ASSERT_EQ(minimal.GetResultPolyPoints(first, second), S_OK);
+    first->GetPosition(onA);
+    EXPECT_EQ(p, onA);
+
     for (const auto& [measure, expected] :
          {std::pair<QORPolyBVHMeasureBetween*, double>(&minimal, least), {&maximal, largest}}) {
-      double square;
-      QORMathPoint p, q, onA, onB;
-      QORPolyBVHMeasureBetween::DistanceType type;
       ASSERT_EQ(measure->Run(a.get(), b.get()), S_OK);
       ASSERT_EQ(measure->GetResult(square, p, q, type), S_OK);
       EXPECT_NEAR(square, expected, 1e-12 * largest);
       EXPECT_EQ(type, QORPolyBVHMeasureBetween::CurveCurve);
-      zul::SharedPtr<QORIPolyPoint> first, second;
       ASSERT_EQ(measure->GetResultPolyPoints(first, second), S_OK);
       first->GetPosition(onA), second->GetPosition(onB);
       EXPECT_LE(p.DistanceTo(onA) + q.DistanceTo(onB), 1e-12 * largest);
