@@ -82,9 +82,9 @@ void ExpectResult(const QORPolyBVHMeasureBetween& measure, const Placed& a, cons
 
 TEST(TreeMeasures, EqualAllPairsOfTriangles) {
   Random random(1);
-  for (int i = 0; i < test::Cases(100); ++i) {
+  for (int i = 0; i < test::Cases(40); ++i) {
     SCOPED_TRACE(i);
-    // Apart, touching each other or crossing; every third time far away from the origin.
+    // Apart or crossing; every third time far away from the origin.
     const double distance = i % 2 ? 3 : 1, rounding = i % 3 ? 1e-12 : 1e-8;
     const QORMathTransformation away(QORMathVector(i % 3 ? 0 : 1e6, 0, 0));
     const auto place = [&](int n) {
@@ -149,6 +149,30 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     if (!directional.HasDistance()) continue;
     ExpectResult(directional, a, b, way, std::max(rounding, 1e-6), p, q);
     EXPECT_LE((p + direction.Normalized() * std::sqrt(way)).DistanceTo(q), 1e-5);
+  }
+}
+
+/// Two convex bodies that have one corner in common and lie on different sides of it.
+TEST(TreeMeasures, TouchingBodiesAreNotApart) {
+  Random random(5);
+  for (int i = 0; i < test::Cases(200); ++i) {
+    SCOPED_TRACE(i);
+    test::Soup soups[2];
+    QORMathPoint touching[2];
+    for (int k = 0; k < 2; ++k) {
+      soups[k] = test::RandomHull(random, 40);
+      for (QORMathPoint& point : soups[k].points)  // on a grid, where shifts are exact
+        point = {std::round(point.x * 1024), std::round(point.y * 1024), std::round(point.z * 1024)};
+      touching[k] =
+          *std::max_element(soups[k].points.begin(), soups[k].points.end(),
+                            [&](const auto& p, const auto& q) { return k ? p.x > q.x : p.x < q.x; });
+    }
+    soups[1] = test::Moved(soups[1], QORMathTransformation(touching[0] - touching[1]));
+    const QORMathTransformation inTree = RandomPlacement(random, 10), position = RandomPlacement(random, 1e6);
+    const Placed a(soups[0], inTree, position), b(soups[1], inTree, position);
+    QORPolyBVHMinimalDistance minimal;
+    ASSERT_EQ(minimal.Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
+    EXPECT_EQ(minimal.GetSquareMinimalDistance(), 0);
   }
 }
 
