@@ -99,19 +99,14 @@ class Search {
                       : _goal.GetBound(b->Get(b->elements[0]), boxA);
   }
 
-  /// What two places, or their elements, are compared along: a direction, and how far anything in them can be
-  /// apart across it.
-  struct Sight {
-    QORMathVector direction;
-    double aside;
-  };
-  Sight GetSight(const Place& a, const Place& b, bool useBest) const {
+  /// Between two places, without the smallest measure along their direction.
+  MeasureGoal::Ways GetWays(const Place& a, const Place& b, bool useBest) const {
     const QORMathBox boxA = _first.GetBox(a), boxB = _second.GetBox(b);
     const QORMathVector way = boxB.GetBoxCenter() - boxA.GetBoxCenter();
+    const double radii = (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2;
     const QORMathVector direction = _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way,
                                                        _first.GetNormal(a), _second.GetNormal(b));
-    return {direction,
-            (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2 + (way ^ direction).Norm()};
+    return {direction, 0, way * direction + radii, (way ^ direction).Norm() + radii};
   }
   bool HasBestWay() const { return _best.isFound && _best.at.first != _best.at.second; }
 
@@ -120,9 +115,9 @@ class Search {
     double bound = -HUGE_VAL;
     for (const bool useBest : {false, true}) {
       if (useBest && (!HasBestWay() || !IsPromising(bound))) break;
-      const Sight sight = GetSight(a, b, useBest);
-      const double least = -_first.GetReach(a, sight.direction) - _second.GetReach(b, -sight.direction);
-      bound = std::max(bound, _goal.GetBound(sight.direction, least, sight.aside));
+      MeasureGoal::Ways ways = GetWays(a, b, useBest);
+      ways.least = -_first.GetReach(a, ways.direction) - _second.GetReach(b, -ways.direction);
+      bound = std::max(bound, _goal.GetBound(ways));
     }
     return bound;
   }
@@ -152,20 +147,20 @@ class Search {
 
   void Measure(const Group& a, const Group& b) {
     // Most elements drop out against the other group as a whole.
-    const Sight sight = GetSight({nullptr, &a}, {nullptr, &b}, HasBestWay());
-    const bool hasSight = !a.IsEndless() && !b.IsEndless();
+    MeasureGoal::Ways ways = GetWays({nullptr, &a}, {nullptr, &b}, HasBestWay());
+    const bool hasEnds = !a.IsEndless() && !b.IsEndless();
     _near.clear();
     for (const Element& element : b.elements)
       if (IsPromising(GetBound(&a, a.box, &b, element.box)))
-        _near.push_back({&element, MeasuredTree::GetReach(element, -sight.direction)});
+        _near.push_back({&element, MeasuredTree::GetReach(element, -ways.direction)});
     _candidates.clear();
     for (const Element& first : a.elements) {
       if (!IsPromising(GetBound(&a, first.box, &b, b.box))) continue;
-      const double reach = MeasuredTree::GetReach(first, sight.direction);
+      const double reach = MeasuredTree::GetReach(first, ways.direction);
       for (const auto& [second, otherReach] : _near) {
         double bound = GetBound(&a, first.box, &b, second->box);
-        if (hasSight && IsPromising(bound))
-          bound = std::max(bound, _goal.GetBound(sight.direction, -reach - otherReach, sight.aside));
+        if (hasEnds && IsPromising(bound))
+          ways.least = -reach - otherReach, bound = std::max(bound, _goal.GetBound(ways));
         if (IsPromising(bound)) _candidates.push_back({bound, &first, second});
       }
     }
