@@ -69,12 +69,14 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 /// triangles of one mesh with the same three vertices count as neighbours, too.
 bool AreJoined(const Triangle& a, const Triangle& b, std::span<const Place> places) {
   int v[3], w[3];
+  bool areOneInMesh = a.face == b.face;
   for (std::size_t i = 0; i < places.size(); ++i) {
     if (places[i].GetKind(0) != Place::Corner || places[i].GetKind(1) != Place::Corner) return false;
     v[i] = a.vertices[places[i].GetNumber(0)];
     w[i] = b.vertices[places[i].GetNumber(1)];
+    areOneInMesh &= v[i] == w[i];
   }
-  if (a.face == b.face && std::equal(v, v + places.size(), w)) return true;
+  if (areOneInMesh) return true;
   if (places.size() == 1) return AreOnePoint(*a.face, v[0], *b.face, w[0]);
   return places.size() == 2 && AreOneBar(*a.face, v, *b.face, w);
 }
@@ -133,8 +135,13 @@ class Examiner {
       int count;
       const Place* const first = _intersector.GetIntersectionPoints(count);
       const std::span<const Place> places(first, count);
-      if (!AreJoined(a, b, places) && !(_discardFreeBars && TouchAtFreeBars(a, b, places)))
-        AddIntersection(a, b, count, findings);
+      if (AreJoined(a, b, places) || (_discardFreeBars && TouchAtFreeBars(a, b, places))) return;
+      FoundPair& found = findings.emplace_back(count == 1   ? FoundPair::AtPoint
+                                               : count == 2 ? FoundPair::AlongSegment
+                                                            : FoundPair::OverArea,
+                                               a, b);
+      for (int i = 0; i < std::min(count, 2); ++i)
+        found.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
       return;
     }
     if (_clearance < 0) return;
@@ -149,20 +156,6 @@ class Examiner {
     FoundPair& finding = findings.emplace_back(FoundPair::TooClose, a, b);
     std::copy(points, points + 2, finding.points);
     finding.distance = std::sqrt(square);
-  }
-
-  void AddIntersection(const Triangle& a, const Triangle& b, int nbPoints, std::vector<FoundPair>& findings) {
-    if (nbPoints > 2) {
-      findings.emplace_back(FoundPair::OverArea, a, b);
-    } else if (nbPoints == 2) {
-      FoundPair& finding = findings.emplace_back(FoundPair::AlongSegment, a, b);
-      const QORPolyTriangleClashSegment segment(a.corners, b.corners, _intersector);
-      std::copy(segment.GetSegment(), segment.GetSegment() + 2, finding.points);
-    } else {
-      QORPolyMathGeoDistanceUtil::Points at;
-      QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(a.corners, b.corners, &at);
-      findings.emplace_back(FoundPair::AtPoint, a, b).points[0] = at.first;
-    }
   }
 
   const QORBVHTree& _tree;
