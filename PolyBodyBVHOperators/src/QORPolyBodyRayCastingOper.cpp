@@ -1,0 +1,79 @@
+#include "QORPolyBodyRayCastingOper.h"
+
+#include "PolyForEachRange.h"
+#include "QORPolyBodyRayCastingObserverList.h"
+#include "QORPolyBodyRayCastingRayPacker.h"
+#include "QORPolyBodyRayDescent.h"
+
+QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
+                                                     const QORTolerance& tolerance)
+    : _scene(&scene), _nbThreads(nbThreads), _tolerance(tolerance) {}
+QORPolyBodyRayCastingOper::~QORPolyBodyRayCastingOper() = default;
+
+HRESULT QORPolyBodyRayCastingOper::SetFilter(QORIPolyBodyBVHInputFilter* filter) {
+  _objectFilter = filter;
+  return S_OK;
+}
+HRESULT QORPolyBodyRayCastingOper::SetFilter(QORIPolyBodyBVHInputFaceFilter* filter) {
+  _faceFilter = filter;
+  return S_OK;
+}
+
+HRESULT QORPolyBodyRayCastingOper::AddObserver(QORPolyBodyRayCastingObserver* observer) {
+  if (!observer) return S_OK;
+  observer->SetNbThreads(_nbThreads);
+  observer->SetTreeSet(_scene);
+  if (!_observers) _observers = zul::MakeShared<QORPolyBodyRayCastingObserverList>();
+  _observers->Add(observer);
+  return S_OK;
+}
+
+HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QORMathVector& direction,
+                                           std::unique_ptr<QORPolyBodyRayCastingIntersection>& result,
+                                           double radius, int rayId) const {
+  result = nullptr;
+  if (_observers) _observers->BeginCastRay(origin, direction, radius, rayId);
+  HRESULT code = S_OK;
+  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree()))
+    code = QORPolyBodyRayDescent(*this, *objects, nullptr).Cast(origin, direction, radius, rayId, result);
+  if (_observers) _observers->EndCastRay(code, result.get());
+  return code;
+}
+
+HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
+    const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
+    std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius) const {
+  results = nullptr;
+  if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
+
+  const std::size_t nbRays = std::min(origins.size(), directions.size());
+  HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
+  std::vector<QORPolyBodyRayCastingIntersections::Result> hits(nbRays);
+  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree())) {
+    const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
+    const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(), mode);
+    std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
+    std::atomic<bool> stop = false;
+    const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
+      QORPolyBodyRayDescent descent(*this, *objects, &stop);
+      for (const std::uint32_t i : packer.GetPack(pack)) {
+        if (stop || FAILED(codes[pack])) return;
+        const int rayId = static_cast<int>(i);
+        codes[pack] = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
+        if (!_observers || !hits[i]) continue;
+        const int answer = _observers->ReactToRayResult(rayId, hits[i].get());
+        if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = nullptr;
+        if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
+      }
+    };
+    Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
+    for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
+  }
+  if (SUCCEEDED(code)) {
+    results = std::make_unique<QORPolyBodyRayCastingIntersections>();
+    for (std::size_t i = 0; i < nbRays; ++i)
+      if (hits[i]) results->AddIntersection(static_cast<int>(i), std::move(hits[i]));
+  }
+  if (_observers) _observers->EndCastMultipleRays(code, results.get());
+  return code;
+}

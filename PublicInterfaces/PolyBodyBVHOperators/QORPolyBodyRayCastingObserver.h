@@ -1,0 +1,40 @@
+#pragma once
+
+#include "QORMathSetOfPoints.h"
+#include "QORPolyCellId.h"
+
+class QORBVHTreeSet;
+class QORPolyBodyRayCastingIntersection;
+class QORPolyBodyRayCastingIntersections;
+
+/// Watches the casting of rays and steers it. An operator never calls its observers from two threads at once.
+class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
+ public:
+  /// What an observer wants; the values are bits and may be added.
+  enum Status {
+    Continue = 0,
+    IgnoreHit = 1,   ///< this hit is not recorded
+    StopRay = 2,     ///< no further hit of this ray in this object
+    DropResult = 4,  ///< a ray of many: its result is thrown away
+    StopAll = 8      ///< many rays: those that are not finished are left out
+  };
+  /// Of two answers the larger one counts.
+  friend Status& operator|=(Status& status, Status other) { return status = other > status ? other : status; }
+
+  /// Each hit before it is recorded, in no special order.
+  virtual Status ReactToIntersection(int rayId, const QORMathPoint& point, const QORMathVector& normal,
+                                     int object, QORCellId* face, int faceIndex, int triangle) = 0;
+  /// Each ray of many that has hits.
+  virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) = 0;
+
+  // When the observer is added.
+  virtual void SetTreeSet(const QORBVHTreeSet*) {}
+  virtual void SetNbThreads(int) {}
+
+  virtual void BeginCastRay(const QORMathPoint& /*origin*/, const QORMathVector& /*direction*/,
+                            double /*radius*/, int /*rayId*/) {}
+  virtual void EndCastRay(HRESULT, QORPolyBodyRayCastingIntersection*) {}
+  virtual void BeginCastMultipleRays(const QORMathSetOfPoints& /*origins*/,
+                                     const QORMathSetOfVectors& /*directions*/, double /*radius*/) {}
+  virtual void EndCastMultipleRays(HRESULT, QORPolyBodyRayCastingIntersections*) {}
+};

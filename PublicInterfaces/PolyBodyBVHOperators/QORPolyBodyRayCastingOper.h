@@ -1,0 +1,53 @@
+#pragma once
+
+#include "QORBVHTreeSet.h"
+#include "QORIPolyBodyBVHInputFaceFilter.h"
+#include "QORIPolyBodyBVHInputFilter.h"
+#include "QORPolyBodyRayCastingIntersections.h"
+#include "QORPolyBodyRayCastingObserver.h"
+#include "QORTolerance.h"
+
+class QORPolyBodyRayCastingObserverList;
+
+/// Casts rays through the bodies of a scene and tells where they cross the triangles.
+///
+/// A ray starts at its origin; what lies closer to it than the resolution is not hit. Its direction may have
+/// any length but 0. The scene may change between two casts, not during one.
+class QOR_EXPORT QORPolyBodyRayCastingOper {
+ public:
+  /// The scene's trees are those of bodies. From 2 threads on, many rays are cast on all cores.
+  explicit QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads = -1,
+                                     const QORTolerance& tolerance = QORGetDefaultTolerance());
+  ~QORPolyBodyRayCastingOper();
+  QORPolyBodyRayCastingOper(const QORPolyBodyRayCastingOper&) = delete;
+  QORPolyBodyRayCastingOper& operator=(const QORPolyBodyRayCastingOper&) = delete;
+
+  // Null takes a filter away.
+  HRESULT SetFilter(QORIPolyBodyBVHInputFilter* filter);
+  HRESULT SetFilter(QORIPolyBodyBVHInputFaceFilter* filter);
+  HRESULT AddObserver(QORPolyBodyRayCastingObserver* observer);
+  /// Hits come with the corners of their triangle and the weights there.
+  void SetFullResult(bool full) { _fullResult = full; }
+  /// Bodies that touch the origin are hit there.
+  void KeepOriginInResult(bool keep) { _keepOrigin = keep; }
+
+  /// The result is null when nothing is hit. The radius only widens the search: it changes no hit.
+  HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
+                  std::unique_ptr<QORPolyBodyRayCastingIntersection>& result, double radius = -1.0,
+                  int rayId = 0) const;
+  /// Ray i, from 0, has the i-th origin and direction; the shorter list says how many there are.
+  HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
+                           std::unique_ptr<QORPolyBodyRayCastingIntersections>& results,
+                           double radius = -1.0) const;
+
+ private:
+  friend class QORPolyBodyRayDescent;
+
+  const QORBVHTreeSet* _scene;
+  int _nbThreads;
+  QORTolerance _tolerance;
+  zul::SharedPtr<QORIPolyBodyBVHInputFilter> _objectFilter;
+  zul::SharedPtr<QORIPolyBodyBVHInputFaceFilter> _faceFilter;
+  zul::SharedPtr<QORPolyBodyRayCastingObserverList> _observers;  ///< null: nobody listens
+  bool _fullResult = false, _keepOrigin = false;
+};

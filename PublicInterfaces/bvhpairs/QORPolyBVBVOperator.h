@@ -1,0 +1,6 @@
+#pragma once
+
+#include "QORPolyBVBVOperations.h"
+
+/// Overlap and distance of two bounding volumes.
+using QORPolyBVBVOperator = QORPolyBVBVOperations;

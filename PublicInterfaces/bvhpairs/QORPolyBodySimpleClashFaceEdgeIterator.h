@@ -1,0 +1,70 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "QORIPolyCurveIterator.h"
+#include "QORPolyBodySimpleClashOper.h"
+#include "QORPolyCellId.h"
+
+/// Walk over the pairs of cells in which two bodies meet: two faces with their curves, or an edge and a face
+/// with the points where they cross.
+class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCounted {
+ public:
+  using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
+  /// Where an edge crosses a face.
+  struct Crossing {
+    QORMathPoint point;
+    int bar = -1;       ///< of the edge's curve: bar k starts at its k-th vertex, from 1
+    int triangle = -1;  ///< of the face's mesh
+  };
+
+  QORPolyBodySimpleClashFaceEdgeIterator() = default;
+  QORPolyBodySimpleClashFaceEdgeIterator(const QORPolyBodySimpleClashFaceEdgeIterator&) = delete;
+  QORPolyBodySimpleClashFaceEdgeIterator& operator=(const QORPolyBodySimpleClashFaceEdgeIterator&) = delete;
+
+  /// Curves may be null.
+  void AddCurves(QORCellId* first, QORCellId* second, std::unique_ptr<QORIPolyCurveIterator> curves,
+                 ClashStatus status);
+  /// No crossings add nothing.
+  void AddIntersectionPoints(QORCellId* first, QORCellId* second, std::vector<Crossing> crossings);
+
+  void Begin() { _position = 0; }
+  bool End() const { return _position >= _entries.size(); }
+  QORPolyBodySimpleClashFaceEdgeIterator& operator++() {
+    ++_position;
+    return *this;
+  }
+
+  // About the current pair; past the end: null, -1 or Unknown.
+  ClashStatus GetClashStatus() const { return Current().status; }
+  zul::SharedPtr<QORCellId> GetFirstId() const { return Current().first; }
+  zul::SharedPtr<QORCellId> GetSecondId() const { return Current().second; }
+  /// Position of the cell in its body, from 1; -1 when it is no face, or no edge.
+  int GetFirstFaceIndex() const { return GetIndex(Current().first, 2); }
+  int GetSecondFaceIndex() const { return GetIndex(Current().second, 2); }
+  int GetFirstEdgeIndex() const { return GetIndex(Current().first, 1); }
+  int GetSecondEdgeIndex() const { return GetIndex(Current().second, 1); }
+  /// Null for an edge and a face.
+  QORIPolyCurveIterator* GetIntersectionCurve() const { return Current().curves.get(); }
+  /// 0 for two faces.
+  int GetNbOfIntersections() const { return End() ? -1 : static_cast<int>(Current().crossings.size()); }
+  /// Of the i-th of them, from 0; the origin and -1 when there is none.
+  QORMathPoint GetIntersectionPoint(int i) const { return GetCrossing(i).point; }
+  int GetBarIndex(int i) const { return GetCrossing(i).bar; }
+  int GetTriangleIndex(int i) const { return GetCrossing(i).triangle; }
+
+ private:
+  struct Entry {
+    zul::SharedPtr<QORCellId> first, second;
+    ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    std::vector<Crossing> crossings;
+  };
+  const Entry& Current() const;
+  Crossing GetCrossing(int i) const;
+  static int GetIndex(const zul::SharedPtr<QORCellId>& id, int dimension);
+
+  std::vector<Entry> _entries;
+  std::size_t _position = 0;
+};

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "PolySet.h"
+#include "QORBVHTreeSet.h"
+#include "QORPolyBVHNodePair.h"
+
+class QORIPolyCurveIterator;
+class QORPolyBodySimpleClashFaceEdgeIterator;
+class QORPolyBodySimpleClashResultIterator;
+
+/// Tells whether triangles of one body meet triangles of another, and where: bodies of two trees, or of whole
+/// scenes. Every answer is exact for the placed triangles; bodies that touch clash.
+///
+/// An operator can be run any number of times, also after the positions have changed.
+class QOR_EXPORT QORPolyBodySimpleClashOper {
+ public:
+  enum ClashMode {
+    FirstClash = 0,  ///< stops at the first one and gives no curves
+    AllCurves = 1,   ///< the same as any other value above 0
+    BoxesOnly = 4,   ///< tests no triangles: boxes that overlap count as a clash
+  };
+  enum ClashStatus {
+    Unknown = 0,
+    NoClash = 1,
+    Clash = 2,
+    TooClose = 3,  ///< closer than was asked for, without a clash; not given by this operator
+  };
+  /// Which cells of two bodies are tested against each other. Of an edge and a face, the edge belongs to the
+  /// body that is named first.
+  enum ClashEntities {
+    FaceFace = 0,
+    EdgeFace = 1,
+    FaceEdge = 2,
+    FaceFaceAndEdgeFace = 3,
+    FaceFaceAndFaceEdge = 4,
+    AllEntities = 5,
+  };
+
+  /// Above 1: operators share their work out to all threads of the process. It starts as the environment's
+  /// POLYCLASHMULTITHREAD. Results are the same either way.
+  static int nbthreads;
+
+  // ---- two bodies ----
+
+  /// The trees of two bodies and where they are put; null leaves a body where its tree has it.
+  void SetTrees(QORBVHTree* first, QORBVHTree* second, const QORMathTransformation* placeFirst = nullptr,
+                const QORMathTransformation* placeSecond = nullptr);
+
+  /// The curves along which the surfaces cross, and whether they meet at all. E_INVALIDARG, with the status
+  /// Unknown, when a tree is missing or a placement flattens space.
+  HRESULT Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status);
+
+  /// The same two bodies, cell by cell: adds an entry under the two numbers when any of their cells meet.
+  /// With `bothDirections` edges of either body are tested against faces of the other. With
+  /// `excludeExtremities` the two ends of an open edge do not count.
+  HRESULT RunOneAgainstOne(ClashMode mode, ClashEntities entities,
+                           QORPolyBodySimpleClashResultIterator* results, int firstId, int secondId,
+                           bool bothDirections = false, bool excludeExtremities = false);
+
+  // ---- two scenes, or one ----
+
+  void SetFirstOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr);
+  /// Without a second scene, the objects of the first are tested against each other. `sameSet`: both hold the
+  /// same objects, and none is tested against itself.
+  void SetSecondOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr,
+                        bool sameSet = false);
+
+  /// An entry for each pair of objects of which cells meet, added to `results`, which are made when null.
+  /// With `recordTrees`, the operator remembers which objects had their boxes overlap.
+  HRESULT Run(ClashMode mode, ClashEntities entities,
+              zul::SharedPtr<QORPolyBodySimpleClashResultIterator>& results, bool excludeExtremities = false,
+              bool recordTrees = false, bool bothDirections = false);
+  const QORSetOfInt& GetClashingTreesFromSet1() const { return _clashingTrees[0]; }
+  const QORSetOfInt& GetClashingTreesFromSet2() const { return _clashingTrees[1]; }
+
+  /// The leaves whose boxes overlap, after a run with `BoxesOnly` on two bodies.
+  QORPolyBVHNodePairStack& GetDebugCouples() { return _couples; }
+  /// Of the last run on two bodies: pairs of leaves whose boxes overlap, how many of them clash, and how many
+  /// pairs of triangles were tested.
+  void GetDebugInfos(std::int64_t& couples, std::int64_t& clashingPairs, std::int64_t& trianglePairs) const;
+
+ private:
+  /// A body, or a scene.
+  struct Operand {
+    zul::SharedPtr<QORBVHTree> tree;
+    const QORBVHTreeSet* set = nullptr;
+    QORMathTransformation placement;
+  };
+  Operand _first, _second;
+  bool _sameSet = false;
+  QORSetOfInt _clashingTrees[2];
+  QORPolyBVHNodePairStack _couples;
+  std::int64_t _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;
+};

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "PolyThreadMode.h"
+#include "QORBVHTree.h"
+#include "QORMathTransformation.h"
+#include "QORResult.h"
+
+/// The tree of a body, put somewhere.
+struct PolyPlacedBody {
+  const QORBVHTree& tree;
+  QORMathTransformation placement;
+
+  const QORBVHNodeConst& GetRoot() const { return *tree.GetRoot(); }
+  /// For the body's meshes and curves, which do not contain the position that the tree was built with.
+  QORMathTransformation GetCellPlacement() const;
+  /// No coordinate of the placed body is larger. Not finite when the placement is not.
+  double GetReach() const;
+  /// Times the reach: more than all rounding of placed points and boxes.
+  static constexpr double Rounding = 1e-14;
+};
+
+/// Leaves of two bodies that clash, and the segments in which their triangles cross.
+struct PolyFaceClashes {
+  struct Couple {
+    const QORBVHNodeConst *first, *second;
+    std::size_t nbSegments;  ///< the next ones in the list
+  };
+  using Segment = std::array<QORMathPoint, 2>;
+
+  std::vector<Couple> couples;
+  std::vector<Segment> segments;
+  std::int64_t nbCouples = 0, nbTrianglePairs = 0;  ///< what was tested
+
+  enum Detail {
+    AnyClash,        ///< ends with the first one
+    ClashingLeaves,  ///< all couples, without segments
+    AllSegments,
+    BoxesOnly,  ///< all couples whose boxes overlap
+  };
+  /// Read one after the other, the parts have the same content in the same order on any number of threads,
+  /// but for `AnyClash`. Both trees have to be trees of faces, and not empty. E_INVALIDARG when a placement
+  /// is not finite or flattens space.
+  static HRESULT Find(const PolyPlacedBody& first, const PolyPlacedBody& second, Detail detail,
+                      Poly::ThreadMode mode, std::vector<PolyFaceClashes>& parts);
+};

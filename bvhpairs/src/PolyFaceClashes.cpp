@@ -1,0 +1,105 @@
+#include "PolyFaceClashes.h"
+
+#include <atomic>
+#include <cmath>
+
+#include "PolyDescendPairs.h"
+#include "QORIPolyMesh.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyBoxBoxIterator.h"
+#include "QORPolyTriangleClashSegment.h"
+#include "QORPolyTriangleIntersector.h"
+
+namespace {
+
+/// Triangles of a leaf, as they are placed.
+struct PlacedTriangles {
+  const QORBVHNodeConst* leaf = nullptr;
+  std::vector<std::array<QORMathPoint, 3>> corners;
+  std::vector<QORMathBox> boxes;
+
+  /// One leaf meets several others in a row, and is placed only once for them.
+  void Fill(const QORBVHTree& tree, const QORBVHNodeConst& node, const QORMathTransformation& placement) {
+    if (leaf == &node) return;
+    leaf = &node;
+    corners.clear();
+    boxes.clear();
+    const QORIPolyMesh& mesh = *node.GetAttribute()->CastAsPolyAttribute()->GetSurface(true)->CastToTriMesh();
+    for (const QORBVHItem& item : tree.GetItems(node)) {
+      std::array<QORMathPoint, 3>& t = corners.emplace_back();
+      mesh.GetTrianglePoints(item.number, t[0], t[1], t[2]);
+      for (QORMathPoint& corner : t) corner = placement * corner;
+      boxes.emplace_back(t[0], t[1], t[2]);
+    }
+  }
+};
+
+/// What one stretch of the descent finds, and the memory that it works in.
+struct Part : PolyFaceClashes {
+  PlacedTriangles first, second;
+  QORPolyBoxBoxIterator pairs;
+};
+
+}  // namespace
+
+double PolyPlacedBody::GetReach() const {
+  const QORPolyBoxf& box = GetRoot().GetBox();
+  double reach = placement.GetVector().Norm();
+  for (int axis = 0; axis < 3; ++axis)
+    reach += placement.GetMatrix().GetColumn(axis + 1).Norm() *
+             std::max(std::abs(box.low[axis]), std::abs(box.high[axis]));
+  return reach;
+}
+
+QORMathTransformation PolyPlacedBody::GetCellPlacement() const {
+  const QORMathTransformation* position = GetRoot().GetAttribute()->CastAsPolyAttribute()->GetPosition();
+  return position ? placement * *position : placement;
+}
+
+HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody& second, Detail detail,
+                              Poly::ThreadMode mode, std::vector<PolyFaceClashes>& parts) {
+  QORMathTransformation worldToFirst;
+  if (FAILED(first.placement.ComputeInverse(worldToFirst))) return E_INVALIDARG;
+  // Boxes are compared in the frame of the first tree, triangles in the world. Both are rounded on the way:
+  // the margin makes sure that no two triangles that touch in the world are lost.
+  const QORMath3x3Matrix& back = worldToFirst.GetMatrix();
+  const double stretch = back.GetColumn(1).Norm() + back.GetColumn(2).Norm() + back.GetColumn(3).Norm();
+  const double margin = PolyPlacedBody::Rounding * stretch * (first.GetReach() + second.GetReach());
+  if (!std::isfinite(margin)) return E_INVALIDARG;
+  const QORMathTransformation secondToFirst =
+      first.placement == second.placement ? QORMathTransformation() : worldToFirst * second.placement;
+  const Poly::BoxOverlap overlap(margin, &secondToFirst);
+
+  const QORMathTransformation placeFirst = first.GetCellPlacement(), placeSecond = second.GetCellPlacement();
+  std::atomic<bool> stop = false;
+  const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
+    return overlap(a, b) && !stop.load(std::memory_order_relaxed);
+  };
+  const auto testLeaves = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Part& part) {
+    if (stop.load(std::memory_order_relaxed)) return;
+    ++part.nbCouples;
+    const std::size_t nbSegments = part.segments.size();
+    bool clash = detail == BoxesOnly;
+    if (!clash) {
+      part.first.Fill(first.tree, a, placeFirst);
+      part.second.Fill(second.tree, b, placeSecond);
+      QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
+      for (part.pairs.Init(part.first.boxes, part.second.boxes); !part.pairs.IsDone(); part.pairs.Next()) {
+        int i, j;
+        part.pairs.GetCurrentPair(i, j);
+        ++part.nbTrianglePairs;
+        const QORPolyTriangleClashSegment found(part.first.corners[i].data(), part.second.corners[j].data(),
+                                                intersector);
+        clash |= found.IsIntersecting();
+        if (clash && detail != AllSegments) break;
+        if (const QORMathPoint* ends = found.GetSegment()) part.segments.push_back({ends[0], ends[1]});
+      }
+    }
+    if (!clash) return;
+    part.couples.push_back({&a, &b, part.segments.size() - nbSegments});
+    if (detail == AnyClash) stop = true;
+  };
+  for (Part& part : Poly::DescendPairs<Part>(first.GetRoot(), second.GetRoot(), mayMeet, testLeaves, mode))
+    parts.push_back(std::move(part));
+  return S_OK;
+}

@@ -1,0 +1,18 @@
+#include "QORPolyBVHNodePair.h"
+
+#include "QORPolyBVHAttribute.h"
+
+HRESULT QORPolyBVHNodePair::Side::Set(const QORBVHNodeConst* node_, QORIPolyMesh* mesh_,
+                                      const QORMathTransformation* transformation_) {
+  if (!node_) return E_INVALIDARG;
+  node = node_;
+  mesh = mesh_;
+  if (transformation_) transformation = *transformation_;
+  return S_OK;
+}
+
+QORIPolyMesh* QORPolyBVHNodePair::Side::GetUserMesh() const {
+  QORBVHAttribute* const attribute = userData ? userData->GetAttribute() : nullptr;
+  const QORPolyBVHAttribute* const poly = attribute ? attribute->CastAsPolyAttribute() : nullptr;
+  return poly ? QORIPolyMesh::Cast(poly->GetSurface(true)) : nullptr;
+}

@@ -1,0 +1,155 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "Bodies.h"
+#include "BruteForce.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodySimpleClashOper.h"
+#include "QORPolyBodySimpleClashResultIterator.h"
+
+namespace {
+
+using Oper = QORPolyBodySimpleClashOper;
+using Results = zul::SharedPtr<QORPolyBodySimpleClashResultIterator>;
+
+/// A body of some faces, its tree, and the triangles of which they are made.
+struct Part {
+  test::Soup soup;
+  std::vector<int> faceOf;  ///< from 0, for each triangle
+  zul::SharedPtr<QORBVHTree> tree;
+  QORMathTransformation position;  ///< that the tree was built with
+
+  Part(test::Soup soup_, int nbFaces, const QORMathTransformation& position_ = {})
+      : soup(std::move(soup_)), position(position_) {
+    for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+      faceOf.push_back(static_cast<int>(t * nbFaces / soup.triangles.size()));
+    tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soup, faceOf).get(), &position);
+  }
+  test::Soup Placed(const QORMathTransformation& placement) const {
+    return test::Moved(soup, placement * position);
+  }
+};
+
+/// Pairs of faces, from 1, with the segments along which they cross.
+using FacePairs = std::map<std::pair<int, int>, std::vector<test::Bar>>;
+
+FacePairs FindByBruteForce(const Part& a, const QORMathTransformation& placeA, const Part& b,
+                           const QORMathTransformation& placeB) {
+  const test::Soup first = a.Placed(placeA), second = b.Placed(placeB);
+  FacePairs result;
+  for (const auto& [i, j] : test::MeetingPairs(first, second)) {
+    std::vector<test::Bar>& bars = result[{a.faceOf[i] + 1, b.faceOf[j] + 1}];
+    if (const auto bar = test::FindCommonSegment(test::GetTriangle(first, i), test::GetTriangle(second, j)))
+      bars.push_back(*bar);
+  }
+  return result;
+}
+
+/// Runs one operator on the same parts again and again, at other places, with one thread and with many.
+void ExpectBruteForce(Oper& oper, const Part& a, const QORMathTransformation& placeA, const Part& b,
+                      const QORMathTransformation& placeB) {
+  const FacePairs expected = FindByBruteForce(a, placeA, b, placeB);
+  std::vector<test::Bar> allBars, barsOfOneThread;
+  for (const auto& [faces, bars] : expected) allBars.insert(allBars.end(), bars.begin(), bars.end());
+  const Oper::ClashStatus expectedStatus = expected.empty() ? Oper::NoClash : Oper::Clash;
+
+  oper.SetTrees(a.tree.get(), b.tree.get(), &placeA, &placeB);
+  for (const int threads : {1, 8}) {
+    Oper::nbthreads = threads;
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    Oper::ClashStatus status;
+    ASSERT_EQ(oper.Run(Oper::FirstClash, curves, status), S_OK);
+    EXPECT_EQ(status, expectedStatus);
+    EXPECT_EQ(curves, nullptr);
+    ASSERT_EQ(oper.Run(Oper::AllCurves, curves, status), S_OK);
+    EXPECT_EQ(status, expectedStatus);
+    const std::vector<test::Bar> bars = test::GetBars(curves.get());
+    EXPECT_TRUE(test::AreSame(bars, allBars));
+    if (threads == 1) barsOfOneThread = bars;
+    EXPECT_EQ(bars, barsOfOneThread) << "not a bit differs with many threads";
+
+    const auto results = zul::MakeShared<QORPolyBodySimpleClashResultIterator>();
+    ASSERT_EQ(oper.RunOneAgainstOne(Oper::AllCurves, Oper::FaceFace, results.get(), 3, 5), S_OK);
+    ASSERT_EQ(results->End(), expected.empty());
+    if (results->End()) continue;
+    EXPECT_EQ(std::pair(results->GetFirstID(), results->GetSecondID()), std::pair(3, 5));
+    const auto cells = results->GetFaceEdgeIterator();
+    for (const auto& [faces, expectedBars] : expected) {
+      ASSERT_FALSE(cells->End());
+      EXPECT_EQ(std::pair(cells->GetFirstFaceIndex(), cells->GetSecondFaceIndex()), faces);
+      EXPECT_TRUE(test::AreSame(test::GetBars(cells->GetIntersectionCurve()), expectedBars));
+      ++*cells;
+    }
+    EXPECT_TRUE(cells->End());
+  }
+  Oper::nbthreads = 0;
+}
+
+TEST(Clash, BodiesThatCrossAnywhere) {
+  test::Random random(1);
+  Oper oper;
+  for (int i = 0; i < test::Cases(10); ++i) {
+    const Part a(test::RandomPolyhedron(random, 4), 3, test::RandomMotion(random)),
+        b(test::RandomPolyhedron(random, 3), 2);
+    for (int place = 0; place < 3; ++place) {
+      const QORMathTransformation away(QORMathVector(test::Uniform(random, 0, 2.5), 0, 0));
+      ExpectBruteForce(oper, a, test::RandomMotion(random), b, away * test::RandomMotion(random));
+    }
+  }
+}
+
+TEST(Clash, BodiesThatTouch) {
+  // On a coarse grid nearly every two boxes have corners, edges or sides in common planes.
+  test::Random random(2);
+  const auto box = [&] {
+    const auto draw = [&] { return test::UniformInt(random, 0, 3); };
+    const QORMathPoint low(draw(), draw(), draw());
+    return test::Box(low, low + QORMathVector(1 + draw(), 1 + draw(), 1 + draw()));
+  };
+  Oper oper;
+  for (int i = 0; i < test::Cases(60); ++i) {
+    const test::Soup second = box();
+    const QORMathTransformation shift(QORMathVector(test::UniformInt(random, -5, 5), 7, 0));
+    QORMathTransformation back;
+    shift.ComputeInverse(back);
+    const Part a(box(), 6), b(test::Moved(second, back), 6);
+    ExpectBruteForce(oper, a, {}, b, shift);
+    // Far away and turned, rounding decides whether they still touch: what counts is the triangles as they
+    // are then.
+    const QORMathTransformation motion =
+        QORMathTransformation(QORMathVector(1e5, -3e4, 7e4)) * test::RandomMotion(random);
+    ExpectBruteForce(oper, a, motion, b, motion * shift);
+  }
+}
+
+TEST(Clash, RefusesWhatCannotBePlaced) {
+  const Part a(test::Box({}, QORMathPoint(1, 1, 1)), 6);
+  const QORMathTransformation flat(QORMath3x3Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 0}), {}),
+      nowhere(QORMathVector(0, NAN, 0));
+  const QORPolyBodyBVHTreeBuilder builder;
+  const auto edges = builder.Run(test::MakeBody(a.soup, a.faceOf).get(), nullptr, builder.Edges);
+  const auto empty = builder.Run(QORPolyBody::New().get());
+  const struct {
+    QORBVHTree *first, *second;
+    const QORMathTransformation *placeFirst, *placeSecond;
+    HRESULT result;
+  } cases[] = {
+      {a.tree.get(), nullptr, nullptr, nullptr, E_INVALIDARG},
+      {edges.get(), a.tree.get(), nullptr, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), &flat, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), &nowhere, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), nullptr, &nowhere, E_INVALIDARG},
+      {a.tree.get(), empty.get(), nullptr, nullptr, S_OK},
+  };
+  for (const auto& [first, second, placeFirst, placeSecond, result] : cases) {
+    Oper oper;
+    oper.SetTrees(first, second, placeFirst, placeSecond);
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    Oper::ClashStatus status = Oper::Clash;
+    EXPECT_EQ(oper.Run(Oper::AllCurves, curves, status), result);
+    EXPECT_EQ(status, FAILED(result) ? Oper::Unknown : Oper::NoClash);
+  }
+}
+
+}  // namespace
