@@ -10,6 +10,7 @@
 #include "QORPolyParallelPlanesCurveIntersector.h"
 #include "QORPolyParallelPlanesMeshIntersector.h"
 #include "QORPolyPolygonBarSurfaceLayerObserver.h"
+#include "QORPolyPolygonObserverScope.h"
 #include "QORPolyPolygonOverlay2D.h"
 #include "QORPolyPolygonVertex3DPositionLayerObserver.h"
 
@@ -36,22 +37,6 @@ class QORPolyPlanarSectionFaceIter final : public QORIPolySurfaceIterator {
  private:
   const QORPolyBody& _body;
   int _position = 1;
-};
-
-/// Registers an observer on a polygon for as long as it lives.
-template <class Observer>
-class Registration {
- public:
-  template <class Layer>
-  Registration(QORPolyPolygon2D& polygon, Layer& layer) : _polygon(polygon), _observer(layer) {
-    polygon.RegisterObserver(&_observer);
-  }
-  ~Registration() { _polygon.UnregisterObserver(&_observer); }
-  Registration(const Registration&) = delete;
-
- private:
-  QORPolyPolygon2D& _polygon;
-  Observer _observer;
 };
 
 }  // namespace
@@ -143,8 +128,10 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolySur
   if (FAILED(result)) return result;
 
   if (!polygon->IsEmpty()) {
-    const Registration<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon, *positions);
-    const Registration<QORPolyPolygonBarSurfaceLayerObserver> keepSurfaces(*polygon, *surfaces);
+    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon,
+                                                                                                 *positions);
+    const QORPolyPolygonObserverScope<QORPolyPolygonBarSurfaceLayerObserver> keepSurfaces(*polygon,
+                                                                                          *surfaces);
     if (!_isSolid && QORGetEnvInteger("QORPolyBodyPlanarSectionOperNoIntersection")) {
       result = boolean.RunMerge();
       QORPolyBuildBarPolygon2D::Run(*polygon);
@@ -170,7 +157,8 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolyCur
       result = FirstFailure(result, intersector.Intersect(plane, *polygon, *positions));
     }
   if (SUCCEEDED(result)) {
-    const Registration<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon, *positions);
+    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon,
+                                                                                                 *positions);
     result = QORPolyPolygonOverlay2D(_arithmetic, partition).Run(*polygon);
   }
   if (FAILED(result) || !polygon->IsEmpty()) return result;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "PolyMap.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 /// One section under way.
@@ -27,6 +28,8 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
     const Placed corners[3] = {sides(points[0]), sides(points[1]), sides(points[2])};
     int above = 0, below = 0;
     for (const Placed& corner : corners) above += corner.side > 0, below += corner.side < 0;
+    if (above == 3 || below == 3) return;
+    _mesh.GetTriangle(triangle, _numbers);
     if (above && below)
       AddCrossing(corners);
     else if (above + below == 1)
@@ -36,15 +39,27 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
   }
 
  private:
+  /// A point of the section on a bar of the mesh, or on a corner, which stands twice.
+  struct Place {
+    QORMathPoint point;
+    std::pair<int, int> bar;
+  };
+  Place AtCorner(const Placed (&corners)[3], int i) const {
+    return {corners[i].point, {_numbers[i], _numbers[i]}};
+  }
+  Place Between(const Placed (&corners)[3], int i, int j) const {
+    return {CrossPlane(corners[i], corners[j]), std::minmax(_numbers[i], _numbers[j])};
+  }
+
   /// The triangle runs through the plane.
   void AddCrossing(const Placed (&corners)[3]) {
-    QORMathPoint down, up;  // where the way around the triangle passes the plane
+    Place down, up;  // where the way around the triangle passes the plane
     for (int i = 0; i < 3; ++i) {
-      const Placed &previous = corners[(i + 2) % 3], &corner = corners[i], &next = corners[(i + 1) % 3];
-      if (corner.side == 0)
-        (previous.side > 0 ? down : up) = corner.point;
-      else if (corner.side == -next.side)
-        (corner.side > 0 ? down : up) = CrossPlane(corner, next);
+      const int next = (i + 1) % 3, previous = (i + 2) % 3;
+      if (corners[i].side == 0)
+        (corners[previous].side > 0 ? down : up) = AtCorner(corners, i);
+      else if (corners[i].side == -corners[next].side)
+        (corners[i].side > 0 ? down : up) = Between(corners, i, next);
     }
     AddBar(down, up, _role, _role);
   }
@@ -53,7 +68,7 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
   void AddSide(const Placed (&corners)[3]) {
     int apex = 0;
     while (corners[apex].side == 0) ++apex;
-    const QORMathPoint &first = corners[(apex + 1) % 3].point, &second = corners[(apex + 2) % 3].point;
+    const Place first = AtCorner(corners, (apex + 1) % 3), second = AtCorner(corners, (apex + 2) % 3);
     if (corners[apex].side > 0)
       AddBar(first, second, _role, 0);
     else
@@ -62,13 +77,11 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
 
   /// The whole triangle lies in the plane. Its region ends at bars beyond which no other one goes on.
   void AddRegion(int triangle) {
-    int corners[3];
-    _mesh.GetTriangle(triangle, corners);
-    const int turn = Turn(corners[0], corners[1], corners[2]);
+    const int turn = Turn(_numbers[0], _numbers[1], _numbers[2]);
     for (int i = 0; i < 3 && turn != 0; ++i) {
-      const int a = corners[i], b = corners[(i + 1) % 3];
-      if (GoesOn(triangle, a, b, turn)) continue;
-      AddBar(Place(a).point, Place(b).point, turn, 0);
+      const int a = _numbers[i], b = _numbers[(i + 1) % 3];
+      if (!GoesOn(triangle, a, b, turn))
+        AddBar({GetPlaced(a).point, {a, a}}, {GetPlaced(b).point, {b, b}}, turn, 0);
     }
   }
   bool GoesOn(int triangle, int a, int b, int turn) const {
@@ -76,15 +89,15 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
     if (FAILED(_mesh.GetTriangleNeighborsOfBar(a, b, t1, t2)) || !t2) return false;
     _mesh.GetTriangle(t1 == triangle ? t2 : t1, c);
     const int beyond = c[0] + c[1] + c[2] - a - b;
-    return Place(beyond).side == 0 && Turn(a, b, beyond) == -turn;
+    return GetPlaced(beyond).side == 0 && Turn(a, b, beyond) == -turn;
   }
   int Turn(int a, int b, int c) const {
-    const QORMathPoint2D p = Flatten(Place(a).point), q = Flatten(Place(b).point),
-                         r = Flatten(Place(c).point);
+    const QORMathPoint2D p = Flatten(GetPlaced(a).point), q = Flatten(GetPlaced(b).point),
+                         r = Flatten(GetPlaced(c).point);
     const double area = (q - p) ^ (r - p);
     return (area > 0) - (area < 0);
   }
-  Placed Place(int vertex) const {
+  Placed GetPlaced(int vertex) const {
     QORMathPoint point;
     _mesh.GetVertexPosition(vertex, point);
     return sides(point);
@@ -95,15 +108,16 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
     _plane.Project(point, flat.x, flat.y);
     return flat;
   }
-  QORPolyVertex2D* AddVertex(const QORMathPoint& point) {
+  QORPolyVertex2D* AddVertex(const Place& place) {
+    if (QORPolyVertex2D** const known = _vertices.Find(place.bar)) return *known;
     QORPolyVertex2D* vertex;
-    result = FirstFailure(result, _boolean.AddVertex(0, Flatten(point), vertex));
-    if (vertex) _positions.Set(vertex, point);
+    result = FirstFailure(result, _boolean.AddVertex(0, Flatten(place.point), vertex));
+    result = FirstFailure(result, _vertices.Insert(place.bar, vertex));
+    if (vertex) _positions.Set(vertex, place.point);
     return vertex;
   }
-  void AddBar(const QORMathPoint& from, const QORMathPoint& to, int multiplicityAbove,
-              int multiplicityBelow) {
-    if (from == to) return;
+  void AddBar(const Place& from, const Place& to, int multiplicityAbove, int multiplicityBelow) {
+    if (from.point == to.point) return;
     QORPolyVertex2D *const start = AddVertex(from), *const end = AddVertex(to);
     if (FAILED(result)) return;
     QORPolyBar2D* bar;
@@ -117,6 +131,8 @@ class QORPolyParallelPlanesMeshIntersector::Cut {
   const QORIPolyMesh& _mesh;
   const int _role;  ///< the multiplicity of its bars as well
   const QORMathPlane& _plane;
+  int _numbers[3];  ///< corners of the present triangle
+  Poly::Map<std::pair<int, int>, QORPolyVertex2D*> _vertices;
 
  public:
   const QORPolyPlaneSides sides;
