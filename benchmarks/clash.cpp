@@ -69,13 +69,15 @@ void BallsThatCross(benchmark::State& state) {
 }
 BENCHMARK(BallsThatCross)->Apply(Sizes);
 
-/// A ball in a shell that fits it closely: every triangle has neighbours on the other side.
-void BallInShell(benchmark::State& state) {
-  const Tree ball = Ball(100, state.range(0)), shell = Ball(100.1, state.range(0));
+/// A ball in a shell that fits it closely, or touches it everywhere: every triangle has neighbours on the
+/// other side.
+void BallInShell(benchmark::State& state, double gap) {
+  const Tree ball = Ball(100, state.range(0)), shell = Ball(100 + gap, state.range(0));
   const QORMathTransformation turn(1.0, QORMathLine({}, QORMathVector(1, 2, 3)));
   Run(state, ball, shell, turn, Oper::AllCurves);
 }
-BENCHMARK(BallInShell)->Apply(Sizes);
+BENCHMARK_CAPTURE(BallInShell, apart, 0.1)->Apply(Sizes);
+BENCHMARK_CAPTURE(BallInShell, touching, 0.0)->Apply(Sizes);
 
 /// 1,000 balls in a box, each against all others.
 void Scene(benchmark::State& state) {

@@ -91,26 +91,30 @@ class EdgeTable {
 /// Sorts the pieces around the edge from v to w, counter-clockwise seen from w, beginning with the first.
 void SortAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses) {
   using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  const ExactPoint start(arrangement, v), end(arrangement, uses[0].farEnd);
-  const auto apexOf = [&](const EdgeUse& use) {
-    return arrangement.GetPiece(use.Piece()).corners[(use.use % 3 + 2) % 3];
-  };
-  // +1: from a to b it is less than half a turn, 0: exactly that.
-  const auto turn = [&](int a, int b) {
-    return -Exact::Orient3D(start, end, ExactPoint(arrangement, a), ExactPoint(arrangement, b));
-  };
   struct Ray {
     EdgeUse use;
-    int apex, half;
+    int origin, apex, direction, half;
   };
-  const int reference = apexOf(uses[0]);
+  const MeshArrangement::Triangles& triangles = arrangement.GetTriangles();
   std::vector<Ray> rays;
-  for (const EdgeUse& use : uses.subspan(1)) rays.push_back({use, apexOf(use), turn(reference, apexOf(use))});
-  std::sort(rays.begin(), rays.end(), [&](const Ray& a, const Ray& b) {
+  for (const EdgeUse& use : uses) {
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(use.Piece());
+    const int k = use.use % 3;
+    rays.push_back({use, piece.origin, piece.corners[(k + 2) % 3], piece.corners[k] == v ? 1 : -1, 0});
+  }
+  // +1: from a to b it is less than half a turn, 0: exactly that.
+  const auto turn = [&](const Ray& a, const Ray& b) {
+    if (a.origin == b.origin) return 0;
+    const Exact::ExplicitPoint p(triangles.Corner(a.origin, 0)), q(triangles.Corner(a.origin, 1)),
+        r(triangles.Corner(a.origin, 2));
+    return -a.direction * Exact::Orient3D(p, q, r, ExactPoint(arrangement, b.apex));
+  };
+  for (Ray& ray : rays) ray.half = turn(rays[0], ray);
+  std::sort(rays.begin() + 1, rays.end(), [&](const Ray& a, const Ray& b) {
     if (a.half != b.half) return a.half > b.half;
-    return a.apex != b.apex && turn(a.apex, b.apex) > 0;
+    return turn(a, b) > 0;
   });
-  for (std::size_t i = 0; i < rays.size(); ++i) uses[i + 1] = rays[i].use;
+  for (std::size_t i = 0; i < rays.size(); ++i) uses[i] = rays[i].use;
 }
 
 void UniteAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses,

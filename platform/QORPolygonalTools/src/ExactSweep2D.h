@@ -10,12 +10,15 @@ class ExactSweep2D : PlaneSweepBase2D<ExactSweep2D, ExactCoordinates2D> {
   ExactSweep2D(PolygonGraph2D& graph, QORPolyExactCoordinateInterface2D& caller)
       : PlaneSweepBase2D(graph, ExactCoordinates2D(graph, caller)) {}
 
-  void Run() {
+  void Run(SweepMode2D mode) {
     Prepare();
     Crossing place;
     while (TakeNextPlace(place)) Pass(place);
-    FindFaces();
-    _graph.SetOrdered(true);
+    Finish(mode);
+  }
+  void MergeEqualElements() {
+    Prepare();
+    MergeEqualBars();
   }
 
  private:

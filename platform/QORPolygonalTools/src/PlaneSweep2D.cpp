@@ -21,21 +21,33 @@ bool ArePositionsValid(PolygonGraph2D& graph) {
   return true;
 }
 
-}  // namespace
-
-HRESULT SweepPlane(QORPolyPolygon2D& polygon, const QORPolyPolygonOverlayOptions2D& options, bool isFrozen) {
+/// Has the sweep that fits the options do some work.
+template <class Work>
+HRESULT WithSweep(QORPolyPolygon2D& polygon, const QORPolyPolygonOverlayOptions2D& options, bool isFrozen,
+                  Work work) {
   PolygonGraph2D graph(polygon, isFrozen);
   graph.StartOperator();
   try {
     if (options.GetBentleyOttmann()) {
-      ExactSweep2D(graph, *options.GetBentleyOttmann()).Run();
+      work(ExactSweep2D(graph, *options.GetBentleyOttmann()));
     } else {
       if (!ArePositionsValid(graph)) return E_INVALIDARG;
       const QORExpRounding toNearest;
-      RoundedSweep2D(graph).Run();
+      work(RoundedSweep2D(graph));
     }
   } catch (const PolygonGraph2D::NeedsEdit&) {
     return S_FALSE;
   }
   return graph.GetOperatorCode();
+}
+
+}  // namespace
+
+HRESULT SweepPlane(QORPolyPolygon2D& polygon, const QORPolyPolygonOverlayOptions2D& options,
+                   SweepMode2D mode) {
+  return WithSweep(polygon, options, mode != SweepMode2D::Edit, [&](auto&& sweep) { sweep.Run(mode); });
+}
+
+HRESULT MergeEqualElements(QORPolyPolygon2D& polygon, const QORPolyPolygonOverlayOptions2D& options) {
+  return WithSweep(polygon, options, false, [](auto&& sweep) { sweep.MergeEqualElements(); });
 }

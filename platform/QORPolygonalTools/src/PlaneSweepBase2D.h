@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PlaneSweep2D.h"
 #include "PolygonGraph2D.h"
 
 // Letters and conventions. The sweep line moves by x, then by y. A bar's left end is the one it reaches
@@ -84,6 +85,26 @@ class PlaneSweepBase2D {
     for (int bar = 1; bar <= _graph.BarLimit(); ++bar)
       if (_graph.Bar(bar).index && _graph.VertexAt(2 * bar) == _graph.VertexAt(2 * bar + 1))
         _graph.RemoveBar(bar);
+  }
+
+  /// Merges bars between the same two vertices; the lower number stays.
+  void MergeEqualBars() {
+    struct Link {
+      int low, high, bar;
+      auto operator<=>(const Link&) const = default;
+    };
+    std::vector<Link> links;
+    for (int bar = 1; bar <= _graph.BarLimit(); ++bar) {
+      const auto [low, high] = std::minmax({_graph.VertexAt(2 * bar), _graph.VertexAt(2 * bar + 1)});
+      if (_graph.Bar(bar).index) links.push_back({low, high, bar});
+    }
+    std::sort(links.begin(), links.end());
+    size_t kept = 0;
+    for (size_t i = 1; i < links.size(); ++i)
+      if (links[i].low == links[kept].low && links[i].high == links[kept].high)
+        _graph.MergeBars(links[kept].bar, links[i].bar);
+      else
+        kept = i;
   }
 
   template <class Visit>
@@ -195,7 +216,6 @@ class PlaneSweepBase2D {
     int first = 0, last = 0;
     const auto append = [&](int end) {
       QORPolyBar2D::End& self = _graph.End(end);
-      self.loop = 0;
       self.prev = last;
       if (last)
         _graph.End(last).next = end;
@@ -238,10 +258,17 @@ class PlaneSweepBase2D {
 
   // ---- Faces ---------------------------------------------------------------------------------------------
 
+  void Finish(SweepMode2D mode) {
+    if (mode != SweepMode2D::KeepFaces) FindFaces();
+    _graph.SetOrdered(true);
+  }
+
   /// Loops in the order of their first vertex. One that starts in a corner open to the left is the border of
   /// a hole in the face above the bar under that vertex; any other is the outer border of a new face.
   void FindFaces() {
     _graph.ClearFaces();
+    for (int bar = 1; bar <= _graph.BarLimit(); ++bar)
+      for (QORPolyBar2D::End& end : _graph.Bar(bar).ends) end.loop = 0;
     QORPolyFace2D& outside = _graph.NewFace();
     outside.isUnbounded = outside.isHole = true;
     for (const int vertex : _memory.order) {

@@ -77,6 +77,13 @@ void PolygonGraph2D::RemoveVertex(int vertex) {
   --_polygon._vertexCount;
 }
 
+void PolygonGraph2D::RemoveBarAndVertices(int bar) {
+  const int start = VertexAt(2 * bar), end = VertexAt(2 * bar + 1);
+  RemoveBar(bar);
+  for (const int vertex : {start, end})
+    if (!Vertex(vertex).end) RemoveVertex(vertex);
+}
+
 void PolygonGraph2D::MergeVertices(int kept, int gone) {
   PrepareEdit();
   Tell(&QORPolyPolygonObserver2D::PrepareToMergeVertices, &Vertex(kept), &Vertex(gone));
@@ -127,6 +134,12 @@ void PolygonGraph2D::ClearFaces() {
   _polygon._loops.Clear();
   _polygon._faces.Clear();
   _polygon._faceCount = 0;
+}
+
+void PolygonGraph2D::RemoveFace(int face) {
+  for (int loop = Face(face).firstLoop; loop; loop = Loop(loop).nextInFace) Loop(loop).index = 0;
+  Face(face).index = 0;
+  --_polygon._faceCount;
 }
 
 QORPolyFace2D& PolygonGraph2D::NewFace() {

@@ -46,6 +46,8 @@ class PolygonGraph2D {
   int AddBar(int start, int end);
   void RemoveBar(int bar);
   void RemoveVertex(int vertex);  ///< one without bars
+  /// Removes the vertices that it leaves without bars too.
+  void RemoveBarAndVertices(int bar);
   void MergeVertices(int kept, int gone);
   /// The bar keeps the piece on the side of `keptEnd`; the other one is the new bar, whose number is
   /// returned.
@@ -59,7 +61,13 @@ class PolygonGraph2D {
   /// Makes a loop of three bar ends that follow each other around a triangle.
   void WriteTriangle(const std::array<int, 3>& ends, int loop);
 
+  int FaceOnLeft(int end) {
+    const int loop = End(end).loop;
+    return loop ? Loop(loop).face : 0;
+  }
   void ClearFaces();
+  /// The bar ends along its loops must have been told before.
+  void RemoveFace(int face);
   QORPolyFace2D& NewFace();
   QORPolyLoop2D& NewLoop(int face);
 

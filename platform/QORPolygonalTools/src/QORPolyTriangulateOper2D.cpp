@@ -104,7 +104,7 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
                                       std::vector<QORPolyFace2D*>* made) {
   PolygonGraph2D graph(polygon);
   if (!graph.IsOrdered())
-    if (const HRESULT code = SweepPlane(polygon, _options, true)) return code;
+    if (const HRESULT code = SweepPlane(polygon, _options, SweepMode2D::Frozen)) return code;
   graph.StartOperator();
   ChooseFaces(graph, only);
   const auto cut = [&](auto coordinates) {

@@ -27,7 +27,7 @@ RoundedSweep2D::RoundedSweep2D(PolygonGraph2D& graph) : PlaneSweepBase2D(graph, 
   _reach = 32 * 0x1p-53 * largest;
 }
 
-void RoundedSweep2D::Run() {
+void RoundedSweep2D::Run(SweepMode2D mode) {
   int passes = 0;
   do {
     _mustRepeat = false;
@@ -36,8 +36,12 @@ void RoundedSweep2D::Run() {
     Crossing place{};
     while (TakeNextPlace(place)) Pass(place);
   } while (_mustRepeat);
-  FindFaces();
-  _graph.SetOrdered(true);
+  Finish(mode);
+}
+
+void RoundedSweep2D::MergeEqualElements() {
+  Prepare();
+  MergeEqualBars();
 }
 
 void RoundedSweep2D::Merge(int kept, int gone) {

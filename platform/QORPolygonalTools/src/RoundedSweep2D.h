@@ -13,7 +13,8 @@
 class RoundedSweep2D : PlaneSweepBase2D<RoundedSweep2D, StoredCoordinates2D> {
  public:
   explicit RoundedSweep2D(PolygonGraph2D& graph);
-  void Run();
+  void Run(SweepMode2D mode);
+  void MergeEqualElements();
 
  private:
   friend PlaneSweepBase2D;

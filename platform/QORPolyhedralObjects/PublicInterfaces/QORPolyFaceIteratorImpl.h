@@ -21,6 +21,9 @@ class QOR_EXPORT QORPolyFaceIteratorImpl {
   int GetFaceOrientation() const;
   int GetQualifier() const;  ///< Poly::OrbitQualifier; 3: both sides
 
+  /// How a face bounds its body's material, as a walk without a volume tells it.
+  static QORPolyFace::VolumeUse GetBodyUse(const QORPolyFace& face);
+
  private:
   QORPolyFace::VolumeUse GetUse() const;
 

@@ -16,7 +16,11 @@ QORPolyFace::VolumeUse QORPolyFaceIteratorImpl::GetUse() const {
     const QORPolyVolume::FaceUse& use = _volume->GetFaceUses()[_position];
     return {nullptr, use.orientation, use.qualifier};
   }
-  const auto uses = GetFace()->GetVolumeUses();
+  return GetBodyUse(*GetFace());
+}
+
+QORPolyFace::VolumeUse QORPolyFaceIteratorImpl::GetBodyUse(const QORPolyFace& face) {
+  const auto uses = face.GetVolumeUses();
   if (uses.empty()) return {nullptr, 1, Poly::NoOrbit};
   const QORPolyFace::VolumeUse* material = nullptr;
   for (const auto& use : uses) {
