@@ -38,7 +38,7 @@ void MillionRays(benchmark::State& state) {
   }
   const QORPolyBodyRayCastingOper caster(scene, static_cast<int>(state.range(1)));
   for (auto _ : state) {
-    std::unique_ptr<QORPolyBodyRayCastingIntersections> hits;
+    QORPolyBodyRayCastingIntersections hits;
     caster.CastMultipleRays(origins, directions, hits);
     benchmark::DoNotOptimize(hits);
   }
