@@ -2,9 +2,11 @@
 #include <benchmark/benchmark.h>
 
 #include <array>
+#include <cmath>
 #include <random>
 
 #include "QORPolyBooleanOper2D.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyExactCoordinateInterface2D.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyTriangulateOper2D.h"
@@ -14,9 +16,9 @@ namespace {
 /// Small integer positions kept beside the polygon, so that the figures show the sweep and not the geometry.
 class IntegerPlane : public QORPolyExactCoordinateInterface2D {
  public:
-  using QORPolyExactCoordinateInterface2D::QORPolyExactCoordinateInterface2D;
   using QORPolyExactCoordinateInterface2D::CompareX;
   using QORPolyExactCoordinateInterface2D::CompareY;
+  using QORPolyExactCoordinateInterface2D::QORPolyExactCoordinateInterface2D;
   double x[64], y[64];
 
   int CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) override { return Sign(x[a->index] - x[b->index]); }
@@ -24,6 +26,10 @@ class IntegerPlane : public QORPolyExactCoordinateInterface2D {
   int Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) override {
     const int i = a->index, j = b->index, k = c->index;
     return Sign((x[j] - x[i]) * (y[k] - y[i]) - (y[j] - y[i]) * (x[k] - x[i]));
+  }
+  bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
+    position = {x[vertex->index], y[vertex->index]};
+    return true;
   }
 
  private:
@@ -61,5 +67,35 @@ void BM_CutTriangle(benchmark::State& state) {
   state.counters["vertices"] = static_cast<double>(points.size());
 }
 BENCHMARK(BM_CutTriangle)->Arg(0)->Arg(3)->Arg(11);
+
+/// Random bars at stored positions, each crossing a few others, and the triangles between them.
+void BM_Section(benchmark::State& state) {
+  const int count = static_cast<int>(state.range(0));
+  std::mt19937 random(1);
+  std::uniform_real_distribution<double> place(0, 1), turn(0, 6.28);
+  std::vector<std::array<QORMathPoint2D, 2>> bars(count);
+  for (auto& [start, end] : bars) {
+    const double angle = turn(random), length = 2 / std::sqrt(count);
+    start = {place(random), place(random)};
+    end = start + QORMathVector2D(std::cos(angle), std::sin(angle)) * length;
+  }
+  QORPolyPolygon2D polygon;
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  for (auto _ : state) {
+    polygon.Clear();
+    QORPolyBooleanOper2D boolean(arithmetic);
+    boolean.Set(polygon);
+    for (const auto& bar : bars) {
+      QORPolyVertex2D *start, *end;
+      QORPolyBar2D* made;
+      boolean.AddVertex(0, bar[0], start);
+      boolean.AddVertex(0, bar[1], end);
+      boolean.AddBar(0, start, end, made, 1);
+    }
+    boolean.Run(QORPolyBooleanOper2D::Overlay);
+  }
+  state.counters["vertices"] = polygon.GetNbVertices();
+}
+BENCHMARK(BM_Section)->Arg(1000)->Arg(100000)->Unit(benchmark::kMillisecond);
 
 }  // namespace

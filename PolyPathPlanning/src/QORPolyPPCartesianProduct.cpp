@@ -9,9 +9,11 @@
 QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(
     Factors factors, zul::SharedPtr<const QORPolyPPConfigurationDistance> distance)
     : _factors(std::move(factors)), _distance(std::move(distance)) {
-  for (unsigned factor = 0; factor < _factors.size(); ++factor)
+  for (unsigned factor = 0; factor < _factors.size(); ++factor) {
+    _first.push_back(_index.size());
     for (unsigned local = 0; local < _factors[factor]->Dimension(); ++local)
       _index.push_back({factor, local});
+  }
 }
 
 zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone(
@@ -19,12 +21,6 @@ zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone(
   Factors factors;
   for (const auto& factor : _factors) factors.push_back(factor->Clone(generator));
   return zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), _distance);
-}
-
-const QORPolyPPTopologicalPoint* QORPolyPPCartesianProduct::GetSubPoint(const QORPolyPPPosition& position,
-                                                                        int factor) {
-  const int count = static_cast<int>(position.GetSpace()._factors.size());
-  return factor >= 1 && factor <= count ? &position.GetTopoPoint(factor - 1) : nullptr;
 }
 
 HRESULT QORPolyPPCartesianProduct::SetSpaceLimits(int coordinate, double low, double high) {
@@ -56,10 +52,10 @@ HRESULT QORPolyPPCartesianProduct::ClampToLimits(QORPolyPPPosition& position) co
   return result;
 }
 
-double QORPolyPPCartesianProduct::SquareL2Distance(const QORPolyPPPosition& a,
-                                                   const QORPolyPPPosition& b) const {
+double QORPolyPPCartesianProduct::SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                   double limit) const {
   double sum = 0;
-  for (size_t i = 0; i < _factors.size(); ++i)
+  for (size_t i = 0; i < _factors.size() && sum <= limit; ++i)
     sum += _factors[i]->SqDistance(a.GetTopoPoint(i), b.GetTopoPoint(i));
   return sum;
 }
@@ -69,10 +65,10 @@ double QORPolyPPCartesianProduct::L2Distance(const QORPolyPPPosition& a, const Q
 }
 
 double QORPolyPPCartesianProduct::SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                                 bool useDistance) const {
+                                                 bool useDistance, double limit) const {
   double square;
   if (useDistance && _distance && _distance->SquareDistance(a, b, square) == S_OK) return square;
-  return SquareL2Distance(a, b);
+  return SquareL2Distance(a, b, limit);
 }
 
 double QORPolyPPCartesianProduct::Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
@@ -96,45 +92,40 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::CreatePosition(const std::vector
   return position;
 }
 
-/// `sample` gives the point of factor i, whose first coordinate has the number `first`.
-template <class Sample>
-QORPolyPPPositionPtr QORPolyPPCartesianProduct::MakePosition(const Sample& sample) const {
-  std::vector<QORPolyPPTopologicalPoint> points;
-  points.reserve(_factors.size());
-  unsigned first = 0;
-  for (size_t i = 0; i < _factors.size(); first += _factors[i]->Dimension(), ++i)
-    points.push_back(sample(*_factors[i], i, first));
-  return zul::MakeShared<QORPolyPPPosition>(*this, std::move(points));
-}
-
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition() const {
-  return MakePosition([](auto& factor, size_t, unsigned) { return factor.GetRandomPoint(); });
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  for (size_t i = 0; i < _factors.size(); ++i) _factors[i]->GetRandomPoint(position->GetTopoPoint(i));
+  return position;
 }
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const std::vector<double>& low,
                                                                   const std::vector<double>& high,
                                                                   double margin) const {
-  return MakePosition([&](auto& factor, size_t, unsigned first) {
-    return factor.GetRandomPoint(&low[first], &high[first], margin);
-  });
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->GetRandomPoint(&low[_first[i]], &high[_first[i]], margin, position->GetTopoPoint(i));
+  return position;
 }
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
                                                                   double radius) const {
   if (!(radius > 0)) return {};
-  return MakePosition([&](auto& factor, size_t i, unsigned) {
-    return factor.GetRandomPoint(center.GetTopoPoint(i), radius);
-  });
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->GetRandomPoint(center.GetTopoPoint(i), radius, position->GetTopoPoint(i));
+  return position;
 }
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
                                                                   double rMin, double rMax,
                                                                   double ratio) const {
   if (!(rMin >= 0 && rMax > rMin)) return {};
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   double rotationLength = 0;
-  return MakePosition([&](auto& factor, size_t i, unsigned) {
-    return factor.GetRandomPoint(center.GetTopoPoint(i), rMin, rMax, ratio, rotationLength);
-  });
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->GetRandomPoint(center.GetTopoPoint(i), rMin, rMax, ratio, rotationLength,
+                                position->GetTopoPoint(i));
+  return position;
 }
 
 std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,

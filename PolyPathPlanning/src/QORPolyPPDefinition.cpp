@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
-#include "QORPolyPPSegmentDistance.h"
 
 QORPolyPPDefinition::QORPolyPPDefinition(QORPolyPPPositionPtr start, QORPolyPPPositionPtr target)
     : _start(std::move(start)),
@@ -70,7 +70,7 @@ void QORPolyPPDefinition::GotoNextIntermediatePosition(const QORPolyPPPosition& 
 }
 
 bool QORPolyPPDefinition::Guide::Contains(const QORMathPoint& anchor) const {
-  return QORPolyPPSquareDistanceToSegment(anchor, from, to) <= radius * radius;
+  return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(anchor, {from, to}) <= radius * radius;
 }
 
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,

@@ -1,56 +1,43 @@
 #include "QORPolyPPPosition.h"
 
+#include <algorithm>
 #include <cstdio>
 
 #include "QORPolyPPCartesianProduct.h"
 
-QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space) : _space(&space) {
-  _points.reserve(space.GetListOfTopoSpaces().size());
-  for (const auto& factor : space.GetListOfTopoSpaces()) _points.emplace_back(*factor);
+QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space)
+    : _space(&space), _coordinates(_inline) {
+  if (Dimension() <= InlineDimension) return;
+  _wide = std::make_unique<double[]>(Dimension());
+  _coordinates = _wide.get();
 }
-
-QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space,
-                                     std::vector<QORPolyPPTopologicalPoint> points)
-    : _space(&space), _points(std::move(points)) {}
-
-QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPPosition& other)
-    : QORPolyRefCounted(other),
-      _space(other._space),
-      _points(other._points),
-      _type(other._type),
-      _userId(other._userId),
-      _userData(other._userData) {}
 
 QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& source)
     : QORPolyPPPosition(space) {
   *this = source;
 }
 
+QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPPosition& other)
+    : QORPolyPPPosition(other.GetSpace(), other) {}
+
 QORPolyPPPosition::~QORPolyPPPosition() = default;
 
 QORPolyPPPosition& QORPolyPPPosition::operator=(const QORPolyPPPosition& other) {
-  for (size_t i = 0; i < _points.size() && i < other._points.size(); ++i) _points[i] = other._points[i];
+  std::copy_n(other._coordinates, std::min(Dimension(), other.Dimension()), _coordinates);
   _type = other._type;
   _userId = other._userId;
   _userData = other._userData;
   return *this;
 }
 
-double& QORPolyPPPosition::operator[](int coordinate) {
-  return _points[_space->IdxSubSpace(coordinate)][_space->IdxDim(coordinate)];
-}
-
-const double& QORPolyPPPosition::operator[](int coordinate) const {
-  return _points[_space->IdxSubSpace(coordinate)][_space->IdxDim(coordinate)];
+double* QORPolyPPPosition::GetTopoPoint(int factor) { return _coordinates + _space->FirstCoordinate(factor); }
+const double* QORPolyPPPosition::GetTopoPoint(int factor) const {
+  return _coordinates + _space->FirstCoordinate(factor);
 }
 
 unsigned QORPolyPPPosition::Dimension() const { return _space->Dimension(); }
 
-std::vector<double> QORPolyPPPosition::toVector() const {
-  std::vector<double> values(Dimension());
-  for (size_t i = 0; i < values.size(); ++i) values[i] = (*this)[i];
-  return values;
-}
+std::vector<double> QORPolyPPPosition::toVector() const { return {_coordinates, _coordinates + Dimension()}; }
 
 bool QORPolyPPPosition::IsInsideLimits() const { return _space->IsInsideLimits(*this); }
 

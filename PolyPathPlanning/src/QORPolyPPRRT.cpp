@@ -4,6 +4,7 @@
 #include <cmath>
 #include <mutex>
 
+#include "QORDynamicKDTree.h"
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyUniformRandomGenerator.h"
 
@@ -53,8 +54,7 @@ QORPolyPPRRT::~QORPolyPPRRT() = default;
 
 QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                                          double costToParent) {
-  _nodes.emplace_back(new QORPolyPPRRTNode(*this, parent, configuration));
-  QORPolyPPRRTNode& node = *_nodes.back();
+  QORPolyPPRRTNode& node = _nodes.emplace_back(*this, parent, configuration);
   node._costToParent = costToParent;
   if (parent) node._costToRoot = parent->_costToRoot + costToParent;
   _configurations.emplace(configuration.get(), &node);
@@ -73,7 +73,7 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start, const std::v
       high.size() != start->Dimension())
     return E_FAIL;
   _low = _high = start->toVector();
-  _index = std::make_unique<QORDynamicKDTree>(start->Dimension());
+  _index = std::make_unique<QORDynamicKDTree>(start->Dimension(), 1);
   return _index->Insert(MakeNode(start, nullptr, 0));
 }
 
@@ -154,7 +154,7 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
     if (!cell || bound > limit) continue;
     auto* node = static_cast<QORPolyPPRRTNode*>(cell->GetPoint());
     if (!node->_removed) {
-      const double square = space.SquareDistance(configuration, *node->_configuration, true);
+      const double square = space.SquareDistance(configuration, *node->_configuration, true, limit);
       if (square <= limit) {
         const auto place = std::upper_bound(found.begin(), found.end(), square,
                                             [](double s, const Found& f) { return s < f.square; });
@@ -165,8 +165,9 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
     }
     const int axis = cell->GetAxis();
     const double x = configuration[axis], split = (*node)[axis];
-    const double low = space.SqDistanceBound(axis, x, cell->GetLow(), split);
-    const double high = space.SqDistanceBound(axis, x, split, cell->GetHigh());
+    // The outer cells end with the tree, or a periodic coordinate could reach into them from anywhere.
+    const double low = space.SqDistanceBound(axis, x, std::max(cell->GetLow(), _low[axis]), split);
+    const double high = space.SqDistanceBound(axis, x, split, std::min(cell->GetHigh(), _high[axis]));
     const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
     const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
     // The nearer cell comes last, so that it is searched next.
@@ -182,10 +183,10 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   return _picker ? _picker->Pick() : nullptr;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() const {
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
   std::shared_lock lock(_lock);
   std::vector<QORPolyPPRRTNode*> leafs, open;
-  if (!_nodes.empty()) open.push_back(_nodes.front().get());
+  if (!_nodes.empty()) open.push_back(&_nodes.front());
   while (!open.empty()) {
     QORPolyPPRRTNode* node = open.back();
     open.pop_back();
@@ -195,9 +196,9 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() const {
   return leafs;
 }
 
-QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() const {
+QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() {
   std::shared_lock lock(_lock);
-  return _nodes.empty() ? nullptr : _nodes.front().get();
+  return _nodes.empty() ? nullptr : &_nodes.front();
 }
 
 unsigned QORPolyPPRRT::GetNbAddedConfig() const {
@@ -223,7 +224,7 @@ std::string QORPolyPPRRT::toJson() const {
             (node->_children.empty() ? "  \"Children\":[]\n" : "  \"Children\":[\n");
     levels.push_back({node, 0});
   };
-  if (!_nodes.empty()) open(_nodes.front().get());
+  if (!_nodes.empty()) open(&_nodes.front());
   while (!levels.empty()) {
     auto& [node, nextChild] = levels.back();
     if (nextChild < node->_children.size()) {

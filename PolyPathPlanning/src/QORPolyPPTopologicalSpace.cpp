@@ -6,11 +6,35 @@
 #include "QORPolyUniformRandomGenerator.h"
 #include "QORTolerance.h"
 
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const QORPolyPPTopologicalPoint& center,
-                                                                    double /*rMin*/, double rMax,
-                                                                    double /*ratio*/,
-                                                                    double& /*rotationLength*/) const {
-  return GetRandomPoint(center, rMax);
+void QORPolyPPTopologicalSpace::GetRandomPoint(double* point) const {
+  for (size_t i = 0; i < _limits.size(); ++i) point[i] = _limits[i].At(_generator->DoubleRand());
+}
+
+void QORPolyPPTopologicalSpace::GetRandomPoint(const double* low, const double* high, double margin,
+                                               double* point) const {
+  for (size_t i = 0; i < _limits.size(); ++i)
+    point[i] = Widened(i, low[i], high[i], margin).At(_generator->DoubleRand());
+}
+
+void QORPolyPPTopologicalSpace::GetRandomPoint(const double* center, double radius, double* point) const {
+  GetRandomPoint(center, center, radius, point);
+}
+
+void QORPolyPPTopologicalSpace::GetRandomPoint(const double* center, double /*rMin*/, double rMax,
+                                               double /*ratio*/, double& /*rotationLength*/,
+                                               double* point) const {
+  GetRandomPoint(center, rMax, point);
+}
+
+double QORPolyPPTopologicalSpace::SqDistance(const double* a, const double* b) const {
+  double sum = 0;
+  for (size_t i = 0; i < _limits.size(); ++i) sum += (a[i] - b[i]) * (a[i] - b[i]);
+  return sum;
+}
+
+void QORPolyPPTopologicalSpace::Interpolate(const double* a, const double* b, double t,
+                                            double* result) const {
+  for (size_t i = 0; i < _limits.size(); ++i) result[i] = (1.0 - t) * a[i] + t * b[i];
 }
 
 double QORPolyPPTopologicalSpace::SqDistanceInterval(int /*index*/, double x, double low, double high) const {
@@ -32,15 +56,14 @@ HRESULT QORPolyPPTopologicalSpace::GetLimits(int coordinate, double& low, double
   return S_OK;
 }
 
-bool QORPolyPPTopologicalSpace::IsInsideLimits(const QORPolyPPTopologicalPoint& point) const {
+bool QORPolyPPTopologicalSpace::IsInsideLimits(const double* point) const {
   constexpr double Slack = 1e-6;
   for (size_t i = 0; i < _limits.size(); ++i)
     if (!(point[i] >= _limits[i].low - Slack && point[i] <= _limits[i].high + Slack)) return false;
   return true;
 }
 
-HRESULT QORPolyPPTopologicalSpace::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
-  if (&point.GetSpace() != this) return E_INVALIDARG;
+HRESULT QORPolyPPTopologicalSpace::ClampToLimits(double* point) const {
   for (size_t i = 0; i < _limits.size(); ++i) point[i] = Clamped(i, point[i]);
   return S_OK;
 }
@@ -56,18 +79,4 @@ double QORPolyPPTopologicalSpace::Clamped(int index, double x) const {
 
 bool QORPolyPPTopologicalSpace::IsFullTurn(int index) const {
   return _limits[index].Range() >= QOR2PI - QORGetDefaultTolerance().GetAngularTolerance();
-}
-
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::SampleLimits() const {
-  QORPolyPPTopologicalPoint point(*this);
-  for (size_t i = 0; i < _limits.size(); ++i) point[i] = _limits[i].At(_generator->DoubleRand());
-  return point;
-}
-
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::SampleBox(const double* low, const double* high,
-                                                               double margin) const {
-  QORPolyPPTopologicalPoint point(*this);
-  for (size_t i = 0; i < _limits.size(); ++i)
-    point[i] = Widened(i, low[i], high[i], margin).At(_generator->DoubleRand());
-  return point;
 }

@@ -10,8 +10,7 @@ QORPolyPPTopologicalSpaceSO2::QORPolyPPTopologicalSpaceSO2(QORPolyUniformRandomG
   _limits[0] = {-QORPI, QORPI};
 }
 
-double QORPolyPPTopologicalSpaceSO2::SqDistance(const QORPolyPPTopologicalPoint& a,
-                                                const QORPolyPPTopologicalPoint& b) const {
+double QORPolyPPTopologicalSpaceSO2::SqDistance(const double* a, const double* b) const {
   double turn = std::abs(a[0] - b[0]);
   if (IsFullTurn(0) && turn > QORPI) turn = QOR2PI - turn;
   return turn * turn;
@@ -24,21 +23,15 @@ double QORPolyPPTopologicalSpaceSO2::SqDistanceInterval(int index, double x, dou
   return IsFullTurn(0) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
 }
 
-void QORPolyPPTopologicalSpaceSO2::Interpolate(const QORPolyPPTopologicalPoint& a,
-                                               const QORPolyPPTopologicalPoint& b, double t,
-                                               QORPolyPPTopologicalPoint& result) const {
+void QORPolyPPTopologicalSpaceSO2::Interpolate(const double* a, const double* b, double t,
+                                               double* result) const {
+  if (!IsFullTurn(0)) return QORPolyPPTopologicalSpace::Interpolate(a, b, t, result);
   double turn = b[0] - a[0];
-  if (!IsFullTurn(0)) {
-    result[0] = (1.0 - t) * a[0] + t * b[0];
-    return;
-  }
   if (std::abs(turn) > QORPI) turn -= std::copysign(QOR2PI, turn);
   const double angle = a[0] + t * turn;
   result[0] = angle < -QORPI ? angle + QOR2PI : angle > QORPI ? angle - QOR2PI : angle;
 }
 
-HRESULT QORPolyPPTopologicalSpaceSO2::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
-  if (&point.GetSpace() != this) return E_INVALIDARG;
-  if (!IsFullTurn(0)) point[0] = Clamped(0, point[0]);
-  return S_OK;
+HRESULT QORPolyPPTopologicalSpaceSO2::ClampToLimits(double* point) const {
+  return IsFullTurn(0) ? S_OK : QORPolyPPTopologicalSpace::ClampToLimits(point);
 }

@@ -15,8 +15,7 @@ struct UnitQuaternion {
   double operator*(const UnitQuaternion& q) const { return w * q.w + x * q.x + y * q.y + z * q.z; }
 };
 
-UnitQuaternion ToQuaternion(QORPolyPPTopologicalSpaceSO3::RotationType type,
-                            const QORPolyPPTopologicalPoint& p) {
+UnitQuaternion ToQuaternion(QORPolyPPTopologicalSpaceSO3::RotationType type, const double* p) {
   if (type == QORPolyPPTopologicalSpaceSO3::Quaternion) return {p[0], p[1], p[2], p[3]};
   const double c1 = std::cos(p[0] / 2), c2 = std::cos(p[1] / 2), c3 = std::cos(p[2] / 2);
   const double s1 = std::sin(p[0] / 2), s2 = std::sin(p[1] / 2), s3 = std::sin(p[2] / 2);
@@ -86,52 +85,46 @@ void QORPolyPPTopologicalSpaceSO3::SetMaximumRadius(double a, double b, double c
   _axisRadii = {std::hypot(b, c), std::hypot(a, c), std::hypot(a, b)};
 }
 
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::SampleAngles(const Interval (&angles)[3]) const {
+void QORPolyPPTopologicalSpaceSO3::SampleAngles(const Interval (&angles)[3], double* point) const {
   const double u1 = _generator->DoubleRand(), u2 = _generator->DoubleRand(), u3 = _generator->DoubleRand();
-  QORPolyPPTopologicalPoint point(*this);
   point[0] = angles[0].At(u1);
   // Orientations are spread evenly when the sine (or cosine) of the middle angle is.
   const auto [low, high] = angles[1];
   point[1] = _type == EulerZYX ? std::asin(Interval{std::sin(low), std::sin(high)}.At(u2))
                                : std::acos(Interval{std::cos(high), std::cos(low)}.At(u2));
   point[2] = angles[2].At(u3);
-  return point;
 }
 
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint() const {
-  if (_type != Quaternion) return SampleAngles({_limits[0], _limits[1], _limits[2]});
+void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(double* point) const {
+  if (_type != Quaternion) return SampleAngles({_limits[0], _limits[1], _limits[2]}, point);
   const double u = _generator->DoubleRand(), a = QOR2PI * _generator->DoubleRand(),
                b = QOR2PI * _generator->DoubleRand();
-  QORPolyPPTopologicalPoint point(*this);
   point[0] = std::sqrt(u) * std::cos(b), point[1] = std::sqrt(1 - u) * std::sin(a);
   point[2] = std::sqrt(1 - u) * std::cos(a), point[3] = std::sqrt(u) * std::sin(b);
-  return point;
 }
 
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* low, const double* high,
-                                                                       double margin) const {
-  if (_type == Quaternion) return GetRandomPoint();
+void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* low, const double* high, double margin,
+                                                  double* point) const {
+  if (_type == Quaternion) return GetRandomPoint(point);
   const double angle = margin / _maximumRadius;
-  return SampleAngles({Widened(0, low[0], high[0], angle), Widened(1, low[1], high[1], angle),
-                       Widened(2, low[2], high[2], angle)});
+  SampleAngles({Widened(0, low[0], high[0], angle), Widened(1, low[1], high[1], angle),
+                Widened(2, low[2], high[2], angle)},
+               point);
 }
 
-QORPolyPPTopologicalPoint QORPolyPPTopologicalSpaceSO3::GetRandomPoint(
-    const QORPolyPPTopologicalPoint& center, double /*rMin*/, double /*rMax*/, double /*ratio*/,
-    double& rotationLength) const {
+void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* center, double /*rMin*/, double /*rMax*/,
+                                                  double /*ratio*/, double& rotationLength,
+                                                  double* point) const {
   const QORMathVector axis = QORPolyPPRandomDirection(*_generator);
   const double radius =
       std::abs(axis.x) * _axisRadii.x + std::abs(axis.y) * _axisRadii.y + std::abs(axis.z) * _axisRadii.z;
   const double angle = radius < 1e-11 ? 0.0 : rotationLength / radius;
   QORMath3x3Matrix start;
   Convert(center, start);
-  QORPolyPPTopologicalPoint point(*this);
   Convert(QORMath3x3Matrix(angle, axis) * start, point);
-  return point;
 }
 
-double QORPolyPPTopologicalSpaceSO3::SqDistance(const QORPolyPPTopologicalPoint& a,
-                                                const QORPolyPPTopologicalPoint& b) const {
+double QORPolyPPTopologicalSpaceSO3::SqDistance(const double* a, const double* b) const {
   const double cosine = std::abs(ToQuaternion(_type, a) * ToQuaternion(_type, b));
   const double angle = 2.0 * std::acos(std::min(cosine, 1.0));
   return angle * angle;
@@ -145,9 +138,8 @@ double QORPolyPPTopologicalSpaceSO3::SqDistanceInterval(int index, double x, dou
   return IsFullTurn(index) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
 }
 
-void QORPolyPPTopologicalSpaceSO3::Interpolate(const QORPolyPPTopologicalPoint& a,
-                                               const QORPolyPPTopologicalPoint& b, double t,
-                                               QORPolyPPTopologicalPoint& result) const {
+void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b, double t,
+                                               double* result) const {
   const UnitQuaternion p = ToQuaternion(_type, a), q = ToQuaternion(_type, b);
   const double cosine = p * q;
   double wp = 1.0 - t, wq = t;
@@ -168,8 +160,7 @@ void QORPolyPPTopologicalSpaceSO3::Interpolate(const QORPolyPPTopologicalPoint& 
     if (!IsFullTurn(i)) result[i] = Clamped(i, result[i]);
 }
 
-HRESULT QORPolyPPTopologicalSpaceSO3::ClampToLimits(QORPolyPPTopologicalPoint& point) const {
-  if (&point.GetSpace() != this) return E_INVALIDARG;
+HRESULT QORPolyPPTopologicalSpaceSO3::ClampToLimits(double* point) const {
   if (_type == Quaternion) return S_FALSE;
   for (int i = 0; i < 3; ++i)
     if (!IsFullTurn(i)) point[i] = Clamped(i, point[i]);
@@ -180,7 +171,7 @@ HRESULT QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, const QORMath3x
                                               double& second, double& third) {
   if (type == Quaternion) return E_INVALIDARG;
   const double a12 = m.GetCoef(1, 2), a22 = m.GetCoef(2, 2);
-  const double degenerate = QORGetDefaultTolerance().GetAngularTolerance();
+  const double degenerate = QORGetDefaultTolerance().GetNumericEpsilon();
   // Once the first angle is fixed, the third follows from the matrix turned back by it. That is exact for
   // any first angle, so nothing is lost close to the degenerate positions.
   if (type == EulerZYX) {
@@ -213,13 +204,11 @@ void QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, double first, doub
                : QORMath3x3Matrix(first, z) * QORMath3x3Matrix(second, x) * QORMath3x3Matrix(third, z);
 }
 
-void QORPolyPPTopologicalSpaceSO3::Convert(const QORPolyPPTopologicalPoint& point,
-                                           QORMath3x3Matrix& matrix) const {
+void QORPolyPPTopologicalSpaceSO3::Convert(const double* point, QORMath3x3Matrix& matrix) const {
   Convert(_type, point[0], point[1], point[2], _type == Quaternion ? point[3] : 0.0, matrix);
 }
 
-void QORPolyPPTopologicalSpaceSO3::Convert(const QORMath3x3Matrix& matrix,
-                                           QORPolyPPTopologicalPoint& point) const {
+void QORPolyPPTopologicalSpaceSO3::Convert(const QORMath3x3Matrix& matrix, double* point) const {
   if (_type != Quaternion) {
     Convert(_type, matrix, point[0], point[1], point[2]);
     return;

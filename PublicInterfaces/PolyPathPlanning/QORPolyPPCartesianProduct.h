@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <memory>
 #include <optional>
 #include <string>
@@ -14,6 +15,7 @@
 class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
  public:
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
+  static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
   explicit QORPolyPPCartesianProduct(Factors factors,
                                      zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
@@ -27,8 +29,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// Factor of a coordinate, and the coordinate's place in it; all from 0.
   unsigned IdxSubSpace(int coordinate) const { return _index[coordinate].factor; }
   unsigned IdxDim(int coordinate) const { return _index[coordinate].local; }
-  /// Null outside 1 to the number of factors.
-  static const QORPolyPPTopologicalPoint* GetSubPoint(const QORPolyPPPosition& position, int factor);
+  /// The first coordinate of a factor; both from 0.
+  unsigned FirstCoordinate(int factor) const { return _first[factor]; }
 
   /// Coordinates count from 1 here; the codes are those of the factor.
   HRESULT SetSpaceLimits(int coordinate, double low, double high);
@@ -37,11 +39,14 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   bool IsInsideLimits(const QORPolyPPPosition& position) const;
   HRESULT ClampToLimits(QORPolyPPPosition& position) const;
 
-  /// Sum over the factors. Angles in radians count as much as lengths.
-  double SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
+  /// Sum over the factors. Angles in radians count as much as lengths. A result above `limit` may be too
+  /// small.
+  double SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                          double limit = NoLimit) const;
   double L2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
   /// With `useDistance` the problem's own distance, where there is one and it succeeds.
-  double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
+  double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance,
+                        double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
   /// At most what `SquareDistance(..., true)` gives for any point with this coordinate (from 0) between low
   /// and high; sums over different coordinates keep that promise.
@@ -81,10 +86,9 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   struct Place {
     unsigned factor, local;
   };
-  template <class Sample>
-  QORPolyPPPositionPtr MakePosition(const Sample& sample) const;
 
   Factors _factors;
+  std::vector<unsigned> _first;                                    ///< of each factor
   std::vector<Place> _index;                                       ///< where each coordinate lives
   zul::SharedPtr<const QORPolyPPConfigurationDistance> _distance;  ///< may be null
 };

@@ -2,10 +2,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <vector>
 
-#include "QORPolyPPTopologicalPoint.h"
 #include "QORPolyRefCounted.h"
 #include "QORSharedPtr.h"
 
@@ -24,7 +24,6 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
 
   /// All coordinates 0.
   explicit QORPolyPPPosition(const QORPolyPPCartesianProduct& space);
-  QORPolyPPPosition(const QORPolyPPCartesianProduct& space, std::vector<QORPolyPPTopologicalPoint> points);
   /// The same configuration, user id and data; not the place in a tree.
   QORPolyPPPosition(const QORPolyPPPosition& other);
   /// The same in another space of the same layout.
@@ -33,13 +32,12 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
   QORPolyPPPosition& operator=(const QORPolyPPPosition& other);
 
   const QORPolyPPCartesianProduct& GetSpace() const { return *_space; }
-  /// Factors count from 0.
-  QORPolyPPTopologicalPoint& GetTopoPoint(int factor) { return _points[factor]; }
-  const QORPolyPPTopologicalPoint& GetTopoPoint(int factor) const { return _points[factor]; }
-
   /// Coordinates of all factors in a row, from 0.
-  double& operator[](int coordinate);
-  const double& operator[](int coordinate) const;
+  double& operator[](int coordinate) { return _coordinates[coordinate]; }
+  const double& operator[](int coordinate) const { return _coordinates[coordinate]; }
+  /// The coordinates of one factor, from 0.
+  double* GetTopoPoint(int factor);
+  const double* GetTopoPoint(int factor) const;
   unsigned Dimension() const;
   std::vector<double> toVector() const;
   bool IsInsideLimits() const;
@@ -67,7 +65,10 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
   std::string Join(const char* open, const char* separator, const char* close) const;
 
   zul::SharedPtr<const QORPolyPPCartesianProduct> _space;
-  std::vector<QORPolyPPTopologicalPoint> _points;  ///< one a factor
+  static constexpr int InlineDimension = 7;  ///< enough for a free body
+  double _inline[InlineDimension] = {};
+  std::unique_ptr<double[]> _wide;  ///< for more than InlineDimension coordinates
+  double* _coordinates;             ///< one of the two
   ConfigurationType _type = Ordinary;
   std::atomic<QORPolyPPRRTNode*> _node = nullptr;
   std::uint64_t _userId = 0;

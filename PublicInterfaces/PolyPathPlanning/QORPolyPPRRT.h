@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <memory>
 #include <shared_mutex>
 #include <string>
@@ -10,7 +11,6 @@
 #include "QORResult.h"
 
 class QORDynamicKDTree;
-struct QORDynamicKDTreeNode;
 
 /// A random tree of configurations, each reached from its parent along a free segment. It owns its nodes. Any
 /// number of threads may ask for near nodes while others insert.
@@ -43,9 +43,9 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
   /// Nodes without children, depth first.
-  std::vector<QORPolyPPRRTNode*> GetLeafs() const;
+  std::vector<QORPolyPPRRTNode*> GetLeafs();
 
-  QORPolyPPRRTNode* GetRoot() const;
+  QORPolyPPRRTNode* GetRoot();
   /// Configurations added and not removed, without the root.
   unsigned GetNbAddedConfig() const;
   /// The box around all configurations that were ever in the tree.
@@ -59,8 +59,8 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
 
-  mutable std::shared_mutex _lock;                        ///< shared by queries, exclusive for changes
-  std::vector<std::unique_ptr<QORPolyPPRRTNode>> _nodes;  ///< the root first, removed ones included
+  mutable std::shared_mutex _lock;      ///< shared by queries, exclusive for changes
+  std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
   std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
   std::unique_ptr<QORDynamicKDTree> _index;                                         ///< over all nodes
   std::unique_ptr<RandomNodePicker> _picker;                                        ///< may be null

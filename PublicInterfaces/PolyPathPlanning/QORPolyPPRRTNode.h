@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "QORDynamicKDTree.h"
+#include "QORDynamicKDTreePoint.h"
 #include "QORPolyPPPosition.h"
 
 class QORPolyPPRRT;
@@ -12,6 +12,8 @@ class QORPolyPPRRT;
 /// One configuration of a tree and its place there. Places change under the tree's lock only.
 class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
  public:
+  /// For the tree: it makes all its nodes.
+  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
   ~QORPolyPPRRTNode() override;
   const double& operator[](int coordinate) const override {
     return std::as_const(*_configuration)[coordinate];
@@ -37,7 +39,6 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
 
  private:
   friend class QORPolyPPRRT;
-  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
   /// Its members in JSON but for the children, each on a line of its own.
   std::string Describe(const std::string& indentation) const;
 

@@ -3,14 +3,16 @@
 #include <memory>
 #include <vector>
 
-#include "QORPolyPPTopologicalPoint.h"
+#include "QORExport.h"
 #include "QORResult.h"
 
 class QORPolyUniformRandomGenerator;
 
 /// One factor of a configuration space: knows how to sample, measure, interpolate and bound its own
-/// coordinates. Sampling draws from a generator that the space does not own, so spaces that share a generator
-/// are sampled by one thread at a time; everything else only reads.
+/// coordinates. A point of it is `Dimension` doubles that lie somewhere in a configuration.
+///
+/// Sampling draws from a generator that the space does not own, so spaces that share a generator are sampled
+/// by one thread at a time; everything else only reads.
 class QOR_EXPORT QORPolyPPTopologicalSpace {
  public:
   virtual ~QORPolyPPTopologicalSpace() = default;
@@ -18,21 +20,21 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
 
   unsigned Dimension() const { return static_cast<unsigned>(_limits.size()); }
 
+  // All samplers write into `point`, which may be the centre as well.
+
   /// Uniform inside the limits.
-  virtual QORPolyPPTopologicalPoint GetRandomPoint() const = 0;
+  virtual void GetRandomPoint(double* point) const;
   /// Inside the limits and a box widened by a length; one low and one high value for each coordinate.
-  virtual QORPolyPPTopologicalPoint GetRandomPoint(const double* low, const double* high,
-                                                   double margin) const = 0;
+  virtual void GetRandomPoint(const double* low, const double* high, double margin, double* point) const;
   /// Inside the limits, at most `radius` from the centre.
-  virtual QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center,
-                                                   double radius) const = 0;
+  virtual void GetRandomPoint(const double* center, double radius, double* point) const;
   /// A move between `rMin` and `rMax` long, shared between a translation and the rotation after it: with a
   /// `ratio` above 0 the translation takes a part and leaves the rest in `rotationLength`, the way that the
   /// rotation makes the body's outside travel. A `ratio` of 1 or more leaves the translation at full length.
-  virtual QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center, double rMin,
-                                                   double rMax, double ratio, double& rotationLength) const;
+  virtual void GetRandomPoint(const double* center, double rMin, double rMax, double ratio,
+                              double& rotationLength, double* point) const;
 
-  virtual double SqDistance(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b) const = 0;
+  virtual double SqDistance(const double* a, const double* b) const;
   /// Squared distance of one coordinate (from 0) to an interval.
   virtual double SqDistanceInterval(int index, double x, double low, double high) const;
   /// Whether the interval distances of this coordinate never exceed the distance of points: then a search for
@@ -40,22 +42,15 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   virtual bool IsBoundingDistance(int /*index*/) const { return true; }
 
   /// The point at `t` of the way from a (0) to b (1).
-  virtual void Interpolate(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b, double t,
-                           QORPolyPPTopologicalPoint& result) const = 0;
-  QORPolyPPTopologicalPoint Interpolate(const QORPolyPPTopologicalPoint& a,
-                                        const QORPolyPPTopologicalPoint& b, double t) const {
-    QORPolyPPTopologicalPoint result(*this);
-    Interpolate(a, b, t, result);
-    return result;
-  }
+  virtual void Interpolate(const double* a, const double* b, double t, double* result) const;
 
   /// Coordinates count from 1 here. Refuses an interval that is turned around or not a number. Before the
   /// first call no point is inside.
   HRESULT SetLimits(int coordinate, double low, double high);
   HRESULT GetLimits(int coordinate, double& low, double& high) const;
-  bool IsInsideLimits(const QORPolyPPTopologicalPoint& point) const;
-  /// S_FALSE when the space has nothing to clamp, E_INVALIDARG for a point of another space.
-  virtual HRESULT ClampToLimits(QORPolyPPTopologicalPoint& point) const;
+  bool IsInsideLimits(const double* point) const;
+  /// S_FALSE when the space has nothing to clamp.
+  virtual HRESULT ClampToLimits(double* point) const;
 
   /// The same space, drawing from another generator.
   virtual std::unique_ptr<QORPolyPPTopologicalSpace> Clone(
@@ -77,9 +72,6 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   Interval Widened(int index, double low, double high, double margin) const;
   double Clamped(int index, double x) const;
   bool IsFullTurn(int index) const;
-
-  QORPolyPPTopologicalPoint SampleLimits() const;
-  QORPolyPPTopologicalPoint SampleBox(const double* low, const double* high, double margin) const;
 
   std::vector<Interval> _limits;  ///< one a coordinate
   QORPolyUniformRandomGenerator* _generator;

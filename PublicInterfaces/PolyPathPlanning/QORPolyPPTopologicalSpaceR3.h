@@ -11,20 +11,11 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
                               QORPolyUniformRandomGenerator& generator)
       : QORPolyPPTopologicalSpace(other, generator) {}
 
-  QORPolyPPTopologicalPoint GetRandomPoint() const override { return SampleLimits(); }
-  QORPolyPPTopologicalPoint GetRandomPoint(const double* low, const double* high,
-                                           double margin) const override {
-    return SampleBox(low, high, margin);
-  }
+  using QORPolyPPTopologicalSpace::GetRandomPoint;
   /// Points crowd towards the centre: every distance is as likely as any other.
-  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center,
-                                           double radius) const override;
-  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center, double rMin, double rMax,
-                                           double ratio, double& rotationLength) const override;
-  double SqDistance(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b) const override;
-  using QORPolyPPTopologicalSpace::Interpolate;
-  void Interpolate(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b, double t,
-                   QORPolyPPTopologicalPoint& result) const override;
+  void GetRandomPoint(const double* center, double radius, double* point) const override;
+  void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
+                      double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceR3>(*this, generator);
   }

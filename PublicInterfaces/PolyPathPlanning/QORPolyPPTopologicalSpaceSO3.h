@@ -26,24 +26,18 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   /// Distances from the x, y and z axis to the farthest corner of the body's box.
   const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
-  QORPolyPPTopologicalPoint GetRandomPoint() const override;
-  QORPolyPPTopologicalPoint GetRandomPoint(const double* low, const double* high,
-                                           double margin) const override;
-  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center,
-                                           double radius) const override {
-    return GetRandomPoint(&center[0], &center[0], radius);
-  }
+  void GetRandomPoint(double* point) const override;
+  void GetRandomPoint(const double* low, const double* high, double margin, double* point) const override;
+  using QORPolyPPTopologicalSpace::GetRandomPoint;
   /// Turns the centre about a random direction by `rotationLength`.
-  QORPolyPPTopologicalPoint GetRandomPoint(const QORPolyPPTopologicalPoint& center, double rMin, double rMax,
-                                           double ratio, double& rotationLength) const override;
-  double SqDistance(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b) const override;
+  void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
+                      double* point) const override;
+  double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
   bool IsBoundingDistance(int index) const override { return _type == Quaternion || index == 1; }
   /// Turns at constant speed about a fixed axis, the shorter way round.
-  using QORPolyPPTopologicalSpace::Interpolate;
-  void Interpolate(const QORPolyPPTopologicalPoint& a, const QORPolyPPTopologicalPoint& b, double t,
-                   QORPolyPPTopologicalPoint& result) const override;
-  HRESULT ClampToLimits(QORPolyPPTopologicalPoint& point) const override;
+  void Interpolate(const double* a, const double* b, double t, double* result) const override;
+  HRESULT ClampToLimits(double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceSO3>(*this, generator);
   }
@@ -55,13 +49,12 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   /// `fourth` is read for quaternions only.
   static void Convert(RotationType type, double first, double second, double third, double fourth,
                       QORMath3x3Matrix& matrix);
-  void Convert(const QORPolyPPTopologicalPoint& point, QORMath3x3Matrix& matrix) const;
+  void Convert(const double* point, QORMath3x3Matrix& matrix) const;
   /// Writes the coordinates of a rotation matrix, for every type.
-  void Convert(const QORMath3x3Matrix& matrix, QORPolyPPTopologicalPoint& point) const;
+  void Convert(const QORMath3x3Matrix& matrix, double* point) const;
 
  private:
-  /// Both angles of a full turn and narrower ones; `margin` in radians.
-  QORPolyPPTopologicalPoint SampleAngles(const Interval (&angles)[3]) const;
+  void SampleAngles(const Interval (&angles)[3], double* point) const;
 
   RotationType _type;
   double _maximumRadius = 1.0;

@@ -2,6 +2,7 @@
 
 #include "QORMathPoint.h"
 
+struct QORPolyIntersectionPoint;
 class QORPolyTriangleIntersector;
 
 /// Whether two triangles meet, and the segment that they have in common when their planes cross.
@@ -15,10 +16,10 @@ class QOR_EXPORT QORPolyTriangleClashSegment {
   /// The two ends of the segment. Null when the triangles do not meet, touch in one point, or lie in one
   /// plane and overlap.
   const QORMathPoint* GetSegment() const { return _hasSegment ? _segment : nullptr; }
-  const QORMathPoint* GetSegment(bool& intersecting) const {
-    intersecting = _intersecting;
-    return GetSegment();
-  }
+
+  /// Where a point lies that an intersector found on two triangles.
+  static QORMathPoint GetPoint(const QORPolyIntersectionPoint& place, const QORMathPoint first[3],
+                               const QORMathPoint second[3]);
 
  private:
   bool _intersecting = false, _hasSegment = false;

@@ -14,21 +14,22 @@ namespace {
 
 /// Triangles of a leaf, as they are placed.
 struct PlacedTriangles {
-  std::vector<QORMathPoint> corners;  ///< three a triangle
+  const QORBVHNodeConst* leaf = nullptr;
+  std::vector<std::array<QORMathPoint, 3>> corners;
   std::vector<QORMathBox> boxes;
 
-  template <class IsWanted>
-  void Fill(const QORBVHTree& tree, const QORBVHNodeConst& leaf, const QORMathTransformation& placement,
-            const IsWanted& isWanted) {
+  /// One leaf meets several others in a row, and is placed only once for them.
+  void Fill(const QORBVHTree& tree, const QORBVHNodeConst& node, const QORMathTransformation& placement) {
+    if (leaf == &node) return;
+    leaf = &node;
     corners.clear();
     boxes.clear();
-    const QORIPolyMesh& mesh = *leaf.GetAttribute()->CastAsPolyAttribute()->GetSurface(true)->CastToTriMesh();
-    for (const QORBVHItem& item : tree.GetItems(leaf)) {
-      if (!isWanted(item.box)) continue;
-      QORMathPoint a, b, c;
-      mesh.GetTrianglePoints(item.number, a, b, c);
-      corners.insert(corners.end(), {placement * a, placement * b, placement * c});
-      boxes.emplace_back(corners.end()[-3], corners.end()[-2], corners.end()[-1]);
+    const QORIPolyMesh& mesh = *node.GetAttribute()->CastAsPolyAttribute()->GetSurface(true)->CastToTriMesh();
+    for (const QORBVHItem& item : tree.GetItems(node)) {
+      std::array<QORMathPoint, 3>& t = corners.emplace_back();
+      mesh.GetTrianglePoints(item.number, t[0], t[1], t[2]);
+      for (QORMathPoint& corner : t) corner = placement * corner;
+      boxes.emplace_back(t[0], t[1], t[2]);
     }
   }
 };
@@ -80,16 +81,14 @@ HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody&
     const std::size_t nbSegments = part.segments.size();
     bool clash = detail == BoxesOnly;
     if (!clash) {
-      part.first.Fill(first.tree, a, placeFirst,
-                      [&](const QORPolyBoxf& box) { return overlap(box, b.GetBox()); });
-      part.second.Fill(second.tree, b, placeSecond,
-                       [&](const QORPolyBoxf& box) { return overlap(a.GetBox(), box); });
+      part.first.Fill(first.tree, a, placeFirst);
+      part.second.Fill(second.tree, b, placeSecond);
       QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
       for (part.pairs.Init(part.first.boxes, part.second.boxes); !part.pairs.IsDone(); part.pairs.Next()) {
         int i, j;
         part.pairs.GetCurrentPair(i, j);
         ++part.nbTrianglePairs;
-        const QORPolyTriangleClashSegment found(&part.first.corners[3 * i], &part.second.corners[3 * j],
+        const QORPolyTriangleClashSegment found(part.first.corners[i].data(), part.second.corners[j].data(),
                                                 intersector);
         clash |= found.IsIntersecting();
         if (clash && detail != AllSegments) break;

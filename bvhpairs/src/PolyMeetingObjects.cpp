@@ -10,7 +10,7 @@ std::vector<std::pair<const QORBVHNodeConst*, const QORBVHNodeConst*>> PolyFindM
   };
   using Pairs = std::vector<Pair>;
   const auto add = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Pairs& pairs) {
-    if (&a == &b) return;
+    if (!second && &a == &b) return;
     Pair pair{{first.GetItems(a)[0].number, (second ? *second : first).GetItems(b)[0].number}, {&a, &b}};
     if (!second && pair.places[1] < pair.places[0])
       std::swap(pair.places[0], pair.places[1]), std::swap(pair.leaves[0], pair.leaves[1]);

@@ -15,6 +15,7 @@ class CellTracks {
   struct Step {
     int direction;     ///< in which the neighbour lies
     int passage;       ///< one number for the two steps by which a connector enters and leaves the cell
+    bool leaves;       ///< the connector runs in this direction, and not back
     double low, high;  ///< where it meets a port's side; only for steps to a box
   };
   struct Cell {
@@ -22,7 +23,8 @@ class CellTracks {
     std::vector<int> regions{0};     ///< of the place before each step, and after the last one
     int Begin(int direction) const;  ///< position of the first step in this direction, or where it would be
     int End(int direction) const;
-    /// The place on this side that belongs to the region, -1 when the region does not touch the side.
+    /// The place on this side that belongs to the region, -1 when the region does not touch the side. Only at a box,
+    /// where connectors may return to the side from which they came, can there be a second one.
     int Place(int direction, int region) const;
   };
 
@@ -34,17 +36,20 @@ class CellTracks {
 
   /// The region in which a way arrives that leaves this region of the cell; -1 when it cannot go there.
   int Follow(GridCell cell, int region, int direction) const;
-  /// Whether a connector that meets the box side in this direction anywhere between low and high can use the
-  /// place without crossing those that are there.
-  bool FitsPort(GridCell cell, int direction, int place, double low, double high) const;
-
+  /// Where a connector ends: the direction of the box, and between which coordinates of its side.
   struct Port {
     int direction;
     double low, high;
   };
+  /// Whether a connector to this port can use the place without crossing those that are there.
+  bool FitsPort(GridCell cell, int place, Port port) const;
+  /// The place by which a connector in this region reaches the port, -1 when there is none.
+  int PortPlace(GridCell cell, int region, Port port) const;
+
   /// Adds a connector that runs through these free cells, starting in this region of the first one. Its
   /// passages have consecutive numbers, of which the first is returned.
-  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end);
+  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end,
+          bool endIsAbove);
 
  private:
   static void Renumber(Cell& cell);

@@ -19,8 +19,8 @@ struct SpacedLine {
 /// shrink alike.
 class LineSpacing {
  public:
-  /// Whether a line has to lie below (-1) or above (+1) another one whose place it shares; 0 when their order
-  /// is free.
+  /// Whether a line has to lie below (-1) or above (+1) another one, 0 when they may share a place; twice as much where
+  /// that is firm, so that others give way when the wishes of several lines contradict each other.
   using Order = std::function<int(int, int)>;
 
   LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);
@@ -29,6 +29,7 @@ class LineSpacing {
  private:
   struct Pair {
     int below, above;
+    bool isFirm, isTurned = false;
   };
   /// One row of lines that holds this line away from a wall: it is at least `gaps` gaps from `base`.
   struct Bound {
@@ -38,8 +39,9 @@ class LineSpacing {
 
   void FindPairs();
   void SortLines();
-  bool TrySort();
-  void Settle(int line);
+  void Sort();
+  bool TurnBlockedPairs();
+  int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
   void Spread(bool hasRoom);
   void Push();
@@ -48,10 +50,8 @@ class LineSpacing {
   double _distance;
   bool _grouped;
   Order _order;
-  std::vector<Pair> _pairs;              ///< sorted by the rank of the line below
-  std::vector<int> _sorted;              ///< every line after all that lie below it
-  std::vector<char> _settled;            ///< keeps its place among its neighbours, whatever the order asks
-  std::vector<std::vector<int>> _below;  ///< neighbours
-  std::vector<std::vector<int>> _above;
-  std::vector<double> _result, _gap;
+  std::vector<Pair> _pairs;                      ///< lines that lie side by side
+  std::vector<int> _sorted;                      ///< every line after all that lie below it
+  std::vector<std::vector<int>> _below, _above;  ///< by line, the pairs with its neighbours
+  std::vector<double> _result;
 };

@@ -17,7 +17,9 @@ class RoutePlacement {
     int firstLine = 0;                                                    ///< set by `Add`
   };
 
-  RoutePlacement(const RoutingGrid& grid, Settings settings) : _grid(grid), _settings(settings) {}
+  /// The tracks may be null; they tell the order of the connectors that they hold.
+  RoutePlacement(const RoutingGrid& grid, const CellTracks* tracks, Settings settings)
+      : _grid(grid), _tracks(tracks), _settings(settings) {}
 
   /// Routes are named by the order in which they are added. One that ends where it starts has a single line
   /// and only keeps room for a port without connector.
@@ -31,8 +33,10 @@ class RoutePlacement {
   struct Line {
     int route;
     int direction;
-    int cell;          ///< in which it lies, across its direction
-    double low, high;  ///< where it may lie; both are the position once it is placed
+    int home;            ///< cell across its direction in which its way was found
+    int first, last;     ///< cells along its direction that the way crosses, with those of the boxes
+    int passage = 0;     ///< in cell k along its direction the connector's passage is this + or - k
+    int cell = 0;        ///< across, where it lies now
     double position = 0;
   };
   struct Interval {
@@ -54,11 +58,24 @@ class RoutePlacement {
 
   Interval FreeInterval(int line) const;
   SpacedLine Describe(int line, const Interval& interval) const;
-  int CompareAt(int a, int b, int end) const;
+  struct Parting {
+    int side;
+    GridCell place;
+  };
+  int SkipJog(int line, int end) const;
+  Parting FindParting(int a, int b, int end) const;
+  int CompareTracks(int a, int b, int shared) const;
+  bool OnlyTouch(int a, int b) const;
+  int CompareInCell(int a, int b, int shared) const;
   int Compare(int a, int b) const;
-  void Place(int axis, bool spaced, bool settled);
+
+  /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the ways through
+  /// the cells, or where the lines lie already.
+  enum class Order { None, Cells, Ways, Positions };
+  void Place(int axis, Order order);
 
   const RoutingGrid& _grid;
+  const CellTracks* _tracks;
   Settings _settings;
   std::vector<Route> _routes;
   std::vector<Line> _lines;

@@ -32,37 +32,45 @@ int CellTracks::Follow(GridCell cell, int region, int direction) const {
   return there.regions[there.Begin(Opposite(direction)) + here.End(direction) - place];
 }
 
-bool CellTracks::FitsPort(GridCell cell, int direction, int place, double low, double high) const {
+bool CellTracks::FitsPort(GridCell cell, int place, Port port) const {
   const Cell& here = At(cell);
-  const bool rising = direction == 0 || direction == 3;  // counter-clockwise is towards higher coordinates
-  for (int k = here.Begin(direction), end = here.End(direction); k < end; ++k) {
+  const bool rising = port.direction == 0 || port.direction == 3;  // counter-clockwise is towards higher coordinates
+  for (int k = here.Begin(port.direction), end = here.End(port.direction); k < end; ++k) {
     const Step& other = here.steps[k];
     const bool otherIsLower = (k < place) == rising;
-    if (otherIsLower ? other.low > high : other.high < low) return false;
+    if (otherIsLower ? other.low > port.high : other.high < port.low) return false;
   }
   return true;
 }
 
-int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, Port end) {
+int CellTracks::PortPlace(GridCell cell, int region, Port port) const {
+  const Cell& here = At(cell);
+  for (int place = here.Begin(port.direction), end = here.End(port.direction); place <= end; ++place)
+    if (here.regions[place] == region && FitsPort(cell, place, port)) return place;
+  return -1;
+}
+
+int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, Port end, bool endIsAbove) {
   const int firstPassage = _passages;
-  int entered = At(cells.front()).Place(start.direction, region);
+  int entered = PortPlace(cells.front(), region, start);
   for (std::size_t k = 0; k < cells.size(); ++k) {
     Cell& cell = _cells[static_cast<long long>(cells[k][0]) * _rows + cells[k][1]];
-    Step in{0, _passages, 0, 0}, out{0, _passages, 0, 0};
+    Step in{0, _passages, false, 0, 0}, out{0, _passages, true, 0, 0};
     const auto towards = [&](GridCell other) {
       const int axis = other[0] != cells[k][0] ? 0 : 1;
       return DirectionOf(axis, other[axis] - cells[k][axis]);
     };
     if (k == 0)
-      in = {start.direction, _passages, start.low, start.high};
+      in = {start.direction, _passages, false, start.low, start.high};
     else
       in.direction = towards(cells[k - 1]);
     if (k + 1 == cells.size())
-      out = {end.direction, _passages, end.low, end.high};
+      out = {end.direction, _passages, true, end.low, end.high};
     else
       out.direction = towards(cells[k + 1]);
 
-    int left = cell.Place(out.direction, cell.regions[entered]);
+    int left = k + 1 < cells.size() ? cell.Place(out.direction, cell.regions[entered])
+                                    : PortPlace(cells[k], cell.regions[entered], end);
     if (left < 0) left = cell.Begin(out.direction);
     const int next = cell.End(out.direction) - left;
 
@@ -70,7 +78,7 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, 
     const bool rising = out.direction == 0 || out.direction == 3;
     const bool outFirst = left != entered                 ? left < entered
                           : out.direction != in.direction ? out.direction < in.direction
-                                                          : (out.low < in.low) == rising;
+                                                          : endIsAbove != rising;
     cell.steps.insert(cell.steps.begin() + std::max(entered, left), outFirst ? in : out);
     cell.steps.insert(cell.steps.begin() + std::min(entered, left), outFirst ? out : in);
     Renumber(cell);

@@ -1,3 +1,4 @@
+#include <cstdio>
 #include "ConnectorSearch.h"
 
 #include <algorithm>
@@ -70,10 +71,13 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
   for (auto& cells : _portCells) cells.clear();
   for (const auto* gates : {&starts, &ends})
     for (const PortGate& gate : *gates) {
-      _portCells[AxisOf(gate.out)].push_back(gate.front);
-      _portCells[1 - AxisOf(gate.out)].insert(_portCells[1 - AxisOf(gate.out)].end(),
-                                              {gate.first, gate.last});
+      auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
+      ahead.push_back(gate.front);
+      aside.insert(aside.end(), {gate.first, gate.last});
+      // Without obstacles to touch, a way back runs right beside the way out.
+      if (throughBoxes) aside.insert(aside.end(), {gate.first - 1, gate.last + 1});
     }
+  if (getenv("DBG")) for (auto* g : {&starts, &ends}) for (auto& a : *g) fprintf(stderr, "gate out %d front %d %d..%d side %g %g..%g\n", a.out, a.front, a.first, a.last, a.side, a.low, a.high);
   if (_targets.empty()) return {};
 
   Start(starts);
@@ -82,6 +86,7 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     _open.pop();
     if (_states[index].isComplete) {
       CellRoute route = Extract(index, starts, ends);
+      if (getenv("DBG")) { for (int k=index;k>=0;k=_states[k].previous) fprintf(stderr,"(%d,%d) dir %d [%g %g] along %g cost %g turned %d\n",_states[k].cell[0],_states[k].cell[1],_states[k].direction,_states[k].low*_unit,_states[k].high*_unit,_states[k].along*_unit,_states[k].cost*_unit,_states[k].isTurned); }
       if (_tracks) Remember(route, index);
       return route;
     }
@@ -114,7 +119,7 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
       const int back = Opposite(gate.out);
       const CellTracks::Cell& here = _tracks->At(state.cell);
       for (int place = here.Begin(back); place <= here.End(back); ++place)
-        if (_tracks->FitsPort(state.cell, back, place, gate.low, gate.high)) {
+        if (_tracks->FitsPort(state.cell, place, {back, gate.low, gate.high})) {
           state.region = here.regions[place];
           Open(state);
         }
@@ -124,19 +129,21 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
 
 void ConnectorSearch::Open(const State& state) {
   if (!state.isComplete) {
-    const int across = 1 - AxisOf(state.direction);
-    const int hugs = state.isFirst ? 2 : state.low == _at[across][state.cell[across]];
+    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one later.
+    const int axis = AxisOf(state.direction), across = 1 - axis;
+    const bool isLow = state.low == _at[across][state.cell[across]];
+    const bool isNear = state.along == _at[axis][state.cell[axis]];
     std::uint64_t key = state.region;
     key = key * _at[0].size() + state.cell[0];
     key = key * _at[1].size() + state.cell[1];
-    key = key * 4 + state.direction;
-    key = (key * 3 + hugs) * 2 + state.isTurned;
+    key = key << 6 | state.direction << 4 | state.isFirst << 3 | state.isTurned << 2 | isLow << 1 | isNear;
     const auto [known, isNew] = _best.emplace(key, state.cost);
     if (!isNew && known->second <= state.cost) return;
     known->second = state.cost;
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
   _open.push({state.cost + left, left, static_cast<int>(_states.size())});
+  if (getenv("DBG2")) fprintf(stderr, "open (%d,%d) dir %d cost %ld left %ld complete %d\n", state.cell[0], state.cell[1], state.direction, state.cost, left, state.isComplete);
   _states.push_back(state);
 }
 
@@ -151,12 +158,16 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const State& state) const {
     low[axis] = high[axis] = state.along;
     low[1 - axis] = state.low, high[1 - axis] = state.high;
     const Length aside = std::max({Length{0}, target.low - high[1 - entry], low[1 - entry] - target.high});
-    const Length ahead = SignOf(target.direction) * (target.side - low[entry]);
+    const bool isRising = SignOf(target.direction) > 0;
+    const Length ahead = isRising ? target.side - high[entry] : low[entry] - target.side;
     int bends = 2;
-    if (state.direction == target.direction)
-      bends = ahead < 0 ? 4 : aside > 0 ? 2 : 0;
-    else if (axis != entry)
-      bends = ahead < 0 ? 3 : 1;
+    if (state.direction == target.direction) {
+      // Within the target's cells the line before this one only has to be a little longer.
+      const int cell = state.cell[1 - axis];
+      const bool isInLine = aside == 0 || (!state.isFirst && target.first <= cell && cell <= target.last);
+      bends = ahead < 0 ? 4 : isInLine ? 0 : 2;
+    }
+    if (axis != entry) bends = ahead < 0 ? 3 : 1;
     least = std::min(least, aside + std::abs(ahead) + bends * BendCost);
   }
   return least;
@@ -173,9 +184,8 @@ void ConnectorSearch::Finish(int index) {
     const bool isReturn = target.direction != state.direction;
     if (isReturn && state.previous >= 0) continue;
     if (_tracks) {
-      const int place = _tracks->At(state.cell).Place(target.direction, state.region);
       const PortGate& gate = (*_ends)[k];
-      if (place < 0 || !_tracks->FitsPort(state.cell, target.direction, place, gate.low, gate.high)) continue;
+      if (_tracks->PortPlace(state.cell, state.region, {target.direction, gate.low, gate.high}) < 0) continue;
     }
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
@@ -271,9 +281,15 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.FreeCells();
-  route.passage = _tracks->Add(cells, _states[index].region,
-                               {Opposite(route.start.out), route.start.low, route.start.high},
-                               {Opposite(route.end.out), route.end.low, route.end.high});
+  CellTracks::Port start{Opposite(route.start.out), route.start.low, route.start.high};
+  CellTracks::Port end{Opposite(route.end.out), route.end.low, route.end.high};
+  if (route.lines.size() == 1) {
+    // One line meets both ports at the same height.
+    start.low = end.low = std::max(start.low, end.low);
+    start.high = end.high = std::min(start.high, end.high);
+  }
+  const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
+  route.passage = _tracks->Add(cells, _states[index].region, start, end, endIsAbove);
   GridCell cell = cells.front();
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);

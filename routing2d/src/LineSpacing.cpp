@@ -1,9 +1,11 @@
+#include <cstdio>
 #include "LineSpacing.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <numeric>
+#include <set>
 
 namespace {
 
@@ -48,7 +50,6 @@ void LineSpacing::Run() {
   FindPairs();
   SortLines();
   _result.resize(_lines.size());
-  _gap.assign(_lines.size(), 0);
   Spread(false);
   Spread(true);
   Push();
@@ -75,73 +76,107 @@ void LineSpacing::FindPairs() {
       active[kept++] = other;
       const double gap = Gap(line, other);
       if (a.low >= b.high + gap || b.low >= a.high + gap || (!IsMovable(a) && !IsMovable(b))) continue;
-      int side = a.high <= b.low ? -1 : b.high <= a.low ? 1 : _order(line, other);
-      if (side) _pairs.push_back(side < 0 ? Pair{line, other} : Pair{other, line});
+      const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : _order(line, other);
+      const bool isFirm = std::abs(side) > 1;
+      if (side) _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
     }
     active.resize(kept);
     active.push_back(line);
   }
 }
 
+/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle or for a row which no positions
+/// within the lines' limits can have.
 void LineSpacing::SortLines() {
-  _settled.assign(_lines.size(), 0);
-  while (!TrySort()) {
-  }
+  do Sort();
+  while (TurnBlockedPairs());
 }
 
-/// Sorts the lines as their pairs ask. When they ask for a circle, or for a row that no positions within the
-/// lines' limits can have, the lines concerned are settled and the answer is false.
-bool LineSpacing::TrySort() {
+void LineSpacing::Sort() {
   const int count = static_cast<int>(_lines.size());
   _below.assign(count, {});
   _above.assign(count, {});
-  const auto isBelow = [&](int a, int b) {
-    const double middleA = _lines[a].low + _lines[a].high, middleB = _lines[b].low + _lines[b].high;
-    if (_lines[a].position != _lines[b].position) return _lines[a].position < _lines[b].position;
-    return middleA != middleB ? middleA < middleB : a < b;
-  };
-  for (Pair pair : _pairs) {
-    if (_settled[pair.below] && _settled[pair.above] && isBelow(pair.above, pair.below))
-      std::swap(pair.below, pair.above);
-    _below[pair.above].push_back(pair.below);
-    _above[pair.below].push_back(pair.above);
+  std::vector<int> waiting(count), waitingFirmly(count);
+  for (std::size_t k = 0; k < _pairs.size(); ++k) {
+    _above[_pairs[k].below].push_back(static_cast<int>(k));
+    ++waiting[_pairs[k].above];
+    waitingFirmly[_pairs[k].above] += _pairs[k].isFirm;
   }
-
-  // Takes lines away from one end as long as none of the others holds them.
-  const auto peel = [&](const auto& before, const auto& after, std::vector<char>& taken) {
-    std::vector<int> order, waiting(count);
-    for (int line = 0; line < count; ++line) {
-      for (int other : before[line]) waiting[line] += !taken[other];
-      if (!waiting[line] && !taken[line]) order.push_back(line);
-    }
-    for (std::size_t k = 0; k < order.size(); ++k) {
-      taken[order[k]] = 1;
-      for (int other : after[order[k]])
-        if (!taken[other] && --waiting[other] == 0) order.push_back(other);
-    }
-    return order;
+  // In a circle, the line that has to be lowest goes first, against the wish of those that are not firm.
+  const auto isLower = [&](int a, int b) {
+    return _lines[a].high != _lines[b].high ? _lines[a].high < _lines[b].high : a < b;
   };
-  std::vector<char> taken(count);
-  _sorted = peel(_below, _above, taken);
-  if (static_cast<int>(_sorted.size()) < count) {
-    peel(_above, _below, taken);
-    for (int line = 0; line < count; ++line)
-      if (!taken[line]) _settled[line] = 1;
-    return false;
+  std::set<int, decltype(isLower)> inCircle(isLower);
+  std::vector<int> rank(count, -1);
+  _sorted.clear();
+  for (int line = 0; line < count; ++line) {
+    if (!waiting[line]) _sorted.push_back(line);
+    else if (!waitingFirmly[line]) inCircle.insert(line);
   }
+  for (int next = 0; next < count; ++next) {
+    if (next == static_cast<int>(_sorted.size())) {
+      int line = 0;
+      if (!inCircle.empty()) line = *inCircle.begin();
+      else {
+        while (rank[line] >= 0) ++line;
+        if (getenv("DBG5")) {
+          fprintf(stderr, "firm circle among:");
+          for (int l = 0; l < count; ++l) if (rank[l] < 0) fprintf(stderr, " %d", l);
+          fprintf(stderr, "\n");
+          for (auto& p : _pairs) if (p.isFirm && rank[p.below] < 0 && rank[p.above] < 0) fprintf(stderr, " F %d<%d\n", p.below, p.above);
+        }
+      }
+      _sorted.push_back(line);
+      waiting[line] = 0;
+    }
+    const int line = _sorted[next];
+    inCircle.erase(line);
+    rank[line] = next;
+    for (int k : _above[line]) {
+      const Pair& pair = _pairs[k];
+      if (rank[pair.above] >= 0 || !waiting[pair.above]) continue;
+      waitingFirmly[pair.above] -= pair.isFirm;
+      if (--waiting[pair.above] == 0) _sorted.push_back(pair.above);
+      else if (!waitingFirmly[pair.above]) inCircle.insert(pair.above);
+    }
+  }
+  for (auto& above : _above) above.clear();
+  for (std::size_t k = 0; k < _pairs.size(); ++k) {
+    Pair& pair = _pairs[k];
+    if (rank[pair.below] > rank[pair.above]) std::swap(pair.below, pair.above);
+    _below[pair.above].push_back(static_cast<int>(k));
+    _above[pair.below].push_back(static_cast<int>(k));
+  }
+}
 
-  bool fits = true;
-  std::vector<double> floor(count);
-  std::vector<int> holder(count, -1);  // the neighbour that lifts the line above its own lower limit
+bool LineSpacing::TurnBlockedPairs() {
+  std::vector<double> floor(_lines.size());
+  std::vector<int> holder(_lines.size(), -1);  // the pair that lifts the line above its own lower limit
+  std::vector<int> blocked, contradicting;
   for (int line : _sorted) {
     floor[line] = _lines[line].low;
-    for (int other : _below[line])
-      if (floor[other] > floor[line]) floor[line] = floor[other], holder[line] = other;
-    if (floor[line] <= _lines[line].high) continue;
-    fits = false;
-    for (int other = line; other >= 0; other = holder[other]) _settled[other] = 1;
+    for (int k : _below[line])
+      if (floor[_pairs[k].below] > floor[line]) floor[line] = floor[_pairs[k].below], holder[line] = k;
+    if (floor[line] > _lines[line].high) blocked.push_back(line);
   }
-  return fits;
+  for (int line : blocked) {
+    // Of the row that does not fit, the pair that is furthest from the lines' limits; a firm one only if need be.
+    int worst = -1;
+    const auto contrary = [&](int k) {
+      const SpacedLine &below = _lines[_pairs[k].below], &above = _lines[_pairs[k].above];
+      return std::make_pair(!_pairs[k].isFirm, below.low + below.high - above.low - above.high);
+    };
+    for (int k = holder[line]; k >= 0; k = holder[_pairs[k].below])
+      if (!_pairs[k].isTurned && (worst < 0 || contrary(k) > contrary(worst))) worst = k;
+    if (worst >= 0) contradicting.push_back(worst);
+  }
+  for (int k : contradicting) {
+    if (getenv("DBG5")) fprintf(stderr, "turn %d < %d firm %d\n", _pairs[k].below, _pairs[k].above, _pairs[k].isFirm);
+    if (_pairs[k].isTurned) continue;
+    std::swap(_pairs[k].below, _pairs[k].above);
+    _pairs[k].isFirm = _pairs[k].isTurned = true;
+  }
+  return !contradicting.empty();
 }
 
 /// For each line, the widest gap that all rows through it can have, and where it then stands. A gap of at
@@ -160,8 +195,10 @@ void LineSpacing::Spread(bool hasRoom) {
       const Bound wall{sign > 0 ? l.low : -l.high, 0};
       Bounds& bounds = all[line];
       bounds.push_back(IsMovable(l) ? widen(wall, sign > 0 ? l.gapLow : l.gapHigh) : wall);
-      for (int other : neighbours[line])
+      for (int k : neighbours[line]) {
+        const int other = Other(k, line);
         for (const Bound& bound : all[other]) bounds.push_back(widen(bound, Gap(line, other)));
+      }
       Prune(bounds);
     }
     return all;
@@ -176,6 +213,7 @@ void LineSpacing::Spread(bool hasRoom) {
       for (const Bound& high : upper[line])
         if (low.gaps + high.gaps > 0) gap = std::min(gap, -(low.base + high.base) / (low.gaps + high.gaps));
     if (hasRoom && gap < _distance) continue;
+    gap = std::max(gap, 0.0);
     if (_grouped || std::isinf(gap)) gap = std::min(gap, _distance);
     const double position = (Greatest(lower[line], gap) - Greatest(upper[line], gap)) / 2;
     _result[line] = std::clamp(position, l.low, l.high);
@@ -185,24 +223,31 @@ void LineSpacing::Spread(bool hasRoom) {
 /// Moves lines to the wall for which they ask, as far as their neighbours let them.
 void LineSpacing::Push() {
   for (std::size_t k = 0; k < _lines.size(); ++k) _lines[k].position = _result[k];
-  // Two lines that push against each other meet halfway.
+  const auto wall = [&](int line, int sign) {
+    const SpacedLine& l = _lines[line];
+    return sign < 0 ? std::min(_result[line], l.low + l.gapLow) : std::max(_result[line], l.high - l.gapHigh);
+  };
+  // How far the neighbour lets the line go in this direction. Two lines that push against each other meet halfway,
+  // unless the other one stops before.
   const auto limit = [&](int line, int other, int sign) {
-    const double gap = Gap(line, other), spare = std::abs(_result[line] - _result[other]) - gap;
-    return _lines[other].push == sign ? _result[line] - sign * std::max(0.0, spare) / 2
-                                      : _lines[other].position + sign * gap;
+    const double gap = Gap(line, other);
+    if (_lines[other].push != -sign) return _lines[other].position - sign * gap;
+    const double spare = std::max(0.0, std::abs(_result[line] - _result[other]) - gap);
+    const double halfway = _result[line] + sign * spare / 2, stop = wall(other, -sign) - sign * gap;
+    return sign > 0 ? std::max(halfway, stop) : std::min(halfway, stop);
   };
   for (int line : _sorted) {
     SpacedLine& l = _lines[line];
     if (l.push >= 0) continue;
-    double floor = l.low + l.gapLow;
-    for (int other : _below[line]) floor = std::max(floor, limit(line, other, 1));
+    double floor = wall(line, -1);
+    for (int k : _below[line]) floor = std::max(floor, limit(line, Other(k, line), -1));
     l.position = std::min(l.position, floor);
   }
   for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line) {
     SpacedLine& l = _lines[*line];
     if (l.push <= 0) continue;
-    double ceiling = l.high - l.gapHigh;
-    for (int other : _above[*line]) ceiling = std::min(ceiling, limit(*line, other, -1));
+    double ceiling = wall(*line, 1);
+    for (int k : _above[*line]) ceiling = std::min(ceiling, limit(*line, Other(k, *line), 1));
     l.position = std::max(l.position, ceiling);
   }
 }

@@ -263,11 +263,9 @@ class QORPoly2DOrthogonalRouting::Run {
   Run(QORPoly2DOrthogonalRouting& router, ConnectorComputeMode mode)
       : _router(router),
         _mode(mode),
-        _placement(*router._grid,
-                   {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {
-    if (mode == GroupedConnectors)
-      _tracks = std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1));
-  }
+        _tracks(mode == GroupedConnectors ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
+                                          : nullptr),
+        _placement(*router._grid, _tracks.get(), {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
 
   void FindWays() {
     const double step = 100.0 / (_router._connectors.size() + 1);
@@ -389,9 +387,9 @@ class QORPoly2DOrthogonalRouting::Run {
 
   QORPoly2DOrthogonalRouting& _router;
   ConnectorComputeMode _mode;
+  std::shared_ptr<CellTracks> _tracks;
   RoutePlacement _placement;
   std::vector<Drawn> _drawn;
-  std::shared_ptr<CellTracks> _tracks;
   bool _keepsOrder = _mode == GroupedConnectors;
 };
 

@@ -1,14 +1,28 @@
+#include <cstdio>
 #include "RoutePlacement.h"
 
 #include <algorithm>
 #include <cmath>
 
 int RoutePlacement::Add(Route route) {
+  const int index = static_cast<int>(_routes.size());
+  const std::vector<RouteLine>& lines = route.cells.lines;
+  const PortGate &start = route.cells.start, &end = route.cells.end;
   route.firstLine = static_cast<int>(_lines.size());
-  for (const RouteLine& line : route.cells.lines)
-    _lines.push_back({static_cast<int>(_routes.size()), line.direction, line.cell, 0, 0});
+  int passage = route.cells.passage, from = start.front;
+  for (std::size_t k = 0; k < lines.size(); ++k) {
+    const int sign = SignOf(lines[k].direction), to = k + 1 == lines.size() ? end.front : lines[k + 1].cell;
+    Line line{index, lines[k].direction, lines[k].cell, std::min(from, to), std::max(from, to)};
+    if (k == 0) (sign > 0 ? line.first : line.last) -= sign;
+    if (k + 1 == lines.size()) (sign > 0 ? line.last : line.first) += sign;
+    line.passage = passage - sign * from;
+    line.cell = line.home;
+    _lines.push_back(line);
+    passage += std::abs(to - from);
+    from = lines[k].cell;
+  }
   _routes.push_back(std::move(route));
-  return static_cast<int>(_routes.size()) - 1;
+  return index;
 }
 
 std::vector<double> RoutePlacement::Positions(int route) const {
@@ -19,21 +33,18 @@ std::vector<double> RoutePlacement::Positions(int route) const {
 }
 
 void RoutePlacement::Run() {
-  for (std::size_t k = 0; k < _lines.size(); ++k) {
-    Line& line = _lines[k];
-    const Interval interval = FreeInterval(static_cast<int>(k));
-    line.low = interval.low, line.high = interval.high;
-    line.position =
-        std::clamp(_grid.Lines()->Middle(1 - AxisOf(line.direction), line.cell), line.low, line.high);
+  for (Line& line : _lines) line.position = _grid.Lines()->Middle(1 - AxisOf(line.direction), line.home);
+  if (_settings.mode < QORPoly2DRouting::SpacedConnectors) {
+    Place(0, Order::None);
+    Place(1, Order::None);
+    return;
   }
-  const bool spaced = _settings.mode >= QORPoly2DRouting::SpacedConnectors;
-  // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross,
-  // then the vertical ones between them, and then both again with their true lengths.
-  Place(0, spaced, false);
-  Place(1, spaced, true);
-  if (!spaced) return;
-  Place(0, spaced, true);
-  Place(1, spaced, true);
+  // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross, then the
+  // vertical ones between them, and then both again with their true lengths, in the order that they have by then.
+  Place(0, Order::Cells);
+  Place(1, Order::Ways);
+  Place(0, Order::Positions);
+  Place(1, Order::Positions);
 }
 
 int RoutePlacement::NextAt(int line, int end) const {
@@ -110,37 +121,122 @@ SpacedLine RoutePlacement::Describe(int index, const Interval& interval) const {
   return spaced;
 }
 
-/// Whether line a lies above b (+1) or below (-1) when both run side by side towards this end and are not to
-/// cross there: follows the two connectors until they part.
-int RoutePlacement::CompareAt(int a, int b, int end) const {
+/// A short piece that joins two ports out of line leaves the connector in its row of cells: answers the line beyond it,
+/// or -1 when the connector returns there. Without such a piece, the line itself.
+int RoutePlacement::SkipJog(int line, int end) const {
+  const int jog = NextAt(line, end);
+  if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;
+  const int beyond = jog > line ? jog + 1 : jog - 1;
+  return _lines[beyond].direction == _lines[line].direction ? beyond : -1;
+}
+
+/// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells whether a has
+/// to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not matter.
+RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const {
   int factor = 1;
   for (;;) {
-    const int nextA = NextAt(a, end), nextB = NextAt(b, end), turnA = TurnAt(a, end), turnB = TurnAt(b, end);
-    if (nextA < 0 || nextB < 0 || turnA != turnB) return factor * (turnA ? turnA : -turnB);
-    // Both turn to the same side. The one that turns first lies on that side.
-    const Line &lineA = _lines[nextA], &lineB = _lines[nextB];
-    const bool aIsLower = lineA.high <= lineB.low, bIsLower = lineB.high <= lineA.low;
-    if (aIsLower != bIsLower) return factor * (aIsLower == (end > 0) ? turnA : -turnA);
+    const int axis = AxisOf(_lines[a].direction);
+    a = SkipJog(a, end), b = SkipJog(b, end);
+    if (a < 0 || b < 0) return {0, {}};
+
+    const Line &lineA = _lines[a], &lineB = _lines[b];
+    const int endA = end > 0 ? lineA.last : lineA.first, endB = end > 0 ? lineB.last : lineB.first;
+    GridCell place;
+    place[axis] = end > 0 ? std::min(endA, endB) : std::max(endA, endB);
+    place[1 - axis] = lineA.home;
+    // The one that turns first lies on the side to which it turns.
+    const int turnA = TurnAt(a, end), turnB = TurnAt(b, end);
+    if (endA != endB) return {factor * ((endA - endB) * end < 0 ? turnA : -turnB), place};
+    if (turnA != turnB) return {factor * (turnA ? turnA : -turnB), place};
+    if (!turnA) return {0, place};
     factor *= -end * turnA;
-    a = nextA, b = nextB, end = turnA;
+    a = NextAt(a, end), b = NextAt(b, end), end = turnA;
   }
 }
 
+/// The order of two lines whose connectors both have tracks, where they run from this cell to the next one.
+int RoutePlacement::CompareTracks(int a, int b, int shared) const {
+  const int axis = AxisOf(_lines[a].direction);
+  GridCell cell;
+  cell[axis] = shared, cell[1 - axis] = _lines[a].home;
+  int direction = axis;  // towards the next cell
+  if (!_tracks->Used().Has(cell)) ++cell[axis], direction = Opposite(direction);
+  const auto& steps = _tracks->At(cell).steps;
+  const auto placeOf = [&](int line) {
+    const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
+    return std::find_if(steps.begin(), steps.end(), [&](const CellTracks::Step& step) {
+      return step.passage == passage && step.direction == direction &&
+             step.leaves == (_lines[line].direction == direction);
+    });
+  };
+  const bool isRising = direction == 0 || direction == 3;
+  return (placeOf(a) < placeOf(b)) == isRising ? -1 : 1;
+}
+
+/// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
+bool RoutePlacement::OnlyTouch(int a, int b) const {
+  const Line &lineA = _lines[a], &lineB = _lines[b];
+  const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
+  return lineA.route != lineB.route && lineA.home == lineB.home && first == last && !CompareInCell(a, b, first);
+}
+
+/// The order of two lines that share only this cell, where both turn to the same side and one of them covers the end
+/// of the other: it lies on the far side. 0 when neither does.
+int RoutePlacement::CompareInCell(int a, int b, int shared) const {
+  for (int side : {-1, 1}) {
+    // The line that leaves to this side, from one of the ends that lie in the cell.
+    const auto legAt = [&](int line, int end) {
+      const bool isHere = (end > 0 ? _lines[line].last : _lines[line].first) == shared;
+      return isHere && TurnAt(line, end) == side ? NextAt(line, end) : -1;
+    };
+    const auto covers = [&](int line, int leg) {
+      for (int end : {-1, 1}) {
+        const int own = legAt(line, end);
+        if (own >= 0 && Compare(own, leg) != end) return false;
+      }
+      return true;
+    };
+    const int legA = std::max(legAt(a, -1), legAt(a, 1)), legB = std::max(legAt(b, -1), legAt(b, 1));
+    const auto passes = [&](int line) { return _lines[line].first < shared && shared < _lines[line].last; };
+    if (legA >= 0 && passes(b)) return side;
+    if (legB >= 0 && passes(a)) return -side;
+    if (legA < 0 || legB < 0) continue;
+    const bool coversA = covers(b, legA), coversB = covers(a, legB);
+    if (coversA != coversB) return coversA ? side : -side;
+  }
+  return 0;
+}
+
+/// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
 int RoutePlacement::Compare(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
-  if (lineA.route == lineB.route) {
-    if (std::abs(a - b) == 2) return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
-    return lineA.position != lineB.position ? (lineA.position < lineB.position ? -1 : 1) : (a < b ? -1 : 1);
+  if (lineA.route == lineB.route && std::abs(a - b) == 2)
+    return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
+  if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
+
+  const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
+  int result = 0;
+  if (first >= last) {
+    // One ends where, or before, the other begins.
+    if (first == last) result = CompareInCell(a, b, first);
+    const int end = lineA.first < lineB.first ? 1 : -1;
+    const auto turnAt = [&](int line, int at) { return SkipJog(line, at) < 0 ? 0 : TurnAt(line, at); };
+    if (!result) result = turnAt(a, end);
+    if (!result) result = -turnAt(b, -end);
+  } else if (RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && lineA.route != lineB.route) {
+    result = CompareTracks(a, b, first);
+  } else {
+    const Parting low = FindParting(a, b, -1), high = FindParting(a, b, 1);
+    // Connectors that have to cross do so where their common way ends on the right: only once, and so that the
+    // orders of several connectors agree.
+    const bool useLow = low.side && (!high.side || low.place < high.place);
+    result = useLow ? low.side : high.side;
   }
-  // Connectors that have to cross do so at one end of their common way, the same one for all its lines.
-  const int end = SignOf((a < b ? lineA : lineB).direction);
-  int result = CompareAt(a, b, end);
-  if (!result) result = CompareAt(a, b, -end);
-  if (!result) result = Push(a) - Push(b);
-  return result ? result : a - b;
+  if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
+  return result < 0 ? -1 : 1;
 }
 
-void RoutePlacement::Place(int axis, bool spaced, bool settled) {
+void RoutePlacement::Place(int axis, Order order) {
   std::vector<int> indices;
   std::vector<Interval> intervals;
   std::vector<SpacedLine> lines;
@@ -151,7 +247,7 @@ void RoutePlacement::Place(int axis, bool spaced, bool settled) {
     intervals.push_back(FreeInterval(k));
     lines.push_back(Describe(k, intervals.back()));
     SpacedLine& line = lines.back();
-    if (!spaced) {
+    if (order == Order::None) {
       const double offset = std::min(_settings.boxDistance, (line.high - line.low) / 2);
       line.position = line.push < 0   ? line.low + offset
                       : line.push > 0 ? line.high - offset
@@ -159,7 +255,7 @@ void RoutePlacement::Place(int axis, bool spaced, bool settled) {
       continue;
     }
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
-    if (settled) {
+    if (order != Order::Cells) {
       const double from = IsFirst(k) ? start.side : _lines[k - 1].position;
       const double to = IsLast(k) ? end.side : _lines[k + 1].position;
       line.from = std::min(from, to) - distance * 0.499, line.to = std::max(from, to) + distance * 0.499;
@@ -169,14 +265,21 @@ void RoutePlacement::Place(int axis, bool spaced, bool settled) {
       line.from = _grid.At(axis, std::min(from, to)), line.to = _grid.At(axis, std::max(from, to) + 1);
     }
   }
-  if (spaced) {
-    const auto order = [&](int a, int b) { return Compare(indices[a], indices[b]); };
-    LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, order).Run();
+  if (order != Order::None) {
+    const auto compare = [&](int a, int b) {
+      const double difference = lines[a].position - lines[b].position;
+      if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
+      if (order == Order::Cells && OnlyTouch(indices[a], indices[b])) return 0;
+      const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
+      return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
+    };
+    if (getenv("DBG")) for (size_t k=0;k<lines.size();++k) fprintf(stderr,"axis %d line %d (#%zu) route %d home %d %d..%d: [%g %g] gaps %g %g span %g %g pos %g push %d\n",axis,indices[k],k,_lines[indices[k]].route,_lines[indices[k]].home,_lines[indices[k]].first,_lines[indices[k]].last,lines[k].low,lines[k].high,lines[k].gapLow,lines[k].gapHigh,lines[k].from,lines[k].to,lines[k].position,lines[k].push);
+    LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, compare).Run();
   }
 
   for (std::size_t k = 0; k < indices.size(); ++k) {
     Line& line = _lines[indices[k]];
-    line.position = line.low = line.high = lines[k].position;
+    line.position = lines[k].position;
     const auto& at = _grid.Lines()->at[1 - axis];
     const int cell = static_cast<int>(std::upper_bound(at.begin(), at.end(), line.position) - at.begin()) - 1;
     line.cell = std::clamp(cell, intervals[k].first, intervals[k].last);

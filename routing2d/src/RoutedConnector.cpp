@@ -100,10 +100,8 @@ class RouteWalk : public QORPoly2DRouteIterator {
   int Track(int side) const {
     const CellTracks::Cell* order = Order(_position);
     if (!order) return -1;
-    const GridCell &here = _cells[_position], &next = _cells[_position + 1];
-    const int axis = here[0] != next[0] ? 0 : 1, direction = DirectionOf(axis, next[axis] - here[axis]);
     for (std::size_t k = 0; k < order->steps.size(); ++k)
-      if (order->steps[k].passage == PassageAt(_position) && order->steps[k].direction == direction)
+      if (order->steps[k].passage == PassageAt(_position) && order->steps[k].leaves)
         return order->regions[k + side];
     return -1;
   }

@@ -109,12 +109,46 @@ TEST(Clash, BodiesThatTouch) {
   };
   Oper oper;
   for (int i = 0; i < test::Cases(60); ++i) {
-    const Part a(box(), 6), b(box(), 6);
-    ExpectBruteForce(oper, a, {}, b, {});
-    // Far away and turned, rounding decides whether they still touch: the triangles as they are then.
+    const test::Soup second = box();
+    const QORMathTransformation shift(QORMathVector(test::UniformInt(random, -5, 5), 7, 0));
+    QORMathTransformation back;
+    shift.ComputeInverse(back);
+    const Part a(box(), 6), b(test::Moved(second, back), 6);
+    ExpectBruteForce(oper, a, {}, b, shift);
+    // Far away and turned, rounding decides whether they still touch: what counts is the triangles as they
+    // are then.
     const QORMathTransformation motion =
         QORMathTransformation(QORMathVector(1e5, -3e4, 7e4)) * test::RandomMotion(random);
-    ExpectBruteForce(oper, a, motion, b, motion);
+    ExpectBruteForce(oper, a, motion, b, motion * shift);
+  }
+}
+
+TEST(Clash, RefusesWhatCannotBePlaced) {
+  const Part a(test::Box({}, QORMathPoint(1, 1, 1)), 6);
+  const QORMathTransformation flat(QORMath3x3Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 0}), {}),
+      nowhere(QORMathVector(0, NAN, 0));
+  const QORPolyBodyBVHTreeBuilder builder;
+  const auto edges = builder.Run(test::MakeBody(a.soup, a.faceOf).get(), nullptr, builder.Edges);
+  const auto empty = builder.Run(QORPolyBody::New().get());
+  const struct {
+    QORBVHTree *first, *second;
+    const QORMathTransformation *placeFirst, *placeSecond;
+    HRESULT result;
+  } cases[] = {
+      {a.tree.get(), nullptr, nullptr, nullptr, E_INVALIDARG},
+      {edges.get(), a.tree.get(), nullptr, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), &flat, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), &nowhere, nullptr, E_INVALIDARG},
+      {a.tree.get(), a.tree.get(), nullptr, &nowhere, E_INVALIDARG},
+      {a.tree.get(), empty.get(), nullptr, nullptr, S_OK},
+  };
+  for (const auto& [first, second, placeFirst, placeSecond, result] : cases) {
+    Oper oper;
+    oper.SetTrees(first, second, placeFirst, placeSecond);
+    std::unique_ptr<QORIPolyCurveIterator> curves;
+    Oper::ClashStatus status = Oper::Clash;
+    EXPECT_EQ(oper.Run(Oper::AllCurves, curves, status), result);
+    EXPECT_EQ(status, FAILED(result) ? Oper::Unknown : Oper::NoClash);
   }
 }
 

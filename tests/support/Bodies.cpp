@@ -32,6 +32,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
 
   // The meshes, with the vertex of each point in each face.
   std::vector<std::map<int, int>> vertexOf(nbFaces);
+  std::map<int, std::pair<int, int>> firstUse;  // point -> lowest face and vertex there
   std::vector<zul::SharedPtr<QORPolyMeshImpl>> meshes;
   for (int face = 0; face < nbFaces; ++face)
     meshes.push_back(zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()));
@@ -43,7 +44,11 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
       const int point = soup.triangles[t][i], next = soup.triangles[t][(i + 1) % 3];
       facesOfBar[std::minmax(point, next)].push_back(face);
       int& vertex = vertexOf[face][point];
-      if (!vertex) meshes[face]->AddVertex(soup.points[point], vertex);
+      if (!vertex) {
+        meshes[face]->AddVertex(soup.points[point], vertex);
+        auto& first = firstUse.try_emplace(point, face, vertex).first->second;
+        first = std::min(first, std::pair(face, vertex));
+      }
       corners[i] = vertex;
     }
     meshes[face]->AddTriangle(corners[0], corners[1], corners[2], number);
@@ -65,13 +70,10 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
   const auto facesOf = [&](int a, int b) -> const std::vector<int>& { return facesOfBar[std::minmax(a, b)]; };
   std::map<int, QORPolyVertex*> vertices;
   const auto addVertex = [&](int point) {
-    QORPolyVertex*& vertex = vertices[point];
-    for (int face = 0; face < nbFaces && !vertex; ++face)
-      if (const auto found = vertexOf[face].find(point); found != vertexOf[face].end())
-        vertex = body->MakeFaceVertex(body->GetFace(face + 1),
-                                      zul::SharedPtr<QORPolySurfaceVertex>::Attach(
-                                          QORPolySurfaceVertex::New(meshes[face].get(), found->second))
-                                          .get());
+    const auto [face, vertex] = firstUse.at(point);
+    const auto place =
+        zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(meshes[face].get(), vertex));
+    vertices[point] = body->MakeFaceVertex(body->GetFace(face + 1), place.get());
   };
   for (const auto& [point, ends] : beside)
     if (ends.size() != 2 || facesOf(point, ends[0]) != facesOf(point, ends[1])) addVertex(point);

@@ -12,6 +12,8 @@ struct Triangles;
 /// and at any scale, they lie in a frame of their own around the middle of all triangles.
 class TriangleTree {
  public:
+  static constexpr int LeafSize = 8;  ///< most triangles in a leaf
+
   TriangleTree(const Triangles& triangles, ThreadMode mode);
 
   /// Null without triangles.

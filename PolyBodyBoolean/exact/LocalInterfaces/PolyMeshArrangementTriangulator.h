@@ -5,10 +5,8 @@
 #include <span>
 #include <vector>
 
-#include "PolyExactPoint.h"
-#include "PolyMeshArrangementVertexName.h"
+#include "PolyMeshArrangementVertexTable.h"
 #include "PolyWindingPair.h"
-#include "QORSharedPtr.h"
 
 namespace Poly::MeshArrangement {
 
@@ -22,24 +20,16 @@ struct Contact;
 /// number, which adds up the multiplicities, and the other one leaves them out.
 class Triangulator {
  public:
-  struct Vertex {
-    VertexName name;
-    zul::SharedPtr<const Exact::Point> point;
-  };
-  /// Corners are positions in `vertices`; it turns like the triangle that was cut.
+  /// It turns like the triangle that was cut.
   struct Face {
-    std::array<int, 3> corners;
+    std::array<VertexTable::Vertex*, 3> corners;
     WindingPair multiplicity;
   };
-  struct Result {
-    std::vector<Vertex> vertices;
-    std::vector<Face> faces;
-  };
 
-  explicit Triangulator(const Triangles& triangles);
+  Triangulator(const Triangles& triangles, VertexTable& vertices);
   ~Triangulator();
 
-  Result Cut(int triangle, std::span<const Contact* const> contacts);
+  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts);
 
  private:
   class Polygon;

@@ -40,14 +40,11 @@ struct VertexName {
 
   auto operator<=>(const VertexName&) const = default;
 
-  struct Hash {
-    std::size_t operator()(const VertexName& name) const {
-      std::uint64_t hash = name.kind;
-      for (int element : name.elements)
-        hash = (hash ^ static_cast<std::uint32_t>(element)) * 0x9E3779B97F4A7C15u;
-      return hash ^ hash >> 32;
-    }
-  };
+  std::size_t GetHash() const {
+    std::uint64_t hash = kind;
+    for (int element : elements) hash = (hash ^ static_cast<std::uint32_t>(element)) * 0x9E3779B97F4A7C15u;
+    return hash ^ hash >> 32;
+  }
 };
 
 }  // namespace Poly::MeshArrangement

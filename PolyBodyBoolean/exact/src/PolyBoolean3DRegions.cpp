@@ -1,6 +1,7 @@
 #include "PolyBoolean3DRegions.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 #include <tuple>
 
@@ -36,14 +37,25 @@ class EdgeTable {
       const auto& corners = arrangement.GetPiece(use / 3).corners;
       return std::minmax(corners[use % 3], corners[(use % 3 + 1) % 3]);
     };
-    const int count = static_cast<int>(_uses.size());
-    for (int use = 0; use < count; ++use) ++_first[std::get<0>(ends(use))];
+    // Threads fill the rows in any order; sorting them makes the table the same every time.
+    const auto forEachUse = [&](const auto& body) {
+      ForEachRange(
+          _uses.size(), 16384,
+          [&](std::size_t begin, std::size_t end, unsigned) {
+            for (std::size_t use = begin; use < end; ++use) body(static_cast<int>(use));
+          },
+          mode);
+    };
+    const auto takeNext = [](int& counter) {
+      return std::atomic_ref(counter).fetch_add(1, std::memory_order_relaxed);
+    };
+    forEachUse([&](int use) { takeNext(_first[std::get<0>(ends(use))]); });
     std::exclusive_scan(_first.begin(), _first.end(), _first.begin(), 0);
     std::vector<int> next(_first);
-    for (int use = 0; use < count; ++use) {
+    forEachUse([&](int use) {
       const auto [low, high] = ends(use);
-      _uses[next[low]++] = {high, use};
-    }
+      _uses[takeNext(next[low])] = {high, use};
+    });
     ForEachRange(
         _first.size() - 1, 4096,
         [&](std::size_t begin, std::size_t end, unsigned) {
@@ -79,26 +91,30 @@ class EdgeTable {
 /// Sorts the pieces around the edge from v to w, counter-clockwise seen from w, beginning with the first.
 void SortAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses) {
   using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  const ExactPoint start(arrangement, v), end(arrangement, uses[0].farEnd);
-  const auto apexOf = [&](const EdgeUse& use) {
-    return arrangement.GetPiece(use.Piece()).corners[(use.use % 3 + 2) % 3];
-  };
-  // +1: from a to b it is less than half a turn, 0: exactly that.
-  const auto turn = [&](int a, int b) {
-    return -Exact::Orient3D(start, end, ExactPoint(arrangement, a), ExactPoint(arrangement, b));
-  };
   struct Ray {
     EdgeUse use;
-    int apex, half;
+    int origin, apex, direction, half;
   };
-  const int reference = apexOf(uses[0]);
+  const MeshArrangement::Triangles& triangles = arrangement.GetTriangles();
   std::vector<Ray> rays;
-  for (const EdgeUse& use : uses.subspan(1)) rays.push_back({use, apexOf(use), turn(reference, apexOf(use))});
-  std::sort(rays.begin(), rays.end(), [&](const Ray& a, const Ray& b) {
+  for (const EdgeUse& use : uses) {
+    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(use.Piece());
+    const int k = use.use % 3;
+    rays.push_back({use, piece.origin, piece.corners[(k + 2) % 3], piece.corners[k] == v ? 1 : -1, 0});
+  }
+  // +1: from a to b it is less than half a turn, 0: exactly that.
+  const auto turn = [&](const Ray& a, const Ray& b) {
+    if (a.origin == b.origin) return 0;
+    const Exact::ExplicitPoint p(triangles.Corner(a.origin, 0)), q(triangles.Corner(a.origin, 1)),
+        r(triangles.Corner(a.origin, 2));
+    return -a.direction * Exact::Orient3D(p, q, r, ExactPoint(arrangement, b.apex));
+  };
+  for (Ray& ray : rays) ray.half = turn(rays[0], ray);
+  std::sort(rays.begin() + 1, rays.end(), [&](const Ray& a, const Ray& b) {
     if (a.half != b.half) return a.half > b.half;
-    return a.apex != b.apex && turn(a.apex, b.apex) > 0;
+    return turn(a, b) > 0;
   });
-  for (std::size_t i = 0; i < rays.size(); ++i) uses[i + 1] = rays[i].use;
+  for (std::size_t i = 0; i < rays.size(); ++i) uses[i] = rays[i].use;
 }
 
 void UniteAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<EdgeUse> uses,

@@ -27,11 +27,13 @@ class PairSearch {
   void Examine(int a, int b, std::vector<Contact>& contacts) {
     if (a > b) std::swap(a, b);
     const auto &cornersA = _triangles.corners[a], &cornersB = _triangles.corners[b];
-    int common = 0, apexOfB = 3;  // 0 + 1 + 2, less the corners in common
+    int common = 0, cornerOfA = 0, cornerOfB = 0, apexOfB = 3;  // 0 + 1 + 2, less the corners in common
     for (int i = 0; i < 3; ++i)
       for (int j = 0; j < 3; ++j)
-        if (cornersA[i] == cornersB[j]) ++common, apexOfB -= j;
-    if (common == 2 && !IsInPlane(a, _triangles.Corner(b, apexOfB))) return;  // the usual neighbours
+        if (cornersA[i] == cornersB[j]) ++common, cornerOfA = i, cornerOfB = j, apexOfB -= j;
+    // Nearly all pairs are neighbours, and nearly all of those part at once.
+    if (common == 2 && SideOf(a, b, apexOfB) != 0) return;
+    if (common == 1 && (IsOnOneSideOf(a, b, cornerOfB) || IsOnOneSideOf(b, a, cornerOfA))) return;
 
     const int result =
         _intersector.Intersect(_triangles.Corner(a, 0), _triangles.Corner(a, 1), _triangles.Corner(a, 2),
@@ -47,9 +49,15 @@ class PairSearch {
   }
 
  private:
-  bool IsInPlane(int triangle, const QORMathPoint& point) const {
+  /// Of a corner of another triangle against the plane of this one.
+  int SideOf(int triangle, int other, int corner) const {
     return _arithmetic.Orientation3D(_triangles.Corner(triangle, 0), _triangles.Corner(triangle, 1),
-                                     _triangles.Corner(triangle, 2), point) == 0;
+                                     _triangles.Corner(triangle, 2), _triangles.Corner(other, corner));
+  }
+  /// Whether the other triangle touches the plane in this corner alone.
+  bool IsOnOneSideOf(int triangle, int other, int corner) const {
+    const int side = SideOf(triangle, other, (corner + 1) % 3);
+    return side != 0 && side == SideOf(triangle, other, (corner + 2) % 3);
   }
 
   const Triangles& _triangles;
@@ -66,10 +74,24 @@ std::vector<Contact> FindContacts(const Triangles& triangles, const TriangleTree
                             std::vector<Contact>& contacts) {
     PairSearch search(triangles);
     const auto itemsA = tree.GetItems(a), itemsB = tree.GetItems(b);
-    for (std::size_t i = 0; i < itemsA.size(); ++i)
-      for (std::size_t j = &a == &b ? i + 1 : 0; j < itemsB.size(); ++j)
-        if (mayMeet(itemsA[i].box, itemsB[j].box))
-          search.Examine(itemsA[i].number - 1, itemsB[j].number - 1, contacts);
+    if (&a == &b) {
+      for (std::size_t i = 0; i < itemsA.size(); ++i)
+        for (std::size_t j = i + 1; j < itemsA.size(); ++j)
+          if (mayMeet(itemsA[i].box, itemsA[j].box))
+            search.Examine(itemsA[i].number - 1, itemsA[j].number - 1, contacts);
+      return;
+    }
+    // Leaves that are neighbours mostly meet in a few of their triangles.
+    const QORBVHItem* near[TriangleTree::LeafSize];
+    int nbNear = 0;
+    for (const QORBVHItem& item : itemsB)
+      if (mayMeet(a.GetBox(), item.box)) near[nbNear++] = &item;
+    if (nbNear == 0) return;
+    for (const QORBVHItem& item : itemsA) {
+      if (!mayMeet(item.box, b.GetBox())) continue;
+      for (int j = 0; j < nbNear; ++j)
+        if (mayMeet(item.box, near[j]->box)) search.Examine(item.number - 1, near[j]->number - 1, contacts);
+    }
   };
   std::vector<Contact> all;
   for (const auto& part : DescendPairs<std::vector<Contact>>(*tree.GetRoot(), mayMeet, leafPair, mode))

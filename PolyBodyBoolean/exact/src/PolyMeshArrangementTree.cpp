@@ -7,8 +7,6 @@
 
 namespace Poly::MeshArrangement {
 
-constexpr int LeafSize = 8;
-
 TriangleTree::TriangleTree(const Triangles& triangles, ThreadMode mode) {
   if (triangles.Size() == 0) return;
   QORMathBox box(triangles.points[0], triangles.points[0]);

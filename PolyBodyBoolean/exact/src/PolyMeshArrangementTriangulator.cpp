@@ -1,10 +1,10 @@
 #include "PolyMeshArrangementTriangulator.h"
 
-#include <unordered_map>
+#include <algorithm>
 
-#include "PolyExactImplicitPoint.h"
 #include "PolyExactPredicates.h"
 #include "PolyExceptionHR.h"
+#include "PolyMap.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementTriangles.h"
 #include "QORPolyBooleanOper2D.h"
@@ -42,6 +42,24 @@ Line ToLine(std::uint64_t word) {
   return {static_cast<int>(word >> 32) - 1, static_cast<int>(word & 0xffffffffu) - 1};
 }
 
+struct ByName {
+  static bool Equal(const VertexName& a, const VertexName& b) { return a == b; }
+  static std::size_t Hash(const VertexName& name) { return name.GetHash(); }
+};
+
+/// A vertex of the graph, with some of the lines on which it is known to lie. Three points on one line need
+/// no exact number to prove it.
+struct PlacedVertex {
+  VertexTable::Vertex* entry = nullptr;
+  std::array<std::uint64_t, 4> lines{};
+
+  bool LiesOn(std::uint64_t line) const { return std::find(lines.begin(), lines.end(), line) != lines.end(); }
+  void PutOn(std::uint64_t line) {
+    const auto free = std::find(lines.begin(), lines.end(), 0u);
+    if (free != lines.end() && !LiesOn(line)) *free = line;
+  }
+};
+
 }  // namespace
 
 /// The triangle at work as a planar graph. It has no coordinates: its vertices are exact points, and words on
@@ -49,19 +67,20 @@ Line ToLine(std::uint64_t word) {
 class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
                                     public QORPolyPolygonObserver2D {
  public:
-  explicit Polygon(const Triangles& triangles)
+  Polygon(const Triangles& triangles, VertexTable& table)
       : QORPolyExactCoordinateInterface2D(_graph),
         _triangles(triangles),
+        _table(table),
         _arithmetic(QORPolyExactArithmetic::Floating),
         _options(_arithmetic) {
     _options.SetBentleyOttmann(this);
     _graph.RegisterObserver(this);
   }
 
-  Result Cut(int triangle, std::span<const Contact* const> contacts) {
+  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts) {
     _graph.Clear();
     _vertices.clear();
-    _byName.clear();
+    _byName.RemoveAll();
     _triangle = triangle;
     const int turn = ChooseProjection();
 
@@ -94,6 +113,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     return Exact::CompareAlongAxis(_axes[1], PointOf(a), PointOf(b));
   }
   int Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) override {
+    for (const std::uint64_t line : Placed(a).lines)
+      if (line && Placed(b).LiesOn(line) && Placed(c).LiesOn(line)) return 0;
     const auto orient = _axes[1] == 1   ? Exact::Orient2DXY
                         : _axes[0] == 0 ? Exact::Orient2DXZ
                                         : Exact::Orient2DYZ;
@@ -101,8 +122,11 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
   }
   QORPolyVertex2D* IsIntersecting(const Bar& lower, const Bar& upper) override {
     QORPolyVertex2D* crossing = QORPolyExactCoordinateInterface2D::IsIntersecting(lower, upper);
-    if (crossing)
-      Define(crossing, VertexName::OfCrossing(_triangle, ToLine(lower.bar->word), ToLine(upper.bar->word)));
+    if (!crossing) return nullptr;
+    const std::uint64_t first = lower.bar->word, second = upper.bar->word;
+    Define(crossing, VertexName::OfCrossing(_triangle, ToLine(first), ToLine(second)));
+    Placed(crossing).PutOn(first);
+    Placed(crossing).PutOn(second);
     return crossing;
   }
   bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
@@ -114,19 +138,21 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
   // ---- its edits ----
 
   HRESULT PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) override {
-    Vertex &a = _vertices[kept->index - 1], &b = _vertices[gone->index - 1];
-    if (b.name < a.name) std::swap(a, b);  // input points come first
+    PlacedVertex &a = Placed(kept), &b = Placed(gone);
+    if (b.entry->name < a.entry->name) std::swap(a, b);  // input points come first
+    for (const std::uint64_t line : b.lines)
+      if (line) a.PutOn(line);
     return S_OK;
   }
-  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D*, QORPolyBar2D* newBar) override {
+  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D* vertex, QORPolyBar2D* newBar) override {
     newBar->word = bar->word;
+    Placed(vertex).PutOn(bar->word);
     return S_OK;
   }
 
  private:
-  const Exact::Point& PointOf(const QORPolyVertex2D* vertex) const {
-    return *_vertices[vertex->index - 1].point;
-  }
+  PlacedVertex& Placed(const QORPolyVertex2D* vertex) { return _vertices[vertex->index - 1]; }
+  const Exact::Point& PointOf(const QORPolyVertex2D* vertex) { return *Placed(vertex).entry->point; }
 
   /// A plane of two axes on which the triangle keeps an area, and how it turns there.
   int ChooseProjection() {
@@ -146,38 +172,14 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
 
   void Define(QORPolyVertex2D* vertex, const VertexName& name) {
     if (static_cast<int>(_vertices.size()) < vertex->index) _vertices.resize(vertex->index);
-    _vertices[vertex->index - 1] = {name, MakePoint(name)};
+    _vertices[vertex->index - 1] = {&_table.Find(name), {}};
   }
-  zul::SharedPtr<const Exact::Point> MakePoint(const VertexName& name) const {
-    const auto point = [&](int i) -> const QORMathPoint& { return _triangles.points[name.elements[i]]; };
-    const auto corner = [&](int i, int k) -> const QORMathPoint& {
-      return _triangles.Corner(name.elements[i], k);
-    };
-    const auto hold = [](const Exact::Point* made) {
-      return zul::SharedPtr<const Exact::Point>::Attach(made);
-    };
-    switch (name.kind) {
-      case VertexName::Input:
-        return hold(new Exact::ExplicitPoint(point(0)));
-      case VertexName::TwoEdges:
-        return hold(new Exact::LineLinePoint(point(0), point(1), point(2), point(3)));
-      case VertexName::EdgeAndTriangle:
-        return hold(new Exact::LinePlanePoint(point(0), point(1), corner(2, 0), corner(2, 1), corner(2, 2)));
-      case VertexName::ThreeTriangles:
-        break;
-    }
-    QORMathPoint planes[3][3];
-    for (int i = 0; i < 3; ++i)
-      for (int k = 0; k < 3; ++k) planes[i][k] = corner(i, k);
-    return hold(new Exact::ThreePlanesPoint(planes[0], planes[1], planes[2]));
-  }
-
   QORPolyVertex2D* Find(const VertexName& name) {
-    QORPolyVertex2D*& vertex = _byName[name];
-    if (!vertex) {
-      Check(_graph.AddVertex(QORMathPoint2D(), vertex));
-      Define(vertex, name);
-    }
+    QORPolyVertex2D* vertex = nullptr;
+    if (_byName.Locate(name, vertex)) return vertex;
+    Check(_graph.AddVertex(QORMathPoint2D(), vertex));
+    Define(vertex, name);
+    Check(_byName.Insert(name, vertex));
     return vertex;
   }
 
@@ -187,6 +189,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
       Check(_graph.AddBar(from, to, bar));
       bar->word = ToWord(line);
     }
+    Placed(from).PutOn(ToWord(line));
+    Placed(to).PutOn(ToWord(line));
     const int direction = StartVertex(bar) == from ? 1 : -1;
     bar->multiplicity[0] += direction * packed;
     bar->multiplicity[1] += direction * covered;
@@ -214,6 +218,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
       else
         vertices[i] = Find(
             VertexName::OfCrossing(-1, lineOf(_triangle, mySide, point), lineOf(other, otherSide, point)));
+      if (point.GetKind(mySide) == QORPolyIntersectionPoint::Edge)
+        Placed(vertices[i]).PutOn(ToWord(edgeOf(_triangle, point.GetNumber(mySide))));
     }
     const auto commonEdge = [&](int side, int i, int j) {
       const int edges = contact.points[i].GetEdges(side) & contact.points[j].GetEdges(side);
@@ -237,40 +243,36 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     }
   }
 
-  Result Collect(const std::vector<QORPolyFace2D*>& made, int turn) {
-    Result result;
-    std::vector<int> places(_graph.GetMaxVertexIndex() + 1, -1);
+  std::vector<Face> Collect(const std::vector<QORPolyFace2D*>& made, int turn) const {
+    std::vector<Face> faces;
+    faces.reserve(made.size());
     for (const QORPolyFace2D* face : made) {
       Face triangle{{}, Unpack(face->winding[0])};
       int count = 0;
-      for (QORPolyLoopBarIter2D bar(*QORPolyFaceLoopIter2D(face)); !bar.End() && count < 3; ++bar) {
-        const int index = bar.GetVertex()->index;
-        if (places[index] < 0) {
-          places[index] = static_cast<int>(result.vertices.size());
-          result.vertices.push_back(_vertices[index - 1]);
-        }
-        triangle.corners[count++] = places[index];
-      }
+      for (QORPolyLoopBarIter2D bar(*QORPolyFaceLoopIter2D(face)); !bar.End() && count < 3; ++bar)
+        triangle.corners[count++] = _vertices[bar.GetVertex()->index - 1].entry;
       if (turn < 0) std::swap(triangle.corners[1], triangle.corners[2]);
-      result.faces.push_back(triangle);
+      faces.push_back(triangle);
     }
-    return result;
+    return faces;
   }
 
   const Triangles& _triangles;
+  VertexTable& _table;
   QORPolyExactArithmetic _arithmetic;
   QORPolyPolygonOverlayOptions2D _options;
   QORPolyPolygon2D _graph;
-  std::vector<Vertex> _vertices;  ///< by number in the graph, from 0
-  std::unordered_map<VertexName, QORPolyVertex2D*, VertexName::Hash> _byName;
+  std::vector<PlacedVertex> _vertices;  ///< by number in the graph, from 0
+  Map<VertexName, QORPolyVertex2D*, ByName> _byName;
   int _triangle = -1;
   int _axes[2] = {0, 1};
 };
 
-Triangulator::Triangulator(const Triangles& triangles) : _polygon(std::make_unique<Polygon>(triangles)) {}
+Triangulator::Triangulator(const Triangles& triangles, VertexTable& vertices)
+    : _polygon(std::make_unique<Polygon>(triangles, vertices)) {}
 Triangulator::~Triangulator() = default;
 
-Triangulator::Result Triangulator::Cut(int triangle, std::span<const Contact* const> contacts) {
+std::vector<Triangulator::Face> Triangulator::Cut(int triangle, std::span<const Contact* const> contacts) {
   return _polygon->Cut(triangle, contacts);
 }
 

@@ -73,10 +73,8 @@ class MeshWriter {
   std::vector<bool> _isKept;
 };
 
-/// A volume for each part of space but the unbounded one, also for those that hold no material: they carry
-/// this flag. Faces run between parts, their normals out of the material.
-constexpr unsigned VoidVolume = 0x80;
-
+/// A volume for each part of space but the unbounded one, also for those that hold no material. Faces run
+/// between parts, their normals out of the material.
 zul::SharedPtr<QORPolyBody> MakeBody(const Boundary& boundary, QORIPolyMesh& mesh,
                                      const std::vector<int>& meshTriangles) {
   auto body = QORPolyBody::NewNative(true);
@@ -95,7 +93,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Boundary& boundary, QORIPolyMesh& mes
   std::vector<QORPolyVolume*> volumes(boundary.parts.size());
   for (std::size_t i = 1; i < volumes.size(); ++i) {
     volumes[i] = body->MakeVolume();
-    if (!boundary.parts[i].isInside) volumes[i]->SetFlags(VoidVolume);
+    if (!boundary.parts[i].isInside) volumes[i]->SetFlags(Poly::VoidVolume);
   }
   for (std::size_t i = 0; i < faces.size(); ++i) {
     const auto add = [&](int part, int orientation) {

@@ -26,13 +26,19 @@ struct QORPolyMeshArrangement::CutTriangles {
   std::vector<int> firstInRow;  ///< of a triangle in `rows`; one more at the end
   std::vector<const Contact*> rows;
 
-  std::vector<int> touched;  ///< triangles with contacts, ascending
-  /// By position in `touched`. After `NumberNewPoints`, corners are points of the arrangement.
-  std::vector<Triangulator::Result> results;
+  /// What is left of a triangle: all of it, or faces, or nothing.
+  struct Result {
+    bool isWhole = false;
+    WindingPair multiplicity;
+    std::vector<Triangulator::Face> faces;
+  };
+  std::vector<int> touched;     ///< triangles with contacts, ascending
+  std::vector<Result> results;  ///< by position in `touched`
+  VertexTable vertices;
 };
 
 QORPolyMeshArrangement::CutTriangles::CutTriangles(const Triangles& triangles, std::vector<Contact> found)
-    : contacts(std::move(found)), firstInRow(triangles.Size() + 1) {
+    : contacts(std::move(found)), firstInRow(triangles.Size() + 1), vertices(triangles) {
   for (const Contact& contact : contacts) ++firstInRow[contact.first], ++firstInRow[contact.second];
   for (int t = 0; t < triangles.Size(); ++t)
     if (firstInRow[t]) touched.push_back(t);
@@ -61,11 +67,12 @@ int CompareNormals(const Triangles& triangles, int t, int u) {
   return turn(t, 1, 2) * turn(u, 1, 2);
 }
 
-/// Does the work when the contacts leave the triangle in one piece; false when they do not.
-bool KeepWhole(const Triangles& triangles, int triangle, std::span<const Contact* const> contacts,
-               Triangulator::Result& result) {
-  WindingPair multiplicity = triangles.multiplicities[triangle];
-  bool isCovered = false;
+/// Whether the contacts leave the triangle in one piece; then `multiplicity` is that of all triangles that
+/// lie on it, or 0 when it belongs to another one of them.
+bool IsWhole(const Triangles& triangles, int triangle, std::span<const Contact* const> contacts,
+             WindingPair& multiplicity, bool& isCovered) {
+  multiplicity = triangles.multiplicities[triangle];
+  isCovered = false;
   for (const Contact* contact : contacts) {
     const int side = contact->first == triangle ? 0 : 1;
     for (int i = 0; i < contact->count; ++i)
@@ -75,9 +82,6 @@ bool KeepWhole(const Triangles& triangles, int triangle, std::span<const Contact
     isCovered |= other < triangle;
     multiplicity += triangles.multiplicities[other] * CompareNormals(triangles, triangle, other);
   }
-  if (isCovered || (multiplicity == WindingPair() && !triangles.keepsCancelled)) return true;
-  for (int corner : triangles.corners[triangle]) result.vertices.push_back({VertexName::OfInput(corner), {}});
-  result.faces.push_back({{0, 1, 2}, multiplicity});
   return true;
 }
 
@@ -98,72 +102,58 @@ void QORPolyMeshArrangement::CutAll(CutTriangles& cut) {
       [&](std::size_t begin, std::size_t end, unsigned thread) {
         for (std::size_t i = begin; i < end; ++i) {
           const int triangle = cut.touched[i];
-          if (KeepWhole(_triangles, triangle, cut.ContactsOf(triangle), cut.results[i])) continue;
-          if (!triangulators[thread]) triangulators[thread] = std::make_unique<Triangulator>(_triangles);
-          cut.results[i] = triangulators[thread]->Cut(triangle, cut.ContactsOf(triangle));
+          CutTriangles::Result& result = cut.results[i];
+          bool isCovered;
+          if (IsWhole(_triangles, triangle, cut.ContactsOf(triangle), result.multiplicity, isCovered)) {
+            result.isWhole =
+                !isCovered && (result.multiplicity != WindingPair() || _triangles.keepsCancelled);
+            continue;
+          }
+          if (!triangulators[thread])
+            triangulators[thread] = std::make_unique<Triangulator>(_triangles, cut.vertices);
+          result.faces = triangulators[thread]->Cut(triangle, cut.ContactsOf(triangle));
         }
       },
       _mode);
 }
 
 void QORPolyMeshArrangement::NumberNewPoints(CutTriangles& cut) {
-  // Equal names first, which is cheap; then equal points under different names.
-  struct Use {
-    const VertexName* name;
-    int result, vertex;
-  };
-  std::vector<Use> uses;
-  for (std::size_t i = 0; i < cut.results.size(); ++i)
-    for (std::size_t v = 0; v < cut.results[i].vertices.size(); ++v)
-      if (cut.results[i].vertices[v].name.kind != VertexName::Input)
-        uses.push_back({&cut.results[i].vertices[v].name, static_cast<int>(i), static_cast<int>(v)});
-  std::sort(uses.begin(), uses.end(), [](const Use& a, const Use& b) {
-    if (const auto order = *a.name <=> *b.name; order != 0) return order < 0;
-    return std::tie(a.result, a.vertex) < std::tie(b.result, b.vertex);
-  });
-
   struct Named {
-    std::size_t firstUse;
-    const Exact::Point* point;
+    VertexTable::Vertex* vertex;
     QORMathPoint position;
-    int number;
   };
   std::vector<Named> named;
-  for (std::size_t i = 0; i < uses.size(); ++i)
-    if (i == 0 || *uses[i].name != *uses[i - 1].name)
-      named.push_back({i, cut.results[uses[i].result].vertices[uses[i].vertex].point.get(), {}, 0});
+  for (const CutTriangles::Result& result : cut.results)
+    for (const Triangulator::Face& face : result.faces)
+      for (VertexTable::Vertex* vertex : face.corners)
+        if (vertex->number < 0) {
+          vertex->number = static_cast<int>(named.size());
+          named.push_back({vertex, {}});
+        }
   ForEachRange(
       named.size(), 64,
       [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t i = begin; i < end; ++i) named[i].position = named[i].point->GetApproximation();
+        for (std::size_t i = begin; i < end; ++i)
+          named[i].position = named[i].vertex->point->GetApproximation();
       },
       _mode);
 
-  std::vector<Named*> sorted(named.size());
-  std::transform(named.begin(), named.end(), sorted.begin(), [](Named& n) { return &n; });
-  const auto less = [](const QORMathPoint& a, const QORMathPoint& b) {
-    return std::tie(a.x, a.y, a.z) < std::tie(b.x, b.y, b.z);
-  };
-  std::sort(sorted.begin(), sorted.end(), [&](const Named* a, const Named* b) {
-    if (a->position != b->position) return less(a->position, b->position);
-    if (const int order = Exact::Compare(*a->point, *b->point)) return order < 0;
-    return a->firstUse < b->firstUse;
+  // Where many triangles meet, a point may have several names: equal points become one.
+  std::sort(named.begin(), named.end(), [](const Named& a, const Named& b) {
+    if (a.position != b.position)
+      return std::tie(a.position.x, a.position.y, a.position.z) <
+             std::tie(b.position.x, b.position.y, b.position.z);
+    if (const int order = Exact::Compare(*a.vertex->point, *b.vertex->point)) return order < 0;
+    return a.vertex->number < b.vertex->number;
   });
-  for (std::size_t i = 0; i < sorted.size(); ++i) {
-    Named& point = *sorted[i];
-    const bool isNew = i == 0 || sorted[i - 1]->position != point.position ||
-                       Exact::Compare(*sorted[i - 1]->point, *point.point) != 0;
+  for (std::size_t i = 0; i < named.size(); ++i) {
+    const bool isNew = i == 0 || named[i - 1].position != named[i].position ||
+                       Exact::Compare(*named[i - 1].vertex->point, *named[i].vertex->point) != 0;
     if (isNew) {
-      _newPoints.push_back(zul::SharedPtr<const Exact::Point>(point.point));
-      _newPositions.push_back(point.position);
+      _newPoints.push_back(named[i].vertex->point);
+      _newPositions.push_back(named[i].position);
     }
-    point.number = GetNbPoints() - 1;
-  }
-
-  for (std::size_t n = 0; n < named.size(); ++n) {
-    const std::size_t end = n + 1 < named.size() ? named[n + 1].firstUse : uses.size();
-    for (std::size_t i = named[n].firstUse; i < end; ++i)
-      cut.results[uses[i].result].vertices[uses[i].vertex].name = VertexName::OfInput(named[n].number);
+    named[i].vertex->number = GetNbPoints() - 1;
   }
 }
 
@@ -171,27 +161,24 @@ void QORPolyMeshArrangement::Assemble(const CutTriangles& cut) {
   const int count = _triangles.Size();
   _firstPieces.assign(count + 1, 1);
   for (std::size_t i = 0; i < cut.touched.size(); ++i)
-    _firstPieces[cut.touched[i]] = static_cast<int>(cut.results[i].faces.size());
+    _firstPieces[cut.touched[i]] = cut.results[i].isWhole ? 1 : static_cast<int>(cut.results[i].faces.size());
   std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
   _pieces.resize(_firstPieces[count]);
 
   ForEachRange(
       count, 8192,
       [&](std::size_t begin, std::size_t end, unsigned) {
-        std::size_t next = std::lower_bound(cut.touched.begin(), cut.touched.end(), static_cast<int>(begin)) -
-                           cut.touched.begin();
+        auto next = std::lower_bound(cut.touched.begin(), cut.touched.end(), static_cast<int>(begin));
         for (int t = static_cast<int>(begin); t < static_cast<int>(end); ++t) {
           Piece* piece = _pieces.data() + _firstPieces[t];
-          if (next == cut.touched.size() || cut.touched[next] != t) {
+          if (next == cut.touched.end() || *next != t) {
             *piece = {_triangles.corners[t], _triangles.multiplicities[t], t};
             continue;
           }
-          const Triangulator::Result& result = cut.results[next++];
-          for (const Triangulator::Face& face : result.faces) {
-            *piece = {{}, face.multiplicity, t};
-            for (int k = 0; k < 3; ++k) piece->corners[k] = result.vertices[face.corners[k]].name.elements[0];
-            ++piece;
-          }
+          const CutTriangles::Result& result = cut.results[next++ - cut.touched.begin()];
+          if (result.isWhole) *piece = {_triangles.corners[t], result.multiplicity, t};
+          for (const auto& [corners, multiplicity] : result.faces)
+            *piece++ = {{corners[0]->number, corners[1]->number, corners[2]->number}, multiplicity, t};
         }
       },
       _mode);

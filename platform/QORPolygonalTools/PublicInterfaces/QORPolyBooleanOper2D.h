@@ -9,7 +9,6 @@ class QORPolyPolygon2D;
 class QORPolyVertex2D;
 class QORPolyBar2D;
 class QORPolyFace2D;
-class QORPolyPolygonSplitBarsObserver2D;
 
 /// Makes the planar overlay of the bars of a polygon, for two operands at once.
 ///
@@ -27,12 +26,12 @@ class QOR_EXPORT QORPolyBooleanOper2D {
 
   explicit QORPolyBooleanOper2D(const QORPolyPolygonOverlayOptions2D& options) : _options(options) {}
   explicit QORPolyBooleanOper2D(const QORPolyExactArithmetic& arithmetic,
-                                QORPolySpatialPartition2D* partition = nullptr,
-                                QORPolyBarIntersector2D* intersector = nullptr)
-      : _options(arithmetic, partition, intersector) {}
+                                const QORPolySpatialPartition2D* partition = nullptr)
+      : _options(arithmetic, partition) {}
 
-  /// Works on this polygon, in place. When it has faces, their hole flags become this operand's solid.
-  HRESULT Set(QORPolyPolygon2D&, int operand = 0, QORPolyPolygonSplitBarsObserver2D* = nullptr);
+  /// Works on this polygon, in place. Where an operator has found its faces, those that are no holes become
+  /// the solid of this operand.
+  HRESULT Set(QORPolyPolygon2D&, int operand = 0);
 
   HRESULT AddVertex(int operand, const QORMathPoint2D&, QORPolyVertex2D*& vertex);
   HRESULT AddBar(int operand, QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyBar2D*& bar,
@@ -42,11 +41,16 @@ class QOR_EXPORT QORPolyBooleanOper2D {
   int GetMultiplicity(int operand, const QORPolyBar2D*) const;
   int GetWindingNumber(int operand, const QORPolyFace2D*) const;
 
-  /// `operation` is a BooleanOperation; others answer E_NOTIMPL. Another observer may listen for this run.
-  HRESULT Run(int operation, QORPolyPolygonSplitBarsObserver2D* = nullptr);
+  /// -1 turns the bars that the operand has so far around, as a mirroring transformation asks; 1 does
+  /// nothing.
+  HRESULT SetOrientation(int operand, int sign);
+
+  /// `operation` is a BooleanOperation; others answer E_NOTIMPL.
+  HRESULT Run(int operation);
+  /// Only merges equal vertices and bars between the same vertices. Leaves no faces.
+  HRESULT RunMerge();
 
  private:
   QORPolyPolygonOverlayOptions2D _options;
   QORPolyPolygon2D* _polygon = nullptr;
-  QORPolyPolygonSplitBarsObserver2D* _splitObserver = nullptr;
 };

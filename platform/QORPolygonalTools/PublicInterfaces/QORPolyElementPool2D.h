@@ -40,8 +40,7 @@ class QORPolyElementPool2D {
     const int size = FirstChunk << _chunkCount;
     Element* chunk = new Element[size];
     _chunks[_chunkCount++] = chunk;
-    _origins[HighestBit(size)] =
-        reinterpret_cast<std::uintptr_t>(chunk) - size * sizeof(Element);
+    _origins[HighestBit(size)] = reinterpret_cast<std::uintptr_t>(chunk) - size * sizeof(Element);
     _capacity += size;
   }
 

@@ -4,7 +4,6 @@
 
 class QORPolyExactArithmetic;
 class QORPolySpatialPartition2D;
-class QORPolyBarIntersector2D;
 class QORPolyExactCoordinateInterface2D;
 class QORSoftwareConfiguration;
 
@@ -12,9 +11,10 @@ class QORSoftwareConfiguration;
 class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
  public:
   QORPolyPolygonOverlayOptions2D() = default;
-  explicit QORPolyPolygonOverlayOptions2D(const QORPolyExactArithmetic&, QORPolySpatialPartition2D* = nullptr,
-                                          QORPolyBarIntersector2D* intersector = nullptr)
-      : _intersector(intersector) {}
+  /// Stored positions are taken as they are, in every mode of the arithmetic, and their signs are exact. The
+  /// operators sweep the plane and need no partition; one that a caller has at hand does no harm.
+  explicit QORPolyPolygonOverlayOptions2D(const QORPolyExactArithmetic&,
+                                          const QORPolySpatialPartition2D* = nullptr) {}
 
   /// All geometric questions go to this object and positions are never read. Null: stored positions decide.
   void SetBentleyOttmann(QORPolyExactCoordinateInterface2D* coordinates) { _coordinates = coordinates; }
@@ -26,11 +26,9 @@ class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
   /// A new bar between two vertices that have one already joins it at once.
   void SetForceMergeDuplicatedNewBar(bool on) { _mergesNewBars = on; }
   bool IsForceMergeDuplicatedNewBar() const { return _mergesNewBars; }
-  QORPolyBarIntersector2D* GetIntersector() const { return _intersector; }
 
  private:
   QORPolyExactCoordinateInterface2D* _coordinates = nullptr;
-  QORPolyBarIntersector2D* _intersector = nullptr;
   const QORSoftwareConfiguration* _configuration = nullptr;
   bool _mergesNewBars = false;
 };

@@ -9,12 +9,12 @@
 
 class QORPolyPolygon2D;
 class QORPolyFace2D;
-class QORPolyRegularizeOper2D;
 
 /// Cuts faces of a polygon into triangles with new bars between existing vertices.
 ///
 /// All bars stay, and lone vertices become corners too. Triangles inherit the word and the winding numbers of
-/// their face; the first one of a face takes the face's place.
+/// their face; the first one of a face takes the face's place. Where positions are known, if only roughly,
+/// the new bars are chosen for well-shaped triangles.
 class QOR_EXPORT QORPolyTriangulateOper2D {
  public:
   /// Hears, for each face in turn, of the face before it changes and then of each of its triangles.
@@ -29,9 +29,6 @@ class QOR_EXPORT QORPolyTriangulateOper2D {
                                     const QORSoftwareConfiguration* = nullptr)
       : _options(arithmetic) {}
 
-  /// Improves the shape of the triangles after cutting; not owned.
-  void SetRegularizeOperator(QORPolyRegularizeOper2D* regularize) { _regularize = regularize; }
-
   /// Cuts the faces of `only`, or without it every face that is not a hole; `made` receives the triangles.
   /// 1: impossible, nothing changed.
   HRESULT Run(QORPolyPolygon2D&, Observer* = nullptr, const std::vector<QORPolyFace2D*>* only = nullptr,
@@ -39,5 +36,4 @@ class QOR_EXPORT QORPolyTriangulateOper2D {
 
  private:
   QORPolyPolygonOverlayOptions2D _options;
-  QORPolyRegularizeOper2D* _regularize = nullptr;
 };

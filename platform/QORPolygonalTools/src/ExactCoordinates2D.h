@@ -11,8 +11,6 @@ struct SweptBar2D {
 /// Geometry of vertices that only the caller can place.
 class ExactCoordinates2D {
  public:
-  static constexpr bool IsRounded = false;
-
   ExactCoordinates2D(PolygonGraph2D& graph, QORPolyExactCoordinateInterface2D& caller)
       : _graph(graph), _caller(caller) {}
 
@@ -20,8 +18,11 @@ class ExactCoordinates2D {
   int Orientation(int a, int b, int c) {
     return _caller.Orientation(&_graph.Vertex(a), &_graph.Vertex(b), &_graph.Vertex(c));
   }
+  bool Estimate(int vertex, QORMathPoint2D& position) {
+    return _caller.Estimate(&_graph.Vertex(vertex), position);
+  }
   /// A new vertex where two neighbours cross, or 0.
-  int Cross(const SweptBar2D& lower, const SweptBar2D& upper, int /*place*/) {
+  int Cross(const SweptBar2D& lower, const SweptBar2D& upper) {
     if (_graph.IsFrozen()) {
       if (Orientation(upper.lineStart, upper.lineEnd, lower.right) > 0 &&
           Orientation(lower.lineStart, lower.lineEnd, upper.right) < 0)

@@ -77,6 +77,13 @@ void PolygonGraph2D::RemoveVertex(int vertex) {
   --_polygon._vertexCount;
 }
 
+void PolygonGraph2D::RemoveBarAndVertices(int bar) {
+  const int start = VertexAt(2 * bar), end = VertexAt(2 * bar + 1);
+  RemoveBar(bar);
+  for (const int vertex : {start, end})
+    if (!Vertex(vertex).end) RemoveVertex(vertex);
+}
+
 void PolygonGraph2D::MergeVertices(int kept, int gone) {
   PrepareEdit();
   Tell(&QORPolyPolygonObserver2D::PrepareToMergeVertices, &Vertex(kept), &Vertex(gone));
@@ -112,10 +119,27 @@ void PolygonGraph2D::MergeBars(int kept, int gone) {
   Forget(gone);
 }
 
+void PolygonGraph2D::WriteTriangle(const std::array<int, 3>& ends, int loop) {
+  for (int side = 0; side < 3; ++side) {
+    const int end = ends[side], following = ends[side == 2 ? 0 : side + 1];
+    End(end ^ 1).prev = following;
+    BarEnd& next = End(following);
+    next.next = end ^ 1;
+    next.loop = loop;
+  }
+  Loop(loop).end = ends[0];
+}
+
 void PolygonGraph2D::ClearFaces() {
   _polygon._loops.Clear();
   _polygon._faces.Clear();
   _polygon._faceCount = 0;
+}
+
+void PolygonGraph2D::RemoveFace(int face) {
+  for (int loop = Face(face).firstLoop; loop; loop = Loop(loop).nextInFace) Loop(loop).index = 0;
+  Face(face).index = 0;
+  --_polygon._faceCount;
 }
 
 QORPolyFace2D& PolygonGraph2D::NewFace() {

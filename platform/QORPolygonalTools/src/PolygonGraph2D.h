@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonObserver2D.h"
 #include "SweepMemory2D.h"
@@ -44,6 +46,8 @@ class PolygonGraph2D {
   int AddBar(int start, int end);
   void RemoveBar(int bar);
   void RemoveVertex(int vertex);  ///< one without bars
+  /// Removes the vertices that it leaves without bars too.
+  void RemoveBarAndVertices(int bar);
   void MergeVertices(int kept, int gone);
   /// The bar keeps the piece on the side of `keptEnd`; the other one is the new bar, whose number is
   /// returned.
@@ -54,7 +58,16 @@ class PolygonGraph2D {
   QORPolyBar2D& NewBar(int start, int end);
   void TellAddedBar(int bar) { Tell(&QORPolyPolygonObserver2D::ReactToAddBar, &Bar(bar)); }
 
+  /// Makes a loop of three bar ends that follow each other around a triangle.
+  void WriteTriangle(const std::array<int, 3>& ends, int loop);
+
+  int FaceOnLeft(int end) {
+    const int loop = End(end).loop;
+    return loop ? Loop(loop).face : 0;
+  }
   void ClearFaces();
+  /// The bar ends along its loops must have been told before.
+  void RemoveFace(int face);
   QORPolyFace2D& NewFace();
   QORPolyLoop2D& NewLoop(int face);
 

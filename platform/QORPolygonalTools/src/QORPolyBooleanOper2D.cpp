@@ -1,14 +1,29 @@
 #include "QORPolyBooleanOper2D.h"
 
 #include "PlaneSweep2D.h"
+#include "PolygonGraph2D.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonTools2D.h"
 
-HRESULT QORPolyBooleanOper2D::Set(QORPolyPolygon2D& polygon, int operand,
-                                  QORPolyPolygonSplitBarsObserver2D* observer) {
+namespace {
+
+/// Gives each bar the multiplicity that its faces ask for, when those that are no holes are solid.
+void TakeSolid(PolygonGraph2D& graph, int operand) {
+  const auto isSolid = [&](int end) {
+    const int face = graph.FaceOnLeft(end);
+    return face && !graph.Face(face).isHole;
+  };
+  for (int bar = 1; bar <= graph.BarLimit(); ++bar)
+    graph.Bar(bar).multiplicity[operand] = isSolid(2 * bar) - isSolid(2 * bar + 1);
+}
+
+}  // namespace
+
+HRESULT QORPolyBooleanOper2D::Set(QORPolyPolygon2D& polygon, int operand) {
   if (operand != 0 && operand != 1) return E_INVALIDARG;
   _polygon = &polygon;
-  _splitObserver = observer;
+  PolygonGraph2D graph(polygon);
+  if (graph.IsOrdered()) TakeSolid(graph, operand);
   return S_OK;
 }
 
@@ -46,8 +61,31 @@ int QORPolyBooleanOper2D::GetWindingNumber(int operand, const QORPolyFace2D* fac
   return face->winding[operand];
 }
 
-HRESULT QORPolyBooleanOper2D::Run(int operation, QORPolyPolygonSplitBarsObserver2D*) {
+HRESULT QORPolyBooleanOper2D::SetOrientation(int operand, int sign) {
   if (!_polygon) return E_FAIL;
-  if (operation != Overlay) return E_NOTIMPL;
-  return SweepPlane(*_polygon, _options);
+  if ((operand != 0 && operand != 1) || (sign != 1 && sign != -1)) return E_INVALIDARG;
+  PolygonGraph2D graph(*_polygon);
+  for (int bar = 1; bar <= graph.BarLimit(); ++bar) graph.Bar(bar).multiplicity[operand] *= sign;
+  return S_OK;
+}
+
+HRESULT QORPolyBooleanOper2D::Run(int operation) {
+  if (!_polygon) return E_FAIL;
+  if (operation != Overlay && operation != Union) return E_NOTIMPL;
+  PolygonGraph2D graph(*_polygon);
+  const HRESULT code = SweepPlane(*_polygon, _options);
+  if (operation == Overlay || !graph.IsOrdered()) return code;
+
+  TakeSolid(graph, 0);
+  for (int vertex = 1; vertex <= graph.VertexLimit(); ++vertex)
+    if (graph.Vertex(vertex).index && !graph.Vertex(vertex).end) graph.RemoveVertex(vertex);
+  for (int bar = 1; bar <= graph.BarLimit(); ++bar) {
+    graph.Bar(bar).multiplicity[1] = 0;
+    if (graph.Bar(bar).index && graph.Bar(bar).multiplicity[0] == 0) graph.RemoveBarAndVertices(bar);
+  }
+  return FirstFailure(FirstFailure(code, graph.code), SweepPlane(*_polygon, _options));
+}
+
+HRESULT QORPolyBooleanOper2D::RunMerge() {
+  return _polygon ? MergeEqualElements(*_polygon, _options) : E_FAIL;
 }

@@ -1,5 +1,6 @@
 #include "QORPolyTriangulateOper2D.h"
 
+#include "DelaunayFlips2D.h"
 #include "ExactCoordinates2D.h"
 #include "PlaneSweep2D.h"
 #include "QORPolyPolygon2D.h"
@@ -10,14 +11,21 @@ namespace {
 
 /// Writes the triangles of the memory into the graph, face by face. The first triangle of a face keeps the
 /// face itself, the first ones its loops; the others are new.
+template <class Coordinates>
 class TriangleWriter2D {
  public:
-  TriangleWriter2D(PolygonGraph2D& graph, QORPolyTriangulateOper2D::Observer* observer,
-                   std::vector<QORPolyFace2D*>* made)
-      : _graph(graph), _memory(graph.Memory()), _observer(observer), _made(made) {}
+  TriangleWriter2D(PolygonGraph2D& graph, Coordinates& coordinates,
+                   QORPolyTriangulateOper2D::Observer* observer, std::vector<QORPolyFace2D*>* made)
+      : _graph(graph),
+        _coordinates(coordinates),
+        _memory(graph.Memory()),
+        _observer(observer),
+        _made(made),
+        _firstBar(graph.BarLimit() + 1) {}
 
   void Run() {
-    const int firstBar = _graph.BarLimit() + 1, faceLimit = _graph.FaceLimit();
+    const int faceLimit = _graph.FaceLimit();
+    _memory.flipping.clear();
     for (const auto& diagonal : _memory.diagonals) {
       const int bar = _graph.NewBar(diagonal.start, diagonal.end).index;
       for (const int end : {2 * bar, 2 * bar + 1})
@@ -25,8 +33,8 @@ class TriangleWriter2D {
     }
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
-    if (firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
-    for (int bar = firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
+    if (_firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
+    for (int bar = _firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
   }
 
  private:
@@ -39,30 +47,18 @@ class TriangleWriter2D {
       const SweepMemory2D::Triangle& triangle = _memory.triangles[number - 1];
       const int loop = restOfLoops ? restOfLoops : _graph.NewLoop(0).index;
       if (restOfLoops) restOfLoops = _graph.Loop(loop).nextInFace;
-      WriteRings(triangle);
-      WriteBorder(triangle, loop, target);
+      _graph.WriteTriangle(triangle.ends, loop);
+      _graph.Loop(loop).face = target;
+      _graph.Loop(loop).vertex = _graph.Loop(loop).nextInFace = 0;
+      _graph.Face(target).firstLoop = loop;
+      for (const int end : triangle.ends)
+        if (end >= 2 * _firstBar && end % 2 == 0) _memory.flipping.push_back(end / 2);
       number = triangle.next;
       if (number) target = CopyFace(face);
     }
+    DelaunayFlips2D(_graph, _coordinates, _firstBar).Run(_memory.flipping);
     ReactTo(face);
     for (int triangle = firstNew; triangle <= _graph.FaceLimit(); ++triangle) ReactTo(triangle);
-  }
-
-  void WriteRings(const SweepMemory2D::Triangle& triangle) {
-    for (int side = 0; side < 3; ++side) {
-      const int end = triangle.ends[side], following = triangle.ends[(side + 1) % 3];
-      _graph.End(end ^ 1).prev = following;
-      _graph.End(following).next = end ^ 1;
-    }
-  }
-
-  void WriteBorder(const SweepMemory2D::Triangle& triangle, int number, int face) {
-    QORPolyLoop2D& loop = _graph.Loop(number);
-    loop.face = face;
-    loop.end = triangle.ends[0];
-    loop.vertex = loop.nextInFace = 0;
-    for (const int end : triangle.ends) _graph.End(end).loop = number;
-    _graph.Face(face).firstLoop = number;
   }
 
   int CopyFace(int face) {
@@ -80,9 +76,11 @@ class TriangleWriter2D {
   }
 
   PolygonGraph2D& _graph;
+  Coordinates& _coordinates;
   SweepMemory2D& _memory;
   QORPolyTriangulateOper2D::Observer* _observer;
   std::vector<QORPolyFace2D*>* _made;
+  int _firstBar;  ///< the diagonals, which are new, start here
 };
 
 void ChooseFaces(PolygonGraph2D& graph, const std::vector<QORPolyFace2D*>* only) {
@@ -106,13 +104,16 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
                                       std::vector<QORPolyFace2D*>* made) {
   PolygonGraph2D graph(polygon);
   if (!graph.IsOrdered())
-    if (const HRESULT code = SweepPlane(polygon, _options, true)) return code;
+    if (const HRESULT code = SweepPlane(polygon, _options, SweepMode2D::Frozen)) return code;
   graph.StartOperator();
   ChooseFaces(graph, only);
+  const auto cut = [&](auto coordinates) {
+    Triangulation2D(graph, coordinates).Run();
+    TriangleWriter2D(graph, coordinates, observer, made).Run();
+  };
   if (_options.GetBentleyOttmann())
-    Triangulation2D(graph, ExactCoordinates2D(graph, *_options.GetBentleyOttmann())).Run();
+    cut(ExactCoordinates2D(graph, *_options.GetBentleyOttmann()));
   else
-    Triangulation2D(graph, StoredCoordinates2D(graph)).Run();
-  TriangleWriter2D(graph, observer, made).Run();
+    cut(StoredCoordinates2D(graph));
   return graph.GetOperatorCode();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -79,7 +80,7 @@ struct SweepMemory2D {
     int face = 0;
   };
   struct Triangle {
-    int ends[3];
+    std::array<int, 3> ends;
     int next;  ///< of the same face, counted from 1
   };
   /// A face that is to be cut, with its triangles in the order in which they were found.
@@ -94,5 +95,6 @@ struct SweepMemory2D {
   std::vector<Gap> gaps;
   std::vector<Triangle> triangles;
   std::vector<Diagonal> diagonals;
-  std::vector<Cut> cuts;  ///< by face number
+  std::vector<int> flipping;  ///< bars still to look at
+  std::vector<Cut> cuts;      ///< by face number
 };

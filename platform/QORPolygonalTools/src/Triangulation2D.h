@@ -90,7 +90,7 @@ class Triangulation2D {
       Connect(previous, bar);
       previous = bar;
       if (end == lastLeaving) break;
-      const int face = FaceOnLeft(end);
+      const int face = _graph.FaceOnLeft(end);
       GapOver(bar).face = face;
       if (_memory.cuts[face].isWanted)
         GapOver(bar).low = GapOver(bar).high = GapOver(bar).last = AddNode(vertex, 0, 0, 0);
@@ -101,10 +101,6 @@ class Triangulation2D {
   }
 
   void Connect(int lower, int upper) { GapOver(lower).above = upper, GapOver(upper).below = lower; }
-  int FaceOnLeft(int end) {
-    const int loop = _graph.End(end).loop;
-    return loop ? _graph.Loop(loop).face : 0;
-  }
 
   // ---- Frontiers -----------------------------------------------------------------------------------------
 

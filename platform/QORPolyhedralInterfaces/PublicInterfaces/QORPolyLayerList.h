@@ -1,14 +1,20 @@
 #pragma once
 
-#include <mutex>
+#include <atomic>
 #include <vector>
 
 #include "QORIPolyLayer.h"
 #include "QORResult.h"
 
-/// The layers of one object. Layers may be added and asked for from several threads.
+/// The layers of one object. Layers may be added and asked for from several threads. Most objects have none,
+/// so an empty list is one pointer.
 class QOR_EXPORT QORPolyLayerList {
  public:
+  QORPolyLayerList() = default;
+  QORPolyLayerList(const QORPolyLayerList&) = delete;
+  QORPolyLayerList& operator=(const QORPolyLayerList&) = delete;
+  ~QORPolyLayerList();
+
   /// 1 when that very layer is there already.
   HRESULT Add(QORIPolyLayer* layer);
   HRESULT Remove(const QORIPolyLayer* layer);
@@ -17,6 +23,6 @@ class QOR_EXPORT QORPolyLayerList {
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetAll() const;
 
  private:
-  mutable std::mutex _mutex;
-  std::vector<zul::SharedPtr<QORIPolyLayer>> _layers;
+  struct Layers;
+  std::atomic<Layers*> _layers{nullptr};  ///< made with the first layer
 };

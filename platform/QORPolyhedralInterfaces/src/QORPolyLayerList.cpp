@@ -1,36 +1,53 @@
 #include "QORPolyLayerList.h"
 
 #include <algorithm>
+#include <mutex>
 #include <string_view>
+
+struct QORPolyLayerList::Layers {
+  std::mutex mutex;
+  std::vector<zul::SharedPtr<QORIPolyLayer>> all;
+};
+
+QORPolyLayerList::~QORPolyLayerList() { delete _layers.load(); }
 
 HRESULT QORPolyLayerList::Add(QORIPolyLayer* layer) {
   if (!layer) return E_INVALIDARG;
-  const std::scoped_lock lock(_mutex);
-  for (const auto& held : _layers)
-    if (held == layer) return S_FALSE;
-  _layers.emplace_back(layer);
+  if (!_layers.load()) {
+    Layers *made = new Layers, *none = nullptr;
+    if (!_layers.compare_exchange_strong(none, made)) delete made;  // another thread was quicker
+  }
+  Layers& layers = *_layers.load();
+  const std::scoped_lock lock(layers.mutex);
+  if (std::find(layers.all.begin(), layers.all.end(), layer) != layers.all.end()) return S_FALSE;
+  layers.all.emplace_back(layer);
   return S_OK;
 }
 
 HRESULT QORPolyLayerList::Remove(const QORIPolyLayer* layer) {
+  Layers* const layers = _layers.load();
+  if (!layers) return S_FALSE;
   zul::SharedPtr<QORIPolyLayer> removed;  // goes after the lock: its end may ask for layers
-  const std::scoped_lock lock(_mutex);
-  const auto found =
-      std::find_if(_layers.begin(), _layers.end(), [&](const auto& held) { return held == layer; });
-  if (found == _layers.end()) return S_FALSE;
+  const std::scoped_lock lock(layers->mutex);
+  const auto found = std::find(layers->all.begin(), layers->all.end(), layer);
+  if (found == layers->all.end()) return S_FALSE;
   removed = *found;
-  _layers.erase(found);
+  layers->all.erase(found);
   return S_OK;
 }
 
 zul::SharedPtr<QORIPolyLayer> QORPolyLayerList::Find(const QORPolyClassId& id, const char* name) const {
-  const std::scoped_lock lock(_mutex);
-  for (auto layer = _layers.rbegin(); layer != _layers.rend(); ++layer)
+  Layers* const layers = _layers.load();
+  if (!layers) return nullptr;
+  const std::scoped_lock lock(layers->mutex);
+  for (auto layer = layers->all.rbegin(); layer != layers->all.rend(); ++layer)
     if ((*layer)->GetClassId() == id && std::string_view((*layer)->GetIdentifier()) == name) return *layer;
   return nullptr;
 }
 
 std::vector<zul::SharedPtr<QORIPolyLayer>> QORPolyLayerList::GetAll() const {
-  const std::scoped_lock lock(_mutex);
-  return _layers;
+  Layers* const layers = _layers.load();
+  if (!layers) return {};
+  const std::scoped_lock lock(layers->mutex);
+  return layers->all;
 }

@@ -25,11 +25,14 @@ class QORPolyCurveBase : public Interface {
   void SetClosed(bool closed) { _rows->SetClosed(closed); }
 
  protected:
+  explicit QORPolyCurveBase(zul::SharedPtr<QORPolyCurveRows> rows) : _rows(std::move(rows)) {}
+  QORPolyCurveBase() : _rows(zul::SharedPtr<QORPolyCurveRows>::Attach(new QORPolyCurveRows)) {}
+
   /// Whether the curve has a point in that row.
   virtual bool IsFilled(int row) const = 0;
   bool IsRow(int row) const { return row >= 1 && row <= _rows->GetHighest(); }
 
-  zul::SharedPtr<QORPolyCurveRows> _rows = zul::SharedPtr<QORPolyCurveRows>::Attach(new QORPolyCurveRows);
+  zul::SharedPtr<QORPolyCurveRows> _rows;
 
  private:
   int SkipForward(int row) const {

@@ -1,7 +1,6 @@
 #pragma once
 
-#include <unordered_map>
-
+#include "PolyMap.h"
 #include "QORIPolySurfaceVertexCellLayer.h"
 
 class QORPolyFace;
@@ -20,6 +19,6 @@ class QOR_EXPORT QORPolyFacePlaces final : public QORIPolySurfaceVertexCellLayer
  private:
   friend class QORPolyBody;
   friend class QORPolyFace;
-  QORPolyFace* _face;  ///< null once the face is gone
-  std::unordered_map<int, Place> _places;
+  QORPolyFace* _face;             ///< null once the face is gone
+  Poly::Map<int, Place> _places;  ///< by surface vertex
 };

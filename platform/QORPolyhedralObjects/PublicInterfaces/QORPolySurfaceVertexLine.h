@@ -41,6 +41,7 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   }
 
  private:
+  using QORPolyCurveBase::QORPolyCurveBase;
   zul::SharedPtr<QORIPolySurface> _surface;
   std::vector<int> _vertices;  ///< by curve vertex; 0: unmapped, -1: the row is not part of this line
 };

@@ -5,6 +5,8 @@
 namespace Poly {
 /// On which shell of a volume a face lies.
 enum OrbitQualifier { NoOrbit = 0, OuterOrbit = 1, InnerOrbit = 2, BothSidesOrbit = 3 };
+/// Flag of a volume that holds no material: the space of a cavity.
+inline constexpr unsigned VoidVolume = 0x80;
 }  // namespace Poly
 
 /// A piece of space that faces close.

@@ -24,6 +24,19 @@ bool EraseFirst(std::vector<Item>& items, Test test) {
   return true;
 }
 
+/// Whether two uses of an edge have a volume in common, or both none.
+bool BelongTogether(const QORPolyEdge::Use& a, const QORPolyEdge::Use& b) {
+  const auto volumesOf = [](const QORPolyEdge::Use& use) {
+    return use.face ? use.face->GetVolumeUses() : std::span<const QORPolyFace::VolumeUse>();
+  };
+  const auto ofA = volumesOf(a), ofB = volumesOf(b);
+  if (ofA.empty() || ofB.empty()) return ofA.empty() && ofB.empty();
+  for (const auto& use : ofA)
+    for (const auto& other : ofB)
+      if (use.volume == other.volume) return true;
+  return false;
+}
+
 }  // namespace
 
 QORPolyBody::QORPolyBody(bool withVolumes) : _hasVolumes(withVolumes) {}
@@ -107,7 +120,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   }
   vertex->_points.push_back({face, point});
   if (!onFace) face->_vertices.push_back(vertex);
-  face->_places->_places[place] = {vertex, 0};
+  face->_places->_places.Update(place, {vertex, 0});
   return S_OK;
 }
 
@@ -136,7 +149,8 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
   // The ends are points of the body vertices on this face; what is between them belongs to the edge.
   const auto addEnd = [&](QORPolyVertex* vertex, int row) {
     const int place = line->GetSurfaceVertex(row);
-    if (vertex && place)
+    const auto* const known = face->_places->_places.Find(place);
+    if (vertex && place && !(known && known->cell == vertex))
       FaceAddVertex(
           face, vertex,
           zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), place))
@@ -150,7 +164,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
 
 void QORPolyBody::AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line) {
   for (const int row : QORPolyCurveVertexIterator(line))
-    if (const int place = line.GetSurfaceVertex(row)) face._places->_places.try_emplace(place, &edge, row);
+    if (const int place = line.GetSurfaceVertex(row)) face._places->_places.Insert(place, {&edge, row});
 }
 
 HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation, int qualifier) {
@@ -176,7 +190,7 @@ HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QOR
   };
   const std::vector<QORPolyVertex*> vertices = std::exchange(from->_vertices, {});
   const std::vector<QORPolyEdge*> edges = std::exchange(from->_edges, {});
-  from->_places->_places.clear();
+  from->_places->_places.RemoveAll();
 
   for (QORPolyVertex* const vertex : vertices) {
     auto& points = vertex->_points;
@@ -190,7 +204,7 @@ HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QOR
         place = mapped(place);
         use = {to, zul::SharedPtr<QORIPolyPoint>::Attach(QORPolySurfaceVertex::New(to->GetSurface(), place))};
       }
-      to->_places->_places[place] = {vertex, 0};
+      to->_places->_places.Update(place, {vertex, 0});
       const bool again = std::find(met.begin(), met.end(), place) != met.end();
       met.push_back(place);
       return again;
@@ -217,6 +231,10 @@ HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QOR
 void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
   // Faces that share a volume belong together; those without a volume two and two, as they were added.
   auto& uses = edge._uses;
+  if (uses.size() <= 2 && (uses.empty() || BelongTogether(uses.front(), uses.back()))) {
+    for (auto& use : uses) use.orbit = 1;
+    return;
+  }
   std::vector<int> group(uses.size());
   std::iota(group.begin(), group.end(), 0);
   const auto root = [&](int i) {
@@ -266,7 +284,7 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
   const auto found = std::find_if(vertex->_points.begin(), vertex->_points.end(), isWanted);
   if (found == vertex->_points.end()) return E_FAIL;
   if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get()))
-    face->_places->_places.erase(held->GetSurfaceVertex());
+    face->_places->_places.Remove(held->GetSurfaceVertex());
   vertex->_points.erase(found);
   const bool onFace = std::any_of(vertex->_points.begin(), vertex->_points.end(),
                                   [&](const auto& use) { return use.face == face; });
@@ -282,9 +300,9 @@ HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const 
   if (found == edge->_uses.end()) return E_FAIL;
   if (const auto* const line = QORIPolySurfaceVertexLine::Cast(found->curve.get()))
     for (const int row : QORPolyCurveVertexIterator(*line)) {
-      const auto place = face->_places->_places.find(line->GetSurfaceVertex(row));
-      if (place != face->_places->_places.end() && place->second.cell == edge)
-        face->_places->_places.erase(place);
+      const int vertex = line->GetSurfaceVertex(row);
+      const auto* const place = face->_places->_places.Find(vertex);
+      if (place && place->cell == edge) face->_places->_places.Remove(vertex);
     }
   edge->_uses.erase(found);
   RenewOrbits(*edge);

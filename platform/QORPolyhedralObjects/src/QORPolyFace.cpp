@@ -14,14 +14,14 @@ HRESULT QORPolyFacePlaces::GetCell(int vertex, QORPolyCell*& cell, int& number) 
   cell = nullptr;
   number = 0;
   if (!_face || vertex < 1) return E_FAIL;
-  const auto found = _places.find(vertex);
-  if (found == _places.end()) {
+  const Place* const place = _places.Find(vertex);
+  if (!place) {
     cell = _face;
     number = vertex;
     return S_OK;
   }
-  cell = found->second.cell;
-  number = found->second.row;
+  cell = place->cell;
+  number = place->row;
   if (QORPolyVertex* const corner = cell->CastToVertex())
     for (const auto& use : corner->GetPointUses()) {
       ++number;

@@ -8,14 +8,28 @@ QORPolyFace* QORPolyFaceIteratorImpl::GetFace() const {
   return _volume ? _volume->GetFaceUses()[_position].face : _body->GetFaces()[_position];
 }
 
-int QORPolyFaceIteratorImpl::GetFaceOrientation() const {
-  if (_volume) return _volume->GetFaceUses()[_position].orientation;
-  const auto uses = GetFace()->GetVolumeUses();
-  return uses.empty() ? 1 : uses.size() > 1 ? 0 : uses.front().orientation;
+int QORPolyFaceIteratorImpl::GetFaceOrientation() const { return GetUse().orientation; }
+int QORPolyFaceIteratorImpl::GetQualifier() const { return GetUse().qualifier; }
+
+QORPolyFace::VolumeUse QORPolyFaceIteratorImpl::GetUse() const {
+  if (_volume) {
+    const QORPolyVolume::FaceUse& use = _volume->GetFaceUses()[_position];
+    return {nullptr, use.orientation, use.qualifier};
+  }
+  return GetBodyUse(*GetFace());
 }
 
-int QORPolyFaceIteratorImpl::GetQualifier() const {
-  if (_volume) return _volume->GetFaceUses()[_position].qualifier;
-  const auto uses = GetFace()->GetVolumeUses();
-  return uses.size() == 1 ? uses.front().qualifier : uses.empty() ? Poly::NoOrbit : Poly::BothSidesOrbit;
+QORPolyFace::VolumeUse QORPolyFaceIteratorImpl::GetBodyUse(const QORPolyFace& face) {
+  const auto uses = face.GetVolumeUses();
+  if (uses.empty()) return {nullptr, 1, Poly::NoOrbit};
+  const QORPolyFace::VolumeUse* material = nullptr;
+  for (const auto& use : uses) {
+    if (use.volume->GetFlags() & Poly::VoidVolume) continue;
+    if (material) return {nullptr, 0, Poly::BothSidesOrbit};
+    material = &use;
+  }
+  if (material) return *material;
+  // Only the cavity beyond it is a volume: the material lies on the other side.
+  if (uses.size() == 1) return {nullptr, -uses[0].orientation, uses[0].qualifier};
+  return {nullptr, 0, Poly::BothSidesOrbit};
 }

@@ -14,13 +14,12 @@ QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(QORIPolySurface* surface
 QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(const QORPolySurfaceVertexLine& source,
                                                         QORIPolySurface* surface,
                                                         const QORPolySurfaceVertexLine* sibling) {
-  auto* const line = New(surface);
-  if (!line) return nullptr;
+  if (!surface) return nullptr;
+  auto* const line = new QORPolySurfaceVertexLine(
+      sibling ? sibling->_rows
+              : zul::SharedPtr<QORPolyCurveRows>::Attach(new QORPolyCurveRows(*source._rows)));
+  line->_surface = surface;
   line->_vertices = source._vertices;
-  if (sibling)
-    line->_rows = sibling->_rows;
-  else
-    *line->_rows = *source._rows;
   return line;
 }
 

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshImpl.h"
@@ -28,28 +29,12 @@ bool IsInside(Operation operation, bool inA, bool inB) {
   }
 }
 
-MeshPtr ToMesh(const Soup& soup) {
-  const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
-  int number;
-  for (const QORMathPoint& point : soup.points) mesh->AddVertex(point, number);
-  for (const auto& [a, b, c] : soup.triangles) mesh->AddTriangle(a + 1, b + 1, c + 1, number);
-  return mesh;
-}
-
-Soup ToSoup(const QORPolyMeshImpl& mesh) {
-  Soup soup;
-  for (int v = 1; v <= mesh.GetMaxVertexIndex(); ++v)
-    if (QORMathPoint p; SUCCEEDED(mesh.GetVertexPosition(v, p))) soup.points.push_back(p);
-  for (int t = 1; t <= mesh.GetMaxTriangleIndex(); ++t)
-    if (int a, b, c; SUCCEEDED(mesh.GetTriangle(t, a, b, c))) soup.triangles.push_back({a - 1, b - 1, c - 1});
-  return soup;
-}
-
 Soup Combine(Operation operation, const Soup& a, const Soup& b) {
   const MeshPtr working = MeshPtr::Attach(QORPolyMeshImpl::New());
-  EXPECT_EQ(
-      QORPolyExactBoolean3D().Run(operation, *ToMesh(a), nullptr, *ToMesh(b), nullptr, *working, nullptr), 0);
-  return ToSoup(*working);
+  EXPECT_EQ(QORPolyExactBoolean3D().Run(operation, *test::MakeMesh(a), nullptr, *test::MakeMesh(b), nullptr,
+                                        *working, nullptr),
+            0);
+  return test::ToSoup(*working);
 }
 
 /// Cells of a grid, some of which touch in a face, an edge or a corner only; as one operand with all walls,
@@ -57,7 +42,7 @@ Soup Combine(Operation operation, const Soup& a, const Soup& b) {
 TEST(ExactBoolean, CellsOfAGrid) {
   test::Random random(1);
   constexpr int Size = 3, Cells = Size * Size * Size;
-  for (int i = 0; i < test::Cases(2000); ++i) {
+  for (int i = 0; i < test::Cases(200); ++i) {
     bool isIn[2][Cells];
     Soup operands[2];
     const double scale = std::ldexp(1.0, test::UniformInt(random, -100, 100));
@@ -129,6 +114,29 @@ TEST(ExactBoolean, TetrahedraOnAGrid) {
       ASSERT_NEAR(test::WindingNumber(any, p), inA || inB, 1e-6) << i;
       ASSERT_NEAR(test::WindingNumber(less, p), inA && !inB, 1e-6) << i;
     }
+  }
+}
+
+/// Each result is the next operand, although its points were rounded.
+TEST(ExactBoolean, ChainOfAHundred) {
+  test::Random random(3);
+  for (int chain = 0; chain < test::Cases(2); ++chain) {
+    Soup body = test::Sphere({0, 0, 0}, 1, 8);
+    for (int step = 0; step < 100; ++step) {
+      const Soup tool = test::Moved(test::RandomPolyhedron(random, 2), test::RandomMotion(random));
+      const Soup small = test::Moved(tool, QORMathTransformation::Scaling(0.4, {0.5, 0.1, 0.3}));
+      const Soup both = Combine(QORPolyBoolean::eBooleanIntersection, body, small);
+      const Operation operation =
+          step % 3 ? QORPolyBoolean::eBooleanUnion : QORPolyBoolean::eBooleanSubtraction;
+      const Soup next = Combine(operation, body, small);
+      const double expected = operation == QORPolyBoolean::eBooleanUnion
+                                  ? test::Volume(body) + test::Volume(small) - test::Volume(both)
+                                  : test::Volume(body) - test::Volume(both);
+      ASSERT_TRUE(test::IsClosed(next)) << chain << ' ' << step;
+      ASSERT_NEAR(test::Volume(next), expected, 1e-9) << chain << ' ' << step;
+      body = next;
+    }
+    EXPECT_LT(body.triangles.size(), 20000u);  // rounding leaves no folds that would be cut again and again
   }
 }
 

@@ -159,6 +159,25 @@ class PlanarOverlay : public testing::Test {
     return corners;
   }
 
+  /// The third corner of the triangle on the left of the bar when it is walked from this vertex.
+  QORMathPoint2D Apex(const QORPolyVertex2D* start, const QORPolyBar2D* bar) {
+    QORPolyLoopBarIter2D side(*QORPolyFaceLoopIter2D(QORPolyPolygonTools2D::GetFace(start, bar)));
+    while (*side == bar || side.GetVertex() == Poly::StartVertex(bar) ||
+           side.GetVertex() == Poly::EndVertex(bar))
+      ++side;
+    return {plane.At(side.GetVertex()).X(), plane.At(side.GetVertex()).Y()};
+  }
+
+  /// Would the other diagonal of the two triangles along this bar be better?
+  bool IsFlipMissing(const QORPolyBar2D* bar) {
+    const QORPolyVertex2D *start = Poly::StartVertex(bar), *end = Poly::EndVertex(bar);
+    const QORMathPoint2D a(plane.At(start).X(), plane.At(start).Y()), b(plane.At(end).X(), plane.At(end).Y());
+    const QORMathPoint2D c = Apex(start, bar), d = Apex(end, bar);
+    const bool isConvex = ((b - d) ^ (c - d)) > 1e-6 && ((a - c) ^ (d - c)) > 1e-6;
+    // The angles that look at the bar sum up to more than half a turn.
+    return isConvex && (a - c).GetAngleTo(b - c) + (a - d).GetAngleTo(b - d) > M_PI + 1e-6;
+  }
+
   QORPolyPolygon2D polygon;
   test::RationalPlane plane{polygon};
   QORPolyPolygonOverlayOptions2D options = [this] {
@@ -189,7 +208,10 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
       const int count = CheckFace(*face);
       if (!(*face)->isHole) triangles += count;
     }
+    const int borders = polygon.GetMaxBarIndex();
     ASSERT_EQ(triangulate.Run(polygon), S_OK);
+    for (int bar = borders + 1; bar <= polygon.GetMaxBarIndex(); ++bar)
+      EXPECT_FALSE(IsFlipMissing(polygon.GetBar(bar)));
     double area = 0, expectedArea = 0;
     for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face, --triangles) {
       QORPolyFaceLoopIter2D loop(*face);

@@ -77,6 +77,11 @@ class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPo
     return vertex;
   }
 
+  bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
+    position = {At(vertex).X(), At(vertex).Y()};
+    return true;
+  }
+
   HRESULT ReactToAddVertex(QORPolyVertex2D* vertex) override {
     points.resize(vertex->index + 1);
     return Count();

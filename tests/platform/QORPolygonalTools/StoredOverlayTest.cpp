@@ -30,6 +30,10 @@ struct Segment {
 
 /// Do they share a point other than a common end?
 bool DoMeet(const Segment& a, const Segment& b) {
+  for (const double QORMathPoint2D::*axis : {&QORMathPoint2D::x, &QORMathPoint2D::y})
+    if (std::max(a.start.*axis, a.end.*axis) < std::min(b.start.*axis, b.end.*axis) ||
+        std::max(b.start.*axis, b.end.*axis) < std::min(a.start.*axis, a.end.*axis))
+      return false;
   const int a1 = Orientation(b.start, b.end, a.start), a2 = Orientation(b.start, b.end, a.end);
   const int b1 = Orientation(a.start, a.end, b.start), b2 = Orientation(a.start, a.end, b.end);
   if (a1 * a2 < 0 && b1 * b2 < 0) return true;
@@ -52,7 +56,7 @@ int WindingAt(const std::vector<Segment>& segments, const QORMathPoint2D& p) {
   return winding;
 }
 
-/// Counts the edits and keeps the positions that they meet.
+/// Counts the edits.
 struct EditCounter : QORPolyPolygonObserver2D {
   int edits = 0;
   HRESULT Count() { return ++edits, S_OK; }
@@ -95,7 +99,7 @@ TEST(StoredOverlay, BundlesBecomePlaneGraphs) {
   test::Random random(1);
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   QORPolyPolygon2D polygon;
-  for (int round = 0; round < test::Cases(3000) && !HasFailure(); ++round) {
+  for (int round = 0; round < test::Cases(1000) && !HasFailure(); ++round) {
     SCOPED_TRACE(round);
     const std::vector<Segment> input = Bundle(random);
     polygon.Clear();

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "QORIPolySurfaceIterator.h"
+#include "QORPolyBVHPlanarSectionLeaves.h"
+
+/// The surfaces in the leaves of a body's tree that a plane may cut: what a planar section has to read.
+class QOR_EXPORT QORPolyBVHPlanarSectionSurfaceIter final : public QORIPolySurfaceIterator {
+ public:
+  /// The first transformation places the tree's volumes, the second one is that of the elements; each may be
+  /// null. They and the tree have to outlive the walk.
+  QORPolyBVHPlanarSectionSurfaceIter(const QORBVHNodeConst* root, const QORMathTransformation* ofVolumes,
+                                     const QORMathTransformation* ofElements, const QORMathPlane& plane)
+      : _leaves(root, ofVolumes, plane), _position(ofElements) {
+    Begin();
+  }
+
+  void Begin() override;
+  bool End() const override { return _leaves.End(); }
+  QORIPolySurfaceIterator& operator++() override;
+  QORIPolySurface* GetSurface() const override;
+  QORPolyFace* GetFace() const override;
+  const QORMathTransformation* GetPositionMatrix() const override { return _position; }
+
+ private:
+  QORPolyBVHPlanarSectionLeaves _leaves;
+  const QORMathTransformation* _position;
+};

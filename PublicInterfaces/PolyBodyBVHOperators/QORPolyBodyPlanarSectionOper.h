@@ -1,0 +1,79 @@
+#pragma once
+
+#include <memory>
+
+#include "QORIPolyCurveIterator.h"
+#include "QORIPolySurfaceIterator.h"
+#include "QORPolyBodyPlanarSectionOperObserver.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonBarSurfaceLayer.h"
+#include "QORPolyPolygonVertex3DPositionLayer.h"
+
+class QORPolyParallelPlanesMeshIntersector;
+class QORPolySpatialPartition2D;
+class QORSoftwareConfiguration;
+
+/// Cuts a body, some surfaces or curves by planes.
+///
+///     QORPolyBodyPlanarSectionOper oper(arithmetic, *body);
+///     for (const QORMathPlane& plane : planes) oper.Run(plane, polygon, positions, surfaces);
+///
+/// The section is a planar graph in the plane's own coordinates (u, v). Of a solid it holds all that the
+/// closed body has in common with the plane, also where the plane runs along faces: the faces of the graph
+/// that are no holes. Of another body it holds every line, and regions only where the body lies in the plane.
+///
+/// From the second of several parallel planes on, a run only reads what lies near its plane. Whatever is cut
+/// must therefore stay as it is while the operator lives. One run at a time.
+class QOR_EXPORT QORPolyBodyPlanarSectionOper {
+ public:
+  /// The body counts as a solid when it says so, or else when it is closed. Everything given has to live as
+  /// long as the operator.
+  QORPolyBodyPlanarSectionOper(const QORPolyExactArithmetic& arithmetic, const QORPolyBody& body,
+                               const QORMathTransformation* transformation = nullptr,
+                               const QORSoftwareConfiguration* configuration = nullptr);
+  QORPolyBodyPlanarSectionOper(const QORPolyExactArithmetic& arithmetic, const QORPolyBody& body,
+                               bool isSolid, const QORMathTransformation* transformation = nullptr,
+                               const QORSoftwareConfiguration* configuration = nullptr);
+  ~QORPolyBodyPlanarSectionOper();
+  QORPolyBodyPlanarSectionOper(const QORPolyBodyPlanarSectionOper&) = delete;
+  QORPolyBodyPlanarSectionOper& operator=(const QORPolyBodyPlanarSectionOper&) = delete;
+
+  /// Points of surfaces within this distance count as lying on the plane.
+  void SetHalfThickness(double halfThickness) { _halfThickness = halfThickness; }
+  /// Not owned; null for none.
+  void SetObserver(QORPolyBodyPlanarSectionOperObserver* observer);
+  QORPolyBodyPlanarSectionOperObserver* GetObserver() const { return _observer; }
+
+  /// The faces of the body. 1, with nothing handed out, when the plane cuts nothing. The layers tell where
+  /// the polygon's vertices lie in space and from which surface its bars come.
+  HRESULT Run(const QORMathPlane& plane, std::unique_ptr<QORPolyPolygon2D>& polygon,
+              std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
+              std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
+              const QORPolySpatialPartition2D* partition = nullptr);
+  /// Only these surfaces; those that are no meshes are passed over.
+  HRESULT Run(const QORMathPlane& plane, QORIPolySurfaceIterator& iterator,
+              std::unique_ptr<QORPolyPolygon2D>& polygon,
+              std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
+              std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
+              const QORPolySpatialPartition2D* partition = nullptr);
+  /// Curves: single points, and bars where they run in the plane.
+  HRESULT Run(const QORMathPlane& plane, QORIPolyCurveIterator& iterator,
+              std::unique_ptr<QORPolyPolygon2D>& polygon,
+              std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
+              const QORPolySpatialPartition2D* partition = nullptr);
+
+ private:
+  struct Intersectors;
+  QORPolyParallelPlanesMeshIntersector* GetIntersector(const QORIPolyMesh& mesh, const QORPolyFace* face);
+
+  const QORPolyExactArithmetic& _arithmetic;
+  const QORPolyBody& _body;
+  const bool _isSolid;
+  const QORMathTransformation* const _transformation;
+  const QORSoftwareConfiguration* const _configuration;
+  double _halfThickness = 0.0;
+  QORPolyBodyPlanarSectionOperObserver* _observer = nullptr;
+  QORMathVector _normal;                        ///< of the planes that the intersectors were made for
+  std::unique_ptr<Intersectors> _intersectors;  ///< by mesh
+};

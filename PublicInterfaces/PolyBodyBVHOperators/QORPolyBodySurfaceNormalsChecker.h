@@ -1,0 +1,9 @@
+#pragma once
+
+#include "QORPolyBodyGeoCheckerObserver.h"
+
+/// Finds faces whose vertex normals point away from their triangles, as after a reflection that forgot them.
+struct QOR_EXPORT QORPolyBodySurfaceNormalsChecker {
+  /// 1 when there are such faces; they go to the observers and to the body's geometric diagnosis.
+  static HRESULT Check(QORPolyBody& body, const QORPolyBodyGeoCheckerObserver::List& observers = {});
+};

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "QORPolyBodySelfCheck.h"
+
+/// Tells whether a body meets itself elsewhere than where its triangles are joined.
+///
+///     bool intersects = false;
+///     QORPolyBodySelfIntersector(*body).Check(intersects);
+class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
+ public:
+  explicit QORPolyBodySelfIntersector(QORPolyBody& body,
+                                      const QORTolerance& tolerance = QORGetDefaultTolerance())
+      : QORPolyBodySelfCheck(body, tolerance) {}
+
+  void ComputeCurves() { _computeCurves = true; }
+  /// Faces that were found valid by an earlier check are only tested against others.
+  void OptimizeCheckWithTags(bool optimize) { _optimize = optimize; }
+
+  /// E_FAIL when a coordinate is not finite, E_ABORT when the check was stopped. A failure and a body without
+  /// faces leave the answer as it was.
+  HRESULT Check(bool& intersects) { return Check(intersects, {}); }
+  /// Only the faces at these positions, against each other and all others; an empty list stands for all.
+  HRESULT Check(bool& intersects, const QORRawCollint& faces);
+
+ private:
+  bool _computeCurves = false, _optimize = false;
+};

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "PolyThreadMode.h"
+#include "QORPolyBodySelfClearanceObserver.h"
+#include "QORProgressCallback.h"
+
+/// What all checks of a body against itself can be told: who follows them and how they run.
+class QOR_EXPORT QORPolySelfCheckSettings {
+ public:
+  /// Null and observers that are there already are ignored.
+  void RegisterObserver(QORPolyBodySelfClearanceObserver* observer) { _observers.Register(observer); }
+  /// When it refuses, the check ends with E_ABORT.
+  void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
+  /// 1: the calling thread works alone. Results do not depend on it.
+  void ForceNumberOfThreads(int count) { _mode = count == 1 ? Poly::CallingThread : Poly::AllThreads; }
+  /// Lets triangles touch in vertices on the border of a face's mesh, as those of faces do that were never
+  /// joined.
+  void DiscardFreeBars() { _discardFreeBars = true; }
+
+ protected:
+  QORPolyBodySelfClearanceObserver::List _observers;
+  zul::SharedPtr<QORProgressCallback> _progress;
+  Poly::ThreadMode _mode = Poly::AllThreads;
+  bool _discardFreeBars = false;
+};

@@ -1,0 +1,54 @@
+#include "QORPolyBodySelfCheck.h"
+
+#include "PolySet.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodySelfClearance.h"
+#include "QORPolyBodySelfIntersector.h"
+
+HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardValidFaces,
+                                  const QORRawCollint& faces, int& findings) {
+  _curves.reset();
+  _triangles.Reset();
+  if (_body.GetNbFaces() == 0) return S_OK;
+  const zul::SharedPtr<QORBVHTree> tree = QORPolyBodyBVHTreeBuilder(0.0, _mode).Run(&_body);
+  if (!tree) return E_FAIL;
+
+  const double reach = options & QORPolyIntersectionChecker::Clearance ? clearance : 0.0;
+  QORPolyBVHDescentSelf descent(*tree, QORPolyBVHDescentSelf::AllCouples, reach);
+  descent.DiscardValidFaces(discardValidFaces);
+  auto couples = descent.GetCouples(_mode);
+  if (!faces.IsEmpty()) {
+    QORSetOfPtr wanted;
+    for (const int position : faces) wanted.Insert(_body.GetFace(position));
+    const auto isWanted = [&](const QORBVHNodeConst* leaf) {
+      return wanted.Contains(leaf->GetAttribute()->CastAsPolyAttribute()->GetOwnerFace());
+    };
+    std::erase_if(couples, [&](const auto& c) { return !isWanted(c.first) && !isWanted(c.second); });
+  }
+
+  QORPolyIntersectionChecker checker(*tree, std::move(couples), _tolerance, *this);
+  checker.SetCheckerOptions(options);
+  checker.SetClearance(clearance);
+  const int result = checker.Check();
+  if (FAILED(result)) return result;
+  findings = result;
+  _curves = checker.GetCurves();
+  _triangles = checker.GetTriangles();
+  return S_OK;
+}
+
+HRESULT QORPolyBodySelfIntersector::Check(bool& intersects, const QORRawCollint& faces) {
+  using Checker = QORPolyIntersectionChecker;
+  int findings = intersects;
+  const HRESULT result =
+      Run(_computeCurves ? Checker::Curves : Checker::AllIntersections, 0.0, _optimize, faces, findings);
+  intersects = findings != 0;
+  return result;
+}
+
+HRESULT QORPolyBodySelfClearance::Check(double clearance, int& findings) {
+  using Checker = QORPolyIntersectionChecker;
+  return Run(_computeAll ? Checker::Clearance | Checker::Curves : Checker::AnyIntersection,
+             std::max(clearance, 0.0), false, {}, findings);
+}

@@ -1,0 +1,33 @@
+#include <benchmark/benchmark.h>
+
+#include "Bodies.h"
+#include "QORPolyBodyPlanarSectionOper.h"
+
+namespace {
+
+/// Parallel sections of a sphere in a slanted direction, from its lowest to its highest point.
+void CutInSlices(benchmark::State& state) {
+  const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 100, static_cast<int>(state.range(0))));
+  const int nbSections = static_cast<int>(state.range(1));
+  const QORMathVector normal = QORMathVector(1, 2, 3).Normalized();
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  std::size_t nbBars = 0;
+  for (auto _ : state) {
+    nbBars = 0;
+    QORPolyBodyPlanarSectionOper oper(arithmetic, *body, true);
+    for (int i = 0; i < nbSections; ++i) {
+      std::unique_ptr<QORPolyPolygon2D> polygon;
+      std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
+      std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;
+      const double height = 200.0 * (i + 0.5) / nbSections - 100.0;
+      if (oper.Run(QORMathPlane(QORMathPoint() + normal * height, normal), polygon, positions, surfaces) ==
+          S_OK)
+        nbBars += polygon->GetNbBars();
+    }
+  }
+  state.counters["triangles"] = 8.0 * state.range(0) * state.range(0);
+  state.counters["bars"] = static_cast<double>(nbBars);
+}
+BENCHMARK(CutInSlices)->ArgsProduct({{16, 64, 128, 256}, {1, 1000}})->Unit(benchmark::kMillisecond);
+
+}  // namespace

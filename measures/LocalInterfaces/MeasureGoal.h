@@ -1,0 +1,40 @@
+#pragma once
+
+#include <limits>
+
+#include "QORPolyMathGeoDistanceUtil.h"
+
+/// What a measure looks for in pairs of elements, as a cost: the smaller the better. The cost is the squared
+/// distance, negative when the largest one is wanted.
+class MeasureGoal {
+ public:
+  using Util = QORPolyMathGeoDistanceUtil;
+  using Element = Util::Element;
+
+  virtual ~MeasureGoal() = default;
+
+  /// Infinite when the pair has no such distance. `at` gets the point on each element.
+  virtual double GetCost(const Element& first, const Element& second, Util::Points& at) const = 0;
+  /// Not above the cost of any pair of elements in the two boxes.
+  virtual double GetBound(const QORMathBox& first, const QORMathBox& second) const = 0;
+  // Boxes are a poor guess where surfaces run aslant. So places are compared along a direction as well,
+  // chosen by the way between them and by how their surfaces lie (0 when that is not known).
+  virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& /*normalOfFirst*/,
+                                     const QORMathVector& /*normalOfSecond*/) const {
+    return way.Normalized();
+  }
+  /// The bound when any way from the first place to the second measures at least `least` along the direction
+  /// and at most `aside` across it.
+  virtual double GetBound(const QORMathVector& direction, double least, double aside) const = 0;
+  /// The bound for one element without end and those in a box.
+  virtual double GetBound(const Element& /*endless*/, const QORMathBox&) const {
+    return -std::numeric_limits<double>::max();
+  }
+
+ protected:
+  // The distances of any two elements.
+  static constexpr Util::Smallest<const Element&, const Element&> Smallest{};
+  static constexpr Util::Largest<const Element&, const Element&> Largest{};
+  static constexpr Util::Farthest<const Element&, const Element&> Farthest{};
+  static constexpr Util::Way<const Element&, const Element&> Way{};
+};

@@ -1,0 +1,28 @@
+#include "QORPolyBVHMaximalDistance.h"
+
+#include "MeasureGoal.h"
+
+namespace {
+
+class LargestDistance final : public MeasureGoal {
+ public:
+  double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
+    return -Largest(first, second, &at);
+  }
+  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
+    return -Util::SqDistanceMax_BoxBox(first, second);
+  }
+  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector&,
+                             const QORMathVector&) const override {
+    return -way.Normalized();
+  }
+  double GetBound(const QORMathVector&, double least, double aside) const override {
+    return -(least * least + aside * aside);
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance::MakeGoal(const QORMathTransformation&) const {
+  return std::make_unique<LargestDistance>();
+}

@@ -1,0 +1,62 @@
+#include "QORPolyBodyArea.h"
+
+#include "ForEachTriangle.h"
+#include "QORPolyBody.h"
+#include "WeightedMean.h"
+
+QORPolyBodyArea::~QORPolyBodyArea() {
+  if (_observer) _observer->OnDestruction();
+}
+
+HRESULT QORPolyBodyArea::ComputeSurfaceArea(const QORIPolyMesh& mesh, QORMathPoint& centroid,
+                                            double& area) const {
+  if (_observer) {
+    _observer->OnSurfaceInput(mesh, centroid, area);
+    _observer->OnComputeBegin();
+  }
+  WeightedMean mean;
+  HRESULT result =
+      ForEachTriangle(mesh, [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+        const QORMathVector ab = b - a, ac = c - a;
+        mean.Add(a + (ab + ac) / 3, (ab ^ ac).Norm() / 2);
+      });
+  centroid = mean.Get();
+  area = mean.GetWeight();
+  if (!std::isfinite(area)) result = FirstFailure(result, E_FAIL);
+  if (_observer) {
+    _observer->OnResult(result, centroid, area);
+    _observer->OnComputeEnd();
+  }
+  return result;
+}
+
+HRESULT QORPolyBodyArea::ComputeFaceArea(const QORPolyFace& face, QORMathPoint& centroid,
+                                         double& area) const {
+  area = 0;
+  const QORIPolyMesh* const mesh = face.GetMesh();
+  return mesh ? ComputeSurfaceArea(*mesh, centroid, area) : E_FAIL;
+}
+
+HRESULT QORPolyBodyArea::ComputeBodyArea(const QORPolyBody& body, QORMathPoint& centroid,
+                                         double& area) const {
+  if (_observer) {
+    _observer->OnBodyInput(body, centroid, area);
+    _observer->OnComputeBegin();
+  }
+  HRESULT result = S_FALSE;
+  WeightedMean mean;
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    QORMathPoint faceCentroid;
+    double faceArea = 0;
+    result = ComputeFaceArea(*face, faceCentroid, faceArea);
+    if (FAILED(result)) break;
+    mean.Add(faceCentroid, faceArea);
+  }
+  centroid = mean.Get();
+  area = mean.GetWeight();
+  if (_observer) {
+    _observer->OnResult(result, centroid, area);
+    _observer->OnComputeEnd();
+  }
+  return result;
+}

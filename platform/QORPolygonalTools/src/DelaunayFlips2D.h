@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cmath>
+
+#include "PolygonGraph2D.h"
+
+/// Improves triangles by flipping the bars between them until they are Delaunay, or until 8 flips a bar are
+/// spent: a smooth border of many points in front of a large face would ask for millions that gain nothing.
+///
+/// Whether two triangles form a convex quadrilateral is exact. Their shape needs no more than rounded
+/// positions: only a flip that surely improves is made, so that none is ever taken back.
+template <class Coordinates>
+class DelaunayFlips2D {
+ public:
+  /// Bars from `firstBar` on may be flipped.
+  DelaunayFlips2D(PolygonGraph2D& graph, Coordinates& coordinates, int firstBar)
+      : _graph(graph), _coordinates(coordinates), _firstBar(firstBar) {}
+
+  /// Flips these bars, and after them their neighbours. Empties the list.
+  void Run(std::vector<int>& bars) {
+    for (long left = 8 * static_cast<long>(bars.size()); !bars.empty();) {
+      const int bar = bars.back();
+      bars.pop_back();
+      const Quad quad = QuadAround(2 * bar);
+      if (!IsBetterFlipped(quad)) continue;
+      if (left-- == 0) break;
+      Flip(2 * bar, quad);
+      for (const int side : quad.sides)
+        if (side >> 1 >= _firstBar) bars.push_back(side >> 1);
+    }
+    bars.clear();
+  }
+
+ private:
+  /// The two triangles along a bar from a to b: c on its left, d on its right. The sides run
+  /// counter-clockwise around both: b to c, c to a, a to d, d to b.
+  struct Quad {
+    int sides[4];
+  };
+
+  Quad QuadAround(int end) {
+    const int bc = _graph.End(end ^ 1).prev, ad = _graph.End(end).prev;
+    return {{bc, _graph.End(bc ^ 1).prev, ad, _graph.End(ad ^ 1).prev}};
+  }
+
+  bool IsBetterFlipped(const Quad& quad) {
+    const int b = _graph.VertexAt(quad.sides[0]), c = _graph.VertexAt(quad.sides[1]);
+    const int a = _graph.VertexAt(quad.sides[2]), d = _graph.VertexAt(quad.sides[3]);
+    QORMathPoint2D places[4];
+    return _coordinates.Estimate(a, places[0]) && _coordinates.Estimate(b, places[1]) &&
+           _coordinates.Estimate(c, places[2]) && _coordinates.Estimate(d, places[3]) &&
+           IsSurelyInCircle(places[0], places[1], places[2], places[3]) &&
+           _coordinates.Orientation(d, b, c) > 0 && _coordinates.Orientation(c, a, d) > 0;
+  }
+
+  static bool IsSurelyInCircle(const QORMathPoint2D& a, const QORMathPoint2D& b, const QORMathPoint2D& c,
+                               const QORMathPoint2D& d) {
+    const QORMathVector2D u = a - d, v = b - d, w = c - d;
+    const double uu = u.SquareNorm(), vv = v.SquareNorm(), ww = w.SquareNorm();
+    const double determinant = uu * (v ^ w) + vv * (w ^ u) + ww * (u ^ v);
+    const auto size = [](const QORMathVector2D& p, const QORMathVector2D& q) {
+      return std::fabs(p.x * q.y) + std::fabs(p.y * q.x);
+    };
+    return determinant > 2e-15 * (uu * size(v, w) + vv * size(w, u) + ww * size(u, v));
+  }
+
+  void Flip(int end, const Quad& quad) {
+    const auto [bc, ca, ad, db] = quad.sides;
+    const int a = _graph.VertexAt(ad), b = _graph.VertexAt(bc);
+    if (_graph.Vertex(a).end == end) _graph.Vertex(a).end = ad;
+    if (_graph.Vertex(b).end == (end ^ 1)) _graph.Vertex(b).end = bc;
+    const int loop = _graph.End(end).loop, otherLoop = _graph.End(end ^ 1).loop;
+    _graph.End(end).vertex = _graph.VertexAt(db);
+    _graph.End(end ^ 1).vertex = _graph.VertexAt(ca);
+    _graph.WriteTriangle({end, ca, ad}, loop);
+    _graph.WriteTriangle({end ^ 1, db, bc}, otherLoop);
+  }
+
+  PolygonGraph2D& _graph;
+  Coordinates& _coordinates;
+  int _firstBar;
+};

@@ -1,0 +1,50 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "QORPolyConstruction.h"
+#include "RandomCases.h"
+
+namespace {
+
+/// A known point, and elements through it that lie ever closer to each other's directions.
+TEST(Construction, FindsThePointWhateverTheOrder) {
+  test::Random random(8);
+  for (int i = 0; i < test::Cases(20000); ++i) {
+    // Small whole numbers, halved: all points below are exact.
+    const auto whole = [&] {
+      return QORMathVector(test::UniformInt(random, -99, 99), test::UniformInt(random, -99, 99),
+                           test::UniformInt(random, -99, 99));
+    };
+    const QORMathPoint crossing = QORMathPoint() + whole() * 0.5;
+    const QORMathVector a = whole(), b = i % 3 ? whole() : a * 4096 + QORMathVector(i % 2, 1, 0);
+    const QORMathPoint ends[4] = {crossing - a, crossing + a * 2, crossing + b, crossing - b * 4};
+    QORMathPoint point, again;
+    if ((a ^ b).SquareNorm() == 0) {
+      EXPECT_EQ(QORPolyConstruction::ConstructIntersection(ends[0], ends[1], ends[2], ends[3], point),
+                E_FAIL);
+      continue;
+    }
+    ASSERT_EQ(QORPolyConstruction::ConstructIntersection(ends[0], ends[1], ends[2], ends[3], point), S_OK);
+    EXPECT_LT(point.DistanceTo(crossing), 1e-9 * (1 + a.Norm()));
+    QORPolyConstruction::ConstructIntersection(ends[3], ends[2], ends[1], ends[0], again);
+    EXPECT_EQ(point, again);
+
+    // A triangle whose plane contains b, cut by the first segment.
+    const QORMathVector c = whole();
+    if (((b ^ c) * a) == 0) continue;
+    const QORMathPoint corners[3] = {crossing + b + c, crossing - b, crossing - c};
+    int order[3] = {0, 1, 2};
+    do {
+      ASSERT_EQ(QORPolyConstruction::ConstructIntersection(ends[order[0] > 0], ends[order[0] == 0],
+                                                           corners[order[0]], corners[order[1]],
+                                                           corners[order[2]], point),
+                S_OK);
+      if (std::is_sorted(order, order + 3)) again = point;
+      EXPECT_LT(point.DistanceTo(crossing), 1e-9 * (1 + a.Norm()));
+      EXPECT_EQ(point, again);
+    } while (std::next_permutation(order, order + 3));
+  }
+}
+
+}  // namespace
