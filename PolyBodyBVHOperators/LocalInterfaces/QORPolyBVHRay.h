@@ -58,7 +58,7 @@ class QORPolyBVHRay {
         continue;
       }
       for (const QORBVHNodeConst& child : node.GetChildren())
-        if (Meets(child.GetBox())) left[count++] = &child;
+        left[count] = &child, count += Meets(child.GetBox());  // no branch: it would be guessed wrong
     }
   }
 

@@ -2,6 +2,7 @@
 
 #include "PolyForEachRange.h"
 #include "QORPolyBodyRayCastingObserverList.h"
+#include "QORPolyBodyRayCastingRayPacker.h"
 #include "QORPolyBodyRayDescent.h"
 
 QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
@@ -45,29 +46,29 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
   results = nullptr;
   if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
 
-  constexpr std::size_t Grain = 256;
   const std::size_t nbRays = std::min(origins.size(), directions.size());
-  std::vector<QORPolyBodyRayCastingIntersections::Result> hits(nbRays);
-  std::vector<HRESULT> codes((nbRays + Grain - 1) / Grain, S_OK);
-  std::atomic<bool> stop = false;
-  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
-  const auto cast = [&](std::size_t begin, std::size_t end, unsigned) {
-    QORPolyBodyRayDescent descent(*this, *objects, &stop);
-    HRESULT& code = codes[begin / Grain];
-    for (std::size_t i = begin; i < end && SUCCEEDED(code) && !stop; ++i) {
-      const int rayId = static_cast<int>(i);
-      code = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
-      if (!_observers || !hits[i]) continue;
-      const int answer = _observers->ReactToRayResult(rayId, hits[i].get());
-      if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = nullptr;
-      if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
-    }
-  };
-  if (objects)
-    Poly::ForEachRange(nbRays, Grain, cast, _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread);
-
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
-  for (const HRESULT rangeCode : codes) code = FirstFailure(code, rangeCode);
+  std::vector<QORPolyBodyRayCastingIntersections::Result> hits(nbRays);
+  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree())) {
+    const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
+    const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(), mode);
+    std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
+    std::atomic<bool> stop = false;
+    const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
+      QORPolyBodyRayDescent descent(*this, *objects, &stop);
+      for (const std::uint32_t i : packer.GetPack(pack)) {
+        if (stop || FAILED(codes[pack])) return;
+        const int rayId = static_cast<int>(i);
+        codes[pack] = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
+        if (!_observers || !hits[i]) continue;
+        const int answer = _observers->ReactToRayResult(rayId, hits[i].get());
+        if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = nullptr;
+        if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
+      }
+    };
+    Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
+    for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
+  }
   if (SUCCEEDED(code)) {
     results = std::make_unique<QORPolyBodyRayCastingIntersections>();
     for (std::size_t i = 0; i < nbRays; ++i)

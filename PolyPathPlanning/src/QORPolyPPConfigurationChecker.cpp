@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "QORPolyPPBisection.h"
 #include "QORPolyPPCartesianProduct.h"
 #include "QORZULOutput.h"
 
@@ -64,17 +65,12 @@ QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Fast
   const auto count = space.GetInterpolationStep(a, b, GetInterpolationStep(), true);
   if (!count) return NoResult;
   const auto between = zul::MakeShared<QORPolyPPPosition>(space);
-  std::vector<bool> tested(*count);
+  QORPolyPPBisection order(*count);
   CollisionType worst = Free;
-  for (std::uint64_t parts = 1; parts <= *count; parts *= 2)
-    for (std::uint64_t part = 0; part < parts; ++part) {
-      const unsigned k = (2 * part + 1) * *count / (2 * parts);
-      if (tested[k]) continue;
-      tested[k] = true;
-      space.Interpolate(a, b, (k + 1) / (*count + 1.0), *between);
-      worst = std::max(worst, Test(*between));
-      if (worst >= Clash) return worst;
-    }
+  for (unsigned k; worst < Clash && order.Next(k);) {
+    space.Interpolate(a, b, (k + 1) / (*count + 1.0), *between);
+    worst = std::max(worst, Test(*between));
+  }
   return worst;
 }
 

@@ -171,7 +171,7 @@ HRESULT QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, const QORMath3x
                                               double& second, double& third) {
   if (type == Quaternion) return E_INVALIDARG;
   const double a12 = m.GetCoef(1, 2), a22 = m.GetCoef(2, 2);
-  const double degenerate = QORGetDefaultTolerance().GetAngularTolerance();
+  const double degenerate = QORGetDefaultTolerance().GetNumericEpsilon();
   // Once the first angle is fixed, the third follows from the matrix turned back by it. That is exact for
   // any first angle, so nothing is lost close to the degenerate positions.
   if (type == EulerZYX) {

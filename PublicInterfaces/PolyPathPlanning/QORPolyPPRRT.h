@@ -59,7 +59,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
 
-  mutable std::shared_mutex _lock;                        ///< shared by queries, exclusive for changes
+  mutable std::shared_mutex _lock;      ///< shared by queries, exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
   std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
   std::unique_ptr<QORDynamicKDTree> _index;                                         ///< over all nodes

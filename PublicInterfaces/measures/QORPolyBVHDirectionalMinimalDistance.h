@@ -9,7 +9,7 @@ class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHM
   explicit QORPolyBVHDirectionalMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : QORPolyBVHMeasureBetween(Smallest, tolerance) {}
 
-  /// In the world, of any length. Without a direction nothing is found.
+  /// In the world, of any length. Without one, only bodies that touch already have a distance.
   void SetDirection(const QORMathVector& direction) { _direction = direction; }
   using QORPolyBVHMeasureBetween::Run;
   HRESULT Run(const QORMathVector& direction) {

@@ -69,12 +69,14 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 /// triangles of one mesh with the same three vertices count as neighbours, too.
 bool AreJoined(const Triangle& a, const Triangle& b, std::span<const Place> places) {
   int v[3], w[3];
+  bool areOneInMesh = a.face == b.face;
   for (std::size_t i = 0; i < places.size(); ++i) {
     if (places[i].GetKind(0) != Place::Corner || places[i].GetKind(1) != Place::Corner) return false;
     v[i] = a.vertices[places[i].GetNumber(0)];
     w[i] = b.vertices[places[i].GetNumber(1)];
+    areOneInMesh &= v[i] == w[i];
   }
-  if (a.face == b.face && std::equal(v, v + places.size(), w)) return true;
+  if (areOneInMesh) return true;
   if (places.size() == 1) return AreOnePoint(*a.face, v[0], *b.face, w[0]);
   return places.size() == 2 && AreOneBar(*a.face, v, *b.face, w);
 }

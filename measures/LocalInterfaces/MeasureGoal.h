@@ -17,7 +17,16 @@ class MeasureGoal {
   virtual double GetCost(const Element& first, const Element& second, Util::Points& at) const = 0;
   /// Not above the cost of any pair of elements in the two boxes.
   virtual double GetBound(const QORMathBox& first, const QORMathBox& second) const = 0;
-  /// The same for one element without end and those in a box.
+  // Boxes are a poor guess where surfaces run aslant. So places are compared along a direction as well,
+  // chosen by the way between them and by how their surfaces lie (0 when that is not known).
+  virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& /*normalOfFirst*/,
+                                     const QORMathVector& /*normalOfSecond*/) const {
+    return way.Normalized();
+  }
+  /// The bound when any way from the first place to the second measures at least `least` along the direction
+  /// and at most `aside` across it.
+  virtual double GetBound(const QORMathVector& direction, double least, double aside) const = 0;
+  /// The bound for one element without end and those in a box.
   virtual double GetBound(const Element& /*endless*/, const QORMathBox&) const {
     return -std::numeric_limits<double>::max();
   }

@@ -53,6 +53,13 @@ class MeasuredTree {
   /// The root, then the elements without end, each by itself.
   std::vector<Place> GetTop() const;
   QORMathBox GetBox(const Place& place) const;
+  QORMathVector GetNormal(const Place& place) const;
+  /// The largest v * p of the points p there, or a little more.
+  double GetReach(const Place& place, const QORMathVector& v) const;
+  static double GetReach(const Element& element, const QORMathVector& v) {
+    const QORMathPoint(&p)[3] = element.corners;
+    return std::max({v * p[0].ToVector(), v * p[1].ToVector(), v * p[2].ToVector()});
+  }
   /// Appends what lies directly below. E_FAIL for a leaf without surface or curve.
   HRESULT GetBelow(const Place& place, std::vector<Place>& below);
 
@@ -63,6 +70,7 @@ class MeasuredTree {
   void FindEndless(double flatness);
 
   const QORBVHTree& _tree;
+  const std::vector<QORBVHSlab>& _slabs;
   QORMathTransformation _treeToCommon, _bodyToCommon;
   bool _isTreeMoved, _isBodyMoved;  ///< whether these do anything
   QORMath3x3Matrix _absolute;       ///< of the absolute values of the first one's matrix

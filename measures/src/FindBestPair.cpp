@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <tuple>
 
 namespace {
 
@@ -20,9 +21,20 @@ class Search {
       for (const Place& b : _second.GetTop()) Push(a, _first.GetBox(a), b, _second.GetBox(b));
     while (!_pairs.empty()) {
       std::pop_heap(_pairs.begin(), _pairs.end());
-      const Pair pair = _pairs.back();
+      Pair pair = _pairs.back();
       _pairs.pop_back();
       if (!IsPromising(pair.bound)) break;
+      if (!pair.isSharp) {
+        // The sharper bound is worked out only for pairs that are in turn.
+        pair.isSharp = true;
+        pair.bound = std::max(pair.bound, GetSharpBound(pair.first, pair.second));
+        if (!IsPromising(pair.bound)) continue;
+        if (!_pairs.empty() && pair < _pairs.front()) {
+          _pairs.push_back(pair);
+          std::push_heap(_pairs.begin(), _pairs.end());
+          continue;
+        }
+      }
       if (pair.first.IsAtBottom() && pair.second.IsAtBottom())
         Measure(*pair.first.group, *pair.second.group);
       else if (const HRESULT result = Split(pair); FAILED(result))
@@ -34,12 +46,14 @@ class Search {
  private:
   struct Pair {
     double bound;
-    int order;  ///< of equal bounds the newest pair comes first: it lies deepest
+    double apart;  ///< squared, between the centres: decides where boxes overlap and all bounds are equal
+    int order;
     Place first, second;
+    bool isSharp = false;
 
     /// For a heap with the best pair on top.
     bool operator<(const Pair& other) const {
-      return bound != other.bound ? bound > other.bound : order < other.order;
+      return std::tie(other.bound, other.apart, other.order) < std::tie(bound, apart, order);
     }
   };
   struct Candidate {
@@ -56,7 +70,7 @@ class Search {
   void Push(const Place& a, const QORMathBox& boxA, const Place& b, const QORMathBox& boxB) {
     const double bound = GetBound(a.group, boxA, b.group, boxB);
     if (!IsPromising(bound)) return;
-    _pairs.push_back({bound, _order++, a, b});
+    _pairs.push_back({bound, boxA.GetBoxCenter().SquareDistanceTo(boxB.GetBoxCenter()), _order++, a, b});
     std::push_heap(_pairs.begin(), _pairs.end());
   }
 
@@ -66,6 +80,35 @@ class Search {
     if (isEndlessA && isEndlessB) return -std::numeric_limits<double>::max();
     return isEndlessA ? _goal.GetBound(a->Get(a->elements[0]), boxB)
                       : _goal.GetBound(b->Get(b->elements[0]), boxA);
+  }
+
+  /// What two places, or their elements, are compared along: a direction, and how far anything in them can be
+  /// apart across it.
+  struct Sight {
+    QORMathVector direction;
+    double aside;
+  };
+  Sight GetSight(const QORMathBox& boxA, const QORMathVector& normalA, const QORMathBox& boxB,
+                 const QORMathVector& normalB, bool useBest) const {
+    const QORMathVector way = boxB.GetBoxCenter() - boxA.GetBoxCenter();
+    const QORMathVector direction =
+        _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way, normalA, normalB);
+    return {direction,
+            (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2 + (way ^ direction).Norm()};
+  }
+  bool HasBestWay() const { return _best.IsFound() && _best.at.first != _best.at.second; }
+
+  double GetSharpBound(const Place& a, const Place& b) const {
+    if ((a.group && a.group->IsEndless()) || (b.group && b.group->IsEndless())) return -HUGE_VAL;
+    double bound = -HUGE_VAL;
+    for (const bool useBest : {false, true}) {
+      if (useBest && (!HasBestWay() || !IsPromising(bound))) break;
+      const Sight sight =
+          GetSight(_first.GetBox(a), _first.GetNormal(a), _second.GetBox(b), _second.GetNormal(b), useBest);
+      const double least = -_first.GetReach(a, sight.direction) - _second.GetReach(b, -sight.direction);
+      bound = std::max(bound, _goal.GetBound(sight.direction, least, sight.aside));
+    }
+    return bound;
   }
 
   HRESULT Split(const Pair& pair) {
@@ -91,15 +134,22 @@ class Search {
 
   void Measure(const Group& a, const Group& b) {
     // Most elements drop out against the other group as a whole.
+    const Sight sight = GetSight(a.box, a.normal, b.box, b.normal, HasBestWay());
+    const bool hasSight = !a.IsEndless() && !b.IsEndless();
     _near.clear();
     for (const Element& element : b.elements)
-      if (IsPromising(GetBound(&a, a.box, &b, element.box))) _near.push_back(&element);
+      if (IsPromising(GetBound(&a, a.box, &b, element.box)))
+        _near.push_back({&element, MeasuredTree::GetReach(element, -sight.direction)});
     _candidates.clear();
     for (const Element& first : a.elements) {
       if (!IsPromising(GetBound(&a, first.box, &b, b.box))) continue;
-      for (const Element* const second : _near)
-        if (const double bound = GetBound(&a, first.box, &b, second->box); IsPromising(bound))
-          _candidates.push_back({bound, &first, second});
+      const double reach = MeasuredTree::GetReach(first, sight.direction);
+      for (const auto& [second, otherReach] : _near) {
+        double bound = GetBound(&a, first.box, &b, second->box);
+        if (hasSight && IsPromising(bound))
+          bound = std::max(bound, _goal.GetBound(sight.direction, -reach - otherReach, sight.aside));
+        if (IsPromising(bound)) _candidates.push_back({bound, &first, second});
+      }
     }
     std::sort(_candidates.begin(), _candidates.end());
     for (const Candidate& candidate : _candidates) {
@@ -117,7 +167,7 @@ class Search {
   std::vector<Pair> _pairs;
   int _order = 0;
   std::vector<Place> _below;
-  std::vector<const Element*> _near;
+  std::vector<std::pair<const Element*, double>> _near;
   std::vector<Candidate> _candidates;
 };
 

@@ -4,6 +4,7 @@
 
 #include "FindPlane.h"
 #include "ForEachTriangle.h"
+#include "TreeSlabs.h"
 
 namespace {
 
@@ -56,7 +57,11 @@ MeasuredTree::Util::Element MeasuredTree::Group::Get(const Element& element) con
 
 MeasuredTree::MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless,
                            double flatness)
-    : _tree(tree), _treeToCommon(toCommonFrame), _bodyToCommon(toCommonFrame), _isEndless(isEndless) {
+    : _tree(tree),
+      _slabs(GetSlabs(tree)),
+      _treeToCommon(toCommonFrame),
+      _bodyToCommon(toCommonFrame),
+      _isEndless(isEndless) {
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const root = _tree.GetRoot() ? GetAttribute(*_tree.GetRoot()) : nullptr;
   if (root && root->GetPosition()) _bodyToCommon = _treeToCommon * *root->GetPosition();
@@ -86,6 +91,24 @@ QORMathBox MeasuredTree::GetBox(const Place& place) const {
   return {moved - reach, moved + reach};
 }
 
+QORMathVector MeasuredTree::GetNormal(const Place& place) const {
+  if (place.group) return place.group->normal;
+  return _treeToCommon * _slabs[_tree.GetIndex(*place.node)].normal;
+}
+
+double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const {
+  if (place.group) {
+    if (!place.group->parts.empty()) return ::GetReach(QORPolyBoxf(place.group->box), {}, v);
+    double reach = -std::numeric_limits<double>::infinity();
+    for (const Element& element : place.group->elements) reach = std::max(reach, GetReach(element, v));
+    return reach;
+  }
+  const QORMath3x3Matrix& matrix = _treeToCommon.GetMatrix();
+  const QORMathVector inTree(matrix.GetColumn(1) * v, matrix.GetColumn(2) * v, matrix.GetColumn(3) * v);
+  return ::GetReach(place.node->GetBox(), _slabs[_tree.GetIndex(*place.node)], inTree) +
+         v * _treeToCommon.GetVector();
+}
+
 HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
   if (place.group) {
     for (const Group& part : place.group->parts) below.push_back({nullptr, &part});
@@ -96,6 +119,7 @@ HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
     Group& group = found->second;
     if (isNew) {
       if (const HRESULT result = Read(*place.node, group); FAILED(result)) return result;
+      group.normal = GetNormal(place);
       Split(group);
     }
     if (!group.box.IsEmpty()) below.push_back({nullptr, &group});
@@ -151,6 +175,7 @@ void MeasuredTree::Add(int number, std::span<const QORMathPoint> corners, Group&
     element.corners[i] = _isBodyMoved ? _bodyToCommon * corners[i] : corners[i];
     element.box.AddInside(element.corners[i]);
   }
+  for (std::size_t i = corners.size(); i < 3; ++i) element.corners[i] = element.corners[i - 1];
   group.box.AddInside(element.box);
 }
 

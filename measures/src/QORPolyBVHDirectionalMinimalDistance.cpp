@@ -10,7 +10,8 @@ constexpr double Never = std::numeric_limits<double>::infinity();
 
 class WayToContact final : public MeasureGoal {
  public:
-  WayToContact(const QORMathVector& direction, double epsilon) : _direction(direction), _epsilon(epsilon) {}
+  WayToContact(const QORMathVector& direction, double epsilon)
+      : _direction(direction.Normalized()), _epsilon(epsilon) {}
 
   double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
     double square;
@@ -24,6 +25,19 @@ class WayToContact final : public MeasureGoal {
   double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
     double square;
     return Util::SqDistanceMinDir_BoxBox(first, second, _direction, _epsilon, square) ? square : Never;
+  }
+  QORMathVector GetDirection(const QORMathVector&, const QORMathVector& normalOfFirst,
+                             const QORMathVector& normalOfSecond) const override {
+    // Surfaces that touch have a normal in common.
+    const auto ahead = [this](const QORMathVector& v) { return v * _direction < 0 ? -v : v; };
+    const QORMathVector normal = ahead(normalOfFirst) + ahead(normalOfSecond);
+    return normal == QORMathVector() ? _direction : normal.Normalized();
+  }
+  double GetBound(const QORMathVector& direction, double least, double) const override {
+    if (least <= _epsilon) return 0;
+    const double speed = direction * _direction;
+    const double way = (least - _epsilon) / speed;
+    return speed > 0 ? way * way : Never;
   }
   double GetBound(const Element&, const QORMathBox&) const override { return 0; }
 

@@ -12,6 +12,13 @@ class LargestStray final : public MeasureGoal {
   double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
     return -Util::SqDistanceMax_BoxBox(first, second);
   }
+  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector&,
+                             const QORMathVector&) const override {
+    return -way.Normalized();
+  }
+  double GetBound(const QORMathVector&, double least, double aside) const override {
+    return -(least * least + aside * aside);
+  }
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.
     const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));

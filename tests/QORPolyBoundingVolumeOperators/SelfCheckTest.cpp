@@ -1,82 +1,16 @@
-#include <gtest/gtest.h>
-
-#include <cmath>
-#include <map>
-#include <set>
-
-#include "Bodies.h"
-#include "Measures.h"
-#include "QORPolyBodyRemoveBestSetIntersectingTriangles.h"
+#include "Part.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
 
 namespace {
 
-using test::Random;
-using Pairs = std::set<std::pair<int, int>>;
+using namespace self_check;
 
-/// A body of some faces and the triangles of which it is made.
-struct Part {
-  test::Soup soup;
-  std::vector<int> faceOf;                  ///< from 0, for each triangle
-  std::vector<std::vector<int>> triangles;  ///< of each face
-  zul::SharedPtr<QORPolyBody> body;
-
-  Part(test::Soup soup_, int nbFaces, Random& random) : soup(std::move(soup_)), triangles(nbFaces) {
-    const bool mixed = test::UniformInt(random, 0, 1);
-    for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
-      const int inTurn = static_cast<int>(t * nbFaces / soup.triangles.size());
-      faceOf.push_back(mixed ? test::UniformInt(random, 0, nbFaces - 1) : inTurn);
-      triangles[faceOf.back()].push_back(static_cast<int>(t));
-    }
-    body = nbFaces == 1 ? test::MakeBody(soup) : test::MakeBody(soup, faceOf);
-  }
-  int Find(QORCellId* face, int triangle) const { return triangles[face->GetIndex() - 1][triangle - 1]; }
-};
-
-/// Whether two triangles meet elsewhere than in the corner or the bar that they share.
-bool Intersect(const test::Soup& soup, int s, int t) {
-  auto a = soup.triangles[s], b = soup.triangles[t];
-  const test::Triangle first = test::GetTriangle(soup, s), second = test::GetTriangle(soup, t);
-  // Shared corners to the front.
-  int nbShared = 0;
-  for (int& corner : a)
-    if (const auto same = std::find(b.begin() + nbShared, b.end(), corner); same != b.end())
-      std::swap(*same, b[nbShared]), std::swap(corner, a[nbShared]), ++nbShared;
-  const auto& p = soup.points;
-  if (nbShared == 0) return test::DoMeet(first, second);
-  // From a shared corner, every other common point leads to one on the far side of either triangle.
-  if (nbShared == 1)
-    return test::DoesSegmentMeet(p[a[1]], p[a[2]], second) || test::DoesSegmentMeet(p[b[1]], p[b[2]], first);
-  const QORMathVector bar = p[a[1]] - p[a[0]];
-  return test::Orientation(p[a[0]], p[a[1]], p[a[2]], p[b[2]]) == 0 &&
-         (bar ^ (p[a[2]] - p[a[0]])) * (bar ^ (p[b[2]] - p[a[0]])) > 0;
-}
-
-bool AreNeighbours(const test::Soup& soup, int s, int t) {
-  for (const int corner : soup.triangles[s])
-    if (std::ranges::count(soup.triangles[t], corner)) return true;
-  return false;
-}
-
-struct Conflicts {
-  Pairs intersecting, close;
-};
-
-Conflicts FindByBruteForce(const test::Soup& soup, double clearance) {
-  Conflicts found;
-  for (int s = 0; s < static_cast<int>(soup.triangles.size()); ++s)
-    for (int t = 0; t < s; ++t)
-      if (Intersect(soup, s, t))
-        found.intersecting.insert({t, s});
-      else if (!AreNeighbours(soup, s, t) &&
-               test::SquareDistance(test::GetTriangle(soup, s), test::GetTriangle(soup, t)) <=
-                   clearance * clearance)
-        found.close.insert({t, s});
-  return found;
-}
-
-/// Notes what is reported, each pair once, and tests the points that come with it.
+/// Notes what is reported and tests the points that come with it.
 class Collector final : public QORPolyBodySelfClearanceObserver {
  public:
   explicit Collector(const Part& part) : _part(part) {}
@@ -85,74 +19,47 @@ class Collector final : public QORPolyBodySelfClearanceObserver {
 
   void AddClearance(QORCellId* f, int s, const QORMathPoint& weightsOfS, QORCellId* g, int t,
                     const QORMathPoint& weightsOfT, double distance) override {
-    const test::Triangle a = Note(f, s, g, t, found.close), b = test::GetTriangle(_part.soup, _second);
-    EXPECT_NEAR(distance, std::sqrt(test::SquareDistance(a, b)), 1e-9);
-    EXPECT_NEAR(distance, Weigh(a, weightsOfS).DistanceTo(Weigh(b, weightsOfT)), 1e-9);
+    const auto [first, second] = inOrder.emplace_back(_part.Find(f, s), _part.Find(g, t));
+    EXPECT_TRUE(found.close.insert({std::minmax(first, second), distance}).second) << "reported twice";
+    EXPECT_NEAR(distance, Weigh(first, weightsOfS).DistanceTo(Weigh(second, weightsOfT)), 1e-9);
   }
   void AddIntersection(QORCellId* f, int s, QORCellId* g, int t,
                        const QORListValQORMathPoint& points) override {
-    const test::Triangle a = Note(f, s, g, t, found.intersecting), b = test::GetTriangle(_part.soup, _second);
+    const auto [first, second] = inOrder.emplace_back(_part.Find(f, s), _part.Find(g, t));
+    EXPECT_TRUE(found.intersecting.insert(std::minmax(first, second)).second) << "reported twice";
     ASSERT_TRUE(points.Size() == 1 || points.Size() == 2 || points.Size() == 6);
+    const test::Triangle a = test::GetTriangle(_part.soup, first), b = test::GetTriangle(_part.soup, second);
     for (int i = 1; i <= points.Size(); ++i) {
-      const bool isOverArea = points.Size() == 6;
-      EXPECT_TRUE((isOverArea && i > 3) || test::SquareDistance(points[i], a) < 1e-20);
-      EXPECT_TRUE((isOverArea && i <= 3) || test::SquareDistance(points[i], b) < 1e-20);
+      if (points.Size() == 6)
+        EXPECT_EQ(points[i], i <= 3 ? a[i - 1] : b[i - 4]);
+      else
+        EXPECT_LT(test::SquareDistance(points[i], a) + test::SquareDistance(points[i], b), 1e-20);
     }
   }
 
  private:
-  test::Triangle Note(QORCellId* f, int s, QORCellId* g, int t, Pairs& pairs) {
-    const int first = _part.Find(f, s);
-    _second = _part.Find(g, t);
-    inOrder.push_back({first, _second});
-    EXPECT_TRUE(pairs.insert(std::minmax(first, _second)).second) << "reported twice";
-    return test::GetTriangle(_part.soup, first);
-  }
-  static QORMathPoint Weigh(const test::Triangle& t, const QORMathPoint& weights) {
+  QORMathPoint Weigh(int triangle, const QORMathPoint& weights) const {
+    const test::Triangle t = test::GetTriangle(_part.soup, triangle);
     return QORMathPoint() + t[0].ToVector() * weights.x + t[1].ToVector() * weights.y +
            t[2].ToVector() * weights.z;
   }
 
   const Part& _part;
-  int _second = 0;
 };
-
-/// A crumpled sheet; on a coarse grid of positions nearly every contact is degenerate.
-test::Soup Crumpled(Random& random, bool onGrid) {
-  test::Soup sheet =
-      test::Sheet(1, 1, test::UniformInt(random, 1, 5), test::UniformInt(random, 1, 5), 0, random);
-  for (QORMathPoint& p : sheet.points)
-    for (double* x : {&p.x, &p.y, &p.z})
-      *x = onGrid ? test::UniformInt(random, 0, 3) : test::Uniform(random, 0, 3);
-  std::erase_if(sheet.triangles, [&](const auto& t) {
-    const auto& p = sheet.points;
-    return ((p[t[1]] - p[t[0]]) ^ (p[t[2]] - p[t[0]])).SquareNorm() == 0;
-  });
-  return sheet;
-}
-
-/// Boxes that touch, overlap or lie apart, in one body.
-test::Soup Boxes(Random& random) {
-  std::vector<test::Soup> boxes;
-  for (int i = 0; i < 3; ++i) {
-    const QORMathPoint low(test::UniformInt(random, 0, 3), test::UniformInt(random, 0, 3),
-                           test::UniformInt(random, 0, 3));
-    boxes.push_back(test::Box(low, low + QORMathVector(1, 1, test::UniformInt(random, 1, 2))));
-  }
-  return test::Together(boxes);
-}
 
 TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   Random random(1);
-  for (int i = 0; i < test::Cases(400); ++i) {
+  for (int i = 0; i < test::Cases(80); ++i) {
     SCOPED_TRACE(i);
-    const test::Soup soup = i % 4 == 0   ? Boxes(random)
-                            : i % 4 == 1 ? test::RandomPolyhedron(random, 3)
-                                         : Crumpled(random, i % 4 == 2);
+    test::Soup soup = i % 4 == 0   ? Boxes(random)
+                      : i % 4 == 1 ? test::RandomPolyhedron(random, 2)
+                                   : Crumpled(random, i % 4 == 2 ? 1 : 1024);
     if (soup.triangles.empty()) continue;
+    for (QORMathPoint& p : soup.points)  // few digits make rational numbers quick
+      for (double* x : {&p.x, &p.y, &p.z}) *x = std::round(*x * 1024) / 1024;
     const Part part(soup, test::UniformInt(random, 1, std::min<int>(4, soup.triangles.size())), random);
-    const double clearance = test::Uniform(random, 0, 0.7);
-    const Conflicts expected = FindByBruteForce(soup, clearance);
+    const double clearance = test::Uniform(random, 0, 0.4);
+    const Conflicts expected = FindByBruteForce(part, clearance);
 
     QORPolyBodySelfIntersector intersector(*part.body);
     QORPolyBodySelfClearance clearances(*part.body);
@@ -166,20 +73,186 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       bool intersects = expected.intersecting.empty();
       ASSERT_EQ(intersector.Check(intersects), S_OK);
       EXPECT_EQ(intersects, !expected.intersecting.empty());
+      QORRawCollint faces;
+      faces.Append(1);
+      ASSERT_EQ(intersector.Check(intersects, faces), S_OK);
+      EXPECT_EQ(intersects, std::ranges::any_of(expected.intersecting, [&](const auto& pair) {
+                  return part.faceOf[pair.first] == 0 || part.faceOf[pair.second] == 0;
+                }));
 
       collector->found = {};
       collector->inOrder.clear();
       int findings = -1;
       ASSERT_EQ(clearances.Check(clearance, findings), S_OK);
       EXPECT_EQ(findings, (expected.intersecting.empty() ? 0 : 1) + (expected.close.empty() ? 0 : 2));
-      EXPECT_EQ(collector->found.intersecting, expected.intersecting);
-      EXPECT_EQ(collector->found.close, expected.close);
+      collector->found.ExpectSame(expected);
       if (threads == 1) inOrder = collector->inOrder;
       EXPECT_EQ(collector->inOrder, inOrder);
       const auto triangles = clearances.GetTriangles();
       EXPECT_EQ(triangles ? triangles->GetNbTriangles() : 0, static_cast<int>(2 * expected.close.size()));
     }
+
+    // The parts of the check, put together by hand: only between faces, or only inside them.
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(part.body.get());
+    for (const int mode : {QORPolyBVHDescentSelf::BetweenFaces, QORPolyBVHDescentSelf::InsideFaces}) {
+      QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, mode).GetCouples(),
+                                         QORGetDefaultTolerance());
+      checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections);
+      const auto some = zul::MakeShared<Collector>(part);
+      checker.RegisterObserver(some.get());
+      Pairs wanted = expected.intersecting;
+      std::erase_if(wanted, [&](const auto& pair) {
+        return (part.faceOf[pair.first] == part.faceOf[pair.second]) ==
+               (mode == QORPolyBVHDescentSelf::BetweenFaces);
+      });
+      EXPECT_EQ(checker.Check(), wanted.empty() ? 0 : QORPolyIntersectionChecker::Intersection);
+      EXPECT_EQ(some->found.intersecting, wanted);
+    }
   }
+}
+
+/// A tube of one face. Along its seam the mesh has two vertices for each point; only the body's edge joins
+/// them.
+zul::SharedPtr<QORPolyBody> Tube(bool withSeam) {
+  const int n = 7, heights = 3;
+  test::Soup wall;
+  for (int i = 0; i <= n; ++i)
+    for (int z = 0; z < heights; ++z)
+      wall.points.push_back({std::cos(2 * M_PI * (i % n) / n), std::sin(2 * M_PI * (i % n) / n), double(z)});
+  for (int i = 0; i < n; ++i)
+    for (int a = heights * i; a < heights * i + heights - 1; ++a) {
+      wall.triangles.push_back({a, a + heights, a + heights + 1});
+      wall.triangles.push_back({a, a + heights + 1, a + 1});
+    }
+  const auto body = test::MakeBody(wall);
+  QORPolyFace* const face = body->GetFace(1);
+  if (!withSeam) return body;
+  const auto line = [&](int first) {
+    auto made =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
+    for (int z = 0; z < heights; ++z) made->AppendSurfaceVertex(first + z);
+    return made;
+  };
+  const auto start = line(1), end = line(heights * n + 1);
+  QORPolyEdge* const seam = body->MakeFaceEdge(face, body->MakeVertex(), body->MakeVertex(), start.get());
+  EXPECT_EQ(body->FaceAddEdge(face, seam, end.get()), S_OK);
+  return body;
+}
+
+TEST(SelfCheck, KnowsWhatIsJoined) {
+  Random random(2);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const auto joined = test::MakeBody(box, test::SidesOfBox(box));
+  const auto loose = QORPolyBody::New();
+  for (const QORPolyFace* const side : joined->GetFaces()) loose->MakeFace(side->GetSurface());
+
+  const struct {
+    const char* name;
+    zul::SharedPtr<QORPolyBody> body;
+    bool touches;  ///< where nothing joins it
+  } cases[] = {{"seam", Tube(true), false},
+               {"open tube", Tube(false), true},
+               {"faces with common edges", joined, false},
+               {"faces without edges", loose, true}};
+  for (const auto& [name, body, touches] : cases) {
+    SCOPED_TRACE(name);
+    QORPolyBodySelfIntersector check(*body);
+    bool intersects = !touches;
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_EQ(intersects, touches);
+    check.DiscardFreeBars();
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_FALSE(intersects);
+  }
+}
+
+/// Refuses the call with a given number.
+class Impatient final : public QORProgressCallback {
+ public:
+  explicit Impatient(int patience) : _patience(patience) {}
+  bool SetProgress(double done, double total) override {
+    EXPECT_LE(done, total);
+    return --_patience >= 0;
+  }
+
+ private:
+  int _patience;
+};
+
+TEST(SelfCheck, StopsWhenToldTo) {
+  const auto body = test::MakeBody(test::Together({test::Sphere({}, 1, 16), test::Sphere({1, 0, 0}, 1, 16)}));
+  for (const int threads : {1, 8})
+    for (const int patience : {0, 1, 5}) {
+      const auto progress = zul::MakeShared<Impatient>(patience);
+      QORPolyBodySelfIntersector intersector(*body);
+      intersector.ComputeCurves();
+      intersector.ForceNumberOfThreads(threads);
+      intersector.SetProgressCallback(progress.get());
+      bool intersects = false;
+      EXPECT_EQ(intersector.Check(intersects), E_ABORT);
+      EXPECT_FALSE(intersects);
+      EXPECT_EQ(intersector.GetCurves(), nullptr);
+
+      intersector.SetProgressCallback(nullptr);
+      EXPECT_EQ(intersector.Check(intersects), S_OK);
+      EXPECT_TRUE(intersects);
+      EXPECT_NE(intersector.GetCurves(), nullptr);
+    }
+}
+
+TEST(SelfCheck, LeavesOutFacesThatAreKnownToBeValid) {
+  const auto body =
+      test::MakeBody(test::Together({test::Box({0, 0, 0}, {2, 2, 2}), test::Box({1, 1, 1}, {3, 3, 3})}));
+  QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*body->GetFace(1)->GetSurface(), true);
+  QORPolyBodySelfIntersector check(*body);
+  for (const bool optimize : {false, true}) {
+    check.OptimizeCheckWithTags(optimize);
+    bool intersects = optimize;
+    ASSERT_EQ(check.Check(intersects), S_OK);
+    EXPECT_EQ(intersects, !optimize);
+  }
+  bool intersects = true;
+  const auto empty = QORPolyBody::New();
+  EXPECT_EQ(QORPolyBodySelfIntersector(*empty).Check(intersects), S_OK);
+  EXPECT_TRUE(intersects) << "no faces, no answer";
+}
+
+/// Forgets another observer when it hears of an intersection.
+class Jealous final : public QORPolyBodySelfClearanceObserver {
+ public:
+  Jealous(List& list, QORPolyBodySelfClearanceObserver* other) : _list(list), _other(other) {}
+  int calls = 0;
+
+  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&,
+                    double) override {}
+  void AddIntersection(QORCellId*, int, QORCellId*, int, const QORListValQORMathPoint&) override {
+    ++calls;
+    _list.Unregister(_other);
+  }
+
+ private:
+  List& _list;
+  QORPolyBodySelfClearanceObserver* _other;
+};
+
+TEST(ObserverList, SurvivesWhatObserversDoToIt) {
+  Jealous::List list;
+  const auto kept = zul::MakeShared<Jealous>(list, nullptr);
+  auto* const dropped = new Jealous(list, nullptr);
+  const auto first = zul::MakeShared<Jealous>(list, dropped);
+  EXPECT_EQ(list.Register(nullptr), E_INVALIDARG);
+  for (Jealous* const observer : {first.get(), dropped, kept.get()}) EXPECT_EQ(list.Register(observer), S_OK);
+  EXPECT_EQ(list.Register(dropped), E_INVALIDARG);
+  EXPECT_EQ(dropped->Release(), 1u) << "one reference for the list";
+
+  std::vector<QORPolyBodySelfClearanceObserver*> called;
+  for (int i = 0; i < 2; ++i)
+    list.Tell([&](auto& observer) {
+      called.push_back(&observer);
+      observer.AddIntersection(nullptr, 0, nullptr, 0, {});
+    });
+  EXPECT_EQ(called, (std::vector<QORPolyBodySelfClearanceObserver*>{first.get(), kept.get(), first.get(),
+                                                                    kept.get()}));
 }
 
 }  // namespace

@@ -218,6 +218,8 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
       else
         vertices[i] = Find(
             VertexName::OfCrossing(-1, lineOf(_triangle, mySide, point), lineOf(other, otherSide, point)));
+      if (point.GetKind(mySide) == QORPolyIntersectionPoint::Edge)
+        Placed(vertices[i]).PutOn(ToWord(edgeOf(_triangle, point.GetNumber(mySide))));
     }
     const auto commonEdge = [&](int side, int i, int j) {
       const int edges = contact.points[i].GetEdges(side) & contact.points[j].GetEdges(side);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <span>
 #include <vector>
 
@@ -20,6 +21,14 @@ struct QORBVHItem {
 struct QORBVHGroup {
   std::unique_ptr<QORBVHAttribute> attribute;
   int firstItem, nbItems;
+};
+
+/// A second volume of a tree node: what is below it lies between two planes, normal * p from `low` to `high`.
+/// Where a body is nearly flat they lie close together, also when its box is thick. Without a normal it says
+/// nothing.
+struct QORBVHSlab {
+  QORMathVector normal;
+  double low = 0, high = 0;
 };
 
 /// A balanced tree of boxes over numbered items. Its layout depends on the items alone, not on the number of
@@ -44,6 +53,16 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   std::span<const QORBVHItem> GetItems(const QORBVHNodeConst& node) const {
     return {_items.data() + node._firstItem, static_cast<std::size_t>(node._nbItems)};
   }
+  /// Position of a node in the order of the tree, in which children stand behind their parent.
+  int GetIndex(const QORBVHNodeConst& node) const { return static_cast<int>(&node - _nodes.get()); }
+  const QORBVHNodeConst& GetNode(int index) const { return _nodes[index]; }
+
+  /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make them.
+  template <class Make>
+  const std::vector<QORBVHSlab>& GetSlabs(const Make& make) const {
+    std::call_once(_slabsMade, [&] { _slabs = make(); });
+    return _slabs;
+  }
 
  private:
   friend class QORBVHTreeBuilding;
@@ -55,4 +74,6 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   int _nbNodes = 0;
   std::vector<QORBVHItem> _items;
   std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
+  mutable std::once_flag _slabsMade;
+  mutable std::vector<QORBVHSlab> _slabs;
 };

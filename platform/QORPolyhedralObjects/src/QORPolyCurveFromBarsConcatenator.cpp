@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <unordered_map>
 
 #include "JoinBars.h"
 #include "QORPolyCurveListIterator.h"
@@ -13,9 +12,9 @@
 /// cell; without a tolerance, by their exact coordinates.
 struct QORPolyCurveFromBarsConcatenator::Points {
   double tolerance;
-  std::vector<QORMathPoint> all;
-  std::vector<int> next;                          // in the same cell; -1 at the end
-  std::unordered_map<std::uint64_t, int> newest;  // cell -> last point
+  std::vector<QORMathPoint> all = {};
+  std::vector<int> newest = std::vector<int>(64, -1);  ///< by the hash of a cell; as many as a power of two
+  std::vector<int> next = {};                          ///< the point before with the same hash; -1 at the end
 
   static std::uint64_t Mix(std::uint64_t hash, double coordinate) {
     std::uint64_t bits;
@@ -24,44 +23,49 @@ struct QORPolyCurveFromBarsConcatenator::Points {
     hash = (hash ^ bits) * 0x9e3779b97f4a7c15u;
     return hash ^ hash >> 32;
   }
-  static std::uint64_t Cell(double x, double y, double z) { return Mix(Mix(Mix(0, x), y), z); }
+  int& Newest(double x, double y, double z) {
+    return newest[Mix(Mix(Mix(0, x), y), z) & (newest.size() - 1)];
+  }
+  double Cell(double coordinate) const {
+    return tolerance > 0 ? std::floor(coordinate / (16 * tolerance)) : coordinate;
+  }
 
   int Find(const QORMathPoint& p) {
-    int found = -1;
-    const auto search = [&](std::uint64_t cell) {
-      const auto entry = newest.find(cell);
-      for (int i = entry == newest.end() ? -1 : entry->second; i >= 0; i = next[i])
-        if ((found < 0 || i < found) && (all[i] == p || all[i].DistanceTo(p) <= tolerance)) found = i;
-    };
-    std::uint64_t own;
-    if (tolerance > 0) {
-      // What lies within the tolerance is in one of at most two cells along each axis.
-      const auto cell = [&](double coordinate) { return std::floor(coordinate / (16 * tolerance)); };
-      own = Cell(cell(p.x), cell(p.y), cell(p.z));
-      double cells[3][2];
-      int nbCells[3];
-      for (int axis = 0; axis < 3; ++axis) {
-        cells[axis][0] = cell(p[axis] - tolerance), cells[axis][1] = cell(p[axis] + tolerance);
-        nbCells[axis] = cells[axis][0] == cells[axis][1] ? 1 : 2;
-      }
-      for (int i = 0; i < nbCells[0]; ++i)
-        for (int j = 0; j < nbCells[1]; ++j)
-          for (int k = 0; k < nbCells[2]; ++k) search(Cell(cells[0][i], cells[1][j], cells[2][k]));
-    } else {
-      own = Cell(p.x, p.y, p.z);
-      search(own);
+    // What lies within the tolerance is in one of at most two cells along each axis.
+    double cells[3][2];
+    int nbCells[3];
+    for (int axis = 0; axis < 3; ++axis) {
+      cells[axis][0] = Cell(p[axis] - tolerance), cells[axis][1] = Cell(p[axis] + tolerance);
+      nbCells[axis] = cells[axis][0] == cells[axis][1] ? 1 : 2;
     }
-    if (found >= 0) return found;
+    int found = -1;
+    for (int x = 0; x < nbCells[0]; ++x)
+      for (int y = 0; y < nbCells[1]; ++y)
+        for (int z = 0; z < nbCells[2]; ++z)
+          for (int i = Newest(cells[0][x], cells[1][y], cells[2][z]); i >= 0; i = next[i])
+            if ((found < 0 || i < found) && (all[i] == p || all[i].DistanceTo(p) <= tolerance)) found = i;
+    return found >= 0 ? found : Add(p);
+  }
+
+  int Add(const QORMathPoint& p) {
+    const auto enter = [this](int i) {
+      next[i] = std::exchange(Newest(Cell(all[i].x), Cell(all[i].y), Cell(all[i].z)), i);
+    };
+    const int added = static_cast<int>(all.size());
     all.push_back(p);
-    const int added = static_cast<int>(all.size()) - 1;
-    const auto [entry, first] = newest.try_emplace(own, added);
-    next.push_back(first ? -1 : std::exchange(entry->second, added));
+    next.push_back(-1);
+    if (all.size() <= newest.size()) {
+      enter(added);
+    } else {
+      newest.assign(2 * newest.size(), -1);
+      for (int i = 0; i <= added; ++i) enter(i);
+    }
     return added;
   }
 };
 
 QORPolyCurveFromBarsConcatenator::QORPolyCurveFromBarsConcatenator(double tolerance)
-    : _points(new Points{tolerance, {}, {}, {}}) {}
+    : _points(new Points{tolerance}) {}
 QORPolyCurveFromBarsConcatenator::~QORPolyCurveFromBarsConcatenator() = default;
 
 HRESULT QORPolyCurveFromBarsConcatenator::AddBar(const QORMathPoint& from, const QORMathPoint& to) {

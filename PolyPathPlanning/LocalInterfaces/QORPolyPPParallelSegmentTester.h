@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+
+#include "QORPolyPPConfigurationChecker.h"
+#include "QORPolyThreadPool.h"
+
+/// Tests one segment on several threads, each with a checker of its own.
+class QORPolyPPParallelSegmentTester {
+ public:
+  /// Takes one thread at least, and at most one less than the machine has. Without clones of the checker
+  /// there are no threads, and no segment has a result.
+  QORPolyPPParallelSegmentTester(const QORPolyPPConfigurationChecker& checker, int nbThreads);
+  ~QORPolyPPParallelSegmentTester();
+
+  unsigned GetNbThreads() const { return static_cast<unsigned>(_workers.size()); }
+  /// What lies between a and b, the middle first.
+  QORPolyPPConfigurationChecker::CollisionType TestSegment(const QORPolyPPPosition& a,
+                                                           const QORPolyPPPosition& b);
+
+ private:
+  struct Segment;
+  class Worker;
+  std::vector<std::unique_ptr<Worker>> _workers;
+  QORPolyThreadPool _pool{0};
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "JUVSysJSONValue.h"
+#include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPPath.h"
+
+/// An object with the array "Configs": for each configuration its coordinates "Topo" and its type "Type".
+QOR_EXPORT void QORPolyPPPathSaveToJson(JUVSysJSONValue& document, const QORPolyPPPath& path);
+/// Fails when the file cannot be written to its end.
+QOR_EXPORT HRESULT QORPolyPPPathSaveToJson(const std::string& fileName, const QORPolyPPPath& path);
+
+/// Appends the configurations of a document to a path. A document that is not sound, or made for a space of
+/// another dimension, fails with a message, and the path stays as it was.
+QOR_EXPORT HRESULT QORPolyPPPathLoadFromJson(const JUVSysJSONValue& document, QORPolyPPPath& path,
+                                             const QORPolyPPCartesianProduct& space);
+QOR_EXPORT HRESULT QORPolyPPPathLoadFromJson(const std::string& fileName, QORPolyPPPath& path,
+                                             const QORPolyPPCartesianProduct& space);

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "QORMathAxis.h"
+#include "QORPolyRefCounted.h"
+#include "QORSharedPtr.h"
+
+class PPRobotNodeModel;
+
+/// Joins a body of a robot to the next one. The joint has a frame that both bodies know; it turns the child
+/// about the first direction of that frame, or moves it along. At value 0 the two views of the frame
+/// coincide.
+class QOR_EXPORT PPRobotJointModel : public QORPolyRefCounted {
+ public:
+  enum DofMovement { Rigid = 0, Rotation = 1, Translation = 2 };
+
+  PPRobotJointModel();
+  PPRobotJointModel(const PPRobotJointModel&);  ///< shares the child
+
+  const QORMathAxis& GetFrameInParent() const { return _frameInParent; }
+  void SetFrameInParent(const QORMathAxis& frame) { _frameInParent = frame; }
+  const QORMathAxis& GetFrameInChild() const { return _frameInChild; }
+  void SetFrameInChild(const QORMathAxis& frame) { _frameInChild = frame; }
+  DofMovement GetMovement() const { return _movement; }
+  void SetMovement(DofMovement movement) { _movement = movement; }
+  /// Radians or lengths.
+  void GetDofLimits(double& low, double& high) const { low = _low, high = _high; }
+  void SetDofLimits(double low, double high) { _low = low, _high = high; }
+  const zul::SharedPtr<PPRobotNodeModel>& GetChildBody() const { return _child; }
+  void SetChildBody(zul::SharedPtr<PPRobotNodeModel> child);
+
+ private:
+  ~PPRobotJointModel() override;
+
+  QORMathAxis _frameInParent, _frameInChild;
+  DofMovement _movement = Translation;
+  double _low = -6.283, _high = 6.283;
+  zul::SharedPtr<PPRobotNodeModel> _child;  ///< null only while the robot is being built
+};

@@ -1,0 +1,70 @@
+#include <benchmark/benchmark.h>
+
+#include "Bodies.h"
+#include "QORPolyBVHDirectionalMinimalDistance.h"
+#include "QORPolyBVHMaximalDistance.h"
+#include "QORPolyBVHMinimalDistance.h"
+#include "QORPolyBodyArea.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyVolume.h"
+
+namespace {
+
+zul::SharedPtr<QORPolyBody> MakeBall(int n) { return test::MakeBody(test::Sphere({0, 0, 0}, 100, n)); }
+std::int64_t NbTriangles(const benchmark::State& state) { return 8 * state.range(0) * state.range(0); }
+
+void Volume(benchmark::State& state) {
+  const auto body = MakeBall(static_cast<int>(state.range(0)));
+  QORPolyBodyVolume measure(true);
+  QORMathPoint center;
+  double volume;
+  for (auto _ : state) measure.ComputeBodyVolumeAndInertia(*body, center, volume);
+  state.SetItemsProcessed(state.iterations() * NbTriangles(state));
+}
+
+void Area(benchmark::State& state) {
+  const auto body = MakeBall(static_cast<int>(state.range(0)));
+  QORMathPoint center;
+  double area;
+  for (auto _ : state) QORPolyBodyArea().ComputeBodyArea(*body, center, area);
+  state.SetItemsProcessed(state.iterations() * NbTriangles(state));
+}
+
+/// Two balls that are `gap` apart, the second one turned.
+template <class Measure>
+void Distance(benchmark::State& state, Measure& measure, double gap) {
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(MakeBall(static_cast<int>(state.range(0))).get());
+  const QORMathTransformation turn(1, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+  const QORMathVector way = QORMathVector(3, 1, 2).Normalized() * (200 + gap);
+  const QORMathTransformation position = QORMathTransformation(way) * turn;
+  for (auto _ : state) {
+    if (measure.Run(tree.get(), tree.get(), nullptr, &position) != S_OK) state.SkipWithError("failed");
+  }
+}
+
+void MinimalDistance(benchmark::State& state) {
+  QORPolyBVHMinimalDistance measure;
+  Distance(state, measure, static_cast<double>(state.range(1)));
+}
+void MaximalDistance(benchmark::State& state) {
+  QORPolyBVHMaximalDistance measure;
+  Distance(state, measure, 10);
+}
+void DirectionalDistance(benchmark::State& state) {
+  QORPolyBVHDirectionalMinimalDistance measure;
+  measure.SetDirection({3, 1, 2});
+  Distance(state, measure, 10);
+}
+
+void Sizes(benchmark::internal::Benchmark* benchmark) {
+  for (const int n : {16, 64, 128, 256}) benchmark->Arg(n);
+}
+
+}  // namespace
+
+BENCHMARK(Volume)->Apply(Sizes)->Unit(benchmark::kMillisecond);
+BENCHMARK(Area)->Apply(Sizes)->Unit(benchmark::kMillisecond);
+// Apart, close, and crossing each other.
+BENCHMARK(MinimalDistance)->ArgsProduct({{16, 64, 128, 256}, {100, 1, -20}})->Unit(benchmark::kMicrosecond);
+BENCHMARK(MaximalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);
+BENCHMARK(DirectionalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);

@@ -1,0 +1,48 @@
+#include <benchmark/benchmark.h>
+
+#include <cmath>
+
+#include "Bodies.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyRayCastingOper.h"
+
+namespace {
+
+constexpr int NbRays = 1'000'000;
+
+zul::SharedPtr<QORBVHTree> MakeSphere(std::int64_t triangles) {
+  const int n = static_cast<int>(std::sqrt(triangles / 8));
+  return QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Sphere({}, 100, n)).get());
+}
+
+void Sizes(benchmark::internal::Benchmark* b) {
+  b->ArgNames({"triangles", "threads"})->Unit(benchmark::kMillisecond)->UseRealTime();
+  for (const int count : {2048, 32768, 131072, 524288})
+    for (const int threads : {1, 8}) b->Args({count, threads});
+}
+
+/// From everywhere to everywhere around the body; three of four rays hit it.
+void MillionRays(benchmark::State& state) {
+  QORBVHTreeSet scene;
+  scene.AddTree(1, MakeSphere(state.range(0)).get());
+  test::Random random(1);
+  QORMathSetOfPoints origins(NbRays);
+  QORMathSetOfVectors directions(NbRays);
+  for (int i = 0; i < NbRays; ++i) {
+    const auto point = [&] {
+      return QORMathPoint(test::Uniform(random, -100, 100), test::Uniform(random, -100, 100),
+                          test::Uniform(random, -100, 100));
+    };
+    origins[i] = point();
+    directions[i] = point() - origins[i];
+  }
+  const QORPolyBodyRayCastingOper caster(scene, static_cast<int>(state.range(1)));
+  for (auto _ : state) {
+    std::unique_ptr<QORPolyBodyRayCastingIntersections> hits;
+    caster.CastMultipleRays(origins, directions, hits);
+    benchmark::DoNotOptimize(hits);
+  }
+}
+BENCHMARK(MillionRays)->Apply(Sizes);
+
+}  // namespace

@@ -1,0 +1,91 @@
+#include "QORPolyPPRobotServices.h"
+
+#include <algorithm>
+
+#include "QORPolyBVProperties.h"
+
+QORMathTransformation QORPolyPPRobotServices::GetTransfoFromDof(PPRobotJointModel::DofMovement movement,
+                                                                double value) {
+  const QORMathVector axis(1, 0, 0);
+  switch (movement) {
+    case PPRobotJointModel::Rotation:
+      return {QORMath3x3Matrix(value, axis), {}};
+    case PPRobotJointModel::Translation:
+      return QORMathTransformation(axis * value);
+    default:
+      return {};
+  }
+}
+
+QORPolyPPPositionPtr QORPolyPPRobotServices::Convert(const std::vector<double>& values,
+                                                     const QORPolyPPCartesianProduct& space) {
+  return values.size() == space.Dimension() ? space.CreatePosition(values, true) : nullptr;
+}
+
+std::vector<double> QORPolyPPRobotServices::Convert(const QORPolyPPPosition& position) {
+  return position.toVector();
+}
+
+std::vector<QORMathPoint> QORPolyPPRobotServices::GetSamplingOfBoundingVolume(
+    const QORPolyBoundingVolume& volume) {
+  const QORMathBox box = QORPolyBVProperties::GetEnclosingBox(volume);
+  if (box.IsEmpty()) return {};
+  const QORMathPoint ends[] = {box.GetLow(), box.GetHigh()};
+  std::vector<QORMathPoint> corners;
+  for (int i = 0; i < 8; ++i) corners.push_back({ends[i & 1].x, ends[i >> 1 & 1].y, ends[i >> 2].z});
+  return corners;
+}
+
+double QORPolyPPRobotServices::GetMaxMovementSquare(const std::vector<QORMathPoint>& points,
+                                                    const QORMathTransformation& a,
+                                                    const QORMathTransformation& b) {
+  double largest = 0;
+  for (const QORMathPoint& p : points) largest = std::max(largest, (a * p).SquareDistanceTo(b * p));
+  return largest;
+}
+
+QORMathTransformation QORPolyPPRobotServices::GetRelativeTransfoFromParentJoint(
+    const PPRobotPlannerModel& model, int bodyId, const QORMathAxis& frame) {
+  const auto joint = model.GetJointByChildId(bodyId);
+  QORMathTransformation fromJoint, toFrame;
+  fromJoint.SetFromAxisToOIJK(joint ? joint->GetFrameInChild() : QORMathAxis());
+  toFrame.SetFromOIJKToAxis(frame);
+  return toFrame * fromJoint;
+}
+
+QORPolyPPRobotServices::ChangedRoot QORPolyPPRobotServices::ChangeRoot(const PPRobotPlannerModel& model,
+                                                                       int newRootId) {
+  ChangedRoot result;
+  const auto branches = PPRobotNodeModel::GetBranches(model.GetRoot());
+  std::vector<zul::SharedPtr<PPRobotNodeModel>> nodes;  // the new ones
+  int newRoot = -1;
+  for (const auto& branch : branches) {
+    nodes.push_back(branch.node ? zul::MakeShared<PPRobotNodeModel>(*branch.node) : nullptr);
+    if (!branch.node) continue;
+    nodes.back()->SetJoints({});
+    if (newRoot < 0 && branch.node->GetBodyId() == newRootId) newRoot = static_cast<int>(nodes.size()) - 1;
+  }
+  if (newRoot < 0) return result;
+  result.root = nodes[newRoot];
+
+  std::vector<bool> onWay(branches.size());  // from the new root up to the old one
+  for (int i = newRoot; i > 0; i = branches[i].parent) onWay[i] = true;
+  for (size_t i = 1; i < branches.size(); ++i) {
+    const PPRobotJointModel& before = *branches[i].joint;
+    const auto after = zul::MakeShared<PPRobotJointModel>(before);
+    result.joints.push_back({branches[i].joint, after, onWay[i]});
+    if (onWay[i]) {
+      double low, high;
+      before.GetDofLimits(low, high);
+      after->SetDofLimits(-high, -low);
+      after->SetFrameInParent(before.GetFrameInChild());
+      after->SetFrameInChild(before.GetFrameInParent());
+      after->SetChildBody(nodes[branches[i].parent]);
+    } else {
+      after->SetChildBody(nodes[i]);
+      nodes[branches[i].parent]->AddJoint(after);
+    }
+  }
+  for (int i = newRoot; i > 0; i = branches[i].parent) nodes[i]->AddJoint(result.joints[i - 1].after);
+  return result;
+}

@@ -1,0 +1,254 @@
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+
+#include "JUVSysJSON.h"
+#include "PlanningWorld.h"
+#include "QORPolyAssemblyPPFilter.h"
+#include "QORPolyPPCheckerStatCallBack.h"
+#include "QORPolyPPPathJson.h"
+#include "QORPolyPPPathSmoothing.h"
+#include "QORPolyPPRRTTreePath.h"
+#include "RandomCases.h"
+
+using test::PlanningWorld;
+using Checker = QORPolyPPConfigurationChecker;
+
+namespace {
+
+double Length(const QORPolyPPPath& path) {
+  double length = 0;
+  for (int i = 1; i < path.Size(); ++i) length += path[i]->GetSpace().Distance(*path[i], *path[i + 1], true);
+  return length;
+}
+
+/// A world of random boxes and a free path through it that wanders about.
+struct Walk {
+  PlanningWorld world;
+  QORPolyUniformRandomGenerator generator;
+  zul::SharedPtr<QORPolyPPCartesianProduct> space;
+  zul::SharedPtr<test::WorldChecker> checker;
+  QORPolyPPPath path;
+
+  Walk(PlanningWorld::Motion motion, unsigned seed) : generator(seed, 0) {
+    world.motion = motion;
+    if (motion != PlanningWorld::Point) world.thing = {{{-1, 0, 0}, 0.3}, {{1, 0, 0}, 0.3}};
+    test::Random random(seed);
+    for (int i = 0; i < 12; ++i) {
+      const double x = test::Uniform(random, 0, 18), y = test::Uniform(random, 0, 18),
+                   z = test::Uniform(random, 0, 18);
+      world.walls.push_back({{x, y, motion == PlanningWorld::Free ? z : -1}, {x + 2, y + 2, z + 9}});
+    }
+    space = world.MakeSpace(generator);
+    checker = zul::MakeShared<test::WorldChecker>(world);
+    QORPolyPPPositionPtr next;
+    do next = space->GetRandomPosition();
+    while (checker->TestConfiguration(*next, false) >= Checker::Clash);
+    path.Append(next);
+    while (path.Size() < 30) {
+      const auto sample = space->GetRandomPosition();
+      checker->TestConfigurations(*path[path.Size()], sample, next, true);
+      path.Append(next);
+    }
+  }
+};
+
+class Progress : public QORPolyPathSmoothingObserver {
+ public:
+  std::vector<unsigned> percents;
+  void OnCurInputs(const QORPolyPPPath&) override { percents.clear(); }
+  void OnProgress(const QORPolyPPPath&, unsigned percent) override { percents.push_back(percent); }
+};
+
+TEST(Smoothing, NeverMakesAPathLongerOrTouching) {
+  for (const auto motion : {PlanningWorld::Point, PlanningWorld::Turning, PlanningWorld::Free})
+    for (int seed = 1; seed <= test::Cases(30); ++seed) {
+      Walk walk(motion, seed);
+      const QORPolyPPPath before = walk.path;
+      const double length = Length(before);
+      const auto stop = before[15];  // has to stay
+      stop->SetType(QORPolyPPPosition::IntermediateTarget);
+      QORPolyPPPathSmoothing smoothing(*walk.checker);
+      const auto progress = zul::MakeShared<Progress>();
+      smoothing.SetObserver(progress);
+      if (seed % 3 == 0) {
+        ASSERT_EQ(smoothing.ActivateMultiThreading(2), S_OK);
+      }
+      if (seed % 2 == 0) {
+        ASSERT_EQ(smoothing.RunSmoothing(walk.path), S_OK);
+      } else {
+        ASSERT_EQ(smoothing.SetPath(walk.path), S_OK);
+        ASSERT_EQ(smoothing.SetPath(walk.path), S_FALSE);
+        while (smoothing.GetPercentDone() < 100) ASSERT_EQ(smoothing.RunSmoothingStep(), S_OK);
+      }
+      EXPECT_EQ(progress->percents.back(), 100u);
+      EXPECT_TRUE(std::is_sorted(progress->percents.begin(), progress->percents.end()));
+      EXPECT_LT(Length(walk.path), 0.8 * length);
+      EXPECT_GT(walk.world.Clearance(walk.path, walk.checker->GetInterpolationStep() / 10), 0);
+      EXPECT_EQ(walk.path[1], before[1]);
+      EXPECT_EQ(walk.path[walk.path.Size()], before[before.Size()]);
+      EXPECT_NE(std::find(walk.path.begin(), walk.path.end(), stop), walk.path.end());
+    }
+}
+
+TEST(Paths, AreWrittenAndReadBackEqual) {
+  const std::string file = testing::TempDir() + "path.json";
+  for (const auto motion : {PlanningWorld::Point, PlanningWorld::Turning, PlanningWorld::Free}) {
+    const Walk walk(motion, 5);
+    walk.path[3]->SetType(QORPolyPPPosition::IntermediatePosition);
+    ASSERT_EQ(QORPolyPPPathSaveToJson(file, walk.path), S_OK);
+    QORPolyPPPath read;
+    ASSERT_EQ(QORPolyPPPathLoadFromJson(file, read, *walk.space), S_OK);
+    ASSERT_EQ(read.Size(), walk.path.Size());
+    for (int i = 1; i <= read.Size(); ++i) {
+      EXPECT_EQ(read[i]->toVector(), walk.path[i]->toVector());
+      EXPECT_EQ(read[i]->GetType(), walk.path[i]->GetType());
+    }
+  }
+  std::remove(file.c_str());
+}
+
+TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
+  const Walk walk(PlanningWorld::Point, 1);
+  QORPolyPPPath path = walk.path;
+  for (const char* text :
+       {"", "{", "[]", "null", "7", "{}", R"({"Configs":3})", R"({"Configs":[3]})", R"({"Configs":[{}]})",
+        R"({"Configs":[{"Topo":[1]}]})", R"({"Configs":[{"Topo":[1,2,3]}]})",
+        R"({"Configs":[{"Topo":[1,null]}]})", R"({"Configs":[{"Topo":[1,2]},{"Topo":["a",2]}]})",
+        R"({"Configs":[{"Topo":[1,2],"Type":9}]})"}) {
+    const std::string file = testing::TempDir() + "broken.json";
+    std::ofstream(file) << text;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL) << text;
+    EXPECT_NE(testing::internal::GetCapturedStdout(), "") << text;
+    std::remove(file.c_str());
+    EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL);
+  }
+  EXPECT_EQ(path.Size(), walk.path.Size());
+  // Every text that random damage makes of a good document is read or refused.
+  JUVSysJSONValue document;
+  QORPolyPPPathSaveToJson(document, path);
+  QORUnicodeString good;
+  document.Stringify(good, true, "");
+  test::Random random(1);
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    std::string text = good.ToString();
+    for (int k = 0; k < 3; ++k)
+      text[test::UniformInt(random, 0, static_cast<int>(text.size()) - 1)] =
+          "{}[],:\"0-e."[test::UniformInt(random, 0, 10)];
+    if (SUCCEEDED(JUVSysJSON().Load(document, text))) QORPolyPPPathLoadFromJson(document, path, *walk.space);
+  }
+}
+
+TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
+  PlanningWorld world;
+  world.walls = {{{5, 0, -1}, {6, 10, 1}}};
+  QORPolyUniformRandomGenerator generator;
+  const auto space = world.MakeSpace(generator);
+  const auto tree = zul::MakeShared<QORPolyPPRRT>(), target = zul::MakeShared<QORPolyPPRRT>();
+  const std::vector<double> low{0, 0}, high{20, 20};
+  tree->Initialize(space->CreatePosition({1, 1}, false), low, high);
+  target->Initialize(space->CreatePosition({9, 11}, false), low, high);
+  QORPolyPPRRTNode *blocked, *corner, *far, *troubled;
+  tree->AddConfiguration(space->CreatePosition({4, 5}, false), tree->GetRoot(), blocked);
+  tree->AddConfiguration(space->CreatePosition({4, 12}, false), tree->GetRoot(), corner);
+  tree->AddConfiguration(space->CreatePosition({4, 15}, false), corner, far);
+  tree->AddConfiguration(space->CreatePosition({5, 12}, false), corner, troubled);
+  troubled->AddFailed(3);
+
+  QORPolyPPRRTTreePathMultiSolution solutions;
+  solutions.SetTreeFromStart(tree);
+  solutions.SetTreeFromTarget(target);
+  solutions.SetChecker(zul::MakeShared<test::WorldChecker>(world));
+  solutions.Run(nullptr);
+  ASSERT_EQ(solutions.GetComputedPath().size(), 2u);
+  const QORPolyPPPath first = solutions.GetComputedPath()[0];
+  ASSERT_EQ(first.Size(), 4);
+  EXPECT_EQ(first[3], far->GetConfiguration());
+  EXPECT_EQ(first[4], target->GetRoot()->GetConfiguration());
+
+  solutions.SetDoPathOptim(true);
+  solutions.SetStopCriteria(zul::MakeShared<QORPolyPPRRTTreePathMultiSolution::StopAfterNSolution>());
+  solutions.Run(nullptr);
+  ASSERT_EQ(solutions.GetComputedPath().size(), 1u);
+  EXPECT_EQ(solutions.GetComputedPath()[0].Size(), 3);  // over the corner
+}
+
+TEST(Filters, KeepTheAnchorNearItsLine) {
+  test::Random random(6);
+  const QORMathPoint anchor(1, 0, 0);
+  QORPolyAssemblyPPFilterPipe pipe(anchor, -2);
+  EXPECT_TRUE(pipe.Filter({}));  // nothing to follow
+  const std::vector<QORMathPoint> line{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {10, 10, 10}, {0, 10, 10}};
+  for (const QORMathPoint& p : line) pipe.AppendPoint(p);
+  const QORPolyAssemblyPPFilterBox box(anchor, QORMathBox({0, 0, 0}, {5, 6, 7}));
+  for (int i = 0; i < test::Cases(5000); ++i) {
+    const QORMathVector move(test::Uniform(random, -3, 13), test::Uniform(random, -3, 13),
+                             test::Uniform(random, -3, 13));
+    const QORMathPoint p = anchor + move;
+    bool near[4];
+    for (int s = 0; s < 4; ++s) {
+      double distance = 1e9;
+      for (int k = 0; k <= 100; ++k)
+        distance = std::min(distance, p.DistanceTo(line[s] + (line[s + 1] - line[s]) * (k / 100.0)));
+      if (std::abs(distance - 2) < 0.01) distance = std::nan("");  // too close to tell by samples
+      near[s] = distance < 2;
+      if (std::isnan(distance)) goto next;
+    }
+    for (const int guide : {-1, 0, 2, 4})
+      for (const double lookBack : {0.0, 5.0}) {
+        pipe.SetGuidingSegment(guide);
+        pipe.SetLookBackDistanceMax(lookBack);
+        const int last = guide < 0 || guide > 3 ? 3 : guide;
+        const int first = last == 2 && guide == 2 && lookBack > 0 ? 1 : 0;
+        bool expected = false;
+        for (int s = first; s <= last; ++s) expected |= near[s];
+        ASSERT_EQ(pipe.Filter(QORMathTransformation(move)), expected) << "guide " << guide;
+      }
+    ASSERT_EQ(box.Filter(QORMathTransformation(move)),
+              p.x >= 0 && p.x <= 5 && p.y >= 0 && p.y <= 6 && p.z >= 0 && p.z <= 7);
+  next:;
+  }
+}
+
+TEST(Filters, GoWithTheClonesOfAChecker) {
+  PlanningWorld world;
+  class Filtering : public test::WorldChecker {
+   public:
+    using WorldChecker::WorldChecker;
+    Collision TestConfiguration(const QORPolyPPPosition& p, bool) override {
+      return FilterConfiguration(QORMathTransformation(QORMathVector(p[0], p[1], 0))) ? Free : Filtered;
+    }
+    zul::SharedPtr<Checker> Clone() const override { return zul::MakeShared<Filtering>(*this); }
+  } checker(world);
+  checker.AddFilter(
+      zul::MakeShared<QORPolyAssemblyPPFilterBox>(QORMathPoint(), QORMathBox({0, 0, -1}, {5, 5, 1})));
+  const auto clone = checker.Clone();
+  checker.RemoveAllFilters();
+  QORPolyUniformRandomGenerator generator;
+  const auto space = world.MakeSpace(generator);
+  EXPECT_EQ(clone->TestConfiguration(*space->CreatePosition({4, 4}, false), false), Checker::Free);
+  EXPECT_EQ(clone->TestConfiguration(*space->CreatePosition({6, 4}, false), false), Checker::Filtered);
+  EXPECT_EQ(checker.TestConfiguration(*space->CreatePosition({6, 4}, false), false), Checker::Free);
+}
+
+TEST(Statistics, CountRejectionsByBody) {
+  PlanningWorld world;
+  QORPolyUniformRandomGenerator generator;
+  const auto position = world.MakeSpace(generator)->CreatePosition({}, false);
+  auto statistics = zul::MakeShared<QORPolyAssemblyPathPlanning3DCheckerStatCallBack>();
+  Checker::Collision collision(Checker::Clash);
+  for (const int body : {4, 2, 4, 4}) {
+    collision.m_firstId = body;
+    collision.m_point.x = body - 2;
+    statistics->OnRejectConfig(collision, *position, 0);
+  }
+  EXPECT_EQ(statistics->GetRejectStat()[4].count, 3);
+  EXPECT_EQ(statistics->GetRejectStat()[2].points.size(), 0u);
+  testing::internal::CaptureStdout();
+  statistics.Reset();
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "Body:2 was reject 1\nBody:4 was reject 3\n");
+}
+
+}  // namespace

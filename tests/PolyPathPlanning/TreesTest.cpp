@@ -1,0 +1,213 @@
+#include <gtest/gtest.h>
+
+#include <nlohmann/json.hpp>
+#include <set>
+#include <thread>
+
+#include "PlanningWorld.h"
+#include "QORPolyPPRRT.h"
+#include "RandomCases.h"
+
+namespace {
+
+/// Manhattan distance: sums of squares bound nothing here.
+class OtherDistance : public QORPolyPPConfigurationDistance {
+ public:
+  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                         double& square) const override {
+    double sum = 0;
+    for (unsigned i = 0; i < a.Dimension(); ++i) sum += std::abs(a[i] - b[i]);
+    square = 0.01 * sum * sum;
+    return S_OK;
+  }
+};
+
+struct Spaces {
+  QORPolyUniformRandomGenerator generator{11, 0};
+  std::vector<QORPolyPPSpacePtr> all;
+
+  Spaces() {
+    for (const auto motion :
+         {test::PlanningWorld::Point, test::PlanningWorld::Turning, test::PlanningWorld::Free}) {
+      test::PlanningWorld world;
+      world.motion = motion;
+      world.size = motion == test::PlanningWorld::Point ? 100 : 3;
+      all.push_back(world.MakeSpace(generator));
+    }
+    for (const auto type :
+         {QORPolyPPTopologicalSpaceSO3::EulerZXZ, QORPolyPPTopologicalSpaceSO3::Quaternion}) {
+      QORPolyPPCartesianProduct::Factors factors;
+      factors.push_back(std::make_unique<QORPolyPPTopologicalSpaceSO3>(generator, type));
+      all.push_back(zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors)));
+    }
+    QORPolyPPCartesianProduct::Factors factors;
+    factors.push_back(std::make_unique<QORPolyPPTopologicalSpaceR2>(generator));
+    factors[0]->SetLimits(1, 0, 100), factors[0]->SetLimits(2, 0, 100);
+    all.push_back(
+        zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), zul::MakeShared<OtherDistance>()));
+  }
+};
+
+zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPCartesianProduct& space,
+                                      const QORPolyPPPositionPtr& root, bool picker = false) {
+  auto tree = zul::MakeShared<QORPolyPPRRT>(picker);
+  std::vector<double> low, high;
+  space.GetSpaceLimits(low, high);
+  EXPECT_EQ(tree->Initialize(root, low, high), S_OK);
+  return tree;
+}
+
+TEST(Tree, NearestNodesEqualBruteForce) {
+  const Spaces spaces;
+  for (size_t s = 0; s < spaces.all.size(); ++s) {
+    const QORPolyPPCartesianProduct& space = *spaces.all[s];
+    std::vector<QORPolyPPPositionPtr> positions{space.GetRandomPosition()};
+    const auto tree = MakeTree(space, positions[0]);
+    std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot()};
+    for (int i = 0; i < test::Cases(1200); ++i) {
+      QORPolyPPRRTNode* node;
+      positions.push_back(space.GetRandomPosition());
+      ASSERT_EQ(tree->AddConfiguration(positions.back(), nodes[i / 2], node), S_OK);
+      nodes.push_back(node);
+      if (i % 5 == 3) {  // a removed node is found no more
+        ASSERT_EQ(tree->RemoveNode(*node), S_OK);
+        ASSERT_EQ(tree->RemoveNode(*node), S_FALSE);
+        positions.pop_back();
+      }
+      const auto query = space.GetRandomPosition();
+      std::vector<double> distances;
+      for (const auto& position : positions) distances.push_back(space.Distance(*query, *position, true));
+      std::sort(distances.begin(), distances.end());
+      const double radius = distances[std::min<size_t>(5, distances.size() - 1)] * 1.0001;
+      const auto near = tree->GetNearestNeighbors(*query, 8),
+                 within = tree->GetNearestNeighbors(*query, 1000, radius);
+      ASSERT_EQ(near.size(), std::min<size_t>(8, distances.size()));
+      ASSERT_EQ(within.size(),
+                std::upper_bound(distances.begin(), distances.end(), radius) - distances.begin());
+      for (size_t k = 0; k < near.size(); ++k)
+        ASSERT_EQ(space.Distance(*query, *near[k]->GetConfiguration(), true), distances[k]) << "space " << s;
+      ASSERT_EQ(tree->GetNearestNeighbor(*query), near[0]);
+    }
+  }
+}
+
+TEST(Tree, RewiringKeepsCostsAndStaysATree) {
+  Spaces spaces;
+  const QORPolyPPCartesianProduct& space = *spaces.all[0];
+  test::Random random(3);
+  const auto tree = MakeTree(space, space.GetRandomPosition());
+  std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot()};
+  const auto any = [&] { return nodes[test::UniformInt(random, 0, static_cast<int>(nodes.size()) - 1)]; };
+  for (int i = 0; i < 2000; ++i) {
+    QORPolyPPRRTNode *node, *oldParent;
+    ASSERT_EQ(tree->AddConfiguration(space.GetRandomPosition(), any(), node, test::Uniform(random, 0, 9)),
+              S_OK);
+    nodes.push_back(node);
+    for (int k = 0; k < 5; ++k) tree->Rewire(*any(), *any(), test::Uniform(random, 0, 9), oldParent);
+  }
+  std::set<const QORPolyPPRRTNode*> reached;  // from the root, so every node has one way to it
+  std::vector<const QORPolyPPRRTNode*> open{tree->GetRoot()};
+  while (!open.empty()) {
+    const QORPolyPPRRTNode* node = open.back();
+    open.pop_back();
+    ASSERT_TRUE(reached.insert(node).second);
+    for (const QORPolyPPRRTNode* child : node->GetChildren()) {
+      ASSERT_EQ(child->GetParent(), node);
+      ASSERT_NEAR(child->GetCostToRoot(), node->GetCostToRoot() + child->GetCostToParent(), 1e-9);
+      open.push_back(child);
+    }
+  }
+  EXPECT_EQ(reached.size(), nodes.size());
+}
+
+TEST(Tree, RandomNodesArePickedByWeight) {
+  // With three nodes the weights after each pick are known, and so is how often a node comes next.
+  Spaces spaces;
+  const QORPolyPPCartesianProduct& space = *spaces.all[0];
+  const auto tree = MakeTree(space, space.GetRandomPosition(), true);
+  EXPECT_EQ(tree->GetRandomNode(), nullptr);
+  std::map<const QORPolyPPRRTNode*, int> picks;
+  for (int i = 0; i < 3; ++i) {
+    QORPolyPPRRTNode* node;
+    tree->AddConfiguration(space.GetRandomPosition(), tree->GetRoot(), node);
+    picks[node] = 0;
+    for (int k = 0; k < 5 * i; ++k) ++picks[tree->GetRandomNode()];
+  }
+  double expected = 0;
+  const QORPolyPPRRTNode* watched = picks.begin()->first;
+  const int before = picks[watched], draws = 20000;
+  for (int i = 0; i < draws; ++i) {
+    double total = 0;
+    for (const auto& [node, count] : picks) total += 1.0 / (count + 1);
+    expected += 1.0 / (picks[watched] + 1) / total;
+    ++picks[tree->GetRandomNode()];
+  }
+  EXPECT_NEAR(picks[watched] - before, expected, 4 * std::sqrt(draws));
+}
+
+TEST(Tree, IsWrittenAsJson) {
+  Spaces spaces;
+  const QORPolyPPCartesianProduct& space = *spaces.all[0];
+  test::Random random(8);
+  const auto tree = MakeTree(space, space.CreatePosition({0, 1.5}, false));
+  QORPolyPPRRTNode* node;
+  tree->AddConfiguration(space.CreatePosition({0.25, 1.75}, false), tree->GetRoot(), node);
+  node->AddFailed(2);
+  node->SetOnContactSpace(0.4);
+  EXPECT_EQ(tree->toJson(), R"({
+  "Config":[0.000000,1.500000],
+  "NbFailed":0,
+  "OnContactSpace":false,
+  "Radius":0.000000,
+  "Children":[
+  {
+    "Config":[0.250000,1.750000],
+    "NbFailed":2,
+    "OnContactSpace":true,
+    "Radius":0.400000,
+    "Children":[]
+  }
+  ]
+}
+)");
+  std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot(), node};
+  for (int i = 0; i < 300; ++i) {
+    tree->AddConfiguration(space.GetRandomPosition(), nodes[test::UniformInt(random, 0, i)], node);
+    nodes.push_back(node);
+  }
+  const auto document = nlohmann::json::parse(tree->toJson());
+  std::vector<std::pair<const QORPolyPPRRTNode*, const nlohmann::json*>> open{{tree->GetRoot(), &document}};
+  size_t count = 0;
+  for (; !open.empty(); ++count) {
+    const auto [n, json] = open.back();
+    open.pop_back();
+    ASSERT_NEAR((*json)["Config"][1].get<double>(), (*n)[1], 1e-6);
+    ASSERT_EQ((*json)["Children"].size(), n->GetChildren().size());
+    for (size_t i = 0; i < n->GetChildren().size(); ++i)
+      open.push_back({n->GetChildren()[i], &(*json)["Children"][i]});
+  }
+  EXPECT_EQ(count, nodes.size());
+}
+
+TEST(Tree, ManyThreadsAskAndInsert) {
+  Spaces spaces;
+  const QORPolyPPCartesianProduct& space = *spaces.all[1];
+  const auto tree = MakeTree(space, space.GetRandomPosition(), true);
+  const int each = test::Cases(4000);
+  std::vector<std::thread> threads;
+  for (unsigned t = 0; t < 4; ++t)
+    threads.emplace_back([&, t] {
+      QORPolyUniformRandomGenerator generator(t, 0);
+      const auto own = space.Clone(generator);
+      for (int i = 0; i < each; ++i) {
+        auto position = zul::MakeShared<QORPolyPPPosition>(space, *own->GetRandomPosition());
+        QORPolyPPRRTNode *near = tree->GetNearestNeighbor(*position), *node, *oldParent;
+        ASSERT_EQ(tree->AddConfiguration(position, near, node, 1), S_OK);
+        tree->Rewire(*tree->GetRandomNode(), *node, 0.1, oldParent);
+      }
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(tree->GetNbAddedConfig(), 4u * each);
+}
+
+}  // namespace
