@@ -226,4 +226,54 @@ TEST(PlanarSection, OfCurves) {
             S_FALSE);
 }
 
+/// Two sheets that cross are cut where they cross, unless the environment asks for the quick way.
+TEST(PlanarSectionDeathTest, OfCrossingSheets) {
+  const auto countBars = [] {
+    Soup soup;
+    soup.points = {{0, 0, -1}, {2, 2, -1}, {1, 1, 2}, {0, 2, -1}, {2, 0, -1}, {1, 1, 3}};
+    soup.triangles = {{0, 1, 2}, {3, 4, 5}};
+    const auto body = test::MakeBody(soup);
+    QORPolyBodyPlanarSectionOper oper(Arithmetic, *body);
+    Section section;
+    return section.Run(oper, QORMathPlane()) == S_OK ? section.polygon->GetNbBars() : -1;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which reads the environment anew
+  EXPECT_EXIT(
+      {
+        setenv("QORPolyBodyPlanarSectionOperNoIntersection", "1", 1);
+        std::exit(countBars());
+      },
+      testing::ExitedWithCode(2), "");
+  EXPECT_EQ(countBars(), 4);
+}
+
+TEST(PlanarSection, ObserversFollowTheRuns) {
+  struct Follower : QORPolyBodyPlanarSectionOperObserver {
+    std::string heard;
+    void OnRunInputs(int mode, const QORPolyBody&, const QORMathTransformation*, bool isSolid,
+                     double thickness, const QORMathPlane&) override {
+      heard += mode == 2 && isSolid && thickness == 0.5 ? 'i' : '?';
+    }
+    void OnRunOutputs(HRESULT result, const QORPolyPolygon2D* polygon,
+                      const QORPolyPolygonVertex3DPositionLayer*,
+                      const QORPolyPolygonBarSurfaceLayer*) override {
+      heard += result == S_OK && polygon ? 'o' : result == S_FALSE && !polygon ? '-' : '?';
+    }
+    void OnConstructed() override { heard += 'c'; }
+    void OnRunBegin() override { heard += 'b'; }
+    void OnRunEnd() override { heard += 'e'; }
+    void OnDestroyed() override { heard += 'd'; }
+  } follower;
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {2, 2, 2}));
+  {
+    QORPolyBodyPlanarSectionOper oper(Arithmetic, *cube);
+    oper.SetObserver(&follower);
+    oper.SetHalfThickness(0.5);
+    Section section;
+    section.Run(oper, QORMathPlane({0, 0, 1}, {0, 0, 1}));
+    section.Run(oper, QORMathPlane({0, 0, 9}, {0, 0, 1}));
+  }
+  EXPECT_EQ(follower.heard, "ciboeib-ed");
+}
+
 }  // namespace
