@@ -52,6 +52,8 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
     QORMathTransformation motion;
     if (i % 4) motion = test::RandomMotion(random);
     if (i % 4 == 3) motion = motion * QORMathTransformation::Mirror(QORMathPlane());
+    const double distance = i % 16 < 8 ? 0 : 1e5;
+    motion = QORMathTransformation(QORMathVector(distance, -distance, distance)) * motion;
     const bool isMovedBefore = i % 4 == 1;
     const Soup soup = isMovedBefore ? test::Moved(skin, motion) : skin;
     std::vector<int> faces;
@@ -76,7 +78,7 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
       Section section;
       const QORMathPlane plane(motion * (QORMathPoint() + up * (half / 2.0)), motion * up);
       ASSERT_EQ(section.Run(oper, plane), area ? S_OK : S_FALSE) << half;
-      EXPECT_NEAR(section.Area(), area, 1e-12) << half;
+      EXPECT_NEAR(section.Area(), area, 1e-12 + 1e-14 * distance) << half;
       if (!area) continue;
       const int nbParts = test::CountParts(isCovered, -1, N + 1),
                 nbHoles = test::CountParts([&](int a, int b) { return !isCovered(a, b); }, -1, N + 1);
@@ -87,7 +89,8 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
       for (QORPolyVertexIter2D vertex(*section.polygon); !vertex.End(); ++vertex) {
         const auto position = section.positions->Get(*vertex);
         ASSERT_TRUE(position);
-        EXPECT_LE(position->DistanceTo(plane.EvalPoint((*vertex)->position.x, (*vertex)->position.y)), 1e-13);
+        EXPECT_LE(position->DistanceTo(plane.EvalPoint((*vertex)->position.x, (*vertex)->position.y)),
+                  1e-13 + 1e-15 * distance);
       }
       for (QORPolyBarIter2D bar(*section.polygon); !bar.End(); ++bar)
         EXPECT_TRUE(section.surfaces->Get(*bar));
@@ -184,8 +187,9 @@ TEST(PlanarSection, OfSheetsKeepsLinesAndFlatParts) {
 /// A tree hands over what is near the plane, and that is enough.
 TEST(PlanarSection, FromATree) {
   Random random(3);
+  int nbRead = 0, nbAll = 0;
   for (int i = 0; i < test::Cases(40); ++i) {
-    const Soup soup = test::RandomPolyhedron(random, 8);
+    const Soup soup = test::RandomPolyhedron(random, 16);
     const auto body = test::MakeBody(soup);
     const QORMathTransformation motion = test::RandomMotion(random);
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get(), &motion);
@@ -195,12 +199,12 @@ TEST(PlanarSection, FromATree) {
     Section whole, near;
     whole.Run(oper, plane);
     QORPolyBVHPlanarSectionSurfaceIter iterator(tree->GetRoot(), nullptr, &motion, plane);
-    int nbRead = 0;
     for (; !iterator.End(); ++iterator) nbRead += iterator.GetSurface()->GetNbFacets();
-    EXPECT_LT(nbRead, 400);
+    nbAll += body->GetFace(1)->GetSurface()->GetNbFacets();
     oper.Run(plane, iterator, near.polygon, near.positions, near.surfaces);
     EXPECT_NEAR(near.Area(), whole.Area(), 1e-14);
   }
+  EXPECT_LT(nbRead, nbAll / 2);
 }
 
 TEST(PlanarSection, OfCurves) {
