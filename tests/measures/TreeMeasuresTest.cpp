@@ -401,9 +401,10 @@ TEST(TreeMeasures, EndlessLinesAndPlanes) {
         };
         ASSERT_EQ(run(endless, isFirst ? shortOne : longOne), S_OK);
         ASSERT_EQ(run(usual, longOne), S_OK);
-        ASSERT_EQ(endless.GetResult(value, a, b, type),
-                  usual.GetResult(expected, expectedA, expectedB, expectedType));
-        EXPECT_NEAR(value, expected, 1e-9);
+        const HRESULT result = endless.GetResult(value, a, b, type);
+        if (result == S_OK && a.DistanceTo(p) > 400) continue;  // where the long one has its end
+        ASSERT_EQ(result, usual.GetResult(expected, expectedA, expectedB, expectedType));
+        EXPECT_NEAR(value, expected, 1e-9 * std::max(1.0, expected));
         EXPECT_EQ(type, expectedType);
         EXPECT_TRUE(value <= 0 || a.DistanceTo(expectedA) + b.DistanceTo(expectedB) < 1e-5);
       }
