@@ -11,8 +11,7 @@
 namespace {
 
 using test::Soup;
-using Hits = std::unique_ptr<QORPolyBodyRayCastingIntersection>;
-using AllHits = std::unique_ptr<QORPolyBodyRayCastingIntersections>;
+using Hits = QORPolyBodyRayCastingIntersection;
 
 zul::SharedPtr<QORBVHTree> MakeTree(const Soup& soup, const QORMathTransformation* position = nullptr) {
   return QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soup).get(), position);
@@ -28,11 +27,10 @@ TEST(RayCasting, FirstSteps) {
   Hits hits;
   ASSERT_EQ(caster.CastRay({-1, 0.3, 0.6}, {1, 0, 0}, hits), S_OK);
   std::vector<std::pair<int, double>> found;
-  for (hits->Begin(); !hits->End(); ++*hits)
-    found.emplace_back(hits->GetBodyId(), hits->GetIntersectionPoint().x);
+  for (hits.Begin(); !hits.End(); ++hits) found.emplace_back(hits.GetBodyId(), hits.GetIntersectionPoint().x);
   EXPECT_EQ(found, (std::vector<std::pair<int, double>>{{1, 0}, {1, 1}, {2, 5}, {2, 6}}));
-  hits->Begin();
-  EXPECT_EQ(hits->GetIntersectionNormal(), QORMathVector(-1, 0, 0));
+  hits.Begin();
+  EXPECT_EQ(hits.GetIntersectionNormal(), QORMathVector(-1, 0, 0));
 }
 
 struct Hit {
@@ -100,16 +98,16 @@ TEST(RayCasting, EqualsAllTrianglesInMovingScenes) {
         origins.push_back({number(), number(), number()});
         directions.push_back(QORMathVector(number(), number(), number()) * (ray % 2 ? 1 : 1e-6));
       }
-      AllHits many, one;
+      QORPolyBodyRayCastingIntersections many, one;
       ASSERT_EQ(together.CastMultipleRays(origins, directions, many), S_OK);
       ASSERT_EQ(alone.CastMultipleRays(origins, directions, one), S_OK);
       for (int ray = 0; ray < 600; ++ray) {
         const auto expected = CastAtAll(world, origins[ray], directions[ray].Normalized());
-        ExpectSame(expected, many->Get(ray), origins[ray]);
-        ExpectSame(expected, one->Get(ray), origins[ray]);
+        ExpectSame(expected, many.Get(ray), origins[ray]);
+        ExpectSame(expected, one.Get(ray), origins[ray]);
         Hits single;
         ASSERT_EQ(alone.CastRay(origins[ray], directions[ray], single), S_OK);
-        ExpectSame(expected, single.get(), origins[ray]);
+        ExpectSame(expected, single.IsEmpty() ? nullptr : &single, origins[ray]);
       }
       for (int object = 0; object < 4; ++object) {
         QORMathTransformation position =
