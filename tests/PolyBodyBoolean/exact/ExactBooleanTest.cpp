@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyExactBoolean3D.h"
@@ -138,6 +140,40 @@ TEST(ExactBoolean, ChainOfAHundred) {
     }
     EXPECT_LT(body.triangles.size(), 20000u);  // rounding leaves no folds that would be cut again and again
   }
+}
+
+/// Volumes as (holds material, number of shells), faces are shells. A ball in a hole of a block, and a block
+/// cut in two.
+TEST(ExactBoolean, ResultBodies) {
+  const auto block = [](double low, double high) {
+    return test::MakeMesh(test::Box({low, low, low}, {high, high, high}));
+  };
+  const auto describe = [](const QORPolyBody& body) {
+    std::multiset<std::pair<bool, std::size_t>> volumes;
+    for (const QORPolyVolume* volume : body.GetVolumes())
+      volumes.insert({(volume->GetFlags() & 0x80) == 0, volume->GetFaceUses().size()});
+    return volumes;
+  };
+  using Volumes = decltype(describe(QORPolyBody()));
+
+  QORPolyExactBoolean3D boolean;
+  const auto hollow =
+      boolean.Run(QORPolyBoolean::eBooleanSubtraction, *block(0, 10), nullptr, *block(2, 8), nullptr);
+  ASSERT_TRUE(hollow);
+  EXPECT_EQ(describe(*hollow), (Volumes{{true, 2}, {false, 1}}));
+  const auto island = boolean.Run(QORPolyBoolean::eBooleanUnion, *test::MakeMesh(test::ToSoup(*hollow)),
+                                  nullptr, *block(4, 6), nullptr);
+  EXPECT_EQ(describe(*island), (Volumes{{true, 2}, {false, 2}, {true, 1}}));
+  const auto halves = boolean.Run(QORPolyBoolean::eBooleanSubtraction, *block(0, 10), nullptr,
+                                  *test::MakeMesh(test::Box({-1, -1, 4}, {11, 11, 6})), nullptr);
+  EXPECT_EQ(describe(*halves), (Volumes{{true, 1}, {true, 1}}));
+  const auto nothing =
+      boolean.Run(QORPolyBoolean::eBooleanIntersection, *block(0, 1), nullptr, *block(2, 3), nullptr);
+  ASSERT_TRUE(nothing);
+  EXPECT_EQ(nothing->GetNbFaces() + nothing->GetNbVolumes(), 0);
+  const auto cut = boolean.Run(QORPolyBoolean::eBooleanNone, *block(0, 10), nullptr, *block(2, 8), nullptr);
+  EXPECT_EQ(cut->GetNbFaces(), 1);
+  EXPECT_EQ(cut->GetNbVolumes(), 0);
 }
 
 }  // namespace
