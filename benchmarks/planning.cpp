@@ -9,14 +9,15 @@ namespace {
 
 using test::PlanningWorld;
 
-/// A wall with a hole that is just a little wider than the moving thing.
+/// A wall with a hole through which the moving thing has to go lengthwise.
 PlanningWorld Passage(PlanningWorld::Motion motion) {
   PlanningWorld world;
   world.motion = motion;
-  world.walls = {{{9, -1, -1}, {11, 9, 21}}, {{9, 11, -1}, {11, 21, 21}}};
+  const double half = motion == PlanningWorld::Free ? 1.5 : 1;
+  world.walls = {{{9, -1, -1}, {11, 10 - half, 21}}, {{9, 10 + half, -1}, {11, 21, 21}}};
   if (motion == PlanningWorld::Free) {
-    world.walls.push_back({{9, 9, -1}, {11, 11, 9}});
-    world.walls.push_back({{9, 9, 11}, {11, 11, 21}});
+    world.walls.push_back({{9, 8, -1}, {11, 12, 10 - half}});
+    world.walls.push_back({{9, 8, 10 + half}, {11, 12, 21}});
   }
   world.thing = {{{-1.5, 0, 0}, 0.5}, {{0, 0, 0}, 0.5}, {{1.5, 0, 0}, 0.5}};
   return world;
@@ -48,6 +49,7 @@ void BM_Solutions(benchmark::State& state) {
 BENCHMARK(BM_Solutions)
     ->ArgNames({"motion", "threads"})
     ->ArgsProduct({{PlanningWorld::Turning, PlanningWorld::Free}, {1, 2, 4, 8}})
+    ->Iterations(40)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
