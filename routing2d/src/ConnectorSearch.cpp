@@ -8,6 +8,10 @@ namespace {
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
+/// When a way without crossings is not found after so many states, it would lead through half of a large
+/// drawing and be harder to follow than a crossing.
+constexpr std::size_t MostOrderedStates = 50000;
+
 }  // namespace
 
 std::vector<GridCell> CellRoute::FreeCells() const {
@@ -79,7 +83,7 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
   if (_targets.empty()) return {};
 
   Start(starts);
-  while (!_open.empty()) {
+  while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
