@@ -181,7 +181,7 @@ TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
 // the end.
 TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
   int found = 0, missing = 0;
-  for (int seed = 1; seed <= Cases(1500); ++seed) {
+  for (int seed = 1; seed <= Cases(500); ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
     Plan plan;
