@@ -7,3 +7,5 @@ add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/bloc
 set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")
 add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${data}/crossing.off)
 set_tests_properties(example_selfcheck PROPERTIES PASS_REGULAR_EXPRESSION "along a curve of 3 points")
+add_test(NAME example_routing COMMAND example_routing ${CMAKE_BINARY_DIR}/routing.svg)
+set_tests_properties(example_routing PROPERTIES PASS_REGULAR_EXPRESSION "16 connectors")
