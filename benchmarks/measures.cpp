@@ -6,6 +6,7 @@
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyArea.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodyVolume.h"
 
 namespace {
@@ -15,6 +16,7 @@ std::int64_t NbTriangles(const benchmark::State& state) { return 8 * state.range
 
 void Volume(benchmark::State& state) {
   const auto body = MakeBall(static_cast<int>(state.range(0)));
+  Poly::SetSolidType(*body);  // else it is tested first whether the body is closed, which takes longer
   QORPolyBodyVolume measure(true);
   QORMathPoint center;
   double volume;

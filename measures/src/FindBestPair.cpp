@@ -88,23 +88,22 @@ class Search {
     QORMathVector direction;
     double aside;
   };
-  Sight GetSight(const QORMathBox& boxA, const QORMathVector& normalA, const QORMathBox& boxB,
-                 const QORMathVector& normalB, bool useBest) const {
+  Sight GetSight(const Place& a, const Place& b, bool useBest) const {
+    const QORMathBox boxA = _first.GetBox(a), boxB = _second.GetBox(b);
     const QORMathVector way = boxB.GetBoxCenter() - boxA.GetBoxCenter();
-    const QORMathVector direction =
-        _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way, normalA, normalB);
+    const QORMathVector direction = _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way,
+                                                       _first.GetNormal(a), _second.GetNormal(b));
     return {direction,
             (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2 + (way ^ direction).Norm()};
   }
-  bool HasBestWay() const { return _best.IsFound() && _best.at.first != _best.at.second; }
+  bool HasBestWay() const { return _best.isFound && _best.at.first != _best.at.second; }
 
   double GetSharpBound(const Place& a, const Place& b) const {
     if ((a.group && a.group->IsEndless()) || (b.group && b.group->IsEndless())) return -HUGE_VAL;
     double bound = -HUGE_VAL;
     for (const bool useBest : {false, true}) {
       if (useBest && (!HasBestWay() || !IsPromising(bound))) break;
-      const Sight sight =
-          GetSight(_first.GetBox(a), _first.GetNormal(a), _second.GetBox(b), _second.GetNormal(b), useBest);
+      const Sight sight = GetSight(a, b, useBest);
       const double least = -_first.GetReach(a, sight.direction) - _second.GetReach(b, -sight.direction);
       bound = std::max(bound, _goal.GetBound(sight.direction, least, sight.aside));
     }
@@ -134,7 +133,7 @@ class Search {
 
   void Measure(const Group& a, const Group& b) {
     // Most elements drop out against the other group as a whole.
-    const Sight sight = GetSight(a.box, a.normal, b.box, b.normal, HasBestWay());
+    const Sight sight = GetSight({nullptr, &a}, {nullptr, &b}, HasBestWay());
     const bool hasSight = !a.IsEndless() && !b.IsEndless();
     _near.clear();
     for (const Element& element : b.elements)
@@ -157,7 +156,11 @@ class Search {
       MeasureGoal::Util::Points at;
       const double cost = _goal.GetCost(a.Get(*candidate.first), b.Get(*candidate.second), at);
       if (IsPromising(cost))
-        _best = {cost, at, {a.attribute, a.kind, *candidate.first}, {b.attribute, b.kind, *candidate.second}};
+        _best = {cost,
+                 at,
+                 {a.attribute, a.kind, *candidate.first},
+                 {b.attribute, b.kind, *candidate.second},
+                 true};
     }
   }
 

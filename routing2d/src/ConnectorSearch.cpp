@@ -1,4 +1,3 @@
-#include <cstdio>
 #include "ConnectorSearch.h"
 
 #include <algorithm>
@@ -62,7 +61,7 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
                                bool throughBoxes, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _tracks = tracks;
-  _ends = &ends;
+  _starts = &starts, _ends = &ends;
   _states.clear();
   _open = {};
   _best.clear();
@@ -77,7 +76,6 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
       // Without obstacles to touch, a way back runs right beside the way out.
       if (throughBoxes) aside.insert(aside.end(), {gate.first - 1, gate.last + 1});
     }
-  if (getenv("DBG")) for (auto* g : {&starts, &ends}) for (auto& a : *g) fprintf(stderr, "gate out %d front %d %d..%d side %g %g..%g\n", a.out, a.front, a.first, a.last, a.side, a.low, a.high);
   if (_targets.empty()) return {};
 
   Start(starts);
@@ -86,7 +84,6 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     _open.pop();
     if (_states[index].isComplete) {
       CellRoute route = Extract(index, starts, ends);
-      if (getenv("DBG")) { for (int k=index;k>=0;k=_states[k].previous) fprintf(stderr,"(%d,%d) dir %d [%g %g] along %g cost %g turned %d\n",_states[k].cell[0],_states[k].cell[1],_states[k].direction,_states[k].low*_unit,_states[k].high*_unit,_states[k].along*_unit,_states[k].cost*_unit,_states[k].isTurned); }
       if (_tracks) Remember(route, index);
       return route;
     }
@@ -129,7 +126,8 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
 
 void ConnectorSearch::Open(const State& state) {
   if (!state.isComplete) {
-    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one later.
+    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one
+    // later.
     const int axis = AxisOf(state.direction), across = 1 - axis;
     const bool isLow = state.low == _at[across][state.cell[across]];
     const bool isNear = state.along == _at[axis][state.cell[axis]];
@@ -143,7 +141,6 @@ void ConnectorSearch::Open(const State& state) {
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
   _open.push({state.cost + left, left, static_cast<int>(_states.size())});
-  if (getenv("DBG2")) fprintf(stderr, "open (%d,%d) dir %d cost %ld left %ld complete %d\n", state.cell[0], state.cell[1], state.direction, state.cost, left, state.isComplete);
   _states.push_back(state);
 }
 
@@ -183,10 +180,6 @@ void ConnectorSearch::Finish(int index) {
       continue;
     const bool isReturn = target.direction != state.direction;
     if (isReturn && state.previous >= 0) continue;
-    if (_tracks) {
-      const PortGate& gate = (*_ends)[k];
-      if (_tracks->PortPlace(state.cell, state.region, {target.direction, gate.low, gate.high}) < 0) continue;
-    }
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
     State complete = state;
@@ -198,8 +191,29 @@ void ConnectorSearch::Finish(int index) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
       complete.cost += 2 * BendCost;
     }
-    Open(complete);
+    if (!_tracks || KeepsOrder(complete)) Open(complete);
   }
+}
+
+/// Where the ends of a way meet the sides of their boxes, as its first and last cell see it.
+std::array<CellTracks::Port, 2> ConnectorSearch::PortsOf(const PortGate& start, const PortGate& end,
+                                                         bool isStraight) {
+  std::array<CellTracks::Port, 2> ports{
+      {{Opposite(start.out), start.low, start.high}, {Opposite(end.out), end.low, end.high}}};
+  if (isStraight) {
+    ports[0].low = ports[1].low = std::max(start.low, end.low);
+    ports[0].high = ports[1].high = std::min(start.high, end.high);
+  }
+  return ports;
+}
+
+bool ConnectorSearch::KeepsOrder(const State& complete) const {
+  const State* first = &complete;
+  while (first->previous >= 0) first = &_states[first->previous];
+  const auto ports =
+      PortsOf((*_starts)[first->gate], (*_ends)[complete.gate], complete.isFirst && !complete.jog);
+  return _tracks->PortPlace(first->cell, first->region, ports[0]) >= 0 &&
+         _tracks->PortPlace(complete.cell, complete.region, ports[1]) >= 0;
 }
 
 void ConnectorSearch::Turn(int index) {
@@ -281,15 +295,9 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.FreeCells();
-  CellTracks::Port start{Opposite(route.start.out), route.start.low, route.start.high};
-  CellTracks::Port end{Opposite(route.end.out), route.end.low, route.end.high};
-  if (route.lines.size() == 1) {
-    // One line meets both ports at the same height.
-    start.low = end.low = std::max(start.low, end.low);
-    start.high = end.high = std::min(start.high, end.high);
-  }
+  const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
-  route.passage = _tracks->Add(cells, _states[index].region, start, end, endIsAbove);
+  route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
   GridCell cell = cells.front();
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);

@@ -263,9 +263,11 @@ class QORPoly2DOrthogonalRouting::Run {
   Run(QORPoly2DOrthogonalRouting& router, ConnectorComputeMode mode)
       : _router(router),
         _mode(mode),
-        _tracks(mode == GroupedConnectors ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
-                                          : nullptr),
-        _placement(*router._grid, _tracks.get(), {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
+        _tracks(mode == GroupedConnectors
+                    ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
+                    : nullptr),
+        _placement(*router._grid, _tracks.get(),
+                   {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
 
   void FindWays() {
     const double step = 100.0 / (_router._connectors.size() + 1);

@@ -30,7 +30,7 @@ class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
 void RoutedDrawing::Add(unsigned connector, const std::vector<QORMathPoint2D>& points) {
   for (std::size_t k = 1; k < points.size(); ++k) {
     const int axis = points[k - 1].y == points[k].y ? 0 : 1;
-    const auto [from, to] = std::minmax(points[k - 1][axis], points[k][axis]);
+    const auto [from, to] = std::minmax({points[k - 1][axis], points[k][axis]});
     _segments[axis].push_back({points[k][1 - axis], from, to, connector});
   }
 }
@@ -45,7 +45,7 @@ std::vector<RoutedDrawing::Crossing> RoutedDrawing::CrossingsOf(unsigned connect
                                                                 QORMathPoint2D b) const {
   const int axis = a.y == b.y ? 0 : 1;
   const double position = a[1 - axis];
-  const auto [from, to] = std::minmax(a[axis], b[axis]);
+  const auto [from, to] = std::minmax({a[axis], b[axis]});
   const auto& others = _segments[1 - axis];
   auto other = std::lower_bound(others.begin(), others.end(), from, [](const Segment& segment, double value) {
     return segment.position < value;
