@@ -7,3 +7,5 @@ add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/bloc
 set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")
 add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${data}/crossing.off)
 set_tests_properties(example_selfcheck PROPERTIES PASS_REGULAR_EXPRESSION "along a curve of 3 points")
+add_test(NAME example_rays COMMAND example_rays ${data}/block.obj 0 1 2 1 0 0)
+set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts inside.*out at .20, 1, 2.")
