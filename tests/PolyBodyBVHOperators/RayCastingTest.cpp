@@ -219,7 +219,9 @@ TEST(RayCasting, ObserversAndFiltersSteer) {
     observer->stopAt = 1000;
     ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
     EXPECT_EQ(getNbHits(1000), 6u);
-    if (nbThreads == 1) EXPECT_EQ(results.GetNbOfRays(), 1001);
+    if (nbThreads == 1) {
+      EXPECT_EQ(results.GetNbOfRays(), 1001);
+    }
 
     observer->stopAt = -1;
     caster.SetFilter(zul::MakeShared<OnlyOne>().get());
