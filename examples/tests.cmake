@@ -9,3 +9,5 @@ add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${dat
 set_tests_properties(example_selfcheck PROPERTIES PASS_REGULAR_EXPRESSION "along a curve of 3 points")
 add_test(NAME example_routing COMMAND example_routing ${CMAKE_BINARY_DIR}/routing.svg)
 set_tests_properties(example_routing PROPERTIES PASS_REGULAR_EXPRESSION "16 connectors")
+add_test(NAME example_rays COMMAND example_rays ${data}/block.obj 0 1 2 1 0 0)
+set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts inside.*out at .20, 1, 2.")
