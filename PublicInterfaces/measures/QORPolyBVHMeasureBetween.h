@@ -58,7 +58,7 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   /// The faces, edges or vertices on which they lie.
   HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first, zul::SharedPtr<QORCellId>& second) const;
   /// The points as places on the bodies' surfaces and curves. Their positions are those in the bodies, before
-  /// these are moved. Null for a point that an endless operand has beyond its end.
+  /// these are moved. Null on a line or plane without end.
   HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
                               zul::SharedPtr<QORIPolyPoint>& second) const;
 

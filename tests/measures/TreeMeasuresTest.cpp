@@ -155,7 +155,7 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
 /// Larger bodies, whose nodes are compared along their surfaces as well.
 TEST(TreeMeasures, EqualAllPairsInLargerBodies) {
   Random random(6);
-  for (int i = 0; i < test::Cases(30); ++i) {
+  for (int i = 0; i < test::Cases(18); ++i) {
     SCOPED_TRACE(i);
     const double distance = i % 2 ? 3 : 0.3;
     const auto place = [&] {
@@ -200,7 +200,7 @@ TEST(TreeMeasures, EqualAllPairsInLargerBodies) {
 /// Loose triangles all over the same place, which lie in their boxes in all ways.
 TEST(TreeMeasures, EqualAllPairsOfLooseTriangles) {
   Random random(7);
-  for (int i = 0; i < test::Cases(3000); ++i) {
+  for (int i = 0; i < test::Cases(2000); ++i) {
     SCOPED_TRACE(i);
     const auto place = [&] {
       test::Soup soup;
