@@ -300,7 +300,8 @@ class PlaneSweepBase2D {
   }
 
   QORPolyLoop2D& AddLoop(int face, int first) {
-    QORPolyLoop2D& loop = _graph.NewLoop(face);
+    QORPolyLoop2D& loop = _graph.NewLoop();
+    loop.face = face;
     loop.end = first;
     // The outer border stays in front.
     int& previous = _graph.Face(face).firstLoop;

@@ -47,7 +47,7 @@ class TriangleWriter2D {
     _graph.Face(face).firstLoop = 0;
     for (int number = _memory.cuts[face].first; number;) {
       const SweepMemory2D::Triangle& triangle = _memory.triangles[number - 1];
-      const int loop = restOfLoops ? restOfLoops : _graph.NewLoop(0).index;
+      const int loop = restOfLoops ? restOfLoops : _graph.NewLoop().index;
       if (restOfLoops) restOfLoops = _graph.Loop(loop).nextInFace;
       _graph.WriteTriangle(triangle.ends, loop);
       _graph.Loop(loop).face = target;
