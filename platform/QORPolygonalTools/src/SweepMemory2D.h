@@ -5,6 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "QORMathPoint2D.h"
+
 /// Pairs of numbers, for the question whether a pair came before.
 class PairSet2D {
  public:
@@ -98,6 +100,7 @@ struct SweepMemory2D {
   std::vector<Gap> gaps;
   std::vector<Triangle> triangles;
   std::vector<Diagonal> diagonals;
-  std::vector<int> flipping;  ///< bars still to look at
-  std::vector<Cut> cuts;      ///< by face number
+  std::vector<QORMathPoint2D> places;  ///< of the vertices, roughly; by number
+  std::vector<int> flipping;           ///< bars still to look at
+  std::vector<Cut> cuts;               ///< by face number
 };
