@@ -23,8 +23,8 @@ class CellTracks {
     std::vector<int> regions{0};     ///< of the place before each step, and after the last one
     int Begin(int direction) const;  ///< position of the first step in this direction, or where it would be
     int End(int direction) const;
-    /// The place on this side that belongs to the region, -1 when the region does not touch the side. Only at a box,
-    /// where connectors may return to the side from which they came, can there be a second one.
+    /// The place on this side that belongs to the region, -1 when the region does not touch the side. Only at
+    /// a box, where connectors may return to the side from which they came, can there be a second one.
     int Place(int direction, int region) const;
   };
 
@@ -48,8 +48,7 @@ class CellTracks {
 
   /// Adds a connector that runs through these free cells, starting in this region of the first one. Its
   /// passages have consecutive numbers, of which the first is returned.
-  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end,
-          bool endIsAbove);
+  int Add(const std::vector<GridCell>& cells, int region, Port start, Port end, bool endIsAbove);
 
  private:
   static void Renumber(Cell& cell);

@@ -80,6 +80,8 @@ class ConnectorSearch {
   Length LeastRest(const State& state) const;
   void Start(const std::vector<PortGate>& starts);
   void Finish(int index);
+  static std::array<CellTracks::Port, 2> PortsOf(const PortGate& start, const PortGate& end, bool isStraight);
+  bool KeepsOrder(const State& complete) const;
   void Turn(int index);
   void Advance(int index);
   int NextPortCell(int axis, int from, int sign) const;
@@ -92,7 +94,7 @@ class ConnectorSearch {
 
   bool _throughBoxes = false;
   CellTracks* _tracks = nullptr;
-  const std::vector<PortGate>* _ends = nullptr;
+  const std::vector<PortGate>*_starts = nullptr, *_ends = nullptr;
   std::vector<Target> _targets;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<State> _states;

@@ -19,8 +19,8 @@ struct SpacedLine {
 /// shrink alike.
 class LineSpacing {
  public:
-  /// Whether a line has to lie below (-1) or above (+1) another one, 0 when they may share a place; twice as much where
-  /// that is firm, so that others give way when the wishes of several lines contradict each other.
+  /// Whether a line has to lie below (-1) or above (+1) another one, 0 when they may share a place; twice as
+  /// much where that is firm, so that others give way when the wishes of several lines contradict each other.
   using Order = std::function<int(int, int)>;
 
   LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);
@@ -41,6 +41,7 @@ class LineSpacing {
   void SortLines();
   void Sort();
   bool TurnBlockedPairs();
+  void KeepNeighbours();
   int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
   void Spread(bool hasRoom);

@@ -33,10 +33,10 @@ class RoutePlacement {
   struct Line {
     int route;
     int direction;
-    int home;            ///< cell across its direction in which its way was found
-    int first, last;     ///< cells along its direction that the way crosses, with those of the boxes
-    int passage = 0;     ///< in cell k along its direction the connector's passage is this + or - k
-    int cell = 0;        ///< across, where it lies now
+    int home;         ///< cell across its direction in which its way was found
+    int first, last;  ///< cells along its direction that the way crosses, with those of the boxes
+    int passage = 0;  ///< in cell k along its direction the connector's passage is this + or - k
+    int cell = 0;     ///< across, where it lies now
     double position = 0;
   };
   struct Interval {
@@ -60,6 +60,7 @@ class RoutePlacement {
   SpacedLine Describe(int line, const Interval& interval) const;
   struct Parting {
     int side;
+    bool atPorts;  ///< both connectors turn to their ports there
     GridCell place;
   };
   int SkipJog(int line, int end) const;
@@ -67,10 +68,11 @@ class RoutePlacement {
   int CompareTracks(int a, int b, int shared) const;
   bool OnlyTouch(int a, int b) const;
   int CompareInCell(int a, int b, int shared) const;
+  std::array<double, 2> PortRange(int line) const;
   int Compare(int a, int b) const;
 
-  /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the ways through
-  /// the cells, or where the lines lie already.
+  /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
+  /// ways through the cells, or where the lines lie already.
   enum class Order { None, Cells, Ways, Positions };
   void Place(int axis, Order order);
 

@@ -34,7 +34,8 @@ int CellTracks::Follow(GridCell cell, int region, int direction) const {
 
 bool CellTracks::FitsPort(GridCell cell, int place, Port port) const {
   const Cell& here = At(cell);
-  const bool rising = port.direction == 0 || port.direction == 3;  // counter-clockwise is towards higher coordinates
+  const bool rising =
+      port.direction == 0 || port.direction == 3;  // counter-clockwise is towards higher coordinates
   for (int k = here.Begin(port.direction), end = here.End(port.direction); k < end; ++k) {
     const Step& other = here.steps[k];
     const bool otherIsLower = (k < place) == rising;

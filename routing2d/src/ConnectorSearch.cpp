@@ -1,4 +1,3 @@
-#include <cstdio>
 #include "ConnectorSearch.h"
 
 #include <algorithm>
@@ -8,6 +7,10 @@ namespace {
 
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
+
+/// When a way without crossings is not found after so many states, it would lead through half of a large
+/// drawing and be harder to follow than a crossing.
+constexpr std::size_t MostOrderedStates = 50000;
 
 }  // namespace
 
@@ -62,7 +65,7 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
                                bool throughBoxes, CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _tracks = tracks;
-  _ends = &ends;
+  _starts = &starts, _ends = &ends;
   _states.clear();
   _open = {};
   _best.clear();
@@ -73,20 +76,17 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     for (const PortGate& gate : *gates) {
       auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
       ahead.push_back(gate.front);
-      aside.insert(aside.end(), {gate.first, gate.last});
-      // Without obstacles to touch, a way back runs right beside the way out.
-      if (throughBoxes) aside.insert(aside.end(), {gate.first - 1, gate.last + 1});
+      // Beside a box that is no obstacle, a way back runs right next to the way out.
+      aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
-  if (getenv("DBG")) for (auto* g : {&starts, &ends}) for (auto& a : *g) fprintf(stderr, "gate out %d front %d %d..%d side %g %g..%g\n", a.out, a.front, a.first, a.last, a.side, a.low, a.high);
   if (_targets.empty()) return {};
 
   Start(starts);
-  while (!_open.empty()) {
+  while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
       CellRoute route = Extract(index, starts, ends);
-      if (getenv("DBG")) { for (int k=index;k>=0;k=_states[k].previous) fprintf(stderr,"(%d,%d) dir %d [%g %g] along %g cost %g turned %d\n",_states[k].cell[0],_states[k].cell[1],_states[k].direction,_states[k].low*_unit,_states[k].high*_unit,_states[k].along*_unit,_states[k].cost*_unit,_states[k].isTurned); }
       if (_tracks) Remember(route, index);
       return route;
     }
@@ -129,7 +129,8 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
 
 void ConnectorSearch::Open(const State& state) {
   if (!state.isComplete) {
-    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one later.
+    // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one
+    // later.
     const int axis = AxisOf(state.direction), across = 1 - axis;
     const bool isLow = state.low == _at[across][state.cell[across]];
     const bool isNear = state.along == _at[axis][state.cell[axis]];
@@ -143,7 +144,6 @@ void ConnectorSearch::Open(const State& state) {
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
   _open.push({state.cost + left, left, static_cast<int>(_states.size())});
-  if (getenv("DBG2")) fprintf(stderr, "open (%d,%d) dir %d cost %ld left %ld complete %d\n", state.cell[0], state.cell[1], state.direction, state.cost, left, state.isComplete);
   _states.push_back(state);
 }
 
@@ -182,11 +182,7 @@ void ConnectorSearch::Finish(int index) {
         target.last < across)
       continue;
     const bool isReturn = target.direction != state.direction;
-    if (isReturn && state.previous >= 0) continue;
-    if (_tracks) {
-      const PortGate& gate = (*_ends)[k];
-      if (_tracks->PortPlace(state.cell, state.region, {target.direction, gate.low, gate.high}) < 0) continue;
-    }
+    if (isReturn && state.previous >= 0 && _tracks) continue;
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
     State complete = state;
@@ -194,12 +190,33 @@ void ConnectorSearch::Finish(int index) {
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
     complete.cost += aside + std::abs(target.side - state.along);
-    if (state.isFirst && (aside > 0 || isReturn)) {
+    if (isReturn || (state.isFirst && aside > 0)) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
       complete.cost += 2 * BendCost;
     }
-    Open(complete);
+    if (!_tracks || KeepsOrder(complete)) Open(complete);
   }
+}
+
+/// Where the ends of a way meet the sides of their boxes, as its first and last cell see it.
+std::array<CellTracks::Port, 2> ConnectorSearch::PortsOf(const PortGate& start, const PortGate& end,
+                                                         bool isStraight) {
+  std::array<CellTracks::Port, 2> ports{
+      {{Opposite(start.out), start.low, start.high}, {Opposite(end.out), end.low, end.high}}};
+  if (isStraight) {
+    ports[0].low = ports[1].low = std::max(start.low, end.low);
+    ports[0].high = ports[1].high = std::min(start.high, end.high);
+  }
+  return ports;
+}
+
+bool ConnectorSearch::KeepsOrder(const State& complete) const {
+  const State* first = &complete;
+  while (first->previous >= 0) first = &_states[first->previous];
+  const auto ports =
+      PortsOf((*_starts)[first->gate], (*_ends)[complete.gate], complete.isFirst && !complete.jog);
+  return _tracks->PortPlace(first->cell, first->region, ports[0]) >= 0 &&
+         _tracks->PortPlace(complete.cell, complete.region, ports[1]) >= 0;
 }
 
 void ConnectorSearch::Turn(int index) {
@@ -271,9 +288,9 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
   }
   std::reverse(route.lines.begin(), route.lines.end());
   if (complete.jog) {
-    const RouteLine first = route.lines.front();
-    route.lines.push_back({DirectionOf(1 - AxisOf(first.direction), complete.jog), route.start.front});
-    route.lines.push_back({Opposite(route.end.out), first.cell});
+    const RouteLine last = route.lines.back();
+    route.lines.push_back({DirectionOf(1 - AxisOf(last.direction), complete.jog), route.end.front});
+    route.lines.push_back({Opposite(route.end.out), last.cell});
   }
   return route;
 }
@@ -281,15 +298,9 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.FreeCells();
-  CellTracks::Port start{Opposite(route.start.out), route.start.low, route.start.high};
-  CellTracks::Port end{Opposite(route.end.out), route.end.low, route.end.high};
-  if (route.lines.size() == 1) {
-    // One line meets both ports at the same height.
-    start.low = end.low = std::max(start.low, end.low);
-    start.high = end.high = std::min(start.high, end.high);
-  }
+  const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
-  route.passage = _tracks->Add(cells, _states[index].region, start, end, endIsAbove);
+  route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
   GridCell cell = cells.front();
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);

@@ -1,4 +1,3 @@
-#include <cstdio>
 #include "LineSpacing.h"
 
 #include <algorithm>
@@ -49,6 +48,7 @@ LineSpacing::LineSpacing(std::vector<SpacedLine>& lines, double distance, bool g
 void LineSpacing::Run() {
   FindPairs();
   SortLines();
+  KeepNeighbours();
   _result.resize(_lines.size());
   Spread(false);
   Spread(true);
@@ -66,6 +66,8 @@ void LineSpacing::FindPairs() {
   std::sort(byStart.begin(), byStart.end(), [&](int a, int b) {
     return _lines[a].from != _lines[b].from ? _lines[a].from < _lines[b].from : a < b;
   });
+  double widest = _distance;
+  for (const SpacedLine& line : _lines) widest = std::max(widest, line.thickness);
   std::vector<int> active;
   for (int line : byStart) {
     const SpacedLine& a = _lines[line];
@@ -74,6 +76,7 @@ void LineSpacing::FindPairs() {
       const SpacedLine& b = _lines[other];
       if (b.to <= a.from) continue;
       active[kept++] = other;
+      if (a.low >= b.high + widest || b.low >= a.high + widest) continue;
       const double gap = Gap(line, other);
       if (a.low >= b.high + gap || b.low >= a.high + gap || (!IsMovable(a) && !IsMovable(b))) continue;
       const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : _order(line, other);
@@ -85,8 +88,8 @@ void LineSpacing::FindPairs() {
   }
 }
 
-/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle or for a row which no positions
-/// within the lines' limits can have.
+/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle or for a row which no
+/// positions within the lines' limits can have.
 void LineSpacing::SortLines() {
   do Sort();
   while (TurnBlockedPairs());
@@ -110,21 +113,18 @@ void LineSpacing::Sort() {
   std::vector<int> rank(count, -1);
   _sorted.clear();
   for (int line = 0; line < count; ++line) {
-    if (!waiting[line]) _sorted.push_back(line);
-    else if (!waitingFirmly[line]) inCircle.insert(line);
+    if (!waiting[line])
+      _sorted.push_back(line);
+    else if (!waitingFirmly[line])
+      inCircle.insert(line);
   }
   for (int next = 0; next < count; ++next) {
     if (next == static_cast<int>(_sorted.size())) {
       int line = 0;
-      if (!inCircle.empty()) line = *inCircle.begin();
+      if (!inCircle.empty())
+        line = *inCircle.begin();
       else {
         while (rank[line] >= 0) ++line;
-        if (getenv("DBG5")) {
-          fprintf(stderr, "firm circle among:");
-          for (int l = 0; l < count; ++l) if (rank[l] < 0) fprintf(stderr, " %d", l);
-          fprintf(stderr, "\n");
-          for (auto& p : _pairs) if (p.isFirm && rank[p.below] < 0 && rank[p.above] < 0) fprintf(stderr, " F %d<%d\n", p.below, p.above);
-        }
       }
       _sorted.push_back(line);
       waiting[line] = 0;
@@ -136,8 +136,10 @@ void LineSpacing::Sort() {
       const Pair& pair = _pairs[k];
       if (rank[pair.above] >= 0 || !waiting[pair.above]) continue;
       waitingFirmly[pair.above] -= pair.isFirm;
-      if (--waiting[pair.above] == 0) _sorted.push_back(pair.above);
-      else if (!waitingFirmly[pair.above]) inCircle.insert(pair.above);
+      if (--waiting[pair.above] == 0)
+        _sorted.push_back(pair.above);
+      else if (!waitingFirmly[pair.above])
+        inCircle.insert(pair.above);
     }
   }
   for (auto& above : _above) above.clear();
@@ -160,7 +162,8 @@ bool LineSpacing::TurnBlockedPairs() {
     if (floor[line] > _lines[line].high) blocked.push_back(line);
   }
   for (int line : blocked) {
-    // Of the row that does not fit, the pair that is furthest from the lines' limits; a firm one only if need be.
+    // Of the row that does not fit, the pair that is furthest from the lines' limits; a firm one only if need
+    // be.
     int worst = -1;
     const auto contrary = [&](int k) {
       const SpacedLine &below = _lines[_pairs[k].below], &above = _lines[_pairs[k].above];
@@ -171,12 +174,32 @@ bool LineSpacing::TurnBlockedPairs() {
     if (worst >= 0) contradicting.push_back(worst);
   }
   for (int k : contradicting) {
-    if (getenv("DBG5")) fprintf(stderr, "turn %d < %d firm %d\n", _pairs[k].below, _pairs[k].above, _pairs[k].isFirm);
     if (_pairs[k].isTurned) continue;
     std::swap(_pairs[k].below, _pairs[k].above);
     _pairs[k].isFirm = _pairs[k].isTurned = true;
   }
   return !contradicting.empty();
+}
+
+/// Leaves only the pairs between which no third line lies: the others follow from them.
+void LineSpacing::KeepNeighbours() {
+  std::vector<int> rank(_lines.size()), implied(_lines.size(), -1);
+  for (std::size_t k = 0; k < _sorted.size(); ++k) rank[_sorted[k]] = static_cast<int>(k);
+  std::vector<std::vector<int>> below(_lines.size());
+  for (auto& above : _above) above.clear();
+  for (int line : _sorted) {
+    std::vector<int>& pairs = _below[line];
+    std::sort(pairs.begin(), pairs.end(),
+              [&](int a, int b) { return rank[_pairs[a].below] > rank[_pairs[b].below]; });
+    for (int k : pairs) {
+      const int other = _pairs[k].below;
+      if (implied[other] == line) continue;
+      below[line].push_back(k);
+      _above[other].push_back(k);
+      for (int further : _below[other]) implied[_pairs[further].below] = line;
+    }
+  }
+  _below = std::move(below);
 }
 
 /// For each line, the widest gap that all rows through it can have, and where it then stands. A gap of at
@@ -227,8 +250,8 @@ void LineSpacing::Push() {
     const SpacedLine& l = _lines[line];
     return sign < 0 ? std::min(_result[line], l.low + l.gapLow) : std::max(_result[line], l.high - l.gapHigh);
   };
-  // How far the neighbour lets the line go in this direction. Two lines that push against each other meet halfway,
-  // unless the other one stops before.
+  // How far the neighbour lets the line go in this direction. Two lines that push against each other meet
+  // halfway, unless the other one stops before.
   const auto limit = [&](int line, int other, int sign) {
     const double gap = Gap(line, other);
     if (_lines[other].push != -sign) return _lines[other].position - sign * gap;

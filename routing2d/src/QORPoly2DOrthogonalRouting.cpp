@@ -263,9 +263,11 @@ class QORPoly2DOrthogonalRouting::Run {
   Run(QORPoly2DOrthogonalRouting& router, ConnectorComputeMode mode)
       : _router(router),
         _mode(mode),
-        _tracks(mode == GroupedConnectors ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
-                                          : nullptr),
-        _placement(*router._grid, _tracks.get(), {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
+        _tracks(mode == GroupedConnectors
+                    ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
+                    : nullptr),
+        _placement(*router._grid, _tracks.get(),
+                   {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
 
   void FindWays() {
     const double step = 100.0 / (_router._connectors.size() + 1);
@@ -282,8 +284,7 @@ class QORPoly2DOrthogonalRouting::Run {
       FindWay(*connector, *start, *end);
       tell();
     }
-    for (const auto& [id, port] : _router._ports)
-      if (!_router.CountConnections(id)) KeepRoom(*port);
+    RouteFreePorts();
   }
 
   void Draw() {
@@ -334,12 +335,15 @@ class QORPoly2DOrthogonalRouting::Run {
     Place(&connector, start, end, std::move(way));
   }
 
-  /// Reserves the place of a port that has no connector.
-  void KeepRoom(const QORPoly2DOrthogonalRoutingPort& port) {
-    const std::vector<PortGate> gates = Gates(port, false);
-    if (gates.empty()) return;
-    const PortGate& gate = gates.front();
-    Place(nullptr, port, port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+  /// Ports without connector keep their place among the others.
+  void RouteFreePorts() {
+    for (const auto& [id, port] : _router._ports) {
+      if (_router.CountConnections(id)) continue;
+      const std::vector<PortGate> gates = Gates(*port, false);
+      if (gates.empty()) continue;
+      const PortGate& gate = gates.front();
+      Place(nullptr, *port, *port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+    }
   }
 
   void Place(RoutedConnector* connector, const QORPoly2DOrthogonalRoutingPort& start,

@@ -1,8 +1,9 @@
-#include <cstdio>
 #include "RoutePlacement.h"
 
 #include <algorithm>
 #include <cmath>
+
+#include "QORMathConstants.h"
 
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
@@ -39,8 +40,9 @@ void RoutePlacement::Run() {
     Place(1, Order::None);
     return;
   }
-  // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross, then the
-  // vertical ones between them, and then both again with their true lengths, in the order that they have by then.
+  // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross,
+  // then the vertical ones between them, and then both again with their true lengths, in the order that they
+  // have by then.
   Place(0, Order::Cells);
   Place(1, Order::Ways);
   Place(0, Order::Positions);
@@ -121,8 +123,8 @@ SpacedLine RoutePlacement::Describe(int index, const Interval& interval) const {
   return spaced;
 }
 
-/// A short piece that joins two ports out of line leaves the connector in its row of cells: answers the line beyond it,
-/// or -1 when the connector returns there. Without such a piece, the line itself.
+/// A short piece that joins two ports out of line leaves the connector in its row of cells: answers the line
+/// beyond it, or -1 when the connector returns there. Without such a piece, the line itself.
 int RoutePlacement::SkipJog(int line, int end) const {
   const int jog = NextAt(line, end);
   if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;
@@ -130,14 +132,15 @@ int RoutePlacement::SkipJog(int line, int end) const {
   return _lines[beyond].direction == _lines[line].direction ? beyond : -1;
 }
 
-/// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells whether a has
-/// to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not matter.
+/// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells
+/// whether a has to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not
+/// matter.
 RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const {
   int factor = 1;
   for (;;) {
     const int axis = AxisOf(_lines[a].direction);
     a = SkipJog(a, end), b = SkipJog(b, end);
-    if (a < 0 || b < 0) return {0, {}};
+    if (a < 0 || b < 0) return {0, false, {}};
 
     const Line &lineA = _lines[a], &lineB = _lines[b];
     const int endA = end > 0 ? lineA.last : lineA.first, endB = end > 0 ? lineB.last : lineB.first;
@@ -146,9 +149,11 @@ RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const
     place[1 - axis] = lineA.home;
     // The one that turns first lies on the side to which it turns.
     const int turnA = TurnAt(a, end), turnB = TurnAt(b, end);
-    if (endA != endB) return {factor * ((endA - endB) * end < 0 ? turnA : -turnB), place};
-    if (turnA != turnB) return {factor * (turnA ? turnA : -turnB), place};
-    if (!turnA) return {0, place};
+    const auto meetsPort = [&](int line) { return line >= 0 && (IsFirst(line) || IsLast(line)); };
+    const bool atPorts = meetsPort(NextAt(a, end)) && meetsPort(NextAt(b, end));
+    if (endA != endB) return {factor * ((endA - endB) * end < 0 ? turnA : -turnB), atPorts, place};
+    if (turnA != turnB) return {factor * (turnA ? turnA : -turnB), atPorts, place};
+    if (!turnA) return {0, false, place};
     factor *= -end * turnA;
     a = NextAt(a, end), b = NextAt(b, end), end = turnA;
   }
@@ -177,11 +182,12 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
 bool RoutePlacement::OnlyTouch(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
-  return lineA.route != lineB.route && lineA.home == lineB.home && first == last && !CompareInCell(a, b, first);
+  return lineA.route != lineB.route && lineA.home == lineB.home && first == last &&
+         !CompareInCell(a, b, first);
 }
 
-/// The order of two lines that share only this cell, where both turn to the same side and one of them covers the end
-/// of the other: it lies on the far side. 0 when neither does.
+/// The order of two lines that share only this cell, where both turn to the same side and one of them covers
+/// the end of the other: it lies on the far side. 0 when neither does.
 int RoutePlacement::CompareInCell(int a, int b, int shared) const {
   for (int side : {-1, 1}) {
     // The line that leaves to this side, from one of the ends that lie in the cell.
@@ -207,12 +213,26 @@ int RoutePlacement::CompareInCell(int a, int b, int shared) const {
   return 0;
 }
 
+/// Where the ports at the ends of a line let it lie.
+std::array<double, 2> RoutePlacement::PortRange(int line) const {
+  std::array<double, 2> range{-QORMathInfinite, QORMathInfinite};
+  const auto narrow = [&](const PortGate& gate) {
+    range = {std::max(range[0], gate.low), std::min(range[1], gate.high)};
+  };
+  if (IsFirst(line)) narrow(RouteOf(line).cells.start);
+  if (IsLast(line)) narrow(RouteOf(line).cells.end);
+  return range;
+}
+
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
 int RoutePlacement::Compare(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
+  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
+  if (portsA[1] < portsB[0]) return -1;
+  if (portsB[1] < portsA[0]) return 1;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
@@ -227,9 +247,11 @@ int RoutePlacement::Compare(int a, int b) const {
     result = CompareTracks(a, b, first);
   } else {
     const Parting low = FindParting(a, b, -1), high = FindParting(a, b, 1);
-    // Connectors that have to cross do so where their common way ends on the right: only once, and so that the
-    // orders of several connectors agree.
-    const bool useLow = low.side && (!high.side || low.place < high.place);
+    // Connectors that have to cross do so only once: not in front of their ports, where they could lie on
+    // each other, and else where their common way ends on the right, so that the orders of several connectors
+    // agree.
+    const bool isLowBetter = low.atPorts != high.atPorts ? low.atPorts : low.place < high.place;
+    const bool useLow = low.side && (!high.side || isLowBetter);
     result = useLow ? low.side : high.side;
   }
   if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
@@ -273,7 +295,6 @@ void RoutePlacement::Place(int axis, Order order) {
       const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
       return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
     };
-    if (getenv("DBG")) for (size_t k=0;k<lines.size();++k) fprintf(stderr,"axis %d line %d (#%zu) route %d home %d %d..%d: [%g %g] gaps %g %g span %g %g pos %g push %d\n",axis,indices[k],k,_lines[indices[k]].route,_lines[indices[k]].home,_lines[indices[k]].first,_lines[indices[k]].last,lines[k].low,lines[k].high,lines[k].gapLow,lines[k].gapHigh,lines[k].from,lines[k].to,lines[k].position,lines[k].push);
     LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, compare).Run();
   }
 

@@ -4,9 +4,10 @@
 
 namespace {
 
-class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
+class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersections {
  public:
-  SegmentCrossings(unsigned connector, bool vertical, std::vector<RoutedDrawing::Crossing> crossings)
+  RoutingConnectorIntersections(unsigned connector, bool vertical,
+                                std::vector<RoutedDrawing::Crossing> crossings)
       : _connector(connector), _vertical(vertical), _crossings(std::move(crossings)) {}
 
   int GetConnectorId() override { return static_cast<int>(_connector); }
@@ -30,7 +31,7 @@ class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
 void RoutedDrawing::Add(unsigned connector, const std::vector<QORMathPoint2D>& points) {
   for (std::size_t k = 1; k < points.size(); ++k) {
     const int axis = points[k - 1].y == points[k].y ? 0 : 1;
-    const auto [from, to] = std::minmax(points[k - 1][axis], points[k][axis]);
+    const auto [from, to] = std::minmax({points[k - 1][axis], points[k][axis]});
     _segments[axis].push_back({points[k][1 - axis], from, to, connector});
   }
 }
@@ -45,7 +46,7 @@ std::vector<RoutedDrawing::Crossing> RoutedDrawing::CrossingsOf(unsigned connect
                                                                 QORMathPoint2D b) const {
   const int axis = a.y == b.y ? 0 : 1;
   const double position = a[1 - axis];
-  const auto [from, to] = std::minmax(a[axis], b[axis]);
+  const auto [from, to] = std::minmax({a[axis], b[axis]});
   const auto& others = _segments[1 - axis];
   auto other = std::lower_bound(others.begin(), others.end(), from, [](const Segment& segment, double value) {
     return segment.position < value;
@@ -179,7 +180,7 @@ QORPoly2DRoutingConnectorIntersections* RoutedConnector::GetIntersections(int se
     auto crossings = _drawing->CrossingsOf(_id, a, b);
     if (!crossings.empty())
       entry->second = zul::SharedPtr<QORPoly2DRoutingConnectorIntersections>::Attach(
-          new SegmentCrossings(_id, a.y != b.y, std::move(crossings)));
+          new RoutingConnectorIntersections(_id, a.y != b.y, std::move(crossings)));
   }
   return zul::SharedPtr(entry->second).Detach();
 }

@@ -25,8 +25,8 @@ struct Plan {
     Routing::PortBehavior behavior;
     double point;
   };
-  std::vector<QORMathBox2D> boxes;  ///< the first one is the drawing area
-  std::vector<Port> ports;          ///< ids from 1
+  std::vector<QORMathBox2D> boxes;              ///< the first one is the drawing area
+  std::vector<Port> ports;                      ///< ids from 1
   std::vector<std::pair<int, int>> connectors;  ///< port ids; ids from 1
 
   Plan Mirrored() const {
@@ -34,8 +34,10 @@ struct Plan {
     for (QORMathBox2D& box : plan.boxes) box = QORMathBox2D({-box.xmin, box.ymin}, {-box.xmax, box.ymax});
     for (Port& port : plan.ports) {
       port.point = 1 - port.point;
-      if (port.side == Routing::Left) port.side = Routing::Right;
-      else if (port.side == Routing::Right) port.side = Routing::Left;
+      if (port.side == Routing::Left)
+        port.side = Routing::Right;
+      else if (port.side == Routing::Right)
+        port.side = Routing::Left;
     }
     return plan;
   }
@@ -51,10 +53,14 @@ struct Plan {
   QORMathPoint2D PointOf(unsigned box, Routing::BoxSide side, double t) const {
     const QORMathBox2D& b = boxes[box];
     switch (side) {
-      case Routing::Left: return {b.xmin, b.ymax - t * (b.ymax - b.ymin)};
-      case Routing::Right: return {b.xmax, b.ymin + t * (b.ymax - b.ymin)};
-      case Routing::Top: return {b.xmax - t * (b.xmax - b.xmin), b.ymax};
-      default: return {b.xmin + t * (b.xmax - b.xmin), b.ymin};
+      case Routing::Left:
+        return {b.xmin, b.ymax - t * (b.ymax - b.ymin)};
+      case Routing::Right:
+        return {b.xmax, b.ymin + t * (b.ymax - b.ymin)};
+      case Routing::Top:
+        return {b.xmax - t * (b.xmax - b.xmin), b.ymax};
+      default:
+        return {b.xmin + t * (b.xmax - b.xmin), b.ymin};
     }
   }
 };
@@ -65,11 +71,13 @@ inline Plan RandomPlan(Random& random, int boxes, int connectors, double gap, bo
   plan.boxes.push_back(QORMathBox2D({0, 0}, {100, 100}));
   for (int tries = 0; tries < 20 * boxes && static_cast<int>(plan.boxes.size()) <= boxes; ++tries) {
     const double x = Uniform(random, gap, 85), y = Uniform(random, gap, 85);
-    const QORMathBox2D box({x, y}, {x + Uniform(random, 3, 14 - gap / 2), y + Uniform(random, 3, 14 - gap / 2)});
-    const bool isFree = std::none_of(plan.boxes.begin() + 1, plan.boxes.end(), [&](const QORMathBox2D& other) {
-      return box.xmin < other.xmax + gap && other.xmin < box.xmax + gap && box.ymin < other.ymax + gap &&
-             other.ymin < box.ymax + gap;
-    });
+    const QORMathBox2D box({x, y},
+                           {x + Uniform(random, 3, 14 - gap / 2), y + Uniform(random, 3, 14 - gap / 2)});
+    const bool isFree =
+        std::none_of(plan.boxes.begin() + 1, plan.boxes.end(), [&](const QORMathBox2D& other) {
+          return box.xmin < other.xmax + gap && other.xmin < box.xmax + gap && box.ymin < other.ymax + gap &&
+                 other.ymin < box.ymax + gap;
+        });
     if (isFree) plan.boxes.push_back(box);
   }
   const int count = static_cast<int>(plan.boxes.size());
