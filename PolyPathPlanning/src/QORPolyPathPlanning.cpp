@@ -20,30 +20,6 @@ QORMathBox Common(const QORMathBox& a, const QORMathBox& b) {
           {std::min(r.x, s.x), std::min(r.y, s.y), std::min(r.z, s.z)}};
 }
 
-/// The point of a flat box over which the way from a to b is short: on the straight line if that goes through
-/// it. Otherwise the limits that it misses are kept one after the other, and the rest follows as if the way
-/// were folded flat along the limit.
-QORMathPoint Cross(const QORMathPoint& a, const QORMathPoint& b, const QORMathBox& side) {
-  const QORMathPoint &low = side.GetLow(), &high = side.GetHigh();
-  const int flat = low.x == high.x ? 0 : low.y == high.y ? 1 : 2;
-  const int u = (flat + 1) % 3, v = (flat + 2) % 3;
-  const auto between = [](double p, double q, double fromP, double toQ) {
-    return fromP + toQ > 0 ? (p * toQ + q * fromP) / (fromP + toQ) : p;
-  };
-  double fromA = std::abs(a[flat] - low[flat]), toB = std::abs(b[flat] - low[flat]);
-  QORMathPoint x = low;
-  x[u] = between(a[u], b[u], fromA, toB), x[v] = between(a[v], b[v], fromA, toB);
-  for (const auto& [outside, other] : {std::pair(u, v), {v, u}}) {
-    const double kept = std::clamp(x[outside], low[outside], high[outside]);
-    if (kept == x[outside]) continue;
-    x[outside] = kept;
-    x[other] =
-        between(a[other], b[other], std::hypot(fromA, a[outside] - kept), std::hypot(toB, b[outside] - kept));
-    x[other] = std::clamp(x[other], low[other], high[other]);
-  }
-  return x;
-}
-
 std::vector<QORBIHTree::Triangle> GetTriangles(const std::vector<QORPolyPathPlanning::PlacedBody>& bodies) {
   std::vector<QORBIHTree::Triangle> triangles;
   for (const auto& [body, placement] : bodies) {
@@ -62,26 +38,6 @@ std::vector<QORBIHTree::Triangle> GetTriangles(const std::vector<QORPolyPathPlan
 }
 
 }  // namespace
-
-double QORPolyPathPlanningPath::GetLength() const {
-  double length = 0;
-  for (int i = 1; i < Size(); ++i) length += GetPoint(i - 1).DistanceTo(GetPoint(i));
-  return length;
-}
-
-void QORPolyPathPlanningPath::Minimize() {
-  // Every point moves to its best place between its neighbours, until nothing gains any more.
-  double before = GetLength();
-  for (int sweep = 0; sweep < 10 * Size(); ++sweep) {
-    for (int i = 1; i + 1 < Size(); ++i)
-      _elements[i].point = Cross(_elements[i - 1].point, _elements[i + 1].point, _elements[i].box);
-    for (int i = Size() - 2; i > 0; --i)
-      _elements[i].point = Cross(_elements[i - 1].point, _elements[i + 1].point, _elements[i].box);
-    const double length = GetLength();
-    if (!(length < before * (1 - 1e-9))) break;
-    before = length;
-  }
-}
 
 QORPolyPathPlanning::QORPolyPathPlanning() = default;
 QORPolyPathPlanning::~QORPolyPathPlanning() = default;
@@ -130,7 +86,8 @@ HRESULT QORPolyPathPlanning::Search(const QORMathPoint& start, const QORMathPoin
   std::priority_queue<Open> open;
   const auto push = [&](int cell, int from) {
     const Reached& before = reached.at(from);
-    const QORMathPoint entry = Cross(before.entry, target, Common(_tree->GetBox(from), _tree->GetBox(cell)));
+    const QORMathPoint entry = QORPolyPathPlanningPath::Cross(
+        before.entry, target, Common(_tree->GetBox(from), _tree->GetBox(cell)));
     const double length = before.length + before.entry.DistanceTo(entry);
     open.push({length + entry.DistanceTo(target), cell, {from, entry, length}});
   };

@@ -4,6 +4,8 @@
 #include <filesystem>
 
 #include "PlanningWorld.h"
+#include "QORPolyPPSteeringByDistance.h"
+#include "QORPolyPPTargetDefinitionDistance.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORPolyThreadPool.h"
 #include "RandomCases.h"
