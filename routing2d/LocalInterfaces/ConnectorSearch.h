@@ -16,10 +16,10 @@ struct RouteLine {
 struct CellRoute {
   std::vector<RouteLine> lines;  ///< none when there is no way
   PortGate start, end;
-  int passage = -1;  ///< number of its first free cell in the tracks, if it is there
+  int passage = -1;  ///< number of its first cell in the tracks, if it is there
 
-  /// The free cells on the way, without those of the two boxes.
-  std::vector<GridCell> FreeCells() const;
+  /// All cells on the way; the first and the last belong to the boxes.
+  std::vector<GridCell> Cells() const;
 };
 
 /// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.

@@ -14,19 +14,22 @@ constexpr std::size_t MostOrderedStates = 50000;
 
 }  // namespace
 
-std::vector<GridCell> CellRoute::FreeCells() const {
+std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
-  cell[AxisOf(start.out)] = start.front;
-  cell[1 - AxisOf(start.out)] = lines.front().cell;
+  const int axis = AxisOf(start.out);
+  cell[axis] = start.front - SignOf(start.out);
+  cell[1 - axis] = lines.front().cell;
   std::vector<GridCell> cells{cell};
-  for (std::size_t k = 0; k < lines.size(); ++k) {
-    const int axis = AxisOf(lines[k].direction);
-    const int goal = k + 1 < lines.size() ? lines[k + 1].cell : end.front;
-    while (cell[axis] != goal) {
-      cell[axis] += cell[axis] < goal ? 1 : -1;
+  const auto walk = [&](int along, int goal) {
+    while (cell[along] != goal) {
+      cell[along] += cell[along] < goal ? 1 : -1;
       cells.push_back(cell);
     }
-  }
+  };
+  walk(axis, start.front);
+  for (std::size_t k = 0; k < lines.size(); ++k)
+    walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
+  walk(AxisOf(end.out), end.front - SignOf(end.out));
   return cells;
 }
 
@@ -297,11 +300,11 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
-  const std::vector<GridCell> cells = route.FreeCells();
+  const std::vector<GridCell> cells = route.Cells();
   const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
   route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
-  GridCell cell = cells.front();
+  GridCell cell = cells[1];
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);
     _grid.AllowBendsAlong(axis, cell);
