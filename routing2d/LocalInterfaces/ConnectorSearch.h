@@ -55,7 +55,8 @@ class ConnectorSearch {
     bool isFirst = true;    ///< still on the line that leaves the start
     bool isTurned = false;  ///< has just turned here
     bool isComplete = false;
-    int jog = 0;  ///< complete ways whose ports face each other out of line: direction of the piece between
+    int jog =
+        0;  ///< where two lines of the same axis follow each other: direction of the short piece between
   };
   struct Entry {
     Length total;  ///< least cost of a complete way through this state
@@ -83,6 +84,7 @@ class ConnectorSearch {
   static std::array<CellTracks::Port, 2> PortsOf(const PortGate& start, const PortGate& end, bool isStraight);
   bool KeepsOrder(const State& complete) const;
   void Turn(int index);
+  void Return(int index);
   void Advance(int index);
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index, const std::vector<PortGate>& starts, const std::vector<PortGate>& ends) const;

@@ -192,6 +192,7 @@ void ConnectorSearch::Finish(int index) {
     complete.previous = index;
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
+    complete.jog = 0;
     complete.cost += aside + std::abs(target.side - state.along);
     if (isReturn || (state.isFirst && aside > 0)) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
@@ -233,8 +234,28 @@ void ConnectorSearch::Turn(int index) {
     state.previous = index;
     state.isFirst = false;
     state.isTurned = true;
+    state.jog = 0;
     Open(state);
   }
+  if (_states[index].previous < 0 && !_tracks) Return(index);
+}
+
+/// In front of a box that is no obstacle the way may turn round and go through it.
+void ConnectorSearch::Return(int index) {
+  State state = _states[index];
+  const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
+  GridCell box = state.cell;
+  box[axis] -= SignOf(state.direction);
+  if (!_throughBoxes && _grid.Blocked().Has(box)) return;
+  // Back beside the way out, where there is more room.
+  const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
+  state.jog = state.low - low < high - state.high ? 1 : -1;
+  state.direction = Opposite(state.direction);
+  state.cost += 2 * BendCost;
+  state.previous = index;
+  state.isFirst = false;
+  state.isTurned = true;
+  Open(state);
 }
 
 int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
@@ -274,6 +295,7 @@ void ConnectorSearch::Advance(int index) {
   state.along = along;
   state.previous = index;
   state.isTurned = false;
+  state.jog = 0;
   Open(state);
 }
 
@@ -287,7 +309,12 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
     const int direction = _states[state].direction;
     if (route.lines.empty() || AxisOf(route.lines.back().direction) != AxisOf(direction))
       route.lines.push_back({direction, _states[state].cell[1 - AxisOf(direction)]});
-    if (_states[state].previous < 0) route.start = starts[_states[state].gate];
+    if (_states[state].previous < 0) {
+      route.start = starts[_states[state].gate];
+    } else if (_states[state].jog) {
+      const int axis = AxisOf(direction);
+      route.lines.push_back({DirectionOf(1 - axis, _states[state].jog), _states[state].cell[axis]});
+    }
   }
   std::reverse(route.lines.begin(), route.lines.end());
   if (complete.jog) {
