@@ -273,6 +273,12 @@ void RoutePlacement::Place(int axis, Order order) {
       line.position = line.push < 0   ? line.low + offset
                       : line.push > 0 ? line.high - offset
                                       : (line.low + line.high) / 2;
+      if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
+      // The line between this one and the last keeps its direction.
+      SpacedLine& last = lines[lines.size() - 2];
+      const double sign = SignOf(_lines[k - 1].direction);
+      if ((line.position - last.position) * sign < 0)
+        last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
       continue;
     }
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
