@@ -3,7 +3,9 @@
 #include <cmath>
 
 #include "Bodies.h"
+#include "PolyForEachRange.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyInclusion.h"
 #include "QORPolyBodyRayCastingOper.h"
 
 namespace {
@@ -38,11 +40,31 @@ void MillionRays(benchmark::State& state) {
   }
   const QORPolyBodyRayCastingOper caster(scene, static_cast<int>(state.range(1)));
   for (auto _ : state) {
-    std::unique_ptr<QORPolyBodyRayCastingIntersections> hits;
+    QORPolyBodyRayCastingIntersections hits;
     caster.CastMultipleRays(origins, directions, hits);
     benchmark::DoNotOptimize(hits);
   }
 }
 BENCHMARK(MillionRays)->Apply(Sizes);
+
+/// Half of the points lie inside.
+void MillionPoints(benchmark::State& state) {
+  const auto tree = MakeSphere(state.range(0));
+  test::Random random(1);
+  std::vector<QORMathPoint> points(NbRays);
+  for (QORMathPoint& point : points)
+    point = {test::Uniform(random, -100, 100), test::Uniform(random, -100, 100),
+             test::Uniform(random, -100, 100)};
+  const QORPolyBodyInclusion inclusion;
+  std::vector<char> isInside(NbRays);
+  const auto ask = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i)
+      isInside[i] = inclusion.IsPointInsidePolyBody(points[i], *tree) == S_OK;
+  };
+  for (auto _ : state)
+    Poly::ForEachRange(points.size(), 1000, ask, state.range(1) > 1 ? Poly::AllThreads : Poly::CallingThread);
+  state.counters["inside"] = static_cast<double>(std::count(isInside.begin(), isInside.end(), 1)) / NbRays;
+}
+BENCHMARK(MillionPoints)->Apply(Sizes);
 
 }  // namespace

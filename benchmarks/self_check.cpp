@@ -27,6 +27,20 @@ void SelfIntersection(benchmark::State& state) {
 }
 BENCHMARK(SelfIntersection)->Apply(Sizes);
 
+/// The same ball with a face for every 32 triangles: many neighbours are only joined by edges of the body.
+void ManyFaces(benchmark::State& state) {
+  const test::Soup ball = test::Sphere({}, 100, static_cast<int>(state.range(0)));
+  std::vector<int> faces;
+  for (std::size_t t = 0; t < ball.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 32));
+  const auto body = test::MakeBody(ball, faces);
+  QORPolyBodySelfIntersector check(*body);
+  check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
+  bool intersects = false;
+  for (auto _ : state) check.Check(intersects);
+  if (intersects) state.SkipWithError("false alarm");
+}
+BENCHMARK(ManyFaces)->Apply(Sizes);
+
 /// Closer than the length of an edge, so that nearly nothing is found.
 void SelfClearance(benchmark::State& state) {
   const auto body = Ball(state);

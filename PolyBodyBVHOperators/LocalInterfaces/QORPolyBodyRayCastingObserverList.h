@@ -18,21 +18,21 @@ class QORPolyBodyRayCastingObserverList final : public QORPolyBodyRayCastingObse
       return observer.ReactToIntersection(rayId, point, normal, object, face, faceIndex, triangle);
     });
   }
-  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) override {
+  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection& result) override {
     return Ask([&](auto& observer) { return observer.ReactToRayResult(rayId, result); });
   }
   void BeginCastRay(const QORMathPoint& origin, const QORMathVector& direction, double radius,
                     int rayId) override {
     Tell([&](auto& observer) { observer.BeginCastRay(origin, direction, radius, rayId); });
   }
-  void EndCastRay(HRESULT code, QORPolyBodyRayCastingIntersection* result) override {
+  void EndCastRay(HRESULT code, QORPolyBodyRayCastingIntersection& result) override {
     Tell([&](auto& observer) { observer.EndCastRay(code, result); });
   }
   void BeginCastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
                              double radius) override {
     Tell([&](auto& observer) { observer.BeginCastMultipleRays(origins, directions, radius); });
   }
-  void EndCastMultipleRays(HRESULT code, QORPolyBodyRayCastingIntersections* results) override {
+  void EndCastMultipleRays(HRESULT code, QORPolyBodyRayCastingIntersections& results) override {
     Tell([&](auto& observer) { observer.EndCastMultipleRays(code, results); });
   }
 

@@ -12,15 +12,13 @@ class QORPolyBVHRay;
 /// out about the objects.
 class QORPolyBodyRayDescent {
  public:
-  using Result = QORPolyBodyRayCastingIntersections::Result;
-
   /// `stop`, which may be null, is raised by an observer and looked at between objects and faces.
   QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, const QORBVHTree& objects,
                         std::atomic<bool>* stop)
       : _oper(oper), _objects(objects), _stop(stop) {}
 
   HRESULT Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId,
-               Result& result);
+               QORPolyBodyRayCastingIntersection& result);
   /// Whether an observer wants the last ray's result to be thrown away.
   bool IsDropped() const { return _dropped; }
 
@@ -42,15 +40,17 @@ class QORPolyBodyRayDescent {
   const Object& GetObject(const QORBVHNodeConst& leaf);
   const zul::SharedPtr<QORCellId>& GetFaceId(QORPolyFace& face);
 
-  HRESULT CastThrough(const Object& object, const Ray& ray, Result& result);
+  HRESULT CastThrough(const Object& object, const Ray& ray);
   /// The ray's hits in the triangles of one leaf; false ends the way through the object.
   bool CastAtTriangles(const Object& object, const QORBVHNodeConst& leaf, const QORPolyBVHRay& way,
-                       const Ray& ray, const Ray& local, Result& result);
+                       const Ray& ray, const Ray& local);
   bool IsStopped() const { return _stop && _stop->load(std::memory_order_relaxed); }
 
   const QORPolyBodyRayCastingOper& _oper;
   const QORBVHTree& _objects;
   std::atomic<bool>* _stop;
+  std::vector<QORPolyBodyRayHit> _hits;  ///< of the current ray
+  std::vector<QORPolyBodyProjectedPoint> _projected;
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
   std::unordered_map<const QORBVHNodeConst*, Object> _known;

@@ -29,26 +29,27 @@ HRESULT QORPolyBodyRayCastingOper::AddObserver(QORPolyBodyRayCastingObserver* ob
 }
 
 HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QORMathVector& direction,
-                                           std::unique_ptr<QORPolyBodyRayCastingIntersection>& result,
-                                           double radius, int rayId) const {
-  result = nullptr;
+                                           QORPolyBodyRayCastingIntersection& result, double radius,
+                                           int rayId) const {
+  result = {};
   if (_observers) _observers->BeginCastRay(origin, direction, radius, rayId);
   HRESULT code = S_OK;
   if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree()))
     code = QORPolyBodyRayDescent(*this, *objects, nullptr).Cast(origin, direction, radius, rayId, result);
-  if (_observers) _observers->EndCastRay(code, result.get());
+  if (_observers) _observers->EndCastRay(code, result);
   return code;
 }
 
-HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
-    const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
-    std::unique_ptr<QORPolyBodyRayCastingIntersections>& results, double radius) const {
-  results = nullptr;
+HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& origins,
+                                                    const QORMathSetOfVectors& directions,
+                                                    QORPolyBodyRayCastingIntersections& results,
+                                                    double radius) const {
+  results = {};
   if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
 
   const std::size_t nbRays = std::min(origins.size(), directions.size());
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
-  std::vector<QORPolyBodyRayCastingIntersections::Result> hits(nbRays);
+  std::vector<QORPolyBodyRayCastingIntersection> hits(nbRays);
   if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree())) {
     const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
     const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(), mode);
@@ -60,20 +61,16 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(
         if (stop || FAILED(codes[pack])) return;
         const int rayId = static_cast<int>(i);
         codes[pack] = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
-        if (!_observers || !hits[i]) continue;
-        const int answer = _observers->ReactToRayResult(rayId, hits[i].get());
-        if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = nullptr;
+        if (!_observers || hits[i].IsEmpty()) continue;
+        const int answer = _observers->ReactToRayResult(rayId, hits[i]);
+        if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = {};
         if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
       }
     };
     Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
     for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
   }
-  if (SUCCEEDED(code)) {
-    results = std::make_unique<QORPolyBodyRayCastingIntersections>();
-    for (std::size_t i = 0; i < nbRays; ++i)
-      if (hits[i]) results->AddIntersection(static_cast<int>(i), std::move(hits[i]));
-  }
-  if (_observers) _observers->EndCastMultipleRays(code, results.get());
+  if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
+  if (_observers) _observers->EndCastMultipleRays(code, results);
   return code;
 }

@@ -30,8 +30,10 @@ const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& f
 }
 
 HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius,
-                                    int rayId, Result& result) {
-  result = nullptr;
+                                    int rayId, QORPolyBodyRayCastingIntersection& result) {
+  result = {};
+  _hits.clear();
+  _projected.clear();
   _dropped = false;
   const Ray ray{origin, direction.Normalized(), std::max(radius, 0.0), rayId};
   const double length = ray.direction.SquareNorm();
@@ -47,14 +49,15 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
       [&](const QORBVHNodeConst& leaf) {
         const auto& filter = _oper._objectFilter;
         if (scene.IsActivated(leaf) && !(filter && filter->IsIgnored(scene.GetObjectId(leaf))))
-          code = CastThrough(GetObject(leaf), ray, result);
+          code = CastThrough(GetObject(leaf), ray);
         return SUCCEEDED(code) && !IsStopped();
       });
-  if (FAILED(code)) result = nullptr;
+  if (SUCCEEDED(code) && !_hits.empty())
+    result = QORPolyBodyRayCastingIntersection(rayId, _hits, _projected, _oper._tolerance.GetResolution());
   return code;
 }
 
-HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray, Result& result) {
+HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray) {
   if (object.flat) return E_INVALIDARG;
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
@@ -75,15 +78,14 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray,
                !filter->IsIgnored(object.id, surface);
       },
       [&](const QORBVHNodeConst& leaf) {
-        return CastAtTriangles(object, leaf, way, ray, local, result) && !IsStopped();
+        return CastAtTriangles(object, leaf, way, ray, local) && !IsStopped();
       });
   _dropped |= (_status & Observer::DropResult) != 0;
   return S_OK;
 }
 
 bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNodeConst& leaf,
-                                            const QORPolyBVHRay& way, const Ray& ray, const Ray& local,
-                                            Result& result) {
+                                            const QORPolyBVHRay& way, const Ray& ray, const Ray& local) {
   QORPolyFace* face = nullptr;
   const QORIPolyMesh* mesh = nullptr;
   QORPolyRayTriangleIntersector intersector;
@@ -105,7 +107,8 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
     QORPolyBodyRayHit hit;
     hit.point =
         object.bodyToWorld * (corners[0] * weights[0] + corners[1] * weights[1] + corners[2] * weights[2]);
-    if (!((hit.point - ray.origin) * ray.direction > first)) continue;
+    hit.distance = (hit.point - ray.origin) * ray.direction;
+    if (!(hit.distance > first)) continue;
 
     QORMathVector normals[3];
     normals[0] = normals[1] = normals[2] =
@@ -119,6 +122,7 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
       if (mean.SquareNorm() > 0.0) hit.normal = mean;
     }
     hit.normal = object.normalToWorld(hit.normal);
+    hit.isWayOut = hit.normal * ray.direction > _oper._tolerance.GetNumericEpsilon();
     hit.face = GetFaceId(*face);
     hit.object = object.id;
     hit.faceIndex = hit.face->GetIndex();
@@ -130,17 +134,15 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
                                                      hit.face.get(), hit.faceIndex, hit.triangle);
     if (!((answer | _status) & Observer::IgnoreHit)) {
       if (_oper._fullResult) {
-        hit.projected = std::make_unique<QORPolyBodyProjectedPoint>();
+        hit.projected = static_cast<int>(_projected.size());
+        QORPolyBodyProjectedPoint& projected = _projected.emplace_back();
         for (int i = 0; i < 3; ++i) {
-          hit.projected->points[i] = object.bodyToWorld * corners[i];
-          hit.projected->normals[i] = object.normalToWorld(normals[i]);
-          hit.projected->weights[i] = weights[i];
+          projected.points[i] = object.bodyToWorld * corners[i];
+          projected.normals[i] = object.normalToWorld(normals[i]);
+          projected.weights[i] = weights[i];
         }
       }
-      if (!result)
-        result = std::make_unique<QORPolyBodyRayCastingIntersection>(ray.origin, ray.id,
-                                                                     _oper._tolerance.GetResolution());
-      result->AddIntersectionPoint(std::move(hit));
+      _hits.push_back(std::move(hit));
     }
     if (answer != Observer::IgnoreHit) _status |= answer;
     if (_stop && (_status & Observer::StopAll)) *_stop = true;

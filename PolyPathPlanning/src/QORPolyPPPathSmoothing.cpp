@@ -83,17 +83,15 @@ HRESULT QORPolyPPPathSmoothing::Begin() {
   return S_OK;
 }
 
-/// Works on one position, or begins the next pass.
+/// Works on one position; after the last one the next pass begins.
 HRESULT QORPolyPPPathSmoothing::Advance() {
-  if (_index >= _path->Size()) {
-    _pass = static_cast<Pass>(_pass + 1);
-    _index = 2;
-    return S_OK;
-  }
   HRESULT result = PathPruning(_index);
   if (SUCCEEDED(result) && _pass == PruneAndCut) result = CutCorner(_index);
   if (SUCCEEDED(result) && _pass == PruneAndRetract) result = Retract(_index);
-  ++_index;
+  if (++_index >= _path->Size()) {
+    _pass = static_cast<Pass>(_pass + 1);
+    _index = 2;
+  }
   return result;
 }
 

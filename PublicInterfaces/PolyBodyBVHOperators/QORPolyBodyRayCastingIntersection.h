@@ -13,20 +13,28 @@
 /// normal count as one hit.
 class QOR_EXPORT QORPolyBodyRayCastingIntersection {
  public:
-  QORPolyBodyRayCastingIntersection(const QORMathPoint& origin, int rayId, double resolution)
-      : _origin(origin), _resolution(resolution), _rayId(rayId) {}
-  QORPolyBodyRayCastingIntersection(const QORPolyBodyRayCastingIntersection&) = delete;
-  QORPolyBodyRayCastingIntersection& operator=(const QORPolyBodyRayCastingIntersection&) = delete;
+  /// Without hits.
+  QORPolyBodyRayCastingIntersection() = default;
+  /// From hits in any order.
+  QORPolyBodyRayCastingIntersection(int rayId, std::vector<QORPolyBodyRayHit>& hits,
+                                    std::vector<QORPolyBodyProjectedPoint> projected, double resolution);
 
   int GetRayId() const { return _rayId; }
+  bool IsEmpty() const { return _hits.empty(); }
 
-  QORPolyBodyRayCastingIntersection& Begin();
+  QORPolyBodyRayCastingIntersection& Begin() {
+    _current = 0;
+    return *this;
+  }
   bool End() const { return _current >= _hits.size(); }
-  QORPolyBodyRayCastingIntersection& operator++();
+  QORPolyBodyRayCastingIntersection& operator++() {
+    if (!End()) ++_current;
+    return *this;
+  }
 
-  // The current hit; at the end zero, null or -1.
-  QORMathPoint GetIntersectionPoint() const { return Current().point; }
-  QORMathVector GetIntersectionNormal() const { return Current().normal; }
+  // The current hit, first of all the nearest; at the end zero, null or -1.
+  const QORMathPoint& GetIntersectionPoint() const { return Current().point; }
+  const QORMathVector& GetIntersectionNormal() const { return Current().normal; }
   int GetBodyId() const { return Current().object; }
   zul::SharedPtr<QORCellId> GetFaceId() const { return Current().face; }
   int GetFaceIndex() const { return Current().faceIndex; }
@@ -37,17 +45,11 @@ class QOR_EXPORT QORPolyBodyRayCastingIntersection {
   HRESULT GetTriangleNormals(QORMathVector& a, QORMathVector& b, QORMathVector& c) const;
   HRESULT GetTriangleWs(double& a, double& b, double& c) const;
 
-  /// Takes the current position back to the end.
-  void AddIntersectionPoint(QORPolyBodyRayHit hit);
-
  private:
   const QORPolyBodyRayHit& Current() const;
-  void Arrange();
 
-  QORMathPoint _origin;
-  double _resolution;
-  int _rayId;
-  bool _arranged = true;
   std::vector<QORPolyBodyRayHit> _hits;
-  std::size_t _current = static_cast<std::size_t>(-1);
+  std::vector<QORPolyBodyProjectedPoint> _projected;
+  std::size_t _current = 0;
+  int _rayId = -1;
 };

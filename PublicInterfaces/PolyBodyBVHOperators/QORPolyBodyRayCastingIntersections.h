@@ -1,33 +1,25 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "QORPolyBodyRayCastingIntersection.h"
 
-/// The results of many rays, by their numbers. Rays without hits have none.
+/// The results of many rays, by their numbers from 0.
 class QOR_EXPORT QORPolyBodyRayCastingIntersections {
  public:
-  using Result = std::unique_ptr<QORPolyBodyRayCastingIntersection>;
+  QORPolyBodyRayCastingIntersections() = default;
+  explicit QORPolyBodyRayCastingIntersections(std::vector<QORPolyBodyRayCastingIntersection> results)
+      : _results(std::move(results)) {
+    while (!_results.empty() && _results.back().IsEmpty()) _results.pop_back();
+  }
 
-  /// One more than the highest number that was added.
-  int GetNbOfRays() const { return _nbRays; }
-  /// Null when there is none.
-  QORPolyBodyRayCastingIntersection* Get(int rayId) const;
-  /// Hands over the only result there is; null, and nothing changes, when there are none or several.
-  Result GetFirst();
-
-  /// Cheapest in ascending number. Replaces the ray's former result; null only makes the number known, and a
-  /// number below 0 is passed over.
-  void AddIntersection(int rayId, Result result);
-  /// Takes over all results of the other collection.
-  void Absorb(QORPolyBodyRayCastingIntersections& other);
+  /// One more than the number of the last ray that hits something.
+  int GetNbOfRays() const { return static_cast<int>(_results.size()); }
+  /// Null for a ray that hits nothing.
+  QORPolyBodyRayCastingIntersection* Get(int rayId) {
+    return rayId >= 0 && rayId < GetNbOfRays() && !_results[rayId].IsEmpty() ? &_results[rayId] : nullptr;
+  }
 
  private:
-  struct Entry {
-    int rayId;
-    Result result;
-  };
-  std::vector<Entry> _entries;  ///< by ascending number
-  int _nbRays = 0;
+  std::vector<QORPolyBodyRayCastingIntersection> _results;
 };

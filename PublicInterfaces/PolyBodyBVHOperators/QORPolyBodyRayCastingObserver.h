@@ -25,7 +25,7 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   virtual Status ReactToIntersection(int rayId, const QORMathPoint& point, const QORMathVector& normal,
                                      int object, QORCellId* face, int faceIndex, int triangle) = 0;
   /// Each ray of many that has hits.
-  virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) = 0;
+  virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection& result) = 0;
 
   // When the observer is added.
   virtual void SetTreeSet(const QORBVHTreeSet*) {}
@@ -33,8 +33,8 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
 
   virtual void BeginCastRay(const QORMathPoint& /*origin*/, const QORMathVector& /*direction*/,
                             double /*radius*/, int /*rayId*/) {}
-  virtual void EndCastRay(HRESULT, QORPolyBodyRayCastingIntersection*) {}
+  virtual void EndCastRay(HRESULT, QORPolyBodyRayCastingIntersection& /*result*/) {}
   virtual void BeginCastMultipleRays(const QORMathSetOfPoints& /*origins*/,
                                      const QORMathSetOfVectors& /*directions*/, double /*radius*/) {}
-  virtual void EndCastMultipleRays(HRESULT, QORPolyBodyRayCastingIntersections*) {}
+  virtual void EndCastMultipleRays(HRESULT, QORPolyBodyRayCastingIntersections& /*results*/) {}
 };

@@ -31,14 +31,12 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   /// Bodies that touch the origin are hit there.
   void KeepOriginInResult(bool keep) { _keepOrigin = keep; }
 
-  /// The result is null when nothing is hit. The radius only widens the search: it changes no hit.
+  /// The radius only widens the search: it changes no hit.
   HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
-                  std::unique_ptr<QORPolyBodyRayCastingIntersection>& result, double radius = -1.0,
-                  int rayId = 0) const;
+                  QORPolyBodyRayCastingIntersection& result, double radius = -1.0, int rayId = 0) const;
   /// Ray i, from 0, has the i-th origin and direction; the shorter list says how many there are.
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
-                           std::unique_ptr<QORPolyBodyRayCastingIntersections>& results,
-                           double radius = -1.0) const;
+                           QORPolyBodyRayCastingIntersections& results, double radius = -1.0) const;
 
  private:
   friend class QORPolyBodyRayDescent;

@@ -1,24 +1,24 @@
 #pragma once
 
-#include <memory>
-
 #include "QORMathPoint.h"
 #include "QORPolyCellId.h"
+
+/// A place where a ray crosses a body, in the world.
+struct QORPolyBodyRayHit {
+  QORMathPoint point;
+  QORMathVector normal;  ///< unit vector, out of the solid
+  double distance = 0;   ///< from the ray's origin
+  zul::SharedPtr<QORCellId> face;
+  int object = -1;     ///< its number in the scene
+  int faceIndex = -1;  ///< position in the body's list of faces, from 1
+  int triangle = -1;   ///< its number in the face's mesh
+  int projected = -1;  ///< position of its QORPolyBodyProjectedPoint; -1 without one
+  bool isWayOut = false;
+};
 
 /// The triangle that a ray hit, in the world, with the weights of its corners at the hit.
 struct QORPolyBodyProjectedPoint {
   QORMathPoint points[3];
   QORMathVector normals[3];
   double weights[3];
-};
-
-/// A place where a ray crosses a body, in the world.
-struct QORPolyBodyRayHit {
-  QORMathPoint point;
-  QORMathVector normal;  ///< unit vector, out of the solid
-  zul::SharedPtr<QORCellId> face;
-  int object = -1;                                       ///< its number in the scene
-  int faceIndex = -1;                                    ///< position in the body's list of faces, from 1
-  int triangle = -1;                                     ///< its number in the face's mesh
-  std::unique_ptr<QORPolyBodyProjectedPoint> projected;  ///< null unless asked for
 };

@@ -5,6 +5,8 @@
 #include "PolyThreadMode.h"
 #include "QORBVHTree.h"
 
+class QORPolyFace;
+
 /// Finds where a body may meet itself: the pairs of leaves of its tree of faces whose boxes come within a
 /// tolerance of each other, and every leaf with itself.
 class QOR_EXPORT QORPolyBVHDescentSelf {
@@ -21,6 +23,9 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
       : _tree(tree), _mode(mode), _tolerance(tolerance) {}
   /// Leaves out couples inside a face that is known to be valid.
   void DiscardValidFaces(bool discard = true) { _discardValidFaces = discard; }
+
+  /// The face that a node of a tree of faces belongs to; null on nodes that only group others.
+  static QORPolyFace* GetFace(const QORBVHNodeConst& node);
 
   /// In an order that depends on the tree alone.
   std::vector<Couple> GetCouples(Poly::ThreadMode mode = Poly::AllThreads) const;

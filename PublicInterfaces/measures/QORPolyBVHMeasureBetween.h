@@ -12,8 +12,8 @@
 class MeasureGoal;
 struct BestPair;
 
-/// A measure between the elements (triangles, or bars of edges) of two bodies, each given by its tree and a
-/// position. The measures that derive from it say what they look for.
+/// A measure between the elements (triangles, bars of edges, or vertices) of two bodies, each given by its
+/// tree and a position. The measures that derive from it say what they look for.
 ///
 /// All values are squared distances. Set the operands, run, read the result; it stays until an operand is set
 /// or `Reboot` is called. The bodies must not be edited as long as their trees are used.

@@ -4,16 +4,11 @@
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 
-namespace {
-
-/// The face of a face node or a leaf; null on nodes that only group others.
-const QORPolyFace* GetFace(const QORBVHNodeConst& node) {
+QORPolyFace* QORPolyBVHDescentSelf::GetFace(const QORBVHNodeConst& node) {
   QORBVHAttribute* const attribute = node.GetAttribute();
   const QORPolyBVHAttribute* const poly = attribute ? attribute->CastAsPolyAttribute() : nullptr;
   return poly ? poly->GetOwnerFace() : nullptr;
 }
-
-}  // namespace
 
 std::vector<QORPolyBVHDescentSelf::Couple> QORPolyBVHDescentSelf::GetCouples(Poly::ThreadMode mode) const {
   if (!_tree.GetRoot()) return {};

@@ -1,7 +1,6 @@
 #include "QORPolyBodySelfCheck.h"
 
 #include "PolySet.h"
-#include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
@@ -22,7 +21,7 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
     QORSetOfPtr wanted;
     for (const int position : faces) wanted.Insert(_body.GetFace(position));
     const auto isWanted = [&](const QORBVHNodeConst* leaf) {
-      return wanted.Contains(leaf->GetAttribute()->CastAsPolyAttribute()->GetOwnerFace());
+      return wanted.Contains(QORPolyBVHDescentSelf::GetFace(*leaf));
     };
     std::erase_if(couples, [&](const auto& c) { return !isWanted(c.first) && !isWanted(c.second); });
   }

@@ -73,7 +73,7 @@ HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody&
   const QORMathTransformation placeFirst = first.GetCellPlacement(), placeSecond = second.GetCellPlacement();
   std::atomic<bool> stop = false;
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
-    return overlap(a, b) && !stop.load(std::memory_order_relaxed);
+    return !stop.load(std::memory_order_relaxed) && overlap(a, b);
   };
   const auto testLeaves = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Part& part) {
     if (stop.load(std::memory_order_relaxed)) return;

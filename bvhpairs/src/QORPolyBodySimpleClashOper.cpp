@@ -109,11 +109,18 @@ HRESULT AddEdges(const PolyPlacedBody& edges, const PolyPlacedBody& faces, bool 
 
 struct Question {
   Oper::ClashMode mode;
-  Oper::ClashEntities entities;
-  bool bothDirections, excludeExtremities;
+  bool faceFace, edgeFace, faceEdge;
+  bool excludeExtremities;
 
-  bool Asks(std::initializer_list<Oper::ClashEntities> any) const {
-    return std::find(any.begin(), any.end(), entities) != any.end();
+  Question(Oper::ClashMode mode_, Oper::ClashEntities entities, bool bothDirections, bool excludeExtremities_)
+      : mode(mode_),
+        faceFace(entities != Oper::EdgeFace && entities != Oper::FaceEdge),
+        edgeFace(entities == Oper::EdgeFace || entities == Oper::FaceFaceAndEdgeFace ||
+                 entities == Oper::AllEntities),
+        faceEdge(entities == Oper::FaceEdge || entities == Oper::FaceFaceAndFaceEdge ||
+                 entities == Oper::AllEntities),
+        excludeExtremities(excludeExtremities_) {
+    if (bothDirections) edgeFace = faceEdge = edgeFace || faceEdge;
   }
 };
 
@@ -121,18 +128,18 @@ HRESULT AddCells(const PolyPlacedBody& first, const PolyPlacedBody& second, cons
                  CellResults& results) {
   const int a = GetCellDimension(first.tree), b = GetCellDimension(second.tree);
   if (a < 0 || b < 0) return E_INVALIDARG;
-  const bool anyEdge = question.bothDirections && question.entities != Oper::FaceFace;
-  if (a == 2 && b == 2 &&
-      question.Asks(
-          {Oper::FaceFace, Oper::FaceFaceAndEdgeFace, Oper::FaceFaceAndFaceEdge, Oper::AllEntities}))
-    return AddFaces(first, second, question.mode, results);
-  if (a == 1 && b == 2 &&
-      (anyEdge || question.Asks({Oper::EdgeFace, Oper::FaceFaceAndEdgeFace, Oper::AllEntities})))
+  if (a == 2 && b == 2 && question.faceFace) return AddFaces(first, second, question.mode, results);
+  if (a == 1 && b == 2 && question.edgeFace)
     return AddEdges(first, second, true, question.excludeExtremities, results);
-  if (a == 2 && b == 1 &&
-      (anyEdge || question.Asks({Oper::FaceEdge, Oper::FaceFaceAndFaceEdge, Oper::AllEntities})))
+  if (a == 2 && b == 1 && question.faceEdge)
     return AddEdges(second, first, false, question.excludeExtremities, results);
   return S_OK;
+}
+
+/// More than the rounding of a placed scene.
+double GetRounding(const QORBVHTreeSet* scene, const QORMathTransformation& placement) {
+  const auto tree = zul::SharedPtr<QORBVHTree>::Attach(scene ? scene->GetTree() : nullptr);
+  return tree ? PolyPlacedBody::Rounding * PolyPlacedBody{*tree, placement}.GetReach() : 0.0;
 }
 
 /// Two objects of scenes whose boxes overlap.
@@ -227,7 +234,7 @@ HRESULT QORPolyBodySimpleClashOper::RunOneAgainstOne(ClashMode mode, ClashEntiti
     return E_INVALIDARG;
   const auto cells = zul::MakeShared<CellResults>();
   const HRESULT result = AddCells({*_first.tree, _first.placement}, {*_second.tree, _second.placement},
-                                  {mode, entities, bothDirections, excludeExtremities}, *cells);
+                                  Question(mode, entities, bothDirections, excludeExtremities), *cells);
   if (SUCCEEDED(result) && !cells->End()) results->Add(firstId, secondId, cells, Clash);
   return result;
 }
@@ -236,14 +243,16 @@ HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, ClashEntities entities,
                                         zul::SharedPtr<QORPolyBodySimpleClashResultIterator>& results,
                                         bool excludeExtremities, bool recordTrees, bool bothDirections) {
   for (QORSetOfInt& trees : _clashingTrees) trees.RemoveAll();
+  const QORMathTransformation& placeSecond = _second.set ? _second.placement : _first.placement;
   QORMathTransformation secondToFirst;
-  if (!(_first.placement == _second.placement)) {
+  if (_first.placement != placeSecond) {
     if (FAILED(_first.placement.ComputeInverse(secondToFirst))) return E_INVALIDARG;
-    secondToFirst = secondToFirst * _second.placement;
+    secondToFirst = secondToFirst * placeSecond;
   }
   PairCollector collector;
   QORPolyBodyTreeSetDescent descent(QORGetDefaultTolerance());
-  descent.SetInput(_first.set, _second.set, _second.set ? &secondToFirst : nullptr);
+  descent.SetInput(_first.set, _second.set, &secondToFirst);
+  descent.SetTolerance(GetRounding(_first.set, _first.placement) + GetRounding(_second.set, placeSecond));
   descent.AddInputNodeProcessor(&collector);
   if (const HRESULT result = descent.Run(); FAILED(result)) return result;
 
@@ -256,8 +265,7 @@ HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, ClashEntities entities,
   if (_second.set && _sameSet)
     std::erase_if(pairs, [](const ObjectPair& p) { return p.firstId == p.secondId; });
 
-  const Question question{mode, entities, bothDirections || !_second.set, excludeExtremities};
-  const QORMathTransformation& placeSecond = _second.set ? _second.placement : _first.placement;
+  const Question question(mode, entities, bothDirections || !_second.set, excludeExtremities);
   std::vector<HRESULT> codes(pairs.size());
   const auto run = [&](std::size_t begin, std::size_t, unsigned) {
     const ObjectPair& pair = pairs[begin];

@@ -13,8 +13,7 @@ struct BestPair {
   double cost;
   MeasureGoal::Util::Points at;  ///< in the common frame
   Side first, second;
-
-  bool IsFound() const { return first.attribute != nullptr; }
+  bool isFound = false;
 };
 
 /// Descends both trees at once, the most promising pair of places first, until no pair is left that could be

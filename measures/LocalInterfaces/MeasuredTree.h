@@ -5,6 +5,7 @@
 #include <unordered_set>
 #include <vector>
 
+#include "QOR3DPointSetKDTree.h"
 #include "QORBVHTree.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBVHAttribute.h"
@@ -20,7 +21,8 @@ class MeasuredTree {
   struct Element {
     QORMathPoint corners[3];  ///< as many as the kind has
     QORMathBox box;
-    int number;  ///< of the triangle in its face's mesh, or of the curve vertex where the bar starts
+    int number;  ///< of a triangle in its face's mesh, of the curve vertex where a bar starts, of a cloud's
+                 ///< point
   };
   /// Some elements of one kind on one face or edge.
   struct Group {
@@ -49,6 +51,10 @@ class MeasuredTree {
   /// `isEndless`: curves go on straight beyond their ends, and faces thinner than `flatness` are planes.
   MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless = false,
                double flatness = 0);
+  /// A cloud of points: their numbers are the positions in the caller's list.
+  explicit MeasuredTree(const QOR3DPointSetKDTree& cloud) : MeasuredTree(*cloud.GetTree(), {}) {
+    _cloud = &cloud;
+  }
 
   /// The root, then the elements without end, each by itself.
   std::vector<Place> GetTop() const;
@@ -60,21 +66,22 @@ class MeasuredTree {
     const QORMathPoint(&p)[3] = element.corners;
     return std::max({v * p[0].ToVector(), v * p[1].ToVector(), v * p[2].ToVector()});
   }
-  /// Appends what lies directly below. E_FAIL for a leaf without surface or curve.
+  /// Appends what lies directly below. E_FAIL for a leaf that has no geometry.
   HRESULT GetBelow(const Place& place, std::vector<Place>& below);
 
  private:
   HRESULT Read(const QORBVHNodeConst& leaf, Group& group) const;
+  HRESULT ReadTriangles(std::span<const QORBVHItem> items, const QORIPolyMesh& mesh, Group& group) const;
   void ReadBars(const QORIPolyCurve& curve, Group& group) const;
   void Add(int number, std::span<const QORMathPoint> corners, Group& group) const;
   void FindEndless(double flatness);
 
   const QORBVHTree& _tree;
-  const std::vector<QORBVHSlab>& _slabs;
   QORMathTransformation _treeToCommon, _bodyToCommon;
   bool _isTreeMoved, _isBodyMoved;  ///< whether these do anything
   QORMath3x3Matrix _absolute;       ///< of the absolute values of the first one's matrix
   std::unordered_map<const QORBVHNodeConst*, Group> _groups;  ///< by leaf
+  const QOR3DPointSetKDTree* _cloud = nullptr;
   bool _isEndless;
   std::vector<Group> _endless;
   std::unordered_set<const QORPolyCell*> _planes;  ///< faces that stand in `_endless`

@@ -4,16 +4,15 @@
 
 #include "ForEachTriangle.h"
 #include "QORMathTransformation.h"
+#include "TreeSlabs.h"
 
 std::optional<QORMathPlane> FindPlane(const QORIPolyMesh& mesh, const QORMathTransformation& placement,
                                       double flatness) {
-  // The mean normal; triangles may be turned either way.
   QORMathVector normal;
   QORMathPoint origin;
   const auto addNormal = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
     origin = a;
-    const QORMathVector area = placement * (b - a) ^ placement * (c - a);
-    normal += area * normal < 0 ? -area : area;
+    AddNormal(placement * (b - a) ^ placement * (c - a), normal);
   };
   if (FAILED(ForEachTriangle(mesh, addNormal)) || normal == QORMathVector()) return {};
   normal.Normalize();

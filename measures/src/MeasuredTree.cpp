@@ -3,7 +3,8 @@
 #include <cmath>
 
 #include "FindPlane.h"
-#include "ForEachTriangle.h"
+#include "QORIPolyMesh.h"
+#include "QORPolyCellQueries.h"
 #include "TreeSlabs.h"
 
 namespace {
@@ -57,11 +58,7 @@ MeasuredTree::Util::Element MeasuredTree::Group::Get(const Element& element) con
 
 MeasuredTree::MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless,
                            double flatness)
-    : _tree(tree),
-      _slabs(GetSlabs(tree)),
-      _treeToCommon(toCommonFrame),
-      _bodyToCommon(toCommonFrame),
-      _isEndless(isEndless) {
+    : _tree(tree), _treeToCommon(toCommonFrame), _bodyToCommon(toCommonFrame), _isEndless(isEndless) {
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const root = _tree.GetRoot() ? GetAttribute(*_tree.GetRoot()) : nullptr;
   if (root && root->GetPosition()) _bodyToCommon = _treeToCommon * *root->GetPosition();
@@ -92,8 +89,8 @@ QORMathBox MeasuredTree::GetBox(const Place& place) const {
 }
 
 QORMathVector MeasuredTree::GetNormal(const Place& place) const {
-  if (place.group) return place.group->normal;
-  return _treeToCommon * _slabs[_tree.GetIndex(*place.node)].normal;
+  if (place.group) return place.group->normal.Normalized();
+  return _treeToCommon * GetSlabs(_tree)[_tree.GetIndex(*place.node)].normal;
 }
 
 double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const {
@@ -105,7 +102,7 @@ double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const 
   }
   const QORMath3x3Matrix& matrix = _treeToCommon.GetMatrix();
   const QORMathVector inTree(matrix.GetColumn(1) * v, matrix.GetColumn(2) * v, matrix.GetColumn(3) * v);
-  return ::GetReach(place.node->GetBox(), _slabs[_tree.GetIndex(*place.node)], inTree) +
+  return ::GetReach(place.node->GetBox(), GetSlabs(_tree)[_tree.GetIndex(*place.node)], inTree) +
          v * _treeToCommon.GetVector();
 }
 
@@ -119,7 +116,6 @@ HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
     Group& group = found->second;
     if (isNew) {
       if (const HRESULT result = Read(*place.node, group); FAILED(result)) return result;
-      group.normal = GetNormal(place);
       Split(group);
     }
     if (!group.box.IsEmpty()) below.push_back({nullptr, &group});
@@ -128,20 +124,27 @@ HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
 }
 
 HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
-  const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
-  if (!attribute) return E_FAIL;
-  group.attribute = attribute;
-  if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(attribute->GetSurface(true))) {
-    if (_planes.contains(attribute->GetOwnerCell())) return S_OK;
-    QORMathPoint corners[3];
-    for (const QORBVHItem& item : _tree.GetItems(leaf)) {
-      const HRESULT result = mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
-      if (FAILED(result)) return result;
-      Add(item.number, corners, group);
-    }
+  const std::span<const QORBVHItem> items = _tree.GetItems(leaf);
+  if (_cloud) {
+    group.kind = Util::Element::IsPoint;
+    for (std::size_t i = 0; i < items.size(); ++i)
+      Add(items[i].number, _cloud->GetPoints(leaf).subspan(i, 1), group);
     return S_OK;
   }
-  const QORIPolyCurve* const curve = attribute->GetPolyCurve();
+  group.attribute = GetAttribute(leaf);
+  QORPolyCell* const cell = group.attribute ? group.attribute->GetOwnerCell() : nullptr;
+  if (!cell) return E_FAIL;
+  if (_planes.contains(cell)) return S_OK;
+  if (const QORPolyVertex* const vertex = cell->CastToVertex()) {
+    QORMathPoint point;
+    const HRESULT result = Poly::GetPosition(vertex, point);
+    group.kind = Util::Element::IsPoint;
+    if (SUCCEEDED(result)) Add(1, {&point, 1}, group);
+    return result;
+  }
+  if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(group.attribute->GetSurface(true)))
+    return ReadTriangles(items, *mesh, group);
+  const QORIPolyCurve* const curve = group.attribute->GetPolyCurve();
   if (!curve) return E_FAIL;
   ReadBars(*curve, group);
   if (_isEndless && !curve->IsClosed()) {
@@ -150,6 +153,19 @@ HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
     if (!group.elements.empty()) group.elements.erase(group.elements.begin());
     group.box.SetEmpty();
     for (const Element& element : group.elements) group.box.AddInside(element.box);
+  }
+  return S_OK;
+}
+
+HRESULT MeasuredTree::ReadTriangles(std::span<const QORBVHItem> items, const QORIPolyMesh& mesh,
+                                    Group& group) const {
+  QORMathPoint corners[3];
+  for (const QORBVHItem& item : items) {
+    const HRESULT result = mesh.GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
+    if (FAILED(result)) return result;
+    Add(item.number, corners, group);
+    const QORMathPoint(&p)[3] = group.elements.back().corners;
+    AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), group.normal);
   }
   return S_OK;
 }

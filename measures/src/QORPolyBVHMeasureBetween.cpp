@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "FindBestPair.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyCurvePoint.h"
 #include "QORPolyMeshPoint.h"
 #include "QORPolySurfaceVertex.h"
@@ -50,6 +51,8 @@ zul::SharedPtr<QORIPolyPoint> MakePoint(const BestPair::Side& side, const QORMat
   using PointPtr = zul::SharedPtr<QORIPolyPoint>;
   const QORMathPoint(&corners)[3] = side.element.corners;
   const int number = side.element.number;
+  if (side.kind == Util::Element::IsPoint)
+    return Poly::GetPoint(side.attribute->GetOwnerCell()->CastToVertex());
   if (side.kind == Util::Element::IsSegment) {
     QORIPolyCurve* const curve = side.attribute->GetPolyCurve();
     if (position != corners[1])
@@ -128,7 +131,7 @@ HRESULT QORPolyBVHMeasureBetween::Run() {
   BestPair best;
   const double ceiling = _ceiling > 0 ? _sign * _ceiling : std::numeric_limits<double>::infinity();
   const HRESULT result = FindBestPair(first, second, *MakeGoal(frame.fromWorld), ceiling, best);
-  if (FAILED(result) || !best.IsFound()) return result;
+  if (FAILED(result) || !best.isFound) return result;
   _result = std::make_unique<BestPair>(best);
   _resultToWorld = frame.toWorld;
   return S_OK;

@@ -1,32 +1,6 @@
 #include "QORPolyBVHMinimalDistance.h"
 
-#include <algorithm>
-
-#include "MeasureGoal.h"
-
-namespace {
-
-class SmallestDistance final : public MeasureGoal {
- public:
-  double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
-    return Smallest(first, second, &at);
-  }
-  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
-    return first.SquareDistanceTo(second);
-  }
-  double GetBound(const QORMathVector&, double least, double) const override {
-    return least > 0 ? least * least : 0;
-  }
-  double GetBound(const Element& endless, const QORMathBox& box) const override {
-    // By the ball around the box.
-    const QORMathPoint center = box.GetBoxCenter();
-    const double distance = std::sqrt(Smallest(endless, center, nullptr));
-    const double bound = std::max(0.0, distance * (1 - 1e-14) - box.GetDiagonal().Norm() / 2);
-    return bound * bound;
-  }
-};
-
-}  // namespace
+#include "SmallestDistance.h"
 
 std::unique_ptr<MeasureGoal> QORPolyBVHMinimalDistance::MakeGoal(const QORMathTransformation&) const {
   return std::make_unique<SmallestDistance>();

@@ -11,9 +11,10 @@ namespace {
 /// Integrals over the tetrahedra between an origin and the triangles of a surface. Those of a closed surface
 /// sum up to the integrals over the solid.
 struct SolidIntegrals {
-  double volume = 0;         ///< 6 times the integral of 1
-  QORMathVector first;       ///< 24 times those of x, y, z
-  double second[3][3] = {};  ///< 120 times those of xx, xy, ...; the upper half
+  double volume = 0;      ///< 6 times the integral of 1
+  QORMathVector first;    ///< 24 times those of x, y, z
+  QORMathVector squares;  ///< 120 times those of xx, yy, zz
+  QORMathVector mixed;    ///< 120 times those of xy, yz, zx
 
   /// Corners relative to the origin; the sign is -1 for a triangle whose normal points into the solid.
   void Add(const QORMathVector& a, const QORMathVector& b, const QORMathVector& c, int sign,
@@ -23,20 +24,35 @@ struct SolidIntegrals {
     volume += weight;
     first += weight * sum;
     if (!withSecond) return;
-    for (int i = 0; i < 3; ++i)
-      for (int j = i; j < 3; ++j)
-        second[i][j] += weight * (a[i] * a[j] + b[i] * b[j] + c[i] * c[j] + sum[i] * sum[j]);
+    for (const QORMathVector& p : {a, b, c, sum}) {
+      const QORMathVector weighted = weight * p;
+      squares += {weighted.x * p.x, weighted.y * p.y, weighted.z * p.z};
+      mixed += {weighted.x * p.y, weighted.y * p.z, weighted.z * p.x};
+    }
+  }
+
+  /// The integrals of xx, xy and so on from the centre, in which the solid has that volume.
+  QORMath3x3Matrix GetSecondMoments(double solidVolume, const QORMathVector& center) const {
+    const auto around = [&](double integral, double x, double y) {
+      return integral / 120 - solidVolume * x * y;
+    };
+    const auto& [x, y, z] = center;
+    const double xy = around(mixed.x, x, y), yz = around(mixed.y, y, z), zx = around(mixed.z, z, x);
+    return {around(squares.x, x, x), xy, zx, xy, around(squares.y, y, y), yz, zx, yz,
+            around(squares.z, z, z)};
   }
 };
 
-/// Of a solid with this volume, centre (from the origin of the integrals) and integrals, about its centre.
-QORMath3x3Matrix ToInertia(const SolidIntegrals& integrals, double volume, const QORMathVector& center) {
-  const auto moment = [&](int i, int j) {
-    return integrals.second[i][j] / 120 - volume * center[i] * center[j];
-  };
-  const double xx = moment(0, 0), yy = moment(1, 1), zz = moment(2, 2);
-  const double xy = moment(0, 1), yz = moment(1, 2), xz = moment(0, 2);
-  return {yy + zz, -xy, -xz, -xy, xx + zz, -yz, -xz, -yz, xx + yy};
+/// Of a solid whose second moments about its centre are known before a transformation.
+QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matrix& matrix) {
+  const QORMath3x3Matrix transposed(matrix.GetRow(1), matrix.GetRow(2), matrix.GetRow(3));
+  const QORMath3x3Matrix moved = matrix * moments * transposed;
+  const double stretch = std::abs(matrix.Determinant());
+  const double xx = stretch * moved.GetCoef(1, 1), yy = stretch * moved.GetCoef(2, 2),
+               zz = stretch * moved.GetCoef(3, 3);
+  const double xy = stretch * moved.GetCoef(1, 2), yz = stretch * moved.GetCoef(2, 3),
+               zx = stretch * moved.GetCoef(3, 1);
+  return {yy + zz, -xy, -zx, -xy, xx + zz, -yz, -zx, -yz, xx + yy};
 }
 
 bool EnclosesSpace(const QORPolyBody& body) {
@@ -78,34 +94,30 @@ HRESULT QORPolyBodyVolume::ComputeBodyVolumeAndInertia(const QORPolyBody& body,
   if (!volumeCell && !EnclosesSpace(body)) return S_FALSE;
 
   // Everything is measured from the first corner met, and only then moved to its place.
-  const QORMath3x3Matrix matrix = transformation ? transformation->GetMatrix() : QORMath3x3Matrix();
-  const int mirror = matrix.Determinant() < 0 ? -1 : 1;
   SolidIntegrals integrals;
   QORMathPoint origin;
   bool hasOrigin = false;
   for (QORPolyFaceIteratorImpl faces(&body, volumeCell); !faces.End(); ++faces) {
-    if (faces.GetQualifier() == Poly::BothSidesOrbit) continue;
-    const int sign = mirror * faces.GetFaceOrientation();
+    const int sign = faces.GetQualifier() == Poly::BothSidesOrbit ? 0 : faces.GetFaceOrientation();
     if (sign == 0) continue;
-    const HRESULT result =
-        ForEachTriangle(*faces.GetFace()->GetMesh(),
-                        [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-                          if (!hasOrigin) origin = a, hasOrigin = true;
-                          integrals.Add(matrix * (a - origin), matrix * (b - origin), matrix * (c - origin),
-                                        sign, _computesInertia);
-                        });
-    if (FAILED(result)) return result;
+    const auto add = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+      if (!hasOrigin) origin = a, hasOrigin = true;
+      integrals.Add(a - origin, b - origin, c - origin, sign, _computesInertia);
+    };
+    if (const HRESULT result = ForEachTriangle(*faces.GetFace()->GetMesh(), add); FAILED(result))
+      return result;
   }
 
-  const double found = integrals.volume / 6;
+  const QORMathTransformation place = transformation ? *transformation : QORMathTransformation();
+  const double before = integrals.volume / 6, found = before * std::abs(place.GetMatrix().Determinant());
   if (!std::isfinite(found)) return E_FAIL;
   const double smallest = tolerance.GetLengthEpsilon();
   if (found < smallest * smallest * smallest) return S_FALSE;
-  const QORMathVector fromOrigin = integrals.first / (24 * found);
+  const QORMathVector fromOrigin = integrals.first / (24 * before);
   volume = found;
-  center = (transformation ? *transformation * origin : origin) + fromOrigin;
+  center = place * origin + place * fromOrigin;
   if (_computesInertia) {
-    _inertia = ToInertia(integrals, volume, fromOrigin);
+    _inertia = ToInertia(integrals.GetSecondMoments(before, fromOrigin), place.GetMatrix());
     _hasInertia = true;
   }
 

@@ -16,9 +16,6 @@ double GetBoxReach(const QORPolyBoxf& box, const QORMathVector& v) {
   return reach;
 }
 
-/// Sums up normals with their areas, whichever way the triangles are turned.
-void AddNormal(QORMathVector area, QORMathVector& sum) { sum += area * sum < 0 ? -area : area; }
-
 class SlabMaker {
  public:
   explicit SlabMaker(const QORBVHTree& tree) : _tree(tree), _slabs(tree.GetNbNodes()), _areas(_slabs.size()) {

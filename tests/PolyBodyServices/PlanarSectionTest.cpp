@@ -38,6 +38,7 @@ TEST(PlanarSection, OfACube) {
   EXPECT_NEAR(section.Area(), 3 * std::sqrt(3), 1e-14);
   EXPECT_EQ(section.Run(oper, QORMathPlane({9, 9, 9}, {1, 1, 1})), S_FALSE);
   EXPECT_EQ(section.polygon, nullptr);
+  EXPECT_EQ(section.Run(oper, QORMathPlane({NAN, 0, 0}, {0, 0, 1})), E_INVALIDARG);
 }
 
 /// Through faces, edges and corners, and between them, in any direction.
@@ -52,6 +53,8 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
     QORMathTransformation motion;
     if (i % 4) motion = test::RandomMotion(random);
     if (i % 4 == 3) motion = motion * QORMathTransformation::Mirror(QORMathPlane());
+    const double distance = i % 16 < 8 ? 0 : 1e5;
+    motion = QORMathTransformation(QORMathVector(distance, -distance, distance)) * motion;
     const bool isMovedBefore = i % 4 == 1;
     const Soup soup = isMovedBefore ? test::Moved(skin, motion) : skin;
     std::vector<int> faces;
@@ -76,7 +79,7 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
       Section section;
       const QORMathPlane plane(motion * (QORMathPoint() + up * (half / 2.0)), motion * up);
       ASSERT_EQ(section.Run(oper, plane), area ? S_OK : S_FALSE) << half;
-      EXPECT_NEAR(section.Area(), area, 1e-12) << half;
+      EXPECT_NEAR(section.Area(), area, 1e-12 + 1e-14 * distance) << half;
       if (!area) continue;
       const int nbParts = test::CountParts(isCovered, -1, N + 1),
                 nbHoles = test::CountParts([&](int a, int b) { return !isCovered(a, b); }, -1, N + 1);
@@ -87,7 +90,8 @@ TEST(PlanarSection, OfUnitCubesEqualsCountedSquares) {
       for (QORPolyVertexIter2D vertex(*section.polygon); !vertex.End(); ++vertex) {
         const auto position = section.positions->Get(*vertex);
         ASSERT_TRUE(position);
-        EXPECT_LE(position->DistanceTo(plane.EvalPoint((*vertex)->position.x, (*vertex)->position.y)), 1e-13);
+        EXPECT_LE(position->DistanceTo(plane.EvalPoint((*vertex)->position.x, (*vertex)->position.y)),
+                  1e-13 + 1e-15 * distance);
       }
       for (QORPolyBarIter2D bar(*section.polygon); !bar.End(); ++bar)
         EXPECT_TRUE(section.surfaces->Get(*bar));
@@ -184,8 +188,9 @@ TEST(PlanarSection, OfSheetsKeepsLinesAndFlatParts) {
 /// A tree hands over what is near the plane, and that is enough.
 TEST(PlanarSection, FromATree) {
   Random random(3);
+  int nbRead = 0, nbAll = 0;
   for (int i = 0; i < test::Cases(40); ++i) {
-    const Soup soup = test::RandomPolyhedron(random, 8);
+    const Soup soup = test::RandomPolyhedron(random, 16);
     const auto body = test::MakeBody(soup);
     const QORMathTransformation motion = test::RandomMotion(random);
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get(), &motion);
@@ -195,12 +200,12 @@ TEST(PlanarSection, FromATree) {
     Section whole, near;
     whole.Run(oper, plane);
     QORPolyBVHPlanarSectionSurfaceIter iterator(tree->GetRoot(), nullptr, &motion, plane);
-    int nbRead = 0;
     for (; !iterator.End(); ++iterator) nbRead += iterator.GetSurface()->GetNbFacets();
-    EXPECT_LT(nbRead, 400);
+    nbAll += body->GetFace(1)->GetSurface()->GetNbFacets();
     oper.Run(plane, iterator, near.polygon, near.positions, near.surfaces);
     EXPECT_NEAR(near.Area(), whole.Area(), 1e-14);
   }
+  EXPECT_LT(nbRead, nbAll / 2);
 }
 
 TEST(PlanarSection, OfCurves) {
@@ -224,6 +229,56 @@ TEST(PlanarSection, OfCurves) {
   EXPECT_EQ(section.polygon->GetNbBars(), 4);
   EXPECT_EQ(oper.Run(QORMathPlane({0, 0, -9}, {0, 0, 1}), curves, section.polygon, section.positions),
             S_FALSE);
+}
+
+/// Two sheets that cross are cut where they cross, unless the environment asks for the quick way.
+TEST(PlanarSectionDeathTest, OfCrossingSheets) {
+  const auto countBars = [] {
+    Soup soup;
+    soup.points = {{0, 0, -1}, {2, 2, -1}, {1, 1, 2}, {0, 2, -1}, {2, 0, -1}, {1, 1, 3}};
+    soup.triangles = {{0, 1, 2}, {3, 4, 5}};
+    const auto body = test::MakeBody(soup);
+    QORPolyBodyPlanarSectionOper oper(Arithmetic, *body);
+    Section section;
+    return section.Run(oper, QORMathPlane()) == S_OK ? section.polygon->GetNbBars() : -1;
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which reads the environment anew
+  EXPECT_EXIT(
+      {
+        setenv("QORPolyBodyPlanarSectionOperNoIntersection", "1", 1);
+        std::exit(countBars());
+      },
+      testing::ExitedWithCode(2), "");
+  EXPECT_EQ(countBars(), 4);
+}
+
+TEST(PlanarSection, ObserversFollowTheRuns) {
+  struct Follower : QORPolyBodyPlanarSectionOperObserver {
+    std::string heard;
+    void OnRunInputs(int mode, const QORPolyBody&, const QORMathTransformation*, bool isSolid,
+                     double thickness, const QORMathPlane&) override {
+      heard += mode == 2 && isSolid && thickness == 0.5 ? 'i' : '?';
+    }
+    void OnRunOutputs(HRESULT result, const QORPolyPolygon2D* polygon,
+                      const QORPolyPolygonVertex3DPositionLayer*,
+                      const QORPolyPolygonBarSurfaceLayer*) override {
+      heard += result == S_OK && polygon ? 'o' : result == S_FALSE && !polygon ? '-' : '?';
+    }
+    void OnConstructed() override { heard += 'c'; }
+    void OnRunBegin() override { heard += 'b'; }
+    void OnRunEnd() override { heard += 'e'; }
+    void OnDestroyed() override { heard += 'd'; }
+  } follower;
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {2, 2, 2}));
+  {
+    QORPolyBodyPlanarSectionOper oper(Arithmetic, *cube);
+    oper.SetObserver(&follower);
+    oper.SetHalfThickness(0.5);
+    Section section;
+    section.Run(oper, QORMathPlane({0, 0, 1}, {0, 0, 1}));
+    section.Run(oper, QORMathPlane({0, 0, 9}, {0, 0, 1}));
+  }
+  EXPECT_EQ(follower.heard, "ciboeib-ed");
 }
 
 }  // namespace

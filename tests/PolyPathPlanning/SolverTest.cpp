@@ -1,7 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <filesystem>
+
 #include "PlanningWorld.h"
 #include "QORPolyPathPlanningSolver.h"
+#include "QORPolyThreadPool.h"
+#include "RandomCases.h"
 
 using test::PlanningWorld;
 using Solver = QORPolyPathPlanningSolver;
@@ -78,6 +83,226 @@ TEST(Solver, FindsAWayWithEveryVariant) {
               ASSERT_EQ(result, S_OK);
               ExpectSoundPath(problem, *solver.GetResultingPath());
             }
+}
+
+PlanningWorld Prison() {
+  PlanningWorld world;
+  world.walls = {{{10, -1, -1}, {11, 21, 1}}};
+  return world;
+}
+
+zul::SharedPtr<QORPolyPPDefinition> Define(const Problem& problem) {
+  return zul::MakeShared<QORPolyPPDefinition>(problem.start, problem.target);
+}
+
+HRESULT RunToTheEnd(Solver& solver, bool threads) {
+  for (int i = 0; i < 5000; ++i)
+    if (const HRESULT result = threads ? solver.RunMT(1000) : solver.RunStep(); result != S_FALSE)
+      return result;
+  return S_FALSE;
+}
+
+TEST(Solver, StopsAtItsLimitsWhereThereIsNoWay) {
+  const Problem problem(Prison());
+  Solver solver(*problem.checker);
+  EXPECT_EQ(solver.RunStep(), E_FAIL);
+  EXPECT_EQ(solver.RunMT(1), E_FAIL);
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  solver.SetShotsNumberPerStep(2000);
+  EXPECT_EQ(solver.RunStep(), S_FALSE);
+  EXPECT_GT(solver.GetDifficulty(), Solver::NotEvaluated);
+  const auto begin = std::chrono::steady_clock::now();
+  EXPECT_EQ(solver.RunMT(0), S_FALSE);
+  EXPECT_EQ(solver.RunMT(50), S_FALSE);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
+  EXPECT_EQ(solver.GetResultingPath(), nullptr);
+}
+
+TEST(Solver, RefusesProblemsWithoutEnds) {
+  const Problem problem(Maze(PlanningWorld::Point)), other(Maze(PlanningWorld::Free));
+  Solver solver(*problem.checker);
+  EXPECT_EQ(solver.SetProblemDefinition(nullptr), E_FAIL);
+  for (const auto& [start, target] : std::vector<std::pair<QORPolyPPPositionPtr, QORPolyPPPositionPtr>>{
+           {nullptr, problem.target}, {problem.start, nullptr}, {problem.start, other.target}}) {
+    EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, target)), E_FAIL);
+    EXPECT_EQ(solver.RunStep(), E_FAIL);
+  }
+  // The same definition again, as after a change of it.
+  const auto definition = Define(problem);
+  EXPECT_EQ(solver.SetProblemDefinition(definition), S_OK);
+  EXPECT_EQ(solver.SetProblemDefinition(solver.GetProblemDefinition()), S_OK);
+  EXPECT_EQ(RunToTheEnd(solver, false), S_OK);
+}
+
+/// Refuses the first ways of each segment and keeps count.
+class Judge : public QORPolyPathPlanningObserver {
+ public:
+  int refused = 0, accepted = 0;
+  void OnProblemDefinition(const QORPolyPPDefinition&) override {}
+  void OnRunStepBegin() override {}
+  void OnRunStepEnd(HRESULT) override {}
+  bool OnPathFound(const QORPolyPPPath& path, const zul::SharedPtr<QORPolyPPRRT>& start,
+                   const zul::SharedPtr<QORPolyPPRRT>& target) override {
+    EXPECT_EQ(path[1], start->GetRoot()->GetConfiguration());
+    EXPECT_EQ(path[path.Size()], target->GetRoot()->GetConfiguration());
+    const bool accept = refused >= 3 * (accepted + 1);
+    ++(accept ? accepted : refused);
+    return accept;
+  }
+};
+
+class Follower : public QORPolyPathPlanningSolverCallback {
+ public:
+  int roots = 0, nodes = 0, targets = 0;
+  void AddConfiguration(QORPolyPPPosition&, QORPolyPPRRTNode* parent, bool, bool) override {
+    ++(parent ? nodes : roots);
+  }
+  void ReachedTarget(const QORPolyPPPosition&, bool last) override { targets += last ? 100 : 1; }
+};
+
+TEST(Solver, PassesAllTargetsInOrder) {
+  for (const bool threads : {false, true})
+    for (const auto direction : {Solver::OneTree, Solver::TwoTrees}) {
+      SCOPED_TRACE(testing::Message() << "threads " << threads << " direction " << direction);
+      const Problem problem(Maze(PlanningWorld::Point));
+      const auto definition = Define(problem);
+      std::vector<QORPolyPPPositionPtr> stops;
+      for (const auto& [x, y, type] :
+           std::vector<std::tuple<double, double, QORPolyPPPosition::ConfigurationType>>{
+               {10, 10, QORPolyPPPosition::IntermediateTarget},
+               {10, 2, QORPolyPPPosition::IntermediatePosition},
+               {3, 3, QORPolyPPPosition::IntermediateTarget}}) {
+        stops.push_back(problem.space->CreatePosition({x, y}, false));
+        EXPECT_EQ(definition->AppendIntermediateTarget(stops.back()), E_FAIL);
+        stops.back()->SetType(type);
+        EXPECT_EQ(definition->AppendIntermediateTarget(stops.back()), S_OK);
+      }
+      Solver solver(*problem.checker);
+      solver.SetBidirectionalSolving(direction);
+      const auto judge = zul::MakeShared<Judge>();
+      const auto follower = zul::MakeShared<Follower>();
+      solver.SetObserver(judge);
+      solver.SetCallBack(follower);
+      ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+      ASSERT_EQ(RunToTheEnd(solver, threads), S_OK);
+      const QORPolyPPPath& path = *solver.GetResultingPath();
+      ExpectSoundPath(problem, path);
+      const auto first = std::find(path.begin(), path.end(), stops[0]),
+                 second = std::find(path.begin(), path.end(), stops[2]);
+      EXPECT_LT(first, second);
+      EXPECT_NE(second, path.end());
+      EXPECT_EQ(std::count(path.begin(), path.end(), stops[0]), 1);
+      EXPECT_EQ(judge->accepted, 3);
+      EXPECT_EQ(judge->refused, 9);
+      EXPECT_EQ(follower->roots, 4);
+      EXPECT_EQ(follower->targets, 102);
+      EXPECT_GT(follower->nodes, path.Size() - 5);
+      EXPECT_EQ(solver.RunStep(), E_FAIL);  // nothing is left to do
+      ASSERT_EQ(solver.Reset(), S_OK);
+      judge->refused = judge->accepted = 0;
+      EXPECT_EQ(RunToTheEnd(solver, threads), S_OK);
+    }
+}
+
+TEST(Solver, TakesWhatTheTargetDefinitionTakes) {
+  const Problem problem(Maze(PlanningWorld::Point));
+  Solver solver(*problem.checker);
+  ASSERT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
+                problem.start, zul::MakeShared<QORPolyPPTargetDefinitionDistance>(problem.target, 4.0))),
+            S_OK);
+  solver.SetRatioToTryTarget(1000000);
+  ASSERT_EQ(RunToTheEnd(solver, false), S_OK);
+  const QORPolyPPPath& path = *solver.GetResultingPath();
+  EXPECT_LE(problem.space->L2Distance(*path[path.Size()], *problem.target), 4.0);
+  EXPECT_GT(problem.world.Clearance(path, 0.01), 0);
+}
+
+TEST(Solver, GoesThroughSegmentsThatTheUserKnows) {
+  // No way leads through the wall but the one that the user vouches for.
+  const Problem problem(Prison());
+  const auto definition = Define(problem);
+  const auto left = problem.space->CreatePosition({9, 9}, false),
+             right = problem.space->CreatePosition({12, 9}, false);
+  EXPECT_EQ(definition->InsertSegment(left, right, problem.checker.get()), E_FAIL);
+  for (const auto& [a, b] : {std::pair(problem.start, left), {left, right}, {problem.target, right}})
+    EXPECT_EQ(definition->InsertSegment(a, b, nullptr), S_OK);
+  for (const auto direction : {Solver::OneTree, Solver::TwoTrees}) {
+    Solver solver(*problem.checker);
+    solver.SetBidirectionalSolving(direction);
+    ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+    EXPECT_EQ(RunToTheEnd(solver, false), S_OK);
+  }
+}
+
+TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {
+  class Troubled : public test::WorldChecker {
+   public:
+    Troubled(const PlanningWorld& world, bool cloneable) : WorldChecker(world), _cloneable(cloneable) {}
+    Collision TestConfiguration(const QORPolyPPPosition&, bool) override { throw std::runtime_error("lost"); }
+    zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
+      return _cloneable ? zul::MakeShared<Troubled>(*this) : nullptr;
+    }
+
+   private:
+    bool _cloneable;
+  };
+  const Problem problem(Maze(PlanningWorld::Point));
+  for (const bool cloneable : {false, true}) {
+    const auto checker = zul::MakeShared<Troubled>(problem.world, cloneable);
+    Solver solver(*checker);
+    solver.SetRRTThread(0, 0);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    if (cloneable)
+      EXPECT_THROW(solver.RunMT(10000), std::runtime_error);
+    else
+      EXPECT_EQ(solver.RunMT(10000), E_FAIL);
+  }
+}
+
+TEST(Solver, LeavesNoThreadBehind) {
+  const auto countThreads = [] {
+    const std::filesystem::directory_iterator tasks("/proc/self/task");
+    return std::distance(begin(tasks), end(tasks));
+  };
+  const auto before = countThreads();
+  const Problem problem(Maze(PlanningWorld::Point));
+  for (int i = 0; i < test::Cases(1000); ++i) {
+    Solver solver(*problem.checker);
+    solver.SetRRTThread(1 + i % 2, i % 3);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    const HRESULT result = solver.RunMT(i % 4);  // most are destroyed while they run
+    ASSERT_TRUE(result == S_OK || result == S_FALSE);
+  }
+  EXPECT_EQ(countThreads(), before);
+  EXPECT_EQ(problem.start->GetRefCount(), 1u);
+}
+
+TEST(ThreadPool, RunsEveryTaskOnce) {
+  struct Task : QORPolyThreadPoolTask {
+    std::atomic<int> runs = 0;
+    void Run() override { ++runs; }
+  };
+  for (const unsigned threads : {0u, 1u, 4u}) {
+    QORPolyThreadPool pool(threads);
+    pool.RunInParallel(), pool.WaitAll();
+    for (int batch = 0; batch < test::Cases(300); ++batch) {
+      std::vector<Task> tasks(10);
+      for (int i = 0; i < 6; ++i) pool.AddTask(tasks[i]);
+      pool.RunInParallel();
+      for (int i = 6; i < 10; ++i) pool.AddTask(tasks[i]);
+      if (batch % 3 == 0) pool.RunInParallel();
+      pool.WaitAll();
+      for (int i = 0; i < 6; ++i) ASSERT_EQ(tasks[i].runs, 1);
+      pool.RunInParallel(), pool.WaitAll();  // what came after the end of the batch
+      for (const Task& task : tasks) ASSERT_EQ(task.runs, 1);
+      Task dropped;
+      pool.AddTask(dropped);
+      pool.ClearPendingTasks();
+      if (batch % 50 == 0) pool.Restart(threads);
+      pool.RunInParallel(), pool.WaitAll();
+      ASSERT_EQ(dropped.runs, 0);
+    }
+  }
 }
 
 }  // namespace

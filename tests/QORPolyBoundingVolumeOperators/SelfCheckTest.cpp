@@ -111,36 +111,51 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   }
 }
 
+zul::SharedPtr<QORIPolyCurve> Line(const QORPolyFace* face, std::initializer_list<int> vertices) {
+  const auto line =
+      zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
+  for (const int vertex : vertices) line->AppendSurfaceVertex(vertex);
+  return line;
+}
+
 /// A tube of one face. Along its seam the mesh has two vertices for each point; only the body's edge joins
 /// them.
 zul::SharedPtr<QORPolyBody> Tube(bool withSeam) {
-  const int n = 7, heights = 3;
+  const int n = 7;
   test::Soup wall;
   for (int i = 0; i <= n; ++i)
-    for (int z = 0; z < heights; ++z)
+    for (int z = 0; z < 3; ++z)
       wall.points.push_back({std::cos(2 * M_PI * (i % n) / n), std::sin(2 * M_PI * (i % n) / n), double(z)});
   for (int i = 0; i < n; ++i)
-    for (int a = heights * i; a < heights * i + heights - 1; ++a) {
-      wall.triangles.push_back({a, a + heights, a + heights + 1});
-      wall.triangles.push_back({a, a + heights + 1, a + 1});
+    for (const int a : {3 * i, 3 * i + 1}) {
+      wall.triangles.push_back({a, a + 3, a + 4});
+      wall.triangles.push_back({a, a + 4, a + 1});
     }
   const auto body = test::MakeBody(wall);
   QORPolyFace* const face = body->GetFace(1);
   if (!withSeam) return body;
-  const auto line = [&](int first) {
-    auto made =
-        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
-    for (int z = 0; z < heights; ++z) made->AppendSurfaceVertex(first + z);
-    return made;
-  };
-  const auto start = line(1), end = line(heights * n + 1);
-  QORPolyEdge* const seam = body->MakeFaceEdge(face, body->MakeVertex(), body->MakeVertex(), start.get());
-  EXPECT_EQ(body->FaceAddEdge(face, seam, end.get()), S_OK);
+  QORPolyEdge* const seam =
+      body->MakeFaceEdge(face, body->MakeVertex(), body->MakeVertex(), Line(face, {1, 2, 3}).get());
+  EXPECT_EQ(body->FaceAddEdge(face, seam, Line(face, {3 * n + 1, 3 * n + 2, 3 * n + 3}).get()), S_OK);
+  return body;
+}
+
+/// Two triangles side by side, joined at both ends of the line between them, and all along it or not.
+zul::SharedPtr<QORPolyBody> Roof(bool withSlit) {
+  const auto body = QORPolyBody::New();
+  for (const double y : {-1.0, 1.0})
+    body->MakeFace(test::MakeMesh({{{0, 0, 1}, {4, 0, 1}, {2, y, 0}}, {{0, 1, 2}}}).get());
+  QORPolyFace *const left = body->GetFace(1), *const right = body->GetFace(2);
+  QORPolyVertex *const start = body->MakeVertex(), *const end = body->MakeVertex();
+  QORPolyEdge* const ridge = body->MakeFaceEdge(left, start, end, Line(left, {1, 2}).get());
+  if (withSlit)
+    body->MakeFaceEdge(right, start, end, Line(right, {1, 2}).get());
+  else
+    body->FaceAddEdge(right, ridge, Line(right, {1, 2}).get());
   return body;
 }
 
 TEST(SelfCheck, KnowsWhatIsJoined) {
-  Random random(2);
   const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
   const auto joined = test::MakeBody(box, test::SidesOfBox(box));
   const auto loose = QORPolyBody::New();
@@ -152,6 +167,8 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
     bool touches;  ///< where nothing joins it
   } cases[] = {{"seam", Tube(true), false},
                {"open tube", Tube(false), true},
+               {"ridge", Roof(false), false},
+               {"slit", Roof(true), true},
                {"faces with common edges", joined, false},
                {"faces without edges", loose, true}};
   for (const auto& [name, body, touches] : cases) {

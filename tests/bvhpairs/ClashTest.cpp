@@ -83,6 +83,16 @@ void ExpectBruteForce(Oper& oper, const Part& a, const QORMathTransformation& pl
     }
     EXPECT_TRUE(cells->End());
   }
+
+  // The same as scenes of one body each.
+  QORBVHTreeSet first, second;
+  first.AddTree(1, a.tree.get());
+  second.AddTree(2, b.tree.get());
+  oper.SetFirstOperand(&first, &placeA);
+  oper.SetSecondOperand(&second, &placeB);
+  Results results;
+  ASSERT_EQ(oper.Run(Oper::FirstClash, Oper::FaceFace, results), S_OK);
+  EXPECT_EQ(results->End(), expected.empty());
   Oper::nbthreads = 0;
 }
 
@@ -118,7 +128,7 @@ TEST(Clash, BodiesThatTouch) {
     // Far away and turned, rounding decides whether they still touch: what counts is the triangles as they
     // are then.
     const QORMathTransformation motion =
-        QORMathTransformation(QORMathVector(1e5, -3e4, 7e4)) * test::RandomMotion(random);
+        QORMathTransformation(QORMathVector(1e6, -3e5, 7e5)) * test::RandomMotion(random);
     ExpectBruteForce(oper, a, motion, b, motion * shift);
   }
 }

@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "BruteForce.h"
+#include "PolyGetLength.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
 #include "QORPolyLine.h"
@@ -33,7 +34,11 @@ TEST(EdgeClash, FindsEachBarAndTriangleThatCross) {
         line->AppendVertex(points.back());
       }
       if (wire % 2) line->SetClosed(true), points.push_back(points[0]);
-      wires->MakeEdge(line.get());
+      const QORPolyEdge& edge = *wires->MakeEdge(line.get());
+      double length, sum = 0;
+      for (std::size_t k = 1; k < points.size(); ++k) sum += points[k].DistanceTo(points[k - 1]);
+      EXPECT_EQ(Poly::GetLength(edge, length), S_OK);
+      EXPECT_NEAR(length, sum, 1e-12 * sum);
     }
 
     const QORMathTransformation place = i % 2 ? test::RandomMotion(random) : QORMathTransformation();

@@ -4,12 +4,15 @@
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "QOR3DPointSetKDTree.h"
 #include "QORBVHTreeSet.h"
 #include "QORIPolyInterfInputCoupleFilter.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
 #include "QORPolyBVHMaximalDistance.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyPCAssemblyMinimalDistance.h"
 #include "QORPolySetMeasureBetween.h"
 
 namespace {
@@ -20,6 +23,7 @@ using Sets = QORPolySetMeasureBetween;
 /// Objects whose values for each other are measured one by one.
 struct Scene {
   struct Object {
+    test::Soup soup;
     zul::SharedPtr<QORBVHTree> tree;
     QORMathTransformation position;
     bool active = true;
@@ -29,7 +33,8 @@ struct Scene {
 
   void Add(int id, Random& random) {
     Object& object = objects[id];
-    object.tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::RandomPolyhedron(random, 2)).get());
+    object.soup = test::RandomPolyhedron(random, 2);
+    object.tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(object.soup).get());
     object.position = RandomPosition(random);
     set.AddTree(id, object.tree.get(), &object.position);
   }
@@ -118,6 +123,46 @@ TEST(SetMeasures, EqualMeasuresOfEachPair) {
     QORMathPoint p, q;
     EXPECT_EQ(measure.GetResultData(1, 2, value, p, q), E_FAIL);
     EXPECT_EQ(value, -1);
+  }
+}
+
+TEST(SetMeasures, CloudAndAssemblyEqualAllPointsAndTriangles) {
+  Random random(2);
+  for (int i = 0; i < test::Cases(100); ++i) {
+    SCOPED_TRACE(i);
+    Scene scene;
+    for (int id = 0; id < 8; ++id) scene.Add(id, random);
+    scene.Switch(3);
+    const QORMathTransformation placement = Scene::RandomPosition(random);
+    std::vector<QORMathPoint> points(i % 2 ? 1 : 300);
+    for (QORMathPoint& point : points) point = Scene::RandomPosition(random) * QORMathPoint();
+
+    double least = HUGE_VAL;
+    for (const auto& [id, object] : scene.objects) {
+      if (!object.active) continue;
+      const test::Soup soup = test::Moved(object.soup, placement * object.position);
+      for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+        for (const QORMathPoint& point : points)
+          least = std::min(least, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
+                                      point, {soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)}));
+    }
+
+    QORPolyPCAssemblyMinimalDistance measure;
+    const QOR3DPointSetKDTree cloud(points);
+    double distance;
+    QORMathPoint p, q;
+    EXPECT_EQ(measure.Run(), E_FAIL);
+    ASSERT_EQ(measure.SetAssembly(scene.set), S_OK);
+    if (i % 2) {
+      ASSERT_EQ(measure.RunOnePoint(points[0], &placement), S_OK);
+    } else {
+      measure.SetPointCLoud(&cloud);
+      ASSERT_EQ(measure.Run(&placement), S_OK);
+    }
+    ASSERT_EQ(measure.GetResult(distance, p, q), S_OK);
+    EXPECT_NEAR(distance, std::sqrt(least), 1e-12);
+    EXPECT_NEAR(p.DistanceTo(q), distance, 1e-12);
+    EXPECT_TRUE(std::find(points.begin(), points.end(), p) != points.end());
   }
 }
 

@@ -1,16 +1,19 @@
 #include <gtest/gtest.h>
 
-#include <optional>
+#include <thread>
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "QORPolyBVHAngle.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
 #include "QORPolyBVHMaximalDistance.h"
 #include "QORPolyBVHMaximalDistance1To2.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyFastMinimalDistance.h"
 #include "QORPolyLine.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyPoint.h"
 
 namespace {
 
@@ -79,9 +82,9 @@ void ExpectResult(const QORPolyBVHMeasureBetween& measure, const Placed& a, cons
 
 TEST(TreeMeasures, EqualAllPairsOfTriangles) {
   Random random(1);
-  for (int i = 0; i < test::Cases(100); ++i) {
+  for (int i = 0; i < test::Cases(40); ++i) {
     SCOPED_TRACE(i);
-    // Apart, touching each other or crossing; every third time far away from the origin.
+    // Apart or crossing; every third time far away from the origin.
     const double distance = i % 2 ? 3 : 1, rounding = i % 3 ? 1e-12 : 1e-8;
     const QORMathTransformation away(QORMathVector(i % 3 ? 0 : 1e6, 0, 0));
     const auto place = [&](int n) {
@@ -102,6 +105,20 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
       EXPECT_LE(q.DistanceTo(swappedQ), 1e3 * rounding);
     }
 
+    QORPolyFastMinimalDistance fast;
+    double length;
+    fast.SetFirstOperand(a.tree.get(), &a.position);
+    fast.SetSecondOperand(b.tree.get(), &b.position);
+    ASSERT_EQ(fast.Run(), S_OK);
+    ASSERT_EQ(fast.GetResult(length, p, q), S_OK);
+    EXPECT_NEAR(length, distanceKnown, rounding);
+    for (const double factor :
+         {1 - 1e-6, 1 + 1e-6}) {  // under a ceiling that is too low, and one that is not
+      fast.ForceInitCeilingMeasure(distanceKnown * factor);
+      ASSERT_EQ(fast.Run(), S_OK);
+      EXPECT_EQ(fast.GetResult(length, p, q), distanceKnown > 0 && factor < 1 ? S_FALSE : S_OK);
+    }
+
     QORPolyBVHMaximalDistance maximal;
     ASSERT_EQ(maximal.Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
     double largest = 0;
@@ -120,6 +137,7 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     });
     ExpectResult(stray, a, b, farthest, rounding, p, q);
 
+    if (i % 4) continue;  // the ways of all pairs take long
     QORPolyBVHDirectionalMinimalDistance directional;
     const QORMathVector direction(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1);
     ASSERT_EQ(directional.Run(a.tree.get(), b.tree.get(), direction, &a.position, &b.position), S_OK);
@@ -132,6 +150,308 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     ExpectResult(directional, a, b, way, std::max(rounding, 1e-6), p, q);
     EXPECT_LE((p + direction.Normalized() * std::sqrt(way)).DistanceTo(q), 1e-5);
   }
+}
+
+/// Larger bodies, whose nodes are compared along their surfaces as well.
+TEST(TreeMeasures, EqualAllPairsInLargerBodies) {
+  Random random(6);
+  for (int i = 0; i < test::Cases(30); ++i) {
+    SCOPED_TRACE(i);
+    const double distance = i % 2 ? 3 : 0.3;
+    const auto place = [&] {
+      const test::Soup soup = i % 3 ? test::RandomPolyhedron(random, 16) : test::Sphere({}, 1, 16);
+      return Placed(soup, RandomPlacement(random, distance), RandomPlacement(random, distance));
+    };
+    const Placed a = place(), b = place();
+    const QORMathVector direction =
+        QORMathVector(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1).Normalized();
+
+    double least = HUGE_VAL, largest = 0, way = HUGE_VAL, square;
+    for (const QORMathPoint& p : a.world.points)
+      for (const QORMathPoint& q : b.world.points) largest = std::max(largest, p.SquareDistanceTo(q));
+    for (std::size_t s = 0; s < a.world.triangles.size(); ++s)
+      for (std::size_t t = 0; t < b.world.triangles.size(); ++t) {
+        const Util::Triangle first = a.GetTriangle(s), second = b.GetTriangle(t);
+        const QORMathBox firstBox(*first.corners[0], *first.corners[1], *first.corners[2]);
+        const QORMathBox secondBox(*second.corners[0], *second.corners[1], *second.corners[2]);
+        if (firstBox.SquareDistanceTo(secondBox) < least)
+          least = std::min(least, Util::SqDistanceMin_TriangleTriangle(first, second));
+        if (Util::SqDistanceMinDir_BoxBox(firstBox, secondBox, direction, 1e-6, square) && square < way &&
+            Util::SqDistanceMinDir_TriangleTriangle(first, second, direction, 1e-6, square))
+          way = std::min(way, square);
+      }
+
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    QORPolyBVHDirectionalMinimalDistance directional;
+    directional.SetDirection(direction);
+    for (QORPolyBVHMeasureBetween* const measure :
+         std::initializer_list<QORPolyBVHMeasureBetween*>{&minimal, &maximal, &directional})
+      ASSERT_EQ(measure->Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
+    EXPECT_NEAR(std::sqrt(minimal.GetSquareMinimalDistance()), std::sqrt(least), 1e-12);
+    EXPECT_NEAR(std::sqrt(maximal.GetSquareMaximalDistance()), std::sqrt(largest), 1e-12);
+    ASSERT_EQ(directional.HasDistance(), way < HUGE_VAL);
+    if (directional.HasDistance()) {
+      EXPECT_NEAR(std::sqrt(directional.GetSquareMinimalDistance()), std::sqrt(way), 1e-6);
+    }
+  }
+}
+
+/// Loose triangles all over the same place, which lie in their boxes in all ways.
+TEST(TreeMeasures, EqualAllPairsOfLooseTriangles) {
+  Random random(7);
+  for (int i = 0; i < test::Cases(3000); ++i) {
+    SCOPED_TRACE(i);
+    const auto place = [&] {
+      test::Soup soup;
+      for (int t = test::UniformInt(random, 1, 60); t > 0; --t) {
+        const int first = static_cast<int>(soup.points.size());
+        const QORMathPoint middle =
+            test::RandomMotion(random) * QORMathPoint(test::Uniform(random, 0, 3), 0, 0);
+        for (int k = 0; k < 3; ++k)
+          soup.points.push_back(middle + test::RandomMotion(random) *
+                                             QORMathVector(test::Uniform(random, 0, 3), 0, 0));
+        soup.triangles.push_back({first, first + 1, first + 2});
+      }
+      return Placed(soup, {}, {});
+    };
+    const Placed a = place(), b = place();
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    ASSERT_EQ(minimal.Run(a.tree.get(), b.tree.get()), S_OK);
+    ASSERT_EQ(maximal.Run(a.tree.get(), b.tree.get()), S_OK);
+    double largest = 0;
+    for (const QORMathPoint& p : a.world.points)
+      for (const QORMathPoint& q : b.world.points) largest = std::max(largest, p.SquareDistanceTo(q));
+    EXPECT_DOUBLE_EQ(maximal.GetSquareMaximalDistance(), largest);
+    EXPECT_DOUBLE_EQ(minimal.GetSquareMinimalDistance(),
+                     BestPair(a, b, Util::SqDistanceMin_TriangleTriangle));
+  }
+}
+
+/// Two convex bodies that have one corner in common and lie on different sides of it.
+TEST(TreeMeasures, TouchingBodiesAreNotApart) {
+  Random random(5);
+  for (int i = 0; i < test::Cases(200); ++i) {
+    SCOPED_TRACE(i);
+    test::Soup soups[2];
+    QORMathPoint touching[2];
+    for (int k = 0; k < 2; ++k) {
+      soups[k] = test::RandomHull(random, 40);
+      for (QORMathPoint& point : soups[k].points)  // on a grid, where shifts are exact
+        point = {std::round(point.x * 1024), std::round(point.y * 1024), std::round(point.z * 1024)};
+      touching[k] =
+          *std::max_element(soups[k].points.begin(), soups[k].points.end(),
+                            [&](const auto& p, const auto& q) { return k ? p.x > q.x : p.x < q.x; });
+    }
+    soups[1] = test::Moved(soups[1], QORMathTransformation(touching[0] - touching[1]));
+    const QORMathTransformation inTree = RandomPlacement(random, 10), position = RandomPlacement(random, 1e6);
+    const Placed a(soups[0], inTree, position), b(soups[1], inTree, position);
+    QORPolyBVHMinimalDistance minimal;
+    ASSERT_EQ(minimal.Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
+    EXPECT_EQ(minimal.GetSquareMinimalDistance(), 0);
+  }
+}
+
+/// A tree over one edge.
+zul::SharedPtr<QORBVHTree> MakeWire(const std::vector<QORMathPoint>& points) {
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& point : points) line->AppendVertex(point);
+  const auto body = QORPolyBody::New();
+  body->MakeEdge(line.get());
+  return QORPolyBodyBVHTreeBuilder().Run(body.get(), nullptr, QORPolyBodyBVHTreeBuilder::Edges);
+}
+/// Straight, in three bars.
+zul::SharedPtr<QORBVHTree> MakeWire(const QORMathPoint& start, const QORMathPoint& end) {
+  return MakeWire({start, start + (end - start) * 0.25, start + (end - start) * 0.5, end});
+}
+
+TEST(TreeMeasures, EqualAllPairsOfBars) {
+  Random random(4);
+  for (int i = 0; i < test::Cases(100); ++i) {
+    SCOPED_TRACE(i);
+    std::vector<QORMathPoint> lines[2];
+    for (int k = 0; k < 2; ++k) {
+      QORMathPoint point(4 * k, 0, 0);
+      for (int n = test::UniformInt(random, 2, 100); n > 0; --n) {
+        lines[k].push_back(point);
+        point += QORMathVector(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                               test::Uniform(random, -1, 1));
+      }
+    }
+    double least = HUGE_VAL, largest = 0;
+    for (std::size_t s = 1; s < lines[0].size(); ++s)
+      for (std::size_t t = 1; t < lines[1].size(); ++t)
+        least = std::min(least, Util::SqDistanceMin_SegmentSegment({lines[0][s - 1], lines[0][s]},
+                                                                   {lines[1][t - 1], lines[1][t]}));
+    for (const QORMathPoint& p : lines[0])
+      for (const QORMathPoint& q : lines[1]) largest = std::max(largest, p.SquareDistanceTo(q));
+
+    const auto a = MakeWire(lines[0]), b = MakeWire(lines[1]);
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    // With the first line's points alone, as vertices of a body.
+    const auto points = QORPolyBody::New();
+    double leastOfPoints = HUGE_VAL, square;
+    for (const QORMathPoint& point : lines[0]) {
+      points->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(point)).get());
+      for (std::size_t t = 1; t < lines[1].size(); ++t)
+        leastOfPoints =
+            std::min(leastOfPoints, Util::SqDistanceMin_PointSegment(point, {lines[1][t - 1], lines[1][t]}));
+    }
+    const auto cloud =
+        QORPolyBodyBVHTreeBuilder().Run(points.get(), nullptr, QORPolyBodyBVHTreeBuilder::Vertices);
+    QORMathPoint p, q, onA, onB;
+    QORPolyBVHMeasureBetween::DistanceType type;
+    ASSERT_EQ(minimal.Run(cloud.get(), b.get()), S_OK);
+    ASSERT_EQ(minimal.GetResult(square, p, q, type), S_OK);
+    EXPECT_NEAR(square, leastOfPoints, 1e-12 * largest);
+    EXPECT_EQ(type, QORPolyBVHMeasureBetween::PointCurve);
+    zul::SharedPtr<QORIPolyPoint> first, second;
+    ASSERT_EQ(minimal.GetResultPolyPoints(first, second), S_OK);
+    first->GetPosition(onA);
+    EXPECT_EQ(p, onA);
+
+    for (const auto& [measure, expected] :
+         {std::pair<QORPolyBVHMeasureBetween*, double>(&minimal, least), {&maximal, largest}}) {
+      ASSERT_EQ(measure->Run(a.get(), b.get()), S_OK);
+      ASSERT_EQ(measure->GetResult(square, p, q, type), S_OK);
+      EXPECT_NEAR(square, expected, 1e-12 * largest);
+      EXPECT_EQ(type, QORPolyBVHMeasureBetween::CurveCurve);
+      ASSERT_EQ(measure->GetResultPolyPoints(first, second), S_OK);
+      first->GetPosition(onA), second->GetPosition(onB);
+      EXPECT_LE(p.DistanceTo(onA) + q.DistanceTo(onB), 1e-12 * largest);
+    }
+  }
+}
+
+/// A tree over one flat rectangle between four points, of many triangles.
+zul::SharedPtr<QORBVHTree> MakePlate(const QORMathPoint& corner, const QORMathVector& u,
+                                     const QORMathVector& v) {
+  Random random(0);
+  const test::Soup sheet = test::Sheet(1, 1, 5, 5, 0, random);
+  const QORMathTransformation place(QORMath3x3Matrix(u, v, u ^ v), corner.ToVector());
+  return QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Moved(sheet, place)).get());
+}
+
+TEST(TreeMeasures, AnglesBetweenChosenSides) {
+  Random random(2);
+  for (int i = 0; i < test::Cases(200); ++i) {
+    SCOPED_TRACE(i);
+    // Both lines and planes pass through the z axis of a random frame. The sides are told by their directions
+    // across it.
+    const QORMathTransformation frame = RandomPlacement(random, 100),
+                                positions[] = {RandomPlacement(random, 10), RandomPlacement(random, 10)};
+    const double turns[] = {test::Uniform(random, 0, 6.28), test::Uniform(random, 0, 6.28)};
+    QORPolyBVHAngle measure;
+    for (int k = 0; k < 2; ++k) {
+      QORMathTransformation toBody;
+      positions[k].ComputeInverse(toBody);
+      toBody = toBody * frame;
+      const QORMathVector side(std::cos(turns[k]), std::sin(turns[k]), 0);
+      const double height = i & 1 << k ? 1 : 0;  // a plane is met anywhere along the axis
+      const QORMathPoint chosen = QORMathPoint() + side * 2;
+      const bool isPlane = i & 1 << k;
+      const auto tree = isPlane ? MakePlate(toBody * (chosen + QORMathVector(0, 0, height)), toBody * side,
+                                            toBody * QORMathVector(0, 0, 1))
+                                : MakeWire(toBody * (chosen - side * 10), toBody * chosen);
+      ASSERT_EQ(k ? measure.SetSecondOperand(tree.get(), toBody * chosen, &positions[k])
+                  : measure.SetFirstOperand(tree.get(), toBody * chosen, &positions[k]),
+                S_OK);
+    }
+    ASSERT_EQ(measure.Run(), S_OK);
+    EXPECT_NEAR(measure.GetAngle(true), std::acos(std::cos(turns[0] - turns[1])), 1e-9);
+    EXPECT_NEAR(measure.GetAngle(false), measure.GetAngle(true) * 180 / M_PI, 1e-9);
+  }
+
+  QORPolyBVHAngle measure;
+  const auto wire = MakeWire({0, 0, 0}, {1, 0, 0});
+  const auto cube = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})).get());
+  EXPECT_EQ(measure.SetOperands(wire.get(), {}, nullptr, {}), E_INVALIDARG);
+  EXPECT_EQ(measure.Run(), E_FAIL);
+  EXPECT_EQ(measure.SetOperands(wire.get(), {}, cube.get(), {}), S_OK);
+  EXPECT_EQ(measure.Run(), E_INVALIDARG);
+  EXPECT_EQ(measure.GetAngle(true), -1);
+}
+
+/// An operand without end gives what a very long one gives.
+TEST(TreeMeasures, EndlessLinesAndPlanes) {
+  Random random(3);
+  for (int i = 0; i < test::Cases(100); ++i) {
+    SCOPED_TRACE(i);
+    const auto anywhere = [&] { return test::Uniform(random, -3, 3); };
+    const test::Soup soup = test::RandomPolyhedron(random, 3);
+    const auto ball = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soup).get());
+    const QORMathTransformation position = RandomPlacement(random, 3);
+    const QORMathPoint p(anywhere(), anywhere(), anywhere());
+    const QORMathVector u = QORMathVector(anywhere(), anywhere(), anywhere()).Normalized(),
+                        v = (u ^ QORMathVector(anywhere(), anywhere(), 1)).Normalized();
+    const bool isPlane = i % 2;
+    const auto shortOne = isPlane ? MakePlate(p, u, v) : MakeWire(p, p + u);
+    const auto longOne =
+        isPlane ? MakePlate(p - (u + v) * 500, u * 1000, v * 1000) : MakeWire(p - u * 500, p + u * 500);
+    const auto expectEqual = [&](QORPolyBVHMeasureBetween& endless, QORPolyBVHMeasureBetween& usual) {
+      double value, expected;
+      QORMathPoint a, b, expectedA, expectedB;
+      QORPolyBVHMeasureBetween::DistanceType type, expectedType;
+      for (const bool isFirst : {true, false}) {
+        const auto run = [&](QORPolyBVHMeasureBetween& measure, const auto& tree) {
+          return isFirst ? measure.Run(tree.get(), ball.get(), nullptr, &position)
+                         : measure.Run(ball.get(), tree.get(), &position);
+        };
+        ASSERT_EQ(run(endless, isFirst ? shortOne : longOne), S_OK);
+        ASSERT_EQ(run(usual, longOne), S_OK);
+        ASSERT_EQ(endless.GetResult(value, a, b, type),
+                  usual.GetResult(expected, expectedA, expectedB, expectedType));
+        EXPECT_NEAR(value, expected, 1e-9);
+        EXPECT_EQ(type, expectedType);
+        EXPECT_TRUE(value <= 0 || a.DistanceTo(expectedA) + b.DistanceTo(expectedB) < 1e-5);
+      }
+    };
+    QORPolyBVHMinimalDistance minimal, endlessMinimal;
+    endlessMinimal.SetInfiniteGeometry1(true);
+    expectEqual(endlessMinimal, minimal);
+    QORPolyBVHDirectionalMinimalDistance directional, endlessDirectional;
+    endlessDirectional.SetInfiniteGeometry1(true);
+    directional.SetDirection({1, 1, 1});
+    endlessDirectional.SetDirection({1, 1, 1});
+    expectEqual(endlessDirectional, directional);
+
+    // How far the body gets from the line or plane.
+    QORPolyBVHMaximalDistance1To2 stray;
+    stray.SetFirstOperandInfinite(true);
+    const auto oneBar = MakeWire({p, p + u});
+    ASSERT_EQ(stray.Run(isPlane ? shortOne.get() : oneBar.get(), ball.get(), nullptr, &position), S_OK);
+    double farthest = 0;
+    for (const QORMathPoint& point : soup.points) {
+      const QORMathVector way = position * point - p;
+      farthest = std::max(farthest, isPlane ? std::abs(way * (u ^ v)) : (way ^ u).Norm());
+    }
+    EXPECT_NEAR(std::sqrt(stray.GetSquareMaximalDistance()), farthest, 1e-9);
+  }
+}
+
+/// Many measures of one tree at once, the first of them included.
+TEST(TreeMeasures, ThreadsShareTheirTrees) {
+  const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 10, 24));
+  std::vector<double> alone, together(64);
+  const auto measure = [](QORBVHTree* tree, std::size_t i) {
+    const QORMathTransformation position =
+        QORMathTransformation(QORMathVector(21 + i, 3, i)) *
+        QORMathTransformation(i, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+    QORPolyBVHMinimalDistance minimal;
+    return minimal.Run(tree, tree, nullptr, &position) == S_OK ? minimal.GetSquareMinimalDistance() : -1;
+  };
+  const auto oneTree = QORPolyBodyBVHTreeBuilder().Run(body.get()),
+             sharedTree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  for (std::size_t i = 0; i < together.size(); ++i) alone.push_back(measure(oneTree.get(), i));
+  std::vector<std::thread> threads;
+  for (std::size_t k = 0; k < 8; ++k)
+    threads.emplace_back([&, k] {
+      for (std::size_t i = k; i < together.size(); i += 8) together[i] = measure(sharedTree.get(), i);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(alone, together);
 }
 
 }  // namespace

@@ -16,6 +16,8 @@ struct Triangles {
   std::vector<WindingPair> multiplicities;
   /// Whether pieces stay on which the multiplicities add up to 0.
   bool keepsCancelled = false;
+  /// Whether the arrangement tells where its parts come from.
+  bool keepsFiliation = false;
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int triangle, int corner) const { return points[corners[triangle][corner]]; }

@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "PolyMeshArrangementFiliation.h"
 #include "PolyMeshArrangementVertexTable.h"
 #include "PolyWindingPair.h"
 
@@ -26,10 +27,16 @@ class Triangulator {
     WindingPair multiplicity;
   };
 
+  struct Place {
+    VertexTable::Vertex* vertex;
+    Element element;  ///< of the triangle that was cut
+  };
+
   Triangulator(const Triangles& triangles, VertexTable& vertices);
   ~Triangulator();
 
-  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts);
+  /// `places` receives all vertices on the triangle, also where its faces belong to others; null: not asked.
+  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts, std::vector<Place>* places);
 
  private:
   class Polygon;

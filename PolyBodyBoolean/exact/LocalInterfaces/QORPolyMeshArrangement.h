@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "PolyExactPoint.h"
+#include "PolyMeshArrangementFiliation.h"
 #include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementTriangles.h"
 #include "PolyThreadMode.h"
@@ -43,6 +44,9 @@ class QORPolyMeshArrangement {
   }
   const Poly::Exact::Point& GetNewPoint(int point) const { return *_newPoints[NewIndex(point)]; }
 
+  /// Only when it was asked for.
+  const Poly::MeshArrangement::Filiation& GetFiliation() const { return _filiation; }
+
   /// A point of the arrangement, old or new, as the exact predicates take it. For the stack.
   class ExactPoint {
    public:
@@ -64,6 +68,7 @@ class QORPolyMeshArrangement {
   void CutAll(CutTriangles&);
   void NumberNewPoints(CutTriangles&);
   void Assemble(const CutTriangles&);
+  void TellFiliation(const CutTriangles&);
   std::size_t NewIndex(int point) const { return point - _triangles.points.size(); }
 
   Poly::MeshArrangement::Triangles _triangles;
@@ -73,4 +78,5 @@ class QORPolyMeshArrangement {
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<zul::SharedPtr<const Poly::Exact::Point>> _newPoints;
   std::vector<QORMathPoint> _newPositions;
+  Poly::MeshArrangement::Filiation _filiation;
 };

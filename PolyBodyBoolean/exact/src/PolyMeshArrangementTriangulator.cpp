@@ -16,6 +16,7 @@
 #include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonTools2D.h"
 #include "QORPolyTriangulateOper2D.h"
+#include "QORPolyVertexIter2D.h"
 
 namespace Poly::MeshArrangement {
 
@@ -77,7 +78,7 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     _graph.RegisterObserver(this);
   }
 
-  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts) {
+  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts, std::vector<Place>* places) {
     _graph.Clear();
     _vertices.clear();
     _byName.RemoveAll();
@@ -85,9 +86,11 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     const int turn = ChooseProjection();
 
     const auto& corners = _triangles.corners[triangle];
+    QORPolyVertex2D* vertices[3];
+    for (int k = 0; k < 3; ++k) vertices[k] = Find(VertexName::OfInput(corners[k]));
     for (int k = 0; k < 3; ++k) {
-      const int a = corners[k], b = corners[(k + 1) % 3];
-      AddBar(Find(VertexName::OfInput(a)), Find(VertexName::OfInput(b)), Line::OfEdge(a, b),
+      const int next = (k + 1) % 3;
+      AddBar(vertices[k], vertices[next], Line::OfEdge(corners[k], corners[next]),
              Pack(_triangles.multiplicities[triangle]) * turn, 0);
     }
     for (const Contact* contact : contacts) AddContact(*contact, turn);
@@ -95,6 +98,9 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     QORPolyBooleanOper2D overlay(_options);
     Check(overlay.Set(_graph));
     Check(overlay.Run(QORPolyBooleanOper2D::Overlay));
+    if (places)
+      for (QORPolyVertexIter2D vertex(_graph); !vertex.End(); ++vertex)
+        places->push_back({Placed(*vertex).entry, ElementOf(*vertex)});
     for (QORPolyFaceIter2D face(_graph); !face.End(); ++face)
       (*face)->isHole = (*face)->isUnbounded || (*face)->winding[1] != 0 ||
                         ((*face)->winding[0] == 0 && !_triangles.keepsCancelled);
@@ -243,6 +249,18 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     }
   }
 
+  /// The corners were the first vertices of the graph and outlive all merges.
+  Element ElementOf(QORPolyVertex2D* vertex) {
+    const auto& corners = _triangles.corners[_triangle];
+    if (vertex->index <= 3) return {Element::Corner, corners[vertex->index - 1]};
+    for (int k = 0; k < 3; ++k) {
+      if (Orientation(_graph.GetVertex(k + 1), _graph.GetVertex((k + 1) % 3 + 1), vertex) != 0) continue;
+      const auto [low, high] = std::minmax(corners[k], corners[(k + 1) % 3]);
+      return {Element::Edge, low, high};
+    }
+    return {Element::Inside, _triangle};
+  }
+
   std::vector<Face> Collect(const std::vector<QORPolyFace2D*>& made, int turn) const {
     std::vector<Face> faces;
     faces.reserve(made.size());
@@ -272,8 +290,9 @@ Triangulator::Triangulator(const Triangles& triangles, VertexTable& vertices)
     : _polygon(std::make_unique<Polygon>(triangles, vertices)) {}
 Triangulator::~Triangulator() = default;
 
-std::vector<Triangulator::Face> Triangulator::Cut(int triangle, std::span<const Contact* const> contacts) {
-  return _polygon->Cut(triangle, contacts);
+std::vector<Triangulator::Face> Triangulator::Cut(int triangle, std::span<const Contact* const> contacts,
+                                                  std::vector<Place>* places) {
+  return _polygon->Cut(triangle, contacts, places);
 }
 
 }  // namespace Poly::MeshArrangement

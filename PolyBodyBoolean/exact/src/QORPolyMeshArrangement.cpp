@@ -31,6 +31,7 @@ struct QORPolyMeshArrangement::CutTriangles {
     bool isWhole = false;
     WindingPair multiplicity;
     std::vector<Triangulator::Face> faces;
+    std::vector<Triangulator::Place> places;  ///< for the filiation only
   };
   std::vector<int> touched;     ///< triangles with contacts, ascending
   std::vector<Result> results;  ///< by position in `touched`
@@ -93,6 +94,7 @@ QORPolyMeshArrangement::QORPolyMeshArrangement(Triangles triangles, ThreadMode m
   CutAll(cut);
   NumberNewPoints(cut);
   Assemble(cut);
+  if (_triangles.keepsFiliation) TellFiliation(cut);
 }
 
 void QORPolyMeshArrangement::CutAll(CutTriangles& cut) {
@@ -111,7 +113,8 @@ void QORPolyMeshArrangement::CutAll(CutTriangles& cut) {
           }
           if (!triangulators[thread])
             triangulators[thread] = std::make_unique<Triangulator>(_triangles, cut.vertices);
-          result.faces = triangulators[thread]->Cut(triangle, cut.ContactsOf(triangle));
+          result.faces = triangulators[thread]->Cut(triangle, cut.ContactsOf(triangle),
+                                                    _triangles.keepsFiliation ? &result.places : nullptr);
         }
       },
       _mode);
@@ -123,13 +126,16 @@ void QORPolyMeshArrangement::NumberNewPoints(CutTriangles& cut) {
     QORMathPoint position;
   };
   std::vector<Named> named;
-  for (const CutTriangles::Result& result : cut.results)
+  const auto meet = [&](VertexTable::Vertex* vertex) {
+    if (vertex->number >= 0) return;
+    vertex->number = static_cast<int>(named.size());
+    named.push_back({vertex, {}});
+  };
+  for (const CutTriangles::Result& result : cut.results) {
     for (const Triangulator::Face& face : result.faces)
-      for (VertexTable::Vertex* vertex : face.corners)
-        if (vertex->number < 0) {
-          vertex->number = static_cast<int>(named.size());
-          named.push_back({vertex, {}});
-        }
+      for (VertexTable::Vertex* vertex : face.corners) meet(vertex);
+    for (const Triangulator::Place& place : result.places) meet(place.vertex);
+  }
   ForEachRange(
       named.size(), 64,
       [&](std::size_t begin, std::size_t end, unsigned) {
@@ -182,4 +188,15 @@ void QORPolyMeshArrangement::Assemble(const CutTriangles& cut) {
         }
       },
       _mode);
+}
+
+void QORPolyMeshArrangement::TellFiliation(const CutTriangles& cut) {
+  std::vector<PointOnTriangle> points;
+  for (std::size_t i = 0; i < cut.touched.size(); ++i)
+    for (const Triangulator::Place& place : cut.results[i].places)
+      points.push_back({cut.touched[i], place.vertex->number, place.element});
+  std::vector<std::pair<int, int>> overlaps;
+  for (const Contact& contact : cut.contacts)
+    if (contact.IsOverlap()) overlaps.push_back({contact.first, contact.second});
+  _filiation.Build(*this, std::move(points), overlaps);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <type_traits>
 #include <utility>
 
 namespace zul {
@@ -23,6 +24,7 @@ class SharedPtr {
   SharedPtr(const SharedPtr& other) : _object(other._object) { Hold(); }
   SharedPtr(SharedPtr&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
   template <class U, class C>
+    requires std::is_convertible_v<U*, T*>
   SharedPtr(const SharedPtr<U, C>& other) : _object(other.get()) {
     Hold();
   }

@@ -41,10 +41,6 @@ class QOR_EXPORT QORPolyBooleanOper2D {
   int GetMultiplicity(int operand, const QORPolyBar2D*) const;
   int GetWindingNumber(int operand, const QORPolyFace2D*) const;
 
-  /// -1 turns the bars that the operand has so far around, as a mirroring transformation asks; 1 does
-  /// nothing.
-  HRESULT SetOrientation(int operand, int sign);
-
   /// `operation` is a BooleanOperation; others answer E_NOTIMPL.
   HRESULT Run(int operation);
   /// Only merges equal vertices and bars between the same vertices. Leaves no faces.

@@ -11,7 +11,7 @@ class QORPolyElementPool2D {
   QORPolyElementPool2D(const QORPolyElementPool2D&) = delete;
   QORPolyElementPool2D& operator=(const QORPolyElementPool2D&) = delete;
   ~QORPolyElementPool2D() {
-    for (int chunk = 0; chunk < _chunkCount; ++chunk) delete[] _chunks[chunk];
+    for (int size = FirstChunk; size <= _capacity; size *= 2) delete[] FindPlace(size);
   }
 
   int Size() const { return _size; }
@@ -31,21 +31,18 @@ class QORPolyElementPool2D {
   static constexpr int FirstChunk = 8;
 
   static int HighestBit(unsigned place) { return 31 ^ __builtin_clz(place); }
-  /// Chunk k holds the places from 8 << k to (16 << k) - 1, place being number + 7.
-  Element* Find(int number) const {
-    const unsigned place = number + (FirstChunk - 1);
+  /// The chunk of size 2^k holds the places from 2^k on; an element's place is its number + 7.
+  Element* FindPlace(unsigned place) const {
     return reinterpret_cast<Element*>(_origins[HighestBit(place)] + place * sizeof(Element));
   }
+  Element* Find(int number) const { return FindPlace(number + (FirstChunk - 1)); }
   void Grow() {
-    const int size = FirstChunk << _chunkCount;
-    Element* chunk = new Element[size];
-    _chunks[_chunkCount++] = chunk;
-    _origins[HighestBit(size)] = reinterpret_cast<std::uintptr_t>(chunk) - size * sizeof(Element);
+    const int size = _capacity + FirstChunk;
+    const auto chunk = reinterpret_cast<std::uintptr_t>(new Element[size]);
+    _origins[HighestBit(size)] = chunk - size * sizeof(Element);
     _capacity += size;
   }
 
-  int _size = 0, _capacity = 0, _chunkCount = 0;
-  Element* _chunks[28] = {};
-  std::uintptr_t _origins[32] =
-      {};  ///< by highest bit of the place: where place 0 would be, were the chunk that long
+  int _size = 0, _capacity = 0;
+  std::uintptr_t _origins[32] = {};  ///< for each chunk, where place 0 would be if it reached down so far
 };

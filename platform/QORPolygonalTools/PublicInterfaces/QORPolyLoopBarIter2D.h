@@ -8,7 +8,7 @@ class QORPolyLoopBarIter2D {
  public:
   explicit QORPolyLoopBarIter2D(const QORPolyLoop2D* loop) : _loop(loop) { Begin(); }
 
-  void Begin() { _end = _loop->end, _isLoneVertexDue = _loop->vertex != 0; }
+  void Begin() { _end = _loop->end; }
   bool End() const { return _end == 0; }
   QORPolyBar2D* operator*() const { return _loop->owner->GetBar(_end >> 1); }
   /// The vertex from which the loop runs along the present bar.
@@ -21,18 +21,7 @@ class QORPolyLoopBarIter2D {
     return *this;
   }
 
-  /// Hands out the present bar with its vertex and goes on. A lone vertex comes once, with a null bar; after
-  /// the last one both are null and the answer is false.
-  bool Next(QORPolyBar2D*& bar, QORPolyVertex2D*& vertex) {
-    bar = End() ? nullptr : **this;
-    vertex = _isLoneVertexDue ? _loop->owner->GetVertex(_loop->vertex) : GetVertex();
-    _isLoneVertexDue = false;
-    if (bar) ++*this;
-    return vertex != nullptr;
-  }
-
  private:
   const QORPolyLoop2D* _loop;
   int _end = 0;
-  bool _isLoneVertexDue = false;
 };

@@ -53,12 +53,9 @@ class QOR_EXPORT QORPolyPolygon2D {
   HRESULT RemoveBar(QORPolyBar2D*);
   /// Does nothing and answers 1 while the vertex has bars.
   HRESULT RemoveVertex(QORPolyVertex2D*);
-  /// Gives the bars of `gone` to `kept`.
-  HRESULT MergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone);
 
   QORMathPoint2D GetVertexPosition(const QORPolyVertex2D* vertex) const { return vertex->position; }
   HRESULT SetVertexPosition(QORPolyVertex2D*, const QORMathPoint2D&);
-  HRESULT GetBarVertices(const QORPolyBar2D*, QORPolyVertex2D*& start, QORPolyVertex2D*& end) const;
 
   bool IsHoleFace(const QORPolyFace2D* face) const { return face->isHole; }
   void SetHoleFace(QORPolyFace2D* face, bool isHole) { face->isHole = isHole; }
@@ -86,8 +83,7 @@ class QOR_EXPORT QORPolyPolygon2D {
   int _vertexCount = 0, _barCount = 0, _faceCount = 0;  ///< what is alive
   /// The rings are counter-clockwise, bars meet only in vertices, and loops and faces are those of the graph.
   bool _isOrdered = false;
-  /// While ordered: the ring of a vertex starts with the lowest bar that leaves to the right, if there is
-  /// one.
+  /// While ordered: each ring starts with the lowest bar that leaves to the right, if there is one.
   bool _doRingsStartLow = false;
   std::vector<QORPolyPolygonObserver2D*> _observers;
   HRESULT _operatorCode = S_OK;            ///< first failure of an observer during the present operator
@@ -98,9 +94,5 @@ namespace Poly {
 
 QOR_EXPORT QORPolyVertex2D* StartVertex(const QORPolyBar2D*);
 QOR_EXPORT QORPolyVertex2D* EndVertex(const QORPolyBar2D*);
-/// The unbounded face; E_FAIL when there is none.
-QOR_EXPORT HRESULT GetOuterFace(const QORPolyPolygon2D&, QORPolyFace2D*& face);
-/// The face on the other side of a bar of this face; null when there is none.
-QOR_EXPORT QORPolyFace2D* GetAdjacentFace(const QORPolyFace2D*, const QORPolyBar2D*);
 
 }  // namespace Poly

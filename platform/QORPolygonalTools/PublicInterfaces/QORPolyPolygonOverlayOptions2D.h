@@ -23,12 +23,8 @@ class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
     _configuration = configuration;
   }
   const QORSoftwareConfiguration* GetSoftwareConfiguration() const { return _configuration; }
-  /// A new bar between two vertices that have one already joins it at once.
-  void SetForceMergeDuplicatedNewBar(bool on) { _mergesNewBars = on; }
-  bool IsForceMergeDuplicatedNewBar() const { return _mergesNewBars; }
 
  private:
   QORPolyExactCoordinateInterface2D* _coordinates = nullptr;
   const QORSoftwareConfiguration* _configuration = nullptr;
-  bool _mergesNewBars = false;
 };

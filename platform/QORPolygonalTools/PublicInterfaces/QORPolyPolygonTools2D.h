@@ -1,9 +1,7 @@
 #pragma once
 
 #include "QORExport.h"
-#include "QORResult.h"
 
-class QORPolyPolygon2D;
 class QORPolyVertex2D;
 class QORPolyBar2D;
 class QORPolyFace2D;
@@ -13,7 +11,6 @@ class QOR_EXPORT QORPolyPolygonTools2D {
  public:
   /// The bar between two vertices, in either direction, or null.
   static QORPolyBar2D* GetBar(const QORPolyVertex2D*, const QORPolyVertex2D*);
-  static HRESULT GetVertices(const QORPolyBar2D*, QORPolyVertex2D*& start, QORPolyVertex2D*& end);
   /// The face on the left of the bar when it is walked from this vertex, or null.
   static QORPolyFace2D* GetFace(const QORPolyVertex2D*, const QORPolyBar2D*);
 };

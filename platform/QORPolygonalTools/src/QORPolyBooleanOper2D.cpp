@@ -3,7 +3,6 @@
 #include "PlaneSweep2D.h"
 #include "PolygonGraph2D.h"
 #include "QORPolyPolygon2D.h"
-#include "QORPolyPolygonTools2D.h"
 
 namespace {
 
@@ -38,10 +37,6 @@ HRESULT QORPolyBooleanOper2D::AddBar(int operand, QORPolyVertex2D* start, QORPol
   bar = nullptr;
   if (!_polygon) return E_FAIL;
   if (operand != 0 && operand != 1) return E_INVALIDARG;
-  if (_options.IsForceMergeDuplicatedNewBar() && start && end) {
-    bar = QORPolyPolygonTools2D::GetBar(start, end);
-    if (bar) return AddBar(operand, bar, bar->ends[0].vertex == start->index ? multiplicity : -multiplicity);
-  }
   const HRESULT code = _polygon->AddBar(start, end, bar);
   if (bar) bar->multiplicity[operand] = multiplicity;
   return code;
@@ -59,14 +54,6 @@ int QORPolyBooleanOper2D::GetMultiplicity(int operand, const QORPolyBar2D* bar) 
 
 int QORPolyBooleanOper2D::GetWindingNumber(int operand, const QORPolyFace2D* face) const {
   return face->winding[operand];
-}
-
-HRESULT QORPolyBooleanOper2D::SetOrientation(int operand, int sign) {
-  if (!_polygon) return E_FAIL;
-  if ((operand != 0 && operand != 1) || (sign != 1 && sign != -1)) return E_INVALIDARG;
-  PolygonGraph2D graph(*_polygon);
-  for (int bar = 1; bar <= graph.BarLimit(); ++bar) graph.Bar(bar).multiplicity[operand] *= sign;
-  return S_OK;
 }
 
 HRESULT QORPolyBooleanOper2D::Run(int operation) {

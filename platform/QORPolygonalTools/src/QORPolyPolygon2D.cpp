@@ -48,26 +48,10 @@ HRESULT QORPolyPolygon2D::RemoveVertex(QORPolyVertex2D* vertex) {
   return graph.code;
 }
 
-HRESULT QORPolyPolygon2D::MergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) {
-  if (!kept || !gone || kept->owner != this || gone->owner != this || kept == gone) return E_INVALIDARG;
-  PolygonGraph2D graph(*this);
-  graph.MergeVertices(kept->index, gone->index);
-  return graph.code;
-}
-
 HRESULT QORPolyPolygon2D::SetVertexPosition(QORPolyVertex2D* vertex, const QORMathPoint2D& position) {
   if (!vertex || vertex->owner != this) return E_INVALIDARG;
   vertex->position = position;
   _isOrdered = false;
-  return S_OK;
-}
-
-HRESULT QORPolyPolygon2D::GetBarVertices(const QORPolyBar2D* bar, QORPolyVertex2D*& start,
-                                         QORPolyVertex2D*& end) const {
-  start = end = nullptr;
-  if (!bar || bar->owner != this) return E_INVALIDARG;
-  start = GetVertex(bar->ends[0].vertex);
-  end = GetVertex(bar->ends[1].vertex);
   return S_OK;
 }
 
@@ -90,19 +74,4 @@ QORPolyVertex2D* Poly::StartVertex(const QORPolyBar2D* bar) {
 }
 QORPolyVertex2D* Poly::EndVertex(const QORPolyBar2D* bar) {
   return bar->owner->GetVertex(bar->ends[1].vertex);
-}
-
-HRESULT Poly::GetOuterFace(const QORPolyPolygon2D& polygon, QORPolyFace2D*& face) {
-  face = polygon.GetOuterHoleFace();
-  return face ? S_OK : E_FAIL;
-}
-
-static QORPolyFace2D* FaceOfLoop(const QORPolyPolygon2D& polygon, int loop) {
-  const QORPolyLoop2D* found = polygon.GetLoop(loop);
-  return found ? polygon.GetFace(found->face) : nullptr;
-}
-
-QORPolyFace2D* Poly::GetAdjacentFace(const QORPolyFace2D* face, const QORPolyBar2D* bar) {
-  QORPolyFace2D* left = FaceOfLoop(*bar->owner, bar->ends[0].loop);
-  return left == face ? FaceOfLoop(*bar->owner, bar->ends[1].loop) : left;
 }

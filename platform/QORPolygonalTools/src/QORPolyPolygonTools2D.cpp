@@ -13,12 +13,6 @@ QORPolyBar2D* QORPolyPolygonTools2D::GetBar(const QORPolyVertex2D* a, const QORP
   return nullptr;
 }
 
-HRESULT QORPolyPolygonTools2D::GetVertices(const QORPolyBar2D* bar, QORPolyVertex2D*& start,
-                                           QORPolyVertex2D*& end) {
-  start = end = nullptr;
-  return bar ? bar->owner->GetBarVertices(bar, start, end) : E_INVALIDARG;
-}
-
 QORPolyFace2D* QORPolyPolygonTools2D::GetFace(const QORPolyVertex2D* vertex, const QORPolyBar2D* bar) {
   const QORPolyBar2D::End& end = bar->ends[bar->ends[0].vertex == vertex->index ? 0 : 1];
   const QORPolyLoop2D* loop = bar->owner->GetLoop(end.loop);

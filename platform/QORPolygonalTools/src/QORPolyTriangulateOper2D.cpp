@@ -24,6 +24,7 @@ class TriangleWriter2D {
         _firstBar(graph.BarLimit() + 1) {}
 
   void Run() {
+    _graph.SetOrdered(false);  // until all is written: an observer may throw
     const int faceLimit = _graph.FaceLimit();
     _memory.flipping.clear();
     for (const auto& diagonal : _memory.diagonals) {
@@ -33,7 +34,8 @@ class TriangleWriter2D {
     }
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
-    if (_firstBar <= _graph.BarLimit()) _graph.SetRingsStartLow(false);
+    _graph.SetOrdered(true);
+    _graph.SetRingsStartLow(false);
     for (int bar = _firstBar; bar <= _graph.BarLimit(); ++bar) _graph.TellAddedBar(bar);
   }
 

@@ -169,13 +169,13 @@ bool RoundedSweep2D::Holds(int bar, const Crossing& place) {
          SideOf(bar, place.vertex) == 0 || IsAttracted(PieceOf(bar), place.vertex);
 }
 
-/// Bent bars may lie the wrong way round for a while. Those within the stretch that do not hold the vertex go
-/// to their side of it, and the next pass finds what was missed.
+/// Bars may lie the wrong way round for a while, where one was bent or a rounded crossing comes late. Those
+/// within the stretch that do not hold the vertex go to their side of it. In the next pass it attracts them.
 void RoundedSweep2D::MoveOthersAside(const Crossing& place, int& from, int& to) {
   const auto isHeld = [&](const SweepMemory2D::Status& entry) { return Holds(entry.bar, place); };
   const auto first = _memory.status.begin() + from, last = _memory.status.begin() + to;
   if (std::all_of(first, last, isHeld)) return;
-  _mustRepeat = true;
+  SetMagnet(place.vertex);
   std::vector<int> below, held, above;
   for (auto entry = first; entry != last; ++entry)
     (isHeld(*entry) ? held : SideOf(entry->bar, place.vertex) > 0 ? below : above).push_back(entry->bar);

@@ -7,7 +7,7 @@
 /// What a node of a body's tree stands for. From the root down:
 ///
 /// - the root names the body and its position;
-/// - below it one node for each face, or edge, names that cell;
+/// - below it one node for each face, edge or vertex names that cell;
 /// - the leaves hold some triangles of their face as a surface of their own, or the curve of their edge.
 ///
 /// Other nodes have no attribute. Boxes of nodes contain the position; bodies, surfaces and curves do not.

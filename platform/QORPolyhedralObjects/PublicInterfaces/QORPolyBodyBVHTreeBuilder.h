@@ -7,10 +7,10 @@
 class QORMathTransformation;
 class QORPolyBody;
 
-/// Builds the tree over a body's triangles or wires; QORPolyBVHAttribute tells what its nodes stand for.
+/// Builds the tree over a body's triangles, edges or vertices; QORPolyBVHAttribute tells what its nodes stand for.
 class QOR_EXPORT QORPolyBodyBVHTreeBuilder {
  public:
-  enum EntityType { Faces = 1, Edges = 2 };
+  enum EntityType { Faces = 1, Edges = 2, Vertices = 3 };
 
   /// Boxes are wider than their content by the tolerance and by the body's sag: the true shape lies in them.
   explicit QORPolyBodyBVHTreeBuilder(double tolerance = 0.0, Poly::ThreadMode mode = Poly::AllThreads)

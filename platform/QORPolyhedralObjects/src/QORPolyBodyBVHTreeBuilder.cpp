@@ -7,6 +7,7 @@
 #include "QORLazy.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolySubMesh.h"
 
 namespace {
@@ -155,6 +156,16 @@ void AddWires(const QORPolyBody& body, const QORMathTransformation* position, Co
   }
 }
 
+void AddVertices(const QORPolyBody& body, const QORMathTransformation* position, Content& content) {
+  for (QORPolyVertex* vertex : body.GetVertices()) {
+    QORMathPoint point;
+    if (FAILED(Poly::GetPosition(vertex, point))) continue;
+    const int place = static_cast<int>(content.items.size());
+    content.items.push_back({BoxAround({&point, 1}, position), 1});
+    content.groups.push_back({std::make_unique<CellAttribute>(content.root.get(), vertex), place, 1});
+  }
+}
+
 }  // namespace
 
 QORIPolySurface* QORPolyBVHAttribute::GetSurface(bool) const {
@@ -175,8 +186,10 @@ zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
   Content content{std::make_unique<BodyAttribute>(body, position), {}, {}};
   if (type == Faces)
     AddTriangles(*body, position, _mode, content);
-  else
+  else if (type == Edges)
     AddWires(*body, position, content);
+  else
+    AddVertices(*body, position, content);
   const double inflate = _tolerance + QORPolyGetSag(*body) * LargestStretch(position);
   return zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(content.root), std::move(content.items),
                                                             std::move(content.groups), LeafSize, inflate,

@@ -98,6 +98,24 @@ Multiplicity WindingAt(const Drawing& drawing, const RationalPoint& p) {
 
 class PlanarOverlay : public testing::Test {
  protected:
+  /// Each face is told once, before it changes, and then all triangles that it must give.
+  struct TriangleCounter : QORPolyTriangulateOper2D::Observer {
+    explicit TriangleCounter(PlanarOverlay& test_) : test(test_) {}
+    void PrepareToTriangulateFace(QORPolyFace2D* face) override {
+      EXPECT_EQ(missing, 0);
+      missing = test.CheckFace(face);
+      word = face->index;
+      Poly::SetAttribute(face, word);
+    }
+    void ReactToNewTriangle(QORPolyFace2D* face) override {
+      --missing;
+      EXPECT_EQ(Poly::GetAttribute(face), word);
+    }
+    PlanarOverlay& test;
+    int missing = 0;
+    std::uint64_t word = 0;
+  };
+
   void Fill(const Drawing& drawing) {
     const auto add = [&](const RationalPoint& point) {
       QORPolyVertex2D* vertex = nullptr;
@@ -203,17 +221,15 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
     ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
     EXPECT_EQ(plane.edits, 0) << "a plane graph was edited";
 
-    int triangles = 0;
-    for (QORPolyFaceIter2D face(polygon); !face.End(); ++face) {
-      const int count = CheckFace(*face);
-      if (!(*face)->isHole) triangles += count;
-    }
+    for (QORPolyFaceIter2D face(polygon); !face.End(); ++face) CheckFace(*face);
     const int borders = polygon.GetMaxBarIndex();
-    ASSERT_EQ(triangulate.Run(polygon), S_OK);
+    TriangleCounter counter(*this);
+    ASSERT_EQ(triangulate.Run(polygon, &counter), S_OK);
+    EXPECT_EQ(counter.missing, 0);
     for (int bar = borders + 1; bar <= polygon.GetMaxBarIndex(); ++bar)
       EXPECT_FALSE(IsFlipMissing(polygon.GetBar(bar)));
     double area = 0, expectedArea = 0;
-    for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face, --triangles) {
+    for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face) {
       QORPolyFaceLoopIter2D loop(*face);
       const double size = Area(*loop);
       EXPECT_EQ(CheckFace(*face), 1);
@@ -228,7 +244,6 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
       for (int operand : {0, 1}) EXPECT_EQ(boolean.GetWindingNumber(operand, *face), winding[operand]);
       area += size * (winding[0] + 10 * winding[1]);
     }
-    EXPECT_EQ(triangles, 0);
     for (const Segment& s : drawing.segments)
       expectedArea +=
           double(s.start.x * s.end.y - s.end.x * s.start.y) * (s.multiplicity[0] + 10 * s.multiplicity[1]);

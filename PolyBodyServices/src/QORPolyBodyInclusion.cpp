@@ -1,0 +1,180 @@
+#include "QORPolyBodyInclusion.h"
+
+#include <algorithm>
+
+#include "QORBVHTree.h"
+#include "QORIPolyBodyRayFaceIntersectionIterator.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyBVHRay.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyRayTriangleIntersector.h"
+
+namespace {
+
+using FaceIterator = QORIPolyBodyRayFaceIntersectionIterator;
+
+class AllFaces final : public FaceIterator {
+ public:
+  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody* body) override {
+    _body = body;
+    _face = 1;
+  }
+  FaceIterator& operator++() override {
+    ++_face;
+    return *this;
+  }
+  bool End() const override { return !_body || _face > _body->GetNbFaces(); }
+  const QORIPolyMesh* GetCandidate() const override { return _body->GetFace(_face)->GetMesh(); }
+
+ private:
+  const QORPolyBody* _body = nullptr;
+  int _face = 1;
+};
+
+/// A ray on its way through the triangles of a body, in any order.
+class Ray {
+ public:
+  /// Without an answer the ray goes on; it may end as useless, for it cannot be said what it crosses.
+  enum Answer { None, OnSurface, Useless };
+
+  Ray(const QORMathPoint& origin, const QORMathDirection& direction, double tolerance)
+      : _origin(origin), _direction(direction), _tolerance(tolerance) {}
+
+  /// False when the answer is known.
+  bool Cross(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+    if (IsNear(a, b, c)) _answer = OnSurface;
+    if (_answer != None || _intersector.Run(_origin, _direction, a, b, c) != 0) return _answer == None;
+    const double u = _intersector.w0, v = _intersector.w1, w = _intersector.w2;
+    const QORMathVector way = (a - _origin) * u + (b - _origin) * v + (c - _origin) * w;
+    if (way * _direction > 0.0) {
+      ++_nbCrossings;
+      // Neighbours of a crossed edge may both be hit or only one. And where the ray grazes a triangle,
+      // rounding decides whether it starts before or behind it.
+      const QORMathVector normal = (b - a) ^ (c - a);
+      if (u == 0.0 || v == 0.0 || w == 0.0 || std::abs(normal * _direction) < 1e-3 * normal.Norm())
+        _answer = Useless;
+    }
+    return _answer == None;
+  }
+  Answer GetAnswer() const { return _answer; }
+  bool IsOdd() const { return _nbCrossings % 2 != 0; }
+
+ private:
+  bool IsNear(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) const {
+    return QORMathBox(a, b, c).IsContaining(_origin, _tolerance) &&
+           QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(_origin, {a, b, c}) <=
+               _tolerance * _tolerance;
+  }
+
+  QORMathPoint _origin;
+  QORMathDirection _direction;
+  double _tolerance;
+  QORPolyRayTriangleIntersector _intersector;
+  int _nbCrossings = 0;
+  Answer _answer = None;
+};
+
+/// The tolerance is relative to the coordinates, and never below that of the unit cube.
+double GetTolerance(const QORMathPoint& point, double tolerance) {
+  return tolerance * std::max({1.0, std::abs(point.x), std::abs(point.y), std::abs(point.z)});
+}
+
+/// `getDirection(i, direction)` gives the i-th direction, S_FALSE when there are no more of them;
+/// `cast(ray, direction)` leads the ray through the triangles.
+template <class GetDirection, class Cast>
+HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetDirection& getDirection,
+             const Cast& cast) {
+  if (nbRays < 1) return E_FAIL;
+  if (!point.IsFinite()) return E_INVALIDARG;
+  int inside = 0, outside = 0;
+  for (int i = 0; inside + outside < nbRays || inside == outside; ++i) {
+    QORMathDirection direction;
+    const HRESULT found = getDirection(i, direction);
+    if (FAILED(found)) return found;
+    if (found != S_OK) break;
+    Ray ray(point, direction, GetTolerance(point, tolerance));
+    const HRESULT result = cast(ray, direction);
+    if (FAILED(result)) return result;
+    if (ray.GetAnswer() == Ray::OnSurface) return S_OK;
+    if (ray.GetAnswer() == Ray::None) ++(ray.IsOdd() ? inside : outside);
+  }
+  if (inside + outside == 0) return E_FAIL;
+  return outside > inside ? S_FALSE : S_OK;
+}
+
+/// Takes the point to where it was before the transformation, which may be null.
+HRESULT MoveBack(const QORMathTransformation* transformation, QORMathPoint& point) {
+  QORMathTransformation inverse;
+  const HRESULT result = transformation ? transformation->ComputeInverse(inverse) : S_OK;
+  if (transformation && SUCCEEDED(result)) point = inverse * point;
+  return result;
+}
+
+}  // namespace
+
+HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, const QORPolyBody* body,
+                                                    const QORMathTransformation* position, int nbRays) const {
+  QORMathPoint local = point;
+  if (const HRESULT result = MoveBack(position, local); FAILED(result)) return result;
+  AllFaces allFaces;
+  FaceIterator& faces = _iterator ? *_iterator : allFaces;
+  return Vote(
+      local, _tolerance, nbRays,
+      [&](int i, QORMathDirection& direction) { return faces.GetRayDirection(local, body, i, direction); },
+      [&](Ray& ray, const QORMathDirection& direction) {
+        for (faces.Begin(local, direction, body); !faces.End(); ++faces) {
+          const QORIPolyMesh* const mesh = faces.GetCandidate();
+          if (!mesh) return E_FAIL;
+          for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+            QORMathPoint a, b, c;
+            if (FAILED(mesh->GetTrianglePoints(triangle, a, b, c))) return E_FAIL;
+            if (!ray.Cross(a, b, c)) return S_OK;
+          }
+        }
+        return S_OK;
+      });
+}
+
+HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, const QORBVHTree& tree,
+                                                    const QORMathTransformation* position, int nbRays) const {
+  const QORBVHNodeConst* const root = tree.GetRoot();
+  if (!root) return S_FALSE;
+  const QORPolyBVHAttribute* const attribute = root->GetAttribute()->CastAsPolyAttribute();
+  const QORMathTransformation* const own = attribute ? attribute->GetPosition() : nullptr;
+  // The boxes contain the tree's own position, the triangles do not.
+  QORMathPoint inTree = point;
+  if (const HRESULT result = MoveBack(position, inTree); FAILED(result)) return result;
+  QORMathPoint inBody = inTree;
+  if (const HRESULT result = MoveBack(own, inBody); FAILED(result)) return result;
+  const AllFaces directions;
+  const double tolerance = GetTolerance(inTree, _tolerance);
+  return Vote(
+      inBody, _tolerance, nbRays,
+      [&](int i, QORMathDirection& direction) {
+        return directions.GetRayDirection(inBody, nullptr, i, direction);
+      },
+      [&](Ray& ray, const QORMathDirection& direction) {
+        const QORPolyBVHRay way(inTree, own ? *own * direction : QORMathVector(direction), -tolerance,
+                                tolerance, root->GetBox());
+        HRESULT result = S_OK;
+        way.Descend(
+            *root, [](const QORBVHNodeConst&) { return true; },
+            [&](const QORBVHNodeConst& leaf) {
+              const QORIPolyMesh* mesh = nullptr;
+              for (const QORBVHItem& item : tree.GetItems(leaf)) {
+                if (!way.Meets(item.box)) continue;
+                if (!mesh) {
+                  const QORPolyFace* const face = leaf.GetAttribute()->CastAsPolyAttribute()->GetOwnerFace();
+                  mesh = face ? face->GetMesh() : nullptr;
+                }
+                QORMathPoint a, b, c;
+                result = mesh ? mesh->GetTrianglePoints(item.number, a, b, c) : E_FAIL;
+                if (FAILED(result) || !ray.Cross(a, b, c)) return false;
+              }
+              return true;
+            });
+        return result;
+      });
+}

@@ -1,0 +1,87 @@
+#include "QORPolyBodyToQORBodyChecker.h"
+
+#include <algorithm>
+
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyGeoChecker.h"
+#include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyQueries.h"
+
+namespace {
+
+/// The worse of two answers: a failure, else S_FALSE, else S_OK.
+HRESULT Worse(HRESULT a, HRESULT b) { return FAILED(a) || (SUCCEEDED(b) && a != S_OK) ? a : b; }
+
+/// A diagnosis that the shape's check did not renew may have it from last time.
+void LogOnce(QORPolyBodyDiagnosis& diagnosis, int code) {
+  const auto errors = diagnosis.GetErrors();
+  if (std::ranges::find(errors, code, &QORPolyBodyDiagnosis::Error::code) == errors.end())
+    diagnosis.LogError(code);
+}
+
+HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,
+                   QORProgressCallback* progress) {
+  bool needsCheck;
+  HRESULT result = QORPolyBodyGeoServicesHelper::IsGeoValid(body, -1.0, needsCheck);
+  QORPolyBodyGeoChecker checker;
+  if (needsCheck || full) {
+    checker.SetProgressCallback(progress);
+    checker.SetForceCheck(full);
+    result = checker.FullCheck(body, -1.0, tolerance);
+    if (result == E_ABORT) return result;
+  }
+  result = Worse(result, checker.CheckPolyVertices(body, tolerance.GetResolution()));
+  return Poly::GetGeoDiagnosis(body)->HasFatalErrors() ? E_FAIL : result;
+}
+
+HRESULT CheckClosed(QORPolyBody& body) {
+  if (QORPolyIsSolidBody(body) == S_OK) return QORPolyBodyChecker::CheckBoundingEdges(body);
+  const bool isClosed = QORPolyBodyIsClosed(body) == S_OK;
+  const bool isGeometricallyClosed = QORPolyBodyIsGeometricallyClosed(body) == S_OK;
+  if (!isClosed) Poly::GetDiagnosis(body)->LogError(QORPolyBodyToQORBodyChecker::Open);
+  if (!isGeometricallyClosed)
+    LogOnce(*Poly::GetGeoDiagnosis(body), QORPolyBodyToQORBodyChecker::GeometricallyOpen);
+  return isClosed && isGeometricallyClosed ? S_OK : S_FALSE;
+}
+
+HRESULT CheckSize(QORPolyBody& body, const QORTolerance& tolerance) {
+  QORMathBox box;
+  if (const HRESULT result = QORPolyGetBoundingBox(body, nullptr, box); FAILED(result)) return result;
+  const double limit = tolerance.GetLargestCoordinate() + tolerance.GetLengthEpsilon();
+  const QORMathBox space({-limit, -limit, -limit}, {limit, limit, limit});
+  if (space.IsContaining(box.GetLow()) && space.IsContaining(box.GetHigh())) return S_OK;
+  LogOnce(*Poly::GetGeoDiagnosis(body), QORPolyBodyToQORBodyChecker::TooLarge);
+  return S_FALSE;
+}
+
+}  // namespace
+
+HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance& tolerance, bool full,
+                                           QORProgressCallback* progress) {
+  const auto isStopped = [&](double done) { return progress && !progress->SetProgress(done, 100.0); };
+  if (isStopped(0)) return E_ABORT;
+  HRESULT result = QORPolyBodyChecker::FullCheck(body);
+  QORPolyBodyDiagnosis& diagnosis = *Poly::GetDiagnosis(body);
+  if (body.GetNbFaces() + body.GetNbEdges() + body.GetNbVertices() == 0) {
+    diagnosis.LogError(Empty);
+    return S_FALSE;
+  }
+  if (!Poly::WithTriMeshOnly(body)) {
+    diagnosis.LogError(NotOnlyTriangles);
+    return S_FALSE;
+  }
+  if (diagnosis.HasFatalErrors()) result = E_FAIL;
+  if (isStopped(16)) return E_ABORT;
+
+  if (SUCCEEDED(result)) {
+    QORProgressCallback share(progress, 16, 90);
+    result = Worse(result, CheckShape(body, tolerance, full, &share));
+    if (result == E_ABORT) return result;
+  }
+  if (isStopped(90)) return E_ABORT;
+  if (SUCCEEDED(result)) result = Worse(result, CheckClosed(body));
+  if (SUCCEEDED(result)) result = Worse(result, CheckSize(body, tolerance));
+  if (progress) progress->SetProgress(100.0, 100.0);
+  return result;
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+/// Cleans up the cells of a body without changing its shape.
+namespace Poly {
+
+/// Makes one edge of the two that meet at a vertex, which goes. Where they run on straight, its points on the
+/// faces go too, as far as the triangles around them lie flat. 1, with nothing changed, unless exactly two
+/// edges meet there, both between the same two faces.
+QOR_EXPORT HRESULT MergeEdges(QORPolyBody& body, QORPolyVertex* vertex);
+
+/// Makes one face of the two beside an edge. E_INVALIDARG unless there are exactly two, E_FAIL when they
+/// bound different volumes; then nothing was changed.
+QOR_EXPORT HRESULT MergeFaces(QORPolyBody& body, QORPolyEdge* edge);
+
+/// As the merge of two faces with a common edge; 1 when there is no second face.
+QOR_EXPORT HRESULT MergeFacesObsolete(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged);
+
+}  // namespace Poly

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <vector>
+
+#include "QORBVHTree.h"
+#include "QORMathTransformation.h"
+#include "QORSharedPtr.h"
+#include "QORTolerance.h"
+
+class QOR3DPointSetKDTree;
+class QORBVHTreeSet;
+
+/// The smallest distance between a cloud of points, or a single point, and the surfaces of an assembly. It is
+/// a length, not a square.
+class QOR_EXPORT QORPolyPCAssemblyMinimalDistance {
+ public:
+  explicit QORPolyPCAssemblyMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
+      : _farthest(tolerance.GetInfinite()) {}
+
+  /// The cloud stays the caller's and has to live as long as it is used; null for none.
+  HRESULT SetPointCLoud(const QOR3DPointSetKDTree* cloud);
+  /// All active objects in their present positions. E_INVALIDARG when none of them has anything in it.
+  HRESULT SetAssembly(const QORBVHTreeSet& set);
+  /// E_INVALIDARG when the tree is missing or empty.
+  HRESULT SetAssembly(QORBVHTree* tree);
+
+  /// The placement moves the assembly as a whole. S_FALSE when everything is infinitely far; E_FAIL without
+  /// cloud or assembly.
+  HRESULT Run(const QORMathTransformation* placement = nullptr);
+  /// E_FAIL, too, when there is a cloud.
+  HRESULT RunOnePoint(const QORMathPoint& point, const QORMathTransformation* placement = nullptr);
+  /// E_FAIL when the last run found nothing.
+  HRESULT GetResult(double& distance, QORMathPoint& ofCloud, QORMathPoint& onAssembly) const;
+
+ private:
+  struct Part {
+    zul::SharedPtr<QORBVHTree> tree;
+    QORMathTransformation position;
+  };
+  HRESULT Measure(const QOR3DPointSetKDTree& cloud, const QORMathTransformation& placement);
+
+  double _farthest;
+  const QOR3DPointSetKDTree* _cloud = nullptr;
+  std::vector<Part> _assembly;
+  double _distance = -1;  ///< -1: nothing found
+  QORMathPoint _ofCloud, _onAssembly;
+};

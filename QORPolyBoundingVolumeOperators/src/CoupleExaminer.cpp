@@ -1,0 +1,128 @@
+#include "CoupleExaminer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORIPolySurfaceVertexFacetNeighborhood.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMathGeoUtil.h"
+#include "QORPolyTriangleClashSegment.h"
+
+using Place = QORPolyIntersectionPoint;
+
+namespace {
+
+/// Whether two vertices of faces are one point of the body: the same vertex of a mesh, or one place on an
+/// edge or in a corner of the body.
+bool AreOnePoint(const QORPolyFace& f, int v, const QORPolyFace& g, int w) {
+  if (&f == &g && v == w) return true;
+  QORPolyCell *atV, *atW;
+  int rowOfV, rowOfW;
+  if (FAILED(f.GetSurfaceVertexCellLayer()->GetCell(v, atV, rowOfV)) || atV->GetDimension() == 2)
+    return false;
+  return SUCCEEDED(g.GetSurfaceVertexCellLayer()->GetCell(w, atW, rowOfW)) && atV == atW &&
+         (atV->GetDimension() == 0 || rowOfV == rowOfW);
+}
+
+/// The same for bars of triangles: both lie on one edge of the body, at one place.
+bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const int w[2]) {
+  QORPolyEdge *underV, *underW;
+  int rowsOfV[2], rowsOfW[2];
+  return Poly::IsBarOnAnEdge(*f.GetSurfaceVertexCellLayer(), v[0], v[1], underV, rowsOfV[0], rowsOfV[1]) &&
+         Poly::IsBarOnAnEdge(*g.GetSurfaceVertexCellLayer(), w[0], w[1], underW, rowsOfW[0], rowsOfW[1]) &&
+         underV == underW && rowsOfV[0] == rowsOfW[0] && rowsOfV[1] == rowsOfW[1];
+}
+
+}  // namespace
+
+CoupleExaminer::CoupleExaminer(const QORBVHTree& tree, double clearance, bool discardFreeBars)
+    : _tree(tree),
+      _clearance(clearance),
+      _areClose(std::max(clearance, 0.0)),
+      _discardFreeBars(discardFreeBars),
+      _intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)) {}
+
+void CoupleExaminer::Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs) {
+  const bool isOneLeaf = couple.first == couple.second;
+  Load(*couple.first, *couple.second, _first);
+  if (!isOneLeaf) Load(*couple.second, *couple.first, _second);
+  const std::vector<Triangle>& second = isOneLeaf ? _first : _second;
+  for (std::size_t i = 0; i < _first.size(); ++i)
+    for (std::size_t j = isOneLeaf ? i + 1 : 0; j < second.size(); ++j)
+      if (_areClose(_first[i].box, second[j].box)) Examine(_first[i], second[j], pairs);
+}
+
+void CoupleExaminer::Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other,
+                          std::vector<Triangle>& triangles) {
+  triangles.clear();
+  QORPolyFace* const face = QORPolyBVHDescentSelf::GetFace(leaf);
+  if (!face) return;
+  const QORIPolyMesh& mesh = *face->GetMesh();
+  for (const QORBVHItem& item : _tree.GetItems(leaf)) {
+    if (!_areClose(item.box, other.GetBox())) continue;
+    Triangle& triangle = triangles.emplace_back();
+    triangle.face = face;
+    triangle.number = item.number;
+    triangle.box = item.box;
+    mesh.GetTriangle(item.number, triangle.vertices);
+    mesh.GetTrianglePoints(item.number, triangle.corners[0], triangle.corners[1], triangle.corners[2]);
+  }
+}
+
+void CoupleExaminer::Examine(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs) {
+  FoundPair pair{{}, {a.face, b.face}, {a.number, b.number}, {}, 0};
+  if (_intersector.Intersect(a.corners, b.corners) > QORPolyTriangleIntersector::Nothing) {
+    int count;
+    const Place* const first = _intersector.GetIntersectionPoints(count);
+    const Places places(first, count);
+    if (AreJoined(a, b, places) || (_discardFreeBars && TouchAtFreeBars(a, b, places))) return;
+    pair.kind = count == 1 ? FoundPair::AtPoint : count == 2 ? FoundPair::AlongSegment : FoundPair::OverArea;
+    for (int i = 0; i < count && count <= 2; ++i)
+      pair.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
+    pairs.push_back(pair);
+  } else if (double square;
+             _clearance >= 0 &&
+             QORPolyMathGeoUtil::FastTriangleToTriangleContact(a.corners, b.corners, _clearance * _clearance,
+                                                               square, pair.points[0], pair.points[1]) &&
+             !AreNeighbours(a, b)) {
+    pair.kind = FoundPair::TooClose;
+    pair.distance = std::sqrt(square);
+    pairs.push_back(pair);
+  }
+}
+
+/// Whether the points in which two triangles meet are a corner or a bar that joins them. Two triangles of one
+/// mesh with the same three vertices count as joined, too.
+bool CoupleExaminer::AreJoined(const Triangle& a, const Triangle& b, Places places) {
+  int v[3], w[3];
+  bool areOneInMesh = a.face == b.face;
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    if (places[i].GetKind(0) != Place::Corner || places[i].GetKind(1) != Place::Corner) return false;
+    v[i] = a.vertices[places[i].GetNumber(0)];
+    w[i] = b.vertices[places[i].GetNumber(1)];
+    areOneInMesh &= v[i] == w[i];
+  }
+  if (areOneInMesh) return true;
+  if (places.size() == 1) return AreOnePoint(*a.face, v[0], *b.face, w[0]);
+  return places.size() == 2 && AreOneBar(*a.face, v, *b.face, w);
+}
+
+/// Whether two triangles only touch, corner on corner, and all of these corners lie on the border of one of
+/// the meshes.
+bool CoupleExaminer::TouchAtFreeBars(const Triangle& a, const Triangle& b, Places places) {
+  const auto areAllOnBorder = [&](const Triangle& triangle, int side) {
+    const auto around = triangle.face->GetMesh()->GetVertexFacetNeighborhood();
+    return std::ranges::all_of(places, [&](const Place& place) {
+      return place.GetKind(0) == Place::Corner && place.GetKind(1) == Place::Corner &&
+             around->IsBoundaryVertex(triangle.vertices[place.GetNumber(side)]);
+    });
+  };
+  return areAllOnBorder(a, 0) || areAllOnBorder(b, 1);
+}
+
+bool CoupleExaminer::AreNeighbours(const Triangle& a, const Triangle& b) {
+  for (const int v : a.vertices)
+    for (const int w : b.vertices)
+      if (AreOnePoint(*a.face, v, *b.face, w)) return true;
+  return false;
+}

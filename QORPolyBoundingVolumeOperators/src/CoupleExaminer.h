@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "PolyDescendPairs.h"
+#include "QORPolyBVHDescentSelf.h"
+#include "QORPolyFace.h"
+#include "QORPolyTriangleIntersector.h"
+
+/// Two triangles of a body that meet or are too close.
+struct FoundPair {
+  enum Kind { AtPoint, AlongSegment, OverArea, TooClose } kind;
+  QORPolyFace* faces[2];
+  int triangles[2];
+  /// The common point, the ends of the segment, nothing for an area; else the closest points.
+  QORMathPoint points[2];
+  double distance;
+};
+
+/// Tests the triangles of couple after couple, on one thread.
+class CoupleExaminer {
+ public:
+  /// Without a clearance it is negative.
+  CoupleExaminer(const QORBVHTree& tree, double clearance, bool discardFreeBars);
+  void Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs);
+
+ private:
+  struct Triangle {
+    QORPolyFace* face;
+    int number;
+    int vertices[3];
+    QORMathPoint corners[3];
+    QORPolyBoxf box;
+  };
+  using Places = std::span<const QORPolyIntersectionPoint>;
+
+  /// The triangles of a leaf that come near the other one.
+  void Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other, std::vector<Triangle>& triangles);
+  void Examine(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
+  static bool AreJoined(const Triangle& a, const Triangle& b, Places places);
+  static bool TouchAtFreeBars(const Triangle& a, const Triangle& b, Places places);
+  static bool AreNeighbours(const Triangle& a, const Triangle& b);
+
+  const QORBVHTree& _tree;
+  double _clearance;
+  Poly::BoxOverlap _areClose;
+  bool _discardFreeBars;
+  QORPolyTriangleIntersector _intersector;
+  std::vector<Triangle> _first, _second;
+};

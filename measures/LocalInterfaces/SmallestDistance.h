@@ -1,0 +1,24 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+
+#include "MeasureGoal.h"
+
+/// Looks for the two elements that are closest together.
+class SmallestDistance final : public MeasureGoal {
+ public:
+  double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
+    return Smallest(first, second, &at);
+  }
+  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
+    return first.SquareDistanceTo(second);
+  }
+  double GetBound(const Ways& ways) const override { return ways.least > 0 ? ways.least * ways.least : 0; }
+  double GetBound(const Element& endless, const QORMathBox& box) const override {
+    // By the ball around the box.
+    const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));
+    const double bound = std::max(0.0, distance * (1 - 1e-14) - box.GetDiagonal().Norm() / 2);
+    return bound * bound;
+  }
+};

@@ -1,0 +1,97 @@
+#include "QORPolyBodyInclusion.h"
+
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "PolyForEachRange.h"
+#include "QORIPolyBodyRayFaceIntersectionIterator.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+
+namespace {
+
+using test::Soup;
+
+TEST(Inclusion, FirstSteps) {
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1}));
+  const QORPolyBodyInclusion inclusion;
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, cube.get()), S_OK);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 1.5}, cube.get()), S_FALSE);
+
+  // For many points, a tree over the body's triangles saves most of the work.
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(cube.get());
+  const QORMathTransformation up(QORMathVector(0, 0, 1));
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 1.5}, *tree, &up), S_OK);
+}
+
+/// Points all around, at corners, and level with corners and middles of edges along the axes.
+std::vector<QORMathPoint> ChoosePoints(const Soup& soup, test::Random& random) {
+  const auto point = [&] { return soup.points[test::UniformInt(random, 0, int(soup.points.size()) - 1)]; };
+  std::vector<QORMathPoint> points;
+  for (int i = 0; i < 60; ++i) {
+    const QORMathPoint a = point(), b = point(), c = point();
+    points.push_back(a);
+    points.push_back({a.x, b.y, c.z});
+    points.push_back({a.x, a.y, b.z});
+    points.push_back(a * 0.5 + b * 0.5);
+    points.push_back(a * 1.5 + b * -1.0 + c * 0.5);
+  }
+  return points;
+}
+
+bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
+  for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
+    const test::Triangle triangle = test::GetTriangle(soup, t);
+    if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, 1e-10) &&
+        test::SquareDistance(p, triangle) < 1e-28)
+      return true;
+  }
+  return false;
+}
+
+TEST(Inclusion, EqualsSolidAngles) {
+  test::Random random(2);
+  std::vector<Soup> soups;
+  for (int i = test::Cases(10); i > 0; --i) {
+    soups.push_back(test::RandomPolyhedron(random, 8));
+    const Soup hole = test::Moved(test::Box({-0.2, -0.2, -0.2}, {0.2, 0.2, 0.2}), test::RandomMotion(random));
+    soups.push_back(test::Together({test::Box({-3, -3, -3}, {3, 3, 3}), test::Reversed(hole)}));
+    soups.push_back(test::Together({test::Box({0, 0, 0}, {3, 3, 3}), test::Box({3, 1, 0}, {5, 2, 3}),
+                                    test::Reversed(test::Box({1, 1, 1}, {2, 2, 2}))}));
+    soups.push_back(test::Torus({1, 2, 3}, 2, 1, 12, 8));
+  }
+  int nbInside = 0, nbOnSurface = 0;
+  const QORPolyBodyInclusion inclusion;
+  for (const Soup& soup : soups) {
+    const auto body = test::MakeBody(soup);
+    const QORMathTransformation own = test::RandomMotion(random);
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get(), &own);
+    const std::vector<QORMathPoint> points = ChoosePoints(soup, random);
+    std::vector<HRESULT> expected;
+    for (const QORMathPoint& point : points) {
+      const bool isOnSurface = IsOnSurface(soup, point);
+      const bool isInside = !isOnSurface && test::WindingNumber(soup, point) > 0.5;
+      nbOnSurface += isOnSurface, nbInside += isInside;
+      expected.push_back(isOnSurface || isInside ? S_OK : S_FALSE);
+    }
+    for (int run = 0; run < 2; ++run) {
+      const QORMathTransformation position = test::RandomMotion(random), both = position * own;
+      std::vector<HRESULT> answers(points.size());
+      const auto ask = [&](std::size_t begin, std::size_t end, unsigned) {
+        for (std::size_t i = begin; i < end; ++i)
+          answers[i] = inclusion.IsPointInsidePolyBody(both * points[i], *tree, &position);
+      };
+      Poly::ForEachRange(points.size(), 10, ask);
+      EXPECT_EQ(answers, expected);
+      for (std::size_t i = 0; i < points.size(); ++i) {
+        const int nbRays = i % 7 ? static_cast<int>(i % 7) : 100;
+        EXPECT_EQ(inclusion.IsPointInsidePolyBody(position * points[i], body.get(), &position, nbRays),
+                  expected[i]);
+      }
+    }
+  }
+  EXPECT_GT(nbInside, 100);
+  EXPECT_GT(nbOnSurface, 100);
+}
+
+}  // namespace
