@@ -200,7 +200,7 @@ std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& p
       if (_corner.Has(cell[1], cell[0]) || _crowded.Has(cell[1], cell[0])) return false;
       if (!evenBlocked && _blocked.Has(front)) return false;
       if (behavior == QORPoly2DRouting::Free) return At(along, k) <= to && At(along, k + 1) >= from;
-      return At(along, k) - _tolerance < point && point < At(along, k + 1) + _tolerance;
+      return At(along, k) - _tolerance <= point && point <= At(along, k + 1) + _tolerance;
     };
     for (int k = range.first[along]; k <= range.last[along]; ++k) {
       if (!usable(k)) continue;
