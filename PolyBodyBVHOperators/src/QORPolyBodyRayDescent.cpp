@@ -45,7 +45,7 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
   const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
   const QORPolyBVHRay way(ray.origin, ray.direction, -behind, ray.radius, root.GetBox());
   way.Descend(
-      root, [](const QORBVHNodeConst&) { return true; },
+      _objects, [](const QORBVHNodeConst&) { return true; },
       [&](const QORBVHNodeConst& leaf) {
         const auto& filter = _oper._objectFilter;
         if (scene.IsActivated(leaf) && !(filter && filter->IsIgnored(scene.GetObjectId(leaf))))
@@ -68,7 +68,7 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray)
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   way.Descend(
-      root,
+      *object.tree,
       [&](const QORBVHNodeConst& node) {
         if (!filter || !node.GetAttribute()) return true;
         const QORPolyBVHAttribute* const attribute = node.GetAttribute()->CastAsPolyAttribute();

@@ -160,7 +160,7 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
                                 tolerance, root->GetBox());
         HRESULT result = S_OK;
         way.Descend(
-            *root, [](const QORBVHNodeConst&) { return true; },
+            tree, [](const QORBVHNodeConst&) { return true; },
             [&](const QORBVHNodeConst& leaf) {
               const QORIPolyMesh* mesh = nullptr;
               for (const QORBVHItem& item : tree.GetItems(leaf)) {
