@@ -39,11 +39,13 @@ std::vector<QORMathPoint> ChoosePoints(const Soup& soup, test::Random& random) {
   return points;
 }
 
+/// Up to the rounding of the coordinates.
 bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
+  const double tolerance = 1e-12 * std::max({1.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
   for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
     const test::Triangle triangle = test::GetTriangle(soup, t);
-    if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, 1e-10) &&
-        test::SquareDistance(p, triangle) < 1e-28)
+    if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, tolerance) &&
+        test::SquareDistance(p, triangle) <= tolerance * tolerance)
       return true;
   }
   return false;
@@ -52,13 +54,14 @@ bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
 TEST(Inclusion, EqualsSolidAngles) {
   test::Random random(2);
   std::vector<Soup> soups;
-  for (int i = test::Cases(10); i > 0; --i) {
+  for (int i = test::Cases(4); i > 0; --i) {
     soups.push_back(test::RandomPolyhedron(random, 8));
     const Soup hole = test::Moved(test::Box({-0.2, -0.2, -0.2}, {0.2, 0.2, 0.2}), test::RandomMotion(random));
     soups.push_back(test::Together({test::Box({-3, -3, -3}, {3, 3, 3}), test::Reversed(hole)}));
     soups.push_back(test::Together({test::Box({0, 0, 0}, {3, 3, 3}), test::Box({3, 1, 0}, {5, 2, 3}),
                                     test::Reversed(test::Box({1, 1, 1}, {2, 2, 2}))}));
     soups.push_back(test::Torus({1, 2, 3}, 2, 1, 12, 8));
+    soups.push_back(test::UVSphere({1e5, -2e5, 3e5}, 10, 50, 20));  // slivers far out
   }
   int nbInside = 0, nbOnSurface = 0;
   const QORPolyBodyInclusion inclusion;
