@@ -19,7 +19,7 @@ const QORPolyBodyRayDescent::Object& QORPolyBodyRayDescent::GetObject(const QORB
   const QORMathTransformation bodyToWorld = position ? treeToWorld * *position : treeToWorld;
   Object object{scene.GetObjectId(leaf), &tree, {}, {}, bodyToWorld, TransformNormals(bodyToWorld), false};
   object.flat = FAILED(treeToWorld.ComputeInverse(object.worldToTree)) ||
-                FAILED(bodyToWorld.ComputeInverse(object.worldToBody));
+                (position && FAILED(position->ComputeInverse(object.treeToBody)));
   return _known.emplace(&leaf, object).first->second;
 }
 
@@ -32,8 +32,9 @@ const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& f
 HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius,
                                     int rayId, QORPolyBodyRayCastingIntersection& result) {
   result = {};
-  _hits.clear();
-  _projected.clear();
+  // Observers may keep results while later rays are on their way.
+  if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
+  const std::size_t firstHit = _hits->hits.size();
   _dropped = false;
   const Ray ray{origin, direction.Normalized(), std::max(radius, 0.0), rayId};
   const double length = ray.direction.SquareNorm();
@@ -52,8 +53,9 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
           code = CastThrough(GetObject(leaf), ray);
         return SUCCEEDED(code) && !IsStopped();
       });
-  if (SUCCEEDED(code) && !_hits.empty())
-    result = QORPolyBodyRayCastingIntersection(rayId, _hits, _projected, _oper._tolerance.GetResolution());
+  if (FAILED(code) || _hits->hits.size() == firstHit) return code;
+  _hits->Arrange(firstHit, _oper._tolerance.GetResolution());
+  result = QORPolyBodyRayCastingIntersection(rayId, _hits, firstHit, _hits->hits.size());
   return code;
 }
 
@@ -62,9 +64,10 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray)
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
   const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
-  const QORPolyBVHRay way(object.worldToTree * ray.origin, object.worldToTree * ray.direction, -behind,
-                          ray.radius, root.GetBox());
-  const Ray local{object.worldToBody * ray.origin, object.worldToBody * ray.direction, ray.radius, ray.id};
+  const QORMathPoint origin = object.worldToTree * ray.origin;
+  const QORMathVector direction = object.worldToTree * ray.direction;
+  const QORPolyBVHRay way(origin, direction, -behind, ray.radius, root.GetBox());
+  const Ray local{object.treeToBody * origin, object.treeToBody * direction, ray.radius, ray.id};
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   way.Descend(
@@ -125,24 +128,23 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
     hit.isWayOut = hit.normal * ray.direction > _oper._tolerance.GetNumericEpsilon();
     hit.face = GetFaceId(*face);
     hit.object = object.id;
-    hit.faceIndex = hit.face->GetIndex();
     hit.triangle = item.number;
 
     Observer::Status answer = Observer::Continue;
     if (_oper._observers)
       answer = _oper._observers->ReactToIntersection(ray.id, hit.point, hit.normal, hit.object,
-                                                     hit.face.get(), hit.faceIndex, hit.triangle);
+                                                     hit.face.get(), hit.face->GetIndex(), hit.triangle);
     if (!((answer | _status) & Observer::IgnoreHit)) {
       if (_oper._fullResult) {
-        hit.projected = static_cast<int>(_projected.size());
-        QORPolyBodyProjectedPoint& projected = _projected.emplace_back();
+        hit.projected = static_cast<int>(_hits->projected.size());
+        QORPolyBodyProjectedPoint& projected = _hits->projected.emplace_back();
         for (int i = 0; i < 3; ++i) {
           projected.points[i] = object.bodyToWorld * corners[i];
           projected.normals[i] = object.normalToWorld(normals[i]);
           projected.weights[i] = weights[i];
         }
       }
-      _hits.push_back(std::move(hit));
+      _hits->hits.push_back(std::move(hit));
     }
     if (answer != Observer::IgnoreHit) _status |= answer;
     if (_stop && (_status & Observer::StopAll)) *_stop = true;
