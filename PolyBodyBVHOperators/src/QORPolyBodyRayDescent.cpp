@@ -14,7 +14,7 @@ const QORPolyBodyRayDescent::Object& QORPolyBodyRayDescent::GetObject(const QORB
   const QORBVHTreeSet& scene = *_oper._scene;
   const QORBVHTree& tree = *scene.GetTree(leaf);
   const QORMathTransformation& treeToWorld = scene.GetPosition(leaf);
-  QORPolyBVHAttribute* const body = tree.GetRoot()->GetAttribute()->CastAsPolyAttribute();
+  QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*tree.GetRoot());
   const QORMathTransformation* const position = body ? body->GetPosition() : nullptr;
   const QORMathTransformation bodyToWorld = position ? treeToWorld * *position : treeToWorld;
   Object object{scene.GetObjectId(leaf), &tree, {}, {}, bodyToWorld, TransformNormals(bodyToWorld), false};
@@ -73,8 +73,8 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray)
   way.Descend(
       *object.tree,
       [&](const QORBVHNodeConst& node) {
-        if (!filter || !node.GetAttribute()) return true;
-        const QORPolyBVHAttribute* const attribute = node.GetAttribute()->CastAsPolyAttribute();
+        if (!filter) return true;
+        const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
         unsigned surface;
         return !attribute || !attribute->IsFace() ||
                FAILED(QORPolyGetID(*attribute->GetSurface(), surface)) ||
@@ -97,7 +97,7 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
   for (const QORBVHItem& item : object.tree->GetItems(leaf)) {
     if (!way.Meets(item.box)) continue;
     if (!mesh) {
-      QORPolyBVHAttribute* const attribute = leaf.GetAttribute()->CastAsPolyAttribute();
+      QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
       face = attribute ? attribute->GetOwnerFace() : nullptr;
       mesh = face ? face->GetMesh() : nullptr;
       if (!mesh) return true;  // wires are not hit

@@ -97,4 +97,56 @@ TEST(Inclusion, EqualsSolidAngles) {
   EXPECT_GT(nbOnSurface, 100);
 }
 
+/// Knows its body by itself, and first of all looks along an axis.
+class OneMesh final : public QORIPolyBodyRayFaceIntersectionIterator {
+ public:
+  explicit OneMesh(const QORIPolyMesh& mesh) : _mesh(mesh) {}
+  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override { _end = false; }
+  QORIPolyBodyRayFaceIntersectionIterator& operator++() override {
+    _end = true;
+    return *this;
+  }
+  bool End() const override { return _end; }
+  const QORIPolyMesh* GetCandidate() const override { return &_mesh; }
+  HRESULT GetRayDirection(const QORMathPoint& point, const QORPolyBody* body, int index,
+                          QORMathDirection& direction) const override {
+    nbDirections = index + 1;
+    if (index > 0)
+      return QORIPolyBodyRayFaceIntersectionIterator::GetRayDirection(point, body, index, direction);
+    direction = QORMathDirection(1, 0, 0);
+    return S_OK;
+  }
+  mutable int nbDirections = 0;
+
+ private:
+  const QORIPolyMesh& _mesh;
+  bool _end = true;
+};
+
+TEST(Inclusion, RaysThroughEdgesDoNotVote) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  OneMesh faces(*mesh);
+  QORPolyBodyInclusion inclusion;
+  inclusion.SetFaceIterator(&faces);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.3, 0.6}, nullptr), S_OK);
+  EXPECT_EQ(faces.nbDirections, 1);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, nullptr), S_OK);  // where two triangles meet
+  EXPECT_EQ(faces.nbDirections, 2);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({-0.5, 1, 1}, nullptr), S_FALSE);  // along an edge
+  EXPECT_EQ(faces.nbDirections, 2);
+}
+
+TEST(Inclusion, RefusesWhatItCannotAnswer) {
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1}));
+  const auto bare = zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New({{QORPolyBoxf(QORMathBox({0, 0, 0}, {1, 1, 1})), 1}}, 16));
+  const QORMathTransformation flat = QORMathTransformation::Scaling(0.0);
+  const QORPolyBodyInclusion inclusion;
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, cube.get(), nullptr, 0), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({NAN, 0.5, 0.5}, cube.get()), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, cube.get(), &flat), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, *bare), 0);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, nullptr), S_FALSE);
+}
+
 }  // namespace
