@@ -132,20 +132,6 @@ class Segmentation {
     _triedForms.clear();
     Try(seed, PolyForm::Plane(Corner(seed, 0), _normals[seed]));
 
-    // Facets around the seed that lie in other planes.
-    std::vector<int> turned;
-    const auto addTurned = [&](int t) {
-      for (int side = 0; side < 3; ++side) {
-        const Neighbour& next = _neighbours[t][side];
-        if (next.isSmooth && next.triangle != seed && !_regionOf[next.triangle] && !IsNeedle(next.triangle) &&
-            std::find(turned.begin(), turned.end(), next.triangle) == turned.end())
-          turned.push_back(next.triangle);
-      }
-    };
-    addTurned(seed);
-    for (std::size_t i = 0, nbNear = turned.size(); i < nbNear; ++i) addTurned(turned[i]);
-    std::erase_if(turned, [&](int t) { return std::abs(_normals[t] * _normals[seed]) >= CosSame; });
-
     PolyForm form;
     for (int side = 0; side < 3; ++side) {
       if (!TurnsAt(seed, side)) continue;
@@ -163,17 +149,38 @@ class Segmentation {
           PolyForm::Cylinder(from, apex, beyond, _normals[seed], _normals[next], form))
         Try(seed, form);
     }
+    TryCones(seed);
+    return !_best.empty();
+  }
+  void TryCones(int seed) {
+    // Facets around the seed that lie in other planes.
+    std::vector<int> turned;
+    const auto addTurned = [&](int t) {
+      for (int side = 0; side < 3; ++side) {
+        const Neighbour& next = _neighbours[t][side];
+        if (next.isSmooth && next.triangle != seed && !_regionOf[next.triangle] && !IsNeedle(next.triangle) &&
+            std::find(turned.begin(), turned.end(), next.triangle) == turned.end())
+          turned.push_back(next.triangle);
+      }
+    };
+    addTurned(seed);
+    for (std::size_t i = 0, nbNear = turned.size(); i < nbNear; ++i) addTurned(turned[i]);
+    std::erase_if(turned, [&](int t) { return std::abs(_normals[t] * _normals[seed]) >= CosSame; });
+
+    PolyForm form;
+    int nbTries = 0;
     for (std::size_t i = 0; i < turned.size(); ++i)
       for (std::size_t j = i + 1; j < turned.size(); ++j) {
         const int a = turned[i], b = turned[j];
-        if (std::abs(_normals[a] * _normals[b]) >= CosSame || WasTried(QORPolyGeometricForm::Cone, a, b))
+        if (std::abs(_normals[a] * _normals[b]) >= CosSame || WasTried(QORPolyGeometricForm::Cone, a, b) ||
+            !PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
+                            {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) ||
+            !IsOn(seed, form) || !IsOn(a, form) || !IsOn(b, form))
           continue;
-        if (PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
-                           {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) &&
-            IsOn(seed, form) && IsOn(a, form) && IsOn(b, form))
-          Try(seed, form);
+        Try(seed, form);
+        if (++nbTries == 2)
+          return;  // on a true cone the first one is right; elsewhere there is no end to them
       }
-    return !_best.empty();
   }
   /// Whether a form of that kind led from the seed to both triangles.
   bool WasTried(QORPolyGeometricForm::Kind kind, int a, int b) const {
