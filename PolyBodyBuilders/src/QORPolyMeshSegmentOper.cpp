@@ -17,7 +17,8 @@ const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at i
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 constexpr std::size_t LeastPlane = 8;     ///< fewer triangles may be a strip of something curved
 constexpr std::size_t LeastLarge = 200;   ///< smaller curved regions must turn by ...
-const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees
+const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
+const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
 class Segmentation {
  public:
@@ -132,27 +133,36 @@ class Segmentation {
     _triedForms.clear();
     Try(seed, PolyForm::Plane(Corner(seed, 0), _normals[seed]));
 
-    PolyForm form;
+    // Of equally large regions the first one stays: the wall of a cylinder also fits a sphere through its
+    // rims.
+    TryWithNeighbours(seed, QORPolyGeometricForm::Cylinder);
+    TryCones(seed);
+    TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
+    if (_best.empty()) return false;
+    while (Improve(seed, _bestForm, _best) > 0) {
+    }
+    return true;
+  }
+  void TryWithNeighbours(int seed, QORPolyGeometricForm::Kind kind) {
     for (int side = 0; side < 3; ++side) {
-      if (!TurnsAt(seed, side)) continue;
       const int next = _neighbours[seed][side].triangle;
-      if (_regionOf[next]) continue;
-      const auto isNew = [&](QORPolyGeometricForm::Kind kind) { return !WasTried(kind, next, next); };
+      if (!TurnsAt(seed, side) || _regionOf[next] || WasTried(kind, next, next)) continue;
       const QORMathPoint &from = Corner(seed, side), &to = Corner(seed, (side + 1) % 3),
                          &apex = Corner(seed, (side + 2) % 3);
       QORMathPoint beyond;
       for (int i = 0; i < 3; ++i)
         if (Corner(next, i) != from && Corner(next, i) != to) beyond = Corner(next, i);
-      if (isNew(QORPolyGeometricForm::Sphere) && PolyForm::Sphere({from, to, apex, beyond}, form))
-        Try(seed, form);
-      if (isNew(QORPolyGeometricForm::Cylinder) &&
-          PolyForm::Cylinder(from, apex, beyond, _normals[seed], _normals[next], form))
+      PolyForm form;
+      if (kind == QORPolyGeometricForm::Sphere
+              ? PolyForm::Sphere({from, to, apex, beyond}, form)
+              : PolyForm::Cylinder(from, apex, beyond, _normals[seed], _normals[next], form))
         Try(seed, form);
     }
-    TryCones(seed);
-    return !_best.empty();
   }
+
   void TryCones(int seed) {
+    // Facets around the seed that lie in other planes.
+
     // Facets around the seed that lie in other planes.
     std::vector<int> turned;
     const auto addTurned = [&](int t) {
@@ -217,28 +227,31 @@ class Segmentation {
       }
   }
 
-  /// Grows the form, fits it to what it reached, and goes on as long as that leads farther.
+  /// Fits the form to its region and grows it again, unless that would lose triangles. Tells how many are
+  /// new.
+  std::size_t Improve(int seed, PolyForm& form, std::vector<int>& region) {
+    _points.clear();
+    const std::size_t step = 1 + region.size() / 40;
+    for (std::size_t i = 0; i < region.size(); i += step)
+      for (int k = 0; k < 3; ++k) _points.push_back(Corner(region[i], k));
+    PolyForm better = form;
+    if (!better.FitTo(_points)) return 0;
+    Grow(seed, better, _larger);
+    if (_larger.size() < region.size()) return 0;
+    form = better;
+    region.swap(_larger);
+    return region.size() - _larger.size();
+  }
+
+  /// Grows the form, fits it to what it reached, and goes on as long as that leads much farther.
   void Try(int seed, PolyForm form) {
     Grow(seed, form, _region);
     if (_region.size() < 3) return;
-    for (;;) {
-      std::vector<QORMathPoint>& points = _points;
-      points.clear();
-      const std::size_t step = 1 + _region.size() / 40;
-      for (std::size_t i = 0; i < _region.size(); i += step)
-        for (int k = 0; k < 3; ++k) points.push_back(Corner(_region[i], k));
-      PolyForm better = form;
-      if (!better.FitTo(points)) break;
-      Grow(seed, better, _larger);
-      if (_larger.size() < _region.size()) break;
-      const bool goesOn = _larger.size() > _region.size() + _region.size() / 8;
-      form = better;
-      _region.swap(_larger);
-      if (!goesOn) break;
+    while (Improve(seed, form, _region) > _region.size() / 8) {
     }
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
-    if (_region.size() > _best.size() && IsTrue(form)) {
+    if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
       _best = _region;
       _bestForm = form;
     }
@@ -261,14 +274,21 @@ class Segmentation {
 
     // A few points lie on some curved form by chance, and so does any small smooth patch, nearly.
     std::vector<int> points;
-    double cosine = 1;
+    const QORMathVector& first = _normals[_region.front()];
+    QORMathVector farthest = first;
     for (const int t : _region) {
       for (const int point : _mesh.PointsOf(_mesh.triangles[t])) points.push_back(point);
-      if (!IsNeedle(t)) cosine = std::min(cosine, std::abs(_normals[t] * _normals[_region.front()]));
+      if (!IsNeedle(t) && std::abs(_normals[t] * first) < std::abs(farthest * first)) farthest = _normals[t];
     }
     std::sort(points.begin(), points.end());
-    return cosine < CosLeastTurn &&
-           std::unique(points.begin(), points.end()) - points.begin() >= 2 * form.GetNbFreedoms();
+    if (std::abs(farthest * first) > CosLeastTurn ||
+        std::unique(points.begin(), points.end()) - points.begin() < 2 * form.GetNbFreedoms())
+      return false;
+    // A sphere turns in all directions; strips side by side may have their corners on one, too.
+    const QORMathVector across = (first ^ farthest).Normalized();
+    return form.kind != QORPolyGeometricForm::Sphere ||
+           std::any_of(_region.begin(), _region.end(),
+                       [&](int t) { return std::abs(_normals[t] * across) > SinLeastTurn; });
   }
 
   /// Strips of one kind that follow each other at slight turns are what a larger curved surface consists of.
