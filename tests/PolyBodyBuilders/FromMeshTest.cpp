@@ -223,4 +223,64 @@ TEST(FromMesh, FacesFollowForms) {
   }
 }
 
+/// Triangles of all faces by their exact corners, from the lowest one on.
+std::multiset<std::array<Signature::Point, 3>> TrianglesOf(const Signature& signature) {
+  std::multiset<std::array<Signature::Point, 3>> triangles;
+  for (const auto& face : signature.faces) triangles.insert(face.begin(), face.end());
+  return triangles;
+}
+
+TEST(FromMesh, DirtyMeshes) {
+  test::Random random(4);
+  const Soup box = test::Box({0, 0, 0}, {2, 3, 4});
+  const auto mesh = test::MakeMesh(box);
+  const Signature clean = SignatureOf(*Build(1, *mesh));
+
+  // Doubled triangles and needles without area go, which the result tells; the rest is as without them.
+  for (int i = 0; i < 20; ++i) {
+    Soup soup = box;
+    soup.points.emplace_back(7, 7, 7);  // unused
+    const auto copy = soup.triangles[test::UniformInt(random, 0, 11)];
+    soup.triangles.push_back({copy[1], copy[2], copy[0]});
+    soup = test::Exploded(soup);
+    const int n = static_cast<int>(soup.points.size());
+    soup.points.insert(soup.points.end(), {soup.points[0], soup.points[1], soup.points[0]});
+    soup.triangles.push_back({n, n + 1, n + 2});
+    soup = test::Shuffled(soup, random);
+    EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
+    EXPECT_EQ(Build(0, *test::MakeMesh(soup), S_FALSE)->GetNbFaces(), 1);
+  }
+
+  // Whatever else comes: every triangle is found again, exactly once.
+  for (int i = 0; i < test::Cases(400); ++i) {
+    Soup soup = i % 2 ? test::RandomPolyhedron(random, 4) : test::Prism(test::RegularPolygon(24, 3), 0, 2);
+    for (int k = 0; k < i % 7; ++k) {
+      auto& triangle =
+          soup.triangles[test::UniformInt(random, 0, static_cast<int>(soup.triangles.size()) - 1)];
+      if (k % 3 == 0) std::swap(triangle[0], triangle[1]);                          // turned over
+      if (k % 3 == 1) triangle = soup.triangles.back(), soup.triangles.pop_back();  // holes
+      if (k % 3 == 2) {                                                             // a fin
+        soup.points.emplace_back(test::Uniform(random, 4, 9), test::Uniform(random, 4, 9), 1);
+        soup.triangles.push_back({triangle[0], triangle[1], static_cast<int>(soup.points.size()) - 1});
+      }
+    }
+    const auto input = TrianglesOf(SignatureOf(*test::MakeBody(soup)));
+    for (const int mode : {0, 1}) {
+      const auto body = Build(mode, *test::MakeMesh(soup));
+      const Signature signature = SignatureOf(*body);
+      EXPECT_EQ(TrianglesOf(signature), input);
+      EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(test::Shuffled(soup, random)))), signature);
+    }
+  }
+}
+
+TEST(FromMesh, RefusesWhatIsNoMesh) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  EXPECT_FALSE(Build(2, *mesh, E_FAIL));
+  EXPECT_FALSE(Build(1, *test::MakeMesh({}), E_FAIL));
+  // Only triangles without area, for each in its own way.
+  EXPECT_FALSE(Build(0, *test::MakeMesh({{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}}), E_FAIL));
+  EXPECT_EQ(Build(1, *test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{0, 1, 2}}}))->GetNbFaces(), 1);
+}
+
 }  // namespace
