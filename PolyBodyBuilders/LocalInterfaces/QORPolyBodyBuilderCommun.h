@@ -21,7 +21,10 @@ void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance);
 
 // These tell how many triangles went.
 int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh);  ///< two corners are one point
-int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh);   ///< the same points in the same turn
+int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh);   ///< the same points in the same turn, in one face
+
+/// Of the bars between the same two points the first one stays.
+void RemoveRedundantBars(QORPolyDecoMeshBars& mesh);
 
 /// Makes a face of each part of a face that hangs together by sides without a bar. Faces are numbered from 1;
 /// the result tells the old number of each, at its new one.

@@ -48,7 +48,7 @@ struct VertexComparator {
   }
 };
 
-/// Triangles by their points and the way they turn.
+/// Triangles by their face, their points and the way they turn.
 struct TriangleComparator {
   const QORPolyDecoMeshBars& mesh;
 
@@ -57,7 +57,9 @@ struct TriangleComparator {
     std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
     return corners;
   }
-  bool Equal(int a, int b) const { return Corners(a) == Corners(b); }
+  bool Equal(int a, int b) const {
+    return mesh.triangles[a].face == mesh.triangles[b].face && Corners(a) == Corners(b);
+  }
   std::size_t Hash(int triangle) const {
     const auto [a, b, c] = Corners(triangle);
     return ((std::uint64_t(a) * 0x9e3779b97f4a7c15u ^ b) * 0x9e3779b97f4a7c15u ^ c) * 0x9e3779b97f4a7c15u;
@@ -148,6 +150,13 @@ int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh) {
   if (!doubles.empty())
     std::erase_if(mesh.triangles, [](const Triangle& triangle) { return triangle.vertices[0] < 0; });
   return static_cast<int>(doubles.size());
+}
+
+void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {
+  Poly::Set<std::pair<int, int>> known;
+  std::erase_if(mesh.bars, [&](const auto& bar) {
+    return known.Insert(std::minmax({mesh.points[bar.first], mesh.points[bar.second]})) == S_FALSE;
+  });
 }
 
 std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
