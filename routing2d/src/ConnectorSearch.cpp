@@ -8,6 +8,10 @@ namespace {
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
+/// When a way without crossings is not found after so many states, it would lead through half of a large
+/// drawing and be harder to follow than a crossing.
+constexpr std::size_t MostOrderedStates = 50000;
+
 }  // namespace
 
 std::vector<GridCell> CellRoute::FreeCells() const {
@@ -72,14 +76,13 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     for (const PortGate& gate : *gates) {
       auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
       ahead.push_back(gate.front);
-      aside.insert(aside.end(), {gate.first, gate.last});
-      // Without obstacles to touch, a way back runs right beside the way out.
-      if (throughBoxes) aside.insert(aside.end(), {gate.first - 1, gate.last + 1});
+      // Beside a box that is no obstacle, a way back runs right next to the way out.
+      aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
   if (_targets.empty()) return {};
 
   Start(starts);
-  while (!_open.empty()) {
+  while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
@@ -179,7 +182,7 @@ void ConnectorSearch::Finish(int index) {
         target.last < across)
       continue;
     const bool isReturn = target.direction != state.direction;
-    if (isReturn && state.previous >= 0) continue;
+    if (isReturn && state.previous >= 0 && _tracks) continue;
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
     State complete = state;
@@ -187,7 +190,7 @@ void ConnectorSearch::Finish(int index) {
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
     complete.cost += aside + std::abs(target.side - state.along);
-    if (state.isFirst && (aside > 0 || isReturn)) {
+    if (isReturn || (state.isFirst && aside > 0)) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
       complete.cost += 2 * BendCost;
     }
@@ -285,9 +288,9 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
   }
   std::reverse(route.lines.begin(), route.lines.end());
   if (complete.jog) {
-    const RouteLine first = route.lines.front();
-    route.lines.push_back({DirectionOf(1 - AxisOf(first.direction), complete.jog), route.start.front});
-    route.lines.push_back({Opposite(route.end.out), first.cell});
+    const RouteLine last = route.lines.back();
+    route.lines.push_back({DirectionOf(1 - AxisOf(last.direction), complete.jog), route.end.front});
+    route.lines.push_back({Opposite(route.end.out), last.cell});
   }
   return route;
 }

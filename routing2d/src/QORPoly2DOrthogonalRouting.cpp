@@ -284,8 +284,7 @@ class QORPoly2DOrthogonalRouting::Run {
       FindWay(*connector, *start, *end);
       tell();
     }
-    for (const auto& [id, port] : _router._ports)
-      if (!_router.CountConnections(id)) KeepRoom(*port);
+    RouteFreePorts();
   }
 
   void Draw() {
@@ -336,12 +335,15 @@ class QORPoly2DOrthogonalRouting::Run {
     Place(&connector, start, end, std::move(way));
   }
 
-  /// Reserves the place of a port that has no connector.
-  void KeepRoom(const QORPoly2DOrthogonalRoutingPort& port) {
-    const std::vector<PortGate> gates = Gates(port, false);
-    if (gates.empty()) return;
-    const PortGate& gate = gates.front();
-    Place(nullptr, port, port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+  /// Ports without connector keep their place among the others.
+  void RouteFreePorts() {
+    for (const auto& [id, port] : _router._ports) {
+      if (_router.CountConnections(id)) continue;
+      const std::vector<PortGate> gates = Gates(*port, false);
+      if (gates.empty()) continue;
+      const PortGate& gate = gates.front();
+      Place(nullptr, *port, *port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+    }
   }
 
   void Place(RoutedConnector* connector, const QORPoly2DOrthogonalRoutingPort& start,

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "QORMathConstants.h"
+
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
@@ -211,12 +213,26 @@ int RoutePlacement::CompareInCell(int a, int b, int shared) const {
   return 0;
 }
 
+/// Where the ports at the ends of a line let it lie.
+std::array<double, 2> RoutePlacement::PortRange(int line) const {
+  std::array<double, 2> range{-QORMathInfinite, QORMathInfinite};
+  const auto narrow = [&](const PortGate& gate) {
+    range = {std::max(range[0], gate.low), std::min(range[1], gate.high)};
+  };
+  if (IsFirst(line)) narrow(RouteOf(line).cells.start);
+  if (IsLast(line)) narrow(RouteOf(line).cells.end);
+  return range;
+}
+
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
 int RoutePlacement::Compare(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
+  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
+  if (portsA[1] < portsB[0]) return -1;
+  if (portsB[1] < portsA[0]) return 1;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;

@@ -4,9 +4,10 @@
 
 namespace {
 
-class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
+class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersections {
  public:
-  SegmentCrossings(unsigned connector, bool vertical, std::vector<RoutedDrawing::Crossing> crossings)
+  RoutingConnectorIntersections(unsigned connector, bool vertical,
+                                std::vector<RoutedDrawing::Crossing> crossings)
       : _connector(connector), _vertical(vertical), _crossings(std::move(crossings)) {}
 
   int GetConnectorId() override { return static_cast<int>(_connector); }
@@ -179,7 +180,7 @@ QORPoly2DRoutingConnectorIntersections* RoutedConnector::GetIntersections(int se
     auto crossings = _drawing->CrossingsOf(_id, a, b);
     if (!crossings.empty())
       entry->second = zul::SharedPtr<QORPoly2DRoutingConnectorIntersections>::Attach(
-          new SegmentCrossings(_id, a.y != b.y, std::move(crossings)));
+          new RoutingConnectorIntersections(_id, a.y != b.y, std::move(crossings)));
   }
   return zul::SharedPtr(entry->second).Detach();
 }

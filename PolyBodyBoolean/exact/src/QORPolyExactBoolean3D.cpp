@@ -78,8 +78,9 @@ class MeshWriter {
 zul::SharedPtr<QORPolyBody> MakeBody(const Boundary& boundary, QORIPolyMesh& mesh,
                                      const std::vector<int>& meshTriangles) {
   auto body = QORPolyBody::NewNative(true);
+  if (meshTriangles.empty()) return body;
   std::vector<QORPolyFace*> faces;
-  if (boundary.shells.size() == 1) {
+  if (boundary.shells.size() <= 1) {
     faces.push_back(body->MakeFace(&mesh));
   } else {
     std::vector<zul::SharedPtr<QORPolySubMesh>> parts;
@@ -95,7 +96,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Boundary& boundary, QORIPolyMesh& mes
     volumes[i] = body->MakeVolume();
     if (!boundary.parts[i].isInside) volumes[i]->SetFlags(Poly::VoidVolume);
   }
-  for (std::size_t i = 0; i < faces.size(); ++i) {
+  for (std::size_t i = 0; i < boundary.shells.size(); ++i) {
     const auto add = [&](int part, int orientation) {
       const bool isOuter = boundary.parts[part].outerShell == static_cast<int>(i);
       if (part != 0)

@@ -1,7 +1,6 @@
 #include "QORPolyParallelPlanesMeshIntersector.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "PolyMap.h"
 #include "QORIPolyMeshTriangleIterator.h"

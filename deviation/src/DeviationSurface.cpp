@@ -1,0 +1,150 @@
+#include "DeviationSurface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "QORIPolyMesh.h"
+#include "QORMathConstants.h"
+#include "QORPolyBVHAttribute.h"
+
+namespace {
+
+const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
+  return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
+}
+
+double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
+  const double x = std::max({0.0, box.low[0] - p.x, p.x - box.high[0]}),
+               y = std::max({0.0, box.low[1] - p.y, p.y - box.high[1]}),
+               z = std::max({0.0, box.low[2] - p.z, p.z - box.high[2]});
+  return x * x + y * y + z * z;
+}
+
+/// The box around all corners of the moved one, which float rounding leaves a little wider.
+QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement) {
+  QORMathBox moved;
+  for (int corner = 0; corner < 8; ++corner)
+    moved.AddInside(placement * QORMathPoint((corner & 1 ? box.high : box.low)[0],
+                                             (corner & 2 ? box.high : box.low)[1],
+                                             (corner & 4 ? box.high : box.low)[2]));
+  return QORPolyBoxf(moved);
+}
+
+/// The angle that a triangle takes at a point on its corners, on its edge or inside.
+double GetAngle(const DeviationSurface::Util::TriangleData& triangle, int corners) {
+  for (int k = 0; k < 3; ++k)
+    if (corners == 1 << k) return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
+  return corners ? QORPI : 2 * QORPI;
+}
+
+}  // namespace
+
+DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement)
+    : _tree(tree), _position(placement), _triangles(tree.GetNbNodes()) {
+  const QORBVHNodeConst* const root = tree.GetRoot();
+  if (!root) return;
+  // Boxes contain the position that the tree was built with, bodies do not.
+  const QORPolyBVHAttribute* const body = GetAttribute(*root);
+  if (body && body->GetPosition()) _position = placement * *body->GetPosition();
+  if (placement != QORMathTransformation())
+    for (int i = 0; i < tree.GetNbNodes(); ++i) _boxes.push_back(Move(tree.GetNode(i).GetBox(), placement));
+
+  const QORPolyBoxf& box = GetBox(*root);
+  double largest = 0;
+  for (int axis = 0; axis < 3; ++axis)
+    largest = std::max({largest, std::abs(double(box.low[axis])), std::abs(double(box.high[axis]))});
+  _rounding = 16 * std::numeric_limits<double>::epsilon() * largest;
+}
+
+DeviationSurface::Triangles DeviationSurface::Read(const QORBVHNodeConst& leaf) const {
+  const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
+  const QORIPolyMesh* const mesh = attribute ? QORIPolyMesh::Cast(attribute->GetSurface(true)) : nullptr;
+  if (!mesh) return {};
+  const bool isMoved = _position != QORMathTransformation(), isMirrored = _position.IsReflection();
+  Triangles triangles;
+  triangles.reserve(_tree.GetItems(leaf).size());
+  for (const QORBVHItem& item : _tree.GetItems(leaf)) {
+    QORMathPoint p[3];
+    mesh->GetTrianglePoints(item.number, p[0], p[1], p[2]);
+    if (isMoved)
+      for (QORMathPoint& corner : p) corner = _position * corner;
+    if (isMirrored) std::swap(p[1], p[2]);  // a solid stays one
+    triangles.emplace_back(p);
+  }
+  return triangles;
+}
+
+DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, double square,
+                                                      const Place& ofNeighbour) const {
+  Place nearest;
+  nearest.square = square;
+  const auto measure = [&](const QORBVHNodeConst& leaf, const Util::TriangleData& triangle, int position) {
+    const Util::TrianglePoint found = Util::ClosestPoint(p, triangle);
+    const double distance = p.SquareDistanceTo(found.point);
+    if (distance < nearest.square) nearest = {&leaf, position, distance, found.point, found.corners};
+  };
+  if (ofNeighbour.leaf) measure(*ofNeighbour.leaf, GetTriangleData(ofNeighbour), ofNeighbour.position);
+
+  // Each level leaves one node behind at most.
+  std::pair<const QORBVHNodeConst*, double> left[64];
+  int count = 0;
+  const auto push = [&](const QORBVHNodeConst& node, double atLeast) {
+    if (atLeast < nearest.square) left[count++] = {&node, atLeast};
+  };
+  if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
+  while (count > 0) {
+    const auto [node, atLeast] = left[--count];
+    if (atLeast >= nearest.square) continue;
+    if (node->IsLeaf()) {
+      const Triangles& triangles = GetTriangles(*node);
+      const std::span<const QORBVHItem> items = _tree.GetItems(*node);
+      for (std::size_t i = 0; i < triangles.size(); ++i)
+        if (!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square)
+          measure(*node, triangles[i], static_cast<int>(i));
+    } else if (node->GetNbChildren() == 1) {
+      push(*node->GetChild(1), atLeast);
+    } else {
+      const QORBVHNodeConst &a = *node->GetChild(1), &b = *node->GetChild(2);
+      const double toA = SquareDistance(p, GetBox(a)), toB = SquareDistance(p, GetBox(b));
+      if (toA < toB)
+        push(b, toB), push(a, toA);
+      else
+        push(a, toA), push(b, toB);
+    }
+  }
+  return nearest;
+}
+
+bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const {
+  const Util::TriangleData& triangle = GetTriangleData(place);
+  if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
+  // On an edge or a corner one triangle may have the point before it and the next one behind.
+  QORMathPoint onSurface = place.point;
+  for (const QORMathPoint& corner : triangle.corners)
+    if (onSurface.DistanceTo(corner) <= 4 * _rounding) onSurface = corner;
+  return GetNormal(onSurface) * (p - onSurface) < 0;
+}
+
+/// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
+/// which their sum points is the outer one for every point that has its nearest place there.
+QORMathVector DeviationSurface::GetNormal(const QORMathPoint& onSurface) const {
+  const double near = _rounding * _rounding;
+  QORMathVector sum;
+  const QORBVHNodeConst* left[64] = {_tree.GetRoot()};
+  for (int count = 1; count > 0;) {
+    const QORBVHNodeConst& node = *left[--count];
+    if (SquareDistance(onSurface, GetBox(node)) > near) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
+    if (!node.IsLeaf()) continue;
+    const Triangles& triangles = GetTriangles(node);
+    const std::span<const QORBVHItem> items = _tree.GetItems(node);
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      if (_boxes.empty() && SquareDistance(onSurface, items[i].box) > near) continue;
+      const Util::TrianglePoint found = Util::ClosestPoint(onSurface, triangles[i]);
+      if (found.point.SquareDistanceTo(onSurface) <= near)
+        sum += triangles[i].normal * GetAngle(triangles[i], found.corners);
+    }
+  }
+  return sum;
+}
