@@ -1,0 +1,145 @@
+#include "GeodesicSearch.h"
+
+#include <algorithm>
+#include <cmath>
+
+HRESULT GeodesicSearch::Run(GeodesicPath& path, bool acrossTriangles) {
+  // Along sides no way is shorter than the straight line, so vertices on the way to the target may go first.
+  // The wave front needs the true order.
+  _target = acrossTriangles ? nullptr : &path.start.position;
+  const HRESULT result = March(path, acrossTriangles);
+  if (SUCCEEDED(result)) TraceBack(path, acrossTriangles);
+
+  for (const int vertex : _touched) _reached[vertex] = {};
+  _touched.clear();
+  _heap.Clear();
+  return result;
+}
+
+HRESULT GeodesicSearch::March(const GeodesicPath& path, bool acrossTriangles) {
+  for (const int vertex : path.end.vertices)
+    if (vertex) Reach(vertex, path.end.position.DistanceTo(_graph.Position(vertex)), {});
+  const auto isSettled = [&](int vertex) { return vertex == 0 || _reached[vertex].settled; };
+
+  while (!_heap.IsEmpty()) {
+    const int vertex = _heap.Pop();
+    _reached[vertex].settled = true;
+    if (std::all_of(path.start.vertices.begin(), path.start.vertices.end(), isSettled)) return S_OK;
+
+    const double distance = _reached[vertex].distance;
+    const auto goTo = [&](int neighbour) {
+      if (!isSettled(neighbour))
+        Reach(neighbour, distance + _graph.Position(vertex).DistanceTo(_graph.Position(neighbour)), {vertex});
+    };
+    for (const int side : _graph.GetSidesFrom(vertex)) {
+      const int previous = GeodesicMeshGraph::Previous(side);
+      goTo(_graph.To(side));
+      if (_graph.Across(previous) < 0) goTo(_graph.Apex(side));  // no other triangle leads there
+      if (!acrossTriangles) continue;
+      if (isSettled(_graph.To(side))) UpdateThroughEdge(side);
+      if (isSettled(_graph.Apex(side))) UpdateThroughEdge(previous);
+    }
+  }
+  return E_FAIL;  // the start lies on another part of the surface
+}
+
+void GeodesicSearch::Reach(int vertex, double distance, const GeodesicPathElement& next) {
+  Reached& reached = _reached[vertex];
+  if (reached.distance >= 0 && reached.distance <= distance) return;
+  if (reached.distance < 0) _touched.push_back(vertex);
+  reached.distance = distance;
+  reached.next = next;
+  _heap.Update(vertex, _target ? distance + _graph.Position(vertex).DistanceTo(*_target) : distance);
+}
+
+void GeodesicSearch::UpdateThroughEdge(int side) {
+  const int apex = _graph.Apex(side);
+  double distance, t;
+  if (!_reached[apex].settled && UnfoldAcrossEdge(side, _graph.Position(apex), distance, t))
+    Reach(apex, distance, {0, side, t});
+}
+
+bool GeodesicSearch::UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance,
+                                      double& t) const {
+  if (_graph.Across(side) < 0) return false;
+  const QORMathPoint& origin = _graph.Position(_graph.From(side));
+  const QORMathVector along = _graph.Position(_graph.To(side)) - origin, way = point - origin;
+  const double length = along.Norm();
+  const double from = _reached[_graph.From(side)].distance, to = _reached[_graph.To(side)].distance;
+  // The front runs straight on, at an angle to the side that its arrival at both ends tells.
+  const double sine = (to - from) / length, cosine = std::sqrt(1 - sine * sine);
+  if (!(cosine > 0)) return false;
+  const double x = along * way / length, y = (along ^ way).Norm() / length;
+  t = (x - y * sine / cosine) / length;
+  distance = std::max({from + x * sine + y * cosine, from, to});
+  return t > 0 && t < 1;
+}
+
+void GeodesicSearch::TraceBack(GeodesicPath& path, bool acrossTriangles) const {
+  // Distances get smaller from step to step. Should rounding lead the way around in a circle, it goes on from
+  // vertex to vertex after a while.
+  int nbCrossings = 0;
+  GeodesicPathElement step = GetEntry(path.start, acrossTriangles);
+  while (step.vertex || step.side >= 0) {
+    path.Append(step);
+    if (step.vertex) {
+      step = _reached[step.vertex].next;
+      continue;
+    }
+    const int entered = _graph.Across(step.side);
+    if (_graph.IsOnTriangle(path.end, entered / 3)) break;
+    step = ++nbCrossings < _graph.GetNbTriangles() ? GetNextCrossing(entered, 1 - step.t)
+                                                   : GetNearerEnd(entered);
+  }
+  path.Close();
+}
+
+GeodesicPathElement GeodesicSearch::GetEntry(const GeodesicPathPoint& start, bool acrossTriangles) const {
+  GeodesicPathElement best{start.vertices[0]};
+  if (start.vertices[1] == 0) return best;
+  double least = INFINITY;
+  for (const int vertex : start.vertices) {
+    if (vertex == 0) continue;
+    const double distance = _reached[vertex].distance + start.position.DistanceTo(_graph.Position(vertex));
+    if (distance < least) least = distance, best = {vertex};
+  }
+  if (!acrossTriangles) return best;
+  _graph.VisitTriangles(start, [&](int first) {
+    for (const int side : {first, _graph.Next(first), _graph.Previous(first)}) {
+      double distance, t;
+      if (!_graph.IsOnSide(start, side) && _reached[_graph.From(side)].settled &&
+          _reached[_graph.To(side)].settled && UnfoldAcrossEdge(side, start.position, distance, t) &&
+          distance < least)
+        least = distance, best = {0, side, t};
+    }
+    return false;
+  });
+  return best;
+}
+
+GeodesicPathElement GeodesicSearch::GetNearerEnd(int side) const {
+  const int from = _graph.From(side), to = _graph.To(side);
+  return {_reached[from].distance <= _reached[to].distance ? from : to};
+}
+
+GeodesicPathElement GeodesicSearch::GetNextCrossing(int side, double t) const {
+  const int apex = _graph.Apex(side);
+  const QORMathPoint& origin = _graph.Position(_graph.From(side));
+  const QORMathVector along = _graph.Position(_graph.To(side)) - origin, up = _graph.Position(apex) - origin;
+  const double length = along.Norm();
+  const double from = _reached[_graph.From(side)].distance, to = _reached[_graph.To(side)].distance;
+  const double sine = (to - from) / length, cosine = std::sqrt(1 - sine * sine);
+  if (!(cosine > 0) || _reached[apex].distance < 0) return GetNearerEnd(side);
+
+  // The side on the x axis, the triangle above: how far its corners lie to the left of the way.
+  const double fromLeft = cosine * t * length, toLeft = cosine * (t - 1) * length;
+  const double apexLeft = cosine * (t * length - along * up / length) - sine * (along ^ up).Norm() / length;
+  const GeodesicPathElement next =
+      apexLeft > 0 ? GeodesicPathElement{0, _graph.Next(side), toLeft / (toLeft - apexLeft)}
+                   : GeodesicPathElement{0, _graph.Previous(side), apexLeft / (apexLeft - fromLeft)};
+  const auto interpolate = [&](int on, double at) {
+    return _reached[_graph.From(on)].distance * (1 - at) + _reached[_graph.To(on)].distance * at;
+  };
+  const bool goesOn = _graph.Across(next.side) >= 0 && interpolate(next.side, next.t) < interpolate(side, t);
+  return goesOn ? next : GetNearerEnd(side);
+}
