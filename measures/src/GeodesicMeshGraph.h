@@ -13,6 +13,12 @@ struct GeodesicPathPoint {
   QORMathPoint position;
 };
 
+/// A point of a triangle that is laid out flat along one of its sides.
+struct GeodesicFlatPoint {
+  double x;  ///< along the side, from its start
+  double y;  ///< away from the side
+};
+
 /// The triangles of a body as one surface to walk on: a point that faces share is one vertex.
 ///
 /// Vertices count from 1, triangles and sides from 0. Side 3t+k of triangle t runs from its corner k to the
@@ -33,6 +39,14 @@ class GeodesicMeshGraph {
   int Apex(int side) const { return _corners[Previous(side)]; }  ///< the triangle's third corner
   int Across(int side) const { return _across[side]; }           ///< the neighbour's side, -1 on the border
   bool Touches(int side, int vertex) const { return From(side) == vertex || To(side) == vertex; }
+  double GetLength(int side) const { return Position(From(side)).DistanceTo(Position(To(side))); }
+  /// Straight away from a side without length.
+  GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
+    const QORMathVector along = Position(To(side)) - Position(From(side)), way = point - Position(From(side));
+    const double length = along.Norm();
+    if (!(length > 0)) return {0, way.Norm()};
+    return {along * way / length, (along ^ way).Norm() / length};
+  }
   QORMathPoint GetPoint(int side, double t) const {
     return Position(From(side)) * (1 - t) + Position(To(side)) * t;
   }

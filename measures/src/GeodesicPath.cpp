@@ -41,7 +41,7 @@ void GeodesicPath::ReplaceEdgesExtremitiesByVertices(double snappingLength) {
   for (GeodesicPathElement element : std::exchange(elements, {})) {
     if (!element.vertex) {
       const int from = graph.From(element.side), to = graph.To(element.side);
-      const double length = graph.Position(from).DistanceTo(graph.Position(to));
+      const double length = graph.GetLength(element.side);
       const double least = std::max(snappingLength, length * QORGetDefaultTolerance().GetNumericEpsilon());
       if (std::min(element.t, 1 - element.t) * length <= least) element = {element.t < 0.5 ? from : to};
     }

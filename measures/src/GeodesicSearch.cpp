@@ -59,19 +59,19 @@ void GeodesicSearch::UpdateThroughEdge(int side) {
     Reach(apex, distance, {0, side, t});
 }
 
+GeodesicFlatPoint GeodesicSearch::GetSource(int side) const {
+  const double from = _reached[_graph.From(side)].distance, to = _reached[_graph.To(side)].distance;
+  const double length = _graph.GetLength(side);
+  const double x = ((from - to) * (from + to) / length + length) / 2;
+  return {x, std::sqrt(std::max(0., (from - x) * (from + x)))};
+}
+
 bool GeodesicSearch::UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance,
                                       double& t) const {
   if (_graph.Across(side) < 0) return false;
-  const QORMathPoint& origin = _graph.Position(_graph.From(side));
-  const QORMathVector along = _graph.Position(_graph.To(side)) - origin, way = point - origin;
-  const double length = along.Norm();
-  const double from = _reached[_graph.From(side)].distance, to = _reached[_graph.To(side)].distance;
-  // The front runs straight on, at an angle to the side that its arrival at both ends tells.
-  const double sine = (to - from) / length, cosine = std::sqrt(1 - sine * sine);
-  if (!(cosine > 0)) return false;
-  const double x = along * way / length, y = (along ^ way).Norm() / length;
-  t = (x - y * sine / cosine) / length;
-  distance = std::max({from + x * sine + y * cosine, from, to});
+  const GeodesicFlatPoint source = GetSource(side), at = _graph.LayOut(side, point);
+  distance = std::hypot(at.x - source.x, at.y + source.y);
+  t = (source.x * at.y + at.x * source.y) / (at.y + source.y) / _graph.GetLength(side);
   return t > 0 && t < 1;
 }
 
@@ -107,9 +107,8 @@ GeodesicPathElement GeodesicSearch::GetEntry(const GeodesicPathPoint& start, boo
   _graph.VisitTriangles(start, [&](int first) {
     for (const int side : {first, _graph.Next(first), _graph.Previous(first)}) {
       double distance, t;
-      if (!_graph.IsOnSide(start, side) && _reached[_graph.From(side)].settled &&
-          _reached[_graph.To(side)].settled && UnfoldAcrossEdge(side, start.position, distance, t) &&
-          distance < least)
+      if (!_graph.IsOnSide(start, side) && AreEndsSettled(side) &&
+          UnfoldAcrossEdge(side, start.position, distance, t) && distance < least)
         least = distance, best = {0, side, t};
     }
     return false;
@@ -123,23 +122,22 @@ GeodesicPathElement GeodesicSearch::GetNearerEnd(int side) const {
 }
 
 GeodesicPathElement GeodesicSearch::GetNextCrossing(int side, double t) const {
-  const int apex = _graph.Apex(side);
-  const QORMathPoint& origin = _graph.Position(_graph.From(side));
-  const QORMathVector along = _graph.Position(_graph.To(side)) - origin, up = _graph.Position(apex) - origin;
-  const double length = along.Norm();
-  const double from = _reached[_graph.From(side)].distance, to = _reached[_graph.To(side)].distance;
-  const double sine = (to - from) / length, cosine = std::sqrt(1 - sine * sine);
-  if (!(cosine > 0) || _reached[apex].distance < 0) return GetNearerEnd(side);
-
-  // The side on the x axis, the triangle above: how far its corners lie to the left of the way.
-  const double fromLeft = cosine * t * length, toLeft = cosine * (t - 1) * length;
-  const double apexLeft = cosine * (t * length - along * up / length) - sine * (along ^ up).Norm() / length;
-  const GeodesicPathElement next =
-      apexLeft > 0 ? GeodesicPathElement{0, _graph.Next(side), toLeft / (toLeft - apexLeft)}
-                   : GeodesicPathElement{0, _graph.Previous(side), apexLeft / (apexLeft - fromLeft)};
-  const auto interpolate = [&](int on, double at) {
-    return _reached[_graph.From(on)].distance * (1 - at) + _reached[_graph.To(on)].distance * at;
-  };
-  const bool goesOn = _graph.Across(next.side) >= 0 && interpolate(next.side, next.t) < interpolate(side, t);
-  return goesOn ? next : GetNearerEnd(side);
+  // The triangle and the way's end lie on the same side here.
+  const GeodesicFlatPoint source = GetSource(side),
+                          apex = _graph.LayOut(side, _graph.Position(_graph.Apex(side)));
+  const double length = _graph.GetLength(side), x = t * length;
+  const double apexLeft = (source.x - x) * apex.y - source.y * (apex.x - x);  // of the way
+  GeodesicPathElement next;
+  if (apexLeft > 0) {
+    const double endRight = source.y * (length - x);
+    next = {0, _graph.Next(side), endRight / (endRight + apexLeft)};
+  } else {
+    const double startLeft = source.y * x;
+    next = {0, _graph.Previous(side), apexLeft / (apexLeft - startLeft)};
+  }
+  if (_graph.Across(next.side) < 0 || !AreEndsSettled(next.side)) return GetNearerEnd(side);
+  const GeodesicFlatPoint nextSource = GetSource(next.side);
+  const bool isNearer = std::hypot(nextSource.x - next.t * _graph.GetLength(next.side), nextSource.y) <
+                        std::hypot(source.x - x, source.y);
+  return isNearer ? next : GetNearerEnd(side);
 }

@@ -30,8 +30,11 @@ class GeodesicSearch {
   HRESULT March(const GeodesicPath& path, bool acrossTriangles);
   void Reach(int vertex, double distance, const GeodesicPathElement& next);
   void UpdateThroughEdge(int side);
-  /// How far a point of a triangle is when the wave reaches it across this side, whose ends are settled, and
-  /// where it crosses it. False when it does not.
+  /// Where the way's end lies when the triangles between it and a side are laid out flat with the side: y
+  /// says how far on the far side. Exact until the way has to bend.
+  GeodesicFlatPoint GetSource(int side) const;
+  /// How far from the way's end a point of a triangle is straight across this side, and where the line
+  /// crosses it. False when it passes beside.
   bool UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance, double& t) const;
 
   void TraceBack(GeodesicPath& path, bool acrossTriangles) const;
@@ -40,6 +43,9 @@ class GeodesicSearch {
   /// The step after a crossing, from the side where it came into the next triangle.
   GeodesicPathElement GetNextCrossing(int side, double t) const;
   GeodesicPathElement GetNearerEnd(int side) const;
+  bool AreEndsSettled(int side) const {
+    return _reached[_graph.From(side)].settled && _reached[_graph.To(side)].settled;
+  }
 
   const GeodesicMeshGraph& _graph;
   GeodesicVertexHeap _heap;

@@ -7,9 +7,7 @@ namespace {
 
 constexpr double Blocked = std::numeric_limits<double>::infinity();
 
-struct Flat {
-  double x, y;
-};
+using Flat = GeodesicFlatPoint;
 /// Above 0 when c lies to the left of the way from a to b.
 double Turn(const Flat& a, const Flat& b, const Flat& c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
@@ -196,18 +194,16 @@ double Refinement::Straighten() {
 double Refinement::StraightenSection(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
                                      const QORMathPoint& to) {
   // Every side is crossed from its start on the right to its end on the left.
-  Flat left{1, 0}, right{0, 0};
+  Flat left{0, 0}, right{0, 0};
   const auto layOut = [&](int side, const QORMathPoint& point, int ahead) -> Flat {
-    const QORMathPoint& origin = _graph.Position(_graph.From(side));
-    const QORMathVector along = _graph.Position(_graph.To(side)) - origin, way = point - origin;
-    const double square = along.SquareNorm();
-    if (!(square > 0)) return {right.x, right.y - ahead * way.Norm()};  // in whatever direction
-    const double x = along * way / square, y = ahead * (along ^ way).Norm() / square;
-    const Flat unit{left.x - right.x, left.y - right.y};
-    return {right.x + x * unit.x + y * unit.y, right.y + x * unit.y - y * unit.x};
+    const auto [x, y] = _graph.LayOut(side, point);
+    const double length = _graph.GetLength(side);
+    if (!(length > 0)) return {right.x, right.y - ahead * y};  // any direction is right
+    const Flat unit{(left.x - right.x) / length, (left.y - right.y) / length};
+    return {right.x + x * unit.x + ahead * y * unit.y, right.y + x * unit.y - ahead * y * unit.x};
   };
   const int first = crossings.front().side;
-  left.x = _graph.Position(_graph.From(first)).DistanceTo(_graph.Position(_graph.To(first)));
+  left.x = _graph.GetLength(first);
   _funnel.Start(layOut(first, from, -1), crossings.size());
   _ends.assign(1, {_funnel.AddLeft(left), _funnel.AddRight(right)});
   for (std::size_t i = 1; i < crossings.size(); ++i) {
