@@ -46,9 +46,15 @@ HRESULT GeodesicMeshGraph::FindNeighbours() {
       if (known >= 0) return E_FAIL;
       known = side;
     }
-    for (const int side : GetSidesFrom(vertex)) _across[Previous(side)] = sideTo[Apex(side)];
+    _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
+    for (const int side : GetSidesFrom(vertex)) {
+      const int across = _across[Previous(side)] = sideTo[Apex(side)];
+      _neighbours.push_back(To(side));
+      if (across < 0) _neighbours.push_back(Apex(side));
+    }
     for (const int side : GetSidesFrom(vertex)) sideTo[To(side)] = -1;
   }
+  _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
   return S_OK;
 }
 

@@ -55,6 +55,11 @@ class GeodesicMeshGraph {
     return {_sides.data() + _firstSide[vertex - 1], _sides.data() + _firstSide[vertex]};
   }
 
+  /// The other ends of all sides at the vertex, each once.
+  std::span<const int> GetNeighbours(int vertex) const {
+    return {_neighbours.data() + _firstNeighbour[vertex - 1], _neighbours.data() + _firstNeighbour[vertex]};
+  }
+
   /// The vertex at a vertex of a face's mesh, 0 when no triangle is there.
   int GraphVertexOf(const QORPolyFace& face, int meshVertex) const;
   /// Whether all vertices of the point are ends of the side.
@@ -78,9 +83,10 @@ class GeodesicMeshGraph {
 
   JoinedMesh _joined;  ///< only its tables of vertices
   std::vector<QORMathPoint> _positions;
-  std::vector<int> _corners, _across;     ///< by side
-  std::vector<int> _firstSide, _sides;    ///< sides by the vertex where they start
-  std::vector<int> _meshTriangles;        ///< by triangle, its number in the mesh of its face
-  std::vector<QORPolyFace*> _faces;       ///< those with triangles, in the body's order
-  std::vector<int> _firstTriangleOfFace;  ///< for each of them
+  std::vector<int> _corners, _across;             ///< by side
+  std::vector<int> _firstSide, _sides;            ///< sides by the vertex where they start
+  std::vector<int> _firstNeighbour, _neighbours;  ///< by vertex
+  std::vector<int> _meshTriangles;                ///< by triangle, its number in the mesh of its face
+  std::vector<QORPolyFace*> _faces;               ///< those with triangles, in the body's order
+  std::vector<int> _firstTriangleOfFace;          ///< for each of them
 };

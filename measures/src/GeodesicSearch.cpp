@@ -27,17 +27,13 @@ HRESULT GeodesicSearch::March(const GeodesicPath& path, bool acrossTriangles) {
     if (std::all_of(path.start.vertices.begin(), path.start.vertices.end(), isSettled)) return S_OK;
 
     const double distance = _reached[vertex].distance;
-    const auto goTo = [&](int neighbour) {
-      if (!isSettled(neighbour))
+    for (const int neighbour : _graph.GetNeighbours(vertex))
+      if (!_reached[neighbour].settled)
         Reach(neighbour, distance + _graph.Position(vertex).DistanceTo(_graph.Position(neighbour)), {vertex});
-    };
+    if (!acrossTriangles) continue;
     for (const int side : _graph.GetSidesFrom(vertex)) {
-      const int previous = GeodesicMeshGraph::Previous(side);
-      goTo(_graph.To(side));
-      if (_graph.Across(previous) < 0) goTo(_graph.Apex(side));  // no other triangle leads there
-      if (!acrossTriangles) continue;
       if (isSettled(_graph.To(side))) UpdateThroughEdge(side);
-      if (isSettled(_graph.Apex(side))) UpdateThroughEdge(previous);
+      if (isSettled(_graph.Apex(side))) UpdateThroughEdge(GeodesicMeshGraph::Previous(side));
     }
   }
   return E_FAIL;  // the start lies on another part of the surface
