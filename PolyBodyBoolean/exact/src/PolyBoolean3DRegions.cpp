@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <optional>
 #include <tuple>
 
 #include "PolyBoolean3DVerticalLine.h"
@@ -174,16 +175,24 @@ Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _
     return 2 * piece + (GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) > 0 ? 0 : 1);
   };
   const std::vector<int> lowest = FindLowestPieces(arrangement, surfaces, nbSurfaces);
+  const auto cornersOf = [&](int piece) {
+    const auto [a, b, c] = arrangement.GetPiece(piece).corners;
+    return std::array{arrangement.GetPosition(a), arrangement.GetPosition(b), arrangement.GetPosition(c)};
+  };
+  std::optional<MeshArrangement::TriangleTree> tree;
+  if (nbSurfaces > 4) tree.emplace(nbPieces, cornersOf, mode);
   // Down to the next surface. `wholeWay`: down to the unbounded region.
   const auto descend = [&](int surface, bool wholeWay) {
     if (lowest[surface] < 0) return;
-    const VerticalLine line(arrangement, lowest[surface]);
+    const VerticalLine line(arrangement, tree ? &*tree : nullptr, lowest[surface]);
     for (int piece = lowest[surface], below; piece >= 0; piece = below) {
       below = line.FindBelow(piece);
       const int next = below >= 0 ? upperSide(below) : unbounded;
       sides.Unite(upperSide(piece) ^ 1, next);
       connected.Unite(upperSide(piece) ^ 1, next);
-      if (!wholeWay && below >= 0 && surfaces[below] != surface) break;
+      if (below < 0 ||
+          (wholeWay ? connected.Find(2 * below) == connected.Find(unbounded) : surfaces[below] != surface))
+        break;
     }
   };
   ForEachRange(
@@ -192,7 +201,8 @@ Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _
         for (std::size_t surface = begin; surface < end; ++surface) descend(static_cast<int>(surface), false);
       },
       mode);
-  // Surfaces like the links of a chain may each have found the other one below.
+  // Surfaces like the links of a chain may each have found the other one below. One of them goes on until it
+  // meets what is known to lie in the open.
   for (int surface = 0; surface < nbSurfaces; ++surface)
     if (lowest[surface] >= 0 && connected.Find(2 * lowest[surface]) != connected.Find(unbounded))
       descend(surface, true);

@@ -1,5 +1,6 @@
 #include "PolyBoolean3DVerticalLine.h"
 
+#include <algorithm>
 #include <cfloat>
 
 #include "PolyExactPredicates.h"
@@ -34,8 +35,10 @@ int GetSlope(const MeshArrangement::Triangles& triangles, int triangle) {
   return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
 }
 
-VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
+VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement,
+                           const MeshArrangement::TriangleTree* pieces, int piece)
     : _arrangement(arrangement),
+      _pieces(pieces),
       _p(arrangement, arrangement.GetPiece(piece).corners[0]),
       _q(arrangement, arrangement.GetPiece(piece).corners[1]),
       _r(arrangement, arrangement.GetPiece(piece).corners[2]) {}
@@ -50,21 +53,12 @@ int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const
   return Exact::SignOf(turn, from, to, p, r);
 }
 
-bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
+bool VerticalLine::RunsThrough(int piece) const {
+  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
+  const auto& corners = _arrangement.GetPiece(piece).corners;
+  const ExactPoint a(_arrangement, corners[0]), b(_arrangement, corners[1]), c(_arrangement, corners[2]);
   const int side = SideOf(a, b);
   return side != 0 && side == SideOf(b, c) && side == SideOf(c, a);
-}
-
-int VerticalLine::FindPieceOf(int triangle) const {
-  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
-       ++piece) {
-    const auto& corners = _arrangement.GetPiece(piece).corners;
-    if (RunsThrough(ExactPoint(_arrangement, corners[0]), ExactPoint(_arrangement, corners[1]),
-                    ExactPoint(_arrangement, corners[2])))
-      return piece;
-  }
-  return -1;
 }
 
 int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
@@ -103,32 +97,52 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 int VerticalLine::FindBelow(int piece) const {
   const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
-  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
-  const double top =
-      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
-  const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
-  const QORPolyBoxf line =
-      tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
-
-  int best = -1;
-  const auto look = [&](int triangle) {
-    if (triangle == above || GetSlope(triangles, triangle) == 0) return;
-    const Exact::ExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
-        c(triangles.Corner(triangle, 2));
-    if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
-    if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;
-    // Where triangles of one plane overlap, only one of them has the piece.
-    if (const int found = FindPieceOf(triangle); found >= 0) best = found;
+  const auto boxOf = [&](int of) {
+    const auto [a, b, c] = _arrangement.GetPiece(of).corners;
+    return QORMathBox(_arrangement.GetPosition(a), _arrangement.GetPosition(b), _arrangement.GetPosition(c));
   };
-  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const double top = boxOf(piece).GetHigh().z;
+  double bottom = -DBL_MAX;  // of the best piece: nothing lower is better
+  int best = -1;
+  const auto isBetter = [&](int candidate) {
+    const int triangle = _arrangement.GetPiece(candidate).origin;
+    if (triangle == above || GetSlope(triangles, triangle) == 0 || !RunsThrough(candidate)) return false;
+    return CompareHeights(triangle, above) < 0 &&
+           (best < 0 || CompareHeights(triangle, _arrangement.GetPiece(best).origin) > 0);
+  };
+  const auto look = [&](int candidate) {
+    if (!isBetter(candidate)) return false;
+    best = candidate;
+    bottom = boxOf(candidate).GetLow().z;
+    return true;
+  };
+
+  if (!_pieces) {
+    for (int candidate = 0; candidate < _arrangement.GetNbPieces(); ++candidate) {
+      const QORMathBox box = boxOf(candidate);
+      if (box.IsIntersecting({{at[0].lower, at[1].lower, bottom}, {at[0].upper, at[1].upper, top}}))
+        look(candidate);
+    }
+    return best;
+  }
+  const auto getLine = [&] {
+    return _pieces->ToFrame({at[0].lower, at[1].lower, bottom}, {at[0].upper, at[1].upper, top});
+  };
+  QORPolyBoxf line = getLine();
+  std::vector<const QORBVHNodeConst*> left{_pieces->GetRoot()};
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
     if (!line.IsIntersecting(node.GetBox())) continue;
+    const std::size_t first = left.size();
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+    std::sort(left.begin() + first, left.end(), [](const QORBVHNodeConst* a, const QORBVHNodeConst* b) {
+      return a->GetBox().high[2] < b->GetBox().high[2];  // the highest comes first
+    });
     if (!node.IsLeaf()) continue;
-    for (const QORBVHItem& item : tree.GetItems(node))
-      if (line.IsIntersecting(item.box)) look(item.number - 1);
+    for (const QORBVHItem& item : _pieces->GetItems(node))
+      if (line.IsIntersecting(item.box) && look(item.number - 1)) line = getLine();
   }
   return best;
 }
