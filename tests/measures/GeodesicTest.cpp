@@ -176,7 +176,7 @@ class RollingCube {
 
 TEST(Geodesic, UnfoldsACube) {
   Random random(2);
-  for (int n : {0,2,8,32}) {
+  for (int n : {0,2,8,32}) for (auto method:Methods) {
     Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
     if (n) { cube = {}; 
       for (int axis=0; axis<3; ++axis) for (int side=0; side<2;++side) {
@@ -193,7 +193,7 @@ TEST(Geodesic, UnfoldsACube) {
       const QORPolyCellPoint start = RandomPoint(*body, random), end = RandomPoint(*body, random);
 
 
-      geodesic.UseInitialPathMethod(Methods[1]);
+      geodesic.UseInitialPathMethod(method);
       const double length = GetLength(geodesic, start, end);
       const auto lengths = RollingCube(GetPosition(start), GetPosition(end)).lengths;
       if (std::none_of(lengths.begin(), lengths.end(), [&](double x){return std::abs(x-length)<1e-10;})) {
@@ -201,7 +201,7 @@ TEST(Geodesic, UnfoldsACube) {
       if (lengths.empty()) continue;
       worst = std::max(worst, length/lengths[0]); sum += length/lengths[0]; notShortest += length > lengths[0]+1e-9;
     }
-    std::cout << n << " wrong " << wrong << " not shortest " << notShortest << " worst " << worst << " mean " << sum/N << std::endl;
+    std::cout << n << " method " << method << " wrong " << wrong << " not shortest " << notShortest << " worst " << worst << " mean " << sum/N << std::endl;
   }
 }
 
