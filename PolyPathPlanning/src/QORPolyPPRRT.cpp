@@ -110,7 +110,7 @@ bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, d
   while (!below.empty()) {
     QORPolyPPRRTNode& next = *below.back();
     below.pop_back();
-    next._costToRoot = next._parent->_costToRoot + next._costToParent;
+    next._costToRoot = next.GetParent()->_costToRoot + next._costToParent;
     below.insert(below.end(), next._children.begin(), next._children.end());
   }
   return true;
@@ -122,7 +122,7 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   if (!node._parent) return E_FAIL;
   node._removed = true;
   _configurations.erase(node._configuration.get());
-  if (node._children.empty()) std::erase(node._parent->_children, &node);
+  if (node._children.empty()) std::erase(node.GetParent()->_children, &node);
   return S_OK;
 }
 

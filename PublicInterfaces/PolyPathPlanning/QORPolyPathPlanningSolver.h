@@ -80,6 +80,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   ExtensionMode GetExtensionMethod() const { return _settings.extension; }
   void SetSteeringMethod(Steering method) { _settings.steering = method; }
   Steering GetSteeringMethod() const { return _settings.steering; }
+  /// 0 means no bound.
   void SetSteeringDistance(double distance) { _settings.steeringDistance = distance; }
   double GetSteeringDistance() const { return _settings.steeringDistance; }
   void SetSteeringOperator(zul::SharedPtr<QORPolyPPSteeringOperator> steering);
