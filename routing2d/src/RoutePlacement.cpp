@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "QORMathConstants.h"
+#include "QORTolerance.h"
 
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
@@ -300,7 +301,10 @@ void RoutePlacement::Place(int axis, Order order) {
       const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
       return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
     };
-    LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, compare).Run();
+    // Gaps are told in least distances, which therefore cannot be nothing.
+    const double least =
+        std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
+    LineSpacing(lines, least, _settings.grouped, compare).Run();
   }
 
   for (std::size_t k = 0; k < indices.size(); ++k) {
