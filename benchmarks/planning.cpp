@@ -19,7 +19,8 @@ PlanningWorld Passage(PlanningWorld::Motion motion) {
     world.walls.push_back({{9, 8, -1}, {11, 12, 10 - half}});
     world.walls.push_back({{9, 8, 10 + half}, {11, 12, 21}});
   }
-  world.thing = {{{-1.5, 0, 0}, 0.5}, {{0, 0, 0}, 0.5}, {{1.5, 0, 0}, 0.5}};
+  world.thing.clear();  // many balls, so that a test costs about what it does for a simple body
+  for (int i = 0; i <= 60; ++i) world.thing.push_back({{-1.5 + i * 0.05, 0, 0}, 0.5});
   return world;
 }
 
@@ -49,7 +50,7 @@ void BM_Solutions(benchmark::State& state) {
 BENCHMARK(BM_Solutions)
     ->ArgNames({"motion", "threads"})
     ->ArgsProduct({{PlanningWorld::Turning, PlanningWorld::Free}, {1, 2, 4, 8}})
-    ->Iterations(40)
+    ->Iterations(20)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

@@ -5,11 +5,12 @@
 
 #include "JUVSysJSON.h"
 #include "PlanningWorld.h"
-#include "QORPolyAssemblyPPFilter.h"
-#include "QORPolyPPCheckerStatCallBack.h"
+#include "QORPolyAssemblyPPFilterBox.h"
+#include "QORPolyAssemblyPPFilterPipe.h"
+#include "QORPolyAssemblyPathPlanning3DCheckerStatCallBack.h"
 #include "QORPolyPPPathJson.h"
 #include "QORPolyPPPathSmoothing.h"
-#include "QORPolyPPRRTTreePath.h"
+#include "QORPolyPPRRTTreePathMultiSolution.h"
 #include "RandomCases.h"
 
 using test::PlanningWorld;

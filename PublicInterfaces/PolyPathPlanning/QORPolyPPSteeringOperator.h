@@ -8,13 +8,3 @@ class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
   /// May move the sample.
   virtual void Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const {}
 };
-
-/// Goes at most a given distance.
-class QOR_EXPORT QORPolyPPSteeringByDistance : public QORPolyPPSteeringOperator {
- public:
-  explicit QORPolyPPSteeringByDistance(double maximum) : _maximum(maximum) {}
-  void Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) const override;
-
- private:
-  double _maximum;
-};
