@@ -55,8 +55,8 @@ class ConnectorSearch {
     bool isFirst = true;    ///< still on the line that leaves the start
     bool isTurned = false;  ///< has just turned here
     bool isComplete = false;
-    int jog =
-        0;  ///< where two lines of the same axis follow each other: direction of the short piece between
+    /// Where two lines of the same axis follow each other: direction of the short piece between.
+    int jog = 0;
   };
   struct Entry {
     Length total;  ///< least cost of a complete way through this state
