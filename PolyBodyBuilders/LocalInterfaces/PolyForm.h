@@ -15,6 +15,9 @@ struct PolyForm {
   /// Signed distance from the form; `normal` becomes the direction away from it.
   double DistanceTo(const QORMathPoint& point, QORMathVector& normal) const;
 
+  /// How many numbers determine the form.
+  int GetNbFreedoms() const;
+
   static PolyForm Plane(const QORMathPoint& point, const QORMathVector& unitNormal);
   // These answer false when the input does not determine the form.
   static bool Sphere(const QORMathPoint (&on)[4], PolyForm& form);

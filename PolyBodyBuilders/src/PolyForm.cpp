@@ -37,6 +37,19 @@ double PolyForm::DistanceTo(const QORMathPoint& point, QORMathVector& normal) co
   }
 }
 
+int PolyForm::GetNbFreedoms() const {
+  switch (kind) {
+    case QORPolyGeometricForm::Plane:
+      return 3;
+    case QORPolyGeometricForm::Sphere:
+      return 4;
+    case QORPolyGeometricForm::Cylinder:
+      return 5;
+    default:
+      return 6;
+  }
+}
+
 PolyForm PolyForm::Plane(const QORMathPoint& point, const QORMathVector& unitNormal) {
   return {QORPolyGeometricForm::Plane, point, unitNormal};
 }
@@ -96,7 +109,7 @@ bool PolyForm::FitTo(std::span<const QORMathPoint> points) {
       (along ^ (std::abs(along.x) < 0.6 ? QORMathVector(1, 0, 0) : QORMathVector(0, 1, 0))).Normalized();
   const QORMathVector v = along ^ u;
 
-  const int nbColumns = isPlane ? 3 : isSphere ? 4 : isCone ? 6 : 5;
+  const int nbColumns = GetNbFreedoms();
   Matrix squares = Matrix::Zero(nbColumns, nbColumns);
   Vector right = Vector::Zero(nbColumns), row(nbColumns);
   for (const QORMathPoint& point : points) {
@@ -117,10 +130,12 @@ bool PolyForm::FitTo(std::span<const QORMathPoint> points) {
       else
         row << -(normal * u), -(normal * v), tiltU, tiltV, -1;
     }
-    squares += row * row.transpose();
-    right -= row * distance;
+    for (int i = 0; i < nbColumns; ++i) {
+      for (int j = 0; j <= i; ++j) squares(i, j) += row[i] * row[j];
+      right[i] -= row[i] * distance;
+    }
   }
-  const Vector step = squares.colPivHouseholderQr().solve(right);
+  const Vector step = squares.selfadjointView<Eigen::Lower>().ldlt().solve(right);
   if (!step.allFinite()) return false;
 
   if (isPlane) {

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "PolyBarTriangles.h"
+#include "PolyPointGrid.h"
 #include "PolySet.h"
 #include "PolyUnion.h"
 #include "QORMathBox.h"
@@ -16,13 +17,13 @@ using Triangle = QORPolyDecoMeshBars::Triangle;
 /// Vertices by what they are, not by their number.
 struct VertexComparator {
   const QORPolyDecoMeshBars& mesh;
-  QORMathVector center;
+  QORMathPoint center;
   bool withAttributes;
 
   /// Calls `act` with each number that counts.
   template <class Act>
   void ForEachNumber(int vertex, Act act) const {
-    const QORMathPoint position = mesh.positions[vertex] - center;
+    const QORMathVector position = mesh.positions[vertex] - center;
     for (int axis = 0; axis < 3; ++axis) act(position[axis]);
     if (!withAttributes) return;
     if (static_cast<std::size_t>(vertex) < mesh.normals.size())
@@ -47,7 +48,7 @@ struct VertexComparator {
   }
 };
 
-/// Triangles by their points and the way they turn.
+/// Triangles by their face, their points and the way they turn.
 struct TriangleComparator {
   const QORPolyDecoMeshBars& mesh;
 
@@ -56,7 +57,9 @@ struct TriangleComparator {
     std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
     return corners;
   }
-  bool Equal(int a, int b) const { return Corners(a) == Corners(b); }
+  bool Equal(int a, int b) const {
+    return mesh.triangles[a].face == mesh.triangles[b].face && Corners(a) == Corners(b);
+  }
   std::size_t Hash(int triangle) const {
     const auto [a, b, c] = Corners(triangle);
     return ((std::uint64_t(a) * 0x9e3779b97f4a7c15u ^ b) * 0x9e3779b97f4a7c15u ^ c) * 0x9e3779b97f4a7c15u;
@@ -84,12 +87,15 @@ bool AreTwoSided(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangl
 
 namespace QORPolyBodyBuilderCommun {
 
-std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, Sameness sameness) {
+QORMathPoint GetMiddle(const QORPolyDecoMeshBars& mesh) {
   QORMathBox box;
   for (const QORMathPoint& position : mesh.positions) box.AddInside(position);
-  Poly::Set<int, VertexComparator> known({mesh,
-                                          box.IsEmpty() ? QORMathVector() : box.GetBoxCenter().ToVector(),
-                                          sameness == PositionAndAttributes});
+  return box.IsEmpty() ? QORMathPoint() : box.GetBoxCenter();
+}
+
+std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, const QORMathPoint& center,
+                                 bool withAttributes) {
+  Poly::Set<int, VertexComparator> known({mesh, center, withAttributes});
   known.Reserve(mesh.NbVertices());
   std::vector<int> firsts(mesh.NbVertices());
   for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
@@ -101,13 +107,31 @@ std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, Sameness samen
 }
 
 void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh) {
-  const std::vector<int> firsts = FindFirstOfSame(mesh, PositionAndAttributes);
+  const std::vector<int> firsts = FindFirstOfSame(mesh, GetMiddle(mesh), true);
   for (Triangle& triangle : mesh.triangles)
     for (int& vertex : triangle.vertices) vertex = firsts[vertex];
   for (auto& bar : mesh.bars) bar.first = firsts[bar.first], bar.second = firsts[bar.second];
 }
 
-void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, Position); }
+void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, GetMiddle(mesh)); }
+
+void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance) {
+  PolyPointGrid points(GetMiddle(mesh), 2 * tolerance);
+  const QORMathVector reach(tolerance, tolerance, tolerance);
+  for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
+    const QORMathPoint& position = mesh.positions[vertex];
+    double nearest = tolerance * tolerance;
+    int found = vertex;
+    points.ForEachNear(position - reach, position + reach, [&](int point) {
+      const double square = position.SquareDistanceTo(mesh.positions[point]);
+      if (square > nearest || (square == nearest && found != vertex && found < point)) return;
+      nearest = square;
+      found = point;
+    });
+    mesh.points[vertex] = found;
+    if (found == vertex) points.Add(vertex, position);
+  }
+}
 
 int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh) {
   return static_cast<int>(std::erase_if(mesh.triangles, [&](const Triangle& triangle) {
@@ -128,13 +152,20 @@ int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh) {
   return static_cast<int>(doubles.size());
 }
 
+void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {
+  Poly::Set<std::pair<int, int>> known;
+  std::erase_if(mesh.bars, [&](const auto& bar) {
+    return known.Insert(std::minmax({mesh.points[bar.first], mesh.points[bar.second]})) == S_FALSE;
+  });
+}
+
 std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
   // Bars may run along vertices of their own, so they are compared by position.
   Poly::Set<std::pair<int, int>> cuts;
   std::vector<int> places;
   std::vector<bool> isOnBar;
   if (!mesh.bars.empty()) {
-    places = FindFirstOfSame(mesh, Position);
+    places = FindFirstOfSame(mesh, GetMiddle(mesh));
     isOnBar.resize(mesh.NbVertices());
     for (const auto& bar : mesh.bars) {
       cuts.Insert(std::minmax({places[bar.first], places[bar.second]}));

@@ -16,7 +16,9 @@ const double CosSharp = std::cos(0.61);   ///< facets that turn by more than 35 
 const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at its corners, 25 degrees at most
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 constexpr std::size_t LeastPlane = 8;     ///< fewer triangles may be a strip of something curved
-constexpr std::size_t LeastTurns = 3;     ///< curved regions have facets in so many planes at least
+constexpr std::size_t LeastLarge = 200;   ///< smaller curved regions must turn by ...
+const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
+const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
 class Segmentation {
  public:
@@ -30,7 +32,10 @@ class Segmentation {
     for (const int seed : GetSeeds()) {
       if (_regionOf[seed] || isHopeless[seed] || IsNeedle(seed)) continue;
       if (!GrowBest(seed)) {
+        // Whatever true form is close has triangles farther from here to begin with.
         for (const int t : _tried) isHopeless[t] = true;
+        for (const Neighbour& next : _neighbours[seed])
+          if (next.isSmooth) isHopeless[next.triangle] = true;
         continue;
       }
       _forms.push_back(_bestForm);
@@ -125,7 +130,38 @@ class Segmentation {
   bool GrowBest(int seed) {
     _best.clear();
     _tried.assign(1, seed);
+    _triedForms.clear();
     Try(seed, PolyForm::Plane(Corner(seed, 0), _normals[seed]));
+
+    // Of equally large regions the first one stays: the wall of a cylinder also fits a sphere through its
+    // rims.
+    TryWithNeighbours(seed, QORPolyGeometricForm::Cylinder);
+    TryCones(seed);
+    TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
+    if (_best.empty()) return false;
+    while (Improve(seed, _bestForm, _best) > 0) {
+    }
+    return true;
+  }
+  void TryWithNeighbours(int seed, QORPolyGeometricForm::Kind kind) {
+    for (int side = 0; side < 3; ++side) {
+      const int next = _neighbours[seed][side].triangle;
+      if (!TurnsAt(seed, side) || _regionOf[next] || WasTried(kind, next, next)) continue;
+      const QORMathPoint &from = Corner(seed, side), &to = Corner(seed, (side + 1) % 3),
+                         &apex = Corner(seed, (side + 2) % 3);
+      QORMathPoint beyond;
+      for (int i = 0; i < 3; ++i)
+        if (Corner(next, i) != from && Corner(next, i) != to) beyond = Corner(next, i);
+      PolyForm form;
+      if (kind == QORPolyGeometricForm::Sphere
+              ? PolyForm::Sphere({from, to, apex, beyond}, form)
+              : PolyForm::Cylinder(from, apex, beyond, _normals[seed], _normals[next], form))
+        Try(seed, form);
+    }
+  }
+
+  void TryCones(int seed) {
+    // Facets around the seed that lie in other planes.
 
     // Facets around the seed that lie in other planes.
     std::vector<int> turned;
@@ -142,28 +178,25 @@ class Segmentation {
     std::erase_if(turned, [&](int t) { return std::abs(_normals[t] * _normals[seed]) >= CosSame; });
 
     PolyForm form;
-    for (int side = 0; side < 3; ++side) {
-      if (!TurnsAt(seed, side)) continue;
-      const int next = _neighbours[seed][side].triangle;
-      if (_regionOf[next]) continue;
-      const QORMathPoint &from = Corner(seed, side), &to = Corner(seed, (side + 1) % 3),
-                         &apex = Corner(seed, (side + 2) % 3);
-      QORMathPoint beyond;
-      for (int i = 0; i < 3; ++i)
-        if (Corner(next, i) != from && Corner(next, i) != to) beyond = Corner(next, i);
-      if (PolyForm::Sphere({from, to, apex, beyond}, form)) Try(seed, form);
-      if (PolyForm::Cylinder(from, apex, beyond, _normals[seed], _normals[next], form)) Try(seed, form);
-    }
+    int nbTries = 0;
     for (std::size_t i = 0; i < turned.size(); ++i)
       for (std::size_t j = i + 1; j < turned.size(); ++j) {
         const int a = turned[i], b = turned[j];
-        if (std::abs(_normals[a] * _normals[b]) >= CosSame) continue;
-        if (PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
-                           {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) &&
-            IsOn(seed, form) && IsOn(a, form) && IsOn(b, form))
-          Try(seed, form);
+        if (std::abs(_normals[a] * _normals[b]) >= CosSame || WasTried(QORPolyGeometricForm::Cone, a, b) ||
+            !PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
+                            {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) ||
+            !IsOn(seed, form) || !IsOn(a, form) || !IsOn(b, form))
+          continue;
+        Try(seed, form);
+        if (++nbTries == 2)
+          return;  // on a true cone the first one is right; elsewhere there is no end to them
       }
-    return !_best.empty();
+  }
+  /// Whether a form of that kind led from the seed to both triangles.
+  bool WasTried(QORPolyGeometricForm::Kind kind, int a, int b) const {
+    return std::any_of(_triedForms.begin(), _triedForms.end(), [&](const PolyForm& form) {
+      return form.kind == kind && IsOn(a, form) && IsOn(b, form);
+    });
   }
   /// The normal of a triangle close to another one, turned to the same side.
   QORMathVector Oriented(int t, int other) const {
@@ -194,27 +227,31 @@ class Segmentation {
       }
   }
 
-  /// Grows the form, fits it to what it reached, and goes on as long as that leads farther.
+  /// Fits the form to its region and grows it again, unless that would lose triangles. Tells how many are
+  /// new.
+  std::size_t Improve(int seed, PolyForm& form, std::vector<int>& region) {
+    _points.clear();
+    const std::size_t step = 1 + region.size() / 40;
+    for (std::size_t i = 0; i < region.size(); i += step)
+      for (int k = 0; k < 3; ++k) _points.push_back(Corner(region[i], k));
+    PolyForm better = form;
+    if (!better.FitTo(_points)) return 0;
+    Grow(seed, better, _larger);
+    if (_larger.size() < region.size()) return 0;
+    form = better;
+    region.swap(_larger);
+    return region.size() - _larger.size();
+  }
+
+  /// Grows the form, fits it to what it reached, and goes on as long as that leads much farther.
   void Try(int seed, PolyForm form) {
     Grow(seed, form, _region);
     if (_region.size() < 3) return;
-    for (;;) {
-      std::vector<QORMathPoint>& points = _points;
-      points.clear();
-      const std::size_t step = 1 + _region.size() / 500;
-      for (std::size_t i = 0; i < _region.size(); i += step)
-        for (int k = 0; k < 3; ++k) points.push_back(Corner(_region[i], k));
-      PolyForm better = form;
-      if (!better.FitTo(points)) break;
-      Grow(seed, better, _larger);
-      if (_larger.size() < _region.size()) break;
-      const bool goesOn = _larger.size() > _region.size() + _region.size() / 8;
-      form = better;
-      _region.swap(_larger);
-      if (!goesOn) break;
+    while (Improve(seed, form, _region) > _region.size() / 8) {
     }
+    _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
-    if (_region.size() > _best.size() && IsTrue(form)) {
+    if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
       _best = _region;
       _bestForm = form;
     }
@@ -222,22 +259,36 @@ class Segmentation {
 
   /// Whether the region is more than a place where some surface comes close to the form.
   bool IsTrue(const PolyForm& form) const {
-    if (form.kind == QORPolyGeometricForm::Plane && _region.size() < LeastPlane) return false;
+    const bool isPlane = form.kind == QORPolyGeometricForm::Plane, isSmall = _region.size() < LeastLarge;
+    if (isPlane && _region.size() < LeastPlane) return false;
     std::size_t nbClose = 0;
-    std::vector<QORMathVector> normals;
+    QORMathVector normal;
     for (const int t : _region) {
       double farthest = 0;
-      QORMathVector normal;
       for (int i = 0; i < 3; ++i)
         farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i), normal)));
-      nbClose += farthest <= _tolerance / 8;
-      if (normals.size() < LeastTurns && !IsNeedle(t) &&
-          std::none_of(normals.begin(), normals.end(),
-                       [&](const QORMathVector& known) { return std::abs(known * _normals[t]) >= CosSame; }))
-        normals.push_back(_normals[t]);
+      nbClose += farthest <= _tolerance / 16;
     }
-    return 2 * nbClose > _region.size() &&
-           (form.kind == QORPolyGeometricForm::Plane || normals.size() >= LeastTurns);
+    if (10 * nbClose < 9 * _region.size()) return false;
+    if (isPlane || !isSmall) return true;
+
+    // A few points lie on some curved form by chance, and so does any small smooth patch, nearly.
+    std::vector<int> points;
+    const QORMathVector& first = _normals[_region.front()];
+    QORMathVector farthest = first;
+    for (const int t : _region) {
+      for (const int point : _mesh.PointsOf(_mesh.triangles[t])) points.push_back(point);
+      if (!IsNeedle(t) && std::abs(_normals[t] * first) < std::abs(farthest * first)) farthest = _normals[t];
+    }
+    std::sort(points.begin(), points.end());
+    if (std::abs(farthest * first) > CosLeastTurn ||
+        std::unique(points.begin(), points.end()) - points.begin() < 2 * form.GetNbFreedoms())
+      return false;
+    // A sphere turns in all directions; strips side by side may have their corners on one, too.
+    const QORMathVector across = (first ^ farthest).Normalized();
+    return form.kind != QORPolyGeometricForm::Sphere ||
+           std::any_of(_region.begin(), _region.end(),
+                       [&](int t) { return std::abs(_normals[t] * across) > SinLeastTurn; });
   }
 
   /// Strips of one kind that follow each other at slight turns are what a larger curved surface consists of.
@@ -341,6 +392,7 @@ class Segmentation {
   int _round = 0;
   std::vector<int> _region, _larger, _best, _tried;
   std::vector<QORMathPoint> _points;
+  std::vector<PolyForm> _triedForms;
   PolyForm _bestForm;
 };
 
