@@ -60,9 +60,7 @@ void BM_NearestNode(benchmark::State& state) {
   QORPolyUniformRandomGenerator generator;
   const auto space = world.MakeSpace(generator);
   const auto tree = zul::MakeShared<QORPolyPPRRT>();
-  std::vector<double> low, high;
-  space->GetSpaceLimits(low, high);
-  tree->Initialize(space->GetRandomPosition(), low, high);
+  tree->Initialize(space->GetRandomPosition());
   QORPolyPPRRTNode* node;
   for (int i = 0; i < state.range(1); ++i)
     tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot(), node);

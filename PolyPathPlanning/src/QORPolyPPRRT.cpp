@@ -65,13 +65,10 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
   return node;
 }
 
-HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
-                                 const std::vector<double>& high) {
+HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
   if (!start) return E_INVALIDARG;
   std::unique_lock lock(_lock);
-  if (!_nodes.empty() || start->Dimension() == 0 || low.size() != start->Dimension() ||
-      high.size() != start->Dimension())
-    return E_FAIL;
+  if (!_nodes.empty() || start->Dimension() == 0) return E_FAIL;
   _low = _high = start->toVector();
   _indexed = start->GetSpace().GetBoundingCoordinates();
   _skipping = !_indexed.empty();

@@ -34,7 +34,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// From the share of extensions that got anywhere.
   enum DifficultyEvaluation { NotEvaluated = 0, VeryEasy, Easy, Medium, Hard, VeryHard };
 
-  /// What a move costs; the base takes its length.
+  /// What a move costs; the base takes its length. All threads of a run ask the same object at once.
   class QOR_EXPORT QORPolyPPCostFunction : public QORPolyRefCounted {
    public:
     virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
@@ -112,7 +112,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// The next samples are taken around this configuration.
   void ManualExpandingHelper(QORPolyPPPositionPtr position);
   /// Extends a tree towards a configuration, from a node or from the nearest one of the start tree. Gives
-  /// what was reached; null when nothing was, and while threads run.
+  /// what was reached; null when nothing was.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
 
  private:
