@@ -175,7 +175,16 @@ TEST(FromMesh, RecognisesForms) {
       const double angle = Pi * (half - 0.5 + i / 12.0);
       slot.emplace_back((half ? -8 : 8) + 3 * std::cos(angle), 3 * std::sin(angle));
     }
+  // A wall whose points lie anywhere on it.
+  test::Random random(3);
+  Soup uneven = Lathe({{0, 0}, {10, 0}, {10, 3}, {10, 6}, {10, 9}, {10, 12}, {0, 12}}, 30);
+  for (QORMathPoint& p : uneven.points)
+    if (p.z > 0 && p.z < 12) {
+      const double angle = std::atan2(p.y, p.x) + test::Uniform(random, -0.08, 0.08);
+      p = {10 * std::cos(angle), 10 * std::sin(angle), p.z + test::Uniform(random, -1, 1)};
+    }
   const std::vector<Case> cases{
+      {"uneven", uneven, {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}}, 2},
       {"turned",
        Lathe(turned, 36),
        {{Form::Plane, 0},
@@ -195,7 +204,6 @@ TEST(FromMesh, RecognisesForms) {
        12},
       {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
   };
-  test::Random random(3);
   for (const Case& shape : cases)
     for (int i = 0; i < test::Cases(40); ++i) {
       SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
