@@ -7,6 +7,7 @@
 #include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
 #include "QORPolyBVHAttribute.h"
+#include "TreeSlabs.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
   return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
 }
 
-double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
+inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
   const double x = std::max({0.0, box.low[0] - p.x, p.x - box.high[0]}),
                y = std::max({0.0, box.low[1] - p.y, p.y - box.high[1]}),
                z = std::max({0.0, box.low[2] - p.z, p.z - box.high[2]});
@@ -29,6 +30,15 @@ QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement)
                                              (corner & 2 ? box.high : box.low)[1],
                                              (corner & 4 ? box.high : box.low)[2]));
   return QORPolyBoxf(moved);
+}
+
+/// Compares along the way from the first corner to the point: far less work than the distance, and enough for
+/// most triangles.
+bool IsFarther(const DeviationSurface::Util::TriangleData& triangle, const QORMathPoint& p, double square) {
+  const QORMathVector way = p - triangle.corners[0];
+  const double length = way.SquareNorm();
+  const double gap = std::min({length, way * (p - triangle.corners[1]), way * (p - triangle.corners[2])});
+  return gap > 0 && gap * gap >= square * length;
 }
 
 /// The angle that a triangle takes at a point on its corners, on its edge or inside.
@@ -47,7 +57,9 @@ DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransfor
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const body = GetAttribute(*root);
   if (body && body->GetPosition()) _position = placement * *body->GetPosition();
-  if (placement != QORMathTransformation())
+  if (placement == QORMathTransformation())
+    _slabs = &GetSlabs(tree);
+  else
     for (int i = 0; i < tree.GetNbNodes(); ++i) _boxes.push_back(Move(tree.GetNode(i).GetBox(), placement));
 
   const QORPolyBoxf& box = GetBox(*root);
@@ -75,6 +87,26 @@ DeviationSurface::Triangles DeviationSurface::Read(const QORBVHNodeConst& leaf) 
   return triangles;
 }
 
+/// Boxes alone say little about surfaces that run aslant: seen from afar, many would seem as near as the
+/// nearest one. So nodes are compared along the way from their centre to the point as well.
+bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const {
+  if (!_slabs) return false;
+  const QORPolyBoxf& box = node.GetBox();
+  const QORBVHSlab& slab = (*_slabs)[_tree.GetIndex(node)];
+  const QORMathPoint center((box.low[0] + box.high[0]) * 0.5, (box.low[1] + box.high[1]) * 0.5,
+                            (box.low[2] + box.high[2]) * 0.5);
+  const QORMathVector way = p - center;
+  // How far the node reaches that way: its slab limits it along the normal, its box across.
+  const double along = way * slab.normal;
+  const QORMathVector across = way - slab.normal * along;
+  const double reach = along * ((along > 0 ? slab.high : slab.low) - slab.normal * center.ToVector()) +
+                       std::abs(across.x) * (box.high[0] - center.x) +
+                       std::abs(across.y) * (box.high[1] - center.y) +
+                       std::abs(across.z) * (box.high[2] - center.z);
+  const double length = way.SquareNorm(), gap = length - reach;
+  return gap > 0 && gap * gap >= square * length;
+}
+
 DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, double square,
                                                       const Place& ofNeighbour) const {
   Place nearest;
@@ -95,12 +127,13 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
   if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
-    if (atLeast >= nearest.square) continue;
+    if (atLeast >= nearest.square || IsFarther(*node, p, nearest.square)) continue;
     if (node->IsLeaf()) {
       const Triangles& triangles = GetTriangles(*node);
       const std::span<const QORBVHItem> items = _tree.GetItems(*node);
       for (std::size_t i = 0; i < triangles.size(); ++i)
-        if (!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square)
+        if ((!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square) &&
+            !::IsFarther(triangles[i], p, nearest.square))
           measure(*node, triangles[i], static_cast<int>(i));
     } else if (node->GetNbChildren() == 1) {
       push(*node->GetChild(1), atLeast);
