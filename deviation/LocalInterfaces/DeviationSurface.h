@@ -45,6 +45,7 @@ class DeviationSurface {
   const QORPolyBoxf& GetBox(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
+  double GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const;
   QORMathVector GetNormal(const QORMathPoint& onSurface) const;
 
   bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;

@@ -41,13 +41,6 @@ bool IsFarther(const DeviationSurface::Util::TriangleData& triangle, const QORMa
   return gap > 0 && gap * gap >= square * length;
 }
 
-/// The angle that a triangle takes at a point on its corners, on its edge or inside.
-double GetAngle(const DeviationSurface::Util::TriangleData& triangle, int corners) {
-  for (int k = 0; k < 3; ++k)
-    if (corners == 1 << k) return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
-  return corners ? QORPI : 2 * QORPI;
-}
-
 }  // namespace
 
 DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement)
@@ -152,11 +145,23 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
 bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const {
   const Util::TriangleData& triangle = GetTriangleData(place);
   if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
-  // On an edge or a corner one triangle may have the point before it and the next one behind.
+  // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
+  // to a corner is moved there: else triangles that only meet the edge at its end would seem to lie on it.
   QORMathPoint onSurface = place.point;
+  const double near = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
   for (const QORMathPoint& corner : triangle.corners)
-    if (onSurface.DistanceTo(corner) <= 4 * _rounding) onSurface = corner;
+    if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
   return GetNormal(onSurface) * (p - onSurface) < 0;
+}
+
+/// The angle that a triangle takes around a point, and 0 when it does not hold the point.
+double DeviationSurface::GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const {
+  const Util::TrianglePoint closest = Util::ClosestPoint(p, triangle);
+  if (closest.point.DistanceTo(p) > _rounding) return 0;
+  for (int k = 0; k < 3; ++k)
+    if (triangle.corners[k].DistanceTo(p) <= _rounding)
+      return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
+  return closest.corners ? QORPI : 2 * QORPI;
 }
 
 /// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
@@ -172,12 +177,9 @@ QORMathVector DeviationSurface::GetNormal(const QORMathPoint& onSurface) const {
     if (!node.IsLeaf()) continue;
     const Triangles& triangles = GetTriangles(node);
     const std::span<const QORBVHItem> items = _tree.GetItems(node);
-    for (std::size_t i = 0; i < triangles.size(); ++i) {
-      if (_boxes.empty() && SquareDistance(onSurface, items[i].box) > near) continue;
-      const Util::TrianglePoint found = Util::ClosestPoint(onSurface, triangles[i]);
-      if (found.point.SquareDistanceTo(onSurface) <= near)
-        sum += triangles[i].normal * GetAngle(triangles[i], found.corners);
-    }
+    for (std::size_t i = 0; i < triangles.size(); ++i)
+      if (!_boxes.empty() || SquareDistance(onSurface, items[i].box) <= near)
+        sum += triangles[i].normal * GetAngle(triangles[i], onSurface);
   }
   return sum;
 }

@@ -38,7 +38,10 @@ std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, 
     const QORMathPoint onSolid =
         solid.Corner(t, 0) * (1 - v - w) + solid.Corner(t, 1) * v + solid.Corner(t, 2) * w;
     const double away = i % 4 == 3 ? 1.5 : std::pow(10, test::Uniform(random, -7, 0));
-    points.push_back(onSolid + RandomPoint(random, 1).ToVector().Normalized() * away);
+    QORMathVector direction = RandomPoint(random, 1).ToVector();
+    // Across an edge: from a corner this leads to where the edge just ends to be the nearest.
+    if (i % 8 < 4) direction = direction ^ (solid.Corner(t, 1) - solid.Corner(t, 0));
+    points.push_back(onSolid + direction.Normalized() * away);
   }
   return points;
 }
