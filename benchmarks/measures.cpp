@@ -48,6 +48,18 @@ void MinimalDistance(benchmark::State& state) {
   QORPolyBVHMinimalDistance measure;
   Distance(state, measure, static_cast<double>(state.range(1)));
 }
+/// The first measure of a tree looks at the whole body once.
+void FirstMinimalDistance(benchmark::State& state) {
+  const auto ball = MakeBall(static_cast<int>(state.range(0)));
+  const QORMathTransformation position(QORMathVector(0, 0, 300));
+  QORPolyBVHMinimalDistance measure;
+  for (auto _ : state) {
+    state.PauseTiming();
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(ball.get());
+    state.ResumeTiming();
+    measure.Run(tree.get(), tree.get(), nullptr, &position);
+  }
+}
 void MaximalDistance(benchmark::State& state) {
   QORPolyBVHMaximalDistance measure;
   Distance(state, measure, 10);
@@ -68,5 +80,6 @@ BENCHMARK(Volume)->Apply(Sizes)->Unit(benchmark::kMillisecond);
 BENCHMARK(Area)->Apply(Sizes)->Unit(benchmark::kMillisecond);
 // Apart, close, and crossing each other.
 BENCHMARK(MinimalDistance)->ArgsProduct({{16, 64, 128, 256}, {100, 1, -20}})->Unit(benchmark::kMicrosecond);
+BENCHMARK(FirstMinimalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(MaximalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);
 BENCHMARK(DirectionalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);

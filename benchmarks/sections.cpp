@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "Bodies.h"
+#include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyPlanarSectionOper.h"
 
 namespace {
@@ -29,5 +30,19 @@ void CutInSlices(benchmark::State& state) {
   state.counters["bars"] = static_cast<double>(nbBars);
 }
 BENCHMARK(CutInSlices)->ArgsProduct({{16, 64, 128, 256}, {1, 1000}})->Unit(benchmark::kMillisecond);
+
+/// The full check of a valid body, with one thread and with all.
+void CheckShape(benchmark::State& state) {
+  const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 100, static_cast<int>(state.range(0))));
+  QORPolyBodyGeoChecker checker;
+  checker.ForceNumberOfThreads(static_cast<int>(state.range(1)));
+  for (auto _ : state)
+    if (checker.FullCheck(*body, 1e-3) != S_OK) state.SkipWithError("not valid");
+  state.counters["triangles"] = 8.0 * state.range(0) * state.range(0);
+}
+BENCHMARK(CheckShape)
+    ->ArgsProduct({{16, 64, 128, 256}, {1, -1}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 }  // namespace

@@ -1,41 +1,66 @@
-// Reads bodies from mesh files and prints how large they are.
+// Reads bodies from mesh files and prints how large they are; of two bodies also how far they are apart.
 //
-//   measure FILE...
+//   measure FILE [FILE]
 
+#include <cmath>
 #include <cstdio>
 #include <exception>
 
 #include "MeshBody.h"
+#include "QORPolyBVHMinimalDistance.h"
+#include "QORPolyBodyArea.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyBodyVolume.h"
 
 namespace {
 
-void Measure(const char* fileName) {
-  const auto body = MakeBody(ReadMesh(fileName));
-  const Mesh mesh = GetMesh(*body);
+void PrintSize(const char* fileName, const QORPolyBody& body) {
+  QORMathPoint center;
   double area = 0, volume = 0;
-  for (const auto& [a, b, c] : mesh.triangles) {
-    const QORMathVector p = mesh.points[a] - mesh.points[0], q = mesh.points[b] - mesh.points[0],
-                        r = mesh.points[c] - mesh.points[0];
-    area += ((q - p) ^ (r - p)).Norm() / 2;
-    volume += (p ^ q) * r / 6;
-  }
-  std::printf("%s: %zu triangles, area %.6g mm2, ", fileName, mesh.triangles.size(), area);
-  if (QORPolyIsSolidBody(*body) == 0)
-    std::printf("volume %.6g mm3\n", volume);
-  else
+  QORPolyBodyArea().ComputeBodyArea(body, center, area);
+  std::printf("%s: %d triangles, area %.6g mm2, ", fileName, Poly::GetNbFacets(body), area);
+
+  QORPolyBodyVolume measure(true);
+  if (measure.ComputeBodyVolumeAndInertia(body, center, volume) != S_OK) {
     std::printf("open\n");
+    return;
+  }
+  QORMath3x3Matrix inertia;
+  measure.GetInertiaMatrix(inertia);
+  std::printf("volume %.6g mm3\n", volume);
+  std::printf("  centre of gravity (%.6g, %.6g, %.6g) mm\n", center.x, center.y, center.z);
+  std::printf("  moments of inertia (%.6g, %.6g, %.6g) mm5\n", inertia.GetCoef(1, 1), inertia.GetCoef(2, 2),
+              inertia.GetCoef(3, 3));
+}
+
+void PrintDistance(QORPolyBody& first, QORPolyBody& second) {
+  const QORPolyBodyBVHTreeBuilder builder;
+  QORPolyBVHMinimalDistance measure;
+  double square;
+  QORMathPoint p, q;
+  QORPolyBVHMeasureBetween::DistanceType type;
+  if (FAILED(measure.Run(builder.Run(&first).get(), builder.Run(&second).get())) ||
+      measure.GetResult(square, p, q, type) != S_OK)
+    return;
+  std::printf("%.6g mm apart, from (%.6g, %.6g, %.6g) to (%.6g, %.6g, %.6g)\n", std::sqrt(square), p.x, p.y,
+              p.z, q.x, q.y, q.z);
 }
 
 }  // namespace
 
 int main(int nbArguments, char** arguments) {
-  if (nbArguments < 2) {
-    std::fprintf(stderr, "usage: measure FILE...   (.obj or .off)\n");
+  if (nbArguments != 2 && nbArguments != 3) {
+    std::fprintf(stderr, "usage: measure FILE [FILE]   (.obj or .off)\n");
     return 2;
   }
   try {
-    for (int i = 1; i < nbArguments; ++i) Measure(arguments[i]);
+    zul::SharedPtr<QORPolyBody> bodies[2];
+    for (int i = 1; i < nbArguments; ++i) {
+      bodies[i - 1] = MakeBody(ReadMesh(arguments[i]));
+      PrintSize(arguments[i], *bodies[i - 1]);
+    }
+    if (bodies[1]) PrintDistance(*bodies[0], *bodies[1]);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
     return 1;

@@ -39,6 +39,10 @@ class QORPolyPlanarSectionFaceIter final : public QORIPolySurfaceIterator {
   int _position = 1;
 };
 
+bool IsFinite(const QORMathPlane& plane) {
+  return plane.GetOrigin().IsFinite() && std::isfinite(plane.GetNormal().SquareNorm());
+}
+
 }  // namespace
 
 QORPolyBodyPlanarSectionOper::QORPolyBodyPlanarSectionOper(const QORPolyExactArithmetic& arithmetic,
@@ -105,6 +109,7 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolySur
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
                                           const QORPolySpatialPartition2D* partition) {
+  if (!IsFinite(plane)) return E_INVALIDARG;
   if (!(plane.GetNormal() == _normal)) {
     _intersectors->byMeshAndRole.clear();
     _normal = plane.GetNormal();
@@ -148,6 +153,7 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolyCur
                                           std::unique_ptr<QORPolyPolygon2D>& polygon,
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           const QORPolySpatialPartition2D* partition) {
+  if (!IsFinite(plane)) return E_INVALIDARG;
   polygon = std::make_unique<QORPolyPolygon2D>();
   positions = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
   HRESULT result = S_OK;

@@ -76,9 +76,17 @@ double QORPolyPPCartesianProduct::Distance(const QORPolyPPPosition& a, const QOR
   return std::sqrt(SquareDistance(a, b, useDistance));
 }
 
-double QORPolyPPCartesianProduct::SqDistanceBound(int coordinate, double x, double low, double high) const {
+std::vector<int> QORPolyPPCartesianProduct::GetBoundingCoordinates() const {
+  std::vector<int> coordinates;
+  if (_distance) return coordinates;
+  for (size_t i = 0; i < _index.size(); ++i)
+    if (_factors[_index[i].factor]->IsBoundingDistance(_index[i].local)) coordinates.push_back(i);
+  return coordinates;
+}
+
+double QORPolyPPCartesianProduct::SqDistanceInterval(int coordinate, double x, double low,
+                                                     double high) const {
   const auto [factor, local] = _index[coordinate];
-  if (_distance || !_factors[factor]->IsBoundingDistance(local)) return 0.0;
   return _factors[factor]->SqDistanceInterval(local, x, low, high);
 }
 

@@ -59,8 +59,8 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
   if (parent) node._costToRoot = parent->_costToRoot + costToParent;
   _configurations.emplace(configuration.get(), &node);
   for (size_t i = 0; i < _low.size(); ++i) {
-    _low[i] = std::min(_low[i], node[i]);
-    _high[i] = std::max(_high[i], node[i]);
+    _low[i] = std::min(_low[i], (*configuration)[i]);
+    _high[i] = std::max(_high[i], (*configuration)[i]);
   }
   return node;
 }
@@ -73,7 +73,10 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start, const std::v
       high.size() != start->Dimension())
     return E_FAIL;
   _low = _high = start->toVector();
-  _index = std::make_unique<QORDynamicKDTree>(start->Dimension(), 1);
+  _indexed = start->GetSpace().GetBoundingCoordinates();
+  _skipping = !_indexed.empty();
+  if (!_skipping) _indexed = {0};
+  _index = std::make_unique<QORDynamicKDTree>(static_cast<int>(_indexed.size()), 1);
   return _index->Insert(MakeNode(start, nullptr, 0));
 }
 
@@ -163,11 +166,14 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
         if (static_cast<int>(found.size()) == count) limit = found.back().square;
       }
     }
-    const int axis = cell->GetAxis();
-    const double x = configuration[axis], split = (*node)[axis];
     // The outer cells end with the tree, or a periodic coordinate could reach into them from anywhere.
-    const double low = space.SqDistanceBound(axis, x, std::max(cell->GetLow(), _low[axis]), split);
-    const double high = space.SqDistanceBound(axis, x, split, std::min(cell->GetHigh(), _high[axis]));
+    const int axis = _indexed[cell->GetAxis()];
+    const double x = configuration[axis], split = (*node->_configuration)[axis];
+    double low = 0, high = 0;
+    if (_skipping) {
+      low = space.SqDistanceInterval(axis, x, std::max(cell->GetLow(), _low[axis]), split);
+      high = space.SqDistanceInterval(axis, x, split, std::min(cell->GetHigh(), _high[axis]));
+    }
     const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
     const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
     // The nearer cell comes last, so that it is searched next.

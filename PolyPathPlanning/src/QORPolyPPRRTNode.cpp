@@ -1,5 +1,7 @@
 #include "QORPolyPPRRTNode.h"
 
+#include "QORPolyPPRRT.h"
+
 QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
                                    QORPolyPPPositionPtr configuration)
     : _tree(tree), _configuration(std::move(configuration)), _parent(parent) {
@@ -8,6 +10,12 @@ QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
 }
 
 QORPolyPPRRTNode::~QORPolyPPRRTNode() { _configuration->ClearNode(this); }
+
+const double& QORPolyPPRRTNode::operator[](int index) const {
+  return std::as_const(*_configuration)[_tree._indexed[index]];
+}
+
+unsigned QORPolyPPRRTNode::Dimension() const { return static_cast<unsigned>(_tree._indexed.size()); }
 
 void QORPolyPPRRTNode::SetOnContactSpace(double radius) {
   double none = -1;

@@ -4,6 +4,7 @@
 #include "QORPolyBVHPlanarSectionLeaves.h"
 
 /// The surfaces in the leaves of a body's tree that a plane may cut: what a planar section has to read.
+/// Each leaf gives its own triangles only, so parts of a sheet that lie in the plane are cut into pieces.
 class QOR_EXPORT QORPolyBVHPlanarSectionSurfaceIter final : public QORIPolySurfaceIterator {
  public:
   /// The first transformation places the tree's volumes, the second one is that of the elements; each may be

@@ -48,9 +48,10 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance,
                         double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
-  /// At most what `SquareDistance(..., true)` gives for any point with this coordinate (from 0) between low
-  /// and high; sums over different coordinates keep that promise.
-  double SqDistanceBound(int coordinate, double x, double low, double high) const;
+  /// The coordinates (from 0) by which a search may skip points: for each of them, and for sums over several,
+  /// the interval distance never exceeds `SquareDistance(..., true)`.
+  std::vector<int> GetBoundingCoordinates() const;
+  double SqDistanceInterval(int coordinate, double x, double low, double high) const;
 
   /// Missing values are 0. With `check` a configuration outside the limits is reported, but made.
   QORPolyPPPositionPtr CreatePosition(const std::vector<double>& values, bool check) const;

@@ -66,9 +66,9 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
 
   zul::SharedPtr<const QORPolyPPCartesianProduct> _space;
   static constexpr int InlineDimension = 7;  ///< enough for a free body
+  double* _coordinates;                      ///< one of the next two
   double _inline[InlineDimension] = {};
   std::unique_ptr<double[]> _wide;  ///< for more than InlineDimension coordinates
-  double* _coordinates;             ///< one of the two
   ConfigurationType _type = Ordinary;
   std::atomic<QORPolyPPRRTNode*> _node = nullptr;
   std::uint64_t _userId = 0;

@@ -54,6 +54,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   std::string toJson() const;
 
  private:
+  friend class QORPolyPPRRTNode;
   class RandomNodePicker;
   ~QORPolyPPRRT() override;
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
@@ -62,7 +63,9 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   mutable std::shared_mutex _lock;      ///< shared by queries, exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
   std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
-  std::unique_ptr<QORDynamicKDTree> _index;                                         ///< over all nodes
-  std::unique_ptr<RandomNodePicker> _picker;                                        ///< may be null
-  std::vector<double> _low, _high;                                                  ///< the minimal box
+  bool _skipping = false;                     ///< whether the index can tell that cells are too far
+  std::vector<int> _indexed;                  ///< coordinates that the index splits
+  std::unique_ptr<QORDynamicKDTree> _index;   ///< over all nodes
+  std::unique_ptr<RandomNodePicker> _picker;  ///< may be null
+  std::vector<double> _low, _high;            ///< the minimal box
 };

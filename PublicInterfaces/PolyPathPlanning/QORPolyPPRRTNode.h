@@ -15,10 +15,9 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   /// For the tree: it makes all its nodes.
   QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
   ~QORPolyPPRRTNode() override;
-  const double& operator[](int coordinate) const override {
-    return std::as_const(*_configuration)[coordinate];
-  }
-  unsigned Dimension() const override { return _configuration->Dimension(); }
+  // What the tree's index sees: only the coordinates by which a search can skip nodes.
+  const double& operator[](int index) const override;
+  unsigned Dimension() const override;
 
   const QORPolyPPPositionPtr& GetConfiguration() const { return _configuration; }
   QORPolyPPRRT& GetTree() const { return _tree; }

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "QORPolyPPSteering.h"
+#include "QORPolyPPSteeringOperator.h"
 #include "QORPolyPathPlanningObserver.h"
 
 class QORPolyPPManualExpander;

@@ -17,15 +17,19 @@ class MeasureGoal {
   virtual double GetCost(const Element& first, const Element& second, Util::Points& at) const = 0;
   /// Not above the cost of any pair of elements in the two boxes.
   virtual double GetBound(const QORMathBox& first, const QORMathBox& second) const = 0;
-  // Boxes are a poor guess where surfaces run aslant. So places are compared along a direction as well,
-  // chosen by the way between them and by how their surfaces lie (0 when that is not known).
+  /// What is known of all ways from a point of one place to a point of another.
+  struct Ways {
+    QORMathVector direction;
+    double least, most;  ///< that they measure along the direction; only the first is a close guess
+    double aside;        ///< the most that they measure across it
+  };
+  /// Boxes are a poor guess where surfaces run aslant. So places are compared along a direction as well,
+  /// chosen by the way between them and by how their surfaces lie (0 when that is not known).
   virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& /*normalOfFirst*/,
                                      const QORMathVector& /*normalOfSecond*/) const {
     return way.Normalized();
   }
-  /// The bound when any way from the first place to the second measures at least `least` along the direction
-  /// and at most `aside` across it.
-  virtual double GetBound(const QORMathVector& direction, double least, double aside) const = 0;
+  virtual double GetBound(const Ways& ways) const = 0;
   /// The bound for one element without end and those in a box.
   virtual double GetBound(const Element& /*endless*/, const QORMathBox&) const {
     return -std::numeric_limits<double>::max();

@@ -14,9 +14,7 @@ class SmallestDistance final : public MeasureGoal {
   double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
     return first.SquareDistanceTo(second);
   }
-  double GetBound(const QORMathVector&, double least, double) const override {
-    return least > 0 ? least * least : 0;
-  }
+  double GetBound(const Ways& ways) const override { return ways.least > 0 ? ways.least * ways.least : 0; }
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.
     const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));

@@ -11,7 +11,11 @@ using Place = MeasuredTree::Place;
 using Group = MeasuredTree::Group;
 using Element = MeasuredTree::Element;
 
+/// Sharp bounds take time: they are worked out for pairs whose turn has come, and only when the first ones
+/// have not settled the matter, as they do where bodies cross.
 class Search {
+  static constexpr int Patience = 200;
+
  public:
   Search(MeasuredTree& first, MeasuredTree& second, const MeasureGoal& goal, BestPair& best)
       : _first(first), _second(second), _goal(goal), _best(best) {}
@@ -19,22 +23,23 @@ class Search {
   HRESULT Run() {
     for (const Place& a : _first.GetTop())
       for (const Place& b : _second.GetTop()) Push(a, _first.GetBox(a), b, _second.GetBox(b));
-    while (!_pairs.empty()) {
-      std::pop_heap(_pairs.begin(), _pairs.end());
-      Pair pair = _pairs.back();
-      _pairs.pop_back();
-      if (!IsPromising(pair.bound)) break;
-      if (!pair.isSharp) {
-        // The sharper bound is worked out only for pairs that are in turn.
-        pair.isSharp = true;
-        pair.bound = std::max(pair.bound, GetSharpBound(pair.first, pair.second));
-        if (!IsPromising(pair.bound)) continue;
-        if (!_pairs.empty() && pair < _pairs.front()) {
-          _pairs.push_back(pair);
-          std::push_heap(_pairs.begin(), _pairs.end());
+    for (int nbTurns = 0; !_turns.empty(); ++nbTurns) {
+      std::pop_heap(_turns.begin(), _turns.end());
+      Turn turn = _turns.back();
+      _turns.pop_back();
+      if (!IsPromising(turn.bound)) break;
+      Pair& waiting = _pairs[turn.pair];
+      if (!waiting.isSharp && nbTurns >= Patience) {
+        waiting.isSharp = true;
+        turn.bound = std::max(turn.bound, GetSharpBound(waiting.first, waiting.second));
+        if (IsPromising(turn.bound) && !_turns.empty() && turn < _turns.front()) {
+          Push(turn);
           continue;
         }
       }
+      const Pair pair = waiting;
+      _free.push_back(turn.pair);
+      if (!IsPromising(turn.bound)) continue;
       if (pair.first.IsAtBottom() && pair.second.IsAtBottom())
         Measure(*pair.first.group, *pair.second.group);
       else if (const HRESULT result = Split(pair); FAILED(result))
@@ -45,15 +50,18 @@ class Search {
 
  private:
   struct Pair {
-    double bound;
-    double apart;  ///< squared, between the centres: decides where boxes overlap and all bounds are equal
-    int order;
     Place first, second;
     bool isSharp = false;
+  };
+  /// When a pair's turn comes.
+  struct Turn {
+    double bound;
+    float apart;  ///< the centres: decides where boxes overlap and all bounds are equal
+    int pair;
 
     /// For a heap with the best pair on top.
-    bool operator<(const Pair& other) const {
-      return std::tie(other.bound, other.apart, other.order) < std::tie(bound, apart, order);
+    bool operator<(const Turn& other) const {
+      return std::tie(other.bound, other.apart, other.pair) < std::tie(bound, apart, pair);
     }
   };
   struct Candidate {
@@ -70,8 +78,17 @@ class Search {
   void Push(const Place& a, const QORMathBox& boxA, const Place& b, const QORMathBox& boxB) {
     const double bound = GetBound(a.group, boxA, b.group, boxB);
     if (!IsPromising(bound)) return;
-    _pairs.push_back({bound, boxA.GetBoxCenter().SquareDistanceTo(boxB.GetBoxCenter()), _order++, a, b});
-    std::push_heap(_pairs.begin(), _pairs.end());
+    if (_free.empty()) {
+      _free.push_back(static_cast<int>(_pairs.size()));
+      _pairs.emplace_back();
+    }
+    _pairs[_free.back()] = {a, b};
+    Push({bound, static_cast<float>(boxA.GetBoxCenter().DistanceTo(boxB.GetBoxCenter())), _free.back()});
+    _free.pop_back();
+  }
+  void Push(const Turn& turn) {
+    _turns.push_back(turn);
+    std::push_heap(_turns.begin(), _turns.end());
   }
 
   double GetBound(const Group* a, const QORMathBox& boxA, const Group* b, const QORMathBox& boxB) const {
@@ -82,19 +99,14 @@ class Search {
                       : _goal.GetBound(b->Get(b->elements[0]), boxA);
   }
 
-  /// What two places, or their elements, are compared along: a direction, and how far anything in them can be
-  /// apart across it.
-  struct Sight {
-    QORMathVector direction;
-    double aside;
-  };
-  Sight GetSight(const Place& a, const Place& b, bool useBest) const {
+  /// Between two places, without the smallest measure along their direction.
+  MeasureGoal::Ways GetWays(const Place& a, const Place& b, bool useBest) const {
     const QORMathBox boxA = _first.GetBox(a), boxB = _second.GetBox(b);
     const QORMathVector way = boxB.GetBoxCenter() - boxA.GetBoxCenter();
+    const double radii = (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2;
     const QORMathVector direction = _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way,
                                                        _first.GetNormal(a), _second.GetNormal(b));
-    return {direction,
-            (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2 + (way ^ direction).Norm()};
+    return {direction, 0, way * direction + radii, (way ^ direction).Norm() + radii};
   }
   bool HasBestWay() const { return _best.isFound && _best.at.first != _best.at.second; }
 
@@ -103,28 +115,30 @@ class Search {
     double bound = -HUGE_VAL;
     for (const bool useBest : {false, true}) {
       if (useBest && (!HasBestWay() || !IsPromising(bound))) break;
-      const Sight sight = GetSight(a, b, useBest);
-      const double least = -_first.GetReach(a, sight.direction) - _second.GetReach(b, -sight.direction);
-      bound = std::max(bound, _goal.GetBound(sight.direction, least, sight.aside));
+      MeasureGoal::Ways ways = GetWays(a, b, useBest);
+      ways.least = -_first.GetReach(a, ways.direction) - _second.GetReach(b, -ways.direction);
+      bound = std::max(bound, _goal.GetBound(ways));
     }
     return bound;
   }
 
+  /// Both places when they are of about the same size, else the larger one.
   HRESULT Split(const Pair& pair) {
-    const QORMathBox boxA = _first.GetBox(pair.first), boxB = _second.GetBox(pair.second);
-    const bool splitsFirst =
-        pair.second.IsAtBottom() || (!pair.first.IsAtBottom() && GetSize(boxA) >= GetSize(boxB));
-    _below.clear();
-    if (const HRESULT result =
-            splitsFirst ? _first.GetBelow(pair.first, _below) : _second.GetBelow(pair.second, _below);
-        FAILED(result))
-      return result;
-    for (const Place& place : _below)
-      if (splitsFirst)
-        Push(place, _first.GetBox(place), pair.second, boxB);
-      else
-        Push(pair.first, boxA, place, _second.GetBox(place));
-    return S_OK;
+    const double sizeA = GetSize(_first.GetBox(pair.first)), sizeB = GetSize(_second.GetBox(pair.second));
+    const bool isDoneA = pair.first.IsAtBottom(), isDoneB = pair.second.IsAtBottom();
+    _belowFirst.clear(), _belowSecond.clear();
+    HRESULT result = S_OK;
+    if (isDoneA || (!isDoneB && 2 * sizeA < sizeB))
+      _belowFirst.push_back(pair.first);
+    else
+      result = _first.GetBelow(pair.first, _belowFirst);
+    if (isDoneB || (!isDoneA && 2 * sizeB < sizeA))
+      _belowSecond.push_back(pair.second);
+    else
+      result = FirstFailure(result, _second.GetBelow(pair.second, _belowSecond));
+    for (const Place& a : _belowFirst)
+      for (const Place& b : _belowSecond) Push(a, _first.GetBox(a), b, _second.GetBox(b));
+    return result;
   }
   static double GetSize(const QORMathBox& box) {
     const QORMathVector diagonal = box.GetDiagonal();
@@ -133,20 +147,20 @@ class Search {
 
   void Measure(const Group& a, const Group& b) {
     // Most elements drop out against the other group as a whole.
-    const Sight sight = GetSight({nullptr, &a}, {nullptr, &b}, HasBestWay());
-    const bool hasSight = !a.IsEndless() && !b.IsEndless();
+    MeasureGoal::Ways ways = GetWays({nullptr, &a}, {nullptr, &b}, HasBestWay());
+    const bool hasEnds = !a.IsEndless() && !b.IsEndless();
     _near.clear();
     for (const Element& element : b.elements)
       if (IsPromising(GetBound(&a, a.box, &b, element.box)))
-        _near.push_back({&element, MeasuredTree::GetReach(element, -sight.direction)});
+        _near.push_back({&element, MeasuredTree::GetReach(element, -ways.direction)});
     _candidates.clear();
     for (const Element& first : a.elements) {
       if (!IsPromising(GetBound(&a, first.box, &b, b.box))) continue;
-      const double reach = MeasuredTree::GetReach(first, sight.direction);
+      const double reach = MeasuredTree::GetReach(first, ways.direction);
       for (const auto& [second, otherReach] : _near) {
         double bound = GetBound(&a, first.box, &b, second->box);
-        if (hasSight && IsPromising(bound))
-          bound = std::max(bound, _goal.GetBound(sight.direction, -reach - otherReach, sight.aside));
+        if (hasEnds && IsPromising(bound))
+          ways.least = -reach - otherReach, bound = std::max(bound, _goal.GetBound(ways));
         if (IsPromising(bound)) _candidates.push_back({bound, &first, second});
       }
     }
@@ -168,8 +182,9 @@ class Search {
   const MeasureGoal& _goal;
   BestPair& _best;
   std::vector<Pair> _pairs;
-  int _order = 0;
-  std::vector<Place> _below;
+  std::vector<int> _free;    ///< places in this list whose pairs are done
+  std::vector<Turn> _turns;  ///< a heap
+  std::vector<Place> _belowFirst, _belowSecond;
   std::vector<std::pair<const Element*, double>> _near;
   std::vector<Candidate> _candidates;
 };

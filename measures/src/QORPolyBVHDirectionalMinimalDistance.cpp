@@ -33,10 +33,10 @@ class WayToContact final : public MeasureGoal {
     const QORMathVector normal = ahead(normalOfFirst) + ahead(normalOfSecond);
     return normal == QORMathVector() ? _direction : normal.Normalized();
   }
-  double GetBound(const QORMathVector& direction, double least, double) const override {
-    if (least <= _epsilon) return 0;
-    const double speed = direction * _direction;
-    const double way = (least - _epsilon) / speed;
+  double GetBound(const Ways& ways) const override {
+    if (ways.least <= _epsilon) return 0;
+    const double speed = ways.direction * _direction;
+    const double way = (ways.least - _epsilon) / speed;
     return speed > 0 ? way * way : Never;
   }
   double GetBound(const Element&, const QORMathBox&) const override { return 0; }

@@ -16,8 +16,9 @@ class LargestDistance final : public MeasureGoal {
                              const QORMathVector&) const override {
     return -way.Normalized();
   }
-  double GetBound(const QORMathVector&, double least, double aside) const override {
-    return -(least * least + aside * aside);
+  double GetBound(const Ways& ways) const override {
+    const double along = std::max(-ways.least, ways.most);
+    return -(along * along + ways.aside * ways.aside);
   }
 };
 

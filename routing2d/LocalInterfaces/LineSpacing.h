@@ -41,6 +41,7 @@ class LineSpacing {
   void SortLines();
   void Sort();
   bool TurnBlockedPairs();
+  void KeepNeighbours();
   int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
   void Spread(bool hasRoom);

@@ -68,6 +68,7 @@ class RoutePlacement {
   int CompareTracks(int a, int b, int shared) const;
   bool OnlyTouch(int a, int b) const;
   int CompareInCell(int a, int b, int shared) const;
+  std::array<double, 2> PortRange(int line) const;
   int Compare(int a, int b) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the

@@ -8,21 +8,28 @@ namespace {
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.
 constexpr int BendCost = 8;
 
+/// When a way without crossings is not found after so many states, it would lead through half of a large
+/// drawing and be harder to follow than a crossing.
+constexpr std::size_t MostOrderedStates = 50000;
+
 }  // namespace
 
-std::vector<GridCell> CellRoute::FreeCells() const {
+std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
-  cell[AxisOf(start.out)] = start.front;
-  cell[1 - AxisOf(start.out)] = lines.front().cell;
+  const int axis = AxisOf(start.out);
+  cell[axis] = start.front - SignOf(start.out);
+  cell[1 - axis] = lines.front().cell;
   std::vector<GridCell> cells{cell};
-  for (std::size_t k = 0; k < lines.size(); ++k) {
-    const int axis = AxisOf(lines[k].direction);
-    const int goal = k + 1 < lines.size() ? lines[k + 1].cell : end.front;
-    while (cell[axis] != goal) {
-      cell[axis] += cell[axis] < goal ? 1 : -1;
+  const auto walk = [&](int along, int goal) {
+    while (cell[along] != goal) {
+      cell[along] += cell[along] < goal ? 1 : -1;
       cells.push_back(cell);
     }
-  }
+  };
+  walk(axis, start.front);
+  for (std::size_t k = 0; k < lines.size(); ++k)
+    walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
+  walk(AxisOf(end.out), end.front - SignOf(end.out));
   return cells;
 }
 
@@ -72,14 +79,13 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     for (const PortGate& gate : *gates) {
       auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
       ahead.push_back(gate.front);
-      aside.insert(aside.end(), {gate.first, gate.last});
-      // Without obstacles to touch, a way back runs right beside the way out.
-      if (throughBoxes) aside.insert(aside.end(), {gate.first - 1, gate.last + 1});
+      // Beside a box that is no obstacle, a way back runs right next to the way out.
+      aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
   if (_targets.empty()) return {};
 
   Start(starts);
-  while (!_open.empty()) {
+  while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
@@ -179,15 +185,16 @@ void ConnectorSearch::Finish(int index) {
         target.last < across)
       continue;
     const bool isReturn = target.direction != state.direction;
-    if (isReturn && state.previous >= 0) continue;
+    if (isReturn && state.previous >= 0 && _tracks) continue;
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
     State complete = state;
     complete.previous = index;
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
+    complete.jog = 0;
     complete.cost += aside + std::abs(target.side - state.along);
-    if (state.isFirst && (aside > 0 || isReturn)) {
+    if (isReturn || (state.isFirst && aside > 0)) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
       complete.cost += 2 * BendCost;
     }
@@ -227,8 +234,28 @@ void ConnectorSearch::Turn(int index) {
     state.previous = index;
     state.isFirst = false;
     state.isTurned = true;
+    state.jog = 0;
     Open(state);
   }
+  if (_states[index].previous < 0 && !_tracks) Return(index);
+}
+
+/// In front of a box that is no obstacle the way may turn round and go through it.
+void ConnectorSearch::Return(int index) {
+  State state = _states[index];
+  const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
+  GridCell box = state.cell;
+  box[axis] -= SignOf(state.direction);
+  if (!_throughBoxes && _grid.Blocked().Has(box)) return;
+  // Back beside the way out, where there is more room.
+  const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
+  state.jog = state.low - low < high - state.high ? 1 : -1;
+  state.direction = Opposite(state.direction);
+  state.cost += 2 * BendCost;
+  state.previous = index;
+  state.isFirst = false;
+  state.isTurned = true;
+  Open(state);
 }
 
 int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
@@ -268,6 +295,7 @@ void ConnectorSearch::Advance(int index) {
   state.along = along;
   state.previous = index;
   state.isTurned = false;
+  state.jog = 0;
   Open(state);
 }
 
@@ -281,24 +309,29 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
     const int direction = _states[state].direction;
     if (route.lines.empty() || AxisOf(route.lines.back().direction) != AxisOf(direction))
       route.lines.push_back({direction, _states[state].cell[1 - AxisOf(direction)]});
-    if (_states[state].previous < 0) route.start = starts[_states[state].gate];
+    if (_states[state].previous < 0) {
+      route.start = starts[_states[state].gate];
+    } else if (_states[state].jog) {
+      const int axis = AxisOf(direction);
+      route.lines.push_back({DirectionOf(1 - axis, _states[state].jog), _states[state].cell[axis]});
+    }
   }
   std::reverse(route.lines.begin(), route.lines.end());
   if (complete.jog) {
-    const RouteLine first = route.lines.front();
-    route.lines.push_back({DirectionOf(1 - AxisOf(first.direction), complete.jog), route.start.front});
-    route.lines.push_back({Opposite(route.end.out), first.cell});
+    const RouteLine last = route.lines.back();
+    route.lines.push_back({DirectionOf(1 - AxisOf(last.direction), complete.jog), route.end.front});
+    route.lines.push_back({Opposite(route.end.out), last.cell});
   }
   return route;
 }
 
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
-  const std::vector<GridCell> cells = route.FreeCells();
+  const std::vector<GridCell> cells = route.Cells();
   const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
   route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
-  GridCell cell = cells.front();
+  GridCell cell = cells[1];
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);
     _grid.AllowBendsAlong(axis, cell);

@@ -48,6 +48,7 @@ LineSpacing::LineSpacing(std::vector<SpacedLine>& lines, double distance, bool g
 void LineSpacing::Run() {
   FindPairs();
   SortLines();
+  KeepNeighbours();
   _result.resize(_lines.size());
   Spread(false);
   Spread(true);
@@ -65,6 +66,8 @@ void LineSpacing::FindPairs() {
   std::sort(byStart.begin(), byStart.end(), [&](int a, int b) {
     return _lines[a].from != _lines[b].from ? _lines[a].from < _lines[b].from : a < b;
   });
+  double widest = _distance;
+  for (const SpacedLine& line : _lines) widest = std::max(widest, line.thickness);
   std::vector<int> active;
   for (int line : byStart) {
     const SpacedLine& a = _lines[line];
@@ -73,6 +76,7 @@ void LineSpacing::FindPairs() {
       const SpacedLine& b = _lines[other];
       if (b.to <= a.from) continue;
       active[kept++] = other;
+      if (a.low >= b.high + widest || b.low >= a.high + widest) continue;
       const double gap = Gap(line, other);
       if (a.low >= b.high + gap || b.low >= a.high + gap || (!IsMovable(a) && !IsMovable(b))) continue;
       const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : _order(line, other);
@@ -116,12 +120,9 @@ void LineSpacing::Sort() {
   }
   for (int next = 0; next < count; ++next) {
     if (next == static_cast<int>(_sorted.size())) {
-      int line = 0;
-      if (!inCircle.empty())
-        line = *inCircle.begin();
-      else {
-        while (rank[line] >= 0) ++line;
-      }
+      const int line = inCircle.empty()
+                           ? static_cast<int>(std::find(rank.begin(), rank.end(), -1) - rank.begin())
+                           : *inCircle.begin();
       _sorted.push_back(line);
       waiting[line] = 0;
     }
@@ -175,6 +176,27 @@ bool LineSpacing::TurnBlockedPairs() {
     _pairs[k].isFirm = _pairs[k].isTurned = true;
   }
   return !contradicting.empty();
+}
+
+/// Leaves only the pairs between which no third line lies: the others follow from them.
+void LineSpacing::KeepNeighbours() {
+  std::vector<int> rank(_lines.size()), implied(_lines.size(), -1);
+  for (std::size_t k = 0; k < _sorted.size(); ++k) rank[_sorted[k]] = static_cast<int>(k);
+  std::vector<std::vector<int>> below(_lines.size());
+  for (auto& above : _above) above.clear();
+  for (int line : _sorted) {
+    std::vector<int>& pairs = _below[line];
+    std::sort(pairs.begin(), pairs.end(),
+              [&](int a, int b) { return rank[_pairs[a].below] > rank[_pairs[b].below]; });
+    for (int k : pairs) {
+      const int other = _pairs[k].below;
+      if (implied[other] == line) continue;
+      below[line].push_back(k);
+      _above[other].push_back(k);
+      for (int further : _below[other]) implied[_pairs[further].below] = line;
+    }
+  }
+  _below = std::move(below);
 }
 
 /// For each line, the widest gap that all rows through it can have, and where it then stands. A gap of at

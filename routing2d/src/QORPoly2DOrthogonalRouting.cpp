@@ -120,7 +120,8 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
                                             double width, double height, double point) {
   if (_recorder) _recorder->AddPort(id, boxId, side, behavior, width, height, point);
   QORPoly2DOrthogonalRoutingBox* box = FindBox(boxId);
-  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !IsFinite({width, height, point}))
+  const bool isKnown = side >= Left && side <= AnySide && behavior >= Fixed && behavior <= Free;
+  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height, point}))
     return E_INVALIDARG;
   box->_ports[id] = _ports[id] =
       std::make_shared<QORPoly2DOrthogonalRoutingPort>(id, boxId, side, behavior, width, height, point);
@@ -130,7 +131,8 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior behavior) {
   if (_recorder) _recorder->ModifyPortBehavior(id, behavior);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
+  const bool isKnown = behavior >= Fixed && behavior <= Free;
+  if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_behavior = behavior;
   return ResetAll();
 }
@@ -146,7 +148,8 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortBoxSide(unsigned id, BoxSide side) {
   if (_recorder) _recorder->ModifyPortBoxSide(id, side);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
+  const bool isKnown = side >= Left && side <= AnySide;
+  if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_side = port->_computedSide = side;
   return ResetAll();
 }
@@ -284,8 +287,7 @@ class QORPoly2DOrthogonalRouting::Run {
       FindWay(*connector, *start, *end);
       tell();
     }
-    for (const auto& [id, port] : _router._ports)
-      if (!_router.CountConnections(id)) KeepRoom(*port);
+    RouteFreePorts();
   }
 
   void Draw() {
@@ -336,12 +338,15 @@ class QORPoly2DOrthogonalRouting::Run {
     Place(&connector, start, end, std::move(way));
   }
 
-  /// Reserves the place of a port that has no connector.
-  void KeepRoom(const QORPoly2DOrthogonalRoutingPort& port) {
-    const std::vector<PortGate> gates = Gates(port, false);
-    if (gates.empty()) return;
-    const PortGate& gate = gates.front();
-    Place(nullptr, port, port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+  /// Ports without connector keep their place among the others.
+  void RouteFreePorts() {
+    for (const auto& [id, port] : _router._ports) {
+      if (_router.CountConnections(id)) continue;
+      const std::vector<PortGate> gates = Gates(*port, false);
+      if (gates.empty()) continue;
+      const PortGate& gate = gates.front();
+      Place(nullptr, *port, *port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+    }
   }
 
   void Place(RoutedConnector* connector, const QORPoly2DOrthogonalRoutingPort& start,

@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <cmath>
 
+#include "QORMathConstants.h"
+#include "QORTolerance.h"
+
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
   const PortGate &start = route.cells.start, &end = route.cells.end;
   route.firstLine = static_cast<int>(_lines.size());
-  int passage = route.cells.passage, from = start.front;
+  int passage = route.cells.passage + 1, from = start.front;
   for (std::size_t k = 0; k < lines.size(); ++k) {
     const int sign = SignOf(lines[k].direction), to = k + 1 == lines.size() ? end.front : lines[k + 1].cell;
     Line line{index, lines[k].direction, lines[k].cell, std::min(from, to), std::max(from, to)};
@@ -162,8 +165,7 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
   const int axis = AxisOf(_lines[a].direction);
   GridCell cell;
   cell[axis] = shared, cell[1 - axis] = _lines[a].home;
-  int direction = axis;  // towards the next cell
-  if (!_tracks->Used().Has(cell)) ++cell[axis], direction = Opposite(direction);
+  const int direction = axis;  // towards the next cell
   const auto& steps = _tracks->At(cell).steps;
   const auto placeOf = [&](int line) {
     const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
@@ -172,8 +174,8 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
              step.leaves == (_lines[line].direction == direction);
     });
   };
-  const bool isRising = direction == 0 || direction == 3;
-  return (placeOf(a) < placeOf(b)) == isRising ? -1 : 1;
+  // Counter-clockwise is upwards in the east, and backwards in the north.
+  return (placeOf(a) < placeOf(b)) == (axis == 0) ? -1 : 1;
 }
 
 /// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
@@ -211,12 +213,26 @@ int RoutePlacement::CompareInCell(int a, int b, int shared) const {
   return 0;
 }
 
+/// Where the ports at the ends of a line let it lie.
+std::array<double, 2> RoutePlacement::PortRange(int line) const {
+  std::array<double, 2> range{-QORMathInfinite, QORMathInfinite};
+  const auto narrow = [&](const PortGate& gate) {
+    range = {std::max(range[0], gate.low), std::min(range[1], gate.high)};
+  };
+  if (IsFirst(line)) narrow(RouteOf(line).cells.start);
+  if (IsLast(line)) narrow(RouteOf(line).cells.end);
+  return range;
+}
+
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
 int RoutePlacement::Compare(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
+  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
+  if (portsA[1] < portsB[0]) return -1;
+  if (portsB[1] < portsA[0]) return 1;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
@@ -258,6 +274,12 @@ void RoutePlacement::Place(int axis, Order order) {
       line.position = line.push < 0   ? line.low + offset
                       : line.push > 0 ? line.high - offset
                                       : (line.low + line.high) / 2;
+      if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
+      // The line between this one and the last keeps its direction.
+      SpacedLine& last = lines[lines.size() - 2];
+      const double sign = SignOf(_lines[k - 1].direction);
+      if ((line.position - last.position) * sign < 0)
+        last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
       continue;
     }
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
@@ -279,7 +301,10 @@ void RoutePlacement::Place(int axis, Order order) {
       const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
       return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
     };
-    LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, compare).Run();
+    // Gaps are told in least distances, which therefore cannot be nothing.
+    const double least =
+        std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
+    LineSpacing(lines, least, _settings.grouped, compare).Run();
   }
 
   for (std::size_t k = 0; k < indices.size(); ++k) {

@@ -4,9 +4,10 @@
 
 namespace {
 
-class SegmentCrossings : public QORPoly2DRoutingConnectorIntersections {
+class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersections {
  public:
-  SegmentCrossings(unsigned connector, bool vertical, std::vector<RoutedDrawing::Crossing> crossings)
+  RoutingConnectorIntersections(unsigned connector, bool vertical,
+                                std::vector<RoutedDrawing::Crossing> crossings)
       : _connector(connector), _vertical(vertical), _crossings(std::move(crossings)) {}
 
   int GetConnectorId() override { return static_cast<int>(_connector); }
@@ -73,11 +74,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const CellRoute& route = _connector._route;
     _passage = route.passage;
     if (route.lines.empty()) return;
-    const auto inBox = [](GridCell cell, int out) { return cell[AxisOf(out)] -= SignOf(out), cell; };
-    _cells = route.FreeCells();
-    const GridCell last = inBox(_cells.back(), route.end.out);
-    _cells.insert(_cells.begin(), inBox(_cells.front(), route.start.out));
-    _cells.push_back(last);
+    _cells = route.Cells();
   }
   unsigned char End() override { return _position >= _cells.size(); }
   void Next() override { _position += !End(); }
@@ -95,7 +92,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
     return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
   }
-  int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position) - 1; }
+  int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position); }
 
   int Track(int side) const {
     const CellTracks::Cell* order = Order(_position);
@@ -179,7 +176,7 @@ QORPoly2DRoutingConnectorIntersections* RoutedConnector::GetIntersections(int se
     auto crossings = _drawing->CrossingsOf(_id, a, b);
     if (!crossings.empty())
       entry->second = zul::SharedPtr<QORPoly2DRoutingConnectorIntersections>::Attach(
-          new SegmentCrossings(_id, a.y != b.y, std::move(crossings)));
+          new RoutingConnectorIntersections(_id, a.y != b.y, std::move(crossings)));
   }
   return zul::SharedPtr(entry->second).Detach();
 }

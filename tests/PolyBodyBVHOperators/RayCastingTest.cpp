@@ -120,4 +120,117 @@ TEST(RayCasting, EqualsAllTrianglesInMovingScenes) {
   }
 }
 
+std::vector<std::pair<int, QORMathVector>> GetNormals(Hits& hits) {
+  std::vector<std::pair<int, QORMathVector>> normals;
+  for (hits.Begin(); !hits.End(); ++hits)
+    normals.emplace_back(hits.GetBodyId(), hits.GetIntersectionNormal());
+  return normals;
+}
+
+TEST(RayCasting, EdgesCornersAndTouchingBodies) {
+  const QORMathVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
+  const auto cube = MakeTree(test::Box({0, 0, 0}, {1, 1, 1}));
+  const QORMathTransformation beside(x);
+  QORBVHTreeSet scene;
+  scene.AddTree(7, cube.get(), &beside);
+  scene.AddTree(3, cube.get());
+  QORPolyBodyRayCastingOper caster(scene);
+  Hits hits;
+  // Through the middles of the sides, where two triangles meet each time.
+  ASSERT_EQ(caster.CastRay({-1, 0.5, 0.5}, x, hits), S_OK);
+  EXPECT_EQ(GetNormals(hits), (std::vector<std::pair<int, QORMathVector>>{{3, -x}, {3, x}, {7, -x}, {7, x}}));
+  // Through two opposite corners: three sides there, in whatever order.
+  scene.DesactivateTree(7);
+  ASSERT_EQ(caster.CastRay({-1, -1, -1}, {1, 1, 1}, hits), S_OK);
+  auto normals = GetNormals(hits);
+  ASSERT_EQ(normals.size(), 6u);
+  for (const QORMathVector& axis : {x, y, z}) {
+    EXPECT_EQ(std::count(normals.begin(), normals.begin() + 3, std::pair(3, -axis)), 1);
+    EXPECT_EQ(std::count(normals.begin() + 3, normals.end(), std::pair(3, axis)), 1);
+  }
+  // From a side: it is hit on request only.
+  ASSERT_EQ(caster.CastRay({0, 0.3, 0.6}, x, hits), S_OK);
+  EXPECT_EQ(GetNormals(hits), (std::vector<std::pair<int, QORMathVector>>{{3, x}}));
+  caster.KeepOriginInResult(true);
+  ASSERT_EQ(caster.CastRay({0, 0.3, 0.6}, x, hits), S_OK);
+  EXPECT_EQ(GetNormals(hits), (std::vector<std::pair<int, QORMathVector>>{{3, -x}, {3, x}}));
+
+  double a, b, c;
+  hits.Begin();
+  EXPECT_EQ(hits.GetTriangleWs(a, b, c), E_FAIL);
+  caster.SetFullResult(true);
+  ASSERT_EQ(caster.CastRay({-1, 0.3, 0.6}, x, hits), S_OK);
+  QORMathPoint p, q, r;
+  ASSERT_EQ(hits.GetTriangleWs(a, b, c), S_OK);
+  ASSERT_EQ(hits.GetTrianglePoints(p, q, r), S_OK);
+  EXPECT_LT((p * a + q * b + r * c).DistanceTo({0, 0.3, 0.6}), 1e-15);
+
+  for (const QORMathVector& bad : {QORMathVector(), QORMathVector(NAN, 0, 1), QORMathVector(INFINITY, 0, 1)})
+    EXPECT_EQ(caster.CastRay({0, 0, 0}, bad, hits), E_INVALIDARG);
+  QORPolyBodyRayCastingIntersections results;
+  EXPECT_EQ(caster.CastMultipleRays({}, {x}, results), E_INVALIDARG);
+}
+
+/// Answers by the ray's number, and counts how often it is asked.
+class Steering final : public QORPolyBodyRayCastingObserver {
+ public:
+  Status ReactToIntersection(int rayId, const QORMathPoint&, const QORMathVector&, int object,
+                             QORCellId* face, int faceIndex, int) override {
+    EXPECT_EQ(face->GetCell()->GetIndex(), faceIndex);
+    ++nbHits;
+    return rayId % 4 == 1 && object == 1 ? IgnoreHit : rayId % 4 == 2 ? StopRay : Continue;
+  }
+  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection&) override {
+    return rayId % 4 == 3 ? DropResult : rayId == stopAt ? StopAll : Continue;
+  }
+  int nbHits = 0;  // without a lock: calls never overlap
+  int stopAt = -1;
+};
+
+TEST(RayCasting, ObserversAndFiltersSteer) {
+  struct OnlyOne final : QORIPolyBodyBVHInputFilter {
+    bool IsIgnored(int object) const override { return object != 1; }
+  };
+  struct NoFace final : QORIPolyBodyBVHInputFaceFilter {
+    bool IsIgnored(int object, unsigned) const override { return object == 1; }
+  };
+  QORBVHTreeSet scene;
+  for (int object = 0; object < 3; ++object) {
+    const QORMathTransformation position(QORMathVector(2 * object, 0, 0));
+    scene.AddTree(object, MakeTree(test::Box({0, 0, 0}, {1, 1, 1})).get(), &position);
+  }
+  const int nbRays = 4000;
+  const QORMathSetOfPoints origins(nbRays, {-1, 0.3, 0.6});
+  const QORMathSetOfVectors directions(nbRays, {1, 0, 0});
+  for (const int nbThreads : {1, 8}) {
+    QORPolyBodyRayCastingOper caster(scene, nbThreads);
+    const auto observer = zul::MakeShared<Steering>();
+    caster.AddObserver(observer.get());
+    QORPolyBodyRayCastingIntersections results;
+    const auto getNbHits = [&](int rayId) {
+      QORPolyBodyRayCastingIntersection* const hits = results.Get(rayId);
+      return hits ? GetNormals(*hits).size() : 0;
+    };
+    ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
+    for (int ray = 0; ray < nbRays; ++ray)
+      ASSERT_EQ(getNbHits(ray), (std::vector<std::size_t>{6, 4, 3, 0}[ray % 4]));  // of one stopped: one each
+    EXPECT_EQ(observer->nbHits, nbRays / 4 * (6 + 6 + 3 + 6));
+
+    observer->stopAt = 1000;
+    ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
+    EXPECT_EQ(getNbHits(1000), 6u);
+    if (nbThreads == 1) {
+      EXPECT_EQ(results.GetNbOfRays(), 1001);
+    }
+
+    observer->stopAt = -1;
+    caster.SetFilter(zul::MakeShared<OnlyOne>().get());
+    ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
+    EXPECT_EQ(getNbHits(0), 2u);
+    caster.SetFilter(zul::MakeShared<NoFace>().get());
+    ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
+    EXPECT_EQ(results.GetNbOfRays(), 0);
+  }
+}
+
 }  // namespace

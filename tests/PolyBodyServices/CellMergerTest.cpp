@@ -7,6 +7,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellMerger.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "Voxels.h"
 
 namespace {
@@ -105,6 +106,57 @@ TEST(CellMerger, BentEdgesKeepTheirPoints) {
     }
   }
   EXPECT_GT(nbMerged, test::Cases(60));
+}
+
+/// A tube of one face that meets itself along a seam of two edges.
+TEST(CellMerger, SeamsAreMergedOnBothSides) {
+  for (const double bulge : {0.0, 0.3}) {
+    const int n = 8;
+    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+    int number;
+    for (int row = 0; row < 3; ++row)
+      for (int i = 0; i <= n; ++i) {
+        const double angle = 2 * M_PI * (i % n) / n, radius = row == 1 ? 1 + bulge : 1;
+        mesh->AddVertex({radius * std::cos(angle), radius * std::sin(angle), 1. * row}, number);
+      }
+    for (int row = 0; row < 2; ++row)
+      for (int i = 1; i <= n; ++i) {
+        const int a = row * (n + 1) + i, b = a + n + 1;
+        mesh->AddTriangle(a, a + 1, b + 1, number), mesh->AddTriangle(a, b + 1, b, number);
+      }
+    const Soup before = test::ToSoup(*mesh);
+    const auto body = QORPolyBody::New();
+    QORPolyFace* const face = body->MakeFace(mesh.get());
+    QORPolyVertex* const ends[3] = {body->MakeVertex(), body->MakeVertex(), body->MakeVertex()};
+    const auto lineOf = [&](int column, std::initializer_list<int> rows) {
+      const auto line =
+          zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(mesh.get()));
+      for (const int row : rows) line->AppendSurfaceVertex(row * (n + 1) + column);
+      return line;
+    };
+    // The second edge runs down, and its sides come in the other order.
+    QORPolyEdge* const low = body->MakeFaceEdge(face, ends[0], ends[1], lineOf(1, {0, 1}).get());
+    body->FaceAddEdge(face, low, lineOf(n + 1, {0, 1}).get());
+    QORPolyEdge* const high = body->MakeFaceEdge(face, ends[2], ends[1], lineOf(n + 1, {2, 1}).get());
+    body->FaceAddEdge(face, high, lineOf(1, {2, 1}).get());
+
+    ASSERT_EQ(Poly::MergeEdges(*body, ends[1]), S_OK);
+    ASSERT_EQ(body->GetNbEdges(), 1);
+    ASSERT_EQ(body->GetNbVertices(), 2);
+    const auto uses = body->GetEdge(1)->GetUses();
+    ASSERT_EQ(uses.size(), 2);
+    for (const auto& use : uses) {
+      ASSERT_EQ(use.curve->GetNbVertices(), bulge ? 3 : 2);
+      for (const int row : QORPolyCurveVertexIterator(*use.curve)) {
+        QORMathPoint p, q;
+        use.curve->GetVertexPosition(row, p), uses[0].curve->GetVertexPosition(row, q);
+        EXPECT_EQ(p, q);
+      }
+    }
+    EXPECT_NE(QORIPolySurfaceVertexLine::Cast(uses[0].curve.get())->GetSurfaceVertex(1),
+              QORIPolySurfaceVertexLine::Cast(uses[1].curve.get())->GetSurfaceVertex(1));
+    EXPECT_NEAR(test::Area(test::ToSoup(*body)), test::Area(before), 1e-13);
+  }
 }
 
 TEST(CellMerger, RefusesWhatHasNotTwoSides) {

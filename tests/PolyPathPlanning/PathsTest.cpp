@@ -5,11 +5,12 @@
 
 #include "JUVSysJSON.h"
 #include "PlanningWorld.h"
-#include "QORPolyAssemblyPPFilter.h"
-#include "QORPolyPPCheckerStatCallBack.h"
+#include "QORPolyAssemblyPPFilterBox.h"
+#include "QORPolyAssemblyPPFilterPipe.h"
+#include "QORPolyAssemblyPathPlanning3DCheckerStatCallBack.h"
 #include "QORPolyPPPathJson.h"
 #include "QORPolyPPPathSmoothing.h"
-#include "QORPolyPPRRTTreePath.h"
+#include "QORPolyPPRRTTreePathMultiSolution.h"
 #include "RandomCases.h"
 
 using test::PlanningWorld;
@@ -132,6 +133,7 @@ TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
   QORUnicodeString good;
   document.Stringify(good, true, "");
   test::Random random(1);
+  testing::internal::CaptureStdout();
   for (int i = 0; i < test::Cases(2000); ++i) {
     std::string text = good.ToString();
     for (int k = 0; k < 3; ++k)
@@ -139,6 +141,7 @@ TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
           "{}[],:\"0-e."[test::UniformInt(random, 0, 10)];
     if (SUCCEEDED(JUVSysJSON().Load(document, text))) QORPolyPPPathLoadFromJson(document, path, *walk.space);
   }
+  testing::internal::GetCapturedStdout();
 }
 
 TEST(Paths, ComeOutOfATreeNearestLeafFirst) {

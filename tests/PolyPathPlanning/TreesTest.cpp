@@ -181,7 +181,7 @@ TEST(Tree, IsWrittenAsJson) {
   for (; !open.empty(); ++count) {
     const auto [n, json] = open.back();
     open.pop_back();
-    ASSERT_NEAR((*json)["Config"][1].get<double>(), (*n)[1], 1e-6);
+    ASSERT_NEAR((*json)["Config"][1].get<double>(), (*n->GetConfiguration())[1], 1e-6);
     ASSERT_EQ((*json)["Children"].size(), n->GetChildren().size());
     for (size_t i = 0; i < n->GetChildren().size(); ++i)
       open.push_back({n->GetChildren()[i], &(*json)["Children"][i]});

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include <optional>
+#include <thread>
 
 #include "Bodies.h"
 #include "Measures.h"
@@ -149,6 +149,83 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     if (!directional.HasDistance()) continue;
     ExpectResult(directional, a, b, way, std::max(rounding, 1e-6), p, q);
     EXPECT_LE((p + direction.Normalized() * std::sqrt(way)).DistanceTo(q), 1e-5);
+  }
+}
+
+/// Larger bodies, whose nodes are compared along their surfaces as well.
+TEST(TreeMeasures, EqualAllPairsInLargerBodies) {
+  Random random(6);
+  for (int i = 0; i < test::Cases(18); ++i) {
+    SCOPED_TRACE(i);
+    const double distance = i % 2 ? 3 : 0.3;
+    const auto place = [&] {
+      const test::Soup soup = i % 3 ? test::RandomPolyhedron(random, 16) : test::Sphere({}, 1, 16);
+      return Placed(soup, RandomPlacement(random, distance), RandomPlacement(random, distance));
+    };
+    const Placed a = place(), b = place();
+    const QORMathVector direction =
+        QORMathVector(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1).Normalized();
+
+    double least = HUGE_VAL, largest = 0, way = HUGE_VAL, square;
+    for (const QORMathPoint& p : a.world.points)
+      for (const QORMathPoint& q : b.world.points) largest = std::max(largest, p.SquareDistanceTo(q));
+    for (std::size_t s = 0; s < a.world.triangles.size(); ++s)
+      for (std::size_t t = 0; t < b.world.triangles.size(); ++t) {
+        const Util::Triangle first = a.GetTriangle(s), second = b.GetTriangle(t);
+        const QORMathBox firstBox(*first.corners[0], *first.corners[1], *first.corners[2]);
+        const QORMathBox secondBox(*second.corners[0], *second.corners[1], *second.corners[2]);
+        if (firstBox.SquareDistanceTo(secondBox) < least)
+          least = std::min(least, Util::SqDistanceMin_TriangleTriangle(first, second));
+        if (Util::SqDistanceMinDir_BoxBox(firstBox, secondBox, direction, 1e-6, square) && square < way &&
+            Util::SqDistanceMinDir_TriangleTriangle(first, second, direction, 1e-6, square))
+          way = std::min(way, square);
+      }
+
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    QORPolyBVHDirectionalMinimalDistance directional;
+    directional.SetDirection(direction);
+    for (QORPolyBVHMeasureBetween* const measure :
+         std::initializer_list<QORPolyBVHMeasureBetween*>{&minimal, &maximal, &directional})
+      ASSERT_EQ(measure->Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
+    EXPECT_NEAR(std::sqrt(minimal.GetSquareMinimalDistance()), std::sqrt(least), 1e-12);
+    EXPECT_NEAR(std::sqrt(maximal.GetSquareMaximalDistance()), std::sqrt(largest), 1e-12);
+    ASSERT_EQ(directional.HasDistance(), way < HUGE_VAL);
+    if (directional.HasDistance()) {
+      EXPECT_NEAR(std::sqrt(directional.GetSquareMinimalDistance()), std::sqrt(way), 1e-6);
+    }
+  }
+}
+
+/// Loose triangles all over the same place, which lie in their boxes in all ways.
+TEST(TreeMeasures, EqualAllPairsOfLooseTriangles) {
+  Random random(7);
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    SCOPED_TRACE(i);
+    const auto place = [&] {
+      test::Soup soup;
+      for (int t = test::UniformInt(random, 1, 60); t > 0; --t) {
+        const int first = static_cast<int>(soup.points.size());
+        const QORMathPoint middle =
+            test::RandomMotion(random) * QORMathPoint(test::Uniform(random, 0, 3), 0, 0);
+        for (int k = 0; k < 3; ++k)
+          soup.points.push_back(middle + test::RandomMotion(random) *
+                                             QORMathVector(test::Uniform(random, 0, 3), 0, 0));
+        soup.triangles.push_back({first, first + 1, first + 2});
+      }
+      return Placed(soup, {}, {});
+    };
+    const Placed a = place(), b = place();
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    ASSERT_EQ(minimal.Run(a.tree.get(), b.tree.get()), S_OK);
+    ASSERT_EQ(maximal.Run(a.tree.get(), b.tree.get()), S_OK);
+    double largest = 0;
+    for (const QORMathPoint& p : a.world.points)
+      for (const QORMathPoint& q : b.world.points) largest = std::max(largest, p.SquareDistanceTo(q));
+    EXPECT_DOUBLE_EQ(maximal.GetSquareMaximalDistance(), largest);
+    EXPECT_DOUBLE_EQ(minimal.GetSquareMinimalDistance(),
+                     BestPair(a, b, Util::SqDistanceMin_TriangleTriangle));
   }
 }
 
@@ -324,9 +401,10 @@ TEST(TreeMeasures, EndlessLinesAndPlanes) {
         };
         ASSERT_EQ(run(endless, isFirst ? shortOne : longOne), S_OK);
         ASSERT_EQ(run(usual, longOne), S_OK);
-        ASSERT_EQ(endless.GetResult(value, a, b, type),
-                  usual.GetResult(expected, expectedA, expectedB, expectedType));
-        EXPECT_NEAR(value, expected, 1e-9);
+        const HRESULT result = endless.GetResult(value, a, b, type);
+        if (result == S_OK && a.DistanceTo(p) > 400) continue;  // where the long one has its end
+        ASSERT_EQ(result, usual.GetResult(expected, expectedA, expectedB, expectedType));
+        EXPECT_NEAR(value, expected, 1e-9 * std::max(1.0, expected));
         EXPECT_EQ(type, expectedType);
         EXPECT_TRUE(value <= 0 || a.DistanceTo(expectedA) + b.DistanceTo(expectedB) < 1e-5);
       }
@@ -352,6 +430,29 @@ TEST(TreeMeasures, EndlessLinesAndPlanes) {
     }
     EXPECT_NEAR(std::sqrt(stray.GetSquareMaximalDistance()), farthest, 1e-9);
   }
+}
+
+/// Many measures of one tree at once, the first of them included.
+TEST(TreeMeasures, ThreadsShareTheirTrees) {
+  const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 10, 24));
+  std::vector<double> alone, together(64);
+  const auto measure = [](QORBVHTree* tree, std::size_t i) {
+    const QORMathTransformation position =
+        QORMathTransformation(QORMathVector(21 + i, 3, i)) *
+        QORMathTransformation(i, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+    QORPolyBVHMinimalDistance minimal;
+    return minimal.Run(tree, tree, nullptr, &position) == S_OK ? minimal.GetSquareMinimalDistance() : -1;
+  };
+  const auto oneTree = QORPolyBodyBVHTreeBuilder().Run(body.get()),
+             sharedTree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  for (std::size_t i = 0; i < together.size(); ++i) alone.push_back(measure(oneTree.get(), i));
+  std::vector<std::thread> threads;
+  for (std::size_t k = 0; k < 8; ++k)
+    threads.emplace_back([&, k] {
+      for (std::size_t i = k; i < together.size(); i += 8) together[i] = measure(sharedTree.get(), i);
+    });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(alone, together);
 }
 
 }  // namespace

@@ -202,8 +202,10 @@ TEST(Robot, HangsFromAnotherBodyWithTheSameShape) {
     for (size_t id = 0; id < made.expected.size(); ++id)
       ExpectNear(*robot.GetTranfoOfPart(static_cast<int>(id), placements), made.expected[id]);
     // Within its limits the one exactly when the other is.
+    testing::internal::CaptureStdout();
     ASSERT_EQ(robot.IsValidState(values, 0, 0).valid,
               PPRobot(made.model).IsValidState(made.values, 0, 0).valid);
+    testing::internal::GetCapturedStdout();
     ASSERT_EQ(ChangeRoot(*made.model, 99).root, nullptr);
   }
 }

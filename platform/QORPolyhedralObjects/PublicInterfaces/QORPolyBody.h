@@ -54,9 +54,9 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   /// A wire; the vertices may be null.
   QORPolyEdge* MakeEdge(QORIPolyCurve* curve, QORPolyVertex* start = nullptr, QORPolyVertex* end = nullptr);
   /// An edge on the border of a face. The curve is complete, runs from start to end and lies on the face's
-  /// surface.
-  QORPolyEdge* MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, QORPolyVertex* end,
-                            QORIPolyCurve* curve);
+  /// surface. `side` 3: the face lies on both sides.
+  QORPolyEdge* MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, QORPolyVertex* end, QORIPolyCurve* curve,
+                            int side = 0);
   QORPolyVolume* MakeVolume();
 
   /// The vertex lies on this face too, there. 1 when it has this very point already.

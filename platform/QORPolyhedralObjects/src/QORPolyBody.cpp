@@ -96,10 +96,10 @@ QORPolyEdge* QORPolyBody::MakeEdge(QORIPolyCurve* curve, QORPolyVertex* start, Q
 }
 
 QORPolyEdge* QORPolyBody::MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, QORPolyVertex* end,
-                                       QORIPolyCurve* curve) {
+                                       QORIPolyCurve* curve, int side) {
   if ((start && !Owns(start)) || (end && !Owns(end)) || !CanBorder(face, curve)) return nullptr;
   QORPolyEdge* edge = NewEdge(start, end);
-  if (FAILED(FaceAddEdge(face, edge, curve))) DeleteEdge(edge);
+  if (FAILED(FaceAddEdge(face, edge, curve, side))) DeleteEdge(edge);
   return edge;
 }
 

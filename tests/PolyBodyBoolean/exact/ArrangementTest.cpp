@@ -4,6 +4,7 @@
 #include <set>
 
 #include "Measures.h"
+#include "PolyBoolean3DRegions.h"
 #include "PolyExactPredicates.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyMeshArrangement.h"
@@ -100,6 +101,24 @@ TEST(Arrangement, FiliationOfPointsAndPieces) {
       for (int piece : filiation.GetPieces(t)) sum += area(arrangement.GetPiece(piece).corners);
       ASSERT_NEAR(sum, area(triangles.corners[t]), 1e-12) << i;
     }
+  }
+}
+
+TEST(Arrangement, IsTheSameOnAnyNumberOfThreads) {
+  test::Random random(2);
+  for (int i = 0; i < test::Cases(20); ++i) {
+    const auto triangles = Join(test::RandomPolyhedron(random, 8), test::RandomPolyhedron(random, 8));
+    const QORPolyMeshArrangement one(triangles, Poly::CallingThread), many(triangles, Poly::AllThreads);
+    ASSERT_EQ(one.GetNbPieces(), many.GetNbPieces());
+    ASSERT_EQ(one.GetNbPoints(), many.GetNbPoints());
+    const Poly::Boolean3D::Regions oneRegions(one, Poly::CallingThread), manyRegions(many, Poly::AllThreads);
+    for (int piece = 0; piece < one.GetNbPieces(); ++piece) {
+      ASSERT_EQ(one.GetPiece(piece).corners, many.GetPiece(piece).corners);
+      ASSERT_EQ(oneRegions.InFrontOf(piece), manyRegions.InFrontOf(piece));
+      ASSERT_EQ(oneRegions.Behind(piece), manyRegions.Behind(piece));
+    }
+    for (int point = 0; point < one.GetNbPoints(); ++point)
+      ASSERT_EQ(one.GetPosition(point), many.GetPosition(point));
   }
 }
 

@@ -176,4 +176,60 @@ TEST(ExactBoolean, ResultBodies) {
   EXPECT_EQ(cut->GetNbVolumes(), 0);
 }
 
+/// What is done to both operands alike changes nothing but the place of the result.
+TEST(ExactBoolean, SwappedScaledAndExchangedAxes) {
+  test::Random random(4);
+  for (int i = 0; i < test::Cases(50); ++i) {
+    const Soup a = test::RandomPolyhedron(random, 4), b = test::RandomPolyhedron(random, 6);
+    const double scale = std::ldexp(1.0, test::UniformInt(random, -40, 40));
+    const auto exchanged = [&](Soup soup) {
+      for (QORMathPoint& p : soup.points) p = QORMathPoint(p.y, p.z, p.x) * scale;
+      return soup;
+    };
+    for (const Operation operation : Operations) {
+      const Soup result = Combine(operation, a, b);
+      const Soup other = Combine(operation, exchanged(a), exchanged(b));
+      ASSERT_NEAR(test::Volume(other) / scale / scale / scale, test::Volume(result), 1e-12) << i;
+      ASSERT_NEAR(test::Area(other) / scale / scale, test::Area(result), 1e-10) << i;
+      ASSERT_EQ(test::NbShells(other), test::NbShells(result)) << i;
+      if (operation == QORPolyBoolean::eBooleanSubtraction) continue;
+      const Soup swapped = Combine(operation, b, a);
+      ASSERT_NEAR(test::Volume(swapped), test::Volume(result), 1e-12) << i;
+      ASSERT_EQ(test::NbShells(swapped), test::NbShells(result)) << i;
+    }
+  }
+}
+
+/// Meshes as they come: parts that cross each other and themselves, stand twice, share no points, have
+/// needles and lie far from the origin. What counts is how often a place is enclosed.
+TEST(ExactBoolean, DirtyMeshes) {
+  test::Random random(5);
+  for (int i = 0; i < test::Cases(20); ++i) {
+    const QORMathVector far(test::Uniform(random, -1e6, 1e6), test::Uniform(random, -1e6, 1e6), 1e5);
+    Soup operands[2];
+    for (Soup& soup : operands) {
+      std::vector<Soup> parts;
+      for (int part = 0; part < 5; ++part) {
+        parts.push_back(test::RandomPolyhedron(random, 5));
+        const QORMathVector shift(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 0);
+        for (QORMathPoint& p : parts.back().points) p = p + far + shift;
+        if (part % 2) parts.push_back(parts.back());
+      }
+      soup = test::Exploded(test::Shuffled(test::Together(parts), random));
+    }
+    for (const Operation operation : Operations) {
+      const Soup result = Combine(operation, operands[0], operands[1]);
+      ASSERT_TRUE(test::IsClosed(result)) << i;
+      for (int k = 0; k < 20; ++k) {
+        const QORMathPoint p = QORMathPoint() + far +
+                               QORMathVector(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2),
+                                             test::Uniform(random, -1, 1));
+        const bool inA = test::WindingNumber(operands[0], p) > 0.5,
+                   inB = test::WindingNumber(operands[1], p) > 0.5;
+        ASSERT_NEAR(test::WindingNumber(result, p), IsInside(operation, inA, inB), 1e-5) << i;
+      }
+    }
+  }
+}
+
 }  // namespace

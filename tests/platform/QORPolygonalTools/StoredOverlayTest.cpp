@@ -70,11 +70,19 @@ struct EditCounter : QORPolyPolygonObserver2D {
 
 /// Thin bundles of closed outlines: the drawings in which rounded crossings make new ones.
 std::vector<Segment> Bundle(test::Random& random) {
-  const int kind = test::UniformInt(random, 0, 3), count = test::UniformInt(random, 2, 12);
+  const int kind = test::UniformInt(random, 0, 4), count = test::UniformInt(random, 2, 12);
   const double width = std::pow(10, test::Uniform(random, -16, -3));
   const double angle = test::Uniform(random, 0, 3), c = std::cos(angle), s = std::sin(angle);
   const auto shake = [&] { return test::Uniform(random, -width, width); };
   std::vector<Segment> segments;
+  const auto turned = [&](double x, double y) { return QORMathPoint2D(c * x - s * y, s * x + c * y); };
+  if (kind == 4) {  // lines that all end on one border, or nearly
+    for (double line = 0; line < count; ++line) {
+      segments.push_back({turned(line / count, 0), turned(line / count, 1), 0});
+      segments.push_back({turned(0, line / count), turned(1, line / count), 0});
+    }
+    return segments;
+  }
   for (int outline = 0; outline < count; ++outline) {
     std::vector<QORMathPoint2D> ring;
     for (int corner = 0; corner < 3; ++corner) {
@@ -88,7 +96,7 @@ std::vector<Segment> Bundle(test::Random& random) {
       } else if (kind == 3) {  // the same figure again and again
         x = std::cos(2.1 * corner) + shake(), y = std::sin(2.1 * corner) + shake();
       }
-      ring.push_back({c * x - s * y, s * x + c * y});
+      ring.push_back(turned(x, y));
     }
     for (int corner = 0; corner < 3; ++corner) segments.push_back({ring[corner], ring[(corner + 1) % 3], 1});
   }

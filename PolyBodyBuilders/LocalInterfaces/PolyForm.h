@@ -1,0 +1,35 @@
+#pragma once
+
+#include <span>
+
+#include "QORPolyBodyGeometryLayer.h"
+
+/// A plane, sphere, cylinder or cone, ready for quick questions.
+struct PolyForm {
+  QORPolyGeometricForm::Kind kind = QORPolyGeometricForm::Other;
+  QORMathPoint origin;          ///< on the plane or axis, the centre, the apex
+  QORMathVector direction;      ///< unit normal or axis; that of a cone leads into it
+  double radius = 0;            ///< of spheres and cylinders
+  double cosine = 1, sine = 0;  ///< of the cone's half angle
+
+  /// Signed distance from the form; `normal` becomes the direction away from it.
+  double DistanceTo(const QORMathPoint& point, QORMathVector& normal) const;
+
+  /// How many numbers determine the form.
+  int GetNbFreedoms() const;
+
+  static PolyForm Plane(const QORMathPoint& point, const QORMathVector& unitNormal);
+  // These answer false when the input does not determine the form.
+  static bool Sphere(const QORMathPoint (&on)[4], PolyForm& form);
+  /// Through the facets beside a line that runs along the axis: its point, its far ends on both sides, and
+  /// the facets' unit normals.
+  static bool Cylinder(const QORMathPoint& middle, const QORMathPoint& before, const QORMathPoint& after,
+                       const QORMathVector& n1, const QORMathVector& n2, PolyForm& form);
+  /// Along three facets, given by a point and the unit normal of each.
+  static bool Cone(const QORMathPoint (&on)[3], const QORMathVector (&normals)[3], PolyForm& form);
+
+  /// Moves and bends the form towards the points, by least squares.
+  bool FitTo(std::span<const QORMathPoint> points);
+
+  QORPolyGeometricForm GetGeometricForm() const;
+};

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+class QORPolyBodyUnaryObserver;
+
+/// Gives faces their bounding edges: cuts the borders of their meshes at chosen vertices and makes an edge of
+/// each piece that does not lie on one yet.
+///
+///     using Creator = QORPolyBodyBoundingEdgesCreator;
+///     Creator().Run(body, Creator::SharpAnglesVertexCreator(QORPI / 4));
+///
+/// Where borders touch there is always a vertex, inside an existing edge never. A border without any gets
+/// two, half of its length apart.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator {
+ public:
+  /// Chooses the vertices.
+  class QOR_EXPORT VertexCreator {
+   public:
+    virtual ~VertexCreator() = default;
+    /// Whether a vertex of the face's surface becomes one of the body. The vertices before and after it are
+    /// its neighbours along the border; the lengths are those of the border since the last vertex of the body
+    /// and since the place where the walk began.
+    virtual bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after,
+                              double sinceLastVertex, double sinceStart) const = 0;
+  };
+  class NoVertexCreator;
+  class SharpAnglesVertexCreator;
+  class EdgeLengthVertexCreator;
+  class And;
+  class Or;
+
+  /// All faces, in order. The observer hears of each new vertex and edge, with the face as its origin. On
+  /// failure the body keeps what was made, and the other faces get their edges.
+  HRESULT Run(QORPolyBody& body, const VertexCreator& creator,
+              QORPolyBodyUnaryObserver* observer = nullptr) const;
+  HRESULT Run(QORPolyBody& body, QORPolyFace& face, const VertexCreator& creator,
+              QORPolyBodyUnaryObserver* observer = nullptr) const;
+};
+
+/// Only the vertices that must be.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::NoVertexCreator final : public VertexCreator {
+ public:
+  bool CreateVertex(const QORPolyFace&, int, int, int, double, double) const override { return false; }
+};
+
+/// Where the border turns by an angle, in radians, or more.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator final : public VertexCreator {
+ public:
+  explicit SharpAnglesVertexCreator(double angle) : _angle(angle) {}
+  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double,
+                    double) const override;
+
+ private:
+  double _angle;
+};
+
+/// Where the border has run so far since the last vertex.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::EdgeLengthVertexCreator final : public VertexCreator {
+ public:
+  explicit EdgeLengthVertexCreator(double length) : _length(length) {}
+  bool CreateVertex(const QORPolyFace&, int, int, int, double sinceLastVertex, double) const override {
+    return sinceLastVertex >= _length;
+  }
+
+ private:
+  double _length;
+};
+
+/// Where both others want one. They are not owned, and both are always asked.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::And final : public VertexCreator {
+ public:
+  And(const VertexCreator& first, const VertexCreator& second) : _first(first), _second(second) {}
+  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
+                    double sinceStart) const override {
+    const bool first = _first.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart);
+    return _second.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart) && first;
+  }
+
+ private:
+  const VertexCreator &_first, &_second;
+};
+
+/// Where one of the others wants one. They are not owned, and both are always asked.
+class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::Or final : public VertexCreator {
+ public:
+  Or(const VertexCreator& first, const VertexCreator& second) : _first(first), _second(second) {}
+  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double sinceLastVertex,
+                    double sinceStart) const override {
+    const bool first = _first.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart);
+    return _second.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart) || first;
+  }
+
+ private:
+  const VertexCreator &_first, &_second;
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "QORPolyBody.h"
+
+class QORPolyBodyGeometryLayer;
+
+/// Makes a body of a plain triangle mesh, or of loose triangles: finds the faces in it, and the edges and
+/// vertices where they meet.
+///
+///     zul::SharedPtr<QORPolyBody> body;
+///     if (FAILED(QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*mesh, body))) ...
+class QOR_EXPORT QORPolyBodyFromMeshBuilder {
+ public:
+  enum Mode {
+    /// Faces end where normals or texture coordinates jump, that is where the mesh has several vertices at
+    /// one position that differ in them. A mesh without both gives a face for each connected part.
+    Discontinuities = 0,
+    /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
+    /// the rest.
+    Forms = 1
+  };
+  explicit QORPolyBodyFromMeshBuilder(int mode) : _mode(mode) {}
+
+  /// The mesh stays as it is. `forms`, when given, receives the form of each face.
+  ///
+  /// 1 when the body is made but some triangles had to be left out: those with two corners at one position,
+  /// and those that repeat another one. E_FAIL, without a body, for an unknown mode and for a mesh that has
+  /// no triangles or cannot be read.
+  HRESULT Run(const QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>& body,
+              QORPolyBodyGeometryLayer* forms = nullptr) const;
+
+ private:
+  int _mode;
+};

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "PolyMap.h"
+#include "QORPolyCell.h"
+#include "QORPolyMathSurface.h"
+
+/// What a region of a mesh looks like; of kind `Other` when it is a free form.
+using QORPolyGeometricForm = QORPolyMathSurface;
+
+/// The forms that were recognised for the cells of a body.
+class QOR_EXPORT QORPolyBodyGeometryLayer {
+ public:
+  /// E_FAIL when the cell has none; `form` is then left as it was.
+  HRESULT GetGeometricForm(const QORPolyCell* cell, QORPolyGeometricForm& form) const {
+    return _forms.Locate(cell, form) ? S_OK : E_FAIL;
+  }
+  HRESULT SetGeometricForm(const QORPolyCell* cell, const QORPolyGeometricForm& form) {
+    return cell ? _forms.Update(cell, form) : E_INVALIDARG;
+  }
+
+ private:
+  Poly::Map<const QORPolyCell*, QORPolyGeometricForm> _forms;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+
+#include "PolyMap.h"
+#include "QORPolyBody.h"
+
+class QORMathTransformation;
+
+/// Makes one clean body of several that lie side by side, such as the faces of a model that were meshed one
+/// by one: neighbouring faces get common edges and vertices.
+class QOR_EXPORT QORPolyBodyWithHealingBuilder {
+ public:
+  QORPolyBodyWithHealingBuilder();
+  ~QORPolyBodyWithHealingBuilder();
+  QORPolyBodyWithHealingBuilder(const QORPolyBodyWithHealingBuilder&) = delete;
+  QORPolyBodyWithHealingBuilder& operator=(const QORPolyBodyWithHealingBuilder&) = delete;
+
+  /// Borders closer than this are joined. At first 0: equal positions only.
+  HRESULT SetTolerance(float tolerance);
+  /// The tolerance is a 1024th of the model's height in z.
+  HRESULT SetAutoMode(bool isAuto);
+  /// Only equal positions are joined, and the edges of the result follow those of the input. Otherwise they
+  /// run on as long as the same faces lie beside them.
+  HRESULT SetCloneMode(bool clones);
+  /// All triangles make one face.
+  HRESULT CreateOnFace(bool onFace);
+  /// Whether the result has edges; at first it has.
+  HRESULT CreatePolyEdges(bool edges);
+
+  /// Adds a copy of all faces and curves of the body. Only if `keepMapping` is set can the result tell where
+  /// its cells come from, and the body must then live until it is built.
+  HRESULT Concatenate(const QORPolyBody& body, const QORMathTransformation* transformation = nullptr,
+                      bool keepMapping = false);
+
+  /// Makes the body. `origins` tells the input face of each face and, in clone mode, the input edge of each
+  /// edge.
+  ///
+  /// 1 when the body is made but triangles were left out: those whose corners came together, and those that
+  /// repeat another one.
+  HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, QORMapOfPtrToPtr* origins = nullptr) const;
+  /// One face of all triangles, joined at equal positions, without edges.
+  HRESULT BuildMonoFacePolyBody(zul::SharedPtr<QORPolyBody>& body) const;
+
+ private:
+  struct Impl;
+  std::unique_ptr<Impl> _impl;
+};

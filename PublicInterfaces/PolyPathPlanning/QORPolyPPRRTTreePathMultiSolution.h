@@ -1,0 +1,43 @@
+#pragma once
+
+#include "QORPolyPPConfigurationChecker.h"
+#include "QORPolyPPRRTTreePathOperator.h"
+
+/// Joins leaves of the start tree straight to the target, the nearest and least troubled ones first, and
+/// collects all ways that come out of it.
+class QOR_EXPORT QORPolyPPRRTTreePathMultiSolution : public QORPolyPPRRTTreePathOperator {
+ public:
+  class QOR_EXPORT StopCriteria : public QORPolyRefCounted {
+   public:
+    /// Whether this way was enough.
+    virtual bool StopSearching(const QORPolyPPPath& path) = 0;
+  };
+  /// Counts over all runs.
+  class QOR_EXPORT StopAfterNSolution : public StopCriteria {
+   public:
+    explicit StopAfterNSolution(int count = 1) : _left(count) {}
+    bool StopSearching(const QORPolyPPPath&) override { return --_left <= 0; }
+
+   private:
+    int _left;
+  };
+
+  /// Without one, every leaf is tried.
+  void SetStopCriteria(zul::SharedPtr<StopCriteria> criteria) { _criteria = std::move(criteria); }
+  void SetChecker(zul::SharedPtr<QORPolyPPConfigurationChecker> checker) { _checker = std::move(checker); }
+  /// Drops configurations that a straight segment can skip.
+  void SetDoPathOptim(bool optimise) { _optimise = optimise; }
+
+  /// The way given is the first result, and its end the target; without it the target tree's root is.
+  void Run(const QORPolyPPPath* given) override;
+  const std::vector<QORPolyPPPath>& GetComputedPath() const { return _paths; }
+
+ private:
+  bool Add(QORPolyPPPath path);
+  void ReducePath(QORPolyPPPath& path) const;
+
+  zul::SharedPtr<QORPolyPPConfigurationChecker> _checker;
+  zul::SharedPtr<StopCriteria> _criteria;
+  bool _optimise = false;
+  std::vector<QORPolyPPPath> _paths;
+};

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "QORPolyPPRRTNode.h"
+
+/// Decides where an extension from a node towards a sample aims. The base leaves the sample as it is.
+class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
+ public:
+  /// May move the sample.
+  virtual void Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const {}
+};

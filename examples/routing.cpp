@@ -1,0 +1,137 @@
+// Draws the flow diagram of a small plant: the boxes are given, the connectors between them are routed.
+//
+//   routing PICTURE.svg
+
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <memory>
+#include <vector>
+
+#include "QORPoly2DOrthogonalRouting.h"
+#include "QORPoly2DRoutingConnector.h"
+#include "QORPoly2DRoutingConnectorIntersections.h"
+
+namespace {
+
+using Routing = QORPoly2DRouting;
+
+struct Unit {
+  const char* name;
+  double x, y;  ///< centre
+};
+constexpr Unit Units[] = {
+    {"Feed", 40, 210},       {"Mixer", 150, 210},  {"Reactor", 260, 210}, {"Column", 370, 210},
+    {"Dryer", 480, 210},     {"Solvent", 40, 120}, {"Pump", 150, 120},    {"Cooler", 260, 120},
+    {"Condenser", 370, 120}, {"Filter", 480, 120}, {"Boiler", 95, 30},    {"Control", 260, 30},
+    {"Product", 425, 30},
+};
+constexpr double HalfWidth = 32, HalfHeight = 17, Width = 520, Height = 250;
+
+struct Connection {
+  const char* color;
+  int from;
+  Routing::BoxSide fromSide;
+  double fromPoint;
+  int to;
+  Routing::BoxSide toSide;
+  double toPoint;
+};
+constexpr const char *Flow = "#1f4e79", *Steam = "#b5482a", *Signal = "#6b7f3a";
+const Connection Connections[] = {
+    {Flow, 0, Routing::Right, 0.5, 1, Routing::Left, 0.5},
+    {Flow, 1, Routing::Right, 0.5, 2, Routing::Left, 0.5},
+    {Flow, 2, Routing::Right, 0.5, 3, Routing::Left, 0.5},
+    {Flow, 3, Routing::Right, 0.5, 4, Routing::Left, 0.5},
+    {Flow, 5, Routing::Right, 0.5, 6, Routing::Left, 0.5},
+    {Flow, 6, Routing::Top, 0.5, 1, Routing::Bottom, 0.5},
+    {Flow, 3, Routing::Bottom, 0.5, 8, Routing::Top, 0.5},
+    {Flow, 8, Routing::Left, 0.5, 7, Routing::Right, 0.5},
+    {Flow, 7, Routing::Bottom, 0.5, 5, Routing::Bottom, 0.5},
+    {Flow, 4, Routing::Bottom, 0.5, 9, Routing::Top, 0.5},
+    {Flow, 9, Routing::Bottom, 0.5, 12, Routing::Right, 0.5},
+    {Steam, 10, Routing::Right, 0.7, 2, Routing::Bottom, 0.3},
+    {Steam, 10, Routing::Right, 0.3, 4, Routing::Left, 0.8},
+    {Signal, 11, Routing::Right, 0.3, 9, Routing::Left, 0.5},
+    {Signal, 11, Routing::Right, 0.7, 2, Routing::Bottom, 0.7},
+    {Signal, 11, Routing::Left, 0.5, 6, Routing::Bottom, 0.5},
+};
+
+/// The connector's line; where it runs across another one it jumps over it.
+void DrawConnector(std::ostream& out, QORPoly2DRoutingConnector& connector, const char* color) {
+  constexpr double Jump = 2.2, Arrow = 5;
+  const auto write = [&](QORMathPoint2D point) { out << point.x << ' ' << Height - point.y << ' '; };
+  out << "<path fill='none' stroke='" << color << "' stroke-width='1.4' stroke-linejoin='round' d='M";
+  write(connector.GetPoint(0));
+  for (int segment = 0; segment < connector.GetNbSegments(); ++segment) {
+    const QORMathPoint2D start = connector.GetPoint(segment), end = connector.GetPoint(segment + 1);
+    const double step = end.x > start.x ? Jump : -Jump;
+    QORPoly2DRoutingConnectorIntersections* crossings = connector.GetIntersections(segment);
+    if (crossings && !crossings->IsVertical())
+      for (crossings->Begin(); !crossings->End(); crossings->Next()) {
+        const QORMathPoint2D at = crossings->GetPoint();
+        if (std::min(std::abs(at.x - start.x), std::abs(at.x - end.x)) < Jump) continue;
+        out << 'L', write({at.x - step, at.y});
+        out << 'A' << Jump << ' ' << Jump << " 0 0 " << (step > 0) << ' ', write({at.x + step, at.y});
+      }
+    if (crossings) crossings->Release();
+    out << 'L', write(end);
+  }
+  const int last = connector.GetNbPoints() - 1;
+  const QORMathPoint2D tip = connector.GetPoint(last);
+  const QORMathVector2D way = tip - connector.GetPoint(last - 1), along = way * (Arrow / way.Norm());
+  const QORMathVector2D across(-along.y * 0.4, along.x * 0.4);
+  out << "'/>\n<path fill='" << color << "' d='M", write(tip);
+  out << 'L', write(tip + along * -1 + across);
+  out << 'L', write(tip + along * -1 + across * -1);
+  out << "Z'/>\n";
+}
+
+}  // namespace
+
+int main(int nbArguments, char** arguments) {
+  if (nbArguments != 2) {
+    std::fprintf(stderr, "usage: routing PICTURE.svg\n");
+    return 2;
+  }
+  QORPoly2DOrthogonalRouting router(QORMathBox2D({0, 0}, {Width, Height}), 1);
+  router.SetMinimalDistanceBetweenConnectors(7);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(9);
+  unsigned id = 0;
+  for (const Unit& unit : Units)
+    router.AddBox(
+        ++id,
+        QORMathBox2D({unit.x - HalfWidth, unit.y - HalfHeight}, {unit.x + HalfWidth, unit.y + HalfHeight}),
+        {});
+  int port = 0;
+  for (const Connection& c : Connections) {
+    router.AddPort(++port, c.from + 1, c.fromSide, Routing::Fixed, 0, 0, c.fromPoint);
+    router.AddPort(++port, c.to + 1, c.toSide, Routing::Fixed, 0, 0, c.toPoint);
+    router.AddConnector(port / 2, port - 1, port);
+  }
+  if (FAILED(router.Compute(Routing::GroupedConnectors))) return 1;
+
+  std::ofstream out(arguments[1]);
+  out << "<svg xmlns='http://www.w3.org/2000/svg' width='1040' viewBox='0 0 " << Width << ' ' << Height
+      << "'>\n"
+      << "<rect width='100%' height='100%' fill='white'/>\n";
+  int drawn = 0;
+  for (int k = 1; k <= port / 2; ++k) {
+    QORPoly2DRoutingConnector* connector = nullptr;
+    if (FAILED(router.GetConnector(k, connector))) continue;
+    DrawConnector(out, *connector, Connections[k - 1].color);
+    connector->Release();
+    ++drawn;
+  }
+  for (const Unit& unit : Units)
+    out << "<rect x='" << unit.x - HalfWidth << "' y='" << Height - unit.y - HalfHeight << "' width='"
+        << 2 * HalfWidth << "' height='" << 2 * HalfHeight
+        << "' rx='3' fill='#f3f6fa' stroke='#234'/>\n<text x='" << unit.x << "' y='" << Height - unit.y + 4
+        << "' font-family='sans-serif' font-size='11' text-anchor='middle'>" << unit.name << "</text>\n";
+  out << "</svg>\n";
+  if (!out.flush()) {
+    std::fprintf(stderr, "cannot write %s\n", arguments[1]);
+    return 1;
+  }
+  std::printf("%d connectors\n", drawn);
+}

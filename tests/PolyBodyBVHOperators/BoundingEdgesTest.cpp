@@ -1,0 +1,95 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "Bodies.h"
+#include "QORMathConstants.h"
+#include "QORPolyBodyBoundingEdgesCreator.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyUnaryObserver.h"
+
+namespace {
+
+using test::UniformInt;
+using Creator = QORPolyBodyBoundingEdgesCreator;
+
+class Counter final : public QORPolyBodyUnaryObserver {
+ public:
+  using QORPolyBodyUnaryObserver::EndEdge, QORPolyBodyUnaryObserver::EndVertex;
+  void EndVertex(QORPolyVertex*, QORPolyCell* origin) override { ++nbVertices, origins.insert(origin); }
+  void EndEdge(QORPolyEdge*, QORPolyCell* origin) override { ++nbEdges, origins.insert(origin); }
+  int nbVertices = 0, nbEdges = 0;
+  std::set<QORPolyCell*> origins;
+};
+
+/// An open square sheet of 2 n n triangles, each side as long as it has bars.
+zul::SharedPtr<QORPolyBody> MakeSheet(int n) {
+  test::Random random(1);
+  return test::MakeBody(test::Sheet(n, n, n, n, 0.0, random));
+}
+
+/// Every border bar lies on an edge.
+bool IsBounded(QORPolyBody& body) {
+  QORPolyBodyChecker::FullCheck(body);
+  for (const auto& error : Poly::GetDiagnosis(body)->GetErrors())
+    if (error.code == QORPolyBodyChecker::BorderWithoutEdge) return false;
+  return true;
+}
+
+TEST(BoundingEdges, AreCutWhereTheCreatorWants) {
+  const Creator::SharpAnglesVertexCreator corners(QORPI / 4);
+  const Creator::EdgeLengthVertexCreator thirds(3.0);
+  const struct {
+    const char* name;
+    const Creator::VertexCreator& creator;
+    int nbEdges;
+  } cases[] = {{"corners", corners, 4},
+               {"every third", thirds, 8},
+               {"none: two halves", Creator::NoVertexCreator(), 2},
+               {"corners at thirds", Creator::And(corners, thirds), 4},
+               {"corners and thirds", Creator::Or(corners, thirds), 8}};
+  for (const auto& [name, creator, nbEdges] : cases) {
+    SCOPED_TRACE(name);
+    const auto body = MakeSheet(6);
+    Counter counter;
+    EXPECT_EQ(Creator().Run(*body, creator, &counter), S_OK);
+    EXPECT_EQ(body->GetNbEdges(), nbEdges);
+    EXPECT_EQ(body->GetNbVertices(), nbEdges);
+    EXPECT_EQ(counter.nbEdges, nbEdges);
+    EXPECT_EQ(counter.nbVertices, nbEdges);
+    EXPECT_EQ(counter.origins, std::set<QORPolyCell*>{body->GetFace(1)});
+    EXPECT_TRUE(IsBounded(*body));
+
+    // What has its edges keeps them.
+    EXPECT_EQ(Creator().Run(*body, creator), S_OK);
+    EXPECT_EQ(body->GetNbEdges(), nbEdges);
+    EXPECT_EQ(body->GetNbVertices(), nbEdges);
+  }
+}
+
+/// Random holes in a sheet, some of which touch at a corner.
+TEST(BoundingEdges, CloseEveryBorder) {
+  test::Random random(2);
+  for (int i = test::Cases(200); i > 0; --i) {
+    test::Soup sheet = test::Sheet(8, 8, 8, 8, 0.5, random);
+    std::erase_if(sheet.triangles, [&](const auto&) { return UniformInt(random, 0, 4) == 0; });
+    const auto body = test::MakeBody(sheet);
+    const Creator::EdgeLengthVertexCreator creator(test::Uniform(random, 0.5, 20));
+    ASSERT_EQ(Creator().Run(*body, creator), S_OK);
+    ASSERT_TRUE(IsBounded(*body));
+
+    // Some edges go, but not their vertices: the same ones come back.
+    const int nbVertices = body->GetNbVertices(), nbEdges = body->GetNbEdges();
+    for (int removed = UniformInt(random, 0, nbEdges - 1); removed > 0; --removed) {
+      QORPolyEdge* edge = body->GetEdge(UniformInt(random, 1, body->GetNbEdges()));
+      ASSERT_EQ(body->DeleteEdge(edge), S_OK);
+    }
+    ASSERT_EQ(Creator().Run(*body, Creator::NoVertexCreator()), S_OK);
+    EXPECT_TRUE(IsBounded(*body));
+    EXPECT_EQ(body->GetNbVertices(), nbVertices);
+    EXPECT_EQ(body->GetNbEdges(), nbEdges);
+  }
+}
+
+}  // namespace

@@ -1,0 +1,286 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <map>
+#include <numbers>
+#include <set>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyGeometryLayer.h"
+#include "QORPolyBodyQueries.h"
+#include "Signature.h"
+
+namespace {
+
+using test::Soup;
+constexpr double Pi = std::numbers::pi;
+
+/// A mesh with normals, in which points are doubled where `normalAt(triangle, corner)` differs. In whatever
+/// order when there is a `random`.
+zul::SharedPtr<QORPolyMeshImpl> WithNormals(const Soup& soup,
+                                            const std::function<QORMathVector(int, int)>& normalAt,
+                                            test::Random* random = nullptr) {
+  std::vector<QORMathVector> normals;
+  std::map<std::array<double, 6>, int> vertices;
+  Soup split;
+  for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
+    auto& triangle = split.triangles.emplace_back();
+    for (int i = 0; i < 3; ++i) {
+      const QORMathPoint& p = soup.Corner(t, i);
+      const QORMathVector n = normalAt(static_cast<int>(t), i);
+      const auto [place, isNew] =
+          vertices.try_emplace({p.x, p.y, p.z, n.x, n.y, n.z}, static_cast<int>(vertices.size()));
+      if (isNew) split.points.push_back(p), normals.push_back(n);
+      triangle[i] = place->second;
+    }
+  }
+  if (random) {
+    std::vector<int> order(split.points.size());
+    for (std::size_t i = 0; i < order.size(); ++i) order[i] = static_cast<int>(i);
+    std::shuffle(order.begin(), order.end(), *random);
+    const Soup before = split;
+    const std::vector<QORMathVector> normalsBefore = normals;
+    for (std::size_t i = 0; i < order.size(); ++i)
+      split.points[order[i]] = before.points[i], normals[order[i]] = normalsBefore[i];
+    std::shuffle(split.triangles.begin(), split.triangles.end(), *random);
+    for (auto& triangle : split.triangles) {
+      for (int& corner : triangle) corner = order[corner];
+      std::rotate(triangle.begin(), triangle.begin() + test::UniformInt(*random, 0, 2), triangle.end());
+    }
+  }
+  const auto mesh = test::MakeMesh(split, true);
+  for (std::size_t i = 0; i < normals.size(); ++i)
+    mesh->GetVertexNormalLayer()->Set(static_cast<int>(i) + 1, normals[i]);
+  return mesh;
+}
+
+QORMathVector FacetNormal(const Soup& soup, int t) {
+  return ((soup.Corner(t, 1) - soup.Corner(t, 0)) ^ (soup.Corner(t, 2) - soup.Corner(t, 0))).Normalized();
+}
+
+zul::SharedPtr<QORPolyBody> Build(int mode, const QORIPolyMesh& mesh, HRESULT expected = S_OK,
+                                  QORPolyBodyGeometryLayer* forms = nullptr) {
+  zul::SharedPtr<QORPolyBody> body;
+  EXPECT_EQ(QORPolyBodyFromMeshBuilder(mode).Run(mesh, body, forms), expected);
+  return body;
+}
+
+/// Cells as expected, the input's shape, and nothing wrong with how the cells hang together.
+void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, const Soup& input, int nbFaces, int nbEdges,
+                 int nbVertices) {
+  ASSERT_TRUE(body);
+  EXPECT_EQ(body->GetNbFaces(), nbFaces);
+  EXPECT_EQ(body->GetNbEdges(), nbEdges);
+  EXPECT_EQ(body->GetNbVertices(), nbVertices);
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
+  const Soup result = test::ToSoup(*body);
+  EXPECT_EQ(result.triangles.size(), input.triangles.size());
+  EXPECT_NEAR(test::Volume(result), test::Volume(input), 1e-12 * std::abs(test::Volume(input)));
+  EXPECT_NEAR(test::Area(result), test::Area(input), 1e-12 * test::Area(input));
+}
+
+struct Part {
+  const char* name;
+  Soup soup;
+  std::function<QORMathVector(int, int)> normalAt;
+  int nbFaces, nbEdges, nbVertices;
+};
+
+/// A box, a cylinder whose wall is smooth, and a ball.
+std::vector<Part> Parts() {
+  const Soup box = test::Box({-1, 2, 3}, {4, 4, 5});
+  const Soup round = test::Prism(test::RegularPolygon(48, 10), 0, 7);
+  const Soup ball = test::Sphere({5, 5, 5}, 3, 8);
+  const auto onWall = [round](int t, int i) {
+    const QORMathVector normal = FacetNormal(round, t);
+    const QORMathPoint& p = round.Corner(t, i);
+    return std::abs(normal.z) > 0.5 ? normal : QORMathVector(p.x, p.y, 0).Normalized();
+  };
+  return {
+      {"box", box, [box](int t, int) { return FacetNormal(box, t); }, 6, 12, 8},
+      {"cylinder", round, onWall, 3, 2, 2},
+      {"ball", ball,
+       [ball](int t, int i) { return (ball.Corner(t, i) - QORMathPoint(5, 5, 5)).Normalized(); }, 1, 0, 0}};
+}
+
+TEST(FromMesh, FacesEndWhereNormalsJump) {
+  test::Random random(1);
+  for (const Part& part : Parts()) {
+    SCOPED_TRACE(part.name);
+    const auto body = Build(0, *WithNormals(part.soup, part.normalAt));
+    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+    for (int i = 0; i < 5; ++i)
+      EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(part.soup, part.normalAt, &random))), SignatureOf(*body));
+  }
+}
+
+/// A profile of (radius, height) turned about the z axis, from the axis back to the axis, in ascending height
+/// on the outside.
+Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
+  Soup soup;
+  std::vector<std::vector<int>> rings;
+  for (const QORMathPoint2D& p : profile) {
+    auto& ring = rings.emplace_back();
+    for (int i = 0; i < n; ++i) {
+      if (p.x > 0 || i == 0)
+        soup.points.emplace_back(p.x * std::cos(2 * Pi * i / n), p.x * std::sin(2 * Pi * i / n), p.y);
+      ring.push_back(static_cast<int>(soup.points.size()) - 1);
+    }
+  }
+  for (std::size_t k = 1; k < rings.size(); ++k)
+    for (int i = 0; i < n; ++i) {
+      const int a = rings[k - 1][i], b = rings[k - 1][(i + 1) % n], c = rings[k][(i + 1) % n],
+                d = rings[k][i];
+      if (a != b) soup.triangles.push_back({a, b, c});
+      if (c != d) soup.triangles.push_back({a, c, d});
+    }
+  return soup;
+}
+
+/// Kind and size of each face's form, the size rounded to 1/1000.
+std::multiset<std::pair<int, int>> FormsOf(const QORPolyBody& body, const QORPolyBodyGeometryLayer& forms) {
+  std::multiset<std::pair<int, int>> found;
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    QORPolyGeometricForm form;
+    EXPECT_EQ(forms.GetGeometricForm(face, form), 0);
+    const double size = form.kind == QORPolyGeometricForm::Cone    ? form.second
+                        : form.kind == QORPolyGeometricForm::Plane ? 0
+                                                                   : form.radius;
+    found.emplace(form.kind, static_cast<int>(std::lround(1000 * size)));
+  }
+  return found;
+}
+
+TEST(FromMesh, RecognisesForms) {
+  using Form = QORPolyGeometricForm;
+  struct Case {
+    const char* name;
+    Soup soup;
+    std::multiset<std::pair<int, int>> forms;
+    int nbEdges;
+  };
+  // Cylinder, cone, cylinder and a dome that goes on smoothly.
+  std::vector<QORMathPoint2D> turned{{0, 0}, {10, 0}, {10, 5}, {6, 9}, {6, 12}};
+  for (int i = 1; i <= 9; ++i)
+    turned.emplace_back(i == 9 ? 0 : 6 * std::cos(Pi * i / 18), 12 + 6 * std::sin(Pi * i / 18));
+  // Two half circles joined by straight lines.
+  std::vector<QORMathPoint2D> slot;
+  for (int half = 0; half < 2; ++half)
+    for (int i = 0; i <= 12; ++i) {
+      const double angle = Pi * (half - 0.5 + i / 12.0);
+      slot.emplace_back((half ? -8 : 8) + 3 * std::cos(angle), 3 * std::sin(angle));
+    }
+  const std::vector<Case> cases{
+      {"turned",
+       Lathe(turned, 36),
+       {{Form::Plane, 0},
+        {Form::Cylinder, 10000},
+        {Form::Cone, 785},
+        {Form::Cylinder, 6000},
+        {Form::Sphere, 6000}},
+       4},
+      {"slot",
+       test::Prism(slot, 0, 4),
+       {{Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Cylinder, 3000},
+        {Form::Cylinder, 3000}},
+       12},
+      {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
+  };
+  test::Random random(3);
+  for (const Case& shape : cases)
+    for (int i = 0; i < test::Cases(40); ++i) {
+      SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
+      Soup soup = test::Shuffled(test::Moved(shape.soup, test::RandomMotion(random)), random);
+      if (i % 2)  // as most files have it
+        for (QORMathPoint& p : soup.points)
+          for (int axis = 0; axis < 3; ++axis) p[axis] = static_cast<float>(p[axis]);
+      QORPolyBodyGeometryLayer forms;
+      const auto body = Build(1, *test::MakeMesh(soup), 0, &forms);
+      EXPECT_EQ(FormsOf(*body, forms), shape.forms);
+      ExpectSolid(body, soup, static_cast<int>(shape.forms.size()), shape.nbEdges, body->GetNbVertices());
+      if (HasFailure()) return;
+    }
+}
+
+TEST(FromMesh, FacesFollowForms) {
+  test::Random random(2);
+  for (const Part& part : Parts()) {
+    SCOPED_TRACE(part.name);
+    const auto body = Build(1, *test::MakeMesh(part.soup));
+    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+    for (int i = 0; i < 5; ++i)
+      EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(part.soup), random)))),
+                SignatureOf(*body));
+  }
+}
+
+/// Triangles of all faces by their exact corners, from the lowest one on.
+std::multiset<std::array<Signature::Point, 3>> TrianglesOf(const Signature& signature) {
+  std::multiset<std::array<Signature::Point, 3>> triangles;
+  for (const auto& face : signature.faces) triangles.insert(face.begin(), face.end());
+  return triangles;
+}
+
+TEST(FromMesh, DirtyMeshes) {
+  test::Random random(4);
+  const Soup box = test::Box({0, 0, 0}, {2, 3, 4});
+  const auto mesh = test::MakeMesh(box);
+  const Signature clean = SignatureOf(*Build(1, *mesh));
+
+  // Doubled triangles and needles without area go, which the result tells; the rest is as without them.
+  for (int i = 0; i < 20; ++i) {
+    Soup soup = box;
+    soup.points.emplace_back(7, 7, 7);  // unused
+    const auto copy = soup.triangles[test::UniformInt(random, 0, 11)];
+    soup.triangles.push_back({copy[1], copy[2], copy[0]});
+    soup = test::Exploded(soup);
+    const int n = static_cast<int>(soup.points.size());
+    soup.points.insert(soup.points.end(), {soup.points[0], soup.points[1], soup.points[0]});
+    soup.triangles.push_back({n, n + 1, n + 2});
+    soup = test::Shuffled(soup, random);
+    EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
+    EXPECT_EQ(Build(0, *test::MakeMesh(soup), S_FALSE)->GetNbFaces(), 1);
+  }
+
+  // Whatever else comes: every triangle is found again, exactly once.
+  for (int i = 0; i < test::Cases(400); ++i) {
+    Soup soup = i % 2 ? test::RandomPolyhedron(random, 4) : test::Prism(test::RegularPolygon(24, 3), 0, 2);
+    for (int k = 0; k < i % 7; ++k) {
+      auto& triangle =
+          soup.triangles[test::UniformInt(random, 0, static_cast<int>(soup.triangles.size()) - 1)];
+      if (k % 3 == 0) std::swap(triangle[0], triangle[1]);                          // turned over
+      if (k % 3 == 1) triangle = soup.triangles.back(), soup.triangles.pop_back();  // holes
+      if (k % 3 == 2) {                                                             // a fin
+        soup.points.emplace_back(test::Uniform(random, 4, 9), test::Uniform(random, 4, 9), 1);
+        soup.triangles.push_back({triangle[0], triangle[1], static_cast<int>(soup.points.size()) - 1});
+      }
+    }
+    const auto input = TrianglesOf(SignatureOf(*test::MakeBody(soup)));
+    for (const int mode : {0, 1}) {
+      const auto body = Build(mode, *test::MakeMesh(soup));
+      const Signature signature = SignatureOf(*body);
+      EXPECT_EQ(TrianglesOf(signature), input);
+      EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(test::Shuffled(soup, random)))), signature);
+    }
+  }
+}
+
+TEST(FromMesh, RefusesWhatIsNoMesh) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  EXPECT_FALSE(Build(2, *mesh, E_FAIL));
+  EXPECT_FALSE(Build(1, *test::MakeMesh({}), E_FAIL));
+  // Only triangles without area, for each in its own way.
+  EXPECT_FALSE(Build(0, *test::MakeMesh({{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}}), E_FAIL));
+  EXPECT_EQ(Build(1, *test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{0, 1, 2}}}))->GetNbFaces(), 1);
+}
+
+}  // namespace

@@ -1,0 +1,325 @@
+#include <gtest/gtest.h>
+
+#include "QORPoly2DRoutingConnectorIntersections.h"
+#include "RoutingPlan.h"
+
+using namespace test;
+
+namespace {
+
+bool RunsThrough(QORMathPoint2D a, QORMathPoint2D b, const QORMathBox2D& box) {
+  constexpr double Touching = 1e-7;
+  const QORMathBox2D segment(a, b);
+  return segment.xmin < box.xmax - Touching && segment.xmax > box.xmin + Touching &&
+         segment.ymin < box.ymax - Touching && segment.ymax > box.ymin + Touching;
+}
+
+bool IsHorizontal(const Points& line, std::size_t segment) { return line[segment].y == line[segment - 1].y; }
+
+/// The plane cut along all box edges, with one more ring of cells, for searches of the most simple kind.
+struct Lattice {
+  explicit Lattice(const Plan& plan, const std::vector<QORMathPoint2D>& points = {}) : plan(plan) {
+    std::set<double> xs, ys;
+    for (const QORMathBox2D& box : plan.boxes)
+      xs.insert({box.xmin, box.xmax}), ys.insert({box.ymin, box.ymax});
+    for (const QORMathPoint2D& point : points) xs.insert(point.x), ys.insert(point.y);
+    xs.insert({*xs.begin() - 1, *xs.rbegin() + 1}), ys.insert({*ys.begin() - 1, *ys.rbegin() + 1});
+    x.assign(xs.begin(), xs.end()), y.assign(ys.begin(), ys.end());
+  }
+  static int Find(const std::vector<double>& lines, double value) {
+    return static_cast<int>(std::upper_bound(lines.begin(), lines.end(), value) - lines.begin()) - 1;
+  }
+  int CellAt(QORMathPoint2D point) const { return Find(x, point.x) * Rows() + Find(y, point.y); }
+  int Rows() const { return static_cast<int>(y.size()); }
+
+  int CountBoxes(int cell, const std::vector<bool>& active) const {
+    const int i = cell / Rows(), j = cell % Rows();
+    const QORMathPoint2D middle((x[i] + x[i + 1]) / 2, (y[j] + y[j + 1]) / 2);
+    const QORMathBox2D& root = plan.boxes[0];
+    int count = middle.x < root.xmin || middle.x > root.xmax || middle.y < root.ymin || middle.y > root.ymax;
+    for (std::size_t k = 1; k < plan.boxes.size(); ++k)
+      count += active[k] && RunsThrough(middle, middle, plan.boxes[k]);
+    return count;
+  }
+
+  const Plan& plan;
+  std::vector<double> x, y;
+};
+
+/// Whether free cells lead from in front of one fixed port to in front of the other.
+bool CanReach(const Plan& plan, const std::vector<bool>& active, int startPort, int endPort,
+              bool throughBoxes) {
+  const Lattice lattice(plan);
+  int front[2];
+  for (int end = 0; end < 2; ++end) {
+    const Plan::Port& port = plan.ports[(end ? endPort : startPort) - 1];
+    const QORMathPoint2D point = plan.PointOf(port.box, port.side, port.point);
+    constexpr QORMathVector2D Out[] = {{-1e-6, 0}, {1e-6, 0}, {0, 1e-6}, {0, -1e-6}};
+    front[end] = lattice.CellAt(point + Out[port.side]);
+    const bool isOpen = (throughBoxes && end) || lattice.CountBoxes(front[end], active) == 0;
+    if (!isOpen || lattice.CountBoxes(lattice.CellAt(point + Out[port.side] * -1), active) > 1) return false;
+  }
+  std::set<int> seen{front[0]};
+  std::vector<int> open{front[0]};
+  while (!open.empty()) {
+    const int cell = open.back();
+    open.pop_back();
+    if (cell == front[1]) return true;
+    const int i = cell / lattice.Rows(), j = cell % lattice.Rows();
+    for (auto [k, l] : {std::pair{i + 1, j}, {i - 1, j}, {i, j + 1}, {i, j - 1}}) {
+      const int next = k * lattice.Rows() + l;
+      if (k < 0 || l < 0 || k + 1 >= static_cast<int>(lattice.x.size()) || l + 1 >= lattice.Rows()) continue;
+      if ((throughBoxes || lattice.CountBoxes(next, active) == 0) && seen.insert(next).second)
+        open.push_back(next);
+    }
+  }
+  return false;
+}
+
+/// Length of the shortest way that may touch boxes, along the lines through their edges and the two ends.
+double ShortestLength(const Plan& plan, QORMathPoint2D a, QORMathPoint2D b) {
+  const Lattice lattice(plan, {a, b});
+  std::map<int, double> length{{lattice.CellAt(a), 0}};
+  std::priority_queue<std::pair<double, int>> open;
+  open.push({0, lattice.CellAt(a)});
+  while (!open.empty()) {
+    const auto [done, node] = open.top();
+    open.pop();
+    if (node == lattice.CellAt(b)) return -done;
+    const int i = node / lattice.Rows(), j = node % lattice.Rows();
+    for (auto [k, l] : {std::pair{i + 1, j}, {i - 1, j}, {i, j + 1}, {i, j - 1}}) {
+      if (k < 1 || l < 1 || k + 1 >= static_cast<int>(lattice.x.size()) || l + 1 >= lattice.Rows()) continue;
+      const QORMathPoint2D from(lattice.x[i], lattice.y[j]), to(lattice.x[k], lattice.y[l]);
+      if (std::any_of(plan.boxes.begin() + 1, plan.boxes.end(),
+                      [&](const QORMathBox2D& box) { return RunsThrough(from, to, box); }))
+        continue;
+      const double total = from.DistanceTo(to) - done;
+      const auto [known, isNew] = length.emplace(k * lattice.Rows() + l, total);
+      if (!isNew && known->second <= total) continue;
+      known->second = total;
+      open.push({-total, k * lattice.Rows() + l});
+    }
+  }
+  return -1;
+}
+
+/// Every crossing of two connectors as (segment, other connector, x, y), by connector.
+std::vector<std::multiset<std::array<double, 4>>> AllCrossings(const std::vector<Points>& lines) {
+  std::vector<std::multiset<std::array<double, 4>>> crossings(lines.size());
+  for (std::size_t a = 0; a < lines.size(); ++a)
+    for (std::size_t b = 0; b < lines.size(); ++b)
+      for (std::size_t i = 1; i < lines[a].size(); ++i)
+        for (std::size_t j = 1; j < lines[b].size(); ++j) {
+          if (a == b || IsHorizontal(lines[a], i) == IsHorizontal(lines[b], j)) continue;
+          const QORMathBox2D p(lines[a][i - 1], lines[a][i]), q(lines[b][j - 1], lines[b][j]);
+          if (p.xmin > q.xmax || q.xmin > p.xmax || p.ymin > q.ymax || q.ymin > p.ymax) continue;
+          crossings[a].insert({i - 1., b + 1., std::max(p.xmin, q.xmin), std::max(p.ymin, q.ymin)});
+        }
+  return crossings;
+}
+
+}  // namespace
+
+// Any ports in all modes: the shape of the lines, where they end, and what they run through and cross.
+TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
+  for (int seed = 1; seed <= Cases(1000); ++seed)
+    for (int mode = 0; mode < 4; ++mode) {
+      SCOPED_TRACE("plan " + std::to_string(seed) + ", mode " + std::to_string(mode));
+      Random random(seed);
+      const Plan plan = RandomPlan(random, 2 + seed % 25, 1 + seed % 17, seed % 2 ? 3 : 0.5, false);
+      QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+      plan.Fill(router);
+      ASSERT_EQ(router.Compute(static_cast<Routing::ConnectorComputeMode>(mode)), S_OK);
+      const std::vector<Points> lines = Polylines(router, plan.connectors.size());
+      const auto crossings = AllCrossings(lines);
+
+      for (std::size_t k = 0; k < lines.size(); ++k) {
+        const Points& line = lines[k];
+        ASSERT_GE(line.size(), 2u);
+        for (std::size_t i = 1; i < line.size(); ++i) {
+          ASSERT_NE(line[i].x == line[i - 1].x, line[i].y == line[i - 1].y);
+          ASSERT_TRUE(i == 1 || IsHorizontal(line, i) != IsHorizontal(line, i - 1));
+          for (std::size_t box = 1; mode > 0 && box < plan.boxes.size(); ++box)
+            ASSERT_FALSE(RunsThrough(line[i - 1], line[i], plan.boxes[box])) << "connector " << k + 1;
+        }
+        for (int end = 0; end < 2; ++end) {
+          const int id = end ? plan.connectors[k].second : plan.connectors[k].first;
+          const Plan::Port& port = plan.ports[id - 1];
+          double point;
+          Routing::BoxSide side;
+          router.GetPortLocation(id, point, side);
+          if (port.side != Routing::AnySide) {
+            ASSERT_EQ(side, port.side);
+            ASSERT_TRUE(port.behavior != Routing::Fixed || point == port.point);
+          }
+          ASSERT_LT(plan.PointOf(port.box, side, point).DistanceTo(end ? line.back() : line.front()), 1e-9);
+        }
+
+        std::multiset<std::array<double, 4>> told;
+        QORPoly2DRoutingConnector* connector = nullptr;
+        ASSERT_EQ(router.GetConnector(static_cast<unsigned>(k + 1), connector), S_OK);
+        for (int i = 0; i < connector->GetNbSegments(); ++i) {
+          QORPoly2DRoutingConnectorIntersections* found = connector->GetIntersections(i);
+          if (!found) continue;
+          double before = -1;
+          for (found->Begin(); !found->End(); found->Next()) {
+            const double distance = found->GetPoint().DistanceTo(line[i]);
+            EXPECT_GE(distance, before);
+            before = distance;
+            told.insert(
+                {double(i), double(found->GetOtherConnectorId()), found->GetPoint().x, found->GetPoint().y});
+          }
+          found->Release();
+        }
+        connector->Release();
+        ASSERT_EQ(told, crossings[k]);
+      }
+    }
+}
+
+// Boxes that overlap, touch the border or are switched off: there is a way exactly when free cells lead to
+// the end.
+TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
+  int found = 0, missing = 0;
+  for (int seed = 1; seed <= Cases(500); ++seed) {
+    SCOPED_TRACE(seed);
+    Random random(seed);
+    Plan plan;
+    plan.boxes.push_back(QORMathBox2D({0, 0}, {60, 60}));
+    std::vector<bool> active{true};
+    for (int k = 0; k < 22; ++k) {
+      const double x = Uniform(random, 0, 50), y = Uniform(random, 0, 50);
+      plan.boxes.push_back(QORMathBox2D({x, y}, {x + Uniform(random, 2, 20), y + Uniform(random, 2, 20)}));
+      if (plan.boxes.back().xmax > 60) plan.boxes.back().xmax = 60;
+      if (plan.boxes.back().ymax > 60) plan.boxes.back().ymax = 60;
+      active.push_back(UniformInt(random, 0, 3) > 0);
+    }
+    for (int k = 1; k <= 20; ++k)
+      plan.ports.push_back({static_cast<unsigned>(k), static_cast<Routing::BoxSide>(UniformInt(random, 0, 3)),
+                            Routing::Fixed, Uniform(random, 0.01, 0.99)});
+    for (int k = 1; k <= 10; ++k) plan.connectors.push_back({k, k + 10});
+
+    for (int mode = 0; mode < 4; ++mode) {
+      QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+      plan.Fill(router);
+      for (unsigned k = 1; k < active.size(); ++k) router.ActivateBox(k, active[k]);
+      ASSERT_EQ(router.Compute(static_cast<Routing::ConnectorComputeMode>(mode)), S_OK);
+      const std::vector<Points> lines = Polylines(router, plan.connectors.size());
+      for (std::size_t k = 0; k < lines.size(); ++k) {
+        const bool expected =
+            CanReach(plan, active, plan.connectors[k].first, plan.connectors[k].second, mode == 0);
+        ASSERT_EQ(!lines[k].empty(), expected) << "connector " << k + 1 << ", mode " << mode;
+        (expected ? found : missing)++;
+        for (std::size_t i = 1; mode > 0 && i < lines[k].size(); ++i)
+          for (std::size_t box = 1; box < plan.boxes.size(); ++box)
+            ASSERT_FALSE(active[box] && RunsThrough(lines[k][i - 1], lines[k][i], plan.boxes[box]))
+                << "mode " << mode;
+      }
+    }
+  }
+  EXPECT_GT(std::min(found, missing), (found + missing) / 10);
+}
+
+// With no distance to keep, a connector is as long as the shortest way; and a mirrored plan gives the same
+// lengths.
+TEST(RandomPlans, WaysAreShortest) {
+  for (int seed = 1; seed <= Cases(300); ++seed) {
+    SCOPED_TRACE(seed);
+    Random random(seed);
+    const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true);
+    QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+    plan.Fill(router);
+    router.SetMinimalDistanceBetweenConnectorsAndBoxes(0);
+    router.Compute(Routing::AroundBoxes);
+    for (const Points& line : Polylines(router, plan.connectors.size()))
+      ASSERT_NEAR(Length(line), ShortestLength(plan, line.front(), line.back()), 1e-4);
+  }
+}
+
+TEST(RandomPlans, MirroredPlansGiveTheSameLength) {
+  for (int seed = 1; seed <= Cases(1000); ++seed) {
+    Random random(seed);
+    const Plan plan = RandomPlan(random, 2 + seed % 30, 1, 0.5, true), mirrored = plan.Mirrored();
+    for (int mode = 0; mode < 4; ++mode) {
+      double lengths[2];
+      for (const Plan* each : {&plan, &mirrored}) {
+        QORPoly2DOrthogonalRouting router(each->boxes[0], 1);
+        each->Fill(router);
+        router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
+        lengths[each == &mirrored] = Length(Polylines(router, 1)[0]);
+      }
+      ASSERT_NEAR(lengths[0], lengths[1], 1e-6) << "plan " << seed << ", mode " << mode;
+    }
+  }
+}
+
+// Ports that can move leave room for an order without crossings.
+TEST(RandomPlans, OrderedConnectorsDoNotCross) {
+  int ordered = 0;
+  for (int seed = 1; seed <= Cases(2000); ++seed) {
+    Random random(seed);
+    Plan plan = RandomPlan(random, 3 + seed % 25, 3 + seed % 15, seed % 2 ? 3 : 0.5, false);
+    for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
+    QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+    plan.Fill(router);
+    router.Compute(Routing::GroupedConnectors);
+    std::vector<Points> lines = Polylines(router, plan.connectors.size());
+    for (std::size_t k = 0; k < lines.size(); ++k) {
+      QORPoly2DRoutingConnector* connector = nullptr;
+      ASSERT_EQ(router.GetConnector(static_cast<unsigned>(k + 1), connector), S_OK);
+      if (connector->GetComputeMode() == Routing::GroupedConnectors)
+        ++ordered;
+      else
+        lines[k].clear();
+      connector->Release();
+    }
+    for (const auto& crossings : AllCrossings(lines)) ASSERT_TRUE(crossings.empty()) << seed;
+  }
+  EXPECT_GT(ordered, 5 * Cases(2000) / 2);
+}
+
+// Wide channels between equal boxes: lines that are not bound by a port keep their distance to all others and
+// to boxes.
+TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
+  constexpr double Distance = 0.25, Exact = 1e-9;
+  for (int seed = 1; seed <= Cases(800); ++seed)
+    for (int mode = 2; mode < 4; ++mode) {
+      Random random(seed);
+      Plan plan;
+      plan.boxes.push_back(QORMathBox2D({0, 0}, {80, 80}));
+      for (double x = 6; x < 80; x += 20)
+        for (double y = 6; y < 80; y += 20) plan.boxes.push_back(QORMathBox2D({x, y}, {x + 8, y + 8}));
+      std::vector<int> places(16 * 4 * 5);
+      for (std::size_t k = 0; k < places.size(); ++k) places[k] = static_cast<int>(k);
+      std::shuffle(places.begin(), places.end(), random);
+      for (int k = 0; k < 2 * (4 + seed % 12); ++k) {
+        plan.ports.push_back(
+            {static_cast<unsigned>(1 + places[k] / 20), static_cast<Routing::BoxSide>(places[k] / 5 % 4),
+             static_cast<Routing::PortBehavior>(UniformInt(random, 0, 2)), 0.1 + places[k] % 5 * 0.2});
+        if (k % 2) plan.connectors.push_back({k, k + 1});
+      }
+      QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+      plan.Fill(router);
+      router.SetMinimalDistanceBetweenConnectors(Distance);
+      router.SetMinimalDistanceBetweenConnectorsAndBoxes(Distance);
+      router.GroupTogetherParallelConnections(seed % 2);
+      router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
+      const std::vector<Points> lines = Polylines(router, plan.connectors.size());
+
+      for (std::size_t a = 0; a < lines.size(); ++a)
+        for (std::size_t i = 2; i + 1 < lines[a].size(); ++i) {
+          const bool isHorizontal = IsHorizontal(lines[a], i);
+          QORMathBox2D room(lines[a][i - 1], lines[a][i]);
+          (isHorizontal ? room.ymin : room.xmin) -= Distance - Exact;
+          (isHorizontal ? room.ymax : room.xmax) += Distance - Exact;
+          for (std::size_t box = 1; box < plan.boxes.size(); ++box)
+            ASSERT_FALSE(RunsThrough({room.xmin, room.ymin}, {room.xmax, room.ymax}, plan.boxes[box]))
+                << "plan " << seed << ", mode " << mode << ", connector " << a + 1;
+          for (std::size_t b = 0; b < lines.size(); ++b)
+            for (std::size_t j = 1; j < lines[b].size(); ++j)
+              ASSERT_FALSE(a != b && IsHorizontal(lines[b], j) == isHorizontal &&
+                           RunsThrough(lines[b][j - 1], lines[b][j], room))
+                  << "plan " << seed << ", mode " << mode << ", connectors " << a + 1 << " and " << b + 1;
+        }
+    }
+}

@@ -1,0 +1,219 @@
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+#include "RoutingPlan.h"
+
+using namespace test;
+
+namespace {
+
+using Router = QORPoly2DOrthogonalRouting;
+
+void ExpectLine(Router& router, unsigned id, const Points& expected) {
+  const Points line = Polylines(router, id)[id - 1];
+  ASSERT_EQ(line.size(), expected.size());
+  for (std::size_t k = 0; k < line.size(); ++k) {
+    EXPECT_NEAR(line[k].x, expected[k].x, 1e-9) << "point " << k;
+    EXPECT_NEAR(line[k].y, expected[k].y, 1e-9) << "point " << k;
+  }
+}
+
+/// Two boxes of 20 x 20 that face each other over a channel 10 wide, in a larger area.
+struct Facing : testing::Test {
+  Facing() {
+    router.AddBox(1, QORMathBox2D({10, 20}, {30, 40}), {});
+    router.AddBox(2, QORMathBox2D({40, 20}, {60, 40}), {});
+  }
+  /// Joins the right side of the first box at height a to the left side of the second at height b.
+  void Join(unsigned id, double a, double b, Routing::PortBehavior behavior = Routing::Fixed,
+            double width = 0, double height = 0) {
+    router.AddPort(2 * id, 1, Routing::Right, behavior, width, height, (a - 20) / 20);
+    router.AddPort(2 * id + 1, 2, Routing::Left, behavior, width, height, (40 - b) / 20);
+    ASSERT_EQ(router.AddConnector(id, 2 * id, 2 * id + 1), S_OK);
+  }
+  Router router{QORMathBox2D({0, 0}, {70, 60}), 1};
+};
+
+}  // namespace
+
+TEST(Router, RefusesWhatItCannotKeep) {
+  Router router(QORMathBox2D({0, 0}, {100, 50}), 1);
+  const QORMathBox2D box({10, 10}, {20, 20});
+  const double nan = std::nan("");
+
+  EXPECT_EQ(router.RemoveBox(0), E_INVALIDARG);
+  EXPECT_EQ(router.ActivateBox(0, 0), E_INVALIDARG);
+  EXPECT_EQ(router.AddBox(7, box, {}), S_OK);
+  EXPECT_EQ(router.AddBox(7, QORMathBox2D({0, 0}, {1, 1}), {}), E_INVALIDARG);
+  EXPECT_EQ(router.AddBox(8, QORMathBox2D(), {}), E_INVALIDARG);
+  QORMathBox2D broken = box;
+  broken.xmax = nan;
+  EXPECT_EQ(router.MoveBox(7, broken), E_INVALIDARG);
+  QORMathBox2D kept;
+  EXPECT_EQ(router.GetBox(7u, kept), S_OK);
+  EXPECT_EQ(kept.xmax, 20);
+  router.ActivateAllBoxes(0);
+  EXPECT_TRUE(router.IsBoxActivated(0));
+  EXPECT_FALSE(router.IsBoxActivated(7));
+
+  EXPECT_EQ(router.AddPort(0, 7, Routing::AnySide, Routing::Fixed, 0, 0, 0.5), E_INVALIDARG);
+  EXPECT_EQ(router.AddPort(1, 9, Routing::Left, Routing::Fixed, 0, 0, 0.5), E_INVALIDARG);
+  EXPECT_EQ(router.AddPort(1, 7, Routing::Left, Routing::Fixed, 0, 0, nan), E_INVALIDARG);
+  EXPECT_EQ(router.AddPort(1, 7, Routing::AnySide, Routing::Fixed, 0, 0, 0.5), S_OK);
+  QORPoly2DOrthogonalRoutingPort* port = nullptr;
+  ASSERT_EQ(router.GetPort(1, port), S_OK);
+  EXPECT_EQ(port->GetBehavior(), Routing::Free);
+
+  router.AddPort(2, 7, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(3, 7, Routing::Top, Routing::Preferred, 0, 0, 0.5);
+  router.AddPort(4, 7, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+  EXPECT_EQ(router.AddConnector(1, 2, 2), E_INVALIDARG);
+  EXPECT_EQ(router.AddConnector(1, 2, 5), E_INVALIDARG);
+  EXPECT_EQ(router.AddConnector(1, 2, 3), S_OK);
+  EXPECT_EQ(router.AddConnector(1, 2, 4), E_INVALIDARG);  // the id is taken
+  EXPECT_EQ(router.AddConnector(2, 4, 3), E_INVALIDARG);  // a preferred port takes one connector only
+  EXPECT_EQ(router.AddConnector(2, 2, 4), S_OK);
+  EXPECT_EQ(router.ModifyPortBehavior(2, Routing::Preferred), E_INVALIDARG);
+  EXPECT_EQ(router.ModifyPortBoxSide(2, Routing::AnySide), E_INVALIDARG);
+  EXPECT_EQ(router.ModifyPortBehavior(2, Routing::Fixed), S_OK);
+
+  // A port that goes and comes back is still the one that the connector names.
+  EXPECT_EQ(router.RemovePort(3), S_OK);
+  EXPECT_EQ(router.AddPort(3, 7, Routing::Top, Routing::Preferred, 0, 0, 0.5), S_OK);
+  EXPECT_EQ(router.AddConnector(3, 4, 3), E_INVALIDARG);
+  EXPECT_EQ(router.RemoveConnector(1), S_OK);
+  EXPECT_EQ(router.AddConnector(3, 4, 3), S_OK);
+}
+
+TEST_F(Facing, ComputesOnlyWhatChanged) {
+  Join(1, 30, 30);
+  QORPoly2DRoutingConnector* connector = nullptr;
+  EXPECT_EQ(router.GetConnector(1, connector), E_NOTIMPL);
+  EXPECT_EQ(router.GetNodeValue(0, 0, 0), -1);
+  EXPECT_EQ(router.Compute(Routing::GroupedConnectors), S_OK);
+  EXPECT_EQ(router.Compute(Routing::GroupedConnectors), S_FALSE);
+  EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_OK);
+  ASSERT_EQ(router.GetConnector(1, connector), S_OK);
+  EXPECT_EQ(connector->GetComputeMode(), Routing::SpacedConnectors);
+  EXPECT_EQ(router.GetNodeValue(3, 2, 0), 0);  // in front of the start
+  EXPECT_EQ(router.GetNodeValue(3, 2, 1), -1);
+
+  // What the caller holds outlives its router's changes.
+  router.RemoveConnector(1);
+  EXPECT_EQ(connector->GetNbPoints(), 2);
+  EXPECT_EQ(connector->GetIntersections(0), nullptr);
+  connector->Release();
+}
+
+TEST(Router, CutsThePlaneAlongBoxEdges) {
+  Router router(QORMathBox2D({0, 0}, {10, 10}), 1);
+  router.AddBox(1, QORMathBox2D({4, 5}, {20, 8}), {});
+  router.AddBox(2, QORMathBox2D({4.000005, 1}, {6, 2}), {});  // nearly in line with the first
+  router.Compute(Routing::AroundBoxes);
+  std::vector<double> x, y;
+  for (Router::GridXIterator line(router); !line.End(); ++line) x.push_back(line.Get());
+  for (Router::GridYIterator line(router); !line.End(); ++line) y.push_back(line.Get());
+  EXPECT_EQ(x, (std::vector<double>{-1, 0, 4, 6, 10, 11}));
+  EXPECT_EQ(y, (std::vector<double>{-1, 0, 1, 2, 5, 8, 10, 11}));
+}
+
+TEST_F(Facing, PortsDecideTheShape) {
+  Join(1, 35, 35);
+  Join(2, 30, 25);
+  for (auto mode :
+       {Routing::CrossBoxes, Routing::AroundBoxes, Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    ExpectLine(router, 1, {{30, 35}, {40, 35}});
+    ExpectLine(router, 2, {{30, 30}, {35, 30}, {35, 25}, {40, 25}});
+  }
+}
+
+// Parallel lines are spread over their channel, or packed in its middle; where there is no room they move
+// together.
+TEST_F(Facing, LinesShareTheirChannel) {
+  for (int k = 0; k < 4; ++k) Join(k + 1, 38 - k, 24 - k);
+  const auto middles = [&] {
+    std::vector<double> x;
+    for (const Points& line : Polylines(router, 4)) x.push_back(std::round(line[1].x * 1e6) / 1e6);
+    return x;
+  };
+  router.Compute(Routing::GroupedConnectors);
+  EXPECT_EQ(middles(), (std::vector<double>{38, 36, 34, 32}));
+  router.GroupTogetherParallelConnections(1);
+  router.SetMinimalDistanceBetweenConnectors(1);
+  router.Compute(Routing::SpacedConnectors);
+  EXPECT_EQ(middles(), (std::vector<double>{36.5, 35.5, 34.5, 33.5}));
+  router.SetMinimalDistanceBetweenConnectors(5);
+  router.Compute(Routing::GroupedConnectors);
+  EXPECT_EQ(middles(), (std::vector<double>{38, 36, 34, 32}));
+}
+
+// A way around a box runs beside it: at the distance that is asked for boxes, and after the straight stretch
+// of its port.
+TEST_F(Facing, LinesStayOffBoxes) {
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(2);
+  router.AddPort(1, 1, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(2, 2, Routing::Top, Routing::Fixed, 0, 3, 0.5);
+  router.AddConnector(1, 1, 2);
+  router.Compute(Routing::AroundBoxes);
+  ExpectLine(router, 1, {{20, 40}, {20, 42}, {50, 42}, {50, 40}});
+  router.Compute(Routing::GroupedConnectors);
+  ExpectLine(router, 1, {{20, 40}, {20, 46}, {50, 46}, {50, 40}});
+}
+
+// Two connectors side by side through one cell: their places in its order, and points drawn apart.
+TEST_F(Facing, SharedCellsKeepAnOrder) {
+  Join(1, 25, 25);
+  Join(2, 35, 35);
+  router.Compute(Routing::GroupedConnectors);
+  const double apart = 0.0005 * (72 + 62);
+  for (int k = 0; k < 2; ++k) {
+    QORPoly2DRoutingConnector* connector = nullptr;
+    ASSERT_EQ(router.GetConnector(k + 1, connector), S_OK);
+    QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
+    EXPECT_EQ(cell->GetFirstTrack(), -1);  // in the box
+    cell->Next();
+    EXPECT_EQ(cell->GetCellColumn(), 3);
+    EXPECT_EQ(cell->GetCellRow(), 2);
+    EXPECT_EQ(cell->GetFirstTrack(), k);
+    EXPECT_EQ(cell->GetSecondTrack(), k + 1);
+    EXPECT_NEAR(cell->GetCellCenter().y, 30 - apart * (1 - k), 1e-12);
+    cell->Next();
+    cell->Next();
+    EXPECT_TRUE(cell->End());
+    EXPECT_EQ(cell->GetCellColumn(), -1);
+    connector->Release();
+  }
+}
+
+TEST(Router, DumpsTheProblem) {
+  Router router(QORMathBox2D({0, 0}, {100, 50}), 1);
+  router.SetTolerance(0.5);
+  router.SetMinimalDistanceBetweenConnectors(2);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(3);
+  router.GroupTogetherParallelConnections(7);
+  router.AddBox(4, QORMathBox2D({10, 20}, {30, 40}), {1, 2, 3, 4, 5, 6, 7, 8});
+  router.AddPort(5, 4, Routing::AnySide, Routing::Fixed, 1, 2, 0.25);
+  router.AddPort(6, 4, Routing::Bottom, Routing::Preferred, 0, 0, 0.5);
+  router.AddConnector(9, 6, 5);
+  router.ActivateBox(4, 0);
+  const std::string file = testing::TempDir() + "routing_dump.txt";
+  router.Dump(file.c_str(), Routing::SpacedConnectors);
+  std::ostringstream text;
+  text << std::ifstream(file).rdbuf();
+  std::remove(file.c_str());
+  EXPECT_EQ(text.str(),
+            "// Tolerances:\n\nTolerance = 0.5\nDistanceBetweenConnectors = 2\n"
+            "DistanceBetweenConnectorsAndBoxes = 3\nGroupTogetherParallelConnections = 1\n\n"
+            "// Boxes:\n\n"
+            "Activated = 1\nId = 0\nBoxCorners = 0\nBox = 0 100 0 50\n\n"
+            "Activated = 0\nId = 4\nBoxCorners = 1 2 3 4 5 6 7 8\nBox = 10 30 20 40\n\n"
+            "\n// Ports:\n\n"
+            "BoxSide = 4\nPortBehavior = 2\nWidth = 1\nHeight = 2\nPoint = 0.25\nId = 5\nBoxId = 4\n\n"
+            "BoxSide = 3\nPortBehavior = 1\nWidth = 0\nHeight = 0\nPoint = 0.5\nId = 6\nBoxId = 4\n\n"
+            "\n// Connectors:\n\n"
+            "Id = 9\nPortId1 = 6\nPortId2 = 5\n\n"
+            "\n\n// Computation mode:\n\nMode = 2\n");
+}
