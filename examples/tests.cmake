@@ -12,3 +12,5 @@ add_test(NAME example_routing COMMAND example_routing ${CMAKE_BINARY_DIR}/routin
 set_tests_properties(example_routing PROPERTIES PASS_REGULAR_EXPRESSION "16 connectors")
 add_test(NAME example_rays COMMAND example_rays ${data}/block.obj 0 1 2 1 0 0)
 set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts inside.*out at .20, 1, 2.")
+add_test(NAME example_deviation COMMAND example_deviation ${data}/ball.off ${data}/block.obj ${CMAKE_BINARY_DIR}/deviation.ply)
+set_tests_properties(example_deviation PROPERTIES PASS_REGULAR_EXPRESSION "deviation -10.66 to 25 mm")
