@@ -16,3 +16,5 @@ add_test(NAME example_planning COMMAND example_planning ${CMAKE_BINARY_DIR}/plan
 set_tests_properties(example_planning PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_faces COMMAND example_faces ${data}/block.obj ${data}/knob.off)
 set_tests_properties(example_faces PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices.*sphere of radius 13 mm")
+add_test(NAME example_deviation COMMAND example_deviation ${data}/ball.off ${data}/block.obj ${CMAKE_BINARY_DIR}/deviation.ply)
+set_tests_properties(example_deviation PROPERTIES PASS_REGULAR_EXPRESSION "deviation -10.66 to 25 mm")
