@@ -62,17 +62,18 @@ class Refinement {
   Refinement(GeodesicPath& path, double angularLimit)
       : _path(path), _graph(path.graph), _angularLimit(angularLimit) {}
 
-  void Run() {
+  double Run() {
     double length = Straighten();
     for (std::vector<GeodesicPathElement> last = _path.elements; UpdateFaceSequence();
          last = _path.elements) {
       const double shorter = Straighten();
       if (!(shorter < length)) {  // only rounding is left
         _path.elements = last;
-        return;
+        return length;
       }
       length = shorter;
     }
+    return length;
   }
 
  private:
@@ -250,4 +251,4 @@ double Refinement::StraightenSection(const QORMathPoint& from, std::span<const G
 
 }  // namespace
 
-void RefineToLESP(GeodesicPath& path, double angularLimit) { Refinement(path, angularLimit).Run(); }
+double RefineToLESP(GeodesicPath& path, double angularLimit) { return Refinement(path, angularLimit).Run(); }

@@ -6,4 +6,4 @@
 /// they are laid out flat, and it only bends at vertices around which neither side is shorter.
 ///
 /// A bend by less than pi - `angularLimit` is left. The end points stay.
-void RefineToLESP(GeodesicPath& path, double angularLimit);
+double RefineToLESP(GeodesicPath& path, double angularLimit);
