@@ -5,20 +5,26 @@
 /// Steps that the builders have in common, each one pass over a decorated mesh.
 namespace QORPolyBodyBuilderCommun {
 
-/// What has to be equal for two vertices to be one, each number in single precision. Positions count from the
-/// middle of the model, so that details far from the origin stay apart.
-enum Sameness { Position, PositionAndAttributes };
-/// For each vertex the first one that is the same.
-std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, Sameness sameness);
+/// For each vertex the first one at the same position, as seen from `center` in single precision. Other than
+/// equal normals and texture coordinates are only told apart if asked for.
+std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, const QORMathPoint& center,
+                                 bool withAttributes = false);
+/// From the middle of a model, details stay apart that are far from the origin.
+QORMathPoint GetMiddle(const QORPolyDecoMeshBars& mesh);
 
 /// Triangles and bars go over to the first of the same vertices, normals and coordinates included.
 void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh);
 /// Vertices at the same position get the same point.
 void JoinSamePositions(QORPolyDecoMeshBars& mesh);
+/// Each vertex goes to the closest point within the tolerance that an earlier one made.
+void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance);
 
 // These tell how many triangles went.
 int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh);  ///< two corners are one point
-int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh);   ///< the same points in the same turn
+int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh);   ///< the same points in the same turn, in one face
+
+/// Of the bars between the same two points the first one stays.
+void RemoveRedundantBars(QORPolyDecoMeshBars& mesh);
 
 /// Makes a face of each part of a face that hangs together by sides without a bar. Faces are numbered from 1;
 /// the result tells the old number of each, at its new one.

@@ -38,6 +38,8 @@ struct QORPolyDecoMeshBars {
 
   /// A vertex that is a point of its own.
   int AddVertex(const QORMathPoint& position);
+  /// A vertex on the way from `first` (0) to `second` (1), with the mean of what they have.
+  int AddVertexBetween(int first, int second, double parameter);
   void SetNormal(int vertex, const QORMathVector& normal) { Set(normals, vertex, normal); }
   void SetTexture(int vertex, const QORMathPoint2D& pair) { Set(textures, vertex, pair); }
   void SetUV(int vertex, const QORMathPoint2D& pair) { Set(uvs, vertex, pair); }
@@ -47,6 +49,13 @@ struct QORPolyDecoMeshBars {
   /// for a position that is not finite.
   HRESULT Append(const QORIPolyMesh& mesh, const QORMathTransformation* transformation, int face,
                  std::vector<int>* vertices = nullptr);
+
+  struct Size {
+    std::size_t nbVertices, nbTriangles, nbBars;
+  };
+  Size GetSize() const { return {positions.size(), triangles.size(), bars.size()}; }
+  /// Drops all that was added since.
+  void ShrinkTo(const Size& size);
 
  private:
   template <class Value>

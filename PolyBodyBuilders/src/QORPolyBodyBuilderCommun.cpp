@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "PolyBarTriangles.h"
+#include "PolyPointGrid.h"
 #include "PolySet.h"
 #include "PolyUnion.h"
 #include "QORMathBox.h"
@@ -16,13 +17,13 @@ using Triangle = QORPolyDecoMeshBars::Triangle;
 /// Vertices by what they are, not by their number.
 struct VertexComparator {
   const QORPolyDecoMeshBars& mesh;
-  QORMathVector center;
+  QORMathPoint center;
   bool withAttributes;
 
   /// Calls `act` with each number that counts.
   template <class Act>
   void ForEachNumber(int vertex, Act act) const {
-    const QORMathPoint position = mesh.positions[vertex] - center;
+    const QORMathVector position = mesh.positions[vertex] - center;
     for (int axis = 0; axis < 3; ++axis) act(position[axis]);
     if (!withAttributes) return;
     if (static_cast<std::size_t>(vertex) < mesh.normals.size())
@@ -47,22 +48,6 @@ struct VertexComparator {
   }
 };
 
-/// Triangles by their points and the way they turn.
-struct TriangleComparator {
-  const QORPolyDecoMeshBars& mesh;
-
-  std::array<int, 3> Corners(int triangle) const {
-    std::array<int, 3> corners = mesh.PointsOf(mesh.triangles[triangle]);
-    std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
-    return corners;
-  }
-  bool Equal(int a, int b) const { return Corners(a) == Corners(b); }
-  std::size_t Hash(int triangle) const {
-    const auto [a, b, c] = Corners(triangle);
-    return ((std::uint64_t(a) * 0x9e3779b97f4a7c15u ^ b) * 0x9e3779b97f4a7c15u ^ c) * 0x9e3779b97f4a7c15u;
-  }
-};
-
 /// On a bar with four triangles, two of which are the back sides of the other two: which belongs to which.
 bool AreTwoSided(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangles::Side> sides,
                  int mates[4]) {
@@ -84,12 +69,15 @@ bool AreTwoSided(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangl
 
 namespace QORPolyBodyBuilderCommun {
 
-std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, Sameness sameness) {
+QORMathPoint GetMiddle(const QORPolyDecoMeshBars& mesh) {
   QORMathBox box;
   for (const QORMathPoint& position : mesh.positions) box.AddInside(position);
-  Poly::Set<int, VertexComparator> known({mesh,
-                                          box.IsEmpty() ? QORMathVector() : box.GetBoxCenter().ToVector(),
-                                          sameness == PositionAndAttributes});
+  return box.IsEmpty() ? QORMathPoint() : box.GetBoxCenter();
+}
+
+std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, const QORMathPoint& center,
+                                 bool withAttributes) {
+  Poly::Set<int, VertexComparator> known({mesh, center, withAttributes});
   known.Reserve(mesh.NbVertices());
   std::vector<int> firsts(mesh.NbVertices());
   for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
@@ -101,13 +89,31 @@ std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, Sameness samen
 }
 
 void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh) {
-  const std::vector<int> firsts = FindFirstOfSame(mesh, PositionAndAttributes);
+  const std::vector<int> firsts = FindFirstOfSame(mesh, GetMiddle(mesh), true);
   for (Triangle& triangle : mesh.triangles)
     for (int& vertex : triangle.vertices) vertex = firsts[vertex];
   for (auto& bar : mesh.bars) bar.first = firsts[bar.first], bar.second = firsts[bar.second];
 }
 
-void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, Position); }
+void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, GetMiddle(mesh)); }
+
+void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance) {
+  PolyPointGrid points(GetMiddle(mesh), 2 * tolerance);
+  const QORMathVector reach(tolerance, tolerance, tolerance);
+  for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
+    const QORMathPoint& position = mesh.positions[vertex];
+    double nearest = tolerance * tolerance;
+    int found = vertex;
+    points.ForEachNear(position - reach, position + reach, [&](int point) {
+      const double square = position.SquareDistanceTo(mesh.positions[point]);
+      if (square > nearest || (square == nearest && found != vertex && found < point)) return;
+      nearest = square;
+      found = point;
+    });
+    mesh.points[vertex] = found;
+    if (found == vertex) points.Add(vertex, position);
+  }
+}
 
 int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh) {
   return static_cast<int>(std::erase_if(mesh.triangles, [&](const Triangle& triangle) {
@@ -117,15 +123,40 @@ int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh) {
 }
 
 int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh) {
-  Poly::Set<int, TriangleComparator> known({mesh});
-  known.Reserve(static_cast<unsigned>(mesh.triangles.size()));
-  std::vector<int> doubles;
-  for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t)
-    if (known.Insert(t) == S_FALSE) doubles.push_back(t);
-  for (const int t : doubles) mesh.triangles[t].vertices.fill(-1);
-  if (!doubles.empty())
+  // Filed by their lowest point; the two others follow in the triangle's turn.
+  const int nbTriangles = static_cast<int>(mesh.triangles.size());
+  const auto cornersOf = [&](int t) {
+    std::array<int, 3> corners = mesh.PointsOf(mesh.triangles[t]);
+    std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
+    return corners;
+  };
+  std::vector<int> start(mesh.NbVertices() + 2);
+  for (int t = 0; t < nbTriangles; ++t) ++start[cornersOf(t)[0] + 2];
+  std::partial_sum(start.begin(), start.end(), start.begin());
+  std::vector<std::array<int, 4>> filed(nbTriangles);
+  for (int t = 0; t < nbTriangles; ++t) {
+    const auto [lowest, second, third] = cornersOf(t);
+    filed[start[lowest + 1]++] = {second, third, mesh.triangles[t].face, t};
+  }
+  int nbDoubles = 0;
+  for (int point = 0; point < mesh.NbVertices(); ++point) {
+    std::sort(filed.begin() + start[point], filed.begin() + start[point + 1]);
+    for (int i = start[point] + 1; i < start[point + 1]; ++i)
+      if (std::equal(filed[i].begin(), filed[i].begin() + 3, filed[i - 1].begin())) {
+        mesh.triangles[filed[i][3]].vertices[0] = -1;
+        ++nbDoubles;
+      }
+  }
+  if (nbDoubles)
     std::erase_if(mesh.triangles, [](const Triangle& triangle) { return triangle.vertices[0] < 0; });
-  return static_cast<int>(doubles.size());
+  return nbDoubles;
+}
+
+void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {
+  Poly::Set<std::pair<int, int>> known;
+  std::erase_if(mesh.bars, [&](const auto& bar) {
+    return known.Insert(std::minmax({mesh.points[bar.first], mesh.points[bar.second]})) == S_FALSE;
+  });
 }
 
 std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
@@ -134,7 +165,7 @@ std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
   std::vector<int> places;
   std::vector<bool> isOnBar;
   if (!mesh.bars.empty()) {
-    places = FindFirstOfSame(mesh, Position);
+    places = FindFirstOfSame(mesh, GetMiddle(mesh));
     isOnBar.resize(mesh.NbVertices());
     for (const auto& bar : mesh.bars) {
       cuts.Insert(std::minmax({places[bar.first], places[bar.second]}));

@@ -11,6 +11,34 @@ int QORPolyDecoMeshBars::AddVertex(const QORMathPoint& position) {
   return vertex;
 }
 
+int QORPolyDecoMeshBars::AddVertexBetween(int first, int second, double parameter) {
+  const auto mean = [&](const auto& values) {
+    return values[first] * (1 - parameter) + values[second] * parameter;
+  };
+  const auto meanPair = [&](const std::vector<QORMathPoint2D>& values) {
+    const QORMathPoint2D &p = values[first], &q = values[second];
+    return QORMathPoint2D{p.x + (q.x - p.x) * parameter, p.y + (q.y - p.y) * parameter};
+  };
+  const int vertex = AddVertex(mean(positions));
+  const auto has = [&](const auto& values) {
+    return values.size() > static_cast<std::size_t>(std::max(first, second));
+  };
+  if (has(normals)) SetNormal(vertex, mean(normals).Normalized());
+  if (has(textures)) SetTexture(vertex, meanPair(textures));
+  if (has(uvs)) SetUV(vertex, meanPair(uvs));
+  return vertex;
+}
+
+void QORPolyDecoMeshBars::ShrinkTo(const Size& size) {
+  positions.resize(size.nbVertices);
+  points.resize(size.nbVertices);
+  triangles.resize(size.nbTriangles);
+  bars.resize(size.nbBars);
+  normals.resize(std::min(normals.size(), size.nbVertices));
+  textures.resize(std::min(textures.size(), size.nbVertices));
+  uvs.resize(std::min(uvs.size(), size.nbVertices));
+}
+
 HRESULT QORPolyDecoMeshBars::Append(const QORIPolyMesh& mesh, const QORMathTransformation* transformation,
                                     int face, std::vector<int>* vertices) {
   if (transformation) {  // a copy that is moved, turned and without gaps in its numbers
@@ -28,11 +56,10 @@ HRESULT QORPolyDecoMeshBars::Append(const QORIPolyMesh& mesh, const QORMathTrans
     return result;
   }
 
-  const int nbVertices = NbVertices();
-  const std::size_t nbTriangles = triangles.size();
+  const Size before = GetSize();
   std::vector<int> vertexOf(mesh.GetMaxVertexIndex() + 1, -1);
   std::vector<int> sources;
-  triangles.reserve(nbTriangles + mesh.GetNbTriangles());
+  triangles.reserve(before.nbTriangles + mesh.GetNbTriangles());
   for (const int number : QORIPolyMeshTriangleIterator(mesh)) {
     Triangle& triangle = triangles.emplace_back(Triangle{{}, face});
     int corners[3];
@@ -42,9 +69,7 @@ HRESULT QORPolyDecoMeshBars::Append(const QORIPolyMesh& mesh, const QORMathTrans
       if (vertex < 0) {
         QORMathPoint position;
         if (FAILED(mesh.GetVertexPosition(corners[i], position)) || !position.IsFinite()) {
-          triangles.resize(nbTriangles);
-          positions.resize(nbVertices);
-          points.resize(nbVertices);
+          ShrinkTo(before);
           return E_INVALIDARG;
         }
         vertex = AddVertex(position);
@@ -56,7 +81,7 @@ HRESULT QORPolyDecoMeshBars::Append(const QORIPolyMesh& mesh, const QORMathTrans
   const auto read = [&](const auto& layer, auto& values) {
     if (!layer) return;
     values.resize(positions.size());
-    for (std::size_t i = 0; i < sources.size(); ++i) layer->Get(sources[i], values[nbVertices + i]);
+    for (std::size_t i = 0; i < sources.size(); ++i) layer->Get(sources[i], values[before.nbVertices + i]);
   };
   read(mesh.GetVertexNormalLayer(), normals);
   read(mesh.GetVertexTextureCoordLayer(), textures);

@@ -20,7 +20,8 @@ class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
   /// Begins anew; nothing can be added before one of these. Here points are one when they are equal in single
   /// precision; `size`, a hint, is the number of points to come.
   HRESULT Init(int size);
-  /// Points are one within the tolerance. `box` is about where they lie.
+  /// Here points are one within the tolerance: each goes to the closest one that came before it. `box`, a
+  /// hint as well, is about where they lie.
   HRESULT Init(float tolerance, const QORMathBox& box);
 
   /// Three floats for each vertex and each normal, two for each UV pair; the three corners of each triangle
@@ -38,7 +39,7 @@ class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
   ///
   /// 1 when the body is made but triangles were left out because corners came together.
   HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, bool edges = true,
-                        QORMapOfPtrToInt* origins = nullptr);
+                        QORMapOfPtrToInt* origins = nullptr) const;
 
  private:
   class Impl;

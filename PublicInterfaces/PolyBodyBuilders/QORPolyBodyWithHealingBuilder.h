@@ -38,9 +38,9 @@ class QOR_EXPORT QORPolyBodyWithHealingBuilder {
   ///
   /// 1 when the body is made but triangles were left out: those whose corners came together, and those that
   /// repeat another one.
-  HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, QORMapOfPtrToPtr* origins = nullptr);
+  HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, QORMapOfPtrToPtr* origins = nullptr) const;
   /// One face of all triangles, joined at equal positions, without edges.
-  HRESULT BuildMonoFacePolyBody(zul::SharedPtr<QORPolyBody>& body);
+  HRESULT BuildMonoFacePolyBody(zul::SharedPtr<QORPolyBody>& body) const;
 
  private:
   struct Impl;

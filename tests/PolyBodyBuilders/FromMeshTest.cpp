@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <set>
 
 #include "Bodies.h"
 #include "Measures.h"
@@ -118,6 +119,108 @@ TEST(FromMesh, FacesEndWhereNormalsJump) {
   }
 }
 
+/// A profile of (radius, height) turned about the z axis, from the axis back to the axis, in ascending height
+/// on the outside.
+Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
+  Soup soup;
+  std::vector<std::vector<int>> rings;
+  for (const QORMathPoint2D& p : profile) {
+    auto& ring = rings.emplace_back();
+    for (int i = 0; i < n; ++i) {
+      if (p.x > 0 || i == 0)
+        soup.points.emplace_back(p.x * std::cos(2 * Pi * i / n), p.x * std::sin(2 * Pi * i / n), p.y);
+      ring.push_back(static_cast<int>(soup.points.size()) - 1);
+    }
+  }
+  for (std::size_t k = 1; k < rings.size(); ++k)
+    for (int i = 0; i < n; ++i) {
+      const int a = rings[k - 1][i], b = rings[k - 1][(i + 1) % n], c = rings[k][(i + 1) % n],
+                d = rings[k][i];
+      if (a != b) soup.triangles.push_back({a, b, c});
+      if (c != d) soup.triangles.push_back({a, c, d});
+    }
+  return soup;
+}
+
+/// Kind and size of each face's form, the size rounded to 1/100.
+std::multiset<std::pair<int, int>> FormsOf(const QORPolyBody& body, const QORPolyBodyGeometryLayer& forms) {
+  std::multiset<std::pair<int, int>> found;
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    QORPolyGeometricForm form;
+    EXPECT_EQ(forms.GetGeometricForm(face, form), 0);
+    const double size = form.kind == QORPolyGeometricForm::Cone    ? form.second
+                        : form.kind == QORPolyGeometricForm::Plane ? 0
+                                                                   : form.radius;
+    found.emplace(form.kind, static_cast<int>(std::lround(100 * size)));
+  }
+  return found;
+}
+
+TEST(FromMesh, RecognisesForms) {
+  using Form = QORPolyGeometricForm;
+  struct Case {
+    const char* name;
+    Soup soup;
+    std::multiset<std::pair<int, int>> forms;
+    int nbEdges;
+  };
+  // Cylinder, cone, cylinder and a dome that goes on smoothly.
+  std::vector<QORMathPoint2D> turned{{0, 0}, {10, 0}, {10, 5}, {6, 9}, {6, 12}};
+  for (int i = 1; i <= 9; ++i)
+    turned.emplace_back(i == 9 ? 0 : 6 * std::cos(Pi * i / 18), 12 + 6 * std::sin(Pi * i / 18));
+  // Two half circles joined by straight lines.
+  std::vector<QORMathPoint2D> slot;
+  for (int half = 0; half < 2; ++half)
+    for (int i = 0; i <= 12; ++i) {
+      const double angle = Pi * (half - 0.5 + i / 12.0);
+      slot.emplace_back((half ? -8 : 8) + 3 * std::cos(angle), 3 * std::sin(angle));
+    }
+  // A wall whose points lie anywhere on it.
+  test::Random random(3);
+  Soup uneven = Lathe({{0, 0}, {10, 0}, {10, 3}, {10, 6}, {10, 9}, {10, 12}, {0, 12}}, 30);
+  for (QORMathPoint& p : uneven.points)
+    if (p.z > 0 && p.z < 12) {
+      const double angle = std::atan2(p.y, p.x) + test::Uniform(random, -0.08, 0.08);
+      p = {10 * std::cos(angle), 10 * std::sin(angle), p.z + test::Uniform(random, -1, 1)};
+    }
+  const std::vector<Case> cases{
+      {"uneven", uneven, {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}}, 2},
+      {"turned",
+       Lathe(turned, 36),
+       {{Form::Plane, 0},
+        {Form::Cylinder, 1000},
+        {Form::Cone, 79},
+        {Form::Cylinder, 600},
+        {Form::Sphere, 600}},
+       4},
+      {"slot",
+       test::Prism(slot, 0, 4),
+       {{Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Plane, 0},
+        {Form::Cylinder, 300},
+        {Form::Cylinder, 300}},
+       12},
+      {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
+  };
+  for (const Case& shape : cases)
+    for (int i = 0; i < test::Cases(40); ++i) {
+      SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
+      Soup soup = test::Shuffled(test::Moved(shape.soup, test::RandomMotion(random)), random);
+      for (QORMathPoint& p : soup.points)  // as files have them: all digits, single precision, three decimals
+        for (int axis = 0; axis < 3; ++axis)
+          p[axis] = i % 3 == 0   ? p[axis]
+                    : i % 3 == 1 ? static_cast<float>(p[axis])
+                                 : std::round(p[axis] * 1e3) / 1e3;
+      QORPolyBodyGeometryLayer forms;
+      const auto body = Build(1, *test::MakeMesh(soup), 0, &forms);
+      EXPECT_EQ(FormsOf(*body, forms), shape.forms);
+      ExpectSolid(body, soup, static_cast<int>(shape.forms.size()), shape.nbEdges, body->GetNbVertices());
+      if (HasFailure()) return;
+    }
+}
+
 TEST(FromMesh, FacesFollowForms) {
   test::Random random(2);
   for (const Part& part : Parts()) {
@@ -128,6 +231,66 @@ TEST(FromMesh, FacesFollowForms) {
       EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(part.soup), random)))),
                 SignatureOf(*body));
   }
+}
+
+/// Triangles of all faces by their exact corners, from the lowest one on.
+std::multiset<std::array<Signature::Point, 3>> TrianglesOf(const Signature& signature) {
+  std::multiset<std::array<Signature::Point, 3>> triangles;
+  for (const auto& face : signature.faces) triangles.insert(face.begin(), face.end());
+  return triangles;
+}
+
+TEST(FromMesh, DirtyMeshes) {
+  test::Random random(4);
+  const Soup box = test::Box({0, 0, 0}, {2, 3, 4});
+  const auto mesh = test::MakeMesh(box);
+  const Signature clean = SignatureOf(*Build(1, *mesh));
+
+  // Doubled triangles and needles without area go, which the result tells; the rest is as without them.
+  for (int i = 0; i < 20; ++i) {
+    Soup soup = box;
+    soup.points.emplace_back(7, 7, 7);  // unused
+    const auto copy = soup.triangles[test::UniformInt(random, 0, 11)];
+    soup.triangles.push_back({copy[1], copy[2], copy[0]});
+    soup = test::Exploded(soup);
+    const int n = static_cast<int>(soup.points.size());
+    soup.points.insert(soup.points.end(), {soup.points[0], soup.points[1], soup.points[0]});
+    soup.triangles.push_back({n, n + 1, n + 2});
+    soup = test::Shuffled(soup, random);
+    EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
+    EXPECT_EQ(Build(0, *test::MakeMesh(soup), S_FALSE)->GetNbFaces(), 1);
+  }
+
+  // Whatever else comes: every triangle is found again, exactly once.
+  for (int i = 0; i < test::Cases(400); ++i) {
+    Soup soup = i % 2 ? test::RandomPolyhedron(random, 4) : test::Prism(test::RegularPolygon(24, 3), 0, 2);
+    for (int k = 0; k < i % 7; ++k) {
+      auto& triangle =
+          soup.triangles[test::UniformInt(random, 0, static_cast<int>(soup.triangles.size()) - 1)];
+      if (k % 3 == 0) std::swap(triangle[0], triangle[1]);                          // turned over
+      if (k % 3 == 1) triangle = soup.triangles.back(), soup.triangles.pop_back();  // holes
+      if (k % 3 == 2) {                                                             // a fin
+        soup.points.emplace_back(test::Uniform(random, 4, 9), test::Uniform(random, 4, 9), 1);
+        soup.triangles.push_back({triangle[0], triangle[1], static_cast<int>(soup.points.size()) - 1});
+      }
+    }
+    const auto input = TrianglesOf(SignatureOf(*test::MakeBody(soup)));
+    for (const int mode : {0, 1}) {
+      const auto body = Build(mode, *test::MakeMesh(soup));
+      const Signature signature = SignatureOf(*body);
+      EXPECT_EQ(TrianglesOf(signature), input);
+      EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(test::Shuffled(soup, random)))), signature);
+    }
+  }
+}
+
+TEST(FromMesh, RefusesWhatIsNoMesh) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  EXPECT_FALSE(Build(2, *mesh, E_FAIL));
+  EXPECT_FALSE(Build(1, *test::MakeMesh({}), E_FAIL));
+  // Only triangles without area, for each in its own way.
+  EXPECT_FALSE(Build(0, *test::MakeMesh({{{0, 0, 0}, {0, 0, 0}, {1, 0, 0}}, {{0, 1, 2}}}), E_FAIL));
+  EXPECT_EQ(Build(1, *test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}, {{0, 1, 2}}}))->GetNbFaces(), 1);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ class QOR_EXPORT QORMathTransformation {
   /// Rotation about a line by an angle in radians, right-handed.
   QORMathTransformation(double angle, const QORMathLine& line);
   /// From the twelve values of `GetCoefficients`.
-  explicit QORMathTransformation(const double (&coefficients)[12]);
+  static QORMathTransformation FromCoefficients(const double (&coefficients)[12]);
   static QORMathTransformation Scaling(double factor, const QORMathPoint& fixed = {});
   static QORMathTransformation Mirror(const QORMathPlane& plane);
 

@@ -22,8 +22,9 @@ QORMathTransformation AboutPoint(const QORMath3x3Matrix& matrix, const QORMathPo
 QORMathTransformation::QORMathTransformation(double angle, const QORMathLine& line)
     : QORMathTransformation(AboutPoint(QORMath3x3Matrix(angle, line.GetDirection()), line.GetOrigin())) {}
 
-QORMathTransformation::QORMathTransformation(const double (&c)[12])
-    : _matrix(c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], c[8]), _vector(c[9], c[10], c[11]) {}
+QORMathTransformation QORMathTransformation::FromCoefficients(const double (&c)[12]) {
+  return {{c[0], c[1], c[2], c[3], c[4], c[5], c[6], c[7], c[8]}, {c[9], c[10], c[11]}};
+}
 
 QORMathTransformation QORMathTransformation::Scaling(double factor, const QORMathPoint& fixed) {
   return AboutPoint({factor, 0, 0, 0, factor, 0, 0, 0, factor}, fixed);

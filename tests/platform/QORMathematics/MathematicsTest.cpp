@@ -49,7 +49,7 @@ TEST(Transformation, MapsAsItsNamesSay) {
 
     double coefficients[12];
     both.GetCoefficients(coefficients);
-    EXPECT_EQ(QORMathTransformation(coefficients), both);
+    EXPECT_EQ(QORMathTransformation::FromCoefficients(coefficients), both);
   }
   QORMathTransformation untouched = RandomMotion(random), copy = untouched;
   const QORMath3x3Matrix flat({1, 2, 3}, {4, 5, 6}, {7, 8, 9});

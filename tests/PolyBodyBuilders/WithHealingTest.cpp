@@ -1,0 +1,134 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <set>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyWithHealingBuilder.h"
+#include "QORPolyLine.h"
+#include "Signature.h"
+
+namespace {
+
+using test::Soup;
+
+/// A flat star from its middle to the outline; faces where the outline turns counter-clockwise.
+Soup Star(const std::vector<QORMathPoint>& outline) {
+  Soup soup{outline, {}};
+  QORMathPoint middle;
+  for (const QORMathPoint& p : outline) middle = middle + p * (1.0 / static_cast<double>(outline.size()));
+  const int n = static_cast<int>(outline.size());
+  soup.points.push_back(middle);
+  for (int i = 0; i < n; ++i) soup.triangles.push_back({i, (i + 1) % n, n});
+  return soup;
+}
+
+void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, int nbFaces, int nbEdges, int nbVertices) {
+  ASSERT_TRUE(body);
+  EXPECT_EQ(body->GetNbFaces(), nbFaces);
+  EXPECT_EQ(body->GetNbEdges(), nbEdges);
+  EXPECT_EQ(body->GetNbVertices(), nbVertices);
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
+}
+
+// The six sides of a box, each a body with borders of its own making.
+TEST(WithHealing, SidesWithDifferentBorders) {
+  test::Random random(6);
+  for (int round = 0; round < test::Cases(200); ++round) {
+    const double tolerance = round % 2 ? 0.01 : 0;  // without one, the borders are made alike
+    const QORMathPoint corners[8] = {{0, 0, 0}, {4, 0, 0}, {4, 3, 0}, {0, 3, 0},
+                                     {0, 0, 2}, {4, 0, 2}, {4, 3, 2}, {0, 3, 2}};
+    const int sides[6][4] = {{0, 3, 2, 1}, {4, 5, 6, 7}, {0, 1, 5, 4},
+                             {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}};
+    QORPolyBodyWithHealingBuilder builder;
+    builder.SetTolerance(static_cast<float>(tolerance));
+    const QORMathTransformation motion = test::RandomMotion(random);
+    std::vector<zul::SharedPtr<QORPolyBody>> inputs;
+    for (const auto& side : sides) {
+      std::vector<QORMathPoint> outline;
+      for (int i = 0; i < 4; ++i) {
+        const QORMathPoint &from = corners[side[i]], &to = corners[side[(i + 1) % 4]];
+        const int nbSteps = tolerance > 0 ? test::UniformInt(random, 1, 12) : 3;
+        for (int k = 0; k < nbSteps; ++k) {
+          QORMathPoint p = from * (1 - double(k) / nbSteps) + to * (double(k) / nbSteps);
+          for (int axis = 0; axis < 3; ++axis) p[axis] += test::Uniform(random, -0.2, 0.2) * tolerance;
+          outline.push_back(p);
+        }
+      }
+      inputs.push_back(test::MakeBody(Star(outline)));
+      ASSERT_EQ(builder.Concatenate(*inputs.back(), &motion, true), 0);
+    }
+    zul::SharedPtr<QORPolyBody> body;
+    QORMapOfPtrToPtr origins;
+    ASSERT_EQ(builder.BuildPolyBody(body, &origins), 0);
+    ExpectSolid(body, 6, 12, 8);
+    EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 24, 1e-12 + 30 * tolerance);
+    for (int face = 1; face <= 6; ++face)
+      EXPECT_EQ(*origins.Find(body->GetFace(face)), inputs[face - 1]->GetFace(1));
+    if (HasFailure()) return;
+  }
+}
+
+// A tube and two discs whose circles are cut into different numbers of sides.
+TEST(WithHealing, RoundBorders) {
+  const auto circle = [](int n, double z, bool back) {
+    std::vector<QORMathPoint> points;
+    for (int i = 0; i < n; ++i) {
+      const double angle = 2 * std::numbers::pi * (back ? n - i : i) / n + 0.01;
+      points.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), z);
+    }
+    return points;
+  };
+  Soup tube = test::Prism(test::RegularPolygon(90, 10), 0, 5);
+  std::erase_if(tube.triangles, [&](const auto& t) {
+    return tube.points[t[0]].z == tube.points[t[1]].z && tube.points[t[1]].z == tube.points[t[2]].z;
+  });
+  QORPolyBodyWithHealingBuilder builder;
+  for (const Soup& soup : {tube, Star(circle(64, 0, true)), Star(circle(71, 5, false))})
+    builder.Concatenate(*test::MakeBody(soup));
+  builder.SetTolerance(0.03f);  // the sides of 71 and fewer lie up to 0.012 inside the circle
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_GE(builder.BuildPolyBody(body), 0);
+  ExpectSolid(body, 3, 2, 2);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 500 * std::numbers::pi, 5);
+}
+
+// Clone mode keeps edges apart that would run on, wherever the input had a vertex; free curves stay.
+TEST(WithHealing, CloneModeFollowsTheInput) {
+  const Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto input = test::MakeBody(box, test::SidesOfBox(box), true);
+  const auto wire = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& p : {QORMathPoint(0, 0, 0), QORMathPoint(-1, 0, 0), QORMathPoint(-1, -1, 0)})
+    wire->AppendVertex(p);
+  const auto curves = QORPolyBody::NewNative();
+  curves->MakeEdge(wire.get());
+
+  QORPolyBodyWithHealingBuilder builder;
+  const QORMathTransformation mirror = QORMathTransformation::Mirror(QORMathPlane({0, 0, 0}, {0, 0, 1}));
+  ASSERT_EQ(builder.Concatenate(*input, &mirror, true), 0);
+  ASSERT_EQ(builder.Concatenate(*curves, &mirror, true), 0);
+  builder.SetCloneMode(true);
+  zul::SharedPtr<QORPolyBody> body;
+  QORMapOfPtrToPtr origins;
+  ASSERT_EQ(builder.BuildPolyBody(body, &origins), 0);
+  ExpectSolid(body, 6, 13, 9);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 1, 1e-12);
+  std::set<const void*> found;
+  for (const QORPolyEdge* const edge : body->GetEdges()) found.insert(*origins.Find(edge));
+  EXPECT_EQ(found.size(), 13u);
+  EXPECT_TRUE(found.count(curves->GetEdge(1)));
+
+  builder.CreateOnFace(true);
+  ASSERT_EQ(builder.BuildPolyBody(body), 0);
+  EXPECT_EQ(body->GetNbFaces(), 1);
+  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  ASSERT_EQ(builder.BuildMonoFacePolyBody(body), 0);
+  EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 8);
+}
+
+}  // namespace
