@@ -19,16 +19,16 @@ namespace {
 
 QORPolyCellPoint FindNearestVertex(const QORPolyBody& body, char** coordinates) {
   const QORMathPoint wanted(std::atof(coordinates[0]), std::atof(coordinates[1]), std::atof(coordinates[2]));
-  QORPolyFace* const face = body.GetFace(1);
+  QORPolyCellPoint nearest;
   double least = INFINITY;
-  int nearest = 0;
-  for (const int vertex : QORIPolySurfaceVertexIterator(face->GetMesh())) {
-    QORMathPoint position;
-    face->GetMesh()->GetVertexPosition(vertex, position);
-    const double distance = position.DistanceTo(wanted);
-    if (distance < least) least = distance, nearest = vertex;
-  }
-  return {face, QORPolyMeshPointDef(nearest)};
+  for (QORPolyFace* const face : body.GetFaces())
+    for (const int vertex : QORIPolySurfaceVertexIterator(face->GetMesh())) {
+      QORMathPoint position;
+      face->GetMesh()->GetVertexPosition(vertex, position);
+      const double distance = position.DistanceTo(wanted);
+      if (distance < least) least = distance, nearest = {face, QORPolyMeshPointDef(vertex)};
+    }
+  return nearest;
 }
 
 /// The pieces of the way on each face, one after the other.
