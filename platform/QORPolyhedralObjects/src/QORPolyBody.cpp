@@ -37,6 +37,22 @@ bool BelongTogether(const QORPolyEdge::Use& a, const QORPolyEdge::Use& b) {
   return false;
 }
 
+/// Whether a map of surface vertices holds all that the edges and vertices of a face use.
+bool IsComplete(const QORRawCollint* map, const QORPolyFace& face) {
+  if (!map) return true;
+  for (const QORPolyVertex* const vertex : face.GetVertices())
+    for (const auto& use : vertex->GetPointUses())
+      if (const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
+          use.face == &face && point && point->GetSurfaceVertex() > map->Size())
+        return false;
+  for (const QORPolyEdge* const edge : face.GetEdges())
+    for (const auto& use : edge->GetUses())
+      if (const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get()); use.face == &face && line)
+        for (const int row : QORPolyCurveVertexIterator(*line))
+          if (line->GetSurfaceVertex(row) > map->Size()) return false;
+  return true;
+}
+
 }  // namespace
 
 QORPolyBody::QORPolyBody(bool withVolumes) : _hasVolumes(withVolumes) {}
@@ -140,12 +156,11 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     if (FAILED(line->Join(*other))) return E_FAIL;
     break;  // all others are joined already
   }
-  // Asked of the edge, as a face may have very many of them.
-  const bool isKnown =
-      std::any_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
+  const bool isNew =
+      std::none_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
+  if (isNew) face->_edges.push_back(edge);
   edge->_uses.push_back({face, curve, side, 0});
   RenewOrbits(*edge);
-  if (!isKnown) face->_edges.push_back(edge);
   if (!line) return S_OK;
 
   // The ends are points of the body vertices on this face; what is between them belongs to the edge.
@@ -178,14 +193,14 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
 }
 
 HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
-  if (!Owns(face) || !surface) return E_INVALIDARG;
+  if (!Owns(face) || !surface || !IsComplete(map, *face)) return E_INVALIDARG;
   face->_surface = surface;
   if (_attributes) _attributes->check.reset();
   return MoveFaceCells(face, face, map);
 }
 
 HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
-  if (!Owns(from) || !Owns(to)) return E_INVALIDARG;
+  if (!Owns(from) || !Owns(to) || !IsComplete(map, *from)) return E_INVALIDARG;
   const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
   const auto isOn = [](const auto& uses, const QORPolyFace* face) {
     return std::any_of(uses.begin(), uses.end(), [&](const auto& use) { return use.face == face; });

@@ -75,6 +75,7 @@ HRESULT QORPolyGetOBB(const QORIPolyMesh& mesh, QORMathOBB& box,
 zul::SharedPtr<QORIPolySurfaceVertexDoublesLayer> Poly::AddNewLayer(QORIPolySurface& surface,
                                                                     const char* name) {
   using Layer = QORPolyVertexArrayLayer<double>;
+  if (!name) name = "";
   if (auto* const held = dynamic_cast<Layer*>(surface.GetLayer(LayerClass::VertexDoubles, name).get()))
     return held;
   const auto made = zul::SharedPtr<Layer>::Attach(new Layer(LayerClass::VertexDoubles, name));

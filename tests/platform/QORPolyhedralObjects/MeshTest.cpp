@@ -274,6 +274,12 @@ TEST(Mesh, RefusesBadElementsAndEditsWhenFrozen) {
   EXPECT_EQ(positions->Get(number, position), S_OK);
   EXPECT_EQ(position, QORMathPoint(5, 6, 7));
 
+  // A walk ends where a mesh has become smaller meanwhile.
+  const auto small = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  for (const int triangle : QORIPolyMeshTriangleIterator(*small))
+    EXPECT_TRUE(SUCCEEDED(small->RemoveTriangle(triangle)) && SUCCEEDED(small->Compact()));
+  EXPECT_EQ(small->GetNbTriangles(), 6);
+
   mesh->Freeze();
   const int corners[3] = {1, 2, 3};
   EXPECT_TRUE(FAILED(mesh->AddVertex({}, number)) && FAILED(mesh->AddTriangle(1, 2, 3, number)) &&
