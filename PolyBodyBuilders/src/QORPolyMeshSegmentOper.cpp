@@ -188,9 +188,8 @@ class Segmentation {
       if (!PolyForm::Around(kind, _points, _onFacets, _facetNormals, form)) continue;
       const auto farthest = [&] {
         double distance = 0;
-        QORMathVector normal;
         for (const QORMathPoint& point : _points)
-          distance = std::max(distance, std::abs(form.DistanceTo(point, normal)));
+          distance = std::max(distance, std::abs(form.DistanceTo(point)));
         return distance;
       };
       for (double before = 1e300, now = farthest(); now > _tolerance / 100 && now < before / 2;) {
@@ -249,11 +248,10 @@ class Segmentation {
   }
 
   bool IsOn(int t, const PolyForm& form) const {
-    QORMathVector normal;
     for (int i = 0; i < 3; ++i)
-      if (std::abs(form.DistanceTo(Corner(t, i), normal)) > _tolerance ||
-          (!IsNeedle(t) && std::abs(normal * _normals[t]) < CosOnForm))
-        return false;
+      if (std::abs(form.DistanceTo(Corner(t, i))) > _tolerance) return false;
+    for (int i = 0; i < 3 && !IsNeedle(t); ++i)
+      if (std::abs(form.GetNormalAt(Corner(t, i)) * _normals[t]) < CosOnForm) return false;
     return true;
   }
 
@@ -304,11 +302,9 @@ class Segmentation {
     const bool isPlane = form.kind == QORPolyGeometricForm::Plane, isSmall = _region.size() < LeastLarge;
     if (isPlane && _region.size() < LeastPlane) return false;
     std::size_t nbClose = 0;
-    QORMathVector normal;
     for (const int t : _region) {
       double farthest = 0;
-      for (int i = 0; i < 3; ++i)
-        farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i), normal)));
+      for (int i = 0; i < 3; ++i) farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i))));
       nbClose += farthest <= _tolerance / 8;
     }
     if (10 * nbClose < 9 * _region.size()) return false;
@@ -348,10 +344,8 @@ class Segmentation {
       if ((form.kind == QORPolyGeometricForm::Plane) != (nextForm.kind == QORPolyGeometricForm::Plane) ||
           area[one] > 4 * area[other] || area[other] > 4 * area[one])
         return false;
-      QORMathVector normal, nextNormal;
-      form.DistanceTo(Corner(t, side), normal);
-      nextForm.DistanceTo(Corner(t, side), nextNormal);
-      return std::abs(normal * nextNormal) < CosTangent;
+      const QORMathPoint& corner = Corner(t, side);
+      return std::abs(form.GetNormalAt(corner) * nextForm.GetNormalAt(corner)) < CosTangent;
     };
     PolyUnion rows(nbRegions + 1);
     for (int t = 0; t < _nbTriangles; ++t)
