@@ -19,10 +19,9 @@ class Conversion {
   Conversion(const QORPolyDecoMeshBars& mesh, QORPolyBody& body, QORMapOfPtrToInt* origins)
       : _mesh(mesh), _body(body), _origins(origins) {}
 
-  HRESULT Run(QORPolyBodyFromDecoMeshBarsBuilder::Edges edges) {
+  HRESULT Run(bool withEdges) {
     NumberFaces();
-    if (edges != QORPolyBodyFromDecoMeshBarsBuilder::None)
-      CollectBars(edges == QORPolyBodyFromDecoMeshBarsBuilder::BetweenAndAround);
+    if (withEdges) CollectBars();
     HRESULT result = MakeFaces();
     for (const std::vector<Bar>& bars : _layers)
       if (SUCCEEDED(result)) result = MakeEdges(bars);
@@ -55,7 +54,7 @@ class Conversion {
   }
   int NbFaces() const { return static_cast<int>(_numbers.size()); }
 
-  void CollectBars(bool around) {
+  void CollectBars() {
     // What the bars of the mesh ask for: the first support on its ends, and further ones.
     Poly::Map<Ends, int> first;
     Poly::Set<std::pair<Ends, int>> known;
@@ -96,7 +95,7 @@ class Conversion {
         beside[count++] = {beside[i].first, next - i > 1};
       }
       beside.resize(count);
-      if (beside.empty() || !(support || (ends && (count > 1 || around)))) return;
+      if (beside.empty() || !(support || ends)) return;
       if (support) onFaces.Insert({low, high});
       add(_layers[0], {low, high}, support ? *support : 0, beside);
     });
@@ -251,11 +250,11 @@ class Conversion {
 
 }  // namespace
 
-HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& mesh, Edges edges,
+HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& mesh, bool withEdges,
                                                     zul::SharedPtr<QORPolyBody>& body,
                                                     QORMapOfPtrToInt* origins) {
   body = QORPolyBody::NewNative();
-  const HRESULT result = Conversion(mesh, *body, origins).Run(edges);
+  const HRESULT result = Conversion(mesh, *body, origins).Run(withEdges);
   if (FAILED(result)) body.Reset();
   return result;
 }

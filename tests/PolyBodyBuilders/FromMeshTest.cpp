@@ -279,6 +279,7 @@ TEST(FromMesh, DirtyMeshes) {
       const auto body = Build(mode, *test::MakeMesh(soup));
       const Signature signature = SignatureOf(*body);
       EXPECT_EQ(TrianglesOf(signature), input);
+      EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
       EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(test::Shuffled(soup, random)))), signature);
     }
   }
