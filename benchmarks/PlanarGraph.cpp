@@ -16,8 +16,6 @@ namespace {
 /// Small integer positions kept beside the polygon, so that the figures show the sweep and not the geometry.
 class IntegerPlane : public QORPolyExactCoordinateInterface2D {
  public:
-  using QORPolyExactCoordinateInterface2D::CompareX;
-  using QORPolyExactCoordinateInterface2D::CompareY;
   using QORPolyExactCoordinateInterface2D::QORPolyExactCoordinateInterface2D;
   double x[64], y[64];
 

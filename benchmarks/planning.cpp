@@ -13,13 +13,14 @@ using test::PlanningWorld;
 PlanningWorld Passage(PlanningWorld::Motion motion) {
   PlanningWorld world;
   world.motion = motion;
-  const double half = motion == PlanningWorld::Free ? 1.5 : 1;
+  const double half = motion == PlanningWorld::Free ? 2 : 1;
   world.walls = {{{9, -1, -1}, {11, 10 - half, 21}}, {{9, 10 + half, -1}, {11, 21, 21}}};
   if (motion == PlanningWorld::Free) {
     world.walls.push_back({{9, 8, -1}, {11, 12, 10 - half}});
     world.walls.push_back({{9, 8, 10 + half}, {11, 12, 21}});
   }
-  world.thing = {{{-1.5, 0, 0}, 0.5}, {{0, 0, 0}, 0.5}, {{1.5, 0, 0}, 0.5}};
+  world.thing.clear();  // many balls, so that a test costs about what it does for a simple body
+  for (int i = 0; i <= 60; ++i) world.thing.push_back({{-1.5 + i * 0.05, 0, 0}, 0.5});
   return world;
 }
 
@@ -49,7 +50,7 @@ void BM_Solutions(benchmark::State& state) {
 BENCHMARK(BM_Solutions)
     ->ArgNames({"motion", "threads"})
     ->ArgsProduct({{PlanningWorld::Turning, PlanningWorld::Free}, {1, 2, 4, 8}})
-    ->Iterations(40)
+    ->Iterations(20)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
@@ -59,9 +60,7 @@ void BM_NearestNode(benchmark::State& state) {
   QORPolyUniformRandomGenerator generator;
   const auto space = world.MakeSpace(generator);
   const auto tree = zul::MakeShared<QORPolyPPRRT>();
-  std::vector<double> low, high;
-  space->GetSpaceLimits(low, high);
-  tree->Initialize(space->GetRandomPosition(), low, high);
+  tree->Initialize(space->GetRandomPosition());
   QORPolyPPRRTNode* node;
   for (int i = 0; i < state.range(1); ++i)
     tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot(), node);

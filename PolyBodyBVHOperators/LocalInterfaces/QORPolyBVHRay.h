@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <limits>
 
-#include "QORBVHNodeConst.h"
+#include "QORBVHTree.h"
 #include "QORMathPoint.h"
 
 /// A ray on its way through the boxes of a tree. It never misses a box with a triangle that
@@ -43,26 +43,41 @@ class QORPolyBVHRay {
     return from <= to;
   }
 
-  /// Calls `leaf(node)` for the leaves on the way, until one answers false. Nodes for which `enter(node)` is
-  /// false are left out.
+  /// Calls `leaf(node)` for the leaves of the tree on the way, until one answers false. Nodes for which
+  /// `enter(node)` is false are left out.
   template <class Enter, class Leaf>
-  void Descend(const QORBVHNodeConst& root, const Enter& enter, const Leaf& leaf) const {
-    // Each level leaves one node behind at most, and no tree has more than 70 levels: 32 above the faces, 32
-    // below them, and the faces' own.
-    const QORBVHNodeConst* left[80] = {&root};
-    for (int count = Meets(root.GetBox()) ? 1 : 0; count > 0;) {
-      const QORBVHNodeConst& node = *left[--count];
-      if (!enter(node)) continue;
-      if (node.IsLeaf()) {
-        if (!leaf(node)) return;
-        continue;
+  void Descend(const QORBVHTree& tree, const Enter& enter, const Leaf& leaf) const {
+    // Large trees lie outside the caches, and most of the time goes by waiting for them. So a few nodes are
+    // taken up together and fetched at once. That leaves no more than twice as many behind for each level,
+    // and no tree has more than 70 levels: 32 above the faces, 32 below them, and the faces' own.
+    constexpr int Together = 8;
+    const QORBVHNodeConst* left[2 * Together * 72];
+    left[0] = tree.GetRoot();
+    for (int count = Meets(tree.GetRoot()->GetBox()) ? 1 : 0; count > 0;) {
+      const QORBVHNodeConst* taken[Together];
+      const int nbTaken = std::min(count, Together);
+      for (int i = 0; i < nbTaken; ++i) {
+        taken[i] = left[--count];
+        if (taken[i]->IsLeaf())
+          Fetch(std::as_bytes(tree.GetItems(*taken[i])));
+        else
+          Fetch(std::as_bytes(taken[i]->GetChildren()));
       }
-      for (const QORBVHNodeConst& child : node.GetChildren())
-        left[count] = &child, count += Meets(child.GetBox());  // no branch: it would be guessed wrong
+      for (int i = 0; i < nbTaken; ++i) {
+        const QORBVHNodeConst& node = *taken[i];
+        if (!enter(node)) continue;
+        if (node.IsLeaf() && !leaf(node)) return;
+        for (const QORBVHNodeConst& child : node.GetChildren())
+          left[count] = &child, count += Meets(child.GetBox());  // no branch: it would be guessed wrong
+      }
     }
   }
 
  private:
+  static void Fetch(std::span<const std::byte> data) {
+    for (std::size_t i = 0; i < data.size(); i += 64) __builtin_prefetch(&data[i]);
+  }
+
   double _near[3], _far[3], _perLength[3];
   bool _forwards[3];
   double _from;

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "QORPolyBodyRayCastingOper.h"
+#include "QORPolyBodyRayHits.h"
 #include "TransformNormals.h"
 
 class QORPolyBVHRay;
@@ -27,7 +28,7 @@ class QORPolyBodyRayDescent {
   struct Object {
     int id;
     const QORBVHTree* tree;
-    QORMathTransformation worldToTree, worldToBody, bodyToWorld;
+    QORMathTransformation worldToTree, treeToBody, bodyToWorld;
     TransformNormals normalToWorld;
     bool flat;  ///< its position leaves no volume
   };
@@ -49,8 +50,7 @@ class QORPolyBodyRayDescent {
   const QORPolyBodyRayCastingOper& _oper;
   const QORBVHTree& _objects;
   std::atomic<bool>* _stop;
-  std::vector<QORPolyBodyRayHit> _hits;  ///< of the current ray
-  std::vector<QORPolyBodyProjectedPoint> _projected;
+  std::shared_ptr<QORPolyBodyRayHits> _hits;  ///< of all rays so far
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
   std::unordered_map<const QORBVHNodeConst*, Object> _known;

@@ -57,7 +57,13 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
     std::atomic<bool> stop = false;
     const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
       QORPolyBodyRayDescent descent(*this, *objects, &stop);
-      for (const std::uint32_t i : packer.GetPack(pack)) {
+      const std::span<const std::uint32_t> rays = packer.GetPack(pack);
+      for (std::size_t k = 0; k < rays.size(); ++k) {
+        // The rays of a pack stand far apart in the lists.
+        const std::uint32_t i = rays[k], soon = rays[std::min(k + 2, rays.size() - 1)];
+        __builtin_prefetch(&origins[soon]);
+        __builtin_prefetch(&directions[soon]);
+        __builtin_prefetch(&hits[soon], 1);
         if (stop || FAILED(codes[pack])) return;
         const int rayId = static_cast<int>(i);
         codes[pack] = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);

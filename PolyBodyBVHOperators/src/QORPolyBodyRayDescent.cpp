@@ -14,12 +14,12 @@ const QORPolyBodyRayDescent::Object& QORPolyBodyRayDescent::GetObject(const QORB
   const QORBVHTreeSet& scene = *_oper._scene;
   const QORBVHTree& tree = *scene.GetTree(leaf);
   const QORMathTransformation& treeToWorld = scene.GetPosition(leaf);
-  QORPolyBVHAttribute* const body = tree.GetRoot()->GetAttribute()->CastAsPolyAttribute();
+  QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*tree.GetRoot());
   const QORMathTransformation* const position = body ? body->GetPosition() : nullptr;
   const QORMathTransformation bodyToWorld = position ? treeToWorld * *position : treeToWorld;
   Object object{scene.GetObjectId(leaf), &tree, {}, {}, bodyToWorld, TransformNormals(bodyToWorld), false};
   object.flat = FAILED(treeToWorld.ComputeInverse(object.worldToTree)) ||
-                FAILED(bodyToWorld.ComputeInverse(object.worldToBody));
+                (position && FAILED(position->ComputeInverse(object.treeToBody)));
   return _known.emplace(&leaf, object).first->second;
 }
 
@@ -32,8 +32,9 @@ const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& f
 HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius,
                                     int rayId, QORPolyBodyRayCastingIntersection& result) {
   result = {};
-  _hits.clear();
-  _projected.clear();
+  // Observers may keep results while later rays are on their way.
+  if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
+  const std::size_t firstHit = _hits->hits.size();
   _dropped = false;
   const Ray ray{origin, direction.Normalized(), std::max(radius, 0.0), rayId};
   const double length = ray.direction.SquareNorm();
@@ -45,15 +46,16 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
   const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
   const QORPolyBVHRay way(ray.origin, ray.direction, -behind, ray.radius, root.GetBox());
   way.Descend(
-      root, [](const QORBVHNodeConst&) { return true; },
+      _objects, [](const QORBVHNodeConst&) { return true; },
       [&](const QORBVHNodeConst& leaf) {
         const auto& filter = _oper._objectFilter;
         if (scene.IsActivated(leaf) && !(filter && filter->IsIgnored(scene.GetObjectId(leaf))))
           code = CastThrough(GetObject(leaf), ray);
         return SUCCEEDED(code) && !IsStopped();
       });
-  if (SUCCEEDED(code) && !_hits.empty())
-    result = QORPolyBodyRayCastingIntersection(rayId, _hits, _projected, _oper._tolerance.GetResolution());
+  if (FAILED(code) || _hits->hits.size() == firstHit) return code;
+  _hits->Arrange(firstHit, _oper._tolerance.GetResolution());
+  result = QORPolyBodyRayCastingIntersection(rayId, _hits, firstHit, _hits->hits.size());
   return code;
 }
 
@@ -62,16 +64,17 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray)
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
   const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
-  const QORPolyBVHRay way(object.worldToTree * ray.origin, object.worldToTree * ray.direction, -behind,
-                          ray.radius, root.GetBox());
-  const Ray local{object.worldToBody * ray.origin, object.worldToBody * ray.direction, ray.radius, ray.id};
+  const QORMathPoint origin = object.worldToTree * ray.origin;
+  const QORMathVector direction = object.worldToTree * ray.direction;
+  const QORPolyBVHRay way(origin, direction, -behind, ray.radius, root.GetBox());
+  const Ray local{object.treeToBody * origin, object.treeToBody * direction, ray.radius, ray.id};
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   way.Descend(
-      root,
+      *object.tree,
       [&](const QORBVHNodeConst& node) {
-        if (!filter || !node.GetAttribute()) return true;
-        const QORPolyBVHAttribute* const attribute = node.GetAttribute()->CastAsPolyAttribute();
+        if (!filter) return true;
+        const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
         unsigned surface;
         return !attribute || !attribute->IsFace() ||
                FAILED(QORPolyGetID(*attribute->GetSurface(), surface)) ||
@@ -94,7 +97,7 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
   for (const QORBVHItem& item : object.tree->GetItems(leaf)) {
     if (!way.Meets(item.box)) continue;
     if (!mesh) {
-      QORPolyBVHAttribute* const attribute = leaf.GetAttribute()->CastAsPolyAttribute();
+      QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
       face = attribute ? attribute->GetOwnerFace() : nullptr;
       mesh = face ? face->GetMesh() : nullptr;
       if (!mesh) return true;  // wires are not hit
@@ -125,24 +128,23 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
     hit.isWayOut = hit.normal * ray.direction > _oper._tolerance.GetNumericEpsilon();
     hit.face = GetFaceId(*face);
     hit.object = object.id;
-    hit.faceIndex = hit.face->GetIndex();
     hit.triangle = item.number;
 
     Observer::Status answer = Observer::Continue;
     if (_oper._observers)
       answer = _oper._observers->ReactToIntersection(ray.id, hit.point, hit.normal, hit.object,
-                                                     hit.face.get(), hit.faceIndex, hit.triangle);
+                                                     hit.face.get(), hit.face->GetIndex(), hit.triangle);
     if (!((answer | _status) & Observer::IgnoreHit)) {
       if (_oper._fullResult) {
-        hit.projected = static_cast<int>(_projected.size());
-        QORPolyBodyProjectedPoint& projected = _projected.emplace_back();
+        hit.projected = static_cast<int>(_hits->projected.size());
+        QORPolyBodyProjectedPoint& projected = _hits->projected.emplace_back();
         for (int i = 0; i < 3; ++i) {
           projected.points[i] = object.bodyToWorld * corners[i];
           projected.normals[i] = object.normalToWorld(normals[i]);
           projected.weights[i] = weights[i];
         }
       }
-      _hits.push_back(std::move(hit));
+      _hits->hits.push_back(std::move(hit));
     }
     if (answer != Observer::IgnoreHit) _status |= answer;
     if (_stop && (_status & Observer::StopAll)) *_stop = true;

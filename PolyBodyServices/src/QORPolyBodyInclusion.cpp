@@ -15,6 +15,7 @@ namespace {
 
 using FaceIterator = QORIPolyBodyRayFaceIntersectionIterator;
 
+/// All faces of a body, in order.
 class AllFaces final : public FaceIterator {
  public:
   void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody* body) override {
@@ -104,6 +105,13 @@ HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetD
   return outside > inside ? S_FALSE : S_OK;
 }
 
+/// Of the face that the leaf belongs to; null when it belongs to none.
+const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
+  const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
+  const QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
+  return face ? face->GetMesh() : nullptr;
+}
+
 /// Takes the point to where it was before the transformation, which may be null.
 HRESULT MoveBack(const QORMathTransformation* transformation, QORMathPoint& point) {
   QORMathTransformation inverse;
@@ -141,7 +149,7 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
                                                     const QORMathTransformation* position, int nbRays) const {
   const QORBVHNodeConst* const root = tree.GetRoot();
   if (!root) return S_FALSE;
-  const QORPolyBVHAttribute* const attribute = root->GetAttribute()->CastAsPolyAttribute();
+  const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(*root);
   const QORMathTransformation* const own = attribute ? attribute->GetPosition() : nullptr;
   // The boxes contain the tree's own position, the triangles do not.
   QORMathPoint inTree = point;
@@ -160,15 +168,12 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
                                 tolerance, root->GetBox());
         HRESULT result = S_OK;
         way.Descend(
-            *root, [](const QORBVHNodeConst&) { return true; },
+            tree, [](const QORBVHNodeConst&) { return true; },
             [&](const QORBVHNodeConst& leaf) {
               const QORIPolyMesh* mesh = nullptr;
               for (const QORBVHItem& item : tree.GetItems(leaf)) {
                 if (!way.Meets(item.box)) continue;
-                if (!mesh) {
-                  const QORPolyFace* const face = leaf.GetAttribute()->CastAsPolyAttribute()->GetOwnerFace();
-                  mesh = face ? face->GetMesh() : nullptr;
-                }
+                if (!mesh) mesh = GetMesh(leaf);
                 QORMathPoint a, b, c;
                 result = mesh ? mesh->GetTrianglePoints(item.number, a, b, c) : E_FAIL;
                 if (FAILED(result) || !ray.Cross(a, b, c)) return false;

@@ -4,6 +4,7 @@
 
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPTargetDefinitionStrict.h"
 
 QORPolyPPDefinition::QORPolyPPDefinition(QORPolyPPPositionPtr start, QORPolyPPPositionPtr target)
     : _start(std::move(start)),

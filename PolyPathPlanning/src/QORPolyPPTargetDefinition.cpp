@@ -1,6 +1,6 @@
-#include "QORPolyPPTargetDefinition.h"
-
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPTargetDefinitionDistance.h"
+#include "QORPolyPPTargetDefinitionStrict.h"
 
 bool QORPolyPPTargetDefinitionStrict::IsValidTarget(const QORPolyPPPosition&,
                                                     const QORPolyPPPositionPtr& candidate,

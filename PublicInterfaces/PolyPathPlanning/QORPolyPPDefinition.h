@@ -4,16 +4,8 @@
 #include <unordered_map>
 
 #include "QORPPPositionTo3DConverterInterface.h"
-#include "QORPolyPPTargetDefinition.h"
-
-/// Is told what a problem consists of, first what is there already.
-class QOR_EXPORT QORPolyPPDefinitionObserver : public QORPolyRefCounted {
- public:
-  virtual void OnStart(const QORPolyPPPosition& start) = 0;
-  virtual void OnTarget(const QORPolyPPPosition& target) = 0;
-  virtual void OnBlackHole(const QORPolyPPPosition& position) = 0;
-  virtual void OnIntermediateTarget(const QORPolyPPPosition& position) = 0;
-};
+#include "QORPolyPPDefinitionObserver.h"
+#include "QORPolyPPTargetDefinitionBase.h"
 
 /// One planning problem: where to start, what to reach, and what to pass on the way. Intermediate targets
 /// split the way into segments that are solved one after the other; intermediate positions draw the trees

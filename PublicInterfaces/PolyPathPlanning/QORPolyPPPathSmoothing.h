@@ -4,16 +4,9 @@
 #include <vector>
 
 #include "QORPolyPPConfigurationChecker.h"
+#include "QORPolyPathSmoothingObserver.h"
 
 class QORPolyPPParallelSegmentTester;
-
-/// Follows the smoothing of a path.
-class QOR_EXPORT QORPolyPathSmoothingObserver : public QORPolyRefCounted {
- public:
-  virtual void OnCurInputs(const QORPolyPPPath& path) = 0;
-  /// Percent done, 100 at the end.
-  virtual void OnProgress(const QORPolyPPPath& path, unsigned percent) = 0;
-};
 
 /// Shortens a free path in place and keeps it free: drops positions that a straight segment can skip, cuts
 /// corners, and pulls positions beside short segments towards the middle of their neighbours. The ends and

@@ -19,7 +19,8 @@ class QOR_EXPORT QORIPolySetMeasureBetween {
   virtual ~QORIPolySetMeasureBetween() = default;
 
   virtual void SetMeasureMode(MeasureMode mode) { _mode = mode; }
-  /// The scenes stay the caller's. They must live until other ones are set, or until `Reboot`.
+  /// The scenes stay the caller's. They must live until other ones are set, `Reboot` is called or the
+  /// measure is gone.
   virtual HRESULT SetFirstOperand(QORBVHTreeSet* set) = 0;
   virtual HRESULT SetSecondOperand(QORBVHTreeSet* set) = 0;
   /// Filters stay the caller's, too; each sees the object of the first scene first.

@@ -52,11 +52,13 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   /// S_OK as well when there is nothing to be found. E_FAIL when an operand is missing or empty.
   virtual HRESULT Run();
 
-  /// The points lie on the two bodies in their positions. S_FALSE when the last run found nothing.
+  /// The points lie on the two bodies in their positions. S_FALSE, and the value -1, when the last run found
+  /// nothing.
   HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second, DistanceType& type) const;
-  /// The faces or edges of these points.
+  /// The faces, edges or vertices on which they lie.
   HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first, zul::SharedPtr<QORCellId>& second) const;
-  /// The points as places on the bodies' surfaces or curves; their positions are those in the bodies.
+  /// The points as places on the bodies' surfaces and curves. Their positions are those in the bodies, before
+  /// these are moved. Null on a line or plane without end.
   HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
                               zul::SharedPtr<QORIPolyPoint>& second) const;
 

@@ -31,7 +31,7 @@ class MeasuredTree {
     std::vector<Element> elements;
     std::vector<Group> parts;  ///< have the elements instead when there are many
     QORMathBox box;            ///< around them; empty for an element without end, which is alone
-    QORMathVector normal;      ///< of a plane, which has no corners
+    QORMathVector normal;      ///< of a plane, which has no corners, or the mean one of triangles
     double offset = 0;
 
     Util::Element Get(const Element& element) const;

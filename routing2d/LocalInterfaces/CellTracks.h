@@ -46,8 +46,10 @@ class CellTracks {
   /// The place by which a connector in this region reaches the port, -1 when there is none.
   int PortPlace(GridCell cell, int region, Port port) const;
 
-  /// Adds a connector that runs through these free cells, starting in this region of the first one. Its
-  /// passages have consecutive numbers, of which the first is returned.
+  /// Adds a connector that runs through these cells, the first and the last of which belong to the boxes of
+  /// its ports; it starts in this region of the second one. Its passages have consecutive numbers, of which
+  /// the first is returned. `endIsAbove` tells the order of the two ports where the connector returns to the
+  /// side from which it came.
   int Add(const std::vector<GridCell>& cells, int region, Port start, Port end, bool endIsAbove);
 
  private:

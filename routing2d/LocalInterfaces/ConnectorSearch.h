@@ -16,10 +16,10 @@ struct RouteLine {
 struct CellRoute {
   std::vector<RouteLine> lines;  ///< none when there is no way
   PortGate start, end;
-  int passage = -1;  ///< number of its first free cell in the tracks, if it is there
+  int passage = -1;  ///< number of its first cell in the tracks, if it is there
 
-  /// The free cells on the way, without those of the two boxes.
-  std::vector<GridCell> FreeCells() const;
+  /// All cells on the way; the first and the last belong to the boxes.
+  std::vector<GridCell> Cells() const;
 };
 
 /// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.
@@ -55,7 +55,8 @@ class ConnectorSearch {
     bool isFirst = true;    ///< still on the line that leaves the start
     bool isTurned = false;  ///< has just turned here
     bool isComplete = false;
-    int jog = 0;  ///< complete ways whose ports face each other out of line: direction of the piece between
+    /// Where two lines of the same axis follow each other: direction of the short piece between.
+    int jog = 0;
   };
   struct Entry {
     Length total;  ///< least cost of a complete way through this state
@@ -83,6 +84,7 @@ class ConnectorSearch {
   static std::array<CellTracks::Port, 2> PortsOf(const PortGate& start, const PortGate& end, bool isStraight);
   bool KeepsOrder(const State& complete) const;
   void Turn(int index);
+  void Return(int index);
   void Advance(int index);
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index, const std::vector<PortGate>& starts, const std::vector<PortGate>& ends) const;

@@ -14,19 +14,22 @@ constexpr std::size_t MostOrderedStates = 50000;
 
 }  // namespace
 
-std::vector<GridCell> CellRoute::FreeCells() const {
+std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
-  cell[AxisOf(start.out)] = start.front;
-  cell[1 - AxisOf(start.out)] = lines.front().cell;
+  const int axis = AxisOf(start.out);
+  cell[axis] = start.front - SignOf(start.out);
+  cell[1 - axis] = lines.front().cell;
   std::vector<GridCell> cells{cell};
-  for (std::size_t k = 0; k < lines.size(); ++k) {
-    const int axis = AxisOf(lines[k].direction);
-    const int goal = k + 1 < lines.size() ? lines[k + 1].cell : end.front;
-    while (cell[axis] != goal) {
-      cell[axis] += cell[axis] < goal ? 1 : -1;
+  const auto walk = [&](int along, int goal) {
+    while (cell[along] != goal) {
+      cell[along] += cell[along] < goal ? 1 : -1;
       cells.push_back(cell);
     }
-  }
+  };
+  walk(axis, start.front);
+  for (std::size_t k = 0; k < lines.size(); ++k)
+    walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
+  walk(AxisOf(end.out), end.front - SignOf(end.out));
   return cells;
 }
 
@@ -189,6 +192,7 @@ void ConnectorSearch::Finish(int index) {
     complete.previous = index;
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
+    complete.jog = 0;
     complete.cost += aside + std::abs(target.side - state.along);
     if (isReturn || (state.isFirst && aside > 0)) {
       complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
@@ -230,8 +234,28 @@ void ConnectorSearch::Turn(int index) {
     state.previous = index;
     state.isFirst = false;
     state.isTurned = true;
+    state.jog = 0;
     Open(state);
   }
+  if (_states[index].previous < 0 && !_tracks) Return(index);
+}
+
+/// In front of a box that is no obstacle the way may turn round and go through it.
+void ConnectorSearch::Return(int index) {
+  State state = _states[index];
+  const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
+  GridCell box = state.cell;
+  box[axis] -= SignOf(state.direction);
+  if (!_throughBoxes && _grid.Blocked().Has(box)) return;
+  // Back beside the way out, where there is more room.
+  const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
+  state.jog = state.low - low < high - state.high ? 1 : -1;
+  state.direction = Opposite(state.direction);
+  state.cost += 2 * BendCost;
+  state.previous = index;
+  state.isFirst = false;
+  state.isTurned = true;
+  Open(state);
 }
 
 int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
@@ -271,6 +295,7 @@ void ConnectorSearch::Advance(int index) {
   state.along = along;
   state.previous = index;
   state.isTurned = false;
+  state.jog = 0;
   Open(state);
 }
 
@@ -284,7 +309,12 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
     const int direction = _states[state].direction;
     if (route.lines.empty() || AxisOf(route.lines.back().direction) != AxisOf(direction))
       route.lines.push_back({direction, _states[state].cell[1 - AxisOf(direction)]});
-    if (_states[state].previous < 0) route.start = starts[_states[state].gate];
+    if (_states[state].previous < 0) {
+      route.start = starts[_states[state].gate];
+    } else if (_states[state].jog) {
+      const int axis = AxisOf(direction);
+      route.lines.push_back({DirectionOf(1 - axis, _states[state].jog), _states[state].cell[axis]});
+    }
   }
   std::reverse(route.lines.begin(), route.lines.end());
   if (complete.jog) {
@@ -297,11 +327,11 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
-  const std::vector<GridCell> cells = route.FreeCells();
+  const std::vector<GridCell> cells = route.Cells();
   const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
   route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
-  GridCell cell = cells.front();
+  GridCell cell = cells[1];
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);
     _grid.AllowBendsAlong(axis, cell);

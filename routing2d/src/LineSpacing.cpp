@@ -120,12 +120,9 @@ void LineSpacing::Sort() {
   }
   for (int next = 0; next < count; ++next) {
     if (next == static_cast<int>(_sorted.size())) {
-      int line = 0;
-      if (!inCircle.empty())
-        line = *inCircle.begin();
-      else {
-        while (rank[line] >= 0) ++line;
-      }
+      const int line = inCircle.empty()
+                           ? static_cast<int>(std::find(rank.begin(), rank.end(), -1) - rank.begin())
+                           : *inCircle.begin();
       _sorted.push_back(line);
       waiting[line] = 0;
     }

@@ -120,7 +120,8 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
                                             double width, double height, double point) {
   if (_recorder) _recorder->AddPort(id, boxId, side, behavior, width, height, point);
   QORPoly2DOrthogonalRoutingBox* box = FindBox(boxId);
-  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !IsFinite({width, height, point}))
+  const bool isKnown = side >= Left && side <= AnySide && behavior >= Fixed && behavior <= Free;
+  if (FindPort(id) || (id == 0 && side == AnySide) || !box || !isKnown || !IsFinite({width, height, point}))
     return E_INVALIDARG;
   box->_ports[id] = _ports[id] =
       std::make_shared<QORPoly2DOrthogonalRoutingPort>(id, boxId, side, behavior, width, height, point);
@@ -130,7 +131,8 @@ HRESULT QORPoly2DOrthogonalRouting::AddPort(unsigned id, int boxId, BoxSide side
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior behavior) {
   if (_recorder) _recorder->ModifyPortBehavior(id, behavior);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
+  const bool isKnown = behavior >= Fixed && behavior <= Free;
+  if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_behavior = behavior;
   return ResetAll();
 }
@@ -146,7 +148,8 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
 HRESULT QORPoly2DOrthogonalRouting::ModifyPortBoxSide(unsigned id, BoxSide side) {
   if (_recorder) _recorder->ModifyPortBoxSide(id, side);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
-  if (!port || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
+  const bool isKnown = side >= Left && side <= AnySide;
+  if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_side = port->_computedSide = side;
   return ResetAll();
 }

@@ -4,13 +4,14 @@
 #include <cmath>
 
 #include "QORMathConstants.h"
+#include "QORTolerance.h"
 
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;
   const PortGate &start = route.cells.start, &end = route.cells.end;
   route.firstLine = static_cast<int>(_lines.size());
-  int passage = route.cells.passage, from = start.front;
+  int passage = route.cells.passage + 1, from = start.front;
   for (std::size_t k = 0; k < lines.size(); ++k) {
     const int sign = SignOf(lines[k].direction), to = k + 1 == lines.size() ? end.front : lines[k + 1].cell;
     Line line{index, lines[k].direction, lines[k].cell, std::min(from, to), std::max(from, to)};
@@ -164,8 +165,7 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
   const int axis = AxisOf(_lines[a].direction);
   GridCell cell;
   cell[axis] = shared, cell[1 - axis] = _lines[a].home;
-  int direction = axis;  // towards the next cell
-  if (!_tracks->Used().Has(cell)) ++cell[axis], direction = Opposite(direction);
+  const int direction = axis;  // towards the next cell
   const auto& steps = _tracks->At(cell).steps;
   const auto placeOf = [&](int line) {
     const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
@@ -174,8 +174,8 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
              step.leaves == (_lines[line].direction == direction);
     });
   };
-  const bool isRising = direction == 0 || direction == 3;
-  return (placeOf(a) < placeOf(b)) == isRising ? -1 : 1;
+  // Counter-clockwise is upwards in the east, and backwards in the north.
+  return (placeOf(a) < placeOf(b)) == (axis == 0) ? -1 : 1;
 }
 
 /// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
@@ -274,6 +274,12 @@ void RoutePlacement::Place(int axis, Order order) {
       line.position = line.push < 0   ? line.low + offset
                       : line.push > 0 ? line.high - offset
                                       : (line.low + line.high) / 2;
+      if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
+      // The line between this one and the last keeps its direction.
+      SpacedLine& last = lines[lines.size() - 2];
+      const double sign = SignOf(_lines[k - 1].direction);
+      if ((line.position - last.position) * sign < 0)
+        last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
       continue;
     }
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
@@ -295,7 +301,10 @@ void RoutePlacement::Place(int axis, Order order) {
       const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
       return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
     };
-    LineSpacing(lines, std::max(distance, _grid.Tolerance()), _settings.grouped, compare).Run();
+    // Gaps are told in least distances, which therefore cannot be nothing.
+    const double least =
+        std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
+    LineSpacing(lines, least, _settings.grouped, compare).Run();
   }
 
   for (std::size_t k = 0; k < indices.size(); ++k) {

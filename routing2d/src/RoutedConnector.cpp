@@ -74,11 +74,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const CellRoute& route = _connector._route;
     _passage = route.passage;
     if (route.lines.empty()) return;
-    const auto inBox = [](GridCell cell, int out) { return cell[AxisOf(out)] -= SignOf(out), cell; };
-    _cells = route.FreeCells();
-    const GridCell last = inBox(_cells.back(), route.end.out);
-    _cells.insert(_cells.begin(), inBox(_cells.front(), route.start.out));
-    _cells.push_back(last);
+    _cells = route.Cells();
   }
   unsigned char End() override { return _position >= _cells.size(); }
   void Next() override { _position += !End(); }
@@ -96,7 +92,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
     return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
   }
-  int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position) - 1; }
+  int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position); }
 
   int Track(int side) const {
     const CellTracks::Cell* order = Order(_position);

@@ -70,8 +70,8 @@ RoutingGrid::Range RoutingGrid::CellsOf(const QORPoly2DOrthogonalRoutingBox& box
   for (int axis = 0; axis < 2; ++axis) {
     const auto& at = _lines->at[axis];
     // The first cell whose far line, and the last whose near line, lies inside the box.
-    const auto first = std::lower_bound(at.begin() + 1, at.end(), extents[axis][0] + _tolerance);
-    const auto last = std::upper_bound(at.begin(), at.end(), extents[axis][1] - _tolerance);
+    const auto first = std::upper_bound(at.begin() + 1, at.end(), extents[axis][0] + _tolerance);
+    const auto last = std::lower_bound(at.begin(), at.end(), extents[axis][1] - _tolerance);
     range.first[axis] = std::max(1, static_cast<int>(first - at.begin()) - 1);
     range.last[axis] = std::min(Cells(axis) - 2, static_cast<int>(last - at.begin()) - 1);
   }
@@ -200,7 +200,7 @@ std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& p
       if (_corner.Has(cell[1], cell[0]) || _crowded.Has(cell[1], cell[0])) return false;
       if (!evenBlocked && _blocked.Has(front)) return false;
       if (behavior == QORPoly2DRouting::Free) return At(along, k) <= to && At(along, k + 1) >= from;
-      return At(along, k) - _tolerance < point && point < At(along, k + 1) + _tolerance;
+      return At(along, k) - _tolerance <= point && point <= At(along, k + 1) + _tolerance;
     };
     for (int k = range.first[along]; k <= range.last[along]; ++k) {
       if (!usable(k)) continue;

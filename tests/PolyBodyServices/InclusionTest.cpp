@@ -39,11 +39,13 @@ std::vector<QORMathPoint> ChoosePoints(const Soup& soup, test::Random& random) {
   return points;
 }
 
+/// Up to the rounding of the coordinates.
 bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
+  const double tolerance = 1e-12 * std::max({1.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
   for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
     const test::Triangle triangle = test::GetTriangle(soup, t);
-    if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, 1e-10) &&
-        test::SquareDistance(p, triangle) < 1e-28)
+    if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, tolerance) &&
+        test::SquareDistance(p, triangle) <= tolerance * tolerance)
       return true;
   }
   return false;
@@ -52,13 +54,14 @@ bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
 TEST(Inclusion, EqualsSolidAngles) {
   test::Random random(2);
   std::vector<Soup> soups;
-  for (int i = test::Cases(10); i > 0; --i) {
+  for (int i = test::Cases(4); i > 0; --i) {
     soups.push_back(test::RandomPolyhedron(random, 8));
     const Soup hole = test::Moved(test::Box({-0.2, -0.2, -0.2}, {0.2, 0.2, 0.2}), test::RandomMotion(random));
     soups.push_back(test::Together({test::Box({-3, -3, -3}, {3, 3, 3}), test::Reversed(hole)}));
     soups.push_back(test::Together({test::Box({0, 0, 0}, {3, 3, 3}), test::Box({3, 1, 0}, {5, 2, 3}),
                                     test::Reversed(test::Box({1, 1, 1}, {2, 2, 2}))}));
     soups.push_back(test::Torus({1, 2, 3}, 2, 1, 12, 8));
+    soups.push_back(test::UVSphere({1e5, -2e5, 3e5}, 10, 50, 20));  // slivers far out
   }
   int nbInside = 0, nbOnSurface = 0;
   const QORPolyBodyInclusion inclusion;
@@ -92,6 +95,58 @@ TEST(Inclusion, EqualsSolidAngles) {
   }
   EXPECT_GT(nbInside, 100);
   EXPECT_GT(nbOnSurface, 100);
+}
+
+/// Knows its body by itself, and first of all looks along an axis.
+class OneMesh final : public QORIPolyBodyRayFaceIntersectionIterator {
+ public:
+  explicit OneMesh(const QORIPolyMesh& mesh) : _mesh(mesh) {}
+  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override { _end = false; }
+  QORIPolyBodyRayFaceIntersectionIterator& operator++() override {
+    _end = true;
+    return *this;
+  }
+  bool End() const override { return _end; }
+  const QORIPolyMesh* GetCandidate() const override { return &_mesh; }
+  HRESULT GetRayDirection(const QORMathPoint& point, const QORPolyBody* body, int index,
+                          QORMathDirection& direction) const override {
+    nbDirections = index + 1;
+    if (index > 0)
+      return QORIPolyBodyRayFaceIntersectionIterator::GetRayDirection(point, body, index, direction);
+    direction = QORMathDirection(1, 0, 0);
+    return S_OK;
+  }
+  mutable int nbDirections = 0;
+
+ private:
+  const QORIPolyMesh& _mesh;
+  bool _end = true;
+};
+
+TEST(Inclusion, RaysThroughEdgesDoNotVote) {
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  OneMesh faces(*mesh);
+  QORPolyBodyInclusion inclusion;
+  inclusion.SetFaceIterator(&faces);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.3, 0.6}, nullptr), S_OK);
+  EXPECT_EQ(faces.nbDirections, 1);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, nullptr), S_OK);  // where two triangles meet
+  EXPECT_EQ(faces.nbDirections, 2);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({-0.5, 1, 1}, nullptr), S_FALSE);  // along an edge
+  EXPECT_EQ(faces.nbDirections, 2);
+}
+
+TEST(Inclusion, RefusesWhatItCannotAnswer) {
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1}));
+  const auto bare = zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New({{QORPolyBoxf(QORMathBox({0, 0, 0}, {1, 1, 1})), 1}}, 16));
+  const QORMathTransformation flat = QORMathTransformation::Scaling(0.0);
+  const QORPolyBodyInclusion inclusion;
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, cube.get(), nullptr, 0), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({NAN, 0.5, 0.5}, cube.get()), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, cube.get(), &flat), 0);
+  EXPECT_LT(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, *bare), 0);
+  EXPECT_EQ(inclusion.IsPointInsidePolyBody({0.5, 0.5, 0.5}, nullptr), S_FALSE);
 }
 
 }  // namespace

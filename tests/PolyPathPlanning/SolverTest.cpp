@@ -4,6 +4,10 @@
 #include <filesystem>
 
 #include "PlanningWorld.h"
+#include "QORPolyAssemblyPPFilterPipe.h"
+#include "QORPolyAssemblyPathInterpolator.h"
+#include "QORPolyPPSteeringByDistance.h"
+#include "QORPolyPPTargetDefinitionDistance.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORPolyThreadPool.h"
 #include "RandomCases.h"
@@ -127,6 +131,11 @@ TEST(Solver, RefusesProblemsWithoutEnds) {
     EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, target)), E_FAIL);
     EXPECT_EQ(solver.RunStep(), E_FAIL);
   }
+  // Nowhere to go.
+  EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(problem.start, problem.start)),
+            S_OK);
+  EXPECT_EQ(solver.RunStep(), S_OK);
+  EXPECT_EQ(solver.GetResultingPath()->Size(), 1);
   // The same definition again, as after a change of it.
   const auto definition = Define(problem);
   EXPECT_EQ(solver.SetProblemDefinition(definition), S_OK);
@@ -232,6 +241,71 @@ TEST(Solver, GoesThroughSegmentsThatTheUserKnows) {
     ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
     EXPECT_EQ(RunToTheEnd(solver, false), S_OK);
   }
+}
+
+TEST(Solver, FollowsGuidingPaths) {
+  // Tubes lead up to 30 and back down beside themselves; outside of them nothing is allowed.
+  const std::vector<QORMathPoint> corners{{0, 0, 0}, {30, 0, 0}, {30, 8, 0}, {0, 8, 0}};
+  QORPolyAssemblyPathInterpolator planner({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  for (int i = 1; i <= 3; ++i) planner.SetLimits(i, -3, 33);
+  class Tube : public QORPolyPPConfigurationChecker {
+   public:
+    explicit Tube(const QORPolyAssemblyPathInterpolator& planner) : _planner(planner) {}
+    Collision TestConfiguration(const QORPolyPPPosition& p, bool) override {
+      return FilterConfiguration(_planner.ConvertTo3D(p)) ? Free : Filtered;
+    }
+    zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
+      return zul::MakeShared<Tube>(*this);
+    }
+
+   private:
+    const QORPolyAssemblyPathInterpolator& _planner;
+  } checker(planner);
+  const auto pipe = zul::MakeShared<QORPolyAssemblyPPFilterPipe>(QORMathPoint(), 2.0);
+  const auto at = [](const QORMathPoint& p) { return QORMathTransformation(p.ToVector()); };
+  const auto definition = zul::MakeShared<QORPolyPPDefinition>(planner.ConvertToPP(at(corners.front())),
+                                                               planner.ConvertToPP(at(corners.back())));
+  for (size_t i = 0; i < corners.size(); ++i) {
+    pipe->AppendPoint(corners[i]);
+    if (i > 0) {
+      ASSERT_EQ(definition->AddGuidingPath(at(corners[i - 1]), at(corners[i]), 2.0, planner), S_OK);
+    }
+  }
+  checker.AddFilter(pipe);
+  const QORPolyAssemblyPathInterpolator other({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  EXPECT_EQ(definition->AddGuidingPath({}, {}, 2.0, other), E_FAIL);
+  for (const bool threads : {false, true}) {
+    Solver solver(checker);
+    solver.SetRRTThread(1, 2);
+    ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+    EXPECT_EQ(definition->GetCurrentGuidingPath(), 0);
+    ASSERT_EQ(RunToTheEnd(solver, threads), S_OK);
+    EXPECT_EQ(definition->GetCurrentGuidingPath(), 2);
+    double farthest = 0;
+    for (const auto& position : *solver.GetResultingPath()) farthest = std::max(farthest, (*position)[0]);
+    EXPECT_GT(farthest, 27);
+  }
+}
+
+TEST(Solver, GoesWhereTheUserPullsIt) {
+  const Problem problem(Prison());
+  Solver solver(*problem.checker);
+  EXPECT_EQ(solver.ManualyExpandTree(problem.target), nullptr);
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  const auto corner = problem.space->CreatePosition({1, 1}, false);
+  solver.SetSteeringMethod(Solver::Unbounded);
+  EXPECT_EQ(solver.ManualyExpandTree(corner), corner);
+  const auto blocked = solver.ManualyExpandTree(problem.target);
+  ASSERT_TRUE(blocked);
+  EXPECT_NEAR((*blocked)[0], 10, 0.2);
+  // Samples around a configuration reach it closely, long before chance would.
+  const auto there = problem.space->CreatePosition({9, 19}, false);
+  solver.ManualExpandingHelper(there);
+  solver.SetShotsNumberPerStep(51);
+  solver.RunStep();
+  EXPECT_LT(problem.space->L2Distance(
+                *there, *solver.GetStartRRTSPtr()->GetNearestNeighbor(*there)->GetConfiguration()),
+            0.5);
 }
 
 TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {

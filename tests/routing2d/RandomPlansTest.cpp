@@ -226,19 +226,29 @@ TEST(RandomPlans, WaysAreShortest) {
   for (int seed = 1; seed <= Cases(300); ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
-    const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true), mirrored = plan.Mirrored();
-    std::vector<Points> lines[2];
-    for (const Plan* each : {&plan, &mirrored}) {
-      QORPoly2DOrthogonalRouting router(each->boxes[0], 1);
-      each->Fill(router);
-      router.SetMinimalDistanceBetweenConnectorsAndBoxes(0);
-      router.Compute(Routing::AroundBoxes);
-      lines[each == &mirrored] = Polylines(router, plan.connectors.size());
-    }
-    for (std::size_t k = 0; k < plan.connectors.size(); ++k) {
-      const double shortest = ShortestLength(plan, lines[0][k].front(), lines[0][k].back());
-      ASSERT_NEAR(Length(lines[0][k]), shortest, 1e-4) << "connector " << k + 1;
-      ASSERT_NEAR(Length(lines[1][k]), shortest, 1e-4) << "connector " << k + 1;
+    const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true);
+    QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+    plan.Fill(router);
+    router.SetMinimalDistanceBetweenConnectorsAndBoxes(0);
+    router.Compute(Routing::AroundBoxes);
+    for (const Points& line : Polylines(router, plan.connectors.size()))
+      ASSERT_NEAR(Length(line), ShortestLength(plan, line.front(), line.back()), 1e-4);
+  }
+}
+
+TEST(RandomPlans, MirroredPlansGiveTheSameLength) {
+  for (int seed = 1; seed <= Cases(1000); ++seed) {
+    Random random(seed);
+    const Plan plan = RandomPlan(random, 2 + seed % 30, 1, 0.5, true), mirrored = plan.Mirrored();
+    for (int mode = 0; mode < 4; ++mode) {
+      double lengths[2];
+      for (const Plan* each : {&plan, &mirrored}) {
+        QORPoly2DOrthogonalRouting router(each->boxes[0], 1);
+        each->Fill(router);
+        router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
+        lengths[each == &mirrored] = Length(Polylines(router, 1)[0]);
+      }
+      ASSERT_NEAR(lengths[0], lengths[1], 1e-6) << "plan " << seed << ", mode " << mode;
     }
   }
 }

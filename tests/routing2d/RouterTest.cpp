@@ -97,6 +97,8 @@ TEST_F(Facing, ComputesOnlyWhatChanged) {
   EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_OK);
   ASSERT_EQ(router.GetConnector(1, connector), S_OK);
   EXPECT_EQ(connector->GetComputeMode(), Routing::SpacedConnectors);
+  EXPECT_EQ(router.GetNodeValue(3, 2, 0), 0);  // in front of the start
+  EXPECT_EQ(router.GetNodeValue(3, 2, 1), -1);
 
   // What the caller holds outlives its router's changes.
   router.RemoveConnector(1);

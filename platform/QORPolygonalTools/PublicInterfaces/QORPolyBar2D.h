@@ -15,7 +15,6 @@ class QORPolyBar2D : public QORPolyElement2D {
     int loop = 0;            ///< loop on the left of this end; 0: no face there
   };
 
-  unsigned flags = 0;
   int multiplicity[2] = {0, 0};  ///< winding on the left minus winding on the right, for each operand
   End ends[2];                   ///< at the start and at the end vertex
 };

@@ -13,9 +13,6 @@ class QORPolyBar2D;
 /// rests on these signs alone. Exceptions pass through the operators.
 class QOR_EXPORT QORPolyExactCoordinateInterface2D {
  public:
-  struct IntersectionVertex {
-    QORPolyVertex2D* vertex;
-  };
   /// A bar under the sweep line, with the line that it lies on: the ends, in sweep order, of the bar from
   /// which it was split.
   struct Bar {
@@ -28,23 +25,11 @@ class QOR_EXPORT QORPolyExactCoordinateInterface2D {
   virtual ~QORPolyExactCoordinateInterface2D() = default;
 
   /// Order of two vertices: -1, 0 (same place) or +1; by x, then by y.
-  virtual int Compare(const IntersectionVertex& a, const IntersectionVertex& b) {
-    return Compare(a.vertex, b.vertex);
-  }
-  virtual int Compare(QORPolyVertex2D* a, const IntersectionVertex& b) { return Compare(a, b.vertex); }
   virtual int Compare(QORPolyVertex2D* a, QORPolyVertex2D* b) {
     const int x = CompareX(a, b);
     return x ? x : CompareY(a, b);
   }
-  virtual int CompareX(const IntersectionVertex& a, const IntersectionVertex& b) {
-    return CompareX(a.vertex, b.vertex);
-  }
-  virtual int CompareX(QORPolyVertex2D* a, const IntersectionVertex& b) { return CompareX(a, b.vertex); }
   virtual int CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) = 0;
-  virtual int CompareY(const IntersectionVertex& a, const IntersectionVertex& b) {
-    return CompareY(a.vertex, b.vertex);
-  }
-  virtual int CompareY(QORPolyVertex2D* a, const IntersectionVertex& b) { return CompareY(a, b.vertex); }
   virtual int CompareY(QORPolyVertex2D* a, QORPolyVertex2D* b) = 0;
   /// +1 when a, b, c turn counter-clockwise, 0 on one line, else -1.
   virtual int Orientation(QORPolyVertex2D* a, QORPolyVertex2D* b, QORPolyVertex2D* c) = 0;

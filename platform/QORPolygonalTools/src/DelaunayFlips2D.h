@@ -12,7 +12,7 @@
 template <class Coordinates>
 class DelaunayFlips2D {
  public:
-  /// Bars from `firstBar` on may be flipped.
+  /// Bars from `firstBar` on may be flipped. Reads `places` of the working memory.
   DelaunayFlips2D(PolygonGraph2D& graph, Coordinates& coordinates, int firstBar)
       : _graph(graph), _coordinates(coordinates), _firstBar(firstBar) {}
 
@@ -46,10 +46,8 @@ class DelaunayFlips2D {
   bool IsBetterFlipped(const Quad& quad) {
     const int b = _graph.VertexAt(quad.sides[0]), c = _graph.VertexAt(quad.sides[1]);
     const int a = _graph.VertexAt(quad.sides[2]), d = _graph.VertexAt(quad.sides[3]);
-    QORMathPoint2D places[4];
-    return _coordinates.Estimate(a, places[0]) && _coordinates.Estimate(b, places[1]) &&
-           _coordinates.Estimate(c, places[2]) && _coordinates.Estimate(d, places[3]) &&
-           IsSurelyInCircle(places[0], places[1], places[2], places[3]) &&
+    const std::vector<QORMathPoint2D>& places = _graph.Memory().places;
+    return IsSurelyInCircle(places[a], places[b], places[c], places[d]) &&
            _coordinates.Orientation(d, b, c) > 0 && _coordinates.Orientation(c, a, d) > 0;
   }
 

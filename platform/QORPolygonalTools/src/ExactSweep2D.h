@@ -24,6 +24,7 @@ class ExactSweep2D : PlaneSweepBase2D<ExactSweep2D, ExactCoordinates2D> {
  private:
   friend PlaneSweepBase2D;
 
+  bool MayBeFinal() const { return true; }
   void Merge(int kept, int gone) { _graph.MergeVertices(kept, gone); }
 
   bool IsLater(const Crossing& a, const Crossing& b) {

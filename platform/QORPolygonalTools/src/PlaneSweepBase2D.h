@@ -16,6 +16,7 @@
 /// - Gather(place, from, to) finds the stretch of the status that holds a place, cuts there the bars that go
 /// on,
 ///   and puts the bars ahead into `leaving` (sorted by angle) and `starting`;
+/// - MayBeFinal(): false once it is known that another pass will follow;
 /// - TestCrossing(a, b, vertex): a and b, from bottom to top, have become neighbours at this vertex.
 template <class Derived, class Coordinates>
 class PlaneSweepBase2D {
@@ -127,11 +128,13 @@ class PlaneSweepBase2D {
     Self().Gather(place, from, to);
     for (const int end : _memory.starting) Start(vertex, end);
 
-    _memory.order.push_back(vertex);
-    _graph.Vertex(vertex).rank = static_cast<int>(_memory.order.size());
-    _graph.Vertex(vertex).below = from == to && from > 0 ? BarAt(from - 1) : 0;
     CountWindings(from);
-    WriteRing(vertex, from, to);
+    if (!HasPassed(vertex)) {
+      _memory.order.push_back(vertex);
+      _graph.Vertex(vertex).rank = static_cast<int>(_memory.order.size());
+      _graph.Vertex(vertex).below = from == to && from > 0 ? BarAt(from - 1) : 0;
+    }
+    if (Self().MayBeFinal()) WriteRing(vertex, from, to);
     ReplaceStretch(from, to);
     const int above = from + static_cast<int>(_memory.leaving.size());
     TestNeighbours(from - 1, from, vertex);
@@ -297,7 +300,8 @@ class PlaneSweepBase2D {
   }
 
   QORPolyLoop2D& AddLoop(int face, int first) {
-    QORPolyLoop2D& loop = _graph.NewLoop(face);
+    QORPolyLoop2D& loop = _graph.NewLoop();
+    loop.face = face;
     loop.end = first;
     // The outer border stays in front.
     int& previous = _graph.Face(face).firstLoop;

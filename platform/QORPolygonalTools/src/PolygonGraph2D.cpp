@@ -101,7 +101,6 @@ int PolygonGraph2D::SplitBar(int keptEnd, int vertex) {
   Tell(&QORPolyPolygonObserver2D::PrepareToSplitBar, &Bar(bar));
   QORPolyBar2D& piece = farSide ? NewBar(vertex, far) : NewBar(far, vertex);
   const int number = piece.index;
-  piece.flags = Bar(bar).flags;
   for (int operand : {0, 1}) piece.multiplicity[operand] = Bar(bar).multiplicity[operand];
   Unlink(2 * bar + farSide);
   Link(2 * number + farSide, far);
@@ -149,9 +148,8 @@ QORPolyFace2D& PolygonGraph2D::NewFace() {
   return face;
 }
 
-QORPolyLoop2D& PolygonGraph2D::NewLoop(int face) {
+QORPolyLoop2D& PolygonGraph2D::NewLoop() {
   QORPolyLoop2D& loop = _polygon._loops.Add();
   loop.owner = &_polygon;
-  loop.face = face;
   return loop;
 }

@@ -30,9 +30,7 @@ class PolygonGraph2D {
   int VertexLimit() const { return _polygon._vertices.Size(); }
   int BarLimit() const { return _polygon._bars.Size(); }
   int FaceLimit() const { return _polygon._faces.Size(); }
-  int LoopLimit() const { return _polygon._loops.Size(); }
   SweepMemory2D& Memory();
-  QORPolyPolygon2D& Polygon() { return _polygon; }
   bool IsFrozen() const { return _isFrozen; }
   bool IsOrdered() const { return _polygon._isOrdered; }
   /// An operator's code also counts the edits that its caller makes meanwhile.
@@ -66,10 +64,10 @@ class PolygonGraph2D {
     return loop ? Loop(loop).face : 0;
   }
   void ClearFaces();
-  /// The bar ends along its loops must have been told before.
+  /// The bar ends along its loops must have been told that they have none.
   void RemoveFace(int face);
   QORPolyFace2D& NewFace();
-  QORPolyLoop2D& NewLoop(int face);
+  QORPolyLoop2D& NewLoop();
 
  private:
   template <class Call, class... Elements>

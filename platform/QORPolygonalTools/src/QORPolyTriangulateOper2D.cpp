@@ -1,5 +1,7 @@
 #include "QORPolyTriangulateOper2D.h"
 
+#include <algorithm>
+
 #include "DelaunayFlips2D.h"
 #include "ExactCoordinates2D.h"
 #include "PlaneSweep2D.h"
@@ -32,6 +34,7 @@ class TriangleWriter2D {
       for (const int end : {2 * bar, 2 * bar + 1})
         if (int& first = _graph.Vertex(_graph.VertexAt(end)).end; first == 0) first = end;
     }
+    _canFlip = !_memory.diagonals.empty() && EstimatePlaces();
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
     _graph.SetOrdered(true);
@@ -40,6 +43,12 @@ class TriangleWriter2D {
   }
 
  private:
+  bool EstimatePlaces() {
+    _memory.places.resize(_graph.VertexLimit() + 1);
+    return std::all_of(_memory.order.begin(), _memory.order.end(),
+                       [this](int vertex) { return _coordinates.Estimate(vertex, _memory.places[vertex]); });
+  }
+
   void Write(int face) {
     if (_observer) _observer->PrepareToTriangulateFace(&_graph.Face(face));
     const int firstNew = _graph.FaceLimit() + 1;
@@ -47,14 +56,14 @@ class TriangleWriter2D {
     _graph.Face(face).firstLoop = 0;
     for (int number = _memory.cuts[face].first; number;) {
       const SweepMemory2D::Triangle& triangle = _memory.triangles[number - 1];
-      const int loop = restOfLoops ? restOfLoops : _graph.NewLoop(0).index;
+      const int loop = restOfLoops ? restOfLoops : _graph.NewLoop().index;
       if (restOfLoops) restOfLoops = _graph.Loop(loop).nextInFace;
       _graph.WriteTriangle(triangle.ends, loop);
       _graph.Loop(loop).face = target;
       _graph.Loop(loop).vertex = _graph.Loop(loop).nextInFace = 0;
       _graph.Face(target).firstLoop = loop;
       for (const int end : triangle.ends)
-        if (end >= 2 * _firstBar && end % 2 == 0) _memory.flipping.push_back(end / 2);
+        if (_canFlip && end >= 2 * _firstBar && end % 2 == 0) _memory.flipping.push_back(end / 2);
       number = triangle.next;
       if (number) target = CopyFace(face);
     }
@@ -82,15 +91,18 @@ class TriangleWriter2D {
   SweepMemory2D& _memory;
   QORPolyTriangulateOper2D::Observer* _observer;
   std::vector<QORPolyFace2D*>* _made;
+  bool _canFlip = false;
   int _firstBar;  ///< the diagonals, which are new, start here
 };
 
-void ChooseFaces(PolygonGraph2D& graph, const std::vector<QORPolyFace2D*>* only) {
+void ChooseFaces(const QORPolyPolygon2D& polygon, PolygonGraph2D& graph,
+                 const std::vector<QORPolyFace2D*>* only) {
   std::vector<SweepMemory2D::Cut>& cuts = graph.Memory().cuts;
   cuts.assign(graph.FaceLimit() + 1, {});
   if (only) {
     for (const QORPolyFace2D* face : *only)
-      if (face && face->index && !face->isUnbounded) cuts[face->index].isWanted = true;
+      if (face && polygon.GetFace(face->index) == face && !face->isUnbounded)
+        cuts[face->index].isWanted = true;
   } else {
     for (int number = 1; number <= graph.FaceLimit(); ++number) {
       const QORPolyFace2D& face = graph.Face(number);
@@ -108,7 +120,7 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
   if (!graph.IsOrdered())
     if (const HRESULT code = SweepPlane(polygon, _options, SweepMode2D::Frozen)) return code;
   graph.StartOperator();
-  ChooseFaces(graph, only);
+  ChooseFaces(polygon, graph, only);
   const auto cut = [&](auto coordinates) {
     Triangulation2D(graph, coordinates).Run();
     TriangleWriter2D(graph, coordinates, observer, made).Run();

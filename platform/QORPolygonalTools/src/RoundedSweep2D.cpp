@@ -82,7 +82,8 @@ bool RoundedSweep2D::TakeNextPlace(Crossing& place) {
       SetMagnet(sorted[_next]);
       continue;
     }
-    place = {_graph.AddVertex(crossing.position), {crossing.bars[0], crossing.bars[1]}};
+    const int vertex = crossing.vertex ? crossing.vertex : _graph.AddVertex(crossing.position);
+    place = {vertex, {crossing.bars[0], crossing.bars[1]}};
     SetMagnet(place.vertex);
     return true;
   }
@@ -108,14 +109,15 @@ void RoundedSweep2D::TestCrossing(int a, int b, int vertex) {
                                       _coordinates.At(upper.start), _coordinates.At(upper.end));
   const bool isAhead = StoredCoordinates2D::Compare(_coordinates.At(vertex), crossing) < 0;
   const bool isWithin = StoredCoordinates2D::Compare(crossing, _coordinates.At(right)) < 0;
-  if (const int passed = !isAhead ? vertex : !isWithin ? right : 0; passed && IsNear(crossing, passed)) {
-    SetMagnet(passed);
+  if (!isWithin && IsNear(crossing, right)) {
+    SetMagnet(right);
     return;
   }
+  const int old = !isAhead && IsNear(crossing, vertex) ? vertex : 0;
   // On a steep bar rounding may also put it on the wrong side of an end that is far away. Before that end it
   // comes by a step back in x; behind the present vertex it does no harm, since the line stops there next.
   if (!isWithin) crossing.x = std::nextafter(_coordinates.At(right).x, -INFINITY);
-  _found.push_back({crossing, {a, b}});
+  _found.push_back({crossing, {a, b}, old});
   std::push_heap(_found.begin(), _found.end(), IsLater);
 }
 
@@ -126,7 +128,7 @@ void RoundedSweep2D::Gather(const Crossing& place, int& from, int& to) {
   if (to - from > 1) MoveOthersAside(place, from, to);
   for (int position = from; position < to; ++position) {
     const int bar = BarAt(position);
-    if (RightOf(bar) == place.vertex) continue;
+    if (RightOf(bar) == place.vertex || _graph.VertexAt(PieceOf(bar).leftEnd) == place.vertex) continue;
     if (SideOf(bar, place.vertex) != 0) _mustRepeat = true;
     const int piece = Split(bar, place.vertex);
     PieceOf(piece).line = 0;  // it lies on a line of its own
@@ -142,10 +144,9 @@ void RoundedSweep2D::FindStretch(const Crossing& place, int& from, int& to) {
     from = std::min(from, position), to = std::max(to, position + 1);
   };
   ForEachEnd(place.vertex, [&](int end) {
-    if (HasPassed(_graph.VertexBeyond(end)))
-      include(end >> 1);
-    else
-      _memory.starting.push_back(end);
+    // Where the line stops again, the bars ahead are under it already and start anew.
+    if (PieceOf(end >> 1).label) include(end >> 1);
+    if (!HasPassed(_graph.VertexBeyond(end))) _memory.starting.push_back(end);
   });
   for (const int bar : place.lines)
     if (bar) include(bar);

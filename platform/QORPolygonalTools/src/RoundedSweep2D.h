@@ -23,9 +23,11 @@ class RoundedSweep2D : PlaneSweepBase2D<RoundedSweep2D, StoredCoordinates2D> {
   struct FoundCrossing {
     QORMathPoint2D position;
     int bars[2];
+    int vertex;  ///< the present one, when the crossing falls on it: the line stops there again; else 0
   };
   static bool IsLater(const FoundCrossing&, const FoundCrossing&);
 
+  bool MayBeFinal() const { return !_mustRepeat; }
   void Merge(int kept, int gone);
   bool TakeNextPlace(Crossing& place);
   bool IsCurrent(const FoundCrossing&);

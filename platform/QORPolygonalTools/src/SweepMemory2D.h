@@ -2,13 +2,16 @@
 
 #include <array>
 #include <cstdint>
+#include <utility>
 #include <vector>
+
+#include "QORMathPoint2D.h"
 
 /// Pairs of numbers, for the question whether a pair came before.
 class PairSet2D {
  public:
   void Clear() {
-    if (_count) _slots.assign(_slots.size(), 0);
+    if (_count) _slots.assign(FewSlots, 0);  // small again: many small polygons may follow a large one
     _count = 0;
   }
   /// False when the pair is there already.
@@ -29,12 +32,14 @@ class PairSet2D {
     return true;
   }
   void Grow() {
-    std::vector<std::uint64_t> old(_slots.empty() ? 32 : 2 * _slots.size());
+    std::vector<std::uint64_t> old(_slots.empty() ? FewSlots : 2 * _slots.size());
     old.swap(_slots);
     _count = 0;
     for (std::uint64_t pair : old)
       if (pair) Place(pair);
   }
+
+  static constexpr size_t FewSlots = 128;
 
   std::vector<std::uint64_t> _slots;  ///< 0: free
   size_t _count = 0;
@@ -95,6 +100,7 @@ struct SweepMemory2D {
   std::vector<Gap> gaps;
   std::vector<Triangle> triangles;
   std::vector<Diagonal> diagonals;
-  std::vector<int> flipping;  ///< bars still to look at
-  std::vector<Cut> cuts;      ///< by face number
+  std::vector<QORMathPoint2D> places;  ///< of the vertices, roughly; by number
+  std::vector<int> flipping;           ///< bars still to look at
+  std::vector<Cut> cuts;               ///< by face number
 };

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QORBVHAttribute.h"
+#include "QORBVHNodeConst.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
 
@@ -14,6 +15,10 @@
 class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
  public:
   QORPolyBVHAttribute* CastAsPolyAttribute() override { return this; }
+  /// That of a node; null where it has none, and in trees over other things than bodies.
+  static QORPolyBVHAttribute* Get(const QORBVHNodeConst& node) {
+    return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
+  }
 
   /// On the root, else null.
   virtual QORPolyBody* GetPolyBody() const { return nullptr; }

@@ -32,7 +32,8 @@ struct Drawing {
   std::vector<RationalPoint> points;
 
   explicit Drawing(test::Random& random) {
-    const int side = test::UniformInt(random, 2, 8);
+    const bool isLarge = test::UniformInt(random, 0, 99) == 0;
+    const int side = isLarge ? 20 : test::UniformInt(random, 2, 8);
     const auto point = [&] {
       return RationalPoint{test::UniformInt(random, 0, side), test::UniformInt(random, 0, side), 1};
     };
@@ -46,7 +47,8 @@ struct Drawing {
         segments.push_back(segment);
       }
     }
-    for (int cut = test::UniformInt(random, 0, 4); cut > 0; --cut) segments.push_back({point(), point(), {}});
+    for (int cut = isLarge ? 40 : test::UniformInt(random, 0, 4); cut > 0; --cut)
+      segments.push_back({point(), point(), {}});
     for (int lone = test::UniformInt(random, 0, 3); lone > 0; --lone) points.push_back(point());
   }
 };

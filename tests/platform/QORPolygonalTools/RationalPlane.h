@@ -58,8 +58,6 @@ class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPo
     return points[vertex->index];
   }
 
-  using QORPolyExactCoordinateInterface2D::CompareX;
-  using QORPolyExactCoordinateInterface2D::CompareY;
   int CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) override {
     ++questions;
     return test::CompareX(At(a), At(b));

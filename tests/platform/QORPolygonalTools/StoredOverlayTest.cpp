@@ -10,6 +10,7 @@
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonTools2D.h"
+#include "QORPolyTriangulateOper2D.h"
 #include "QORPolyVertexIter2D.h"
 #include "RandomCases.h"
 
@@ -70,11 +71,19 @@ struct EditCounter : QORPolyPolygonObserver2D {
 
 /// Thin bundles of closed outlines: the drawings in which rounded crossings make new ones.
 std::vector<Segment> Bundle(test::Random& random) {
-  const int kind = test::UniformInt(random, 0, 3), count = test::UniformInt(random, 2, 12);
+  const int kind = test::UniformInt(random, 0, 4), count = test::UniformInt(random, 2, 12);
   const double width = std::pow(10, test::Uniform(random, -16, -3));
   const double angle = test::Uniform(random, 0, 3), c = std::cos(angle), s = std::sin(angle);
   const auto shake = [&] { return test::Uniform(random, -width, width); };
   std::vector<Segment> segments;
+  const auto turned = [&](double x, double y) { return QORMathPoint2D(c * x - s * y, s * x + c * y); };
+  if (kind == 4) {  // lines that all end on one border, or nearly
+    for (double line = 0; line < count; ++line) {
+      segments.push_back({turned(line / count, 0), turned(line / count, 1), 0});
+      segments.push_back({turned(0, line / count), turned(1, line / count), 0});
+    }
+    return segments;
+  }
   for (int outline = 0; outline < count; ++outline) {
     std::vector<QORMathPoint2D> ring;
     for (int corner = 0; corner < 3; ++corner) {
@@ -88,7 +97,7 @@ std::vector<Segment> Bundle(test::Random& random) {
       } else if (kind == 3) {  // the same figure again and again
         x = std::cos(2.1 * corner) + shake(), y = std::sin(2.1 * corner) + shake();
       }
-      ring.push_back({c * x - s * y, s * x + c * y});
+      ring.push_back(turned(x, y));
     }
     for (int corner = 0; corner < 3; ++corner) segments.push_back({ring[corner], ring[(corner + 1) % 3], 1});
   }
@@ -135,6 +144,37 @@ TEST(StoredOverlay, BundlesBecomePlaneGraphs) {
     EXPECT_EQ(counter.edits, 0);
     polygon.UnregisterObserver(&counter);
   }
+}
+
+TEST(StoredOverlay, ElementsThatAreGoneAreRefused) {
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  QORPolyPolygon2D polygon;
+  QORPolyBooleanOper2D boolean(arithmetic);
+  boolean.Set(polygon);
+  QORPolyVertex2D* corners[30];
+  QORPolyBar2D* bar;
+  const auto drawTriangles = [&](int count) {
+    for (int i = 0; i < 3 * count; ++i)
+      boolean.AddVertex(0, {i / 3 + 0.5 * (i % 3 > 0), i % 3 - 1.0}, corners[i]);
+    for (int i = 0; i < 3 * count; ++i)
+      ASSERT_EQ(boolean.AddBar(0, corners[i], corners[i / 3 * 3 + (i + 1) % 3], bar), S_OK);
+    ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
+  };
+  drawTriangles(10);
+  QORPolyVertex2D *const lastCorner = corners[29], *removed;
+  const std::vector<QORPolyFace2D*> lastFace{polygon.GetFace(polygon.GetMaxFaceIndex())};
+  polygon.Clear();
+  drawTriangles(1);
+  polygon.AddVertex({5, 5}, removed);
+  ASSERT_EQ(polygon.RemoveVertex(removed), S_OK);
+  for (QORPolyVertex2D* const gone : {lastCorner, removed}) {
+    EXPECT_EQ(polygon.AddBar(corners[0], gone, bar), E_INVALIDARG);
+    EXPECT_EQ(polygon.SetVertexPosition(gone, {}), E_INVALIDARG);
+    EXPECT_EQ(polygon.RemoveVertex(gone), E_INVALIDARG);
+  }
+  std::vector<QORPolyFace2D*> made;
+  EXPECT_EQ(QORPolyTriangulateOper2D(arithmetic).Run(polygon, nullptr, &lastFace, &made), S_OK);
+  EXPECT_TRUE(made.empty());
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "QORPolyPPRRTTreePath.h"
+#include "QORPolyPPRRTTreePathMultiSolution.h"
 
 #include <algorithm>
 

@@ -1,19 +1,7 @@
 #pragma once
 
 #include "QORPolyPPConfigurationChecker.h"
-#include "QORPolyPPRRT.h"
-
-/// Reads ways out of trees that nobody grows any more.
-class QOR_EXPORT QORPolyPPRRTTreePathOperator : public QORPolyRefCounted {
- public:
-  void SetTreeFromStart(zul::SharedPtr<QORPolyPPRRT> tree) { _fromStart = std::move(tree); }
-  void SetTreeFromTarget(zul::SharedPtr<QORPolyPPRRT> tree) { _fromTarget = std::move(tree); }
-  /// `given` is a way that is known already; null for none.
-  virtual void Run(const QORPolyPPPath* given) = 0;
-
- protected:
-  zul::SharedPtr<QORPolyPPRRT> _fromStart, _fromTarget;
-};
+#include "QORPolyPPRRTTreePathOperator.h"
 
 /// Joins leaves of the start tree straight to the target, the nearest and least troubled ones first, and
 /// collects all ways that come out of it.

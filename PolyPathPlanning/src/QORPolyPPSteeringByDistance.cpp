@@ -1,4 +1,4 @@
-#include "QORPolyPPSteering.h"
+#include "QORPolyPPSteeringByDistance.h"
 
 #include "QORPolyPPCartesianProduct.h"
 

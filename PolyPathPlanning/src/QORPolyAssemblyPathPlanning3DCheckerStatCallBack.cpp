@@ -1,4 +1,4 @@
-#include "QORPolyPPCheckerStatCallBack.h"
+#include "QORPolyAssemblyPathPlanning3DCheckerStatCallBack.h"
 
 #include "QORTolerance.h"
 #include "QORZULOutput.h"

@@ -1,32 +1,9 @@
 #pragma once
 
+#include <cmath>
 #include <vector>
 
-#include "QORMathBox.h"
-#include "QORMathOBB.h"
 #include "QORPolyPPConfigurationFilter.h"
-
-/// Keeps a point of the moving part, its anchor, inside a box.
-class QOR_EXPORT QORPolyAssemblyPPFilterBox : public QORPolyPPConfigurationFilter {
- public:
-  QORPolyAssemblyPPFilterBox(const QORMathPoint& anchor, const QORMathOBB& box)
-      : _anchor(anchor), _box(box) {}
-  QORPolyAssemblyPPFilterBox(const QORMathPoint& anchor, const QORMathBox& box);
-
-  bool Filter(const QORMathTransformation& placement) const override {
-    return _box.IsContaining(placement * _anchor);
-  }
-  zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const override {
-    return zul::MakeShared<QORPolyAssemblyPPFilterBox>(*this);
-  }
-  FilterTypeEnum GetType() const override { return Box; }
-  const QORMathPoint& GetAnchor() const { return _anchor; }
-  const QORMathOBB& GetBox() const { return _box; }
-
- private:
-  QORMathPoint _anchor;  ///< in the part's own frame
-  QORMathOBB _box;
-};
 
 /// Keeps the anchor within a radius of a polyline. While a guiding segment is set, only that segment and
 /// those before it count, the latter up to a distance back along the line. Without points everything is

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "QORMathPoint.h"
 #include "QORPolyCellId.h"
 
@@ -10,7 +12,6 @@ struct QORPolyBodyRayHit {
   double distance = 0;   ///< from the ray's origin
   zul::SharedPtr<QORCellId> face;
   int object = -1;     ///< its number in the scene
-  int faceIndex = -1;  ///< position in the body's list of faces, from 1
   int triangle = -1;   ///< its number in the face's mesh
   int projected = -1;  ///< position of its QORPolyBodyProjectedPoint; -1 without one
   bool isWayOut = false;
@@ -21,4 +22,14 @@ struct QORPolyBodyProjectedPoint {
   QORMathPoint points[3];
   QORMathVector normals[3];
   double weights[3];
+};
+
+/// The hits of one ray after the other: one block of memory for many of them.
+struct QORPolyBodyRayHits {
+  std::vector<QORPolyBodyRayHit> hits;
+  std::vector<QORPolyBodyProjectedPoint> projected;
+
+  /// Puts the hits of the last ray, which begin at `first`, in order and drops those that count as one with
+  /// another.
+  void Arrange(std::size_t first, double resolution);
 };

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "QORPolyPPPath.h"
+#include "QORPolyPPRRT.h"
+
+/// Reads ways out of trees that nobody grows any more.
+class QOR_EXPORT QORPolyPPRRTTreePathOperator : public QORPolyRefCounted {
+ public:
+  void SetTreeFromStart(zul::SharedPtr<QORPolyPPRRT> tree) { _fromStart = std::move(tree); }
+  void SetTreeFromTarget(zul::SharedPtr<QORPolyPPRRT> tree) { _fromTarget = std::move(tree); }
+  /// `given` is a way that is known already; null for none.
+  virtual void Run(const QORPolyPPPath* given) = 0;
+
+ protected:
+  zul::SharedPtr<QORPolyPPRRT> _fromStart, _fromTarget;
+};

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "QORPolyPPSteeringOperator.h"
+
+/// Goes at most a given distance.
+class QOR_EXPORT QORPolyPPSteeringByDistance : public QORPolyPPSteeringOperator {
+ public:
+  explicit QORPolyPPSteeringByDistance(double maximum) : _maximum(maximum) {}
+  void Steer(const QORPolyPPRRTNode& node, QORPolyPPPosition& sample) const override;
+
+ private:
+  double _maximum;
+};

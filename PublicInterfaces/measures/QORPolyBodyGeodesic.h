@@ -1,0 +1,52 @@
+#pragma once
+
+#include <memory>
+
+#include "QORExport.h"
+#include "QORResult.h"
+#include "QORSharedPtr.h"
+
+class GeodesicMeshGraph;
+class GeodesicSearch;
+class QORPolyBody;
+class QORPolyCellPoint;
+class QORTolerance;
+
+/// Finds short ways over the surface of a body, across its triangles from face to face.
+///
+/// A way found is locally shortest: no small change makes it shorter. Where a surface can be passed on
+/// several sides it is not always the shortest of all. The body is read once, by the constructor, so that
+/// many ways can be asked for quickly; it may not be edited meanwhile. One thread at a time.
+class QOR_EXPORT QORPolyBodyGeodesic {
+ public:
+  /// How the first way is found, which is then pulled tight.
+  enum InitialPathMethod {
+    DijkstraMethod = 0,     ///< along the sides of the triangles
+    ImprovedFMMMethod = 1,  ///< also across them: takes longer and more often passes on the shorter side
+  };
+
+  /// Points of the way that come closer to a vertex than the resolution of the tolerance are put on it. The
+  /// tolerance is not copied.
+  explicit QORPolyBodyGeodesic(QORPolyBody* body, const QORTolerance* tolerance = nullptr);
+  ~QORPolyBodyGeodesic();
+  QORPolyBodyGeodesic(const QORPolyBodyGeodesic&) = delete;
+  QORPolyBodyGeodesic& operator=(const QORPolyBodyGeodesic&) = delete;
+
+  void UseInitialPathMethod(InitialPathMethod method) { _method = method; }
+
+  /// Both points lie on faces, edges or vertices of the body. E_FAIL when one does not, when no way leads
+  /// from one to the other, and for a body on which more than two triangles meet along a line or neighbours
+  /// are turned against each other; the last result then stays.
+  HRESULT ComputeGeodesic(const QORPolyCellPoint& start, const QORPolyCellPoint& end);
+
+  /// The last way found, null before the first: a body with one edge for each piece on one face, from start
+  /// to end. Their curves are mesh curves on the faces' meshes.
+  zul::SharedPtr<QORPolyBody> GetGeodesicCurves() const;
+
+ private:
+  InitialPathMethod _method = DijkstraMethod;
+  zul::SharedPtr<QORPolyBody> _body, _result;
+  const QORTolerance* _tolerance;
+  std::unique_ptr<GeodesicMeshGraph> _graph;  ///< null without a body that can be walked on
+  std::unique_ptr<GeodesicSearch> _search;    ///< on the graph
+};

@@ -1,0 +1,50 @@
+#include <benchmark/benchmark.h>
+
+#include "Bodies.h"
+#include "QORPolyBodyGeodesic.h"
+#include "QORPolyCellPoint.h"
+
+namespace {
+
+/// Bumpy, with hollows.
+zul::SharedPtr<QORPolyBody> MakeRock(int n) {
+  test::Random random(7);
+  return test::MakeBody(test::RandomPolyhedron(random, n));
+}
+
+/// Reading the surface, once for each body.
+void Build(benchmark::State& state) {
+  const auto body = MakeRock(static_cast<int>(state.range(0)));
+  for (auto _ : state) {
+    QORPolyBodyGeodesic geodesic(body.get());
+    benchmark::DoNotOptimize(geodesic);
+  }
+}
+
+/// Ways between vertices drawn anywhere on the body.
+void FindWays(benchmark::State& state, QORPolyBodyGeodesic::InitialPathMethod method) {
+  const auto body = MakeRock(static_cast<int>(state.range(0)));
+  QORPolyFace* const face = body->GetFace(1);
+  QORPolyBodyGeodesic geodesic(body.get());
+  geodesic.UseInitialPathMethod(method);
+  test::Random random(1);
+  const auto draw = [&] {
+    return QORPolyCellPoint{
+        face, QORPolyMeshPointDef(test::UniformInt(random, 1, face->GetSurface()->GetNbVertices()))};
+  };
+  for (auto _ : state)
+    if (geodesic.ComputeGeodesic(draw(), draw()) != 0) state.SkipWithError("failed");
+}
+void FromDijkstra(benchmark::State& state) { FindWays(state, QORPolyBodyGeodesic::DijkstraMethod); }
+void FromImprovedFMM(benchmark::State& state) { FindWays(state, QORPolyBodyGeodesic::ImprovedFMMMethod); }
+
+void Sizes(benchmark::internal::Benchmark* benchmark) {
+  for (const int n : {16, 64, 128, 256}) benchmark->Arg(n);
+  benchmark->Unit(benchmark::kMillisecond);
+}
+
+}  // namespace
+
+BENCHMARK(Build)->Apply(Sizes);
+BENCHMARK(FromDijkstra)->Apply(Sizes);
+BENCHMARK(FromImprovedFMM)->Apply(Sizes);

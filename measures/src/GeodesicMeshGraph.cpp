@@ -1,0 +1,95 @@
+#include "GeodesicMeshGraph.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "QORIPolyMeshTriangleIterator.h"
+
+HRESULT GeodesicMeshGraph::Build(const QORPolyBody& body) {
+  if (const HRESULT result = _joined.Build(body); FAILED(result)) return result;
+  _positions = std::move(_joined.points);
+
+  _corners.reserve(3 * _joined.triangles.size());
+  _meshTriangles.reserve(_joined.triangles.size());
+  auto joined = _joined.triangles.begin();
+  for (QORPolyFace* const face : body.GetFaces()) {
+    const int first = GetNbTriangles();
+    for (const int number : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+      const auto& corners = (joined++)->corners;
+      if (corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]) continue;
+      _corners.insert(_corners.end(), corners.begin(), corners.end());
+      _meshTriangles.push_back(number);
+    }
+    if (first == GetNbTriangles()) continue;
+    _faces.push_back(face);
+    _firstTriangleOfFace.push_back(first);
+  }
+  std::vector<JoinedMesh::Triangle>().swap(_joined.triangles);
+  return _corners.empty() ? E_FAIL : FindNeighbours();
+}
+
+HRESULT GeodesicMeshGraph::FindNeighbours() {
+  _firstSide.assign(_positions.size() + 1, 0);
+  for (const int corner : _corners) ++_firstSide[corner];
+  std::partial_sum(_firstSide.begin(), _firstSide.end(), _firstSide.begin());
+  _sides.resize(_corners.size());
+  for (int side = static_cast<int>(_corners.size()) - 1; side >= 0; --side)
+    _sides[--_firstSide[_corners[side]]] = side;
+  _firstSide.erase(_firstSide.begin());
+  _firstSide.push_back(static_cast<int>(_sides.size()));
+
+  _across.assign(_corners.size(), -1);
+  std::vector<int> sideTo(_positions.size() + 1, -1);  // from the current vertex
+  for (int vertex = 1; vertex <= GetNbVertices(); ++vertex) {
+    for (const int side : GetSidesFrom(vertex)) {
+      int& known = sideTo[To(side)];
+      if (known >= 0) return E_FAIL;
+      known = side;
+    }
+    _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
+    for (const int side : GetSidesFrom(vertex)) {
+      const int across = _across[Previous(side)] = sideTo[Apex(side)];
+      _neighbours.push_back(To(side));
+      if (across < 0) _neighbours.push_back(Apex(side));
+    }
+    for (const int side : GetSidesFrom(vertex)) sideTo[To(side)] = -1;
+  }
+  _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
+  return S_OK;
+}
+
+int GeodesicMeshGraph::GraphVertexOf(const QORPolyFace& face, int meshVertex) const {
+  const QORRawCollint& vertices = _joined.GetPoints(face);
+  const int vertex = meshVertex >= 1 && meshVertex <= vertices.Size() ? vertices[meshVertex] : 0;
+  return std::max(vertex, 0);
+}
+
+bool GeodesicMeshGraph::IsOnSide(const GeodesicPathPoint& point, int side) const {
+  return std::all_of(point.vertices.begin(), point.vertices.end(),
+                     [&](int vertex) { return vertex == 0 || Touches(side, vertex); });
+}
+bool GeodesicMeshGraph::IsOnTriangle(const GeodesicPathPoint& point, int triangle) const {
+  const auto corners = _corners.begin() + 3 * triangle;
+  return std::all_of(point.vertices.begin(), point.vertices.end(), [&](int vertex) {
+    return vertex == 0 || std::find(corners, corners + 3, vertex) != corners + 3;
+  });
+}
+
+QORPolyFace* GeodesicMeshGraph::GetFace(int triangle) const {
+  const auto next = std::upper_bound(_firstTriangleOfFace.begin(), _firstTriangleOfFace.end(), triangle);
+  return _faces[next - _firstTriangleOfFace.begin() - 1];
+}
+
+QORPolyMeshPointDef GeodesicMeshGraph::GetMeshPoint(const GeodesicPathPoint& point, int triangle) const {
+  const QORPolyFace& face = *GetFace(triangle);
+  int corners[3] = {0, 0, 0};
+  face.GetMesh()->GetTriangle(_meshTriangles[triangle], corners);
+  QORPolyMeshPointDef result;
+  result.triangle = _meshTriangles[triangle];
+  for (int i = 0; i < 3 && point.vertices[i]; ++i) {
+    result.vertices[i] = *std::find_if(
+        corners, corners + 2, [&](int corner) { return GraphVertexOf(face, corner) == point.vertices[i]; });
+    result.weights[i] = point.weights[i];
+  }
+  return result;
+}

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "JoinedMesh.h"
+#include "QORPolyMeshPointDef.h"
+
+/// A point on the surface: on a vertex, on a side or inside a triangle of the graph.
+struct GeodesicPathPoint {
+  std::array<int, 3> vertices{};  ///< 0: slot not used
+  std::array<double, 3> weights{1, 0, 0};
+  QORMathPoint position;
+};
+
+/// A point of a triangle that is laid out flat along one of its sides.
+struct GeodesicFlatPoint {
+  double x;  ///< along the side, from its start
+  double y;  ///< away from the side
+};
+
+/// The triangles of a body as one surface to walk on: a point that faces share is one vertex.
+///
+/// Vertices count from 1, triangles and sides from 0. Side 3t+k of triangle t runs from its corner k to the
+/// next one, counter-clockwise, so the triangle lies on its left. The neighbour's side runs the other way.
+class GeodesicMeshGraph {
+ public:
+  /// E_FAIL when more than two triangles meet at a side, or two that are turned against each other.
+  HRESULT Build(const QORPolyBody& body);
+
+  int GetNbVertices() const { return static_cast<int>(_positions.size()); }
+  int GetNbTriangles() const { return static_cast<int>(_corners.size() / 3); }
+  const QORMathPoint& Position(int vertex) const { return _positions[vertex - 1]; }
+
+  static int Next(int side) { return side % 3 == 2 ? side - 2 : side + 1; }
+  static int Previous(int side) { return side % 3 == 0 ? side + 2 : side - 1; }
+  int From(int side) const { return _corners[side]; }
+  int To(int side) const { return _corners[Next(side)]; }
+  int Apex(int side) const { return _corners[Previous(side)]; }  ///< the triangle's third corner
+  int Across(int side) const { return _across[side]; }           ///< the neighbour's side, -1 on the border
+  bool Touches(int side, int vertex) const { return From(side) == vertex || To(side) == vertex; }
+  double GetLength(int side) const { return Position(From(side)).DistanceTo(Position(To(side))); }
+  /// Straight away from a side without length.
+  GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
+    const QORMathVector along = Position(To(side)) - Position(From(side)), way = point - Position(From(side));
+    const double length = along.Norm();
+    if (!(length > 0)) return {0, way.Norm()};
+    return {along * way / length, (along ^ way).Norm() / length};
+  }
+  QORMathPoint GetPoint(int side, double t) const {
+    return Position(From(side)) * (1 - t) + Position(To(side)) * t;
+  }
+  /// One for each triangle at the vertex.
+  std::span<const int> GetSidesFrom(int vertex) const {
+    return {_sides.data() + _firstSide[vertex - 1], _sides.data() + _firstSide[vertex]};
+  }
+
+  /// The other ends of all sides at the vertex, each once.
+  std::span<const int> GetNeighbours(int vertex) const {
+    return {_neighbours.data() + _firstNeighbour[vertex - 1], _neighbours.data() + _firstNeighbour[vertex]};
+  }
+
+  /// The vertex at a vertex of a face's mesh, 0 when no triangle is there.
+  int GraphVertexOf(const QORPolyFace& face, int meshVertex) const;
+  /// Whether all vertices of the point are ends of the side.
+  bool IsOnSide(const GeodesicPathPoint& point, int side) const;
+  /// Calls `visit(side)` for each triangle that the point lies on, until it answers true. The side starts at
+  /// the point's first vertex.
+  template <class Visit>
+  bool VisitTriangles(const GeodesicPathPoint& point, const Visit& visit) const {
+    for (const int side : GetSidesFrom(point.vertices[0]))
+      if (IsOnTriangle(point, side / 3) && visit(side)) return true;
+    return false;
+  }
+  bool IsOnTriangle(const GeodesicPathPoint& point, int triangle) const;
+
+  QORPolyFace* GetFace(int triangle) const;
+  /// The point in the numbers of the mesh that the triangle comes from.
+  QORPolyMeshPointDef GetMeshPoint(const GeodesicPathPoint& point, int triangle) const;
+
+ private:
+  HRESULT FindNeighbours();
+
+  JoinedMesh _joined;  ///< only its tables of vertices
+  std::vector<QORMathPoint> _positions;
+  std::vector<int> _corners, _across;             ///< by side
+  std::vector<int> _firstSide, _sides;            ///< sides by the vertex where they start
+  std::vector<int> _firstNeighbour, _neighbours;  ///< by vertex
+  std::vector<int> _meshTriangles;                ///< by triangle, its number in the mesh of its face
+  std::vector<QORPolyFace*> _faces;               ///< those with triangles, in the body's order
+  std::vector<int> _firstTriangleOfFace;          ///< for each of them
+};

@@ -1,0 +1,254 @@
+#include "RefineToLESP.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace {
+
+constexpr double Blocked = std::numeric_limits<double>::infinity();
+
+using Flat = GeodesicFlatPoint;
+/// Above 0 when c lies to the left of the way from a to b.
+double Turn(const Flat& a, const Flat& b, const Flat& c) {
+  return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+}
+
+/// Finds the shortest way through a strip of triangles laid out flat.
+///
+/// The funnel holds what can be seen of the strip so far: from its apex two chains of corners, one along each
+/// border, bend away from each other up to the side reached. A corner that comes in takes away those that no
+/// longer stand out, on its own chain and past the apex on the other one.
+class Funnel {
+ public:
+  /// `corner` -1 stands for the start of the way.
+  struct Corner {
+    Flat at;
+    int before;  ///< the last corner on the shortest way to it
+  };
+
+  void Start(const Flat& at, std::size_t nbSides) {
+    corners.assign(1, {at, -1});
+    _chain.assign(2 * nbSides + 5, 0);
+    _first = _apex = _last = static_cast<int>(nbSides) + 2;
+  }
+  int AddLeft(const Flat& at) { return Add(at, _first, 1); }
+  int AddRight(const Flat& at) { return Add(at, _last, -1); }
+
+  std::vector<Corner> corners;
+
+ private:
+  const Flat& At(int place) const { return corners[_chain[place]].at; }
+
+  /// `inward` leads from this end of the chain to the other.
+  int Add(const Flat& at, int& end, int inward) {
+    // Seen from the apex a chain on the left turns left: there a corner stands out when `at` lies left of it.
+    while (end != _apex && inward * Turn(At(end + inward), At(end), at) <= 0) end += inward;
+    if (end == _apex) {
+      const int other = inward > 0 ? _last : _first;
+      while (end != other && inward * Turn(At(end), At(end + inward), at) < 0) end += inward;
+      _apex = end;
+    }
+    corners.push_back({at, _chain[end]});
+    end -= inward;
+    return _chain[end] = static_cast<int>(corners.size()) - 1;
+  }
+
+  std::vector<int> _chain;  ///< from the left end over the apex to the right one
+  int _first = 0, _apex = 0, _last = 0;
+};
+
+class Refinement {
+ public:
+  Refinement(GeodesicPath& path, double angularLimit)
+      : _path(path), _graph(path.graph), _angularLimit(angularLimit) {}
+
+  double Run() {
+    double length = Straighten();
+    for (std::vector<GeodesicPathElement> last = _path.elements; UpdateFaceSequence();
+         last = _path.elements) {
+      const double shorter = Straighten();
+      if (!(shorter < length)) {  // only rounding is left
+        _path.elements = last;
+        return length;
+      }
+      length = shorter;
+    }
+    return length;
+  }
+
+ private:
+  /// A direction at a vertex: into the triangle of a side that starts there, by an angle from that side.
+  struct Direction {
+    int side;
+    double angle;
+  };
+
+  double GetAngle(int side, const QORMathPoint& point) const {
+    const QORMathPoint& vertex = _graph.Position(_graph.From(side));
+    return (_graph.Position(_graph.To(side)) - vertex).GetAngleTo(point - vertex);
+  }
+  double GetCornerAngle(int side) const { return GetAngle(side, _graph.Position(_graph.Apex(side))); }
+  /// To a point beside the vertex. `opposite` is the side opposite the vertex that the point lies on, -1 when
+  /// it is none that is crossed.
+  Direction GetDirection(int vertex, const GeodesicPathPoint& point, int opposite) const;
+
+  /// The angle from one direction at a vertex to another, and which sides are crossed on the way.
+  double GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
+                         std::vector<int>& sides) const;
+  /// Leads the way around those vertices that it can pass at a side by less than half a turn.
+  bool UpdateFaceSequence();
+  /// Gives the length.
+  double Straighten();
+  double StraightenSection(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
+                           const QORMathPoint& to);
+
+  GeodesicPath& _path;
+  const GeodesicMeshGraph& _graph;
+  const double _angularLimit;
+  Funnel _funnel;
+  std::vector<std::pair<int, int>> _ends;  ///< corners at the left and right end of each side crossed
+  std::vector<int> _bends;                 ///< corners, the last one first
+  std::vector<int> _leftSides, _rightSides;
+};
+
+Refinement::Direction Refinement::GetDirection(int vertex, const GeodesicPathPoint& point,
+                                               int opposite) const {
+  int side = -1;
+  if (opposite >= 0) {
+    side = _graph.Previous(opposite);
+  } else {
+    for (const int candidate : _graph.GetSidesFrom(vertex))
+      if (_graph.IsOnTriangle(point, candidate / 3)) {
+        side = candidate;
+        break;
+      }
+  }
+  return {side, std::min(GetAngle(side, point.position), GetCornerAngle(side))};
+}
+
+double Refinement::GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
+                                   std::vector<int>& sides) const {
+  sides.clear();
+  int side = from.side;
+  double angle = counterClockwise ? to.angle - from.angle : from.angle - to.angle;
+  if (side == to.side && angle >= 0) return angle;
+  do {
+    sides.push_back(counterClockwise ? _graph.Previous(side) : side);
+    const int across = _graph.Across(sides.back());
+    if (across < 0) return Blocked;
+    if (counterClockwise) angle += GetCornerAngle(side);
+    side = counterClockwise ? across : _graph.Next(across);
+    if (!counterClockwise) angle += GetCornerAngle(side);
+    // Where the surface only touches itself the other direction is never met.
+    if (angle >= _angularLimit || (side == from.side && side != to.side)) return Blocked;
+  } while (side != to.side);
+  return angle;
+}
+
+bool Refinement::UpdateFaceSequence() {
+  const std::vector<GeodesicPathElement> old = std::exchange(_path.elements, {});
+  std::vector<GeodesicPathElement>& elements = _path.elements;
+  bool changed = false;
+  for (std::size_t i = 0; i < old.size(); ++i) {
+    const int vertex = old[i].vertex;
+    _path.Append(old[i]);
+    if (!vertex || elements.empty() || elements.back().vertex != vertex) continue;
+
+    const GeodesicPathElement before =
+        elements.size() > 1 ? elements[elements.size() - 2] : GeodesicPathElement();
+    const GeodesicPathElement after = i + 1 < old.size() ? old[i + 1] : GeodesicPathElement();
+    const Direction from = GetDirection(vertex, _path.GetPoint(static_cast<int>(elements.size()) - 1),
+                                        before.side < 0 ? -1 : _graph.Across(before.side));
+    const Direction to =
+        GetDirection(vertex, i + 1 < old.size() ? _path.GetPoint(after) : _path.end, after.side);
+    const double left = GetAngleBetween(from, to, false, _leftSides);
+    const double right = GetAngleBetween(from, to, true, _rightSides);
+    if (std::min(left, right) >= _angularLimit) continue;
+
+    // For now the way still goes through the vertex, where all those sides end.
+    elements.pop_back();
+    for (const int side : left < right ? _leftSides : _rightSides)
+      _path.Append({0, side, _graph.From(side) == vertex ? 0. : 1.});
+    changed = true;
+  }
+  _path.Close();
+  return changed;
+}
+
+double Refinement::Straighten() {
+  const std::vector<GeodesicPathElement> old = std::exchange(_path.elements, {});
+  double length = 0;
+  QORMathPoint from = _path.start.position;
+  for (auto element = old.begin();; ++element) {
+    const auto vertex = std::find_if(element, old.end(), [](const auto& e) { return e.vertex != 0; });
+    const QORMathPoint to = vertex == old.end() ? _path.end.position : _graph.Position(vertex->vertex);
+    length += element == vertex ? from.DistanceTo(to) : StraightenSection(from, {element, vertex}, to);
+    if (vertex == old.end()) break;
+    _path.Append(*vertex);
+    from = to;
+    element = vertex;
+  }
+  _path.Close();
+  return length;
+}
+
+double Refinement::StraightenSection(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
+                                     const QORMathPoint& to) {
+  // Every side is crossed from its start on the right to its end on the left.
+  Flat left{0, 0}, right{0, 0};
+  const auto layOut = [&](int side, const QORMathPoint& point, int ahead) -> Flat {
+    const auto [x, y] = _graph.LayOut(side, point);
+    const double length = _graph.GetLength(side);
+    if (!(length > 0)) return {right.x, right.y - ahead * y};  // any direction is right
+    const Flat unit{(left.x - right.x) / length, (left.y - right.y) / length};
+    return {right.x + x * unit.x + ahead * y * unit.y, right.y + x * unit.y - ahead * y * unit.x};
+  };
+  const int first = crossings.front().side;
+  left.x = _graph.GetLength(first);
+  _funnel.Start(layOut(first, from, -1), crossings.size());
+  _ends.assign(1, {_funnel.AddLeft(left), _funnel.AddRight(right)});
+  for (std::size_t i = 1; i < crossings.size(); ++i) {
+    const int entered = _graph.Across(crossings[i - 1].side);
+    const Flat apex = layOut(crossings[i - 1].side, _graph.Position(_graph.Apex(entered)), 1);
+    std::pair<int, int> ends = _ends.back();
+    if (crossings[i].side == _graph.Next(entered)) {
+      left = apex;
+      ends.first = _funnel.AddLeft(apex);
+    } else {
+      right = apex;
+      ends.second = _funnel.AddRight(apex);
+    }
+    _ends.push_back(ends);
+  }
+  const int target = _funnel.AddRight(layOut(crossings.back().side, to, 1));
+
+  // The bends, from the start on.
+  const auto& corners = _funnel.corners;
+  _bends.clear();
+  for (int corner = target; corner >= 0; corner = corners[corner].before) _bends.push_back(corner);
+  double length = 0;
+  for (std::size_t i = 1; i < _bends.size(); ++i) {
+    const Flat &a = corners[_bends[i - 1]].at, &b = corners[_bends[i]].at;
+    length += std::hypot(a.x - b.x, a.y - b.y);
+  }
+
+  int last = _bends.back();
+  _bends.pop_back();
+  for (std::size_t i = 0; i < crossings.size(); ++i) {
+    const int side = crossings[i].side;
+    const auto [leftEnd, rightEnd] = _ends[i];
+    for (; _bends.back() == leftEnd || _bends.back() == rightEnd; _bends.pop_back()) {
+      last = _bends.back();
+      _path.Append({last == leftEnd ? _graph.To(side) : _graph.From(side)});
+    }
+    const double toLeft = Turn(corners[last].at, corners[_bends.back()].at, corners[leftEnd].at);
+    const double toRight = -Turn(corners[last].at, corners[_bends.back()].at, corners[rightEnd].at);
+    const double t = toRight / (toLeft + toRight);
+    _path.Append({0, side, t >= 0 && t <= 1 ? t : t > 1 ? 1. : t < 0 ? 0. : 0.5});
+  }
+  return length;
+}
+
+}  // namespace
+
+double RefineToLESP(GeodesicPath& path, double angularLimit) { return Refinement(path, angularLimit).Run(); }

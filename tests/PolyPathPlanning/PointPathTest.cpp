@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "QORPolyPathPlanning.h"
+#include "RandomCases.h"
+
+namespace {
+
+struct Scene {
+  std::vector<QORMathBox> boxes;
+  QORPolyPathPlanning planner;
+
+  explicit Scene(std::vector<QORMathBox> all) : boxes(std::move(all)) {
+    std::vector<QORPolyPathPlanning::PlacedBody> bodies;
+    for (const QORMathBox& box : boxes)  // each made at the origin and moved to its place
+      bodies.push_back({test::MakeBody(test::Box({0, 0, 0}, QORMathPoint() + box.GetDiagonal())),
+                        QORMathTransformation(box.GetLow().ToVector())});
+    planner.SetGeometry(std::move(bodies));
+  }
+
+  double Distance(const QORMathPoint& p) const {
+    double distance = 1e9;
+    for (const QORMathBox& box : boxes) {
+      const QORMathVector away = {std::max({box.GetLow().x - p.x, p.x - box.GetHigh().x, 0.0}),
+                                  std::max({box.GetLow().y - p.y, p.y - box.GetHigh().y, 0.0}),
+                                  std::max({box.GetLow().z - p.z, p.z - box.GetHigh().z, 0.0})};
+      distance = std::min(distance, away.Norm());
+    }
+    return distance;
+  }
+
+  void ExpectSoundPath(const QORMathPoint& start, const QORMathPoint& target, double tolerance) const {
+    const QORPolyPathPlanningPath& path = *planner.GetPath();
+    ASSERT_EQ(path.GetPoint(0), start);
+    ASSERT_EQ(path.GetPoint(path.Size() - 1), target);
+    for (int i = 1; i < path.Size(); ++i)
+      for (int k = 0; k <= 100; ++k) {
+        const double t = k / 100.0;
+        ASSERT_GE(Distance(path.GetPoint(i - 1) * (1 - t) + path.GetPoint(i) * t), tolerance * (1 - 1e-9));
+      }
+  }
+};
+
+TEST(PointPath, KeepsItsDistanceAmongRandomBoxes) {
+  test::Random random(1);
+  const auto point = [&](double size) {
+    return QORMathPoint(test::Uniform(random, 0, size), test::Uniform(random, 0, size),
+                        test::Uniform(random, 0, size));
+  };
+  int found = 0;
+  for (int i = 0; i < test::Cases(30); ++i) {
+    std::vector<QORMathBox> boxes;
+    for (int k = 0; k < 20; ++k) {
+      const QORMathPoint low = point(80);
+      boxes.push_back({low, low + point(30).ToVector()});
+    }
+    Scene scene(boxes);
+    for (int k = 0; k < 3; ++k) {  // the second and third use what the first explored
+      const QORMathPoint start = point(100), target = point(100);
+      const HRESULT result = scene.planner.Run(start, target, 1.0);
+      const double nearest = std::min(scene.Distance(start), scene.Distance(target));
+      if (nearest > 3) {
+        ASSERT_EQ(result, S_OK);
+      }
+      if (result == S_OK && nearest > 0) scene.ExpectSoundPath(start, target, 1.0), ++found;
+      if (result != S_OK) {
+        ASSERT_EQ(scene.planner.GetPath(), nullptr);
+      }
+    }
+  }
+  EXPECT_GT(found, 0);
+}
+
+TEST(PointPath, GoesStraightOrTautAroundAPillar) {
+  Scene scene({{{40, 40, -500}, {60, 60, 500}}});
+  ASSERT_EQ(scene.planner.Run({0, 0, 0}, {100, 0, 0}, 0.5), S_OK);
+  EXPECT_NEAR(scene.planner.GetPath()->GetLength(), 100, 1e-6);
+  // Over the corner (40 - t, 60 + t) or its mirror image.
+  const QORMathPoint start(20, 50, 0), target(80, 50, 100);
+  ASSERT_EQ(scene.planner.Run(start, target, 0.5), S_OK);
+  scene.ExpectSoundPath(start, target, 0.5);
+  const double flat = 2 * std::hypot(20, 10) + 20;
+  EXPECT_NEAR(scene.planner.GetPath()->GetLength(), std::hypot(flat, 100), 3);
+}
+
+TEST(PointPath, TellsWhyThereIsNone) {
+  // A body's skin is what is in the way; its inside is as free as the outside, but no way leads across.
+  Scene scene({{{0, 0, 0}, {10, 10, 10}}});
+  const QORMathPoint inside(5, 5, 5), outside(20, 5, 5), near(10.1, 5, 5);
+  EXPECT_EQ(scene.planner.Run(outside, inside, 0.5), S_FALSE);
+  EXPECT_EQ(scene.planner.Run(inside, {3, 3, 3}, 0.5), S_OK);
+  EXPECT_EQ(scene.planner.Run(outside, near, 0.5), E_FAIL);
+  EXPECT_EQ(scene.planner.Run(outside, near, 0.01), S_OK);
+  EXPECT_EQ(scene.planner.Run(outside, {std::nan(""), 0, 0}, 0.5), E_FAIL);
+  EXPECT_EQ(scene.planner.GetPath(), nullptr);
+  EXPECT_EQ(scene.planner.Run(outside, {0, 25, 0}, -1), S_OK);
+  // Far too fine for the way to the other side to be found out about.
+  EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 1e-9), E_OUTOFMEMORY);
+  EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 0.1), S_OK);
+  QORPolyPathPlanning empty;
+  EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), S_OK);
+}
+
+}  // namespace
