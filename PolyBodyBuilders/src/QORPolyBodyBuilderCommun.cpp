@@ -95,6 +95,32 @@ void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh) {
   for (auto& bar : mesh.bars) bar.first = firsts[bar.first], bar.second = firsts[bar.second];
 }
 
+void MergeSmoothVertices(QORPolyDecoMeshBars& mesh) {
+  PolyUnion groups(mesh.NbVertices());
+  const PolyBarTriangles table(mesh.NbVertices(), mesh.triangles,
+                               [&](const Triangle& triangle) { return mesh.PointsOf(triangle); });
+  const auto normalOf = [&](const PolyBarTriangles::Side& side) {
+    const auto [a, b, c] = mesh.PointsOf(mesh.triangles[side.triangle]);
+    return (mesh.positions[b] - mesh.positions[a]) ^ (mesh.positions[c] - mesh.positions[a]);
+  };
+  table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
+    if (sides.size() != 2) return;
+    const PolyBarTriangles::Side &a = sides[0], &b = sides[1];
+    const auto &ofA = mesh.triangles[a.triangle].vertices, &ofB = mesh.triangles[b.triangle].vertices;
+    const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
+    const int start = ofA[a.corner], end = ofA[(a.corner + 1) % 3];
+    const int atStart = ofB[(b.corner + !isSameWay) % 3], atEnd = ofB[(b.corner + isSameWay) % 3];
+    if (start == atStart && end == atEnd) return;
+    const QORMathVector normal = normalOf(a), other = normalOf(b);
+    const double cosine = normal * other * (isSameWay ? -1 : 1);
+    if (cosine < CosSharp * normal.Norm() * other.Norm()) return;
+    groups.Join(start, atStart);
+    groups.Join(end, atEnd);
+  });
+  for (Triangle& triangle : mesh.triangles)
+    for (int& vertex : triangle.vertices) vertex = groups.Find(vertex);
+}
+
 void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, GetMiddle(mesh)); }
 
 void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance) {

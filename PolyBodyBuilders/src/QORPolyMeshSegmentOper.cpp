@@ -10,10 +10,10 @@
 #include "PolyForm.h"
 #include "PolyUnion.h"
 #include "QORMathBox.h"
+#include "QORPolyBodyBuilderCommun.h"
 
 namespace {
 
-const double CosSharp = std::cos(0.61);   ///< facets that turn by more than 35 degrees meet at an edge
 const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at its corners, 25 degrees at most
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
@@ -113,7 +113,8 @@ class Segmentation {
       const PolyBarTriangles::Side &a = sides[0], &b = sides[1];
       // Two that run the same way along the bar have opposite normals for the same surface.
       const double turn = _normals[a.triangle] * _normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
-      const bool isSmooth = turn >= CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
+      const bool isSmooth =
+          turn >= QORPolyBodyBuilderCommun::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
       _neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
       _neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
     });

@@ -12,9 +12,10 @@ class QORPolyBodyGeometryLayer;
 class QOR_EXPORT QORPolyBodyFromMeshBuilder {
  public:
   enum Mode {
-    /// Faces end where normals or texture coordinates jump, that is where the mesh has several vertices at
-    /// one position that differ in them. A mesh without both gives a face for each connected part;
-    /// one with a normal for each facet wants the other mode.
+    /// Faces end where normals or texture coordinates jump: where the mesh has several vertices at one
+    /// position that differ in them. In a mesh without both, such vertices do the same where the surface
+    /// turns sharply; so do loose triangles. With a normal for each facet, every facet would be a face: use
+    /// the other mode.
     Discontinuities = 0,
     /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
     /// the rest.

@@ -116,6 +116,10 @@ TEST(FromMesh, FacesEndWhereNormalsJump) {
     ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
     for (int i = 0; i < 5; ++i)
       EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(part.soup, part.normalAt, &random))), SignatureOf(*body));
+    // Without normals, doubled vertices tell as much; without these there is nothing to tell.
+    const Soup loose = test::Shuffled(test::Exploded(part.soup), random);
+    EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(loose))), SignatureOf(*body));
+    EXPECT_EQ(Build(0, *test::MakeMesh(part.soup))->GetNbFaces(), 1);
   }
 }
 
@@ -258,7 +262,7 @@ TEST(FromMesh, DirtyMeshes) {
     soup.triangles.push_back({n, n + 1, n + 2});
     soup = test::Shuffled(soup, random);
     EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
-    EXPECT_EQ(Build(0, *test::MakeMesh(soup), S_FALSE)->GetNbFaces(), 1);
+    EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(soup), S_FALSE)), clean);
   }
 
   // Whatever else comes: every triangle is found again, exactly once.
