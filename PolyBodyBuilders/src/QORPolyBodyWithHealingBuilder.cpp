@@ -130,6 +130,7 @@ HRESULT QORPolyBodyWithHealingBuilder::Concatenate(const QORPolyBody& body,
 HRESULT QORPolyBodyWithHealingBuilder::BuildPolyBody(zul::SharedPtr<QORPolyBody>& body,
                                                      QORMapOfPtrToPtr* origins) const {
   using namespace QORPolyBodyBuilderCommun;
+  body.Reset();
   QORPolyDecoMeshBars mesh = _impl->mesh;
   if (!_impl->clones)
     for (auto& bar : mesh.bars) bar.support = 0;
@@ -141,7 +142,8 @@ HRESULT QORPolyBodyWithHealingBuilder::BuildPolyBody(zul::SharedPtr<QORPolyBody>
   JoinSamePositions(mesh);
   nbLeftOut += RemoveCollapsedTriangles(mesh);
   if (const double tolerance = _impl->GetTolerance(); tolerance > 0)
-    nbLeftOut += QORPolyDecoMeshBarsZipper(mesh, tolerance).Close();
+    if (const HRESULT result = QORPolyDecoMeshBarsZipper(mesh, tolerance).Close(nbLeftOut); FAILED(result))
+      return result;
   RemoveRedundantBars(mesh);
   if (_impl->onFace)
     for (auto& triangle : mesh.triangles) triangle.face = 1;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
 #include <utility>
 
@@ -23,6 +22,7 @@ constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must tu
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
 const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
+/// The work of one run.
 class Segmentation {
  public:
   explicit Segmentation(QORPolyDecoMeshBars& mesh) : _mesh(mesh), _nbTriangles(mesh.triangles.size()) {
@@ -159,7 +159,7 @@ class Segmentation {
     TryAround(seed, QORPolyGeometricForm::Cone);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
-    while (Improve(seed, _bestForm, _best) > 0) {
+    while (Improve(seed, _bestForm, _best) > _best.size() / 1000) {
     }
     return true;
   }
@@ -394,33 +394,45 @@ class Segmentation {
     PlaceNeedles();
   }
 
-  /// Needles belong to what lies across their longest side, or else across any side.
+  /// Needles belong to what lies across their longest side, or else across any side. All that are next to a
+  /// region go at once, so that the order does not matter.
   void PlaceNeedles() {
-    std::vector<int> needles;
-    for (int t = 0; t < _nbTriangles; ++t)
-      if (!_regionOf[t]) needles.push_back(t);
-    const auto sideLength = [&](int t, int side) {
-      return Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+    const auto regionBeside = [&](int t) {
+      double longest = -1;
+      int region = 0;
+      for (int side = 0; side < 3; ++side) {
+        const int next = _neighbours[t][side].triangle;
+        const double length = Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+        if (next < 0 || !_regionOf[next] || length <= longest) continue;
+        longest = length;
+        region = _regionOf[next];
+      }
+      return region;
     };
-    while (!needles.empty()) {
-      std::vector<std::pair<int, int>> found;  // all of one round at once, so that the order does not matter
-      for (const int t : needles) {
-        double longest = -1;
-        int region = 0;
-        for (int side = 0; side < 3; ++side) {
-          const int next = _neighbours[t][side].triangle;
-          if (next < 0 || !_regionOf[next] || sideLength(t, side) <= longest) continue;
-          longest = sideLength(t, side);
-          region = _regionOf[next];
-        }
-        if (region) found.emplace_back(t, region);
+    std::vector<std::pair<int, int>> front, next;  // needles and their regions
+    const auto place = [&] {
+      while (!front.empty()) {
+        for (const auto& [t, region] : front) _regionOf[t] = region;
+        next.clear();
+        ++_round;
+        for (const auto& placed : front)
+          for (const Neighbour& beside : _neighbours[placed.first]) {
+            const int t = beside.triangle;
+            if (t < 0 || _regionOf[t] || _mark[t] == _round) continue;
+            _mark[t] = _round;
+            next.emplace_back(t, regionBeside(t));
+          }
+        front.swap(next);
       }
-      if (found.empty()) {  // nothing else is there
-        _forms.emplace_back();
-        found.emplace_back(needles.front(), static_cast<int>(_forms.size()));
-      }
-      for (const auto& [t, region] : found) _regionOf[t] = region;
-      std::erase_if(needles, [&](int t) { return _regionOf[t] != 0; });
+    };
+    for (int t = 0; t < _nbTriangles; ++t)
+      if (const int region = _regionOf[t] ? 0 : regionBeside(t)) front.emplace_back(t, region);
+    place();
+    for (int t = 0; t < _nbTriangles; ++t) {
+      if (_regionOf[t]) continue;
+      _forms.emplace_back();  // nothing but needles here
+      front.assign(1, {t, static_cast<int>(_forms.size())});
+      place();
     }
   }
 

@@ -118,6 +118,23 @@ TEST(WithHealing, AnyTolerance) {
   }
 }
 
+// Thousands of single triangles, each within reach of all others: refused before memory runs out.
+TEST(WithHealing, SenselessTolerance) {
+  QORPolyBodyWithHealingBuilder builder;
+  EXPECT_EQ(builder.SetTolerance(-1), E_INVALIDARG);
+  test::Random random(8);
+  Soup dust;
+  for (int i = 0; i < 9000; ++i) {
+    dust.points.emplace_back(test::Uniform(random, 0, 1), test::Uniform(random, 0, 1), i);
+    if (i % 3 == 2) dust.triangles.push_back({i - 2, i - 1, i});
+  }
+  ASSERT_EQ(builder.Concatenate(*test::MakeBody(dust)), 0);
+  builder.SetTolerance(1e6f);
+  zul::SharedPtr<QORPolyBody> body;
+  EXPECT_EQ(builder.BuildPolyBody(body), E_INVALIDARG);
+  EXPECT_FALSE(body);
+}
+
 // Clone mode keeps edges apart that would run on, wherever the input had a vertex; free curves stay.
 TEST(WithHealing, CloneModeFollowsTheInput) {
   const Soup box = test::Box({0, 0, 0}, {1, 1, 1});
