@@ -6,8 +6,9 @@
 
 namespace {
 
-/// More would cost time on fine meshes, where most of them are pulled tight to the same way.
 constexpr std::size_t MaxNbWays = 8;
+/// On a way of more steps the triangles are so small that it hardly matters how it sets out.
+constexpr std::size_t MaxNbStepsToVary = 200;
 
 }  // namespace
 
@@ -17,8 +18,10 @@ HRESULT GeodesicSearch::Run(const GeodesicPath& path, bool acrossTriangles, std:
   _target = acrossTriangles ? nullptr : &path.start.position;
   const HRESULT result = March(path, acrossTriangles);
   if (SUCCEEDED(result))
-    for (const GeodesicPathElement& step : GetFirstSteps(path.start, acrossTriangles))
+    for (const GeodesicPathElement& step : GetFirstSteps(path.start, acrossTriangles)) {
       TraceBack(ways.emplace_back(path), step);
+      if (ways.front().elements.size() > MaxNbStepsToVary) break;
+    }
 
   for (const int vertex : _touched) _reached[vertex] = {};
   _touched.clear();

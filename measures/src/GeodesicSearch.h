@@ -42,7 +42,7 @@ class GeodesicSearch {
   /// crosses it. False when it passes beside.
   bool UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance, double& t) const;
 
-  /// The steps with which a way can set out, the shortest way first.
+  /// The steps with which a good way can set out, that of the shortest way first.
   std::vector<GeodesicPathElement> GetFirstSteps(const GeodesicPathPoint& start, bool acrossTriangles) const;
   void TraceBack(GeodesicPath& path, GeodesicPathElement step) const;
   /// The step after a crossing, from the side where it came into the next triangle.

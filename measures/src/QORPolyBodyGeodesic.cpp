@@ -122,7 +122,7 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   if (reversed) std::swap(from, to);
   GeodesicPath path(*_graph, from, to);
   if (path.GetCommonTriangle(0, nullptr) < 0) {
-    std::vector<GeodesicPath> ways;
+    std::vector<GeodesicPath> ways;  // pulled tight they may pass hills on different sides
     const HRESULT found =
         _method == DijkstraMethod ? _search->Dijkstra(path, ways) : _search->ImprovedFMM(path, ways);
     if (FAILED(found)) return found;

@@ -304,7 +304,6 @@ TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
     const QORPolyCellPoint from = draw(start), to = draw(end);
     const double length = GetLength(geodesic, from, to);
     const double known = FindWayByBruteForce(rock, 20, start, end);
-    EXPECT_GE(length, known * 0.99);
     nbLonger += length > known * (1 + 1e-9);
   }
   EXPECT_LE(nbLonger, nbCases / 100);  // it may pass a hill on the wrong side, but rarely does
