@@ -135,12 +135,11 @@ HRESULT QORPolyBodyWithHealingBuilder::BuildPolyBody(zul::SharedPtr<QORPolyBody>
   if (!_impl->clones)
     for (auto& bar : mesh.bars) bar.support = 0;
 
-  MergeIdenticalVertices(mesh);
+  JoinSamePositions(mesh);
   int nbLeftOut = RemoveCollapsedTriangles(mesh);
   nbLeftOut += MergeIdenticalTriangles(mesh);
+  MergeIdenticalVertices(mesh);
   const std::vector<int> previous = FlagConnectedFaces(mesh);
-  JoinSamePositions(mesh);
-  nbLeftOut += RemoveCollapsedTriangles(mesh);
   if (const double tolerance = _impl->GetTolerance(); tolerance > 0)
     if (const HRESULT result = QORPolyDecoMeshBarsZipper(mesh, tolerance).Close(nbLeftOut); FAILED(result))
       return result;

@@ -52,7 +52,7 @@ class Segmentation {
 
  private:
   struct Neighbour {
-    int triangle = -1;  ///< -1: none, or more than one
+    int triangle = -1;  ///< -1: none, or unclear
     bool isSmooth = false;
   };
 
@@ -108,15 +108,16 @@ class Segmentation {
     _neighbours.resize(_nbTriangles);
     const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
                                  [&](const auto& triangle) { return _mesh.PointsOf(triangle); });
-    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
-      if (sides.size() != 2) return;
-      const PolyBarTriangles::Side &a = sides[0], &b = sides[1];
+    const auto join = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
       // Two that run the same way along the bar have opposite normals for the same surface.
       const double turn = _normals[a.triangle] * _normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
       const bool isSmooth =
           turn >= QORPolyBodyBuilderCommun::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
       _neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
       _neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
+    };
+    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
+      QORPolyBodyBuilderCommun::ForEachPair(_mesh, sides, join);
     });
     _regionOf.assign(_nbTriangles, 0);
     _mark.assign(_nbTriangles, 0);

@@ -265,6 +265,16 @@ TEST(FromMesh, DirtyMeshes) {
     EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(soup), S_FALSE)), clean);
   }
 
+  // A sheet that has every triangle once for each side.
+  const Soup sheet = test::Sheet(9, 8, 7, 6, 0, random);
+  const Soup twoSided = test::Together({sheet, test::Reversed(sheet)});
+  for (const int mode : {0, 1}) {
+    const auto body = Build(mode, *test::MakeMesh(test::Shuffled(test::Exploded(twoSided), random)));
+    EXPECT_EQ(body->GetNbFaces(), 2);
+    EXPECT_EQ(body->GetNbEdges(), 1);
+    EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbTriangles(), 2 * 7 * 6);
+  }
+
   // Whatever else comes: every triangle is found again, exactly once.
   for (int i = 0; i < test::Cases(400); ++i) {
     Soup soup = i % 2 ? test::RandomPolyhedron(random, 4) : test::Prism(test::RegularPolygon(24, 3), 0, 2);
