@@ -36,9 +36,11 @@ class Segmentation {
       if (_regionOf[seed] || isHopeless[seed] || IsNeedle(seed)) continue;
       if (!GrowBest(seed)) {
         // Whatever true form is close has triangles farther from here to begin with.
-        for (const int t : _tried) isHopeless[t] = true;
-        for (const Neighbour& next : _neighbours[seed])
-          if (next.isSmooth) isHopeless[next.triangle] = true;
+        for (const int t : _tried) {
+          isHopeless[t] = true;
+          for (const Neighbour& next : _neighbours[t])
+            if (next.isSmooth) isHopeless[next.triangle] = true;
+        }
         continue;
       }
       _forms.push_back(_bestForm);
@@ -46,6 +48,8 @@ class Segmentation {
     }
     DissolveStrips();
     NumberTheRest();
+    if (DissolveIslands()) NumberTheRest();
+    PlaceNeedles();
     for (int t = 0; t < _nbTriangles; ++t) _mesh.triangles[t].face = _regionOf[t];
     for (const PolyForm& form : _forms) forms.push_back(form.GetGeometricForm());
   }
@@ -353,12 +357,47 @@ class Segmentation {
     for (int t = 0; t < _nbTriangles; ++t)
       for (int side = 0; side < 3; ++side)
         if (isStripBeside(t, side)) rows.Join(_regionOf[t], _regionOf[_neighbours[t][side].triangle]);
-    std::vector<int> lengths(nbRegions + 1), numbers(nbRegions + 1);
+    std::vector<int> lengths(nbRegions + 1);
     for (int region = 1; region <= nbRegions; ++region) ++lengths[rows.Find(region)];
+    Dissolve([&](int region) { return lengths[rows.Find(region)] >= LeastStrips; });
+  }
 
+  /// A small curved region that runs on into free forms nearly all around is a piece of them. Then these are
+  /// dissolved, too, to be numbered anew.
+  bool DissolveIslands() {
+    const auto isFree = [&](int region) {
+      return region && _forms[region - 1].kind == QORPolyGeometricForm::Other;
+    };
+    std::vector<std::size_t> sizes(_forms.size() + 1);
+    std::vector<double> borders(_forms.size() + 1), smooth(_forms.size() + 1);
+    for (int t = 0; t < _nbTriangles; ++t) {
+      const int region = _regionOf[t];
+      ++sizes[region];
+      for (int side = 0; side < 3; ++side) {
+        const Neighbour& next = _neighbours[t][side];
+        if (next.triangle >= 0 && _regionOf[next.triangle] == region) continue;
+        const double length = Corner(t, side).DistanceTo(Corner(t, (side + 1) % 3));
+        borders[region] += length;
+        if (next.isSmooth && isFree(_regionOf[next.triangle])) smooth[region] += length;
+      }
+    }
+    const auto isIsland = [&](int region) {
+      return _forms[region - 1].kind != QORPolyGeometricForm::Plane && sizes[region] < LeastLarge &&
+             2 * smooth[region] > borders[region];
+    };
+    bool any = false;
+    for (int region = 1; region <= static_cast<int>(_forms.size()); ++region) any |= isIsland(region);
+    if (any) Dissolve([&](int region) { return isFree(region) || isIsland(region); });
+    return any;
+  }
+
+  /// Makes the triangles of some regions free again.
+  template <class Test>
+  void Dissolve(Test test) {
+    std::vector<int> numbers(_forms.size() + 1);
     std::vector<PolyForm> forms;
-    for (int region = 1; region <= nbRegions; ++region) {
-      if (lengths[rows.Find(region)] >= LeastStrips) continue;
+    for (int region = 1; region < static_cast<int>(numbers.size()); ++region) {
+      if (test(region)) continue;
       forms.push_back(_forms[region - 1]);
       numbers[region] = static_cast<int>(forms.size());
     }
@@ -392,7 +431,6 @@ class Segmentation {
       PolyForm& form = _forms[numbers[part] - 1];
       if (form.kind == QORPolyGeometricForm::Plane && !IsOn(t, form)) form = PolyForm();
     }
-    PlaceNeedles();
   }
 
   /// Needles belong to what lies across their longest side, or else across any side. All that are next to a
