@@ -146,6 +146,56 @@ Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
   return soup;
 }
 
+/// A ball cut apart along the coordinate planes, its eighths moved away from each other and joined again by
+/// strips and flat sides: a box with round edges.
+Soup RoundBox(double radius, int n, const QORMathVector& half) {
+  const Soup ball = test::Sphere({}, radius, n);
+  Soup soup;
+  std::map<std::pair<int, int>, int> copies;  // by point and eighth
+  const auto copyOf = [&](int point, int eighth) {
+    const auto [place, isNew] = copies.try_emplace({point, eighth}, static_cast<int>(soup.points.size()));
+    if (isNew)
+      soup.points.push_back(ball.points[point] + QORMathVector(eighth & 1 ? half.x : -half.x,
+                                                               eighth & 2 ? half.y : -half.y,
+                                                               eighth & 4 ? half.z : -half.z));
+    return place->second;
+  };
+  const auto isZero = [](double x) { return std::abs(x) < 1e-9; };
+  std::map<std::pair<int, int>, std::array<int, 2>>
+      seams;  // sides on a coordinate plane, as the first eighth has them
+  for (const auto& triangle : ball.triangles) {
+    const QORMathPoint middle =
+        ball.points[triangle[0]] + ball.points[triangle[1]] + ball.points[triangle[2]];
+    const int eighth = (middle.x > 0) + 2 * (middle.y > 0) + 4 * (middle.z > 0);
+    soup.triangles.push_back(
+        {copyOf(triangle[0], eighth), copyOf(triangle[1], eighth), copyOf(triangle[2], eighth)});
+    for (int i = 0; i < 3; ++i) {
+      const int a = triangle[i], b = triangle[(i + 1) % 3];
+      const QORMathPoint &p = ball.points[a], &q = ball.points[b];
+      if (!(isZero(p.x) && isZero(q.x)) && !(isZero(p.y) && isZero(q.y)) && !(isZero(p.z) && isZero(q.z)))
+        continue;
+      const std::array<int, 2> side{copyOf(a, eighth), copyOf(b, eighth)};
+      const auto [other, isFirst] = seams.try_emplace(std::minmax(a, b), side);
+      if (isFirst) continue;
+      soup.triangles.push_back({side[1], side[0], other->second[1]});
+      soup.triangles.push_back({side[1], other->second[1], other->second[0]});
+    }
+  }
+  for (int axis = 0; axis < 3; ++axis)
+    for (const int above : {0, 1})
+      for (std::size_t point = 0; point < ball.points.size(); ++point) {
+        if (std::abs(ball.points[point][axis] - (above ? radius : -radius)) > 1e-9) continue;
+        const int u = 1 << (axis + 1) % 3, v = 1 << (axis + 2) % 3, base = above << axis;
+        int corners[4] = {copyOf(static_cast<int>(point), base), copyOf(static_cast<int>(point), base + u),
+                          copyOf(static_cast<int>(point), base + u + v),
+                          copyOf(static_cast<int>(point), base + v)};
+        if (!above) std::swap(corners[1], corners[3]);
+        soup.triangles.push_back({corners[0], corners[1], corners[2]});
+        soup.triangles.push_back({corners[0], corners[2], corners[3]});
+      }
+  return soup;
+}
+
 /// Kind and size of each face's form, the size rounded to 1/100.
 std::multiset<std::pair<int, int>> FormsOf(const QORPolyBody& body, const QORPolyBodyGeometryLayer& forms) {
   std::multiset<std::pair<int, int>> found;
@@ -187,7 +237,12 @@ TEST(FromMesh, RecognisesForms) {
       const double angle = std::atan2(p.y, p.x) + test::Uniform(random, -0.08, 0.08);
       p = {10 * std::cos(angle), 10 * std::sin(angle), p.z + test::Uniform(random, -1, 1)};
     }
+  Case roundBox{"round box", RoundBox(2, 6, {10, 7, 4}), {}, 48};
+  for (int i = 0; i < 26; ++i)
+    roundBox.forms.emplace(i < 6 ? Form::Plane : i < 18 ? Form::Cylinder : Form::Sphere, i < 6 ? 0 : 200);
+  ASSERT_TRUE(test::IsManifold(roundBox.soup));
   const std::vector<Case> cases{
+      roundBox,
       {"uneven", uneven, {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}}, 2},
       {"turned",
        Lathe(turned, 36),
