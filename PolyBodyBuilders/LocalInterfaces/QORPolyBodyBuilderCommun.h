@@ -8,8 +8,8 @@ namespace QORPolyBodyBuilderCommun {
 /// Cosine of the angle by which a surface turns at an edge at least, 35 degrees.
 inline constexpr double CosSharp = 0.819152;
 
-/// For each vertex the first one at the same position, as seen from `center` in single precision. Other than
-/// equal normals and texture coordinates are only told apart if asked for.
+/// For each vertex the first one at the same position, as seen from `center` in single precision. Different
+/// normals and texture coordinates only keep vertices apart if asked for.
 std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, const QORMathPoint& center,
                                  bool withAttributes = false);
 /// From the middle of a model, details stay apart that are far from the origin.

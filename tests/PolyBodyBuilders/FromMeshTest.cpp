@@ -84,7 +84,7 @@ void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, const Soup& input, int
   EXPECT_NEAR(test::Area(result), test::Area(input), 1e-12 * test::Area(input));
 }
 
-struct Part {
+struct Shape {
   const char* name;
   Soup soup;
   std::function<QORMathVector(int, int)> normalAt;
@@ -92,7 +92,7 @@ struct Part {
 };
 
 /// A box, a cylinder whose wall is smooth, and a ball.
-std::vector<Part> Parts() {
+std::vector<Shape> Shapes() {
   const Soup box = test::Box({-1, 2, 3}, {4, 4, 5});
   const Soup round = test::Prism(test::RegularPolygon(48, 10), 0, 7);
   const Soup ball = test::Sphere({5, 5, 5}, 3, 8);
@@ -110,16 +110,17 @@ std::vector<Part> Parts() {
 
 TEST(FromMesh, FacesEndWhereNormalsJump) {
   test::Random random(1);
-  for (const Part& part : Parts()) {
-    SCOPED_TRACE(part.name);
-    const auto body = Build(0, *WithNormals(part.soup, part.normalAt));
-    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+  for (const Shape& shape : Shapes()) {
+    SCOPED_TRACE(shape.name);
+    const auto body = Build(0, *WithNormals(shape.soup, shape.normalAt));
+    ExpectSolid(body, shape.soup, shape.nbFaces, shape.nbEdges, shape.nbVertices);
     for (int i = 0; i < 5; ++i)
-      EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(part.soup, part.normalAt, &random))), SignatureOf(*body));
+      EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(shape.soup, shape.normalAt, &random))),
+                SignatureOf(*body));
     // Without normals, doubled vertices tell as much; without these there is nothing to tell.
-    const Soup loose = test::Shuffled(test::Exploded(part.soup), random);
+    const Soup loose = test::Shuffled(test::Exploded(shape.soup), random);
     EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(loose))), SignatureOf(*body));
-    EXPECT_EQ(Build(0, *test::MakeMesh(part.soup))->GetNbFaces(), 1);
+    EXPECT_EQ(Build(0, *test::MakeMesh(shape.soup))->GetNbFaces(), 1);
   }
 }
 
@@ -282,12 +283,12 @@ TEST(FromMesh, RecognisesForms) {
 
 TEST(FromMesh, FacesFollowForms) {
   test::Random random(2);
-  for (const Part& part : Parts()) {
-    SCOPED_TRACE(part.name);
-    const auto body = Build(1, *test::MakeMesh(part.soup));
-    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+  for (const Shape& shape : Shapes()) {
+    SCOPED_TRACE(shape.name);
+    const auto body = Build(1, *test::MakeMesh(shape.soup));
+    ExpectSolid(body, shape.soup, shape.nbFaces, shape.nbEdges, shape.nbVertices);
     for (int i = 0; i < 5; ++i)
-      EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(part.soup), random)))),
+      EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(shape.soup), random)))),
                 SignatureOf(*body));
   }
 }
