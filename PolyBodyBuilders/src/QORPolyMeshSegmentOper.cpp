@@ -26,6 +26,8 @@ const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees a
 class Segmentation {
  public:
   explicit Segmentation(QORPolyDecoMeshBars& mesh) : _mesh(mesh), _nbTriangles(mesh.triangles.size()) {
+    _corners.reserve(_nbTriangles);
+    for (const auto& triangle : mesh.triangles) _corners.push_back(mesh.PointsOf(triangle));
     MeasureTriangles();
     FindNeighbours();
   }
@@ -60,9 +62,7 @@ class Segmentation {
     bool isSmooth = false;
   };
 
-  const QORMathPoint& Corner(int t, int i) const {
-    return _mesh.positions[_mesh.points[_mesh.triangles[t].vertices[i]]];
-  }
+  const QORMathPoint& Corner(int t, int i) const { return _mesh.positions[_corners[t][i]]; }
   bool IsNeedle(int t) const { return _normals[t] == QORMathVector(); }
   bool TurnsAt(int t, int side) const {
     const Neighbour& next = _neighbours[t][side];
@@ -164,8 +164,7 @@ class Segmentation {
     TryAround(seed, QORPolyGeometricForm::Cone);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
-    while (Improve(seed, _bestForm, _best) > _best.size() / 1000) {
-    }
+    while (_bestMayGrow) _bestMayGrow = Improve(seed, _bestForm, _best) > _best.size() / 1000;
     return true;
   }
   void TryWithNeighbours(int seed, QORPolyGeometricForm::Kind kind) {
@@ -239,7 +238,7 @@ class Segmentation {
     numbers.clear();
     const std::size_t step = 1 + region.size() / 50;
     for (std::size_t i = 0; i < region.size(); i += step)
-      for (const int point : _mesh.PointsOf(_mesh.triangles[region[i]])) numbers.push_back(point);
+      for (const int point : _corners[region[i]]) numbers.push_back(point);
     std::sort(numbers.begin(), numbers.end());
     numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
     _points.clear();
@@ -293,13 +292,15 @@ class Segmentation {
   void Try(int seed, PolyForm form) {
     Grow(seed, form, _region);
     if (_region.size() < 3) return;
-    while (Improve(seed, form, _region) > _region.size() / 8) {
-    }
+    std::size_t gain;
+    do gain = Improve(seed, form, _region);
+    while (gain > _region.size() / 8);
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
     if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
       _best = _region;
       _bestForm = form;
+      _bestMayGrow = gain > 0;
     }
   }
 
@@ -321,7 +322,7 @@ class Segmentation {
     const QORMathVector& first = _normals[_region.front()];
     QORMathVector farthest = first;
     for (const int t : _region) {
-      for (const int point : _mesh.PointsOf(_mesh.triangles[t])) points.push_back(point);
+      for (const int point : _corners[t]) points.push_back(point);
       if (!IsNeedle(t) && std::abs(_normals[t] * first) < std::abs(farthest * first)) farthest = _normals[t];
     }
     std::sort(points.begin(), points.end());
@@ -478,7 +479,8 @@ class Segmentation {
   QORPolyDecoMeshBars& _mesh;
   const int _nbTriangles;
   double _tolerance = 0;
-  std::vector<QORMathVector> _normals;  ///< by triangle; zero for needles
+  std::vector<std::array<int, 3>> _corners;  ///< points, by triangle
+  std::vector<QORMathVector> _normals;       ///< by triangle; zero for needles
   std::vector<double> _areas;
   std::vector<std::array<Neighbour, 3>> _neighbours;  ///< across the side from each corner to the next
 
@@ -493,6 +495,7 @@ class Segmentation {
   std::vector<int> _numbers;
   std::vector<PolyForm> _triedForms;
   PolyForm _bestForm;
+  bool _bestMayGrow = false;
 };
 
 }  // namespace
