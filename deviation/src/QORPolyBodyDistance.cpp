@@ -51,7 +51,7 @@ HRESULT QORPolyBodyDistance::Run(Poly::ThreadMode mode) {
       _layer->SetData(vertex.face, vertex.number, vertex.distance, place.point,
                       place.corners ? QORPolyBodyVertexDistanceLayer::OnBorder
                                     : QORPolyBodyVertexDistanceLayer::InTriangle,
-                      surface.GetTriangle(place),
+                      place.triangle,
                       place.leaf->GetAttribute()->CastAsPolyAttribute()->GetOwnerFace()->GetIndex());
     }
   };
