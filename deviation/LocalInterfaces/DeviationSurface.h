@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "QORBVHTree.h"
@@ -26,11 +27,16 @@ class DeviationSurface {
     double square;  ///< of the distance
     QORMathPoint point;
     int corners;  ///< that carry the point, as in Util::TrianglePoint
+
+    /// The normal that was worked out last, and where: points above a corner all need the same.
+    QORMathPoint normalAt{NAN, NAN, NAN};
+    QORMathVector normal;
   };
-  /// Looks for a place closer than the root of `square`. A place near a neighbouring point makes it quick.
-  Place FindNearest(const QORMathPoint& p, double square, const Place& ofNeighbour) const;
-  /// Whether a point lies inside the body, or behind an open surface, that has its nearest place there.
-  bool IsBehind(const QORMathPoint& p, const Place& place) const;
+  /// Looks for a place closer than the root of `square`. It is quick when the place given is that of a
+  /// neighbouring point.
+  void FindNearest(const QORMathPoint& p, double square, Place& place) const;
+  /// Whether the point that has its nearest place there lies inside the body, or behind an open surface.
+  bool IsBehind(const QORMathPoint& p, Place& place) const;
 
  private:
   const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
@@ -95,36 +96,37 @@ bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint
   return gap > 0 && gap * gap >= square * length;
 }
 
-DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, double square,
-                                                      const Place& ofNeighbour) const {
-  Place nearest;
-  nearest.square = square;
+void DeviationSurface::FindNearest(const QORMathPoint& p, double square, Place& place) const {
+  const QORBVHNodeConst* const leafOfNeighbour = std::exchange(place.leaf, nullptr);
+  place.square = square;
   const auto measure = [&](const QORBVHNodeConst& leaf, int triangle, const Util::TriangleData& data) {
     const Util::TrianglePoint found = Util::ClosestPoint(p, data);
     const double distance = p.SquareDistanceTo(found.point);
-    if (distance < nearest.square) nearest = {&leaf, triangle, data, distance, found.point, found.corners};
+    if (distance >= place.square) return;
+    place.leaf = &leaf, place.triangle = triangle, place.data = data;
+    place.square = distance, place.point = found.point, place.corners = found.corners;
   };
-  if (ofNeighbour.leaf) measure(*ofNeighbour.leaf, ofNeighbour.triangle, ofNeighbour.data);
+  if (leafOfNeighbour) measure(*leafOfNeighbour, place.triangle, place.data);
 
   // Each level leaves one node behind at most.
   std::pair<const QORBVHNodeConst*, double> left[64];
   int count = 0;
   const auto push = [&](const QORBVHNodeConst& node, double atLeast) {
-    if (atLeast < nearest.square) left[count++] = {&node, atLeast};
+    if (atLeast < place.square) left[count++] = {&node, atLeast};
   };
   if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
-    if (atLeast >= nearest.square || (atLeast > 0 && IsFarther(*node, p, nearest.square))) continue;
+    if (atLeast >= place.square || (atLeast > 0 && IsFarther(*node, p, place.square))) continue;
     if (node->IsLeaf()) {
       const QORIPolyMesh* const mesh = GetMesh(*node);
       if (!mesh) continue;
       const std::span<const QORBVHItem> items = _tree.GetItems(*node);
       for (std::size_t i = 0; i < items.size(); ++i) {
-        if (_boxes.empty() && SquareDistance(p, items[i].box) >= nearest.square) continue;
+        if (_boxes.empty() && SquareDistance(p, items[i].box) >= place.square) continue;
         QORMathPoint corners[3];
         GetCorners(*mesh, items[i].number, corners);
-        if (!::IsFarther(corners, p, nearest.square))
+        if (!::IsFarther(corners, p, place.square))
           measure(*node, items[i].number, Util::TriangleData(corners));
       }
     } else if (node->GetNbChildren() == 1) {
@@ -138,10 +140,9 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
         push(a, toA), push(b, toB);
     }
   }
-  return nearest;
 }
 
-bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const {
+bool DeviationSurface::IsBehind(const QORMathPoint& p, Place& place) const {
   const Util::TriangleData& triangle = place.data;
   if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
   // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
@@ -150,7 +151,8 @@ bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const
   const double near = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
   for (const QORMathPoint& corner : triangle.corners)
     if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
-  return GetNormal(onSurface) * (p - onSurface) < 0;
+  if (onSurface != place.normalAt) place.normalAt = onSurface, place.normal = GetNormal(onSurface);
+  return place.normal * (p - onSurface) < 0;
 }
 
 /// The angle that a triangle takes around a point, and 0 when it does not hold the point.

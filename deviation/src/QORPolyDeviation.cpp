@@ -97,7 +97,7 @@ std::vector<QORPolyDeviation::Found> QORPolyDeviation::Measure(const QORMathTran
     DeviationSurface::Place place;
     for (std::size_t i = begin; i < end; ++i) {
       const QORMathPoint p = isMoved ? toSurface * points[i] : points[i];
-      place = surface.FindNearest(p, _farthest * _farthest, place);
+      surface.FindNearest(p, _farthest * _farthest, place);
       if (!place.leaf) continue;
       const std::size_t number = items[i].number;
       (*_map) ^ number = Settle(surface, p, match, snap, place);
