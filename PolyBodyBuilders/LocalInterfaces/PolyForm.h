@@ -25,8 +25,11 @@ struct PolyForm {
   /// the facets' unit normals.
   static bool Cylinder(const QORMathPoint& middle, const QORMathPoint& before, const QORMathPoint& after,
                        const QORMathVector& n1, const QORMathVector& n2, PolyForm& form);
-  /// Along three facets, given by a point and the unit normal of each.
-  static bool Cone(const QORMathPoint (&on)[3], const QORMathVector (&normals)[3], PolyForm& form);
+  /// A cylinder or cone, about through the points and along the facets, given by a point and the unit normal
+  /// of each.
+  static bool Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPoint> points,
+                     std::span<const QORMathPoint> onFacets, std::span<const QORMathVector> normals,
+                     PolyForm& form);
 
   /// Moves and bends the form towards the points, by least squares.
   bool FitTo(std::span<const QORMathPoint> points);

@@ -48,24 +48,6 @@ struct VertexComparator {
   }
 };
 
-/// Triangles by their face, their points and the way they turn.
-struct TriangleComparator {
-  const QORPolyDecoMeshBars& mesh;
-
-  std::array<int, 3> Corners(int triangle) const {
-    std::array<int, 3> corners = mesh.PointsOf(mesh.triangles[triangle]);
-    std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
-    return corners;
-  }
-  bool Equal(int a, int b) const {
-    return mesh.triangles[a].face == mesh.triangles[b].face && Corners(a) == Corners(b);
-  }
-  std::size_t Hash(int triangle) const {
-    const auto [a, b, c] = Corners(triangle);
-    return ((std::uint64_t(a) * 0x9e3779b97f4a7c15u ^ b) * 0x9e3779b97f4a7c15u ^ c) * 0x9e3779b97f4a7c15u;
-  }
-};
-
 /// On a bar with four triangles, two of which are the back sides of the other two: which belongs to which.
 bool AreTwoSided(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangles::Side> sides,
                  int mates[4]) {
@@ -141,15 +123,33 @@ int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh) {
 }
 
 int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh) {
-  Poly::Set<int, TriangleComparator> known({mesh});
-  known.Reserve(static_cast<unsigned>(mesh.triangles.size()));
-  std::vector<int> doubles;
-  for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t)
-    if (known.Insert(t) == S_FALSE) doubles.push_back(t);
-  for (const int t : doubles) mesh.triangles[t].vertices.fill(-1);
-  if (!doubles.empty())
+  // Filed by their lowest point; the two others follow in the triangle's turn.
+  const int nbTriangles = static_cast<int>(mesh.triangles.size());
+  const auto cornersOf = [&](int t) {
+    std::array<int, 3> corners = mesh.PointsOf(mesh.triangles[t]);
+    std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
+    return corners;
+  };
+  std::vector<int> start(mesh.NbVertices() + 2);
+  for (int t = 0; t < nbTriangles; ++t) ++start[cornersOf(t)[0] + 2];
+  std::partial_sum(start.begin(), start.end(), start.begin());
+  std::vector<std::array<int, 4>> filed(nbTriangles);
+  for (int t = 0; t < nbTriangles; ++t) {
+    const auto [lowest, second, third] = cornersOf(t);
+    filed[start[lowest + 1]++] = {second, third, mesh.triangles[t].face, t};
+  }
+  int nbDoubles = 0;
+  for (int point = 0; point < mesh.NbVertices(); ++point) {
+    std::sort(filed.begin() + start[point], filed.begin() + start[point + 1]);
+    for (int i = start[point] + 1; i < start[point + 1]; ++i)
+      if (std::equal(filed[i].begin(), filed[i].begin() + 3, filed[i - 1].begin())) {
+        mesh.triangles[filed[i][3]].vertices[0] = -1;
+        ++nbDoubles;
+      }
+  }
+  if (nbDoubles)
     std::erase_if(mesh.triangles, [](const Triangle& triangle) { return triangle.vertices[0] < 0; });
-  return static_cast<int>(doubles.size());
+  return nbDoubles;
 }
 
 void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {

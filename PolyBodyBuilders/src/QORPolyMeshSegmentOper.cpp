@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <tuple>
+#include <utility>
 
 #include "PolyBarTriangles.h"
 #include "PolyForm.h"
@@ -15,8 +16,10 @@ namespace {
 const double CosSharp = std::cos(0.61);   ///< facets that turn by more than 35 degrees meet at an edge
 const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at its corners, 25 degrees at most
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
-constexpr std::size_t LeastPlane = 8;     ///< fewer triangles may be a strip of something curved
-constexpr std::size_t LeastLarge = 200;   ///< smaller curved regions must turn by ...
+const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
+constexpr int LeastStrips = 6;               ///< so many in a row are no faces of their own
+constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
+constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must turn by ...
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
 const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
@@ -71,8 +74,10 @@ class Segmentation {
         box.AddInside(Corner(t, i));
         for (int axis = 0; axis < 3; ++axis) largest = std::max(largest, std::abs(Corner(t, i)[axis]));
       }
-    // Coordinates may have gone through single precision.
-    _tolerance = 1e-5 * box.GetDiagonal().Norm() + std::ldexp(largest, -20);
+    const double size = box.GetDiagonal().Norm();
+    // Coordinates may have gone through single precision, or through a file with few decimals.
+    _tolerance =
+        std::max(1e-5 * size + std::ldexp(largest, -20), std::min(16 * GetRounding(size), 5e-4 * size));
     _normals.resize(_nbTriangles);
     _areas.resize(_nbTriangles);
     for (int t = 0; t < _nbTriangles; ++t) {
@@ -84,6 +89,19 @@ class Segmentation {
       const double longest = std::sqrt(std::max({a.SquareNorm(), b.SquareNorm(), c.SquareNorm()}));
       if (twiceArea > _tolerance * longest) _normals[t] = normal / twiceArea;
     }
+  }
+
+  /// How far points may have been moved when their coordinates were cut off after some decimal.
+  double GetRounding(double size) const {
+    for (double unit = 1; unit > 1e-7 * size; unit /= 10) {
+      const auto isRound = [&](double coordinate) {
+        return std::abs(coordinate / unit - std::round(coordinate / unit)) < 0.01;
+      };
+      if (std::all_of(_mesh.positions.begin(), _mesh.positions.end(),
+                      [&](const QORMathPoint& p) { return isRound(p.x) && isRound(p.y) && isRound(p.z); }))
+        return unit;
+    }
+    return 0;
   }
 
   void FindNeighbours() {
@@ -136,7 +154,8 @@ class Segmentation {
     // Of equally large regions the first one stays: the wall of a cylinder also fits a sphere through its
     // rims.
     TryWithNeighbours(seed, QORPolyGeometricForm::Cylinder);
-    TryCones(seed);
+    TryAround(seed, QORPolyGeometricForm::Cylinder);
+    TryAround(seed, QORPolyGeometricForm::Cone);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
     while (Improve(seed, _bestForm, _best) > 0) {
@@ -160,47 +179,73 @@ class Segmentation {
     }
   }
 
-  void TryCones(int seed) {
-    // Facets around the seed that lie in other planes.
-
-    // Facets around the seed that lie in other planes.
-    std::vector<int> turned;
-    const auto addTurned = [&](int t) {
-      for (int side = 0; side < 3; ++side) {
-        const Neighbour& next = _neighbours[t][side];
-        if (next.isSmooth && next.triangle != seed && !_regionOf[next.triangle] && !IsNeedle(next.triangle) &&
-            std::find(turned.begin(), turned.end(), next.triangle) == turned.end())
-          turned.push_back(next.triangle);
+  /// Tries what fits all triangles around the seed at once: coordinates need not be precise for that, nor
+  /// facets run along the axis. Close to the end of a form only a smaller neighbourhood belongs to it.
+  void TryAround(int seed, QORPolyGeometricForm::Kind kind) {
+    for (const std::size_t nbTriangles : {24, 8}) {
+      if (!GatherAround(seed, nbTriangles)) return;
+      PolyForm form;
+      if (!PolyForm::Around(kind, _points, _onFacets, _facetNormals, form)) continue;
+      const auto farthest = [&] {
+        double distance = 0;
+        QORMathVector normal;
+        for (const QORMathPoint& point : _points)
+          distance = std::max(distance, std::abs(form.DistanceTo(point, normal)));
+        return distance;
+      };
+      for (double before = 1e300, now = farthest(); now > _tolerance / 100 && now < before / 2;) {
+        if (!form.FitTo(_points)) break;
+        before = std::exchange(now, farthest());
       }
-    };
-    addTurned(seed);
-    for (std::size_t i = 0, nbNear = turned.size(); i < nbNear; ++i) addTurned(turned[i]);
-    std::erase_if(turned, [&](int t) { return std::abs(_normals[t] * _normals[seed]) >= CosSame; });
-
-    PolyForm form;
-    int nbTries = 0;
-    for (std::size_t i = 0; i < turned.size(); ++i)
-      for (std::size_t j = i + 1; j < turned.size(); ++j) {
-        const int a = turned[i], b = turned[j];
-        if (std::abs(_normals[a] * _normals[b]) >= CosSame || WasTried(QORPolyGeometricForm::Cone, a, b) ||
-            !PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
-                            {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) ||
-            !IsOn(seed, form) || !IsOn(a, form) || !IsOn(b, form))
-          continue;
-        Try(seed, form);
-        if (++nbTries == 2)
-          return;  // on a true cone the first one is right; elsewhere there is no end to them
-      }
+      if (farthest() > _tolerance) continue;
+      if (!WasTried(kind, seed, seed)) Try(seed, form);
+      return;
+    }
   }
+  /// The points and normals of so many free triangles without an edge between them. False when all lie in one
+  /// plane or there are too few.
+  bool GatherAround(int seed, std::size_t nbTriangles) {
+    ++_round;
+    _mark[seed] = _round;
+    std::vector<int>& found = _region;
+    found.assign(1, seed);
+    _facetNormals.assign(1, _normals[seed]);
+    bool turns = false;
+    for (std::size_t i = 0; i < found.size() && found.size() < nbTriangles; ++i)
+      for (const Neighbour& next : _neighbours[found[i]]) {
+        if (!next.isSmooth || _regionOf[next.triangle] || _mark[next.triangle] == _round ||
+            IsNeedle(next.triangle))
+          continue;
+        _mark[next.triangle] = _round;
+        found.push_back(next.triangle);
+        const QORMathVector& normal = _normals[next.triangle];
+        _facetNormals.push_back(normal * _facetNormals[i] < 0 ? -normal : normal);
+        turns |= std::abs(normal * _normals[seed]) < CosSame;
+      }
+    if (!turns || found.size() < 6) return false;
+    _onFacets.clear();
+    for (const int t : found) _onFacets.push_back(Corner(t, 0));
+    CollectPoints(found);
+    return true;
+  }
+  /// The corners of the triangles, or of some of many, each once.
+  void CollectPoints(const std::vector<int>& region) {
+    std::vector<int>& numbers = _numbers;
+    numbers.clear();
+    const std::size_t step = 1 + region.size() / 50;
+    for (std::size_t i = 0; i < region.size(); i += step)
+      for (const int point : _mesh.PointsOf(_mesh.triangles[region[i]])) numbers.push_back(point);
+    std::sort(numbers.begin(), numbers.end());
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    _points.clear();
+    for (const int point : numbers) _points.push_back(_mesh.positions[point]);
+  }
+
   /// Whether a form of that kind led from the seed to both triangles.
   bool WasTried(QORPolyGeometricForm::Kind kind, int a, int b) const {
     return std::any_of(_triedForms.begin(), _triedForms.end(), [&](const PolyForm& form) {
       return form.kind == kind && IsOn(a, form) && IsOn(b, form);
     });
-  }
-  /// The normal of a triangle close to another one, turned to the same side.
-  QORMathVector Oriented(int t, int other) const {
-    return _normals[t] * _normals[other] < 0 ? -_normals[t] : _normals[t];
   }
 
   bool IsOn(int t, const PolyForm& form) const {
@@ -230,10 +275,7 @@ class Segmentation {
   /// Fits the form to its region and grows it again, unless that would lose triangles. Tells how many are
   /// new.
   std::size_t Improve(int seed, PolyForm& form, std::vector<int>& region) {
-    _points.clear();
-    const std::size_t step = 1 + region.size() / 40;
-    for (std::size_t i = 0; i < region.size(); i += step)
-      for (int k = 0; k < 3; ++k) _points.push_back(Corner(region[i], k));
+    CollectPoints(region);
     PolyForm better = form;
     if (!better.FitTo(_points)) return 0;
     Grow(seed, better, _larger);
@@ -267,7 +309,7 @@ class Segmentation {
       double farthest = 0;
       for (int i = 0; i < 3; ++i)
         farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i), normal)));
-      nbClose += farthest <= _tolerance / 16;
+      nbClose += farthest <= _tolerance / 8;
     }
     if (10 * nbClose < 9 * _region.size()) return false;
     if (isPlane || !isSmall) return true;
@@ -291,27 +333,36 @@ class Segmentation {
                        [&](int t) { return std::abs(_normals[t] * across) > SinLeastTurn; });
   }
 
-  /// Strips of one kind that follow each other at slight turns are what a larger curved surface consists of.
+  /// A long row of strips of like size that follow each other at slight creases is one larger free surface.
   void DissolveStrips() {
-    std::vector<double> area(_forms.size() + 1);
-    std::vector<std::pair<int, int>> pairs;
-    for (int t = 0; t < _nbTriangles; ++t) {
-      area[_regionOf[t]] += _areas[t];
-      for (const Neighbour& next : _neighbours[t])
-        if (next.isSmooth && _regionOf[t] && _regionOf[next.triangle] &&
-            _regionOf[next.triangle] != _regionOf[t])
-          pairs.emplace_back(_regionOf[t], _regionOf[next.triangle]);
-    }
-    std::sort(pairs.begin(), pairs.end());
-    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-    std::vector<int> nbAlike(_forms.size() + 1);
-    for (const auto& [region, other] : pairs)
-      nbAlike[region] += _forms[region - 1].kind == _forms[other - 1].kind && area[other] * 4 > area[region];
+    const int nbRegions = static_cast<int>(_forms.size());
+    std::vector<double> area(nbRegions + 1);
+    for (int t = 0; t < _nbTriangles; ++t) area[_regionOf[t]] += _areas[t];
+    const auto isStripBeside = [&](int t, int side) {
+      const Neighbour& next = _neighbours[t][side];
+      if (!next.isSmooth || !_regionOf[t] || !_regionOf[next.triangle] ||
+          _regionOf[t] == _regionOf[next.triangle])
+        return false;
+      const int one = _regionOf[t], other = _regionOf[next.triangle];
+      const PolyForm &form = _forms[one - 1], &nextForm = _forms[other - 1];
+      if ((form.kind == QORPolyGeometricForm::Plane) != (nextForm.kind == QORPolyGeometricForm::Plane) ||
+          area[one] > 4 * area[other] || area[other] > 4 * area[one])
+        return false;
+      QORMathVector normal, nextNormal;
+      form.DistanceTo(Corner(t, side), normal);
+      nextForm.DistanceTo(Corner(t, side), nextNormal);
+      return std::abs(normal * nextNormal) < CosTangent;
+    };
+    PolyUnion rows(nbRegions + 1);
+    for (int t = 0; t < _nbTriangles; ++t)
+      for (int side = 0; side < 3; ++side)
+        if (isStripBeside(t, side)) rows.Join(_regionOf[t], _regionOf[_neighbours[t][side].triangle]);
+    std::vector<int> lengths(nbRegions + 1), numbers(nbRegions + 1);
+    for (int region = 1; region <= nbRegions; ++region) ++lengths[rows.Find(region)];
 
-    std::vector<int> numbers(_forms.size() + 1);
     std::vector<PolyForm> forms;
-    for (std::size_t region = 1; region < numbers.size(); ++region) {
-      if (nbAlike[region] > 1) continue;
+    for (int region = 1; region <= nbRegions; ++region) {
+      if (lengths[rows.Find(region)] >= LeastStrips) continue;
       forms.push_back(_forms[region - 1]);
       numbers[region] = static_cast<int>(forms.size());
     }
@@ -391,7 +442,9 @@ class Segmentation {
   std::vector<int> _mark;  ///< in which round of growing a triangle was met
   int _round = 0;
   std::vector<int> _region, _larger, _best, _tried;
-  std::vector<QORMathPoint> _points;
+  std::vector<QORMathPoint> _points, _onFacets;
+  std::vector<QORMathVector> _facetNormals;
+  std::vector<int> _numbers;
   std::vector<PolyForm> _triedForms;
   PolyForm _bestForm;
 };

@@ -45,11 +45,15 @@ class DeviationSurface {
   const QORPolyBoxf& GetBox(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
+  double GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const;
   QORMathVector GetNormal(const QORMathPoint& onSurface) const;
 
+  bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
+
   const QORBVHTree& _tree;
-  QORMathTransformation _position;  ///< of the body
-  std::vector<QORPolyBoxf> _boxes;  ///< of the nodes, when they are moved
-  double _rounding;                 ///< points of the surface that are closer together count as one
+  const std::vector<QORBVHSlab>* _slabs = nullptr;  ///< of the nodes, unless they are moved
+  QORMathTransformation _position;                  ///< of the body
+  std::vector<QORPolyBoxf> _boxes;                  ///< of the nodes, when they are moved
+  double _rounding;  ///< points of the surface that are closer together count as one
   std::vector<QORLazy<Triangles>> _triangles;  ///< by node
 };

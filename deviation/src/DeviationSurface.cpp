@@ -7,6 +7,7 @@
 #include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
 #include "QORPolyBVHAttribute.h"
+#include "TreeSlabs.h"
 
 namespace {
 
@@ -14,7 +15,7 @@ const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
   return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
 }
 
-double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
+inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
   const double x = std::max({0.0, box.low[0] - p.x, p.x - box.high[0]}),
                y = std::max({0.0, box.low[1] - p.y, p.y - box.high[1]}),
                z = std::max({0.0, box.low[2] - p.z, p.z - box.high[2]});
@@ -31,11 +32,13 @@ QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement)
   return QORPolyBoxf(moved);
 }
 
-/// The angle that a triangle takes at a point on its corners, on its edge or inside.
-double GetAngle(const DeviationSurface::Util::TriangleData& triangle, int corners) {
-  for (int k = 0; k < 3; ++k)
-    if (corners == 1 << k) return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
-  return corners ? QORPI : 2 * QORPI;
+/// Compares along the way from the first corner to the point: far less work than the distance, and enough for
+/// most triangles.
+bool IsFarther(const DeviationSurface::Util::TriangleData& triangle, const QORMathPoint& p, double square) {
+  const QORMathVector way = p - triangle.corners[0];
+  const double length = way.SquareNorm();
+  const double gap = std::min({length, way * (p - triangle.corners[1]), way * (p - triangle.corners[2])});
+  return gap > 0 && gap * gap >= square * length;
 }
 
 }  // namespace
@@ -47,7 +50,9 @@ DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransfor
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const body = GetAttribute(*root);
   if (body && body->GetPosition()) _position = placement * *body->GetPosition();
-  if (placement != QORMathTransformation())
+  if (placement == QORMathTransformation())
+    _slabs = &GetSlabs(tree);
+  else
     for (int i = 0; i < tree.GetNbNodes(); ++i) _boxes.push_back(Move(tree.GetNode(i).GetBox(), placement));
 
   const QORPolyBoxf& box = GetBox(*root);
@@ -75,6 +80,26 @@ DeviationSurface::Triangles DeviationSurface::Read(const QORBVHNodeConst& leaf) 
   return triangles;
 }
 
+/// Boxes alone say little about surfaces that run aslant: seen from afar, many would seem as near as the
+/// nearest one. So nodes are compared along the way from their centre to the point as well.
+bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const {
+  if (!_slabs) return false;
+  const QORPolyBoxf& box = node.GetBox();
+  const QORBVHSlab& slab = (*_slabs)[_tree.GetIndex(node)];
+  const QORMathPoint center((box.low[0] + box.high[0]) * 0.5, (box.low[1] + box.high[1]) * 0.5,
+                            (box.low[2] + box.high[2]) * 0.5);
+  const QORMathVector way = p - center;
+  // How far the node reaches that way: its slab limits it along the normal, its box across.
+  const double along = way * slab.normal;
+  const QORMathVector across = way - slab.normal * along;
+  const double reach = along * ((along > 0 ? slab.high : slab.low) - slab.normal * center.ToVector()) +
+                       std::abs(across.x) * (box.high[0] - center.x) +
+                       std::abs(across.y) * (box.high[1] - center.y) +
+                       std::abs(across.z) * (box.high[2] - center.z);
+  const double length = way.SquareNorm(), gap = length - reach;
+  return gap > 0 && gap * gap >= square * length;
+}
+
 DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, double square,
                                                       const Place& ofNeighbour) const {
   Place nearest;
@@ -95,12 +120,13 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
   if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
-    if (atLeast >= nearest.square) continue;
+    if (atLeast >= nearest.square || IsFarther(*node, p, nearest.square)) continue;
     if (node->IsLeaf()) {
       const Triangles& triangles = GetTriangles(*node);
       const std::span<const QORBVHItem> items = _tree.GetItems(*node);
       for (std::size_t i = 0; i < triangles.size(); ++i)
-        if (!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square)
+        if ((!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square) &&
+            !::IsFarther(triangles[i], p, nearest.square))
           measure(*node, triangles[i], static_cast<int>(i));
     } else if (node->GetNbChildren() == 1) {
       push(*node->GetChild(1), atLeast);
@@ -119,11 +145,23 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
 bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const {
   const Util::TriangleData& triangle = GetTriangleData(place);
   if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
-  // On an edge or a corner one triangle may have the point before it and the next one behind.
+  // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
+  // to a corner is moved there: else triangles that only meet the edge at its end would seem to lie on it.
   QORMathPoint onSurface = place.point;
+  const double near = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
   for (const QORMathPoint& corner : triangle.corners)
-    if (onSurface.DistanceTo(corner) <= 4 * _rounding) onSurface = corner;
+    if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
   return GetNormal(onSurface) * (p - onSurface) < 0;
+}
+
+/// The angle that a triangle takes around a point, and 0 when it does not hold the point.
+double DeviationSurface::GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const {
+  const Util::TrianglePoint closest = Util::ClosestPoint(p, triangle);
+  if (closest.point.DistanceTo(p) > _rounding) return 0;
+  for (int k = 0; k < 3; ++k)
+    if (triangle.corners[k].DistanceTo(p) <= _rounding)
+      return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
+  return closest.corners ? QORPI : 2 * QORPI;
 }
 
 /// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
@@ -139,12 +177,9 @@ QORMathVector DeviationSurface::GetNormal(const QORMathPoint& onSurface) const {
     if (!node.IsLeaf()) continue;
     const Triangles& triangles = GetTriangles(node);
     const std::span<const QORBVHItem> items = _tree.GetItems(node);
-    for (std::size_t i = 0; i < triangles.size(); ++i) {
-      if (_boxes.empty() && SquareDistance(onSurface, items[i].box) > near) continue;
-      const Util::TrianglePoint found = Util::ClosestPoint(onSurface, triangles[i]);
-      if (found.point.SquareDistanceTo(onSurface) <= near)
-        sum += triangles[i].normal * GetAngle(triangles[i], found.corners);
-    }
+    for (std::size_t i = 0; i < triangles.size(); ++i)
+      if (!_boxes.empty() || SquareDistance(onSurface, items[i].box) <= near)
+        sum += triangles[i].normal * GetAngle(triangles[i], onSurface);
   }
   return sum;
 }

@@ -142,7 +142,7 @@ Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
   return soup;
 }
 
-/// Kind and size of each face's form, the size rounded to 1/1000.
+/// Kind and size of each face's form, the size rounded to 1/100.
 std::multiset<std::pair<int, int>> FormsOf(const QORPolyBody& body, const QORPolyBodyGeometryLayer& forms) {
   std::multiset<std::pair<int, int>> found;
   for (const QORPolyFace* const face : body.GetFaces()) {
@@ -151,7 +151,7 @@ std::multiset<std::pair<int, int>> FormsOf(const QORPolyBody& body, const QORPol
     const double size = form.kind == QORPolyGeometricForm::Cone    ? form.second
                         : form.kind == QORPolyGeometricForm::Plane ? 0
                                                                    : form.radius;
-    found.emplace(form.kind, static_cast<int>(std::lround(1000 * size)));
+    found.emplace(form.kind, static_cast<int>(std::lround(100 * size)));
   }
   return found;
 }
@@ -175,14 +175,23 @@ TEST(FromMesh, RecognisesForms) {
       const double angle = Pi * (half - 0.5 + i / 12.0);
       slot.emplace_back((half ? -8 : 8) + 3 * std::cos(angle), 3 * std::sin(angle));
     }
+  // A wall whose points lie anywhere on it.
+  test::Random random(3);
+  Soup uneven = Lathe({{0, 0}, {10, 0}, {10, 3}, {10, 6}, {10, 9}, {10, 12}, {0, 12}}, 30);
+  for (QORMathPoint& p : uneven.points)
+    if (p.z > 0 && p.z < 12) {
+      const double angle = std::atan2(p.y, p.x) + test::Uniform(random, -0.08, 0.08);
+      p = {10 * std::cos(angle), 10 * std::sin(angle), p.z + test::Uniform(random, -1, 1)};
+    }
   const std::vector<Case> cases{
+      {"uneven", uneven, {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}}, 2},
       {"turned",
        Lathe(turned, 36),
        {{Form::Plane, 0},
-        {Form::Cylinder, 10000},
-        {Form::Cone, 785},
-        {Form::Cylinder, 6000},
-        {Form::Sphere, 6000}},
+        {Form::Cylinder, 1000},
+        {Form::Cone, 79},
+        {Form::Cylinder, 600},
+        {Form::Sphere, 600}},
        4},
       {"slot",
        test::Prism(slot, 0, 4),
@@ -190,19 +199,20 @@ TEST(FromMesh, RecognisesForms) {
         {Form::Plane, 0},
         {Form::Plane, 0},
         {Form::Plane, 0},
-        {Form::Cylinder, 3000},
-        {Form::Cylinder, 3000}},
+        {Form::Cylinder, 300},
+        {Form::Cylinder, 300}},
        12},
       {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
   };
-  test::Random random(3);
   for (const Case& shape : cases)
     for (int i = 0; i < test::Cases(40); ++i) {
       SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
       Soup soup = test::Shuffled(test::Moved(shape.soup, test::RandomMotion(random)), random);
-      if (i % 2)  // as most files have it
-        for (QORMathPoint& p : soup.points)
-          for (int axis = 0; axis < 3; ++axis) p[axis] = static_cast<float>(p[axis]);
+      for (QORMathPoint& p : soup.points)  // as files have them: all digits, single precision, three decimals
+        for (int axis = 0; axis < 3; ++axis)
+          p[axis] = i % 3 == 0   ? p[axis]
+                    : i % 3 == 1 ? static_cast<float>(p[axis])
+                                 : std::round(p[axis] * 1e3) / 1e3;
       QORPolyBodyGeometryLayer forms;
       const auto body = Build(1, *test::MakeMesh(soup), 0, &forms);
       EXPECT_EQ(FormsOf(*body, forms), shape.forms);

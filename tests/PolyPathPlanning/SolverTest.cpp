@@ -131,6 +131,11 @@ TEST(Solver, RefusesProblemsWithoutEnds) {
     EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, target)), E_FAIL);
     EXPECT_EQ(solver.RunStep(), E_FAIL);
   }
+  // Nowhere to go.
+  EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(problem.start, problem.start)),
+            S_OK);
+  EXPECT_EQ(solver.RunStep(), S_OK);
+  EXPECT_EQ(solver.GetResultingPath()->Size(), 1);
   // The same definition again, as after a change of it.
   const auto definition = Define(problem);
   EXPECT_EQ(solver.SetProblemDefinition(definition), S_OK);

@@ -107,8 +107,7 @@ int VerticalLine::FindBelow(int piece) const {
   const double top =
       std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
   const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
-  const QORPolyBoxf line =
-      tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
+  QORPolyBoxf line = tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
 
   int best = -1;
   const auto look = [&](int triangle) {
@@ -118,7 +117,11 @@ int VerticalLine::FindBelow(int piece) const {
     if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
     if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;
     // Where triangles of one plane overlap, only one of them has the piece.
-    if (const int found = FindPieceOf(triangle); found >= 0) best = found;
+    const int found = FindPieceOf(triangle);
+    if (found < 0) return;
+    best = found;
+    const double bottom = std::min({a.GetPosition().z, b.GetPosition().z, c.GetPosition().z});
+    line.low[2] = tree.ToFrame({0, 0, bottom}, {0, 0, bottom}).low[2];  // nothing lower matters any more
   };
   std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
   while (!left.empty()) {
@@ -126,6 +129,8 @@ int VerticalLine::FindBelow(int piece) const {
     left.pop_back();
     if (!line.IsIntersecting(node.GetBox())) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+    if (node.GetNbChildren() == 2 && left.back()->GetBox().high[2] < left.end()[-2]->GetBox().high[2])
+      std::swap(left.back(), left.end()[-2]);  // the higher one first
     if (!node.IsLeaf()) continue;
     for (const QORBVHItem& item : tree.GetItems(node))
       if (line.IsIntersecting(item.box)) look(item.number - 1);

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr double Infinite = std::numeric_limits<double>::infinity();
-constexpr QORMathVector NoShift;
 
 using Volume = QORPolyBVBVOperations::Volume;
 using Placement = QORPolyBVBVOperations::Placement;
