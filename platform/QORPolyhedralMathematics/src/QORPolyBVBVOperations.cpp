@@ -152,12 +152,6 @@ bool QORPolyBVBVOperations::GetSquareMinDirDistance(Volume first, Volume second,
   return true;
 }
 
-bool QORPolyBVBVOperations::BVOverLapOnePos(Volume first, Volume second, const QORMathVector& shift,
-                                            double tolerance) {
-  const QORMathTransformation placement(shift);
-  return BVOverLap(first, second, tolerance, nullptr, &placement);
-}
-
 void QORPolyBVBVOperations::Absorb(QORPolyBoundingCylinder& cylinder, const QORPolyBoundingCylinder& other) {
   const QORMathVector axis = cylinder.GetAxis();
   const double half = cylinder.GetHalfHeight(), otherHalf = other.GetHalfHeight();

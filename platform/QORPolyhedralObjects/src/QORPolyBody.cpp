@@ -168,11 +168,12 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     if (FAILED(line->Join(*other))) return E_FAIL;
     break;  // all others are joined already
   }
-  const bool isNew =
-      std::none_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
-  if (isNew) face->_edges.push_back(edge);
+  // Asked of the edge, as a face may have very many of them.
+  const bool isKnown =
+      std::any_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
   edge->_uses.push_back({face, curve, side, 0});
   RenewOrbits(*edge);
+  if (!isKnown) face->_edges.push_back(edge);
   if (!line) return S_OK;
 
   // The ends are points of the body vertices on this face; what is between them belongs to the edge.

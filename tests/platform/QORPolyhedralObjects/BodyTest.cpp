@@ -217,6 +217,7 @@ TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
     EXPECT_EQ(face, nullptr);
     Check(*copy);
     EXPECT_EQ(QORPolyIsSolidBody(*copy), S_FALSE);
+    EXPECT_EQ(QORPolyIsSkinBody(*copy), copy->GetNbFaces() ? S_OK : S_FALSE);
   }
 }
 
@@ -277,6 +278,13 @@ TEST(Body, TubeWithSeam) {
   EXPECT_EQ(body->GetNbEdges(), 1);
   EXPECT_EQ(Poly::GetValence(low), 2);
   Check(*body);
+  // The upper vertex goes with the last of its two points.
+  QORPolyVertex* vertex = high;
+  EXPECT_EQ(body->DeleteFaceVertex(face, vertex, nullptr), S_OK);
+  ASSERT_EQ(vertex, high);
+  EXPECT_EQ(body->DeleteFaceVertex(face, vertex, nullptr), S_OK);
+  EXPECT_EQ(vertex, nullptr);
+  EXPECT_EQ(body->GetNbVertices(), 1);
 }
 
 /// Two boxes that share an edge, or a wall, in one body.
@@ -286,7 +294,6 @@ TEST(Body, OrbitsFollowTheVolumes) {
   std::vector<int> faces = test::SidesOfBox(left);
   for (const int side : test::SidesOfBox(right)) faces.push_back(6 + side);
   const auto body = test::MakeBody(both, faces);
-  const auto withVolumes = QORPolyBody::New(true);
   EXPECT_EQ(body->MakeVolume(), nullptr);
   EXPECT_EQ(body->GetNbEdges(), 23);
   EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);

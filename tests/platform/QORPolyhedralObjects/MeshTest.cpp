@@ -190,6 +190,8 @@ TEST(Mesh, KeepsNumbersAndNeighborhoodsThroughAnyEdit) {
         boundary = boundary || expectedOnBar.size() == 1;
         mesh->GetTriangleNeighborsOfBar(a, b, list);
         ASSERT_EQ(ToVector(list), std::vector<int>(expectedOnBar.begin(), expectedOnBar.end()));
+        ASSERT_EQ(neighborhood->IsBar(a, b), !expectedOnBar.empty());
+        ASSERT_EQ(neighborhood->IsBoundaryBar(a, b), expectedOnBar.size() == 1);
         int count = 0;
         for (QORPolySurfaceVertexVertexFacetIterator it(*mesh, *neighborhood, a, b); !it.End(); ++it, ++count)
           ASSERT_EQ(it.Get(), list[count + 1]);
