@@ -13,7 +13,7 @@ using test::PlanningWorld;
 PlanningWorld Passage(PlanningWorld::Motion motion) {
   PlanningWorld world;
   world.motion = motion;
-  const double half = motion == PlanningWorld::Free ? 1.5 : 1;
+  const double half = motion == PlanningWorld::Free ? 2 : 1;
   world.walls = {{{9, -1, -1}, {11, 10 - half, 21}}, {{9, 10 + half, -1}, {11, 21, 21}}};
   if (motion == PlanningWorld::Free) {
     world.walls.push_back({{9, 8, -1}, {11, 12, 10 - half}});
@@ -60,9 +60,7 @@ void BM_NearestNode(benchmark::State& state) {
   QORPolyUniformRandomGenerator generator;
   const auto space = world.MakeSpace(generator);
   const auto tree = zul::MakeShared<QORPolyPPRRT>();
-  std::vector<double> low, high;
-  space->GetSpaceLimits(low, high);
-  tree->Initialize(space->GetRandomPosition(), low, high);
+  tree->Initialize(space->GetRandomPosition());
   QORPolyPPRRTNode* node;
   for (int i = 0; i < state.range(1); ++i)
     tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot(), node);

@@ -17,12 +17,14 @@ add_library(qorpoly SHARED ${objects})
 target_link_libraries(qorpoly PRIVATE TBB::tbb Threads::Threads)
 target_compile_features(qorpoly INTERFACE cxx_std_20)
 target_include_directories(qorpoly INTERFACE "$<BUILD_INTERFACE:${includes}>" $<INSTALL_INTERFACE:include/qorpoly>)
-set_target_properties(qorpoly PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${PROJECT_VERSION_MAJOR}
+# Before version 1.0 every minor version may change what clients see.
+set_target_properties(qorpoly PROPERTIES VERSION ${PROJECT_VERSION}
+                                         SOVERSION ${PROJECT_VERSION_MAJOR}.${PROJECT_VERSION_MINOR}
                                          LINKER_LANGUAGE CXX)
 add_library(qorpoly::qorpoly ALIAS qorpoly)
 
 include(CMakePackageConfigHelpers)
 install(TARGETS qorpoly EXPORT qorpoly LIBRARY DESTINATION lib)
 install(EXPORT qorpoly NAMESPACE qorpoly:: FILE qorpolyConfig.cmake DESTINATION lib/cmake/qorpoly)
-write_basic_package_version_file(qorpolyConfigVersion.cmake COMPATIBILITY SameMajorVersion)
+write_basic_package_version_file(qorpolyConfigVersion.cmake COMPATIBILITY SameMinorVersion)
 install(FILES ${CMAKE_CURRENT_BINARY_DIR}/qorpolyConfigVersion.cmake DESTINATION lib/cmake/qorpoly)

@@ -3,17 +3,6 @@
 find_package(GTest REQUIRED)
 include(GoogleTest)
 
-file(GLOB support CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/tests/support/*.cpp)
-if(support)
-  add_library(qor_test_support STATIC ${support})
-  target_link_libraries(qor_test_support PUBLIC QORPolyhedralObjects gmpxx gmp)
-  target_include_directories(qor_test_support PUBLIC ${CMAKE_SOURCE_DIR}/tests/support)
-else()
-  add_library(qor_test_support INTERFACE)
-  target_link_libraries(qor_test_support INTERFACE gmpxx gmp)
-  target_include_directories(qor_test_support INTERFACE ${CMAKE_SOURCE_DIR}/tests/support)
-endif()
-
 get_property(folders GLOBAL PROPERTY QOR_FOLDERS)
 foreach(folder ${folders})
   qor_target_name(${folder} name)

@@ -16,27 +16,6 @@ bool Solve(const QORMathVector (&rows)[3], const double (&values)[3], QORMathVec
 
 }  // namespace
 
-double PolyForm::DistanceTo(const QORMathPoint& point, QORMathVector& normal) const {
-  const QORMathVector v = point - origin;
-  switch (kind) {
-    case QORPolyGeometricForm::Plane:
-      normal = direction;
-      return v * direction;
-    case QORPolyGeometricForm::Sphere: {
-      const double length = v.Norm();
-      normal = length > 0 ? v / length : direction;
-      return length - radius;
-    }
-    default: {
-      const double height = v * direction;
-      const QORMathVector across = v - direction * height;
-      const double length = across.Norm();
-      normal = (length > 0 ? across / length : QORMathVector()) * cosine - direction * sine;
-      return length * cosine - height * sine - radius;
-    }
-  }
-}
-
 int PolyForm::GetNbFreedoms() const {
   switch (kind) {
     case QORPolyGeometricForm::Plane:
@@ -75,18 +54,54 @@ bool PolyForm::Cylinder(const QORMathPoint& middle, const QORMathPoint& before, 
   return true;
 }
 
-bool PolyForm::Cone(const QORMathPoint (&on)[3], const QORMathVector (&normals)[3], PolyForm& form) {
-  const double values[3] = {0, normals[1] * (on[1] - on[0]), normals[2] * (on[2] - on[0])};
-  QORMathVector toApex;
-  if (!Solve(normals, values, toApex)) return false;
-  // All facets are equally steep; their corners lie a little farther from the axis than they do.
-  const QORMathVector axis = ((normals[1] - normals[0]) ^ (normals[2] - normals[0])).Normalized();
-  const QORMathVector line = toApex * -1;
-  const double height = line * axis, length = line.Norm();
-  if (height == 0) return false;
-  form = {QORPolyGeometricForm::Cone, on[0] + toApex,
-          height < 0 ? -axis : axis,  0,
-          std::abs(height) / length,  (line - axis * height).Norm() / length};
+bool PolyForm::Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPoint> points,
+                      std::span<const QORMathPoint> onFacets, std::span<const QORMathVector> normals,
+                      PolyForm& form) {
+  const auto toEigen = [](const QORMathVector& v) { return Eigen::Vector3d(v.x, v.y, v.z); };
+  const bool isCone = kind == QORPolyGeometricForm::Cone;
+  const double count = static_cast<double>(normals.size());
+
+  // Normals stand across the axis of a cylinder; those of a cone are equally steep to it.
+  Eigen::Vector3d mean = Eigen::Vector3d::Zero();
+  if (isCone)
+    for (const QORMathVector& normal : normals) mean += toEigen(normal) / count;
+  Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+  for (const QORMathVector& normal : normals)
+    spread += (toEigen(normal) - mean) * (toEigen(normal) - mean).transpose();
+  const Eigen::Vector3d along =
+      Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>().computeDirect(spread).eigenvectors().col(0);
+  QORMathVector axis(along[0], along[1], along[2]);
+
+  // The facets' planes meet in the apex of a cone. The points of a cylinder lie on a circle, seen along the
+  // axis: |c|^2 = 2 c m + constant.
+  const QORMathPoint& base = points[0];
+  Eigen::Matrix3d squares = Eigen::Matrix3d::Zero();
+  Eigen::Vector3d right = Eigen::Vector3d::Zero();
+  const QORMathVector u = (axis ^ (std::abs(axis.x) < 0.6 ? QORMathVector(1, 0, 0) : QORMathVector(0, 1, 0)))
+                              .Normalized(),
+                      v = axis ^ u;
+  for (std::size_t i = 0; i < (isCone ? normals.size() : points.size()); ++i) {
+    const QORMathVector away = (isCone ? onFacets[i] : points[i]) - base;
+    const double x = away * u, y = away * v;
+    const Eigen::Vector3d row = isCone ? toEigen(normals[i]) : Eigen::Vector3d(2 * x, 2 * y, 1);
+    squares += row * row.transpose();
+    right += row * (isCone ? normals[i] * away : x * x + y * y);
+  }
+  const Eigen::Vector3d found = squares.ldlt().solve(right);
+  if (!found.allFinite()) return false;
+  if (!isCone) {
+    const double square = found[2] + found[0] * found[0] + found[1] * found[1];
+    form = {kind, base + u * found[0] + v * found[1], axis, std::sqrt(std::max(square, 0.0))};
+    return square > 0;
+  }
+  const QORMathPoint apex = base + QORMathVector(found[0], found[1], found[2]);
+  QORMathVector middle;
+  for (const QORMathPoint& point : points) middle += point - apex;
+  if (middle * axis < 0) axis = -axis;
+  double angle = 0;
+  for (const QORMathPoint& point : points)
+    angle += axis.GetAngleTo(point - apex) / static_cast<double>(points.size());
+  form = {kind, apex, axis, 0, std::cos(angle), std::sin(angle)};
   return true;
 }
 
@@ -113,8 +128,8 @@ bool PolyForm::FitTo(std::span<const QORMathPoint> points) {
   Matrix squares = Matrix::Zero(nbColumns, nbColumns);
   Vector right = Vector::Zero(nbColumns), row(nbColumns);
   for (const QORMathPoint& point : points) {
-    QORMathVector normal;
-    const double distance = DistanceTo(point, normal);
+    const double distance = DistanceTo(point);
+    const QORMathVector normal = GetNormalAt(point);
     const QORMathVector away = point - origin;
     if (isPlane) {
       row << -1, away * u / size, away * v / size;

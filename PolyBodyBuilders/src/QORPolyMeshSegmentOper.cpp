@@ -2,27 +2,32 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
+#include <utility>
 
 #include "PolyBarTriangles.h"
 #include "PolyForm.h"
 #include "PolyUnion.h"
 #include "QORMathBox.h"
+#include "QORPolyBodyBuilderCommun.h"
 
 namespace {
 
-const double CosSharp = std::cos(0.61);   ///< facets that turn by more than 35 degrees meet at an edge
 const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at its corners, 25 degrees at most
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
-constexpr std::size_t LeastPlane = 8;     ///< fewer triangles may be a strip of something curved
-constexpr std::size_t LeastLarge = 200;   ///< smaller curved regions must turn by ...
+const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
+constexpr int LeastStrips = 6;               ///< so many in a row are no faces of their own
+constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
+constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must turn by ...
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
 const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
+/// The work of one run.
 class Segmentation {
  public:
   explicit Segmentation(QORPolyDecoMeshBars& mesh) : _mesh(mesh), _nbTriangles(mesh.triangles.size()) {
+    _corners.reserve(_nbTriangles);
+    for (const auto& triangle : mesh.triangles) _corners.push_back(mesh.PointsOf(triangle));
     MeasureTriangles();
     FindNeighbours();
   }
@@ -33,9 +38,11 @@ class Segmentation {
       if (_regionOf[seed] || isHopeless[seed] || IsNeedle(seed)) continue;
       if (!GrowBest(seed)) {
         // Whatever true form is close has triangles farther from here to begin with.
-        for (const int t : _tried) isHopeless[t] = true;
-        for (const Neighbour& next : _neighbours[seed])
-          if (next.isSmooth) isHopeless[next.triangle] = true;
+        for (const int t : _tried) {
+          isHopeless[t] = true;
+          for (const Neighbour& next : _neighbours[t])
+            if (next.isSmooth) isHopeless[next.triangle] = true;
+        }
         continue;
       }
       _forms.push_back(_bestForm);
@@ -43,19 +50,19 @@ class Segmentation {
     }
     DissolveStrips();
     NumberTheRest();
+    if (DissolveIslands()) NumberTheRest();
+    PlaceNeedles();
     for (int t = 0; t < _nbTriangles; ++t) _mesh.triangles[t].face = _regionOf[t];
     for (const PolyForm& form : _forms) forms.push_back(form.GetGeometricForm());
   }
 
  private:
   struct Neighbour {
-    int triangle = -1;  ///< -1: none, or more than one
+    int triangle = -1;  ///< -1: none, or unclear
     bool isSmooth = false;
   };
 
-  const QORMathPoint& Corner(int t, int i) const {
-    return _mesh.positions[_mesh.points[_mesh.triangles[t].vertices[i]]];
-  }
+  const QORMathPoint& Corner(int t, int i) const { return _mesh.positions[_corners[t][i]]; }
   bool IsNeedle(int t) const { return _normals[t] == QORMathVector(); }
   bool TurnsAt(int t, int side) const {
     const Neighbour& next = _neighbours[t][side];
@@ -71,8 +78,10 @@ class Segmentation {
         box.AddInside(Corner(t, i));
         for (int axis = 0; axis < 3; ++axis) largest = std::max(largest, std::abs(Corner(t, i)[axis]));
       }
-    // Coordinates may have gone through single precision.
-    _tolerance = 1e-5 * box.GetDiagonal().Norm() + std::ldexp(largest, -20);
+    const double size = box.GetDiagonal().Norm();
+    // Coordinates may have gone through single precision, or through a file with few decimals.
+    _tolerance =
+        std::max(1e-5 * size + std::ldexp(largest, -20), std::min(16 * GetRounding(size), 5e-4 * size));
     _normals.resize(_nbTriangles);
     _areas.resize(_nbTriangles);
     for (int t = 0; t < _nbTriangles; ++t) {
@@ -86,18 +95,33 @@ class Segmentation {
     }
   }
 
+  /// How far points may have been moved when their coordinates were cut off after some decimal.
+  double GetRounding(double size) const {
+    for (double unit = 1; unit > 1e-7 * size; unit /= 10) {
+      const auto isRound = [&](double coordinate) {
+        return std::abs(coordinate / unit - std::round(coordinate / unit)) < 0.01;
+      };
+      if (std::all_of(_mesh.positions.begin(), _mesh.positions.end(),
+                      [&](const QORMathPoint& p) { return isRound(p.x) && isRound(p.y) && isRound(p.z); }))
+        return unit;
+    }
+    return 0;
+  }
+
   void FindNeighbours() {
     _neighbours.resize(_nbTriangles);
     const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
                                  [&](const auto& triangle) { return _mesh.PointsOf(triangle); });
-    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
-      if (sides.size() != 2) return;
-      const PolyBarTriangles::Side &a = sides[0], &b = sides[1];
+    const auto join = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
       // Two that run the same way along the bar have opposite normals for the same surface.
       const double turn = _normals[a.triangle] * _normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
-      const bool isSmooth = turn >= CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
+      const bool isSmooth =
+          turn >= QORPolyBodyBuilderCommun::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
       _neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
       _neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
+    };
+    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
+      QORPolyBodyBuilderCommun::ForEachPair(_mesh, sides, join);
     });
     _regionOf.assign(_nbTriangles, 0);
     _mark.assign(_nbTriangles, 0);
@@ -136,11 +160,11 @@ class Segmentation {
     // Of equally large regions the first one stays: the wall of a cylinder also fits a sphere through its
     // rims.
     TryWithNeighbours(seed, QORPolyGeometricForm::Cylinder);
-    TryCones(seed);
+    TryAround(seed, QORPolyGeometricForm::Cylinder);
+    TryAround(seed, QORPolyGeometricForm::Cone);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
-    while (Improve(seed, _bestForm, _best) > 0) {
-    }
+    while (_bestMayGrow) _bestMayGrow = Improve(seed, _bestForm, _best) > _best.size() / 1000;
     return true;
   }
   void TryWithNeighbours(int seed, QORPolyGeometricForm::Kind kind) {
@@ -160,55 +184,79 @@ class Segmentation {
     }
   }
 
-  void TryCones(int seed) {
-    // Facets around the seed that lie in other planes.
-
-    // Facets around the seed that lie in other planes.
-    std::vector<int> turned;
-    const auto addTurned = [&](int t) {
-      for (int side = 0; side < 3; ++side) {
-        const Neighbour& next = _neighbours[t][side];
-        if (next.isSmooth && next.triangle != seed && !_regionOf[next.triangle] && !IsNeedle(next.triangle) &&
-            std::find(turned.begin(), turned.end(), next.triangle) == turned.end())
-          turned.push_back(next.triangle);
+  /// Tries what fits all triangles around the seed at once: coordinates need not be precise for that, nor
+  /// facets run along the axis. Close to the end of a form only a smaller neighbourhood belongs to it.
+  void TryAround(int seed, QORPolyGeometricForm::Kind kind) {
+    for (const std::size_t nbTriangles : {24, 8}) {
+      if (!GatherAround(seed, nbTriangles)) return;
+      PolyForm form;
+      if (!PolyForm::Around(kind, _points, _onFacets, _facetNormals, form)) continue;
+      const auto farthest = [&] {
+        double distance = 0;
+        for (const QORMathPoint& point : _points)
+          distance = std::max(distance, std::abs(form.DistanceTo(point)));
+        return distance;
+      };
+      for (double before = 1e300, now = farthest(); now > _tolerance / 100 && now < before / 2;) {
+        if (!form.FitTo(_points)) break;
+        before = std::exchange(now, farthest());
       }
-    };
-    addTurned(seed);
-    for (std::size_t i = 0, nbNear = turned.size(); i < nbNear; ++i) addTurned(turned[i]);
-    std::erase_if(turned, [&](int t) { return std::abs(_normals[t] * _normals[seed]) >= CosSame; });
-
-    PolyForm form;
-    int nbTries = 0;
-    for (std::size_t i = 0; i < turned.size(); ++i)
-      for (std::size_t j = i + 1; j < turned.size(); ++j) {
-        const int a = turned[i], b = turned[j];
-        if (std::abs(_normals[a] * _normals[b]) >= CosSame || WasTried(QORPolyGeometricForm::Cone, a, b) ||
-            !PolyForm::Cone({Corner(seed, 0), Corner(a, 0), Corner(b, 0)},
-                            {_normals[seed], Oriented(a, seed), Oriented(b, seed)}, form) ||
-            !IsOn(seed, form) || !IsOn(a, form) || !IsOn(b, form))
-          continue;
-        Try(seed, form);
-        if (++nbTries == 2)
-          return;  // on a true cone the first one is right; elsewhere there is no end to them
-      }
+      if (farthest() > _tolerance) continue;
+      if (!WasTried(kind, seed, seed)) Try(seed, form);
+      return;
+    }
   }
+  /// The points and normals of so many free triangles without an edge between them. False when all lie in one
+  /// plane or there are too few.
+  bool GatherAround(int seed, std::size_t nbTriangles) {
+    ++_round;
+    _mark[seed] = _round;
+    std::vector<int>& found = _region;
+    found.assign(1, seed);
+    _facetNormals.assign(1, _normals[seed]);
+    bool turns = false;
+    for (std::size_t i = 0; i < found.size() && found.size() < nbTriangles; ++i)
+      for (const Neighbour& next : _neighbours[found[i]]) {
+        if (!next.isSmooth || _regionOf[next.triangle] || _mark[next.triangle] == _round ||
+            IsNeedle(next.triangle))
+          continue;
+        _mark[next.triangle] = _round;
+        found.push_back(next.triangle);
+        const QORMathVector& normal = _normals[next.triangle];
+        _facetNormals.push_back(normal * _facetNormals[i] < 0 ? -normal : normal);
+        turns |= std::abs(normal * _normals[seed]) < CosSame;
+      }
+    if (!turns || found.size() < 6) return false;
+    _onFacets.clear();
+    for (const int t : found) _onFacets.push_back(Corner(t, 0));
+    CollectPoints(found);
+    return true;
+  }
+  /// The corners of the triangles, or of some of many, each once.
+  void CollectPoints(const std::vector<int>& region) {
+    std::vector<int>& numbers = _numbers;
+    numbers.clear();
+    const std::size_t step = 1 + region.size() / 50;
+    for (std::size_t i = 0; i < region.size(); i += step)
+      for (const int point : _corners[region[i]]) numbers.push_back(point);
+    std::sort(numbers.begin(), numbers.end());
+    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
+    _points.clear();
+    for (const int point : numbers) _points.push_back(_mesh.positions[point]);
+  }
+
   /// Whether a form of that kind led from the seed to both triangles.
   bool WasTried(QORPolyGeometricForm::Kind kind, int a, int b) const {
     return std::any_of(_triedForms.begin(), _triedForms.end(), [&](const PolyForm& form) {
       return form.kind == kind && IsOn(a, form) && IsOn(b, form);
     });
   }
-  /// The normal of a triangle close to another one, turned to the same side.
-  QORMathVector Oriented(int t, int other) const {
-    return _normals[t] * _normals[other] < 0 ? -_normals[t] : _normals[t];
-  }
 
   bool IsOn(int t, const PolyForm& form) const {
-    QORMathVector normal;
     for (int i = 0; i < 3; ++i)
-      if (std::abs(form.DistanceTo(Corner(t, i), normal)) > _tolerance ||
-          (!IsNeedle(t) && std::abs(normal * _normals[t]) < CosOnForm))
-        return false;
+      if (std::abs(form.DistanceTo(Corner(t, i))) > _tolerance) return false;
+    for (int i = 0; i < 3 && !IsNeedle(t); ++i)
+      if (std::abs(form.GetNormalAt(Corner(t, i)) * _normals[t]) < CosOnForm) return false;
     return true;
   }
 
@@ -230,10 +278,7 @@ class Segmentation {
   /// Fits the form to its region and grows it again, unless that would lose triangles. Tells how many are
   /// new.
   std::size_t Improve(int seed, PolyForm& form, std::vector<int>& region) {
-    _points.clear();
-    const std::size_t step = 1 + region.size() / 40;
-    for (std::size_t i = 0; i < region.size(); i += step)
-      for (int k = 0; k < 3; ++k) _points.push_back(Corner(region[i], k));
+    CollectPoints(region);
     PolyForm better = form;
     if (!better.FitTo(_points)) return 0;
     Grow(seed, better, _larger);
@@ -247,13 +292,15 @@ class Segmentation {
   void Try(int seed, PolyForm form) {
     Grow(seed, form, _region);
     if (_region.size() < 3) return;
-    while (Improve(seed, form, _region) > _region.size() / 8) {
-    }
+    std::size_t gain;
+    do gain = Improve(seed, form, _region);
+    while (gain > _region.size() / 8);
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
     if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
       _best = _region;
       _bestForm = form;
+      _bestMayGrow = gain > 0;
     }
   }
 
@@ -262,12 +309,10 @@ class Segmentation {
     const bool isPlane = form.kind == QORPolyGeometricForm::Plane, isSmall = _region.size() < LeastLarge;
     if (isPlane && _region.size() < LeastPlane) return false;
     std::size_t nbClose = 0;
-    QORMathVector normal;
     for (const int t : _region) {
       double farthest = 0;
-      for (int i = 0; i < 3; ++i)
-        farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i), normal)));
-      nbClose += farthest <= _tolerance / 16;
+      for (int i = 0; i < 3; ++i) farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i))));
+      nbClose += farthest <= _tolerance / 8;
     }
     if (10 * nbClose < 9 * _region.size()) return false;
     if (isPlane || !isSmall) return true;
@@ -277,7 +322,7 @@ class Segmentation {
     const QORMathVector& first = _normals[_region.front()];
     QORMathVector farthest = first;
     for (const int t : _region) {
-      for (const int point : _mesh.PointsOf(_mesh.triangles[t])) points.push_back(point);
+      for (const int point : _corners[t]) points.push_back(point);
       if (!IsNeedle(t) && std::abs(_normals[t] * first) < std::abs(farthest * first)) farthest = _normals[t];
     }
     std::sort(points.begin(), points.end());
@@ -291,27 +336,69 @@ class Segmentation {
                        [&](int t) { return std::abs(_normals[t] * across) > SinLeastTurn; });
   }
 
-  /// Strips of one kind that follow each other at slight turns are what a larger curved surface consists of.
+  /// A long row of strips of like size that follow each other at slight creases is one larger free surface.
   void DissolveStrips() {
-    std::vector<double> area(_forms.size() + 1);
-    std::vector<std::pair<int, int>> pairs;
-    for (int t = 0; t < _nbTriangles; ++t) {
-      area[_regionOf[t]] += _areas[t];
-      for (const Neighbour& next : _neighbours[t])
-        if (next.isSmooth && _regionOf[t] && _regionOf[next.triangle] &&
-            _regionOf[next.triangle] != _regionOf[t])
-          pairs.emplace_back(_regionOf[t], _regionOf[next.triangle]);
-    }
-    std::sort(pairs.begin(), pairs.end());
-    pairs.erase(std::unique(pairs.begin(), pairs.end()), pairs.end());
-    std::vector<int> nbAlike(_forms.size() + 1);
-    for (const auto& [region, other] : pairs)
-      nbAlike[region] += _forms[region - 1].kind == _forms[other - 1].kind && area[other] * 4 > area[region];
+    const int nbRegions = static_cast<int>(_forms.size());
+    std::vector<double> area(nbRegions + 1);
+    for (int t = 0; t < _nbTriangles; ++t) area[_regionOf[t]] += _areas[t];
+    const auto isStripBeside = [&](int t, int side) {
+      const Neighbour& next = _neighbours[t][side];
+      if (!next.isSmooth || !_regionOf[t] || !_regionOf[next.triangle] ||
+          _regionOf[t] == _regionOf[next.triangle])
+        return false;
+      const int one = _regionOf[t], other = _regionOf[next.triangle];
+      const PolyForm &form = _forms[one - 1], &nextForm = _forms[other - 1];
+      if ((form.kind == QORPolyGeometricForm::Plane) != (nextForm.kind == QORPolyGeometricForm::Plane) ||
+          area[one] > 4 * area[other] || area[other] > 4 * area[one])
+        return false;
+      const QORMathPoint& corner = Corner(t, side);
+      return std::abs(form.GetNormalAt(corner) * nextForm.GetNormalAt(corner)) < CosTangent;
+    };
+    PolyUnion rows(nbRegions + 1);
+    for (int t = 0; t < _nbTriangles; ++t)
+      for (int side = 0; side < 3; ++side)
+        if (isStripBeside(t, side)) rows.Join(_regionOf[t], _regionOf[_neighbours[t][side].triangle]);
+    std::vector<int> lengths(nbRegions + 1);
+    for (int region = 1; region <= nbRegions; ++region) ++lengths[rows.Find(region)];
+    Dissolve([&](int region) { return lengths[rows.Find(region)] >= LeastStrips; });
+  }
 
+  /// A small curved region that runs on into free forms nearly all around is a piece of them. Then these are
+  /// dissolved, too, to be numbered anew.
+  bool DissolveIslands() {
+    const auto isFree = [&](int region) {
+      return region && _forms[region - 1].kind == QORPolyGeometricForm::Other;
+    };
+    std::vector<std::size_t> sizes(_forms.size() + 1);
+    std::vector<double> borders(_forms.size() + 1), smooth(_forms.size() + 1);
+    for (int t = 0; t < _nbTriangles; ++t) {
+      const int region = _regionOf[t];
+      ++sizes[region];
+      for (int side = 0; side < 3; ++side) {
+        const Neighbour& next = _neighbours[t][side];
+        if (next.triangle >= 0 && _regionOf[next.triangle] == region) continue;
+        const double length = Corner(t, side).DistanceTo(Corner(t, (side + 1) % 3));
+        borders[region] += length;
+        if (next.isSmooth && isFree(_regionOf[next.triangle])) smooth[region] += length;
+      }
+    }
+    const auto isIsland = [&](int region) {
+      return _forms[region - 1].kind != QORPolyGeometricForm::Plane && sizes[region] < LeastLarge &&
+             2 * smooth[region] > borders[region];
+    };
+    bool any = false;
+    for (int region = 1; region <= static_cast<int>(_forms.size()); ++region) any |= isIsland(region);
+    if (any) Dissolve([&](int region) { return isFree(region) || isIsland(region); });
+    return any;
+  }
+
+  /// Makes the triangles of some regions free again.
+  template <class Test>
+  void Dissolve(Test test) {
     std::vector<int> numbers(_forms.size() + 1);
     std::vector<PolyForm> forms;
-    for (std::size_t region = 1; region < numbers.size(); ++region) {
-      if (nbAlike[region] > 1) continue;
+    for (int region = 1; region < static_cast<int>(numbers.size()); ++region) {
+      if (test(region)) continue;
       forms.push_back(_forms[region - 1]);
       numbers[region] = static_cast<int>(forms.size());
     }
@@ -345,43 +432,55 @@ class Segmentation {
       PolyForm& form = _forms[numbers[part] - 1];
       if (form.kind == QORPolyGeometricForm::Plane && !IsOn(t, form)) form = PolyForm();
     }
-    PlaceNeedles();
   }
 
-  /// Needles belong to what lies across their longest side, or else across any side.
+  /// Needles belong to what lies across their longest side, or else across any side. All that are next to a
+  /// region go at once, so that the order does not matter.
   void PlaceNeedles() {
-    std::vector<int> needles;
-    for (int t = 0; t < _nbTriangles; ++t)
-      if (!_regionOf[t]) needles.push_back(t);
-    const auto sideLength = [&](int t, int side) {
-      return Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+    const auto regionBeside = [&](int t) {
+      double longest = -1;
+      int region = 0;
+      for (int side = 0; side < 3; ++side) {
+        const int next = _neighbours[t][side].triangle;
+        const double length = Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+        if (next < 0 || !_regionOf[next] || length <= longest) continue;
+        longest = length;
+        region = _regionOf[next];
+      }
+      return region;
     };
-    while (!needles.empty()) {
-      std::vector<std::pair<int, int>> found;  // all of one round at once, so that the order does not matter
-      for (const int t : needles) {
-        double longest = -1;
-        int region = 0;
-        for (int side = 0; side < 3; ++side) {
-          const int next = _neighbours[t][side].triangle;
-          if (next < 0 || !_regionOf[next] || sideLength(t, side) <= longest) continue;
-          longest = sideLength(t, side);
-          region = _regionOf[next];
-        }
-        if (region) found.emplace_back(t, region);
+    std::vector<std::pair<int, int>> front, next;  // needles and their regions
+    const auto place = [&] {
+      while (!front.empty()) {
+        for (const auto& [t, region] : front) _regionOf[t] = region;
+        next.clear();
+        ++_round;
+        for (const auto& placed : front)
+          for (const Neighbour& beside : _neighbours[placed.first]) {
+            const int t = beside.triangle;
+            if (t < 0 || _regionOf[t] || _mark[t] == _round) continue;
+            _mark[t] = _round;
+            next.emplace_back(t, regionBeside(t));
+          }
+        front.swap(next);
       }
-      if (found.empty()) {  // nothing else is there
-        _forms.emplace_back();
-        found.emplace_back(needles.front(), static_cast<int>(_forms.size()));
-      }
-      for (const auto& [t, region] : found) _regionOf[t] = region;
-      std::erase_if(needles, [&](int t) { return _regionOf[t] != 0; });
+    };
+    for (int t = 0; t < _nbTriangles; ++t)
+      if (const int region = _regionOf[t] ? 0 : regionBeside(t)) front.emplace_back(t, region);
+    place();
+    for (int t = 0; t < _nbTriangles; ++t) {
+      if (_regionOf[t]) continue;
+      _forms.emplace_back();  // nothing but needles here
+      front.assign(1, {t, static_cast<int>(_forms.size())});
+      place();
     }
   }
 
   QORPolyDecoMeshBars& _mesh;
   const int _nbTriangles;
   double _tolerance = 0;
-  std::vector<QORMathVector> _normals;  ///< by triangle; zero for needles
+  std::vector<std::array<int, 3>> _corners;  ///< points, by triangle
+  std::vector<QORMathVector> _normals;       ///< by triangle; zero for needles
   std::vector<double> _areas;
   std::vector<std::array<Neighbour, 3>> _neighbours;  ///< across the side from each corner to the next
 
@@ -391,9 +490,12 @@ class Segmentation {
   std::vector<int> _mark;  ///< in which round of growing a triangle was met
   int _round = 0;
   std::vector<int> _region, _larger, _best, _tried;
-  std::vector<QORMathPoint> _points;
+  std::vector<QORMathPoint> _points, _onFacets;
+  std::vector<QORMathVector> _facetNormals;
+  std::vector<int> _numbers;
   std::vector<PolyForm> _triedForms;
   PolyForm _bestForm;
+  bool _bestMayGrow = false;
 };
 
 }  // namespace

@@ -47,6 +47,7 @@ class QORPolyPPTreeGrower {
     };
     QORPolyPPPositionPtr target;
     std::priority_queue<Entry> nodes;
+    size_t count = 0;  ///< that came so far
   };
   /// One tree and what it tries to reach: the root of the other one.
   struct Side {

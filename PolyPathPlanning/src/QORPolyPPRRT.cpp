@@ -65,13 +65,10 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
   return node;
 }
 
-HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
-                                 const std::vector<double>& high) {
+HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
   if (!start) return E_INVALIDARG;
   std::unique_lock lock(_lock);
-  if (!_nodes.empty() || start->Dimension() == 0 || low.size() != start->Dimension() ||
-      high.size() != start->Dimension())
-    return E_FAIL;
+  if (!_nodes.empty() || start->Dimension() == 0) return E_FAIL;
   _low = _high = start->toVector();
   _indexed = start->GetSpace().GetBoundingCoordinates();
   _skipping = !_indexed.empty();
@@ -110,7 +107,7 @@ bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, d
   while (!below.empty()) {
     QORPolyPPRRTNode& next = *below.back();
     below.pop_back();
-    next._costToRoot = next._parent->_costToRoot + next._costToParent;
+    next._costToRoot = next.GetParent()->_costToRoot + next._costToParent;
     below.insert(below.end(), next._children.begin(), next._children.end());
   }
   return true;
@@ -122,7 +119,7 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   if (!node._parent) return E_FAIL;
   node._removed = true;
   _configurations.erase(node._configuration.get());
-  if (node._children.empty()) std::erase(node._parent->_children, &node);
+  if (node._children.empty()) std::erase(node.GetParent()->_children, &node);
   return S_OK;
 }
 

@@ -106,7 +106,7 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetTargetSample() {
   if (!target) target = _definition.GetCurrentGuidingPathTarget();
   if (!target) target = Current().goal;
   GoalQueue& queue = Current().queue;
-  if (queue.target != target) queue = {target, {}};
+  if (queue.target != target) queue = {target, {}, 0};
   if (queue.nodes.empty()) return WithNearestNode(target);
   QORPolyPPRRTNode* node = queue.nodes.top().node;
   queue.nodes.pop();
@@ -116,6 +116,7 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetTargetSample() {
 // Growing
 
 QORPolyPPTreeJoint QORPolyPPTreeGrower::Step() {
+  if (_sides[0].goal == _sides[1].goal) return {_sides[0].tree->GetRoot(), nullptr};  // it is there already
   if (_definition.GetNbGuidingPath() > 0)
     _checker.SetFilterGuidingSegment(_definition.GetCurrentGuidingPath());
   const Sample sample = GetSample();
@@ -181,7 +182,7 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const QORPolyPPRRTNode& node,
     _settings.steeringOperator->Steer(node, *aim);
     return aim;
   }
-  if (_settings.steering == Solver::ByDistance) {
+  if (_settings.steering == Solver::ByDistance && _settings.steeringDistance > 0) {
     const double distance = _space.Distance(from, *sample, true);
     if (distance > _settings.steeringDistance)
       return _space.Interpolate(from, *sample, _settings.steeringDistance / distance);
@@ -220,7 +221,8 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::Extend(const Sample& sample) {
     if (IsFree(*middle)) reached = std::move(middle);
   }
   if (_settings.steering == Solver::Subdivided && !_goalDirected) {
-    const int parts = std::lround(2 * _space.Distance(from, *reached, true) / _settings.steeringDistance);
+    const double spacing = std::max(_settings.steeringDistance / 2, _checker.GetInterpolationStep());
+    const int parts = std::lround(_space.Distance(from, *reached, true) / spacing);
     for (int i = 1; i < parts; ++i) {
       auto between = _space.Interpolate(from, *reached, static_cast<double>(i) / parts);
       if (!IsFree(*between)) continue;
@@ -248,7 +250,7 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr& configurati
   if (onContact) node.SetOnContactSpace(2 * _settings.steeringDistance);
   if (!Bidirectional())
     side.queue.nodes.push(
-        {_space.Distance(*side.queue.target, *configuration, true), side.queue.nodes.size(), &node});
+        {_space.Distance(*side.queue.target, *configuration, true), side.queue.count++, &node});
   Tell([&](auto& callback) {
     if (manual)
       callback.AddManualConfiguration(*configuration, parent, onContact, _current == 1);

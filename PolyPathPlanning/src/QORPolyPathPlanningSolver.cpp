@@ -189,9 +189,7 @@ zul::SharedPtr<QORPolyPPRRT> QORPolyPathPlanningSolver::MakeTree(const QORPolyPP
     if (_settings.callback) _settings.callback->AddConfiguration(configuration, parent, false, fromTarget);
   };
   auto tree = zul::MakeShared<QORPolyPPRRT>((_settings.extension & AroundRandomNode) != 0);
-  std::vector<double> low, high;
-  _definition->GetConfigurationSpace()->GetSpaceLimits(low, high);
-  tree->Initialize(root, low, high);
+  tree->Initialize(root);
   tell(*root, nullptr);
   std::vector<QORPolyPPRRTNode*> open{tree->GetRoot()};
   while (!open.empty()) {

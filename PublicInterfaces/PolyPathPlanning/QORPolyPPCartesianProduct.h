@@ -26,9 +26,6 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
 
   unsigned Dimension() const { return static_cast<unsigned>(_index.size()); }
   const Factors& GetListOfTopoSpaces() const { return _factors; }
-  /// Factor of a coordinate, and the coordinate's place in it; all from 0.
-  unsigned IdxSubSpace(int coordinate) const { return _index[coordinate].factor; }
-  unsigned IdxDim(int coordinate) const { return _index[coordinate].local; }
   /// The first coordinate of a factor; both from 0.
   unsigned FirstCoordinate(int factor) const { return _first[factor]; }
 

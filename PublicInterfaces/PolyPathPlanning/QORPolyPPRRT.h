@@ -19,9 +19,8 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// `withPicker`: the tree can hand out random nodes.
   explicit QORPolyPPRRT(bool withPicker = false);
 
-  /// Makes the root. The limits are those of the configuration space, a value for each coordinate.
-  HRESULT Initialize(const QORPolyPPPositionPtr& start, const std::vector<double>& low,
-                     const std::vector<double>& high);
+  /// Makes the root, once.
+  HRESULT Initialize(const QORPolyPPPositionPtr& start);
   /// S_FALSE and its node when the configuration is in the tree already. `costToParent` is the length of the
   /// new edge, for those who look for short ways.
   HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,

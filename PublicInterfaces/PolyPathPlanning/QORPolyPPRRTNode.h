@@ -43,7 +43,7 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
 
   QORPolyPPRRT& _tree;
   QORPolyPPPositionPtr _configuration;
-  QORPolyPPRRTNode* _parent;
+  std::atomic<QORPolyPPRRTNode*> _parent;
   std::vector<QORPolyPPRRTNode*> _children;  ///< in order of attachment
   bool _removed = false;
   std::atomic<int> _failed = 0;

@@ -3,6 +3,7 @@
 #include "QORPolyPPRRTNode.h"
 
 /// Decides where an extension from a node towards a sample aims. The base leaves the sample as it is.
+/// All threads of a run ask the same operator at once.
 class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
  public:
   /// May move the sample.

@@ -34,7 +34,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// From the share of extensions that got anywhere.
   enum DifficultyEvaluation { NotEvaluated = 0, VeryEasy, Easy, Medium, Hard, VeryHard };
 
-  /// What a move costs; the base takes its length.
+  /// What a move costs; the base takes its length. All threads of a run ask the same object at once.
   class QOR_EXPORT QORPolyPPCostFunction : public QORPolyRefCounted {
    public:
     virtual double Cost(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
@@ -80,6 +80,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   ExtensionMode GetExtensionMethod() const { return _settings.extension; }
   void SetSteeringMethod(Steering method) { _settings.steering = method; }
   Steering GetSteeringMethod() const { return _settings.steering; }
+  /// 0 means no bound.
   void SetSteeringDistance(double distance) { _settings.steeringDistance = distance; }
   double GetSteeringDistance() const { return _settings.steeringDistance; }
   void SetSteeringOperator(zul::SharedPtr<QORPolyPPSteeringOperator> steering);
@@ -111,7 +112,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// The next samples are taken around this configuration.
   void ManualExpandingHelper(QORPolyPPPositionPtr position);
   /// Extends a tree towards a configuration, from a node or from the nearest one of the start tree. Gives
-  /// what was reached; null when nothing was, and while threads run.
+  /// what was reached; null when nothing was.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
 
  private:

@@ -1,9 +1,10 @@
 #include "MeshBody.h"
 
+#include <cstdio>
 #include <stdexcept>
 
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyMeshImpl.h"
 
@@ -17,27 +18,21 @@ zul::SharedPtr<QORPolyMeshImpl> NewMesh() {
   return zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
 }
 
-zul::SharedPtr<QORPolyBody> MakeBody(QORPolyMeshImpl& mesh) {
-  mesh.Freeze();  // bodies share it from now on instead of copying it
-  const auto body = QORPolyBody::NewNative();
-  if (!body->MakeFace(&mesh)) throw std::runtime_error("the face is refused");
-  return body;
-}
-
 }  // namespace
 
-zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh) {
+zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms) {
   const auto surface = NewMesh();
   surface->Reserve(static_cast<int>(mesh.points.size()), static_cast<int>(mesh.triangles.size()));
   int number;
   for (const QORMathPoint& point : mesh.points) Check(surface->AddVertex(point, number));
   for (const auto& [a, b, c] : mesh.triangles) Check(surface->AddTriangle(a + 1, b + 1, c + 1, number));
-  const auto body = MakeBody(*surface);
-  if (QORPolyBodyIsClosed(*body) == 0) return body;
 
-  const auto joined = NewMesh();
-  Check(QORPolyBodyToPolyMeshConverter().Run(*body, *joined));
-  return MakeBody(*joined);
+  zul::SharedPtr<QORPolyBody> body;
+  const HRESULT result =
+      QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*surface, body, forms);
+  Check(result);
+  if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
+  return body;
 }
 
 Mesh GetMesh(const QORPolyBody& body) {

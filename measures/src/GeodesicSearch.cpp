@@ -2,13 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
-HRESULT GeodesicSearch::Run(GeodesicPath& path, bool acrossTriangles) {
+namespace {
+
+constexpr std::size_t MaxNbWays = 8;
+/// On a way of more steps the triangles are so small that it hardly matters how it sets out.
+constexpr std::size_t MaxNbStepsToVary = 200;
+
+}  // namespace
+
+HRESULT GeodesicSearch::Run(const GeodesicPath& path, bool acrossTriangles, std::vector<GeodesicPath>& ways) {
   // Along sides no way is shorter than the straight line, so vertices on the way to the target may go first.
   // The wave front needs the true order.
   _target = acrossTriangles ? nullptr : &path.start.position;
   const HRESULT result = March(path, acrossTriangles);
-  if (SUCCEEDED(result)) TraceBack(path, acrossTriangles);
+  if (SUCCEEDED(result))
+    for (const GeodesicPathElement& step : GetFirstSteps(path.start, acrossTriangles)) {
+      TraceBack(ways.emplace_back(path), step);
+      if (ways.front().elements.size() > MaxNbStepsToVary) break;
+    }
 
   for (const int vertex : _touched) _reached[vertex] = {};
   _touched.clear();
@@ -71,11 +84,10 @@ bool GeodesicSearch::UnfoldAcrossEdge(int side, const QORMathPoint& point, doubl
   return t > 0 && t < 1;
 }
 
-void GeodesicSearch::TraceBack(GeodesicPath& path, bool acrossTriangles) const {
+void GeodesicSearch::TraceBack(GeodesicPath& path, GeodesicPathElement step) const {
   // Distances get smaller from step to step. Should rounding lead the way around in a circle, it goes on from
   // vertex to vertex after a while.
   int nbCrossings = 0;
-  GeodesicPathElement step = GetEntry(path.start, acrossTriangles);
   while (step.vertex || step.side >= 0) {
     path.Append(step);
     if (step.vertex) {
@@ -90,26 +102,35 @@ void GeodesicSearch::TraceBack(GeodesicPath& path, bool acrossTriangles) const {
   path.Close();
 }
 
-GeodesicPathElement GeodesicSearch::GetEntry(const GeodesicPathPoint& start, bool acrossTriangles) const {
-  GeodesicPathElement best{start.vertices[0]};
-  if (start.vertices[1] == 0) return best;
-  double least = INFINITY;
-  for (const int vertex : start.vertices) {
-    if (vertex == 0) continue;
-    const double distance = _reached[vertex].distance + start.position.DistanceTo(_graph.Position(vertex));
-    if (distance < least) least = distance, best = {vertex};
-  }
-  if (!acrossTriangles) return best;
+std::vector<GeodesicPathElement> GeodesicSearch::GetFirstSteps(const GeodesicPathPoint& start,
+                                                               bool acrossTriangles) const {
+  struct Candidate {
+    double distance;
+    GeodesicPathElement step;
+  };
+  std::vector<Candidate> candidates;
   _graph.VisitTriangles(start, [&](int first) {
     for (const int side : {first, _graph.Next(first), _graph.Previous(first)}) {
+      const int vertex = _graph.From(side);
+      if (const double beyond = _reached[vertex].distance; beyond >= 0)
+        candidates.push_back({beyond + start.position.DistanceTo(_graph.Position(vertex)), {vertex}});
       double distance, t;
-      if (!_graph.IsOnSide(start, side) && AreEndsSettled(side) &&
-          UnfoldAcrossEdge(side, start.position, distance, t) && distance < least)
-        least = distance, best = {0, side, t};
+      if (acrossTriangles && !_graph.IsOnSide(start, side) && AreEndsSettled(side) &&
+          UnfoldAcrossEdge(side, start.position, distance, t))
+        candidates.push_back({distance, {0, side, t}});
     }
     return false;
   });
-  return best;
+  std::sort(candidates.begin(), candidates.end(), [](const Candidate& a, const Candidate& b) {
+    return std::tie(a.distance, a.step.vertex, a.step.side) <
+           std::tie(b.distance, b.step.vertex, b.step.side);
+  });
+  std::vector<GeodesicPathElement> steps;
+  for (const Candidate& candidate : candidates)
+    if (steps.size() < MaxNbWays &&
+        (steps.empty() || candidate.step.vertex == 0 || steps.back().vertex != candidate.step.vertex))
+      steps.push_back(candidate.step);
+  return steps;
 }
 
 GeodesicPathElement GeodesicSearch::GetNearerEnd(int side) const {

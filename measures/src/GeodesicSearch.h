@@ -12,10 +12,15 @@ class GeodesicSearch {
   explicit GeodesicSearch(const GeodesicMeshGraph& graph)
       : _graph(graph), _heap(graph.GetNbVertices()), _reached(graph.GetNbVertices() + 1) {}
 
-  /// Along the sides of the triangles. E_FAIL when no way leads there.
-  HRESULT Dijkstra(GeodesicPath& path) { return Run(path, false); }
-  /// Also across triangles, as a straight wave front runs over them.
-  HRESULT ImprovedFMM(GeodesicPath& path) { return Run(path, true); }
+  /// Along the sides of the triangles. Gives a few good ways that set out differently, the best one first;
+  /// `path` tells from where to where. E_FAIL when no way leads there.
+  HRESULT Dijkstra(const GeodesicPath& path, std::vector<GeodesicPath>& ways) {
+    return Run(path, false, ways);
+  }
+  /// Also across triangles, in straight lines where they can be laid out flat.
+  HRESULT ImprovedFMM(const GeodesicPath& path, std::vector<GeodesicPath>& ways) {
+    return Run(path, true, ways);
+  }
 
  private:
   /// How the wave came to a vertex.
@@ -25,7 +30,7 @@ class GeodesicSearch {
     bool settled = false;      ///< the distance is final
   };
 
-  HRESULT Run(GeodesicPath& path, bool acrossTriangles);
+  HRESULT Run(const GeodesicPath& path, bool acrossTriangles, std::vector<GeodesicPath>& ways);
   /// Walks until all vertices of the way's start are settled.
   HRESULT March(const GeodesicPath& path, bool acrossTriangles);
   void Reach(int vertex, double distance, const GeodesicPathElement& next);
@@ -37,9 +42,9 @@ class GeodesicSearch {
   /// crosses it. False when it passes beside.
   bool UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance, double& t) const;
 
-  void TraceBack(GeodesicPath& path, bool acrossTriangles) const;
-  /// The best first step from the way's start.
-  GeodesicPathElement GetEntry(const GeodesicPathPoint& start, bool acrossTriangles) const;
+  /// The steps with which a good way can set out, that of the shortest way first.
+  std::vector<GeodesicPathElement> GetFirstSteps(const GeodesicPathPoint& start, bool acrossTriangles) const;
+  void TraceBack(GeodesicPath& path, GeodesicPathElement step) const;
   /// The step after a crossing, from the side where it came into the next triangle.
   GeodesicPathElement GetNextCrossing(int side, double t) const;
   GeodesicPathElement GetNearerEnd(int side) const;

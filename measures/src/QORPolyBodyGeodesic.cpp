@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <tuple>
 
@@ -121,10 +122,16 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   if (reversed) std::swap(from, to);
   GeodesicPath path(*_graph, from, to);
   if (path.GetCommonTriangle(0, nullptr) < 0) {
-    const HRESULT found = _method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
+    std::vector<GeodesicPath> ways;  // pulled tight they may pass hills on different sides
+    const HRESULT found =
+        _method == DijkstraMethod ? _search->Dijkstra(path, ways) : _search->ImprovedFMM(path, ways);
     if (FAILED(found)) return found;
     const double angular = (_tolerance ? *_tolerance : QORGetDefaultTolerance()).GetAngularTolerance();
-    if (!SkipsRefinement) RefineToLESP(path, std::numbers::pi - angular);
+    double least = std::numeric_limits<double>::infinity();
+    for (GeodesicPath& way : ways) {
+      const double length = SkipsRefinement ? 0 : RefineToLESP(way, std::numbers::pi - angular);
+      if (length < least) least = length, path.elements = way.elements;
+    }
     path.ReplaceEdgesExtremitiesByVertices(_tolerance ? _tolerance->GetResolution() : 0);
   }
   if (reversed) path.Reverse();

@@ -1,13 +1,16 @@
 #include "RefineToLESP.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <utility>
 
 namespace {
 
 constexpr double Blocked = std::numeric_limits<double>::infinity();
 
 using Flat = GeodesicFlatPoint;
+
 /// Above 0 when c lies to the left of the way from a to b.
 double Turn(const Flat& a, const Flat& b, const Flat& c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
@@ -20,10 +23,9 @@ double Turn(const Flat& a, const Flat& b, const Flat& c) {
 /// longer stand out, on its own chain and past the apex on the other one.
 class Funnel {
  public:
-  /// `corner` -1 stands for the start of the way.
   struct Corner {
     Flat at;
-    int before;  ///< the last corner on the shortest way to it
+    int before;  ///< the last corner on the shortest way to it, -1 at the start
   };
 
   void Start(const Flat& at, std::size_t nbSides) {
@@ -62,17 +64,18 @@ class Refinement {
   Refinement(GeodesicPath& path, double angularLimit)
       : _path(path), _graph(path.graph), _angularLimit(angularLimit) {}
 
-  void Run() {
+  double Run() {
     double length = Straighten();
     for (std::vector<GeodesicPathElement> last = _path.elements; UpdateFaceSequence();
          last = _path.elements) {
       const double shorter = Straighten();
       if (!(shorter < length)) {  // only rounding is left
         _path.elements = last;
-        return;
+        return length;
       }
       length = shorter;
     }
+    return length;
   }
 
  private:
@@ -98,15 +101,18 @@ class Refinement {
   bool UpdateFaceSequence();
   /// Gives the length.
   double Straighten();
-  double StraightenSection(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
-                           const QORMathPoint& to);
+  /// Lays out the triangles between two points and gives the last corner of the shortest way through them.
+  int LayOut(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
+             const QORMathPoint& to);
+  /// Adds that way to the path and gives its length.
+  double AppendShortest(int target, std::span<const GeodesicPathElement> crossings);
 
   GeodesicPath& _path;
   const GeodesicMeshGraph& _graph;
   const double _angularLimit;
   Funnel _funnel;
   std::vector<std::pair<int, int>> _ends;  ///< corners at the left and right end of each side crossed
-  std::vector<int> _bends;                 ///< corners, the last one first
+  std::vector<int> _bends;                 ///< corners on the shortest way, the last one first
   std::vector<int> _leftSides, _rightSides;
 };
 
@@ -181,7 +187,8 @@ double Refinement::Straighten() {
   for (auto element = old.begin();; ++element) {
     const auto vertex = std::find_if(element, old.end(), [](const auto& e) { return e.vertex != 0; });
     const QORMathPoint to = vertex == old.end() ? _path.end.position : _graph.Position(vertex->vertex);
-    length += element == vertex ? from.DistanceTo(to) : StraightenSection(from, {element, vertex}, to);
+    length += element == vertex ? from.DistanceTo(to)
+                                : AppendShortest(LayOut(from, {element, vertex}, to), {element, vertex});
     if (vertex == old.end()) break;
     _path.Append(*vertex);
     from = to;
@@ -191,8 +198,8 @@ double Refinement::Straighten() {
   return length;
 }
 
-double Refinement::StraightenSection(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
-                                     const QORMathPoint& to) {
+int Refinement::LayOut(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
+                       const QORMathPoint& to) {
   // Every side is crossed from its start on the right to its end on the left.
   Flat left{0, 0}, right{0, 0};
   const auto layOut = [&](int side, const QORMathPoint& point, int ahead) -> Flat {
@@ -219,9 +226,10 @@ double Refinement::StraightenSection(const QORMathPoint& from, std::span<const G
     }
     _ends.push_back(ends);
   }
-  const int target = _funnel.AddRight(layOut(crossings.back().side, to, 1));
+  return _funnel.AddRight(layOut(crossings.back().side, to, 1));
+}
 
-  // The bends, from the start on.
+double Refinement::AppendShortest(int target, std::span<const GeodesicPathElement> crossings) {
   const auto& corners = _funnel.corners;
   _bends.clear();
   for (int corner = target; corner >= 0; corner = corners[corner].before) _bends.push_back(corner);
@@ -243,11 +251,11 @@ double Refinement::StraightenSection(const QORMathPoint& from, std::span<const G
     const double toLeft = Turn(corners[last].at, corners[_bends.back()].at, corners[leftEnd].at);
     const double toRight = -Turn(corners[last].at, corners[_bends.back()].at, corners[rightEnd].at);
     const double t = toRight / (toLeft + toRight);
-    _path.Append({0, side, t >= 0 && t <= 1 ? t : t > 1 ? 1. : t < 0 ? 0. : 0.5});
+    _path.Append({0, side, std::isnan(t) ? 0.5 : std::clamp(t, 0., 1.)});  // NaN: a side without length
   }
   return length;
 }
 
 }  // namespace
 
-void RefineToLESP(GeodesicPath& path, double angularLimit) { Refinement(path, angularLimit).Run(); }
+double RefineToLESP(GeodesicPath& path, double angularLimit) { return Refinement(path, angularLimit).Run(); }

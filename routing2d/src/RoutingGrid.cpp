@@ -70,8 +70,8 @@ RoutingGrid::Range RoutingGrid::CellsOf(const QORPoly2DOrthogonalRoutingBox& box
   for (int axis = 0; axis < 2; ++axis) {
     const auto& at = _lines->at[axis];
     // The first cell whose far line, and the last whose near line, lies inside the box.
-    const auto first = std::lower_bound(at.begin() + 1, at.end(), extents[axis][0] + _tolerance);
-    const auto last = std::upper_bound(at.begin(), at.end(), extents[axis][1] - _tolerance);
+    const auto first = std::upper_bound(at.begin() + 1, at.end(), extents[axis][0] + _tolerance);
+    const auto last = std::lower_bound(at.begin(), at.end(), extents[axis][1] - _tolerance);
     range.first[axis] = std::max(1, static_cast<int>(first - at.begin()) - 1);
     range.last[axis] = std::min(Cells(axis) - 2, static_cast<int>(last - at.begin()) - 1);
   }

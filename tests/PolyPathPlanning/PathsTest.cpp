@@ -150,9 +150,8 @@ TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
   QORPolyUniformRandomGenerator generator;
   const auto space = world.MakeSpace(generator);
   const auto tree = zul::MakeShared<QORPolyPPRRT>(), target = zul::MakeShared<QORPolyPPRRT>();
-  const std::vector<double> low{0, 0}, high{20, 20};
-  tree->Initialize(space->CreatePosition({1, 1}, false), low, high);
-  target->Initialize(space->CreatePosition({9, 11}, false), low, high);
+  tree->Initialize(space->CreatePosition({1, 1}, false));
+  target->Initialize(space->CreatePosition({9, 11}, false));
   QORPolyPPRRTNode *blocked, *corner, *far, *troubled;
   tree->AddConfiguration(space->CreatePosition({4, 5}, false), tree->GetRoot(), blocked);
   tree->AddConfiguration(space->CreatePosition({4, 12}, false), tree->GetRoot(), corner);

@@ -48,12 +48,10 @@ struct Spaces {
   }
 };
 
-zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPCartesianProduct& space,
-                                      const QORPolyPPPositionPtr& root, bool picker = false) {
+zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool picker = false) {
   auto tree = zul::MakeShared<QORPolyPPRRT>(picker);
-  std::vector<double> low, high;
-  space.GetSpaceLimits(low, high);
-  EXPECT_EQ(tree->Initialize(root, low, high), S_OK);
+  EXPECT_EQ(tree->Initialize(root), S_OK);
+  EXPECT_EQ(tree->Initialize(root), E_FAIL);
   return tree;
 }
 
@@ -62,7 +60,7 @@ TEST(Tree, NearestNodesEqualBruteForce) {
   for (size_t s = 0; s < spaces.all.size(); ++s) {
     const QORPolyPPCartesianProduct& space = *spaces.all[s];
     std::vector<QORPolyPPPositionPtr> positions{space.GetRandomPosition()};
-    const auto tree = MakeTree(space, positions[0]);
+    const auto tree = MakeTree(positions[0]);
     std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot()};
     for (int i = 0; i < test::Cases(1200); ++i) {
       QORPolyPPRRTNode* node;
@@ -95,7 +93,7 @@ TEST(Tree, RewiringKeepsCostsAndStaysATree) {
   Spaces spaces;
   const QORPolyPPCartesianProduct& space = *spaces.all[0];
   test::Random random(3);
-  const auto tree = MakeTree(space, space.GetRandomPosition());
+  const auto tree = MakeTree(space.GetRandomPosition());
   std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot()};
   const auto any = [&] { return nodes[test::UniformInt(random, 0, static_cast<int>(nodes.size()) - 1)]; };
   for (int i = 0; i < 2000; ++i) {
@@ -124,7 +122,7 @@ TEST(Tree, RandomNodesArePickedByWeight) {
   // With three nodes the weights after each pick are known, and so is how often a node comes next.
   Spaces spaces;
   const QORPolyPPCartesianProduct& space = *spaces.all[0];
-  const auto tree = MakeTree(space, space.GetRandomPosition(), true);
+  const auto tree = MakeTree(space.GetRandomPosition(), true);
   EXPECT_EQ(tree->GetRandomNode(), nullptr);
   std::map<const QORPolyPPRRTNode*, int> picks;
   for (int i = 0; i < 3; ++i) {
@@ -149,7 +147,7 @@ TEST(Tree, IsWrittenAsJson) {
   Spaces spaces;
   const QORPolyPPCartesianProduct& space = *spaces.all[0];
   test::Random random(8);
-  const auto tree = MakeTree(space, space.CreatePosition({0, 1.5}, false));
+  const auto tree = MakeTree(space.CreatePosition({0, 1.5}, false));
   QORPolyPPRRTNode* node;
   tree->AddConfiguration(space.CreatePosition({0.25, 1.75}, false), tree->GetRoot(), node);
   node->AddFailed(2);
@@ -192,7 +190,7 @@ TEST(Tree, IsWrittenAsJson) {
 TEST(Tree, ManyThreadsAskAndInsert) {
   Spaces spaces;
   const QORPolyPPCartesianProduct& space = *spaces.all[1];
-  const auto tree = MakeTree(space, space.GetRandomPosition(), true);
+  const auto tree = MakeTree(space.GetRandomPosition(), true);
   const int each = test::Cases(4000);
   std::vector<std::thread> threads;
   for (unsigned t = 0; t < 4; ++t)

@@ -4,7 +4,8 @@
 #include "Measures.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyDeviation.h"
+#include "QORPolyBodyDeviation.h"
+#include "QORPolyDeviationCellPointObserver.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
 namespace {
@@ -15,10 +16,10 @@ using Util = QORPolyMathGeoDistanceUtil;
 /// Distance to the nearest of all triangles, negative inside.
 double SignedDistance(const test::Soup& solid, const QORMathPoint& p) {
   double square = HUGE_VAL;
-  for (std::size_t t = 0; t < solid.triangles.size(); ++t)
-    square =
-        std::min(square, Util::SqDistanceMin_PointTriangle(
-                             p, Util::Triangle(solid.Corner(t, 0), solid.Corner(t, 1), solid.Corner(t, 2))));
+  for (std::size_t t = 0; t < solid.triangles.size(); ++t) {
+    const Util::Triangle triangle(solid.Corner(t, 0), solid.Corner(t, 1), solid.Corner(t, 2));
+    square = std::min(square, Util::SqDistanceMin_PointTriangle(p, triangle));
+  }
   return std::sqrt(square) * (test::WindingNumber(solid, p) > 0.5 ? -1 : 1);
 }
 
@@ -27,43 +28,59 @@ QORMathPoint RandomPoint(Random& random, double size) {
   return {draw(), draw(), draw()};
 }
 
-/// Anywhere, and close to corners, edges and triangles of the solid.
-std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, int count) {
+/// Close to corners, edges and triangles of the solid, down to that distance, and anywhere.
+std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, int count, double closest) {
   std::vector<QORMathPoint> points;
   for (int i = 0; i < count; ++i) {
-    const std::size_t t = test::UniformInt(random, 0, static_cast<int>(solid.triangles.size()) - 1);
-    double w[3] = {1, 0, 0};
-    if (i % 4 == 1) w[1] = test::Uniform(random, 0, 1), w[0] -= w[1];
-    if (i % 4 == 2)
-      w[1] = test::Uniform(random, 0, 1), w[2] = test::Uniform(random, 0, 1 - w[1]), w[0] -= w[1] + w[2];
+    const int t = test::UniformInt(random, 0, static_cast<int>(solid.triangles.size()) - 1);
+    const double v = i % 4 ? test::Uniform(random, 0, 1) : 0;
+    const double w = i % 4 == 2 ? test::Uniform(random, 0, 1 - v) : 0;
     const QORMathPoint onSolid =
-        solid.Corner(t, 0) * w[0] + solid.Corner(t, 1) * w[1] + solid.Corner(t, 2) * w[2];
-    const double away = std::pow(10, test::Uniform(random, -7, 0));
-    points.push_back(i % 4 == 3 ? RandomPoint(random, 1.5)
-                                : onSolid + RandomPoint(random, 1).ToVector().Normalized() * away);
+        solid.Corner(t, 0) * (1 - v - w) + solid.Corner(t, 1) * v + solid.Corner(t, 2) * w;
+    const double away = i % 4 == 3 ? 1.5 : std::pow(closest, test::Uniform(random, 0, 1));
+    QORMathVector direction = RandomPoint(random, 1).ToVector();
+    // Across an edge: from a corner this leads to where the edge just ends to be the nearest.
+    if (i % 8 < 4) direction = direction ^ (solid.Corner(t, 1) - solid.Corner(t, 0));
+    points.push_back(onSolid + direction.Normalized() * away);
   }
   return points;
+}
+
+/// Cuts some triangles in two while their neighbours stay whole: corners lie on edges.
+test::Soup WithCornersOnEdges(test::Soup solid) {
+  for (std::size_t t = 0, count = solid.triangles.size(); t < count; t += 2) {
+    const auto [a, b, c] = solid.triangles[t];
+    const int middle = static_cast<int>(solid.points.size());
+    solid.points.push_back((solid.points[a] + solid.points[b]) * 0.5);
+    solid.triangles[t] = {a, middle, c};
+    solid.triangles.push_back({middle, b, c});
+  }
+  return solid;
+}
+
+test::Soup RandomSolid(Random& random, int kind) {
+  // A thin wedge lying on its back: the plane that is farthest from a point above its tip has it on the wrong
+  // side.
+  if (kind == 0)
+    return test::Tetrahedron({0, 0, 0}, {0.01, 0.05, -0.01}, {-0.01, 0.05, -0.01}, {0, 1, -0.01});
+  if (kind == 1) return WithCornersOnEdges(test::RandomHull(random, 8));
+  return test::RandomPolyhedron(random, 5);
 }
 
 TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
   Random random(1);
   for (int i = 0; i < test::Cases(200); ++i) {
     SCOPED_TRACE(i);
-    test::Soup solid;
-    if (i % 4 == 0)  // a needle: all its angles are sharp
-      solid = test::Tetrahedron({0, 0, 0}, {-0.01, 0.05, -0.01}, {0.01, 0.05, -0.01}, {0, 1, -0.01});
-    else if (i % 4 == 1)
-      solid = test::RandomHull(random, 8);
-    else
-      solid = test::RandomPolyhedron(random, 5);
-    if (test::Volume(solid) < 0) solid = test::Reversed(solid);
-
-    const QORMathTransformation inTree = test::RandomMotion(random), placement = test::RandomMotion(random);
-    const QORMathTransformation position =
-        i % 3 ? test::RandomMotion(random)
-              : QORMathTransformation(QORMath3x3Matrix({1, 0.2, 0}, {0, 2, 0}, {0, 0, 0.5}), {1, 2, 3});
+    const test::Soup solid = RandomSolid(random, i % 4);
+    // Every fifth body stands far from the origin.
+    const QORMathTransformation away(QORMathVector(i % 5 ? 0 : 1e5, 0, 0));
+    const double rounding = i % 5 ? 1e-13 : 1e-9;
+    const QORMathTransformation stretch(QORMath3x3Matrix({1, 0.2, 0}, {0, -2, 0}, {0, 0, 0.5}), {1, 2, 3});
+    const QORMathTransformation inTree = away * test::RandomMotion(random),
+                                placement = test::RandomMotion(random),
+                                position = i % 3 ? test::RandomMotion(random) : stretch;
     const test::Soup placed = test::Moved(solid, position * placement * inTree);
-    const std::vector<QORMathPoint> points = RandomPoints(random, placed, 300);
+    const std::vector<QORMathPoint> points = RandomPoints(random, placed, 400, 1e6 * rounding);
 
     const QOR3DPointSetKDTree cloud(points);
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(solid).get(), &inTree);
@@ -71,16 +88,134 @@ TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
     ASSERT_EQ(deviation.Initialize(&cloud, tree.get(), &placement), S_OK);
     ASSERT_EQ(deviation.Run(&position), S_OK);
     const auto map = deviation.GetDeviationMap();
-    double minimum = HUGE_VAL, maximum = -HUGE_VAL;
+    std::vector<double> distances;
     for (std::size_t k = 0; k < points.size(); ++k) {
       const double expected = SignedDistance(placed, points[k]);
-      ASSERT_NEAR((*map)[k], expected, 1e-12) << k << points[k];
-      EXPECT_NEAR((*map)(k).DistanceTo(points[k]), std::abs(expected), 1e-12);
-      minimum = std::min(minimum, (*map)[k]), maximum = std::max(maximum, (*map)[k]);
+      ASSERT_NEAR((*map)[k], expected, rounding) << k << points[k];
+      EXPECT_NEAR((*map)(k).DistanceTo(points[k]), std::abs(expected), rounding);
+      distances.push_back((*map)[k]);
     }
-    EXPECT_EQ(deviation.GetMin(), minimum);
-    EXPECT_EQ(deviation.GetMax(), maximum);
+    const auto [least, most] = std::minmax_element(distances.begin(), distances.end());
+    EXPECT_EQ(deviation.GetMin(), *least);
+    EXPECT_EQ(deviation.GetMax(), *most);
+
+    ASSERT_EQ(deviation.Run(), S_OK);
+    ASSERT_EQ(deviation.Run(&position, Poly::CallingThread), S_OK);
+    for (std::size_t k = 0; k < points.size(); ++k) ASSERT_EQ((*map)[k], distances[k]);
   }
+}
+
+TEST(Deviation, ProjectionsAreFoundOnTheFacesOfTheBody) {
+  Random random(2);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto body = test::MakeBody(box, test::SidesOfBox(box));
+  for (int i = 0; i < test::Cases(40); ++i) {
+    const QORMathTransformation inTree = test::RandomMotion(random), placement = test::RandomMotion(random);
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get(), &inTree);
+    // Around the box: how many coordinates lie outside tells what the point is nearest to.
+    std::vector<QORMathPoint> inBody, points;
+    for (int k = 0; k < 200; ++k) {
+      inBody.push_back(RandomPoint(random, 1) + QORMathVector(0.5, 0.5, 0.5));
+      points.push_back(placement * inTree * inBody.back());
+    }
+    const QOR3DPointSetKDTree cloud(points);
+    QORPolyDeviation deviation;
+    QORPolyDeviationCellPointObserver observer;
+    QORPolyCellPoint at;
+    EXPECT_EQ(observer.GetPolyCellPoint(0, at), E_FAIL);
+    deviation.SetObserver(&observer);
+    deviation.SetInfiniteValue(0.3);
+    deviation.Initialize(&cloud, tree.get(), &placement);
+    ASSERT_EQ(deviation.Run(), S_OK);
+    const auto map = deviation.GetDeviationMap();
+    for (std::size_t k = 0; k < points.size(); ++k) {
+      int nbOutside = 0;
+      QORMathPoint nearest = inBody[k];
+      for (int axis = 0; axis < 3; ++axis) {
+        nearest[axis] = std::clamp(nearest[axis], 0.0, 1.0);
+        nbOutside += nearest[axis] != inBody[k][axis];
+      }
+      if (nbOutside == 0) continue;
+      const bool isNear = nearest.DistanceTo(inBody[k]) < 0.3;
+      ASSERT_EQ(map->IsValid(k), isNear);
+      ASSERT_EQ(observer.GetPolyCellPoint(k, at), isNear ? S_OK : S_FALSE);
+      if (!isNear) continue;
+      zul::SharedPtr<QORPolyBody> owner;
+      QORMathTransformation position;
+      QORMathPoint found;
+      EXPECT_EQ(observer.GetPolyBody(k, owner), S_OK);
+      EXPECT_EQ(observer.GetPolyBodyPosition(k, position), S_OK);
+      EXPECT_EQ(owner, body);
+      EXPECT_EQ(position, inTree);
+      ASSERT_EQ(at.point.GetPosition(*at.cell->CastToFace()->GetMesh(), found), S_OK);
+      EXPECT_LT(found.DistanceTo(nearest), 1e-14);
+      if (nbOutside > 1) {  // else on a side, or on its diagonal
+        EXPECT_EQ(at.point.GetType(), 4 - nbOutside);
+      }
+    }
+  }
+}
+
+TEST(Deviation, OptionsAndBadInput) {
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})).get());
+  const std::vector<QORMathPoint> points = {{2, 0.3, 0.5}, {1 + 5e-7, 1, 1}, {1, 0.5, 1e-4}};
+  const QOR3DPointSetKDTree cloud(points);
+  QORPolyDeviation deviation;
+  EXPECT_EQ(deviation.Run(), E_FAIL);
+  EXPECT_EQ(deviation.GetMin(), -1);
+  EXPECT_EQ(deviation.Initialize(&cloud, nullptr), E_FAIL);
+  const std::vector<QORMathPoint> broken = {{0, NAN, 0}};
+  const QOR3DPointSetKDTree brokenCloud(broken), emptyCloud({});
+  EXPECT_EQ(deviation.Initialize(&brokenCloud, tree.get()), E_FAIL);
+  EXPECT_EQ(deviation.Initialize(&emptyCloud, tree.get()), S_OK);
+  EXPECT_EQ(deviation.Run(), S_FALSE);
+
+  ASSERT_EQ(deviation.Initialize(&cloud, tree.get()), S_OK);
+  const auto map = deviation.GetDeviationMap();
+  deviation.SetInfiniteValue(1);  // a point exactly that far is out, but not for the other operator
+  EXPECT_EQ(deviation.Run(), S_OK);
+  EXPECT_FALSE(map->IsValid(0));
+  EXPECT_NEAR((*map)[1], 5e-7, 1e-15);
+  EXPECT_EQ((*map)(2), points[2]);
+  QORPolyBodyDeviation other;
+  other.SetInfiniteValue(1);
+  ASSERT_EQ(other.Initialize(&cloud, tree.get()), S_OK);
+  EXPECT_EQ(other.Run(), S_OK);
+  EXPECT_EQ(other.GetMax(), 1);
+
+  deviation.MatchVertices(true);
+  deviation.SetLevel(QORPolyDeviationUtils::TolerantBoundarySnap);
+  EXPECT_EQ(deviation.Run(), S_OK);
+  EXPECT_EQ((*map)[1], 0);
+  EXPECT_EQ((*map)(1), QORMathPoint(1, 1, 1));
+  EXPECT_EQ((*map)[2], 0);
+  EXPECT_EQ((*map)(2), QORMathPoint(1, 0.5, 0));
+
+  deviation.SetInfiniteValue(1e-9);
+  const QORMathTransformation away(QORMathVector(5, 0, 0));
+  EXPECT_EQ(deviation.Run(&away), S_FALSE);
+  EXPECT_TRUE(std::isnan(deviation.GetMin()) && std::isnan(deviation.GetMax()));
+}
+
+TEST(Deviation, Statistics) {
+  const auto fill = [](std::initializer_list<double> distances) {
+    const auto map =
+        zul::MakeShared<QORPolyDeviationMap>(distances.size() + 1);  // the last one stays invalid
+    std::size_t i = 0;
+    for (const double distance : distances) *map ^ i++ = distance;
+    return map;
+  };
+  const auto ten = fill({3, 1, 4, 0, 5, 9, 2, 6, 8, 7})->GetStatisticalData(true);
+  for (int k = 1; k <= 9; ++k) EXPECT_EQ(ten.deciles[k - 1], k);
+  EXPECT_EQ(ten.median, 5);
+  const auto two = fill({-2, 2});
+  EXPECT_EQ(two->GetStatisticalData(true).average, 0);
+  EXPECT_EQ(two->GetStatisticalData(true).standardDeviation, 2);
+  EXPECT_EQ(two->GetStatisticalData(false).minimum, 2);
+  EXPECT_EQ(two->GetStatisticalData(false).standardDeviation, 0);
+  EXPECT_EQ(two->GetStatisticalData(true).deciles[8], 2);
+  EXPECT_EQ(fill({})->GetStatisticalData(true).average, 0);
+  EXPECT_EQ(fill({})->GetStatisticalData(true).maximum, -1);
 }
 
 }  // namespace

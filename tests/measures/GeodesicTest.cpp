@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <numbers>
+#include <map>
+#include <set>
 
 #include "Bodies.h"
 #include "QORIPolyMeshCurve.h"
@@ -8,30 +9,52 @@
 #include "QORPolyBodyGeodesic.h"
 #include "QORPolyCellPoint.h"
 #include "QORPolyCellQueries.h"
+#include "QORTolerance.h"
 
 namespace {
 
 using test::Random;
 using test::Soup;
 
-/// A random point on a face: inside a triangle, on a side or at a corner.
+/// A random point on any face, edge or vertex of the body; on faces also on sides and corners of triangles.
 QORPolyCellPoint RandomPoint(const QORPolyBody& body, Random& random) {
-  QORPolyFace* const face = body.GetFace(test::UniformInt(random, 1, body.GetNbFaces()));
-  QORPolyCellPoint result{face, {}};
-  result.point.triangle = test::UniformInt(random, 1, face->GetMesh()->GetNbTriangles());
-  face->GetMesh()->GetTriangle(result.point.triangle, result.point.vertices);
-  double sum = 0;
-  for (double& weight : result.point.weights) {
-    weight = test::UniformInt(random, 0, 3) ? test::Uniform(random, 0.01, 1) : 0;
-    sum += weight;
+  QORPolyCellPoint result;
+  int nbVertices = 3;
+  if (const int kind = test::UniformInt(random, 0, 9); kind == 0 && body.GetNbVertices()) {
+    result.cell = body.GetVertex(test::UniformInt(random, 1, body.GetNbVertices()));
+    return result;
+  } else if (kind == 1 && body.GetNbEdges()) {
+    QORPolyEdge* const edge = body.GetEdge(test::UniformInt(random, 1, body.GetNbEdges()));
+    const QORIPolyCurve& curve = *Poly::GetCurve(edge);
+    result.cell = edge;
+    result.point.vertices[0] = test::UniformInt(random, 1, curve.GetNbVertices() - 1);
+    result.point.vertices[1] = curve.GetNextVertex(result.point.vertices[0]);
+    nbVertices = 2;
+  } else {
+    QORPolyFace* const face = body.GetFace(test::UniformInt(random, 1, body.GetNbFaces()));
+    result.cell = face;
+    result.point.triangle = test::UniformInt(random, 1, face->GetMesh()->GetNbTriangles());
+    face->GetMesh()->GetTriangle(result.point.triangle, result.point.vertices);
   }
+  double sum = 0;
+  for (int i = 0; i < nbVertices; ++i)
+    sum += result.point.weights[i] = test::UniformInt(random, 0, 3) ? test::Uniform(random, 0.01, 1) : 0;
   if (sum == 0) sum = result.point.weights[0] = 1;
   for (double& weight : result.point.weights) weight /= sum;
   return result;
 }
 QORMathPoint GetPosition(const QORPolyCellPoint& point) {
-  QORMathPoint position;
-  point.point.GetPosition(*point.cell->CastToFace()->GetMesh(), position);
+  QORMathPoint position, corner;
+  if (QORPolyFace* const face = point.cell->CastToFace()) {
+    point.point.GetPosition(*face->GetMesh(), position);
+  } else if (QORPolyEdge* const edge = point.cell->CastToEdge()) {
+    for (int i = 0; i < 2; ++i) {
+      Poly::GetCurve(edge)->GetVertexPosition(point.point.vertices[i], corner);
+      position = position + corner * point.point.weights[i];
+    }
+  } else {
+    Poly::GetPosition(point.cell->CastToVertex(), position);
+  }
   return position;
 }
 
@@ -92,117 +115,296 @@ double GetLength(QORPolyBodyGeodesic& geodesic, const QORPolyCellPoint& start, c
 constexpr QORPolyBodyGeodesic::InitialPathMethod Methods[] = {QORPolyBodyGeodesic::DijkstraMethod,
                                                               QORPolyBodyGeodesic::ImprovedFMMMethod};
 
+/// On a flat sheet with its upper right part cut away the way is straight, or it bends at the inner corner.
 TEST(Geodesic, IsStraightOnAFlatSheet) {
   Random random(1);
   for (int i = 0; i < test::Cases(100); ++i) {
-    const int n = test::UniformInt(random, 1, 30);
+    const int n = test::UniformInt(random, 2, 30), cut = test::UniformInt(random, 1, n - 1);
     Soup sheet = test::Sheet(n, n, n, n, 0, random);
     for (QORMathPoint& point : sheet.points)
-      if (test::UniformInt(random, 0, 1) && point.x > 0 && point.x < n && point.y > 0 && point.y < n)
-        point += QORMathVector(test::Uniform(random, -.3, .3), test::Uniform(random, -.3, .3), 0);
-    sheet = test::Moved(sheet, test::RandomMotion(random));
+      if (std::fmod(point.x, n) != 0 && std::fmod(point.y, n) != 0 && point.x != cut && point.y != cut)
+        point += QORMathVector(test::Uniform(random, -.2, .2), test::Uniform(random, -.2, .2), 0);
+    std::erase_if(sheet.triangles, [&](const auto& triangle) {
+      const QORMathPoint middle =
+          (sheet.points[triangle[0]] + sheet.points[triangle[1]] + sheet.points[triangle[2]]) * (1. / 3);
+      return middle.x > cut && middle.y > cut;
+    });
     std::vector<int> faces;
     for (std::size_t t = 0; t < sheet.triangles.size(); ++t) faces.push_back(static_cast<int>(t / (3 * n)));
-    const auto body = test::MakeBody(sheet, faces);
+    const QORMathTransformation motion = test::RandomMotion(random);
+    QORMathTransformation back;
+    motion.ComputeInverse(back);
+    const auto body = test::MakeBody(test::Moved(sheet, motion), faces);
     QORPolyBodyGeodesic geodesic(body.get());
     for (int j = 0; j < 20; ++j) {
-      geodesic.UseInitialPathMethod(Methods[j % 2]);
       const QORPolyCellPoint start = RandomPoint(*body, random), end = RandomPoint(*body, random);
-      const double straight = GetPosition(start).DistanceTo(GetPosition(end));
-      EXPECT_NEAR(GetLength(geodesic, start, end), straight, 1e-11 * n) << i << " " << j << " " << n;
+      QORMathPoint p = back * GetPosition(start), q = back * GetPosition(end);
+      if (p.x < q.x) std::swap(p, q);
+      const double beyond = cut + 1e-9;  // not just rounding
+      const bool bends =
+          p.x > beyond && q.y > beyond && q.y + (cut - q.x) * (p.y - q.y) / (p.x - q.x) > beyond;
+      const QORMathPoint corner(cut, cut, 0);
+      const double expected = bends ? p.DistanceTo(corner) + corner.DistanceTo(q) : p.DistanceTo(q);
+      geodesic.UseInitialPathMethod(Methods[j % 2]);
+      EXPECT_NEAR(GetLength(geodesic, start, end), expected, 1e-11 * n) << i << " " << j << " " << n;
     }
   }
 }
 
-/// All straight ways over the cube of side 1 from one point to another, found by rolling the cube over a plane.
-/// It leaves the print of `end` in each square where that lies below, and the straight line to it counts when
-/// it leads through the squares that the cube rolled over.
-class RollingCube {
- public:
-  RollingCube(const QORMathPoint& start, const QORMathPoint& end) : _end(end) {
-    for (int axis = 0; axis < 3 && lengths.empty(); ++axis)
-      for (const double side : {0., 1.}) {
-        if (std::abs(start[axis] - side) > 1e-12) continue;
-        QORMathVector up, u, v;
-        up[axis] = side ? -1 : 1;
-        u[(axis + 1) % 3] = 1;
-        v[(axis + 2) % 3] = 1;
-        QORMathPoint corner;
-        corner[axis] = side;
-        const QORMathVector in = start - corner;
-        _x = in * u, _y = in * v;
-        Roll(corner, u, v, up, 0, 0);
-        break;
-      }
-    std::sort(lengths.begin(), lengths.end());
+/// A box whose sides are cut into n x n squares.
+Soup CutBox(const QORMathPoint& size, int n) {
+  Random random;
+  std::vector<Soup> sides;
+  for (int side = 0; side < 6; ++side) {
+    const int axis = side / 2, u = (axis + 1) % 3, v = (axis + 2) % 3;
+    Soup sheet = test::Sheet(1, 1, n, n, 0, random);
+    for (QORMathPoint& point : sheet.points) {
+      QORMathPoint moved;
+      moved[axis] = side % 2 * size[axis];
+      moved[u] = point.x * size[u];
+      moved[v] = point.y * size[v];
+      point = moved;
+    }
+    sides.push_back(side % 2 ? sheet : test::Reversed(sheet));
   }
-  std::vector<double> lengths;
+  return test::Welded(test::Together(sides));
+}
 
- private:
-  struct Gate {
-    double x0, y0, x1, y1;
+TEST(Geodesic, TakesTheKnownWaysOverBoxes) {
+  const struct {
+    QORMathPoint size, start, end;
+    double length;
+  } cases[] = {
+      {{1, 1, 1}, {0, .5, .5}, {1, .5, .5}, 2},
+      {{1, 1, 1}, {0, .5, .5}, {.5, .5, 1}, 1},
+      {{1, 1, 1}, {0, 0, 0}, {1, 1, 1}, std::sqrt(5)},
+      {{30, 12, 12}, {0, 6, 1}, {30, 6, 11}, 40},  // over five sides; along the middle it would be 42
   };
-  /// The square (x, y) is below; its corner and its axes in the frame of the cube.
-  void Roll(const QORMathPoint& corner, const QORMathVector& u, const QORMathVector& v, const QORMathVector& up,
-            int x, int y) {
-    const QORMathVector to = _end - corner;
-    if (std::abs(to * up) < 1e-12) Count(x + to * u, y + to * v);
-    if (_gates.size() == 4) return;
-    const auto roll = [&](const Gate& gate, auto... state) {
-      _gates.push_back(gate);
-      Roll(state...);
-      _gates.pop_back();
-    };
-    const double l = x, b = y, r = x + 1, t = y + 1;
-    roll(Gate{r, b, r, t}, corner + u, up, v, -u, x + 1, y);
-    roll(Gate{l, b, l, t}, corner + up, -up, v, u, x - 1, y);
-    roll(Gate{l, t, r, t}, corner + v, u, up, -v, x, y + 1);
-    roll(Gate{l, b, r, b}, corner + up, u, -up, v, x, y - 1);
-  }
-  void Count(double x, double y) {
-    for (const Gate& gate : _gates) {
-      const bool upright = gate.x0 == gate.x1;
-      const double t = upright ? (gate.x0 - _x) / (x - _x) : (gate.y0 - _y) / (y - _y);
-      const double at = upright ? _y + t * (y - _y) - gate.y0 : _x + t * (x - _x) - gate.x0;
-      if (!(t >= -1e-12 && t <= 1 + 1e-12 && at >= -1e-12 && at <= 1 + 1e-12)) return;
+  for (const int n : {12, 24}) {
+    for (const auto& [size, start, end, length] : cases) {
+      const Soup box = CutBox(size, n);
+      const auto body = test::MakeBody(box, test::SidesOfBox(box), true);
+      const auto find = [&](const QORMathPoint& wanted) {
+        QORMathPoint position;
+        for (QORPolyFace* const face : body->GetFaces())
+          for (int vertex = 1; SUCCEEDED(face->GetMesh()->GetVertexPosition(vertex, position)); ++vertex)
+            if (position.DistanceTo(wanted) < 1e-12)
+              return QORPolyCellPoint{face, QORPolyMeshPointDef(vertex)};
+        return QORPolyCellPoint();
+      };
+      QORPolyBodyGeodesic geodesic(body.get());
+      geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+      EXPECT_NEAR(GetLength(geodesic, find(start), find(end)), length, 1e-12 * length);
     }
-    lengths.push_back(std::hypot(x - _x, y - _y));
   }
+}
 
-  QORMathPoint _end;
-  double _x = 0, _y = 0;
-  std::vector<Gate> _gates;
-};
-
-TEST(Geodesic, UnfoldsACube) {
+/// A tall prism's side rolls off flat.
+TEST(Geodesic, RollsOffACylinder) {
   Random random(2);
-  for (int n : {0,2,8,32}) {
-    Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
-    if (n) { cube = {}; 
-      for (int axis=0; axis<3; ++axis) for (int side=0; side<2;++side) {
-        Soup s = test::Sheet(1,1,n,n,0,random);
-        for (auto& p : s.points) { QORMathPoint q; q[(axis+1)%3]=p.x; q[(axis+2)%3]=p.y; q[axis]=side; p=q; }
-        cube = test::Together({cube, side ? s : test::Reversed(s)});
-      }
-      cube = test::Welded(cube);
+  for (int i = 0; i < test::Cases(200); ++i) {
+    const int nbSides = test::UniformInt(random, 5, 60);
+    const std::vector<QORMathPoint2D> outline = test::RegularPolygon(nbSides, 10);
+    const Soup prism = test::Prism(outline, -100, 100);
+    std::vector<int> faces;
+    for (std::size_t t = 0; t < prism.triangles.size(); ++t) {
+      const double z = prism.Corner(t, 0).z;
+      faces.push_back(z != prism.Corner(t, 1).z || z != prism.Corner(t, 2).z ? 0 : z < 0 ? 1 : 2);
     }
-    const auto body = test::MakeBody(cube, test::SidesOfBox(cube));
+    const auto body = test::MakeBody(prism, faces, true);
+    const auto draw = [&] {
+      QORPolyCellPoint point;
+      do point = RandomPoint(*body, random);
+      while (point.cell != body->GetFace(1) || std::abs(GetPosition(point).z) > 50);
+      return point;
+    };
+    const double width = std::hypot(outline[1].x - outline[0].x, outline[1].y - outline[0].y);
+    const auto rollOff = [&](const QORMathPoint& p) {
+      int side = 0;  // the outline turns counter-clockwise
+      const auto isLeft = [&](const QORMathPoint2D& a) { return a.x * p.y - a.y * p.x >= 0; };
+      while (!isLeft(outline[side]) || isLeft(outline[(side + 1) % nbSides])) ++side;
+      return side * width + std::hypot(p.x - outline[side].x, p.y - outline[side].y);
+    };
+    // Far enough from half a turn that it is clear on which side to pass.
+    QORPolyCellPoint start, end;
+    double right, left;
+    do {
+      start = draw(), end = draw();
+      const QORMathPoint p = GetPosition(start), q = GetPosition(end);
+      const double around = std::abs(rollOff(p) - rollOff(q));
+      right = std::hypot(around, p.z - q.z), left = std::hypot(nbSides * width - around, p.z - q.z);
+    } while (std::max(left, right) < 1.1 * std::min(left, right));
     QORPolyBodyGeodesic geodesic(body.get());
-    int notShortest=0, wrong=0; double worst=1, sum=0; const int N=2000;
-    for (int i = 0; i < N; ++i) {
-      const QORPolyCellPoint start = RandomPoint(*body, random), end = RandomPoint(*body, random);
-
-
-      geodesic.UseInitialPathMethod(Methods[1]);
-      const double length = GetLength(geodesic, start, end);
-      const auto lengths = RollingCube(GetPosition(start), GetPosition(end)).lengths;
-      if (std::none_of(lengths.begin(), lengths.end(), [&](double x){return std::abs(x-length)<1e-10;})) {
-        if (!wrong++) std::cout << length << " " << lengths.size() << " " << GetPosition(start) << GetPosition(end) << "\n"; }
-      if (lengths.empty()) continue;
-      worst = std::max(worst, length/lengths[0]); sum += length/lengths[0]; notShortest += length > lengths[0]+1e-9;
-    }
-    std::cout << n << " wrong " << wrong << " not shortest " << notShortest << " worst " << worst << " mean " << sum/N << std::endl;
+    geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+    EXPECT_NEAR(GetLength(geodesic, start, end), std::min(left, right), 1e-10);
   }
+}
+
+/// The shortest way along a graph with many more points on each side of each triangle. At most a little
+/// longer than the shortest way of all.
+double FindWayByBruteForce(const Soup& soup, int nbPoints, int start, int end) {
+  std::vector<QORMathPoint> points = soup.points;
+  std::map<std::pair<int, int>, int> firstOnSide;
+  std::vector<std::vector<int>> trianglesAt(points.size()), pointsOn;
+  for (const auto& triangle : soup.triangles) {
+    const int number = static_cast<int>(pointsOn.size());
+    std::vector<int>& on = pointsOn.emplace_back(triangle.begin(), triangle.end());
+    for (int i = 0; i < 3; ++i) {
+      const auto [a, b] = std::minmax(triangle[i], triangle[(i + 1) % 3]);
+      const auto [entry, added] = firstOnSide.try_emplace({a, b}, static_cast<int>(points.size()));
+      for (int j = 0; j < nbPoints; ++j) {
+        if (added) {
+          const double t = (j + 1.) / (nbPoints + 1);
+          points.push_back(points[a] * (1 - t) + points[b] * t);
+        }
+        on.push_back(entry->second + j);
+      }
+    }
+    trianglesAt.resize(points.size());
+    for (const int point : on) trianglesAt[point].push_back(number);
+  }
+  std::vector<double> distance(points.size(), INFINITY);
+  std::set<std::pair<double, int>> open{{0, start}};
+  distance[start] = 0;
+  while (open.begin()->second != end) {
+    const auto [reached, point] = *open.begin();
+    open.erase(open.begin());
+    for (const int triangle : trianglesAt[point])
+      for (const int next : pointsOn[triangle]) {
+        const double way = reached + points[point].DistanceTo(points[next]);
+        if (way >= distance[next]) continue;
+        open.erase({distance[next], next});
+        open.insert({distance[next] = way, next});
+      }
+  }
+  return distance[end];
+}
+
+/// Over bumpy bodies of few triangles, with hollows: straight lines are rare there and ways bend at corners.
+TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
+  Random random(3);
+  const int nbCases = test::Cases(200);
+  int nbLonger = 0;
+  for (int i = 0; i < nbCases; ++i) {
+    const Soup rock = test::RandomPolyhedron(random, test::UniformInt(random, 1, 4));
+    std::vector<int> faces;
+    for (std::size_t t = 0; t < rock.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 5));
+    const auto body = test::MakeBody(rock, faces);
+    QORPolyBodyGeodesic geodesic(body.get());
+    geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+    const auto draw = [&](int& number) {
+      const int triangle = test::UniformInt(random, 0, static_cast<int>(rock.triangles.size()) - 1);
+      number = rock.triangles[triangle][0];
+      int corners[3];
+      QORPolyFace* const face = body->GetFace(triangle / 5 + 1);
+      face->GetMesh()->GetTriangle(triangle % 5 + 1, corners);
+      return QORPolyCellPoint{face, QORPolyMeshPointDef(corners[0])};
+    };
+    int start, end;
+    const QORPolyCellPoint from = draw(start), to = draw(end);
+    const double length = GetLength(geodesic, from, to);
+    const double known = FindWayByBruteForce(rock, 20, start, end);
+    nbLonger += length > known * (1 + 1e-9);
+  }
+  EXPECT_LE(nbLonger, nbCases / 100);  // it may pass a hill on the wrong side, but rarely does
+}
+
+TEST(Geodesic, PutsPointsNearAVertexOnIt) {
+  Random random;
+  const auto body = test::MakeBody(test::Sheet(2, 2, 2, 2, 0, random), std::vector<int>(8, 0));
+  QORPolyFace* const face = body->GetFace(1);
+  const auto at = [&](double x, double y) {  // on an upright side of the grid
+    QORPolyMeshPointDef point(0, 0, 1 - (y - std::floor(y)), y - std::floor(y));
+    QORMathPoint position;
+    for (int vertex = 1; SUCCEEDED(face->GetMesh()->GetVertexPosition(vertex, position)); ++vertex)
+      for (int i = 0; i < 2; ++i)
+        if (position == QORMathPoint(x, std::floor(y) + i, 0)) point.vertices[i] = vertex;
+    return QORPolyCellPoint{face, point};
+  };
+  const QORTolerance tolerance;
+  for (const bool snaps : {false, true}) {
+    QORPolyBodyGeodesic geodesic(body.get(), snaps ? &tolerance : nullptr);
+    ASSERT_EQ(geodesic.ComputeGeodesic(at(0, 1.3), at(2, 0.7002)), 0);
+    const auto* const curve =
+        QORIPolyMeshCurve::Cast(Poly::GetCurve(geodesic.GetGeodesicCurves()->GetEdge(1)));
+    QORPolyMeshPointDef point;
+    int nbOnVertices = 0;
+    for (const int vertex : QORPolyCurveVertexIterator(*curve)) {
+      curve->GetMeshPoint(vertex, point);
+      nbOnVertices += point.GetType() == QORPolyMeshPointDef::Vertex;
+    }
+    EXPECT_EQ(nbOnVertices, snaps ? 1 : 0);
+  }
+}
+
+TEST(Geodesic, RefusesWhatItCannotJoin) {
+  const Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const Soup boxes = test::Together({box, test::Box({2, 0, 0}, {3, 1, 1})});
+  const auto body = test::MakeBody(boxes), other = test::MakeBody(box);
+  QORPolyFace* const face = body->GetFace(1);
+  const auto vertex = [&](int number) { return QORPolyCellPoint{face, QORPolyMeshPointDef(number)}; };
+  const auto inside = [&](double a, double b, double c) {
+    QORPolyCellPoint point{face, QORPolyMeshPointDef(1, 0, 0, 0, a, b, c)};
+    face->GetMesh()->GetTriangle(1, point.point.vertices);
+    return point;
+  };
+  const QORPolyCellPoint refused[] = {
+      {},
+      {other->GetFace(1), QORPolyMeshPointDef(1)},
+      vertex(9),  // on the other box
+      vertex(0),
+      vertex(-1),
+      vertex(100),
+      {face, QORPolyMeshPointDef(1, 9, .5, .5)},
+      inside(NAN, .5, .5),
+      inside(INFINITY, 0, 0),
+      inside(-1, 1, 1),
+      inside(0, 0, 0),
+  };
+  for (const auto method : Methods) {
+    QORPolyBodyGeodesic geodesic(body.get());
+    geodesic.UseInitialPathMethod(method);
+    EXPECT_FALSE(geodesic.GetGeodesicCurves());
+    ASSERT_EQ(geodesic.ComputeGeodesic(vertex(1), inside(.2, .3, .5)), 0);
+    const auto result = geodesic.GetGeodesicCurves();
+    for (const QORPolyCellPoint& point : refused) {
+      EXPECT_EQ(geodesic.ComputeGeodesic(vertex(1), point), E_FAIL);
+      EXPECT_EQ(geodesic.ComputeGeodesic(point, vertex(1)), E_FAIL);
+    }
+    EXPECT_EQ(geodesic.GetGeodesicCurves(), result);
+  }
+
+  Soup fins = box;  // a third triangle on a side
+  fins.points.push_back({5, 5, 5});
+  fins.triangles.push_back({fins.triangles[0][0], fins.triangles[0][1], 8});
+  for (const auto& bad : {test::MakeBody(fins), QORPolyBody::New(), zul::SharedPtr<QORPolyBody>()}) {
+    QORPolyCellPoint point;
+    if (bad && bad->GetNbFaces()) point = {bad->GetFace(1), QORPolyMeshPointDef(1)};
+    EXPECT_EQ(QORPolyBodyGeodesic(bad.get()).ComputeGeodesic(point, point), E_FAIL);
+  }
+}
+
+/// The switch is read when the library is loaded, so it takes a process of its own.
+TEST(GeodesicDeathTest, StaysOnSidesWithoutRefinement) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  setenv("PolyGeodesic_SkipRefinement", "", 1);
+  const auto staysOnSides = [] {
+    const auto body = test::MakeBody(test::Sphere({0, 0, 0}, 1, 8));
+    QORPolyFace* const face = body->GetFace(1);
+    QORPolyBodyGeodesic geodesic(body.get());
+    geodesic.ComputeGeodesic({face, QORPolyMeshPointDef(1)}, {face, QORPolyMeshPointDef(200)});
+    const auto* const curve =
+        QORIPolyMeshCurve::Cast(Poly::GetCurve(geodesic.GetGeodesicCurves()->GetEdge(1)));
+    QORPolyMeshPointDef point;
+    for (const int vertex : QORPolyCurveVertexIterator(*curve)) {
+      curve->GetMeshPoint(vertex, point);
+      if (point.GetType() != QORPolyMeshPointDef::Vertex) return false;
+    }
+    return curve->GetNbVertices() > 3;
+  };
+  EXPECT_EXIT(std::exit(staysOnSides() ? 0 : 1), testing::ExitedWithCode(0), "");
+  unsetenv("PolyGeodesic_SkipRefinement");
+  EXPECT_FALSE(staysOnSides());
 }
 
 }  // namespace

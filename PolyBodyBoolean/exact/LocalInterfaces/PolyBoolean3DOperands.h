@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "PolyMeshArrangementTriangles.h"
+#include "PolyThreadMode.h"
 
 class QORIPolyMesh;
 class QORMathTransformation;
@@ -11,7 +12,7 @@ namespace Poly::Boolean3D {
 
 /// The triangles of the operands, ready for their arrangement, and where they come from.
 struct Operands {
-  explicit Operands(const QORIPolyMesh& working_) : working(working_) {}
+  Operands(const QORIPolyMesh& working_, ThreadMode mode) : working(working_), _mode(mode) {}
 
   /// Failures are thrown as ExceptionHR.
   void Add(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
@@ -27,6 +28,8 @@ struct Operands {
 
  private:
   void Read(const QORIPolyMesh& mesh, const QORMathTransformation* position);
+
+  ThreadMode _mode;
 };
 
 }  // namespace Poly::Boolean3D

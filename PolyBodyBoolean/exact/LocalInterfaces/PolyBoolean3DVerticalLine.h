@@ -1,6 +1,5 @@
 #pragma once
 
-#include "PolyMeshArrangementTree.h"
 #include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
@@ -10,21 +9,19 @@ namespace Poly::Boolean3D {
 /// never runs through a corner or an edge, and exact signs answer all questions about it.
 class VerticalLine {
  public:
-  /// The piece must not stand upright. The tree of all pieces pays when many lines ask; null: all are looked
-  /// at.
-  VerticalLine(const QORPolyMeshArrangement& arrangement, const MeshArrangement::TriangleTree* pieces,
-               int piece);
+  /// The piece must not stand upright.
+  VerticalLine(const QORPolyMeshArrangement& arrangement, int piece);
 
   /// The next piece on the line under this one, or -1. The line has to run through the given piece.
   int FindBelow(int piece) const;
 
  private:
-  bool RunsThrough(int piece) const;
+  bool RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
   int SideOf(const Exact::Point& from, const Exact::Point& to) const;
+  int FindPieceOf(int triangle) const;
   int CompareHeights(int triangleA, int triangleB) const;
 
   const QORPolyMeshArrangement& _arrangement;
-  const MeshArrangement::TriangleTree* _pieces;
   QORPolyMeshArrangement::ExactPoint _p, _q, _r;
 };
 

@@ -9,6 +9,7 @@
 namespace Poly::MeshArrangement {
 
 struct Triangles;
+class TriangleTree;
 
 /// How two triangles meet, beyond what they share as neighbours: in one point, along a segment, or, lying in
 /// one plane, in an area with three to six corners.
@@ -21,6 +22,6 @@ struct Contact {
 };
 
 /// All contacts, in an order that does not depend on the number of threads.
-std::vector<Contact> FindContacts(const Triangles&, ThreadMode);
+std::vector<Contact> FindContacts(const Triangles&, const TriangleTree&, ThreadMode);
 
 }  // namespace Poly::MeshArrangement

@@ -1,13 +1,12 @@
 #pragma once
 
-#include <array>
-#include <functional>
-
 #include "PolyThreadMode.h"
 #include "QORBVHTree.h"
 #include "QORSharedPtr.h"
 
 namespace Poly::MeshArrangement {
+
+struct Triangles;
 
 /// A tree over triangles, numbered from 1. Its boxes hold floats; so that they stay tight far from the origin
 /// and at any scale, they lie in a frame of their own around the middle of all triangles.
@@ -15,9 +14,7 @@ class TriangleTree {
  public:
   static constexpr int LeafSize = 8;  ///< most triangles in a leaf
 
-  using GetCorners = std::function<std::array<QORMathPoint, 3>(int triangle)>;  ///< counts from 0
-
-  TriangleTree(int size, const GetCorners& getCorners, ThreadMode mode);
+  TriangleTree(const Triangles& triangles, ThreadMode mode);
 
   /// Null without triangles.
   const QORBVHNodeConst* GetRoot() const { return _tree ? _tree->GetRoot() : nullptr; }

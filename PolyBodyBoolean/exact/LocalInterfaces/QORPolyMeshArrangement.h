@@ -6,6 +6,7 @@
 
 #include "PolyExactPoint.h"
 #include "PolyMeshArrangementFiliation.h"
+#include "PolyMeshArrangementTree.h"
 #include "PolyMeshArrangementTriangles.h"
 #include "PolyThreadMode.h"
 #include "QORSharedPtr.h"
@@ -27,6 +28,7 @@ class QORPolyMeshArrangement {
   QORPolyMeshArrangement(Poly::MeshArrangement::Triangles triangles, Poly::ThreadMode mode);
 
   const Poly::MeshArrangement::Triangles& GetTriangles() const { return _triangles; }
+  const Poly::MeshArrangement::TriangleTree& GetTree() const { return _tree; }
 
   int GetNbPieces() const { return static_cast<int>(_pieces.size()); }
   const Piece& GetPiece(int piece) const { return _pieces[piece]; }
@@ -71,6 +73,7 @@ class QORPolyMeshArrangement {
 
   Poly::MeshArrangement::Triangles _triangles;
   Poly::ThreadMode _mode;
+  Poly::MeshArrangement::TriangleTree _tree;
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<zul::SharedPtr<const Poly::Exact::Point>> _newPoints;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
-#include <optional>
 #include <tuple>
 
 #include "PolyBoolean3DVerticalLine.h"
@@ -129,92 +128,82 @@ void UniteAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span
     sides.Unite(sideTowardsNext(uses[i]), sideTowardsNext(uses[(i + 1) % uses.size()]) ^ 1);
 }
 
-/// For each surface that hangs together, a piece that does not stand upright and holds the lowest such
-/// corner. -1 for surfaces that have none.
-std::vector<int> FindLowestPieces(const QORPolyMeshArrangement& arrangement, const std::vector<int>& surfaces,
-                                  int nbSurfaces) {
-  std::vector<int> lowest(nbSurfaces, -1);
-  std::vector<QORMathPoint> corners(nbSurfaces);
-  const auto isLower = [](const QORMathPoint& a, const QORMathPoint& b) {
-    return std::tie(a.z, a.x, a.y) < std::tie(b.z, b.x, b.y);
-  };
-  for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece) {
-    const int surface = surfaces[piece];
-    for (int corner : arrangement.GetPiece(piece).corners) {
-      const QORMathPoint& position = arrangement.GetPosition(corner);
-      if (lowest[surface] >= 0 && !isLower(position, corners[surface])) continue;
-      if (GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) == 0) break;
-      lowest[surface] = piece;
-      corners[surface] = position;
-    }
-  }
-  return lowest;
-}
-
 }  // namespace
 
 Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _arrangement(arrangement) {
-  const int nbPieces = arrangement.GetNbPieces(), nbSides = 2 * nbPieces, unbounded = nbSides;
-  DisjointSets sides(nbSides + 1);
+  const int nbPieces = arrangement.GetNbPieces(), nbSides = 2 * nbPieces;
+  DisjointSets sides(nbSides);
   EdgeTable(arrangement, mode)
       .ForEachEdge([&](int v, std::span<EdgeUse> uses) { UniteAroundEdge(arrangement, v, uses, sides); },
                    mode);
 
-  // Pieces of one surface reach each other through the regions beside them.
-  DisjointSets connected(sides);
-  for (int piece = 0; piece < nbPieces; ++piece) connected.Unite(2 * piece, 2 * piece + 1);
-  std::vector<int> surfaces(nbPieces), numbers(nbSides, -1);
-  int nbSurfaces = 0;
+  // What the edges of one surface enclose, numbered from 1; 0 is the unbounded region.
+  _regions.resize(nbSides);
+  int nbLocal = 1;
+  for (int side = 0; side < nbSides; ++side)
+    if (sides.Find(side) == side) _regions[side] = nbLocal++;
+  const auto forEachSide = [&](const auto& body) {
+    ForEachRange(
+        nbSides, 16384,
+        [&](std::size_t begin, std::size_t end, unsigned) {
+          for (std::size_t side = begin; side < end; ++side) body(static_cast<int>(side));
+        },
+        mode);
+  };
+  forEachSide([&](int side) {
+    if (const int first = sides.Find(side); first != side) _regions[side] = _regions[first];
+  });
+
+  // The regions of one surface reach each other across its pieces.
+  DisjointSets surfaces(nbLocal);
+  for (int piece = 0; piece < nbPieces; ++piece)
+    if (InFrontOf(piece) != Behind(piece)) surfaces.Unite(InFrontOf(piece), Behind(piece));
+  const auto surfaceOf = [&](int piece) { return surfaces.Find(InFrontOf(piece)); };
+  std::vector<int> starts,
+      surfaceOfStart(nbLocal, -1);  // a piece of each surface that does not stand upright
   for (int piece = 0; piece < nbPieces; ++piece) {
-    int& number = numbers[connected.Find(2 * piece)];
-    if (number < 0) number = nbSurfaces++;
-    surfaces[piece] = number;
+    int& start = surfaceOfStart[surfaceOf(piece)];
+    if (start >= 0 || GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) == 0) continue;
+    start = piece;
+    starts.push_back(piece);
   }
 
-  const auto upperSide = [&](int piece) {
-    return 2 * piece + (GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) > 0 ? 0 : 1);
+  // Vertical lines lead from each surface down to the next one.
+  const auto above = [&](int piece) {
+    return GetSlope(arrangement.GetTriangles(), arrangement.GetPiece(piece).origin) > 0 ? InFrontOf(piece)
+                                                                                        : Behind(piece);
   };
-  const std::vector<int> lowest = FindLowestPieces(arrangement, surfaces, nbSurfaces);
-  const auto cornersOf = [&](int piece) {
-    const auto [a, b, c] = arrangement.GetPiece(piece).corners;
-    return std::array{arrangement.GetPosition(a), arrangement.GetPosition(b), arrangement.GetPosition(c)};
-  };
-  std::optional<MeshArrangement::TriangleTree> tree;
-  if (nbSurfaces > 4) tree.emplace(nbPieces, cornersOf, mode);
-  // Down to the next surface. `wholeWay`: down to the unbounded region.
-  const auto descend = [&](int surface, bool wholeWay) {
-    if (lowest[surface] < 0) return;
-    const VerticalLine line(arrangement, tree ? &*tree : nullptr, lowest[surface]);
-    for (int piece = lowest[surface], below; piece >= 0; piece = below) {
+  const auto under = [&](int piece) { return InFrontOf(piece) + Behind(piece) - above(piece); };
+  DisjointSets same(nbLocal), grounded(surfaces);
+  const auto descend = [&](int start, bool wholeWay) {
+    const VerticalLine line(arrangement, start);
+    for (int piece = start, below; piece >= 0; piece = below) {
       below = line.FindBelow(piece);
-      const int next = below >= 0 ? upperSide(below) : unbounded;
-      sides.Unite(upperSide(piece) ^ 1, next);
-      connected.Unite(upperSide(piece) ^ 1, next);
-      if (below < 0 ||
-          (wholeWay ? connected.Find(2 * below) == connected.Find(unbounded) : surfaces[below] != surface))
+      const int region = below >= 0 ? above(below) : 0;
+      same.Unite(under(piece), region);
+      grounded.Unite(under(piece), region);
+      if (wholeWay ? grounded.Find(region) == grounded.Find(0)
+                   : below >= 0 && surfaceOf(below) != surfaceOf(start))
         break;
     }
   };
   ForEachRange(
-      nbSurfaces, 1,
+      starts.size(), 1,
       [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t surface = begin; surface < end; ++surface) descend(static_cast<int>(surface), false);
+        for (std::size_t i = begin; i < end; ++i) descend(starts[i], false);
       },
       mode);
-  // Surfaces like the links of a chain may each have found the other one below. One of them goes on until it
-  // meets what is known to lie in the open.
-  for (int surface = 0; surface < nbSurfaces; ++surface)
-    if (lowest[surface] >= 0 && connected.Find(2 * lowest[surface]) != connected.Find(unbounded))
-      descend(surface, true);
+  // Surfaces like the links of a chain may each have found the other one below. Then one of them goes on
+  // until it meets what hangs together with the unbounded region.
+  for (int start : starts)
+    if (grounded.Find(InFrontOf(start)) != grounded.Find(0)) descend(start, true);
 
-  _regions.resize(nbSides);
-  numbers.assign(nbSides + 1, -1);
-  numbers[sides.Find(unbounded)] = 0;
-  for (int side = 0; side < nbSides; ++side) {
-    int& number = numbers[sides.Find(side)];
-    if (number < 0) number = _nbRegions++;
-    _regions[side] = number;
+  std::vector<int> numbers(nbLocal);
+  for (int region = 1; region < nbLocal; ++region) {
+    const int first = same.Find(region);
+    numbers[region] = first == region ? _nbRegions++ : numbers[first];
   }
+  forEachSide([&](int side) { _regions[side] = numbers[_regions[side]]; });
 }
 
 std::vector<WindingPair> Regions::ComputeWindings() const {

@@ -1,6 +1,5 @@
 #include "PolyBoolean3DVerticalLine.h"
 
-#include <algorithm>
 #include <cfloat>
 
 #include "PolyExactPredicates.h"
@@ -35,10 +34,8 @@ int GetSlope(const MeshArrangement::Triangles& triangles, int triangle) {
   return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
 }
 
-VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement,
-                           const MeshArrangement::TriangleTree* pieces, int piece)
+VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
     : _arrangement(arrangement),
-      _pieces(pieces),
       _p(arrangement, arrangement.GetPiece(piece).corners[0]),
       _q(arrangement, arrangement.GetPiece(piece).corners[1]),
       _r(arrangement, arrangement.GetPiece(piece).corners[2]) {}
@@ -53,12 +50,27 @@ int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const
   return Exact::SignOf(turn, from, to, p, r);
 }
 
-bool VerticalLine::RunsThrough(int piece) const {
-  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  const auto& corners = _arrangement.GetPiece(piece).corners;
-  const ExactPoint a(_arrangement, corners[0]), b(_arrangement, corners[1]), c(_arrangement, corners[2]);
+bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
   const int side = SideOf(a, b);
   return side != 0 && side == SideOf(b, c) && side == SideOf(c, a);
+}
+
+int VerticalLine::FindPieceOf(int triangle) const {
+  using ExactPoint = QORPolyMeshArrangement::ExactPoint;
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const QORMathBox line({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, DBL_MAX});
+  for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
+       ++piece) {
+    const auto [a, b, c] = _arrangement.GetPiece(piece).corners;
+    // Rounding keeps the order of coordinates, so the box of the rounded corners meets all that the piece
+    // meets.
+    const QORMathBox box(_arrangement.GetPosition(a), _arrangement.GetPosition(b),
+                         _arrangement.GetPosition(c));
+    if (box.IsIntersecting(line) &&
+        RunsThrough(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b), ExactPoint(_arrangement, c)))
+      return piece;
+  }
+  return -1;
 }
 
 int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
@@ -97,52 +109,37 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 int VerticalLine::FindBelow(int piece) const {
   const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
-  const auto boxOf = [&](int of) {
-    const auto [a, b, c] = _arrangement.GetPiece(of).corners;
-    return QORMathBox(_arrangement.GetPosition(a), _arrangement.GetPosition(b), _arrangement.GetPosition(c));
-  };
   const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
-  const double top = boxOf(piece).GetHigh().z;
-  double bottom = -DBL_MAX;  // of the best piece: nothing lower is better
-  int best = -1;
-  const auto isBetter = [&](int candidate) {
-    const int triangle = _arrangement.GetPiece(candidate).origin;
-    if (triangle == above || GetSlope(triangles, triangle) == 0 || !RunsThrough(candidate)) return false;
-    return CompareHeights(triangle, above) < 0 &&
-           (best < 0 || CompareHeights(triangle, _arrangement.GetPiece(best).origin) > 0);
-  };
-  const auto look = [&](int candidate) {
-    if (!isBetter(candidate)) return false;
-    best = candidate;
-    bottom = boxOf(candidate).GetLow().z;
-    return true;
-  };
+  const double top =
+      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
+  const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
+  QORPolyBoxf line = tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
 
-  if (!_pieces) {
-    for (int candidate = 0; candidate < _arrangement.GetNbPieces(); ++candidate) {
-      const QORMathBox box = boxOf(candidate);
-      if (box.IsIntersecting({{at[0].lower, at[1].lower, bottom}, {at[0].upper, at[1].upper, top}}))
-        look(candidate);
-    }
-    return best;
-  }
-  const auto getLine = [&] {
-    return _pieces->ToFrame({at[0].lower, at[1].lower, bottom}, {at[0].upper, at[1].upper, top});
+  int best = -1;
+  const auto look = [&](int triangle) {
+    if (triangle == above || GetSlope(triangles, triangle) == 0) return;
+    const Exact::ExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
+        c(triangles.Corner(triangle, 2));
+    if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
+    if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;
+    // Where triangles of one plane overlap, only one of them has the piece.
+    const int found = FindPieceOf(triangle);
+    if (found < 0) return;
+    best = found;
+    const double bottom = std::min({a.GetPosition().z, b.GetPosition().z, c.GetPosition().z});
+    line.low[2] = tree.ToFrame({0, 0, bottom}, {0, 0, bottom}).low[2];  // nothing lower matters any more
   };
-  QORPolyBoxf line = getLine();
-  std::vector<const QORBVHNodeConst*> left{_pieces->GetRoot()};
+  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
     if (!line.IsIntersecting(node.GetBox())) continue;
-    const std::size_t first = left.size();
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
-    std::sort(left.begin() + first, left.end(), [](const QORBVHNodeConst* a, const QORBVHNodeConst* b) {
-      return a->GetBox().high[2] < b->GetBox().high[2];  // the highest comes first
-    });
+    if (node.GetNbChildren() == 2 && left.back()->GetBox().high[2] < left.end()[-2]->GetBox().high[2])
+      std::swap(left.back(), left.end()[-2]);  // the higher one first
     if (!node.IsLeaf()) continue;
-    for (const QORBVHItem& item : _pieces->GetItems(node))
-      if (line.IsIntersecting(item.box) && look(item.number - 1)) line = getLine();
+    for (const QORBVHItem& item : tree.GetItems(node))
+      if (line.IsIntersecting(item.box)) look(item.number - 1);
   }
   return best;
 }

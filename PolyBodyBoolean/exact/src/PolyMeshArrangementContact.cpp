@@ -67,11 +67,7 @@ class PairSearch {
 
 }  // namespace
 
-std::vector<Contact> FindContacts(const Triangles& triangles, ThreadMode mode) {
-  const auto cornersOf = [&](int t) {
-    return std::array{triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2)};
-  };
-  const TriangleTree tree(triangles.Size(), cornersOf, mode);
+std::vector<Contact> FindContacts(const Triangles& triangles, const TriangleTree& tree, ThreadMode mode) {
   if (!tree.GetRoot()) return {};
   const BoxOverlap mayMeet;
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b,

@@ -28,7 +28,8 @@ void Filiation::Build(const QORPolyMeshArrangement& arrangement, std::vector<Poi
     for (int piece = arrangement.GetFirstPiece(owner); piece < arrangement.GetFirstPiece(owner + 1);
          ++piece) {
       const auto& corners = arrangement.GetPiece(piece).corners;
-      if (std::all_of(corners.begin(), corners.end(), [&](int corner) { return isOn(other, corner); }))
+      if (std::all_of(corners.begin(), corners.end(),
+                      [&, triangle = other](int corner) { return isOn(triangle, corner); }))
         pieces.push_back({other, piece});
     }
   std::sort(pieces.begin(), pieces.end());

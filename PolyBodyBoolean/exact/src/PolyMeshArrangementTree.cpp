@@ -3,34 +3,32 @@
 #include <cmath>
 
 #include "PolyForEachRange.h"
+#include "PolyMeshArrangementTriangles.h"
 
 namespace Poly::MeshArrangement {
 
-TriangleTree::TriangleTree(int size, const GetCorners& getCorners, ThreadMode mode) {
-  if (size == 0) return;
-  std::vector<QORMathBox> boxes(size);
-  const auto forEach = [&](const auto& body) {
-    ForEachRange(
-        boxes.size(), 4096,
-        [&](std::size_t begin, std::size_t end, unsigned) {
-          for (std::size_t t = begin; t < end; ++t) body(static_cast<int>(t));
-        },
-        mode);
-  };
-  forEach([&](int t) {
-    const auto [a, b, c] = getCorners(t);
-    boxes[t] = {a, b, c};
-  });
-  QORMathBox around;
-  for (const QORMathBox& box : boxes) around.AddInside(box);
-  _middle = around.GetLow() * 0.5 + around.GetHigh() * 0.5;
-  double radius = 0;
+TriangleTree::TriangleTree(const Triangles& triangles, ThreadMode mode) {
+  if (triangles.Size() == 0) return;
+  QORMathBox box(triangles.points[0], triangles.points[0]);
+  for (const QORMathPoint& point : triangles.points) box.AddInside(point);
+  _middle = box.GetLow() * 0.5 + box.GetHigh() * 0.5;
+  double size = 0;
   for (int axis = 0; axis < 3; ++axis)
-    radius = std::max(radius, 0.5 * around.GetHigh()[axis] - 0.5 * around.GetLow()[axis]);
-  _scale = std::ldexp(1.0, -std::ilogb(radius));
+    size = std::max(size, 0.5 * box.GetHigh()[axis] - 0.5 * box.GetLow()[axis]);
+  _scale = std::ldexp(1.0, -std::ilogb(size));
 
-  std::vector<QORBVHItem> items(size);
-  forEach([&](int t) { items[t] = {ToFrame(boxes[t].GetLow(), boxes[t].GetHigh()), t + 1}; });
+  std::vector<QORBVHItem> items(triangles.Size());
+  ForEachRange(
+      items.size(), 4096,
+      [&](std::size_t begin, std::size_t end, unsigned) {
+        for (std::size_t t = begin; t < end; ++t) {
+          const auto& corners = triangles.corners[t];
+          QORMathBox around(triangles.points[corners[0]], triangles.points[corners[1]]);
+          around.AddInside(triangles.points[corners[2]]);
+          items[t] = {ToFrame(around.GetLow(), around.GetHigh()), static_cast<int>(t) + 1};
+        }
+      },
+      mode);
   _tree = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), LeafSize, 0.0, mode));
 }
 

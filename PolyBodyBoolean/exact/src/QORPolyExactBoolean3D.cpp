@@ -154,7 +154,7 @@ template <class AddOperands>
 HRESULT Combine(const AddOperands& addOperands, const Choice& choose, double snap, ThreadMode mode,
                 QORIPolyMesh& working, zul::SharedPtr<QORPolyBody>* result) try {
   const QORExpRounding nearest;
-  Operands operands(working);
+  Operands operands(working, mode);
   addOperands(operands);
   operands.Finish();
   const QORPolyMeshArrangement arrangement(std::move(operands.triangles), mode);

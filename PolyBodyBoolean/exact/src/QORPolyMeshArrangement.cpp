@@ -89,8 +89,8 @@ bool IsWhole(const Triangles& triangles, int triangle, std::span<const Contact* 
 }  // namespace
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(Triangles triangles, ThreadMode mode)
-    : _triangles(std::move(triangles)), _mode(mode) {
-  CutTriangles cut(_triangles, FindContacts(_triangles, mode));
+    : _triangles(std::move(triangles)), _mode(mode), _tree(_triangles, mode) {
+  CutTriangles cut(_triangles, FindContacts(_triangles, _tree, mode));
   CutAll(cut);
   NumberNewPoints(cut);
   Assemble(cut);

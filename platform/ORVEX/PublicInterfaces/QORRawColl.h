@@ -15,9 +15,9 @@ class QORRawColl {
   const T& operator[](int position) const { return _items[position - 1]; }
 
   void Append(const T& item) { _items.push_back(item); }
-  void Append(const QORRawColl& other) { _items.insert(_items.end(), other._items.begin(), other._items.end()); }
-  /// Puts the item at this position and moves the later ones up.
-  void InsertAt(int position, const T& item) { _items.insert(_items.begin() + (position - 1), item); }
+  void Append(const QORRawColl& other) {
+    _items.insert(_items.end(), other._items.begin(), other._items.end());
+  }
   /// First position of the item at or after `from`, or 0.
   int Locate(const T& item, int from = 1) const {
     for (int position = from; position <= Size(); ++position)

@@ -49,7 +49,6 @@ class QOR_EXPORT QORMathBox {
   constexpr double Volume() const { return GetDiagonal().x * GetDiagonal().y * GetDiagonal().z; }
   /// Fails on an empty box and leaves the limits as they were.
   HRESULT GetLimits(double& xmin, double& xmax, double& ymin, double& ymax, double& zmin, double& zmax) const;
-  void SetExtremities(double xmin, double xmax, double ymin, double ymax, double zmin, double zmax);
 
   constexpr bool IsContaining(const QORMathPoint& p, double tolerance = 0.0) const {
     return p.x >= _low.x - tolerance && p.x <= _high.x + tolerance && p.y >= _low.y - tolerance &&
@@ -67,8 +66,6 @@ class QOR_EXPORT QORMathBox {
   /// 0 inside; infinite when empty.
   double SquareDistanceTo(const QORMathPoint& p) const { return SquareDistanceTo(QORMathBox(p, p)); }
   double SquareDistanceTo(const QORMathBox& box) const;
-  /// To the farthest corner.
-  double SquareMaxDistanceTo(const QORMathPoint& p) const;
 
  private:
   static constexpr double None = std::numeric_limits<double>::infinity();

@@ -24,9 +24,6 @@ class QOR_EXPORT QORTolerance {
   /// Stands for "no distance yet"; its square is finite and below 1e36.
   constexpr double GetInfinite() const { return QORMathInfinite; }
 
-  /// Range of sizes that the set is made for; 3 is the one of ordinary parts, the only one so far.
-  constexpr int GetScaleCategory() const { return 3; }
-
  private:
   double _resolution = 1e-3;
   double _lengthEpsilon = 1e-6;

@@ -17,12 +17,6 @@ HRESULT QORMathBox::GetLimits(double& xmin, double& xmax, double& ymin, double& 
   return S_OK;
 }
 
-void QORMathBox::SetExtremities(double xmin, double xmax, double ymin, double ymax, double zmin,
-                                double zmax) {
-  _low = {xmin, ymin, zmin};
-  _high = {xmax, ymax, zmax};
-}
-
 bool QORMathBox::IsIntersecting(const QORMathLine& line) const {
   if (IsEmpty()) return false;
   // A line misses a box exactly when a plane along the line and one of the axes parts them.
@@ -44,11 +38,4 @@ double QORMathBox::SquareDistanceTo(const QORMathBox& box) const {
   for (int axis = 0; axis < 3; ++axis)
     gap[axis] = std::max({0.0, box._low[axis] - _high[axis], _low[axis] - box._high[axis]});
   return gap.SquareNorm();
-}
-
-double QORMathBox::SquareMaxDistanceTo(const QORMathPoint& p) const {
-  QORMathVector reach;
-  for (int axis = 0; axis < 3; ++axis)
-    reach[axis] = std::max(std::abs(p[axis] - _low[axis]), std::abs(p[axis] - _high[axis]));
-  return reach.SquareNorm();
 }

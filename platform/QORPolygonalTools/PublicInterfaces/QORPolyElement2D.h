@@ -15,8 +15,6 @@ class QORPolyElement2D {
 
 namespace Poly {
 
-inline int Index(const QORPolyElement2D* element) { return element->index; }
-
 inline std::uint64_t GetAttribute(const QORPolyElement2D* element) { return element->word; }
 /// The word as the pointer that was stored in it.
 template <class T>

@@ -75,6 +75,11 @@ class QOR_EXPORT QORPolyPolygon2D {
     const Element& element = pool[number];
     return element.index ? const_cast<Element*>(&element) : nullptr;
   }
+  /// False for null, for elements of other polygons and for removed ones.
+  template <class Element>
+  static bool Holds(const QORPolyElementPool2D<Element>& pool, const Element* element) {
+    return element && Alive(pool, element->index) == element;
+  }
 
   QORPolyElementPool2D<QORPolyVertex2D> _vertices;
   QORPolyElementPool2D<QORPolyBar2D> _bars;

@@ -6,6 +6,8 @@
 
 namespace {
 
+bool IsOperand(int operand) { return operand == 0 || operand == 1; }
+
 /// Gives each bar the multiplicity that its faces ask for, when those that are no holes are solid.
 void TakeSolid(PolygonGraph2D& graph, int operand) {
   const auto isSolid = [&](int end) {
@@ -19,7 +21,7 @@ void TakeSolid(PolygonGraph2D& graph, int operand) {
 }  // namespace
 
 HRESULT QORPolyBooleanOper2D::Set(QORPolyPolygon2D& polygon, int operand) {
-  if (operand != 0 && operand != 1) return E_INVALIDARG;
+  if (!IsOperand(operand)) return E_INVALIDARG;
   _polygon = &polygon;
   PolygonGraph2D graph(polygon);
   if (graph.IsOrdered()) TakeSolid(graph, operand);
@@ -36,24 +38,24 @@ HRESULT QORPolyBooleanOper2D::AddBar(int operand, QORPolyVertex2D* start, QORPol
                                      QORPolyBar2D*& bar, int multiplicity) {
   bar = nullptr;
   if (!_polygon) return E_FAIL;
-  if (operand != 0 && operand != 1) return E_INVALIDARG;
+  if (!IsOperand(operand)) return E_INVALIDARG;
   const HRESULT code = _polygon->AddBar(start, end, bar);
   if (bar) bar->multiplicity[operand] = multiplicity;
   return code;
 }
 
 HRESULT QORPolyBooleanOper2D::AddBar(int operand, QORPolyBar2D* bar, int multiplicity) {
-  if (!bar || (operand != 0 && operand != 1)) return E_INVALIDARG;
+  if (!bar || !IsOperand(operand)) return E_INVALIDARG;
   bar->multiplicity[operand] += multiplicity;
   return S_OK;
 }
 
 int QORPolyBooleanOper2D::GetMultiplicity(int operand, const QORPolyBar2D* bar) const {
-  return bar->multiplicity[operand];
+  return IsOperand(operand) ? bar->multiplicity[operand] : 0;
 }
 
 int QORPolyBooleanOper2D::GetWindingNumber(int operand, const QORPolyFace2D* face) const {
-  return face->winding[operand];
+  return IsOperand(operand) ? face->winding[operand] : 0;
 }
 
 HRESULT QORPolyBooleanOper2D::Run(int operation) {

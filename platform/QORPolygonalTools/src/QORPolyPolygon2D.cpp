@@ -27,21 +27,21 @@ HRESULT QORPolyPolygon2D::AddVertex(const QORMathPoint2D& position, QORPolyVerte
 
 HRESULT QORPolyPolygon2D::AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyBar2D*& bar) {
   bar = nullptr;
-  if (!start || !end || start->owner != this || end->owner != this) return E_INVALIDARG;
+  if (!Holds(_vertices, start) || !Holds(_vertices, end)) return E_INVALIDARG;
   PolygonGraph2D graph(*this);
   bar = &graph.Bar(graph.AddBar(start->index, end->index));
   return graph.code;
 }
 
 HRESULT QORPolyPolygon2D::RemoveBar(QORPolyBar2D* bar) {
-  if (!bar || bar->owner != this || !bar->index) return E_INVALIDARG;
+  if (!Holds(_bars, bar)) return E_INVALIDARG;
   PolygonGraph2D graph(*this);
   graph.RemoveBar(bar->index);
   return graph.code;
 }
 
 HRESULT QORPolyPolygon2D::RemoveVertex(QORPolyVertex2D* vertex) {
-  if (!vertex || vertex->owner != this || !vertex->index) return E_INVALIDARG;
+  if (!Holds(_vertices, vertex)) return E_INVALIDARG;
   if (vertex->end) return S_FALSE;
   PolygonGraph2D graph(*this);
   graph.RemoveVertex(vertex->index);
@@ -49,7 +49,7 @@ HRESULT QORPolyPolygon2D::RemoveVertex(QORPolyVertex2D* vertex) {
 }
 
 HRESULT QORPolyPolygon2D::SetVertexPosition(QORPolyVertex2D* vertex, const QORMathPoint2D& position) {
-  if (!vertex || vertex->owner != this) return E_INVALIDARG;
+  if (!Holds(_vertices, vertex)) return E_INVALIDARG;
   vertex->position = position;
   _isOrdered = false;
   return S_OK;
@@ -61,7 +61,7 @@ QORPolyFace2D* QORPolyPolygon2D::GetOuterHoleFace() const {
 }
 
 void QORPolyPolygon2D::RegisterObserver(QORPolyPolygonObserver2D* observer) {
-  _observers.push_back(observer);
+  if (observer) _observers.push_back(observer);
 }
 
 void QORPolyPolygon2D::UnregisterObserver(QORPolyPolygonObserver2D* observer) {

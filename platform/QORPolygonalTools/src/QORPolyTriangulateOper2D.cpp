@@ -95,12 +95,14 @@ class TriangleWriter2D {
   int _firstBar;  ///< the diagonals, which are new, start here
 };
 
-void ChooseFaces(PolygonGraph2D& graph, const std::vector<QORPolyFace2D*>* only) {
+void ChooseFaces(const QORPolyPolygon2D& polygon, PolygonGraph2D& graph,
+                 const std::vector<QORPolyFace2D*>* only) {
   std::vector<SweepMemory2D::Cut>& cuts = graph.Memory().cuts;
   cuts.assign(graph.FaceLimit() + 1, {});
   if (only) {
     for (const QORPolyFace2D* face : *only)
-      if (face && face->index && !face->isUnbounded) cuts[face->index].isWanted = true;
+      if (face && polygon.GetFace(face->index) == face && !face->isUnbounded)
+        cuts[face->index].isWanted = true;
   } else {
     for (int number = 1; number <= graph.FaceLimit(); ++number) {
       const QORPolyFace2D& face = graph.Face(number);
@@ -118,7 +120,7 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
   if (!graph.IsOrdered())
     if (const HRESULT code = SweepPlane(polygon, _options, SweepMode2D::Frozen)) return code;
   graph.StartOperator();
-  ChooseFaces(graph, only);
+  ChooseFaces(polygon, graph, only);
   const auto cut = [&](auto coordinates) {
     Triangulation2D(graph, coordinates).Run();
     TriangleWriter2D(graph, coordinates, observer, made).Run();

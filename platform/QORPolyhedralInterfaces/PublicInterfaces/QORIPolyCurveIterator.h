@@ -13,11 +13,4 @@ class QOR_EXPORT QORIPolyCurveIterator {
   virtual QORIPolyCurveIterator& operator++() = 0;
   virtual QORIPolyCurve* Get() const = 0;  ///< no reference added; null past the end
   virtual const QORMathTransformation* GetPositionMatrix() const { return nullptr; }  ///< null: identity
-
-  /// The current curve with a reference for the caller, or null.
-  QORIPolyCurve* GetAndRelease() const {
-    QORIPolyCurve* const curve = Get();
-    if (curve) curve->AddRef();
-    return curve;
-  }
 };

@@ -4,7 +4,6 @@
 #include "QORIPolySurface.h"
 
 class QORIPolyMeshTriangleIterator;
-class QORMathBox;
 
 /// A triangle mesh. Vertices and triangles are numbered from 1 and 0 means none; numbers count up and are not
 /// used again before `Compact`. Any number of triangles may share a bar (the line between two corners of a
@@ -86,9 +85,6 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   HRESULT GetTriangleNeighborsOfBar(int a, int b, int& t1, int& t2) const;
   /// The triangles across the bars ab, bc and ca, 0 where there is none or more than one.
   HRESULT GetTriangleNeighborsOfTriangle(int triangle, int neighbors[3]) const;
-
-  /// Around the corners of all triangles; E_FAIL when there is none.
-  HRESULT GetBoundingBox(QORMathBox& box) const;
 
   // ---- observers: not counted, told in the order of their registration ----
 

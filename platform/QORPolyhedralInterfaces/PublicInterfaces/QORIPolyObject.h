@@ -20,6 +20,7 @@ class QOR_EXPORT QORIPolyObject : public QORPolyRefCounted {
   /// Hangs a layer on the object, which counts it. Allowed on frozen meshes too.
   HRESULT AddLayer(QORIPolyLayer* layer) { return _layers.Add(layer); }
   HRESULT RemoveLayer(const QORIPolyLayer* layer) { return _layers.Remove(layer); }
+  void AddCopies(const std::vector<zul::SharedPtr<QORIPolyLayer>>& layers) { _layers.AddCopies(layers); }
   /// The newest of that class and name, or null.
   virtual zul::SharedPtr<QORIPolyLayer> GetLayer(const QORPolyClassId& id, const char* name = "") const {
     return _layers.Find(id, name);

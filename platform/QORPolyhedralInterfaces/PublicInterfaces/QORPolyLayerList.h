@@ -18,6 +18,8 @@ class QOR_EXPORT QORPolyLayerList {
   /// 1 when that very layer is there already.
   HRESULT Add(QORIPolyLayer* layer);
   HRESULT Remove(const QORIPolyLayer* layer);
+  /// Adds a copy of each layer that goes with copies.
+  void AddCopies(const std::vector<zul::SharedPtr<QORIPolyLayer>>& layers);
   /// The newest of that class and name, or null.
   zul::SharedPtr<QORIPolyLayer> Find(const QORPolyClassId& id, const char* name = "") const;
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetAll() const;

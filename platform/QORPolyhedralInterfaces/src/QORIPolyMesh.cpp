@@ -4,7 +4,6 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexFacetNeighborhood.h"
-#include "QORMathBox.h"
 #include "QORPolyVertexArrayLayer.h"
 
 namespace {
@@ -149,19 +148,6 @@ HRESULT QORIPolyMesh::GetTriangleNeighborsOfTriangle(int triangle, int neighbors
                           ? (t1 == triangle ? t2 : t1)
                           : 0;
   }
-  return S_OK;
-}
-
-HRESULT QORIPolyMesh::GetBoundingBox(QORMathBox& box) const {
-  QORMathBox around;
-  for (const int triangle : QORIPolyMeshTriangleIterator(this)) {
-    QORMathPoint a, b, c;
-    const HRESULT result = GetTrianglePoints(triangle, a, b, c);
-    if (FAILED(result)) return result;
-    around.AddInside(a), around.AddInside(b), around.AddInside(c);
-  }
-  if (around.IsEmpty()) return E_FAIL;
-  box = around;
   return S_OK;
 }
 

@@ -36,9 +36,14 @@ HRESULT QORPolyLayerList::Remove(const QORIPolyLayer* layer) {
   return S_OK;
 }
 
+void QORPolyLayerList::AddCopies(const std::vector<zul::SharedPtr<QORIPolyLayer>>& layers) {
+  for (const auto& layer : layers)
+    if (const auto copy = layer->Clone()) Add(copy.get());
+}
+
 zul::SharedPtr<QORIPolyLayer> QORPolyLayerList::Find(const QORPolyClassId& id, const char* name) const {
   Layers* const layers = _layers.load();
-  if (!layers) return nullptr;
+  if (!layers || !name) return nullptr;
   const std::scoped_lock lock(layers->mutex);
   for (auto layer = layers->all.rbegin(); layer != layers->all.rend(); ++layer)
     if ((*layer)->GetClassId() == id && std::string_view((*layer)->GetIdentifier()) == name) return *layer;

@@ -18,14 +18,6 @@ struct QOR_EXPORT QORPolyBVBVOperations {
                         Placement placeSecond = nullptr) {
     return GetMinimumDistance(first, second, tolerance, placeFirst, placeSecond) <= 0.0;
   }
-  static bool BVOverlapNoPos(Volume first, Volume second, double tolerance = 0.0) {
-    return BVOverLap(first, second, tolerance);
-  }
-  static bool BVOverLapOnePos(Volume first, Volume second, double tolerance, Placement placeSecond) {
-    return BVOverLap(first, second, tolerance, nullptr, placeSecond);
-  }
-  /// The second volume is shifted by the vector.
-  static bool BVOverLapOnePos(Volume first, Volume second, const QORMathVector& shift, double tolerance);
 
   static double GetMinimumDistance(Volume first, Volume second, double tolerance = 0.0,
                                    Placement placeFirst = nullptr, Placement placeSecond = nullptr);
@@ -36,11 +28,6 @@ struct QOR_EXPORT QORPolyBVBVOperations {
   }
   static double GetMaximumDistance(Volume first, Volume second, double tolerance = 0.0,
                                    Placement placeFirst = nullptr, Placement placeSecond = nullptr);
-  static double GetSquareMaximumDistance(Volume first, Volume second, double tolerance = 0.0,
-                                         Placement placeFirst = nullptr, Placement placeSecond = nullptr) {
-    const double distance = GetMaximumDistance(first, second, tolerance, placeFirst, placeSecond);
-    return distance * distance;
-  }
   /// How far one volume has to move to leave the other; 0 when they do not overlap.
   static double GetOverlapDistance(Volume first, Volume second, Placement placeFirst = nullptr,
                                    Placement placeSecond = nullptr);

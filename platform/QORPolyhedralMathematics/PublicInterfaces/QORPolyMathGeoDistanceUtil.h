@@ -116,7 +116,6 @@ class QOR_EXPORT QORPolyMathGeoDistanceUtil {
   static constexpr Largest<Segment, Segment> SqDistanceMax_SegmentSegment{};
   static constexpr Largest<Segment, Triangle> SqDistanceMax_SegmentTriangle{};
   static constexpr Largest<Triangle, Triangle> SqDistanceMax_TriangleTriangle{};
-  static double SqDistanceMax_PointBox(const Point& p, const QORMathBox& box);
   static double SqDistanceMax_BoxBox(const QORMathBox& a, const QORMathBox& b);
 
   /// How far the second gets from the first: the largest distance of its points to the whole first element.

@@ -10,7 +10,6 @@
 namespace {
 
 constexpr double Infinite = std::numeric_limits<double>::infinity();
-constexpr QORMathVector NoShift;
 
 using Volume = QORPolyBVBVOperations::Volume;
 using Placement = QORPolyBVBVOperations::Placement;
@@ -151,12 +150,6 @@ bool QORPolyBVBVOperations::GetSquareMinDirDistance(Volume first, Volume second,
   }
   result = step * step * direction.SquareNorm();
   return true;
-}
-
-bool QORPolyBVBVOperations::BVOverLapOnePos(Volume first, Volume second, const QORMathVector& shift,
-                                            double tolerance) {
-  const QORMathTransformation placement(shift);
-  return BVOverLap(first, second, tolerance, nullptr, &placement);
 }
 
 void QORPolyBVBVOperations::Absorb(QORPolyBoundingCylinder& cylinder, const QORPolyBoundingCylinder& other) {

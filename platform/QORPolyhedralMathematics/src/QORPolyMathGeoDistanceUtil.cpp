@@ -109,10 +109,6 @@ double QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(const Point& p, c
   return p.SquareDistanceTo(closest);
 }
 
-double QORPolyMathGeoDistanceUtil::SqDistanceMax_PointBox(const Point& p, const QORMathBox& box) {
-  return SqDistanceMax_BoxBox({p, p}, box);
-}
-
 double QORPolyMathGeoDistanceUtil::SqDistanceMax_BoxBox(const QORMathBox& a, const QORMathBox& b) {
   const Vector up = b.GetHigh() - a.GetLow(), down = a.GetHigh() - b.GetLow();
   return Vector(std::max(up.x, down.x), std::max(up.y, down.y), std::max(up.z, down.z)).SquareNorm();

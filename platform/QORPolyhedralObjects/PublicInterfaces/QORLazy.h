@@ -1,10 +1,8 @@
 #pragma once
 
 #include <atomic>
-#include <memory>
+#include <functional>
 #include <mutex>
-
-#include "QORExport.h"
 
 /// A value that is built when it is first asked for, by one of the threads that ask. Edits drop or change it;
 /// nobody may read meanwhile.
@@ -20,12 +18,11 @@ class QORLazy {
   T* Peek() const { return _value.load(std::memory_order_acquire); }
   void Drop() { delete _value.exchange(nullptr); }
 
+  /// `build` must not ask for another lazy value of the same type.
   template <class Build>
   const T& Get(Build build) const {
     if (T* value = Peek()) return *value;
-    // A mutex in each object would cost more memory than a small mesh: neighbours in memory share one.
-    static std::mutex mutexes[64];
-    const std::scoped_lock lock(mutexes[std::hash<const void*>{}(this) / sizeof(void*) % 64]);
+    const std::scoped_lock lock(GetMutex());
     if (T* value = Peek()) return *value;
     T* value = new T(build());
     _value.store(value, std::memory_order_release);
@@ -33,5 +30,11 @@ class QORLazy {
   }
 
  private:
+  /// A mutex in each object would cost more memory than a small mesh: neighbours in memory share one.
+  std::mutex& GetMutex() const {
+    static std::mutex mutexes[64];
+    return mutexes[std::hash<const void*>{}(this) / sizeof(void*) % 64];
+  }
+
   mutable std::atomic<T*> _value{nullptr};
 };

@@ -13,8 +13,6 @@ class QOR_EXPORT QORPolyBars final : public QORPolyRefCounted {
  public:
   HRESULT AddBar(int first, int second, int& bar);
   HRESULT RemoveBar(int bar);
-  /// Exchanges the first and the second vertex.
-  HRESULT FlipBar(int bar);
 
   /// E_FAIL when there is no such bar (any more).
   HRESULT GetBar(int bar, int& first, int& second) const;

@@ -7,7 +7,8 @@
 class QORMathTransformation;
 class QORPolyBody;
 
-/// Builds the tree over a body's triangles, edges or vertices; QORPolyBVHAttribute tells what its nodes stand for.
+/// Builds the tree over a body's triangles, edges or vertices; QORPolyBVHAttribute tells what its nodes stand
+/// for.
 class QOR_EXPORT QORPolyBodyBVHTreeBuilder {
  public:
   enum EntityType { Faces = 1, Edges = 2, Vertices = 3 };

@@ -28,7 +28,6 @@ QOR_EXPORT HRESULT QORPolyBodyIsGeometricallyClosed(const QORPolyBody& body);
 namespace Poly {
 
 QOR_EXPORT int GetNbFacets(const QORPolyBody& body);
-QOR_EXPORT int GetNbSurfaceVertices(const QORPolyBody& body);
 /// Every face has a triangle mesh.
 QOR_EXPORT bool WithTriMeshOnly(const QORPolyBody& body);
 /// Declares the body solid.

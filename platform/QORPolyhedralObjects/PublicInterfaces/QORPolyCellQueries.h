@@ -23,9 +23,6 @@ QOR_EXPORT int GetValence(const QORPolyVertex* vertex);
 QOR_EXPORT QORPolyFace* GetAdjacentFace(const QORPolyEdge* edge);
 /// The face on the other side of the edge, the same one at a seam; null when there is none or more than one.
 QOR_EXPORT QORPolyFace* GetAdjacentFace(const QORPolyEdge* edge, const QORPolyFace* face);
-/// The other edge of the face that starts or ends at the vertex; null when there is none or more than one.
-QOR_EXPORT QORPolyEdge* GetIncidentEdge(const QORPolyFace* face, const QORPolyVertex* vertex,
-                                        const QORPolyEdge* edge);
 
 /// Whether the bar between two neighbouring vertices of a face's surface lies on an edge. If so, gives the
 /// edge and the vertices of its curve under a and b.

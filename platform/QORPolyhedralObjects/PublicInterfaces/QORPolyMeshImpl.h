@@ -57,7 +57,9 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
     a = _positions[i - 1], b = _positions[j - 1], c = _positions[k - 1];
     return S_OK;
   }
-  int GetTriangleInSlot(int slot) const override { return _triangles[slot - 1][0] ? slot : 0; }
+  int GetTriangleInSlot(int slot) const override {  // a walk may outlive a `Compact`
+    return static_cast<unsigned>(slot) - 1u < _triangles.size() && _triangles[slot - 1][0] ? slot : 0;
+  }
   int GetVertexInSlot(int slot) const override { return IsLiving(slot) ? slot : 0; }
   int GetMaxVertexIndex() const override { return static_cast<int>(_positions.size()); }
   int GetMaxTriangleIndex() const override { return static_cast<int>(_triangles.size()); }

@@ -7,7 +7,5 @@
 
 /// Null when there is none.
 QOR_EXPORT zul::SharedPtr<QORPolyMathSurface> QORPolyGetMathSurface(const QORIPolySurface& surface);
-/// 0 when the surface is known to be a plane, else 1.
-QOR_EXPORT HRESULT QORPolyIsPlanar(const QORIPolySurface& surface);
 /// The number that the surface's maker gave it; 1 when it has none.
 QOR_EXPORT HRESULT QORPolyGetID(const QORIPolySurface& surface, unsigned& identifier);

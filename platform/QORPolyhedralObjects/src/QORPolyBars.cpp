@@ -26,13 +26,6 @@ HRESULT QORPolyBars::RemoveBar(int bar) {
   return S_OK;
 }
 
-HRESULT QORPolyBars::FlipBar(int bar) {
-  int first, second;
-  if (FAILED(GetBar(bar, first, second))) return E_FAIL;
-  _bars[bar - 1] = {second, first};
-  return S_OK;
-}
-
 HRESULT QORPolyBars::GetBar(int bar, int& first, int& second) const {
   if (bar < 1 || bar > GetMaxBarIndex() || _bars[bar - 1][0] == 0) return E_FAIL;
   first = _bars[bar - 1][0], second = _bars[bar - 1][1];

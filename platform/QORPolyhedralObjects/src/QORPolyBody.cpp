@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
@@ -24,6 +25,12 @@ bool EraseFirst(std::vector<Item>& items, Test test) {
   return true;
 }
 
+/// Whether a vertex number, 0 for none, may be one of the surface.
+bool IsInRange(const QORIPolySurface& surface, int vertex) {
+  const QORIPolyMesh* const mesh = surface.CastToTriMesh();
+  return vertex >= 0 && (!mesh || vertex <= mesh->GetMaxVertexIndex());
+}
+
 /// Whether two uses of an edge have a volume in common, or both none.
 bool BelongTogether(const QORPolyEdge::Use& a, const QORPolyEdge::Use& b) {
   const auto volumesOf = [](const QORPolyEdge::Use& use) {
@@ -35,6 +42,22 @@ bool BelongTogether(const QORPolyEdge::Use& a, const QORPolyEdge::Use& b) {
     for (const auto& other : ofB)
       if (use.volume == other.volume) return true;
   return false;
+}
+
+/// Whether a map of surface vertices holds all that the edges and vertices of a face use.
+bool IsComplete(const QORRawCollint* map, const QORPolyFace& face) {
+  if (!map) return true;
+  for (const QORPolyVertex* const vertex : face.GetVertices())
+    for (const auto& use : vertex->GetPointUses())
+      if (const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
+          use.face == &face && point && point->GetSurfaceVertex() > map->Size())
+        return false;
+  for (const QORPolyEdge* const edge : face.GetEdges())
+    for (const auto& use : edge->GetUses())
+      if (const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get()); use.face == &face && line)
+        for (const int row : QORPolyCurveVertexIterator(*line))
+          if (line->GetSurfaceVertex(row) > map->Size()) return false;
+  return true;
 }
 
 }  // namespace
@@ -111,6 +134,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   if (!Owns(face) || !Owns(vertex) || !point || point->GetSurface() != face->GetSurface())
     return E_INVALIDARG;
   const int place = point->GetSurfaceVertex();
+  if (place == 0 || !IsInRange(*face->GetSurface(), place)) return E_INVALIDARG;
   bool onFace = false;
   for (const auto& use : vertex->_points) {
     if (use.face != face) continue;
@@ -127,7 +151,11 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
 bool QORPolyBody::CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const {
   if (!Owns(face) || !curve || curve->GetFirstVertex() == 0) return false;
   const auto* const line = QORIPolySurfaceVertexLine::Cast(curve);
-  return !line || line->GetSurface() == face->GetSurface();
+  if (!line) return true;
+  if (line->GetSurface() != face->GetSurface()) return false;
+  for (const int row : QORPolyCurveVertexIterator(*line))
+    if (!IsInRange(*face->GetSurface(), line->GetSurfaceVertex(row))) return false;
+  return true;
 }
 
 HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyCurve* curve, int side) {
@@ -140,10 +168,12 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     if (FAILED(line->Join(*other))) return E_FAIL;
     break;  // all others are joined already
   }
+  // Asked of the edge, as a face may have very many of them.
+  const bool isKnown =
+      std::any_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
   edge->_uses.push_back({face, curve, side, 0});
   RenewOrbits(*edge);
-  if (std::find(face->_edges.begin(), face->_edges.end(), edge) == face->_edges.end())
-    face->_edges.push_back(edge);
+  if (!isKnown) face->_edges.push_back(edge);
   if (!line) return S_OK;
 
   // The ends are points of the body vertices on this face; what is between them belongs to the edge.
@@ -176,14 +206,14 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
 }
 
 HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
-  if (!Owns(face) || !surface) return E_INVALIDARG;
+  if (!Owns(face) || !surface || !IsComplete(map, *face)) return E_INVALIDARG;
   face->_surface = surface;
   if (_attributes) _attributes->check.reset();
   return MoveFaceCells(face, face, map);
 }
 
 HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
-  if (!Owns(from) || !Owns(to)) return E_INVALIDARG;
+  if (!Owns(from) || !Owns(to) || !IsComplete(map, *from)) return E_INVALIDARG;
   const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
   const auto isOn = [](const auto& uses, const QORPolyFace* face) {
     return std::any_of(uses.begin(), uses.end(), [&](const auto& use) { return use.face == face; });

@@ -147,7 +147,7 @@ void AddWires(const QORPolyBody& body, const QORMathTransformation* position, Co
     points.clear();
     for (const int vertex : QORPolyCurveVertexIterator(curve)) {
       points.emplace_back();
-      curve.GetVertexPosition(vertex, points.back());
+      if (FAILED(curve.GetVertexPosition(vertex, points.back()))) points.pop_back();
     }
     if (points.empty()) continue;
     const int place = static_cast<int>(content.items.size());

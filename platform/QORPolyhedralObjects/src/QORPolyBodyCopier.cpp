@@ -22,16 +22,23 @@ zul::SharedPtr<T> Own(T* made) {
   return zul::SharedPtr<T>::Attach(made);
 }
 
-void MoveMesh(QORPolyMeshImpl& mesh, const QORMathTransformation& transformation) {
-  const TransformNormals moveNormal(transformation);
+void MoveNormals(const QORIPolyMesh& mesh, const QORMathTransformation& transformation) {
   const auto normals = mesh.GetVertexNormalLayer();
+  if (!normals) return;
+  const TransformNormals moveNormal(transformation);
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    QORMathVector normal;
+    if (SUCCEEDED(normals->Get(vertex, normal))) normals->Set(vertex, moveNormal(normal));
+  }
+}
+
+void MoveMesh(QORPolyMeshImpl& mesh, const QORMathTransformation& transformation) {
   for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
     QORMathPoint position;
     mesh.GetVertexPosition(vertex, position);
     mesh.SetVertexPosition(vertex, transformation * position);
-    QORMathVector normal;
-    if (normals && SUCCEEDED(normals->Get(vertex, normal))) normals->Set(vertex, moveNormal(normal));
   }
+  MoveNormals(mesh, transformation);
   if (transformation.IsReflection())
     for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) mesh.InvertTriangle(triangle);
 }
@@ -53,6 +60,9 @@ class GeometryCopier {
       if (!parent) return nullptr;
       const auto made = Own(QORPolySubMesh::New(parent->CastToTriMesh()));
       for (const int triangle : QORIPolyMeshTriangleIterator(part)) made->AddParentTriangle(triangle);
+      made->AddCopies(part->GetLayers());
+      if (_transformation && made->GetVertexNormalLayer() != made->GetParent()->GetVertexNormalLayer())
+        MoveNormals(*made, *_transformation);
       return copy = made;
     }
     const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(mesh);
@@ -101,9 +111,7 @@ class GeometryCopier {
       made->SetClosed(source->IsClosed());
       copy = made;
     }
-    if (copy)
-      for (const auto& layer : source->GetLayers())
-        if (const auto twin = layer->Clone()) copy->AddLayer(twin.get());
+    if (copy) copy->AddCopies(source->GetLayers());
     return copy;
   }
 
@@ -122,8 +130,7 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyCopier::DoCopy(const QORPolyBody& source,
   const auto body = source.GetAttributes() ? QORPolyBody::NewNative(source.HasVolumeList())
                                            : QORPolyBody::New(source.HasVolumeList());
   if (source.GetAttributes()) *body->GetAttributes() = *source.GetAttributes();
-  for (const auto& layer : source.GetLayers().GetAll())
-    if (const auto twin = layer->Clone()) body->GetLayers().Add(twin.get());
+  body->GetLayers().AddCopies(source.GetLayers().GetAll());
 
   const auto sameTag = [&](const QORPolyCell* cell) { body->_lastTag = cell->GetTag() - 1; };
   const auto twinOf = [](auto* cell, auto cells) { return cell ? cells[cell->GetIndex() - 1] : nullptr; };

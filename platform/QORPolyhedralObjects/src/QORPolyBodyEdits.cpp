@@ -6,6 +6,7 @@
 #include "QORPolyCellQueries.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolyMeshQueries.h"
 #include "QORPolySurfaceVertexLine.h"
 
 namespace {
@@ -37,8 +38,7 @@ bool BoundSameVolumes(const QORPolyFace& a, const QORPolyFace& b) {
 }  // namespace
 
 HRESULT Poly::SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face) {
-  const auto* const mesh = dynamic_cast<const QORPolyMeshImpl*>(face.GetSurface());
-  if (mesh && !mesh->IsFrozen()) return S_FALSE;
+  if (IsEditable(face.GetSurface())) return S_FALSE;
   const auto copy = Own(QORPolyMeshImpl::New(face.GetMesh()));
   return copy ? body.ReplaceSurface(&face, copy.get()) : E_FAIL;
 }

@@ -67,11 +67,6 @@ int Poly::GetNbFacets(const QORPolyBody& body) {
   for (const QORPolyFace* const face : body.GetFaces()) count += face->GetSurface()->GetNbFacets();
   return count;
 }
-int Poly::GetNbSurfaceVertices(const QORPolyBody& body) {
-  int count = 0;
-  for (const QORPolyFace* const face : body.GetFaces()) count += face->GetSurface()->GetNbVertices();
-  return count;
-}
 bool Poly::WithTriMeshOnly(const QORPolyBody& body) {
   for (const QORPolyFace* const face : body.GetFaces())
     if (!face->GetMesh()) return false;

@@ -50,18 +50,6 @@ QORPolyFace* Poly::GetAdjacentFace(const QORPolyEdge* edge, const QORPolyFace* f
   return uses[0].face == face ? uses[1].face : uses[1].face == face ? uses[0].face : nullptr;
 }
 
-QORPolyEdge* Poly::GetIncidentEdge(const QORPolyFace* face, const QORPolyVertex* vertex,
-                                   const QORPolyEdge* edge) {
-  QORPolyEdge* found = nullptr;
-  if (!face || !vertex) return nullptr;
-  for (QORPolyEdge* const other : vertex->GetEdges()) {
-    if (other == edge || !GetCurve(other, face)) continue;
-    if (found && found != other) return nullptr;
-    found = other;
-  }
-  return found;
-}
-
 bool Poly::IsBarOnAnEdge(const QORIPolySurfaceVertexCellLayer& layer, int a, int b, QORPolyEdge*& edge,
                          int& curveVertexA, int& curveVertexB) {
   edge = nullptr;

@@ -6,6 +6,7 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyMeshVertexFacetNeighborhood.h"
+#include "QORPolySubMesh.h"
 #include "QORPolyVertexArrayLayer.h"
 
 namespace {
@@ -19,6 +20,13 @@ bool Holds(const std::array<int, 3>& corners, int vertex) {
 template <class Value>
 void AddNewLayer(QORPolyMeshImpl& mesh, const QORPolyClassId& id) {
   mesh.AddLayer(zul::SharedPtr<QORIPolyLayer>::Attach(new QORPolyVertexArrayLayer<Value>(id)).get());
+}
+
+/// A part of a mesh shows its parent's layers behind its own.
+void CopyLayers(const QORIPolyMesh& source, QORPolyMeshImpl& target) {
+  if (const auto* const part = dynamic_cast<const QORPolySubMesh*>(&source))
+    CopyLayers(*part->GetParent(), target);
+  target.AddCopies(source.GetLayers());
 }
 
 }  // namespace
@@ -50,8 +58,7 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   }
   mesh->_nbTriangles = source->GetNbTriangles();
   mesh->_nbVertices = source->GetNbVertices();
-  for (const auto& layer : source->GetLayers())
-    if (const auto copy = layer->Clone()) mesh->AddLayer(copy.get());
+  CopyLayers(*source, *mesh);
   if (reversed) {
     for (auto& corners : mesh->_triangles) std::swap(corners[1], corners[2]);
     if (const auto normals = mesh->GetVertexNormalLayer())

@@ -7,11 +7,6 @@ zul::SharedPtr<QORPolyMathSurface> QORPolyGetMathSurface(const QORIPolySurface& 
   return support ? support->surface : nullptr;
 }
 
-HRESULT QORPolyIsPlanar(const QORIPolySurface& surface) {
-  const auto analytic = QORPolyGetMathSurface(surface);
-  return analytic && analytic->kind == QORPolyMathSurface::Plane ? S_OK : S_FALSE;
-}
-
 HRESULT QORPolyGetID(const QORIPolySurface& surface, unsigned& identifier) {
   const auto support = QORPolyMathSurfaceSupport::Find(surface);
   if (!support || !support->identifier) return S_FALSE;

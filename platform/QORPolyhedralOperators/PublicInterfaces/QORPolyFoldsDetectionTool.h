@@ -8,7 +8,7 @@
 /// Finds places where curves and surfaces turn back too sharply. A straight line and a flat surface have the
 /// angle 0, what lies back on itself has pi. Bars and triangles without extent have no direction and are
 /// passed over.
-class QORPolyFoldsDetectionTool {
+class QOR_EXPORT QORPolyFoldsDetectionTool {
  public:
   explicit QORPolyFoldsDetectionTool(const QORTolerance& tolerance) : _tolerance(tolerance) {}
 

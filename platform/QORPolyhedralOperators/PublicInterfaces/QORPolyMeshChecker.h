@@ -4,7 +4,7 @@
 #include "QORPolyExactArithmetic.h"
 
 /// Finds triangles that spoil a mesh.
-class QORPolyMeshChecker {
+class QOR_EXPORT QORPolyMeshChecker {
  public:
   /// Positions are taken as they lie on the grid of the arithmetic.
   explicit QORPolyMeshChecker(const QORPolyExactArithmetic& arithmetic) : _arithmetic(arithmetic) {}

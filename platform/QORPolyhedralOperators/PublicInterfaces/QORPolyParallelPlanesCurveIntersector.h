@@ -6,7 +6,7 @@
 #include "QORPolyPolygonVertex3DPositionLayer.h"
 
 /// Cuts one curve by a plane.
-class QORPolyParallelPlanesCurveIntersector {
+class QOR_EXPORT QORPolyParallelPlanesCurveIntersector {
  public:
   /// Both have to live as long as this object; the transformation may be null.
   QORPolyParallelPlanesCurveIntersector(const QORIPolyCurve& curve,

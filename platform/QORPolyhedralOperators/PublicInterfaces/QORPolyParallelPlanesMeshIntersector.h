@@ -11,7 +11,7 @@
 
 /// Cuts one mesh by planes that share their normal. The first cut reads every triangle, later ones only those
 /// near the plane. The mesh must not be edited in between.
-class QORPolyParallelPlanesMeshIntersector {
+class QOR_EXPORT QORPolyParallelPlanesMeshIntersector {
  public:
   enum Role {
     Sheet,             ///< bars have multiplicity 0; parts that lie in the plane become regions

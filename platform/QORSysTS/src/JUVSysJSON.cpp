@@ -6,6 +6,8 @@
 using Json = nlohmann::ordered_json;
 
 struct JUVSysJSONBase::Node {
+  explicit Node(Json value) : json(std::move(value)) {}
+
   Json json;
 };
 

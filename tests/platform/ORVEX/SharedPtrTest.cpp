@@ -21,7 +21,8 @@ TEST(SharedPtr, HoldsAndHandsOverReferences) {
     EXPECT_EQ(raw->GetRefCount(), 2u);
     zul::SharedPtr<QORPolyRefCounted> base = attached;
     EXPECT_EQ(raw->GetRefCount(), 3u);
-    attached = attached;
+    const auto& same = attached;
+    attached = same;
     added = std::move(attached);
     EXPECT_EQ(raw->GetRefCount(), 2u);
     EXPECT_EQ(living, 1);

@@ -97,17 +97,12 @@ TEST(Box, AgreesWithItsSides) {
   for (int i = 0; i < Cases(20000); ++i) {
     const QORMathBox a(Draw(random), Draw(random)), b(Draw(random), Draw(random));
     const QORMathPoint p = Draw(random);
-    double apart = 0, far = 0;
+    double apart = 0;
     for (int axis = 0; axis < 3; ++axis) {
       const double gap = std::max(b.GetLow()[axis] - a.GetHigh()[axis], a.GetLow()[axis] - b.GetHigh()[axis]);
       apart += gap > 0 ? gap * gap : 0;
     }
-    for (int corner = 0; corner < 8; ++corner)
-      far = std::max(far, p.SquareDistanceTo({(corner & 1 ? a.GetLow() : a.GetHigh()).x,
-                                              (corner & 2 ? a.GetLow() : a.GetHigh()).y,
-                                              (corner & 4 ? a.GetLow() : a.GetHigh()).z}));
     EXPECT_DOUBLE_EQ(a.SquareDistanceTo(b), apart);
-    EXPECT_DOUBLE_EQ(a.SquareMaxDistanceTo(p), far);
     EXPECT_EQ(a.IsIntersecting(b), apart == 0);
     EXPECT_EQ(a.IsContaining(p), a.SquareDistanceTo(p) == 0);
 

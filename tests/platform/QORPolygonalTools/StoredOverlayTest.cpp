@@ -10,6 +10,7 @@
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonTools2D.h"
+#include "QORPolyTriangulateOper2D.h"
 #include "QORPolyVertexIter2D.h"
 #include "RandomCases.h"
 
@@ -143,6 +144,37 @@ TEST(StoredOverlay, BundlesBecomePlaneGraphs) {
     EXPECT_EQ(counter.edits, 0);
     polygon.UnregisterObserver(&counter);
   }
+}
+
+TEST(StoredOverlay, ElementsThatAreGoneAreRefused) {
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  QORPolyPolygon2D polygon;
+  QORPolyBooleanOper2D boolean(arithmetic);
+  boolean.Set(polygon);
+  QORPolyVertex2D* corners[30];
+  QORPolyBar2D* bar;
+  const auto drawTriangles = [&](int count) {
+    for (int i = 0; i < 3 * count; ++i)
+      boolean.AddVertex(0, {i / 3 + 0.5 * (i % 3 > 0), i % 3 - 1.0}, corners[i]);
+    for (int i = 0; i < 3 * count; ++i)
+      ASSERT_EQ(boolean.AddBar(0, corners[i], corners[i / 3 * 3 + (i + 1) % 3], bar), S_OK);
+    ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
+  };
+  drawTriangles(10);
+  QORPolyVertex2D *const lastCorner = corners[29], *removed;
+  const std::vector<QORPolyFace2D*> lastFace{polygon.GetFace(polygon.GetMaxFaceIndex())};
+  polygon.Clear();
+  drawTriangles(1);
+  polygon.AddVertex({5, 5}, removed);
+  ASSERT_EQ(polygon.RemoveVertex(removed), S_OK);
+  for (QORPolyVertex2D* const gone : {lastCorner, removed}) {
+    EXPECT_EQ(polygon.AddBar(corners[0], gone, bar), E_INVALIDARG);
+    EXPECT_EQ(polygon.SetVertexPosition(gone, {}), E_INVALIDARG);
+    EXPECT_EQ(polygon.RemoveVertex(gone), E_INVALIDARG);
+  }
+  std::vector<QORPolyFace2D*> made;
+  EXPECT_EQ(QORPolyTriangulateOper2D(arithmetic).Run(polygon, nullptr, &lastFace, &made), S_OK);
+  EXPECT_TRUE(made.empty());
 }
 
 }  // namespace

@@ -1,15 +1,23 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "PolyTasksManager.h"
+#include "QORThreads.h"
 
 namespace {
 
 TEST(TasksManager, GivesTheFirstFailureAndTellsLaterTasksToStop) {
   for (const auto mode : {Poly::CallingThread, Poly::AllThreads}) {
     Poly::TasksManager manager(mode);
-    std::atomic<int> stopped = 0, ran = 0;
+    std::atomic<int> stopped = 0;
+    std::vector<int> ranOn;
+    manager.IterateOnThreadID([&](unsigned id) {
+      EXPECT_EQ(id, ranOn.size());
+      ranOn.push_back(0);
+    });
     const auto task = [&](bool stop) {
-      ++ran;
+      ++ranOn.at(QORThreads::GetCurrentThreadId());
       if (!stop) return S_FALSE;
       ++stopped;
       return E_ABORT;
@@ -21,7 +29,7 @@ TEST(TasksManager, GivesTheFirstFailureAndTellsLaterTasksToStop) {
       });
     });
     EXPECT_EQ(manager.Wait(), E_INVALIDARG);
-    EXPECT_EQ(ran, 10);
+    EXPECT_EQ(std::accumulate(ranOn.begin(), ranOn.end(), 0), 10);
     if (mode == Poly::CallingThread) {
       EXPECT_EQ(stopped, 10);
     }

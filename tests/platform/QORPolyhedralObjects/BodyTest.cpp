@@ -23,6 +23,7 @@
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
+#include "QORPolyVertexArrayLayer.h"
 
 namespace {
 
@@ -216,6 +217,7 @@ TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
     EXPECT_EQ(face, nullptr);
     Check(*copy);
     EXPECT_EQ(QORPolyIsSolidBody(*copy), S_FALSE);
+    EXPECT_EQ(QORPolyIsSkinBody(*copy), copy->GetNbFaces() ? S_OK : S_FALSE);
   }
 }
 
@@ -276,6 +278,13 @@ TEST(Body, TubeWithSeam) {
   EXPECT_EQ(body->GetNbEdges(), 1);
   EXPECT_EQ(Poly::GetValence(low), 2);
   Check(*body);
+  // The upper vertex goes with the last of its two points.
+  QORPolyVertex* vertex = high;
+  EXPECT_EQ(body->DeleteFaceVertex(face, vertex, nullptr), S_OK);
+  ASSERT_EQ(vertex, high);
+  EXPECT_EQ(body->DeleteFaceVertex(face, vertex, nullptr), S_OK);
+  EXPECT_EQ(vertex, nullptr);
+  EXPECT_EQ(body->GetNbVertices(), 1);
 }
 
 /// Two boxes that share an edge, or a wall, in one body.
@@ -285,7 +294,6 @@ TEST(Body, OrbitsFollowTheVolumes) {
   std::vector<int> faces = test::SidesOfBox(left);
   for (const int side : test::SidesOfBox(right)) faces.push_back(6 + side);
   const auto body = test::MakeBody(both, faces);
-  const auto withVolumes = QORPolyBody::New(true);
   EXPECT_EQ(body->MakeVolume(), nullptr);
   EXPECT_EQ(body->GetNbEdges(), 23);
   EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
@@ -317,20 +325,43 @@ TEST(Body, OrbitsFollowTheVolumes) {
   }
 }
 
-/// Parts of one mesh as faces, without edges.
+/// Parts of one mesh as faces, without edges. Some normals are the mesh's, others those of a part alone.
 TEST(Body, FacesOnPartsOfOneMesh) {
   const test::Soup soup = test::Sphere({}, 1, 5);
-  const auto mesh = test::MakeMesh(soup);
+  const auto mesh = test::MakeMesh(soup, true);
+  const auto setNormals = [&](QORIPolyVertexLayer<QORMathVector>& normals) {
+    for (std::size_t i = 0; i < soup.points.size(); ++i)
+      normals.Set(static_cast<int>(i) + 1, soup.points[i].ToVector());
+  };
+  setNormals(*mesh->GetVertexNormalLayer());
   const auto body = QORPolyBody::NewNative(true);
   for (int start = 1; start <= 3; ++start) {
     const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
     for (int t = start; t <= mesh->GetMaxTriangleIndex(); t += 3) part->AddParentTriangle(t);
     body->MakeFace(part.get());
+    if (start > 1) continue;
+    const auto own = zul::MakeShared<QORPolyVertexArrayLayer<QORMathVector>>(Poly::LayerClass::VertexNormal);
+    setNormals(*own);
+    part->AddLayer(own.get());
   }
   EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
   const auto copy = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*body);
   EXPECT_EQ(Describe(*copy), Describe(*body));
   EXPECT_NE(QORPolySubMesh::Cast(copy->GetFace(1)->GetSurface())->GetParent(), mesh.get());
+
+  const QORMathTransformation turn(1, QORMathLine(QORMathPoint(), QORMathVector(1, 2, 3)));
+  const auto turned = QORPolyBodyCopier().DoCopy(*body, &turn);
+  for (QORPolyFace* const face : turned->GetFaces()) {
+    ASSERT_EQ(Poly::SubstituteWithEditableGeometry(*turned, *face), S_OK);
+    for (const int vertex : QORIPolySurfaceVertexIterator(face->GetMesh())) {
+      QORMathPoint position;
+      QORMathVector normal;
+      face->GetMesh()->GetVertexPosition(vertex, position);
+      ASSERT_TRUE(face->GetMesh()->GetVertexNormalLayer());
+      face->GetMesh()->GetVertexNormalLayer()->Get(vertex, normal);
+      EXPECT_LT((normal - position.ToVector()).Norm(), 1e-14);
+    }
+  }
 }
 
 /// Faces are joined one after the other until one is left; frozen meshes and the source stay as they are.
@@ -524,6 +555,16 @@ TEST(Body, WiresAndPoints) {
   EXPECT_EQ(copy->MakeFace(nullptr), nullptr);
   EXPECT_EQ(copy->MakeFaceEdge(nullptr, nullptr, nullptr, line.get()), nullptr);
   EXPECT_EQ(QORPolyGetBoundingBox(*QORPolyBody::New(), nullptr, box), E_FAIL);
+
+  // So is a map that lacks vertices of the border.
+  const test::Soup soup = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto solid = test::MakeBody(soup, test::SidesOfBox(soup));
+  const auto before = Describe(*solid);
+  const QORRawCollint nothing;
+  EXPECT_EQ(solid->ReplaceSurface(solid->GetFace(1), solid->GetFace(2)->GetSurface(), &nothing),
+            E_INVALIDARG);
+  EXPECT_EQ(solid->MoveFaceCells(solid->GetFace(1), solid->GetFace(2), &nothing), E_INVALIDARG);
+  EXPECT_EQ(Describe(*solid), before);
 }
 
 }  // namespace

@@ -7,8 +7,8 @@
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyNativeAttributes.h"
-#include "QORPolyLine.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "Soup.h"
 
 namespace {
@@ -99,8 +99,15 @@ TEST(BodyTree, TellsBodiesWithoutTrianglesFromThoseThatAreBad) {
 TEST(BodyTree, WiresHaveANodeForEachEdge) {
   const auto body = QORPolyBody::New();
   for (int edge = 1; edge <= 5; ++edge) {
-    const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
-    for (int i = 0; i < 10; ++i) line->AppendVertex({edge * 10.0, i * 1.0, i * i * 1.0});
+    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+    const auto line =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(mesh.get()));
+    for (int i = 0; i < 10; ++i) {
+      int vertex;
+      mesh->AddVertex({edge * 10.0, i * 1.0, i * i * 1.0}, vertex);
+      line->AppendSurfaceVertex(vertex);
+    }
+    line->AppendSurfaceVertex(0);  // an unmapped vertex lies nowhere, least of all at the origin
     body->MakeEdge(line.get());
   }
   const Tree tree = QORPolyBodyBVHTreeBuilder(0.5).Run(body.get(), nullptr, QORPolyBodyBVHTreeBuilder::Edges);

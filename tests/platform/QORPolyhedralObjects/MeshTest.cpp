@@ -190,6 +190,8 @@ TEST(Mesh, KeepsNumbersAndNeighborhoodsThroughAnyEdit) {
         boundary = boundary || expectedOnBar.size() == 1;
         mesh->GetTriangleNeighborsOfBar(a, b, list);
         ASSERT_EQ(ToVector(list), std::vector<int>(expectedOnBar.begin(), expectedOnBar.end()));
+        ASSERT_EQ(neighborhood->IsBar(a, b), !expectedOnBar.empty());
+        ASSERT_EQ(neighborhood->IsBoundaryBar(a, b), expectedOnBar.size() == 1);
         int count = 0;
         for (QORPolySurfaceVertexVertexFacetIterator it(*mesh, *neighborhood, a, b); !it.End(); ++it, ++count)
           ASSERT_EQ(it.Get(), list[count + 1]);
@@ -273,6 +275,12 @@ TEST(Mesh, RefusesBadElementsAndEditsWhenFrozen) {
   QORMathPoint position;
   EXPECT_EQ(positions->Get(number, position), S_OK);
   EXPECT_EQ(position, QORMathPoint(5, 6, 7));
+
+  // A walk ends where a mesh has become smaller meanwhile.
+  const auto small = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  for (const int triangle : QORIPolyMeshTriangleIterator(*small))
+    EXPECT_TRUE(SUCCEEDED(small->RemoveTriangle(triangle)) && SUCCEEDED(small->Compact()));
+  EXPECT_EQ(small->GetNbTriangles(), 6);
 
   mesh->Freeze();
   const int corners[3] = {1, 2, 3};

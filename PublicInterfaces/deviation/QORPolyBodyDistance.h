@@ -1,0 +1,31 @@
+#pragma once
+
+#include "PolyThreadMode.h"
+#include "QORPolyBodyVertexDistanceLayer.h"
+
+class QORBVHTree;
+
+/// For each vertex of one body the distance to the surface of another one, as a length, with the nearest
+/// point.
+class QOR_EXPORT QORPolyBodyDistance {
+ public:
+  /// With a limit above 0, vertices are added to the first body until no bar is longer.
+  void SetRefinementLimit(double longestBar) { _refinementLimit = longestBar; }
+  /// E_FAIL without a body, when the first one cannot be copied, when the second has no triangles, and when
+  /// there are bodies already: `Reboot` first.
+  HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
+  HRESULT Run(Poly::ThreadMode mode = Poly::AllThreads);
+  void Reboot();
+
+  /// With a reference for the caller; null before `Initialize`.
+  QORPolyBodyVertexDistanceLayer* GetResult() const { return zul::SharedPtr(_layer).Detach(); }
+  /// The smallest and the largest distance of all vertices; -1 before a run.
+  double GetMin() const { return _minimum; }
+  double GetMax() const { return _maximum; }
+
+ private:
+  double _refinementLimit = 0;
+  zul::SharedPtr<QORPolyBodyVertexDistanceLayer> _layer;
+  zul::SharedPtr<QORBVHTree> _tree;  ///< of the second body
+  double _minimum = -1, _maximum = -1;
+};
