@@ -39,8 +39,10 @@ class QORPolyPlanarSectionFaceIter final : public QORIPolySurfaceIterator {
   int _position = 1;
 };
 
-bool IsFinite(const QORMathPlane& plane) {
-  return plane.GetOrigin().IsFinite() && std::isfinite(plane.GetNormal().SquareNorm());
+/// Of a plane and of the place of what it cuts, which may be null.
+bool AreFinite(const QORMathPlane& plane, const QORMathTransformation* transformation) {
+  const QORMathPoint point = transformation ? *transformation * QORMathPoint(1, 1, 1) : QORMathPoint();
+  return plane.GetOrigin().IsFinite() && std::isfinite(plane.GetNormal().SquareNorm()) && point.IsFinite();
 }
 
 }  // namespace
@@ -57,9 +59,9 @@ QORPolyBodyPlanarSectionOper::QORPolyBodyPlanarSectionOper(const QORPolyExactAri
                                                            const QORMathTransformation* transformation,
                                                            const QORSoftwareConfiguration* configuration)
     : _arithmetic(arithmetic),
-      _body(body),
+      _body(&body),
       _isSolid(isSolid),
-      _transformation(transformation),
+      _transformation(transformation ? std::optional(*transformation) : std::nullopt),
       _configuration(configuration),
       _intersectors(std::make_unique<Intersectors>()) {}
 
@@ -78,13 +80,16 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane,
                                           std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
                                           const QORPolySpatialPartition2D* partition) {
   if (_observer) {
-    _observer->OnRunInputs(_arithmetic.GetMode(), _body, _transformation, _isSolid, _halfThickness, plane);
+    _observer->OnRunInputs(_arithmetic.GetMode(), *_body, GetTransformation(), _isSolid, _halfThickness,
+                           plane);
     _observer->OnRunBegin();
   }
-  QORPolyPlanarSectionFaceIter faces(_body);
+  QORPolyPlanarSectionFaceIter faces(*_body);
   const HRESULT result = Run(plane, faces, polygon, positions, surfaces, partition);
   if (_observer) {
-    _observer->OnRunOutputs(result, polygon.get(), positions.get(), surfaces.get());
+    const bool isDone = SUCCEEDED(result);  // else the caller still has what was there before
+    _observer->OnRunOutputs(result, isDone ? polygon.get() : nullptr, isDone ? positions.get() : nullptr,
+                            isDone ? surfaces.get() : nullptr);
     _observer->OnRunEnd();
   }
   return result;
@@ -100,7 +105,7 @@ QORPolyParallelPlanesMeshIntersector* QORPolyBodyPlanarSectionOper::GetIntersect
     if (_transformation && _transformation->IsReflection()) role = -role;
   }
   return &_intersectors->byMeshAndRole
-              .try_emplace({&mesh, role}, _normal, mesh, _transformation, Intersector::Role(role))
+              .try_emplace({&mesh, role}, _normal, mesh, GetTransformation(), Intersector::Role(role))
               .first->second;
 }
 
@@ -109,18 +114,18 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolySur
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
                                           const QORPolySpatialPartition2D* partition) {
-  if (!IsFinite(plane)) return E_INVALIDARG;
+  if (!AreFinite(plane, GetTransformation())) return E_INVALIDARG;
   if (!(plane.GetNormal() == _normal)) {
     _intersectors->byMeshAndRole.clear();
     _normal = plane.GetNormal();
   }
-  polygon = std::make_unique<QORPolyPolygon2D>();
-  positions = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
-  surfaces = std::make_unique<QORPolyPolygonBarSurfaceLayer>();
+  auto section = std::make_unique<QORPolyPolygon2D>();
+  auto places = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
+  auto origins = std::make_unique<QORPolyPolygonBarSurfaceLayer>();
   QORPolyPolygonOverlayOptions2D options(_arithmetic, partition);
   options.SetSoftwareConfiguration(_configuration);
   QORPolyBooleanOper2D boolean(options);
-  boolean.Set(*polygon);
+  boolean.Set(*section);
 
   HRESULT result = S_OK;
   for (iterator.Begin(); !iterator.End(); ++iterator) {
@@ -128,46 +133,50 @@ HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolySur
     auto* const intersector = mesh ? GetIntersector(*mesh, iterator.GetFace()) : nullptr;
     if (!intersector) continue;
     intersector->SetHalfThickness(_halfThickness);
-    result = FirstFailure(result, intersector->Intersect(plane, boolean, *positions, *surfaces));
+    result = FirstFailure(result, intersector->Intersect(plane, boolean, *places, *origins));
   }
   if (FAILED(result)) return result;
 
-  if (!polygon->IsEmpty()) {
-    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon,
-                                                                                                 *positions);
-    const QORPolyPolygonObserverScope<QORPolyPolygonBarSurfaceLayerObserver> keepSurfaces(*polygon,
-                                                                                          *surfaces);
+  if (!section->IsEmpty()) {
+    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPlaces(*section,
+                                                                                              *places);
+    const QORPolyPolygonObserverScope<QORPolyPolygonBarSurfaceLayerObserver> keepOrigins(*section, *origins);
     if (!_isSolid && QORGetEnvInteger("QORPolyBodyPlanarSectionOperNoIntersection")) {
       result = boolean.RunMerge();
-      QORPolyBuildBarPolygon2D::Run(*polygon);
+      QORPolyBuildBarPolygon2D::Run(*section);
     } else {
       result = boolean.Run(_isSolid ? QORPolyBooleanOper2D::Union : QORPolyBooleanOper2D::Overlay);
     }
   }
-  if (FAILED(result) || !polygon->IsEmpty()) return FAILED(result) ? result : S_OK;
-  polygon.reset(), positions.reset(), surfaces.reset();
-  return S_FALSE;
+  if (FAILED(result)) return result;
+  const bool isCut = !section->IsEmpty();
+  polygon = isCut ? std::move(section) : nullptr;
+  positions = isCut ? std::move(places) : nullptr;
+  surfaces = isCut ? std::move(origins) : nullptr;
+  return isCut ? S_OK : S_FALSE;
 }
 
 HRESULT QORPolyBodyPlanarSectionOper::Run(const QORMathPlane& plane, QORIPolyCurveIterator& iterator,
                                           std::unique_ptr<QORPolyPolygon2D>& polygon,
                                           std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
                                           const QORPolySpatialPartition2D* partition) {
-  if (!IsFinite(plane)) return E_INVALIDARG;
-  polygon = std::make_unique<QORPolyPolygon2D>();
-  positions = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
+  if (!AreFinite(plane, GetTransformation())) return E_INVALIDARG;
+  auto section = std::make_unique<QORPolyPolygon2D>();
+  auto places = std::make_unique<QORPolyPolygonVertex3DPositionLayer>();
   HRESULT result = S_OK;
   for (iterator.Begin(); !iterator.End(); ++iterator)
     if (const QORIPolyCurve* const curve = iterator.Get()) {
-      const QORPolyParallelPlanesCurveIntersector intersector(*curve, _transformation);
-      result = FirstFailure(result, intersector.Intersect(plane, *polygon, *positions));
+      const QORPolyParallelPlanesCurveIntersector intersector(*curve, GetTransformation());
+      result = FirstFailure(result, intersector.Intersect(plane, *section, *places));
     }
   if (SUCCEEDED(result)) {
-    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPositions(*polygon,
-                                                                                                 *positions);
-    result = QORPolyPolygonOverlay2D(_arithmetic, partition).Run(*polygon);
+    const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keepPlaces(*section,
+                                                                                              *places);
+    result = QORPolyPolygonOverlay2D(_arithmetic, partition).Run(*section);
   }
-  if (FAILED(result) || !polygon->IsEmpty()) return result;
-  polygon.reset(), positions.reset();
-  return S_FALSE;
+  if (FAILED(result)) return result;
+  const bool isCut = !section->IsEmpty();
+  polygon = isCut ? std::move(section) : nullptr;
+  positions = isCut ? std::move(places) : nullptr;
+  return isCut ? S_OK : S_FALSE;
 }

@@ -36,7 +36,7 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
   if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
   const std::size_t firstHit = _hits->hits.size();
   _dropped = false;
-  const Ray ray{origin, direction.Normalized(), std::max(radius, 0.0), rayId};
+  const Ray ray{origin, direction.Normalized(), std::max(0.0, radius), rayId};
   const double length = ray.direction.SquareNorm();
   if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
 

@@ -12,8 +12,21 @@ struct PolyForm {
   double radius = 0;            ///< of spheres and cylinders
   double cosine = 1, sine = 0;  ///< of the cone's half angle
 
-  /// Signed distance from the form; `normal` becomes the direction away from it.
-  double DistanceTo(const QORMathPoint& point, QORMathVector& normal) const;
+  /// Signed distance from the form.
+  double DistanceTo(const QORMathPoint& point) const {
+    const QORMathVector v = point - origin;
+    if (kind == QORPolyGeometricForm::Plane) return v * direction;
+    if (kind == QORPolyGeometricForm::Sphere) return v.Norm() - radius;
+    const double height = v * direction;
+    return (v - direction * height).Norm() * cosine - height * sine - radius;
+  }
+  /// The direction in which the distance grows.
+  QORMathVector GetNormalAt(const QORMathPoint& point) const {
+    const QORMathVector v = point - origin;
+    if (kind == QORPolyGeometricForm::Plane) return direction;
+    if (kind == QORPolyGeometricForm::Sphere) return v.Normalized();
+    return (v - direction * (v * direction)).Normalized() * cosine - direction * sine;
+  }
 
   /// How many numbers determine the form.
   int GetNbFreedoms() const;

@@ -8,18 +8,12 @@
 /// become edges.
 class QORPolyBodyFromDecoMeshBarsBuilder {
  public:
-  /// Where edges are made besides the bars of the mesh.
-  enum Edges {
-    None,             ///< nowhere, nor for the bars
-    BetweenFaces,     ///< where a face ends at another one
-    BetweenAndAround  ///< also where a face ends at none
-  };
-
   /// Triangles of face 0 are left out, all others have three different points. `origins` then tells the
   /// number of each face, and for each edge the support of its bars or 0.
   ///
-  /// An edge goes on as long as its bars have the same support and the same faces beside them. Several bars
-  /// may join the same points: the first one borders the faces, those with another support become wires.
-  static HRESULT Convert(const QORPolyDecoMeshBars& mesh, Edges edges, zul::SharedPtr<QORPolyBody>& body,
+  /// Edges, if wanted, are made for the bars of the mesh and wherever a face ends. One goes on as long as its
+  /// bars have the same support and the same faces beside them. Several bars may join the same points: the
+  /// first one borders the faces, those with another support become wires.
+  static HRESULT Convert(const QORPolyDecoMeshBars& mesh, bool withEdges, zul::SharedPtr<QORPolyBody>& body,
                          QORMapOfPtrToInt* origins = nullptr);
 };

@@ -13,8 +13,9 @@ class QORPolyDecoMeshBarsZipper {
  public:
   QORPolyDecoMeshBarsZipper(QORPolyDecoMeshBars& mesh, double tolerance)
       : _mesh(mesh), _tolerance(tolerance) {}
-  /// Tells how many triangles went because corners came together.
-  int Close();
+  /// Adds to `nbLeftOut` how many triangles went because corners came together. E_INVALIDARG when the
+  /// tolerance is out of all proportion to the borders.
+  HRESULT Close(int& nbLeftOut);
 
  private:
   /// A side of a triangle that has no other triangle.
@@ -30,7 +31,7 @@ class QORPolyDecoMeshBarsZipper {
   };
 
   void FindBorders();
-  void JoinPoints();
+  bool JoinPoints();
   void PutPointsIntoBorders();
   void SplitTriangle(std::span<const Split> splits);
   void SplitBars(std::vector<Split>& splits);

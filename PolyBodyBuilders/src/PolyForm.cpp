@@ -16,27 +16,6 @@ bool Solve(const QORMathVector (&rows)[3], const double (&values)[3], QORMathVec
 
 }  // namespace
 
-double PolyForm::DistanceTo(const QORMathPoint& point, QORMathVector& normal) const {
-  const QORMathVector v = point - origin;
-  switch (kind) {
-    case QORPolyGeometricForm::Plane:
-      normal = direction;
-      return v * direction;
-    case QORPolyGeometricForm::Sphere: {
-      const double length = v.Norm();
-      normal = length > 0 ? v / length : direction;
-      return length - radius;
-    }
-    default: {
-      const double height = v * direction;
-      const QORMathVector across = v - direction * height;
-      const double length = across.Norm();
-      normal = (length > 0 ? across / length : QORMathVector()) * cosine - direction * sine;
-      return length * cosine - height * sine - radius;
-    }
-  }
-}
-
 int PolyForm::GetNbFreedoms() const {
   switch (kind) {
     case QORPolyGeometricForm::Plane:
@@ -149,8 +128,8 @@ bool PolyForm::FitTo(std::span<const QORMathPoint> points) {
   Matrix squares = Matrix::Zero(nbColumns, nbColumns);
   Vector right = Vector::Zero(nbColumns), row(nbColumns);
   for (const QORMathPoint& point : points) {
-    QORMathVector normal;
-    const double distance = DistanceTo(point, normal);
+    const double distance = DistanceTo(point);
+    const QORMathVector normal = GetNormalAt(point);
     const QORMathVector away = point - origin;
     if (isPlane) {
       row << -1, away * u / size, away * v / size;

@@ -48,26 +48,26 @@ struct VertexComparator {
   }
 };
 
-/// On a bar with four triangles, two of which are the back sides of the other two: which belongs to which.
-bool AreTwoSided(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangles::Side> sides,
-                 int mates[4]) {
-  if (sides.size() != 4) return false;
-  const auto apexOf = [&](const PolyBarTriangles::Side& side) {
-    return mesh.triangles[side.triangle].vertices[(side.corner + 2) % 3];
-  };
-  for (int i = 0; i < 4; ++i) {
-    mates[i] = -1;
-    for (int j = 0; j < 4; ++j)
-      if (sides[i].isForward != sides[j].isForward && apexOf(sides[i]) != apexOf(sides[j]))
-        mates[i] = mates[i] < 0 ? j : 4;
-    if (mates[i] < 0 || mates[i] == 4) return false;
-  }
-  return true;
-}
-
 }  // namespace
 
 namespace QORPolyBodyBuilderCommun {
+
+int FindMateOfFirst(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangles::Side> sides) {
+  const auto apexOf = [&](int i) {
+    return mesh.PointsOf(mesh.triangles[sides[i].triangle])[(sides[i].corner + 2) % 3];
+  };
+  // They cover the same triangle from both sides.
+  const auto isBackOf = [&](int i, int j) {
+    return sides[i].isForward != sides[j].isForward && apexOf(i) == apexOf(j);
+  };
+  for (int mate = 1; mate < 4; ++mate) {
+    const int other = mate % 3 + 1, last = other % 3 + 1;
+    if (sides[mate].isForward == sides[0].isForward || apexOf(mate) == apexOf(0)) continue;
+    if ((isBackOf(0, other) && isBackOf(mate, last)) || (isBackOf(0, last) && isBackOf(mate, other)))
+      return mate;
+  }
+  return 0;
+}
 
 QORMathPoint GetMiddle(const QORPolyDecoMeshBars& mesh) {
   QORMathBox box;
@@ -92,7 +92,33 @@ void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh) {
   const std::vector<int> firsts = FindFirstOfSame(mesh, GetMiddle(mesh), true);
   for (Triangle& triangle : mesh.triangles)
     for (int& vertex : triangle.vertices) vertex = firsts[vertex];
-  for (auto& bar : mesh.bars) bar.first = firsts[bar.first], bar.second = firsts[bar.second];
+}
+
+void MergeSmoothVertices(QORPolyDecoMeshBars& mesh) {
+  PolyUnion groups(mesh.NbVertices());
+  const PolyBarTriangles table(mesh.NbVertices(), mesh.triangles,
+                               [&](const Triangle& triangle) { return mesh.PointsOf(triangle); });
+  const auto normalOf = [&](const PolyBarTriangles::Side& side) {
+    const auto [a, b, c] = mesh.PointsOf(mesh.triangles[side.triangle]);
+    return (mesh.positions[b] - mesh.positions[a]) ^ (mesh.positions[c] - mesh.positions[a]);
+  };
+  const auto joinIfSmooth = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
+    const auto &ofA = mesh.triangles[a.triangle].vertices, &ofB = mesh.triangles[b.triangle].vertices;
+    const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
+    const int start = ofA[a.corner], end = ofA[(a.corner + 1) % 3];
+    const int atStart = ofB[(b.corner + !isSameWay) % 3], atEnd = ofB[(b.corner + isSameWay) % 3];
+    if (start == atStart && end == atEnd) return;
+    const QORMathVector normal = normalOf(a), other = normalOf(b);
+    const double cosine = normal * other * (isSameWay ? -1 : 1);
+    if (cosine < CosSharp * normal.Norm() * other.Norm()) return;
+    groups.Join(start, atStart);
+    groups.Join(end, atEnd);
+  };
+  table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
+    ForEachPair(mesh, sides, joinIfSmooth);
+  });
+  for (Triangle& triangle : mesh.triangles)
+    for (int& vertex : triangle.vertices) vertex = groups.Find(vertex);
 }
 
 void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, GetMiddle(mesh)); }
@@ -160,21 +186,17 @@ void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {
 }
 
 std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
-  // Bars may run along vertices of their own, so they are compared by position.
+  // Bars may run along vertices of their own, so they are compared by points.
   Poly::Set<std::pair<int, int>> cuts;
-  std::vector<int> places;
-  std::vector<bool> isOnBar;
-  if (!mesh.bars.empty()) {
-    places = FindFirstOfSame(mesh, GetMiddle(mesh));
-    isOnBar.resize(mesh.NbVertices());
-    for (const auto& bar : mesh.bars) {
-      cuts.Insert(std::minmax({places[bar.first], places[bar.second]}));
-      isOnBar[places[bar.first]] = isOnBar[places[bar.second]] = true;
-    }
+  std::vector<bool> isOnBar(mesh.NbVertices());
+  for (const auto& bar : mesh.bars) {
+    const int first = mesh.points[bar.first], second = mesh.points[bar.second];
+    cuts.Insert(std::minmax({first, second}));
+    isOnBar[first] = isOnBar[second] = true;
   }
   const auto isCut = [&](int a, int b) {
-    return !cuts.IsEmpty() && isOnBar[places[a]] && isOnBar[places[b]] &&
-           cuts.Contains(std::minmax({places[a], places[b]}));
+    a = mesh.points[a], b = mesh.points[b];
+    return isOnBar[a] && isOnBar[b] && cuts.Contains(std::minmax({a, b}));
   };
 
   PolyUnion parts(static_cast<int>(mesh.triangles.size()));
@@ -194,11 +216,7 @@ std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
     for (std::size_t first = 0, next; first < sides.size(); first = next) {
       for (next = first + 1; next < sides.size() && faceOf(sides[next]) == faceOf(sides[first]);) ++next;
       const std::span<const PolyBarTriangles::Side> ofFace(&sides[first], next - first);
-      int mates[4];
-      if (ofFace.size() == 2)
-        parts.Join(ofFace[0].triangle, ofFace[1].triangle);
-      else if (AreTwoSided(mesh, ofFace, mates))
-        for (int i = 0; i < 4; ++i) parts.Join(ofFace[i].triangle, ofFace[mates[i]].triangle);
+      ForEachPair(mesh, ofFace, [&](const auto& a, const auto& b) { parts.Join(a.triangle, b.triangle); });
     }
   });
 

@@ -19,10 +19,9 @@ class Conversion {
   Conversion(const QORPolyDecoMeshBars& mesh, QORPolyBody& body, QORMapOfPtrToInt* origins)
       : _mesh(mesh), _body(body), _origins(origins) {}
 
-  HRESULT Run(QORPolyBodyFromDecoMeshBarsBuilder::Edges edges) {
+  HRESULT Run(bool withEdges) {
     NumberFaces();
-    if (edges != QORPolyBodyFromDecoMeshBarsBuilder::None)
-      CollectBars(edges == QORPolyBodyFromDecoMeshBarsBuilder::BetweenAndAround);
+    if (withEdges) CollectBars();
     HRESULT result = MakeFaces();
     for (const std::vector<Bar>& bars : _layers)
       if (SUCCEEDED(result)) result = MakeEdges(bars);
@@ -55,58 +54,61 @@ class Conversion {
   }
   int NbFaces() const { return static_cast<int>(_numbers.size()); }
 
-  void CollectBars(bool around) {
-    // What the bars of the mesh ask for: the first support on its ends, and further ones.
-    Poly::Map<Ends, int> first;
-    Poly::Set<std::pair<Ends, int>> known;
-    Poly::Map<Ends, int> depth;
-    std::vector<std::vector<std::pair<Ends, int>>> further;
-    for (const auto& bar : _mesh.bars) {
-      const Ends ends = std::minmax({_mesh.points[bar.first], _mesh.points[bar.second]});
-      if (ends.first == ends.second || known.Insert({ends, bar.support}) == S_FALSE) continue;
-      if (first.Insert(ends, bar.support) == S_OK) continue;
-      depth.Insert(ends, 0);
-      const int layer = (*depth.Find(ends))++;
-      if (layer == static_cast<int>(further.size())) further.emplace_back();
-      further[layer].emplace_back(ends, bar.support);
-    }
-
-    _layers.emplace_back();
-    const auto add = [&](std::vector<Bar>& bars, const Ends& ends, int support, const Beside& beside) {
-      const auto found = _besideNumbers.try_emplace(beside, static_cast<int>(_besides.size())).first;
-      if (found->second == static_cast<int>(_besides.size())) _besides.push_back(beside);
-      bars.push_back({ends, support, found->second});
-    };
+  void CollectBars() {
+    Poly::Map<Ends, int> supports;  // of the first bar between two points
+    CollectGivenBars(supports);
     Poly::Set<Ends> onFaces;
     Beside beside;
     const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
                                  [&](const Triangle& triangle) { return _mesh.PointsOf(triangle); });
     table.ForEachBar([&](int low, int high, std::span<const PolyBarTriangles::Side> sides) {
-      const int* const support = first.IsEmpty() ? nullptr : first.Find({low, high});
+      const int* const support = supports.IsEmpty() ? nullptr : supports.Find({low, high});
       if (!support && sides.size() == 2 && _faceOf[sides[0].triangle] == _faceOf[sides[1].triangle]) return;
-      beside.clear();
-      for (const auto& side : sides)
-        if (_faceOf[side.triangle] >= 0) beside.emplace_back(_faceOf[side.triangle], false);
-      std::sort(beside.begin(), beside.end());
-      bool ends = false;  // some face does, here
-      std::size_t count = 0;
-      for (std::size_t i = 0, next; i < beside.size(); i = next) {
-        for (next = i + 1; next < beside.size() && beside[next] == beside[i];) ++next;
-        ends |= (next - i) % 2 == 1;
-        beside[count++] = {beside[i].first, next - i > 1};
-      }
-      beside.resize(count);
-      if (beside.empty() || !(support || (ends && (count > 1 || around)))) return;
+      const bool isBorder = FindFacesBeside(sides, beside);
+      if (beside.empty() || !(support || isBorder)) return;
       if (support) onFaces.Insert({low, high});
-      add(_layers[0], {low, high}, support ? *support : 0, beside);
+      AddBar(_layers[0], {low, high}, support ? *support : 0, beside);
     });
-    for (unsigned i = 0; i < first.Size(); ++i)
-      if (!onFaces.Contains(first.GetKey(i))) add(_layers[0], first.GetKey(i), first.GetValue(i), {});
-    for (const auto& wires : further) {
-      std::vector<Bar>& bars = _layers.emplace_back();
-      for (const auto& [ends, support] : wires) add(bars, ends, support, {});
-    }
+    for (unsigned i = 0; i < supports.Size(); ++i)
+      if (!onFaces.Contains(supports.GetKey(i)))
+        AddBar(_layers[0], supports.GetKey(i), supports.GetValue(i), {});
     OrderPoints();
+  }
+  /// The first bar between two points may lie on faces; those with other supports become wires at once.
+  void CollectGivenBars(Poly::Map<Ends, int>& supports) {
+    _layers.resize(1);
+    Poly::Set<std::pair<Ends, int>> known;
+    Poly::Map<Ends, int> nbLayers;
+    for (const auto& bar : _mesh.bars) {
+      const Ends ends = std::minmax({_mesh.points[bar.first], _mesh.points[bar.second]});
+      if (ends.first == ends.second || known.Insert({ends, bar.support}) == S_FALSE) continue;
+      if (supports.Insert(ends, bar.support) == S_OK) continue;
+      nbLayers.Insert(ends, 1);
+      const std::size_t layer = (*nbLayers.Find(ends))++;
+      if (layer == _layers.size()) _layers.emplace_back();
+      AddBar(_layers[layer], ends, bar.support, {});
+    }
+  }
+  /// Tells whether one of the faces ends at the bar: it has an odd number of triangles there.
+  bool FindFacesBeside(std::span<const PolyBarTriangles::Side> sides, Beside& beside) const {
+    beside.clear();
+    for (const auto& side : sides)
+      if (_faceOf[side.triangle] >= 0) beside.emplace_back(_faceOf[side.triangle], false);
+    std::sort(beside.begin(), beside.end());
+    bool isBorder = false;
+    std::size_t count = 0;
+    for (std::size_t i = 0, next; i < beside.size(); i = next) {
+      for (next = i + 1; next < beside.size() && beside[next] == beside[i];) ++next;
+      isBorder |= (next - i) % 2 == 1;
+      beside[count++] = {beside[i].first, next - i > 1};
+    }
+    beside.resize(count);
+    return isBorder;
+  }
+  void AddBar(std::vector<Bar>& bars, const Ends& ends, int support, const Beside& beside) {
+    const auto found = _besideNumbers.try_emplace(beside, static_cast<int>(_besides.size())).first;
+    if (found->second == static_cast<int>(_besides.size())) _besides.push_back(beside);
+    bars.push_back({ends, support, found->second});
   }
 
   /// Numbers the points of bars by where they lie, so that edges do not depend on the numbers of the input.
@@ -251,11 +253,11 @@ class Conversion {
 
 }  // namespace
 
-HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& mesh, Edges edges,
+HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& mesh, bool withEdges,
                                                     zul::SharedPtr<QORPolyBody>& body,
                                                     QORMapOfPtrToInt* origins) {
   body = QORPolyBody::NewNative();
-  const HRESULT result = Conversion(mesh, *body, origins).Run(edges);
+  const HRESULT result = Conversion(mesh, *body, origins).Run(withEdges);
   if (FAILED(result)) body.Reset();
   return result;
 }

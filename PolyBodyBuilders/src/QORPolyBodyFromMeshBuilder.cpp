@@ -17,9 +17,7 @@ HRESULT QORPolyBodyFromMeshBuilder::Run(const QORIPolyMesh& mesh, zul::SharedPtr
   if (FAILED(segmented) || decorated.triangles.empty()) return E_FAIL;
 
   QORMapOfPtrToInt origins;
-  if (FAILED(QORPolyBodyFromDecoMeshBarsBuilder::Convert(
-          decorated, QORPolyBodyFromDecoMeshBarsBuilder::BetweenFaces, body, &origins)))
-    return E_FAIL;
+  if (FAILED(QORPolyBodyFromDecoMeshBarsBuilder::Convert(decorated, true, body, &origins))) return E_FAIL;
   formOf.resize(std::max<std::size_t>(formOf.size(), body->GetNbFaces()));  // free forms
   if (forms)
     for (const QORPolyFace* const face : body->GetFaces())

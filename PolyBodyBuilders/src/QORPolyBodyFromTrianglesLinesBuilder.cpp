@@ -123,7 +123,6 @@ HRESULT QORPolyBodyFromTrianglesLinesBuilder::BuildPolyBody(zul::SharedPtr<QORPo
   else
     mesh.points = FindFirstOfSame(mesh, {});
   const int nbLeftOut = RemoveCollapsedTriangles(mesh);
-  using Builder = QORPolyBodyFromDecoMeshBarsBuilder;
-  const HRESULT result = Builder::Convert(mesh, edges ? Builder::BetweenFaces : Builder::None, body, origins);
+  const HRESULT result = QORPolyBodyFromDecoMeshBarsBuilder::Convert(mesh, edges, body, origins);
   return FAILED(result) ? result : nbLeftOut ? S_FALSE : S_OK;
 }

@@ -130,27 +130,26 @@ HRESULT QORPolyBodyWithHealingBuilder::Concatenate(const QORPolyBody& body,
 HRESULT QORPolyBodyWithHealingBuilder::BuildPolyBody(zul::SharedPtr<QORPolyBody>& body,
                                                      QORMapOfPtrToPtr* origins) const {
   using namespace QORPolyBodyBuilderCommun;
-  using Builder = QORPolyBodyFromDecoMeshBarsBuilder;
+  body.Reset();
   QORPolyDecoMeshBars mesh = _impl->mesh;
   if (!_impl->clones)
     for (auto& bar : mesh.bars) bar.support = 0;
 
-  MergeIdenticalVertices(mesh);
+  JoinSamePositions(mesh);
   int nbLeftOut = RemoveCollapsedTriangles(mesh);
   nbLeftOut += MergeIdenticalTriangles(mesh);
+  MergeIdenticalVertices(mesh);
   const std::vector<int> previous = FlagConnectedFaces(mesh);
-  JoinSamePositions(mesh);
-  nbLeftOut += RemoveCollapsedTriangles(mesh);
   if (const double tolerance = _impl->GetTolerance(); tolerance > 0)
-    nbLeftOut += QORPolyDecoMeshBarsZipper(mesh, tolerance).Close();
+    if (const HRESULT result = QORPolyDecoMeshBarsZipper(mesh, tolerance).Close(nbLeftOut); FAILED(result))
+      return result;
   RemoveRedundantBars(mesh);
   if (_impl->onFace)
     for (auto& triangle : mesh.triangles) triangle.face = 1;
 
   QORMapOfPtrToInt numbers;
   const bool withEdges = _impl->withEdges && !_impl->onFace;
-  const HRESULT result =
-      Builder::Convert(mesh, withEdges ? Builder::BetweenAndAround : Builder::None, body, &numbers);
+  const HRESULT result = QORPolyBodyFromDecoMeshBarsBuilder::Convert(mesh, withEdges, body, &numbers);
   if (FAILED(result)) return result;
   if (origins && !_impl->onFace) {
     const auto add = [&](const QORPolyCell* cell, const QORPolyCell* origin) {
@@ -170,7 +169,6 @@ HRESULT QORPolyBodyWithHealingBuilder::BuildMonoFacePolyBody(zul::SharedPtr<QORP
   JoinSamePositions(mesh);
   const int nbLeftOut = RemoveCollapsedTriangles(mesh);
   for (auto& triangle : mesh.triangles) triangle.face = 1;
-  const HRESULT result =
-      QORPolyBodyFromDecoMeshBarsBuilder::Convert(mesh, QORPolyBodyFromDecoMeshBarsBuilder::None, body);
+  const HRESULT result = QORPolyBodyFromDecoMeshBarsBuilder::Convert(mesh, false, body);
   return FAILED(result) ? result : nbLeftOut ? S_FALSE : S_OK;
 }

@@ -9,14 +9,23 @@
 #include "PolyUnion.h"
 #include "QORPolyBodyBuilderCommun.h"
 
-int QORPolyDecoMeshBarsZipper::Close() {
+namespace {
+
+/// A tolerance that brings each point together with hundreds of others is a mistake, and no memory holds
+/// them.
+constexpr std::size_t MostPairs = 1'000'000;
+
+}  // namespace
+
+HRESULT QORPolyDecoMeshBarsZipper::Close(int& nbLeftOut) {
   FindBorders();
-  if (_borders.empty()) return 0;
-  JoinPoints();
-  const int nbCollapsed = QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
+  if (_borders.empty()) return S_OK;
+  if (!JoinPoints()) return E_INVALIDARG;
+  nbLeftOut += QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
   FindBorders();
   PutPointsIntoBorders();
-  return nbCollapsed + QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
+  nbLeftOut += QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
+  return S_OK;
 }
 
 void QORPolyDecoMeshBarsZipper::FindBorders() {
@@ -39,7 +48,7 @@ bool QORPolyDecoMeshBarsZipper::IsOfFace(int point, int face) const {
   return std::binary_search(_faces.begin(), _faces.end(), std::pair(point, face));
 }
 
-void QORPolyDecoMeshBarsZipper::JoinPoints() {
+bool QORPolyDecoMeshBarsZipper::JoinPoints() {
   const auto& positions = _mesh.positions;
   PolyPointGrid grid(positions[_borders[0].from], 2 * _tolerance);
   const QORMathVector reach(_tolerance, _tolerance, _tolerance);
@@ -53,6 +62,7 @@ void QORPolyDecoMeshBarsZipper::JoinPoints() {
       if (square <= _tolerance * _tolerance) pairs.emplace_back(square, other, at);
     });
     grid.Add(point, positions[point]);
+    if (pairs.size() > MostPairs + 100 * _faces.size()) return false;
   }
   std::sort(pairs.begin(), pairs.end());
 
@@ -71,6 +81,7 @@ void QORPolyDecoMeshBarsZipper::JoinPoints() {
     facesOf[groups.Find(one)] = std::move(both);
   }
   for (int& point : _mesh.points) point = groups.Find(point);
+  return true;
 }
 
 void QORPolyDecoMeshBarsZipper::PutPointsIntoBorders() {

@@ -4,11 +4,13 @@
 
 HRESULT QORPolyDiscontinuitySegmentation::Run(QORPolyDecoMeshBars& mesh) {
   using namespace QORPolyBodyBuilderCommun;
-  MergeIdenticalVertices(mesh);
+  JoinSamePositions(mesh);
   int nbLeftOut = RemoveCollapsedTriangles(mesh);
   nbLeftOut += MergeIdenticalTriangles(mesh);
+  if (mesh.normals.empty() && mesh.textures.empty())
+    MergeSmoothVertices(mesh);
+  else
+    MergeIdenticalVertices(mesh);
   FlagConnectedFaces(mesh);
-  JoinSamePositions(mesh);
-  nbLeftOut += RemoveCollapsedTriangles(mesh);
   return nbLeftOut ? S_FALSE : S_OK;
 }

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
 #include <utility>
 
@@ -10,10 +9,10 @@
 #include "PolyForm.h"
 #include "PolyUnion.h"
 #include "QORMathBox.h"
+#include "QORPolyBodyBuilderCommun.h"
 
 namespace {
 
-const double CosSharp = std::cos(0.61);   ///< facets that turn by more than 35 degrees meet at an edge
 const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at its corners, 25 degrees at most
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
@@ -23,9 +22,12 @@ constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must tu
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
 const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees across that
 
+/// The work of one run.
 class Segmentation {
  public:
   explicit Segmentation(QORPolyDecoMeshBars& mesh) : _mesh(mesh), _nbTriangles(mesh.triangles.size()) {
+    _corners.reserve(_nbTriangles);
+    for (const auto& triangle : mesh.triangles) _corners.push_back(mesh.PointsOf(triangle));
     MeasureTriangles();
     FindNeighbours();
   }
@@ -36,9 +38,11 @@ class Segmentation {
       if (_regionOf[seed] || isHopeless[seed] || IsNeedle(seed)) continue;
       if (!GrowBest(seed)) {
         // Whatever true form is close has triangles farther from here to begin with.
-        for (const int t : _tried) isHopeless[t] = true;
-        for (const Neighbour& next : _neighbours[seed])
-          if (next.isSmooth) isHopeless[next.triangle] = true;
+        for (const int t : _tried) {
+          isHopeless[t] = true;
+          for (const Neighbour& next : _neighbours[t])
+            if (next.isSmooth) isHopeless[next.triangle] = true;
+        }
         continue;
       }
       _forms.push_back(_bestForm);
@@ -46,19 +50,19 @@ class Segmentation {
     }
     DissolveStrips();
     NumberTheRest();
+    if (DissolveIslands()) NumberTheRest();
+    PlaceNeedles();
     for (int t = 0; t < _nbTriangles; ++t) _mesh.triangles[t].face = _regionOf[t];
     for (const PolyForm& form : _forms) forms.push_back(form.GetGeometricForm());
   }
 
  private:
   struct Neighbour {
-    int triangle = -1;  ///< -1: none, or more than one
+    int triangle = -1;  ///< -1: none, or unclear
     bool isSmooth = false;
   };
 
-  const QORMathPoint& Corner(int t, int i) const {
-    return _mesh.positions[_mesh.points[_mesh.triangles[t].vertices[i]]];
-  }
+  const QORMathPoint& Corner(int t, int i) const { return _mesh.positions[_corners[t][i]]; }
   bool IsNeedle(int t) const { return _normals[t] == QORMathVector(); }
   bool TurnsAt(int t, int side) const {
     const Neighbour& next = _neighbours[t][side];
@@ -108,14 +112,16 @@ class Segmentation {
     _neighbours.resize(_nbTriangles);
     const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
                                  [&](const auto& triangle) { return _mesh.PointsOf(triangle); });
-    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
-      if (sides.size() != 2) return;
-      const PolyBarTriangles::Side &a = sides[0], &b = sides[1];
+    const auto join = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
       // Two that run the same way along the bar have opposite normals for the same surface.
       const double turn = _normals[a.triangle] * _normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
-      const bool isSmooth = turn >= CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
+      const bool isSmooth =
+          turn >= QORPolyBodyBuilderCommun::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
       _neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
       _neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
+    };
+    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
+      QORPolyBodyBuilderCommun::ForEachPair(_mesh, sides, join);
     });
     _regionOf.assign(_nbTriangles, 0);
     _mark.assign(_nbTriangles, 0);
@@ -158,8 +164,7 @@ class Segmentation {
     TryAround(seed, QORPolyGeometricForm::Cone);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
-    while (Improve(seed, _bestForm, _best) > 0) {
-    }
+    while (_bestMayGrow) _bestMayGrow = Improve(seed, _bestForm, _best) > _best.size() / 1000;
     return true;
   }
   void TryWithNeighbours(int seed, QORPolyGeometricForm::Kind kind) {
@@ -188,9 +193,8 @@ class Segmentation {
       if (!PolyForm::Around(kind, _points, _onFacets, _facetNormals, form)) continue;
       const auto farthest = [&] {
         double distance = 0;
-        QORMathVector normal;
         for (const QORMathPoint& point : _points)
-          distance = std::max(distance, std::abs(form.DistanceTo(point, normal)));
+          distance = std::max(distance, std::abs(form.DistanceTo(point)));
         return distance;
       };
       for (double before = 1e300, now = farthest(); now > _tolerance / 100 && now < before / 2;) {
@@ -234,7 +238,7 @@ class Segmentation {
     numbers.clear();
     const std::size_t step = 1 + region.size() / 50;
     for (std::size_t i = 0; i < region.size(); i += step)
-      for (const int point : _mesh.PointsOf(_mesh.triangles[region[i]])) numbers.push_back(point);
+      for (const int point : _corners[region[i]]) numbers.push_back(point);
     std::sort(numbers.begin(), numbers.end());
     numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
     _points.clear();
@@ -249,11 +253,10 @@ class Segmentation {
   }
 
   bool IsOn(int t, const PolyForm& form) const {
-    QORMathVector normal;
     for (int i = 0; i < 3; ++i)
-      if (std::abs(form.DistanceTo(Corner(t, i), normal)) > _tolerance ||
-          (!IsNeedle(t) && std::abs(normal * _normals[t]) < CosOnForm))
-        return false;
+      if (std::abs(form.DistanceTo(Corner(t, i))) > _tolerance) return false;
+    for (int i = 0; i < 3 && !IsNeedle(t); ++i)
+      if (std::abs(form.GetNormalAt(Corner(t, i)) * _normals[t]) < CosOnForm) return false;
     return true;
   }
 
@@ -289,13 +292,15 @@ class Segmentation {
   void Try(int seed, PolyForm form) {
     Grow(seed, form, _region);
     if (_region.size() < 3) return;
-    while (Improve(seed, form, _region) > _region.size() / 8) {
-    }
+    std::size_t gain;
+    do gain = Improve(seed, form, _region);
+    while (gain > _region.size() / 8);
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
     if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
       _best = _region;
       _bestForm = form;
+      _bestMayGrow = gain > 0;
     }
   }
 
@@ -304,11 +309,9 @@ class Segmentation {
     const bool isPlane = form.kind == QORPolyGeometricForm::Plane, isSmall = _region.size() < LeastLarge;
     if (isPlane && _region.size() < LeastPlane) return false;
     std::size_t nbClose = 0;
-    QORMathVector normal;
     for (const int t : _region) {
       double farthest = 0;
-      for (int i = 0; i < 3; ++i)
-        farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i), normal)));
+      for (int i = 0; i < 3; ++i) farthest = std::max(farthest, std::abs(form.DistanceTo(Corner(t, i))));
       nbClose += farthest <= _tolerance / 8;
     }
     if (10 * nbClose < 9 * _region.size()) return false;
@@ -319,7 +322,7 @@ class Segmentation {
     const QORMathVector& first = _normals[_region.front()];
     QORMathVector farthest = first;
     for (const int t : _region) {
-      for (const int point : _mesh.PointsOf(_mesh.triangles[t])) points.push_back(point);
+      for (const int point : _corners[t]) points.push_back(point);
       if (!IsNeedle(t) && std::abs(_normals[t] * first) < std::abs(farthest * first)) farthest = _normals[t];
     }
     std::sort(points.begin(), points.end());
@@ -348,21 +351,54 @@ class Segmentation {
       if ((form.kind == QORPolyGeometricForm::Plane) != (nextForm.kind == QORPolyGeometricForm::Plane) ||
           area[one] > 4 * area[other] || area[other] > 4 * area[one])
         return false;
-      QORMathVector normal, nextNormal;
-      form.DistanceTo(Corner(t, side), normal);
-      nextForm.DistanceTo(Corner(t, side), nextNormal);
-      return std::abs(normal * nextNormal) < CosTangent;
+      const QORMathPoint& corner = Corner(t, side);
+      return std::abs(form.GetNormalAt(corner) * nextForm.GetNormalAt(corner)) < CosTangent;
     };
     PolyUnion rows(nbRegions + 1);
     for (int t = 0; t < _nbTriangles; ++t)
       for (int side = 0; side < 3; ++side)
         if (isStripBeside(t, side)) rows.Join(_regionOf[t], _regionOf[_neighbours[t][side].triangle]);
-    std::vector<int> lengths(nbRegions + 1), numbers(nbRegions + 1);
+    std::vector<int> lengths(nbRegions + 1);
     for (int region = 1; region <= nbRegions; ++region) ++lengths[rows.Find(region)];
+    Dissolve([&](int region) { return lengths[rows.Find(region)] >= LeastStrips; });
+  }
 
+  /// A small curved region that runs on into free forms nearly all around is a piece of them. Then these are
+  /// dissolved, too, to be numbered anew.
+  bool DissolveIslands() {
+    const auto isFree = [&](int region) {
+      return region && _forms[region - 1].kind == QORPolyGeometricForm::Other;
+    };
+    std::vector<std::size_t> sizes(_forms.size() + 1);
+    std::vector<double> borders(_forms.size() + 1), smooth(_forms.size() + 1);
+    for (int t = 0; t < _nbTriangles; ++t) {
+      const int region = _regionOf[t];
+      ++sizes[region];
+      for (int side = 0; side < 3; ++side) {
+        const Neighbour& next = _neighbours[t][side];
+        if (next.triangle >= 0 && _regionOf[next.triangle] == region) continue;
+        const double length = Corner(t, side).DistanceTo(Corner(t, (side + 1) % 3));
+        borders[region] += length;
+        if (next.isSmooth && isFree(_regionOf[next.triangle])) smooth[region] += length;
+      }
+    }
+    const auto isIsland = [&](int region) {
+      return _forms[region - 1].kind != QORPolyGeometricForm::Plane && sizes[region] < LeastLarge &&
+             2 * smooth[region] > borders[region];
+    };
+    bool any = false;
+    for (int region = 1; region <= static_cast<int>(_forms.size()); ++region) any |= isIsland(region);
+    if (any) Dissolve([&](int region) { return isFree(region) || isIsland(region); });
+    return any;
+  }
+
+  /// Makes the triangles of some regions free again.
+  template <class Test>
+  void Dissolve(Test test) {
+    std::vector<int> numbers(_forms.size() + 1);
     std::vector<PolyForm> forms;
-    for (int region = 1; region <= nbRegions; ++region) {
-      if (lengths[rows.Find(region)] >= LeastStrips) continue;
+    for (int region = 1; region < static_cast<int>(numbers.size()); ++region) {
+      if (test(region)) continue;
       forms.push_back(_forms[region - 1]);
       numbers[region] = static_cast<int>(forms.size());
     }
@@ -396,43 +432,55 @@ class Segmentation {
       PolyForm& form = _forms[numbers[part] - 1];
       if (form.kind == QORPolyGeometricForm::Plane && !IsOn(t, form)) form = PolyForm();
     }
-    PlaceNeedles();
   }
 
-  /// Needles belong to what lies across their longest side, or else across any side.
+  /// Needles belong to what lies across their longest side, or else across any side. All that are next to a
+  /// region go at once, so that the order does not matter.
   void PlaceNeedles() {
-    std::vector<int> needles;
-    for (int t = 0; t < _nbTriangles; ++t)
-      if (!_regionOf[t]) needles.push_back(t);
-    const auto sideLength = [&](int t, int side) {
-      return Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+    const auto regionBeside = [&](int t) {
+      double longest = -1;
+      int region = 0;
+      for (int side = 0; side < 3; ++side) {
+        const int next = _neighbours[t][side].triangle;
+        const double length = Corner(t, side).SquareDistanceTo(Corner(t, (side + 1) % 3));
+        if (next < 0 || !_regionOf[next] || length <= longest) continue;
+        longest = length;
+        region = _regionOf[next];
+      }
+      return region;
     };
-    while (!needles.empty()) {
-      std::vector<std::pair<int, int>> found;  // all of one round at once, so that the order does not matter
-      for (const int t : needles) {
-        double longest = -1;
-        int region = 0;
-        for (int side = 0; side < 3; ++side) {
-          const int next = _neighbours[t][side].triangle;
-          if (next < 0 || !_regionOf[next] || sideLength(t, side) <= longest) continue;
-          longest = sideLength(t, side);
-          region = _regionOf[next];
-        }
-        if (region) found.emplace_back(t, region);
+    std::vector<std::pair<int, int>> front, next;  // needles and their regions
+    const auto place = [&] {
+      while (!front.empty()) {
+        for (const auto& [t, region] : front) _regionOf[t] = region;
+        next.clear();
+        ++_round;
+        for (const auto& placed : front)
+          for (const Neighbour& beside : _neighbours[placed.first]) {
+            const int t = beside.triangle;
+            if (t < 0 || _regionOf[t] || _mark[t] == _round) continue;
+            _mark[t] = _round;
+            next.emplace_back(t, regionBeside(t));
+          }
+        front.swap(next);
       }
-      if (found.empty()) {  // nothing else is there
-        _forms.emplace_back();
-        found.emplace_back(needles.front(), static_cast<int>(_forms.size()));
-      }
-      for (const auto& [t, region] : found) _regionOf[t] = region;
-      std::erase_if(needles, [&](int t) { return _regionOf[t] != 0; });
+    };
+    for (int t = 0; t < _nbTriangles; ++t)
+      if (const int region = _regionOf[t] ? 0 : regionBeside(t)) front.emplace_back(t, region);
+    place();
+    for (int t = 0; t < _nbTriangles; ++t) {
+      if (_regionOf[t]) continue;
+      _forms.emplace_back();  // nothing but needles here
+      front.assign(1, {t, static_cast<int>(_forms.size())});
+      place();
     }
   }
 
   QORPolyDecoMeshBars& _mesh;
   const int _nbTriangles;
   double _tolerance = 0;
-  std::vector<QORMathVector> _normals;  ///< by triangle; zero for needles
+  std::vector<std::array<int, 3>> _corners;  ///< points, by triangle
+  std::vector<QORMathVector> _normals;       ///< by triangle; zero for needles
   std::vector<double> _areas;
   std::vector<std::array<Neighbour, 3>> _neighbours;  ///< across the side from each corner to the next
 
@@ -447,6 +495,7 @@ class Segmentation {
   std::vector<int> _numbers;
   std::vector<PolyForm> _triedForms;
   PolyForm _bestForm;
+  bool _bestMayGrow = false;
 };
 
 }  // namespace

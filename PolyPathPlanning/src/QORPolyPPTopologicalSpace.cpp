@@ -1,6 +1,7 @@
 #include "QORPolyPPTopologicalSpace.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "QORMathConstants.h"
 #include "QORPolyUniformRandomGenerator.h"
@@ -75,6 +76,20 @@ QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpace::Widened(int index
 
 double QORPolyPPTopologicalSpace::Clamped(int index, double x) const {
   return x < _limits[index].low ? _limits[index].low : x > _limits[index].high ? _limits[index].high : x;
+}
+
+double QORPolyPPTopologicalSpace::BoundedAngle(int index, double angle) const {
+  const double low = _limits[index].low;
+  if (!IsFullTurn(index) || (angle >= low && angle <= _limits[index].high)) return Clamped(index, angle);
+  return angle - QOR2PI * std::floor((angle - low) / QOR2PI);
+}
+
+double QORPolyPPTopologicalSpace::SqAngleInterval(int index, double x, double low, double high) const {
+  if (IsFullTurn(index)) {
+    const double middle = (low + high) / 2;
+    x = middle + std::remainder(x - middle, QOR2PI);
+  }
+  return QORPolyPPTopologicalSpace::SqDistanceInterval(index, x, low, high);
 }
 
 bool QORPolyPPTopologicalSpace::IsFullTurn(int index) const {

@@ -1,6 +1,5 @@
 #include "QORPolyPPTopologicalSpaceSO2.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "QORMathConstants.h"
@@ -12,24 +11,20 @@ QORPolyPPTopologicalSpaceSO2::QORPolyPPTopologicalSpaceSO2(QORPolyUniformRandomG
 
 double QORPolyPPTopologicalSpaceSO2::SqDistance(const double* a, const double* b) const {
   double turn = std::abs(a[0] - b[0]);
-  if (IsFullTurn(0) && turn > QORPI) turn = QOR2PI - turn;
+  if (IsFullTurn(0) && turn > QORPI) turn = std::remainder(turn, QOR2PI);
   return turn * turn;
 }
 
 double QORPolyPPTopologicalSpaceSO2::SqDistanceInterval(int index, double x, double low, double high) const {
-  const auto plain = [&](double y) {
-    return QORPolyPPTopologicalSpace::SqDistanceInterval(index, y, low, high);
-  };
-  return IsFullTurn(0) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
+  return SqAngleInterval(index, x, low, high);
 }
 
 void QORPolyPPTopologicalSpaceSO2::Interpolate(const double* a, const double* b, double t,
                                                double* result) const {
   if (!IsFullTurn(0)) return QORPolyPPTopologicalSpace::Interpolate(a, b, t, result);
   double turn = b[0] - a[0];
-  if (std::abs(turn) > QORPI) turn -= std::copysign(QOR2PI, turn);
-  const double angle = a[0] + t * turn;
-  result[0] = angle < -QORPI ? angle + QOR2PI : angle > QORPI ? angle - QOR2PI : angle;
+  if (std::abs(turn) > QORPI) turn = std::remainder(turn, QOR2PI);
+  result[0] = BoundedAngle(0, a[0] + t * turn);
 }
 
 HRESULT QORPolyPPTopologicalSpaceSO2::ClampToLimits(double* point) const {

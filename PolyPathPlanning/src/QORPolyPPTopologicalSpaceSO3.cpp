@@ -131,11 +131,11 @@ double QORPolyPPTopologicalSpaceSO3::SqDistance(const double* a, const double* b
 }
 
 double QORPolyPPTopologicalSpaceSO3::SqDistanceInterval(int index, double x, double low, double high) const {
+  if (_type != Quaternion) return SqAngleInterval(index, x, low, high);
   const auto plain = [&](double y) {
     return QORPolyPPTopologicalSpace::SqDistanceInterval(index, y, low, high);
   };
-  if (_type == Quaternion) return std::min(plain(x), plain(-x));  // q and -q are the same rotation
-  return IsFullTurn(index) ? std::min({plain(x), plain(x + QOR2PI), plain(x - QOR2PI)}) : plain(x);
+  return std::min(plain(x), plain(-x));  // q and -q are the same rotation
 }
 
 void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b, double t,
@@ -156,8 +156,7 @@ void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b,
     return;
   }
   Convert(_type, ToMatrix(r), result[0], result[1], result[2]);
-  for (int i = 0; i < 3; ++i)
-    if (!IsFullTurn(i)) result[i] = Clamped(i, result[i]);
+  for (int i = 0; i < 3; ++i) result[i] = BoundedAngle(i, result[i]);
 }
 
 HRESULT QORPolyPPTopologicalSpaceSO3::ClampToLimits(double* point) const {

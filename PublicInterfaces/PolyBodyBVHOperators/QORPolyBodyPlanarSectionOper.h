@@ -1,9 +1,12 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "QORIPolyCurveIterator.h"
 #include "QORIPolySurfaceIterator.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBody.h"
 #include "QORPolyBodyPlanarSectionOperObserver.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyPolygon2D.h"
@@ -16,7 +19,7 @@ class QORSoftwareConfiguration;
 
 /// Cuts a body, some surfaces or curves by planes.
 ///
-///     QORPolyBodyPlanarSectionOper oper(arithmetic, *body);
+///     QORPolyBodyPlanarSectionOper oper(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating), *body);
 ///     for (const QORMathPlane& plane : planes) oper.Run(plane, polygon, positions, surfaces);
 ///
 /// The section is a planar graph in the plane's own coordinates (u, v). Of a solid it holds all that the
@@ -27,8 +30,8 @@ class QORSoftwareConfiguration;
 /// must therefore stay as it is while the operator lives. One run at a time.
 class QOR_EXPORT QORPolyBodyPlanarSectionOper {
  public:
-  /// The body counts as a solid when it says so, or else when it is closed. Everything given has to live as
-  /// long as the operator.
+  /// The transformation, which may be null, places the body. The body counts as a solid when it says so, or
+  /// else when it is closed. Only the configuration has to live as long as the operator.
   QORPolyBodyPlanarSectionOper(const QORPolyExactArithmetic& arithmetic, const QORPolyBody& body,
                                const QORMathTransformation* transformation = nullptr,
                                const QORSoftwareConfiguration* configuration = nullptr);
@@ -45,8 +48,9 @@ class QOR_EXPORT QORPolyBodyPlanarSectionOper {
   void SetObserver(QORPolyBodyPlanarSectionOperObserver* observer);
   QORPolyBodyPlanarSectionOperObserver* GetObserver() const { return _observer; }
 
-  /// The faces of the body. 1, with nothing handed out, when the plane cuts nothing. The layers tell where
-  /// the polygon's vertices lie in space and from which surface its bars come.
+  /// The faces of the body. S_FALSE, with null for all three, when the plane cuts nothing; a failure leaves
+  /// them as they were. The layers tell where the polygon's vertices lie in space and from which surface,
+  /// which stays the body's, its bars come.
   HRESULT Run(const QORMathPlane& plane, std::unique_ptr<QORPolyPolygon2D>& polygon,
               std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
               std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
@@ -57,7 +61,7 @@ class QOR_EXPORT QORPolyBodyPlanarSectionOper {
               std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
               std::unique_ptr<QORPolyPolygonBarSurfaceLayer>& surfaces,
               const QORPolySpatialPartition2D* partition = nullptr);
-  /// Curves: single points, and bars where they run in the plane.
+  /// Only these curves: single points, and bars where they run in the plane.
   HRESULT Run(const QORMathPlane& plane, QORIPolyCurveIterator& iterator,
               std::unique_ptr<QORPolyPolygon2D>& polygon,
               std::unique_ptr<QORPolyPolygonVertex3DPositionLayer>& positions,
@@ -67,10 +71,14 @@ class QOR_EXPORT QORPolyBodyPlanarSectionOper {
   struct Intersectors;
   QORPolyParallelPlanesMeshIntersector* GetIntersector(const QORIPolyMesh& mesh, const QORPolyFace* face);
 
-  const QORPolyExactArithmetic& _arithmetic;
-  const QORPolyBody& _body;
+  const QORMathTransformation* GetTransformation() const {
+    return _transformation ? &*_transformation : nullptr;
+  }
+
+  const QORPolyExactArithmetic _arithmetic;
+  const zul::SharedPtr<const QORPolyBody> _body;
   const bool _isSolid;
-  const QORMathTransformation* const _transformation;
+  const std::optional<QORMathTransformation> _transformation;
   const QORSoftwareConfiguration* const _configuration;
   double _halfThickness = 0.0;
   QORPolyBodyPlanarSectionOperObserver* _observer = nullptr;

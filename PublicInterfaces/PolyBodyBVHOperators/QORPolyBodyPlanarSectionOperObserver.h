@@ -15,7 +15,7 @@ class QOR_EXPORT QORPolyBodyPlanarSectionOperObserver {
   /// The mode is that of the exact arithmetic.
   virtual void OnRunInputs(int mode, const QORPolyBody& body, const QORMathTransformation* transformation,
                            bool isSolid, double halfThickness, const QORMathPlane& plane) = 0;
-  /// The objects are null when the plane cuts nothing.
+  /// The objects are null when the plane cuts nothing and after a failure.
   virtual void OnRunOutputs(HRESULT result, const QORPolyPolygon2D* polygon,
                             const QORPolyPolygonVertex3DPositionLayer* positions,
                             const QORPolyPolygonBarSurfaceLayer* surfaces) = 0;

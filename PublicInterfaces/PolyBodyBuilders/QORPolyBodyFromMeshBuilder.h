@@ -5,15 +5,17 @@
 class QORPolyBodyGeometryLayer;
 
 /// Makes a body of a plain triangle mesh, or of loose triangles: finds the faces in it, and the edges and
-/// vertices where they meet.
+/// vertices where they meet or end.
 ///
 ///     zul::SharedPtr<QORPolyBody> body;
 ///     if (FAILED(QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*mesh, body))) ...
 class QOR_EXPORT QORPolyBodyFromMeshBuilder {
  public:
   enum Mode {
-    /// Faces end where normals or texture coordinates jump, that is where the mesh has several vertices at
-    /// one position that differ in them. A mesh without both gives a face for each connected part.
+    /// Faces end where normals or texture coordinates jump: where the mesh has several vertices at one
+    /// position that differ in them. In a mesh without both, such vertices do the same where the surface
+    /// turns sharply; so do loose triangles. With a normal for each facet, every facet would be a face: use
+    /// the other mode.
     Discontinuities = 0,
     /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
     /// the rest.

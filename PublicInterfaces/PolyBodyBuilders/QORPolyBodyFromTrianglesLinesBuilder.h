@@ -9,7 +9,7 @@
 /// Makes a body of raw geometry handed over piece by piece: triangle arrays and meshes, which belong to the
 /// face with the number given along, line strips and curves, which become edges with that number.
 ///
-/// Points that come together are one. Edges also arise where two faces meet without a line.
+/// Points that come together are one. Edges also arise where a face ends without a line.
 class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
  public:
   QORPolyBodyFromTrianglesLinesBuilder();

@@ -37,7 +37,7 @@ class QOR_EXPORT QORPolyBodyWithHealingBuilder {
   /// edge.
   ///
   /// 1 when the body is made but triangles were left out: those whose corners came together, and those that
-  /// repeat another one.
+  /// repeat another one. E_INVALIDARG when the tolerance is out of all proportion to the borders.
   HRESULT BuildPolyBody(zul::SharedPtr<QORPolyBody>& body, QORMapOfPtrToPtr* origins = nullptr) const;
   /// One face of all triangles, joined at equal positions, without edges.
   HRESULT BuildMonoFacePolyBody(zul::SharedPtr<QORPolyBody>& body) const;

@@ -71,7 +71,12 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   /// [low - margin, high + margin] inside the limits of a coordinate (from 0).
   Interval Widened(int index, double low, double high, double margin) const;
   double Clamped(int index, double x) const;
+  // Angles go round while their limits leave a full turn.
   bool IsFullTurn(int index) const;
+  /// The same angle inside the limits, or the nearest limit where it does not go round.
+  double BoundedAngle(int index, double angle) const;
+  /// `SqDistanceInterval` of an angle.
+  double SqAngleInterval(int index, double x, double low, double high) const;
 
   std::vector<Interval> _limits;  ///< one a coordinate
   QORPolyUniformRandomGenerator* _generator;

@@ -3,7 +3,6 @@
 #include "PolyThreadMode.h"
 #include "QORPolyBodyVertexDistanceLayer.h"
 
-class DeviationSurface;
 class QORBVHTree;
 
 /// For each vertex of one body the distance to the surface of another one, as a length, with the nearest

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <memory>
+#include <vector>
 
 #include "PolyThreadMode.h"
 #include "QORBVHTree.h"
@@ -10,7 +10,6 @@
 #include "QORSharedPtr.h"
 #include "QORTolerance.h"
 
-class DeviationSurface;
 class QOR3DPointSetKDTree;
 class QORPolyDeviationObserver;
 
@@ -21,8 +20,8 @@ class QORPolyDeviationObserver;
 /// edited between `Initialize` and the last run. The points stay the caller's and have to live as long.
 class QOR_EXPORT QORPolyDeviation {
  public:
-  explicit QORPolyDeviation(const QORTolerance& tolerance = QORGetDefaultTolerance());
-  ~QORPolyDeviation();
+  explicit QORPolyDeviation(const QORTolerance& tolerance = QORGetDefaultTolerance())
+      : _tolerance(tolerance), _farthest(tolerance.GetInfinite()) {}
   QORPolyDeviation(const QORPolyDeviation&) = delete;
   QORPolyDeviation& operator=(const QORPolyDeviation&) = delete;
 
@@ -64,7 +63,6 @@ class QOR_EXPORT QORPolyDeviation {
   const QOR3DPointSetKDTree* _points = nullptr;
   zul::SharedPtr<QORBVHTree> _tree;
   QORMathTransformation _placement;
-  std::unique_ptr<DeviationSurface> _surface;
   zul::SharedPtr<QORPolyDeviationMap> _map;
   double _minimum = 0, _maximum = 0;
 };

@@ -1,11 +1,13 @@
 #pragma once
 
+#include <cmath>
 #include <vector>
 
 #include "QORBVHTree.h"
-#include "QORLazy.h"
 #include "QORMathTransformation.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+
+class QORIPolyMesh;
 
 /// The triangles of a body, to be asked by many threads for the nearest one to a point and for the side on
 /// which the point lies.
@@ -13,47 +15,43 @@ class DeviationSurface {
  public:
   using Util = QORPolyMathGeoDistanceUtil;
 
-  /// Of the body whose tree this is, moved by the placement. Its triangles are read when they are first
-  /// needed. Without a placement the search is quickest. The tree has to stay alive.
+  /// Of the body whose tree this is, moved by the placement; without one the search is quickest. The tree has
+  /// to stay alive.
   explicit DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement = {});
 
   /// Where the surface is nearest to a point.
   struct Place {
     const QORBVHNodeConst* leaf = nullptr;  ///< null: nowhere
-    int position;                           ///< of the triangle among the items of the leaf
-    double square;                          ///< of the distance
+    int triangle;                           ///< by its number in the mesh of its face
+    Util::TriangleData data;
+    double square;  ///< of the distance
     QORMathPoint point;
     int corners;  ///< that carry the point, as in Util::TrianglePoint
-  };
-  /// Looks for a place closer than the root of `square`. A place near a neighbouring point makes it quick.
-  Place FindNearest(const QORMathPoint& p, double square, const Place& ofNeighbour) const;
-  /// Whether a point lies inside the body, or behind an open surface, that has its nearest place there.
-  bool IsBehind(const QORMathPoint& p, const Place& place) const;
 
-  /// By its number in the mesh of its face.
-  int GetTriangle(const Place& place) const { return _tree.GetItems(*place.leaf)[place.position].number; }
-  const Util::TriangleData& GetTriangleData(const Place& place) const {
-    return GetTriangles(*place.leaf)[place.position];
-  }
+    /// The normal that was worked out last, and where: points above a corner all need the same.
+    QORMathPoint normalAt{NAN, NAN, NAN};
+    QORMathVector normal;
+  };
+  /// Looks for a place closer than the root of `square`. It is quick when the place given is that of a
+  /// neighbouring point.
+  void FindNearest(const QORMathPoint& p, double square, Place& place) const;
+  /// Whether the point that has its nearest place there lies inside the body, or behind an open surface.
+  bool IsBehind(const QORMathPoint& p, Place& place) const;
 
  private:
-  using Triangles = std::vector<Util::TriangleData>;
-  const Triangles& GetTriangles(const QORBVHNodeConst& leaf) const {
-    return _triangles[_tree.GetIndex(leaf)].Get([&] { return Read(leaf); });
-  }
-  Triangles Read(const QORBVHNodeConst& leaf) const;
+  const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) const;
+  void GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const;
   const QORPolyBoxf& GetBox(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
+  bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
   double GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const;
   QORMathVector GetNormal(const QORMathPoint& onSurface) const;
 
-  bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
-
   const QORBVHTree& _tree;
-  const std::vector<QORBVHSlab>* _slabs = nullptr;  ///< of the nodes, unless they are moved
-  QORMathTransformation _position;                  ///< of the body
-  std::vector<QORPolyBoxf> _boxes;                  ///< of the nodes, when they are moved
-  double _rounding;  ///< points of the surface that are closer together count as one
-  std::vector<QORLazy<Triangles>> _triangles;  ///< by node
+  QORMathTransformation _position;  ///< of the body
+  bool _isMoved = false, _isMirrored = false;
+  const std::vector<QORBVHSlab>* _slabs = nullptr;  ///< of the nodes, when there is no placement
+  std::vector<QORPolyBoxf> _boxes;                  ///< of the nodes, moved, when there is one
+  double _rounding = 0;  ///< points of the surface that are closer together count as one
 };

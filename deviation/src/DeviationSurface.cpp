@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
@@ -16,9 +17,9 @@ const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
 }
 
 inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
-  const double x = std::max({0.0, box.low[0] - p.x, p.x - box.high[0]}),
-               y = std::max({0.0, box.low[1] - p.y, p.y - box.high[1]}),
-               z = std::max({0.0, box.low[2] - p.z, p.z - box.high[2]});
+  const double x = std::max(0.0, std::max(box.low[0] - p.x, p.x - box.high[0])),
+               y = std::max(0.0, std::max(box.low[1] - p.y, p.y - box.high[1])),
+               z = std::max(0.0, std::max(box.low[2] - p.z, p.z - box.high[2]));
   return x * x + y * y + z * z;
 }
 
@@ -34,22 +35,23 @@ QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement)
 
 /// Compares along the way from the first corner to the point: far less work than the distance, and enough for
 /// most triangles.
-bool IsFarther(const DeviationSurface::Util::TriangleData& triangle, const QORMathPoint& p, double square) {
-  const QORMathVector way = p - triangle.corners[0];
+bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double square) {
+  const QORMathVector way = p - corners[0];
   const double length = way.SquareNorm();
-  const double gap = std::min({length, way * (p - triangle.corners[1]), way * (p - triangle.corners[2])});
+  const double gap = std::min({length, way * (p - corners[1]), way * (p - corners[2])});
   return gap > 0 && gap * gap >= square * length;
 }
 
 }  // namespace
 
 DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement)
-    : _tree(tree), _position(placement), _triangles(tree.GetNbNodes()) {
+    : _tree(tree), _position(placement) {
   const QORBVHNodeConst* const root = tree.GetRoot();
   if (!root) return;
   // Boxes contain the position that the tree was built with, bodies do not.
   const QORPolyBVHAttribute* const body = GetAttribute(*root);
   if (body && body->GetPosition()) _position = placement * *body->GetPosition();
+  _isMoved = _position != QORMathTransformation(), _isMirrored = _position.IsReflection();
   if (placement == QORMathTransformation())
     _slabs = &GetSlabs(tree);
   else
@@ -62,22 +64,16 @@ DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransfor
   _rounding = 16 * std::numeric_limits<double>::epsilon() * largest;
 }
 
-DeviationSurface::Triangles DeviationSurface::Read(const QORBVHNodeConst& leaf) const {
+const QORIPolyMesh* DeviationSurface::GetMesh(const QORBVHNodeConst& leaf) const {
   const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
-  const QORIPolyMesh* const mesh = attribute ? QORIPolyMesh::Cast(attribute->GetSurface(true)) : nullptr;
-  if (!mesh) return {};
-  const bool isMoved = _position != QORMathTransformation(), isMirrored = _position.IsReflection();
-  Triangles triangles;
-  triangles.reserve(_tree.GetItems(leaf).size());
-  for (const QORBVHItem& item : _tree.GetItems(leaf)) {
-    QORMathPoint p[3];
-    mesh->GetTrianglePoints(item.number, p[0], p[1], p[2]);
-    if (isMoved)
-      for (QORMathPoint& corner : p) corner = _position * corner;
-    if (isMirrored) std::swap(p[1], p[2]);  // a solid stays one
-    triangles.emplace_back(p);
-  }
-  return triangles;
+  return attribute ? QORIPolyMesh::Cast(attribute->GetSurface(true)) : nullptr;
+}
+
+void DeviationSurface::GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const {
+  mesh.GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+  if (!_isMoved) return;
+  for (QORMathPoint& corner : corners) corner = _position * corner;
+  if (_isMirrored) std::swap(corners[1], corners[2]);  // a solid stays one
 }
 
 /// Boxes alone say little about surfaces that run aslant: seen from afar, many would seem as near as the
@@ -100,34 +96,39 @@ bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint
   return gap > 0 && gap * gap >= square * length;
 }
 
-DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, double square,
-                                                      const Place& ofNeighbour) const {
-  Place nearest;
-  nearest.square = square;
-  const auto measure = [&](const QORBVHNodeConst& leaf, const Util::TriangleData& triangle, int position) {
-    const Util::TrianglePoint found = Util::ClosestPoint(p, triangle);
+void DeviationSurface::FindNearest(const QORMathPoint& p, double square, Place& place) const {
+  const QORBVHNodeConst* const leafOfNeighbour = std::exchange(place.leaf, nullptr);
+  place.square = square;
+  const auto measure = [&](const QORBVHNodeConst& leaf, int triangle, const Util::TriangleData& data) {
+    const Util::TrianglePoint found = Util::ClosestPoint(p, data);
     const double distance = p.SquareDistanceTo(found.point);
-    if (distance < nearest.square) nearest = {&leaf, position, distance, found.point, found.corners};
+    if (distance >= place.square) return;
+    place.leaf = &leaf, place.triangle = triangle, place.data = data;
+    place.square = distance, place.point = found.point, place.corners = found.corners;
   };
-  if (ofNeighbour.leaf) measure(*ofNeighbour.leaf, GetTriangleData(ofNeighbour), ofNeighbour.position);
+  if (leafOfNeighbour) measure(*leafOfNeighbour, place.triangle, place.data);
 
   // Each level leaves one node behind at most.
   std::pair<const QORBVHNodeConst*, double> left[64];
   int count = 0;
   const auto push = [&](const QORBVHNodeConst& node, double atLeast) {
-    if (atLeast < nearest.square) left[count++] = {&node, atLeast};
+    if (atLeast < place.square) left[count++] = {&node, atLeast};
   };
   if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
-    if (atLeast >= nearest.square || IsFarther(*node, p, nearest.square)) continue;
+    if (atLeast >= place.square || (atLeast > 0 && IsFarther(*node, p, place.square))) continue;
     if (node->IsLeaf()) {
-      const Triangles& triangles = GetTriangles(*node);
+      const QORIPolyMesh* const mesh = GetMesh(*node);
+      if (!mesh) continue;
       const std::span<const QORBVHItem> items = _tree.GetItems(*node);
-      for (std::size_t i = 0; i < triangles.size(); ++i)
-        if ((!_boxes.empty() || SquareDistance(p, items[i].box) < nearest.square) &&
-            !::IsFarther(triangles[i], p, nearest.square))
-          measure(*node, triangles[i], static_cast<int>(i));
+      for (std::size_t i = 0; i < items.size(); ++i) {
+        if (_boxes.empty() && SquareDistance(p, items[i].box) >= place.square) continue;
+        QORMathPoint corners[3];
+        GetCorners(*mesh, items[i].number, corners);
+        if (!::IsFarther(corners, p, place.square))
+          measure(*node, items[i].number, Util::TriangleData(corners));
+      }
     } else if (node->GetNbChildren() == 1) {
       push(*node->GetChild(1), atLeast);
     } else {
@@ -139,11 +140,10 @@ DeviationSurface::Place DeviationSurface::FindNearest(const QORMathPoint& p, dou
         push(a, toA), push(b, toB);
     }
   }
-  return nearest;
 }
 
-bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const {
-  const Util::TriangleData& triangle = GetTriangleData(place);
+bool DeviationSurface::IsBehind(const QORMathPoint& p, Place& place) const {
+  const Util::TriangleData& triangle = place.data;
   if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
   // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
   // to a corner is moved there: else triangles that only meet the edge at its end would seem to lie on it.
@@ -151,7 +151,8 @@ bool DeviationSurface::IsBehind(const QORMathPoint& p, const Place& place) const
   const double near = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
   for (const QORMathPoint& corner : triangle.corners)
     if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
-  return GetNormal(onSurface) * (p - onSurface) < 0;
+  if (onSurface != place.normalAt) place.normalAt = onSurface, place.normal = GetNormal(onSurface);
+  return place.normal * (p - onSurface) < 0;
 }
 
 /// The angle that a triangle takes around a point, and 0 when it does not hold the point.
@@ -175,11 +176,14 @@ QORMathVector DeviationSurface::GetNormal(const QORMathPoint& onSurface) const {
     if (SquareDistance(onSurface, GetBox(node)) > near) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
     if (!node.IsLeaf()) continue;
-    const Triangles& triangles = GetTriangles(node);
-    const std::span<const QORBVHItem> items = _tree.GetItems(node);
-    for (std::size_t i = 0; i < triangles.size(); ++i)
-      if (!_boxes.empty() || SquareDistance(onSurface, items[i].box) <= near)
-        sum += triangles[i].normal * GetAngle(triangles[i], onSurface);
+    const QORIPolyMesh* const mesh = GetMesh(node);
+    for (const QORBVHItem& item : _tree.GetItems(node)) {
+      if (_boxes.empty() && SquareDistance(onSurface, item.box) > near) continue;
+      QORMathPoint corners[3];
+      GetCorners(*mesh, item.number, corners);
+      const Util::TriangleData triangle(corners);
+      sum += triangle.normal * GetAngle(triangle, onSurface);
+    }
   }
   return sum;
 }

@@ -46,12 +46,12 @@ HRESULT QORPolyBodyDistance::Run(Poly::ThreadMode mode) {
       Vertex& vertex = vertices[i];
       QORMathPoint p;
       body->GetFace(vertex.face)->GetMesh()->GetVertexPosition(vertex.number, p);
-      place = surface.FindNearest(p, HUGE_VAL, place);
+      surface.FindNearest(p, HUGE_VAL, place);
       vertex.distance = std::sqrt(place.square);
       _layer->SetData(vertex.face, vertex.number, vertex.distance, place.point,
                       place.corners ? QORPolyBodyVertexDistanceLayer::OnBorder
                                     : QORPolyBodyVertexDistanceLayer::InTriangle,
-                      surface.GetTriangle(place),
+                      place.triangle,
                       place.leaf->GetAttribute()->CastAsPolyAttribute()->GetOwnerFace()->GetIndex());
     }
   };

@@ -18,8 +18,7 @@ constexpr std::size_t Grain = 256;  // points that one thread measures in a row
 /// border within `snap`.
 double Settle(const DeviationSurface& surface, const QORMathPoint& p, double match, double snap,
               DeviationSurface::Place& place) {
-  const DeviationSurface::Util::TriangleData& triangle = surface.GetTriangleData(place);
-  for (const QORMathPoint& corner : triangle.corners)
+  for (const QORMathPoint& corner : place.data.corners)
     if (p.DistanceTo(corner) <= match) {
       place.point = corner;
       return 0;
@@ -27,7 +26,7 @@ double Settle(const DeviationSurface& surface, const QORMathPoint& p, double mat
   const double distance = std::sqrt(place.square);
   const bool isBehind = surface.IsBehind(p, place);
   if (snap > 0)
-    DeviationSurface::Util::SqDistanceMin_PointTriangle(p, triangle, place.point, place.corners, snap);
+    DeviationSurface::Util::SqDistanceMin_PointTriangle(p, place.data, place.point, place.corners, snap);
   return isBehind ? -distance : distance;
 }
 
@@ -38,11 +37,6 @@ struct QORPolyDeviation::Found {
   const QORBVHNodeConst* leaf = nullptr;
   int triangle = 0;
 };
-
-QORPolyDeviation::QORPolyDeviation(const QORTolerance& tolerance)
-    : _tolerance(tolerance), _farthest(tolerance.GetInfinite()) {}
-
-QORPolyDeviation::~QORPolyDeviation() = default;
 
 HRESULT QORPolyDeviation::SetObserver(QORPolyDeviationObserver* observer) {
   _observer = observer;
@@ -63,7 +57,6 @@ HRESULT QORPolyDeviation::Initialize(const QOR3DPointSetKDTree* points, QORBVHTr
 
 void QORPolyDeviation::Reboot() {
   _points = nullptr;
-  _surface.reset();
   _tree.Reset();
   _placement = {};
   _map.Reset();
@@ -86,33 +79,30 @@ HRESULT QORPolyDeviation::Run(const QORMathTransformation* position, Poly::Threa
 
 std::vector<QORPolyDeviation::Found> QORPolyDeviation::Measure(const QORMathTransformation& placement,
                                                                Poly::ThreadMode mode) {
-  // A placement that keeps all lengths moves the points instead of the surface, which then serves all runs.
+  // A placement that keeps all lengths moves the points instead of the surface.
   QORMathTransformation toSurface;
   const bool isRigid = placement.IsIsometry() && SUCCEEDED(placement.ComputeInverse(toSurface));
   const bool isMoved = isRigid && placement != QORMathTransformation();
-  std::unique_ptr<DeviationSurface> distorted;
-  if (!isRigid)
-    distorted = std::make_unique<DeviationSurface>(*_tree, placement);
-  else if (!_surface)
-    _surface = std::make_unique<DeviationSurface>(*_tree);
-  const DeviationSurface& surface = isRigid ? *_surface : *distorted;
+  const DeviationSurface surface(*_tree, isRigid ? QORMathTransformation() : placement);
 
-  const QORBVHNodeConst* const root = _points->GetTree()->GetRoot();
   const double match = _isMatching ? _tolerance.GetLengthEpsilon() : -1;
   const double snap = _level >= QORPolyDeviationUtils::TolerantBoundarySnap ? _tolerance.GetResolution() : 0;
   std::vector<Found> found(_observer ? _map->GetNbPoints() : 0);
   _map->Reset();
   const auto measure = [&](std::size_t begin, std::size_t end, unsigned) {
-    DeviationSurface::Place place;  // of the point before, which is close
+    // In the order of their tree, in which each point is close to the one before.
+    const QORBVHNodeConst& root = *_points->GetTree()->GetRoot();
+    const std::span<const QORMathPoint> points = _points->GetPoints(root);
+    const std::span<const QORBVHItem> items = _points->GetTree()->GetItems(root);
+    DeviationSurface::Place place;
     for (std::size_t i = begin; i < end; ++i) {
-      const QORMathPoint given = _points->GetPoints(*root)[i];
-      const QORMathPoint p = isMoved ? toSurface * given : given;
-      place = surface.FindNearest(p, _farthest * _farthest, place);
+      const QORMathPoint p = isMoved ? toSurface * points[i] : points[i];
+      surface.FindNearest(p, _farthest * _farthest, place);
       if (!place.leaf) continue;
-      const std::size_t number = _points->GetTree()->GetItems(*root)[i].number;
+      const std::size_t number = items[i].number;
       (*_map) ^ number = Settle(surface, p, match, snap, place);
       (*_map) / number = isMoved ? placement * place.point : place.point;
-      if (_observer) found[number] = {place.leaf, surface.GetTriangle(place)};
+      if (_observer) found[number] = {place.leaf, place.triangle};
     }
   };
   Poly::ForEachRange(_map->GetNbPoints(), Grain, measure, mode);

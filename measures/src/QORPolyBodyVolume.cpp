@@ -114,8 +114,10 @@ HRESULT QORPolyBodyVolume::ComputeBodyVolumeAndInertia(const QORPolyBody& body,
   const double smallest = tolerance.GetLengthEpsilon();
   if (found < smallest * smallest * smallest) return S_FALSE;
   const QORMathVector fromOrigin = integrals.first / (24 * before);
+  const QORMathPoint moved = place * origin + place * fromOrigin;
+  if (!moved.IsFinite()) return E_FAIL;
   volume = found;
-  center = place * origin + place * fromOrigin;
+  center = moved;
   if (_computesInertia) {
     _inertia = ToInertia(integrals.GetSecondMoments(before, fromOrigin), place.GetMatrix());
     _hasInertia = true;

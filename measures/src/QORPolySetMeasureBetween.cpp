@@ -105,6 +105,10 @@ bool QORPolySetMeasureBetween::IsWanted(const Ids& ids) const {
 HRESULT QORPolySetMeasureBetween::Run() {
   _best.reset();
   if (!_measure || !_first.Get() || _first.Get()->GetNbObjects() == 0) return E_FAIL;
+  std::erase_if(_results, [&](const auto& result) {  // of objects that are gone
+    const Ids& ids = result.first;
+    return !_first.Get()->GetObjectNode(ids.first) || !GetSecond().Get()->GetObjectNode(ids.second);
+  });
   return _mode == BestCouple ? RunBestCouple() : RunEveryPair();
 }
 

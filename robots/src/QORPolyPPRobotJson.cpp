@@ -125,9 +125,9 @@ JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotNodeModel& node) {
   for (const auto& joint : node.GetJoints()) joints.Push(ToJson(*joint));
   JUVSysJSONObject body, object;
   body.Push({"id", node.GetBodyId()});
-  body.Push({"Markers", markers});
-  object.Push({"Body", body});
-  object.Push({"Joints", joints});
+  body.Push({"Markers", std::move(markers)});
+  object.Push({"Body", std::move(body)});
+  object.Push({"Joints", std::move(joints)});
   return object;
 }
 

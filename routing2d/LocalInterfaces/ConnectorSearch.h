@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <queue>
 
 #include "CellTracks.h"
@@ -41,6 +42,25 @@ class ConnectorSearch {
 
  private:
   using Length = std::int64_t;  ///< in eighths of the tolerance, so that equal ways have equal lengths
+
+  /// The least cost of each state that a search has opened: a hash table that starts small with every search,
+  /// because most of them are short.
+  class CostTable {
+   public:
+    void Clear();
+    /// More than any cost for a new key.
+    Length& operator[](std::uint64_t key);
+
+   private:
+    static constexpr std::uint64_t Free = ~std::uint64_t{0};
+    struct Entry {
+      std::uint64_t key = Free;
+      Length cost = std::numeric_limits<Length>::max();
+    };
+    Entry& Find(std::uint64_t key);
+    std::vector<Entry> _entries;  ///< a power of two, at most half of them in use
+    std::size_t _count = 0;
+  };
 
   /// The search has come to this cell in this direction.
   struct State {
@@ -101,5 +121,5 @@ class ConnectorSearch {
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<State> _states;
   std::priority_queue<Entry> _open;
-  std::unordered_map<std::uint64_t, Length> _best;
+  CostTable _best;
 };

@@ -21,6 +21,7 @@ class LineSpacing {
  public:
   /// Whether a line has to lie below (-1) or above (+1) another one, 0 when they may share a place; twice as
   /// much where that is firm, so that others give way when the wishes of several lines contradict each other.
+  /// The line that starts later comes first.
   using Order = std::function<int(int, int)>;
 
   LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);

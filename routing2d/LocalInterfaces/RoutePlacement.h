@@ -67,9 +67,10 @@ class RoutePlacement {
   Parting FindParting(int a, int b, int end) const;
   int CompareTracks(int a, int b, int shared) const;
   bool OnlyTouch(int a, int b) const;
-  int CompareInCell(int a, int b, int shared) const;
+  /// `depth` counts the comparisons that led to this one.
+  int CompareInCell(int a, int b, int shared, int depth) const;
   std::array<double, 2> PortRange(int line) const;
-  int Compare(int a, int b) const;
+  int Compare(int a, int b, int depth = 0) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
   /// ways through the cells, or where the lines lie already.

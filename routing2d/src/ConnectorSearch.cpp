@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace {
 
@@ -31,6 +32,31 @@ std::vector<GridCell> CellRoute::Cells() const {
     walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
   walk(AxisOf(end.out), end.front - SignOf(end.out));
   return cells;
+}
+
+void ConnectorSearch::CostTable::Clear() {
+  _entries.assign(1024, {});
+  _count = 0;
+}
+
+ConnectorSearch::CostTable::Entry& ConnectorSearch::CostTable::Find(std::uint64_t key) {
+  const std::size_t last = _entries.size() - 1;
+  std::size_t at = (key * 0x9E3779B97F4A7C15u >> 32) & last;
+  while (_entries[at].key != Free && _entries[at].key != key) at = (at + 1) & last;
+  return _entries[at];
+}
+
+ConnectorSearch::Length& ConnectorSearch::CostTable::operator[](std::uint64_t key) {
+  Entry* entry = &Find(key);
+  if (entry->key == key) return entry->cost;
+  if (2 * ++_count > _entries.size()) {
+    const std::vector<Entry> before = std::exchange(_entries, std::vector<Entry>(2 * _entries.size()));
+    for (const Entry& old : before)
+      if (old.key != Free) Find(old.key) = old;
+    entry = &Find(key);
+  }
+  entry->key = key;
+  return entry->cost;
 }
 
 ConnectorSearch::ConnectorSearch(RoutingGrid& grid) : _grid(grid) {
@@ -71,7 +97,7 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
   _starts = &starts, _ends = &ends;
   _states.clear();
   _open = {};
-  _best.clear();
+  _best.Clear();
   _targets.clear();
   for (const PortGate& end : ends) _targets.push_back(ToUnits(end, Opposite(end.out)));
   for (auto& cells : _portCells) cells.clear();
@@ -141,9 +167,9 @@ void ConnectorSearch::Open(const State& state) {
     key = key * _at[0].size() + state.cell[0];
     key = key * _at[1].size() + state.cell[1];
     key = key << 6 | state.direction << 4 | state.isFirst << 3 | state.isTurned << 2 | isLow << 1 | isNear;
-    const auto [known, isNew] = _best.emplace(key, state.cost);
-    if (!isNew && known->second <= state.cost) return;
-    known->second = state.cost;
+    Length& known = _best[key];
+    if (known <= state.cost) return;
+    known = state.cost;
   }
   const Length left = state.isComplete ? 0 : LeastRest(state);
   _open.push({state.cost + left, left, static_cast<int>(_states.size())});

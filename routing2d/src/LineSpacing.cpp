@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <numeric>
-#include <set>
+#include <queue>
 
 namespace {
 
@@ -60,26 +60,31 @@ double LineSpacing::Gap(int below, int above) const {
   return _distance + excess(below) + excess(above);
 }
 
+/// Sweeps across the lines: most of them are long, but can only lie in their own channel.
 void LineSpacing::FindPairs() {
-  std::vector<int> byStart(_lines.size());
-  std::iota(byStart.begin(), byStart.end(), 0);
-  std::sort(byStart.begin(), byStart.end(), [&](int a, int b) {
-    return _lines[a].from != _lines[b].from ? _lines[a].from < _lines[b].from : a < b;
+  std::vector<int> byLow(_lines.size());
+  std::iota(byLow.begin(), byLow.end(), 0);
+  std::sort(byLow.begin(), byLow.end(), [&](int a, int b) {
+    return _lines[a].low != _lines[b].low ? _lines[a].low < _lines[b].low : a < b;
   });
   double widest = _distance;
   for (const SpacedLine& line : _lines) widest = std::max(widest, line.thickness);
   std::vector<int> active;
-  for (int line : byStart) {
+  for (int line : byLow) {
     const SpacedLine& a = _lines[line];
     std::size_t kept = 0;
     for (int other : active) {
       const SpacedLine& b = _lines[other];
-      if (b.to <= a.from) continue;
+      if (a.low >= b.high + widest) continue;
       active[kept++] = other;
-      if (a.low >= b.high + widest || b.low >= a.high + widest) continue;
-      const double gap = Gap(line, other);
-      if (a.low >= b.high + gap || b.low >= a.high + gap || (!IsMovable(a) && !IsMovable(b))) continue;
-      const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : _order(line, other);
+      if (b.to <= a.from || a.to <= b.from || (!IsMovable(a) && !IsMovable(b)) ||
+          a.low >= b.high + Gap(line, other))
+        continue;
+      const bool startsLater = a.from != b.from ? a.from > b.from : line > other;
+      const int side = a.high <= b.low   ? -2
+                       : b.high <= a.low ? 2
+                       : startsLater     ? _order(line, other)
+                                         : -_order(other, line);
       const bool isFirm = std::abs(side) > 1;
       if (side) _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
     }
@@ -106,28 +111,28 @@ void LineSpacing::Sort() {
     waitingFirmly[_pairs[k].above] += _pairs[k].isFirm;
   }
   // In a circle, the line that has to be lowest goes first, against the wish of those that are not firm.
-  const auto isLower = [&](int a, int b) {
-    return _lines[a].high != _lines[b].high ? _lines[a].high < _lines[b].high : a < b;
+  const auto isHigher = [&](int a, int b) {
+    return _lines[a].high != _lines[b].high ? _lines[a].high > _lines[b].high : a > b;
   };
-  std::set<int, decltype(isLower)> inCircle(isLower);
+  std::priority_queue<int, std::vector<int>, decltype(isHigher)> inCircle(isHigher);
   std::vector<int> rank(count, -1);
   _sorted.clear();
   for (int line = 0; line < count; ++line) {
     if (!waiting[line])
       _sorted.push_back(line);
     else if (!waitingFirmly[line])
-      inCircle.insert(line);
+      inCircle.push(line);
   }
   for (int next = 0; next < count; ++next) {
     if (next == static_cast<int>(_sorted.size())) {
+      while (!inCircle.empty() && rank[inCircle.top()] >= 0) inCircle.pop();
       const int line = inCircle.empty()
                            ? static_cast<int>(std::find(rank.begin(), rank.end(), -1) - rank.begin())
-                           : *inCircle.begin();
+                           : inCircle.top();
       _sorted.push_back(line);
       waiting[line] = 0;
     }
     const int line = _sorted[next];
-    inCircle.erase(line);
     rank[line] = next;
     for (int k : _above[line]) {
       const Pair& pair = _pairs[k];
@@ -135,8 +140,8 @@ void LineSpacing::Sort() {
       waitingFirmly[pair.above] -= pair.isFirm;
       if (--waiting[pair.above] == 0)
         _sorted.push_back(pair.above);
-      else if (!waitingFirmly[pair.above])
-        inCircle.insert(pair.above);
+      else if (pair.isFirm && !waitingFirmly[pair.above])
+        inCircle.push(pair.above);
     }
   }
   for (auto& above : _above) above.clear();

@@ -134,6 +134,7 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior
   const bool isKnown = behavior >= Fixed && behavior <= Free;
   if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_behavior = behavior;
+  port->ForgetComputed();
   return ResetAll();
 }
 
@@ -141,7 +142,8 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
   if (_recorder) _recorder->ModifyPortPoint(id, point);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   if (!port || !IsFinite({point})) return E_INVALIDARG;
-  port->_point = port->_computedPoint = point;
+  port->_point = point;
+  port->ForgetComputed();
   return ResetAll();
 }
 
@@ -150,7 +152,8 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBoxSide(unsigned id, BoxSide side)
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   const bool isKnown = side >= Left && side <= AnySide;
   if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
-  port->_side = port->_computedSide = side;
+  port->_side = side;
+  port->ForgetComputed();
   return ResetAll();
 }
 
@@ -409,6 +412,7 @@ HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {
   const HRESULT result = ComputeGrid();
   if (FAILED(result)) return result;
 
+  for (const auto& [id, port] : _ports) port->ForgetComputed();
   Run run(*this, mode);
   run.FindWays();
   run.Draw();

@@ -183,12 +183,12 @@ bool RoutePlacement::OnlyTouch(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   return lineA.route != lineB.route && lineA.home == lineB.home && first == last &&
-         !CompareInCell(a, b, first);
+         !CompareInCell(a, b, first, 0);
 }
 
 /// The order of two lines that share only this cell, where both turn to the same side and one of them covers
 /// the end of the other: it lies on the far side. 0 when neither does.
-int RoutePlacement::CompareInCell(int a, int b, int shared) const {
+int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   for (int side : {-1, 1}) {
     // The line that leaves to this side, from one of the ends that lie in the cell.
     const auto legAt = [&](int line, int end) {
@@ -198,7 +198,7 @@ int RoutePlacement::CompareInCell(int a, int b, int shared) const {
     const auto covers = [&](int line, int leg) {
       for (int end : {-1, 1}) {
         const int own = legAt(line, end);
-        if (own >= 0 && Compare(own, leg) != end) return false;
+        if (own >= 0 && Compare(own, leg, depth + 1) != end) return false;
       }
       return true;
     };
@@ -225,7 +225,7 @@ std::array<double, 2> RoutePlacement::PortRange(int line) const {
 }
 
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
-int RoutePlacement::Compare(int a, int b) const {
+int RoutePlacement::Compare(int a, int b, int depth) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
@@ -237,8 +237,9 @@ int RoutePlacement::Compare(int a, int b) const {
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
   if (first >= last) {
-    // One ends where, or before, the other begins.
-    if (first == last) result = CompareInCell(a, b, first);
+    // One ends where, or before, the other begins. Lines that turn within one cell may lead back to each other.
+    constexpr int MostTurns = 2;
+    if (first == last && depth < MostTurns) result = CompareInCell(a, b, first, depth);
     const int end = lineA.first < lineB.first ? 1 : -1;
     const auto turnAt = [&](int line, int at) { return SkipJog(line, at) < 0 ? 0 : TurnAt(line, at); };
     if (!result) result = turnAt(a, end);

@@ -84,7 +84,7 @@ void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, const Soup& input, int
   EXPECT_NEAR(test::Area(result), test::Area(input), 1e-12 * test::Area(input));
 }
 
-struct Part {
+struct Shape {
   const char* name;
   Soup soup;
   std::function<QORMathVector(int, int)> normalAt;
@@ -92,7 +92,7 @@ struct Part {
 };
 
 /// A box, a cylinder whose wall is smooth, and a ball.
-std::vector<Part> Parts() {
+std::vector<Shape> Shapes() {
   const Soup box = test::Box({-1, 2, 3}, {4, 4, 5});
   const Soup round = test::Prism(test::RegularPolygon(48, 10), 0, 7);
   const Soup ball = test::Sphere({5, 5, 5}, 3, 8);
@@ -110,12 +110,17 @@ std::vector<Part> Parts() {
 
 TEST(FromMesh, FacesEndWhereNormalsJump) {
   test::Random random(1);
-  for (const Part& part : Parts()) {
-    SCOPED_TRACE(part.name);
-    const auto body = Build(0, *WithNormals(part.soup, part.normalAt));
-    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+  for (const Shape& shape : Shapes()) {
+    SCOPED_TRACE(shape.name);
+    const auto body = Build(0, *WithNormals(shape.soup, shape.normalAt));
+    ExpectSolid(body, shape.soup, shape.nbFaces, shape.nbEdges, shape.nbVertices);
     for (int i = 0; i < 5; ++i)
-      EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(part.soup, part.normalAt, &random))), SignatureOf(*body));
+      EXPECT_EQ(SignatureOf(*Build(0, *WithNormals(shape.soup, shape.normalAt, &random))),
+                SignatureOf(*body));
+    // Without normals, doubled vertices tell as much; without these there is nothing to tell.
+    const Soup loose = test::Shuffled(test::Exploded(shape.soup), random);
+    EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(loose))), SignatureOf(*body));
+    EXPECT_EQ(Build(0, *test::MakeMesh(shape.soup))->GetNbFaces(), 1);
   }
 }
 
@@ -139,6 +144,56 @@ Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
       if (a != b) soup.triangles.push_back({a, b, c});
       if (c != d) soup.triangles.push_back({a, c, d});
     }
+  return soup;
+}
+
+/// A ball cut apart along the coordinate planes, its eighths moved away from each other and joined again by
+/// strips and flat sides: a box with round edges.
+Soup RoundBox(double radius, int n, const QORMathVector& half) {
+  const Soup ball = test::Sphere({}, radius, n);
+  Soup soup;
+  std::map<std::pair<int, int>, int> copies;  // by point and eighth
+  const auto copyOf = [&](int point, int eighth) {
+    const auto [place, isNew] = copies.try_emplace({point, eighth}, static_cast<int>(soup.points.size()));
+    if (isNew)
+      soup.points.push_back(ball.points[point] + QORMathVector(eighth & 1 ? half.x : -half.x,
+                                                               eighth & 2 ? half.y : -half.y,
+                                                               eighth & 4 ? half.z : -half.z));
+    return place->second;
+  };
+  const auto isZero = [](double x) { return std::abs(x) < 1e-9; };
+  std::map<std::pair<int, int>, std::array<int, 2>>
+      seams;  // sides on a coordinate plane, as the first eighth has them
+  for (const auto& triangle : ball.triangles) {
+    const QORMathPoint middle =
+        ball.points[triangle[0]] + ball.points[triangle[1]] + ball.points[triangle[2]];
+    const int eighth = (middle.x > 0) + 2 * (middle.y > 0) + 4 * (middle.z > 0);
+    soup.triangles.push_back(
+        {copyOf(triangle[0], eighth), copyOf(triangle[1], eighth), copyOf(triangle[2], eighth)});
+    for (int i = 0; i < 3; ++i) {
+      const int a = triangle[i], b = triangle[(i + 1) % 3];
+      const QORMathPoint &p = ball.points[a], &q = ball.points[b];
+      if (!(isZero(p.x) && isZero(q.x)) && !(isZero(p.y) && isZero(q.y)) && !(isZero(p.z) && isZero(q.z)))
+        continue;
+      const std::array<int, 2> side{copyOf(a, eighth), copyOf(b, eighth)};
+      const auto [other, isFirst] = seams.try_emplace(std::minmax(a, b), side);
+      if (isFirst) continue;
+      soup.triangles.push_back({side[1], side[0], other->second[1]});
+      soup.triangles.push_back({side[1], other->second[1], other->second[0]});
+    }
+  }
+  for (int axis = 0; axis < 3; ++axis)
+    for (const int above : {0, 1})
+      for (std::size_t point = 0; point < ball.points.size(); ++point) {
+        if (std::abs(ball.points[point][axis] - (above ? radius : -radius)) > 1e-9) continue;
+        const int u = 1 << (axis + 1) % 3, v = 1 << (axis + 2) % 3, base = above << axis;
+        int corners[4] = {copyOf(static_cast<int>(point), base), copyOf(static_cast<int>(point), base + u),
+                          copyOf(static_cast<int>(point), base + u + v),
+                          copyOf(static_cast<int>(point), base + v)};
+        if (!above) std::swap(corners[1], corners[3]);
+        soup.triangles.push_back({corners[0], corners[1], corners[2]});
+        soup.triangles.push_back({corners[0], corners[2], corners[3]});
+      }
   return soup;
 }
 
@@ -183,7 +238,12 @@ TEST(FromMesh, RecognisesForms) {
       const double angle = std::atan2(p.y, p.x) + test::Uniform(random, -0.08, 0.08);
       p = {10 * std::cos(angle), 10 * std::sin(angle), p.z + test::Uniform(random, -1, 1)};
     }
+  Case roundBox{"round box", RoundBox(2, 6, {10, 7, 4}), {}, 48};
+  for (int i = 0; i < 26; ++i)
+    roundBox.forms.emplace(i < 6 ? Form::Plane : i < 18 ? Form::Cylinder : Form::Sphere, i < 6 ? 0 : 200);
+  ASSERT_TRUE(test::IsManifold(roundBox.soup));
   const std::vector<Case> cases{
+      roundBox,
       {"uneven", uneven, {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}}, 2},
       {"turned",
        Lathe(turned, 36),
@@ -223,12 +283,12 @@ TEST(FromMesh, RecognisesForms) {
 
 TEST(FromMesh, FacesFollowForms) {
   test::Random random(2);
-  for (const Part& part : Parts()) {
-    SCOPED_TRACE(part.name);
-    const auto body = Build(1, *test::MakeMesh(part.soup));
-    ExpectSolid(body, part.soup, part.nbFaces, part.nbEdges, part.nbVertices);
+  for (const Shape& shape : Shapes()) {
+    SCOPED_TRACE(shape.name);
+    const auto body = Build(1, *test::MakeMesh(shape.soup));
+    ExpectSolid(body, shape.soup, shape.nbFaces, shape.nbEdges, shape.nbVertices);
     for (int i = 0; i < 5; ++i)
-      EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(part.soup), random)))),
+      EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(test::Shuffled(test::Exploded(shape.soup), random)))),
                 SignatureOf(*body));
   }
 }
@@ -258,7 +318,17 @@ TEST(FromMesh, DirtyMeshes) {
     soup.triangles.push_back({n, n + 1, n + 2});
     soup = test::Shuffled(soup, random);
     EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
-    EXPECT_EQ(Build(0, *test::MakeMesh(soup), S_FALSE)->GetNbFaces(), 1);
+    EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(soup), S_FALSE)), clean);
+  }
+
+  // A sheet that has every triangle once for each side.
+  const Soup sheet = test::Sheet(9, 8, 7, 6, 0, random);
+  const Soup twoSided = test::Together({sheet, test::Reversed(sheet)});
+  for (const int mode : {0, 1}) {
+    const auto body = Build(mode, *test::MakeMesh(test::Shuffled(test::Exploded(twoSided), random)));
+    EXPECT_EQ(body->GetNbFaces(), 2);
+    EXPECT_EQ(body->GetNbEdges(), 1);
+    EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbTriangles(), 2 * 7 * 6);
   }
 
   // Whatever else comes: every triangle is found again, exactly once.
@@ -279,6 +349,7 @@ TEST(FromMesh, DirtyMeshes) {
       const auto body = Build(mode, *test::MakeMesh(soup));
       const Signature signature = SignatureOf(*body);
       EXPECT_EQ(TrianglesOf(signature), input);
+      EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
       EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(test::Shuffled(soup, random)))), signature);
     }
   }

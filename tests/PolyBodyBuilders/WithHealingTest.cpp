@@ -98,6 +98,43 @@ TEST(WithHealing, RoundBorders) {
   EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 500 * std::numbers::pi, 5);
 }
 
+// Whatever the tolerance is to the size of the triangles, the outcome is a body whose cells hang together.
+TEST(WithHealing, AnyTolerance) {
+  test::Random random(7);
+  for (int round = 0; round < test::Cases(500); ++round) {
+    const Soup soup = test::RandomPolyhedron(random, 4);
+    QORPolyBodyWithHealingBuilder builder;
+    builder.SetTolerance(static_cast<float>(std::pow(10, test::Uniform(random, -4, 0.5))));
+    std::vector<Soup> parts(test::UniformInt(random, 1, 6), Soup{soup.points, {}});
+    for (const auto& triangle : soup.triangles)
+      parts[test::UniformInt(random, 0, static_cast<int>(parts.size()) - 1)].triangles.push_back(triangle);
+    for (Soup& part : parts) {
+      for (QORMathPoint& p : part.points) p += QORMathVector(test::Uniform(random, 0, 0.02), 0, 0);
+      builder.Concatenate(*test::MakeBody(part));
+    }
+    zul::SharedPtr<QORPolyBody> body;
+    ASSERT_GE(builder.BuildPolyBody(body), 0);
+    EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
+  }
+}
+
+// Thousands of single triangles, each within reach of all others: refused before memory runs out.
+TEST(WithHealing, SenselessTolerance) {
+  QORPolyBodyWithHealingBuilder builder;
+  EXPECT_EQ(builder.SetTolerance(-1), E_INVALIDARG);
+  test::Random random(8);
+  Soup dust;
+  for (int i = 0; i < 9000; ++i) {
+    dust.points.emplace_back(test::Uniform(random, 0, 1), test::Uniform(random, 0, 1), i);
+    if (i % 3 == 2) dust.triangles.push_back({i - 2, i - 1, i});
+  }
+  ASSERT_EQ(builder.Concatenate(*test::MakeBody(dust)), 0);
+  builder.SetTolerance(1e6f);
+  zul::SharedPtr<QORPolyBody> body;
+  EXPECT_EQ(builder.BuildPolyBody(body), E_INVALIDARG);
+  EXPECT_FALSE(body);
+}
+
 // Clone mode keeps edges apart that would run on, wherever the input had a vertex; free curves stay.
 TEST(WithHealing, CloneModeFollowsTheInput) {
   const Soup box = test::Box({0, 0, 0}, {1, 1, 1});

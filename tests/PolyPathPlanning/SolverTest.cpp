@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "PlanningWorld.h"
 #include "QORPolyAssemblyPPFilterPipe.h"
@@ -338,6 +339,7 @@ TEST(Solver, LeavesNoThreadBehind) {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
     return std::distance(begin(tasks), end(tasks));
   };
+  std::thread([] {}).join();  // with the first thread, some runtimes start one of their own
   const auto before = countThreads();
   const Problem problem(Maze(PlanningWorld::Point));
   for (int i = 0; i < test::Cases(1000); ++i) {
@@ -347,7 +349,10 @@ TEST(Solver, LeavesNoThreadBehind) {
     const HRESULT result = solver.RunMT(i % 4);  // most are destroyed while they run
     ASSERT_TRUE(result == S_OK || result == S_FALSE);
   }
-  EXPECT_EQ(countThreads(), before);
+  // The system lists a thread for a moment after it was joined.
+  for (int i = 0; i < 5000 && countThreads() > before; ++i)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_LE(countThreads(), before);
   EXPECT_EQ(problem.start->GetRefCount(), 1u);
 }
 

@@ -28,8 +28,8 @@ QORMathPoint RandomPoint(Random& random, double size) {
   return {draw(), draw(), draw()};
 }
 
-/// Close to corners, edges and triangles of the solid, and anywhere.
-std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, int count) {
+/// Close to corners, edges and triangles of the solid, down to that distance, and anywhere.
+std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, int count, double closest) {
   std::vector<QORMathPoint> points;
   for (int i = 0; i < count; ++i) {
     const int t = test::UniformInt(random, 0, static_cast<int>(solid.triangles.size()) - 1);
@@ -37,7 +37,7 @@ std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, 
     const double w = i % 4 == 2 ? test::Uniform(random, 0, 1 - v) : 0;
     const QORMathPoint onSolid =
         solid.Corner(t, 0) * (1 - v - w) + solid.Corner(t, 1) * v + solid.Corner(t, 2) * w;
-    const double away = i % 4 == 3 ? 1.5 : std::pow(10, test::Uniform(random, -7, 0));
+    const double away = i % 4 == 3 ? 1.5 : std::pow(closest, test::Uniform(random, 0, 1));
     QORMathVector direction = RandomPoint(random, 1).ToVector();
     // Across an edge: from a corner this leads to where the edge just ends to be the nearest.
     if (i % 8 < 4) direction = direction ^ (solid.Corner(t, 1) - solid.Corner(t, 0));
@@ -72,11 +72,15 @@ TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
   for (int i = 0; i < test::Cases(200); ++i) {
     SCOPED_TRACE(i);
     const test::Soup solid = RandomSolid(random, i % 4);
-    const QORMathTransformation inTree = test::RandomMotion(random), placement = test::RandomMotion(random);
+    // Every fifth body stands far from the origin.
+    const QORMathTransformation away(QORMathVector(i % 5 ? 0 : 1e5, 0, 0));
+    const double rounding = i % 5 ? 1e-13 : 1e-9;
     const QORMathTransformation stretch(QORMath3x3Matrix({1, 0.2, 0}, {0, -2, 0}, {0, 0, 0.5}), {1, 2, 3});
-    const QORMathTransformation position = i % 3 ? test::RandomMotion(random) : stretch;
+    const QORMathTransformation inTree = away * test::RandomMotion(random),
+                                placement = test::RandomMotion(random),
+                                position = i % 3 ? test::RandomMotion(random) : stretch;
     const test::Soup placed = test::Moved(solid, position * placement * inTree);
-    const std::vector<QORMathPoint> points = RandomPoints(random, placed, 400);
+    const std::vector<QORMathPoint> points = RandomPoints(random, placed, 400, 1e6 * rounding);
 
     const QOR3DPointSetKDTree cloud(points);
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(solid).get(), &inTree);
@@ -87,8 +91,8 @@ TEST(Deviation, EqualsAllTrianglesWithTheSideOfTheWindingNumber) {
     std::vector<double> distances;
     for (std::size_t k = 0; k < points.size(); ++k) {
       const double expected = SignedDistance(placed, points[k]);
-      ASSERT_NEAR((*map)[k], expected, 1e-13) << k << points[k];
-      EXPECT_NEAR((*map)(k).DistanceTo(points[k]), std::abs(expected), 1e-13);
+      ASSERT_NEAR((*map)[k], expected, rounding) << k << points[k];
+      EXPECT_NEAR((*map)(k).DistanceTo(points[k]), std::abs(expected), rounding);
       distances.push_back((*map)[k]);
     }
     const auto [least, most] = std::minmax_element(distances.begin(), distances.end());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
@@ -22,6 +23,12 @@ bool EraseFirst(std::vector<Item>& items, Test test) {
   if (found == items.end()) return false;
   items.erase(found);
   return true;
+}
+
+/// Whether a vertex number, 0 for none, may be one of the surface.
+bool IsInRange(const QORIPolySurface& surface, int vertex) {
+  const QORIPolyMesh* const mesh = surface.CastToTriMesh();
+  return vertex >= 0 && (!mesh || vertex <= mesh->GetMaxVertexIndex());
 }
 
 /// Whether two uses of an edge have a volume in common, or both none.
@@ -127,6 +134,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   if (!Owns(face) || !Owns(vertex) || !point || point->GetSurface() != face->GetSurface())
     return E_INVALIDARG;
   const int place = point->GetSurfaceVertex();
+  if (place == 0 || !IsInRange(*face->GetSurface(), place)) return E_INVALIDARG;
   bool onFace = false;
   for (const auto& use : vertex->_points) {
     if (use.face != face) continue;
@@ -143,7 +151,11 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
 bool QORPolyBody::CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const {
   if (!Owns(face) || !curve || curve->GetFirstVertex() == 0) return false;
   const auto* const line = QORIPolySurfaceVertexLine::Cast(curve);
-  return !line || line->GetSurface() == face->GetSurface();
+  if (!line) return true;
+  if (line->GetSurface() != face->GetSurface()) return false;
+  for (const int row : QORPolyCurveVertexIterator(*line))
+    if (!IsInRange(*face->GetSurface(), line->GetSurfaceVertex(row))) return false;
+  return true;
 }
 
 HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyCurve* curve, int side) {
