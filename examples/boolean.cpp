@@ -3,7 +3,6 @@
 // Combines two closed triangle meshes exactly, prints what came out and writes it.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <exception>
 #include <map>
@@ -13,6 +12,7 @@
 #include "MeshFile.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshImpl.h"
+#include "QORechTimer.h"
 
 namespace {
 
@@ -87,10 +87,11 @@ int Run(int argc, char** argv) {
   const MeshPtr first = ToPolyMesh(a), second = ToPolyMesh(b),
                 working = MeshPtr::Attach(QORPolyMeshImpl::New());
 
-  const auto start = std::chrono::steady_clock::now();
+  QORechTimer timer;
+  timer.Start();
   const HRESULT code =
       QORPolyExactBoolean3D().Run(operation->second, *first, nullptr, *second, nullptr, *working, nullptr);
-  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+  timer.Stop();
   if (FAILED(code)) {
     std::string reason;
     if (!IsClosed(a)) reason += std::string(argv[1]) + " is not closed; ";
@@ -108,7 +109,7 @@ int Run(int argc, char** argv) {
   }
   if (argc == 5) WriteMesh(argv[4], result);
   std::printf("triangles %zu volume %.12g area %.12g seconds %.3f\n", result.triangles.size(), volume, area,
-              seconds.count());
+              timer.GetElapsedTime() / 1000);
   return 0;
 }
 

@@ -1,20 +1,31 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "PolygonGraph2D.h"
+
+/// Fills `places` of the working memory; false when the coordinates do not know a vertex even roughly.
+template <class Coordinates>
+bool EstimatePlaces(PolygonGraph2D& graph, Coordinates& coordinates) {
+  SweepMemory2D& memory = graph.Memory();
+  memory.places.resize(graph.VertexLimit() + 1);
+  return std::all_of(memory.order.begin(), memory.order.end(),
+                     [&](int vertex) { return coordinates.Estimate(vertex, memory.places[vertex]); });
+}
 
 /// Improves triangles by flipping the bars between them until they are Delaunay, or until 8 flips a bar are
 /// spent: a smooth border of many points in front of a large face would ask for millions that gain nothing.
 ///
 /// Whether two triangles form a convex quadrilateral is exact. Their shape needs no more than rounded
 /// positions: only a flip that surely improves is made, so that none is ever taken back.
-template <class Coordinates>
+template <class Coordinates, class Permission>
 class DelaunayFlips2D {
  public:
-  /// Bars from `firstBar` on may be flipped. Reads `places` of the working memory.
-  DelaunayFlips2D(PolygonGraph2D& graph, Coordinates& coordinates, int firstBar)
-      : _graph(graph), _coordinates(coordinates), _firstBar(firstBar) {}
+  /// `mayFlip(bar)` holds for bars between two triangles only. Reads `places` of the working memory.
+  /// Observers are told of flips when they know the bars already.
+  DelaunayFlips2D(PolygonGraph2D& graph, Coordinates& coordinates, Permission mayFlip, bool doTell)
+      : _graph(graph), _coordinates(coordinates), _mayFlip(mayFlip), _doTell(doTell) {}
 
   /// Flips these bars, and after them their neighbours. Empties the list.
   void Run(std::vector<int>& bars) {
@@ -26,7 +37,7 @@ class DelaunayFlips2D {
       if (left-- == 0) break;
       Flip(2 * bar, quad);
       for (const int side : quad.sides)
-        if (side >> 1 >= _firstBar) bars.push_back(side >> 1);
+        if (_mayFlip(side >> 1)) bars.push_back(side >> 1);
     }
     bars.clear();
   }
@@ -63,6 +74,7 @@ class DelaunayFlips2D {
   }
 
   void Flip(int end, const Quad& quad) {
+    if (_doTell) _graph.TellRemovedBar(end >> 1);
     const auto [bc, ca, ad, db] = quad.sides;
     const int a = _graph.VertexAt(ad), b = _graph.VertexAt(bc);
     if (_graph.Vertex(a).end == end) _graph.Vertex(a).end = ad;
@@ -72,9 +84,11 @@ class DelaunayFlips2D {
     _graph.End(end ^ 1).vertex = _graph.VertexAt(ca);
     _graph.WriteTriangle({end, ca, ad}, loop);
     _graph.WriteTriangle({end ^ 1, db, bc}, otherLoop);
+    if (_doTell) _graph.TellAddedBar(end >> 1);
   }
 
   PolygonGraph2D& _graph;
   Coordinates& _coordinates;
-  int _firstBar;
+  Permission _mayFlip;
+  bool _doTell;
 };

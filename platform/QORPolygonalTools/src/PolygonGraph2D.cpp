@@ -66,7 +66,7 @@ void PolygonGraph2D::Forget(int bar) {
 
 void PolygonGraph2D::RemoveBar(int bar) {
   PrepareEdit();
-  Tell(&QORPolyPolygonObserver2D::PrepareToRemoveBar, &Bar(bar));
+  TellRemovedBar(bar);
   Forget(bar);
 }
 

@@ -52,8 +52,9 @@ class PolygonGraph2D {
   int SplitBar(int keptEnd, int vertex);
   void MergeBars(int kept, int gone);
 
-  /// Bars that an operator adds in bulk: it writes the rings and tells of them itself.
+  /// Bars that an operator adds or turns itself: it writes the rings, and tells of them.
   QORPolyBar2D& NewBar(int start, int end);
+  void TellRemovedBar(int bar) { Tell(&QORPolyPolygonObserver2D::PrepareToRemoveBar, &Bar(bar)); }
   void TellAddedBar(int bar) { Tell(&QORPolyPolygonObserver2D::ReactToAddBar, &Bar(bar)); }
 
   /// Makes a loop of three bar ends that follow each other around a triangle.

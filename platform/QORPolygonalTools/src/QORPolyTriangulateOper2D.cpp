@@ -1,7 +1,5 @@
 #include "QORPolyTriangulateOper2D.h"
 
-#include <algorithm>
-
 #include "DelaunayFlips2D.h"
 #include "ExactCoordinates2D.h"
 #include "PlaneSweep2D.h"
@@ -34,7 +32,7 @@ class TriangleWriter2D {
       for (const int end : {2 * bar, 2 * bar + 1})
         if (int& first = _graph.Vertex(_graph.VertexAt(end)).end; first == 0) first = end;
     }
-    _canFlip = !_memory.diagonals.empty() && EstimatePlaces();
+    _canFlip = !_memory.diagonals.empty() && EstimatePlaces(_graph, _coordinates);
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
     _graph.SetOrdered(true);
@@ -43,12 +41,6 @@ class TriangleWriter2D {
   }
 
  private:
-  bool EstimatePlaces() {
-    _memory.places.resize(_graph.VertexLimit() + 1);
-    return std::all_of(_memory.order.begin(), _memory.order.end(),
-                       [this](int vertex) { return _coordinates.Estimate(vertex, _memory.places[vertex]); });
-  }
-
   void Write(int face) {
     if (_observer) _observer->PrepareToTriangulateFace(&_graph.Face(face));
     const int firstNew = _graph.FaceLimit() + 1;
@@ -67,7 +59,8 @@ class TriangleWriter2D {
       number = triangle.next;
       if (number) target = CopyFace(face);
     }
-    DelaunayFlips2D(_graph, _coordinates, _firstBar).Run(_memory.flipping);
+    const auto mayFlip = [this](int bar) { return bar >= _firstBar; };
+    DelaunayFlips2D(_graph, _coordinates, mayFlip, false).Run(_memory.flipping);
     ReactTo(face);
     for (int triangle = firstNew; triangle <= _graph.FaceLimit(); ++triangle) ReactTo(triangle);
   }

@@ -1,11 +1,12 @@
 #include "QORPolyLayerList.h"
 
 #include <algorithm>
-#include <mutex>
 #include <string_view>
 
+#include "QORMutex.h"
+
 struct QORPolyLayerList::Layers {
-  std::mutex mutex;
+  QORMutex mutex;
   std::vector<zul::SharedPtr<QORIPolyLayer>> all;
 };
 

@@ -12,12 +12,10 @@ class Map {
 
   /// S_FALSE for a key that is present: it keeps its value.
   HRESULT Insert(const Key& key, const Value& value) {
-    try {
+    const HRESULT result = ZULTkCompatCtx::Run([&] {
       if (_values.size() == _values.capacity()) _values.reserve(2 * _values.size() + 8);
-    } catch (const std::bad_alloc&) {
-      return E_OUTOFMEMORY;
-    }
-    const HRESULT result = _keys.Insert(key);
+      return _keys.Insert(key);
+    });
     if (result == S_OK) _values.push_back(value);
     return result;
   }

@@ -3,11 +3,10 @@
 #include <algorithm>
 #include <bit>
 #include <cstdint>
-#include <new>
 #include <vector>
 
 #include "QORComparator.h"
-#include "QORResult.h"
+#include "ZULTkCompatCtx.h"
 
 namespace Poly {
 
@@ -24,12 +23,12 @@ class Set {
     const Key* present = Find(key);
     const HRESULT result = present ? S_FALSE : S_OK;
     if (!present) {
-      try {
+      const HRESULT added = ZULTkCompatCtx::Run([&] {
         if (2 * (_keys.size() + 1) > _slots.size()) Spread(2 * (_keys.size() + 1));
         _keys.push_back(key);
-      } catch (const std::bad_alloc&) {
-        return E_OUTOFMEMORY;
-      }
+        return S_OK;
+      });
+      if (FAILED(added)) return added;
       _slots[Slot(key)] = Size();
       present = &_keys.back();
     }
@@ -66,13 +65,11 @@ class Set {
   bool Contains(const Key& key) const { return Find(key) != nullptr; }
 
   HRESULT Reserve(unsigned count) {
-    try {
+    return ZULTkCompatCtx::Run([&] {
       _keys.reserve(count);
       if (2 * std::size_t{count} > _slots.size()) Spread(2 * std::size_t{count});
-    } catch (const std::bad_alloc&) {
-      return E_OUTOFMEMORY;
-    }
-    return S_OK;
+      return S_OK;
+    });
   }
   /// Keeps the memory.
   void RemoveAll() {

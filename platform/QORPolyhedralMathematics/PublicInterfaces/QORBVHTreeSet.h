@@ -1,12 +1,12 @@
 #pragma once
 
 #include <memory>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
 #include "QORBVHTree.h"
 #include "QORMathTransformation.h"
+#include "QORMutex.h"
 #include "QORResult.h"
 #include "QORSharedPtr.h"
 
@@ -76,7 +76,7 @@ class QOR_EXPORT QORBVHTreeSet {
   std::vector<QORBVHTreeSetObserver*> _observers;
 
   // The tree over all objects is made on the first request after one came or went.
-  mutable std::mutex _building;
+  mutable QORMutex _building;
   mutable bool _built = false;
   mutable zul::SharedPtr<QORBVHTree> _tree;
   mutable std::vector<int> _parents;  ///< of each node

@@ -82,7 +82,7 @@ int ExactSign2D(const double* a, const double* b, const double* c, const double*
 TEST(Signs, AgreeWithRationalsInEveryRoundingMode) {
   Random random(1);
   int zeros = 0;
-  const int cases = test::Cases(400000);
+  const int cases = test::Cases(500000);
   for (int i = 0; i < cases; ++i) {
     const Rows rows = RandomRows(random);
     const auto& p = rows.p;

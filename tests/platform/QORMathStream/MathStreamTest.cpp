@@ -7,6 +7,7 @@
 #include "QORMathStreamJSONServices.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORechTimer.h"
 #include "RandomCases.h"
 
 namespace {
@@ -90,6 +91,17 @@ TEST(SoftwareConfiguration, IsNeededForNewBehaviour) {
             QORZULVersionLevel_MeasureBetween_QSortOptim_CellConvergence);
   EXPECT_LT(GetZULLevel(&old, "GetDeviationLevel"),
             QORZULVersionLevel_MeasureBetween_QSortOptim_CellConvergence);
+}
+
+TEST(Timer, AddsUpWhatLiesBetweenStartsAndStops) {
+  QORechTimer always, halfTheTime;
+  always.Start();
+  for (int i = 1; i <= 4; ++i) {
+    i % 2 ? halfTheTime.Start() : halfTheTime.Stop();
+    while (always.GetCPUTime() < 5 * i) continue;
+  }
+  EXPECT_NEAR(halfTheTime.GetCPUTime(), 10, 1);
+  EXPECT_GE(halfTheTime.GetElapsedTime(), 9);
 }
 
 }  // namespace

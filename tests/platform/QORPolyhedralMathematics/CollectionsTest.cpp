@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "PolyMap.h"
+#include "QORHeap.h"
 #include "RandomCases.h"
 
 namespace {
@@ -50,6 +51,54 @@ void CheckAgainstList(int nbKeys) {
 TEST(Collections, KeepTheOrderOfInsertion) {
   CheckAgainstList<QORComparator<int>>(60);
   CheckAgainstList<LastDigit>(60);
+}
+
+/// Records are numbers of keys. Like callers' comparisons this one has an opinion about equal keys, too.
+struct Keys : QORPolyHeapEvaluator<int> {
+  std::vector<int> keys, positions;
+
+  int Compare(const int& a, const int& b) override { return keys[a] < keys[b] ? -1 : 1; }
+  void SetPosition(const int& record, int position) override { positions[record] = position; }
+};
+
+TEST(Collections, HeapsGiveTheSmallestWhateverChanges) {
+  test::Random random(12);
+  Keys all;
+  QORPolyHeap<int> heap(all);
+  std::vector<int> living;
+  for (int step = 0; step < test::Cases(20000); ++step) {
+    const int key = test::UniformInt(random, 0, 50);
+    const int choice = test::UniformInt(random, 0, step / 1000 % 2 ? 3 : 5);
+    if (living.empty() || choice > 2) {
+      living.push_back(static_cast<int>(all.keys.size()));
+      all.keys.push_back(key);
+      all.positions.push_back(-1);
+      ASSERT_EQ(heap.Add(living.back()), S_OK);
+    } else {
+      int& record = living[test::UniformInt(random, 0, static_cast<int>(living.size()) - 1)];
+      if (choice == 0) {
+        all.keys[record] = key;
+        ASSERT_EQ(heap.Replace(all.positions[record], record), S_OK);
+      } else {
+        ASSERT_EQ(heap.Remove(all.positions[record]), S_OK);
+        record = living.back();
+        living.pop_back();
+      }
+    }
+    ASSERT_EQ(heap.Size(), static_cast<int>(living.size()));
+    int smallest = 50;
+    for (const int record : living) {
+      ASSERT_EQ(heap[all.positions[record]], record);
+      smallest = std::min(smallest, all.keys[record]);
+    }
+    ASSERT_TRUE(living.empty() || all.keys[heap[0]] == smallest);
+  }
+  EXPECT_EQ(heap.Remove(heap.Size()), E_INVALIDARG);
+
+  QORHeap sorting(0, [](const void* a, const void* b) { return a < b ? -1 : 1; });
+  for (int& key : all.keys) sorting.Add(&key);
+  for (int& key : all.keys) ASSERT_EQ(sorting.Pop(), &key);
+  EXPECT_EQ(sorting.Pop(), nullptr);
 }
 
 }  // namespace

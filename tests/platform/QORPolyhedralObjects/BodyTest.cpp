@@ -18,6 +18,8 @@
 #include "QORPolyCurveFromBarsConcatenator.h"
 #include "QORPolyCurvesFromBarsBuilder.h"
 #include "QORPolyEdgeOrbitCurveIterator.h"
+#include "QORPolyFaceOrbitEdgeIterator.h"
+#include "QORPolyFaceVolumeIterator.h"
 #include "QORPolyLine.h"
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceVertex.h"
@@ -220,6 +222,59 @@ TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
   }
 }
 
+/// Along the borders of connected faces of a ball, each with its holes.
+TEST(Body, FacesAreWalkedAlongTheirBorders) {
+  test::Random random(9);
+  for (int round = 0; round < test::Cases(100); ++round) {
+    const test::Soup soup = test::RandomPolyhedron(random, 4);
+    const auto body = test::MakeBody(soup, RandomFaces(soup, test::UniformInt(random, 1, 30), random), true);
+    for (const QORPolyFace* const face : body->GetFaces()) {
+      const QORIPolyMesh& mesh = *face->GetMesh();
+      // Vertices, bars and triangles of a disk with n holes sum up to 1 - n, when a vertex counts once for
+      // each of its fans.
+      std::map<std::pair<int, int>, int> bars;
+      std::map<int, int> borderBarsAt;
+      for (const int t : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+        int v[3];
+        mesh.GetTriangle(t, v);
+        for (int i = 0; i < 3; ++i) ++bars[std::minmax(v[i], v[(i + 1) % 3])];
+      }
+      int nbBorderBars = 0;
+      for (const auto& [bar, nbTriangles] : bars) {
+        for (const int v : {bar.first, bar.second}) borderBarsAt[v] += nbTriangles == 1;
+        nbBorderBars += nbTriangles == 1;
+      }
+      int sum = mesh.GetNbTriangles() - static_cast<int>(bars.size());
+      for (const auto& [v, count] : borderBarsAt) sum += std::max(1, count / 2);
+
+      int nbOrbits = 0, first = 0, at = 0;
+      for (QORPolyFaceOrbitEdgeIterator step(face); !step.End(); ++step) {
+        std::vector<int> way;
+        for (const int row : QORPolyCurveVertexIterator(*step.GetCurve()))
+          way.push_back(QORIPolySurfaceVertexLine::Cast(step.GetCurve())->GetSurfaceVertex(row));
+        if (step.GetOrientation() < 0) std::reverse(way.begin(), way.end());
+        if (step.GetOrbit() != nbOrbits) {
+          EXPECT_EQ(at, first);
+          EXPECT_EQ(step.GetOrbit(), ++nbOrbits);
+          at = first = way.front();
+        }
+        EXPECT_EQ(way.front(), at);
+        at = way.back();
+        nbBorderBars -= static_cast<int>(way.size()) - 1;
+        EXPECT_EQ(Poly::GetCurve(step.GetEdge(), face), step.GetCurve());
+      }
+      EXPECT_EQ(at, first);
+      EXPECT_EQ(nbBorderBars, 0);
+      EXPECT_EQ(2 - nbOrbits, sum);
+
+      QORPolyFaceVolumeIterator volume(face);
+      EXPECT_EQ(volume.GetVolume(), body->GetVolume(1));
+      EXPECT_EQ(volume.GetFaceOrientation(), 1);
+      EXPECT_TRUE((++volume).End());
+    }
+  }
+}
+
 /// A tube wall on one face: the border bars of the seam have two vertices of the same mesh for each point.
 TEST(Body, TubeWithSeam) {
   const int n = 7;
@@ -259,6 +314,12 @@ TEST(Body, TubeWithSeam) {
   EXPECT_EQ(Poly::GetValence(low), 3);
   EXPECT_EQ(Poly::GetAdjacentFace(seam, face), face);
   EXPECT_EQ(face->GetEdges().size(), 2u);
+  // Up one side of the seam, where the upper ring has no edge; down the other and along the lower ring.
+  std::string walk;
+  for (QORPolyFaceOrbitEdgeIterator step(face); !step.End(); ++step)
+    walk += std::to_string(step.GetOrbit()) + (step.GetEdge() == seam ? " seam " : " ring ") +
+            (step.GetOrientation() > 0 ? "up, " : "down, ");
+  EXPECT_EQ(walk, "1 seam down, 1 ring up, 1 seam up, ");
   const auto copy = QORPolyBodyCopier().DoCopy(*body);
   EXPECT_EQ(Describe(*copy), Describe(*body));
 

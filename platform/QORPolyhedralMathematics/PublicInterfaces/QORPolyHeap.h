@@ -1,0 +1,78 @@
+#pragma once
+
+#include <utility>
+#include <vector>
+
+#include "ZULTkCompatCtx.h"
+
+/// Orders the records of a QORPolyHeap and hears where each of them stands.
+template <class Record>
+class QORPolyHeapEvaluator {
+ public:
+  virtual ~QORPolyHeapEvaluator() = default;
+  /// Below 0 when `a` comes before `b`.
+  virtual int Compare(const Record& a, const Record& b) = 0;
+  /// The record stands at this position from now on. Nothing is told when it leaves the heap.
+  virtual void SetPosition(const Record&, int /*position*/) {}
+};
+
+/// Records of which the first is at hand at any time. Each can be changed or removed where it stands:
+/// positions count from 0, the first record's. The order of equal records depends on the calls alone.
+template <class Record>
+class QORPolyHeap {
+ public:
+  /// The evaluator belongs to the caller.
+  explicit QORPolyHeap(QORPolyHeapEvaluator<Record>& evaluator, int expected = 0) : _evaluator(evaluator) {
+    _records.reserve(expected > 0 ? expected : 0);
+  }
+
+  int Size() const { return static_cast<int>(_records.size()); }
+  bool IsEmpty() const { return _records.empty(); }
+  const Record& operator[](int position) const { return _records[position]; }
+
+  HRESULT Add(const Record& record) {
+    const HRESULT result = ZULTkCompatCtx::Run([&] {
+      _records.push_back(record);
+      return S_OK;
+    });
+    if (SUCCEEDED(result)) Settle(Size() - 1);
+    return result;
+  }
+  /// Puts another record, or the same after a change, in the place of one, and finds its new position.
+  HRESULT Replace(int position, const Record& record) {
+    if (position < 0 || position >= Size()) return E_INVALIDARG;
+    _records[position] = record;
+    Settle(position);
+    return S_OK;
+  }
+  HRESULT Remove(int position) {
+    if (position < 0 || position >= Size()) return E_INVALIDARG;
+    std::swap(_records[position], _records.back());
+    _records.pop_back();
+    if (position < Size()) Settle(position);
+    return S_OK;
+  }
+  void RemoveAll() { _records.clear(); }  ///< keeps the memory
+
+ private:
+  bool IsBefore(int a, int b) { return _evaluator.Compare(_records[a], _records[b]) < 0; }
+  /// The record on its way to its place goes on from one position to the next; the other one is told.
+  int Move(int from, int to) {
+    std::swap(_records[from], _records[to]);
+    _evaluator.SetPosition(_records[from], from);
+    return to;
+  }
+  /// The children of position p are 2 p + 1 and 2 p + 2; neither of them comes before it.
+  void Settle(int position) {
+    while (position > 0 && IsBefore(position, (position - 1) / 2))
+      position = Move(position, (position - 1) / 2);
+    for (int child; (child = 2 * position + 1) < Size(); position = Move(position, child)) {
+      if (child + 1 < Size() && IsBefore(child + 1, child)) ++child;
+      if (!IsBefore(child, position)) break;
+    }
+    _evaluator.SetPosition(_records[position], position);
+  }
+
+  QORPolyHeapEvaluator<Record>& _evaluator;
+  std::vector<Record> _records;
+};
