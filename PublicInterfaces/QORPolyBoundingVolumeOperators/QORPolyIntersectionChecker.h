@@ -6,6 +6,7 @@
 #include "QORIPolyCurveIterator.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHDescentSelf.h"
+#include "QORPolyBodySimpleClashFaceEdgeIterator.h"
 #include "QORPolySelfCheckSettings.h"
 #include "QORTolerance.h"
 
@@ -45,6 +46,10 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   std::unique_ptr<QORIPolyCurveIterator> GetCurves() { return std::move(_curves); }
   /// Copies of the triangles that are too close, two a pair; null when there are none.
   zul::SharedPtr<QORIPolyMesh> GetTriangles() const { return _triangles; }
+  /// The pairs of faces, perhaps of a face with itself, that meet (Clash) or are only too close (TooClose);
+  /// null when there are none, and with `AnyIntersection`. With `AllIntersections` and `Curves` together each
+  /// pair has its own curves.
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> GetCouples() const { return _faceCouples; }
 
   /// How many couples were ever tested in this process, for intersections and for contacts.
   struct QOR_EXPORT CoupleData {
@@ -59,4 +64,5 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   double _clearance = 0.0;
   std::unique_ptr<QORIPolyCurveIterator> _curves;
   zul::SharedPtr<QORIPolyMesh> _triangles;
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> _faceCouples;
 };

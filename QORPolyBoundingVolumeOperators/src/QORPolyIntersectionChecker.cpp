@@ -1,5 +1,6 @@
 #include "QORPolyIntersectionChecker.h"
 
+#include <map>
 #include <mutex>
 
 #include "CoupleExaminer.h"
@@ -67,6 +68,41 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
   for (const int i : {0, 3}) mesh.AddTriangle(vertices[i], vertices[i + 1], vertices[i + 2], triangle);
 }
 
+/// Sums up what was found by pairs of faces.
+class FaceCouples {
+ public:
+  void Add(const FoundPair& pair, bool wantsCurves) {
+    QORPolyFace *first = pair.faces[0], *second = pair.faces[1];
+    if (second->GetTag() < first->GetTag()) std::swap(first, second);
+    Couple& couple = _couples[{first->GetTag(), second->GetTag()}];
+    couple.first = first, couple.second = second;
+    if (pair.kind == FoundPair::TooClose) return;
+    couple.meets = true;
+    if (!wantsCurves) return;
+    if (!couple.curves) couple.curves = std::make_unique<QORPolyCurveFromBarsIterator>();
+    AddBars(pair, couple.curves->GetConcatenator());
+  }
+  /// In the order of the faces' tags; null when there is none.
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> Take() {
+    if (_couples.empty()) return nullptr;
+    const auto list = zul::MakeShared<QORPolyBodySimpleClashFaceEdgeIterator>();
+    for (auto& [tags, couple] : _couples)
+      list->AddCurves(
+          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.first)).get(),
+          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.second)).get(), std::move(couple.curves),
+          couple.meets ? QORPolyBodySimpleClashOper::Clash : QORPolyBodySimpleClashOper::TooClose);
+    return list;
+  }
+
+ private:
+  struct Couple {
+    QORPolyFace *first, *second;
+    bool meets = false;
+    std::unique_ptr<QORPolyCurveFromBarsIterator> curves;
+  };
+  std::map<std::pair<unsigned, unsigned>, Couple> _couples;
+};
+
 /// Tells everybody how far a check is and remembers whether somebody wants it to stop.
 class Reporter {
  public:
@@ -98,6 +134,7 @@ class Reporter {
 int QORPolyIntersectionChecker::Check() {
   _curves.reset();
   _triangles.Reset();
+  _faceCouples.Reset();
 
   constexpr std::size_t Stretch = 64;
   std::vector<std::vector<FoundPair>> parts((_couples.size() + Stretch - 1) / Stretch);
@@ -122,6 +159,7 @@ int QORPolyIntersectionChecker::Check() {
   if (_options == AnyIntersection) return isDecided ? Intersection : 0;
 
   int findings = 0;
+  FaceCouples faceCouples;
   auto curves = std::make_unique<QORPolyCurveFromBarsIterator>(_tolerance.GetLengthEpsilon());
   const auto triangles = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (const Finding finding : {Intersection, TooClose})
@@ -130,10 +168,12 @@ int QORPolyIntersectionChecker::Check() {
         if ((pair.kind == FoundPair::TooClose) != (finding == TooClose)) continue;
         findings |= finding;
         Tell(_observers, pair);
+        faceCouples.Add(pair, _options & AllIntersections && _options & Curves);
         if (finding == TooClose) AddTriangles(pair, *triangles);
         if (_options & Curves) AddBars(pair, curves->GetConcatenator());
       }
   if (_options & Curves && findings & Intersection) _curves = std::move(curves);
   if (findings & TooClose) _triangles = triangles;
+  _faceCouples = faceCouples.Take();
   return findings;
 }
