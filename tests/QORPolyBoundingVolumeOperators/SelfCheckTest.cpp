@@ -115,7 +115,7 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
 
       std::map<std::pair<int, int>, Clash::ClashStatus> wantedFaces, faces;
       const auto facesOf = [&](const std::pair<int, int>& pair) {
-        return std::pair(std::minmax(part.faceOf[pair.first] + 1, part.faceOf[pair.second] + 1));
+        return std::minmax({part.faceOf[pair.first] + 1, part.faceOf[pair.second] + 1});
       };
       for (const auto& [pair, distance] : wanted.close) wantedFaces[facesOf(pair)] = Clash::TooClose;
       for (const auto& pair : wanted.intersecting) wantedFaces[facesOf(pair)] = Clash::Clash;
