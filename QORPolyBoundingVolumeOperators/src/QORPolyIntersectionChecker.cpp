@@ -54,11 +54,15 @@ void Tell(const QORPolyBodySelfClearanceObserver::List& observers, const FoundPa
   });
 }
 
-void AddBars(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
-  if (pair.kind == FoundPair::AlongSegment) bars.AddBar(pair.points[0], pair.points[1]);
-  if (pair.kind != FoundPair::OverArea) return;
+void AddOutlines(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
   const QORListValQORMathPoint corners = GetCorners(pair);
   for (int i = 0; i < 6; ++i) bars.AddBar(corners.begin()[i], corners.begin()[i / 3 * 3 + (i + 1) % 3]);
+}
+
+/// What two triangles have in common.
+void AddBars(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
+  if (pair.kind == FoundPair::AlongSegment) bars.AddBar(pair.points[0], pair.points[1]);
+  if (pair.kind == FoundPair::OverArea) AddOutlines(pair, bars);
 }
 
 void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
@@ -71,16 +75,21 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
 /// Sums up what was found by pairs of faces.
 class FaceCouples {
  public:
-  void Add(const FoundPair& pair, bool wantsCurves) {
+  explicit FaceCouples(int options) : _options(options) {}
+
+  void Add(const FoundPair& pair) {
     QORPolyFace *first = pair.faces[0], *second = pair.faces[1];
     if (second->GetTag() < first->GetTag()) std::swap(first, second);
     Couple& couple = _couples[{first->GetTag(), second->GetTag()}];
     couple.first = first, couple.second = second;
-    if (pair.kind == FoundPair::TooClose) return;
-    couple.meets = true;
-    if (!wantsCurves) return;
+    const bool meets = pair.kind != FoundPair::TooClose;
+    couple.meets |= meets;
+    constexpr int OwnCurves =
+        QORPolyIntersectionChecker::AllIntersections | QORPolyIntersectionChecker::Curves;
+    if (meets ? (_options & OwnCurves) != OwnCurves : !(_options & QORPolyIntersectionChecker::Outlines))
+      return;
     if (!couple.curves) couple.curves = std::make_unique<QORPolyCurveFromBarsIterator>();
-    AddBars(pair, couple.curves->GetConcatenator());
+    (meets ? AddBars : AddOutlines)(pair, couple.curves->GetConcatenator());
   }
   /// In the order of the faces' tags; null when there is none.
   zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> Take() {
@@ -100,6 +109,7 @@ class FaceCouples {
     bool meets = false;
     std::unique_ptr<QORPolyCurveFromBarsIterator> curves;
   };
+  int _options;
   std::map<std::pair<unsigned, unsigned>, Couple> _couples;
 };
 
@@ -142,7 +152,7 @@ int QORPolyIntersectionChecker::Check() {
   Reporter reporter(_observers, _progress.get(), static_cast<int>(_couples.size()));
   const auto examine = [&](std::size_t begin, std::size_t end, unsigned) {
     if (isDecided || reporter.MustStop()) return;
-    CoupleExaminer examiner(_tree, _options & Clearance ? _clearance : -1.0, _discardFreeBars);
+    CoupleExaminer examiner(_tree, _options & Clearance ? _clearance : -1.0, _tolerated);
     std::vector<FoundPair>& pairs = parts[begin / Stretch];
     for (std::size_t i = begin; i < end && !isDecided; ++i) {
       examiner.Examine(_couples[i], pairs);
@@ -159,7 +169,7 @@ int QORPolyIntersectionChecker::Check() {
   if (_options == AnyIntersection) return isDecided ? Intersection : 0;
 
   int findings = 0;
-  FaceCouples faceCouples;
+  FaceCouples faceCouples(_options);
   auto curves = std::make_unique<QORPolyCurveFromBarsIterator>(_tolerance.GetLengthEpsilon());
   const auto triangles = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (const Finding finding : {Intersection, TooClose})
@@ -168,7 +178,7 @@ int QORPolyIntersectionChecker::Check() {
         if ((pair.kind == FoundPair::TooClose) != (finding == TooClose)) continue;
         findings |= finding;
         Tell(_observers, pair);
-        faceCouples.Add(pair, _options & AllIntersections && _options & Curves);
+        faceCouples.Add(pair);
         if (finding == TooClose) AddTriangles(pair, *triangles);
         if (_options & Curves) AddBars(pair, curves->GetConcatenator());
       }

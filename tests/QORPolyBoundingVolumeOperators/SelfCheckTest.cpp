@@ -127,6 +127,20 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   }
 }
 
+/// Of closed curves.
+double GetLength(QORIPolyCurveIterator& curves) {
+  double length = 0;
+  for (curves.Begin(); !curves.End(); ++curves) {
+    std::vector<QORMathPoint> points;
+    for (const int vertex : QORPolyCurveVertexIterator(*curves.Get()))
+      curves.Get()->GetVertexPosition(vertex, points.emplace_back());
+    EXPECT_TRUE(curves.Get()->IsClosed());
+    for (std::size_t i = 0; i < points.size(); ++i)
+      length += points[i].DistanceTo(points[(i + 1) % points.size()]);
+  }
+  return length;
+}
+
 TEST(SelfCheck, GivesEachPairOfFacesItsCurves) {
   const std::vector<test::Soup> boxes = {test::Box({0, 0, 0}, {2, 2, 2}), test::Box({1, 1, 1}, {3, 3, 3}),
                                          test::Box({2, 2, 2}, {4, 4, 4})};
@@ -142,22 +156,31 @@ TEST(SelfCheck, GivesEachPairOfFacesItsCurves) {
   std::map<std::pair<int, int>, double> lengths;
   const auto couples = checker.GetCouples();
   for (; !couples->End(); ++*couples) {
-    double& length = lengths[{couples->GetFirstFaceIndex(), couples->GetSecondFaceIndex()}];
-    QORIPolyCurveIterator& curves = *couples->GetIntersectionCurve();
-    for (curves.Begin(); !curves.End(); ++curves) {
-      std::vector<QORMathPoint> points;
-      for (const int vertex : QORPolyCurveVertexIterator(*curves.Get()))
-        curves.Get()->GetVertexPosition(vertex, points.emplace_back());
-      EXPECT_TRUE(curves.Get()->IsClosed());
-      for (std::size_t i = 0; i < points.size(); ++i)
-        length += points[i].DistanceTo(points[(i + 1) % points.size()]);
-    }
+    lengths[{couples->GetFirstFaceIndex(), couples->GetSecondFaceIndex()}] =
+        GetLength(*couples->GetIntersectionCurve());
   }
   // Around the corner of one box that lies in the other; the outer two touch in a point.
   ASSERT_EQ(lengths.size(), 3u);
   EXPECT_NEAR(lengths.at({1, 2}), 6, 1e-12);
   EXPECT_NEAR(lengths.at({2, 3}), 6, 1e-12);
   EXPECT_EQ(lengths.at({1, 3}), 0);
+}
+
+TEST(SelfCheck, OutlinesWhatIsTooClose) {
+  const auto body = QORPolyBody::New();
+  for (const double z : {0.0, 0.5, 3.0})
+    body->MakeFace(test::MakeMesh({{{0, 0, z}, {3, 0, z}, {0, 4, z}}, {{0, 1, 2}}}).get());
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, 0, 1.0).GetCouples(),
+                                     QORGetDefaultTolerance());
+  checker.SetCheckerOptions(QORPolyIntersectionChecker::Clearance | QORPolyIntersectionChecker::Outlines);
+  checker.SetClearance(1.0);
+  EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::TooClose);
+  EXPECT_EQ(checker.GetCurves(), nullptr);
+  const auto couples = checker.GetCouples();
+  EXPECT_EQ(couples->GetClashStatus(), QORPolyBodySimpleClashOper::TooClose);
+  EXPECT_EQ(GetLength(*couples->GetIntersectionCurve()), 24);
+  EXPECT_TRUE((++*couples).End());
 }
 
 zul::SharedPtr<QORIPolyCurve> Line(const QORPolyFace* face, std::initializer_list<int> vertices) {
@@ -209,6 +232,9 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
   const auto joined = test::MakeBody(box, test::SidesOfBox(box));
   const auto loose = QORPolyBody::New();
   for (const QORPolyFace* const side : joined->GetFaces()) loose->MakeFace(side->GetSurface());
+  const auto twice = QORPolyBody::New();
+  for (int i = 0; i < 2; ++i)
+    twice->MakeFace(test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}}).get());
 
   const struct {
     const char* name;
@@ -219,7 +245,8 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
                {"ridge", Roof(false), false},
                {"slit", Roof(true), true},
                {"faces with common edges", joined, false},
-               {"faces without edges", loose, true}};
+               {"faces without edges", loose, true},
+               {"faces on top of each other", twice, true}};
   for (const auto& [name, body, touches] : cases) {
     SCOPED_TRACE(name);
     QORPolyBodySelfIntersector check(*body);
@@ -228,7 +255,22 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
     EXPECT_EQ(intersects, touches);
     check.DiscardFreeBars();
     ASSERT_EQ(check.Check(intersects), S_OK);
-    EXPECT_FALSE(intersects);
+    EXPECT_EQ(intersects, body == twice) << "free borders may touch, not overlap";
+  }
+}
+
+TEST(SelfCheck, PassesOverTrianglesThatMeetAtABorder) {
+  for (const double height : {0.0, 0.5}) {
+    // A triangle cuts through a large one, in such a way that a corner lies on it or none does.
+    const auto body = QORPolyBody::New();
+    body->MakeFace(test::MakeMesh({{{-9, -9, 0}, {9, -9, 0}, {0, 9, 0}}, {{0, 1, 2}}}).get());
+    body->MakeFace(test::MakeMesh({{{0, 0, height}, {1, 0, 1}, {1, 0, -1}}, {{0, 1, 2}}}).get());
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+    QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree).GetCouples(),
+                                       QORGetDefaultTolerance());
+    EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::Intersection);
+    checker.DiscardEdgeTriangles();
+    EXPECT_EQ(checker.Check(), height == 0.0 ? 0 : QORPolyIntersectionChecker::Intersection);
   }
 }
 
