@@ -1,9 +1,14 @@
 #pragma once
 
 #include <optional>
+#include <utility>
+#include <vector>
 
 #include "QORMapOfBodyFaceToMesh.h"
 #include "QORMathTransformation.h"
+
+/// Points that take part in an interference, each with a value of whoever found it.
+using QORPolyInterferingPointList = std::vector<std::pair<QORMathPoint, double>>;
 
 /// One place, or all places, where two objects of a scene, or an object and itself, interfere. What kind of
 /// interference it is decides which class it has.
@@ -16,6 +21,8 @@ class QOR_EXPORT QORIPolyInterference {
   };
 
   virtual ~QORIPolyInterference() = default;
+  QORIPolyInterference(const QORIPolyInterference&) = delete;
+  QORIPolyInterference& operator=(const QORIPolyInterference&) = delete;
   virtual InterferenceType GetInterferenceType() const = 0;
 
   int GetFirstInterferingObjectId() const { return _first.id; }
@@ -23,31 +30,48 @@ class QOR_EXPORT QORIPolyInterference {
   /// Distance between the object's triangles and its true shape.
   double GetFirstObjectAccuracy() const { return _first.accuracy; }
   double GetSecondObjectAccuracy() const { return _second.accuracy; }
+  void UpdateAccuracy(double first, double second) { _first.accuracy = first, _second.accuracy = second; }
 
-  /// The triangles that take part, in the frame of their object.
-  const QORMapOfBodyFaceToMesh& GetFirstInterferingTriangles() const { return _first.triangles; }
-  void SetFirstInterferingTriangles(QORMapOfBodyFaceToMesh triangles) {
-    _first.triangles = std::move(triangles);
-  }
+  /// Makes the first object the second one, with all that belongs to it; only the positions and, in a
+  /// contact, the refined areas stay where they are.
+  virtual void SwapInterferingObjects() { std::swap(_first, _second); }
+
+  /// The triangles that take part, in the frame of their object, and those that do not.
+  const QORMapOfBodyFaceToMesh& GetFirstInterferingTriangles() const { return _first.interfering; }
+  const QORMapOfBodyFaceToMesh& GetSecondInterferingTriangles() const { return _second.interfering; }
+  const QORMapOfBodyFaceToMesh& GetFirstRemainingTriangles() const { return _first.remaining; }
+  const QORMapOfBodyFaceToMesh& GetSecondRemainingTriangles() const { return _second.remaining; }
+  const QORPolyInterferingPointList& GetFirstInterferingPoints() const { return _first.points; }
+  const QORPolyInterferingPointList& GetSecondInterferingPoints() const { return _second.points; }
   /// Null when unknown.
-  const QORMathTransformation* GetFirstPosition() const {
-    return _first.position ? &*_first.position : nullptr;
-  }
-  void SetFirstPosition(const QORMathTransformation* position) {
-    _first.position = position ? std::optional(*position) : std::nullopt;
-  }
+  const QORMathTransformation* GetFirstPosition() const { return _positions[0] ? &*_positions[0] : nullptr; }
+  const QORMathTransformation* GetSecondPosition() const { return _positions[1] ? &*_positions[1] : nullptr; }
+
+  void SetFirstInterferingTriangles(QORMapOfBodyFaceToMesh map) { _first.interfering = std::move(map); }
+  void SetSecondInterferingTriangles(QORMapOfBodyFaceToMesh map) { _second.interfering = std::move(map); }
+  void SetFirstRemainingTriangles(QORMapOfBodyFaceToMesh map) { _first.remaining = std::move(map); }
+  void SetSecondRemainingTriangles(QORMapOfBodyFaceToMesh map) { _second.remaining = std::move(map); }
+  void SetFirstInterferingPoints(QORPolyInterferingPointList points) { _first.points = std::move(points); }
+  void SetSecondInterferingPoints(QORPolyInterferingPointList points) { _second.points = std::move(points); }
+  void SetFirstPosition(const QORMathTransformation* position) { SetPosition(0, position); }
+  void SetSecondPosition(const QORMathTransformation* position) { SetPosition(1, position); }
 
  protected:
   QORIPolyInterference(int firstId, int secondId, double firstAccuracy, double secondAccuracy)
       : _first{firstId, firstAccuracy}, _second{secondId, secondAccuracy} {}
 
  private:
+  void SetPosition(int side, const QORMathTransformation* position) {
+    _positions[side] = position ? std::optional(*position) : std::nullopt;
+  }
+
   struct Object {
     int id;
     double accuracy;
-    QORMapOfBodyFaceToMesh triangles{};
-    std::optional<QORMathTransformation> position{};
+    QORMapOfBodyFaceToMesh interfering{}, remaining{};
+    QORPolyInterferingPointList points{};
   };
   Object _first, _second;
+  std::optional<QORMathTransformation> _positions[2];
 };
 using QORPolyInterferenceImpl = QORIPolyInterference;

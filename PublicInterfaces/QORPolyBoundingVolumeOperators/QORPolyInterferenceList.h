@@ -5,20 +5,69 @@
 
 #include "QORIPolyInterference.h"
 
-/// The interferences that an operator found.
+/// The interferences that an operator found. It owns them; none is null.
 class QOR_EXPORT QORPolyInterferenceList : public QORPolyRefCounted {
  public:
+  /// Negative when the first comes before the second, positive when it comes after it.
+  using Comparison = int (*)(const QORIPolyInterference* first, const QORIPolyInterference* second);
+  class Iterator;
+
   QORPolyInterferenceList() = default;
   QORPolyInterferenceList(const QORPolyInterferenceList&) = delete;
   QORPolyInterferenceList& operator=(const QORPolyInterferenceList&) = delete;
 
+  /// Null is ignored.
   void AddInterference(std::unique_ptr<QORIPolyInterference> interference) {
-    _interferences.push_back(std::move(interference));
+    if (interference) _interferences.push_back(std::move(interference));
   }
+  /// Takes all that the other list has.
+  void AddInterferences(QORPolyInterferenceList& other);
+  /// Hands one over to the caller; null when it is not in the list.
+  std::unique_ptr<QORIPolyInterference> RemoveInterference(const QORIPolyInterference* interference);
+
   int Size() const { return static_cast<int>(_interferences.size()); }
   /// From 1.
-  const QORIPolyInterference* operator[](int position) const { return _interferences[position - 1].get(); }
+  QORIPolyInterference* operator[](int position) const { return _interferences[position - 1].get(); }
+  Iterator GetIterator() const;
+
+  /// By the first objects' numbers, then the second ones', then by how many triangles of the first object
+  /// take part. What is alike stays in its order.
+  void Sort();
+  void Sort(Comparison comparison);
+  /// Swaps the objects wherever the first one has the higher number.
+  void SetLowerIdsFirst();
 
  private:
   std::vector<std::unique_ptr<QORIPolyInterference>> _interferences;
 };
+
+/// Walk over the interferences in a list, which has to outlive it.
+class QOR_EXPORT QORPolyInterferenceList::Iterator {
+ public:
+  /// Only those of one kind, or all.
+  explicit Iterator(const QORPolyInterferenceList& list,
+                    QORIPolyInterference::InterferenceType type = QORIPolyInterference::None)
+      : _list(&list), _type(type) {
+    Begin();
+  }
+  void Begin() {
+    _position = 0;
+    ++*this;
+  }
+  bool End() const { return _position > _list->Size(); }
+  Iterator& operator++() {
+    do ++_position;
+    while (!End() && _type != QORIPolyInterference::None && (**this).GetInterferenceType() != _type);
+    return *this;
+  }
+  QORIPolyInterference& operator*() const { return *(*_list)[_position]; }
+
+ private:
+  const QORPolyInterferenceList* _list;
+  QORIPolyInterference::InterferenceType _type;
+  int _position;
+};
+
+inline QORPolyInterferenceList::Iterator QORPolyInterferenceList::GetIterator() const {
+  return Iterator(*this);
+}

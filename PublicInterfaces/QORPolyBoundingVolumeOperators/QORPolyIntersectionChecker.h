@@ -6,6 +6,7 @@
 #include "QORIPolyCurveIterator.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHDescentSelf.h"
+#include "QORPolyBodySimpleClashFaceEdgeIterator.h"
 #include "QORPolySelfCheckSettings.h"
 #include "QORTolerance.h"
 
@@ -21,6 +22,7 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
     AllIntersections = 1,  ///< the others find and report these, too
     Clearance = 2,         ///< pairs closer than the clearance as well
     Curves = 4,            ///< makes the curves along which the body meets itself
+    Outlines = 8,          ///< gives pairs of faces the outlines of triangles that are too close
   };
   enum Finding { Intersection = 1, TooClose = 2 };
 
@@ -37,6 +39,8 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   void SetCheckerOptions(int options) { _options = options; }
   /// The couples have to reach as far.
   void SetClearance(double clearance) { _clearance = clearance; }
+  /// Lets triangles meet in any way that involves a vertex on the border of one of their meshes.
+  void DiscardEdgeTriangles() { _tolerated = EdgeTriangles; }
 
   /// Bits of Finding, or E_ABORT when it was stopped. Can be repeated.
   int Check();
@@ -45,6 +49,10 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   std::unique_ptr<QORIPolyCurveIterator> GetCurves() { return std::move(_curves); }
   /// Copies of the triangles that are too close, two a pair; null when there are none.
   zul::SharedPtr<QORIPolyMesh> GetTriangles() const { return _triangles; }
+  /// The pairs of faces, perhaps of a face with itself, that meet (Clash) or are only too close (TooClose);
+  /// null when there are none, and with `AnyIntersection`. With `AllIntersections` and `Curves` together each
+  /// pair has its own curves, with `Outlines` these as well.
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> GetCouples() const { return _faceCouples; }
 
   /// How many couples were ever tested in this process, for intersections and for contacts.
   struct QOR_EXPORT CoupleData {
@@ -59,4 +67,5 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   double _clearance = 0.0;
   std::unique_ptr<QORIPolyCurveIterator> _curves;
   zul::SharedPtr<QORIPolyMesh> _triangles;
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> _faceCouples;
 };

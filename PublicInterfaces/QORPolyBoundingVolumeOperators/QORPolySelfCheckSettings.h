@@ -7,6 +7,9 @@
 /// What all checks of a body against itself can be told: who follows them and how they run.
 class QOR_EXPORT QORPolySelfCheckSettings {
  public:
+  /// What counts as no intersection although nothing joins the triangles.
+  enum Tolerated { Nothing, FreeBars, EdgeTriangles };
+
   /// Null and observers that are there already are ignored.
   void RegisterObserver(QORPolyBodySelfClearanceObserver* observer) { _observers.Register(observer); }
   /// When it refuses, the check ends with E_ABORT.
@@ -15,11 +18,11 @@ class QOR_EXPORT QORPolySelfCheckSettings {
   void ForceNumberOfThreads(int count) { _mode = count == 1 ? Poly::CallingThread : Poly::AllThreads; }
   /// Lets triangles touch in vertices on the border of a face's mesh, as those of faces do that were never
   /// joined.
-  void DiscardFreeBars() { _discardFreeBars = true; }
+  void DiscardFreeBars() { _tolerated = FreeBars; }
 
  protected:
   QORPolyBodySelfClearanceObserver::List _observers;
   zul::SharedPtr<QORProgressCallback> _progress;
   Poly::ThreadMode _mode = Poly::AllThreads;
-  bool _discardFreeBars = false;
+  Tolerated _tolerated = Nothing;
 };

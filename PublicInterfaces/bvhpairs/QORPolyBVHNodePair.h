@@ -3,6 +3,7 @@
 #include "QORBVHNodeConst.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
+#include "QORPolyCellId.h"
 #include "QORThreadSafeStack.h"
 
 /// Two nodes of body trees whose triangles may meet, each with its mesh and placement. Owns nothing.
@@ -38,6 +39,9 @@ class QOR_EXPORT QORPolyBVHNodePair {
   /// The whole mesh of that face, or null.
   QORIPolyMesh* GetFirstUserMesh() const { return _first.GetUserMesh(); }
   QORIPolyMesh* GetSecondUserMesh() const { return _second.GetUserMesh(); }
+  /// That face itself, or null.
+  zul::SharedPtr<QORCellId> GetAssociatedFaceId1() const { return _first.GetAssociatedFaceId(); }
+  zul::SharedPtr<QORCellId> GetAssociatedFaceId2() const { return _second.GetAssociatedFaceId(); }
 
  private:
   struct Side {
@@ -49,6 +53,7 @@ class QOR_EXPORT QORPolyBVHNodePair {
 
     HRESULT Set(const QORBVHNodeConst* node, QORIPolyMesh* mesh, const QORMathTransformation* transformation);
     QORIPolyMesh* GetUserMesh() const;
+    zul::SharedPtr<QORCellId> GetAssociatedFaceId() const;
   };
   Side _first, _second;
 };

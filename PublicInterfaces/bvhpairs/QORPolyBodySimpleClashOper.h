@@ -26,7 +26,7 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
     Unknown = 0,
     NoClash = 1,
     Clash = 2,
-    TooClose = 3,  ///< closer than was asked for, without a clash; not given by this operator
+    TooClose = 3,  ///< closer than was asked for, without a clash; only QORPolyIntersectionChecker gives it
   };
   /// Which cells of two bodies are tested against each other. Of an edge and a face, the edge belongs to the
   /// body that is named first.

@@ -35,11 +35,11 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 
 }  // namespace
 
-CoupleExaminer::CoupleExaminer(const QORBVHTree& tree, double clearance, bool discardFreeBars)
+CoupleExaminer::CoupleExaminer(const QORBVHTree& tree, double clearance, Tolerated tolerated)
     : _tree(tree),
       _clearance(clearance),
       _areClose(std::max(clearance, 0.0)),
-      _discardFreeBars(discardFreeBars),
+      _tolerated(tolerated),
       _intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)) {}
 
 void CoupleExaminer::Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs) {
@@ -75,7 +75,7 @@ void CoupleExaminer::Examine(const Triangle& a, const Triangle& b, std::vector<F
     int count;
     const Place* const first = _intersector.GetIntersectionPoints(count);
     const Places places(first, count);
-    if (AreJoined(a, b, places) || (_discardFreeBars && TouchAtFreeBars(a, b, places))) return;
+    if (AreJoined(a, b, places) || IsTolerated(a, b, places)) return;
     pair.kind = count == 1 ? FoundPair::AtPoint : count == 2 ? FoundPair::AlongSegment : FoundPair::OverArea;
     for (int i = 0; i < count && count <= 2; ++i)
       pair.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
@@ -107,17 +107,23 @@ bool CoupleExaminer::AreJoined(const Triangle& a, const Triangle& b, Places plac
   return places.size() == 2 && AreOneBar(*a.face, v, *b.face, w);
 }
 
-/// Whether two triangles only touch, corner on corner, and all of these corners lie on the border of one of
-/// the meshes.
-bool CoupleExaminer::TouchAtFreeBars(const Triangle& a, const Triangle& b, Places places) {
-  const auto areAllOnBorder = [&](const Triangle& triangle, int side) {
-    const auto around = triangle.face->GetMesh()->GetVertexFacetNeighborhood();
-    return std::ranges::all_of(places, [&](const Place& place) {
-      return place.GetKind(0) == Place::Corner && place.GetKind(1) == Place::Corner &&
-             around->IsBoundaryVertex(triangle.vertices[place.GetNumber(side)]);
-    });
+bool CoupleExaminer::IsTolerated(const Triangle& a, const Triangle& b, Places places) const {
+  if (_tolerated == QORPolySelfCheckSettings::Nothing) return false;
+  const auto isOnBorder = [](const Triangle& triangle, const Place& place, int side) {
+    return place.GetKind(side) == Place::Corner &&
+           triangle.face->GetMesh()->GetVertexFacetNeighborhood()->IsBoundaryVertex(
+               triangle.vertices[place.GetNumber(side)]);
   };
-  return areAllOnBorder(a, 0) || areAllOnBorder(b, 1);
+  std::size_t nbCorners = 0, nbOnBorderOfA = 0, nbOnBorderOfB = 0;
+  for (const Place& place : places) {
+    nbCorners += place.GetKind(0) == Place::Corner && place.GetKind(1) == Place::Corner;
+    nbOnBorderOfA += isOnBorder(a, place, 0);
+    nbOnBorderOfB += isOnBorder(b, place, 1);
+  }
+  if (_tolerated == QORPolySelfCheckSettings::EdgeTriangles) return nbOnBorderOfA + nbOnBorderOfB > 0;
+  // They only touch, corner on corner, and all of these corners lie on the border of one of the meshes.
+  return places.size() <= 2 && nbCorners == places.size() &&
+         (nbOnBorderOfA == nbCorners || nbOnBorderOfB == nbCorners);
 }
 
 bool CoupleExaminer::AreNeighbours(const Triangle& a, const Triangle& b) {

@@ -6,6 +6,7 @@
 #include "PolyDescendPairs.h"
 #include "QORPolyBVHDescentSelf.h"
 #include "QORPolyFace.h"
+#include "QORPolySelfCheckSettings.h"
 #include "QORPolyTriangleIntersector.h"
 
 /// Two triangles of a body that meet or are too close.
@@ -21,8 +22,9 @@ struct FoundPair {
 /// Tests the triangles of couple after couple, on one thread.
 class CoupleExaminer {
  public:
+  using Tolerated = QORPolySelfCheckSettings::Tolerated;
   /// Without a clearance it is negative.
-  CoupleExaminer(const QORBVHTree& tree, double clearance, bool discardFreeBars);
+  CoupleExaminer(const QORBVHTree& tree, double clearance, Tolerated tolerated);
   void Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs);
 
  private:
@@ -39,13 +41,13 @@ class CoupleExaminer {
   void Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other, std::vector<Triangle>& triangles);
   void Examine(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
   static bool AreJoined(const Triangle& a, const Triangle& b, Places places);
-  static bool TouchAtFreeBars(const Triangle& a, const Triangle& b, Places places);
+  bool IsTolerated(const Triangle& a, const Triangle& b, Places places) const;
   static bool AreNeighbours(const Triangle& a, const Triangle& b);
 
   const QORBVHTree& _tree;
   double _clearance;
   Poly::BoxOverlap _areClose;
-  bool _discardFreeBars;
+  Tolerated _tolerated;
   QORPolyTriangleIntersector _intersector;
   std::vector<Triangle> _first, _second;
 };

@@ -1,5 +1,6 @@
 #include "QORPolyIntersectionChecker.h"
 
+#include <map>
 #include <mutex>
 
 #include "CoupleExaminer.h"
@@ -53,11 +54,15 @@ void Tell(const QORPolyBodySelfClearanceObserver::List& observers, const FoundPa
   });
 }
 
-void AddBars(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
-  if (pair.kind == FoundPair::AlongSegment) bars.AddBar(pair.points[0], pair.points[1]);
-  if (pair.kind != FoundPair::OverArea) return;
+void AddOutlines(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
   const QORListValQORMathPoint corners = GetCorners(pair);
   for (int i = 0; i < 6; ++i) bars.AddBar(corners.begin()[i], corners.begin()[i / 3 * 3 + (i + 1) % 3]);
+}
+
+/// What two triangles have in common.
+void AddBars(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
+  if (pair.kind == FoundPair::AlongSegment) bars.AddBar(pair.points[0], pair.points[1]);
+  if (pair.kind == FoundPair::OverArea) AddOutlines(pair, bars);
 }
 
 void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
@@ -66,6 +71,47 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
   for (int i = 0; i < 6; ++i) mesh.AddVertex(corners.begin()[i], vertices[i]);
   for (const int i : {0, 3}) mesh.AddTriangle(vertices[i], vertices[i + 1], vertices[i + 2], triangle);
 }
+
+/// Sums up what was found by pairs of faces.
+class FaceCouples {
+ public:
+  explicit FaceCouples(int options) : _options(options) {}
+
+  void Add(const FoundPair& pair) {
+    QORPolyFace *first = pair.faces[0], *second = pair.faces[1];
+    if (second->GetTag() < first->GetTag()) std::swap(first, second);
+    Couple& couple = _couples[{first->GetTag(), second->GetTag()}];
+    couple.first = first, couple.second = second;
+    const bool meets = pair.kind != FoundPair::TooClose;
+    couple.meets |= meets;
+    constexpr int OwnCurves =
+        QORPolyIntersectionChecker::AllIntersections | QORPolyIntersectionChecker::Curves;
+    if (meets ? (_options & OwnCurves) != OwnCurves : !(_options & QORPolyIntersectionChecker::Outlines))
+      return;
+    if (!couple.curves) couple.curves = std::make_unique<QORPolyCurveFromBarsIterator>();
+    (meets ? AddBars : AddOutlines)(pair, couple.curves->GetConcatenator());
+  }
+  /// In the order of the faces' tags; null when there is none.
+  zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> Take() {
+    if (_couples.empty()) return nullptr;
+    const auto list = zul::MakeShared<QORPolyBodySimpleClashFaceEdgeIterator>();
+    for (auto& [tags, couple] : _couples)
+      list->AddCurves(
+          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.first)).get(),
+          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.second)).get(), std::move(couple.curves),
+          couple.meets ? QORPolyBodySimpleClashOper::Clash : QORPolyBodySimpleClashOper::TooClose);
+    return list;
+  }
+
+ private:
+  struct Couple {
+    QORPolyFace *first, *second;
+    bool meets = false;
+    std::unique_ptr<QORPolyCurveFromBarsIterator> curves;
+  };
+  int _options;
+  std::map<std::pair<unsigned, unsigned>, Couple> _couples;
+};
 
 /// Tells everybody how far a check is and remembers whether somebody wants it to stop.
 class Reporter {
@@ -98,6 +144,7 @@ class Reporter {
 int QORPolyIntersectionChecker::Check() {
   _curves.reset();
   _triangles.Reset();
+  _faceCouples.Reset();
 
   constexpr std::size_t Stretch = 64;
   std::vector<std::vector<FoundPair>> parts((_couples.size() + Stretch - 1) / Stretch);
@@ -105,7 +152,7 @@ int QORPolyIntersectionChecker::Check() {
   Reporter reporter(_observers, _progress.get(), static_cast<int>(_couples.size()));
   const auto examine = [&](std::size_t begin, std::size_t end, unsigned) {
     if (isDecided || reporter.MustStop()) return;
-    CoupleExaminer examiner(_tree, _options & Clearance ? _clearance : -1.0, _discardFreeBars);
+    CoupleExaminer examiner(_tree, _options & Clearance ? _clearance : -1.0, _tolerated);
     std::vector<FoundPair>& pairs = parts[begin / Stretch];
     for (std::size_t i = begin; i < end && !isDecided; ++i) {
       examiner.Examine(_couples[i], pairs);
@@ -122,6 +169,7 @@ int QORPolyIntersectionChecker::Check() {
   if (_options == AnyIntersection) return isDecided ? Intersection : 0;
 
   int findings = 0;
+  FaceCouples faceCouples(_options);
   auto curves = std::make_unique<QORPolyCurveFromBarsIterator>(_tolerance.GetLengthEpsilon());
   const auto triangles = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (const Finding finding : {Intersection, TooClose})
@@ -130,10 +178,12 @@ int QORPolyIntersectionChecker::Check() {
         if ((pair.kind == FoundPair::TooClose) != (finding == TooClose)) continue;
         findings |= finding;
         Tell(_observers, pair);
+        faceCouples.Add(pair);
         if (finding == TooClose) AddTriangles(pair, *triangles);
         if (_options & Curves) AddBars(pair, curves->GetConcatenator());
       }
   if (_options & Curves && findings & Intersection) _curves = std::move(curves);
   if (findings & TooClose) _triangles = triangles;
+  _faceCouples = faceCouples.Take();
   return findings;
 }

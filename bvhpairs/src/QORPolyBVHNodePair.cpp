@@ -12,7 +12,11 @@ HRESULT QORPolyBVHNodePair::Side::Set(const QORBVHNodeConst* node_, QORIPolyMesh
 }
 
 QORIPolyMesh* QORPolyBVHNodePair::Side::GetUserMesh() const {
-  QORBVHAttribute* const attribute = userData ? userData->GetAttribute() : nullptr;
-  const QORPolyBVHAttribute* const poly = attribute ? attribute->CastAsPolyAttribute() : nullptr;
-  return poly ? QORIPolyMesh::Cast(poly->GetSurface(true)) : nullptr;
+  const QORPolyBVHAttribute* const face = userData ? QORPolyBVHAttribute::Get(*userData) : nullptr;
+  return face ? QORIPolyMesh::Cast(face->GetSurface(true)) : nullptr;
+}
+
+zul::SharedPtr<QORCellId> QORPolyBVHNodePair::Side::GetAssociatedFaceId() const {
+  const QORPolyBVHAttribute* const face = userData ? QORPolyBVHAttribute::Get(*userData) : nullptr;
+  return zul::SharedPtr<QORCellId>::Attach(face ? QORCellId::New(face->GetOwnerFace()) : nullptr);
 }

@@ -93,22 +93,94 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
     }
 
     // The parts of the check, put together by hand: only between faces, or only inside them.
+    using Clash = QORPolyBodySimpleClashOper;
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(part.body.get());
     for (const int mode : {QORPolyBVHDescentSelf::BetweenFaces, QORPolyBVHDescentSelf::InsideFaces}) {
-      QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, mode).GetCouples(),
+      QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, mode, clearance).GetCouples(),
                                          QORGetDefaultTolerance());
-      checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections);
+      checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections |
+                                QORPolyIntersectionChecker::Clearance);
+      checker.SetClearance(clearance);
       const auto some = zul::MakeShared<Collector>(part);
       checker.RegisterObserver(some.get());
-      Pairs wanted = expected.intersecting;
-      std::erase_if(wanted, [&](const auto& pair) {
+      Conflicts wanted = expected;
+      const auto isLeftOut = [&](const std::pair<int, int>& pair) {
         return (part.faceOf[pair.first] == part.faceOf[pair.second]) ==
                (mode == QORPolyBVHDescentSelf::BetweenFaces);
-      });
-      EXPECT_EQ(checker.Check(), wanted.empty() ? 0 : QORPolyIntersectionChecker::Intersection);
-      EXPECT_EQ(some->found.intersecting, wanted);
+      };
+      std::erase_if(wanted.intersecting, isLeftOut);
+      std::erase_if(wanted.close, [&](const auto& entry) { return isLeftOut(entry.first); });
+      EXPECT_EQ(checker.Check(), (wanted.intersecting.empty() ? 0 : 1) + (wanted.close.empty() ? 0 : 2));
+      some->found.ExpectSame(wanted);
+
+      std::map<std::pair<int, int>, Clash::ClashStatus> wantedFaces, faces;
+      const auto facesOf = [&](const std::pair<int, int>& pair) {
+        return std::minmax({part.faceOf[pair.first] + 1, part.faceOf[pair.second] + 1});
+      };
+      for (const auto& [pair, distance] : wanted.close) wantedFaces[facesOf(pair)] = Clash::TooClose;
+      for (const auto& pair : wanted.intersecting) wantedFaces[facesOf(pair)] = Clash::Clash;
+      if (const auto couples = checker.GetCouples())
+        for (; !couples->End(); ++*couples)
+          faces[{couples->GetFirstFaceIndex(), couples->GetSecondFaceIndex()}] = couples->GetClashStatus();
+      EXPECT_EQ(faces, wantedFaces);
     }
   }
+}
+
+/// Of closed curves.
+double GetLength(QORIPolyCurveIterator& curves) {
+  double length = 0;
+  for (curves.Begin(); !curves.End(); ++curves) {
+    std::vector<QORMathPoint> points;
+    for (const int vertex : QORPolyCurveVertexIterator(*curves.Get()))
+      curves.Get()->GetVertexPosition(vertex, points.emplace_back());
+    EXPECT_TRUE(curves.Get()->IsClosed());
+    for (std::size_t i = 0; i < points.size(); ++i)
+      length += points[i].DistanceTo(points[(i + 1) % points.size()]);
+  }
+  return length;
+}
+
+TEST(SelfCheck, GivesEachPairOfFacesItsCurves) {
+  const std::vector<test::Soup> boxes = {test::Box({0, 0, 0}, {2, 2, 2}), test::Box({1, 1, 1}, {3, 3, 3}),
+                                         test::Box({2, 2, 2}, {4, 4, 4})};
+  std::vector<int> faceOf;
+  for (int face = 0; face < 3; ++face) faceOf.insert(faceOf.end(), 12, face);
+  const auto body = test::MakeBody(test::Together(boxes), faceOf);
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree).GetCouples(),
+                                     QORGetDefaultTolerance());
+  checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections |
+                            QORPolyIntersectionChecker::Curves);
+  EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::Intersection);
+  std::map<std::pair<int, int>, double> lengths;
+  const auto couples = checker.GetCouples();
+  for (; !couples->End(); ++*couples) {
+    lengths[{couples->GetFirstFaceIndex(), couples->GetSecondFaceIndex()}] =
+        GetLength(*couples->GetIntersectionCurve());
+  }
+  // Around the corner of one box that lies in the other; the outer two touch in a point.
+  ASSERT_EQ(lengths.size(), 3u);
+  EXPECT_NEAR(lengths.at({1, 2}), 6, 1e-12);
+  EXPECT_NEAR(lengths.at({2, 3}), 6, 1e-12);
+  EXPECT_EQ(lengths.at({1, 3}), 0);
+}
+
+TEST(SelfCheck, OutlinesWhatIsTooClose) {
+  const auto body = QORPolyBody::New();
+  for (const double z : {0.0, 0.5, 3.0})
+    body->MakeFace(test::MakeMesh({{{0, 0, z}, {3, 0, z}, {0, 4, z}}, {{0, 1, 2}}}).get());
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, 0, 1.0).GetCouples(),
+                                     QORGetDefaultTolerance());
+  checker.SetCheckerOptions(QORPolyIntersectionChecker::Clearance | QORPolyIntersectionChecker::Outlines);
+  checker.SetClearance(1.0);
+  EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::TooClose);
+  EXPECT_EQ(checker.GetCurves(), nullptr);
+  const auto couples = checker.GetCouples();
+  EXPECT_EQ(couples->GetClashStatus(), QORPolyBodySimpleClashOper::TooClose);
+  EXPECT_EQ(GetLength(*couples->GetIntersectionCurve()), 24);
+  EXPECT_TRUE((++*couples).End());
 }
 
 zul::SharedPtr<QORIPolyCurve> Line(const QORPolyFace* face, std::initializer_list<int> vertices) {
@@ -160,6 +232,9 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
   const auto joined = test::MakeBody(box, test::SidesOfBox(box));
   const auto loose = QORPolyBody::New();
   for (const QORPolyFace* const side : joined->GetFaces()) loose->MakeFace(side->GetSurface());
+  const auto twice = QORPolyBody::New();
+  for (int i = 0; i < 2; ++i)
+    twice->MakeFace(test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}}).get());
 
   const struct {
     const char* name;
@@ -170,7 +245,8 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
                {"ridge", Roof(false), false},
                {"slit", Roof(true), true},
                {"faces with common edges", joined, false},
-               {"faces without edges", loose, true}};
+               {"faces without edges", loose, true},
+               {"faces on top of each other", twice, true}};
   for (const auto& [name, body, touches] : cases) {
     SCOPED_TRACE(name);
     QORPolyBodySelfIntersector check(*body);
@@ -179,7 +255,22 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
     EXPECT_EQ(intersects, touches);
     check.DiscardFreeBars();
     ASSERT_EQ(check.Check(intersects), S_OK);
-    EXPECT_FALSE(intersects);
+    EXPECT_EQ(intersects, body == twice) << "free borders may touch, not overlap";
+  }
+}
+
+TEST(SelfCheck, PassesOverTrianglesThatMeetAtABorder) {
+  for (const double height : {0.0, 0.5}) {
+    // A triangle cuts through a large one, in such a way that a corner lies on it or none does.
+    const auto body = QORPolyBody::New();
+    body->MakeFace(test::MakeMesh({{{-9, -9, 0}, {9, -9, 0}, {0, 9, 0}}, {{0, 1, 2}}}).get());
+    body->MakeFace(test::MakeMesh({{{0, 0, height}, {1, 0, 1}, {1, 0, -1}}, {{0, 1, 2}}}).get());
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+    QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree).GetCouples(),
+                                       QORGetDefaultTolerance());
+    EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::Intersection);
+    checker.DiscardEdgeTriangles();
+    EXPECT_EQ(checker.Check(), height == 0.0 ? 0 : QORPolyIntersectionChecker::Intersection);
   }
 }
 

@@ -192,6 +192,19 @@ TEST(Clash, BodiesThatTouch) {
   }
 }
 
+TEST(NodePair, RemembersTheFacesOfItsNodes) {
+  const Part box(test::Box({}, QORMathPoint(1, 1, 1)), 6);
+  const QORBVHNodeConst* leaf = box.tree->GetRoot();
+  while (!leaf->IsLeaf()) leaf = leaf->GetChild(1);
+  const QORPolyFace* const face = QORPolyBVHAttribute::Get(*leaf)->GetOwnerFace();
+  QORPolyBVHNodePair pair;
+  EXPECT_EQ(pair.SetFirst(nullptr, nullptr), E_INVALIDARG);
+  EXPECT_EQ(pair.GetAssociatedFaceId1(), nullptr);
+  pair.SetFirstUserData(leaf);
+  EXPECT_EQ(pair.GetFirstUserMesh(), face->GetMesh());
+  EXPECT_EQ(pair.GetAssociatedFaceId1()->GetCell(), face);
+}
+
 TEST(Clash, RefusesWhatCannotBePlaced) {
   const Part a(test::Box({}, QORMathPoint(1, 1, 1)), 6);
   const QORMathTransformation flat(QORMath3x3Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 0}), {}),
