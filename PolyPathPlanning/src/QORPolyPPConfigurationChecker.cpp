@@ -91,6 +91,17 @@ QORPolyPPPath QORPolyPPConfigurationChecker::InterpolatePath(const QORPolyPPPath
 
 void QORPolyPPConfigurationChecker::InterruptSegmentTest(bool interrupt) { _interrupted = interrupt; }
 
+QORPolyPPConfigurationChecker::LevelOfDetail QORPolyPPConfigurationChecker::GetPrecisionLevel() const {
+  return _precisionDistanceFactor == 0.01     ? CoarseLevel
+         : _precisionDistanceFactor == 0.001  ? MediumLevel
+         : _precisionDistanceFactor == 0.0001 ? FineLevel
+                                              : OtherLevel;
+}
+
+void QORPolyPPConfigurationChecker::SetPrecisionLevel(LevelOfDetail level) {
+  _precisionDistanceFactor = level == CoarseLevel ? 0.01 : level == MediumLevel ? 0.001 : 0.0001;
+}
+
 HRESULT QORPolyPPConfigurationChecker::AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter) {
   if (!filter) return E_FAIL;
   _filters.push_back(std::move(filter));

@@ -57,6 +57,12 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetNextTarget() {
   return AtFinalTarget() ? _target : _intermediate[_targetIndex];
 }
 
+QORPolyPPPositionPtr QORPolyPPDefinition::GetCurrentIntermediateTarget() const {
+  std::lock_guard lock(_mutex);
+  return _targetIndex == 0 || AtFinalTarget() ? _target
+                                              : _intermediate[std::min(_waypointIndex, _targetIndex)];
+}
+
 QORPolyPPPositionPtr QORPolyPPDefinition::GetIntermediatePosition() const {
   std::lock_guard lock(_mutex);
   if (_waypointIndex >= _targetIndex || _waypointIndex > _intermediate.Size()) return {};

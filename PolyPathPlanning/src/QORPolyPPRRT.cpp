@@ -215,30 +215,5 @@ void QORPolyPPRRT::CopyMinimalBox(std::vector<double>& low, std::vector<double>&
 }
 
 std::string QORPolyPPRRT::toJson() const {
-  struct Level {
-    const QORPolyPPRRTNode* node;
-    size_t nextChild;
-  };
-  std::string text;
-  std::vector<Level> levels;
-  const auto open = [&](const QORPolyPPRRTNode* node) {
-    const std::string indentation(2 * levels.size(), ' ');
-    text += indentation + "{\n" + node->Describe(indentation + "  ") + indentation +
-            (node->_children.empty() ? "  \"Children\":[]\n" : "  \"Children\":[\n");
-    levels.push_back({node, 0});
-  };
-  if (!_nodes.empty()) open(&_nodes.front());
-  while (!levels.empty()) {
-    auto& [node, nextChild] = levels.back();
-    if (nextChild < node->_children.size()) {
-      if (nextChild > 0) text += ",\n";
-      open(node->_children[nextChild++]);
-      continue;
-    }
-    levels.pop_back();
-    const std::string indentation(2 * levels.size(), ' ');
-    if (nextChild > 0) text += "\n" + indentation + "  ]\n";
-    text += indentation + "}";
-  }
-  return text + "\n";
+  return (_nodes.empty() ? std::string() : _nodes.front().toJSON(true)) + "\n";
 }

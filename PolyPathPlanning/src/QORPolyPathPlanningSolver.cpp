@@ -99,6 +99,21 @@ void ReportOutOfLimits(const QORPolyPPPosition& position, const char* which) {
                                 " is not in \n" + position.GetSpace().toDump();
 }
 
+/// Prints a path with the result of a test at each of its configurations, if the environment asks for it.
+void PrintPath(const QORPolyPPPath& path, QORPolyPPConfigurationChecker& checker) {
+  static const bool isAsked = QORGetEnv("QORPPDebugPath") != nullptr;
+  if (!isAsked) return;
+  checker.SetFilterGuidingSegment(-1);
+  std::string text = "QORPolyPathPlanningSolver::MakePath {\n";
+  int index = 0;
+  for (const auto& position : path) {
+    const QORPolyPPConfigurationChecker::CollisionType type = checker.TestConfiguration(*position, false);
+    text += "Config[" + std::to_string(index++) + "]=" + position->toJson() +
+            "Status:" + std::to_string(type) + "\n";
+  }
+  QORZULOutput::GetOut() << text + "}\n";
+}
+
 }  // namespace
 
 QORPolyPathPlanningSolver::QORPolyPathPlanningSolver(QORPolyPPConfigurationChecker& checker)
@@ -136,13 +151,11 @@ void QORPolyPathPlanningSolver::SetCallBack(zul::SharedPtr<QORPolyPathPlanningSo
 HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition) {
   Stop();
   _definition = std::move(definition);
-  const HRESULT result = Reset();
-  if (SUCCEEDED(result)) {
-    ReportOutOfLimits(*_definition->GetStart(), "Start");
-    ReportOutOfLimits(*_definition->GetTarget(), "Target");
-  }
-  if (_observer && _definition) _observer->OnProblemDefinition(*_definition);
-  return result;
+  if (const HRESULT result = Reset(); FAILED(result)) return result;
+  ReportOutOfLimits(*_definition->GetStart(), "Start");
+  ReportOutOfLimits(*_definition->GetTarget(), "Target");
+  if (_observer) _observer->OnProblemDefinition(*_definition);
+  return S_OK;
 }
 
 HRESULT QORPolyPathPlanningSolver::Reset() {
@@ -305,6 +318,7 @@ HRESULT QORPolyPathPlanningSolver::DeliverPath(const QORPolyPPTreeJoint& joint) 
   if (!_path) _path = std::make_unique<QORPolyPPPath>();
   const int before = _path->Size();
   AppendSegment(joint);
+  PrintPath(*_path, *_checker);
   if (_observer) {
     QORPolyPPPath segment;
     for (int i = std::max(before, 1); i <= _path->Size(); ++i) segment.Append((*_path)[i]);

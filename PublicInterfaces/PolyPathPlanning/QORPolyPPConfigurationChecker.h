@@ -26,6 +26,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     Interrupted = 6,
   };
 
+  enum LevelOfDetail { OtherLevel = 0, CoarseLevel = 1, MediumLevel = 2, FineLevel = 3 };
+
   /// What a test found; a value below 0 was not measured.
   struct Collision {
     CollisionType m_type = NoResult;
@@ -65,6 +67,9 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   double GetInterpolationStep() const { return _distanceScale * _precisionDistanceFactor; }
   double GetPrecisionDistanceFactor() const { return _precisionDistanceFactor; }
   void SetPrecisionDistanceFactor(double factor) { _precisionDistanceFactor = factor; }
+  /// The factors 0.01, 0.001 and 0.0001 by name; setting `OtherLevel` takes the finest.
+  LevelOfDetail GetPrecisionLevel() const;
+  void SetPrecisionLevel(LevelOfDetail level);
   double GetDistanceScale() const { return _distanceScale; }
   void SetDistanceScale(double scale) { _distanceScale = scale, _steeringDistance = scale / 4; }
   /// How far a planner goes at once.

@@ -41,6 +41,9 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   void ReStart();
   /// Moves on to the next intermediate target, at the end to the final one; null after that.
   QORPolyPPPositionPtr GetNextTarget();
+  /// What the way leads to now: the next position to pass before an intermediate target, that target itself,
+  /// or the final one.
+  QORPolyPPPositionPtr GetCurrentIntermediateTarget() const;
   /// The next position to pass before the current target; null when there is none left.
   QORPolyPPPositionPtr GetIntermediatePosition() const;
   /// Moves on when that position is still the next one.

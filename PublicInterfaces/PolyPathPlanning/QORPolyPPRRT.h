@@ -49,7 +49,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   unsigned GetNbAddedConfig() const;
   /// The box around all configurations that were ever in the tree.
   void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
-  /// Indented JSON: every node an object with its children in it. For a tree that nobody changes.
+  /// The root with everything below it, see `QORPolyPPRRTNode::toJSON`.
   std::string toJson() const;
 
  private:

@@ -36,10 +36,12 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   double GetCostToParent() const { return _costToParent; }
   double GetCostToRoot() const { return _costToRoot; }
 
+  /// Indented JSON: an object with the objects of the children in it, or with none. For a tree that nobody
+  /// changes.
+  std::string toJSON(bool withChildren) const;
+
  private:
   friend class QORPolyPPRRT;
-  /// Its members in JSON but for the children, each on a line of its own.
-  std::string Describe(const std::string& indentation) const;
 
   QORPolyPPRRT& _tree;
   QORPolyPPPositionPtr _configuration;

@@ -7,6 +7,12 @@ PPRobotJointModel::PPRobotJointModel(const PPRobotJointModel&) = default;
 PPRobotJointModel::~PPRobotJointModel() = default;
 void PPRobotJointModel::SetChildBody(zul::SharedPtr<PPRobotNodeModel> child) { _child = std::move(child); }
 
+zul::SharedPtr<PPRobotJointModel> PPRobotJointModel::Clone() const {
+  const auto clone = zul::MakeShared<PPRobotJointModel>(*this);
+  if (_child) clone->SetChildBody(_child->Clone());
+  return clone;
+}
+
 int PPRobotNodeModel::AddJoint(zul::SharedPtr<PPRobotJointModel> joint) {
   _joints.push_back(std::move(joint));
   return static_cast<int>(_joints.size()) - 1;

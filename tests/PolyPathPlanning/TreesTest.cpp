@@ -168,6 +168,7 @@ TEST(Tree, IsWrittenAsJson) {
   ]
 }
 )");
+  EXPECT_NE(tree->GetRoot()->toJSON(false).find("  \"Children\":[]\n}"), std::string::npos);
   std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot(), node};
   for (int i = 0; i < 300; ++i) {
     tree->AddConfiguration(space.GetRandomPosition(), nodes[test::UniformInt(random, 0, i)], node);
