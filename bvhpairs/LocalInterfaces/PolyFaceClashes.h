@@ -1,13 +1,11 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <vector>
 
 #include "PolyThreadMode.h"
+#include "PolyTriangleClashes.h"
 #include "QORBVHTree.h"
-#include "QORMathTransformation.h"
-#include "QORResult.h"
 
 /// The tree of a body, put somewhere.
 struct PolyPlacedBody {
@@ -29,7 +27,7 @@ struct PolyFaceClashes {
     const QORBVHNodeConst *first, *second;
     std::size_t nbSegments;  ///< the next ones in the list
   };
-  using Segment = std::array<QORMathPoint, 2>;
+  using Segment = PolyTriangleClashes::Segment;
 
   std::vector<Couple> couples;
   std::vector<Segment> segments;

@@ -4,40 +4,27 @@
 #include <cmath>
 
 #include "PolyDescendPairs.h"
-#include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
-#include "QORPolyBoxBoxIterator.h"
-#include "QORPolyTriangleClashSegment.h"
-#include "QORPolyTriangleIntersector.h"
 
 namespace {
 
-/// Triangles of a leaf, as they are placed.
-struct PlacedTriangles {
+/// Triangles of a leaf. One leaf meets several others in a row, and is placed only once for them.
+struct PlacedLeaf : PolyPlacedTriangles {
   const QORBVHNodeConst* leaf = nullptr;
-  std::vector<std::array<QORMathPoint, 3>> corners;
-  std::vector<QORMathBox> boxes;
 
-  /// One leaf meets several others in a row, and is placed only once for them.
   void Fill(const QORBVHTree& tree, const QORBVHNodeConst& node, const QORMathTransformation& placement) {
     if (leaf == &node) return;
     leaf = &node;
-    corners.clear();
-    boxes.clear();
+    Clear();
     const QORIPolyMesh& mesh = *node.GetAttribute()->CastAsPolyAttribute()->GetSurface(true)->CastToTriMesh();
-    for (const QORBVHItem& item : tree.GetItems(node)) {
-      std::array<QORMathPoint, 3>& t = corners.emplace_back();
-      mesh.GetTrianglePoints(item.number, t[0], t[1], t[2]);
-      for (QORMathPoint& corner : t) corner = placement * corner;
-      boxes.emplace_back(t[0], t[1], t[2]);
-    }
+    for (const QORBVHItem& item : tree.GetItems(node)) Add(mesh, item.number, placement);
   }
 };
 
 /// What one stretch of the descent finds, and the memory that it works in.
 struct Part : PolyFaceClashes {
-  PlacedTriangles first, second;
-  QORPolyBoxBoxIterator pairs;
+  PlacedLeaf first, second;
+  PolyTriangleClashes triangles;
 };
 
 }  // namespace
@@ -83,17 +70,8 @@ HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody&
     if (!clash) {
       part.first.Fill(first.tree, a, placeFirst);
       part.second.Fill(second.tree, b, placeSecond);
-      QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
-      for (part.pairs.Init(part.first.boxes, part.second.boxes); !part.pairs.IsDone(); part.pairs.Next()) {
-        int i, j;
-        part.pairs.GetCurrentPair(i, j);
-        ++part.nbTrianglePairs;
-        const QORPolyTriangleClashSegment found(part.first.corners[i].data(), part.second.corners[j].data(),
-                                                intersector);
-        clash |= found.IsIntersecting();
-        if (clash && detail != AllSegments) break;
-        if (const QORMathPoint* ends = found.GetSegment()) part.segments.push_back({ends[0], ends[1]});
-      }
+      clash = part.triangles.Find(part.first, part.second, detail == AllSegments ? &part.segments : nullptr);
+      part.nbTrianglePairs = part.triangles.GetNbTrianglePairs();
     }
     if (!clash) return;
     part.couples.push_back({&a, &b, part.segments.size() - nbSegments});

@@ -14,6 +14,13 @@ class SmallestDistance final : public MeasureGoal {
   double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
     return first.SquareDistanceTo(second);
   }
+  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& normalOfFirst,
+                             const QORMathVector& normalOfSecond) const override {
+    // Surfaces that run side by side are apart along their normals.
+    const auto ahead = [&](const QORMathVector& v) { return v * way < 0 ? -v : v; };
+    const QORMathVector normal = ahead(normalOfFirst) + ahead(normalOfSecond);
+    return (normal.SquareNorm() > 3.6 ? normal : way).Normalized();
+  }
   double GetBound(const Ways& ways) const override { return ways.least > 0 ? ways.least * ways.least : 0; }
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <span>
 #include <tuple>
 
 namespace {
@@ -99,14 +100,17 @@ class Search {
                       : _goal.GetBound(b->Get(b->elements[0]), boxA);
   }
 
-  /// Between two places, without the smallest measure along their direction.
-  MeasureGoal::Ways GetWays(const Place& a, const Place& b, bool useBest) const {
-    const QORMathBox boxA = _first.GetBox(a), boxB = _second.GetBox(b);
-    const QORMathVector way = boxB.GetBoxCenter() - boxA.GetBoxCenter();
-    const double radii = (boxA.GetDiagonal().Norm() + boxB.GetDiagonal().Norm()) / 2;
-    const QORMathVector direction = _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way,
-                                                       _first.GetNormal(a), _second.GetNormal(b));
+  /// Between two boxes, without the smallest measure along their direction.
+  MeasureGoal::Ways GetWays(const QORMathBox& a, const QORMathVector& normalOfA, const QORMathBox& b,
+                            const QORMathVector& normalOfB, bool useBest) const {
+    const QORMathVector way = b.GetBoxCenter() - a.GetBoxCenter();
+    const double radii = (a.GetDiagonal().Norm() + b.GetDiagonal().Norm()) / 2;
+    const QORMathVector direction =
+        _goal.GetDirection(useBest ? _best.at.second - _best.at.first : way, normalOfA, normalOfB);
     return {direction, 0, way * direction + radii, (way ^ direction).Norm() + radii};
+  }
+  MeasureGoal::Ways GetWays(const Place& a, const Place& b, bool useBest) const {
+    return GetWays(_first.GetBox(a), _first.GetNormal(a), _second.GetBox(b), _second.GetNormal(b), useBest);
   }
   bool HasBestWay() const { return _best.isFound && _best.at.first != _best.at.second; }
 
@@ -145,17 +149,37 @@ class Search {
     return diagonal.x + diagonal.y + diagonal.z;
   }
 
+  /// For two lists of triangles, of which one holds a single one: seen along its normal, all that lies before
+  /// it lies at least as far away as from its plane.
+  double GetBound(std::span<const Element> first, const QORMathBox& boxOfFirst,
+                  std::span<const Element> second, const QORMathBox& boxOfSecond) const {
+    const QORMathPoint(&p)[3] = (first.size() == 1 ? first : second)[0].corners;
+    const QORMathVector normal = ((p[1] - p[0]) ^ (p[2] - p[0])).Normalized();
+    MeasureGoal::Ways ways = GetWays(boxOfFirst, normal, boxOfSecond, normal, false);
+    const auto getReach = [](std::span<const Element> elements, const QORMathVector& v) {
+      double reach = -HUGE_VAL;
+      for (const Element& element : elements) reach = std::max(reach, MeasuredTree::GetReach(element, v));
+      return reach;
+    };
+    ways.least = -getReach(first, ways.direction) - getReach(second, -ways.direction);
+    return _goal.GetBound(ways);
+  }
+
   void Measure(const Group& a, const Group& b) {
     // Most elements drop out against the other group as a whole.
     MeasureGoal::Ways ways = GetWays({nullptr, &a}, {nullptr, &b}, HasBestWay());
     const bool hasEnds = !a.IsEndless() && !b.IsEndless();
     _near.clear();
+    const bool haveNormals = a.kind == MeasureGoal::Element::IsTriangle && b.kind == a.kind;
     for (const Element& element : b.elements)
-      if (IsPromising(GetBound(&a, a.box, &b, element.box)))
+      if (IsPromising(GetBound(&a, a.box, &b, element.box)) &&
+          !(haveNormals && !IsPromising(GetBound(a.elements, a.box, {&element, 1}, element.box))))
         _near.push_back({&element, MeasuredTree::GetReach(element, -ways.direction)});
     _candidates.clear();
     for (const Element& first : a.elements) {
-      if (!IsPromising(GetBound(&a, first.box, &b, b.box))) continue;
+      if (!IsPromising(GetBound(&a, first.box, &b, b.box)) ||
+          (haveNormals && !IsPromising(GetBound({&first, 1}, first.box, b.elements, b.box))))
+        continue;
       const double reach = MeasuredTree::GetReach(first, ways.direction);
       for (const auto& [second, otherReach] : _near) {
         double bound = GetBound(&a, first.box, &b, second->box);

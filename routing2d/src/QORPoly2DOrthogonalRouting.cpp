@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolyForEachRange.h"
 #include "QORTolerance.h"
 #include "QORZULOutput.h"
 #include "QORZULProgressBar.h"
@@ -282,13 +283,38 @@ class QORPoly2DOrthogonalRouting::Run {
       if (_router._progressBar) _router._progressBar->SetProgress(progress += step, 100, 0, nullptr);
     };
     tell();
+    std::vector<Task> tasks;
     for (auto& [id, connector] : _router._connectors) {
       connector->Draw({}, {}, nullptr);
-      const QORPoly2DOrthogonalRoutingPort* start = _router.FindPort(connector->GetStartPortId());
-      const QORPoly2DOrthogonalRoutingPort* end = _router.FindPort(connector->GetEndPortId());
-      if (!start || !end) continue;
-      FindWay(*connector, *start, *end);
+      QORPoly2DOrthogonalRoutingPort* start = _router.FindPort(connector->GetStartPortId());
+      QORPoly2DOrthogonalRoutingPort* end = _router.FindPort(connector->GetEndPortId());
+      if (start && end) tasks.push_back({connector.get(), start, end, {}});
+    }
+
+    // Each connector goes around those before it, until one has to cross them.
+    std::size_t next = 0;
+    for (; _tracks && next < tasks.size(); ++next) {
+      tasks[next].way = Search(*_router._search, tasks[next], _tracks.get());
+      if (tasks[next].way.lines.empty()) break;
+      Place(tasks[next], GroupedConnectors);
       tell();
+    }
+    // The others do not depend on each other. The router keeps the search of the last one.
+    constexpr std::size_t Block = 1024, Grain = 16;
+    std::vector<std::unique_ptr<ConnectorSearch>> searches(Poly::GetNbThreadsForCPUIntensiveUsage());
+    while (next < tasks.size()) {
+      const std::size_t first = next, count = std::min(Block, tasks.size() - first);
+      Poly::ForEachRange(count, Grain, [&](std::size_t begin, std::size_t end, unsigned id) {
+        if (!searches[id]) searches[id] = std::make_unique<ConnectorSearch>(*_router._grid);
+        for (std::size_t k = first + begin; k < first + end; ++k) {
+          const bool isLast = k + 1 == tasks.size();
+          tasks[k].way = Search(isLast ? *_router._search : *searches[id], tasks[k], nullptr);
+        }
+      });
+      for (; next < first + count; ++next) {
+        Place(tasks[next], std::min(_mode, SpacedConnectors));
+        tell();
+      }
     }
     RouteFreePorts();
   }
@@ -296,24 +322,24 @@ class QORPoly2DOrthogonalRouting::Run {
   void Draw() {
     _placement.Run();
     const auto drawing = std::make_shared<RoutedDrawing>(_router._grid->Lines(), _tracks);
-    for (Drawn& drawn : _drawn) {
+    for (Task& drawn : _placed) {
       const std::vector<double> positions = _placement.Positions(drawn.route);
-      Attach(*drawn.start, drawn.cells.start, positions.front());
+      Attach(*drawn.start, drawn.way.start, positions.front());
       if (!drawn.connector) continue;
-      Attach(*drawn.end, drawn.cells.end, positions.back());
-      std::vector<QORMathPoint2D> points = Polyline(drawn.cells, positions);
+      Attach(*drawn.end, drawn.way.end, positions.back());
+      std::vector<QORMathPoint2D> points = Polyline(drawn.way, positions);
       drawing->Add(drawn.connector->GetId(), points);
-      drawn.connector->Draw(std::move(drawn.cells), std::move(points), drawing);
+      drawn.connector->Draw(std::move(drawn.way), std::move(points), drawing);
     }
     drawing->Close();
   }
 
  private:
-  struct Drawn {
+  struct Task {
     RoutedConnector* connector;  ///< null where only a port keeps its room
     QORPoly2DOrthogonalRoutingPort *start, *end;
-    CellRoute cells;
-    int route;
+    CellRoute way;
+    int route = -1;  ///< in the placement
   };
 
   std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, bool evenBlocked) const {
@@ -324,21 +350,9 @@ class QORPoly2DOrthogonalRouting::Run {
     return _router._grid->Gates(port, *box, near, evenBlocked);
   }
 
-  void FindWay(RoutedConnector& connector, const QORPoly2DOrthogonalRoutingPort& start,
-               const QORPoly2DOrthogonalRoutingPort& end) {
+  CellRoute Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
     const bool throughBoxes = _mode == CrossBoxes;
-    const std::vector<PortGate> starts = Gates(start, false), ends = Gates(end, throughBoxes);
-    ConnectorComputeMode mode = _keepsOrder || _mode != GroupedConnectors ? _mode : SpacedConnectors;
-    CellRoute way = _router._search->Run(starts, ends, throughBoxes, _keepsOrder ? _tracks.get() : nullptr);
-    if (way.lines.empty() && mode == GroupedConnectors) {
-      // From here on connectors have to cross.
-      _keepsOrder = false;
-      mode = SpacedConnectors;
-      way = _router._search->Run(starts, ends, throughBoxes, nullptr);
-    }
-    if (way.lines.empty()) return;
-    connector.SetMode(mode);
-    Place(&connector, start, end, std::move(way));
+    return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, tracks);
   }
 
   /// Ports without connector keep their place among the others.
@@ -348,16 +362,18 @@ class QORPoly2DOrthogonalRouting::Run {
       const std::vector<PortGate> gates = Gates(*port, false);
       if (gates.empty()) continue;
       const PortGate& gate = gates.front();
-      Place(nullptr, *port, *port, {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate});
+      Place({nullptr, port.get(), port.get(), {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate}},
+            _mode);
     }
   }
 
-  void Place(RoutedConnector* connector, const QORPoly2DOrthogonalRoutingPort& start,
-             const QORPoly2DOrthogonalRoutingPort& end, CellRoute way) {
-    const int route =
-        _placement.Add({way, start.GetWidth(), start.GetHeight(), end.GetWidth(), end.GetHeight()});
-    _drawn.push_back(
-        {connector, _router.FindPort(start.GetId()), _router.FindPort(end.GetId()), std::move(way), route});
+  /// Connectors without a way are left out.
+  void Place(Task task, ConnectorComputeMode mode) {
+    if (task.way.lines.empty()) return;
+    if (task.connector) task.connector->SetMode(mode);
+    task.route = _placement.Add({task.way, task.start->GetWidth(), task.start->GetHeight(),
+                                 task.end->GetWidth(), task.end->GetHeight()});
+    _placed.push_back(std::move(task));
   }
 
   /// Tells a port that may move where its connector ends.
@@ -399,8 +415,7 @@ class QORPoly2DOrthogonalRouting::Run {
   ConnectorComputeMode _mode;
   std::shared_ptr<CellTracks> _tracks;
   RoutePlacement _placement;
-  std::vector<Drawn> _drawn;
-  bool _keepsOrder = _mode == GroupedConnectors;
+  std::vector<Task> _placed;
 };
 
 HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {

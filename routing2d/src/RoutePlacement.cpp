@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "PolyForEachRange.h"
 #include "QORMathConstants.h"
 #include "QORTolerance.h"
 
@@ -237,7 +238,8 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
   if (first >= last) {
-    // One ends where, or before, the other begins. Lines that turn within one cell may lead back to each other.
+    // One ends where, or before, the other begins. Lines that turn within one cell may lead back to each
+    // other.
     constexpr int MostTurns = 2;
     if (first == last && depth < MostTurns) result = CompareInCell(a, b, first, depth);
     const int end = lineA.first < lineB.first ? 1 : -1;
@@ -261,14 +263,16 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
 
 void RoutePlacement::Place(int axis, Order order) {
   std::vector<int> indices;
-  std::vector<Interval> intervals;
+  for (int k = 0; k < static_cast<int>(_lines.size()); ++k)
+    if (AxisOf(_lines[k].direction) == axis) indices.push_back(k);
+  std::vector<Interval> intervals(indices.size());
+  Poly::ForEachRange(indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i) intervals[i] = FreeInterval(indices[i]);
+  });
   std::vector<SpacedLine> lines;
   const double distance = _settings.connectorDistance;
-  for (int k = 0; k < static_cast<int>(_lines.size()); ++k) {
-    if (AxisOf(_lines[k].direction) != axis) continue;
-    indices.push_back(k);
-    intervals.push_back(FreeInterval(k));
-    lines.push_back(Describe(k, intervals.back()));
+  for (const int k : indices) {
+    lines.push_back(Describe(k, intervals[lines.size()]));
     SpacedLine& line = lines.back();
     if (order == Order::None) {
       const double offset = std::min(_settings.boxDistance, (line.high - line.low) / 2);

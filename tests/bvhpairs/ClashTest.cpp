@@ -4,6 +4,10 @@
 
 #include "Bodies.h"
 #include "BruteForce.h"
+#include "QORBVHNodePairDescent.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyBVHClashOper.h"
+#include "QORPolyBVHMultiThreadClashOper.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySimpleClashOper.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
@@ -46,6 +50,59 @@ FacePairs FindByBruteForce(const Part& a, const QORMathTransformation& placeA, c
   return result;
 }
 
+/// Hands on the leaves of two bodies that may meet.
+struct LeafPairs : QORBVHNodePairDescent::BVHNodePairProcessor {
+  QORPolyBVHNodePairStack pairs;
+  QORMathTransformation placeFirst, placeSecond;  ///< of the meshes
+
+  bool MustDescend(const QORBVHNodeConst& a, const QORBVHNodeConst& b) override {
+    return !a.IsLeaf() || !b.IsLeaf();
+  }
+  HRESULT ProcessNodePair(const QORBVHNodeConst& a, const QORMathTransformation*, const QORBVHNodeConst& b,
+                          const QORMathTransformation*) override {
+    const auto meshOf = [](const QORBVHNodeConst& leaf) {
+      return QORIPolyMesh::Cast(QORPolyBVHAttribute::Get(leaf)->GetSurface());
+    };
+    QORPolyBVHNodePair pair;
+    pair.SetFirst(&a, meshOf(a), &placeFirst);
+    pair.SetSecond(&b, meshOf(b), &placeSecond);
+    return pairs.Push(pair);
+  }
+};
+
+/// The same with a descent of one's own, whose pairs are tested afterwards or while they come.
+void ExpectSameFromPairs(const Part& a, const QORMathTransformation& placeA, const Part& b,
+                         const QORMathTransformation& placeB, const std::vector<test::Bar>& expected,
+                         Oper::ClashStatus expectedStatus) {
+  const QORBVHNodePairDescent descent(&placeA, &placeB, 1e-6);
+  for (const Oper::ClashMode mode : {Oper::FirstClash, Oper::AllCurves}) {
+    LeafPairs found;
+    found.placeFirst = placeA * a.position, found.placeSecond = placeB * b.position;
+    QORPolyBVHMultiThreadClashOper meanwhile;
+    ASSERT_EQ(meanwhile.Run(mode, found.pairs, 8), S_OK);
+    EXPECT_EQ(meanwhile.Run(mode, found.pairs, 8), E_FAIL);
+    descent.Descend(*a.tree->GetRoot(), *b.tree->GetRoot(), found);
+    found.pairs.SetFinish();
+    EXPECT_EQ(meanwhile.Join(), S_OK);
+    Oper::ClashStatus status;
+    std::unique_ptr<QORIPolyCurveIterator> curves = meanwhile.GetResult(status);
+    EXPECT_EQ(status, expectedStatus);
+    const std::vector<test::Bar> bars = test::GetBars(curves.get());
+    EXPECT_TRUE(test::AreSame(bars, mode == Oper::AllCurves ? expected : std::vector<test::Bar>()));
+
+    while (found.pairs.QueueSize() > 0) {  // what the first clash has left over
+      QORPolyBVHNodePair pair;
+      found.pairs.Pop(pair);
+    }
+    found.pairs.Reset();
+    QORPolyBVHClashOper afterwards;
+    afterwards.SetOperands(found.pairs);
+    ASSERT_EQ(afterwards.Run(mode, curves, status), S_OK);
+    EXPECT_EQ(status, expectedStatus);
+    EXPECT_EQ(test::GetBars(curves.get()), bars);
+  }
+}
+
 /// Runs one operator on the same parts again and again, at other places, with one thread and with many.
 void ExpectBruteForce(Oper& oper, const Part& a, const QORMathTransformation& placeA, const Part& b,
                       const QORMathTransformation& placeB) {
@@ -83,6 +140,8 @@ void ExpectBruteForce(Oper& oper, const Part& a, const QORMathTransformation& pl
     }
     EXPECT_TRUE(cells->End());
   }
+
+  ExpectSameFromPairs(a, placeA, b, placeB, allBars, expectedStatus);
 
   // The same as scenes of one body each.
   QORBVHTreeSet first, second;

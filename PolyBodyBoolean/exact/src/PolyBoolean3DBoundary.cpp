@@ -4,7 +4,7 @@
 #include <cmath>
 #include <map>
 
-#include "PolyBoolean3DSlivers.h"
+#include "PolyBoolean3DSimplifier.h"
 #include "PolyDisjointSets.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyMeshArrangement.h"
@@ -108,9 +108,7 @@ Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& 
     boundary.triangles.push_back(triangle);
   }
   PlaceCorners(boundary, arrangement, snap);
-  std::vector<bool> isNew(boundary.points.size());
-  for (std::size_t i = 0; i < isNew.size(); ++i) isNew[i] = !arrangement.IsInputPoint(boundary.origins[i]);
-  RemoveSlivers(boundary, isNew);
+  Simplify(boundary, arrangement);
   FindOuterShells(boundary);
   return boundary;
 }

@@ -182,7 +182,9 @@ Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _
       const int region = below >= 0 ? above(below) : 0;
       same.Unite(under(piece), region);
       grounded.Unite(under(piece), region);
-      if (!wholeWay && below >= 0 && surfaceOf(below) != surfaceOf(start)) break;
+      if (wholeWay ? grounded.Find(region) == grounded.Find(0)
+                   : below >= 0 && surfaceOf(below) != surfaceOf(start))
+        break;
     }
   };
   ForEachRange(
@@ -191,7 +193,8 @@ Regions::Regions(const QORPolyMeshArrangement& arrangement, ThreadMode mode) : _
         for (std::size_t i = begin; i < end; ++i) descend(starts[i], false);
       },
       mode);
-  // Surfaces like the links of a chain may each have found the other one below.
+  // Surfaces like the links of a chain may each have found the other one below. Then one of them goes on
+  // until it meets what hangs together with the unbounded region.
   for (int start : starts)
     if (grounded.Find(InFrontOf(start)) != grounded.Find(0)) descend(start, true);
 

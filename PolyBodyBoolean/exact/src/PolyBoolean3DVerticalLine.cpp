@@ -57,11 +57,17 @@ bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, con
 
 int VerticalLine::FindPieceOf(int triangle) const {
   using ExactPoint = QORPolyMeshArrangement::ExactPoint;
+  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const QORMathBox line({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, DBL_MAX});
   for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
        ++piece) {
-    const auto& corners = _arrangement.GetPiece(piece).corners;
-    if (RunsThrough(ExactPoint(_arrangement, corners[0]), ExactPoint(_arrangement, corners[1]),
-                    ExactPoint(_arrangement, corners[2])))
+    const auto [a, b, c] = _arrangement.GetPiece(piece).corners;
+    // Rounding keeps the order of coordinates, so the box of the rounded corners meets all that the piece
+    // meets.
+    const QORMathBox box(_arrangement.GetPosition(a), _arrangement.GetPosition(b),
+                         _arrangement.GetPosition(c));
+    if (box.IsIntersecting(line) &&
+        RunsThrough(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b), ExactPoint(_arrangement, c)))
       return piece;
   }
   return -1;

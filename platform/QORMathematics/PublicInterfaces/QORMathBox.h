@@ -19,7 +19,7 @@ class QOR_EXPORT QORMathBox {
     AddInside(r);
   }
 
-  constexpr bool IsEmpty() const { return !(_low.x <= _high.x); }
+  constexpr bool IsEmpty() const { return !(_low.x <= _high.x && _low.y <= _high.y && _low.z <= _high.z); }
   void SetEmpty() { *this = {}; }
 
   /// A coordinate that is NaN is passed over.
@@ -35,7 +35,7 @@ class QOR_EXPORT QORMathBox {
   constexpr void Inflate(double distance) {
     const QORMathVector margin(distance, distance, distance);
     _low -= margin, _high += margin;
-    if (!(_low.x <= _high.x && _low.y <= _high.y && _low.z <= _high.z)) *this = {};
+    if (IsEmpty()) *this = {};
   }
   /// Scales about the centre.
   void LocalScale(double factor);

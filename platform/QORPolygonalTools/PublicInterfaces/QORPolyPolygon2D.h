@@ -62,7 +62,7 @@ class QOR_EXPORT QORPolyPolygon2D {
   /// The unbounded face, or null when the last operator makes none.
   QORPolyFace2D* GetOuterHoleFace() const;
 
-  /// Observers are not owned and must outlive their registration.
+  /// Observers are not owned, must outlive their registration and are not unregistered while they are told.
   void RegisterObserver(QORPolyPolygonObserver2D*);
   void UnregisterObserver(QORPolyPolygonObserver2D*);
 

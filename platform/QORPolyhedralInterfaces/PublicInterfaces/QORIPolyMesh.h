@@ -9,7 +9,8 @@ class QORIPolyMeshTriangleIterator;
 /// used again before `Compact`. Any number of triangles may share a bar (the line between two corners of a
 /// triangle).
 ///
-/// A mesh of your own derives from this class and gives the pure operations; all others work on top of them.
+/// A mesh of your own derives from this class and gives the pure operations (the first ones below, and
+/// `GetVertexFacetNeighborhood`); all others work on top of them.
 /// Any number of threads may read while nobody edits.
 class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
  public:

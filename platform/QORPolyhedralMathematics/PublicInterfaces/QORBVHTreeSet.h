@@ -53,7 +53,7 @@ class QOR_EXPORT QORBVHTreeSet {
   const QORMathTransformation* GetTransformation(const QORBVHNodeConst& leaf) const;
   bool IsActivated(const QORBVHNodeConst& leaf) const { return At(leaf).active; }
 
-  /// Not owned; each hears of every change until it is unregistered.
+  /// Not owned; each hears of every change until it is unregistered, which it must not be while it is told.
   void RegisterObserver(QORBVHTreeSetObserver* observer) { _observers.push_back(observer); }
   void UnregisterObserver(QORBVHTreeSetObserver* observer) { std::erase(_observers, observer); }
 

@@ -1,7 +1,5 @@
 #include "QOR3DPointSetKDTree.h"
 
-#include <limits>
-
 QOR3DPointSetKDTree::QOR3DPointSetKDTree(std::span<const QORMathPoint> points, int leafSize,
                                          Poly::ThreadMode mode) {
   std::vector<QORBVHItem> items(points.size());

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cmath>
 #include <cstdint>
 
@@ -48,8 +49,10 @@ void SplitAt(It begin, It middle, It end, const GetBox& getBox, const GetNumber&
   });
 }
 
-/// Widens the boxes, and gives false when one of them is empty or not finite.
+/// Widens the boxes, and gives false when one of them is empty or not finite, or when there are too many.
 bool Prepare(std::vector<QORBVHItem>& items, double inflate, Poly::ThreadMode mode) {
+  if (items.size() > INT_MAX / 2)
+    return false;  // nodes, of which there may be twice as many, have int numbers
   std::atomic<bool> good = true;
   const auto prepare = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i) {

@@ -1,6 +1,5 @@
 #include "QORPolyExactArithmetic.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "QORExpSignOf.h"

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "QORExport.h"
-#include "QORRawColl.h"
 
 /// For each vertex of a mesh the triangles around it, in ascending number, all in one pool. Removing a
 /// triangle leaves its entries behind, which readers skip because the triangle no longer holds the vertex;

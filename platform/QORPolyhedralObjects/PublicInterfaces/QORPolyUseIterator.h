@@ -1,6 +1,5 @@
 #pragma once
 
-#include <iterator>
 #include <span>
 
 /// Walk over a list that a cell holds, without allocation; the cell may not be edited meanwhile.

@@ -1,7 +1,6 @@
 #include "QORPolyBars.h"
 
 #include <algorithm>
-#include <utility>
 
 HRESULT QORPolyBars::AddBar(int first, int second, int& bar) {
   bar = 0;

@@ -1,7 +1,5 @@
 #include "QORPolyBodyChecker.h"
 
-#include <algorithm>
-
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyCellQueries.h"

@@ -1,6 +1,5 @@
 #include "QORPolyBodyCopier.h"
 
-#include <algorithm>
 #include <unordered_map>
 
 #include "QORIPolyMeshTriangleIterator.h"

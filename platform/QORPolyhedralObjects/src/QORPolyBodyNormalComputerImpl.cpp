@@ -1,7 +1,5 @@
 #include "QORPolyBodyNormalComputerImpl.h"
 
-#include <cmath>
-
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyEdgeVertexFacetNeighborhoodIterator.h"
 #include "QORPolyVertexArrayLayer.h"

@@ -1,7 +1,5 @@
 #include "QORPolySurfaceVertexLine.h"
 
-#include <algorithm>
-
 #include "QORIPolyMesh.h"
 
 QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(QORIPolySurface* surface) {

@@ -5,7 +5,6 @@
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBooleanOper2D.h"
-#include "QORPolyPlaneSides.h"
 #include "QORPolyPolygonBarSurfaceLayer.h"
 #include "QORPolyPolygonVertex3DPositionLayer.h"
 

@@ -4,6 +4,7 @@
 
 #include "PolyMap.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyPlaneSides.h"
 
 /// One section under way.
 class QORPolyParallelPlanesMeshIntersector::Cut {

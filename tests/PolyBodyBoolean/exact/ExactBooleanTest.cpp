@@ -142,6 +142,27 @@ TEST(ExactBoolean, ChainOfAHundred) {
   }
 }
 
+/// Faces in one plane or next to it, again and again: what one step cuts and folds must not be cut by the
+/// next.
+TEST(ExactBoolean, ChainOfCopiesTurnedALittle) {
+  std::vector<QORMathPoint2D> star = test::RegularPolygon(24, 10);
+  for (std::size_t i = 0; i < star.size(); i += 2) star[i] = {0.8 * star[i].x, 0.8 * star[i].y};
+  const Soup gear = test::Prism(star, 0, 3);
+  for (const double angle : {1e-16, 1e-15, 1e-12, 1e-6, 1e-3}) {
+    Soup body = gear;
+    for (int step = 1; step <= test::Cases(20); ++step) {
+      const QORMathVector axis = step % 3 ? QORMathVector(0, 0, 1) : QORMathVector(1, 0, 0);
+      const Soup next = test::Moved(gear, QORMathTransformation(step * angle, QORMathLine({0, 0, 0}, axis)));
+      const Soup both = Combine(QORPolyBoolean::eBooleanIntersection, body, next);
+      const double expected = test::Volume(body) + test::Volume(next) - test::Volume(both);
+      body = Combine(QORPolyBoolean::eBooleanUnion, body, next);
+      ASSERT_TRUE(test::IsClosed(body)) << angle << ' ' << step;
+      ASSERT_NEAR(test::Volume(body), expected, 1e-9) << angle << ' ' << step;
+      ASSERT_LT(body.triangles.size(), 1000u * step) << angle;
+    }
+  }
+}
+
 /// Volumes as (holds material, number of shells), faces are shells. A ball in a hole of a block, and a block
 /// cut in two.
 TEST(ExactBoolean, ResultBodies) {

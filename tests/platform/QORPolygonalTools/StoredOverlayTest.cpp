@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <set>
 
 #include "QORPolyBarIter2D.h"
 #include "QORPolyBooleanOper2D.h"

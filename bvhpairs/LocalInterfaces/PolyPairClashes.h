@@ -1,0 +1,36 @@
+#pragma once
+
+#include <memory>
+
+#include "PolyThreadMode.h"
+#include "PolyTriangleClashes.h"
+#include "QORPolyBodySimpleClashOper.h"
+
+/// What the triangles of pairs of nodes have in common: the same on any number of threads.
+class PolyPairClashes {
+ public:
+  using ClashMode = QORPolyBodySimpleClashOper::ClashMode;
+  using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
+
+  PolyPairClashes(ClashMode mode, Poly::ThreadMode threads)
+      : _wantsCurves(mode != QORPolyBodySimpleClashOper::FirstClash), _threads(threads) {}
+
+  /// Pairs without a mesh clash with nothing. E_INVALIDARG when a coordinate is not finite.
+  HRESULT Add(const std::vector<QORPolyBVHNodePair>& pairs);
+  /// Nothing that is still to come can change the answer.
+  bool IsDecided() const { return !_wantsCurves && _nbClashingPairs > 0; }
+
+  ClashStatus GetStatus() const {
+    return _nbClashingPairs > 0 ? QORPolyBodySimpleClashOper::Clash : QORPolyBodySimpleClashOper::NoClash;
+  }
+  /// Null without a clash and when only the first one was asked for.
+  std::unique_ptr<QORIPolyCurveIterator> MakeCurves() const;
+  std::int64_t GetNbClashingPairs() const { return _nbClashingPairs; }
+  std::int64_t GetNbTrianglePairs() const { return _nbTrianglePairs; }
+
+ private:
+  bool _wantsCurves;
+  Poly::ThreadMode _threads;
+  std::vector<PolyTriangleClashes::Segment> _segments;
+  std::int64_t _nbClashingPairs = 0, _nbTrianglePairs = 0;
+};

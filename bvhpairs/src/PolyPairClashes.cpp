@@ -1,0 +1,76 @@
+#include "PolyPairClashes.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "PolyForEachRange.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyCurveFromBarsIterator.h"
+
+namespace {
+
+/// The triangles of one side of a pair. Descents give the same side several times in a row.
+struct PlacedMesh : PolyPlacedTriangles {
+  const QORIPolyMesh* mesh = nullptr;
+  QORMathTransformation placement;
+
+  /// False when a coordinate is not finite.
+  bool Fill(const QORIPolyMesh& mesh_, const QORMathTransformation& placement_) {
+    if (mesh == &mesh_ && placement == placement_) return true;
+    mesh = &mesh_, placement = placement_;
+    Clear();
+    for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) Add(*mesh, triangle, placement);
+    return std::ranges::all_of(
+        corners, [](const auto& triangle) { return std::ranges::all_of(triangle, &QORMathPoint::IsFinite); });
+  }
+};
+
+/// What one stretch of the pairs gives.
+struct Part {
+  HRESULT result = S_OK;
+  std::vector<PolyTriangleClashes::Segment> segments;
+  std::int64_t nbClashingPairs = 0, nbTrianglePairs = 0;
+};
+
+}  // namespace
+
+HRESULT PolyPairClashes::Add(const std::vector<QORPolyBVHNodePair>& pairs) {
+  constexpr std::size_t Stretch = 32;
+  std::vector<Part> parts((pairs.size() + Stretch - 1) / Stretch);
+  std::atomic<bool> stop = IsDecided();
+  const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
+    Part& part = parts[begin / Stretch];
+    PlacedMesh first, second;
+    PolyTriangleClashes triangles;
+    for (std::size_t i = begin; i < end && !stop; ++i) {
+      const QORPolyBVHNodePair& pair = pairs[i];
+      if (!pair.GetFirstMesh() || !pair.GetSecondMesh()) continue;
+      if (!first.Fill(*pair.GetFirstMesh(), pair.GetFirstTransformation()) ||
+          !second.Fill(*pair.GetSecondMesh(), pair.GetSecondTransformation())) {
+        part.result = E_INVALIDARG;
+        break;
+      }
+      if (!triangles.Find(first, second, _wantsCurves ? &part.segments : nullptr)) continue;
+      ++part.nbClashingPairs;
+      if (!_wantsCurves) stop = true;
+    }
+    part.nbTrianglePairs = triangles.GetNbTrianglePairs();
+  };
+  Poly::ForEachRange(pairs.size(), Stretch, test, _threads);
+
+  HRESULT result = S_OK;
+  for (const Part& part : parts) {
+    result = FirstFailure(result, part.result);
+    _segments.insert(_segments.end(), part.segments.begin(), part.segments.end());
+    _nbClashingPairs += part.nbClashingPairs;
+    _nbTrianglePairs += part.nbTrianglePairs;
+  }
+  return result;
+}
+
+std::unique_ptr<QORIPolyCurveIterator> PolyPairClashes::MakeCurves() const {
+  if (!_wantsCurves || _nbClashingPairs == 0) return nullptr;
+  auto curves = std::make_unique<QORPolyCurveFromBarsIterator>();
+  for (const auto& [start, end] : _segments) curves->GetConcatenator().AddBar(start, end);
+  return curves;
+}

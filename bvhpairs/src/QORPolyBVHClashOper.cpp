@@ -1,0 +1,24 @@
+#include "QORPolyBVHClashOper.h"
+
+#include "PolyPairClashes.h"
+#include "QORIPolyCurveIterator.h"
+
+void QORPolyBVHClashOper::SetOperands(const QORPolyBVHNodePairStack& pairs) {
+  _pairs.clear();
+  QORPolyBVHNodePairStack unread(pairs);
+  for (QORPolyBVHNodePair pair; unread.Pop(pair) == S_OK;) _pairs.push_back(pair);
+}
+
+HRESULT QORPolyBVHClashOper::Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves,
+                                 ClashStatus& status) {
+  curves.reset();
+  status = QORPolyBodySimpleClashOper::Unknown;
+  PolyPairClashes clashes(mode, Poly::CallingThread);
+  const HRESULT result = clashes.Add(_pairs);
+  _nbClashingPairs = clashes.GetNbClashingPairs();
+  _nbTrianglePairs = clashes.GetNbTrianglePairs();
+  if (FAILED(result)) return result;
+  curves = clashes.MakeCurves();
+  status = clashes.GetStatus();
+  return S_OK;
+}

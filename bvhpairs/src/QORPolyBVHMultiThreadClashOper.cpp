@@ -1,0 +1,53 @@
+#include "QORPolyBVHMultiThreadClashOper.h"
+
+#include <system_error>
+#include <thread>
+
+#include "PolyPairClashes.h"
+#include "QORIPolyCurveIterator.h"
+
+QORPolyBVHMultiThreadClashOper::QORPolyBVHMultiThreadClashOper() = default;
+QORPolyBVHMultiThreadClashOper::~QORPolyBVHMultiThreadClashOper() {
+  if (_running.valid()) _running.wait();
+}
+
+HRESULT QORPolyBVHMultiThreadClashOper::Run(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
+  if (_running.valid()) return E_FAIL;
+  _status = QORPolyBodySimpleClashOper::Unknown;
+  _curves.reset();
+  _nbClashingPairs = 0;
+  try {
+    _running = std::async(std::launch::async,
+                          [this, mode, &pairs, nbThreads] { return Test(mode, pairs, nbThreads); });
+  } catch (const std::system_error&) {
+    return E_FAIL;
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyBVHMultiThreadClashOper::Join() { return _running.valid() ? _running.get() : S_OK; }
+
+HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
+  PolyPairClashes clashes(mode, nbThreads > 1 ? Poly::AllThreads : Poly::CallingThread);
+  std::vector<QORPolyBVHNodePair> next;
+  QORPolyBVHNodePair pair;
+  for (HRESULT popped; !clashes.IsDecided() && (popped = pairs.Pop(pair)) != E_FAIL;) {
+    if (popped != S_OK) {  // a stack that does not wait
+      std::this_thread::yield();
+      continue;
+    }
+    // All that is there by now: how the pairs come in does not change the answer.
+    next.assign(1, pair);
+    for (int left = pairs.QueueSize(); left > 0 && pairs.Pop(pair) == S_OK; --left) next.push_back(pair);
+    if (const HRESULT result = clashes.Add(next); FAILED(result)) return result;
+  }
+  _curves = clashes.MakeCurves();
+  _status = clashes.GetStatus();
+  _nbClashingPairs = clashes.GetNbClashingPairs();
+  return S_OK;
+}
+
+std::unique_ptr<QORIPolyCurveIterator> QORPolyBVHMultiThreadClashOper::GetResult(ClashStatus& status) {
+  status = _status;
+  return std::move(_curves);
+}
