@@ -1,6 +1,7 @@
 #include "QORPolyPPDefinition.h"
 
 #include <algorithm>
+#include <iostream>
 
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
@@ -80,10 +81,20 @@ bool QORPolyPPDefinition::Guide::Contains(const QORMathPoint& anchor) const {
   return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(anchor, {from, to}) <= radius * radius;
 }
 
+QORPolyPPPositionPtr QORPolyPPDefinition::GetGuidingPathAnchorConfiguration() const {
+  if (_planner) return _planner->ConvertToPP(_anchor);
+  std::cerr << "[ERROR] GetGuidingPathAnchor Planner notr set with SetGuidingPathPlanner  cannot convert \n";
+  return {};
+}
+
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,
                                             const QORMathTransformation& end, double radius,
                                             const QORPPPositionTo3DConverterInterface& planner) {
-  if (_planner && _planner != &planner) return E_FAIL;
+  if (_planner && _planner != &planner) {
+    std::cerr << "[ERROR] AddGuidingPath Planner != from the planner set with SetGuidingPathPlanner  is "
+                 "invalid\n";
+    return E_FAIL;
+  }
   const QORPolyPPPositionPtr target = planner.ConvertToPP(end);
   if (!target || target->Dimension() < 3) return E_FAIL;
   _planner = &planner;

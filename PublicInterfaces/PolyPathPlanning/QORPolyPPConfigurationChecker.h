@@ -54,6 +54,10 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// refused: b itself when all are accepted, null when there is none.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                            QORPolyPPPositionPtr& lastValid, bool useDistance);
+  /// What lies between a and b, in order from a, each with a result of its own: tells where a segment is free
+  /// and where not.
+  virtual std::vector<CollisionType> TestConfigurations(const QORPolyPPPosition& a,
+                                                        const QORPolyPPPosition& b, bool useDistance);
   /// What lies between a and b, the middle first: finds a collision sooner.
   virtual CollisionType FastTestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// The path with all configurations at which its segments are tested.
@@ -105,7 +109,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   bool IsInterrupted() const { return _interrupted; }
 
  private:
-  CollisionType Test(const QORPolyPPPosition& configuration);
+  CollisionType Test(const QORPolyPPPosition& configuration, unsigned index, unsigned count);
 
   double _precisionDistanceFactor = 0.01;
   double _distanceScale = 10.0;

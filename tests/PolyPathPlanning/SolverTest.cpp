@@ -276,7 +276,9 @@ TEST(Solver, FollowsGuidingPaths) {
   }
   checker.AddFilter(pipe);
   const QORPolyAssemblyPathInterpolator other({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  testing::internal::CaptureStderr();
   EXPECT_EQ(definition->AddGuidingPath({}, {}, 2.0, other), E_FAIL);
+  EXPECT_NE(testing::internal::GetCapturedStderr(), "");
   for (const bool threads : {false, true}) {
     Solver solver(checker);
     solver.SetRRTThread(1, 2);
