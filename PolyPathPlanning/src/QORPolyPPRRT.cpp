@@ -186,17 +186,30 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   return _picker ? _picker->Pick() : nullptr;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
-  std::shared_lock lock(_lock);
-  std::vector<QORPolyPPRRTNode*> leafs, open;
-  if (!_nodes.empty()) open.push_back(&_nodes.front());
+void QORPolyPPRRT::Visitor::Start(QORPolyPPRRT& tree) {
+  if (QORPolyPPRRTNode* root = tree.GetRoot()) Start(*root);
+}
+
+void QORPolyPPRRT::Visitor::Start(QORPolyPPRRTNode& node) {
+  std::vector<QORPolyPPRRTNode*> open{&node};
   while (!open.empty()) {
-    QORPolyPPRRTNode* node = open.back();
+    QORPolyPPRRTNode& next = *open.back();
     open.pop_back();
-    if (node->_children.empty()) leafs.push_back(node);
-    open.insert(open.end(), node->_children.rbegin(), node->_children.rend());
+    if (DoVisit(next)) open.insert(open.end(), next.GetChildren().rbegin(), next.GetChildren().rend());
   }
-  return leafs;
+}
+
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
+  struct LeafVisitor : Visitor {
+    std::vector<QORPolyPPRRTNode*> leafs;
+    bool DoVisit(QORPolyPPRRTNode& node) override {
+      if (node.GetChildren().empty()) leafs.push_back(&node);
+      return true;
+    }
+  } visitor;
+  std::shared_lock lock(_lock);
+  if (!_nodes.empty()) visitor.Start(_nodes.front());
+  return visitor.leafs;
 }
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() {

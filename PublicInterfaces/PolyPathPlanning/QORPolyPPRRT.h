@@ -16,6 +16,16 @@ class QORDynamicKDTree;
 /// number of threads may ask for near nodes while others insert.
 class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
  public:
+  /// Walks over a tree that nobody changes: depth first, a node before its children, these in their order.
+  class QOR_EXPORT Visitor {
+   public:
+    virtual ~Visitor() = default;
+    /// With false the walk goes on beside this node instead of below it.
+    virtual bool DoVisit(QORPolyPPRRTNode& /*node*/) { return true; }
+    void Start(QORPolyPPRRT& tree);
+    void Start(QORPolyPPRRTNode& node);
+  };
+
   /// `withPicker`: the tree can hand out random nodes.
   explicit QORPolyPPRRT(bool withPicker = false);
 

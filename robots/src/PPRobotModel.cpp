@@ -52,6 +52,18 @@ zul::SharedPtr<PPRobotNodeModel> PPRobotNodeModel::Clone() const {
   return clones.front();
 }
 
+bool PPRobotPlannerModel::VisitFrom(Visitor& visitor, const zul::SharedPtr<PPRobotNodeModel>& node) {
+  const auto branches = PPRobotNodeModel::GetBranches(node);
+  std::vector<bool> isEntered(branches.size());
+  for (size_t i = 0; i < branches.size(); ++i) {
+    const auto& [joint, child, parent] = branches[i];
+    if (parent >= 0 && !isEntered[parent]) continue;
+    if (joint && !visitor.visit(*joint)) return false;
+    isEntered[i] = child && visitor.visit(*child);
+  }
+  return true;
+}
+
 zul::SharedPtr<PPRobotNodeModel> PPRobotPlannerModel::GetNodeById(int bodyId) const {
   for (const auto& branch : PPRobotNodeModel::GetBranches(_root))
     if (branch.node && branch.node->GetBodyId() == bodyId) return branch.node;

@@ -129,6 +129,36 @@ TEST(Robot, PlacementsAreTheProductsOfTheJoints) {
   }
 }
 
+TEST(Robot, VisitorsDecideWhereTheyGo) {
+  test::Random random(6);
+  struct Visitor : PPRobotPlannerModel::Visitor {
+    int closedBody, lastJoint;
+    std::vector<int> seen;  // bodies, and joints as the negative number of their child
+    bool visit(PPRobotJointModel& joint) override {
+      seen.push_back(-joint.GetChildBody()->GetBodyId());
+      return -seen.back() != lastJoint;
+    }
+    bool visit(PPRobotNodeModel& node) override {
+      seen.push_back(node.GetBodyId());
+      return seen.back() != closedBody;
+    }
+    bool Walk(PPRobotNodeModel& node) {
+      if (!visit(node)) return true;
+      for (const auto& joint : node.GetJoints())
+        if (!visit(*joint) || !Walk(*joint->GetChildBody())) return false;
+      return true;
+    }
+  };
+  for (int i = 0; i < test::Cases(200); ++i) {
+    const RandomRobot made(random, 12);
+    Visitor visitor;
+    visitor.closedBody = test::UniformInt(random, 0, 11), visitor.lastJoint = test::UniformInt(random, 1, 20);
+    Visitor expected = visitor;
+    ASSERT_EQ(PPRobotPlannerModel::VisitFrom(visitor, made.nodes[0]), expected.Walk(*made.nodes[0]));
+    ASSERT_EQ(visitor.seen, expected.seen);
+  }
+}
+
 TEST(Robot, DenavitHartenbergValuesGiveTheSamePlacements) {
   test::Random random(2);
   for (int i = 0; i < test::Cases(500); ++i) {
