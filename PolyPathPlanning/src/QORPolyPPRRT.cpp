@@ -136,6 +136,7 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
   const QORPolyPPCartesianProduct& space = configuration.GetSpace();
   // All distances here are squared. `bound` is the least distance that a cell of the index leaves possible:
   // the sum of what each coordinate keeps away from it.
+  constexpr double Rounding = 1 - 1e-12;  // of a sum that changes all the way down
   struct Found {
     double square;
     QORPolyPPRRTNode* node;
@@ -147,11 +148,16 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
   std::vector<Found> found;
   std::vector<Cell> open;
   double limit = radius * radius;
-  for (int tree = _index->GetNbTrees() - 1; tree >= 0; --tree) open.push_back({_index->GetRoot(tree), 0});
+  double outside = 0;
+  if (_skipping)
+    for (const int axis : _indexed)
+      outside += space.SqDistanceInterval(axis, configuration[axis], _low[axis], _high[axis]);
+  for (int tree = _index->GetNbTrees() - 1; tree >= 0; --tree)
+    open.push_back({_index->GetRoot(tree), outside});
   while (!open.empty()) {
     const auto [cell, bound] = open.back();
     open.pop_back();
-    if (!cell || bound > limit) continue;
+    if (!cell || bound * Rounding > limit) continue;
     auto* node = static_cast<QORPolyPPRRTNode*>(cell->GetPoint());
     if (!node->_removed) {
       const double square = space.SquareDistance(configuration, *node->_configuration, true, limit);

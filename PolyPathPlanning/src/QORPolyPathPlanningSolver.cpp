@@ -260,14 +260,16 @@ HRESULT QORPolyPathPlanningSolver::MakeWorkers() {
   for (unsigned i = 1; i < start.Dimension(); ++i)
     if (std::abs(target[i] - start[i]) > std::abs(target[split] - start[split])) split = i;
   double low = 0, high = 0;
-  _definition->GetConfigurationSpace()->GetSpaceLimits(split + 1, low, high);
+  const QORPolyPPCartesianProduct& space = *_definition->GetConfigurationSpace();
+  space.GetSpaceLimits(split + 1, low, high);
+  const unsigned seed = space.GetListOfTopoSpaces().front()->DrawSeed();
 
   for (unsigned i = 0; i < count; ++i) {
     auto checker = _checker->Clone();
     if (!checker) break;
     const bool dynamicDomain = i < _dynamicDomainThreads;
     checker->SetWorker(i, dynamicDomain && i < hullsOnly);
-    auto worker = std::make_unique<Worker>(*this, std::move(checker), i + 1);
+    auto worker = std::make_unique<Worker>(*this, std::move(checker), seed + i);
     if (!dynamicDomain) {
       const unsigned slab = i - _dynamicDomainThreads;
       const double width = (high - low) / _uniformThreads;
