@@ -3,8 +3,12 @@
 #include "QORPolyPPRRT.h"
 
 QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
-                                   QORPolyPPPositionPtr configuration)
-    : _tree(tree), _configuration(std::move(configuration)), _parent(parent) {
+                                   QORPolyPPPositionPtr configuration, QORPolyPPRRTNode* previous)
+    : _tree(tree),
+      _configuration(std::move(configuration)),
+      _previous(previous),
+      _number(previous ? previous->_number + 1 : 1),
+      _parent(parent) {
   _configuration->SetNode(this);
   if (parent) parent->_children.push_back(this);
 }

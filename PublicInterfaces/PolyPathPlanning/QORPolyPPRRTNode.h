@@ -13,7 +13,8 @@ class QORPolyPPRRT;
 class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
  public:
   /// For the tree: it makes all its nodes.
-  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
+  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration,
+                   QORPolyPPRRTNode* previous);
   ~QORPolyPPRRTNode() override;
   // What the tree's index sees: only the coordinates by which a search can skip nodes.
   const double& operator[](int index) const override;
@@ -45,9 +46,11 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
 
   QORPolyPPRRT& _tree;
   QORPolyPPPositionPtr _configuration;
+  QORPolyPPRRTNode* const _previous;  ///< the node made before this one; null for the root
+  const int _number;                  ///< in the order of making, from 1
   std::atomic<QORPolyPPRRTNode*> _parent;
   std::vector<QORPolyPPRRTNode*> _children;  ///< in order of attachment
-  bool _removed = false;
+  std::atomic<bool> _removed = false;
   std::atomic<int> _failed = 0;
   std::atomic<double> _radius = -1;  ///< below 0: no obstacle met here
   std::atomic<double> _costToParent = 0, _costToRoot = 0;
