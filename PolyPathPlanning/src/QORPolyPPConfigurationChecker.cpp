@@ -16,11 +16,14 @@ QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConf
   for (const auto& filter : other._filters) _filters.push_back(filter->Clone());
 }
 
+/// `index` (from 0) and `count` tell which configuration of a segment it is.
 QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Test(
-    const QORPolyPPPosition& configuration) {
+    const QORPolyPPPosition& configuration, unsigned index, unsigned count) {
   if (_interrupted) return Interrupted;
-  if (configuration.GetType() == QORPolyPPPosition::Invalid) return NoResult;
-  return TestConfiguration(configuration, false);
+  if (configuration.GetType() != QORPolyPPPosition::Invalid) return TestConfiguration(configuration, false);
+  QORZULOutput::GetOut() << "Invalid interpolation point on the scenario at Step " + std::to_string(index) +
+                                "/" + std::to_string(count) + "\n";
+  return NoResult;
 }
 
 QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::TestConfigurations(
@@ -32,9 +35,19 @@ QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Test
   CollisionType worst = Free;
   for (unsigned k = 1; k <= *count && worst < Clash; ++k) {
     space.Interpolate(a, b, k / (*count + 1.0), *between);
-    worst = std::max(worst, Test(*between));
+    worst = std::max(worst, Test(*between, k - 1, *count));
   }
   return worst;
+}
+
+std::vector<QORPolyPPConfigurationChecker::CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(
+    const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) {
+  const auto count = a.GetSpace().GetInterpolationStep(a, b, GetInterpolationStep(), useDistance);
+  if (!count) return {NoResult};
+  std::vector<CollisionType> types;
+  for (const auto& between : a.GetSpace().Interpolates(a, b, *count))
+    types.push_back(Test(*between, types.size(), *count));
+  return types;
 }
 
 QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::TestConfigurations(
@@ -48,13 +61,13 @@ QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Test
        between = zul::MakeShared<QORPolyPPPosition>(space);
   for (unsigned k = 1; k <= *count; ++k) {
     space.Interpolate(a, *b, k / (*count + 1.0), *between);
-    if (const CollisionType type = Test(*between); type >= Clash) {
+    if (const CollisionType type = Test(*between, k - 1, *count); type >= Clash) {
       if (k > 1) lastValid = std::move(before);
       return type;
     }
     std::swap(before, between);
   }
-  const CollisionType type = Test(*b);
+  const CollisionType type = Test(*b, *count, *count);
   lastValid = type < Clash ? b : *count > 0 ? before : nullptr;
   return type;
 }
@@ -69,7 +82,7 @@ QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Fast
   CollisionType worst = Free;
   for (unsigned k; worst < Clash && order.Next(k);) {
     space.Interpolate(a, b, (k + 1) / (*count + 1.0), *between);
-    worst = std::max(worst, Test(*between));
+    worst = std::max(worst, Test(*between, k, *count));
   }
   return worst;
 }
@@ -90,6 +103,17 @@ QORPolyPPPath QORPolyPPConfigurationChecker::InterpolatePath(const QORPolyPPPath
 }
 
 void QORPolyPPConfigurationChecker::InterruptSegmentTest(bool interrupt) { _interrupted = interrupt; }
+
+QORPolyPPConfigurationChecker::LevelOfDetail QORPolyPPConfigurationChecker::GetPrecisionLevel() const {
+  return _precisionDistanceFactor == 0.01     ? CoarseLevel
+         : _precisionDistanceFactor == 0.001  ? MediumLevel
+         : _precisionDistanceFactor == 0.0001 ? FineLevel
+                                              : OtherLevel;
+}
+
+void QORPolyPPConfigurationChecker::SetPrecisionLevel(LevelOfDetail level) {
+  _precisionDistanceFactor = level == CoarseLevel ? 0.01 : level == MediumLevel ? 0.001 : 0.0001;
+}
 
 HRESULT QORPolyPPConfigurationChecker::AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter) {
   if (!filter) return E_FAIL;

@@ -1,6 +1,7 @@
 #include "QORPolyPPDefinition.h"
 
 #include <algorithm>
+#include <iostream>
 
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
@@ -57,6 +58,12 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetNextTarget() {
   return AtFinalTarget() ? _target : _intermediate[_targetIndex];
 }
 
+QORPolyPPPositionPtr QORPolyPPDefinition::GetCurrentIntermediateTarget() const {
+  std::lock_guard lock(_mutex);
+  return _targetIndex == 0 || AtFinalTarget() ? _target
+                                              : _intermediate[std::min(_waypointIndex, _targetIndex)];
+}
+
 QORPolyPPPositionPtr QORPolyPPDefinition::GetIntermediatePosition() const {
   std::lock_guard lock(_mutex);
   if (_waypointIndex >= _targetIndex || _waypointIndex > _intermediate.Size()) return {};
@@ -74,10 +81,20 @@ bool QORPolyPPDefinition::Guide::Contains(const QORMathPoint& anchor) const {
   return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(anchor, {from, to}) <= radius * radius;
 }
 
+QORPolyPPPositionPtr QORPolyPPDefinition::GetGuidingPathAnchorConfiguration() const {
+  if (_planner) return _planner->ConvertToPP(_anchor);
+  std::cerr << "[ERROR] GetGuidingPathAnchor Planner notr set with SetGuidingPathPlanner  cannot convert \n";
+  return {};
+}
+
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,
                                             const QORMathTransformation& end, double radius,
                                             const QORPPPositionTo3DConverterInterface& planner) {
-  if (_planner && _planner != &planner) return E_FAIL;
+  if (_planner && _planner != &planner) {
+    std::cerr << "[ERROR] AddGuidingPath Planner != from the planner set with SetGuidingPathPlanner  is "
+                 "invalid\n";
+    return E_FAIL;
+  }
   const QORPolyPPPositionPtr target = planner.ConvertToPP(end);
   if (!target || target->Dimension() < 3) return E_FAIL;
   _planner = &planner;

@@ -54,33 +54,36 @@ unsigned QORPolyPPPathSmoothing::GetPercentDone() const {
 HRESULT QORPolyPPPathSmoothing::RunSmoothing(QORPolyPPPath& path) {
   _path = nullptr;
   SetPath(path);
-  HRESULT result = Begin();
-  while (SUCCEEDED(result) && _pass != Finished) result = Advance();
-  if (_observer) _observer->OnProgress(path, GetPercentDone());
-  return result;
+  return RunTo(Finished);
 }
 
 HRESULT QORPolyPPPathSmoothing::RunSmoothingStep() {
   if (_pass == Finished) _pass = Prune;
-  HRESULT result = Begin();
-  const unsigned before = GetPercentDone();
-  while (SUCCEEDED(result) && _pass != Finished && GetPercentDone() <= before) result = Advance();
-  if (_observer && _path) _observer->OnProgress(*_path, GetPercentDone());
-  return result;
+  return Step(Finished);
 }
 
 HRESULT QORPolyPPPathSmoothing::RunRemoveOnlyStep() {
   _pass = Prune, _index = 2;
-  HRESULT result = Begin();
-  while (SUCCEEDED(result) && _pass == Prune) result = Advance();
+  return RunTo(PruneAndCut);
+}
+
+HRESULT QORPolyPPPathSmoothing::RunTo(Pass end) {
+  HRESULT result;
+  do result = Step(end);
+  while (SUCCEEDED(result) && _pass < end);
   return result;
 }
 
-HRESULT QORPolyPPPathSmoothing::Begin() {
+/// Works until the percentage has risen or this pass begins.
+HRESULT QORPolyPPPathSmoothing::Step(Pass end) {
   if (!_path || static_cast<int>(_flags.size()) != _path->Size()) return E_FAIL;
   _noResult = false;
   if (_observer && _pass == Prune && _index == 2) _observer->OnCurInputs(*_path);
-  return S_OK;
+  HRESULT result = S_OK;
+  const unsigned before = GetPercentDone();
+  while (SUCCEEDED(result) && _pass < end && GetPercentDone() <= before) result = Advance();
+  if (_observer) _observer->OnProgress(*_path, GetPercentDone());
+  return result;
 }
 
 /// Works on one position; after the last one the next pass begins.

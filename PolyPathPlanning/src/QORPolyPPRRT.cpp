@@ -46,6 +46,27 @@ class QORPolyPPRRT::RandomNodePicker {
   QORPolyUniformRandomGenerator _generator{0, 2};
 };
 
+/// All nodes up to some number. They are spread over parts that get smaller and smaller, the oldest nodes in
+/// the largest; when new nodes come, parts that are not larger are made anew together with them. So a node
+/// moves a logarithmic number of times, and indexes share what did not change.
+struct QORPolyPPRRT::Index {
+  struct Part {
+    explicit Part(int dimension) : tree(dimension, 1), low(dimension, 1e300), high(dimension, -1e300) {}
+    void Add(QORPolyPPRRTNode& node) {
+      for (size_t i = 0; i < low.size(); ++i)
+        low[i] = std::min(low[i], std::as_const(node)[i]),
+        high[i] = std::max(high[i], std::as_const(node)[i]);
+      tree.Insert(node);
+      ++size;
+    }
+    QORDynamicKDTree tree;
+    std::vector<double> low, high;  ///< the box around its nodes
+    int size = 0;
+  };
+  std::vector<std::shared_ptr<const Part>> parts;
+  int size = 0;  ///< of all parts together, so also the number of the latest node in them
+};
+
 QORPolyPPRRT::QORPolyPPRRT(bool withPicker) {
   if (withPicker) _picker = std::make_unique<RandomNodePicker>();
 }
@@ -54,7 +75,7 @@ QORPolyPPRRT::~QORPolyPPRRT() = default;
 
 QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                                          double costToParent) {
-  QORPolyPPRRTNode& node = _nodes.emplace_back(*this, parent, configuration);
+  QORPolyPPRRTNode& node = _nodes.emplace_back(*this, parent, configuration, _latest);
   node._costToParent = costToParent;
   if (parent) node._costToRoot = parent->_costToRoot + costToParent;
   _configurations.emplace(configuration.get(), &node);
@@ -62,7 +83,32 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
     _low[i] = std::min(_low[i], (*configuration)[i]);
     _high[i] = std::max(_high[i], (*configuration)[i]);
   }
+  _latest = &node;
   return node;
+}
+
+std::shared_ptr<const QORPolyPPRRT::Index> QORPolyPPRRT::GetIndex() const {
+  std::shared_lock lock(_indexLock);
+  return _index;
+}
+
+void QORPolyPPRRT::UpdateIndex() {
+  constexpr int Fresh = 16;  // as many nodes are soon looked through
+  const std::unique_lock indexing(_indexing, std::try_to_lock);
+  if (!indexing || _indexed.empty()) return;
+  QORPolyPPRRTNode* const latest = _latest;
+  const std::shared_ptr<const Index> before = GetIndex();
+  int size = latest->_number - before->size;
+  if (size < Fresh) return;
+  auto index = std::make_shared<Index>(*before);
+  for (auto& parts = index->parts; !parts.empty() && parts.back()->size <= size; parts.pop_back())
+    size += parts.back()->size;
+  const auto part = std::make_shared<Index::Part>(static_cast<int>(_indexed.size()));
+  for (QORPolyPPRRTNode* node = latest; part->size < size; node = node->_previous) part->Add(*node);
+  index->parts.push_back(part);
+  index->size = latest->_number;
+  std::unique_lock lock(_indexLock);
+  _index = std::move(index);
 }
 
 HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
@@ -71,25 +117,28 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
   if (!_nodes.empty() || start->Dimension() == 0) return E_FAIL;
   _low = _high = start->toVector();
   _indexed = start->GetSpace().GetBoundingCoordinates();
-  _skipping = !_indexed.empty();
-  if (!_skipping) _indexed = {0};
-  _index = std::make_unique<QORDynamicKDTree>(static_cast<int>(_indexed.size()), 1);
-  return _index->Insert(MakeNode(start, nullptr, 0));
+  MakeNode(start, nullptr, 0);
+  std::unique_lock indexLock(_indexLock);
+  _index = std::make_shared<Index>();
+  return S_OK;
 }
 
 HRESULT QORPolyPPRRT::AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                                        QORPolyPPRRTNode*& node, double costToParent) {
   node = nullptr;
   if (!configuration) return E_INVALIDARG;
-  std::unique_lock lock(_lock);
-  if (!parent || &parent->GetTree() != this) return E_FAIL;
-  if (const auto at = _configurations.find(configuration.get()); at != _configurations.end()) {
-    node = at->second;
-    return S_FALSE;
+  {
+    std::unique_lock lock(_lock);
+    if (!parent || &parent->GetTree() != this || configuration->Dimension() != _low.size()) return E_FAIL;
+    if (const auto at = _configurations.find(configuration.get()); at != _configurations.end()) {
+      node = at->second;
+      return S_FALSE;
+    }
+    node = &MakeNode(configuration, parent, std::max(0.0, costToParent));
+    if (_picker) _picker->Add(*node);
   }
-  node = &MakeNode(configuration, parent, std::max(0.0, costToParent));
-  if (_picker) _picker->Add(*node);
-  return _index->Insert(*node);
+  UpdateIndex();
+  return S_OK;
 }
 
 bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
@@ -131,52 +180,65 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& conf
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
                                                                  int count, double radius) const {
   std::vector<QORPolyPPRRTNode*> result;
-  std::shared_lock lock(_lock);
-  if (!_index || count < 1) return result;
+  const std::shared_ptr<const Index> index = GetIndex();
+  if (!index || count < 1) return result;
   const QORPolyPPCartesianProduct& space = configuration.GetSpace();
-  // All distances here are squared. `bound` is the least distance that a cell of the index leaves possible:
-  // the sum of what each coordinate keeps away from it.
+  // All distances here are squared.
   struct Found {
     double square;
     QORPolyPPRRTNode* node;
   };
+  std::vector<Found> found;
+  double limit = radius * radius;
+  const auto consider = [&](QORPolyPPRRTNode& node) {
+    if (node._removed) return;
+    const double square = space.SquareDistance(configuration, *node._configuration, true, limit);
+    if (!(square <= limit)) return;
+    const auto place = std::upper_bound(found.begin(), found.end(), square,
+                                        [](double s, const Found& f) { return s < f.square; });
+    found.insert(place, {square, &node});
+    if (static_cast<int>(found.size()) > count) found.pop_back();
+    if (static_cast<int>(found.size()) == count) limit = found.back().square;
+  };
+
+  // `bound` is the least distance that a cell of the index leaves possible: the sum of what each coordinate
+  // keeps away from it.
+  constexpr double Rounding = 1 - 1e-12;  // of a sum that changes all the way down
   struct Cell {
     const QORDynamicKDTreeNode* root;
     double bound;
   };
-  std::vector<Found> found;
   std::vector<Cell> open;
-  double limit = radius * radius;
-  for (int tree = _index->GetNbTrees() - 1; tree >= 0; --tree) open.push_back({_index->GetRoot(tree), 0});
-  while (!open.empty()) {
-    const auto [cell, bound] = open.back();
-    open.pop_back();
-    if (!cell || bound > limit) continue;
-    auto* node = static_cast<QORPolyPPRRTNode*>(cell->GetPoint());
-    if (!node->_removed) {
-      const double square = space.SquareDistance(configuration, *node->_configuration, true, limit);
-      if (square <= limit) {
-        const auto place = std::upper_bound(found.begin(), found.end(), square,
-                                            [](double s, const Found& f) { return s < f.square; });
-        found.insert(place, {square, node});
-        if (static_cast<int>(found.size()) > count) found.pop_back();
-        if (static_cast<int>(found.size()) == count) limit = found.back().square;
-      }
+  for (const auto& part : index->parts) {
+    double outside = 0;
+    for (size_t i = 0; i < _indexed.size(); ++i)
+      outside +=
+          space.SqDistanceInterval(_indexed[i], configuration[_indexed[i]], part->low[i], part->high[i]);
+    open.push_back({part->tree.GetRoot(0), outside});
+    while (!open.empty()) {
+      const auto [cell, bound] = open.back();
+      open.pop_back();
+      if (!cell || bound * Rounding > limit) continue;
+      auto& node = static_cast<QORPolyPPRRTNode&>(*cell->GetPoint());
+      consider(node);
+      // The outer cells end with the part, or a periodic coordinate could reach into them from anywhere.
+      const unsigned axis = cell->GetAxis();
+      const int coordinate = _indexed[axis];
+      const double x = configuration[coordinate], split = (*node._configuration)[coordinate];
+      const double low =
+          space.SqDistanceInterval(coordinate, x, std::max(cell->GetLow(), part->low[axis]), split);
+      const double high =
+          space.SqDistanceInterval(coordinate, x, split, std::min(cell->GetHigh(), part->high[axis]));
+      const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
+      const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
+      // The nearer cell comes last, so that it is searched next.
+      open.push_back(low < high ? highCell : lowCell);
+      open.push_back(low < high ? lowCell : highCell);
     }
-    // The outer cells end with the tree, or a periodic coordinate could reach into them from anywhere.
-    const int axis = _indexed[cell->GetAxis()];
-    const double x = configuration[axis], split = (*node->_configuration)[axis];
-    double low = 0, high = 0;
-    if (_skipping) {
-      low = space.SqDistanceInterval(axis, x, std::max(cell->GetLow(), _low[axis]), split);
-      high = space.SqDistanceInterval(axis, x, split, std::min(cell->GetHigh(), _high[axis]));
-    }
-    const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
-    const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
-    // The nearer cell comes last, so that it is searched next.
-    open.push_back(low < high ? highCell : lowCell);
-    open.push_back(low < high ? lowCell : highCell);
   }
+  // From whatever node is the latest by now, the way back leads to those of the index.
+  for (QORPolyPPRRTNode* node = _latest; node && node->_number > index->size; node = node->_previous)
+    consider(*node);
   for (const Found& f : found) result.push_back(f.node);
   return result;
 }
@@ -186,17 +248,30 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   return _picker ? _picker->Pick() : nullptr;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
-  std::shared_lock lock(_lock);
-  std::vector<QORPolyPPRRTNode*> leafs, open;
-  if (!_nodes.empty()) open.push_back(&_nodes.front());
+void QORPolyPPRRT::Visitor::Start(QORPolyPPRRT& tree) {
+  if (QORPolyPPRRTNode* root = tree.GetRoot()) Start(*root);
+}
+
+void QORPolyPPRRT::Visitor::Start(QORPolyPPRRTNode& node) {
+  std::vector<QORPolyPPRRTNode*> open{&node};
   while (!open.empty()) {
-    QORPolyPPRRTNode* node = open.back();
+    QORPolyPPRRTNode& next = *open.back();
     open.pop_back();
-    if (node->_children.empty()) leafs.push_back(node);
-    open.insert(open.end(), node->_children.rbegin(), node->_children.rend());
+    if (DoVisit(next)) open.insert(open.end(), next.GetChildren().rbegin(), next.GetChildren().rend());
   }
-  return leafs;
+}
+
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
+  struct LeafVisitor : Visitor {
+    std::vector<QORPolyPPRRTNode*> leafs;
+    bool DoVisit(QORPolyPPRRTNode& node) override {
+      if (node.GetChildren().empty()) leafs.push_back(&node);
+      return true;
+    }
+  } visitor;
+  std::shared_lock lock(_lock);
+  if (!_nodes.empty()) visitor.Start(_nodes.front());
+  return visitor.leafs;
 }
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() {
@@ -215,30 +290,5 @@ void QORPolyPPRRT::CopyMinimalBox(std::vector<double>& low, std::vector<double>&
 }
 
 std::string QORPolyPPRRT::toJson() const {
-  struct Level {
-    const QORPolyPPRRTNode* node;
-    size_t nextChild;
-  };
-  std::string text;
-  std::vector<Level> levels;
-  const auto open = [&](const QORPolyPPRRTNode* node) {
-    const std::string indentation(2 * levels.size(), ' ');
-    text += indentation + "{\n" + node->Describe(indentation + "  ") + indentation +
-            (node->_children.empty() ? "  \"Children\":[]\n" : "  \"Children\":[\n");
-    levels.push_back({node, 0});
-  };
-  if (!_nodes.empty()) open(&_nodes.front());
-  while (!levels.empty()) {
-    auto& [node, nextChild] = levels.back();
-    if (nextChild < node->_children.size()) {
-      if (nextChild > 0) text += ",\n";
-      open(node->_children[nextChild++]);
-      continue;
-    }
-    levels.pop_back();
-    const std::string indentation(2 * levels.size(), ' ');
-    if (nextChild > 0) text += "\n" + indentation + "  ]\n";
-    text += indentation + "}";
-  }
-  return text + "\n";
+  return (_nodes.empty() ? std::string() : _nodes.front().toJSON(true)) + "\n";
 }

@@ -3,8 +3,12 @@
 #include "QORPolyPPRRT.h"
 
 QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
-                                   QORPolyPPPositionPtr configuration)
-    : _tree(tree), _configuration(std::move(configuration)), _parent(parent) {
+                                   QORPolyPPPositionPtr configuration, QORPolyPPRRTNode* previous)
+    : _tree(tree),
+      _configuration(std::move(configuration)),
+      _previous(previous),
+      _number(previous ? previous->_number + 1 : 1),
+      _parent(parent) {
   _configuration->SetNode(this);
   if (parent) parent->_children.push_back(this);
 }
@@ -22,9 +26,36 @@ void QORPolyPPRRTNode::SetOnContactSpace(double radius) {
   _radius.compare_exchange_strong(none, radius);
 }
 
-std::string QORPolyPPRRTNode::Describe(const std::string& indentation) const {
-  return indentation + "\"Config\":" + _configuration->toJson() + ",\n" +         //
-         indentation + "\"NbFailed\":" + std::to_string(GetNbFailed()) + ",\n" +  //
-         indentation + "\"OnContactSpace\":" + (OnContactSpace() ? "true" : "false") + ",\n" + indentation +
-         "\"Radius\":" + std::to_string(GetRadius()) + ",\n";
+std::string QORPolyPPRRTNode::toJSON(bool withChildren) const {
+  struct Level {
+    const QORPolyPPRRTNode* node;
+    size_t nextChild;
+  };
+  std::string text;
+  std::vector<Level> levels;
+  const auto open = [&](const QORPolyPPRRTNode& node) {
+    const std::string outer(2 * levels.size(), ' '), inner = outer + "  ";
+    const bool isLeaf = !withChildren || node._children.empty();
+    text += outer + "{\n";
+    text += inner + "\"Config\":" + node._configuration->toJson() + ",\n";
+    text += inner + "\"NbFailed\":" + std::to_string(node.GetNbFailed()) + ",\n";
+    text += inner + "\"OnContactSpace\":" + (node.OnContactSpace() ? "true" : "false") + ",\n";
+    text += inner + "\"Radius\":" + std::to_string(node.GetRadius()) + ",\n";
+    text += inner + (isLeaf ? "\"Children\":[]\n" : "\"Children\":[\n");
+    levels.push_back({&node, 0});
+  };
+  open(*this);
+  while (!levels.empty()) {
+    auto& [node, nextChild] = levels.back();
+    if (withChildren && nextChild < node->_children.size()) {
+      if (nextChild > 0) text += ",\n";
+      open(*node->_children[nextChild++]);
+      continue;
+    }
+    levels.pop_back();
+    const std::string indentation(2 * levels.size(), ' ');
+    if (nextChild > 0) text += "\n" + indentation + "  ]\n";
+    text += indentation + "}";
+  }
+  return text;
 }

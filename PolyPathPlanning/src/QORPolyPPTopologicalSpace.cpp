@@ -69,6 +69,10 @@ HRESULT QORPolyPPTopologicalSpace::ClampToLimits(double* point) const {
   return S_OK;
 }
 
+unsigned QORPolyPPTopologicalSpace::DrawSeed() const {
+  return static_cast<unsigned>(_generator->DoubleRand() * 4294967296.0);
+}
+
 QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpace::Widened(int index, double low, double high,
                                                                        double margin) const {
   return {std::max(low - margin, _limits[index].low), std::min(high + margin, _limits[index].high)};

@@ -99,6 +99,21 @@ void ReportOutOfLimits(const QORPolyPPPosition& position, const char* which) {
                                 " is not in \n" + position.GetSpace().toDump();
 }
 
+/// Prints a path with the result of a test at each of its configurations, if the environment asks for it.
+void PrintPath(const QORPolyPPPath& path, QORPolyPPConfigurationChecker& checker) {
+  static const bool isAsked = QORGetEnv("QORPPDebugPath") != nullptr;
+  if (!isAsked) return;
+  checker.SetFilterGuidingSegment(-1);
+  std::string text = "QORPolyPathPlanningSolver::MakePath {\n";
+  int index = 0;
+  for (const auto& position : path) {
+    const QORPolyPPConfigurationChecker::CollisionType type = checker.TestConfiguration(*position, false);
+    text += "Config[" + std::to_string(index++) + "]=" + position->toJson() +
+            "Status:" + std::to_string(type) + "\n";
+  }
+  QORZULOutput::GetOut() << text + "}\n";
+}
+
 }  // namespace
 
 QORPolyPathPlanningSolver::QORPolyPathPlanningSolver(QORPolyPPConfigurationChecker& checker)
@@ -136,13 +151,11 @@ void QORPolyPathPlanningSolver::SetCallBack(zul::SharedPtr<QORPolyPathPlanningSo
 HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition) {
   Stop();
   _definition = std::move(definition);
-  const HRESULT result = Reset();
-  if (SUCCEEDED(result)) {
-    ReportOutOfLimits(*_definition->GetStart(), "Start");
-    ReportOutOfLimits(*_definition->GetTarget(), "Target");
-  }
-  if (_observer && _definition) _observer->OnProblemDefinition(*_definition);
-  return result;
+  if (const HRESULT result = Reset(); FAILED(result)) return result;
+  ReportOutOfLimits(*_definition->GetStart(), "Start");
+  ReportOutOfLimits(*_definition->GetTarget(), "Target");
+  if (_observer) _observer->OnProblemDefinition(*_definition);
+  return S_OK;
 }
 
 HRESULT QORPolyPathPlanningSolver::Reset() {
@@ -247,14 +260,16 @@ HRESULT QORPolyPathPlanningSolver::MakeWorkers() {
   for (unsigned i = 1; i < start.Dimension(); ++i)
     if (std::abs(target[i] - start[i]) > std::abs(target[split] - start[split])) split = i;
   double low = 0, high = 0;
-  _definition->GetConfigurationSpace()->GetSpaceLimits(split + 1, low, high);
+  const QORPolyPPCartesianProduct& space = *_definition->GetConfigurationSpace();
+  space.GetSpaceLimits(split + 1, low, high);
+  const unsigned seed = space.GetListOfTopoSpaces().front()->DrawSeed();
 
   for (unsigned i = 0; i < count; ++i) {
     auto checker = _checker->Clone();
     if (!checker) break;
     const bool dynamicDomain = i < _dynamicDomainThreads;
     checker->SetWorker(i, dynamicDomain && i < hullsOnly);
-    auto worker = std::make_unique<Worker>(*this, std::move(checker), i + 1);
+    auto worker = std::make_unique<Worker>(*this, std::move(checker), seed + i);
     if (!dynamicDomain) {
       const unsigned slab = i - _dynamicDomainThreads;
       const double width = (high - low) / _uniformThreads;
@@ -305,6 +320,7 @@ HRESULT QORPolyPathPlanningSolver::DeliverPath(const QORPolyPPTreeJoint& joint) 
   if (!_path) _path = std::make_unique<QORPolyPPPath>();
   const int before = _path->Size();
   AppendSegment(joint);
+  PrintPath(*_path, *_checker);
   if (_observer) {
     QORPolyPPPath segment;
     for (int i = std::max(before, 1); i <= _path->Size(); ++i) segment.Append((*_path)[i]);

@@ -26,6 +26,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     Interrupted = 6,
   };
 
+  enum LevelOfDetail { OtherLevel = 0, CoarseLevel = 1, MediumLevel = 2, FineLevel = 3 };
+
   /// What a test found; a value below 0 was not measured.
   struct Collision {
     CollisionType m_type = NoResult;
@@ -52,6 +54,10 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// refused: b itself when all are accepted, null when there is none.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                            QORPolyPPPositionPtr& lastValid, bool useDistance);
+  /// What lies between a and b, in order from a, each with a result of its own: tells where a segment is free
+  /// and where not.
+  virtual std::vector<CollisionType> TestConfigurations(const QORPolyPPPosition& a,
+                                                        const QORPolyPPPosition& b, bool useDistance);
   /// What lies between a and b, the middle first: finds a collision sooner.
   virtual CollisionType FastTestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// The path with all configurations at which its segments are tested.
@@ -65,6 +71,9 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   double GetInterpolationStep() const { return _distanceScale * _precisionDistanceFactor; }
   double GetPrecisionDistanceFactor() const { return _precisionDistanceFactor; }
   void SetPrecisionDistanceFactor(double factor) { _precisionDistanceFactor = factor; }
+  /// The factors 0.01, 0.001 and 0.0001 by name; setting `OtherLevel` takes the finest.
+  LevelOfDetail GetPrecisionLevel() const;
+  void SetPrecisionLevel(LevelOfDetail level);
   double GetDistanceScale() const { return _distanceScale; }
   void SetDistanceScale(double scale) { _distanceScale = scale, _steeringDistance = scale / 4; }
   /// How far a planner goes at once.
@@ -100,7 +109,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   bool IsInterrupted() const { return _interrupted; }
 
  private:
-  CollisionType Test(const QORPolyPPPosition& configuration);
+  CollisionType Test(const QORPolyPPPosition& configuration, unsigned index, unsigned count);
 
   double _precisionDistanceFactor = 0.01;
   double _distanceScale = 10.0;

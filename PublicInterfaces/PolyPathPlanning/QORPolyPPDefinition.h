@@ -41,16 +41,24 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   void ReStart();
   /// Moves on to the next intermediate target, at the end to the final one; null after that.
   QORPolyPPPositionPtr GetNextTarget();
+  /// What the way leads to now: the next position to pass before an intermediate target, that target itself,
+  /// or the final one.
+  QORPolyPPPositionPtr GetCurrentIntermediateTarget() const;
   /// The next position to pass before the current target; null when there is none left.
   QORPolyPPPositionPtr GetIntermediatePosition() const;
   /// Moves on when that position is still the next one.
   void GotoNextIntermediatePosition(const QORPolyPPPosition& passed);
 
+  /// Turns placements into configurations for all guiding paths. It must outlive the definition, and its
+  /// configurations have at least three coordinates. The first guiding path sets it when nobody did.
+  void SetGuidingPathPlanner(const QORPPPositionTo3DConverterInterface* planner) { _planner = planner; }
+  const QORPPPositionTo3DConverterInterface* GetGuidingPathPlanner() const { return _planner; }
   /// The anchor of a placement is the origin of this frame of the part. Set it before the paths.
   void SetGuidingPathAnchor(const QORMathTransformation& anchor) { _anchor = anchor; }
   const QORMathTransformation& GetGuidingPathAnchor() const { return _anchor; }
-  /// The tube between the anchors of two placements. All paths go with one planner, which must outlive the
-  /// definition and whose configurations have at least three coordinates.
+  /// The anchor's frame as a configuration; null without a planner.
+  QORPolyPPPositionPtr GetGuidingPathAnchorConfiguration() const;
+  /// The tube between the anchors of two placements. Another planner than before is refused.
   HRESULT AddGuidingPath(const QORMathTransformation& start, const QORMathTransformation& end, double radius,
                          const QORPPPositionTo3DConverterInterface& planner);
   int GetNbGuidingPath() const { return static_cast<int>(_guides.size()); }

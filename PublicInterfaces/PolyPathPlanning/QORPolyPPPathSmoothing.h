@@ -39,7 +39,8 @@ class QOR_EXPORT QORPolyPPPathSmoothing {
   enum Pass { Prune, PruneAndCut, PruneAndRetract, PruneAgain, Finished };
   enum Flag : unsigned char { MayPrune = 1, MayCut = 2, MayRetract = 4, MayAll = 7 };
 
-  HRESULT Begin();
+  HRESULT RunTo(Pass end);
+  HRESULT Step(Pass end);
   HRESULT Advance();
   HRESULT PathPruning(int i);
   HRESULT CutCorner(int i);

@@ -2,6 +2,7 @@
 
 #include <deque>
 #include <memory>
+#include <mutex>
 #include <shared_mutex>
 #include <string>
 #include <unordered_map>
@@ -10,12 +11,20 @@
 #include "QORPolyPPRRTNode.h"
 #include "QORResult.h"
 
-class QORDynamicKDTree;
-
 /// A random tree of configurations, each reached from its parent along a free segment. It owns its nodes. Any
-/// number of threads may ask for near nodes while others insert.
+/// number of threads may ask for near nodes while others insert; none of them waits for another.
 class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
  public:
+  /// Walks over a tree that nobody changes: depth first, a node before its children, these in their order.
+  class QOR_EXPORT Visitor {
+   public:
+    virtual ~Visitor() = default;
+    /// With false the walk goes on beside this node instead of below it.
+    virtual bool DoVisit(QORPolyPPRRTNode& /*node*/) { return true; }
+    void Start(QORPolyPPRRT& tree);
+    void Start(QORPolyPPRRTNode& node);
+  };
+
   /// `withPicker`: the tree can hand out random nodes.
   explicit QORPolyPPRRT(bool withPicker = false);
 
@@ -49,22 +58,29 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   unsigned GetNbAddedConfig() const;
   /// The box around all configurations that were ever in the tree.
   void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
-  /// Indented JSON: every node an object with its children in it. For a tree that nobody changes.
+  /// The root with everything below it, see `QORPolyPPRRTNode::toJSON`.
   std::string toJson() const;
 
  private:
   friend class QORPolyPPRRTNode;
   class RandomNodePicker;
+  struct Index;
   ~QORPolyPPRRT() override;
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
+  std::shared_ptr<const Index> GetIndex() const;
+  void UpdateIndex();
 
-  mutable std::shared_mutex _lock;      ///< shared by queries, exclusive for changes
+  mutable std::shared_mutex _lock;      ///< for the next members: exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
   std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
-  bool _skipping = false;                     ///< whether the index can tell that cells are too far
-  std::vector<int> _indexed;                  ///< coordinates that the index splits
-  std::unique_ptr<QORDynamicKDTree> _index;   ///< over all nodes
-  std::unique_ptr<RandomNodePicker> _picker;  ///< may be null
-  std::vector<double> _low, _high;            ///< the minimal box
+  std::unique_ptr<RandomNodePicker> _picker;                                        ///< may be null
+  std::vector<double> _low, _high;                                                  ///< the minimal box
+
+  // What near nodes are found by: an index that never changes, and the nodes that came after it was made.
+  std::vector<int> _indexed;  ///< coordinates by which the index can skip nodes; none: there are no such
+  std::atomic<QORPolyPPRRTNode*> _latest = nullptr;
+  std::mutex _indexing;                  ///< held by the thread that makes the next index
+  mutable std::shared_mutex _indexLock;  ///< for the pointer alone
+  std::shared_ptr<const Index> _index;   ///< null before the tree has a root
 };

@@ -13,7 +13,8 @@ class QORPolyPPRRT;
 class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
  public:
   /// For the tree: it makes all its nodes.
-  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration);
+  QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration,
+                   QORPolyPPRRTNode* previous);
   ~QORPolyPPRRTNode() override;
   // What the tree's index sees: only the coordinates by which a search can skip nodes.
   const double& operator[](int index) const override;
@@ -36,16 +37,20 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   double GetCostToParent() const { return _costToParent; }
   double GetCostToRoot() const { return _costToRoot; }
 
+  /// Indented JSON: an object with the objects of the children in it, or with none. For a tree that nobody
+  /// changes.
+  std::string toJSON(bool withChildren) const;
+
  private:
   friend class QORPolyPPRRT;
-  /// Its members in JSON but for the children, each on a line of its own.
-  std::string Describe(const std::string& indentation) const;
 
   QORPolyPPRRT& _tree;
   QORPolyPPPositionPtr _configuration;
+  QORPolyPPRRTNode* const _previous;  ///< the node made before this one; null for the root
+  const int _number;                  ///< in the order of making, from 1
   std::atomic<QORPolyPPRRTNode*> _parent;
   std::vector<QORPolyPPRRTNode*> _children;  ///< in order of attachment
-  bool _removed = false;
+  std::atomic<bool> _removed = false;
   std::atomic<int> _failed = 0;
   std::atomic<double> _radius = -1;  ///< below 0: no obstacle met here
   std::atomic<double> _costToParent = 0, _costToRoot = 0;

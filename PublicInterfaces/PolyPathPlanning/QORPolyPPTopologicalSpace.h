@@ -52,6 +52,8 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   /// S_FALSE when the space has nothing to clamp.
   virtual HRESULT ClampToLimits(double* point) const;
 
+  /// For the generator of a clone: drawn from this space's own, so that one seed decides all that follows.
+  unsigned DrawSeed() const;
   /// The same space, drawing from another generator.
   virtual std::unique_ptr<QORPolyPPTopologicalSpace> Clone(
       QORPolyUniformRandomGenerator& generator) const = 0;

@@ -26,6 +26,8 @@ class QOR_EXPORT PPRobot : public QORPolyRefCounted {
   int GetNbDof() const { return static_cast<int>(_branches.size()) - (_branches.empty() ? 0 : 1); }
   /// Null for a number that is none.
   zul::SharedPtr<PPRobotJointModel> GetJointOfDof(int dof) const;
+  /// The number of each joint.
+  std::map<const PPRobotJointModel*, int> GetJointToDofMapping() const;
   /// The joints that move, in the order of their numbers.
   std::vector<zul::SharedPtr<PPRobotJointModel>> GetCommendableJoint() const;
 

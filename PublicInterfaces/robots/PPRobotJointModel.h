@@ -27,6 +27,8 @@ class QOR_EXPORT PPRobotJointModel : public QORPolyRefCounted {
   void SetDofLimits(double low, double high) { _low = low, _high = high; }
   const zul::SharedPtr<PPRobotNodeModel>& GetChildBody() const { return _child; }
   void SetChildBody(zul::SharedPtr<PPRobotNodeModel> child);
+  /// A copy of the joint and of everything that it carries.
+  zul::SharedPtr<PPRobotJointModel> Clone() const;
 
  private:
   ~PPRobotJointModel() override;

@@ -23,6 +23,7 @@ class QOR_EXPORT PPRobotNodeModel : public QORPolyRefCounted {
   const std::vector<QORMathAxis>& GetAttachedFrames() const { return _frames; }
   void SetAttachedFrames(std::vector<QORMathAxis> frames) { _frames = std::move(frames); }
   const std::map<int, std::string>& GetAttachedFramesNames() const { return _frameNames; }
+  void SetAttachedFramesNames(std::map<int, std::string> names) { _frameNames = std::move(names); }
   void SetAttachedFrameName(int index, std::string name) { _frameNames[index] = std::move(name); }
 
   /// A copy of the body and of everything that it carries.

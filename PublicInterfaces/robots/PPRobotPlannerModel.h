@@ -5,6 +5,18 @@
 /// A robot as a tree of bodies: where its root stands, and the present value of each joint.
 class QOR_EXPORT PPRobotPlannerModel : public QORPolyRefCounted {
  public:
+  class QOR_EXPORT Visitor {
+   public:
+    virtual ~Visitor() = default;
+    /// With false the whole walk ends.
+    virtual bool visit(PPRobotJointModel&) { return true; }
+    /// With false the walk leaves out what the body carries.
+    virtual bool visit(PPRobotNodeModel&) { return true; }
+  };
+  /// Walks depth first over a body and everything that it carries, a joint before its child. False when a
+  /// joint ended the walk.
+  static bool VisitFrom(Visitor& visitor, const zul::SharedPtr<PPRobotNodeModel>& node);
+
   const QORMathAxis& GetRootPosition() const { return _rootPosition; }
   void SetRootPosition(const QORMathAxis& position) { _rootPosition = position; }
   const zul::SharedPtr<PPRobotNodeModel>& GetRoot() const { return _root; }

@@ -2,6 +2,7 @@
 
 #include "JUVSysJSONValue.h"
 #include "PPRobot.h"
+#include "QORMathBox.h"
 #include "QORPolyPPCartesianProduct.h"
 
 class QORPolyBoundingVolume;
@@ -17,7 +18,9 @@ QOR_EXPORT QORPolyPPPositionPtr Convert(const std::vector<double>& values,
                                         const QORPolyPPCartesianProduct& space);
 QOR_EXPORT std::vector<double> Convert(const QORPolyPPPosition& position);
 
-/// Points that enclose the volume: the corners of the box around it.
+/// The box around the volume.
+QOR_EXPORT QORMathBox GetBox(const QORPolyBoundingVolume& volume);
+/// Points that enclose the volume: the corners of that box.
 QOR_EXPORT std::vector<QORMathPoint> GetSamplingOfBoundingVolume(const QORPolyBoundingVolume& volume);
 /// The largest squared distance that any of the points moves from one placement to another.
 QOR_EXPORT double GetMaxMovementSquare(const std::vector<QORMathPoint>& points,
@@ -39,18 +42,21 @@ struct ChangedRoot {
 /// Makes all bodies and joints anew; the model stays as it is.
 QOR_EXPORT ChangedRoot ChangeRoot(const PPRobotPlannerModel& model, int newRootId);
 
-// Robots as JSON. A document that is not sound fails with a message, and what it was meant for stays as it
-// was. Members that may be missing leave the default.
+// Robots as JSON. For a document that is not sound the answer is false, with a message, and what it was meant
+// for stays as it was. Members that may be missing leave the default.
 
 /// "FrameInParent", "FrameInChild", "Movement" ("Rigid", "Rotation", "Translation"), "DofLimits" and the
 /// child "Node".
-QOR_EXPORT HRESULT FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint);
+QOR_EXPORT bool FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint);
 /// "Body" with "id" and the attached frames "Markers", and "Joints".
-QOR_EXPORT HRESULT FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node);
+QOR_EXPORT bool FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node);
 /// The root "Node", "RootPosition" and "JointDofState".
-QOR_EXPORT HRESULT FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model);
+QOR_EXPORT bool FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model);
 QOR_EXPORT JUVSysJSONValue ToJson(const PPRobotJointModel& joint);
 QOR_EXPORT JUVSysJSONValue ToJson(const PPRobotNodeModel& node);
 QOR_EXPORT JUVSysJSONValue ToJson(const PPRobotPlannerModel& model);
+/// A planning problem to be completed by hand: the model as "RobotPlanner" with "Precision", "DistanceScale"
+/// and a "JointDofTarget" of zeros, an empty "scene", and "Movable", where the geometry would go.
+QOR_EXPORT JUVSysJSONValue ToJson(const PPRobot& robot);
 
 }  // namespace QORPolyPPRobotServices

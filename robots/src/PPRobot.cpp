@@ -26,6 +26,12 @@ zul::SharedPtr<PPRobotJointModel> PPRobot::GetJointOfDof(int dof) const {
   return dof >= 0 && dof < GetNbDof() ? _branches[dof + 1].joint : nullptr;
 }
 
+std::map<const PPRobotJointModel*, int> PPRobot::GetJointToDofMapping() const {
+  std::map<const PPRobotJointModel*, int> numbers;
+  for (int dof = 0; dof < GetNbDof(); ++dof) numbers[_branches[dof + 1].joint.get()] = dof;
+  return numbers;
+}
+
 std::vector<zul::SharedPtr<PPRobotJointModel>> PPRobot::GetCommendableJoint() const {
   std::vector<zul::SharedPtr<PPRobotJointModel>> joints;
   for (const auto& branch : _branches)

@@ -7,6 +7,12 @@ PPRobotJointModel::PPRobotJointModel(const PPRobotJointModel&) = default;
 PPRobotJointModel::~PPRobotJointModel() = default;
 void PPRobotJointModel::SetChildBody(zul::SharedPtr<PPRobotNodeModel> child) { _child = std::move(child); }
 
+zul::SharedPtr<PPRobotJointModel> PPRobotJointModel::Clone() const {
+  const auto clone = zul::MakeShared<PPRobotJointModel>(*this);
+  if (_child) clone->SetChildBody(_child->Clone());
+  return clone;
+}
+
 int PPRobotNodeModel::AddJoint(zul::SharedPtr<PPRobotJointModel> joint) {
   _joints.push_back(std::move(joint));
   return static_cast<int>(_joints.size()) - 1;
@@ -44,6 +50,18 @@ zul::SharedPtr<PPRobotNodeModel> PPRobotNodeModel::Clone() const {
     clones[branch.parent]->AddJoint(joint);
   }
   return clones.front();
+}
+
+bool PPRobotPlannerModel::VisitFrom(Visitor& visitor, const zul::SharedPtr<PPRobotNodeModel>& node) {
+  const auto branches = PPRobotNodeModel::GetBranches(node);
+  std::vector<bool> isEntered(branches.size());
+  for (size_t i = 0; i < branches.size(); ++i) {
+    const auto& [joint, child, parent] = branches[i];
+    if (parent >= 0 && !isEntered[parent]) continue;
+    if (joint && !visitor.visit(*joint)) return false;
+    isEntered[i] = child && visitor.visit(*child);
+  }
+  return true;
 }
 
 zul::SharedPtr<PPRobotNodeModel> PPRobotPlannerModel::GetNodeById(int bodyId) const {

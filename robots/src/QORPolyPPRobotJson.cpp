@@ -7,9 +7,9 @@ namespace {
 
 constexpr const char* Movements[] = {"Rigid", "Rotation", "Translation"};
 
-HRESULT Refuse(const std::string& reason) {
+bool Refuse(const std::string& reason) {
   QORZULOutput::GetOut() << "[Error] " + reason + "\n";
-  return E_FAIL;
+  return false;
 }
 
 template <class T>
@@ -38,9 +38,19 @@ bool ReadFrame(const JUVSysJSONValue& document, const char* key, QORMathAxis& fr
   return !document.GetMember(key, member) || Read(member, frame);
 }
 
+JUVSysJSONObject Describe(const PPRobotPlannerModel& model) {
+  JUVSysJSONArray state;
+  for (const double value : model.GetJointDofState()) state.Push(value);
+  JUVSysJSONObject object;
+  if (model.GetRoot()) object.Push({"Node", QORPolyPPRobotServices::ToJson(*model.GetRoot())});
+  object.Push({"RootPosition", QORMathJSON::json(model.GetRootPosition())});
+  object.Push({"JointDofState", std::move(state)});
+  return object;
+}
+
 }  // namespace
 
-HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint) {
+bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint) {
   QORMathAxis inParent = joint.GetFrameInParent(), inChild = joint.GetFrameInChild();
   if (!ReadFrame(document, "FrameInParent", inParent) || !ReadFrame(document, "FrameInChild", inChild))
     return Refuse("A frame of a joint needs \"Origin\", \"First\", \"Second\" and \"Third\", and a volume");
@@ -52,7 +62,7 @@ HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobo
   JUVSysJSONValue child;
   if (!Get(document, "Node", child)) return Refuse("A joint needs a \"Node\"");
   const auto node = zul::MakeShared<PPRobotNodeModel>();
-  if (const HRESULT result = FromJson(child, *node); FAILED(result)) return result;
+  if (!FromJson(child, *node)) return false;
 
   joint.SetFrameInParent(inParent);
   joint.SetFrameInChild(inChild);
@@ -62,10 +72,10 @@ HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobo
   for (int i = 0; i < 3; ++i)
     if (movement == Movements[i]) joint.SetMovement(static_cast<PPRobotJointModel::DofMovement>(i));
   joint.SetChildBody(node);
-  return S_OK;
+  return true;
 }
 
-HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node) {
+bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node) {
   JUVSysJSONValue body;
   int id;
   if (!Get(document, "Body", body) || !Get(body, "id", id))
@@ -82,27 +92,27 @@ HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobo
   Get(document, "Joints", jointDocuments);
   for (const JUVSysJSONValue& jointDocument : jointDocuments) {
     joints.push_back(zul::MakeShared<PPRobotJointModel>());
-    if (const HRESULT result = FromJson(jointDocument, *joints.back()); FAILED(result)) return result;
+    if (!FromJson(jointDocument, *joints.back())) return false;
   }
   node.SetBodyId(id);
   node.SetAttachedFrames(std::move(frames));
   node.SetJoints(std::move(joints));
-  return S_OK;
+  return true;
 }
 
-HRESULT QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model) {
+bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model) {
   JUVSysJSONValue rootDocument;
   if (!Get(document, "Node", rootDocument)) return Refuse("A robot needs a \"Node\"");
   QORMathAxis position = model.GetRootPosition();
   if (!ReadFrame(document, "RootPosition", position))
     return Refuse("The \"RootPosition\" of a robot is no frame");
   const auto root = zul::MakeShared<PPRobotNodeModel>();
-  if (const HRESULT result = FromJson(rootDocument, *root); FAILED(result)) return result;
+  if (!FromJson(rootDocument, *root)) return false;
   std::vector<double> state;
   if (Get(document, "JointDofState", state)) model.SetJointDofState(std::move(state));
   model.SetRootPosition(position);
   model.SetRoot(root);
-  return S_OK;
+  return true;
 }
 
 JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotJointModel& joint) {
@@ -131,12 +141,18 @@ JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotNodeModel& node) {
   return object;
 }
 
-JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotPlannerModel& model) {
-  JUVSysJSONArray state;
-  for (const double value : model.GetJointDofState()) state.Push(value);
+JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotPlannerModel& model) { return Describe(model); }
+
+JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobot& robot) {
+  JUVSysJSONArray target;
+  for (int dof = 0; dof < robot.GetNbDof(); ++dof) target.Push(0.0);
+  JUVSysJSONObject planner = robot.GetRobotModel() ? Describe(*robot.GetRobotModel()) : JUVSysJSONObject();
+  planner.Push({"Precision", 0.1});
+  planner.Push({"DistanceScale", 1000});
+  planner.Push({"JointDofTarget", std::move(target)});
   JUVSysJSONObject object;
-  if (model.GetRoot()) object.Push({"Node", ToJson(*model.GetRoot())});
-  object.Push({"RootPosition", QORMathJSON::json(model.GetRootPosition())});
-  object.Push({"JointDofState", state});
+  object.Push({"Movable", JUVSysJSONValue()});
+  object.Push({"scene", JUVSysJSONArray()});
+  object.Push({"RobotPlanner", std::move(planner)});
   return object;
 }

@@ -26,9 +26,13 @@ std::vector<double> QORPolyPPRobotServices::Convert(const QORPolyPPPosition& pos
   return position.toVector();
 }
 
+QORMathBox QORPolyPPRobotServices::GetBox(const QORPolyBoundingVolume& volume) {
+  return QORPolyBVProperties::GetEnclosingBox(volume);
+}
+
 std::vector<QORMathPoint> QORPolyPPRobotServices::GetSamplingOfBoundingVolume(
     const QORPolyBoundingVolume& volume) {
-  const QORMathBox box = QORPolyBVProperties::GetEnclosingBox(volume);
+  const QORMathBox box = GetBox(volume);
   if (box.IsEmpty()) return {};
   const QORMathPoint ends[] = {box.GetLow(), box.GetHigh()};
   std::vector<QORMathPoint> corners;

@@ -84,12 +84,54 @@ TEST(Smoothing, NeverMakesAPathLongerOrTouching) {
         while (smoothing.GetPercentDone() < 100) ASSERT_EQ(smoothing.RunSmoothingStep(), S_OK);
       }
       EXPECT_EQ(progress->percents.back(), 100u);
+      EXPECT_GT(progress->percents.size(), 5u);
       EXPECT_TRUE(std::is_sorted(progress->percents.begin(), progress->percents.end()));
       EXPECT_LT(Length(walk.path), 0.8 * length);
       EXPECT_GT(walk.world.Clearance(walk.path, walk.checker->GetInterpolationStep() / 10), 0);
       EXPECT_EQ(walk.path[1], before[1]);
       EXPECT_EQ(walk.path[walk.path.Size()], before[before.Size()]);
       EXPECT_NE(std::find(walk.path.begin(), walk.path.end(), stop), walk.path.end());
+    }
+}
+
+TEST(Segments, AllTestsTellTheSame) {
+  for (const auto motion : {PlanningWorld::Point, PlanningWorld::Turning, PlanningWorld::Free})
+    for (int seed = 1; seed <= test::Cases(30); ++seed) {
+      const Walk walk(motion, seed);
+      Checker& checker = *walk.checker;
+      const double margin = checker.GetInterpolationStep() / 2 * std::hypot(1.0, walk.world.Reach());
+      const auto isFree = [&](const PlanningWorld::Placement& placement) {
+        return walk.world.Clearance(placement) > margin;
+      };
+      const QORPolyPPPositionPtr a = walk.path[7], b = walk.space->GetRandomPosition();
+      const auto from = walk.world.Place(*a), to = walk.world.Place(*b);
+      const auto types = checker.TestConfigurations(*a, *b, true);
+      const size_t count = types.size();
+      size_t accepted = 0;  // before the first that is refused
+      for (size_t k = 0; k < count; ++k) {
+        const bool free = isFree(PlanningWorld::Between(from, to, (k + 1.0) / (count + 1)));
+        ASSERT_EQ(types[k], free ? Checker::Free : Checker::Clash) << k << " of " << count;
+        accepted += free && accepted == k;
+      }
+      const Checker::CollisionType worst = accepted == count ? Checker::Free : Checker::Clash;
+      EXPECT_EQ(checker.TestConfigurations(*a, *b), worst);
+      EXPECT_EQ(checker.FastTestConfigurations(*a, *b), worst);
+      QORPolyPPPositionPtr last;
+      const bool isWhole = accepted == count && isFree(to);
+      EXPECT_EQ(checker.TestConfigurations(*a, b, last, true), isWhole ? Checker::Free : Checker::Clash);
+      if (isWhole || accepted == 0)
+        EXPECT_EQ(last, isWhole ? b : nullptr);
+      else
+        EXPECT_NEAR(walk.space->L2Distance(*a, *last) / walk.space->L2Distance(*a, *b),
+                    accepted / (count + 1.0), 1e-6);
+
+      b->SetType(QORPolyPPPosition::Invalid);
+      testing::internal::CaptureStdout();
+      EXPECT_EQ(checker.TestConfigurations(*b, b, last, true), Checker::NoResult);
+      EXPECT_EQ(testing::internal::GetCapturedStdout(),
+                "Invalid interpolation point on the scenario at Step 0/0\n");
+      checker.InterruptSegmentTest(true);
+      EXPECT_EQ(checker.TestConfigurations(*a, *b, true), std::vector(count, Checker::Interrupted));
     }
 }
 

@@ -194,7 +194,9 @@ TEST(Solver, PassesAllTargetsInOrder) {
       solver.SetObserver(judge);
       solver.SetCallBack(follower);
       ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+      EXPECT_EQ(definition->GetCurrentIntermediateTarget(), stops[0]);
       ASSERT_EQ(RunToTheEnd(solver, threads), S_OK);
+      EXPECT_EQ(definition->GetCurrentIntermediateTarget(), problem.target);
       const QORPolyPPPath& path = *solver.GetResultingPath();
       ExpectSoundPath(problem, path);
       const auto first = std::find(path.begin(), path.end(), stops[0]),
@@ -274,7 +276,9 @@ TEST(Solver, FollowsGuidingPaths) {
   }
   checker.AddFilter(pipe);
   const QORPolyAssemblyPathInterpolator other({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  testing::internal::CaptureStderr();
   EXPECT_EQ(definition->AddGuidingPath({}, {}, 2.0, other), E_FAIL);
+  EXPECT_NE(testing::internal::GetCapturedStderr(), "");
   for (const bool threads : {false, true}) {
     Solver solver(checker);
     solver.SetRRTThread(1, 2);

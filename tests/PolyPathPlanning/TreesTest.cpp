@@ -116,6 +116,17 @@ TEST(Tree, RewiringKeepsCostsAndStaysATree) {
     }
   }
   EXPECT_EQ(reached.size(), nodes.size());
+
+  struct NearRoot : QORPolyPPRRT::Visitor {
+    std::set<const QORPolyPPRRTNode*> visited;
+    bool DoVisit(QORPolyPPRRTNode& node) override {
+      visited.insert(&node);
+      return node.GetCostToRoot() < 5;
+    }
+  } visitor;
+  visitor.Start(*tree);
+  for (const QORPolyPPRRTNode* node : nodes)  // costs grow along every way
+    ASSERT_EQ(visitor.visited.count(node), !node->GetParent() || node->GetParent()->GetCostToRoot() < 5);
 }
 
 TEST(Tree, RandomNodesArePickedByWeight) {
@@ -168,6 +179,7 @@ TEST(Tree, IsWrittenAsJson) {
   ]
 }
 )");
+  EXPECT_NE(tree->GetRoot()->toJSON(false).find("  \"Children\":[]\n}"), std::string::npos);
   std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot(), node};
   for (int i = 0; i < 300; ++i) {
     tree->AddConfiguration(space.GetRandomPosition(), nodes[test::UniformInt(random, 0, i)], node);

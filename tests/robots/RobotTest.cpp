@@ -129,6 +129,36 @@ TEST(Robot, PlacementsAreTheProductsOfTheJoints) {
   }
 }
 
+TEST(Robot, VisitorsDecideWhereTheyGo) {
+  test::Random random(6);
+  struct Visitor : PPRobotPlannerModel::Visitor {
+    int closedBody, lastJoint;
+    std::vector<int> seen;  // bodies, and joints as the negative number of their child
+    bool visit(PPRobotJointModel& joint) override {
+      seen.push_back(-joint.GetChildBody()->GetBodyId());
+      return -seen.back() != lastJoint;
+    }
+    bool visit(PPRobotNodeModel& node) override {
+      seen.push_back(node.GetBodyId());
+      return seen.back() != closedBody;
+    }
+    bool Walk(PPRobotNodeModel& node) {
+      if (!visit(node)) return true;
+      for (const auto& joint : node.GetJoints())
+        if (!visit(*joint) || !Walk(*joint->GetChildBody())) return false;
+      return true;
+    }
+  };
+  for (int i = 0; i < test::Cases(200); ++i) {
+    const RandomRobot made(random, 12);
+    Visitor visitor;
+    visitor.closedBody = test::UniformInt(random, 0, 11), visitor.lastJoint = test::UniformInt(random, 1, 20);
+    Visitor expected = visitor;
+    ASSERT_EQ(PPRobotPlannerModel::VisitFrom(visitor, made.nodes[0]), expected.Walk(*made.nodes[0]));
+    ASSERT_EQ(visitor.seen, expected.seen);
+  }
+}
+
 TEST(Robot, DenavitHartenbergValuesGiveTheSamePlacements) {
   test::Random random(2);
   for (int i = 0; i < test::Cases(500); ++i) {
@@ -193,10 +223,10 @@ TEST(Robot, HangsFromAnotherBodyWithTheSameShape) {
     model->SetRootPosition(FrameOf(made.expected[newRoot]));
     const PPRobot robot(model);
     std::vector<double> values(made.values.size());
-    for (int dof = 0; dof < robot.GetNbDof(); ++dof)
-      for (size_t k = 0; k < changed.joints.size(); ++k)
-        if (changed.joints[k].after == robot.GetJointOfDof(dof))
-          values[dof] = changed.joints[k].reversed ? -made.values[k] : made.values[k];
+    const auto dofs = robot.GetJointToDofMapping();
+    for (size_t k = 0; k < changed.joints.size(); ++k)
+      values[dofs.at(changed.joints[k].after.get())] =
+          changed.joints[k].reversed ? -made.values[k] : made.values[k];
     const auto placements = robot.ComputePartTransfo(values);
     ASSERT_EQ(placements.size(), made.expected.size());
     for (size_t id = 0; id < made.expected.size(); ++id)
@@ -224,13 +254,20 @@ TEST(Robot, IsWrittenAndReadBackEqual) {
     JUVSysJSONValue document;
     ASSERT_EQ(JUVSysJSON().Load(document, text), S_OK);
     const auto read = zul::MakeShared<PPRobotPlannerModel>();
-    ASSERT_EQ(FromJson(document, *read), S_OK);
+    ASSERT_TRUE(FromJson(document, *read));
     ASSERT_EQ(Text(ToJson(*read)), text);
     const auto placements = PPRobot(read).ComputePartTransfo(read->GetJointDofState());
     const auto before = PPRobot(made.model).ComputePartTransfo(made.values);
     ASSERT_TRUE(placements == before);  // to the last bit
+    JUVSysJSONValue problem, planner;
+    ASSERT_EQ(JUVSysJSON().Load(problem, Text(ToJson(PPRobot(made.model)))), S_OK);
+    ASSERT_TRUE(problem.GetMember("RobotPlanner", planner) && FromJson(planner, *read));
+    ASSERT_EQ(Text(ToJson(*read)), text);
     const auto clone = zul::MakeShared<PPRobotPlannerModel>(*made.model);
-    clone->SetRoot(made.model->GetRoot()->Clone());
+    const auto carrier = zul::MakeShared<PPRobotJointModel>();
+    carrier->SetChildBody(made.model->GetRoot());
+    clone->SetRoot(carrier->Clone()->GetChildBody());
+    ASSERT_NE(clone->GetRoot(), made.model->GetRoot());
     ASSERT_EQ(Text(ToJson(*clone)), text);
 
     // Damaged, it is read or refused; refused, the model stays.
@@ -239,8 +276,7 @@ TEST(Robot, IsWrittenAndReadBackEqual) {
       damaged[test::UniformInt(random, 0, static_cast<int>(text.size()) - 1)] =
           "{}[],:\"0-e."[test::UniformInt(random, 0, 10)];
     testing::internal::CaptureStdout();
-    const bool loaded =
-        SUCCEEDED(JUVSysJSON().Load(document, damaged)) && SUCCEEDED(FromJson(document, *read));
+    const bool loaded = SUCCEEDED(JUVSysJSON().Load(document, damaged)) && FromJson(document, *read);
     testing::internal::GetCapturedStdout();
     if (!loaded) {
       ASSERT_EQ(Text(ToJson(*read)), text);
@@ -259,7 +295,7 @@ TEST(Robot, BrokenDocumentsFailWithAMessage) {
     EXPECT_EQ(JUVSysJSON().Load(document, text), S_OK) << text;
     return FromJson(document, model);
   };
-  EXPECT_EQ(load(joint(R"("Node":)" + leaf)), S_OK);
+  EXPECT_TRUE(load(joint(R"("Node":)" + leaf)));
   EXPECT_EQ(model.GetRobotPartIdList(), (std::vector{1, 7}));
   for (const std::string& text :
        {std::string("{}"), std::string("[]"), std::string(R"({"Node":{}})"),
@@ -270,7 +306,7 @@ TEST(Robot, BrokenDocumentsFailWithAMessage) {
             R"("FrameInParent":{"Origin":[0,0,0],"First":[1,0,0],"Second":[1,0,0],"Third":[0,0,1]},"Node":)" +
             leaf)}) {
     testing::internal::CaptureStdout();
-    EXPECT_EQ(load(text), E_FAIL) << text;
+    EXPECT_FALSE(load(text)) << text;
     EXPECT_EQ(testing::internal::GetCapturedStdout().find("[Error] "), 0u) << text;
     EXPECT_EQ(model.GetRobotPartIdList(), (std::vector{1, 7}));
   }
