@@ -269,6 +269,7 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     const bool isLowBetter = low.atPorts != high.atPorts ? low.atPorts : low.place < high.place;
     const bool useLow = low.side && (!high.side || isLowBetter);
     result = useLow ? low.side : high.side;
+    if (low.side * high.side < 0 && Push(a) != Push(b)) result = Push(a) - Push(b);
   }
   if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
   return result < 0 ? -1 : 1;
