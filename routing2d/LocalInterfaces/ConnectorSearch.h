@@ -101,7 +101,7 @@ class ConnectorSearch {
   Length LeastRest(const State& state) const;
   void Start(const std::vector<PortGate>& starts);
   void Finish(int index);
-  static std::array<CellTracks::Port, 2> PortsOf(const PortGate& start, const PortGate& end, bool isStraight);
+  static std::array<CellTracks::Exit, 2> ExitsOf(const PortGate& start, const PortGate& end, bool isStraight);
   bool KeepsOrder(const State& complete) const;
   void Turn(int index);
   void Return(int index);

@@ -46,6 +46,7 @@ class LineSpacing {
   int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
   void Spread(bool hasRoom);
+  std::vector<double> FindGoals(int sign) const;
   void Push();
 
   std::vector<SpacedLine>& _lines;

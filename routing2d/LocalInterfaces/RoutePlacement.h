@@ -70,6 +70,7 @@ class RoutePlacement {
   /// `depth` counts the comparisons that led to this one.
   int CompareInCell(int a, int b, int shared, int depth) const;
   std::array<double, 2> PortRange(int line) const;
+  int ComparePorts(int a, int b) const;
   int Compare(int a, int b, int depth = 0) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the

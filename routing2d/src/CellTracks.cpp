@@ -10,72 +10,80 @@ int CellTracks::Cell::Begin(int direction) const {
 
 int CellTracks::Cell::End(int direction) const { return Begin(direction + 1); }
 
-int CellTracks::Cell::Place(int direction, int region) const {
-  for (int place = Begin(direction), end = End(direction); place <= end; ++place)
-    if (regions[place] == region) return place;
-  return -1;
-}
-
 const CellTracks::Cell& CellTracks::At(GridCell cell) const {
   static const Cell Empty;
   const auto found = _cells.find(static_cast<long long>(cell[0]) * _rows + cell[1]);
   return found == _cells.end() ? Empty : found->second;
 }
 
-int CellTracks::Follow(GridCell cell, int region, int direction) const {
-  const Cell& here = At(cell);
-  const int place = here.Place(direction, region);
-  if (place < 0) return -1;
-  cell[AxisOf(direction)] += SignOf(direction);
-  // The neighbour lists the same steps, seen from the other side.
-  const Cell& there = At(cell);
-  return there.regions[there.Begin(Opposite(direction)) + here.End(direction) - place];
-}
-
-bool CellTracks::FitsPort(GridCell cell, int place, Port port) const {
+bool CellTracks::Fits(GridCell cell, int place, Exit exit) const {
   const Cell& here = At(cell);
   const bool rising =
-      port.direction == 0 || port.direction == 3;  // counter-clockwise is towards higher coordinates
-  for (int k = here.Begin(port.direction), end = here.End(port.direction); k < end; ++k) {
-    const Step& other = here.steps[k];
+      exit.direction == 0 || exit.direction == 3;  // counter-clockwise is towards higher coordinates
+  for (int k = here.Begin(exit.direction), end = here.End(exit.direction); k < end; ++k) {
+    const Range& other = here.steps[k].range;
     const bool otherIsLower = (k < place) == rising;
-    if (otherIsLower ? other.low > port.high : other.high < port.low) return false;
+    if (otherIsLower ? other.low > exit.range.high : other.high < exit.range.low) return false;
   }
   return true;
 }
 
-int CellTracks::PortPlace(GridCell cell, int region, Port port) const {
+int CellTracks::FindPlace(GridCell cell, int region, Exit exit) const {
   const Cell& here = At(cell);
-  for (int place = here.Begin(port.direction), end = here.End(port.direction); place <= end; ++place)
-    if (here.regions[place] == region && FitsPort(cell, place, port)) return place;
+  for (int place = here.Begin(exit.direction), end = here.End(exit.direction); place <= end; ++place)
+    if (here.regions[place] == region && Fits(cell, place, exit)) return place;
   return -1;
 }
 
-int CellTracks::Add(const std::vector<GridCell>& cells, int region, Port start, Port end, bool endIsAbove) {
+bool CellTracks::Follow(GridCell& cell, int& region, Exit exit, int to) const {
+  const int axis = AxisOf(exit.direction), sign = SignOf(exit.direction);
+  int& at = cell[axis];
+  while (at != to) {
+    const int used = _used.Along(axis).Ahead(cell[1 - axis], at, sign);
+    if (used != at && used != at + sign) {
+      at = (used - to) * sign > 0 ? to : used - sign;
+      continue;
+    }
+    const int place = FindPlace(cell, region, exit);
+    if (place < 0) return false;
+    const int offset = At(cell).End(exit.direction) - place;
+    at += sign;
+    // The neighbour lists the same steps, seen from the other side.
+    const Cell& there = At(cell);
+    region = there.regions[there.Begin(Opposite(exit.direction)) + offset];
+  }
+  return true;
+}
+
+int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, Exit end, bool endIsAbove) {
   const int firstPassage = _passages;
   const std::size_t last = cells.size() - 1;
+  const auto direction = [&](std::size_t from, std::size_t to) {
+    const int axis = cells[from][0] != cells[to][0] ? 0 : 1;
+    return DirectionOf(axis, cells[to][axis] - cells[from][axis]);
+  };
+  // A port holds the whole line that leads to it. Between two ports out of line, that is the start's.
+  std::size_t startLine = 1, endLine = last;
+  while (startLine < last && direction(startLine, startLine + 1) == direction(0, 1)) ++startLine;
+  while (startLine < last && direction(endLine - 2, endLine - 1) == direction(last - 1, last)) --endLine;
+  const auto rangeBefore = [&](std::size_t k) {
+    return k >= endLine ? end.range : k <= startLine ? start.range : Range();
+  };
   // The place at which the connector enters the cell; in the first one, where it leaves it.
   int entered = At(cells[0]).Begin(Opposite(start.direction)) + At(cells[1]).End(start.direction) -
-                PortPlace(cells[1], region, start);
+                FindPlace(cells[1], region, start);
   for (std::size_t k = 0; k <= last; ++k, ++_passages) {
     Cell& cell = _cells[static_cast<long long>(cells[k][0]) * _rows + cells[k][1]];
-    const auto towards = [&](GridCell other) {
-      const int axis = other[0] != cells[k][0] ? 0 : 1;
-      return DirectionOf(axis, other[axis] - cells[k][axis]);
-    };
-    Step in{0, _passages, false, 0, 0}, out{0, _passages, true, 0, 0};
-    if (k > 0) in.direction = towards(cells[k - 1]);
-    if (k < last) out.direction = towards(cells[k + 1]);
-    if (k == 1) in.low = start.low, in.high = start.high;
-    if (k + 1 == last) out.low = end.low, out.high = end.high;
+    Step in{0, _passages, false, rangeBefore(k)}, out{0, _passages, true, rangeBefore(k + 1)};
+    if (k > 0) in.direction = direction(k, k - 1);
+    if (k < last) out.direction = direction(k, k + 1);
 
     if (k == 0) {
       cell.steps.insert(cell.steps.begin() + entered, out);
     } else if (k == last) {
       cell.steps.insert(cell.steps.begin() + entered, in);
     } else {
-      int left = k + 1 < last ? cell.Place(out.direction, cell.regions[entered])
-                              : PortPlace(cells[k], cell.regions[entered], end);
+      int left = FindPlace(cells[k], cell.regions[entered], {out.direction, out.range});
       if (left < 0) left = cell.Begin(out.direction);
       // Where both steps go to one place, the list stays sorted by direction.
       const bool rising = out.direction == 0 || out.direction == 3;

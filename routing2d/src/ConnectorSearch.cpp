@@ -148,7 +148,7 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
       const int back = Opposite(gate.out);
       const CellTracks::Cell& here = _tracks->At(state.cell);
       for (int place = here.Begin(back); place <= here.End(back); ++place)
-        if (_tracks->FitsPort(state.cell, place, {back, gate.low, gate.high})) {
+        if (_tracks->Fits(state.cell, place, {back, {gate.low, gate.high}})) {
           state.region = here.regions[place];
           Open(state);
         }
@@ -229,24 +229,30 @@ void ConnectorSearch::Finish(int index) {
 }
 
 /// Where the ends of a way meet the sides of their boxes, as its first and last cell see it.
-std::array<CellTracks::Port, 2> ConnectorSearch::PortsOf(const PortGate& start, const PortGate& end,
+std::array<CellTracks::Exit, 2> ConnectorSearch::ExitsOf(const PortGate& start, const PortGate& end,
                                                          bool isStraight) {
-  std::array<CellTracks::Port, 2> ports{
-      {{Opposite(start.out), start.low, start.high}, {Opposite(end.out), end.low, end.high}}};
-  if (isStraight) {
-    ports[0].low = ports[1].low = std::max(start.low, end.low);
-    ports[0].high = ports[1].high = std::min(start.high, end.high);
-  }
-  return ports;
+  std::array<CellTracks::Exit, 2> exits{
+      {{Opposite(start.out), {start.low, start.high}}, {Opposite(end.out), {end.low, end.high}}}};
+  if (isStraight)
+    exits[0].range = exits[1].range = {std::max(start.low, end.low), std::min(start.high, end.high)};
+  return exits;
 }
 
 bool ConnectorSearch::KeepsOrder(const State& complete) const {
   const State* first = &complete;
   while (first->previous >= 0) first = &_states[first->previous];
-  const auto ports =
-      PortsOf((*_starts)[first->gate], (*_ends)[complete.gate], complete.isFirst && !complete.jog);
-  return _tracks->PortPlace(first->cell, first->region, ports[0]) >= 0 &&
-         _tracks->PortPlace(complete.cell, complete.region, ports[1]) >= 0;
+  const auto exits =
+      ExitsOf((*_starts)[first->gate], (*_ends)[complete.gate], complete.isFirst && !complete.jog);
+  if (_tracks->FindPlace(first->cell, first->region, exits[0]) < 0 ||
+      _tracks->FindPlace(complete.cell, complete.region, exits[1]) < 0)
+    return false;
+  if (complete.jog) return true;
+  // The port also holds the last line, which came here without knowing that.
+  const State* bend = &_states[complete.previous];
+  while (!bend->isTurned && bend->previous >= 0) bend = &_states[bend->previous];
+  GridCell cell = bend->cell;
+  int region = bend->region;
+  return _tracks->Follow(cell, region, exits[1], complete.cell[AxisOf(complete.direction)]);
 }
 
 void ConnectorSearch::Turn(int index) {
@@ -305,17 +311,13 @@ void ConnectorSearch::Advance(int index) {
   }
   if (nearer(stop, wall) == wall) return;
 
-  if (!_tracks) at = stop;
-  while (at != stop) {
-    const int used = _tracks->Used().Along(axis).Ahead(across, at, sign);
-    if (used == at || used == at + sign) {
-      state.region = _tracks->Follow(state.cell, state.region, state.direction);
-      if (state.region < 0) return;
-      at += sign;
-    } else {
-      at = nearer(stop, used - sign);
-    }
+  if (_tracks) {
+    const PortGate& start = (*_starts)[state.gate];
+    const CellTracks::Range range =
+        state.isFirst ? CellTracks::Range{start.low, start.high} : CellTracks::Range();
+    if (!_tracks->Follow(state.cell, state.region, {state.direction, range}, stop)) return;
   }
+  at = stop;
   const Length along = _at[axis][sign > 0 ? at : at + 1];
   state.cost += std::abs(along - state.along);
   state.along = along;
@@ -354,9 +356,9 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 void ConnectorSearch::Remember(CellRoute& route, int index) {
   while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.Cells();
-  const auto ports = PortsOf(route.start, route.end, route.lines.size() == 1);
+  const auto exits = ExitsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
-  route.passage = _tracks->Add(cells, _states[index].region, ports[0], ports[1], endIsAbove);
+  route.passage = _tracks->Add(cells, _states[index].region, exits[0], exits[1], endIsAbove);
   GridCell cell = cells[1];
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);

@@ -245,34 +245,54 @@ void LineSpacing::Spread(bool hasRoom) {
   }
 }
 
-/// Moves lines to the wall for which they ask, as far as their neighbours let them.
+/// Where each line would go in this direction if all those before it went out of its way: to the wall for which
+/// it asks or, where it asks for none, as far as the lines behind it need.
+std::vector<double> LineSpacing::FindGoals(int sign) const {
+  const auto further = [&](double a, double b) { return sign < 0 ? std::min(a, b) : std::max(a, b); };
+  std::vector<double> goals = _result;
+  std::vector<int> order = _sorted;
+  if (sign < 0) std::reverse(order.begin(), order.end());
+  for (int line : order) {
+    const SpacedLine& l = _lines[line];
+    const double wall = further(_result[line], sign < 0 ? l.low + l.gapLow : l.high - l.gapHigh);
+    if (l.push == sign) goals[line] = wall;
+    if (l.push != 0) continue;
+    for (int k : (sign < 0 ? _above : _below)[line]) {
+      const int other = Other(k, line);
+      if (goals[other] != _result[other])
+        goals[line] = further(goals[line], goals[other] + sign * Gap(line, other));
+    }
+    if ((goals[line] - wall) * sign > 0) goals[line] = wall;
+  }
+  return goals;
+}
+
+/// Moves lines to their goals, as far as their neighbours let them.
 void LineSpacing::Push() {
   for (std::size_t k = 0; k < _lines.size(); ++k) _lines[k].position = _result[k];
-  const auto wall = [&](int line, int sign) {
-    const SpacedLine& l = _lines[line];
-    return sign < 0 ? std::min(_result[line], l.low + l.gapLow) : std::max(_result[line], l.high - l.gapHigh);
-  };
+  std::vector<double> goals = FindGoals(-1);
+  const std::vector<double> upper = FindGoals(1);
+  for (std::size_t k = 0; k < goals.size(); ++k)
+    if (upper[k] > _result[k]) goals[k] = goals[k] < _result[k] ? _result[k] : upper[k];
   // How far the neighbour lets the line go in this direction. Two lines that push against each other meet
   // halfway, unless the other one stops before.
   const auto limit = [&](int line, int other, int sign) {
     const double gap = Gap(line, other);
-    if (_lines[other].push != -sign) return _lines[other].position - sign * gap;
+    if ((goals[other] - _result[other]) * sign >= 0) return _lines[other].position - sign * gap;
     const double spare = std::max(0.0, std::abs(_result[line] - _result[other]) - gap);
-    const double halfway = _result[line] + sign * spare / 2, stop = wall(other, -sign) - sign * gap;
+    const double halfway = _result[line] + sign * spare / 2, stop = goals[other] - sign * gap;
     return sign > 0 ? std::max(halfway, stop) : std::min(halfway, stop);
   };
   for (int line : _sorted) {
-    SpacedLine& l = _lines[line];
-    if (l.push >= 0) continue;
-    double floor = wall(line, -1);
+    double floor = goals[line];
+    if (floor >= _result[line]) continue;
     for (int k : _below[line]) floor = std::max(floor, limit(line, Other(k, line), -1));
-    l.position = std::min(l.position, floor);
+    _lines[line].position = std::min(_result[line], floor);
   }
   for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line) {
-    SpacedLine& l = _lines[*line];
-    if (l.push <= 0) continue;
-    double ceiling = wall(*line, 1);
+    double ceiling = goals[*line];
+    if (ceiling <= _result[*line]) continue;
     for (int k : _above[*line]) ceiling = std::min(ceiling, limit(*line, Other(k, *line), 1));
-    l.position = std::max(l.position, ceiling);
+    _lines[*line].position = std::max(_result[*line], ceiling);
   }
 }

@@ -187,8 +187,9 @@ bool RoutePlacement::OnlyTouch(int a, int b) const {
          !CompareInCell(a, b, first, 0);
 }
 
-/// The order of two lines that share only this cell, where both turn to the same side and one of them covers
-/// the end of the other: it lies on the far side. 0 when neither does.
+/// The order of two lines that share only this cell. Where both turn to the same side and one of them covers
+/// the end of the other, it lies on the far side. Where they turn to different sides, ports can hold the lines
+/// across so that these two overlap: then each lies on its own side. Else 0.
 int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   for (int side : {-1, 1}) {
     // The line that leaves to this side, from one of the ends that lie in the cell.
@@ -211,6 +212,14 @@ int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
     const bool coversA = covers(b, legA), coversB = covers(a, legB);
     if (coversA != coversB) return coversA ? side : -side;
   }
+  for (int end : {-1, 1}) {
+    const bool areHere = (end > 0 ? _lines[a].last == shared && _lines[b].first == shared
+                                  : _lines[a].first == shared && _lines[b].last == shared);
+    const int side = TurnAt(a, end);
+    if (areHere && side && TurnAt(b, -end) == -side &&
+        ComparePorts(NextAt(a, end), NextAt(b, -end)) == end)
+      return side;
+  }
   return 0;
 }
 
@@ -225,15 +234,19 @@ std::array<double, 2> RoutePlacement::PortRange(int line) const {
   return range;
 }
 
+/// -1 or +1 when the ports at their ends hold line a below or above line b, else 0.
+int RoutePlacement::ComparePorts(int a, int b) const {
+  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
+  return (portsB[1] < portsA[0]) - (portsA[1] < portsB[0]);
+}
+
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
 int RoutePlacement::Compare(int a, int b, int depth) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
-  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
-  if (portsA[1] < portsB[0]) return -1;
-  if (portsB[1] < portsA[0]) return 1;
+  if (const int order = ComparePorts(a, b)) return order;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
@@ -256,6 +269,7 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     const bool isLowBetter = low.atPorts != high.atPorts ? low.atPorts : low.place < high.place;
     const bool useLow = low.side && (!high.side || isLowBetter);
     result = useLow ? low.side : high.side;
+    if (low.side * high.side < 0 && Push(a) != Push(b)) result = Push(a) - Push(b);
   }
   if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
   return result < 0 ? -1 : 1;
