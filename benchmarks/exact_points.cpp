@@ -18,7 +18,7 @@ constexpr int Count = 1024;
 
 struct Scene {
   std::vector<QORMathPoint> corners;
-  std::vector<std::unique_ptr<ExplicitPoint>> explicitPoints;
+  std::vector<std::unique_ptr<UncachedExplicitPoint>> explicitPoints;
   std::vector<std::unique_ptr<LinePlanePoint>> linePlane;  ///< i lies on the plane of corners 5i+2 to 5i+4
   std::vector<std::unique_ptr<ThreePlanesPoint>> threePlanes;
 
@@ -27,7 +27,7 @@ struct Scene {
     for (int i = 0; i < 9 * Count; ++i) {
       corners.push_back({test::Uniform(random, -100, 100), test::Uniform(random, -100, 100),
                          test::Uniform(random, -100, 100)});
-      explicitPoints.push_back(std::make_unique<ExplicitPoint>(corners.back()));
+      explicitPoints.push_back(std::make_unique<UncachedExplicitPoint>(corners.back()));
     }
     for (int i = 0; i < Count; ++i) {
       linePlane.push_back(MakeLinePlane(i));

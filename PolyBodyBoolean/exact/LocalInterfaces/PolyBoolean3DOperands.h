@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "PolyMeshArrangementTriangles.h"
+#include "PolyMeshArrangementMeshAccess.h"
 #include "PolyThreadMode.h"
 
 class QORIPolyMesh;
@@ -22,7 +22,7 @@ struct Operands {
   void Finish();
 
   const QORIPolyMesh& working;  ///< will hold the result, and may be an operand too
-  MeshArrangement::Triangles triangles;
+  MeshArrangement::MeshAccess triangles;
   std::vector<int> triangleNumbers;  ///< in the working mesh; 0 for triangles of others
   std::vector<int> vertexNumbers;    ///< the same by point
 

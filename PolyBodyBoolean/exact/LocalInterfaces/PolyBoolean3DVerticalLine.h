@@ -26,6 +26,6 @@ class VerticalLine {
 };
 
 /// Whether an input triangle looks up, +1, or down, -1; 0 when it stands upright.
-int GetSlope(const MeshArrangement::Triangles& triangles, int triangle);
+int GetSlope(const MeshArrangement::MeshAccess& triangles, int triangle);
 
 }  // namespace Poly::Boolean3D

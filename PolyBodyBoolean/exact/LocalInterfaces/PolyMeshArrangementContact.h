@@ -8,7 +8,7 @@
 
 namespace Poly::MeshArrangement {
 
-struct Triangles;
+struct MeshAccess;
 class TriangleTree;
 
 /// How two triangles meet, beyond what they share as neighbours: in one point, along a segment, or, lying in
@@ -22,6 +22,6 @@ struct Contact {
 };
 
 /// All contacts, in an order that does not depend on the number of threads.
-std::vector<Contact> FindContacts(const Triangles&, const TriangleTree&, ThreadMode);
+std::vector<Contact> FindContacts(const MeshAccess&, const TriangleTree&, ThreadMode);
 
 }  // namespace Poly::MeshArrangement

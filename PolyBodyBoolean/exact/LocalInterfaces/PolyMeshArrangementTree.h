@@ -6,7 +6,7 @@
 
 namespace Poly::MeshArrangement {
 
-struct Triangles;
+struct MeshAccess;
 
 /// A tree over triangles, numbered from 1. Its boxes hold floats; so that they stay tight far from the origin
 /// and at any scale, they lie in a frame of their own around the middle of all triangles.
@@ -14,7 +14,7 @@ class TriangleTree {
  public:
   static constexpr int LeafSize = 8;  ///< most triangles in a leaf
 
-  TriangleTree(const Triangles& triangles, ThreadMode mode);
+  TriangleTree(const MeshAccess& triangles, ThreadMode mode);
 
   /// Null without triangles.
   const QORBVHNodeConst* GetRoot() const { return _tree ? _tree->GetRoot() : nullptr; }

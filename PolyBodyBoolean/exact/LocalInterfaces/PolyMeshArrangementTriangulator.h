@@ -11,7 +11,7 @@
 
 namespace Poly::MeshArrangement {
 
-struct Triangles;
+struct MeshAccess;
 struct Contact;
 
 /// Cuts one triangle after the other along its contacts. One object for each thread.
@@ -32,7 +32,7 @@ class Triangulator {
     Element element;  ///< of the triangle that was cut
   };
 
-  Triangulator(const Triangles& triangles, VertexTable& vertices);
+  Triangulator(const MeshAccess& triangles, VertexTable& vertices);
   ~Triangulator();
 
   /// `places` receives all vertices on the triangle, also where its faces belong to others; null: not asked.

@@ -10,7 +10,7 @@
 
 namespace Poly::MeshArrangement {
 
-struct Triangles;
+struct MeshAccess;
 
 /// The vertices of an arrangement by name, each made when a triangle first meets it. All threads share one
 /// table, so that an exact point stands in memory once and what was computed about it serves everyone.
@@ -22,7 +22,7 @@ class VertexTable {
     int number = -1;  ///< in the arrangement; new vertices get theirs when all triangles are cut
   };
 
-  explicit VertexTable(const Triangles& triangles) : _triangles(triangles) {}
+  explicit VertexTable(const MeshAccess& triangles) : _triangles(triangles) {}
 
   /// Stays at its address.
   Vertex& Find(const VertexName& name);
@@ -37,7 +37,7 @@ class VertexTable {
     std::mutex mutex;
     std::unordered_map<VertexName, Vertex, Hash> vertices;
   };
-  const Triangles& _triangles;
+  const MeshAccess& _triangles;
   std::array<Shard, 256> _shards;
 };
 

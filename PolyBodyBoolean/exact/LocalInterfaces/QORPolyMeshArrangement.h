@@ -1,13 +1,15 @@
 #pragma once
 
 #include <array>
+#include <iosfwd>
 #include <span>
 #include <vector>
 
 #include "PolyExactPoint.h"
+#include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementFiliation.h"
+#include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
-#include "PolyMeshArrangementTriangles.h"
 #include "PolyThreadMode.h"
 #include "QORSharedPtr.h"
 
@@ -25,9 +27,11 @@ class QORPolyMeshArrangement {
     int origin;  ///< the triangle from which it was cut and like which it turns
   };
 
-  QORPolyMeshArrangement(Poly::MeshArrangement::Triangles triangles, Poly::ThreadMode mode);
+  /// `timing` receives a line for each stage; null: none.
+  QORPolyMeshArrangement(Poly::MeshArrangement::MeshAccess triangles, Poly::ThreadMode mode,
+                         std::ostream* timing = nullptr);
 
-  const Poly::MeshArrangement::Triangles& GetTriangles() const { return _triangles; }
+  const Poly::MeshArrangement::MeshAccess& GetTriangles() const { return _triangles; }
   const Poly::MeshArrangement::TriangleTree& GetTree() const { return _tree; }
 
   int GetNbPieces() const { return static_cast<int>(_pieces.size()); }
@@ -58,21 +62,24 @@ class QORPolyMeshArrangement {
     operator const Poly::Exact::Point&() const { return *_point; }
 
    private:
-    Poly::Exact::ExplicitPoint _explicit;
+    Poly::Exact::UncachedExplicitPoint _explicit;
     const Poly::Exact::Point* _point;
   };
 
  private:
   struct CutTriangles;
 
+  Poly::MeshArrangement::TriangleTree CreateBVH() const;
+  std::vector<Poly::MeshArrangement::Contact> ComputeIntersections() const;
   void CutAll(CutTriangles&);
   void NumberNewPoints(CutTriangles&);
   void Assemble(const CutTriangles&);
   void TellFiliation(const CutTriangles&);
   std::size_t NewIndex(int point) const { return point - _triangles.points.size(); }
 
-  Poly::MeshArrangement::Triangles _triangles;
+  Poly::MeshArrangement::MeshAccess _triangles;
   Poly::ThreadMode _mode;
+  std::ostream* _timing;
   Poly::MeshArrangement::TriangleTree _tree;
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end

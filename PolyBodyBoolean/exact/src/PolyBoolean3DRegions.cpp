@@ -95,7 +95,7 @@ void SortAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<
     EdgeUse use;
     int origin, apex, direction, half;
   };
-  const MeshArrangement::Triangles& triangles = arrangement.GetTriangles();
+  const MeshArrangement::MeshAccess& triangles = arrangement.GetTriangles();
   std::vector<Ray> rays;
   for (const EdgeUse& use : uses) {
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(use.Piece());
@@ -105,7 +105,7 @@ void SortAroundEdge(const QORPolyMeshArrangement& arrangement, int v, std::span<
   // +1: from a to b it is less than half a turn, 0: exactly that.
   const auto turn = [&](const Ray& a, const Ray& b) {
     if (a.origin == b.origin) return 0;
-    const Exact::ExplicitPoint p(triangles.Corner(a.origin, 0)), q(triangles.Corner(a.origin, 1)),
+    const Exact::UncachedExplicitPoint p(triangles.Corner(a.origin, 0)), q(triangles.Corner(a.origin, 1)),
         r(triangles.Corner(a.origin, 2));
     return -a.direction * Exact::Orient3D(p, q, r, ExactPoint(arrangement, b.apex));
   };

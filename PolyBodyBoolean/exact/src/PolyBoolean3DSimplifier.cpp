@@ -149,7 +149,7 @@ class Simplifier {
 
   /// Of the input triangle from which a triangle was cut: what rounding cannot turn over.
   QORMathVector DirectionOf(const Boundary::Triangle& triangle) const {
-    const MeshArrangement::Triangles& input = _arrangement.GetTriangles();
+    const MeshArrangement::MeshAccess& input = _arrangement.GetTriangles();
     const int origin = _arrangement.GetPiece(triangle.piece).origin;
     QORMathVector u = input.Corner(origin, 1) - input.Corner(origin, 0),
                   v = input.Corner(origin, 2) - input.Corner(origin, 0);

@@ -28,7 +28,7 @@ struct Plane {
 
 }  // namespace
 
-int GetSlope(const MeshArrangement::Triangles& triangles, int triangle) {
+int GetSlope(const MeshArrangement::MeshAccess& triangles, int triangle) {
   const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
                      &c = triangles.Corner(triangle, 2);
   return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
@@ -74,7 +74,7 @@ int VerticalLine::FindPieceOf(int triangle) const {
 }
 
 int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
-  const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
+  const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
   const QORMathPoint &a = triangles.Corner(triangleA, 0), &b = triangles.Corner(triangleB, 0);
   const auto planeOf = [&]<class Number>(int triangle) {
     return Plane<Number>(triangles.Corner(triangle, 0), triangles.Corner(triangle, 1),
@@ -82,7 +82,7 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
   };
   const int slopes = GetSlope(triangles, triangleA) * GetSlope(triangles, triangleB);
   const Exact::Point &p = _p, &q = _q, &r = _r;
-  const Exact::ExplicitPoint cornerA(a), cornerB(b);
+  const Exact::UncachedExplicitPoint cornerA(a), cornerB(b);
   const int atP = Exact::SignOf(
       [&](const auto& at, const auto& a0, const auto& b0) {
         using Number = std::decay_t<decltype(Difference(at, a0, 0))>;
@@ -107,7 +107,7 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 }
 
 int VerticalLine::FindBelow(int piece) const {
-  const MeshArrangement::Triangles& triangles = _arrangement.GetTriangles();
+  const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
   const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
   const double top =
@@ -118,7 +118,7 @@ int VerticalLine::FindBelow(int piece) const {
   int best = -1;
   const auto look = [&](int triangle) {
     if (triangle == above || GetSlope(triangles, triangle) == 0) return;
-    const Exact::ExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
+    const Exact::UncachedExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
         c(triangles.Corner(triangle, 2));
     if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
     if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "PolyDescendPairs.h"
+#include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
-#include "PolyMeshArrangementTriangles.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyTriangleIntersector.h"
 
@@ -21,7 +21,7 @@ bool IsShared(const QORPolyIntersectionPoint& point) {
 
 class PairSearch {
  public:
-  explicit PairSearch(const Triangles& triangles)
+  explicit PairSearch(const MeshAccess& triangles)
       : _triangles(triangles), _arithmetic(QORPolyExactArithmetic::Floating), _intersector(_arithmetic) {}
 
   void Examine(int a, int b, std::vector<Contact>& contacts) {
@@ -60,14 +60,14 @@ class PairSearch {
     return side != 0 && side == SideOf(triangle, other, (corner + 2) % 3);
   }
 
-  const Triangles& _triangles;
+  const MeshAccess& _triangles;
   QORPolyExactArithmetic _arithmetic;
   QORPolyTriangleIntersector _intersector;
 };
 
 }  // namespace
 
-std::vector<Contact> FindContacts(const Triangles& triangles, const TriangleTree& tree, ThreadMode mode) {
+std::vector<Contact> FindContacts(const MeshAccess& triangles, const TriangleTree& tree, ThreadMode mode) {
   if (!tree.GetRoot()) return {};
   const BoxOverlap mayMeet;
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b,

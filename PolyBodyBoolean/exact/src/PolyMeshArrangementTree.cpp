@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "PolyForEachRange.h"
-#include "PolyMeshArrangementTriangles.h"
+#include "PolyMeshArrangementMeshAccess.h"
 
 namespace Poly::MeshArrangement {
 
-TriangleTree::TriangleTree(const Triangles& triangles, ThreadMode mode) {
+TriangleTree::TriangleTree(const MeshAccess& triangles, ThreadMode mode) {
   if (triangles.Size() == 0) return;
   QORMathBox box(triangles.points[0], triangles.points[0]);
   for (const QORMathPoint& point : triangles.points) box.AddInside(point);

@@ -6,7 +6,7 @@
 #include "PolyExceptionHR.h"
 #include "PolyMap.h"
 #include "PolyMeshArrangementContact.h"
-#include "PolyMeshArrangementTriangles.h"
+#include "PolyMeshArrangementMeshAccess.h"
 #include "QORPolyBooleanOper2D.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyExactCoordinateInterface2D.h"
@@ -68,7 +68,7 @@ struct PlacedVertex {
 class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
                                     public QORPolyPolygonObserver2D {
  public:
-  Polygon(const Triangles& triangles, VertexTable& table)
+  Polygon(const MeshAccess& triangles, VertexTable& table)
       : QORPolyExactCoordinateInterface2D(_graph),
         _triangles(triangles),
         _table(table),
@@ -275,7 +275,7 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
     return faces;
   }
 
-  const Triangles& _triangles;
+  const MeshAccess& _triangles;
   VertexTable& _table;
   QORPolyExactArithmetic _arithmetic;
   QORPolyPolygonOverlayOptions2D _options;
@@ -286,7 +286,7 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
   int _axes[2] = {0, 1};
 };
 
-Triangulator::Triangulator(const Triangles& triangles, VertexTable& vertices)
+Triangulator::Triangulator(const MeshAccess& triangles, VertexTable& vertices)
     : _polygon(std::make_unique<Polygon>(triangles, vertices)) {}
 Triangulator::~Triangulator() = default;
 

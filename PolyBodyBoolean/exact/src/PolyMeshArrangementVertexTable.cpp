@@ -1,7 +1,7 @@
 #include "PolyMeshArrangementVertexTable.h"
 
 #include "PolyExactImplicitPoint.h"
-#include "PolyMeshArrangementTriangles.h"
+#include "PolyMeshArrangementMeshAccess.h"
 
 namespace Poly::MeshArrangement {
 
@@ -21,7 +21,7 @@ zul::SharedPtr<const Exact::Point> VertexTable::MakePoint(const VertexName& name
   const auto hold = [](const Exact::Point* made) { return zul::SharedPtr<const Exact::Point>::Attach(made); };
   switch (name.kind) {
     case VertexName::Input:
-      return hold(new Exact::ExplicitPoint(point(0)));
+      return hold(new Exact::UncachedExplicitPoint(point(0)));
     case VertexName::TwoEdges:
       return hold(new Exact::LineLinePoint(point(0), point(1), point(2), point(3)));
     case VertexName::EdgeAndTriangle:

@@ -9,6 +9,7 @@
 #include "PolyForEachRange.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementTriangulator.h"
+#include "PolyStageTimer.h"
 #include "QORPolyExactArithmetic.h"
 
 using namespace Poly;
@@ -16,7 +17,7 @@ using namespace Poly::MeshArrangement;
 
 /// What happens to the triangles that others touch.
 struct QORPolyMeshArrangement::CutTriangles {
-  explicit CutTriangles(const Triangles& triangles, std::vector<Contact> found);
+  explicit CutTriangles(const MeshAccess& triangles, std::vector<Contact> found);
 
   std::span<const Contact* const> ContactsOf(int triangle) const {
     return {rows.data() + firstInRow[triangle], rows.data() + firstInRow[triangle + 1]};
@@ -38,7 +39,7 @@ struct QORPolyMeshArrangement::CutTriangles {
   VertexTable vertices;
 };
 
-QORPolyMeshArrangement::CutTriangles::CutTriangles(const Triangles& triangles, std::vector<Contact> found)
+QORPolyMeshArrangement::CutTriangles::CutTriangles(const MeshAccess& triangles, std::vector<Contact> found)
     : contacts(std::move(found)), firstInRow(triangles.Size() + 1), vertices(triangles) {
   for (const Contact& contact : contacts) ++firstInRow[contact.first], ++firstInRow[contact.second];
   for (int t = 0; t < triangles.Size(); ++t)
@@ -56,7 +57,7 @@ QORPolyMeshArrangement::CutTriangles::CutTriangles(const Triangles& triangles, s
 namespace {
 
 /// Whether two triangles of one plane have the same normal: +1, else -1.
-int CompareNormals(const Triangles& triangles, int t, int u) {
+int CompareNormals(const MeshAccess& triangles, int t, int u) {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   const auto turn = [&](int triangle, int x, int y) {
     const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
@@ -70,7 +71,7 @@ int CompareNormals(const Triangles& triangles, int t, int u) {
 
 /// Whether the contacts leave the triangle in one piece; then `multiplicity` is that of all triangles that
 /// lie on it, or 0 when it belongs to another one of them.
-bool IsWhole(const Triangles& triangles, int triangle, std::span<const Contact* const> contacts,
+bool IsWhole(const MeshAccess& triangles, int triangle, std::span<const Contact* const> contacts,
              WindingPair& multiplicity, bool& isCovered) {
   multiplicity = triangles.multiplicities[triangle];
   isCovered = false;
@@ -88,13 +89,24 @@ bool IsWhole(const Triangles& triangles, int triangle, std::span<const Contact* 
 
 }  // namespace
 
-QORPolyMeshArrangement::QORPolyMeshArrangement(Triangles triangles, ThreadMode mode)
-    : _triangles(std::move(triangles)), _mode(mode), _tree(_triangles, mode) {
-  CutTriangles cut(_triangles, FindContacts(_triangles, _tree, mode));
+QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode mode, std::ostream* timing)
+    : _triangles(std::move(triangles)), _mode(mode), _timing(timing), _tree(CreateBVH()) {
+  CutTriangles cut(_triangles, ComputeIntersections());
+  const StageTimer timer("QORPolyMeshArrangement::Triangulate", _timing);
   CutAll(cut);
   NumberNewPoints(cut);
   Assemble(cut);
   if (_triangles.keepsFiliation) TellFiliation(cut);
+}
+
+TriangleTree QORPolyMeshArrangement::CreateBVH() const {
+  const StageTimer timer("QORPolyMeshArrangement::CreateBVH", _timing);
+  return TriangleTree(_triangles, _mode);
+}
+
+std::vector<Contact> QORPolyMeshArrangement::ComputeIntersections() const {
+  const StageTimer timer("QORPolyMeshArrangement::ComputeIntersections", _timing);
+  return FindContacts(_triangles, _tree, _mode);
 }
 
 void QORPolyMeshArrangement::CutAll(CutTriangles& cut) {

@@ -15,8 +15,8 @@ namespace {
 using Poly::WindingPair;
 using test::Soup;
 
-Poly::MeshArrangement::Triangles Join(const Soup& a, const Soup& b) {
-  Poly::MeshArrangement::Triangles triangles;
+Poly::MeshArrangement::MeshAccess Join(const Soup& a, const Soup& b) {
+  Poly::MeshArrangement::MeshAccess triangles;
   const int shift = static_cast<int>(a.points.size());
   triangles.points = a.points;
   triangles.points.insert(triangles.points.end(), b.points.begin(), b.points.end());
@@ -40,10 +40,10 @@ namespace {
 using Poly::MeshArrangement::Element;
 
 /// Which part of a triangle holds a point, if any does, asked of the exact point itself.
-std::optional<Element> Locate(const Poly::MeshArrangement::Triangles& triangles, int t,
+std::optional<Element> Locate(const Poly::MeshArrangement::MeshAccess& triangles, int t,
                               const Poly::Exact::Point& p) {
   const auto& corners = triangles.corners[t];
-  const Poly::Exact::ExplicitPoint a(triangles.Corner(t, 0)), b(triangles.Corner(t, 1)),
+  const Poly::Exact::UncachedExplicitPoint a(triangles.Corner(t, 0)), b(triangles.Corner(t, 1)),
       c(triangles.Corner(t, 2));
   if (Poly::Exact::Orient3D(a, b, c, p) != 0) return {};
   const Poly::Exact::Point* points[] = {&a, &b, &c};
@@ -77,7 +77,7 @@ TEST(Arrangement, FiliationOfPointsAndPieces) {
     for (Soup& soup : soups) do
         soup = test::Tetrahedron(corner(), corner(), corner(), corner());
       while (test::Volume(soup) == 0);
-    Poly::MeshArrangement::Triangles triangles = Join(soups[0], soups[1]);
+    Poly::MeshArrangement::MeshAccess triangles = Join(soups[0], soups[1]);
     triangles.keepsCancelled = triangles.keepsFiliation = true;
     const QORPolyMeshArrangement arrangement(triangles, Poly::AllThreads);
     const auto& filiation = arrangement.GetFiliation();

@@ -6,9 +6,9 @@
 
 namespace Poly::Exact {
 
-/// A point that is never rounded before a decision: given by its coordinates (`ExplicitPoint`), or by the
-/// lines and planes that meet in it (`ImplicitPoint`). Points do not change, and any number of threads may
-/// read one.
+/// A point that is never rounded before a decision: given by its coordinates (`UncachedExplicitPoint`), or by
+/// the lines and planes that meet in it (`ImplicitPoint`). Points do not change, and any number of threads
+/// may read one.
 class Point : public QORPolyRefCounted {
  public:
   bool IsExplicit() const { return _isExplicit; }
@@ -29,9 +29,9 @@ class Point : public QORPolyRefCounted {
 };
 
 /// A point given by its coordinates. Short-lived ones may stand on the stack.
-class ExplicitPoint final : public Point {
+class UncachedExplicitPoint final : public Point {
  public:
-  explicit ExplicitPoint(const QORMathPoint& position) : Point(true), _position(position) {}
+  explicit UncachedExplicitPoint(const QORMathPoint& position) : Point(true), _position(position) {}
   const QORMathPoint& GetPosition() const { return _position; }
 
  private:

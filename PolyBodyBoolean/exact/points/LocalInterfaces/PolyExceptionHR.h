@@ -4,8 +4,8 @@
 
 namespace Poly {
 
-/// Carries a result code out of the depth of an engine to its run function, which returns the code. Worker
-/// tasks catch it themselves and leave the code to the thread that started them.
+/// Carries a result code out of the depth of an engine to its run function, which returns the code. Out
+/// of a parallel stage the first one is thrown again on the thread that started it.
 struct ExceptionHR {
   HRESULT code;
 };
@@ -13,5 +13,10 @@ struct ExceptionHR {
 /// The only place that throws it. `code` is a failure: one that a call returned, or E_FAIL for a broken
 /// expectation.
 [[noreturn]] inline void ThrowExceptionHR(HRESULT code) { throw ExceptionHR{code}; }
+
+/// Passes on the failure of a call.
+inline void ThrowIfFailed(HRESULT code) {
+  if (FAILED(code)) ThrowExceptionHR(code);
+}
 
 }  // namespace Poly

@@ -7,7 +7,7 @@ namespace Poly::Exact {
 namespace {
 
 const QORMathPoint& PositionOf(const Point& point) {
-  return static_cast<const ExplicitPoint&>(point).GetPosition();
+  return static_cast<const UncachedExplicitPoint&>(point).GetPosition();
 }
 const ImplicitPoint& Implicit(const Point& point) { return static_cast<const ImplicitPoint&>(point); }
 

@@ -9,7 +9,7 @@ namespace Poly::Exact {
 namespace {
 
 const QORMathPoint& PositionOf(const Point& point) {
-  return static_cast<const ExplicitPoint&>(point).GetPosition();
+  return static_cast<const UncachedExplicitPoint&>(point).GetPosition();
 }
 
 /// Counter-clockwise in the plane of the axes u and v.

@@ -49,7 +49,7 @@ Vector AtParameter(const Vector& origin, const Vector& along, const Rational& nu
   return {origin[0] + t * along[0], origin[1] + t * along[1], origin[2] + t * along[2]};
 }
 
-Case Explicit(const QORMathPoint& p) { return {Make<ExplicitPoint>(p), true, FromDoubles(p)}; }
+Case Explicit(const QORMathPoint& p) { return {Make<UncachedExplicitPoint>(p), true, FromDoubles(p)}; }
 
 Case LineLine(const QORMathPoint* p) {
   const Vector a = FromDoubles(p[0]), c = FromDoubles(p[2]);
@@ -225,7 +225,8 @@ TEST(ExactPoints, MayBeReadByManyThreadsAtOnce) {
 
 TEST(ExactPointLayer, FollowsTheNumbersOfTheMesh) {
   const auto layer = PointLayer::New();
-  const auto point = Make<ExplicitPoint>(QORMathPoint(1, 2, 3)), other = Make<ExplicitPoint>(QORMathPoint());
+  const auto point = Make<UncachedExplicitPoint>(QORMathPoint(1, 2, 3)),
+             other = Make<UncachedExplicitPoint>(QORMathPoint());
   layer->Set(5, point);
   layer->Set(2, other);
   EXPECT_EQ(point.get(), layer->Get(5));

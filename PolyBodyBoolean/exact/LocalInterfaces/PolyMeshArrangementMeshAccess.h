@@ -10,7 +10,7 @@ namespace Poly::MeshArrangement {
 
 /// The triangles whose arrangement is wanted, in flat arrays. Points and triangles count from 0 in here and
 /// in everything that is made of them.
-struct Triangles {
+struct MeshAccess {
   std::vector<QORMathPoint> points;  ///< finite, no two equal
   std::vector<std::array<int, 3>> corners;
   std::vector<WindingPair> multiplicities;
