@@ -6,8 +6,9 @@
 #include <memory>
 #include <vector>
 
-#include "PolyExactImplicitPoint.h"
+#include "PolyExactLinePlanePoint.h"
 #include "PolyExactPredicates.h"
+#include "PolyExactThreePlanesPoint.h"
 #include "RandomCases.h"
 
 using namespace Poly::Exact;
@@ -40,7 +41,9 @@ struct Scene {
   }
   std::unique_ptr<ThreePlanesPoint> MakeThreePlanes(int i) const {
     const QORMathPoint* p = &corners[9 * i];
-    return std::make_unique<ThreePlanesPoint>(p, p + 3, p + 6);
+    using Plane = ThreePlanesPoint::Plane;
+    return std::make_unique<ThreePlanesPoint>(Plane{p[0], p[1], p[2]}, Plane{p[3], p[4], p[5]},
+                                              Plane{p[6], p[7], p[8]});
   }
 };
 
@@ -58,8 +61,10 @@ const auto Explicit3D = [](const Scene& s, int i) {
   const auto* p = &s.explicitPoints[i];
   return Orient3D(*p[0], *p[1], *p[2], *p[3]);
 };
-const auto MakeLinePlane = [](const Scene& s, int i) { return s.MakeLinePlane(i)->IsValid(); };
-const auto MakeThreePlanes = [](const Scene& s, int i) { return s.MakeThreePlanes(i)->IsValid(); };
+const auto MakeLinePlane = [](const Scene& s, int i) { return s.MakeLinePlane(i)->GetIntervalCoordinates(); };
+const auto MakeThreePlanes = [](const Scene& s, int i) {
+  return s.MakeThreePlanes(i)->GetIntervalCoordinates();
+};
 const auto RoundLinePlane = [](const Scene& s, int i) { return s.MakeLinePlane(i)->GetApproximation(); };
 const auto RoundThreePlanes = [](const Scene& s, int i) { return s.MakeThreePlanes(i)->GetApproximation(); };
 const auto CompareLinePlane = [](const Scene& s, int i) {
@@ -70,6 +75,13 @@ const auto Implicit2D = [](const Scene& s, int i) {
 };
 const auto Implicit3D = [](const Scene& s, int i) {
   return Orient3D(*s.linePlane[i], *s.linePlane[i + 1], *s.linePlane[i + 2], *s.linePlane[i + 3]);
+};
+const auto Uncached2D = [](const Scene& s, int i) {
+  const auto make = [](const QORMathPoint* p) {
+    return UncachedLinePlanePoint(p[0], p[1], p[2], p[3], p[4]);
+  };
+  const QORMathPoint* p = &s.corners[5 * i];
+  return Orient2DXY(make(p), make(p + 5), make(p + 10));
 };
 const auto Degenerate2D = [](const Scene& s, int i) {
   return Orient2DXY(*s.explicitPoints[5 * i], *s.explicitPoints[5 * i + 1], *s.linePlane[i]);
@@ -91,6 +103,7 @@ BENCHMARK_CAPTURE(Run, RoundThreePlanes, RoundThreePlanes);
 BENCHMARK_CAPTURE(Run, CompareLinePlane, CompareLinePlane);
 BENCHMARK_CAPTURE(Run, Implicit2D, Implicit2D);
 BENCHMARK_CAPTURE(Run, Implicit3D, Implicit3D);
+BENCHMARK_CAPTURE(Run, Uncached2D, Uncached2D);
 BENCHMARK_CAPTURE(Run, Degenerate2D, Degenerate2D);
 BENCHMARK_CAPTURE(Run, Degenerate3D, Degenerate3D);
 BENCHMARK_CAPTURE(Run, Degenerate3DThreePlanes, Degenerate3DThreePlanes);

@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "PolyExactPoint.h"
+#include "PolyExactExplicitPoint.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyMeshArrangementFiliation.h"
 #include "PolyMeshArrangementMeshAccess.h"

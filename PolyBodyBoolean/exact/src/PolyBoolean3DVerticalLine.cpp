@@ -9,10 +9,6 @@ namespace Poly::Boolean3D {
 
 namespace {
 
-/// Exact coordinates are multiples of the point by its weight; intervals hold the point itself.
-QORExpInterval WeightOf(const Exact::IntervalCoordinates&) { return 1.0; }
-const QORExpFloatRingExtension& WeightOf(const Exact::ExactCoordinates& point) { return point.weight; }
-
 /// A plane through three input points, z = corner.z - (nx (x - corner.x) + ny (y - corner.y)) / nz.
 template <class Number>
 struct Plane {
@@ -43,7 +39,7 @@ VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
 int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const {
   if (const int side = Exact::Orient2DXY(from, to, _p)) return side;
   const auto turn = [](const auto& from, const auto& to, const auto& p, const auto& q) {
-    return Difference(to, from, 0) * Difference(q, p, 1) - Difference(to, from, 1) * Difference(q, p, 0);
+    return (to[0] - from[0]) * (q[1] - p[1]) - (to[1] - from[1]) * (q[0] - p[0]);
   };
   const Exact::Point &p = _p, &q = _q, &r = _r;
   if (const int side = Exact::SignOf(turn, from, to, p, q)) return side;
@@ -57,7 +53,7 @@ bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, con
 
 int VerticalLine::FindPieceOf(int triangle) const {
   using ExactPoint = QORPolyMeshArrangement::ExactPoint;
-  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const auto at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
   const QORMathBox line({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, DBL_MAX});
   for (int piece = _arrangement.GetFirstPiece(triangle); piece < _arrangement.GetFirstPiece(triangle + 1);
        ++piece) {
@@ -85,21 +81,20 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
   const Exact::UncachedExplicitPoint cornerA(a), cornerB(b);
   const int atP = Exact::SignOf(
       [&](const auto& at, const auto& a0, const auto& b0) {
-        using Number = std::decay_t<decltype(Difference(at, a0, 0))>;
+        using Number = std::decay_t<decltype(at[0])>;
         const auto planeA = planeOf.template operator()<Number>(triangleA);
         const auto planeB = planeOf.template operator()<Number>(triangleB);
-        const Number fallA = planeA.x * Difference(at, a0, 0) + planeA.y * Difference(at, a0, 1);
-        const Number fallB = planeB.x * Difference(at, b0, 0) + planeB.y * Difference(at, b0, 1);
-        return Difference(a0, b0, 2) * WeightOf(at) * planeA.z * planeB.z - fallA * planeB.z +
-               fallB * planeA.z;
+        const Number fallA = planeA.x * (at[0] - a0[0]) + planeA.y * (at[1] - a0[1]);
+        const Number fallB = planeB.x * (at[0] - b0[0]) + planeB.y * (at[1] - b0[1]);
+        return (a0[2] - b0[2]) * planeA.z * planeB.z - fallA * planeB.z + fallB * planeA.z;
       },
       p, static_cast<const Exact::Point&>(cornerA), static_cast<const Exact::Point&>(cornerB));
   if (atP) return atP * slopes;
   const auto climb = [&](const auto& from, const auto& to) {
-    using Number = std::decay_t<decltype(Difference(to, from, 0))>;
+    using Number = std::decay_t<decltype(to[0])>;
     const auto planeA = planeOf.template operator()<Number>(triangleA);
     const auto planeB = planeOf.template operator()<Number>(triangleB);
-    const Number x = Difference(to, from, 0), y = Difference(to, from, 1);
+    const Number x = to[0] - from[0], y = to[1] - from[1];
     return (planeB.x * x + planeB.y * y) * planeA.z - (planeA.x * x + planeA.y * y) * planeB.z;
   };
   if (const int towardsQ = Exact::SignOf(climb, p, q)) return towardsQ * slopes;
@@ -109,7 +104,7 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
 int VerticalLine::FindBelow(int piece) const {
   const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
   const int above = _arrangement.GetPiece(piece).origin;
-  const auto& at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates().at;
+  const auto at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
   const double top =
       std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
   const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();

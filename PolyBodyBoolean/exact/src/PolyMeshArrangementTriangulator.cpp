@@ -137,7 +137,7 @@ class Triangulator::Polygon final : public QORPolyExactCoordinateInterface2D,
   }
   bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
     const Exact::IntervalCoordinates at = PointOf(vertex).GetIntervalCoordinates();
-    for (int i = 0; i < 2; ++i) position[i] = 0.5 * (at.at[_axes[i]].lower + at.at[_axes[i]].upper);
+    for (int i = 0; i < 2; ++i) position[i] = 0.5 * (at[_axes[i]].lower + at[_axes[i]].upper);
     return true;
   }
 

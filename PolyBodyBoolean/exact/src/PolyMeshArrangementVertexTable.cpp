@@ -1,6 +1,9 @@
 #include "PolyMeshArrangementVertexTable.h"
 
-#include "PolyExactImplicitPoint.h"
+#include "PolyExactExplicitPoint.h"
+#include "PolyExactLineLinePoint.h"
+#include "PolyExactLinePlanePoint.h"
+#include "PolyExactThreePlanesPoint.h"
 #include "PolyMeshArrangementMeshAccess.h"
 
 namespace Poly::MeshArrangement {
@@ -29,7 +32,7 @@ zul::SharedPtr<const Exact::Point> VertexTable::MakePoint(const VertexName& name
     case VertexName::ThreeTriangles:
       break;
   }
-  QORMathPoint planes[3][3];
+  Exact::ThreePlanesPoint::Plane planes[3];
   for (int i = 0; i < 3; ++i)
     for (int k = 0; k < 3; ++k) planes[i][k] = corner(i, k);
   return hold(new Exact::ThreePlanesPoint(planes[0], planes[1], planes[2]));

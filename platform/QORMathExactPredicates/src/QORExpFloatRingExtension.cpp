@@ -169,6 +169,11 @@ QORExpFloatRingExtension::QORExpFloatRingExtension(double value) : digits(1), si
 
 QORExpSign_t QORExpFloatRingExtension::compare(const QORExpFloatRingExtension& other) const {
   if (sign != other.sign) return sign < other.sign ? QORExpNegative : QORExpPositive;
+  // Fractions ask this of their denominators, which mostly are copies of each other.
+  const Word* words = digits.data();
+  if (exponent == other.exponent && std::equal(words, words + digits.size(), other.digits.data(),
+                                               other.digits.data() + other.digits.size()))
+    return QORExpZero;
   return static_cast<QORExpSign_t>((*this - other).sign);
 }
 

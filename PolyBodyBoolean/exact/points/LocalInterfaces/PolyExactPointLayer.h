@@ -16,12 +16,10 @@ class PointLayer final : public QORIPolyLayer {
   static QORPolyClassId ClassID() { return QORPolyClassId("98E79DAE-8D38-11EE-B9D1-0242AC120002"); }
   QORPolyClassId GetClassId() const override { return ClassID(); }
 
-  /// Not counted: it lives at least until the vertex gets another point.
-  Point* Get(int vertex) const {
-    return vertex >= 1 && static_cast<std::size_t>(vertex) <= _points.size() ? _points[vertex - 1].get()
-                                                                             : nullptr;
+  zul::SharedPtr<Point> Get(int vertex) const {
+    return vertex >= 1 && static_cast<std::size_t>(vertex) <= _points.size() ? _points[vertex - 1] : nullptr;
   }
-  /// Covers all vertices up to this one as well.
+  /// Vertices count from 1. Covers all vertices up to this one as well.
   void Set(int vertex, zul::SharedPtr<Point> point) {
     if (static_cast<std::size_t>(vertex) > _points.size()) _points.resize(vertex);
     _points[vertex - 1] = std::move(point);

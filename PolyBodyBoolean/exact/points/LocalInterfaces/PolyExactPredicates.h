@@ -1,17 +1,25 @@
 #pragma once
 
-#include "PolyExactPoint.h"
-#include "QORExpSignOf.h"
+#include "PolyExactExplicitPoint.h"
+#include "PolyExceptionHR.h"
 
 namespace Poly::Exact {
 
-/// Exact sign of an expression in differences of points, written once for intervals and exact numbers:
+/// Exact sign of an expression in the coordinates of points, written once for all three forms:
 ///
-///     SignOf([](const auto& a, const auto& b) { return Difference(a, b, 0) * Difference(a, b, 1); }, p, q)
+///     SignOf([](const auto& a, const auto& b) { return (a[0] - b[0]) * (a[1] - b[1]); }, p, q)
+///
+/// The filter comes first, then intervals, then exact fractions; the first that is certain answers. Throws
+/// E_FAIL when the exact coordinates of a point are undetermined.
 template <class Expression, class... Points>
 int SignOf(const Expression& expression, const Points&... points) {
-  const int sign = QORExpIntervalSign(expression(points.GetIntervalCoordinates()...));
-  return sign != -2 ? sign : expression(points.GetExactCoordinates()...).sign;
+  int sign = -2;
+  if (!(points.HasIntervalsAtHand() && ...))
+    sign = GetFilteredFractionSign(expression(points.GetFilteredCoordinates()...));
+  if (sign == -2) sign = GetIntervalSign(expression(points.GetIntervalCoordinates()...));
+  if (sign == -2) sign = expression(points.GetExactCoordinates()...).GetSign();
+  if (sign == -2) ThrowExceptionHR(E_FAIL);
+  return sign;
 }
 
 /// Sign of a - b along an axis: 0, 1, 2 for x, y, z.

@@ -1,203 +1,257 @@
-#include "PolyExactImplicitPoint.h"
-
-#include <algorithm>
+// The formulas of the three kinds of implicit points. `Number` is a filtered value, an interval or an exact
+// number.
+#include <bit>
 #include <cmath>
-#include <memory>
+#include <ostream>
 
+#include "PolyExactLineLinePoint.h"
+#include "PolyExactLinePlanePoint.h"
+#include "PolyExactThreePlanesPoint.h"
+#include "PolyExceptionHR.h"
 #include "QORExpShewchuk.h"
+#include "QORMathBox.h"
 
 namespace Poly::Exact {
 
 namespace {
 
-/// A vector in intervals or in exact numbers.
 template <class Number>
-struct Vector {
-  Number x, y, z;
+using Vector = std::array<Number, 3>;
 
-  Vector operator*(const Number& factor) const { return {x * factor, y * factor, z * factor}; }
-  Vector operator+(const Vector& v) const { return {x + v.x, y + v.y, z + v.z}; }
-  Vector operator^(const Vector& v) const {
-    return {y * v.z - z * v.y, z * v.x - x * v.z, x * v.y - y * v.x};
-  }
-  Number operator*(const Vector& v) const { return x * v.x + y * v.y + z * v.z; }
-};
+template <class Number>
+Number Difference(double a, double b) {
+  return Number(a) - Number(b);
+}
+/// Of two inputs, the error is that of one rounding of the result, however large they are.
+template <>
+FilteredValue Difference(double a, double b) {
+  return {a - b, std::fabs(a - b), 1};
+}
 
 template <class Number>
 Vector<Number> Between(const QORMathPoint& from, const QORMathPoint& to) {
-  return {Number(to.x) - Number(from.x), Number(to.y) - Number(from.y), Number(to.z) - Number(from.z)};
+  return {Difference<Number>(to.x, from.x), Difference<Number>(to.y, from.y),
+          Difference<Number>(to.z, from.z)};
 }
-
 template <class Number>
-Vector<Number> Normal(const QORMathPoint plane[3]) {
-  return Between<Number>(plane[0], plane[1]) ^ Between<Number>(plane[0], plane[2]);
+Vector<Number> Scaled(const Vector<Number>& v, const Number& factor) {
+  return {v[0] * factor, v[1] * factor, v[2] * factor};
+}
+template <class Number>
+Number Dot(const Vector<Number>& u, const Vector<Number>& v) {
+  return u[0] * v[0] + u[1] * v[1] + u[2] * v[2];
+}
+template <class Number>
+Vector<Number> Cross(const Vector<Number>& u, const Vector<Number>& v) {
+  return {u[1] * v[2] - u[2] * v[1], u[2] * v[0] - u[0] * v[2], u[0] * v[1] - u[1] * v[0]};
+}
+template <class Number>
+Vector<Number> Normal(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+  return Cross(Between<Number>(a, b), Between<Number>(a, c));
+}
+template <class Number>
+Vector<Number> Normal(const UncachedThreePlanesPoint::Plane& plane) {
+  return Normal<Number>(plane[0], plane[1], plane[2]);
 }
 
-bool IsBounded(const QORExpInterval& interval) {
-  return interval.lower > -INFINITY && interval.upper < INFINITY;
+/// origin + along / weight. Intervals divide, the others keep the denominator.
+template <class Coordinate, class Number>
+Coordinate Shifted(double origin, const Number& along, const Number& weight) {
+  return {Number(origin) * weight + along, weight};
+}
+template <>
+QORExpInterval Shifted(double origin, const QORExpInterval& along, const QORExpInterval& weight) {
+  const QORExpInterval offset = along / weight;
+  return offset.IsZero() ? origin : origin + offset;
 }
 
-/// For each number a word with its exponent, size and sign, then its digits.
-std::unique_ptr<const std::uint64_t[]> Pack(const ExactCoordinates& exact) {
-  const QORExpFloatRingExtension* numbers[] = {&exact.at[0], &exact.at[1], &exact.at[2], &exact.weight};
-  std::size_t size = 0;
-  for (const QORExpFloatRingExtension* number : numbers) size += 1 + number->digits.size();
-  auto packed = std::make_unique_for_overwrite<std::uint64_t[]>(size);
-  std::uint64_t* to = packed.get();
-  for (const QORExpFloatRingExtension* number : numbers) {
-    const std::uint64_t count = number->digits.size();
-    *to++ = static_cast<std::uint64_t>(number->exponent) << 32 | count << 2 | (number->sign + 1);
-    to = std::copy_n(number->digits.data(), count, to);
-  }
-  return packed;
+/// The axes along which two points agree.
+std::uint8_t MaskOf(const QORMathPoint& a, const QORMathPoint& b) {
+  return (a.x == b.x) | (a.y == b.y) << 1 | (a.z == b.z) << 2;
 }
+std::uint8_t MaskOf(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+  return MaskOf(a, b) & MaskOf(a, c);
+}
+bool Has(unsigned mask, int axis) { return mask >> axis & 1; }
 
-ExactCoordinates Unpack(const std::uint64_t* from) {
-  const auto next = [&from] {
-    const std::uint64_t head = *from++, count = (head & 0xFFFFFFFF) >> 2;
-    QORExpFloatRingExtension number(count, static_cast<int>(head & 3) - 1,
-                                    static_cast<std::int32_t>(head >> 32));
-    std::copy_n(from, count, number.digits.data());
-    from += count;
-    return number;
-  };
-  return {{next(), next(), next()}, next()};  // braces keep this order
+/// The first point along the axes of the mask, the second along the others.
+QORMathPoint Mix(unsigned mask, const QORMathPoint& a, const QORMathPoint& b) {
+  return {Has(mask, 0) ? a.x : b.x, Has(mask, 1) ? a.y : b.y, Has(mask, 2) ? a.z : b.z};
 }
 
 }  // namespace
 
-void ImplicitPoint::SetInterval(const Offset<QORExpInterval>& offset) {
-  for (int axis = 0; axis < 3; ++axis) {
-    const QORExpInterval along = offset.along[axis] / offset.weight;
-    _interval.at[axis] = along.IsZero() ? offset.origin[axis] : offset.origin[axis] + along;
-  }
-}
+// ---- all kinds ----
 
-void ImplicitPoint::SetKnownCoordinates(std::initializer_list<QORMathPoint> pointsOfLineOrPlane) {
-  const QORMathPoint& first = *pointsOfLineOrPlane.begin();
-  for (int axis = 0; axis < 3; ++axis) {
-    bool isConstant = true;
-    for (const QORMathPoint& point : pointsOfLineOrPlane) isConstant &= point[axis] == first[axis];
-    // Unbounded means that the point may not exist, which `IsValid` still has to see.
-    if (isConstant && IsBounded(_interval.at[axis])) _interval.at[axis] = first[axis];
-  }
-}
-
-ExactCoordinates ImplicitPoint::GetExactCoordinates() const {
-  if (const std::uint64_t* known = _exact.load(std::memory_order_acquire)) return Unpack(known);
-  ExactCoordinates result = ComputeExactCoordinates();
-  std::unique_ptr<const std::uint64_t[]> packed = Pack(result);
-  const std::uint64_t* none = nullptr;  // another thread may have been faster, with the same result
-  if (_exact.compare_exchange_strong(none, packed.get(), std::memory_order_acq_rel)) packed.release();
-  return result;
-}
-
-ExactCoordinates ImplicitPoint::ComputeExactCoordinates() const {
-  Offset<QORExpFloatRingExtension> offset = ComputeExactOffset();
-  ExactCoordinates result;
-  for (int axis = 0; axis < 3; ++axis) {
-    result.at[axis] = QORExpFloatRingExtension(offset.origin[axis]) * offset.weight + offset.along[axis];
-    if (offset.weight.sign < 0) result.at[axis].sign = -result.at[axis].sign;
-  }
-  result.weight = std::move(offset.weight);
-  result.weight.sign = result.weight.sign != 0;
-  return result;
-}
-
-bool ImplicitPoint::IsValid() const {
-  // Bounds are finite only where the weight's own bounds exclude 0.
-  for (const QORExpInterval& interval : _interval.at)
-    if (!IsBounded(interval)) return GetExactCoordinates().weight.sign != 0;
-  return true;
-}
-
-QORMathPoint ImplicitPoint::GetApproximation() const {
-  // Asked once for each point of a result: not worth the memory of keeping the exact coordinates.
-  const std::uint64_t* known = _exact.load(std::memory_order_acquire);
-  const ExactCoordinates exact = known ? Unpack(known) : ComputeExactCoordinates();
-  const auto along = [&exact](int axis) {
-    return QORExpFloatRingExtension::Quotient(exact.at[axis], exact.weight);
+template <class Kind>
+template <class Number, class Coordinate>
+std::array<Coordinate, 3> ImplicitPoint<Kind>::ComputeCoordinates() const {
+  const Kind& self = static_cast<const Kind&>(*this);
+  const Origin origin = self.GetOrigin();
+  if (origin.directMask == 7) return {origin.position.x, origin.position.y, origin.position.z};
+  const Offset<Number> offset = self.template ComputeOffset<Number>();
+  const auto along = [&](int axis) {
+    return Has(origin.directMask, axis)
+               ? Coordinate(origin.position[axis])
+               : Shifted<Coordinate>(origin.position[axis], offset.along[axis], offset.weight);
   };
   return {along(0), along(1), along(2)};
 }
 
-LineLinePoint::LineLinePoint(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,
-                             const QORMathPoint& d)
-    : _a(a), _b(b), _c(c), _d(d), _axis(0) {
-  // Look along the axis in which the lines cross at the widest angle, among those that surely show them
-  // crossing.
+template <class Kind>
+ExactCoordinates ImplicitPoint<Kind>::GetExactCoordinates() const {
+  return ComputeCoordinates<QORExpFloatRingExtension, Fraction>();
+}
+template <class Kind>
+FilteredCoordinates ImplicitPoint<Kind>::GetFilteredCoordinates() const {
+  return ComputeCoordinates<FilteredValue, FilteredFraction>();
+}
+template <class Kind>
+IntervalCoordinates ImplicitPoint<Kind>::GetIntervalCoordinates() const {
+  return ComputeCoordinates<QORExpInterval, QORExpInterval>();
+}
+
+template <class Kind>
+QORMathPoint ImplicitPoint<Kind>::GetApproximation() const {
+  const ExactCoordinates exact = ImplicitPoint::GetExactCoordinates();
+  return {exact[0].Estimate(), exact[1].Estimate(), exact[2].Estimate()};
+}
+
+template <class Kind>
+zul::SharedPtr<Point> ImplicitPoint<Kind>::CreateCachedCopy() const {
+  return zul::MakeShared<CachingPoint<Kind>>(static_cast<const Kind&>(*this));
+}
+
+// ---- two lines ----
+
+UncachedLineLinePoint::UncachedLineLinePoint(const QORMathPoint& a, const QORMathPoint& b,
+                                             const QORMathPoint& c, const QORMathPoint& d)
+    : _a(a), _b(b), _c(c), _d(d), _firstMask(MaskOf(a, b)), _secondMask(MaskOf(c, d)) {
+  // Of the planes in which the lines surely cross, the one with the widest angle gives the tightest bounds.
   const QORMathVector cross = (b - a) ^ (d - c);
-  double widest = -1;
-  for (int axis = 0; axis < 3; ++axis) {
-    const int u = (axis + 1) % 3, v = (axis + 2) % 3;
-    const double p[4][2] = {{b[u], b[v]}, {d[u], d[v]}, {a[u], a[v]}, {c[u], c[v]}};
-    if (std::fabs(cross[axis]) > widest && QORExpShewchuk::orient2d(p[0], p[1], p[2], p[3]) != 0) {
-      widest = std::fabs(cross[axis]);
-      _axis = axis;
-    }
+  double widest = 0;
+  for (std::uint8_t k = 0; k < 3; ++k) {
+    const int j = (k + 1) % 3;
+    const double width = std::fabs(cross[(k + 2) % 3]);
+    if (_projection != Parallel && !(width > widest)) continue;
+    const double p[4][2] = {{b[k], b[j]}, {d[k], d[j]}, {a[k], a[j]}, {c[k], c[j]}};
+    if (QORExpShewchuk::orient2d(p[0], p[1], p[2], p[3]) != 0) widest = width, _projection = k;
   }
-  SetInterval(Compute<QORExpInterval>());
-  SetKnownCoordinates({a, b});
-  SetKnownCoordinates({c, d});
+}
+
+bool UncachedLineLinePoint::IsValid() const { return _projection != Parallel; }
+
+void UncachedLineLinePoint::AddToBox(QORMathBox& box) const {
+  for (const QORMathPoint& point : {_a, _b, _c, _d}) box.AddInside(point);
+}
+
+void UncachedLineLinePoint::Print(std::ostream& out) const {
+  out << "LL " << _a << ", " << _b << " - " << _c << ", " << _d;
+}
+
+auto UncachedLineLinePoint::GetOrigin() const -> Origin {
+  return {Mix(_firstMask, _a, _c), static_cast<unsigned>(_firstMask | _secondMask)};
 }
 
 template <class Number>
-ImplicitPoint::Offset<Number> LineLinePoint::Compute() const {
-  const int i = (_axis + 1) % 3, j = (_axis + 2) % 3;
-  const auto along = [](const QORMathPoint& from, const QORMathPoint& to, int axis) {
-    return Number(to[axis]) - Number(from[axis]);
+auto UncachedLineLinePoint::ComputeOffset() const -> Offset<Number> {
+  if (_projection == Parallel) ThrowExceptionHR(E_FAIL);
+  const int k = _projection, j = (k + 1) % 3;
+  const Number uk = Difference<Number>(_b[k], _a[k]), uj = Difference<Number>(_b[j], _a[j]);
+  const Vector<Number> v = Between<Number>(_c, _d);
+  const Number way = uk * Difference<Number>(_a[j], _c[j]) - uj * Difference<Number>(_a[k], _c[k]);
+  return {Scaled(v, way), uk * v[j] - uj * v[k]};
+}
+
+// ---- a line and a plane ----
+
+UncachedLinePlanePoint::UncachedLinePlanePoint(const QORMathPoint& p, const QORMathPoint& q,
+                                               const QORMathPoint& r, const QORMathPoint& s,
+                                               const QORMathPoint& t)
+    : _p(p), _q(q), _r(r), _s(s), _t(t), _lineMask(MaskOf(p, q)), _planeMask(MaskOf(r, s, t)) {}
+
+bool UncachedLinePlanePoint::IsValid() const {
+  return QORExpShewchuk::orient3d(_s.data(), _t.data(), _q.data(), _r.data(), _r.data(), _p.data()) != 0;
+}
+
+void UncachedLinePlanePoint::AddToBox(QORMathBox& box) const {
+  for (const QORMathPoint& point : {_p, _q, _r, _s, _t}) box.AddInside(point);
+}
+
+void UncachedLinePlanePoint::Print(std::ostream& out) const {
+  out << "LP " << _p << ", " << _q << " - " << _r << ", " << _s << ", " << _t;
+}
+
+auto UncachedLinePlanePoint::GetOrigin() const -> Origin {
+  return {Mix(_planeMask, _r, _p), static_cast<unsigned>(_lineMask | _planeMask)};
+}
+
+template <class Number>
+auto UncachedLinePlanePoint::ComputeOffset() const -> Offset<Number> {
+  const Vector<Number> line = Between<Number>(_p, _q);
+  if (_planeMask) {  // the normal is an axis
+    const int axis = std::countr_zero(_planeMask);
+    return {Scaled(line, Difference<Number>(_r[axis], _p[axis])), line[axis]};
+  }
+  const Vector<Number> normal = Normal<Number>(_r, _s, _t);
+  return {Scaled(line, Dot(normal, Between<Number>(_p, _r))), Dot(normal, line)};
+}
+
+// ---- three planes ----
+
+UncachedThreePlanesPoint::UncachedThreePlanesPoint(const Plane& first, const Plane& second,
+                                                   const Plane& third)
+    : _planes{first, second, third} {
+  const auto maskOf = [](const Plane& plane) { return MaskOf(plane[0], plane[1], plane[2]); };
+  _axisMask = maskOf(first) | maskOf(second) | maskOf(third);
+  unsigned occupied = _axisMask;
+  for (const Plane* plane : {&first, &second, &third}) PlacePlane(*plane, maskOf(*plane), occupied);
+}
+
+/// Of two planes across one axis the later takes the slot. Some plane then stands twice, and the point is as
+/// invalid as it should be.
+void UncachedThreePlanesPoint::PlacePlane(const Plane& plane, unsigned mask, unsigned& occupied) {
+  const int slot = mask ? std::countr_zero(mask) : std::countr_one(occupied);
+  if (std::popcount(mask) > 1 || slot > 2) ThrowExceptionHR(E_FAIL);
+  _planes[slot] = plane;
+  occupied |= 1u << slot;
+}
+
+bool UncachedThreePlanesPoint::IsValid() const {
+  const auto denominator = [this]<class Number>() {
+    return Dot(Cross(Normal<Number>(_planes[0]), Normal<Number>(_planes[1])), Normal<Number>(_planes[2]));
   };
-  const Number ui = along(_a, _b, i), uj = along(_a, _b, j);
-  const Number weight = ui * along(_c, _d, j) - uj * along(_c, _d, i);
-  const Number way = ui * along(_a, _c, j) - uj * along(_a, _c, i);
-  return {_c, {way * along(_d, _c, 0), way * along(_d, _c, 1), way * along(_d, _c, 2)}, weight};
+  return GetFilteredSign(denominator.operator()<FilteredValue>()) != -2 || QORExpSignOf(denominator) != 0;
 }
 
-ImplicitPoint::Offset<QORExpFloatRingExtension> LineLinePoint::ComputeExactOffset() const {
-  return Compute<QORExpFloatRingExtension>();
+void UncachedThreePlanesPoint::AddToBox(QORMathBox& box) const {
+  for (const Plane& plane : _planes)
+    for (const QORMathPoint& point : plane) box.AddInside(point);
 }
 
-LinePlanePoint::LinePlanePoint(const QORMathPoint& p, const QORMathPoint& q, const QORMathPoint& r,
-                               const QORMathPoint& s, const QORMathPoint& t)
-    : _p(p), _q(q), _plane{r, s, t} {
-  SetInterval(Compute<QORExpInterval>());
-  SetKnownCoordinates({p, q});
-  SetKnownCoordinates({r, s, t});
+void UncachedThreePlanesPoint::Print(std::ostream& out) const {
+  const char* before = "LL ";
+  for (const auto& [a, b, c] : _planes) out << std::exchange(before, " - ") << a << ", " << b << ", " << c;
 }
 
-template <class Number>
-ImplicitPoint::Offset<Number> LinePlanePoint::Compute() const {
-  const Vector<Number> normal = Normal<Number>(_plane), line = Between<Number>(_p, _q);
-  const Vector<Number> offset = line * (normal * Between<Number>(_p, _plane[0]));
-  return {_p, {offset.x, offset.y, offset.z}, normal * line};
-}
-
-ImplicitPoint::Offset<QORExpFloatRingExtension> LinePlanePoint::ComputeExactOffset() const {
-  return Compute<QORExpFloatRingExtension>();
-}
-
-ThreePlanesPoint::ThreePlanesPoint(const QORMathPoint first[3], const QORMathPoint second[3],
-                                   const QORMathPoint third[3])
-    : _planes{
-          {first[0], first[1], first[2]}, {second[0], second[1], second[2]}, {third[0], third[1], third[2]}} {
-  SetInterval(Compute<QORExpInterval>());
-  for (const auto& plane : _planes) SetKnownCoordinates({plane[0], plane[1], plane[2]});
+auto UncachedThreePlanesPoint::GetOrigin() const -> Origin {
+  return {Mix(_axisMask, {_planes[0][0].x, _planes[1][0].y, _planes[2][0].z}, _planes[0][0]), _axisMask};
 }
 
 template <class Number>
-ImplicitPoint::Offset<Number> ThreePlanesPoint::Compute() const {
+auto UncachedThreePlanesPoint::ComputeOffset() const -> Offset<Number> {
   // Seen from a corner of the first plane, only the other two have a distance.
   const QORMathPoint& origin = _planes[0][0];
   const Vector<Number> n0 = Normal<Number>(_planes[0]), n1 = Normal<Number>(_planes[1]),
                        n2 = Normal<Number>(_planes[2]);
-  const Vector<Number> n01 = n0 ^ n1;
-  const Vector<Number> offset = (n2 ^ n0) * (n1 * Between<Number>(origin, _planes[1][0])) +
-                                n01 * (n2 * Between<Number>(origin, _planes[2][0]));
-  return {origin, {offset.x, offset.y, offset.z}, n01 * n2};
+  const Vector<Number> n01 = Cross(n0, n1);
+  const Vector<Number> u = Scaled(Cross(n2, n0), Dot(n1, Between<Number>(origin, _planes[1][0])));
+  const Vector<Number> v = Scaled(n01, Dot(n2, Between<Number>(origin, _planes[2][0])));
+  return {{u[0] + v[0], u[1] + v[1], u[2] + v[2]}, Dot(n01, n2)};
 }
 
-ImplicitPoint::Offset<QORExpFloatRingExtension> ThreePlanesPoint::ComputeExactOffset() const {
-  return Compute<QORExpFloatRingExtension>();
-}
+template class ImplicitPoint<UncachedLineLinePoint>;
+template class ImplicitPoint<UncachedLinePlanePoint>;
+template class ImplicitPoint<UncachedThreePlanesPoint>;
 
 }  // namespace Poly::Exact

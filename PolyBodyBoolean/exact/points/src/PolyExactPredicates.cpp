@@ -24,11 +24,9 @@ int Orient2D(const Point& a, const Point& b, const Point& c) {
   // Differences against an explicit point keep the exact numbers short; turning the three changes nothing.
   if (!c.IsExplicit() && a.IsExplicit()) return Orient2D<u, v>(b, c, a);
   if (!c.IsExplicit() && b.IsExplicit()) return Orient2D<u, v>(c, a, b);
-  return SignOf(
-      [](const auto& p, const auto& q, const auto& r) {
-        return Difference(p, r, u) * Difference(q, r, v) - Difference(p, r, v) * Difference(q, r, u);
-      },
-      a, b, c);
+  return SignOf([](const auto& p, const auto& q,
+                   const auto& r) { return (p[u] - r[u]) * (q[v] - r[v]) - (p[v] - r[v]) * (q[u] - r[u]); },
+                a, b, c);
 }
 
 }  // namespace
@@ -39,7 +37,7 @@ int CompareAlongAxis(int axis, const Point& a, const Point& b) {
     return (p > q) - (p < q);
   }
   if (&a == &b) return 0;
-  return SignOf([axis](const auto& p, const auto& q) { return Difference(p, q, axis); }, a, b);
+  return SignOf([axis](const auto& p, const auto& q) { return p[axis] - q[axis]; }, a, b);
 }
 
 int Compare(const Point& a, const Point& b) {
@@ -74,10 +72,10 @@ int Orient3D(const Point& a, const Point& b, const Point& c, const Point& d) {
     }
   }
   const auto determinant = [](const auto& p, const auto& q, const auto& r, const auto& s) {
-    const auto qx = Difference(q, s, 0), qy = Difference(q, s, 1), qz = Difference(q, s, 2);
-    const auto rx = Difference(r, s, 0), ry = Difference(r, s, 1), rz = Difference(r, s, 2);
-    return Difference(p, s, 0) * (qy * rz - qz * ry) + Difference(p, s, 1) * (qz * rx - qx * rz) +
-           Difference(p, s, 2) * (qx * ry - qy * rx);
+    const auto qx = q[0] - s[0], qy = q[1] - s[1], qz = q[2] - s[2];
+    const auto rx = r[0] - s[0], ry = r[1] - s[1], rz = r[2] - s[2];
+    return (p[0] - s[0]) * (qy * rz - qz * ry) + (p[1] - s[1]) * (qz * rx - qx * rz) +
+           (p[2] - s[2]) * (qx * ry - qy * rx);
   };
   return sign * SignOf(determinant, *points[0], *points[1], *points[2], *points[3]);
 }

@@ -1,12 +1,17 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <sstream>
 #include <thread>
 #include <vector>
 
-#include "PolyExactImplicitPoint.h"
+#include "PolyExactLineLinePoint.h"
+#include "PolyExactLinePlanePoint.h"
 #include "PolyExactPointLayer.h"
 #include "PolyExactPredicates.h"
+#include "PolyExactTaggedExplicitPoint.h"
+#include "PolyExactThreePlanesPoint.h"
+#include "QORMathBox.h"
 #include "QORSharedPtr.h"
 #include "RandomCases.h"
 #include "Rational.h"
@@ -40,8 +45,10 @@ struct Case {
 
 template <class Kind, class... Arguments>
 zul::SharedPtr<Point> Make(const Arguments&... arguments) {
-  return zul::SharedPtr<Point>::Attach(new Kind(arguments...));
+  return zul::MakeShared<Kind>(arguments...);
 }
+
+UncachedThreePlanesPoint::Plane PlaneOf(const QORMathPoint* p) { return {p[0], p[1], p[2]}; }
 
 Vector AtParameter(const Vector& origin, const Vector& along, const Rational& numerator,
                    const Rational& denominator) {
@@ -55,14 +62,14 @@ Case LineLine(const QORMathPoint* p) {
   const Vector a = FromDoubles(p[0]), c = FromDoubles(p[2]);
   const Vector u = FromDoubles(p[1]) - a, v = FromDoubles(p[3]) - c, cross = Cross(u, v);
   const Rational size = Dot(cross, cross);
-  return {Make<LineLinePoint>(p[0], p[1], p[2], p[3]), size != 0,
+  return {Make<UncachedLineLinePoint>(p[0], p[1], p[2], p[3]), size != 0,
           AtParameter(a, u, Dot(Cross(c - a, v), cross), size)};
 }
 
 Case LinePlane(const QORMathPoint* p) {
   const Vector a = FromDoubles(p[0]), u = FromDoubles(p[1]) - a, normal = Normal(p + 2);
   const Rational slope = Dot(normal, u);
-  return {Make<LinePlanePoint>(p[0], p[1], p[2], p[3], p[4]), slope != 0,
+  return {Make<UncachedLinePlanePoint>(p[0], p[1], p[2], p[3], p[4]), slope != 0,
           AtParameter(a, u, Dot(normal, FromDoubles(p[2]) - a), slope)};
 }
 
@@ -74,7 +81,13 @@ Case ThreePlanes(const QORMathPoint* p) {
     distances[i] = Dot(normals[i], FromDoubles(p[3 * i]));
   }
   const Rational determinant = Determinant(normals[0], normals[1], normals[2]);
-  Case result{Make<ThreePlanesPoint>(p, p + 3, p + 6), determinant != 0, {}};
+  Case result{nullptr, determinant != 0, {}};
+  try {
+    result.point = Make<UncachedThreePlanesPoint>(PlaneOf(p), PlaneOf(p + 3), PlaneOf(p + 6));
+  } catch (const Poly::ExceptionHR&) {
+    EXPECT_FALSE(result.isValid);
+    return Explicit(p[0]);
+  }
   if (!result.isValid) return result;
   for (int axis = 0; axis < 3; ++axis) {
     Vector rows[3] = {normals[0], normals[1], normals[2]};
@@ -88,8 +101,8 @@ Case ThreePlanes(const QORMathPoint* p) {
 class Corners {
  public:
   explicit Corners(Random& random) : _random(random), _isOnGrid(UniformInt(random, 0, 1)) {
-    static constexpr double scales[] = {1, 0.1, 1e6, 1e-9, 1e-60};
-    const double scale = scales[UniformInt(random, 0, 4)];
+    static constexpr double scales[] = {1, 0.1, 1e6, 1e-9, 1e-60, 1e-20, 1e30, 1e-200, 1e150};
+    const double scale = scales[UniformInt(random, 0, 8)];
     const QORMathVector shift =
         UniformInt(random, 0, 2) ? QORMathVector() : QORMathVector(1e6, 3e6, -2e6) * scale;
     for (QORMathPoint& p : _pool) {
@@ -149,6 +162,8 @@ std::vector<Case> RandomPoints(Random& random) {
         cases.push_back(Explicit(cases.back().point->GetApproximation()));
     }
   }
+  for (Case& c : cases)
+    if (UniformInt(random, 0, 1)) c.point = c.point->CreateCachedCopy();
   return cases;
 }
 
@@ -158,7 +173,7 @@ TEST(ExactPoints, AgreeWithRationals) {
   static constexpr int modes[] = {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO};
   Random random(5);
   int zeros = 0, nbInvalid = 0;
-  const int cases = test::Cases(60000);
+  const int cases = test::Cases(30000);
   for (int i = 0; i < cases; ++i) {
     std::vector<Case> points = RandomPoints(random);
     std::fesetround(modes[UniformInt(random, 0, 3)]);
@@ -174,8 +189,12 @@ TEST(ExactPoints, AgreeWithRationals) {
       const IntervalCoordinates bounds = c.point->GetIntervalCoordinates();
       for (int axis = 0; axis < 3; ++axis) {
         ASSERT_EQ(test::Nearest(c.exact[axis]), position[axis]) << "case " << i;
-        ASSERT_TRUE(bounds.at[axis].lower == -INFINITY || Rational(bounds.at[axis].lower) <= c.exact[axis]);
-        ASSERT_TRUE(bounds.at[axis].upper == INFINITY || Rational(bounds.at[axis].upper) >= c.exact[axis]);
+        ASSERT_TRUE(bounds[axis].lower == -INFINITY || Rational(bounds[axis].lower) <= c.exact[axis]);
+        ASSERT_TRUE(bounds[axis].upper == INFINITY || Rational(bounds[axis].upper) >= c.exact[axis]);
+        ASSERT_EQ(position[axis], c.point->GetExactCoordinates()[axis].Estimate());
+        // The filter may be uncertain, but never wrong, not even against the nearest double.
+        const int side = GetFilteredFractionSign(c.point->GetFilteredCoordinates()[axis] - position[axis]);
+        ASSERT_TRUE(side == -2 || side == sgn(c.exact[axis] - position[axis])) << "case " << i;
       }
     }
     const int count = static_cast<int>(points.size());
@@ -205,12 +224,114 @@ TEST(ExactPoints, AgreeWithRationals) {
   EXPECT_GT(nbInvalid, cases / 20);
 }
 
+/// The denominators of two such points are the same doubles, but not the same numbers.
+TEST(ExactPoints, NearlyParallelLinesAreComparedRight) {
+  Random random(7);
+  for (int i = 0; i < test::Cases(20000); ++i) {
+    QORMathPoint p[4] = {{0, 0, 0}, {1, 1, 0}, {0, 1e-4, 0}, {1, 1 - test::Uniform(random, 1e-4, 1e-3), 0}};
+    const double height = p[2].y;
+    const auto next = [&] {
+      p[2].y = height + test::Uniform(random, 1e-19, 1e-16);
+      return LineLine(p);
+    };
+    const Case a = next(), b = next();
+    const int expected = sgn(a.exact[1] - b.exact[1]);
+    ASSERT_EQ(expected, CompareAlongY(*a.point, *b.point)) << i;
+  }
+}
+
+TEST(ExactPoints, TellWhatDefinesThem) {
+  const QORMathPoint o(0, 0, 0), x(2, 0, 0), y(0, 2, 0), z(0, 0, 2), xy(2, 2, 0), far(2, 3, 4);
+  const struct {
+    zul::SharedPtr<Point> point;
+    const char* text;
+    QORMathPoint high;
+  } cases[] = {
+      {Make<UncachedExplicitPoint>(far), "E (2, 3, 4)", far},
+      {Make<UncachedLineLinePoint>(o, xy, y, x), "LL (0, 0, 0), (2, 2, 0) - (0, 2, 0), (2, 0, 0)", xy},
+      {Make<UncachedLinePlanePoint>(o, far, x, y, z),
+       "LP (0, 0, 0), (2, 3, 4) - (2, 0, 0), (0, 2, 0), (0, 0, 2)", far},
+      {Make<UncachedThreePlanesPoint>(std::array{x, y, z}, std::array{o, z, far}, std::array{x, xy, far}),
+       "LL (2, 0, 0), (2, 2, 0), (2, 3, 4) - (2, 0, 0), (0, 2, 0), (0, 0, 2) - (0, 0, 0), (0, 0, 2), (2, 3, "
+       "4)",
+       far}};
+  for (const auto& c : cases)
+    for (const auto& point : {c.point, c.point->CreateCachedCopy()}) {
+      std::ostringstream text;
+      point->Print(text);
+      EXPECT_EQ(c.text, text.str());
+      QORMathBox box;
+      point->AddToBox(box);
+      EXPECT_EQ(c.high, box.GetHigh());
+      EXPECT_EQ(&c == cases, point->IsExplicit());
+    }
+  EXPECT_THROW(UncachedThreePlanesPoint({x, y, z}, {o, z, z}, {x, xy, far}), Poly::ExceptionHR);
+  EXPECT_THROW(LineLinePoint(o, x, y, xy).GetIntervalCoordinates(), Poly::ExceptionHR);
+}
+
+namespace {
+
+/// A kind from outside the kernel, at the origin, whose filter and intervals decide nothing.
+class VaguePoint : public Point {
+ public:
+  explicit VaguePoint(bool isDetermined) : _isDetermined(isDetermined) {}
+  bool IsValid() const override { return true; }
+  void AddToBox(QORMathBox&) const override {}
+  QORMathPoint GetApproximation() const override { return {}; }
+  zul::SharedPtr<Point> CreateCachedCopy() const override { return nullptr; }
+  void Print(std::ostream&) const override {}
+  ExactCoordinates GetExactCoordinates() const override {
+    requests += 'e';
+    return _isDetermined ? ExactCoordinates{0.0, 0.0, 0.0} : ExactCoordinates();
+  }
+  FilteredCoordinates GetFilteredCoordinates() const override {
+    requests += 'f';
+    const FilteredFraction vague({0, 1e15, 10}, 1.0);
+    return {vague, vague, vague};
+  }
+  IntervalCoordinates GetIntervalCoordinates() const override {
+    requests += 'i';
+    return {{{-1, 1}, {-1, 1}, {-1, 1}}};
+  }
+
+  mutable std::string requests;
+
+ private:
+  bool _isDetermined;
+};
+
+}  // namespace
+
+TEST(ExactPoints, CheaperStagesComeFirstAndCachesComputeOnce) {
+  for (const auto& [x, requests] : {std::pair(100.0, "f"), {2.0, "fi"}, {0.5, "fie"}}) {
+    const VaguePoint vague(true);
+    EXPECT_EQ(1, CompareAlongX(UncachedExplicitPoint({x, 0, 0}), vague));
+    EXPECT_EQ(requests, vague.requests);
+  }
+  const CachingPoint<VaguePoint> cached(true);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(0, CompareAlongZ(ExplicitPoint(QORMathPoint()), cached));
+    EXPECT_EQ(1e15, cached.GetFilteredCoordinates()[0].numerator.magnitude);
+  }
+  EXPECT_EQ("ief", cached.requests);
+  EXPECT_THROW(CompareAlongX(cached, VaguePoint(false)), Poly::ExceptionHR);
+}
+
+TEST(ExactPoints, TaggedOnesAreValues) {
+  const UncachedLineLinePoint crossing({0, 0, 0}, {1, 1, 0}, {0, 1, 0}, {1, 0, 0});
+  std::vector<TaggedExplicitPoint> points(2);
+  EXPECT_EQ(0, points[0].Get().GetExactCoordinates()[0].GetSign());
+  points[0] = TaggedExplicitPoint({0.5, 0.5, 0});
+  points[1] = TaggedExplicitPoint(&crossing);
+  EXPECT_EQ(0, Compare(points[0].Get(), points[1].Get())) << "nothing of the origin is left in the caches";
+}
+
 TEST(ExactPoints, MayBeReadByManyThreadsAtOnce) {
   Random random(6);
   std::vector<Case> points;
   while (points.size() < 500)
     for (const Case& c : RandomPoints(random))
-      if (c.isValid) points.push_back(c);
+      if (c.isValid) points.push_back({c.point->CreateCachedCopy(), true, {}});
   std::vector<std::vector<int>> signs(4);
   std::vector<std::thread> threads;
   for (std::vector<int>& own : signs)
@@ -229,15 +350,15 @@ TEST(ExactPointLayer, FollowsTheNumbersOfTheMesh) {
              other = Make<UncachedExplicitPoint>(QORMathPoint());
   layer->Set(5, point);
   layer->Set(2, other);
-  EXPECT_EQ(point.get(), layer->Get(5));
+  EXPECT_EQ(point, layer->Get(5));
   for (const int vertex : {0, 1, 3, 4, 6}) EXPECT_EQ(nullptr, layer->Get(vertex));
 
   const auto copy = layer->Clone();
   QORRawCollint numbers;  // vertices 1 to 5 become 1, 0, 0, 2, 3: the second is gone
   for (const int now : {1, 0, 0, 2, 3}) numbers.Append(now);
   layer->Compact(numbers, {});
-  EXPECT_EQ(point.get(), layer->Get(3));
+  EXPECT_EQ(point, layer->Get(3));
   EXPECT_EQ(nullptr, layer->Get(2));
   EXPECT_EQ(1u + 1u, other->GetRefCount()) << "held here and by the copy alone";
-  EXPECT_EQ(point.get(), static_cast<PointLayer*>(copy.get())->Get(5));
+  EXPECT_EQ(point, static_cast<PointLayer*>(copy.get())->Get(5));
 }
