@@ -14,13 +14,13 @@ class QOR_EXPORT QORExpShewchuk {
   /// Sign of the determinant with rows a - c, b - d. With c == d it is positive when a, b, c turn
   /// counter-clockwise.
   static double orient2d(const double* a, const double* b, const double* c, const double* d) {
-    const double left = (a[0] - c[0]) * (b[1] - d[1]);
-    const double right = (a[1] - c[1]) * (b[0] - d[0]);
+    const double ax = a[0] - c[0], ay = a[1] - c[1], bx = b[0] - d[0], by = b[1] - d[1];
+    const double left = ax * by, right = ay * bx;
     const double determinant = left - right;
     // Three roundings of at most 2^-52 each, in any mode; the last term covers underflow.
     const double error = 7e-16 * (std::fabs(left) + std::fabs(right)) + 1e-300;
-    if (determinant > error) return 1.0;
-    if (determinant < -error) return -1.0;
+    const double size = (std::fabs(ax) + std::fabs(ay)) + (std::fabs(bx) + std::fabs(by));
+    if (std::fabs(determinant) > error && size < Large) return determinant > 0 ? 1.0 : -1.0;
     return Orient2DExactly(a, b, c, d);
   }
 
@@ -40,16 +40,20 @@ class QOR_EXPORT QORExpShewchuk {
     const double minorB = std::fabs(cxay) + std::fabs(axcy);
     const double minorC = std::fabs(axby) + std::fabs(bxay);
     const double permanent = minorA * sizeA + minorB * sizeB + minorC * sizeC;
+    const double heights = sizeA + sizeB + sizeC;
     // Seven roundings of at most 2^-52 each; the last term covers underflow.
-    const double error = 1.8e-15 * permanent + 1e-300 * (1.0 + sizeA + sizeB + sizeC);
-    // Modes that round towards zero turn an overflow into the largest double, which looks like any other
-    // number.
-    if (std::fabs(determinant) > error && permanent + minorA + minorB + minorC < 1e307)
-      return determinant > 0 ? 1.0 : -1.0;
+    const double error = 1.8e-15 * permanent + 1e-300 * (1.0 + heights);
+    const double size = (std::fabs(ax) + std::fabs(ay)) + (std::fabs(bx) + std::fabs(by)) +
+                        (std::fabs(cx) + std::fabs(cy)) + heights;
+    if (std::fabs(determinant) > error && size < Large) return determinant > 0 ? 1.0 : -1.0;
     return Orient3DExactly(a, b, c, d, e, f);
   }
 
  private:
+  /// Below this no difference and no product of three overflows. Modes that round towards zero would turn
+  /// that into the largest double, which looks like any other number.
+  static constexpr double Large = 1e100;
+
   static double Orient2DExactly(const double* a, const double* b, const double* c, const double* d);
   static double Orient3DExactly(const double* a, const double* b, const double* c, const double* d,
                                 const double* e, const double* f);

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cfloat>
+
 #include "QORExpRounding.h"
 #include "QORExpShewchuk.h"
 #include "RandomCases.h"
@@ -22,6 +24,13 @@ double Scaled(Random& random, int exponents) {
 
 Rows RandomRows(Random& random) {
   Rows rows;
+  if (test::UniformInt(random, 0, 49) == 0) {  // differences that overflow, times tiny ones
+    const int huge = test::UniformInt(random, 0, 2);
+    for (auto& p : rows.p)
+      for (int axis = 0; axis < 3; ++axis)
+        p[axis] = test::Uniform(random, -1, 1) * (axis == huge ? DBL_MAX : 1e-9);
+    return rows;
+  }
   const int kind = test::UniformInt(random, 0, 5);
   if (kind == 0) {  // any exponents
     const int exponents = test::UniformInt(random, 0, 1) ? 1022 : 20;
@@ -82,7 +91,7 @@ int ExactSign2D(const double* a, const double* b, const double* c, const double*
 TEST(Signs, AgreeWithRationalsInEveryRoundingMode) {
   Random random(1);
   int zeros = 0;
-  const int cases = test::Cases(500000);
+  const int cases = test::Cases(1000000);
   for (int i = 0; i < cases; ++i) {
     const Rows rows = RandomRows(random);
     const auto& p = rows.p;
