@@ -17,7 +17,7 @@ QOR_EXPORT int GetNbThreadsForCPUIntensiveUsage();
 ///
 /// `id` lies below GetNbThreadsForCPUIntensiveUsage(), and no two running calls of one loop have the same: a
 /// record for each id needs no lock. The first exception is thrown again after the join, and ranges not yet
-/// begun are left out.
+/// begun are left out. All calls round as the caller does.
 QOR_EXPORT void ForEachRange(std::size_t count, std::size_t grain,
                              const std::function<void(std::size_t begin, std::size_t end, unsigned id)>& body,
                              ThreadMode mode = AllThreads);

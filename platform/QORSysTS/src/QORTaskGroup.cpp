@@ -39,20 +39,30 @@ tbb::task_arena& Arena() {
 
 unsigned Slot() { return static_cast<unsigned>(tbb::this_task_arena::current_thread_index()); }
 
+/// For the tasks of one loop or group. They round as their caller does, not as whoever used the arena first,
+/// and a failure in a surrounding loop does not end them half done.
+struct Context : tbb::task_group_context {
+  Context() : task_group_context(isolated, fp_settings) {}
+};
+
 }  // namespace
 
 int Poly::GetNbThreadsForCPUIntensiveUsage() { return Arena().max_concurrency(); }
 
 namespace {
 void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
+  Context context;
   // Isolated, so that a thread that waits here does not begin a task of a surrounding loop: that task would
   // run under an id that is in use.
   Arena().execute([&] {
     tbb::this_task_arena::isolate([&] {
-      tbb::parallel_for(std::size_t{0}, count, [&](std::size_t number) {
-        const QORThreadId id(Slot());
-        body(number, QORThreadId::Current());
-      });
+      tbb::parallel_for(
+          std::size_t{0}, count,
+          [&](std::size_t number) {
+            const QORThreadId id(Slot());
+            body(number, QORThreadId::Current());
+          },
+          context);
     });
   });
 }
@@ -60,17 +70,20 @@ void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsi
 
 struct QORTaskGroup::State {
   Poly::ThreadMode mode;
-  std::deque<Task> waiting;        ///< pushed from outside, or everything when the caller works alone
-  std::atomic<bool> open = false;  ///< inside Wait: tasks go straight to the workers
-  tbb::task_group tasks;
+  std::deque<Task> waiting;          ///< pushed from outside, or everything when the caller works alone
+  std::atomic<bool> open = false;    ///< inside Wait: tasks go straight to the workers
+  tbb::task_group* tasks = nullptr;  ///< while open
 
   void Start(Task task) {
-    tasks.run([task = std::move(task)] {
+    tasks->run([task = std::move(task)] {
       const QORThreadId id(Slot());
       task();
     });
   }
   void RunAll() {
+    Context context;
+    tbb::task_group group(context);
+    tasks = &group;
     Arena().execute([this] {
       tbb::this_task_arena::isolate([this] {
         open = true;
@@ -80,7 +93,7 @@ struct QORTaskGroup::State {
         } close{open};
         for (Task& task : waiting) Start(std::move(task));
         waiting.clear();
-        tasks.wait();
+        tasks->wait();
       });
     });
   }

@@ -11,6 +11,7 @@
 #include "QORTaskGroup.h"
 #include "QORThreads.h"
 #include "RandomCases.h"
+#include "Rational.h"
 
 namespace {
 
@@ -141,6 +142,38 @@ TEST(Event, StaysSetUntilReset) {
   std::thread other([&] { event.Signal(); });
   EXPECT_TRUE(event.Wait());
   other.join();
+}
+
+TEST(Tasks, RoundAsTheirCallerDoes) {
+  test::InEveryRoundingMode([] {
+    const int mode = std::fegetround();
+    std::atomic<int> others = 0;
+    const auto look = [&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(100));  // for the workers to join in
+      others += std::fegetround() != mode;
+    };
+    Poly::ForEachRange(100, 1, [&](std::size_t, std::size_t, unsigned) { look(); });
+    QORTaskGroup group(Poly::AllThreads);
+    for (int i = 0; i < 50; ++i) group.Push([&] { group.Push(look); });
+    group.Wait();
+    EXPECT_EQ(others, 0);
+  });
+}
+
+TEST(ForEachRange, ALoopThatReturnsIsCompleteWhateverFailsAroundIt) {
+  std::atomic<int> incomplete = 0;
+  const auto body = [&](std::size_t begin, std::size_t, unsigned) {
+    const auto pause = [] { std::this_thread::sleep_for(std::chrono::microseconds(200)); };
+    if (begin == 0) {
+      for (int i = 0; i < 10; ++i) pause();
+      throw std::runtime_error("failed");
+    }
+    std::atomic<int> done = 0;
+    Poly::ForEachRange(50, 1, [&](std::size_t, std::size_t, unsigned) { pause(), ++done; });
+    incomplete += done != 50;
+  };
+  EXPECT_THROW(Poly::ForEachRange(8, 1, body), std::runtime_error);
+  EXPECT_EQ(incomplete, 0);
 }
 
 }  // namespace
