@@ -1,6 +1,7 @@
 #include "RoundedSweep2D.h"
 
 #include <cmath>
+#include <limits>
 
 #include "QORExpFloatRingExtension.h"
 
@@ -24,7 +25,7 @@ RoundedSweep2D::RoundedSweep2D(PolygonGraph2D& graph) : PlaneSweepBase2D(graph, 
     if (graph.Vertex(vertex).index)
       largest =
           std::max({largest, std::fabs(_coordinates.At(vertex).x), std::fabs(_coordinates.At(vertex).y)});
-  _reach = 32 * 0x1p-53 * largest;
+  _reach = 32 * std::max(0x1p-53 * largest, std::numeric_limits<double>::denorm_min());
 }
 
 void RoundedSweep2D::Run(SweepMode2D mode) {
@@ -196,17 +197,22 @@ void RoundedSweep2D::SetMagnet(int vertex) {
   _mustRepeat = true;
 }
 
+/// In this unit squares neither vanish nor overflow, however small or large the graph is.
+QORMathVector2D RoundedSweep2D::InReaches(const QORMathVector2D& way) const {
+  return {way.x / _reach, way.y / _reach};
+}
+
 /// So near that a bar through the point is attracted.
 bool RoundedSweep2D::IsNear(const QORMathPoint2D& point, int vertex) {
-  return (point - _coordinates.At(vertex)).SquareNorm() < _reach * _reach / 4;
+  return InReaches(point - _coordinates.At(vertex)).SquareNorm() < 0.25;
 }
 
 bool RoundedSweep2D::IsAttracted(const Piece& piece, int vertex) {
   if (!IsMagnet(vertex) && !IsMagnet(piece.start) && !IsMagnet(piece.right)) return false;
   const QORMathPoint2D& start = _coordinates.At(piece.start);
-  const QORMathVector2D along = _coordinates.At(piece.right) - start,
-                        toVertex = _coordinates.At(vertex) - start;
+  const QORMathVector2D along = InReaches(_coordinates.At(piece.right) - start),
+                        toVertex = InReaches(_coordinates.At(vertex) - start);
   const double length = along.SquareNorm();
   const double share = length > 0 ? std::clamp(toVertex * along / length, 0.0, 1.0) : 0.0;
-  return (toVertex - along * share).SquareNorm() < _reach * _reach;
+  return (toVertex - along * share).SquareNorm() < 1;
 }

@@ -42,6 +42,7 @@ class RoundedSweep2D : PlaneSweepBase2D<RoundedSweep2D, StoredCoordinates2D> {
 
   void SetMagnet(int vertex);
   bool IsMagnet(int vertex) const { return vertex < static_cast<int>(_magnets.size()) && _magnets[vertex]; }
+  QORMathVector2D InReaches(const QORMathVector2D&) const;
   bool IsNear(const QORMathPoint2D&, int vertex);
   bool IsAttracted(const Piece&, int vertex);
 

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <map>
 #include <set>
 
@@ -121,7 +122,7 @@ class PlanarOverlay : public testing::Test {
   void Fill(const Drawing& drawing) {
     const auto add = [&](const RationalPoint& point) {
       QORPolyVertex2D* vertex = nullptr;
-      EXPECT_EQ(boolean.AddVertex(0, {0, 0}, vertex), S_OK);
+      EXPECT_EQ(boolean.AddVertex(0, {NAN, NAN}, vertex), S_OK);
       plane.points[vertex->index] = point;
       return vertex;
     };
@@ -134,6 +135,28 @@ class PlanarOverlay : public testing::Test {
       ASSERT_EQ(boolean.AddBar(1, bar, segment.multiplicity[1]), S_OK);
     }
     for (const RationalPoint& point : drawing.points) add(point);
+  }
+
+  /// Fills the polygon again with what it holds, under other numbers and without any order in the rings.
+  void CopyBars() {
+    std::vector<RationalPoint> points{{}};
+    std::map<int, int> numbers;
+    for (QORPolyVertexIter2D vertex(polygon); !vertex.End(); ++vertex) {
+      numbers[(*vertex)->index] = static_cast<int>(points.size());
+      points.push_back(plane.At(*vertex));
+    }
+    std::vector<QORPolyBar2D> bars;
+    for (QORPolyBarIter2D bar(polygon); !bar.End(); ++bar) bars.push_back(**bar);
+    polygon.Clear();
+    QORPolyVertex2D* vertex;
+    for (std::size_t i = 0; i < numbers.size(); ++i) polygon.AddVertex({NAN, NAN}, vertex);
+    plane.points = points;
+    for (const QORPolyBar2D& old : bars) {
+      const auto end = [&](int side) { return polygon.GetVertex(numbers[old.ends[side].vertex]); };
+      QORPolyBar2D* bar;
+      boolean.AddBar(0, end(0), end(1), bar, old.multiplicity[0]);
+      boolean.AddBar(1, bar, old.multiplicity[1]);
+    }
   }
 
   void ExpectGraph(const ExpectedGraph& expected) {
@@ -216,6 +239,7 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
     SCOPED_TRACE(round);
     const Drawing drawing(random);
     Fill(drawing);
+    plane.doesEstimate = round % 2;
     ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
     ExpectGraph(ExpectedGraph(drawing));
 
@@ -228,7 +252,7 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
     TriangleCounter counter(*this);
     ASSERT_EQ(triangulate.Run(polygon, &counter), S_OK);
     EXPECT_EQ(counter.missing, 0);
-    for (int bar = borders + 1; bar <= polygon.GetMaxBarIndex(); ++bar)
+    for (int bar = borders + 1; plane.doesEstimate && bar <= polygon.GetMaxBarIndex(); ++bar)
       EXPECT_FALSE(IsFlipMissing(polygon.GetBar(bar)));
     double area = 0, expectedArea = 0;
     for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face) {
@@ -250,6 +274,15 @@ TEST_F(PlanarOverlay, RandomDrawingsOnTinyGrids) {
       expectedArea +=
           double(s.start.x * s.end.y - s.end.x * s.start.y) * (s.multiplicity[0] + 10 * s.multiplicity[1]);
     EXPECT_NEAR(area, expectedArea, 1e-9);
+
+    // The triangles, given anew, are left as they are by both operators.
+    CopyBars();
+    plane.edits = 0;
+    if (round % 4 < 2) {
+      ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
+    }
+    ASSERT_EQ(triangulate.Run(polygon), S_OK);
+    EXPECT_EQ(plane.edits, 0) << "a conforming graph was edited";
   }
 }
 

@@ -41,7 +41,7 @@ inline RationalPoint Intersection(const RationalPoint& a, const RationalPoint& b
   return p;
 }
 
-/// Rational positions for a polygon whose own positions are all (0, 0). Like a caller of the exact operators
+/// Rational positions for a polygon whose own positions mean nothing. Like a caller of the exact operators
 /// it learns of new vertices as an observer; it refuses questions about removed ones.
 class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPolygonObserver2D {
  public:
@@ -52,6 +52,7 @@ class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPo
 
   std::vector<RationalPoint> points{1};  ///< by vertex number
   int edits = 0, questions = 0;
+  bool doesEstimate = true;
 
   const RationalPoint& At(const QORPolyVertex2D* vertex) const {
     if (!vertex || !vertex->index) throw std::logic_error("question about a removed vertex");
@@ -77,7 +78,7 @@ class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPo
 
   bool Estimate(QORPolyVertex2D* vertex, QORMathPoint2D& position) override {
     position = {At(vertex).X(), At(vertex).Y()};
-    return true;
+    return doesEstimate;
   }
 
   HRESULT ReactToAddVertex(QORPolyVertex2D* vertex) override {
@@ -85,6 +86,7 @@ class RationalPlane : public QORPolyExactCoordinateInterface2D, public QORPolyPo
     return Count();
   }
   HRESULT PrepareToRemoveVertex(QORPolyVertex2D*) override { return Count(); }
+  HRESULT ReactToAddBar(QORPolyBar2D*) override { return Count(); }
   HRESULT PrepareToRemoveBar(QORPolyBar2D*) override { return Count(); }
   HRESULT PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) override {
     if (test::Compare(At(kept), At(gone)) != 0) throw std::logic_error("merged vertices at different places");

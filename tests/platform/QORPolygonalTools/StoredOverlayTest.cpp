@@ -176,4 +176,27 @@ TEST(StoredOverlay, ElementsThatAreGoneAreRefused) {
   EXPECT_TRUE(made.empty());
 }
 
+TEST(StoredOverlay, TheUnitOfLengthDoesNotMatter) {
+  test::Random random(2);
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  for (int round = 0; round < test::Cases(50); ++round) {
+    const std::vector<Segment> input = Bundle(random);
+    const auto countBars = [&](int exponent) {
+      QORPolyPolygon2D polygon;
+      QORPolyBooleanOper2D boolean(arithmetic);
+      boolean.Set(polygon);
+      const auto add = [&](const QORMathPoint2D& p) {
+        QORPolyVertex2D* vertex;
+        polygon.AddVertex({std::ldexp(p.x, exponent), std::ldexp(p.y, exponent)}, vertex);
+        return vertex;
+      };
+      QORPolyBar2D* bar;
+      for (const Segment& segment : input) boolean.AddBar(0, add(segment.start), add(segment.end), bar);
+      EXPECT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
+      return polygon.GetNbBars();
+    };
+    for (const int exponent : {-800, -530, 200}) ASSERT_EQ(countBars(exponent), countBars(0)) << exponent;
+  }
+}
+
 }  // namespace
