@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 /// A growable list whose positions count from 1; position 0 means "not there".
@@ -16,7 +17,9 @@ class QORRawColl {
 
   void Append(const T& item) { _items.push_back(item); }
   void Append(const QORRawColl& other) {
-    _items.insert(_items.end(), other._items.begin(), other._items.end());
+    const std::size_t size = _items.size(), count = other._items.size();  // the other may be this one
+    _items.resize(size + count);
+    std::copy_n(other._items.begin(), count, _items.begin() + size);
   }
   /// First position of the item at or after `from`, or 0.
   int Locate(const T& item, int from = 1) const {

@@ -3,12 +3,7 @@
 #include "QORPolyRefCounted.h"
 #include "QORResult.h"
 #include "QORUnicodeString.h"
-
-/// What a recorder attaches to an object that it follows.
-class QOR_EXPORT QORechExt : public QORPolyRefCounted {
- public:
-  virtual void OverloadInvokeChangeComponentState(int from, int to, void* context) = 0;
-};
+#include "QORechExt.h"
 
 /// Where objects announce themselves to a recorder of runs. The library comes without one.
 class QOR_EXPORT QORechHandle {

@@ -52,6 +52,8 @@ class QOR_EXPORT QORMathTransformation {
   bool IsTranslation() const;
   /// Keeps all lengths, within rounding.
   bool IsIsometry() const;
+  /// No length grows by more than this factor. Some length does, unless the map shears.
+  double GetLargestStretch() const;
   /// Turns solids inside out.
   constexpr bool IsReflection() const { return _matrix.Determinant() < 0.0; }
 

@@ -79,3 +79,18 @@ bool QORMathTransformation::IsIsometry() const {
     for (int j = 1; j <= 3; ++j) product.SetCoef(i, j, _matrix.GetRow(i) * _matrix.GetRow(j));
   return IsNearIdentity(product, QORGetDefaultTolerance().GetRelativeFactor());
 }
+
+double QORMathTransformation::GetLargestStretch() const {
+  // The stretches are the roots of the eigenvalues of the products of the columns, and of those of the rows.
+  // None of these exceeds the largest sum of a line of products.
+  double ofColumns = 0, ofRows = 0;
+  for (int i = 1; i <= 3; ++i) {
+    double columns = 0, rows = 0;
+    for (int j = 1; j <= 3; ++j) {
+      columns += std::abs(_matrix.GetColumn(i) * _matrix.GetColumn(j));
+      rows += std::abs(_matrix.GetRow(i) * _matrix.GetRow(j));
+    }
+    ofColumns = std::max(ofColumns, columns), ofRows = std::max(ofRows, rows);
+  }
+  return std::sqrt(std::min(ofColumns, ofRows));
+}

@@ -11,19 +11,19 @@ class Map {
   explicit Map(Comparator comparator = {}) : _keys(std::move(comparator)) {}
 
   /// S_FALSE for a key that is present: it keeps its value.
-  HRESULT Insert(const Key& key, const Value& value) {
+  HRESULT Insert(const Key& key, Value value) {
     const HRESULT result = ZULTkCompatCtx::Run([&] {
       if (_values.size() == _values.capacity()) _values.reserve(2 * _values.size() + 8);
       return _keys.Insert(key);
     });
-    if (result == S_OK) _values.push_back(value);
+    if (result == S_OK) _values.push_back(std::move(value));
     return result;
   }
   /// Inserts the key or replaces its value.
-  HRESULT Update(const Key& key, const Value& value) {
-    const HRESULT result = Insert(key, value);
-    if (result != S_FALSE) return result;
-    *Find(key) = value;
+  HRESULT Update(const Key& key, Value value) {
+    Value* const held = Find(key);
+    if (!held) return Insert(key, std::move(value));
+    *held = std::move(value);
     return S_OK;
   }
   /// S_FALSE when there is no such key. The last one takes the place of the removed one.

@@ -66,14 +66,13 @@ void Meet(const Linear& a, const Linear& b, Meetings& meetings) {
 /// The ends of a against the inside of a triangle; `add` gets the point on a first.
 template <class Add>
 void MeetInside(const Linear& a, Corners triangle, const Vector& direction, const Add& add) {
-  const Vector normal = (*triangle[1] - *triangle[0]) ^ (*triangle[2] - *triangle[0]);
+  const Vector normal = NormalOf(triangle);
   const double slope = normal * direction;
-  if (std::abs(slope) <= ParallelSine * normal.Norm() * direction.Norm()) return;
+  if (std::abs(slope) <= ParallelSine * direction.Norm()) return;
   a.ForEachEnd([&](double t) {
     const Point p = a.At(t);
     const Point hit = p + direction * (normal * (*triangle[0] - p) / slope);
-    Point foot;
-    if (!FootInside(hit, triangle, normal, foot)) return;
+    if (!FootInside(hit, triangle)) return;
     add(p, hit);
     add(a.At(a.ClosestTo(hit)), hit);  // a half-line or line may pass the triangle itself
   });

@@ -1,5 +1,6 @@
 #include "DistanceKernels.h"
 
+#include "QORPolyConstruction.h"
 #include "QORPolyTriangleIntersector.h"
 #include "QORPolyTriangleSegmentIntersector.h"
 #include "TriangleElements.h"
@@ -18,16 +19,17 @@ std::pair<double, double> ClosestParameters(const Linear& a, const Linear& b) {
   return {s, t};
 }
 
-bool FootInside(const Point& p, Corners triangle, const Vector& normal, Point& foot) {
-  double weights[3], sum = 0;
-  for (int k = 0; k < 3; ++k) {
-    const double weight = (normal ^ (*triangle[Next(k)] - *triangle[k])) * (p - *triangle[k]);
-    if (!(weight > 0)) return false;
-    weights[Previous(k)] = weight, sum += weight;
-  }
-  foot = *triangle[0] * (weights[0] / sum) + *triangle[1] * (weights[1] / sum) +
-         *triangle[2] * (weights[2] / sum);
-  return true;
+std::optional<Util::TrianglePoint> FootInside(const Point& p, Corners triangle) {
+  // First along the base, then what is left along the height. The weights in a thin triangle are mostly
+  // rounding, but in this way their errors make up for each other, and the point is right.
+  const Point& origin = *triangle[0];
+  const Vector base = *triangle[1] - origin, side = *triangle[2] - origin, way = p - origin;
+  const double scale = 1 / base.SquareNorm(), sideAlong = side * base * scale, wayAlong = way * base * scale;
+  const Vector height = side - base * sideAlong;
+  const double third = (way - base * wayAlong) * height / height.SquareNorm();
+  const double second = wayAlong - third * sideAlong, first = 1 - second - third;
+  if (!(first > 0 && second > 0 && third > 0)) return std::nullopt;
+  return Util::TrianglePoint{origin + (base * second + side * third), {first, second, third}, 0};
 }
 
 namespace {
@@ -37,12 +39,6 @@ Closest Between(const Linear& a, const Linear& b) {
   Closest closest;
   closest.Take(a.At(s), b.At(t));
   return closest;
-}
-
-/// Where the line through p and q passes a plane, from the heights of the two.
-Point Crossing(const Point& p, double heightP, const Point& q, double heightQ) {
-  const double way = heightP - heightQ;
-  return way == 0 ? p : p + (q - p) * std::clamp(heightP / way, 0.0, 1.0);
 }
 
 Closest Between(const Linear& a, const Plane& b) {
@@ -72,48 +68,53 @@ const QORPolyExactArithmetic& Arithmetic() {
   return arithmetic;
 }
 
-/// Coordinates of a point that lies on an edge of `edges` and inside the triangle.
-Point CrossingOfEdge(Corners edges, int k, Corners triangle) {
-  const Vector normal = (*triangle[1] - *triangle[0]) ^ (*triangle[2] - *triangle[0]);
-  const Point &p = *edges[k], &q = *edges[Next(k)];
-  return Crossing(p, normal * (p - *triangle[0]), q, normal * (q - *triangle[0]));
-}
-
+/// Coordinates of a point in which two triangles meet.
 Point Construct(const QORPolyIntersectionPoint& point, Corners a, Corners b) {
   const int onA = point.GetNumber(0), onB = point.GetNumber(1);
-  if (point.GetKind(0) == QORPolyIntersectionPoint::Corner) return *a[onA];
-  if (point.GetKind(1) == QORPolyIntersectionPoint::Corner) return *b[onB];
-  if (point.GetKind(0) == QORPolyIntersectionPoint::Inside) return CrossingOfEdge(b, onB, a);
-  if (point.GetKind(1) == QORPolyIntersectionPoint::Inside) return CrossingOfEdge(a, onA, b);
-  const Linear edge(*a[onA], *a[Next(onA)]);
-  return edge.At(ClosestParameters(edge, Linear(*b[onB], *b[Next(onB)])).first);
+  const Point &a0 = *a[onA], &a1 = *a[Next(onA)], &b0 = *b[onB], &b1 = *b[Next(onB)];
+  if (point.GetKind(0) == QORPolyIntersectionPoint::Corner) return a0;
+  if (point.GetKind(1) == QORPolyIntersectionPoint::Corner) return b0;
+  Point crossing;
+  if (point.GetKind(0) == QORPolyIntersectionPoint::Inside)
+    QORPolyConstruction::ConstructIntersection(b0, b1, *a[0], *a[1], *a[2], crossing);
+  else if (point.GetKind(1) == QORPolyIntersectionPoint::Inside)
+    QORPolyConstruction::ConstructIntersection(a0, a1, *b[0], *b[1], *b[2], crossing);
+  else
+    QORPolyConstruction::ConstructIntersection(a0, a1, b0, b1, crossing);
+  return crossing;
+}
+
+/// Where a segment, half-line or line meets a triangle. Of the last two only a passage through its inside
+/// counts.
+std::optional<Point> Passage(const Linear& a, Corners triangle) {
+  if (a.IsBounded()) {
+    QORPolyTriangleSegmentIntersector intersector(Arithmetic());
+    if (intersector.Intersect(*triangle[0], *triangle[1], *triangle[2], a.start, a.end) == 0)
+      return std::nullopt;
+    int count;
+    return Construct(*intersector.GetIntersectionPoints(count), triangle, {&a.start, &a.end, &a.end});
+  }
+  const Vector normal = NormalOf(triangle);
+  const double slope = normal * a.direction, t = normal * (*triangle[0] - a.start) / slope;
+  if (!(std::abs(slope) > ParallelSine * a.direction.Norm() && t >= a.low)) return std::nullopt;
+  const auto foot = FootInside(a.At(t), triangle);
+  return foot ? std::optional(foot->point) : std::nullopt;
 }
 
 Closest Between(const Linear& a, Corners triangle) {
-  const Vector normal = (*triangle[1] - *triangle[0]) ^ (*triangle[2] - *triangle[0]);
   if (a.start == a.end) {
-    if (Point foot; FootInside(a.start, triangle, normal, foot))
-      return {a.start.SquareDistanceTo(foot), {a.start, foot}};
-  } else if (a.IsBounded()) {
-    QORPolyTriangleSegmentIntersector intersector(Arithmetic());
-    if (intersector.Intersect(*triangle[0], *triangle[1], *triangle[2], a.start, a.end) > 0) {
-      int count;
-      const Point* const ends[3] = {&a.start, &a.end, &a.end};
-      return Closest::Common(Construct(*intersector.GetIntersectionPoints(count), triangle, ends));
-    }
-  } else if (const double slope = normal * a.direction;
-             std::abs(slope) > ParallelSine * normal.Norm() * a.direction.Norm()) {
-    const double t = normal * (*triangle[0] - a.start) / slope;
-    Point foot;
-    if (t >= a.low && FootInside(a.At(t), triangle, normal, foot)) return Closest::Common(foot);
+    if (const auto foot = FootInside(a.start, triangle))
+      return {a.start.SquareDistanceTo(foot->point), {a.start, foot->point}};
+  } else if (const auto passage = Passage(a, triangle)) {
+    return Closest::Common(*passage);
   }
 
   Closest closest;
   for (int k = 0; k < 3; ++k) closest.Take(Between(a, Linear(*triangle[k], *triangle[Next(k)])));
-  a.ForEachEnd([&](double t) {
-    Point foot;
-    if (a.low == 0 && FootInside(a.At(t), triangle, normal, foot)) closest.Take(a.At(t), foot);
-  });
+  if (a.low == 0 && a.start != a.end)
+    a.ForEachEnd([&](double t) {
+      if (const auto foot = FootInside(a.At(t), triangle)) closest.Take(a.At(t), foot->point);
+    });
   return closest;
 }
 
@@ -135,11 +136,9 @@ Closest Between(Corners a, Corners b) {
   }
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j) closest.Take(Between(Linear(*a[i], *a[Next(i)]), Linear(*b[j], *b[Next(j)])));
-  const Vector normalA = (*a[1] - *a[0]) ^ (*a[2] - *a[0]), normalB = (*b[1] - *b[0]) ^ (*b[2] - *b[0]);
-  Point foot;
   for (int k = 0; k < 3; ++k) {
-    if (FootInside(*a[k], b, normalB, foot)) closest.Take(*a[k], foot);
-    if (FootInside(*b[k], a, normalA, foot)) closest.Take(foot, *b[k]);
+    if (const auto foot = FootInside(*a[k], b)) closest.Take(*a[k], foot->point);
+    if (const auto foot = FootInside(*b[k], a)) closest.Take(foot->point, *b[k]);
   }
   return closest;
 }

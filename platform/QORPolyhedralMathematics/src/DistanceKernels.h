@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <limits>
+#include <optional>
 #include <utility>
 
+#include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
 /// Closest points of two elements. Every kind of straight curve is one thing here, a line with two limits.
@@ -80,8 +82,12 @@ struct Plane {
 
 using Corners = const Point* const (&)[3];
 
+inline Vector NormalOf(Corners triangle) {
+  return QORPolyComputeTriangleNormal(*triangle[0], *triangle[1], *triangle[2]);
+}
+
 /// The closest point of a triangle when it lies inside and not on the border.
-bool FootInside(const Point& p, Corners triangle, const Vector& normal, Point& foot);
+std::optional<Util::TrianglePoint> FootInside(const Point& p, Corners triangle);
 
 Closest Between(const Element& a, const Element& b);
 

@@ -47,7 +47,7 @@ double QORPolyMathGeoDistanceUtil::Max1To2(const Element& a, const Element& b, P
 void QORPolyMathGeoDistanceUtil::TriangleData::Set(const Point& p0, const Point& p1, const Point& p2) {
   corners[0] = p0, corners[1] = p1, corners[2] = p2;
   for (int k = 0; k < 3; ++k) edges[k] = corners[Next(k)] - corners[k];
-  normal = (edges[0] ^ edges[1]).Normalized();
+  normal = QORPolyComputeTriangleNormal(p0, p1, p2);
   double largest = 0;
   for (const Point& p : corners) largest = std::max({largest, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
   for (int k = 0; k < 3; ++k) {
@@ -59,20 +59,18 @@ void QORPolyMathGeoDistanceUtil::TriangleData::Set(const Point& p0, const Point&
 QORPolyMathGeoDistanceUtil::TrianglePoint QORPolyMathGeoDistanceUtil::ClosestPoint(
     const Point& p, const TriangleData& triangle) {
   const Point(&corners)[3] = triangle.corners;
-  double inside[3];
-  for (int k = 0; k < 3; ++k) inside[k] = triangle.inwards[k] * (p - corners[k]);
-  const double* onEdge = triangle.onEdge;
-  if (inside[0] > onEdge[0] && inside[1] > onEdge[1] && inside[2] > onEdge[2]) {
-    const double sum = inside[0] + inside[1] + inside[2];
-    const double w0 = inside[1] / sum, w1 = inside[2] / sum, w2 = inside[0] / sum;
-    return {corners[0] * w0 + corners[1] * w1 + corners[2] * w2, {w0, w1, w2}, 0};
+  bool isWithin[3];
+  for (int k = 0; k < 3; ++k) isWithin[k] = triangle.inwards[k] * (p - corners[k]) > triangle.onEdge[k];
+  if (isWithin[0] && isWithin[1] && isWithin[2]) {
+    if (const auto foot = FootInside(p, {corners, corners + 1, corners + 2})) return *foot;
+    std::fill_n(isWithin, 3, false);  // on some edge, up to rounding
   }
 
   // The closest point lies on one of the edges that have p outside; a flat triangle has it outside all.
   TrianglePoint closest{corners[0], {1, 0, 0}, 1};
   double square = Infinite;
   for (int k = 0; k < 3; ++k) {
-    if (inside[k] > onEdge[k]) continue;
+    if (isWithin[k]) continue;
     const Linear edge(corners[k], corners[Next(k)]);
     const double t = edge.ClosestTo(p);
     const Point candidate = edge.At(t);

@@ -1,6 +1,7 @@
 #include "QORPolyMeshNormalsChecker.h"
 
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyComputeTriangleNormal.h"
 
 HRESULT QORPolyMeshNormalsChecker::Check(const QORIPolyMesh& mesh, double threshold, QORSetOfInt& vertices,
                                          QORSetOfInt& triangles) {
@@ -12,7 +13,7 @@ HRESULT QORPolyMeshNormalsChecker::Check(const QORIPolyMesh& mesh, double thresh
     QORMathPoint a, b, c;
     if (FAILED(mesh.GetTriangle(triangle, corners)) || FAILED(mesh.GetTrianglePoints(triangle, a, b, c)))
       return E_FAIL;
-    const QORMathVector facing = ((b - a) ^ (c - a)).Normalized();
+    const QORMathVector facing = QORPolyComputeTriangleNormal(a, b, c);
     for (const int vertex : corners) {
       QORMathVector normal;
       if (FAILED(normals->Get(vertex, normal)) || normal.Normalized() * facing >= threshold) continue;

@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
+#include "ExactPredicates.h"
 #include "QORMathConstants.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMathGeoUtil.h"
@@ -402,5 +404,33 @@ TEST(Distances, AnglesBetweenTheChosenSides) {
     EXPECT_EQ(Util::Angle_LineLine(p, u * any(), q, u * any(), 1e-6, 1e-6), 0);
     EXPECT_EQ(Util::Angle_LinePlane(p, u * any(), q, axis * any(), 1e-6, 1e-6), 0);
     EXPECT_EQ(Util::Angle_PlanePlane(p, u * any(), q, u * any(), 1e-6, 1e-6), 0);
+  }
+}
+
+/// The normal of a needle or a flat triangle is mostly rounding; distances must not be.
+TEST(Distances, ThinTrianglesAreMeasuredAsWellAsOthers) {
+  test::Random random(12);
+  const auto uniform = [&](double low, double high) { return test::Uniform(random, low, high); };
+  const auto any = [&] { return Vector(uniform(-1, 1), uniform(-1, 1), uniform(-1, 1)); };
+  const auto small = [&] { return any() * std::pow(10, uniform(-18, 0)); };
+  for (int i = 0; i < test::Cases(2000) && !HasFailure(); ++i) {
+    SCOPED_TRACE(i);
+    const Point a = Point() + any(), b = Point() + any(),
+                c = a + (b - a) * (i % 3 ? uniform(-0.2, 1.2) : 1) + small();
+    test::Triangle thin{a, b, c};
+    std::shuffle(thin.begin(), thin.end(), random);
+    const Point p = a + (b - a) * uniform(-0.1, 0.6) + (c - a) * uniform(0, 0.6) + small();
+    const double toPoint = std::sqrt(test::SquareDistance(p, thin));
+    EXPECT_NEAR(std::sqrt(Util::SqDistanceMin_PointTriangle(p, thin.data())), toPoint, 1e-14);
+    EXPECT_NEAR(Util::ClosestPoint(p, Util::TriangleData(thin.data())).point.DistanceTo(p), toPoint, 1e-14);
+
+    const Vector way = any();
+    const test::Triangle other{i % 2 ? p : p - way, p + way, p + way * uniform(-1, 1) + small()};
+    Util::Points at;
+    double square = Util::SqDistanceMin_TriangleTriangle(other.data(), thin.data(), &at);
+    EXPECT_NEAR(std::sqrt(square), std::sqrt(test::SquareDistance(other, thin)), 1e-14);
+    EXPECT_LT(test::SquareDistance(at.first, other) + test::SquareDistance(at.second, thin), 1e-20);
+    EXPECT_TRUE(QORPolyMathGeoUtil::FastTriangleToTriangleContact(other.data(), thin.data(), square, square,
+                                                                  at.first, at.second));
   }
 }
