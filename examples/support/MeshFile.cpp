@@ -1,13 +1,17 @@
 #include "MeshFile.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <limits>
 #include <memory>
 #include <stdexcept>
 #include <string_view>
+
+#include "PolygonCutter.h"
 
 namespace {
 
@@ -21,6 +25,11 @@ std::string ReadText(const std::string& fileName) {
   while (const std::size_t size = std::fread(block.data(), 1, block.size(), file.get()))
     text.append(block.data(), size);
   if (std::ferror(file.get())) throw std::runtime_error(fileName + ": cannot be read");
+
+  // What editors and older systems add: a byte order mark, and lines that end in a carriage return alone.
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
+  for (std::size_t at = 0; (at = text.find('\r', at)) != std::string::npos; ++at)
+    if (text[at + 1] != '\n') text[at] = '\n';
   return text;
 }
 
@@ -75,101 +84,50 @@ class Scanner {
 
   std::string_view Word() {
     const char* start = _at;
-    while (_at != _end && !std::isspace(static_cast<unsigned char>(*_at))) ++_at;
+    while (!IsAtEndOfWord()) ++_at;
     return {start, _at};
   }
-  bool Accept(char c) {
-    if (_at == _end || *_at != c) return false;
-    ++_at;
-    return true;
-  }
 
-  double Coordinate() {
-    Accept('+');
-    double value = 0;
-    const auto [next, error] = std::from_chars(_at, _end, value);
-    if (error == std::errc::invalid_argument) Fail("a coordinate is expected");
-    if (error != std::errc() || !std::isfinite(value)) Fail("a coordinate is not finite");
-    _at = next;
-    return value;
+  /// Three coordinates on this line.
+  QORMathPoint Point() {
+    QORMathPoint point;
+    for (int axis = 0; axis < 3; ++axis) {
+      if (!SkipBlanks()) Fail("a point needs three coordinates");
+      point[axis] = Coordinate();
+    }
+    return point;
   }
+  /// What follows a slash is passed over: OBJ names texture coordinates and normals there.
   long long Integer() {
     long long value = 0;
-    const auto [next, error] = std::from_chars(_at, _end, value);
-    if (error != std::errc()) Fail("a whole number is expected");
+    const auto [next, error] = std::from_chars(_at + (*_at == '+'), _end, value);
     _at = next;
+    if (error != std::errc() || !(IsAtEndOfWord() || *_at == '/')) Fail("a whole number is expected");
+    Word();
     return value;
   }
 
  private:
   char Peek(int ahead) const { return _end - _at > ahead ? _at[ahead] : '\0'; }
+  bool IsAtEndOfWord() const {
+    const bool goesOnBelow = *_at == '\\' && (Peek(1) == '\n' || Peek(1) == '\r');
+    return _at == _end || *_at == '#' || goesOnBelow || std::isspace(static_cast<unsigned char>(*_at));
+  }
+
+  double Coordinate() {
+    const char* const start = _at + (*_at == '+');
+    double value = 0;
+    const auto [next, error] = std::from_chars(start, _end, value);
+    _at = next;
+    if (error == std::errc::invalid_argument || !IsAtEndOfWord()) Fail("a coordinate is expected");
+    if (error != std::errc()) value = std::strtod(start, nullptr);  // too large, or too small and so 0
+    if (!std::isfinite(value)) Fail("a coordinate is not finite");
+    return value;
+  }
 
   std::string _fileName, _text;
   const char *_at, *_end;
   int _line = 1;
-};
-
-/// Cuts polygons into triangles and adds them to the mesh.
-class PolygonCutter {
- public:
-  explicit PolygonCutter(Mesh& mesh) : _mesh(mesh) {}
-
-  /// The corners are numbers of the mesh's points; the list is used up.
-  void Add(std::vector<int>& corners) {
-    corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
-    while (corners.size() > 1 && corners.front() == corners.back()) corners.pop_back();
-    if (corners.size() > 3) CutEars(corners);
-    if (corners.size() == 3) AddTriangle(corners[0], corners[1], corners[2]);
-  }
-
- private:
-  void AddTriangle(int a, int b, int c) {
-    if (a != b && b != c && c != a) _mesh.triangles.push_back({a, b, c});
-  }
-
-  void CutEars(std::vector<int>& corners) {
-    ChooseProjection(corners);
-    std::size_t tried = 0;
-    for (std::size_t i = 0; corners.size() > 3;) {
-      const std::size_t n = corners.size();
-      i %= n;
-      const int a = corners[(i + n - 1) % n], b = corners[i], c = corners[(i + 1) % n];
-      // When no corner is an ear, the polygon crosses itself, and any cut is as good as another.
-      if (tried < n && !IsEar(corners, a, b, c)) {
-        ++tried, ++i;
-        continue;
-      }
-      AddTriangle(a, b, c);
-      corners.erase(corners.begin() + i);
-      tried = 0, ++i;
-    }
-  }
-
-  /// Looks along the axis from which the polygon appears largest, so that it turns counter-clockwise.
-  void ChooseProjection(const std::vector<int>& corners) {
-    QORMathVector normal;
-    const QORMathPoint& first = _mesh.points[corners[0]];
-    for (std::size_t i = 2; i < corners.size(); ++i)
-      normal += (_mesh.points[corners[i - 1]] - first) ^ (_mesh.points[corners[i]] - first);
-    const double x = std::abs(normal.x), y = std::abs(normal.y), z = std::abs(normal.z);
-    const int axis = x >= y && x >= z ? 0 : y >= z ? 1 : 2;
-    _u = (axis + 1) % 3, _v = (axis + 2) % 3;
-    if (normal[axis] < 0) std::swap(_u, _v);
-  }
-
-  double Turn(int a, int b, int c) const {
-    const QORMathPoint &p = _mesh.points[a], &q = _mesh.points[b], &r = _mesh.points[c];
-    return (q[_u] - p[_u]) * (r[_v] - p[_v]) - (q[_v] - p[_v]) * (r[_u] - p[_u]);
-  }
-  bool IsEar(const std::vector<int>& corners, int a, int b, int c) const {
-    return Turn(a, b, c) > 0 && std::none_of(corners.begin(), corners.end(), [&](int p) {
-             return p != a && p != b && p != c && Turn(a, b, p) >= 0 && Turn(b, c, p) >= 0 &&
-                    Turn(c, a, p) >= 0;
-           });
-  }
-
-  Mesh& _mesh;
-  int _u = 0, _v = 1;  // the axes seen
 };
 
 Mesh ReadObj(const std::string& fileName) {
@@ -185,12 +143,7 @@ Mesh ReadObj(const std::string& fileName) {
     isEmpty = false;
     const std::string_view keyword = scanner.Word();
     if (keyword == "v") {
-      QORMathPoint point;
-      for (int axis = 0; axis < 3; ++axis) {
-        if (!scanner.SkipBlanks()) scanner.Fail("a point needs three coordinates");
-        point[axis] = scanner.Coordinate();
-      }
-      mesh.points.push_back(point);
+      mesh.points.push_back(scanner.Point());
     } else if (keyword == "f") {
       const std::size_t start = polygons.size();
       polygons.push_back(0);
@@ -202,9 +155,9 @@ Mesh ReadObj(const std::string& fileName) {
           scanner.Fail("there is no point " + std::to_string(number));
         if (corner >= highest) highest = corner + 1, highestLine = scanner.GetLine();
         polygons.push_back(static_cast<int>(corner));
-        scanner.Word();  // the rest of "point/texture/normal"
       }
       polygons[start] = static_cast<int>(polygons.size() - start - 1);
+      if (polygons[start] < 3) scanner.Fail("a face needs three corners");
     }
   } while (scanner.NextLine());
   if (!isEmpty && mesh.points.empty()) scanner.Fail("the file holds no points");
@@ -237,14 +190,16 @@ Mesh ReadOff(const std::string& fileName) {
 
   find();
   const std::string_view header = scanner.Word();
-  if (header.size() < 3 || header.substr(header.size() - 3) != "OFF")
+  // Letters in front announce further numbers behind each point; a digit or an n, other dimensions.
+  if (!header.ends_with("OFF") || header.find_first_not_of("STCN") != header.size() - 3)
     scanner.Fail("the file does not start with OFF");
   Mesh mesh;
   mesh.points.resize(count(6));
   const int nbFaces = count(2);
   scanner.NextLine();  // a count of edges, which nobody needs
   for (QORMathPoint& point : mesh.points) {
-    for (int axis = 0; axis < 3; ++axis) find(), point[axis] = scanner.Coordinate();
+    find();
+    point = scanner.Point();
     scanner.NextLine();  // colours and normals
   }
   PolygonCutter cutter(mesh);
@@ -252,8 +207,9 @@ Mesh ReadOff(const std::string& fileName) {
   std::vector<int> corners;
   for (int face = 0; face < nbFaces; ++face) {
     corners.resize(count(2));
+    if (corners.size() < 3) scanner.Fail("a face needs three corners");
     for (int& corner : corners) {
-      find();
+      if (!scanner.SkipBlanks()) scanner.Fail("a face has fewer corners than it says");
       const long long number = scanner.Integer();
       if (number < 0 || number >= static_cast<long long>(mesh.points.size()))
         scanner.Fail("there is no point " + std::to_string(number));
@@ -262,6 +218,7 @@ Mesh ReadOff(const std::string& fileName) {
     cutter.Add(corners);
     scanner.NextLine();
   }
+  if (scanner.FindWord()) scanner.Fail("the file goes on behind its last face");
   return mesh;
 }
 
@@ -270,7 +227,7 @@ class Printer {
  public:
   explicit Printer(const std::string& fileName)
       : _fileName(fileName), _file(std::fopen(fileName.c_str(), "wb"), &std::fclose) {
-    if (!_file) Fail();
+    if (!_file) throw std::runtime_error(_fileName + ": cannot be written");
   }
   Printer& operator<<(std::string_view text) {
     _text += text;
@@ -289,7 +246,11 @@ class Printer {
   }
 
  private:
-  [[noreturn]] void Fail() const { throw std::runtime_error(_fileName + ": cannot be written"); }
+  /// Half a mesh must not be taken for a whole one.
+  [[noreturn]] void Fail() const {
+    std::remove(_fileName.c_str());
+    throw std::runtime_error(_fileName + ": cannot be written to its end");
+  }
   void Flush() {
     if (std::fwrite(_text.data(), 1, _text.size(), _file.get()) != _text.size()) Fail();
     _text.clear();

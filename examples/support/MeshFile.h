@@ -19,5 +19,5 @@ struct Mesh {
 Mesh ReadMesh(const std::string& fileName);
 
 /// Writes an OBJ or OFF file with all digits: reading it gives the same mesh. Throws std::runtime_error when
-/// the file cannot be written to its end.
+/// the file cannot be written to its end, and leaves no part of it.
 void WriteMesh(const std::string& fileName, const Mesh& mesh);

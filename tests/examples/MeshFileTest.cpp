@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sstream>
 
 namespace {
 
@@ -46,7 +48,8 @@ TEST_F(MeshFile, ReadsWhatOtherProgramsWrite) {
       {"forms.obj", "# square\r\no name\r\nf 1/1 2/2/2 3//3 4 # end\r\n", 2, 4},
       {"last.obj", "f -4 -3 \\\n -2 -1", 2, 4},
       {"before.OBJ", "f 1 2 5\nv 2 2 0\n", 1, 2},
-      {"repeated.obj", "f 1 2 2 3 1\nf 1 2 1\nf 1 2\n", 1, 2},
+      {"repeated.obj", "f 1 2 2 3 1\nf 1 2 1\n", 1, 2},
+      {"returns.obj", "v 1 1 1e-999#\rf 1 2 5\rf 2 3 5\r", 2, 2},
       // An arrow head, from each of its corners.
       {"concave1.obj", "v 0.5 0.5 0\nf 1 2 5 4\n", 2, 1},
       {"concave2.obj", "v 0.5 0.5 0\nf 5 4 1 2\n", 2, 1},
@@ -59,10 +62,42 @@ TEST_F(MeshFile, ReadsWhatOtherProgramsWrite) {
     EXPECT_EQ(mesh.triangles.size(), triangles);
     EXPECT_DOUBLE_EQ(Area(mesh), area);
   }
+  EXPECT_DOUBLE_EQ(Area(Read("marked.obj", "\xEF\xBB\xBF" + std::string(corners) + "f 1 2 4\n")), 2);
   const Mesh coloured = Read(
       "coloured.off", "COFF # a comment\n\n4 1 4\n0 0 0 9 9 9 9\n2 0 0\n2 2 0\r\n0 2 0\n4 0 1 2 3 0.1 0.2");
   EXPECT_DOUBLE_EQ(Area(coloured), 4);
   EXPECT_DOUBLE_EQ(Area(Read("short.off", "OFF 3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2")), 0.5);
+}
+
+TEST_F(MeshFile, PolygonsAreCutIntoTrianglesThatAllTurnTheirWay) {
+  const auto check = [&](const std::vector<std::array<double, 2>>& outline) {
+    std::ostringstream points, face;
+    points.precision(17);
+    for (std::size_t i = 0; i < outline.size(); ++i) {
+      points << "v " << outline[i][0] << ' ' << outline[i][1] << " 0\n";
+      face << ' ' << i + 1;
+    }
+    const Mesh mesh = Read("a.obj", points.str() + "f" + face.str());
+    EXPECT_EQ(mesh.triangles.size(), outline.size() - 2);
+    for (const auto& [a, b, c] : mesh.triangles)
+      ASSERT_GT(((mesh.points[b] - mesh.points[a]) ^ (mesh.points[c] - mesh.points[a])).z, 0);
+  };
+  // A frame, cut open towards its hole, with a corner in the middle of a side; from each of its corners.
+  std::vector<std::array<double, 2>> frame{{0, 0}, {2, 0}, {4, 0}, {4, 4}, {0, 4}, {0, 0},
+                                           {1, 1}, {1, 3}, {3, 3}, {3, 1}, {1, 1}};
+  for (std::size_t i = 0; i < frame.size(); ++i) {
+    check(frame);
+    std::rotate(frame.begin(), frame.begin() + 1, frame.end());
+  }
+  std::mt19937_64 random(2);
+  for (const int count : {5, 20, 200, 2000, 50000}) {  // stars; the last one is a circle
+    std::vector<std::array<double, 2>> star;
+    for (int i = 0; i < count; ++i) {
+      const double radius = std::uniform_real_distribution<double>(count > 2000 ? 1 : 0.1, 1)(random);
+      star.push_back({radius * std::cos(2 * M_PI * i / count), radius * std::sin(2 * M_PI * i / count)});
+    }
+    check(star);
+  }
 }
 
 TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
@@ -77,6 +112,10 @@ TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
       {"a.obj", "v 0 0 0\nf 1 0 1\n", ":2: there is no point 0"},
       {"a.obj", "v 0 0 0\nf 1 1 -2\n", ":2: there is no point -2"},
       {"a.obj", "v 0 0 0\nf 1 1 99999999999999999999999\n", ":2: a whole number is expected"},
+      {"a.obj", "v 0 0 1,5\n", ":1: a coordinate is expected"},
+      {"a.obj", "v 0.1.2 3\n", ":1: a coordinate is expected"},
+      {"a.obj", "v 0 0 0\nf 1 1 1.5\n", ":2: a whole number is expected"},
+      {"a.obj", "v 0 0 0\nf 1 1", ":2: a face needs three corners"},
       {"a.obj", "solid of another kind\n", "the file holds no points"},
       {"a.off", "", "the file ends too early"},
       {"a.off", "8 6 12\n", ":1: the file does not start with OFF"},
@@ -84,7 +123,10 @@ TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
       {"a.off", "OFF\n-1 1 0\n", ":2: a count does not fit the size of the file"},
       {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n", "the file ends too early"},
       {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 3\n", ":6: there is no point 3"},
-      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1", "the file ends too early"},
+      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1", ":6: a face has fewer corners than it says"},
+      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0\n0 1 0\n3 0 1 2\n", ":4: a point needs three coordinates"},
+      {"a.off", "OFF\n3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2\n3 0 2 1\n", ":7: the file goes on"},
+      {"a.off", "4OFF\n0 0 0\n", ":1: the file does not start with OFF"},
       {"a.stl", "", "neither an .obj nor an .off file"},
   };
   for (const auto& [name, text, message] : cases) {
