@@ -3,6 +3,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyCopier.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyMeshImpl.h"
 
@@ -58,7 +59,7 @@ void TestClosed(benchmark::State& state) {
   const auto body = QORPolyBody::New();
   body->MakeFace(MakeTorus(static_cast<int>(state.range(0))).get());
   for (auto _ : state)
-    if (QORPolyBodyIsClosed(*body) != S_OK) state.SkipWithError("not closed");
+    if (QORPolyBodyIsClosed::IsBodyClosed(*body) != S_OK) state.SkipWithError("not closed");
 }
 
 void CopyBody(benchmark::State& state) {

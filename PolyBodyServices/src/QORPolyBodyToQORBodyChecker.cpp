@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "QORPolyBodyBoundingEdgesChecker.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyQueries.h"
 
 namespace {
@@ -36,9 +39,9 @@ HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,
 }
 
 HRESULT CheckClosed(QORPolyBody& body) {
-  if (QORPolyIsSolidBody(body) == S_OK) return QORPolyBodyChecker::CheckBoundingEdges(body);
-  const bool isClosed = QORPolyBodyIsClosed(body) == S_OK;
-  const bool isGeometricallyClosed = QORPolyBodyIsGeometricallyClosed(body) == S_OK;
+  if (QORPolyIsSolidBody(body) == S_OK) return QORPolyBodyBoundingEdgesChecker::Check(body);
+  const bool isClosed = QORPolyBodyIsClosed::IsBodyClosed(body) == S_OK;
+  const bool isGeometricallyClosed = QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) == S_OK;
   if (!isClosed) Poly::GetDiagnosis(body)->LogError(QORPolyBodyToQORBodyChecker::Open);
   if (!isGeometricallyClosed)
     LogOnce(*Poly::GetGeoDiagnosis(body), QORPolyBodyToQORBodyChecker::GeometricallyOpen);

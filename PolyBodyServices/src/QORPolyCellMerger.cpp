@@ -121,9 +121,14 @@ HRESULT Poly::MergeEdges(QORPolyBody& body, QORPolyVertex* vertex) {
 
   const std::size_t target = FindTarget(chain);
   if (target != chain.middle)
+    for (QORPolyFace* const face : chain.faces)
+      if (const HRESULT result = SubstituteWithEditableGeometry(body, *face); FAILED(result)) return result;
+
+  // The cells go first: a mesh keeps the vertices that they lie on.
+  for (QORPolyEdge* edge : chain.edges) body.DeleteEdge(edge);
+  body.DeleteVertex(vertex);
+  if (target != chain.middle)
     for (int k = 0; k < 2; ++k) {
-      if (const HRESULT result = SubstituteWithEditableGeometry(body, *chain.faces[k]); FAILED(result))
-        return result;
       QORIPolyMesh& mesh = *chain.faces[k]->GetMesh();
       const int gone = chain.points[k][chain.middle];
       mesh.MergeVertices(chain.points[k][target], gone);
@@ -131,8 +136,6 @@ HRESULT Poly::MergeEdges(QORPolyBody& body, QORPolyVertex* vertex) {
       chain.points[k].erase(chain.points[k].begin() + chain.middle);
     }
 
-  for (QORPolyEdge* edge : chain.edges) body.DeleteEdge(edge);
-  body.DeleteVertex(vertex);
   QORPolyEdge* merged = nullptr;
   HRESULT result = S_OK;
   for (int k = 0; k < 2; ++k) {

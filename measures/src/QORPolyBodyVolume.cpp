@@ -2,6 +2,7 @@
 
 #include "ForEachTriangle.h"
 #include "QORMathTransformation.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyFaceIteratorImpl.h"
@@ -58,7 +59,7 @@ QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matr
 bool EnclosesSpace(const QORPolyBody& body) {
   const auto* const attributes = body.GetAttributes();
   if (attributes && attributes->dimensions[3]) return *attributes->dimensions[3];
-  return body.GetNbVolumes() > 0 || QORPolyBodyIsGeometricallyClosed(body) == S_OK;
+  return body.GetNbVolumes() > 0 || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) == S_OK;
 }
 
 }  // namespace

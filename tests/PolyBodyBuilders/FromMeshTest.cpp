@@ -11,6 +11,7 @@
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyGeometryLayer.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "Signature.h"
 
@@ -76,7 +77,7 @@ void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, const Soup& input, int
   EXPECT_EQ(body->GetNbFaces(), nbFaces);
   EXPECT_EQ(body->GetNbEdges(), nbEdges);
   EXPECT_EQ(body->GetNbVertices(), nbVertices);
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
   EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
   const Soup result = test::ToSoup(*body);
   EXPECT_EQ(result.triangles.size(), input.triangles.size());

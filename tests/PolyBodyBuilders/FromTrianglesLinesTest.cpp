@@ -8,6 +8,7 @@
 #include "Measures.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyFromTrianglesLinesBuilder.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyLine.h"
 
@@ -87,7 +88,7 @@ TEST(FromTrianglesLines, SixArraysMakeABox) {
     EXPECT_EQ(body->GetNbFaces(), 6);
     EXPECT_EQ(body->GetNbEdges(), 12);
     EXPECT_EQ(body->GetNbVertices(), 8);
-    EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
     EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
     EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 6, within ? 0.1 : 0);
     for (int face = 1; face <= 6; ++face) EXPECT_EQ(*origins.Find(body->GetFace(face)), 9 + face);
@@ -141,7 +142,7 @@ TEST(FromTrianglesLines, EverythingIsFoundAgain) {
     zul::SharedPtr<QORPolyBody> body;
     QORMapOfPtrToInt origins;
     ASSERT_EQ(builder.BuildPolyBody(body, true, &origins), 0);
-    EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
     EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
     for (const QORPolyFace* const face : body->GetFaces())
       for (int t = 1; t <= face->GetMesh()->GetNbTriangles(); ++t) {

@@ -7,6 +7,7 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyBodyChecker.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyWithHealingBuilder.h"
 #include "QORPolyLine.h"
@@ -32,7 +33,7 @@ void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, int nbFaces, int nbEdg
   EXPECT_EQ(body->GetNbFaces(), nbFaces);
   EXPECT_EQ(body->GetNbEdges(), nbEdges);
   EXPECT_EQ(body->GetNbVertices(), nbVertices);
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
   EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), 0);
 }
 
@@ -163,7 +164,7 @@ TEST(WithHealing, CloneModeFollowsTheInput) {
   builder.CreateOnFace(true);
   ASSERT_EQ(builder.BuildPolyBody(body), 0);
   EXPECT_EQ(body->GetNbFaces(), 1);
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
   ASSERT_EQ(builder.BuildMonoFacePolyBody(body), 0);
   EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 8);
 }

@@ -4,6 +4,7 @@
 #include "Measures.h"
 #include "PolyInterfaceEdge.h"
 #include "QORPolyBodyChecker.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellMerger.h"
 #include "QORPolyCellQueries.h"
@@ -19,7 +20,7 @@ void CheckShape(QORPolyBody& body, const Soup& soup) {
   ASSERT_NEAR(test::Volume(now), test::Volume(soup), 1e-11);
   ASSERT_NEAR(test::Area(now), test::Area(soup), 1e-11);
   ASSERT_TRUE(test::IsManifold(test::Welded(now)));
-  ASSERT_EQ(QORPolyBodyIsClosed(body), S_OK);
+  ASSERT_EQ(QORPolyBodyIsClosed::IsBodyClosed(body), S_OK);
   ASSERT_EQ(QORPolyBodyChecker::FullCheck(body), S_OK);
 }
 

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
 #include "QORPolyBody.h"
+#include "QORPolyIntegerSetPartition.h"
 
 /// All triangles of a body on common points. Points are numbered from 1, those of the first face first.
 class JoinedMesh {
@@ -32,6 +34,11 @@ class JoinedMesh {
 
  private:
   static const QORIPolyMesh* GetRoot(const QORPolyFace& face);
+  /// Writes the negative number of a group into the tables at each vertex that has a place; the groups of one
+  /// subset are one point.
+  QORPolyIntegerSetPartition GroupSharedPoints(const QORPolyBody& body);
+  /// Their corners are still vertices of the mesh.
+  std::span<Triangle> AddTriangles(const QORIPolyMesh& mesh, int orientation);
   template <class Test>
   bool TestBars(Test test) const;
   std::vector<bool> FindOpenPoints() const;

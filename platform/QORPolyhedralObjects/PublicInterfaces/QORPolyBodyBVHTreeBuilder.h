@@ -17,8 +17,8 @@ class QOR_EXPORT QORPolyBodyBVHTreeBuilder {
   explicit QORPolyBodyBVHTreeBuilder(double tolerance = 0.0, Poly::ThreadMode mode = Poly::AllThreads)
       : _tolerance(tolerance), _mode(mode) {}
 
-  /// A tree without root for a body that has no such cells; null when a coordinate is not finite. The tree
-  /// holds the body, which must not be edited as long as the tree is used.
+  /// A tree without root for a body that has no such cells; null when a coordinate is not finite or the
+  /// tolerance negative. The tree holds the body, which must not be edited as long as the tree is used.
   zul::SharedPtr<QORBVHTree> Run(QORPolyBody* body, const QORMathTransformation* position = nullptr,
                                  EntityType type = Faces) const;
 

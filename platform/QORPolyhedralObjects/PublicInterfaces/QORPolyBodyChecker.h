@@ -11,7 +11,4 @@ class QOR_EXPORT QORPolyBodyChecker {
   };
   /// 0 when nothing is wrong, 1 when something is, which is then logged in the body's diagnosis.
   static HRESULT FullCheck(QORPolyBody& body);
-  /// 0 when each border bar of each face lies on an edge and each edge has as many faces on its left as on
-  /// its right.
-  static HRESULT CheckBoundingEdges(const QORPolyBody& body);
 };

@@ -16,13 +16,15 @@ class QOR_EXPORT QORPolyBodyCopier {
   };
   explicit QORPolyBodyCopier(int meshImplementation = Shared) : _implementation(meshImplementation) {}
 
-  /// Null when the source cannot be read. A transformation that mirrors turns the triangles, so that a solid
-  /// stays one.
+  /// Null when the source cannot be read or a moved point is not finite. Normals, analytic surfaces, sag and
+  /// tolerance follow the transformation; one that mirrors turns the triangles, so that a solid stays one.
   /// The observer hears of all vertices, then edges, faces and volumes, once the copy is complete.
   zul::SharedPtr<QORPolyBody> DoCopy(const QORPolyBody& source,
                                      const QORMathTransformation* transformation = nullptr,
                                      QORPolyBodyUnaryObserver* observer = nullptr);
 
  private:
+  class CellCopier;
+
   int _implementation;
 };

@@ -5,8 +5,8 @@
 
 class QORMathTransformation;
 
-/// Questions to a whole body. Those that test something answer 0 for yes, 1 for no and a negative code when
-/// the body cannot be read.
+// Questions to a whole body. Those that test something answer 0 for yes, 1 for no and a negative code when
+// the body cannot be read.
 
 /// Adds all triangles, curves and points of the body to the box. E_FAIL when it has none.
 QOR_EXPORT HRESULT QORPolyGetBoundingBox(const QORPolyBody& body, const QORMathTransformation* transformation,
@@ -14,16 +14,14 @@ QOR_EXPORT HRESULT QORPolyGetBoundingBox(const QORPolyBody& body, const QORMathT
 /// Largest distance between the facets and the true shape; 0 when unknown.
 QOR_EXPORT double QORPolyGetSag(const QORPolyBody& body);
 
-QOR_EXPORT HRESULT
-QORPolyIsSolidBody(const QORPolyBody& body);  ///< declared so, else: it has faces and is closed
-QOR_EXPORT HRESULT QORPolyIsSkinBody(const QORPolyBody& body);   ///< it has faces and is no solid
-QOR_EXPORT HRESULT QORPolyIsWireBody(const QORPolyBody& body);   ///< it has edges and no faces
-QOR_EXPORT HRESULT QORPolyIsPointBody(const QORPolyBody& body);  ///< it has vertices only
-
-/// Every border bar of every face lies on an edge, and the triangles there are even in number.
-QOR_EXPORT HRESULT QORPolyBodyIsClosed(const QORPolyBody& body);
-/// By positions alone: on each line between two points as many triangles run one way as the other.
-QOR_EXPORT HRESULT QORPolyBodyIsGeometricallyClosed(const QORPolyBody& body);
+/// It is declared so, else: it has faces and is closed.
+QOR_EXPORT HRESULT QORPolyIsSolidBody(const QORPolyBody& body);
+/// It has faces and is no solid.
+QOR_EXPORT HRESULT QORPolyIsSkinBody(const QORPolyBody& body);
+/// It has edges and no faces.
+QOR_EXPORT HRESULT QORPolyIsWireBody(const QORPolyBody& body);
+/// It has vertices only.
+QOR_EXPORT HRESULT QORPolyIsPointBody(const QORPolyBody& body);
 
 namespace Poly {
 

@@ -26,6 +26,7 @@ class QOR_EXPORT QORPolyFace final : public QORPolyCell {
 
  private:
   friend class QORPolyBody;
+  friend class SharedBar;
   QORPolyFace(QORPolyBody* body, unsigned tag, QORIPolySurface* surface);
   ~QORPolyFace();
 

@@ -12,6 +12,10 @@
 ///
 /// A frozen mesh refuses every edit, is read from any thread, and bodies share it instead of copying it.
 /// Positions of different vertices may be written by several threads at once while no observer is registered.
+///
+/// Under a face the mesh keeps the body whole. `SplitBar` on an edge splits the edge and the meshes of all
+/// its faces, which have to be editable. A vertex on which an edge or a body vertex lies is neither removed,
+/// merged away nor given another number: these calls answer E_FAIL.
 class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
  public:
   /// Empty mesh with one reference for the caller.
@@ -72,6 +76,11 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
 
  private:
+  /// A triangle that was cut in two.
+  struct Halves {
+    int triangle, first, second;
+  };
+
   QORPolyMeshImpl() = default;
   ~QORPolyMeshImpl() override = default;
 
@@ -83,9 +92,13 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   HRESULT CheckCorners(int a, int b, int c) const;
   /// Tells, then takes the triangle away.
   HRESULT Erase(int triangle);
-  /// Puts another vertex at a corner and keeps the rows right.
-  void ReplaceCorner(int triangle, int corner, int vertex);
+
+  // Steps of edits: they keep the rows right and tell nobody.
+  int NewVertex(const QORMathPoint& position);
   int NewTriangle(const std::array<int, 3>& corners);
+  std::array<int, 3> TakeTriangle(int triangle);
+  void ReplaceCorner(int triangle, int corner, int vertex);
+  std::vector<Halves> CutTriangles(int a, int b, int middle);
 
   std::vector<std::array<int, 3>> _triangles;  ///< triangle t at t-1; {0, 0, 0} when removed
   std::vector<QORMathPoint> _positions;        ///< vertex v at v-1

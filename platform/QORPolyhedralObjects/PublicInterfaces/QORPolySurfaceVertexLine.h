@@ -21,6 +21,9 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
 
   /// The next vertex of the line; 0 is an unmapped one.
   HRESULT AppendSurfaceVertex(int surfaceVertex);
+  /// A new vertex in front of another one, or of 0 at the end. Gives its number, which is that of the vertex
+  /// that another face of the edge has put there, if one has; 0 when it is refused.
+  int InsertSurfaceVertex(int surfaceVertex, int before);
   /// Takes a vertex out of this line; the lines of the edge's other faces keep theirs.
   HRESULT RemoveVertex(int vertex);
   /// Puts another surface vertex under a curve vertex.

@@ -10,9 +10,8 @@ class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
     zul::SharedPtr<QORIPolyPoint> point;
   };
   std::span<const PointUse> GetPointUses() const { return _points; }  ///< in order of adding
-  std::span<QORPolyEdge* const> GetEdges() const {
-    return _edges;
-  }  ///< in order of adding; a loop stands twice
+  /// In order of adding; a loop stands twice in a row.
+  std::span<QORPolyEdge* const> GetEdges() const { return _edges; }
 
  private:
   friend class QORPolyBody;

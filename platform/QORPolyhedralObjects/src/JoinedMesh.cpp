@@ -7,7 +7,7 @@
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyFaceIteratorImpl.h"
 #include "QORPolySubMesh.h"
-#include "QORPolySurfaceVertex.h"
+#include "QORPolyVertexFacetNeighborhoodIterator.h"
 
 const QORIPolyMesh* JoinedMesh::GetRoot(const QORPolyFace& face) {
   QORIPolyMesh* mesh = face.GetMesh();
@@ -21,79 +21,71 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body) {
     if (!mesh) return E_FAIL;
     _tables[mesh].Resize(mesh->GetMaxVertexIndex());
   }
+  QORPolyIntegerSetPartition groups = GroupSharedPoints(body);
+  std::vector<int> pointOfGroup(groups.Size());
+  std::vector<bool> hasTriangle;
+  for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
+    const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
+    QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];
+    const std::span<Triangle> added = AddTriangles(mesh, faces.GetFaceOrientation());
+    if (static_cast<int>(hasTriangle.size()) <= table.Size()) hasTriangle.resize(table.Size() + 1);
+    for (const Triangle& triangle : added)
+      for (const int corner : triangle.corners) hasTriangle[corner] = true;
 
-  // Shared points first stand in the tables as the negative number of their group.
-  int nbGroups = 0;
-  std::vector<int> replacedBy{0};  // group -> group that it was joined to, or itself
-  const auto root = [&](int group) {
-    while (replacedBy[group] != group) group = replacedBy[group] = replacedBy[replacedBy[group]];
-    return group;
-  };
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+      if (!hasTriangle[vertex]) continue;
+      hasTriangle[vertex] = false;  // for the next face
+      int& point = table[vertex] < 0 ? pointOfGroup[groups.Find(-table[vertex])] : table[vertex];
+      if (point == 0) {
+        if (FAILED(mesh.GetVertexPosition(vertex, points.emplace_back()))) return E_FAIL;
+        point = static_cast<int>(points.size());
+      }
+      table[vertex] = point;
+    }
+    for (Triangle& triangle : added)
+      for (int& corner : triangle.corners) corner = table[corner];
+  }
+  return S_OK;
+}
+
+QORPolyIntegerSetPartition JoinedMesh::GroupSharedPoints(const QORPolyBody& body) {
+  QORPolyIntegerSetPartition groups(1);  // 0 is no group
   const auto enter = [&](const QORPolyFace* face, int vertex, int group) {
     QORRawCollint& table = _tables[GetRoot(*face)];
     if (vertex < 1 || vertex > table.Size()) return;
-    if (table[vertex]) {
-      const int a = root(-table[vertex]), b = root(group);
-      replacedBy[std::max(a, b)] = std::min(a, b);
-    } else {
+    if (table[vertex])
+      groups.Join(-table[vertex], group);
+    else
       table[vertex] = -group;
-    }
-  };
-  const auto newGroup = [&] {
-    replacedBy.push_back(++nbGroups);
-    return nbGroups;
   };
   for (const QORPolyVertex* const vertex : body.GetVertices()) {
-    const int group = newGroup();
-    for (const auto& use : vertex->GetPointUses())
-      if (const auto* const point = QORPolySurfaceVertex::Cast(use.point.get()); use.face && point)
-        enter(use.face, point->GetSurfaceVertex(), group);
+    const int group = groups.Add();
+    for (QORPolyVertexFacetNeighborhoodIterator around(vertex); !around.End(); ++around)
+      enter(around.GetFace(), around.GetSurfaceVertex(), group);
   }
-  std::vector<int> groupOfRow;
   for (const QORPolyEdge* const edge : body.GetEdges()) {
-    groupOfRow.clear();
+    const int beforeRows = groups.Size() - 1;
     for (const auto& use : edge->GetUses()) {
       const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
       if (!use.face || !line) continue;
       for (const int row : QORPolyCurveVertexIterator(*line)) {
-        if (row > static_cast<int>(groupOfRow.size())) groupOfRow.resize(row);
-        int& group = groupOfRow[row - 1];
-        if (!group) group = newGroup();
-        enter(use.face, line->GetSurfaceVertex(row), group);
+        while (groups.Size() <= beforeRows + row) groups.Add();
+        enter(use.face, line->GetSurfaceVertex(row), beforeRows + row);
       }
     }
   }
+  return groups;
+}
 
-  // Then each gets its number when its first face comes.
-  std::vector<int> pointOfGroup(nbGroups + 1);
-  std::vector<bool> used;
-  for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
-    const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
-    QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];
-    const std::size_t firstTriangle = triangles.size();
-    used.assign(table.Size(), false);
-    for (const int number : QORIPolyMeshTriangleIterator(mesh)) {
-      Triangle triangle{{}, faces.GetFaceOrientation() == 0};
-      mesh.GetTriangle(number, triangle.corners.data());
-      if (faces.GetFaceOrientation() < 0) std::swap(triangle.corners[1], triangle.corners[2]);
-      for (const int corner : triangle.corners) used[corner - 1] = true;
-      triangles.push_back(triangle);
-    }
-    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
-      if (!used[vertex - 1] || table[vertex] > 0) continue;
-      int* const ofGroup = table[vertex] < 0 ? &pointOfGroup[root(-table[vertex])] : nullptr;
-      if (!ofGroup || !*ofGroup) {
-        QORMathPoint position;
-        if (FAILED(mesh.GetVertexPosition(vertex, position))) return E_FAIL;
-        points.push_back(position);
-        if (ofGroup) *ofGroup = static_cast<int>(points.size());
-      }
-      table[vertex] = ofGroup ? *ofGroup : static_cast<int>(points.size());
-    }
-    for (std::size_t i = firstTriangle; i < triangles.size(); ++i)
-      for (int& corner : triangles[i].corners) corner = table[corner];
+std::span<JoinedMesh::Triangle> JoinedMesh::AddTriangles(const QORIPolyMesh& mesh, int orientation) {
+  const std::size_t first = triangles.size();
+  for (const int number : QORIPolyMeshTriangleIterator(mesh)) {
+    Triangle triangle{{}, orientation == 0};
+    mesh.GetTriangle(number, triangle.corners.data());
+    if (orientation < 0) std::swap(triangle.corners[1], triangle.corners[2]);
+    triangles.push_back(triangle);
   }
-  return S_OK;
+  return std::span(triangles).subspan(first);
 }
 
 std::vector<bool> JoinedMesh::FindOpenPoints() const {

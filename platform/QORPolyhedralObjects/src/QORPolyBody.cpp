@@ -1,10 +1,10 @@
 #include "QORPolyBody.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyIntegerSetPartition.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
 
@@ -16,13 +16,23 @@ void EraseCell(std::vector<Cell*>& cells, const Cell* cell) {
                                [](const Cell* a, const Cell* b) { return a->GetTag() < b->GetTag(); }));
 }
 
-/// Takes out the first entry that fits.
+/// Takes out the last entry that fits. Cells are taken apart from the end of their lists.
 template <class Item, class Test>
-bool EraseFirst(std::vector<Item>& items, Test test) {
-  const auto found = std::find_if(items.begin(), items.end(), test);
-  if (found == items.end()) return false;
-  items.erase(found);
+bool EraseLast(std::vector<Item>& items, Test test) {
+  const auto found = std::find_if(items.rbegin(), items.rend(), test);
+  if (found == items.rend()) return false;
+  items.erase(std::next(found).base());
   return true;
+}
+
+template <class Cell>
+void EraseLast(std::vector<Cell*>& cells, Cell* cell) {
+  EraseLast(cells, [cell](const Cell* held) { return held == cell; });
+}
+
+template <class Use>
+bool IsOn(const std::vector<Use>& uses, const QORPolyFace* face) {
+  return std::any_of(uses.begin(), uses.end(), [face](const Use& use) { return use.face == face; });
 }
 
 /// Whether a vertex number, 0 for none, may be one of the surface.
@@ -44,20 +54,29 @@ bool BelongTogether(const QORPolyEdge::Use& a, const QORPolyEdge::Use& b) {
   return false;
 }
 
-/// Whether a map of surface vertices holds all that the edges and vertices of a face use.
-bool IsComplete(const QORRawCollint* map, const QORPolyFace& face) {
-  if (!map) return true;
+/// Whether all surface vertices that the edges and vertices of a face use are vertices of another surface,
+/// when they are seen through the map.
+bool FitsOn(const QORPolyFace& face, const QORRawCollint* map, const QORIPolySurface& surface) {
+  const auto fits = [&](int vertex) {
+    if (!map || vertex == 0) return IsInRange(surface, vertex);
+    return vertex <= map->Size() && IsInRange(surface, (*map)[vertex]);
+  };
   for (const QORPolyVertex* const vertex : face.GetVertices())
     for (const auto& use : vertex->GetPointUses())
       if (const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
-          use.face == &face && point && point->GetSurfaceVertex() > map->Size())
+          use.face == &face && point && !fits(point->GetSurfaceVertex()))
         return false;
   for (const QORPolyEdge* const edge : face.GetEdges())
     for (const auto& use : edge->GetUses())
       if (const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get()); use.face == &face && line)
         for (const int row : QORPolyCurveVertexIterator(*line))
-          if (line->GetSurfaceVertex(row) > map->Size()) return false;
+          if (!fits(line->GetSurfaceVertex(row))) return false;
   return true;
+}
+
+bool LiesOn(const QORPolySurfaceVertex* point, const QORPolyFace& face) {
+  return point && point->GetSurface() == face.GetSurface() && point->GetSurfaceVertex() != 0 &&
+         IsInRange(*face.GetSurface(), point->GetSurfaceVertex());
 }
 
 }  // namespace
@@ -96,7 +115,7 @@ QORPolyVertex* QORPolyBody::MakeVertex(QORIPolyPoint* point) {
 }
 
 QORPolyVertex* QORPolyBody::MakeFaceVertex(QORPolyFace* face, QORPolySurfaceVertex* point) {
-  if (!Owns(face) || !point || point->GetSurface() != face->GetSurface()) return nullptr;
+  if (!Owns(face) || !LiesOn(point, *face)) return nullptr;
   QORPolyVertex* const vertex = MakeVertex();
   FaceAddVertex(face, vertex, point);
   return vertex;
@@ -131,10 +150,8 @@ QORPolyVolume* QORPolyBody::MakeVolume() {
 }
 
 HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QORPolySurfaceVertex* point) {
-  if (!Owns(face) || !Owns(vertex) || !point || point->GetSurface() != face->GetSurface())
-    return E_INVALIDARG;
+  if (!Owns(face) || !Owns(vertex) || !LiesOn(point, *face)) return E_INVALIDARG;
   const int place = point->GetSurfaceVertex();
-  if (place == 0 || !IsInRange(*face->GetSurface(), place)) return E_INVALIDARG;
   bool onFace = false;
   for (const auto& use : vertex->_points) {
     if (use.face != face) continue;
@@ -144,7 +161,7 @@ HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QOR
   }
   vertex->_points.push_back({face, point});
   if (!onFace) face->_vertices.push_back(vertex);
-  face->_places->_places.Update(place, {vertex, 0});
+  face->_places->Set(place, vertex);
   return S_OK;
 }
 
@@ -169,8 +186,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     break;  // all others are joined already
   }
   // Asked of the edge, as a face may have very many of them.
-  const bool isKnown =
-      std::any_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; });
+  const bool isKnown = IsOn(edge->_uses, face);
   edge->_uses.push_back({face, curve, side, 0});
   RenewOrbits(*edge);
   if (!isKnown) face->_edges.push_back(edge);
@@ -179,8 +195,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
   // The ends are points of the body vertices on this face; what is between them belongs to the edge.
   const auto addEnd = [&](QORPolyVertex* vertex, int row) {
     const int place = line->GetSurfaceVertex(row);
-    const auto* const known = face->_places->_places.Find(place);
-    if (vertex && place && !(known && known->cell == vertex))
+    if (vertex && place && face->_places->Find(place) != vertex)
       FaceAddVertex(
           face, vertex,
           zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), place))
@@ -194,7 +209,8 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
 
 void QORPolyBody::AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line) {
   for (const int row : QORPolyCurveVertexIterator(line))
-    if (const int place = line.GetSurfaceVertex(row)) face._places->_places.Insert(place, {&edge, row});
+    if (const int place = line.GetSurfaceVertex(row); place && !face._places->Find(place))
+      face._places->Set(place, &edge, row);
 }
 
 HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation, int qualifier) {
@@ -206,25 +222,23 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
 }
 
 HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
-  if (!Owns(face) || !surface || !IsComplete(map, *face)) return E_INVALIDARG;
+  if (!Owns(face) || !surface || !FitsOn(*face, map, *surface)) return E_INVALIDARG;
+  face->_places->Clear();
   face->_surface = surface;
   if (_attributes) _attributes->check.reset();
   return MoveFaceCells(face, face, map);
 }
 
 HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
-  if (!Owns(from) || !Owns(to) || !IsComplete(map, *from)) return E_INVALIDARG;
+  if (!Owns(from) || !Owns(to) || !FitsOn(*from, map, *to->GetSurface())) return E_INVALIDARG;
   const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
-  const auto isOn = [](const auto& uses, const QORPolyFace* face) {
-    return std::any_of(uses.begin(), uses.end(), [&](const auto& use) { return use.face == face; });
-  };
   const std::vector<QORPolyVertex*> vertices = std::exchange(from->_vertices, {});
   const std::vector<QORPolyEdge*> edges = std::exchange(from->_edges, {});
-  from->_places->_places.RemoveAll();
+  from->_places->Clear();
 
   for (QORPolyVertex* const vertex : vertices) {
     auto& points = vertex->_points;
-    if (from == to || !isOn(points, to)) to->_vertices.push_back(vertex);
+    if (from == to || !IsOn(points, to)) to->_vertices.push_back(vertex);
     std::vector<int> met;  // two points may have come together
     std::erase_if(points, [&](QORPolyVertex::PointUse& use) {
       const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
@@ -234,14 +248,14 @@ HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QOR
         place = mapped(place);
         use = {to, zul::SharedPtr<QORIPolyPoint>::Attach(QORPolySurfaceVertex::New(to->GetSurface(), place))};
       }
-      to->_places->_places.Update(place, {vertex, 0});
+      to->_places->Set(place, vertex);
       const bool again = std::find(met.begin(), met.end(), place) != met.end();
       met.push_back(place);
       return again;
     });
   }
   for (QORPolyEdge* const edge : edges) {
-    if (from == to || !isOn(edge->_uses, to)) to->_edges.push_back(edge);
+    if (from == to || !IsOn(edge->_uses, to)) to->_edges.push_back(edge);
     for (auto& use : edge->_uses) {
       const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
       if (use.face != from) continue;
@@ -265,37 +279,24 @@ void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
     for (auto& use : uses) use.orbit = 1;
     return;
   }
-  std::vector<int> group(uses.size());
-  std::iota(group.begin(), group.end(), 0);
-  const auto root = [&](int i) {
-    while (group[i] != i) i = group[i] = group[group[i]];
-    return i;
-  };
-  std::vector<std::pair<const QORPolyVolume*, int>> members;
-  int single = -1;
-  for (int i = 0; i < static_cast<int>(uses.size()); ++i) {
+  const int count = static_cast<int>(uses.size());
+  QORPolyIntegerSetPartition groups(count);
+  QORMapOfPtrToInt firstUseOfVolume;
+  int single = -1;  // a use without a volume that waits for its partner
+  for (int i = 0; i < count; ++i) {
     const QORPolyFace* const face = uses[i].face;
-    if (face)
-      for (const auto& use : face->_volumes) members.emplace_back(use.volume, i);
-    if (face && !face->_volumes.empty()) continue;
-    if (single >= 0) {
-      group[i] = single;
-      single = -1;
-    } else {
+    if (face && !face->_volumes.empty()) {
+      for (const auto& use : face->_volumes)
+        if (firstUseOfVolume.Insert(use.volume, i) == S_FALSE)
+          groups.Join(*firstUseOfVolume.Find(use.volume), i);
+    } else if (single < 0) {
       single = i;
+    } else {
+      groups.Join(std::exchange(single, -1), i);
     }
   }
-  std::sort(members.begin(), members.end(), [](const auto& a, const auto& b) {
-    return a.first != b.first ? a.first->GetTag() < b.first->GetTag() : a.second < b.second;
-  });
-  for (std::size_t i = 1; i < members.size(); ++i)
-    if (members[i].first == members[i - 1].first) {
-      const int a = root(members[i - 1].second), b = root(members[i].second);
-      group[std::max(a, b)] = std::min(a, b);  // so that a root is the first of its group
-    }
   int orbits = 0;
-  for (int i = 0; i < static_cast<int>(uses.size()); ++i)
-    uses[i].orbit = root(i) == i ? ++orbits : uses[root(i)].orbit;
+  for (int i = 0; i < count; ++i) uses[i].orbit = groups.Find(i) == i ? ++orbits : uses[groups.Find(i)].orbit;
   std::stable_sort(uses.begin(), uses.end(), [](const auto& a, const auto& b) { return a.orbit < b.orbit; });
 }
 
@@ -314,11 +315,9 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
   const auto found = std::find_if(vertex->_points.begin(), vertex->_points.end(), isWanted);
   if (found == vertex->_points.end()) return E_FAIL;
   if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get()))
-    face->_places->_places.Remove(held->GetSurfaceVertex());
+    face->_places->Remove(held->GetSurfaceVertex());
   vertex->_points.erase(found);
-  const bool onFace = std::any_of(vertex->_points.begin(), vertex->_points.end(),
-                                  [&](const auto& use) { return use.face == face; });
-  if (!onFace) std::erase(face->_vertices, vertex);
+  if (!IsOn(vertex->_points, face)) EraseLast(face->_vertices, vertex);
   return S_OK;
 }
 
@@ -331,20 +330,18 @@ HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const 
   if (const auto* const line = QORIPolySurfaceVertexLine::Cast(found->curve.get()))
     for (const int row : QORPolyCurveVertexIterator(*line)) {
       const int vertex = line->GetSurfaceVertex(row);
-      const auto* const place = face->_places->_places.Find(vertex);
-      if (place && place->cell == edge) face->_places->_places.Remove(vertex);
+      if (face->_places->Find(vertex) == edge) face->_places->Remove(vertex);
     }
   edge->_uses.erase(found);
   RenewOrbits(*edge);
-  if (std::none_of(edge->_uses.begin(), edge->_uses.end(), [&](const auto& use) { return use.face == face; }))
-    std::erase(face->_edges, edge);
+  if (!IsOn(edge->_uses, face)) EraseLast(face->_edges, edge);
   return S_OK;
 }
 
 HRESULT QORPolyBody::VolumeRemoveFace(QORPolyVolume* volume, QORPolyFace* face) {
   if (!Owns(volume) || !Owns(face)) return E_INVALIDARG;
-  if (!EraseFirst(volume->_faces, [&](const auto& use) { return use.face == face; })) return E_FAIL;
-  EraseFirst(face->_volumes, [&](const auto& use) { return use.volume == volume; });
+  if (!EraseLast(volume->_faces, [&](const auto& use) { return use.face == face; })) return E_FAIL;
+  EraseLast(face->_volumes, [&](const auto& use) { return use.volume == volume; });
   for (QORPolyEdge* const edge : face->_edges) RenewOrbits(*edge);
   return S_OK;
 }
@@ -387,7 +384,7 @@ HRESULT QORPolyBody::DeleteEdge(QORPolyEdge*& edge) {
     else
       edge->_uses.pop_back();
   for (QORPolyVertex* const vertex : {edge->_start, edge->_end})
-    if (vertex) EraseFirst(vertex->_edges, [&](const QORPolyEdge* held) { return held == edge; });
+    if (vertex) EraseLast(vertex->_edges, edge);
   EraseCell(_edges, edge);
   delete std::exchange(edge, nullptr);
   return S_OK;

@@ -73,13 +73,6 @@ class CellAttribute final : public QORPolyBVHAttribute {
   QORPolyCell* _cell;
 };
 
-/// What the sag becomes when the body is placed.
-double LargestStretch(const QORMathTransformation* position) {
-  if (!position) return 1.0;
-  const QORMath3x3Matrix& matrix = position->GetMatrix();
-  return std::max({matrix.GetColumn(1).Norm(), matrix.GetColumn(2).Norm(), matrix.GetColumn(3).Norm()});
-}
-
 /// What the tree is made of.
 struct Content {
   std::unique_ptr<QORPolyBVHAttribute> root;
@@ -182,7 +175,7 @@ QORIPolyCurve* QORPolyBVHAttribute::GetPolyCurve() const {
 zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
                                                           const QORMathTransformation* position,
                                                           EntityType type) const {
-  if (!body) return nullptr;
+  if (!body || !(_tolerance >= 0)) return nullptr;
   Content content{std::make_unique<BodyAttribute>(body, position), {}, {}};
   if (type == Faces)
     AddTriangles(*body, position, _mode, content);
@@ -190,7 +183,7 @@ zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
     AddWires(*body, position, content);
   else
     AddVertices(*body, position, content);
-  const double inflate = _tolerance + QORPolyGetSag(*body) * LargestStretch(position);
+  const double inflate = _tolerance + QORPolyGetSag(*body) * (position ? position->GetLargestStretch() : 1.0);
   return zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(content.root), std::move(content.items),
                                                             std::move(content.groups), LeafSize, inflate,
                                                             _mode));

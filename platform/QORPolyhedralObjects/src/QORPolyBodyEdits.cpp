@@ -1,9 +1,9 @@
 #include "QORPolyBodyEdits.h"
 
 #include <algorithm>
-#include <numeric>
 
 #include "QORPolyCellQueries.h"
+#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshQueries.h"
@@ -35,6 +35,18 @@ bool BoundSameVolumes(const QORPolyFace& a, const QORPolyFace& b) {
          });
 }
 
+/// Makes one vertex of each subset, and tells for each vertex which one that is.
+QORRawCollint MergeSubsets(QORIPolyMesh& mesh, QORPolyIntegerSetPartition& subsets) {
+  QORRawCollint map;
+  for (int vertex = 1; vertex < subsets.Size(); ++vertex) {
+    map.Append(subsets.Find(vertex));
+    if (map[vertex] == vertex) continue;
+    mesh.MergeVertices(map[vertex], vertex);
+    mesh.RemoveVertex(vertex);
+  }
+  return map;
+}
+
 }  // namespace
 
 HRESULT Poly::SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face) {
@@ -58,36 +70,24 @@ HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& mer
   // Along the edges between them both meshes have the same points already. Points of the first that lie at
   // one point of the second come together.
   const auto whole = Own(QORPolyMeshImpl::New(face.GetMesh()));
-  QORRawCollint ownMap, map;
-  ownMap.Resize(whole->GetMaxVertexIndex());
-  std::iota(ownMap.begin(), ownMap.end(), 1);
+  QORPolyIntegerSetPartition together(whole->GetMaxVertexIndex() + 1);
+  QORRawCollint map;
   map.Resize(merged->GetMesh()->GetMaxVertexIndex());
-  const auto root = [&](int vertex) {
-    while (ownMap[vertex] != vertex) vertex = ownMap[vertex] = ownMap[ownMap[vertex]];
-    return vertex;
-  };
-  std::vector<QORPolyVertex*> ends;
+  Poly::Set<QORPolyVertex*> ends;
   for (const QORPolyEdge* const edge : between) {
     const auto* const to = QORIPolySurfaceVertexLine::Cast(GetCurve(edge, &face));
     const auto* const from = QORIPolySurfaceVertexLine::Cast(GetCurve(edge, merged));
     for (const int row : QORPolyCurveVertexIterator(*from)) {
       const int vertex = from->GetSurfaceVertex(row), own = to->GetSurfaceVertex(row);
       if (!vertex || !own) continue;
-      const int other = map[vertex] ? root(map[vertex]) : root(own);
-      ownMap[std::max(root(own), other)] = std::min(root(own), other);
+      if (map[vertex]) together.Join(map[vertex], own);
       map[vertex] = own;
     }
     for (QORPolyVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()})
-      if (end && std::find(ends.begin(), ends.end(), end) == ends.end()) ends.push_back(end);
+      if (end) ends.Insert(end);
   }
-  for (int vertex = 1; vertex <= ownMap.Size(); ++vertex) {
-    if (root(vertex) == vertex) continue;
-    whole->MergeVertices(root(vertex), vertex);
-    whole->RemoveVertex(vertex);
-    ownMap[vertex] = root(vertex);
-  }
-  for (int& vertex : map)
-    if (vertex) vertex = root(vertex);
+  const QORRawCollint ownMap = MergeSubsets(*whole, together);
+  for (int& vertex : map) vertex = together.Find(vertex);
   const HRESULT result = QORPolyMeshCopier::Copy(*merged->GetMesh(), nullptr, *whole, &map);
   if (FAILED(result)) return result;
 

@@ -1,6 +1,7 @@
 #include "QORPolyBodyNormalComputerImpl.h"
 
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyEdgeVertexFacetNeighborhoodIterator.h"
 #include "QORPolyVertexArrayLayer.h"
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
@@ -31,7 +32,7 @@ QORMathVector GetWeightedNormal(const QORIPolyMesh& mesh, int triangle, int vert
     return {};
   const int i = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
   const QORMathVector a = points[(i + 1) % 3] - points[i], b = points[(i + 2) % 3] - points[i];
-  return (a ^ b).Normalized() * a.GetAngleTo(b);
+  return QORPolyComputeTriangleNormal(points[0], points[1], points[2]) * a.GetAngleTo(b);
 }
 
 /// Normals of the surface vertices at one point of the body.

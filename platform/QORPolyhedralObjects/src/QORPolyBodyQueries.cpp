@@ -1,21 +1,26 @@
 #include "QORPolyBodyQueries.h"
 
-#include "JoinedMesh.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
-#include "QORPolyMeshQueries.h"
+#include "QORPolyBoundingVolumeCompute.h"
 
 HRESULT QORPolyGetBoundingBox(const QORPolyBody& body, const QORMathTransformation* transformation,
                               QORMathBox& box) {
   QORMathBox around;
   for (const QORPolyFace* const face : body.GetFaces())
     if (const QORIPolyMesh* const mesh = face->GetMesh())
-      if (const HRESULT result = Poly::AddToBox(*mesh, transformation, around); FAILED(result)) return result;
+      if (const HRESULT result =
+              QORPolyBoundingVolumeCompute::ComputeBoxFromPolyMesh(*mesh, around, transformation);
+          FAILED(result))
+        return result;
   for (const QORPolyEdge* const edge : body.GetEdges())
     for (const auto& use : edge->GetUses())
       if (!use.face)
-        if (const HRESULT result = Poly::AddToBox(*use.curve, transformation, around); FAILED(result))
+        if (const HRESULT result =
+                QORPolyBoundingVolumeCompute::ComputeBoxFromPolyCurve(*use.curve, around, transformation);
+            FAILED(result))
           return result;
   QORMathPoint position;
   for (const QORPolyVertex* const vertex : body.GetVertices())
@@ -34,7 +39,7 @@ double QORPolyGetSag(const QORPolyBody& body) {
 HRESULT QORPolyIsSolidBody(const QORPolyBody& body) {
   if (body.GetAttributes() && body.GetAttributes()->dimensions[3])
     return *body.GetAttributes()->dimensions[3] ? S_OK : S_FALSE;
-  return Poly::GetNbFacets(body) == 0 ? S_FALSE : QORPolyBodyIsClosed(body);
+  return Poly::GetNbFacets(body) == 0 ? S_FALSE : QORPolyBodyIsClosed::IsBodyClosed(body);
 }
 HRESULT QORPolyIsSkinBody(const QORPolyBody& body) {
   if (body.GetNbFaces() == 0) return S_FALSE;
@@ -46,20 +51,6 @@ HRESULT QORPolyIsWireBody(const QORPolyBody& body) {
 }
 HRESULT QORPolyIsPointBody(const QORPolyBody& body) {
   return body.GetNbVertices() && !body.GetNbEdges() && !body.GetNbFaces() ? S_OK : S_FALSE;
-}
-
-HRESULT QORPolyBodyIsClosed(const QORPolyBody& body) {
-  JoinedMesh joined;
-  const HRESULT result = joined.Build(body);
-  return FAILED(result) ? result : joined.IsEven() ? S_OK : S_FALSE;
-}
-
-HRESULT QORPolyBodyIsGeometricallyClosed(const QORPolyBody& body) {
-  JoinedMesh joined;
-  const HRESULT result = joined.Build(body);
-  if (FAILED(result)) return result;
-  joined.JoinByPosition(false);
-  return joined.IsBalanced() ? S_OK : S_FALSE;
 }
 
 int Poly::GetNbFacets(const QORPolyBody& body) {

@@ -1,5 +1,7 @@
 #include "QORPolyCellQueries.h"
 
+#include <algorithm>
+
 #include "QORIPolyMesh.h"
 #include "QORIPolySurfaceVertexLine.h"
 
@@ -50,49 +52,47 @@ QORPolyFace* Poly::GetAdjacentFace(const QORPolyEdge* edge, const QORPolyFace* f
   return uses[0].face == face ? uses[1].face : uses[1].face == face ? uses[0].face : nullptr;
 }
 
+namespace {
+
+/// The curve vertex beside `row` at which the line has the surface vertex, or 0.
+int FindBeside(const QORIPolySurfaceVertexLine& line, int row, int vertex) {
+  int next = line.GetNextVertex(row), previous = line.GetPreviousVertex(row);
+  if (line.IsClosed() && !next) next = line.GetFirstVertex();
+  if (line.IsClosed() && !previous) previous = line.GetLastVertex();
+  return line.GetSurfaceVertex(next) == vertex       ? next
+         : line.GetSurfaceVertex(previous) == vertex ? previous
+                                                     : 0;
+}
+
+}  // namespace
+
 bool Poly::IsBarOnAnEdge(const QORIPolySurfaceVertexCellLayer& layer, int a, int b, QORPolyEdge*& edge,
                          int& curveVertexA, int& curveVertexB) {
   edge = nullptr;
   curveVertexA = curveVertexB = 0;
-
-  // Whether the edge has a and b side by side on this face, a at the given curve vertex.
-  const auto runsAlong = [&](QORPolyEdge* candidate, const QORIPolySurfaceVertexLine& line, int row) {
-    if (line.GetSurfaceVertex(row) != a) return false;
-    for (const int beside : {line.GetNextVertex(row), line.GetPreviousVertex(row)})
-      if (beside && line.GetSurfaceVertex(beside) == b) {
-        edge = candidate;
-        curveVertexA = row;
-        curveVertexB = beside;
-        return true;
-      }
-    return false;
-  };
-  const auto forLines = [&](QORPolyEdge* candidate, auto test) {
-    for (const auto& use : candidate->GetUses())
-      if (use.face && use.face->GetSurfaceVertexCellLayer() == &layer)
-        if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && test(*line))
-          return true;
-    return false;
-  };
-
   QORPolyCell *atA, *atB;
   int numberA, numberB;
   if (FAILED(layer.GetCell(a, atA, numberA)) || FAILED(layer.GetCell(b, atB, numberB))) return false;
   if (atA->CastToFace() || atB->CastToFace()) return false;
-  if (QORPolyEdge* const inside = atA->CastToEdge())
-    return forLines(inside, [&](const auto& line) { return runsAlong(inside, line, numberA); });
-  if (atB->CastToEdge()) {
-    std::swap(a, b);
-    const bool found = IsBarOnAnEdge(layer, a, b, edge, curveVertexB, curveVertexA);
-    return found;
-  }
-  for (QORPolyEdge* const candidate : atA->CastToVertex()->GetEdges())
-    if (forLines(candidate, [&](const auto& line) {
-          return runsAlong(candidate, line, line.GetFirstVertex()) ||
-                 runsAlong(candidate, line, line.GetLastVertex());
-        }))
-      return true;
-  return false;
+  if (atA->CastToVertex() && atB->CastToEdge())
+    return IsBarOnAnEdge(layer, b, a, edge, curveVertexB, curveVertexA);
+
+  // On a line of this face, a is at an end or at the curve vertex that its place names.
+  const auto liesOn = [&](QORPolyEdge* candidate, int named) {
+    for (const auto& use : candidate->GetUses()) {
+      const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+      if (!line || !use.face || use.face->GetSurfaceVertexCellLayer() != &layer) continue;
+      for (const int row : {named, line->GetFirstVertex(), line->GetLastVertex()})
+        if (const int beside = line->GetSurfaceVertex(row) == a ? FindBeside(*line, row, b) : 0) {
+          edge = candidate, curveVertexA = row, curveVertexB = beside;
+          return true;
+        }
+    }
+    return false;
+  };
+  if (atA->CastToEdge()) return liesOn(atA->CastToEdge(), numberA);
+  return std::ranges::any_of(atA->CastToVertex()->GetEdges(),
+                             [&](QORPolyEdge* candidate) { return liesOn(candidate, 0); });
 }
 
 int Poly::GetRelativeOrientation(const QORIPolySurfaceVertexLine& line) {

@@ -8,6 +8,7 @@
 #include "QORPolyMeshVertexFacetNeighborhood.h"
 #include "QORPolySubMesh.h"
 #include "QORPolyVertexArrayLayer.h"
+#include "SharedBar.h"
 
 namespace {
 
@@ -15,6 +16,12 @@ constexpr int MostReserved = 1 << 20;  // counts given in advance may be anythin
 
 bool Holds(const std::array<int, 3>& corners, int vertex) {
   return corners[0] == vertex || corners[1] == vertex || corners[2] == vertex;
+}
+
+/// Whether an edge or a vertex of a body lies on the vertex.
+bool HasPlace(const QORIPolyMesh& mesh, int vertex) {
+  return std::ranges::any_of(SharedBar::GetPlaces(mesh),
+                             [vertex](const auto* places) { return places->Find(vertex) != nullptr; });
 }
 
 template <class Value>
@@ -89,16 +96,20 @@ HRESULT QORPolyMeshImpl::Freeze() {
 
 // ---- edits ----
 
+int QORPolyMeshImpl::NewVertex(const QORMathPoint& position) {
+  _positions.push_back(position);
+  if (!_removedVertices.empty()) _removedVertices.push_back(false);
+  if (auto* const rows = _rows.Peek()) rows->AddVertex();
+  ++_nbVertices;
+  return GetMaxVertexIndex();
+}
+
 HRESULT QORPolyMeshImpl::AddVertex(const QORMathPoint& position, int& vertex) {
   vertex = 0;
   if (_frozen) return E_FAIL;
   if (!position.IsFinite()) return E_INVALIDARG;
   if (_positions.size() == INT_MAX) return E_OUTOFMEMORY;
-  _positions.push_back(position);
-  if (!_removedVertices.empty()) _removedVertices.push_back(false);
-  if (auto* const rows = _rows.Peek()) rows->AddVertex();
-  ++_nbVertices;
-  vertex = static_cast<int>(_positions.size());
+  vertex = NewVertex(position);
   return HasObservers() ? Tell([&](auto& observer) { return observer.ReactToAddVertex(vertex); }) : S_OK;
 }
 
@@ -125,12 +136,17 @@ HRESULT QORPolyMeshImpl::AddTriangle(int a, int b, int c, int& triangle) {
                         : S_OK;
 }
 
-HRESULT QORPolyMeshImpl::Erase(int triangle) {
-  const HRESULT result = Tell([&](auto& observer) { return observer.PrepareToRemoveTriangle(triangle); });
+std::array<int, 3> QORPolyMeshImpl::TakeTriangle(int triangle) {
   const std::array<int, 3> corners = std::exchange(_triangles[triangle - 1], {0, 0, 0});
   --_nbTriangles;
   if (auto* const rows = _rows.Peek())
     for (const int vertex : corners) rows->Remove(vertex, _triangles);
+  return corners;
+}
+
+HRESULT QORPolyMeshImpl::Erase(int triangle) {
+  const HRESULT result = Tell([&](auto& observer) { return observer.PrepareToRemoveTriangle(triangle); });
+  TakeTriangle(triangle);
   return result;
 }
 
@@ -139,7 +155,7 @@ HRESULT QORPolyMeshImpl::RemoveTriangle(int triangle, bool) {
 }
 
 HRESULT QORPolyMeshImpl::RemoveVertex(int vertex) {
-  if (_frozen || !IsLiving(vertex)) return E_FAIL;
+  if (_frozen || !IsLiving(vertex) || HasPlace(*this, vertex)) return E_FAIL;
   HRESULT result = Tell([&](auto& observer) { return observer.PrepareToRemoveVertex(vertex); });
   QORRawCollint triangles;
   GetTriangleNeighborsOfVertex(vertex, triangles);
@@ -193,39 +209,54 @@ HRESULT QORPolyMeshImpl::InvertTriangle(int triangle) {
   return Tell([&](auto& observer) { return observer.ReactToUpdateTriangle(triangle, triangle, 0, 0); });
 }
 
+std::vector<QORPolyMeshImpl::Halves> QORPolyMeshImpl::CutTriangles(int a, int b, int middle) {
+  for (const auto& layer : GetLayers()) layer->SplitBar(a, b, middle);
+  QORRawCollint triangles;
+  GetTriangleNeighborsOfBar(a, b, triangles);
+  std::vector<Halves> cuts;
+  for (const int triangle : triangles) {
+    std::array<int, 3> atA = TakeTriangle(triangle), atB = atA;
+    std::replace(atA.begin(), atA.end(), b, middle);
+    std::replace(atB.begin(), atB.end(), a, middle);
+    cuts.push_back({triangle, NewTriangle(atA), NewTriangle(atB)});
+  }
+  return cuts;
+}
+
 HRESULT QORPolyMeshImpl::SplitBar(int a, int b, int& vertex) {
   vertex = 0;
-  QORRawCollint triangles;
-  if (_frozen || FAILED(GetTriangleNeighborsOfBar(a, b, triangles)) || triangles.IsEmpty()) return E_FAIL;
-  const QORMathPoint middle = _positions[a - 1] * 0.5 + _positions[b - 1] * 0.5;
+  SharedBar shared;
+  if (!shared.Find(*this, a, b)) return E_FAIL;
 
-  HRESULT result = AddVertex(middle, vertex);
-  for (const auto& layer : GetLayers()) layer->SplitBar(a, b, vertex);
-  struct Split {
-    int triangle, first, second;
-  };
-  std::vector<Split> splits;
-  for (const int triangle : triangles) {
-    const std::array<int, 3> corners = std::exchange(_triangles[triangle - 1], {0, 0, 0});
-    --_nbTriangles;
-    if (auto* const rows = _rows.Peek())
-      for (const int corner : corners) rows->Remove(corner, _triangles);
-    std::array<int, 3> atA = corners, atB = corners;
-    std::replace(atA.begin(), atA.end(), b, vertex);
-    std::replace(atB.begin(), atB.end(), a, vertex);
-    const int first = NewTriangle(atA), second = NewTriangle(atB);
-    splits.push_back({triangle, first, second});
+  const QORMathPoint middle = _positions[a - 1] * 0.5 + _positions[b - 1] * 0.5;
+  std::vector<std::vector<Halves>> cuts;
+  for (SharedBar::InMesh& bar : shared.bars) {
+    bar.middle = bar.mesh->NewVertex(middle);
+    cuts.push_back(bar.mesh->CutTriangles(bar.a, bar.b, bar.middle));
   }
-  result = FirstFailure(result, Tell([&](auto& observer) { return observer.ReactToSplitBar(a, b, vertex); }));
-  for (const Split& split : splits)
-    result = FirstFailure(result, Tell([&](auto& observer) {
-                            return observer.ReactToSplitTriangle(split.triangle, split.first, split.second);
-                          }));
+  shared.SplitEdges();
+  vertex = shared.bars.front().middle;
+
+  // Observers hear of it only now, when the body is whole again.
+  HRESULT result = S_OK;
+  const auto tell = [&result](const SharedBar::InMesh& bar, auto event, auto... numbers) {
+    result =
+        FirstFailure(result, bar.mesh->Tell([&](auto& observer) { return (observer.*event)(numbers...); }));
+  };
+  for (const SharedBar::InMesh& bar : shared.bars)
+    tell(bar, &QORIPolyMeshObserver::ReactToAddVertex, bar.middle);
+  for (std::size_t i = 0; i < cuts.size(); ++i) {
+    const SharedBar::InMesh& bar = shared.bars[i];
+    tell(bar, &QORIPolyMeshObserver::ReactToSplitBar, bar.a, bar.b, bar.middle);
+    for (const Halves& cut : cuts[i])
+      tell(bar, &QORIPolyMeshObserver::ReactToSplitTriangle, cut.triangle, cut.first, cut.second);
+  }
   return result;
 }
 
 HRESULT QORPolyMeshImpl::MergeVertices(int kept, int removed) {
-  if (_frozen || kept == removed || !IsLiving(kept) || !IsLiving(removed)) return E_FAIL;
+  if (_frozen || kept == removed || !IsLiving(kept) || !IsLiving(removed) || HasPlace(*this, removed))
+    return E_FAIL;
   HRESULT result = Tell([&](auto& observer) { return observer.PrepareToMergeVertices(kept, removed); });
   QORRawCollint triangles;
   GetTriangleNeighborsOfVertex(removed, triangles);
@@ -249,7 +280,8 @@ HRESULT QORPolyMeshImpl::MergeVertices(int kept, int removed) {
 }
 
 HRESULT QORPolyMeshImpl::Compact() {
-  if (_frozen) return E_FAIL;
+  if (_frozen || !std::ranges::all_of(SharedBar::GetPlaces(*this), &QORPolyFacePlaces::IsEmpty))
+    return E_FAIL;
   QORRawCollint vertices, triangles;
   vertices.Resize(GetMaxVertexIndex());
   triangles.Resize(GetMaxTriangleIndex());

@@ -22,15 +22,16 @@ QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(const QORPolySurfaceVert
 }
 
 HRESULT QORPolySurfaceVertexLine::AppendSurfaceVertex(int surfaceVertex) {
-  if (surfaceVertex < 0) return E_INVALIDARG;
-  int last = static_cast<int>(_vertices.size());
-  while (last && !IsFilled(last)) --last;
-  // A row that another face of the edge appended is taken before a new one is made.
-  int row = last ? _rows->GetNext(last) : _rows->GetFirst();
-  if (!row) row = _rows->Append();
+  return InsertSurfaceVertex(surfaceVertex, 0) ? S_OK : E_INVALIDARG;
+}
+
+int QORPolySurfaceVertexLine::InsertSurfaceVertex(int surfaceVertex, int before) {
+  if (surfaceVertex < 0 || (before && !(IsRow(before) && IsFilled(before)))) return 0;
+  int row = _rows->GetNext(before ? GetPreviousVertex(before) : GetLastVertex());
+  if (row == before) row = _rows->Insert(before);
   if (row > static_cast<int>(_vertices.size())) _vertices.resize(row, -1);
   _vertices[row - 1] = surfaceVertex;
-  return S_OK;
+  return row;
 }
 
 HRESULT QORPolySurfaceVertexLine::RemoveVertex(int vertex) {

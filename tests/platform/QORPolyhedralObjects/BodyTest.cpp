@@ -1,30 +1,43 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 #include <set>
 
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyBoundingEdgesChecker.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyNormalComputerImpl.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyCurveFromBarsConcatenator.h"
 #include "QORPolyCurvesFromBarsBuilder.h"
+#include "QORPolyEdgeFaceIterator.h"
 #include "QORPolyEdgeOrbitCurveIterator.h"
 #include "QORPolyFaceOrbitEdgeIterator.h"
 #include "QORPolyFaceVolumeIterator.h"
 #include "QORPolyLine.h"
+#include "QORPolyMathSurfaceSupport.h"
 #include "QORPolySubMesh.h"
+#include "QORPolySurfaceQueries.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
 #include "QORPolyVertexArrayLayer.h"
+#include "QORPolyVertexEdgeIterator.h"
+#include "QORPolyVertexFaceIterator.h"
+#include "QORPolyVertexOrbitPointIterator.h"
+#include "QORPolyVolumeOrbitCellIterator.h"
 
 namespace {
 
@@ -142,6 +155,13 @@ std::vector<double> Describe(const QORPolyBody& body) {
   return all;
 }
 
+template <class Iterator>
+std::vector<QORPolyFace*> Faces(Iterator walk) {
+  std::vector<QORPolyFace*> faces;
+  for (walk.Begin(); !walk.End(); ++walk) faces.push_back(walk.GetFace());
+  return faces;
+}
+
 TEST(Body, BoxHasItsCells) {
   const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
   const auto body = test::MakeBody(box, test::SidesOfBox(box), true);
@@ -181,8 +201,8 @@ TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
     const auto body =
         test::MakeBody(soup, RandomFaces(soup, test::UniformInt(random, 1, 12), random), round % 3 == 0);
     Check(*body);
-    EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
-    EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*body), S_OK);
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);
+    EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body), S_OK);
     EXPECT_EQ(Poly::GetNbFacets(*body), static_cast<int>(soup.triangles.size()));
 
     if (round % 4 == 0)
@@ -210,8 +230,8 @@ TEST(Body, RandomSolidsAreCopiedMovedAndConverted) {
     auto* const editable = static_cast<QORPolyMeshImpl*>(moved->GetFace(1)->GetMesh());
     if (round % 4) {
       editable->RemoveTriangle(1);
-      EXPECT_EQ(QORPolyBodyIsClosed(*moved), S_FALSE);
-      EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*moved), S_FALSE);
+      EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*moved), S_FALSE);
+      EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*moved), S_FALSE);
     }
     QORPolyFace* face = copy->GetFace(1);
     copy->DeleteFace(face);
@@ -275,6 +295,174 @@ TEST(Body, FacesAreWalkedAlongTheirBorders) {
   }
 }
 
+/// From each kind of cell to the others, against what positions tell: a cell lies on the faces that have all
+/// of its points.
+TEST(Body, CellsAreWalkedUpAndDown) {
+  test::Random random(11);
+  for (int round = 0; round < test::Cases(40); ++round) {
+    const test::Soup soup = test::RandomPolyhedron(random, 3);
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const auto body =
+        QORPolyBodyCopier().DoCopy(*test::MakeBody(soup, RandomFaces(soup, 12, random), true), &motion);
+    const auto facesWith = [&](const QORMathPoint& p, const QORMathPoint& q) {
+      std::vector<QORPolyFace*> faces;
+      for (QORPolyFace* const face : body->GetFaces()) {
+        const test::Soup own = test::ToSoup(*face->GetMesh());
+        bool hasBoth = false;
+        for (std::size_t t = 0; t < own.triangles.size(); ++t)
+          hasBoth |= std::ranges::count(test::GetTriangle(own, t), p) &&
+                     std::ranges::count(test::GetTriangle(own, t), q);
+        if (hasBoth) faces.push_back(face);
+      }
+      return faces;
+    };
+    for (QORPolyEdge* const edge : body->GetEdges()) {
+      QORMathPoint p, q;
+      Poly::GetCurve(edge)->GetVertexPosition(1, p), Poly::GetCurve(edge)->GetVertexPosition(2, q);
+      const auto faces = Faces(QORPolyEdgeFaceIterator(edge));
+      EXPECT_TRUE(std::ranges::is_permutation(faces, facesWith(p, q)));
+      for (const QORPolyFace* const face : faces) EXPECT_EQ(std::ranges::count(face->GetEdges(), edge), 1);
+    }
+    for (QORPolyVertex* const vertex : body->GetVertices()) {
+      QORMathPoint p;
+      Poly::GetPosition(vertex, p);
+      const auto faces = Faces(QORPolyVertexFaceIterator(vertex));
+      EXPECT_TRUE(std::ranges::is_permutation(faces, facesWith(p, p)));
+      for (const QORPolyFace* const face : faces)
+        EXPECT_EQ(std::ranges::count(face->GetVertices(), vertex), 1);
+      std::vector<QORPolyEdge*> edges, expected;
+      for (QORPolyVertexEdgeIterator edge(vertex); !edge.End(); ++edge) edges.push_back(edge.GetEdge());
+      for (QORPolyEdge* const edge : body->GetEdges())
+        if (edge->GetStartVertex() == vertex || edge->GetEndVertex() == vertex) expected.push_back(edge);
+      EXPECT_EQ(edges, expected);
+      for (QORPolyVertexOrbitPointIterator point(vertex); !point.End(); ++point)
+        EXPECT_EQ(point.GetOrbit(), 1);
+    }
+  }
+}
+
+/// A block with a cavity, and a second block that touches it at a corner.
+TEST(Body, ShellsOfVolumesAndOrbitsOfVertices) {
+  const std::vector<test::Soup> shells{test::Box({0, 0, 0}, {3, 3, 3}),
+                                       test::Reversed(test::Box({1, 1, 1}, {2, 2, 2})),
+                                       test::Box({3, 3, 3}, {4, 4, 4})};
+  std::vector<int> sides;
+  for (int shell = 0; shell < 3; ++shell)
+    for (const int side : test::SidesOfBox(shells[shell])) sides.push_back(6 * shell + side);
+  const auto body = test::MakeBody(test::Welded(test::Together(shells)), sides, true);
+  QORPolyVolume* all = body->GetVolume(1);
+  body->DeleteVolume(all);
+  QORPolyVolume *const hollow = body->MakeVolume(), *const other = body->MakeVolume();
+  const auto faces = body->GetFaces();
+  for (int i = 0; i < 18; ++i)
+    body->VolumeAddFace(i < 12 ? hollow : other, faces[i], 1,
+                        i / 6 == 1 ? Poly::InnerOrbit : Poly::OuterOrbit);
+  EXPECT_TRUE(
+      std::ranges::equal(Faces(QORPolyVolumeOrbitCellIterator(hollow, Poly::OuterOrbit)), faces.first(6)));
+  EXPECT_TRUE(std::ranges::equal(Faces(QORPolyVolumeOrbitCellIterator(hollow, Poly::InnerOrbit)),
+                                 faces.subspan(6, 6)));
+  EXPECT_TRUE(QORPolyVolumeOrbitCellIterator(other, Poly::InnerOrbit).End());
+
+  int touching = 0;
+  for (const QORPolyVertex* const vertex : body->GetVertices()) {
+    std::vector<int> orbits;
+    std::set<std::pair<int, QORPolyVolume*>> volumes;
+    for (QORPolyVertexOrbitPointIterator point(vertex); !point.End(); ++point) {
+      orbits.push_back(point.GetOrbit());
+      volumes.insert({point.GetOrbit(), QORPolyFaceVolumeIterator(point.GetFace()).GetVolume()});
+    }
+    touching += orbits == std::vector{1, 1, 1, 2, 2, 2};
+    EXPECT_EQ(volumes.size(), orbits.back());
+  }
+  EXPECT_EQ(touching, 1);
+}
+
+TEST(Body, SplitBarsLeaveNoCrack) {
+  test::Random random(12);
+  for (int round = 0; round < test::Cases(100) && !HasFailure(); ++round) {
+    const test::Soup soup = round % 2 ? test::RandomPolyhedron(random, 2) : test::Torus({}, 2, 0.5, 6, 4);
+    auto body = test::MakeBody(soup, RandomFaces(soup, test::UniformInt(random, 2, 12), random), true);
+    for (int split = 1; split <= 60; ++split) {
+      QORIPolyMesh& mesh = *body->GetFace(test::UniformInt(random, 1, body->GetNbFaces()))->GetMesh();
+      int v[3], middle;
+      while (FAILED(mesh.GetTriangle(test::UniformInt(random, 1, mesh.GetMaxTriangleIndex()), v))) continue;
+      ASSERT_EQ(mesh.SplitBar(v[split % 3], v[(split + 1) % 3], middle), S_OK);
+      if (split == 30) body = QORPolyBodyCopier().DoCopy(*body);
+    }
+    Check(*body);
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);
+    EXPECT_EQ(QORPolyBodyBoundingEdgesChecker::Check(*body), S_OK);
+    const test::Soup whole = test::Welded(test::ToSoup(*body));
+    EXPECT_TRUE(test::IsManifold(whole));
+    EXPECT_EQ(whole.triangles.size(), soup.triangles.size() + 2 * 60);
+    EXPECT_NEAR(test::Volume(whole), test::Volume(soup), 1e-12);
+  }
+}
+
+/// A disk whose border is one edge without a vertex: closed, or with its first point again at its end.
+TEST(Body, RingsWithoutVertexHaveAllTheirBars) {
+  for (const bool isClosed : {false, true}) {
+    const auto mesh = test::MakeMesh({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}});
+    const auto body = QORPolyBody::New();
+    const auto line =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(mesh.get()));
+    for (int i = 0; i < (isClosed ? 3 : 4); ++i) line->AppendSurfaceVertex(i % 3 + 1);
+    line->SetClosed(isClosed);
+    ASSERT_TRUE(body->MakeFaceEdge(body->MakeFace(mesh.get()), nullptr, nullptr, line.get()));
+    int middle;
+    ASSERT_EQ(mesh->SplitBar(1, 3, middle), S_OK);
+    ASSERT_EQ(mesh->SplitBar(middle, 3, middle), S_OK);
+    EXPECT_EQ(line->GetNbVertices(), isClosed ? 5 : 6);
+    EXPECT_EQ(QORPolyBodyBoundingEdgesChecker::Check(*body->GetFace(1)), S_OK);
+  }
+}
+
+TEST(Body, WhatWouldBreakItIsRefused) {
+  const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  auto body = test::MakeBody(box, test::SidesOfBox(box), true);
+  const std::vector<double> before = Describe(*body);
+  const auto uses = body->GetEdge(1)->GetUses();
+  QORPolyFace* const face = uses[0].face;
+  const zul::SharedPtr<QORIPolyMesh> mesh = face->GetMesh();
+  const auto* const line = QORPolySurfaceVertexLine::Cast(uses[0].curve.get());
+  const int a = line->GetSurfaceVertex(1), b = line->GetSurfaceVertex(2);
+  static_cast<QORPolyMeshImpl*>(uses[1].face->GetMesh())->Freeze();
+  int middle;
+  EXPECT_EQ(mesh->SplitBar(a, b, middle), E_FAIL);
+  EXPECT_EQ(mesh->MergeVertices(a, b), E_FAIL);
+  EXPECT_EQ(mesh->RemoveVertex(a), E_FAIL);
+  EXPECT_EQ(mesh->Compact(), E_FAIL);
+  EXPECT_EQ(body->ReplaceSurface(face, test::MakeMesh({}).get()), E_INVALIDARG);
+  const auto beyond = zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(mesh.get(), 99));
+  EXPECT_EQ(body->MakeFaceVertex(face, beyond.get()), nullptr);
+  const QORMathTransformation nowhere(QORMathVector(NAN, 0, 0));
+  EXPECT_EQ(QORPolyBodyCopier().DoCopy(*body, &nowhere), nullptr);
+  EXPECT_EQ(Describe(*body), before);
+  body.Reset();
+  EXPECT_EQ(mesh->Compact(), S_OK) << "the mesh is free again";
+}
+
+TEST(Body, SagAndAnalyticSurfacesGoWithACopy) {
+  const auto body = QORPolyBody::NewNative();
+  body->GetAttributes()->sag = 0.5;
+  const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+  support->surface = zul::MakeShared<QORPolyMathSurface>();
+  support->surface->kind = QORPolyMathSurface::Sphere, support->surface->radius = 2;
+  body->MakeFace(test::MakeMesh(test::Sphere({}, 2, 2)).get())->GetSurface()->AddLayer(support.get());
+
+  const QORMathTransformation grow =
+      QORMathTransformation(QORMathVector(1, 2, 3)) * QORMathTransformation::Scaling(3);
+  const auto grown = QORPolyBodyCopier().DoCopy(*body, &grow);
+  EXPECT_EQ(QORPolyGetSag(*grown), 1.5);
+  const auto sphere = QORPolyGetMathSurface(*grown->GetFace(1)->GetSurface());
+  EXPECT_EQ(sphere->origin, QORMathPoint(1, 2, 3));
+  EXPECT_EQ(sphere->radius, 6);
+  EXPECT_EQ(support->surface->radius, 2);
+  const QORMathTransformation squeeze(QORMath3x3Matrix(1, 0, 0, 0, 1, 0, 0, 0, 0.5), {});
+  EXPECT_EQ(QORPolyGetMathSurface(*QORPolyBodyCopier().DoCopy(*body, &squeeze)->GetFace(1)->GetSurface()),
+            nullptr);
+}
+
 /// A tube wall on one face: the border bars of the seam have two vertices of the same mesh for each point.
 TEST(Body, TubeWithSeam) {
   const int n = 7;
@@ -322,12 +510,19 @@ TEST(Body, TubeWithSeam) {
   EXPECT_EQ(walk, "1 seam down, 1 ring up, 1 seam up, ");
   const auto copy = QORPolyBodyCopier().DoCopy(*body);
   EXPECT_EQ(Describe(*copy), Describe(*body));
+  // A bar of the seam is split on both of its sides.
+  ASSERT_EQ(copy->GetFace(1)->GetMesh()->SplitBar(2, 3, number), S_OK);
+  EXPECT_EQ(Poly::GetNbFacets(*copy), 4 * n + 2);
+  Check(*copy);
+  EXPECT_EQ(Faces(QORPolyEdgeFaceIterator(seam)), std::vector{face});
+  EXPECT_EQ(Faces(QORPolyVertexFaceIterator(low)), std::vector{face});
+  EXPECT_TRUE((++ ++QORPolyVertexEdgeIterator(low)).End()) << "the seam and the ring";
 
   const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   ASSERT_EQ(QORPolyBodyToPolyMeshConverter().Run(*body, *whole), S_OK);
   EXPECT_EQ(whole->GetNbVertices(), 3 * n);
   EXPECT_EQ(test::EulerNumber(test::ToSoup(*whole)), 0);
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_FALSE);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_FALSE);
 
   // Taking the seam apart leaves the rings' places alone.
   QORPolyEdge* edge = seam;
@@ -356,7 +551,7 @@ TEST(Body, OrbitsFollowTheVolumes) {
   const auto body = test::MakeBody(both, faces);
   EXPECT_EQ(body->MakeVolume(), nullptr);
   EXPECT_EQ(body->GetNbEdges(), 23);
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);
   for (const bool together : {false, true}) {
     const auto solid = test::MakeBody(both, faces, true);
     QORPolyVolume* inside = solid->GetVolume(1);
@@ -404,7 +599,7 @@ TEST(Body, FacesOnPartsOfOneMesh) {
     setNormals(*own);
     part->AddLayer(own.get());
   }
-  EXPECT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);
   const auto copy = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*body);
   EXPECT_EQ(Describe(*copy), Describe(*body));
   EXPECT_NE(QORPolySubMesh::Cast(copy->GetFace(1)->GetSurface())->GetParent(), mesh.get());
@@ -443,9 +638,9 @@ TEST(Body, FacesAreMerged) {
       ASSERT_EQ(merged, nullptr);
       ASSERT_EQ(body->GetNbFaces(), nbFaces - 1);
       Check(*body);
-      ASSERT_EQ(QORPolyBodyIsClosed(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);
       ASSERT_EQ(QORPolyBodyChecker::FullCheck(*body), S_OK);
-      ASSERT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_OK);
+      ASSERT_EQ(QORPolyBodyBoundingEdgesChecker::Check(*body), S_OK);
     }
     ASSERT_EQ(body->GetNbFaces(), 1);
     EXPECT_EQ(body->GetNbVertices(), 0);
@@ -475,7 +670,7 @@ TEST(Body, ChecksFindWhatIsMissing) {
   body->DeleteEdge(edge);
   EXPECT_EQ(QORPolyBodyChecker::FullCheck(*body), S_FALSE);
   EXPECT_EQ(codes(*body), (std::vector<int>(2, QORPolyBodyChecker::BorderWithoutEdge)));
-  EXPECT_EQ(QORPolyBodyChecker::CheckBoundingEdges(*body), S_FALSE);
+  EXPECT_EQ(QORPolyBodyBoundingEdgesChecker::Check(*body), S_FALSE);
 
   // An outcome is remembered only while nothing can change.
   bool needsCheck;

@@ -1,0 +1,140 @@
+#include "GeometryCopier.h"
+
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyCopier.h"
+#include "QORPolyLine.h"
+#include "QORPolyMathSurfaceSupport.h"
+#include "QORPolyMeshCurve.h"
+#include "QORPolyPoint.h"
+#include "TransformNormals.h"
+
+namespace {
+
+template <class T>
+zul::SharedPtr<T> Own(T* made) {
+  return zul::SharedPtr<T>::Attach(made);
+}
+
+void MoveNormals(const QORIPolyMesh& mesh, const QORMathTransformation& transformation) {
+  const auto normals = mesh.GetVertexNormalLayer();
+  if (!normals) return;
+  const TransformNormals moveNormal(transformation);
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    QORMathVector normal;
+    if (SUCCEEDED(normals->Get(vertex, normal))) normals->Set(vertex, moveNormal(normal));
+  }
+}
+
+/// Null where the image is of another kind, as that of a sphere stretched one way.
+zul::SharedPtr<QORPolyMathSurface> Moved(const QORPolyMathSurface& surface,
+                                         const QORMathTransformation& transformation) {
+  const auto moved = zul::MakeShared<QORPolyMathSurface>(surface);
+  moved->origin = transformation * surface.origin;
+  moved->direction = TransformNormals(transformation)(surface.direction);
+  if (surface.kind == QORPolyMathSurface::Plane) return moved;
+  const double scale = transformation.GetLargestStretch();
+  if (!(QORMathTransformation::Scaling(1 / scale) * transformation).IsIsometry()) return nullptr;
+  moved->radius *= scale;
+  if (surface.kind == QORPolyMathSurface::Torus) moved->second *= scale;
+  return moved;
+}
+
+/// The analytic surfaces behind a copy go with it.
+void MoveSupports(const QORIPolyObject& copy, const QORMathTransformation& transformation) {
+  for (const auto& layer : copy.GetLayers())
+    if (auto* const support = dynamic_cast<QORPolyMathSurfaceSupport*>(layer.get())) {
+      if (support->surface) support->surface = Moved(*support->surface, transformation);
+      if (transformation.IsReflection()) support->orientation = -support->orientation;
+    }
+}
+
+bool MoveMesh(QORPolyMeshImpl& mesh, const QORMathTransformation& transformation) {
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+    QORMathPoint position;
+    mesh.GetVertexPosition(vertex, position);
+    if (FAILED(mesh.SetVertexPosition(vertex, transformation * position))) return false;
+  }
+  MoveNormals(mesh, transformation);
+  if (transformation.IsReflection())
+    for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) mesh.InvertTriangle(triangle);
+  return true;
+}
+
+}  // namespace
+
+zul::SharedPtr<QORIPolySurface> GeometryCopier::Copy(QORIPolySurface* source) {
+  auto& copy = _surfaces[source];
+  if (copy || !source->CastToTriMesh()) return copy;
+  const auto* const part = QORPolySubMesh::Cast(source);
+  copy = part ? CopyPart(*part) : CopyMesh(*source->CastToTriMesh());
+  if (copy && _transformation) MoveSupports(*copy, *_transformation);
+  return copy;
+}
+
+zul::SharedPtr<QORIPolySurface> GeometryCopier::CopyMesh(QORIPolyMesh& source) const {
+  const auto* const own = dynamic_cast<const QORPolyMeshImpl*>(&source);
+  const bool staysFrozen = _implementation == QORPolyBodyCopier::Shared && own && own->IsFrozen();
+  if (staysFrozen && !_transformation) return &source;
+  const auto copy = Own(QORPolyMeshImpl::New(&source));
+  if (_transformation && !MoveMesh(*copy, *_transformation)) return nullptr;
+  if (staysFrozen || _implementation == QORPolyBodyCopier::Compact) copy->Freeze();
+  return copy;
+}
+
+/// Parts of one mesh stay parts of one copy.
+zul::SharedPtr<QORIPolySurface> GeometryCopier::CopyPart(const QORPolySubMesh& source) {
+  const auto parent = Copy(source.GetParent());
+  if (!parent) return nullptr;
+  const auto copy = Own(QORPolySubMesh::New(parent->CastToTriMesh()));
+  for (const int triangle : QORIPolyMeshTriangleIterator(source)) copy->AddParentTriangle(triangle);
+  copy->AddCopies(source.GetLayers());
+  if (_transformation && copy->GetVertexNormalLayer() != copy->GetParent()->GetVertexNormalLayer())
+    MoveNormals(*copy, *_transformation);
+  return copy;
+}
+
+zul::SharedPtr<QORIPolyCurve> GeometryCopier::Copy(QORIPolyCurve* source) {
+  const auto* const line = QORPolySurfaceVertexLine::Cast(source);
+  const auto* const meshCurve = QORIPolyMeshCurve::Cast(source);
+  const auto copy = line ? CopyLine(*line) : meshCurve ? CopyMeshCurve(*meshCurve) : CopyFreeCurve(*source);
+  if (!copy) return nullptr;
+  copy->AddCopies(source->GetLayers());
+  if (_transformation) MoveSupports(*copy, *_transformation);
+  return copy;
+}
+
+zul::SharedPtr<QORIPolyCurve> GeometryCopier::CopyLine(const QORPolySurfaceVertexLine& source) {
+  const bool isJoined = _lastLine && _lastLine->IsJoinedTo(source);
+  _lastLine = &source;
+  return _lastLineCopy = Own(QORPolySurfaceVertexLine::New(source, Copy(source.GetSurface()).get(),
+                                                           isJoined ? _lastLineCopy.get() : nullptr));
+}
+
+zul::SharedPtr<QORIPolyCurve> GeometryCopier::CopyMeshCurve(const QORIPolyMeshCurve& source) {
+  const auto surface = Copy(source.GetMesh());
+  if (!surface) return nullptr;
+  const auto copy = Own(QORPolyMeshCurve::New(surface->CastToTriMesh()));
+  for (const int vertex : QORPolyCurveVertexIterator(source)) {
+    QORPolyMeshPointDef point;
+    if (FAILED(source.GetMeshPoint(vertex, point)) || FAILED(copy->AppendVertex(point))) return nullptr;
+  }
+  copy->SetClosed(source.IsClosed());
+  return copy;
+}
+
+zul::SharedPtr<QORIPolyCurve> GeometryCopier::CopyFreeCurve(const QORIPolyCurve& source) const {
+  const auto copy = Own(QORPolyLine::New());
+  for (const int vertex : QORPolyCurveVertexIterator(source)) {
+    QORMathPoint position;
+    if (FAILED(source.GetVertexPosition(vertex, position)) || FAILED(copy->AppendVertex(Move(position))))
+      return nullptr;
+  }
+  copy->SetClosed(source.IsClosed());
+  return copy;
+}
+
+zul::SharedPtr<QORIPolyPoint> GeometryCopier::Copy(const QORIPolyPoint& source) const {
+  QORMathPoint position;
+  if (FAILED(source.GetPosition(position)) || !Move(position).IsFinite()) return nullptr;
+  return Own(QORPolyPoint::New(Move(position)));
+}

@@ -1,0 +1,11 @@
+#include "QORPolyBodyIsGeometricallyClosed.h"
+
+#include "JoinedMesh.h"
+
+HRESULT QORPolyBodyIsGeometricallyClosed::IsBodyClosed(const QORPolyBody& body) {
+  JoinedMesh joined;
+  const HRESULT result = joined.Build(body);
+  if (FAILED(result)) return result;
+  joined.JoinByPosition(false);
+  return joined.IsBalanced() ? S_OK : S_FALSE;
+}
