@@ -10,8 +10,8 @@ using test::Routing;
 using test::Uniform;
 using test::UniformInt;
 
-/// Boxes at random places of a loose raster, as they come from an automatic layout, and connectors between ports of
-/// their own on random sides.
+/// Boxes at random places of a loose raster, as they come from an automatic layout, and connectors between
+/// ports of their own on random sides.
 Plan Layout(int side, int connectors) {
   Random random(7);
   Plan plan;
@@ -19,8 +19,7 @@ Plan Layout(int side, int connectors) {
   for (int column = 0; column < side; ++column)
     for (int row = 0; row < side; ++row) {
       const double x = 100 * column + Uniform(random, 10, 40), y = 100 * row + Uniform(random, 10, 40);
-      plan.boxes.push_back(
-          QORMathBox2D({x, y}, {x + Uniform(random, 20, 50), y + Uniform(random, 20, 50)}));
+      plan.boxes.push_back(QORMathBox2D({x, y}, {x + Uniform(random, 20, 50), y + Uniform(random, 20, 50)}));
     }
   const auto addPort = [&](int box) {
     plan.ports.push_back({static_cast<unsigned>(box), static_cast<Routing::BoxSide>(UniformInt(random, 0, 3)),
@@ -45,6 +44,7 @@ void RouteAll(benchmark::State& state) {
   }
 }
 BENCHMARK(RouteAll)
+    ->UseRealTime()
     ->Unit(benchmark::kMillisecond)
     ->ArgsProduct({{10}, {500}, {0, 1, 2, 3}})
     ->ArgsProduct({{32}, {5000}, {0, 1, 2, 3}});
@@ -63,6 +63,6 @@ void MoveOneBox(benchmark::State& state) {
     benchmark::DoNotOptimize(router.Compute(mode));
   }
 }
-BENCHMARK(MoveOneBox)->Unit(benchmark::kMillisecond)->Args({32, 5000, 3});
+BENCHMARK(MoveOneBox)->UseRealTime()->Unit(benchmark::kMillisecond)->Args({32, 5000, 3});
 
 }  // namespace

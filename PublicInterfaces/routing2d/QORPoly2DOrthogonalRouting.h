@@ -2,17 +2,17 @@
 
 #include <map>
 #include <memory>
-#include <vector>
 
 #include "QORPoly2DOrthogonalRoutingBox.h"
 #include "QORPoly2DRoutingBaseImpl.h"
 
-class ConnectorSearch;
 class RoutedConnector;
 class RoutingGrid;
+class RoutingRun;
 
 /// Routes connectors along horizontal and vertical lines around boxes. Box 0 is the drawing area, in which
 /// all connectors stay. Connectors are routed by increasing id; a later one gives way to the earlier ones.
+/// A plan that is mirrored left to right or upside down gets the mirrored drawing. One thread at a time.
 class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
  public:
   QORPoly2DOrthogonalRouting(const QORMathBox2D& rootBox, int version);
@@ -49,7 +49,8 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT GetBox(int id, QORPoly2DOrthogonalRoutingBox*& box);
   HRESULT GetBox(unsigned id, QORMathBox2D& box);
 
-  /// Length of the way by which the last search of a connector reached this grid cell; -1 when it did not.
+  /// Length of the way by which the search of the last connector reached this grid cell, from the middle of
+  /// the cell behind its start port. -1 when it did not come there; it only looks where a short way may lead.
   double GetNodeValue(int column, int row, int track) const;
   /// Writes the whole problem as text.
   void Dump(const char* fileName, ConnectorComputeMode mode);
@@ -136,23 +137,24 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   /// Walks over the coordinates of the vertical lines of the routing grid, by increasing x.
   class QOR_EXPORT GridXIterator {
    public:
-    explicit GridXIterator(const QORPoly2DOrthogonalRouting& router);
+    explicit GridXIterator(const QORPoly2DOrthogonalRouting& router) : GridXIterator(router, 0) {}
     void Begin() { _position = 0; }
-    bool End() const { return _position >= _lines.size(); }
+    bool End() const;  ///< at once while nothing is computed
     GridXIterator& operator++() { return ++_position, *this; }
-    double Get() const { return End() ? 0.0 : _lines[_position]; }
+    double Get() const;  ///< 0 past the end
 
    protected:
-    explicit GridXIterator(std::vector<double> lines) : _lines(std::move(lines)) {}
+    GridXIterator(const QORPoly2DOrthogonalRouting& router, int axis) : _router(&router), _axis(axis) {}
 
    private:
-    std::vector<double> _lines;
+    const QORPoly2DOrthogonalRouting* _router;
+    int _axis;
     std::size_t _position = 0;
   };
   /// The same for the horizontal lines, by increasing y.
   class QOR_EXPORT GridYIterator : public GridXIterator {
    public:
-    explicit GridYIterator(const QORPoly2DOrthogonalRouting& router);
+    explicit GridYIterator(const QORPoly2DOrthogonalRouting& router) : GridXIterator(router, 1) {}
   };
 
   /// The ports of one box, for the caller to delete; null when there is no such box.
@@ -166,7 +168,7 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT UpdateRootBox(const QORMathBox2D& box);
 
  private:
-  class Run;
+  friend class RoutingRun;
 
   QORPoly2DOrthogonalRoutingPort* FindPort(unsigned id) const;
   QORPoly2DOrthogonalRoutingBox* FindBox(unsigned id) const;
@@ -180,5 +182,5 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   ConnectorComputeMode _lastMode = GroupedConnectors;
   bool _computed = false;
   std::unique_ptr<RoutingGrid> _grid;
-  std::unique_ptr<ConnectorSearch> _search;  ///< on this grid; keeps the state of its last run
+  std::unique_ptr<RoutingRun> _run;  ///< on this grid; keeps the state of its last search
 };

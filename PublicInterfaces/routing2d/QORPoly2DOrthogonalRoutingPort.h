@@ -35,6 +35,7 @@ class QOR_EXPORT QORPoly2DOrthogonalRoutingPort {
 
  private:
   friend class QORPoly2DOrthogonalRouting;
+  friend class RoutingRun;
   void ForgetComputed() { _computedPoint = _point, _computedSide = _side; }
 
   unsigned _id, _boxId;

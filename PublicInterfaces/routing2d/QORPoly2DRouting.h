@@ -28,8 +28,8 @@ class QOR_EXPORT QORPoly2DRouting {
     CrossBoxes = 0,        ///< connectors may run through boxes
     AroundBoxes = 1,       ///< connectors avoid boxes, but not each other
     SpacedConnectors = 2,  ///< parallel connectors are spread over their channel
-    GroupedConnectors =
-        3  ///< as before, and connectors cross only when they would have to go a long way round
+    /// As before, and connectors go around each other. From the first one that cannot, all are only spaced.
+    GroupedConnectors = 3
   };
   /// Clearances at the two ends of each side: left side from its bottom and its top end, right side likewise,
   /// top side from its left and its right end, bottom side likewise.

@@ -5,6 +5,8 @@
 
 #include "CellSet.h"
 
+class PlanMirror;
+
 /// Keeps the connectors that share a grid cell side by side in one order, so that none crosses another.
 ///
 /// Around each cell the steps of the connectors to its neighbours are listed counter-clockwise. The
@@ -17,24 +19,24 @@ class CellTracks {
   struct Range {
     double low = -std::numeric_limits<double>::infinity(), high = std::numeric_limits<double>::infinity();
   };
-  struct Step {
+  struct RouteStep {
     int direction;  ///< in which the neighbour lies
     int passage;    ///< one number for the two steps by which a connector enters and leaves the cell
     bool leaves;    ///< the connector runs in this direction, and not back
     Range range;
   };
-  struct Cell {
-    std::vector<Step> steps;
+  struct RoutingCell {
+    std::vector<RouteStep> steps;
     std::vector<int> regions{0};     ///< of the place before each step, and after the last one
     int Begin(int direction) const;  ///< position of the first step in this direction, or where it would be
     int End(int direction) const;
   };
 
-  CellTracks(int columns, int rows) : _rows(rows), _used(columns, rows) {}
+  CellTracks(int columns, int rows) : _columns(columns), _rows(rows), _used(columns, rows) {}
+  /// The same connectors as the mirror shows them.
+  CellTracks Mirrored(const PlanMirror& mirror) const;
 
-  /// Cells through which connectors run.
-  const CellSet& Used() const { return _used; }
-  const Cell& At(GridCell cell) const;
+  const RoutingCell& At(GridCell cell) const;
 
   /// A line that leaves a cell; at the ends of a connector, in the direction of the box.
   struct Exit {
@@ -56,10 +58,11 @@ class CellTracks {
   int Add(const std::vector<GridCell>& cells, int region, Exit start, Exit end, bool endIsAbove);
 
  private:
-  static void Renumber(Cell& cell);
+  long long KeyOf(GridCell cell) const { return static_cast<long long>(cell[0]) * _rows + cell[1]; }
+  static void Renumber(RoutingCell& cell);
 
-  int _rows;
+  int _columns, _rows;
   int _passages = 0;
-  CellSet _used;
-  std::unordered_map<long long, Cell> _cells;
+  CellSet _used;  ///< through which connectors run
+  std::unordered_map<long long, RoutingCell> _cells;
 };

@@ -3,25 +3,8 @@
 #include <limits>
 #include <queue>
 
+#include "CellRoute.h"
 #include "CellTracks.h"
-#include "RoutingGrid.h"
-
-/// A straight piece of a connector, in cells of the grid.
-struct RouteLine {
-  int direction;  ///< in which the connector runs
-  int cell;       ///< the row of a horizontal line, the column of a vertical one
-};
-
-/// The cells that a connector crosses: lines of alternating axis, from the box of its start to that of its
-/// end.
-struct CellRoute {
-  std::vector<RouteLine> lines;  ///< none when there is no way
-  PortGate start, end;
-  int passage = -1;  ///< number of its first cell in the tracks, if it is there
-
-  /// All cells on the way; the first and the last belong to the boxes.
-  std::vector<GridCell> Cells() const;
-};
 
 /// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.
 ///
@@ -34,10 +17,11 @@ class ConnectorSearch {
   explicit ConnectorSearch(RoutingGrid& grid);
 
   /// With tracks the way crosses no connector that they hold, and is added to them.
-  CellRoute Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends, bool throughBoxes,
+  CellRoute Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
                 CellTracks* tracks);
 
-  /// Length of the way to a cell as the last run found it, -1 when it did not come there.
+  /// Length of the way from the middle of the start's cell to this one as the last run found it, -1 when it
+  /// did not come there.
   double CostAt(GridCell cell, int region) const;
 
  private:
@@ -63,7 +47,7 @@ class ConnectorSearch {
   };
 
   /// The search has come to this cell in this direction.
-  struct State {
+  struct CellLabel {
     GridCell cell;
     int direction;
     int region;
@@ -78,11 +62,11 @@ class ConnectorSearch {
     /// Where two lines of the same axis follow each other: direction of the short piece between.
     int jog = 0;
   };
-  struct Entry {
+  struct SearchEntry {
     Length total;  ///< least cost of a complete way through this state
     Length left;
     int state;
-    bool operator<(const Entry& other) const {
+    bool operator<(const SearchEntry& other) const {
       if (total != other.total) return total > other.total;
       if (left != other.left) return left > other.left;
       return state > other.state;
@@ -97,17 +81,18 @@ class ConnectorSearch {
   Target ToUnits(const PortGate& gate, int direction) const;
   /// The part of the gate that lies in one of its cells.
   static void Narrow(Target& gate, Length low, Length high);
-  void Open(const State& state);
-  Length LeastRest(const State& state) const;
-  void Start(const std::vector<PortGate>& starts);
+  void Open(const CellLabel& state);
+  Length LeastRest(const CellLabel& state) const;
+  void Start();
   void Finish(int index);
   static std::array<CellTracks::Exit, 2> ExitsOf(const PortGate& start, const PortGate& end, bool isStraight);
-  bool KeepsOrder(const State& complete) const;
+  bool KeepsOrder(const CellLabel& complete) const;
   void Turn(int index);
   void Return(int index);
   void Advance(int index);
   int NextPortCell(int axis, int from, int sign) const;
-  CellRoute Extract(int index, const std::vector<PortGate>& starts, const std::vector<PortGate>& ends) const;
+  CellRoute Extract(int index) const;
+  const CellLabel& FirstOf(const CellLabel& label) const;
   void Remember(CellRoute& route, int index);
 
   RoutingGrid& _grid;
@@ -116,10 +101,10 @@ class ConnectorSearch {
 
   bool _throughBoxes = false;
   CellTracks* _tracks = nullptr;
-  const std::vector<PortGate>*_starts = nullptr, *_ends = nullptr;
+  std::vector<PortGate> _starts, _ends;
   std::vector<Target> _targets;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
-  std::vector<State> _states;
-  std::priority_queue<Entry> _open;
+  std::vector<CellLabel> _states;
+  std::priority_queue<SearchEntry> _open;
   CostTable _best;
 };

@@ -25,7 +25,8 @@ class LineSpacing {
   using Order = std::function<int(int, int)>;
 
   LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);
-  void Run();
+  /// False when some lines lack room.
+  bool Run();
 
  private:
   struct Pair {
@@ -46,6 +47,8 @@ class LineSpacing {
   int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
   void Spread(bool hasRoom);
+  bool IsSqueezed(int line) const;
+  bool FixSqueezedRows();
   std::vector<double> FindGoals(int sign) const;
   void Push();
 
@@ -56,5 +59,5 @@ class LineSpacing {
   std::vector<Pair> _pairs;                      ///< lines that lie side by side
   std::vector<int> _sorted;                      ///< every line after all that lie below it
   std::vector<std::vector<int>> _below, _above;  ///< by line, the pairs with its neighbours
-  std::vector<double> _result;
+  std::vector<double> _result, _gaps;  ///< by line: where its tightest row puts it, and the gap in that row
 };

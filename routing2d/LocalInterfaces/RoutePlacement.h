@@ -1,6 +1,7 @@
 #pragma once
 
-#include "ConnectorSearch.h"
+#include "CellRoute.h"
+#include "CellTracks.h"
 #include "LineSpacing.h"
 
 /// Turns the cells of all connectors into lines with coordinates.
@@ -39,7 +40,7 @@ class RoutePlacement {
     int cell = 0;     ///< across, where it lies now
     double position = 0;
   };
-  struct Interval {
+  struct ChannelInterval {
     int first, last;  ///< cells
     double low, high, gapLow, gapHigh;
   };
@@ -56,8 +57,8 @@ class RoutePlacement {
   /// -1 or +1 when the line is shorter, or no worse, the lower or higher it lies.
   int Push(int line) const;
 
-  Interval FreeInterval(int line) const;
-  SpacedLine Describe(int line, const Interval& interval) const;
+  ChannelInterval FreeInterval(int line) const;
+  SpacedLine Describe(int line, const ChannelInterval& interval) const;
   struct Parting {
     int side;
     bool atPorts;  ///< both connectors turn to their ports there
@@ -71,12 +72,22 @@ class RoutePlacement {
   int CompareInCell(int a, int b, int shared, int depth) const;
   std::array<double, 2> PortRange(int line) const;
   int ComparePorts(int a, int b) const;
+  int CompareFacingPorts(int a, int b) const;
   int Compare(int a, int b, int depth = 0) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
   /// ways through the cells, or where the lines lie already.
-  enum class Order { None, Cells, Ways, Positions };
-  void Place(int axis, Order order);
+  enum class Order { Cells, Ways, Positions };
+  /// The lines along one axis while they are being placed, each under the same index in all three.
+  struct Layer {
+    std::vector<int> indices;
+    std::vector<ChannelInterval> intervals;
+    std::vector<SpacedLine> lines;
+  };
+  Layer Collect(int axis) const;
+  void Store(int axis, const Layer& layer);
+  void OffsetFromBoxes(int axis);
+  bool Space(int axis, Order order);
 
   const RoutingGrid& _grid;
   const CellTracks* _tracks;

@@ -3,39 +3,11 @@
 #include <map>
 #include <memory>
 
-#include "ConnectorSearch.h"
+#include "CellRoute.h"
 #include "QORPoly2DRoutingConnector.h"
 #include "QORPoly2DRoutingConnectorIntersections.h"
 #include "QORSharedPtr.h"
-
-/// All connectors as one computation drew them. Connectors share it, so that they can answer for their
-/// crossings and cells when their router has gone.
-class RoutedDrawing {
- public:
-  struct Segment {
-    double position;  ///< across its direction
-    double from, to;
-    unsigned connector;
-  };
-  struct Crossing {
-    QORMathPoint2D point;
-    unsigned connector;
-  };
-
-  RoutedDrawing(std::shared_ptr<const GridLines> lines, std::shared_ptr<const CellTracks> tracks)
-      : lines(std::move(lines)), tracks(std::move(tracks)) {}
-
-  void Add(unsigned connector, const std::vector<QORMathPoint2D>& points);
-  void Close();
-  /// Where other connectors meet the segment from a to b, in that direction.
-  std::vector<Crossing> CrossingsOf(unsigned connector, QORMathPoint2D a, QORMathPoint2D b) const;
-
-  const std::shared_ptr<const GridLines> lines;
-  const std::shared_ptr<const CellTracks> tracks;  ///< null where connectors keep no order
-
- private:
-  std::array<std::vector<Segment>, 2> _segments;  ///< by axis, sorted by position
-};
+#include "RoutedDrawing.h"
 
 /// The router's connector.
 class RoutedConnector : public QORPoly2DRoutingConnector {

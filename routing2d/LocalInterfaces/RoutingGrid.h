@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 #include "CellSet.h"
 #include "QORPoly2DOrthogonalRoutingBox.h"
@@ -14,13 +15,17 @@ struct GridLines {
   double Middle(int axis, int cell) const { return (at[axis][cell] + at[axis][cell + 1]) / 2; }
 };
 
+/// The direction in which a side of a box faces.
+constexpr int OutOfSide(int side) { return std::array{2, 0, 1, 3}[side]; }
+
 /// A stretch of a box side at which a connector may end, seen from the free cells in front of it.
 struct PortGate {
-  int out = 0;               ///< direction in which a connector leaves the box
-  int front = 0;             ///< index, along `out`, of the cells in front of the side
-  int first = 0, last = 0;   ///< these cells, counted along the side
-  double side = 0;           ///< coordinate of the side
-  double low = 0, high = 0;  ///< where along the side a connector may end; equal for a fixed port
+  int out = 0;                      ///< direction in which a connector leaves the box
+  int front = 0;                    ///< index, along `out`, of the cells in front of the side
+  int first = 0, last = 0;          ///< these cells, counted along the side
+  double side = 0;                  ///< coordinate of the side
+  double low = 0, high = 0;         ///< where along the side a connector may end; equal for a fixed port
+  std::optional<double> preferred;  ///< where between these the port likes it best
 };
 
 /// The plane cut along the edges of all boxes, with an outer ring of cells outside the drawing area.
@@ -28,11 +33,18 @@ struct PortGate {
 class RoutingGrid {
  public:
   struct Box {
-    const QORPoly2DOrthogonalRoutingBox* record;
-    bool active;
+    QORMathBox2D geometry;
+    QORPoly2DRouting::CornerLimits corners;
+    bool isActive, isRoot;
+
+    static Box Of(const QORPoly2DOrthogonalRoutingBox& box) {
+      return {box.GetGeometry(), box.GetCornerLimits(), box.IsActivated() != 0, box.GetId() == 0};
+    }
   };
   /// The drawing area comes first.
-  RoutingGrid(const std::vector<Box>& boxes, double tolerance);
+  RoutingGrid(const std::vector<Box>& boxes, double tolerance)
+      : RoutingGrid(MakeLines(boxes, tolerance), boxes, tolerance) {}
+  RoutingGrid(GridLines lines, const std::vector<Box>& boxes, double tolerance);
 
   const std::shared_ptr<const GridLines>& Lines() const { return _lines; }
   /// Whether the cells would take gigabytes; then none are made.
@@ -45,9 +57,11 @@ class RoutingGrid {
 
   /// Where a connector of this port may end. `near` is how far from its point a preferred port may be met.
   /// Gates whose front cells are blocked are left out unless `evenBlocked`.
-  std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port,
-                              const QORPoly2DOrthogonalRoutingBox& box, double near, bool evenBlocked) const;
+  std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box, double near,
+                              bool evenBlocked) const;
 
+  /// Prepares `Bends`, which only a search needs.
+  void FindBends();
   /// Cells where a shortest way that travels in this direction may have to bend: where the way goes on beside
   /// an obstacle that it touches on the side from which it came. Lines run along the direction's axis.
   const BitLines& Bends(int direction) const { return _bends[direction]; }
@@ -59,11 +73,11 @@ class RoutingGrid {
     GridCell first, last;
     bool IsEmpty() const { return first[0] > last[0] || first[1] > last[1]; }
   };
-  void MakeLines(const std::vector<Box>& boxes);
-  Range CellsOf(const QORPoly2DOrthogonalRoutingBox& box) const;
-  void MarkRoot(const QORPoly2DOrthogonalRoutingBox& root);
-  void MarkBox(const QORPoly2DOrthogonalRoutingBox& box, bool active);
-  void FindBends();
+  static GridLines MakeLines(const std::vector<Box>& boxes, double tolerance);
+  Range CellsOf(const Box& box) const;
+  void MarkRoot(const Box& root);
+  void MarkBox(const Box& box);
+  void MarkCorners(const Box& box);
   void AllowBends(int direction, int across, int first, int last);
 
   double _tolerance;

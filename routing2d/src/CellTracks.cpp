@@ -2,22 +2,43 @@
 
 #include <algorithm>
 
-int CellTracks::Cell::Begin(int direction) const {
+#include "PlanMirror.h"
+
+int CellTracks::RoutingCell::Begin(int direction) const {
   int position = 0;
   while (position < static_cast<int>(steps.size()) && steps[position].direction < direction) ++position;
   return position;
 }
 
-int CellTracks::Cell::End(int direction) const { return Begin(direction + 1); }
+int CellTracks::RoutingCell::End(int direction) const { return Begin(direction + 1); }
 
-const CellTracks::Cell& CellTracks::At(GridCell cell) const {
-  static const Cell Empty;
-  const auto found = _cells.find(static_cast<long long>(cell[0]) * _rows + cell[1]);
+const CellTracks::RoutingCell& CellTracks::At(GridCell cell) const {
+  static const RoutingCell Empty;
+  const auto found = _cells.find(KeyOf(cell));
   return found == _cells.end() ? Empty : found->second;
 }
 
+CellTracks CellTracks::Mirrored(const PlanMirror& mirror) const {
+  CellTracks tracks(_columns, _rows);
+  tracks._passages = _passages;
+  for (const auto& [key, source] : _cells) {
+    const GridCell place = mirror.Of(GridCell{static_cast<int>(key / _rows), static_cast<int>(key % _rows)});
+    RoutingCell& cell = tracks._cells[KeyOf(place)] = source;
+    for (RouteStep& step : cell.steps) {
+      step.direction = mirror.Direction(step.direction);
+      if (mirror.Flips(1 - AxisOf(step.direction))) step.range = {-step.range.high, -step.range.low};
+    }
+    if (mirror.Flips(0) != mirror.Flips(1)) std::reverse(cell.steps.begin(), cell.steps.end());
+    std::stable_sort(cell.steps.begin(), cell.steps.end(),
+                     [](const RouteStep& a, const RouteStep& b) { return a.direction < b.direction; });
+    Renumber(cell);
+    tracks._used.Set(place);
+  }
+  return tracks;
+}
+
 bool CellTracks::Fits(GridCell cell, int place, Exit exit) const {
-  const Cell& here = At(cell);
+  const RoutingCell& here = At(cell);
   const bool rising =
       exit.direction == 0 || exit.direction == 3;  // counter-clockwise is towards higher coordinates
   for (int k = here.Begin(exit.direction), end = here.End(exit.direction); k < end; ++k) {
@@ -29,7 +50,7 @@ bool CellTracks::Fits(GridCell cell, int place, Exit exit) const {
 }
 
 int CellTracks::FindPlace(GridCell cell, int region, Exit exit) const {
-  const Cell& here = At(cell);
+  const RoutingCell& here = At(cell);
   for (int place = here.Begin(exit.direction), end = here.End(exit.direction); place <= end; ++place)
     if (here.regions[place] == region && Fits(cell, place, exit)) return place;
   return -1;
@@ -49,7 +70,7 @@ bool CellTracks::Follow(GridCell& cell, int& region, Exit exit, int to) const {
     const int offset = At(cell).End(exit.direction) - place;
     at += sign;
     // The neighbour lists the same steps, seen from the other side.
-    const Cell& there = At(cell);
+    const RoutingCell& there = At(cell);
     region = there.regions[there.Begin(Opposite(exit.direction)) + offset];
   }
   return true;
@@ -73,8 +94,8 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, 
   int entered = At(cells[0]).Begin(Opposite(start.direction)) + At(cells[1]).End(start.direction) -
                 FindPlace(cells[1], region, start);
   for (std::size_t k = 0; k <= last; ++k, ++_passages) {
-    Cell& cell = _cells[static_cast<long long>(cells[k][0]) * _rows + cells[k][1]];
-    Step in{0, _passages, false, rangeBefore(k)}, out{0, _passages, true, rangeBefore(k + 1)};
+    RoutingCell& cell = _cells[KeyOf(cells[k])];
+    RouteStep in{0, _passages, false, rangeBefore(k)}, out{0, _passages, true, rangeBefore(k + 1)};
     if (k > 0) in.direction = direction(k, k - 1);
     if (k < last) out.direction = direction(k, k + 1);
 
@@ -98,7 +119,7 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, 
     if (k == last) continue;
 
     // The next cell lists the same steps, seen from the other side, but for the one to come.
-    const auto leaving = std::find_if(cell.steps.begin(), cell.steps.end(), [&](const Step& step) {
+    const auto leaving = std::find_if(cell.steps.begin(), cell.steps.end(), [&](const RouteStep& step) {
       return step.passage == _passages && step.leaves;
     });
     entered = At(cells[k + 1]).Begin(Opposite(out.direction)) + cell.End(out.direction) - 1 -
@@ -107,11 +128,11 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, 
   return firstPassage;
 }
 
-void CellTracks::Renumber(Cell& cell) {
+void CellTracks::Renumber(RoutingCell& cell) {
   cell.regions.assign(1, 0);
   std::vector<std::pair<int, int>> open;  // passages entered so far, with the region outside of them
   int region = 0, count = 1;
-  for (const Step& step : cell.steps) {
+  for (const RouteStep& step : cell.steps) {
     const auto isSame = [&](const auto& other) { return other.passage == step.passage; };
     const auto opened =
         std::find_if(open.begin(), open.end(), [&](auto& o) { return o.first == step.passage; });

@@ -15,25 +15,6 @@ constexpr std::size_t MostOrderedStates = 50000;
 
 }  // namespace
 
-std::vector<GridCell> CellRoute::Cells() const {
-  GridCell cell;
-  const int axis = AxisOf(start.out);
-  cell[axis] = start.front - SignOf(start.out);
-  cell[1 - axis] = lines.front().cell;
-  std::vector<GridCell> cells{cell};
-  const auto walk = [&](int along, int goal) {
-    while (cell[along] != goal) {
-      cell[along] += cell[along] < goal ? 1 : -1;
-      cells.push_back(cell);
-    }
-  };
-  walk(axis, start.front);
-  for (std::size_t k = 0; k < lines.size(); ++k)
-    walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
-  walk(AxisOf(end.out), end.front - SignOf(end.out));
-  return cells;
-}
-
 void ConnectorSearch::CostTable::Clear() {
   _entries.assign(1024, {});
   _count = 0;
@@ -90,18 +71,18 @@ void ConnectorSearch::Narrow(Target& gate, Length low, Length high) {
   gate.high = std::max(std::min(gate.high, high), gate.low);
 }
 
-CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::vector<PortGate>& ends,
-                               bool throughBoxes, CellTracks* tracks) {
+CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
+                               CellTracks* tracks) {
   _throughBoxes = throughBoxes;
   _tracks = tracks;
-  _starts = &starts, _ends = &ends;
+  _starts = std::move(starts), _ends = std::move(ends);
   _states.clear();
   _open = {};
   _best.Clear();
   _targets.clear();
-  for (const PortGate& end : ends) _targets.push_back(ToUnits(end, Opposite(end.out)));
+  for (const PortGate& end : _ends) _targets.push_back(ToUnits(end, Opposite(end.out)));
   for (auto& cells : _portCells) cells.clear();
-  for (const auto* gates : {&starts, &ends})
+  for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {
       auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
       ahead.push_back(gate.front);
@@ -110,12 +91,12 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
     }
   if (_targets.empty()) return {};
 
-  Start(starts);
+  Start();
   while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
-      CellRoute route = Extract(index, starts, ends);
+      CellRoute route = Extract(index);
       if (_tracks) Remember(route, index);
       return route;
     }
@@ -126,14 +107,14 @@ CellRoute ConnectorSearch::Run(const std::vector<PortGate>& starts, const std::v
   return {};
 }
 
-void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
-  for (std::size_t k = 0; k < starts.size(); ++k) {
-    const PortGate& gate = starts[k];
+void ConnectorSearch::Start() {
+  for (std::size_t k = 0; k < _starts.size(); ++k) {
+    const PortGate& gate = _starts[k];
     const int axis = AxisOf(gate.out);
     for (int cell = gate.first; cell <= gate.last; ++cell) {
       Target from = ToUnits(gate, gate.out);
       Narrow(from, _at[1 - axis][cell], _at[1 - axis][cell + 1]);
-      State state;
+      CellLabel state;
       state.cell[axis] = gate.front, state.cell[1 - axis] = cell;
       state.direction = gate.out;
       state.region = 0;
@@ -146,7 +127,7 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
         continue;
       }
       const int back = Opposite(gate.out);
-      const CellTracks::Cell& here = _tracks->At(state.cell);
+      const CellTracks::RoutingCell& here = _tracks->At(state.cell);
       for (int place = here.Begin(back); place <= here.End(back); ++place)
         if (_tracks->Fits(state.cell, place, {back, {gate.low, gate.high}})) {
           state.region = here.regions[place];
@@ -156,7 +137,7 @@ void ConnectorSearch::Start(const std::vector<PortGate>& starts) {
   }
 }
 
-void ConnectorSearch::Open(const State& state) {
+void ConnectorSearch::Open(const CellLabel& state) {
   if (!state.isComplete) {
     // Ways that come to a cell along different edges of it are not comparable: each may be the shorter one
     // later.
@@ -177,7 +158,7 @@ void ConnectorSearch::Open(const State& state) {
 }
 
 /// The straight distance to the nearest target, and the bends without which no way can get there.
-ConnectorSearch::Length ConnectorSearch::LeastRest(const State& state) const {
+ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const {
   const int axis = AxisOf(state.direction);
   Length least = std::numeric_limits<Length>::max();
   for (const Target& target : _targets) {
@@ -203,7 +184,7 @@ ConnectorSearch::Length ConnectorSearch::LeastRest(const State& state) const {
 }
 
 void ConnectorSearch::Finish(int index) {
-  const State state = _states[index];
+  const CellLabel state = _states[index];
   const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
   for (std::size_t k = 0; k < _targets.size(); ++k) {
     Target target = _targets[k];
@@ -214,7 +195,7 @@ void ConnectorSearch::Finish(int index) {
     if (isReturn && state.previous >= 0 && _tracks) continue;
     Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
     const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
-    State complete = state;
+    CellLabel complete = state;
     complete.previous = index;
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
@@ -238,17 +219,21 @@ std::array<CellTracks::Exit, 2> ConnectorSearch::ExitsOf(const PortGate& start, 
   return exits;
 }
 
-bool ConnectorSearch::KeepsOrder(const State& complete) const {
-  const State* first = &complete;
+const ConnectorSearch::CellLabel& ConnectorSearch::FirstOf(const CellLabel& label) const {
+  const CellLabel* first = &label;
   while (first->previous >= 0) first = &_states[first->previous];
-  const auto exits =
-      ExitsOf((*_starts)[first->gate], (*_ends)[complete.gate], complete.isFirst && !complete.jog);
-  if (_tracks->FindPlace(first->cell, first->region, exits[0]) < 0 ||
+  return *first;
+}
+
+bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
+  const CellLabel& first = FirstOf(complete);
+  const auto exits = ExitsOf(_starts[first.gate], _ends[complete.gate], complete.isFirst && !complete.jog);
+  if (_tracks->FindPlace(first.cell, first.region, exits[0]) < 0 ||
       _tracks->FindPlace(complete.cell, complete.region, exits[1]) < 0)
     return false;
   if (complete.jog) return true;
   // The port also holds the last line, which came here without knowing that.
-  const State* bend = &_states[complete.previous];
+  const CellLabel* bend = &_states[complete.previous];
   while (!bend->isTurned && bend->previous >= 0) bend = &_states[bend->previous];
   GridCell cell = bend->cell;
   int region = bend->region;
@@ -257,7 +242,7 @@ bool ConnectorSearch::KeepsOrder(const State& complete) const {
 
 void ConnectorSearch::Turn(int index) {
   for (int sign : {1, -1}) {
-    State state = _states[index];
+    CellLabel state = _states[index];
     const Length along = sign > 0 ? state.high : state.low;
     state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
     state.low = state.high = state.along;
@@ -274,7 +259,7 @@ void ConnectorSearch::Turn(int index) {
 
 /// In front of a box that is no obstacle the way may turn round and go through it.
 void ConnectorSearch::Return(int index) {
-  State state = _states[index];
+  CellLabel state = _states[index];
   const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
   GridCell box = state.cell;
   box[axis] -= SignOf(state.direction);
@@ -298,7 +283,7 @@ int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
 }
 
 void ConnectorSearch::Advance(int index) {
-  State state = _states[index];
+  CellLabel state = _states[index];
   const int axis = AxisOf(state.direction), sign = SignOf(state.direction), across = state.cell[1 - axis];
   int& at = state.cell[axis];
   const auto nearer = [&](int a, int b) { return (a - b) * sign < 0 ? a : b; };
@@ -312,7 +297,7 @@ void ConnectorSearch::Advance(int index) {
   if (nearer(stop, wall) == wall) return;
 
   if (_tracks) {
-    const PortGate& start = (*_starts)[state.gate];
+    const PortGate& start = _starts[state.gate];
     const CellTracks::Range range =
         state.isFirst ? CellTracks::Range{start.low, start.high} : CellTracks::Range();
     if (!_tracks->Follow(state.cell, state.region, {state.direction, range}, stop)) return;
@@ -327,18 +312,17 @@ void ConnectorSearch::Advance(int index) {
   Open(state);
 }
 
-CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& starts,
-                                   const std::vector<PortGate>& ends) const {
+CellRoute ConnectorSearch::Extract(int index) const {
   CellRoute route;
-  const State& complete = _states[index];
-  route.end = ends[complete.gate];
+  const CellLabel& complete = _states[index];
+  route.end = _ends[complete.gate];
   int state = complete.previous;
   for (; state >= 0; state = _states[state].previous) {
     const int direction = _states[state].direction;
     if (route.lines.empty() || AxisOf(route.lines.back().direction) != AxisOf(direction))
       route.lines.push_back({direction, _states[state].cell[1 - AxisOf(direction)]});
     if (_states[state].previous < 0) {
-      route.start = starts[_states[state].gate];
+      route.start = _starts[_states[state].gate];
     } else if (_states[state].jog) {
       const int axis = AxisOf(direction);
       route.lines.push_back({DirectionOf(1 - axis, _states[state].jog), _states[state].cell[axis]});
@@ -354,11 +338,10 @@ CellRoute ConnectorSearch::Extract(int index, const std::vector<PortGate>& start
 }
 
 void ConnectorSearch::Remember(CellRoute& route, int index) {
-  while (_states[index].previous >= 0) index = _states[index].previous;
   const std::vector<GridCell> cells = route.Cells();
   const auto exits = ExitsOf(route.start, route.end, route.lines.size() == 1);
   const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
-  route.passage = _tracks->Add(cells, _states[index].region, exits[0], exits[1], endIsAbove);
+  route.passage = _tracks->Add(cells, FirstOf(_states[index]).region, exits[0], exits[1], endIsAbove);
   GridCell cell = cells[1];
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);
@@ -368,17 +351,33 @@ void ConnectorSearch::Remember(CellRoute& route, int index) {
 }
 
 double ConnectorSearch::CostAt(GridCell cell, int region) const {
-  Length least = -1;
-  for (const State& state : _states) {
-    const int axis = AxisOf(state.direction);
-    if (state.isComplete || state.region != region || state.cell[1 - axis] != cell[1 - axis]) continue;
+  // What a way that has come as far as this label costs when it enters the cell; -1 when it does not.
+  const auto costThrough = [&](const CellLabel& label) -> Length {
+    if (label.isComplete) {
+      const PortGate& end = _ends[label.gate];
+      GridCell box = label.cell;
+      box[AxisOf(end.out)] -= SignOf(end.out);
+      return cell == box && region == 0 ? label.cost : -1;
+    }
     // Between the last bend or stop and this one the way passed cells without stopping.
-    const State& from = state.previous < 0 || state.isTurned ? state : _states[state.previous];
-    if ((cell[axis] - from.cell[axis]) * (cell[axis] - state.cell[axis]) > 0) continue;
-    Length cost = from.cost;
-    if (cell != from.cell)
-      cost += std::abs(_at[axis][SignOf(state.direction) > 0 ? cell[axis] : cell[axis] + 1] - from.along);
-    if (least < 0 || cost < least) least = cost;
+    const int axis = AxisOf(label.direction);
+    const CellLabel& from = label.previous < 0 || label.isTurned ? label : _states[label.previous];
+    const auto [first, last] = std::minmax(from.cell[axis], label.cell[axis]);
+    if (label.region != region || label.cell[1 - axis] != cell[1 - axis] || cell[axis] < first ||
+        cell[axis] > last)
+      return -1;
+    if (cell == from.cell) return from.cost;
+    return from.cost +
+           std::abs(_at[axis][SignOf(label.direction) > 0 ? cell[axis] : cell[axis] + 1] - from.along);
+  };
+  double least = -1;
+  for (const CellLabel& label : _states) {
+    const Length cost = costThrough(label);
+    if (cost < 0) continue;
+    const PortGate& start = _starts[FirstOf(label).gate];
+    const double behind = _grid.Lines()->Middle(AxisOf(start.out), start.front - SignOf(start.out));
+    const double length = cost * _unit + std::abs(start.side - behind);
+    if (least < 0 || length < least) least = length;
   }
-  return least < 0 ? -1.0 : least * _unit;
+  return least;
 }

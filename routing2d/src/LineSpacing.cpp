@@ -45,15 +45,23 @@ double Greatest(const Bounds& bounds, double gap) {
 LineSpacing::LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order)
     : _lines(lines), _distance(distance), _grouped(grouped), _order(std::move(order)) {}
 
-void LineSpacing::Run() {
+bool LineSpacing::Run() {
   FindPairs();
   SortLines();
   KeepNeighbours();
   _result.resize(_lines.size());
+  _gaps.resize(_lines.size());
   Spread(false);
+  const bool hasRoom =
+      std::none_of(_sorted.begin(), _sorted.end(), [&](int line) { return IsSqueezed(line); });
+  // Lines beside a row that is squeezed harder than their own gain room by that.
+  if (!hasRoom && FixSqueezedRows()) Spread(false);
   Spread(true);
   Push();
+  return hasRoom;
 }
+
+bool LineSpacing::IsSqueezed(int line) const { return IsMovable(_lines[line]) && _gaps[line] < _distance; }
 
 double LineSpacing::Gap(int below, int above) const {
   const auto excess = [&](int line) { return std::max(0.0, _lines[line].thickness - _distance) / 2; };
@@ -159,8 +167,11 @@ bool LineSpacing::TurnBlockedPairs() {
   std::vector<int> blocked, contradicting;
   for (int line : _sorted) {
     floor[line] = _lines[line].low;
-    for (int k : _below[line])
-      if (floor[_pairs[k].below] > floor[line]) floor[line] = floor[_pairs[k].below], holder[line] = k;
+    for (int k : _below[line]) {
+      // A row in which lines could only lie on each other does not fit either.
+      const double above = std::nextafter(floor[_pairs[k].below], std::numeric_limits<double>::infinity());
+      if (above > floor[line]) floor[line] = above, holder[line] = k;
+    }
     if (floor[line] > _lines[line].high) blocked.push_back(line);
   }
   for (int line : blocked) {
@@ -220,6 +231,7 @@ void LineSpacing::Spread(bool hasRoom) {
       const Bound wall{sign > 0 ? l.low : -l.high, 0};
       Bounds& bounds = all[line];
       bounds.push_back(IsMovable(l) ? widen(wall, sign > 0 ? l.gapLow : l.gapHigh) : wall);
+      if (!IsMovable(l)) continue;  // rows end here, however tight it is on the other side
       for (int k : neighbours[line]) {
         const int other = Other(k, line);
         for (const Bound& bound : all[other]) bounds.push_back(widen(bound, Gap(line, other)));
@@ -238,15 +250,47 @@ void LineSpacing::Spread(bool hasRoom) {
       for (const Bound& high : upper[line])
         if (low.gaps + high.gaps > 0) gap = std::min(gap, -(low.base + high.base) / (low.gaps + high.gaps));
     if (hasRoom && gap < _distance) continue;
-    gap = std::max(gap, 0.0);
+    _gaps[line] = gap = std::max(gap, 0.0);
     if (_grouped || std::isinf(gap)) gap = std::min(gap, _distance);
     const double position = (Greatest(lower[line], gap) - Greatest(upper[line], gap)) / 2;
     _result[line] = std::clamp(position, l.low, l.high);
   }
 }
 
-/// Where each line would go in this direction if all those before it went out of its way: to the wall for which
-/// it asks or, where it asks for none, as far as the lines behind it need.
+/// Makes the rows immovable that fill their channel from wall to wall with less than the least distance.
+/// Answers whether other lines are left that lack it.
+bool LineSpacing::FixSqueezedRows() {
+  // Whether the lines up to the wall on this side (-1: below) all stand at the same gap from each other.
+  const auto findHeld = [&](const std::vector<int>& order, const auto& neighbours, int side) {
+    std::vector<bool> isHeld(_lines.size());
+    for (int line : order) {
+      const SpacedLine& l = _lines[line];
+      const auto touches = [&](double position, double distance) {
+        return std::abs(std::abs(position - _result[line]) - distance * _gaps[line] / _distance) <=
+               1e-6 * _distance;
+      };
+      if (!IsSqueezed(line)) continue;
+      isHeld[line] = side < 0 ? touches(l.low, l.gapLow) : touches(l.high, l.gapHigh);
+      for (int k : neighbours[line]) {
+        const int other = Other(k, line);
+        if ((isHeld[other] || !IsMovable(_lines[other])) && touches(_result[other], Gap(line, other)))
+          isHeld[line] = true;
+      }
+    }
+    return isHeld;
+  };
+  const std::vector<bool> fromBelow = findHeld(_sorted, _below, -1);
+  const std::vector<bool> fromAbove = findHeld({_sorted.rbegin(), _sorted.rend()}, _above, 1);
+  bool areLeft = false;
+  for (int line : _sorted) {
+    if (fromBelow[line] && fromAbove[line]) _lines[line].low = _lines[line].high = _result[line];
+    areLeft |= IsSqueezed(line);
+  }
+  return areLeft;
+}
+
+/// Where each line would go in this direction if all those before it went out of its way: to the wall for
+/// which it asks or, where it asks for none, as far as the lines behind it need.
 std::vector<double> LineSpacing::FindGoals(int sign) const {
   const auto further = [&](double a, double b) { return sign < 0 ? std::min(a, b) : std::max(a, b); };
   std::vector<double> goals = _result;

@@ -3,12 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "PolyForEachRange.h"
 #include "QORTolerance.h"
 #include "QORZULOutput.h"
-#include "QORZULProgressBar.h"
-#include "RoutePlacement.h"
 #include "RoutedConnector.h"
+#include "RoutingRun.h"
 
 namespace {
 
@@ -135,7 +133,6 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBehavior(unsigned id, PortBehavior
   const bool isKnown = behavior >= Fixed && behavior <= Free;
   if (!port || !isKnown || (behavior != Fixed && CountConnections(id) > 1)) return E_INVALIDARG;
   port->_behavior = behavior;
-  port->ForgetComputed();
   return ResetAll();
 }
 
@@ -143,8 +140,7 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortPoint(unsigned id, double point) {
   if (_recorder) _recorder->ModifyPortPoint(id, point);
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   if (!port || !IsFinite({point})) return E_INVALIDARG;
-  port->_point = point;
-  port->ForgetComputed();
+  port->_point = port->_computedPoint = point;
   return ResetAll();
 }
 
@@ -153,8 +149,7 @@ HRESULT QORPoly2DOrthogonalRouting::ModifyPortBoxSide(unsigned id, BoxSide side)
   QORPoly2DOrthogonalRoutingPort* port = FindPort(id);
   const bool isKnown = side >= Left && side <= AnySide;
   if (!port || !isKnown || (side == AnySide && CountConnections(id) > 1)) return E_INVALIDARG;
-  port->_side = side;
-  port->ForgetComputed();
+  port->_side = port->_computedSide = side;
   return ResetAll();
 }
 
@@ -238,7 +233,7 @@ HRESULT QORPoly2DOrthogonalRouting::GetOneShotConnector(unsigned id, QORPoly2DRo
 // ---- computation
 
 HRESULT QORPoly2DOrthogonalRouting::ResetGrid() {
-  _search.reset();
+  _run.reset();
   _grid.reset();
   _computed = false;
   return S_OK;
@@ -250,10 +245,13 @@ HRESULT QORPoly2DOrthogonalRouting::ComputeGrid() {
       std::min({_tolerance, _connectorDistance, _boxDistance}) < 0)
     return E_FAIL;
   std::vector<RoutingGrid::Box> boxes;
-  for (const auto& [id, record] : _boxes) boxes.push_back({record.get(), IsBoxActivated(id) != 0});
+  for (const auto& [id, record] : _boxes) {
+    boxes.push_back(RoutingGrid::Box::Of(*record));
+    boxes.back().isActive = IsBoxActivated(id);
+  }
   _grid = std::make_unique<RoutingGrid>(boxes, _tolerance);
   if (_grid->IsTooLarge()) return ResetGrid(), E_OUTOFMEMORY;
-  _search = std::make_unique<ConnectorSearch>(*_grid);
+  _run = std::make_unique<RoutingRun>(*this, boxes);
   return S_OK;
 }
 
@@ -264,160 +262,6 @@ HRESULT QORPoly2DOrthogonalRouting::UpdateRootBox(const QORMathBox2D& box) {
   return S_OK;
 }
 
-/// One computation: finds the ways of all connectors, places their lines and hands out the result.
-class QORPoly2DOrthogonalRouting::Run {
- public:
-  Run(QORPoly2DOrthogonalRouting& router, ConnectorComputeMode mode)
-      : _router(router),
-        _mode(mode),
-        _tracks(mode == GroupedConnectors
-                    ? std::make_shared<CellTracks>(router._grid->Cells(0), router._grid->Cells(1))
-                    : nullptr),
-        _placement(*router._grid, _tracks.get(),
-                   {mode, router._connectorDistance, router._boxDistance, router._groupedTogether != 0}) {}
-
-  void FindWays() {
-    const double step = 100.0 / (_router._connectors.size() + 1);
-    double progress = 0;
-    const auto tell = [&] {
-      if (_router._progressBar) _router._progressBar->SetProgress(progress += step, 100, 0, nullptr);
-    };
-    tell();
-    std::vector<Task> tasks;
-    for (auto& [id, connector] : _router._connectors) {
-      connector->Draw({}, {}, nullptr);
-      QORPoly2DOrthogonalRoutingPort* start = _router.FindPort(connector->GetStartPortId());
-      QORPoly2DOrthogonalRoutingPort* end = _router.FindPort(connector->GetEndPortId());
-      if (start && end) tasks.push_back({connector.get(), start, end, {}});
-    }
-
-    // Each connector goes around those before it, until one has to cross them.
-    std::size_t next = 0;
-    for (; _tracks && next < tasks.size(); ++next) {
-      tasks[next].way = Search(*_router._search, tasks[next], _tracks.get());
-      if (tasks[next].way.lines.empty()) break;
-      Place(tasks[next], GroupedConnectors);
-      tell();
-    }
-    // The others do not depend on each other. The router keeps the search of the last one.
-    constexpr std::size_t Block = 1024, Grain = 16;
-    std::vector<std::unique_ptr<ConnectorSearch>> searches(Poly::GetNbThreadsForCPUIntensiveUsage());
-    while (next < tasks.size()) {
-      const std::size_t first = next, count = std::min(Block, tasks.size() - first);
-      Poly::ForEachRange(count, Grain, [&](std::size_t begin, std::size_t end, unsigned id) {
-        if (!searches[id]) searches[id] = std::make_unique<ConnectorSearch>(*_router._grid);
-        for (std::size_t k = first + begin; k < first + end; ++k) {
-          const bool isLast = k + 1 == tasks.size();
-          tasks[k].way = Search(isLast ? *_router._search : *searches[id], tasks[k], nullptr);
-        }
-      });
-      for (; next < first + count; ++next) {
-        Place(tasks[next], std::min(_mode, SpacedConnectors));
-        tell();
-      }
-    }
-    RouteFreePorts();
-  }
-
-  void Draw() {
-    _placement.Run();
-    const auto drawing = std::make_shared<RoutedDrawing>(_router._grid->Lines(), _tracks);
-    for (Task& drawn : _placed) {
-      const std::vector<double> positions = _placement.Positions(drawn.route);
-      Attach(*drawn.start, drawn.way.start, positions.front());
-      if (!drawn.connector) continue;
-      Attach(*drawn.end, drawn.way.end, positions.back());
-      std::vector<QORMathPoint2D> points = Polyline(drawn.way, positions);
-      drawing->Add(drawn.connector->GetId(), points);
-      drawn.connector->Draw(std::move(drawn.way), std::move(points), drawing);
-    }
-    drawing->Close();
-  }
-
- private:
-  struct Task {
-    RoutedConnector* connector;  ///< null where only a port keeps its room
-    QORPoly2DOrthogonalRoutingPort *start, *end;
-    CellRoute way;
-    int route = -1;  ///< in the placement
-  };
-
-  std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, bool evenBlocked) const {
-    const QORPoly2DOrthogonalRoutingBox* box = _router.FindBox(port.GetBoxId());
-    if (!box) return {};
-    const int connections = std::max(1, _router.CountConnections(port.GetId()));
-    const double near = _router._connectorDistance * connections / 2 + _router._tolerance;
-    return _router._grid->Gates(port, *box, near, evenBlocked);
-  }
-
-  CellRoute Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
-    const bool throughBoxes = _mode == CrossBoxes;
-    return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, tracks);
-  }
-
-  /// Ports without connector keep their place among the others.
-  void RouteFreePorts() {
-    for (const auto& [id, port] : _router._ports) {
-      if (_router.CountConnections(id)) continue;
-      const std::vector<PortGate> gates = Gates(*port, false);
-      if (gates.empty()) continue;
-      const PortGate& gate = gates.front();
-      Place({nullptr, port.get(), port.get(), {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate}},
-            _mode);
-    }
-  }
-
-  /// Connectors without a way are left out.
-  void Place(Task task, ConnectorComputeMode mode) {
-    if (task.way.lines.empty()) return;
-    if (task.connector) task.connector->SetMode(mode);
-    task.route = _placement.Add({task.way, task.start->GetWidth(), task.start->GetHeight(),
-                                 task.end->GetWidth(), task.end->GetHeight()});
-    _placed.push_back(std::move(task));
-  }
-
-  /// Tells a port that may move where its connector ends.
-  void Attach(QORPoly2DOrthogonalRoutingPort& port, const PortGate& gate, double position) const {
-    if (port.GetBehavior() == Fixed) return;
-    constexpr BoxSide Sides[] = {Right, Top, BoxSide::Left, Bottom};
-    port._computedSide = Sides[port._boxId == 0 ? Opposite(gate.out) : gate.out];
-    const QORMathBox2D& box = _router.FindBox(port._boxId)->GetGeometry();
-    const bool isVertical = AxisOf(gate.out) == 0;
-    const double low = isVertical ? box.ymin : box.xmin, high = isVertical ? box.ymax : box.xmax;
-    const double point = (position - low) / (high - low);
-    port._computedPoint = port._computedSide == Left || port._computedSide == Top ? 1 - point : point;
-  }
-
-  static std::vector<QORMathPoint2D> Polyline(const CellRoute& cells, const std::vector<double>& positions) {
-    std::vector<QORMathPoint2D> points;
-    for (std::size_t k = 0; k <= positions.size(); ++k) {
-      const bool isStart = k == 0, isEnd = k == positions.size();
-      const int axis = AxisOf(cells.lines[isStart ? 0 : k - 1].direction);
-      QORMathPoint2D point;
-      point[axis] = isStart ? cells.start.side : isEnd ? cells.end.side : positions[k];
-      point[1 - axis] = positions[isStart ? 0 : k - 1];
-      points.push_back(point);
-    }
-    // A line without length lets its neighbours become one.
-    for (std::size_t k = 1; k < points.size() && points.size() > 2;) {
-      if (points[k] != points[k - 1]) {
-        ++k;
-        continue;
-      }
-      const bool atEnd = k == 1 || k + 1 == points.size();
-      points.erase(points.begin() + (k - 1), points.begin() + (atEnd ? k : k + 1));
-      k = std::max<std::size_t>(1, k - 1);
-    }
-    return points;
-  }
-
-  QORPoly2DOrthogonalRouting& _router;
-  ConnectorComputeMode _mode;
-  std::shared_ptr<CellTracks> _tracks;
-  RoutePlacement _placement;
-  std::vector<Task> _placed;
-};
-
 HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {
   if (_recorder) _recorder->Compute(mode);
   if (mode < CrossBoxes || mode > GroupedConnectors) return E_INVALIDARG;
@@ -427,16 +271,13 @@ HRESULT QORPoly2DOrthogonalRouting::Compute(ConnectorComputeMode mode) {
   const HRESULT result = ComputeGrid();
   if (FAILED(result)) return result;
 
-  for (const auto& [id, port] : _ports) port->ForgetComputed();
-  Run run(*this, mode);
-  run.FindWays();
-  run.Draw();
+  _run->Compute(mode);
   _computed = true;
   return result;
 }
 
 double QORPoly2DOrthogonalRouting::GetNodeValue(int column, int row, int track) const {
-  return _search ? _search->CostAt({column, row}, track) : -1.0;
+  return _run ? _run->CostAt({column, row}, track) : -1.0;
 }
 
 // ---- text and iterators
@@ -527,7 +368,9 @@ unsigned QORPoly2DOrthogonalRouting::ConnectorIterator::GetEndPortId() const {
   return _position.Get() ? (*_position.Get())->GetEndPortId() : NoId;
 }
 
-QORPoly2DOrthogonalRouting::GridXIterator::GridXIterator(const QORPoly2DOrthogonalRouting& router)
-    : GridXIterator(router._grid ? router._grid->Lines()->at[0] : std::vector<double>()) {}
-QORPoly2DOrthogonalRouting::GridYIterator::GridYIterator(const QORPoly2DOrthogonalRouting& router)
-    : GridXIterator(router._grid ? router._grid->Lines()->at[1] : std::vector<double>()) {}
+bool QORPoly2DOrthogonalRouting::GridXIterator::End() const {
+  return !_router->_grid || _position >= _router->_grid->Lines()->at[_axis].size();
+}
+double QORPoly2DOrthogonalRouting::GridXIterator::Get() const {
+  return End() ? 0.0 : _router->_grid->Lines()->at[_axis][_position];
+}

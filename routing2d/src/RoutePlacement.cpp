@@ -38,17 +38,18 @@ std::vector<double> RoutePlacement::Positions(int route) const {
 void RoutePlacement::Run() {
   for (Line& line : _lines) line.position = _grid.Lines()->Middle(1 - AxisOf(line.direction), line.home);
   if (_settings.mode < QORPoly2DRouting::SpacedConnectors) {
-    Place(0, Order::None);
-    Place(1, Order::None);
+    OffsetFromBoxes(0);
+    OffsetFromBoxes(1);
     return;
   }
   // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross,
   // then the vertical ones between them, and then both again with their true lengths, in the order that they
   // have by then.
-  Place(0, Order::Cells);
-  Place(1, Order::Ways);
-  Place(0, Order::Positions);
-  Place(1, Order::Positions);
+  Space(0, Order::Cells);
+  Space(1, Order::Ways);
+  const bool hasRoom = Space(0, Order::Positions);
+  Space(1, Order::Positions);
+  if (!hasRoom) Space(0, Order::Positions);  // what was in the way may have become shorter
 }
 
 int RoutePlacement::NextAt(int line, int end) const {
@@ -69,7 +70,7 @@ int RoutePlacement::Push(int line) const {
 }
 
 /// Where the line can lie without touching a box or leaving its ports, as long as its neighbours stay.
-RoutePlacement::Interval RoutePlacement::FreeInterval(int index) const {
+RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   const PortGate &start = route.cells.start, &end = route.cells.end;
@@ -89,7 +90,7 @@ RoutePlacement::Interval RoutePlacement::FreeInterval(int index) const {
   }
 
   const double gap = std::max(_settings.boxDistance, _settings.connectorDistance);
-  Interval interval{first, last, _grid.At(across, first), _grid.At(across, last + 1), gap, gap};
+  ChannelInterval interval{first, last, _grid.At(across, first), _grid.At(across, last + 1), gap, gap};
   const auto attach = [&](const PortGate& gate) {
     interval.first = std::max(interval.first, gate.first), interval.last = std::min(interval.last, gate.last);
     interval.low = std::max(interval.low, gate.low), interval.high = std::min(interval.high, gate.high);
@@ -115,7 +116,7 @@ RoutePlacement::Interval RoutePlacement::FreeInterval(int index) const {
   return interval;
 }
 
-SpacedLine RoutePlacement::Describe(int index, const Interval& interval) const {
+SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   SpacedLine spaced{interval.low, interval.high, interval.gapLow, interval.gapHigh, 0, 0, 0, 0, Push(index)};
@@ -170,7 +171,7 @@ int RoutePlacement::CompareTracks(int a, int b, int shared) const {
   const auto& steps = _tracks->At(cell).steps;
   const auto placeOf = [&](int line) {
     const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
-    return std::find_if(steps.begin(), steps.end(), [&](const CellTracks::Step& step) {
+    return std::find_if(steps.begin(), steps.end(), [&](const CellTracks::RouteStep& step) {
       return step.passage == passage && step.direction == direction &&
              step.leaves == (_lines[line].direction == direction);
     });
@@ -188,8 +189,8 @@ bool RoutePlacement::OnlyTouch(int a, int b) const {
 }
 
 /// The order of two lines that share only this cell. Where both turn to the same side and one of them covers
-/// the end of the other, it lies on the far side. Where they turn to different sides, ports can hold the lines
-/// across so that these two overlap: then each lies on its own side. Else 0.
+/// the end of the other, it lies on the far side. Where they turn to different sides, ports can hold the
+/// lines across so that these two overlap: then each lies on its own side. Else 0.
 int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   for (int side : {-1, 1}) {
     // The line that leaves to this side, from one of the ends that lie in the cell.
@@ -216,8 +217,7 @@ int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
     const bool areHere = (end > 0 ? _lines[a].last == shared && _lines[b].first == shared
                                   : _lines[a].first == shared && _lines[b].last == shared);
     const int side = TurnAt(a, end);
-    if (areHere && side && TurnAt(b, -end) == -side &&
-        ComparePorts(NextAt(a, end), NextAt(b, -end)) == end)
+    if (areHere && side && TurnAt(b, -end) == -side && ComparePorts(NextAt(a, end), NextAt(b, -end)) == end)
       return side;
   }
   return 0;
@@ -238,6 +238,20 @@ std::array<double, 2> RoutePlacement::PortRange(int line) const {
 int RoutePlacement::ComparePorts(int a, int b) const {
   const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
   return (portsB[1] < portsA[0]) - (portsA[1] < portsB[0]);
+}
+
+/// Where two lines turn to ports that face each other, each stays on the side of its own port: else the last
+/// pieces of the two connectors would lie on each other. Answers that side of a, or 0.
+int RoutePlacement::CompareFacingPorts(int a, int b) const {
+  if (_lines[a].route == _lines[b].route) return 0;
+  for (int endA : {-1, 1})
+    for (int endB : {-1, 1}) {
+      const int side = TurnAt(a, endA);
+      if (!side || TurnAt(b, endB) != -side) continue;
+      const std::array<double, 2> portA = PortRange(NextAt(a, endA)), portB = PortRange(NextAt(b, endB));
+      if (std::max(portA[1] - portB[0], portB[1] - portA[0]) <= _grid.Tolerance()) return side;
+    }
+  return 0;
 }
 
 /// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
@@ -275,34 +289,65 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
   return result < 0 ? -1 : 1;
 }
 
-void RoutePlacement::Place(int axis, Order order) {
-  std::vector<int> indices;
+RoutePlacement::Layer RoutePlacement::Collect(int axis) const {
+  Layer layer;
   for (int k = 0; k < static_cast<int>(_lines.size()); ++k)
-    if (AxisOf(_lines[k].direction) == axis) indices.push_back(k);
-  std::vector<Interval> intervals(indices.size());
-  Poly::ForEachRange(indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
-    for (std::size_t i = begin; i < end; ++i) intervals[i] = FreeInterval(indices[i]);
-  });
-  std::vector<SpacedLine> lines;
-  const double distance = _settings.connectorDistance;
-  for (const int k : indices) {
-    lines.push_back(Describe(k, intervals[lines.size()]));
-    SpacedLine& line = lines.back();
-    if (order == Order::None) {
-      const double offset = std::min(_settings.boxDistance, (line.high - line.low) / 2);
-      line.position = line.push < 0   ? line.low + offset
-                      : line.push > 0 ? line.high - offset
-                                      : (line.low + line.high) / 2;
-      if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
-      // The line between this one and the last keeps its direction.
-      SpacedLine& last = lines[lines.size() - 2];
-      const double sign = SignOf(_lines[k - 1].direction);
-      if ((line.position - last.position) * sign < 0)
-        last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
-      continue;
+    if (AxisOf(_lines[k].direction) == axis) layer.indices.push_back(k);
+  layer.intervals.resize(layer.indices.size());
+  layer.lines.resize(layer.indices.size());
+  Poly::ForEachRange(layer.indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i) {
+      layer.intervals[i] = FreeInterval(layer.indices[i]);
+      layer.lines[i] = Describe(layer.indices[i], layer.intervals[i]);
     }
+  });
+  return layer;
+}
+
+void RoutePlacement::Store(int axis, const Layer& layer) {
+  const auto& at = _grid.Lines()->at[1 - axis];
+  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
+    Line& line = _lines[layer.indices[i]];
+    line.position = layer.lines[i].position;
+    const int cell = static_cast<int>(std::upper_bound(at.begin(), at.end(), line.position) - at.begin()) - 1;
+    line.cell = std::clamp(cell, layer.intervals[i].first, layer.intervals[i].last);
+  }
+}
+
+/// Places each line as if there were no other connector.
+void RoutePlacement::OffsetFromBoxes(int axis) {
+  Layer layer = Collect(axis);
+  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
+    const int k = layer.indices[i];
+    SpacedLine& line = layer.lines[i];
+    const double offset = std::min(_settings.boxDistance, (line.high - line.low) / 2);
+    line.position = line.push < 0   ? line.low + offset
+                    : line.push > 0 ? line.high - offset
+                                    : (line.low + line.high) / 2;
+    const CellRoute& way = RouteOf(k).cells;
+    if (IsFirst(k) && way.start.preferred)
+      line.position = std::clamp(*way.start.preferred, line.low, line.high);
+    if (IsLast(k) && way.end.preferred) line.position = std::clamp(*way.end.preferred, line.low, line.high);
+    if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
+    // The line between this one and the last keeps its direction.
+    SpacedLine& last = layer.lines[i - 1];
+    const double sign = SignOf(_lines[k - 1].direction);
+    if ((line.position - last.position) * sign < 0)
+      last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
+  }
+  Store(axis, layer);
+}
+
+/// Places the lines side by side. False when some lack room.
+bool RoutePlacement::Space(int axis, Order order) {
+  Layer layer = Collect(axis);
+  const double distance = _settings.connectorDistance;
+  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
+    const int k = layer.indices[i];
+    SpacedLine& line = layer.lines[i];
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
     if (order != Order::Cells) {
+      // Lines whose ends come nearer than the least distance count as side by side.
       const double from = IsFirst(k) ? start.side : _lines[k - 1].position;
       const double to = IsLast(k) ? end.side : _lines[k + 1].position;
       line.from = std::min(from, to) - distance * 0.499, line.to = std::max(from, to) + distance * 0.499;
@@ -312,25 +357,18 @@ void RoutePlacement::Place(int axis, Order order) {
       line.from = _grid.At(axis, std::min(from, to)), line.to = _grid.At(axis, std::max(from, to) + 1);
     }
   }
-  if (order != Order::None) {
-    const auto compare = [&](int a, int b) {
-      const double difference = lines[a].position - lines[b].position;
-      if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
-      if (order == Order::Cells && OnlyTouch(indices[a], indices[b])) return 0;
-      const bool isFirm = RouteOf(indices[a]).cells.passage >= 0 && RouteOf(indices[b]).cells.passage >= 0;
-      return Compare(indices[a], indices[b]) * (isFirm ? 2 : 1);
-    };
-    // Gaps are told in least distances, which therefore cannot be nothing.
-    const double least =
-        std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
-    LineSpacing(lines, least, _settings.grouped, compare).Run();
-  }
-
-  for (std::size_t k = 0; k < indices.size(); ++k) {
-    Line& line = _lines[indices[k]];
-    line.position = lines[k].position;
-    const auto& at = _grid.Lines()->at[1 - axis];
-    const int cell = static_cast<int>(std::upper_bound(at.begin(), at.end(), line.position) - at.begin()) - 1;
-    line.cell = std::clamp(cell, intervals[k].first, intervals[k].last);
-  }
+  const auto compare = [&](int i, int j) {
+    const int a = layer.indices[i], b = layer.indices[j];
+    const double difference = layer.lines[i].position - layer.lines[j].position;
+    if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
+    if (const int side = CompareFacingPorts(a, b)) return 2 * side;
+    if (order == Order::Cells && OnlyTouch(a, b)) return 0;
+    const bool isFirm = RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0;
+    return Compare(a, b) * (isFirm ? 2 : 1);
+  };
+  // Gaps are told in least distances, which therefore cannot be nothing.
+  const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
+  const bool hasRoom = LineSpacing(layer.lines, least, _settings.grouped, compare).Run();
+  Store(axis, layer);
+  return hasRoom;
 }

@@ -28,40 +28,6 @@ class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersecti
 
 }  // namespace
 
-void RoutedDrawing::Add(unsigned connector, const std::vector<QORMathPoint2D>& points) {
-  for (std::size_t k = 1; k < points.size(); ++k) {
-    const int axis = points[k - 1].y == points[k].y ? 0 : 1;
-    const auto [from, to] = std::minmax({points[k - 1][axis], points[k][axis]});
-    _segments[axis].push_back({points[k][1 - axis], from, to, connector});
-  }
-}
-
-void RoutedDrawing::Close() {
-  for (auto& segments : _segments)
-    std::stable_sort(segments.begin(), segments.end(),
-                     [](const Segment& a, const Segment& b) { return a.position < b.position; });
-}
-
-std::vector<RoutedDrawing::Crossing> RoutedDrawing::CrossingsOf(unsigned connector, QORMathPoint2D a,
-                                                                QORMathPoint2D b) const {
-  const int axis = a.y == b.y ? 0 : 1;
-  const double position = a[1 - axis];
-  const auto [from, to] = std::minmax({a[axis], b[axis]});
-  const auto& others = _segments[1 - axis];
-  auto other = std::lower_bound(others.begin(), others.end(), from, [](const Segment& segment, double value) {
-    return segment.position < value;
-  });
-  std::vector<Crossing> crossings;
-  for (; other != others.end() && other->position <= to; ++other) {
-    if (other->connector == connector || other->from > position || other->to < position) continue;
-    crossings.push_back({{}, other->connector});
-    crossings.back().point[axis] = other->position;
-    crossings.back().point[1 - axis] = position;
-  }
-  if (b[axis] < a[axis]) std::reverse(crossings.begin(), crossings.end());
-  return crossings;
-}
-
 /// Walks over the cells of a connector as they were when the walk began.
 class RouteWalk : public QORPoly2DRouteIterator {
  public:
@@ -88,14 +54,14 @@ class RouteWalk : public QORPoly2DRouteIterator {
 
  private:
   /// The cell's order, null where it keeps none.
-  const CellTracks::Cell* Order(std::size_t position) const {
+  const CellTracks::RoutingCell* Order(std::size_t position) const {
     const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
     return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
   }
   int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position); }
 
   int Track(int side) const {
-    const CellTracks::Cell* order = Order(_position);
+    const CellTracks::RoutingCell* order = Order(_position);
     if (!order) return -1;
     for (std::size_t k = 0; k < order->steps.size(); ++k)
       if (order->steps[k].passage == PassageAt(_position) && order->steps[k].leaves)
@@ -108,7 +74,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const GridCell& cell = _cells[position];
     const GridLines& lines = *_drawing->lines;
     QORMathPoint2D center(lines.Middle(0, cell[0]), lines.Middle(1, cell[1]));
-    const CellTracks::Cell* order = Order(position);
+    const CellTracks::RoutingCell* order = Order(position);
     if (!order || order->steps.size() < 3) return center;
 
     const auto& steps = order->steps;

@@ -5,14 +5,9 @@
 
 namespace {
 
-/// Keeps what lies inside [low, high] without lines closer than the tolerance, and adds the outer ring.
-std::vector<double> ClipLines(const std::set<double>& candidates, double low, double high, double tolerance) {
-  std::vector<double> lines;
-  for (double value : candidates) {
-    if (value < low || (!lines.empty() && value - lines.back() < tolerance)) continue;
-    if (value > high) break;
-    lines.push_back(value);
-  }
+/// Keeps what lies inside [low, high], and adds the outer ring.
+std::vector<double> ClipLines(const std::set<double>& candidates, double low, double high) {
+  std::vector<double> lines(candidates.lower_bound(low), candidates.upper_bound(high));
   if (lines.empty()) return lines;
   lines.insert(lines.begin(), lines.front() - 1.0);
   lines.push_back(lines.back() + 1.0);
@@ -27,46 +22,44 @@ std::array<std::array<double, 2>, 2> Extents(const QORMathBox2D& box) {
 /// Where the corner limits of a side start: those of the left, right, top and bottom side.
 constexpr int CornerIndex[] = {0, 2, 4, 6};
 
-constexpr int OutOfSide[] = {2, 0, 1, 3};  ///< by `BoxSide`
-
 }  // namespace
 
-RoutingGrid::RoutingGrid(const std::vector<Box>& boxes, double tolerance) : _tolerance(tolerance) {
-  MakeLines(boxes);
+RoutingGrid::RoutingGrid(GridLines lines, const std::vector<Box>& boxes, double tolerance)
+    : _tolerance(tolerance), _lines(std::make_shared<GridLines>(std::move(lines))) {
   if (IsTooLarge()) return;
   const int columns = Cells(0), rows = Cells(1);
   _blocked = CellSet(columns, rows);
   _crowded = _corner = BitLines(rows, columns);
-  for (int direction = 0; direction < 4; ++direction)
-    _bends[direction] = AxisOf(direction) == 0 ? BitLines(rows, columns) : BitLines(columns, rows);
   if (!columns || !rows) return;
 
-  MarkRoot(*boxes.front().record);
-  for (std::size_t k = 1; k < boxes.size(); ++k) MarkBox(*boxes[k].record, boxes[k].active);
-  FindBends();
+  MarkRoot(boxes.front());
+  for (std::size_t k = 1; k < boxes.size(); ++k) {
+    if (boxes[k].isActive) MarkBox(boxes[k]);
+    MarkCorners(boxes[k]);
+  }
 }
 
-void RoutingGrid::MakeLines(const std::vector<Box>& boxes) {
-  auto lines = std::make_shared<GridLines>();
-  const auto root = Extents(boxes.front().record->GetGeometry());
+GridLines RoutingGrid::MakeLines(const std::vector<Box>& boxes, double tolerance) {
+  GridLines lines;
+  const auto root = Extents(boxes.front().geometry);
   for (int axis = 0; axis < 2; ++axis) {
     std::set<double> candidates;
     for (const Box& box : boxes) {
-      const auto extents = Extents(box.record->GetGeometry());
+      const auto extents = Extents(box.geometry);
       for (double value : extents[axis]) {
-        const auto near = candidates.lower_bound(value - _tolerance);
-        if (near == candidates.end() || *near > value + _tolerance) candidates.insert(value);
+        const auto near = candidates.lower_bound(value - tolerance);
+        if (near == candidates.end() || *near > value + tolerance) candidates.insert(value);
       }
     }
-    lines->at[axis] = ClipLines(candidates, root[axis][0], root[axis][1], _tolerance);
+    lines.at[axis] = ClipLines(candidates, root[axis][0], root[axis][1]);
   }
-  _lines = std::move(lines);
+  return lines;
 }
 
-RoutingGrid::Range RoutingGrid::CellsOf(const QORPoly2DOrthogonalRoutingBox& box) const {
+RoutingGrid::Range RoutingGrid::CellsOf(const Box& box) const {
   Range range;
-  if (box.GetId() == 0) return {{0, 0}, {Cells(0) - 1, Cells(1) - 1}};
-  const auto extents = Extents(box.GetGeometry());
+  if (box.isRoot) return {{0, 0}, {Cells(0) - 1, Cells(1) - 1}};
+  const auto extents = Extents(box.geometry);
   for (int axis = 0; axis < 2; ++axis) {
     const auto& at = _lines->at[axis];
     // The first cell whose far line, and the last whose near line, lies inside the box.
@@ -78,9 +71,9 @@ RoutingGrid::Range RoutingGrid::CellsOf(const QORPoly2DOrthogonalRoutingBox& box
   return range;
 }
 
-void RoutingGrid::MarkRoot(const QORPoly2DOrthogonalRoutingBox& root) {
-  const auto extents = Extents(root.GetGeometry());
-  const auto& limits = root.GetCornerLimits();
+void RoutingGrid::MarkRoot(const Box& root) {
+  const auto extents = Extents(root.geometry);
+  const auto& limits = root.corners;
   // By axis along which the ring runs: the sides at its low and at its high end across.
   constexpr int Sides[2][2] = {{QORPoly2DRouting::Bottom, QORPoly2DRouting::Top},
                                {QORPoly2DRouting::Left, QORPoly2DRouting::Right}};
@@ -99,26 +92,27 @@ void RoutingGrid::MarkRoot(const QORPoly2DOrthogonalRoutingBox& root) {
     }
 }
 
-void RoutingGrid::MarkBox(const QORPoly2DOrthogonalRoutingBox& box, bool active) {
+void RoutingGrid::MarkBox(const Box& box) {
   const Range range = CellsOf(box);
   if (range.IsEmpty()) return;
-  if (active) {
-    for (int row = range.first[1]; row <= range.last[1]; ++row) {
-      BitLines& blocked = _blocked.Along(0);
-      _crowded.ForRange(row, range.first[0], range.last[0],
-                        [&, word = range.first[0] >> 6](std::uint64_t& bits, std::uint64_t mask) mutable {
-                          bits |= blocked.Word(row, word++) & mask;
-                        });
-      blocked.ForRange(row, range.first[0], range.last[0], [](auto& bits, auto mask) { bits |= mask; });
-    }
-    for (int column = range.first[0]; column <= range.last[0]; ++column)
-      _blocked.Along(1).ForRange(column, range.first[1], range.last[1],
-                                 [](auto& bits, auto mask) { bits |= mask; });
+  for (int row = range.first[1]; row <= range.last[1]; ++row) {
+    BitLines& blocked = _blocked.Along(0);
+    _crowded.ForRange(row, range.first[0], range.last[0],
+                      [&, word = range.first[0] >> 6](std::uint64_t& bits, std::uint64_t mask) mutable {
+                        bits |= blocked.Word(row, word++) & mask;
+                      });
+    blocked.ForRange(row, range.first[0], range.last[0], [](auto& bits, auto mask) { bits |= mask; });
   }
+  for (int column = range.first[0]; column <= range.last[0]; ++column)
+    _blocked.Along(1).ForRange(column, range.first[1], range.last[1],
+                               [](auto& bits, auto mask) { bits |= mask; });
+}
 
-  const auto& limits = box.GetCornerLimits();
+void RoutingGrid::MarkCorners(const Box& box) {
+  const Range range = CellsOf(box);
+  const auto& limits = box.corners;
   if (std::all_of(limits.begin(), limits.end(), [](double limit) { return limit == 0; })) return;
-  const QORMathBox2D& b = box.GetGeometry();
+  const QORMathBox2D& b = box.geometry;
   for (int column = range.first[0]; column <= range.last[0]; ++column)
     for (int row = range.first[1]; row <= range.last[1]; ++row) {
       // Whether the cell lies within the clearance at the low or high end of the side with these limits.
@@ -146,6 +140,9 @@ void RoutingGrid::AllowBendsAlong(int axis, GridCell cell) {
 }
 
 void RoutingGrid::FindBends() {
+  const int columns = Cells(0), rows = Cells(1);
+  for (int direction = 0; direction < 4; ++direction)
+    _bends[direction] = AxisOf(direction) == 0 ? BitLines(rows, columns) : BitLines(columns, rows);
   for (int axis = 0; axis < 2; ++axis) {
     const BitLines& blocked = _blocked.Along(axis);
     for (int line = 1; line + 1 < Cells(1 - axis); ++line)
@@ -158,24 +155,22 @@ void RoutingGrid::FindBends() {
   }
 }
 
-std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& port,
-                                         const QORPoly2DOrthogonalRoutingBox& box, double near,
-                                         bool evenBlocked) const {
+std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box,
+                                         double near, bool evenBlocked) const {
   std::vector<PortGate> gates;
   if (!Cells(0) || !Cells(1)) return gates;
   const Range range = CellsOf(box);
   if (range.IsEmpty()) return gates;
-  const bool isRoot = box.GetId() == 0;
-  const auto extents = Extents(box.GetGeometry());
+  const auto extents = Extents(box.geometry);
   const auto behavior = port.GetBehavior();
 
   for (int side = QORPoly2DRouting::Left; side <= QORPoly2DRouting::Bottom; ++side) {
     if (port.GetBoxSide() != side && port.GetBoxSide() != QORPoly2DRouting::AnySide) continue;
-    const int outside = OutOfSide[side], axis = AxisOf(outside), along = 1 - axis;
+    const int outside = OutOfSide(side), axis = AxisOf(outside), along = 1 - axis;
     const int border = SignOf(outside) > 0 ? range.last[axis] : range.first[axis];
 
     PortGate gate;
-    gate.out = isRoot ? Opposite(outside) : outside;
+    gate.out = box.isRoot ? Opposite(outside) : outside;
     gate.front = border + SignOf(gate.out);
     if (gate.front < 0 || gate.front >= Cells(axis)) continue;
     gate.side = At(axis, SignOf(gate.out) > 0 ? gate.front : border);
@@ -185,11 +180,12 @@ std::vector<PortGate> RoutingGrid::Gates(const QORPoly2DOrthogonalRoutingPort& p
     const bool backwards = side == QORPoly2DRouting::Left || side == QORPoly2DRouting::Top;
     const double point =
         backwards ? high - port.GetPoint() * (high - low) : low + port.GetPoint() * (high - low);
-    double from = low + box.GetCornerLimits()[CornerIndex[side]];
-    double to = high - box.GetCornerLimits()[CornerIndex[side] + 1];
+    double from = low + box.corners[CornerIndex[side]];
+    double to = high - box.corners[CornerIndex[side] + 1];
     if (behavior == QORPoly2DRouting::Fixed) from = to = point;
     if (behavior == QORPoly2DRouting::Preferred) {
       const double nearest = std::max(from, std::min(to, point));
+      gate.preferred = nearest;
       from = std::max(from, nearest - near), to = std::min(to, nearest + near);
     }
 

@@ -103,6 +103,39 @@ double ShortestLength(const Plan& plan, QORMathPoint2D a, QORMathPoint2D b) {
   return -1;
 }
 
+std::vector<Points> Draw(const Plan& plan, int mode, double distance = 0.1) {
+  QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+  plan.Fill(router);
+  router.SetMinimalDistanceBetweenConnectors(distance);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(distance);
+  router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
+  return Polylines(router, plan.connectors.size());
+}
+
+/// How far it is from a segment to the next box or parallel segment below and above it. Those count that
+/// reach to within `margin` of its ends.
+std::array<double, 2> Clearances(const Plan& plan, const std::vector<Points>& lines, const Points& line,
+                                 std::size_t segment, double margin) {
+  const int along = IsHorizontal(line, segment) ? 0 : 1, across = 1 - along;
+  const auto [from, to] = std::minmax({line[segment - 1][along], line[segment][along]});
+  const double at = line[segment][across];
+  std::array<double, 2> clearances{at, 100 - at};
+  const auto see = [&, from = from, to = to](const QORMathBox2D& box) {
+    const QORMathPoint2D low(box.xmin, box.ymin), high(box.xmax, box.ymax);
+    if (low[along] >= to + margin || high[along] <= from - margin) return;
+    if (high[across] <= at)
+      clearances[0] = std::min(clearances[0], at - high[across]);
+    else
+      clearances[1] = std::min(clearances[1], low[across] - at);
+  };
+  std::for_each(plan.boxes.begin() + 1, plan.boxes.end(), see);
+  for (const Points& other : lines)
+    for (std::size_t k = 1; k < other.size(); ++k)
+      if (&other[k] != &line[segment] && IsHorizontal(other, k) == (along == 0))
+        see(QORMathBox2D(other[k - 1], other[k]));
+  return clearances;
+}
+
 /// Every crossing of two connectors as (segment, other connector, x, y), by connector.
 std::vector<std::multiset<std::array<double, 4>>> AllCrossings(const std::vector<Points>& lines) {
   std::vector<std::multiset<std::array<double, 4>>> crossings(lines.size());
@@ -220,8 +253,7 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
   EXPECT_GT(std::min(found, missing), (found + missing) / 10);
 }
 
-// With no distance to keep, a connector is as long as the shortest way; and a mirrored plan gives the same
-// lengths.
+// With no distance to keep, a connector is as long as the shortest way.
 TEST(RandomPlans, WaysAreShortest) {
   for (int seed = 1; seed <= Cases(300); ++seed) {
     SCOPED_TRACE(seed);
@@ -236,20 +268,28 @@ TEST(RandomPlans, WaysAreShortest) {
   }
 }
 
-TEST(RandomPlans, MirroredPlansGiveTheSameLength) {
+TEST(RandomPlans, MirroredPlansGiveTheSameLengths) {
   for (int seed = 1; seed <= Cases(1000); ++seed) {
     Random random(seed);
-    const Plan plan = RandomPlan(random, 2 + seed % 30, 1, 0.5, true), mirrored = plan.Mirrored();
+    const Plan plan = RandomPlan(random, 2 + seed % 30, 1 + seed % 13, 0.5, seed % 3 == 0);
+    const Plan mirrored = plan.Mirrored(seed % 2);
     for (int mode = 0; mode < 4; ++mode) {
-      double lengths[2];
-      for (const Plan* each : {&plan, &mirrored}) {
-        QORPoly2DOrthogonalRouting router(each->boxes[0], 1);
-        each->Fill(router);
-        router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
-        lengths[each == &mirrored] = Length(Polylines(router, 1)[0]);
-      }
-      ASSERT_NEAR(lengths[0], lengths[1], 1e-6) << "plan " << seed << ", mode " << mode;
+      const std::vector<Points> lines = Draw(plan, mode), others = Draw(mirrored, mode);
+      for (std::size_t k = 0; k < lines.size(); ++k)
+        ASSERT_NEAR(Length(lines[k]), Length(others[k]), 1e-6) << "plan " << seed << ", mode " << mode;
     }
+  }
+}
+
+// Many connectors are searched by several threads, a single one by the caller's.
+TEST(RandomPlans, ThreadsChangeNothing) {
+  Random random(1);
+  const Plan plan = RandomPlan(random, 30, 300, 2, false);
+  const std::vector<Points> together = Draw(plan, Routing::AroundBoxes);
+  Plan alone = plan;
+  for (std::size_t k = 0; k < together.size(); ++k) {
+    alone.connectors = {plan.connectors[k]};
+    ASSERT_TRUE(Draw(alone, Routing::AroundBoxes)[0] == together[k]) << k;
   }
 }
 
@@ -320,6 +360,26 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
               ASSERT_FALSE(a != b && IsHorizontal(lines[b], j) == isHorizontal &&
                            RunsThrough(lines[b][j - 1], lines[b][j], room))
                   << "plan " << seed << ", mode " << mode << ", connectors " << a + 1 << " and " << b + 1;
+        }
+    }
+}
+
+// Scattered boxes leave slits. A line that is too near to something has no room to spare on its other side.
+TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
+  constexpr double Distance = 0.5, Exact = 1e-6;
+  for (int seed = 1; seed <= Cases(1500); ++seed)
+    for (int mode = 2; mode < 4; ++mode) {
+      Random random(seed);
+      const Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);
+      const std::vector<Points> lines = Draw(plan, mode, Distance);
+      for (const Points& line : lines)
+        for (std::size_t k = 2; k + 1 < line.size(); ++k) {
+          const auto beside = Clearances(plan, lines, line, k, 0),
+                     around = Clearances(plan, lines, line, k, Distance);
+          for (int side : {0, 1})
+            ASSERT_TRUE(beside[side] > Distance - Exact ||
+                        beside[side] + around[1 - side] < 2 * Distance + Exact)
+                << "plan " << seed << ", mode " << mode;
         }
     }
 }

@@ -3,6 +3,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "QORZULProgressBar.h"
 #include "RoutingPlan.h"
 
 using namespace test;
@@ -97,7 +98,8 @@ TEST_F(Facing, ComputesOnlyWhatChanged) {
   EXPECT_EQ(router.Compute(Routing::SpacedConnectors), S_OK);
   ASSERT_EQ(router.GetConnector(1, connector), S_OK);
   EXPECT_EQ(connector->GetComputeMode(), Routing::SpacedConnectors);
-  EXPECT_EQ(router.GetNodeValue(3, 2, 0), 0);  // in front of the start
+  EXPECT_NEAR(router.GetNodeValue(3, 2, 0), 10, 1e-4);  // in front of the start, from the middle of its box
+  EXPECT_NEAR(router.GetNodeValue(4, 2, 0), 20, 1e-4);
   EXPECT_EQ(router.GetNodeValue(3, 2, 1), -1);
 
   // What the caller holds outlives its router's changes.
@@ -111,9 +113,11 @@ TEST(Router, CutsThePlaneAlongBoxEdges) {
   Router router(QORMathBox2D({0, 0}, {10, 10}), 1);
   router.AddBox(1, QORMathBox2D({4, 5}, {20, 8}), {});
   router.AddBox(2, QORMathBox2D({4.000005, 1}, {6, 2}), {});  // nearly in line with the first
+  Router::GridXIterator column(router);
+  EXPECT_TRUE(column.End());
   router.Compute(Routing::AroundBoxes);
   std::vector<double> x, y;
-  for (Router::GridXIterator line(router); !line.End(); ++line) x.push_back(line.Get());
+  for (column.Begin(); !column.End(); ++column) x.push_back(column.Get());
   for (Router::GridYIterator line(router); !line.End(); ++line) y.push_back(line.Get());
   EXPECT_EQ(x, (std::vector<double>{-1, 0, 4, 6, 10, 11}));
   EXPECT_EQ(y, (std::vector<double>{-1, 0, 1, 2, 5, 8, 10, 11}));
@@ -148,6 +152,20 @@ TEST_F(Facing, LinesShareTheirChannel) {
   router.SetMinimalDistanceBetweenConnectors(5);
   router.Compute(Routing::GroupedConnectors);
   EXPECT_EQ(middles(), (std::vector<double>{38, 36, 34, 32}));
+}
+
+// One connector leaves where another one arrives on the opposite side; the first has to clear a box.
+TEST_F(Facing, LinesOfFacingPortsDoNotLieOnEachOther) {
+  router.AddBox(3, QORMathBox2D({20, 5}, {34, 15}), {});
+  Join(1, 38, 30);
+  router.AddPort(4, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(5, 3, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(2, 4, 5);
+  for (auto mode : {Routing::SpacedConnectors, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    const std::vector<Points> lines = Polylines(router, 2);
+    EXPECT_LT(lines[1][1].x, lines[0][1].x);
+  }
 }
 
 // A way around a box runs beside it: at the distance that is asked for boxes, and after the straight stretch
@@ -186,6 +204,94 @@ TEST_F(Facing, SharedCellsKeepAnOrder) {
     EXPECT_EQ(cell->GetCellColumn(), -1);
     connector->Release();
   }
+}
+
+// The numbers are those of the caller's plan, to whichever side it leans.
+TEST(Router, TracksCountFromTheEast) {
+  for (double shift : {-5, 5})
+    for (double rise : {-5, 5}) {
+      Router router(QORMathBox2D({shift - 5, rise}, {shift + 45, rise + 60}), 1);
+      router.AddBox(1, QORMathBox2D({10, 20}, {30, 25}), {});
+      router.AddBox(2, QORMathBox2D({10, 35}, {30, 40}), {});
+      for (int k = 0; k < 2; ++k) {
+        router.AddPort(2 * k, 1, Routing::Top, Routing::Fixed, 0, 0, 0.25 + 0.5 * k);
+        router.AddPort(2 * k + 1, 2, Routing::Bottom, Routing::Fixed, 0, 0, 0.75 - 0.5 * k);
+        router.AddConnector(k, 2 * k, 2 * k + 1);
+      }
+      router.Compute(Routing::GroupedConnectors);
+      for (int k = 0; k < 2; ++k) {
+        QORPoly2DRoutingConnector* connector = nullptr;
+        ASSERT_EQ(router.GetConnector(k, connector), S_OK);
+        QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
+        cell->Next();
+        EXPECT_EQ(std::pair(cell->GetCellColumn(), cell->GetCellRow()), std::pair(2, 3));
+        EXPECT_EQ(std::pair(cell->GetFirstTrack(), cell->GetSecondTrack()), std::pair(k, k + 1));
+        connector->Release();
+      }
+    }
+}
+
+TEST_F(Facing, PortsThatMayMove) {
+  router.SetMinimalDistanceBetweenConnectors(2);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(0.25);
+  router.ChangeBoxCorners(2, {0, 0, 0, 0, 4, 4, 0, 0});
+  router.AddPort(1, 1, Routing::Top, Routing::Preferred, 0, 0, 0.25);
+  router.AddPort(2, 2, Routing::Top, Routing::Free, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  router.AddPort(3, 0, Routing::AnySide, Routing::Free, 0, 0, 0.5);  // on the border of the drawing area
+  router.AddPort(4, 2, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(2, 3, 4);
+  router.AddPort(5, 2, Routing::AnySide, Routing::Free, 0, 0, 0.1);  // without connector
+  router.Compute(Routing::AroundBoxes);
+  ExpectLine(router, 1, {{25, 40}, {25, 40.25}, {44.25, 40.25}, {44.25, 40}});
+  ExpectLine(router, 2, {{70, 30}, {60, 30}});
+  using Location = std::pair<double, Routing::BoxSide>;
+  const auto locate = [&](unsigned port) {
+    Location location;
+    router.GetPortLocation(port, location.first, location.second);
+    return location;
+  };
+  EXPECT_EQ(locate(3), Location(0.5, Routing::Right));
+  EXPECT_EQ(locate(5), Location(0.5, Routing::Left));
+  router.ModifyPortPoint(3, 0.75);
+  EXPECT_EQ(locate(3), Location(0.75, Routing::Right));
+}
+
+// The first connector cuts the area in two. The second has to cross it, and the third keeps no order either.
+TEST_F(Facing, OrderEndsWithTheFirstCrossing) {
+  struct Progress : QORZULProgressBar {
+    int SetProgress(double value, double, int, const char*) override { return told.push_back(value), 0; }
+    std::vector<double> told;
+  } progress;
+  router.SetProgressBar(&progress);
+  router.AddPort(10, 0, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(11, 0, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(1, 10, 11);
+  Join(2, 25, 25);
+  router.AddPort(12, 1, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(13, 1, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(3, 12, 13);
+  router.Compute(Routing::GroupedConnectors);
+  for (unsigned id : {1, 2, 3}) {
+    QORPoly2DRoutingConnector* connector = nullptr;
+    ASSERT_EQ(router.GetConnector(id, connector), S_OK);
+    EXPECT_EQ(connector->GetComputeMode(), id == 1 ? Routing::GroupedConnectors : Routing::SpacedConnectors);
+    connector->Release();
+  }
+  EXPECT_EQ(progress.told, (std::vector<double>{25, 50, 75, 100}));
+}
+
+TEST_F(Facing, RecorderGetsTheSameProblem) {
+  Router recorder(QORMathBox2D({0, 0}, {70, 60}), 1);
+  router.RemoveBox(1), router.RemoveBox(2);
+  router.SetRecorder(&recorder);
+  router.AddBox(1, QORMathBox2D({10, 20}, {30, 40}), {});
+  router.AddBox(2, QORMathBox2D({50, 20}, {60, 40}), {});
+  router.MoveBox(2, QORMathBox2D({40, 20}, {60, 40}));
+  Join(1, 30, 30);
+  router.ModifyPortPoint(3, 0.75);
+  router.Compute(Routing::AroundBoxes);
+  ExpectLine(recorder, 1, {{30, 30}, {35, 30}, {35, 25}, {40, 25}});
 }
 
 TEST(Router, DumpsTheProblem) {

@@ -29,15 +29,15 @@ struct Plan {
   std::vector<Port> ports;                      ///< ids from 1
   std::vector<std::pair<int, int>> connectors;  ///< port ids; ids from 1
 
-  Plan Mirrored() const {
+  /// Left to right for axis 0, upside down for axis 1.
+  Plan Mirrored(int axis = 0) const {
+    const double x = axis == 0 ? -1 : 1, y = -x;
     Plan plan = *this;
-    for (QORMathBox2D& box : plan.boxes) box = QORMathBox2D({-box.xmin, box.ymin}, {-box.xmax, box.ymax});
+    for (QORMathBox2D& box : plan.boxes)
+      box = QORMathBox2D({x * box.xmin, y * box.ymin}, {x * box.xmax, y * box.ymax});
     for (Port& port : plan.ports) {
       port.point = 1 - port.point;
-      if (port.side == Routing::Left)
-        port.side = Routing::Right;
-      else if (port.side == Routing::Right)
-        port.side = Routing::Left;
+      if (port.side / 2 == axis) port.side = static_cast<Routing::BoxSide>(port.side ^ 1);
     }
     return plan;
   }

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "RoutingGrid.h"
+
+/// A straight piece of a connector, in cells of the grid.
+struct RouteLine {
+  int direction;  ///< in which the connector runs
+  int cell;       ///< the row of a horizontal line, the column of a vertical one
+};
+
+/// The cells that a connector crosses: lines of alternating axis, from the box of its start to that of its
+/// end.
+struct CellRoute {
+  std::vector<RouteLine> lines;  ///< none when there is no way
+  PortGate start, end;
+  int passage = -1;  ///< number of its first cell in the tracks, if it is there
+
+  /// All cells on the way; the first and the last belong to the boxes.
+  std::vector<GridCell> Cells() const;
+  /// The corners of the connector when its lines lie at these coordinates.
+  std::vector<QORMathPoint2D> Polyline(const std::vector<double>& positions) const;
+};

@@ -1,0 +1,45 @@
+#include "CellRoute.h"
+
+#include <algorithm>
+
+std::vector<GridCell> CellRoute::Cells() const {
+  GridCell cell;
+  const int axis = AxisOf(start.out);
+  cell[axis] = start.front - SignOf(start.out);
+  cell[1 - axis] = lines.front().cell;
+  std::vector<GridCell> cells{cell};
+  const auto walk = [&](int along, int goal) {
+    while (cell[along] != goal) {
+      cell[along] += cell[along] < goal ? 1 : -1;
+      cells.push_back(cell);
+    }
+  };
+  walk(axis, start.front);
+  for (std::size_t k = 0; k < lines.size(); ++k)
+    walk(AxisOf(lines[k].direction), k + 1 < lines.size() ? lines[k + 1].cell : end.front);
+  walk(AxisOf(end.out), end.front - SignOf(end.out));
+  return cells;
+}
+
+std::vector<QORMathPoint2D> CellRoute::Polyline(const std::vector<double>& positions) const {
+  std::vector<QORMathPoint2D> points;
+  for (std::size_t k = 0; k <= positions.size(); ++k) {
+    const bool isStart = k == 0, isEnd = k == positions.size();
+    const int axis = AxisOf(lines[isStart ? 0 : k - 1].direction);
+    QORMathPoint2D point;
+    point[axis] = isStart ? start.side : isEnd ? end.side : positions[k];
+    point[1 - axis] = positions[isStart ? 0 : k - 1];
+    points.push_back(point);
+  }
+  // A line without length lets its neighbours become one.
+  for (std::size_t k = 1; k < points.size() && points.size() > 2;) {
+    if (points[k] != points[k - 1]) {
+      ++k;
+      continue;
+    }
+    const bool atEnd = k == 1 || k + 1 == points.size();
+    points.erase(points.begin() + (k - 1), points.begin() + (atEnd ? k : k + 1));
+    k = std::max<std::size_t>(1, k - 1);
+  }
+  return points;
+}

@@ -1,0 +1,187 @@
+#include "RoutingRun.h"
+
+#include <algorithm>
+
+#include "PolyForEachRange.h"
+#include "QORZULProgressBar.h"
+#include "RoutePlacement.h"
+#include "RoutedConnector.h"
+
+namespace {
+
+/// Corner limits only matter for gates, and those are taken from the router's own grid.
+std::vector<RoutingGrid::Box> Mirrored(std::vector<RoutingGrid::Box> boxes, const PlanMirror& mirror) {
+  for (RoutingGrid::Box& box : boxes) box = {mirror.Of(box.geometry), {}, box.isActive, box.isRoot};
+  return boxes;
+}
+
+}  // namespace
+
+RoutingRun::RoutingRun(QORPoly2DOrthogonalRouting& router, const std::vector<RoutingGrid::Box>& boxes)
+    : _router(router),
+      _mirror(ChooseMirror(router)),
+      _grid(_mirror.Of(*router._grid->Lines()), Mirrored(boxes, _mirror), router._tolerance),
+      _search(_grid) {
+  _grid.FindBends();
+}
+
+PlanMirror RoutingRun::ChooseMirror(const QORPoly2DOrthogonalRouting& router) {
+  PlanMirror mirror(*router._grid);
+  for (const auto& [id, box] : router._boxes)
+    mirror.Weigh(box->GetGeometry(), router.FindBox(0)->GetGeometry());
+  for (const auto& [id, port] : router._ports) mirror.Weigh(*port);
+  return mirror;
+}
+
+void RoutingRun::Compute(Mode mode) {
+  _mode = mode;
+  for (const auto& [id, port] : _router._ports) port->ForgetComputed();
+  for (const auto& [id, connector] : _router._connectors) connector->Draw({}, {}, nullptr);
+  const auto tracks = mode == QORPoly2DRouting::GroupedConnectors
+                          ? std::make_unique<CellTracks>(_grid.Cells(0), _grid.Cells(1))
+                          : nullptr;
+
+  TellProgress(0);
+  std::vector<Task> tasks = ListConnectors();
+  RouteIndependently(tasks, tracks ? RouteInOrder(tasks, *tracks) : 0);
+  std::erase_if(tasks, [](const Task& task) { return task.way.lines.empty(); });
+  std::vector<Task> stubs = RouteFreePorts();
+
+  RoutePlacement placement(
+      _grid, tracks.get(),
+      {mode, _router._connectorDistance, _router._boxDistance, _router._groupedTogether != 0});
+  for (std::vector<Task>* list : {&tasks, &stubs})
+    for (Task& task : *list)
+      task.route = placement.Add({task.way, task.start->GetWidth(), task.start->GetHeight(),
+                                  task.end->GetWidth(), task.end->GetHeight()});
+  placement.Run();
+
+  UpdateConnectors(tasks, placement, tracks.get());
+  UpdateFreePorts(stubs, placement);
+}
+
+void RoutingRun::TellProgress(std::size_t nbDone) const {
+  if (_router._progressBar)
+    _router._progressBar->SetProgress(100.0 * (nbDone + 1) / (_router._connectors.size() + 1), 100, 0,
+                                      nullptr);
+}
+
+// ---- ways
+
+std::vector<PortGate> RoutingRun::Gates(const Port& port, bool evenBlocked) const {
+  const QORPoly2DOrthogonalRoutingBox* box = _router.FindBox(port.GetBoxId());
+  if (!box) return {};
+  const int connections = std::max(1, _router.CountConnections(port.GetId()));
+  const double near = _router._connectorDistance * connections / 2 + _router._tolerance;
+  std::vector<PortGate> gates = _router._grid->Gates(port, RoutingGrid::Box::Of(*box), near, evenBlocked);
+  for (PortGate& gate : gates) gate = _mirror.Of(gate);
+  // In the mirror the left side comes first as well, then those that follow it counter-clockwise.
+  std::sort(gates.begin(), gates.end(), [](const PortGate& a, const PortGate& b) {
+    return std::pair(Opposite(a.out), a.first) < std::pair(Opposite(b.out), b.first);
+  });
+  return gates;
+}
+
+CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTracks* tracks) const {
+  const bool throughBoxes = _mode == QORPoly2DRouting::CrossBoxes;
+  return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, tracks);
+}
+
+/// Those that have both their ports.
+std::vector<RoutingRun::Task> RoutingRun::ListConnectors() const {
+  std::vector<Task> tasks;
+  for (const auto& [id, connector] : _router._connectors) {
+    Port *start = _router.FindPort(connector->GetStartPortId()),
+         *end = _router.FindPort(connector->GetEndPortId());
+    if (start && end) tasks.push_back({connector.get(), start, end, {}});
+  }
+  return tasks;
+}
+
+/// Each connector goes around those before it, until one has to cross them. Answers the index of that one.
+std::size_t RoutingRun::RouteInOrder(std::vector<Task>& tasks, CellTracks& tracks) {
+  for (std::size_t k = 0; k < tasks.size(); ++k) {
+    tasks[k].way = Search(_search, tasks[k], &tracks);
+    if (tasks[k].way.lines.empty()) return k;
+    TellProgress(k + 1);
+  }
+  return tasks.size();
+}
+
+/// Connectors that may cross do not depend on each other. They go in blocks, between which the caller's
+/// thread tells the progress.
+void RoutingRun::RouteIndependently(std::vector<Task>& tasks, std::size_t first) {
+  constexpr std::size_t Block = 1024, Grain = 16;
+  std::vector<std::unique_ptr<ConnectorSearch>> searches(Poly::GetNbThreadsForCPUIntensiveUsage());
+  while (first < tasks.size()) {
+    const std::size_t count = std::min(Block, tasks.size() - first);
+    Poly::ForEachRange(count, Grain, [&](std::size_t begin, std::size_t end, unsigned id) {
+      if (!searches[id]) searches[id] = std::make_unique<ConnectorSearch>(_grid);
+      for (std::size_t k = first + begin; k < first + end; ++k)
+        tasks[k].way = Search(k + 1 == tasks.size() ? _search : *searches[id], tasks[k], nullptr);
+    });
+    for (std::size_t k = 0; k < count; ++k) TellProgress(++first);
+  }
+}
+
+/// A port without connector keeps its place among the others with a stub: one line that ends where it starts.
+std::vector<RoutingRun::Task> RoutingRun::RouteFreePorts() const {
+  std::vector<Task> stubs;
+  for (const auto& [id, port] : _router._ports) {
+    if (_router.CountConnections(id)) continue;
+    const std::vector<PortGate> gates = Gates(*port, false);
+    if (gates.empty()) continue;
+    const auto left = std::find_if(gates.begin(), gates.end(), [&](const PortGate& gate) {
+      return _mirror.Direction(gate.out) == OutOfSide(QORPoly2DRouting::Left);
+    });
+    const PortGate& gate = left != gates.end() ? *left : gates.front();
+    stubs.push_back(
+        {nullptr, port.get(), port.get(), {{{gate.out, (gate.first + gate.last) / 2}}, gate, gate}});
+  }
+  return stubs;
+}
+
+// ---- results, out of the mirror
+
+std::vector<double> RoutingRun::Positions(const RoutePlacement& placement, const Task& task) const {
+  std::vector<double> positions = placement.Positions(task.route);
+  for (std::size_t k = 0; k < positions.size(); ++k)
+    positions[k] = _mirror.Coordinate(1 - AxisOf(task.way.lines[k].direction), positions[k]);
+  return positions;
+}
+
+/// Tells a port that may move where its connector ends.
+void RoutingRun::UpdatePort(Port& port, const PortGate& gate, double position) const {
+  using Routing = QORPoly2DRouting;
+  if (port.GetBehavior() == Routing::Fixed) return;
+  constexpr Routing::BoxSide Sides[] = {Routing::Right, Routing::Top, Routing::Left, Routing::Bottom};
+  const Routing::BoxSide side = Sides[port.GetBoxId() == 0 ? Opposite(gate.out) : gate.out];
+  const QORMathBox2D& box = _router.FindBox(port.GetBoxId())->GetGeometry();
+  const bool isVertical = AxisOf(gate.out) == 0;
+  const double low = isVertical ? box.ymin : box.xmin, high = isVertical ? box.ymax : box.xmax;
+  port._computedSide = side;
+  port._computedPoint =
+      (side == Routing::Left || side == Routing::Top ? high - position : position - low) / (high - low);
+}
+
+void RoutingRun::UpdateConnectors(const std::vector<Task>& tasks, const RoutePlacement& placement,
+                                  const CellTracks* tracks) const {
+  const auto drawing = std::make_shared<RoutedDrawing>(
+      _router._grid->Lines(), tracks ? std::make_unique<CellTracks>(tracks->Mirrored(_mirror)) : nullptr);
+  for (const Task& task : tasks) {
+    CellRoute way = _mirror.Of(task.way);
+    const std::vector<double> positions = Positions(placement, task);
+    UpdatePort(*task.start, way.start, positions.front());
+    UpdatePort(*task.end, way.end, positions.back());
+    std::vector<QORMathPoint2D> points = way.Polyline(positions);
+    drawing->Add(task.connector->GetId(), points);
+    task.connector->SetMode(way.passage >= 0 ? _mode : std::min(_mode, QORPoly2DRouting::SpacedConnectors));
+    task.connector->Draw(std::move(way), std::move(points), drawing);
+  }
+  drawing->Close();
+}
+
+void RoutingRun::UpdateFreePorts(const std::vector<Task>& stubs, const RoutePlacement& placement) const {
+  for (const Task& stub : stubs)
+    UpdatePort(*stub.start, _mirror.Of(stub.way.start), Positions(placement, stub).front());
+}
