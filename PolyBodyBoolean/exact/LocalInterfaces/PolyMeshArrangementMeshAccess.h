@@ -3,24 +3,38 @@
 #include <array>
 #include <vector>
 
+#include "PolyMeshArrangementBarSupport.h"
 #include "PolyWindingPair.h"
 #include "QORMathPoint.h"
 
 namespace Poly::MeshArrangement {
 
-/// The triangles whose arrangement is wanted, in flat arrays. Points and triangles count from 0 in here and
-/// in everything that is made of them.
+/// The mesh as the search and the triangulators read it, in flat arrays. Points and triangles count from 0 in
+/// here and in everything that is made of them.
 struct MeshAccess {
-  std::vector<QORMathPoint> points;  ///< finite, no two equal
+  std::vector<QORMathPoint> points;  ///< finite
   std::vector<std::array<int, 3>> corners;
   std::vector<WindingPair> multiplicities;
   /// Whether pieces stay on which the multiplicities add up to 0.
   bool keepsCancelled = false;
-  /// Whether the arrangement tells where its parts come from.
-  bool keepsFiliation = false;
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int triangle, int corner) const { return points[corners[triangle][corner]]; }
+  /// From corner k to the next.
+  BarSupport GetEdge(int triangle, int k) const {
+    return BarSupport::OfEdge(corners[triangle][k], corners[triangle][(k + 1) % 3]);
+  }
+
+  /// Two axes: (x, y), (x, z) or (y, z).
+  using Projection = std::array<int, 2>;
+  /// The first one in which the triangle keeps an area, and so the same for all triangles of its plane.
+  /// Throws E_FAIL when its corners lie on one line.
+  Projection ChooseProjection(int triangle) const;
+  /// +1: counter-clockwise in the projection, -1: clockwise, 0: flat.
+  int GetTurn(int triangle, Projection axes) const;
+  /// +1 when a corner of another triangle lies on the side to which the normal points, 0 in the plane.
+  int GetSide(int triangle, int other, int corner) const;
+  bool AreTrianglesCoplanar(int a, int b) const;
 };
 
 }  // namespace Poly::MeshArrangement

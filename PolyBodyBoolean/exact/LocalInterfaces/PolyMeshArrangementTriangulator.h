@@ -1,46 +1,95 @@
 #pragma once
 
 #include <array>
-#include <memory>
 #include <span>
 #include <vector>
 
-#include "PolyMeshArrangementFiliation.h"
-#include "PolyMeshArrangementVertexTable.h"
-#include "PolyWindingPair.h"
+#include "PolyMap.h"
+#include "PolyMeshArrangementContactGraph.h"
+#include "PolyMeshArrangementCoordinateInterface.h"
+#include "PolyMeshArrangementPiece.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonObserver2D.h"
+#include "QORPolyPolygonOverlayOptions2D.h"
 
 namespace Poly::MeshArrangement {
 
-struct MeshAccess;
-struct Contact;
-
-/// Cuts one triangle after the other along its contacts. One object for each thread.
+/// Cuts one triangle after the other along its contacts: it draws them into a planar graph, lets that find
+/// the crossings and faces, and triangulates these. One object for each thread; they share nothing that
+/// changes.
 ///
-/// The faces into which a triangle falls depend on nothing but where others meet it. So two triangles that
-/// overlap in one plane have the same faces where they do: these belong to the triangle with the smaller
-/// number, which adds up the multiplicities, and the other one leaves them out.
-class Triangulator {
+/// There are two ways with triangles that overlap in one plane. Cut one by one, with their overlaps among the
+/// contacts, they have the same faces where they overlap, because these depend on nothing but where others
+/// meet them: such faces belong to the triangle with the smallest number, which adds up the multiplicities,
+/// and the others leave them out. Cut as a group, they are all drawn into one graph.
+class Triangulator : private QORPolyPolygonObserver2D {
  public:
-  /// It turns like the triangle that was cut.
-  struct Face {
-    std::array<VertexTable::Vertex*, 3> corners;
-    WindingPair multiplicity;
-  };
+  Triangulator(const MeshAccess& mesh, const ContactGraph& contacts);
 
+  /// Failures are thrown as ExceptionHR.
+  void TriangulateTriangle(int triangle) { TriangulateGroup({&triangle, 1}); }
+  /// Triangles of one plane. Each adds its multiplicity to the faces on it, however it turns.
+  void TriangulateGroup(std::span<const int> members);
+
+  /// Appends the faces of the last triangle. A corner is an input point, or ~i for the key `keys[i]`.
+  void Collect(std::vector<Piece>& pieces, std::vector<VertexKey>& keys);
+
+  /// A vertex on a triangle.
   struct Place {
-    VertexTable::Vertex* vertex;
-    Element element;  ///< of the triangle that was cut
+    int key;
+    int triangle;
+    QORPolyIntersectionPoint where;  ///< on side 0
   };
-
-  Triangulator(const MeshAccess& triangles, VertexTable& vertices);
-  ~Triangulator();
-
-  /// `places` receives all vertices on the triangle, also where its faces belong to others; null: not asked.
-  std::vector<Face> Cut(int triangle, std::span<const Contact* const> contacts, std::vector<Place>* places);
+  /// Appends the faces and the vertices on each member of the last group; where members overlap, each gets
+  /// them. Here all vertices are told by their places in `keys`.
+  void CollectWithPlaces(std::vector<Piece>& pieces, std::vector<Place>& places,
+                         std::vector<VertexKey>& keys);
 
  private:
-  class Polygon;
-  std::unique_ptr<Polygon> _polygon;
+  struct Outline {
+    int triangle;
+    std::array<int, 3> corners;  ///< vertices of the graph
+    int turn;
+  };
+  struct ByKey {
+    static bool Equal(const VertexKey& a, const VertexKey& b) { return a == b; }
+    static std::size_t Hash(const VertexKey& key) { return key.GetHash(); }
+  };
+  class MemberWalk;
+
+  QORPolyVertex2D* AddKeyVertex(const VertexKey& key);
+  void AddBar(QORPolyVertex2D* from, QORPolyVertex2D* to, BarSupport support, WindingPair multiplicity = {},
+              int cover = 0);
+  void AddOutline(int triangle);
+  void AddConstraints(int triangle);
+  void AddOverlap(int triangle, const Contact& contact, std::span<QORPolyVertex2D* const> corners);
+  void MarkHoles();
+  void MarkCoveredFaces();
+  int& CoverOf(const QORPolyBar2D* bar);
+
+  /// The place of a vertex's key in `keys`, where it is put once for each graph.
+  int VertexIdOf(int vertex, std::vector<VertexKey>& keys);
+  static Piece MakePiece(const QORPolyFace2D& face, const Outline& outline);
+
+  HRESULT PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) override;
+  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D* vertex, QORPolyBar2D* newBar) override;
+  HRESULT PrepareToMergeBars(QORPolyBar2D* kept, QORPolyBar2D* gone) override;
+
+  const MeshAccess& _mesh;
+  const ContactGraph& _contacts;
+  QORPolyPolygon2D _polygon;
+  CoordinateInterface _coordinates;
+  QORPolyExactArithmetic _arithmetic;
+  QORPolyPolygonOverlayOptions2D _options;
+
+  Map<VertexKey, QORPolyVertex2D*, ByKey> _vertices;
+  std::vector<Outline> _outlines;
+  /// By bar, a third multiplicity: that of the overlaps with triangles of a smaller number. Empty without
+  /// any.
+  std::vector<int> _covers;
+  std::vector<QORPolyFace2D*> _faces;
+  std::vector<int> _ids;  ///< by vertex; -1: its key was not handed out yet
 };
 
 }  // namespace Poly::MeshArrangement

@@ -1,17 +1,18 @@
 #pragma once
 
-#include <array>
 #include <iosfwd>
 #include <span>
 #include <vector>
 
-#include "PolyExactExplicitPoint.h"
-#include "PolyMeshArrangementContact.h"
-#include "PolyMeshArrangementFiliation.h"
 #include "PolyMeshArrangementMeshAccess.h"
+#include "PolyMeshArrangementPiece.h"
 #include "PolyMeshArrangementTree.h"
+#include "PolyMeshArrangementVertexPoint.h"
 #include "PolyThreadMode.h"
-#include "QORSharedPtr.h"
+
+namespace Poly::MeshArrangement {
+class ContactGraph;
+}
 
 /// The exact arrangement of triangles: wherever they meet they are cut, until any two of the pieces have
 /// nothing in common but corners and edges.
@@ -21,15 +22,17 @@
 /// depends on a tolerance or on the number of threads. Failures are thrown as Poly::ExceptionHR.
 class QORPolyMeshArrangement {
  public:
-  struct Piece {
-    std::array<int, 3> corners;  ///< input points first, then new ones
-    Poly::WindingPair multiplicity;
-    int origin;  ///< the triangle from which it was cut and like which it turns
-  };
+  using Piece = Poly::MeshArrangement::Piece;
 
-  /// `timing` receives a line for each stage; null: none.
+  /// No two of the points may be equal, and every triangle has to have an area. `timing` receives a line for
+  /// each stage; null: none.
   QORPolyMeshArrangement(Poly::MeshArrangement::MeshAccess triangles, Poly::ThreadMode mode,
                          std::ostream* timing = nullptr);
+
+  /// Whether the environment's "QORPolyMeshDisableCoplanarOptim" is a number other than 0, read once.
+  /// Triangles that others cover wholly then go through the planar graph like all that are cut; the pieces
+  /// are the same.
+  static bool IsCoplanarOptimDisabled();
 
   const Poly::MeshArrangement::MeshAccess& GetTriangles() const { return _triangles; }
   const Poly::MeshArrangement::TriangleTree& GetTree() const { return _tree; }
@@ -40,42 +43,33 @@ class QORPolyMeshArrangement {
   /// The pieces cut from a triangle stand side by side: the first of them.
   int GetFirstPiece(int triangle) const { return _firstPieces[triangle]; }
 
-  int GetNbPoints() const { return static_cast<int>(_triangles.points.size() + _newPoints.size()); }
+  /// The input points come first, then the new ones.
+  int GetNbPoints() const { return static_cast<int>(_triangles.points.size() + _newKeys.size()); }
   bool IsInputPoint(int point) const { return point < static_cast<int>(_triangles.points.size()); }
   /// The nearest doubles for a new point.
   const QORMathPoint& GetPosition(int point) const {
     return IsInputPoint(point) ? _triangles.points[point] : _newPositions[NewIndex(point)];
   }
-  const Poly::Exact::Point& GetNewPoint(int point) const { return *_newPoints[NewIndex(point)]; }
-
-  /// Only when it was asked for.
-  const Poly::MeshArrangement::Filiation& GetFiliation() const { return _filiation; }
 
   /// A point of the arrangement, old or new, as the exact predicates take it. For the stack.
-  class ExactPoint {
-   public:
+  struct ExactPoint : Poly::MeshArrangement::VertexPoint {
     ExactPoint(const QORPolyMeshArrangement& arrangement, int point)
-        : _explicit(arrangement.GetPosition(point)),
-          _point(arrangement.IsInputPoint(point) ? &_explicit : &arrangement.GetNewPoint(point)) {}
-    ExactPoint(const ExactPoint&) = delete;
-    ExactPoint& operator=(const ExactPoint&) = delete;
-    operator const Poly::Exact::Point&() const { return *_point; }
-
-   private:
-    Poly::Exact::UncachedExplicitPoint _explicit;
-    const Poly::Exact::Point* _point;
+        : VertexPoint(arrangement._triangles, arrangement.GetKey(point)) {}
   };
 
  private:
-  struct CutTriangles;
+  struct Batch;
 
   Poly::MeshArrangement::TriangleTree CreateBVH() const;
-  std::vector<Poly::MeshArrangement::Contact> ComputeIntersections() const;
-  void CutAll(CutTriangles&);
-  void NumberNewPoints(CutTriangles&);
-  void Assemble(const CutTriangles&);
-  void TellFiliation(const CutTriangles&);
+  Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
+  std::vector<Batch> RunTriangulation(const Poly::MeshArrangement::ContactGraph& contacts) const;
+  void FillMesh(const Poly::MeshArrangement::ContactGraph& contacts, std::vector<Batch> batches);
+  void NumberNewPoints(std::vector<Batch>& batches);
+
   std::size_t NewIndex(int point) const { return point - _triangles.points.size(); }
+  Poly::MeshArrangement::VertexKey GetKey(int point) const {
+    return IsInputPoint(point) ? Poly::MeshArrangement::VertexKey::OfInput(point) : _newKeys[NewIndex(point)];
+  }
 
   Poly::MeshArrangement::MeshAccess _triangles;
   Poly::ThreadMode _mode;
@@ -83,7 +77,6 @@ class QORPolyMeshArrangement {
   Poly::MeshArrangement::TriangleTree _tree;
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
-  std::vector<zul::SharedPtr<const Poly::Exact::Point>> _newPoints;
+  std::vector<Poly::MeshArrangement::VertexKey> _newKeys;
   std::vector<QORMathPoint> _newPositions;
-  Poly::MeshArrangement::Filiation _filiation;
 };
