@@ -35,6 +35,7 @@ void BM_Solutions(benchmark::State& state) {
       free ? std::vector<double>{16, 16, 16, 2, 0, 0} : std::vector<double>{16, 16, 2};
   unsigned seed = 0;
   for (auto _ : state) {
+    const test::Output unread;
     QORPolyUniformRandomGenerator generator(++seed);
     const auto space = world.MakeSpace(generator);
     QORPolyPathPlanningSolver solver(*checker);
@@ -50,7 +51,7 @@ void BM_Solutions(benchmark::State& state) {
 BENCHMARK(BM_Solutions)
     ->ArgNames({"motion", "threads"})
     ->ArgsProduct({{PlanningWorld::Turning, PlanningWorld::Free}, {1, 2, 4, 8}})
-    ->Iterations(20)
+    ->Iterations(100)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 

@@ -76,7 +76,7 @@ int main(int nbArguments, char** arguments) {
   solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
   solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
       space->CreatePosition({4, 4, 0}, true), space->CreatePosition({15, 4, 1.5}, true)));
-  if (solver.RunMT(10000) != S_OK) {
+  if (solver.RunMT(60000) != S_OK) {
     std::fprintf(stderr, "no way found\n");
     return 1;
   }

@@ -1,20 +1,26 @@
 #pragma once
 
+#include <atomic>
 #include <mutex>
 
-#include "QORPolyPPRRT.h"
+#include "QORPolyPPPosition.h"
 
 /// A configuration around which all growers of a solver take their next samples.
 class QORPolyPPManualExpander {
  public:
-  void SetPosition(QORPolyPPPositionPtr position);  ///< null ends it
-  /// A sample at most `radius` away; null when there is nothing to expand to. It ends by itself after a
-  /// number of samples.
+  /// One sample more than `limit` is taken around a position.
+  explicit QORPolyPPManualExpander(unsigned limit) : _limit(limit) {}
+
+  void SetPosition(QORPolyPPPositionPtr position);
+  void Reset() { SetPosition(nullptr); }
+  bool HasPosition() const { return _hasPosition; }
+  /// A sample at most `radius` from the position, inside the limits; null without a position.
   QORPolyPPPositionPtr Get(const QORPolyPPCartesianProduct& space, double radius);
 
  private:
-  static constexpr int Uses = 51;
-  std::mutex _mutex;
+  const unsigned _limit;
+  std::atomic<bool> _hasPosition = false;  ///< asked at every step of every thread, so without the mutex
+  std::mutex _mutex;                       ///< guards what follows
   QORPolyPPPositionPtr _position;
-  int _usesLeft = 0;
+  unsigned _uses = 0;
 };

@@ -5,7 +5,10 @@
 #include "QORPolyPPConfigurationChecker.h"
 #include "QORPolyThreadPool.h"
 
-/// Tests one segment on several threads, each with a checker of its own.
+class QORPolyPPSegmentTestWorker;
+
+/// Tests one segment on several threads, each with a clone of a checker. Step, direction and interruption
+/// stay those of that checker.
 class QORPolyPPParallelSegmentTester {
  public:
   /// Takes one thread at least, and at most one less than the machine has. Without clones of the checker
@@ -16,11 +19,10 @@ class QORPolyPPParallelSegmentTester {
   unsigned GetNbThreads() const { return static_cast<unsigned>(_workers.size()); }
   /// What lies between a and b, the middle first.
   QORPolyPPConfigurationChecker::CollisionType TestSegment(const QORPolyPPPosition& a,
-                                                           const QORPolyPPPosition& b);
+                                                           const QORPolyPPPosition& b, bool useDistance);
 
  private:
-  struct Segment;
-  class Worker;
-  std::vector<std::unique_ptr<Worker>> _workers;
+  const QORPolyPPConfigurationChecker& _checker;
+  std::vector<std::unique_ptr<QORPolyPPSegmentTestWorker>> _workers;
   QORPolyThreadPool _pool{0};
 };

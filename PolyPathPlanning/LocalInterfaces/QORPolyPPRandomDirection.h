@@ -6,7 +6,7 @@
 
 /// A unit vector, every direction equally likely.
 inline QORMathVector QORPolyPPRandomDirection(QORPolyUniformRandomGenerator& generator) {
-  const double turn = QOR2PI * generator.DoubleRand();
+  const double turn = QOR2PI * generator.DoubleRand() - QORPI;
   const double z = 2.0 * generator.DoubleRand() - 1.0;
   const double radius = std::sqrt(1.0 - z * z);
   return {radius * std::cos(turn), radius * std::sin(turn), z};

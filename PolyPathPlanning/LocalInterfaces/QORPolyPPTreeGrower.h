@@ -1,111 +1,114 @@
 #pragma once
 
-#include <queue>
-
 #include "QORPolyPPManualExpander.h"
+#include "QORPolyPPTargetDistanceCompare.h"
 #include "QORPolyPathPlanningSolver.h"
-
-/// Where a way is complete: from the root of the start tree to a node, and from a node with the same
-/// configuration to the root of the target tree. The second is null when the first one reached the target by
-/// itself.
-struct QORPolyPPTreeJoint {
-  QORPolyPPRRTNode* fromStart = nullptr;
-  QORPolyPPRRTNode* fromTarget = nullptr;
-  explicit operator bool() const { return fromStart != nullptr; }
-};
 
 /// Grows the two trees of a segment, a node or so at each step. The growers of several threads share the
 /// trees; each has a checker and a space to sample of its own.
+///
+/// Every edge that it adds has passed the checker's segment test.
 class QORPolyPPTreeGrower {
  public:
+  using Settings = QORPolyPathPlanningSolver::Settings;
+
+  /// A worker's space is a clone of the problem's.
   QORPolyPPTreeGrower(zul::SharedPtr<QORPolyPPRRT> startTree, zul::SharedPtr<QORPolyPPRRT> targetTree,
                       QORPolyPPDefinition& definition, const QORPolyPPCartesianProduct& space,
                       QORPolyPPConfigurationChecker& checker, QORPolyPPManualExpander& expander);
+  /// Tells its statistics; touches nothing else.
+  ~QORPolyPPTreeGrower();
 
-  void Configure(const QORPolyPathPlanningSolver::Settings& settings) { _settings = settings; }
+  void Configure(const Settings& settings);
   /// Uniform samples keep this coordinate (from 0) between low and high.
   void SampleSlab(int coordinate, double low, double high);
 
-  /// Samples, extends the current tree and tries to join the trees. Gives the joint once the way is complete.
-  QORPolyPPTreeJoint Step();
-  /// Extends the current tree towards a configuration, from its nearest node if none is given.
+  /// Samples, extends the current tree and tries to join the trees. S_OK once the way is complete, E_FAIL
+  /// when there was no sample, else S_FALSE.
+  HRESULT Step();
+  /// After S_OK: tells each tree the node at which the way leaves it.
+  void SetTreeTargets() const;
+  /// Extends a tree from one of its nodes towards a configuration; without a node the current tree from its
+  /// nearest one.
   QORPolyPPPositionPtr ExtendTowards(QORPolyPPPositionPtr sample, QORPolyPPRRTNode* node);
 
   /// 1 (easy) to 10 (hard); 0 until there were enough steps to tell.
   int GetDifficulty() const { return _difficulty; }
 
  private:
-  /// Nodes by their distance to a configuration; each is handed out once.
-  struct GoalQueue {
-    struct Entry {
-      double distance;
-      size_t order;  ///< older nodes first among equal ones
-      QORPolyPPRRTNode* node;
-      bool operator<(const Entry& e) const {
-        return distance != e.distance ? distance > e.distance : order > e.order;
-      }
-    };
-    QORPolyPPPositionPtr target;
-    std::priority_queue<Entry> nodes;
-    size_t count = 0;  ///< that came so far
-  };
+  using Node = QORPolyPPRRTNode;
   /// One tree and what it tries to reach: the root of the other one.
   struct Side {
     zul::SharedPtr<QORPolyPPRRT> tree;
     QORPolyPPPositionPtr goal;
-    GoalQueue queue;
-    QORPolyPPRRTNode* last = nullptr;  ///< where this grower's last configuration is
+    QORPolyPPTargetDistanceCompare queue;
+    Node* joint = nullptr;  ///< of the last way; none in the target tree when the start tree got there alone
   };
   struct Sample {
     QORPolyPPPositionPtr configuration;
-    QORPolyPPRRTNode* node = nullptr;  ///< to extend from
+    Node* node = nullptr;  ///< to extend from
     bool manual = false;
   };
+  /// What came of an extension.
+  struct Growth {
+    Node* node = nullptr;     ///< where it ended; null when it got nowhere
+    bool isAtSample = false;  ///< neither steering nor an obstacle cut it short
+  };
   struct Neighbor {
-    QORPolyPPRRTNode* node;
-    double cost;
+    Node* node;
+    double cost;        ///< of the edge to the new configuration
+    double costToRoot;  ///< over that edge; other threads may lower it at any time
   };
 
-  bool Bidirectional() const { return _settings.direction != QORPolyPathPlanningSolver::OneTree; }
+  bool IsBidirectional() const { return _settings.direction != QORPolyPathPlanningSolver::OneTree; }
   Side& Current() { return _sides[_current]; }
-  Side& Other() { return _sides[1 - _current]; }
+  void SwapTrees() { _current = 1 - _current; }
+  double ContactRadius() const { return 2 * _settings.steeringDistance; }
   bool IsFree(const QORPolyPPPosition& configuration);
+  bool IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
+  template <class Call>
+  void Tell(Call call);
 
   Sample GetSample();
   Sample GetRandomSample();
   Sample GetDynamicDomainSample();
   Sample GetTargetSample();
-  QORPolyPPPositionPtr GetUniformPosition() const;
   Sample WithNearestNode(QORPolyPPPositionPtr configuration);
+  QORPolyPPPositionPtr GetGuidingTarget() const;
 
-  QORPolyPPPositionPtr Extend(const Sample& sample);
-  QORPolyPPPositionPtr Steer(const QORPolyPPRRTNode& node, const QORPolyPPPositionPtr& sample) const;
-  /// Moves the configuration into the problem's space.
-  QORPolyPPRRTNode* AddNode(QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent, bool manual,
-                            bool onContact);
-  std::vector<Neighbor> ChooseParent(const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& parent,
-                                     double& cost);
-  void RewireNeighbors(QORPolyPPRRTNode& node, const QORPolyPPRRTNode* extendedFrom,
-                       const std::vector<Neighbor>& neighbors);
-  QORPolyPPTreeJoint ReachedTarget(const Sample& sample, const QORPolyPPPositionPtr& reached);
-  QORPolyPPTreeJoint TryConnect(const QORPolyPPPositionPtr& reached);
-  template <class Call>
-  void Tell(Call call);
+  bool HasArrived(const Sample& sample, const Growth& growth);
+  bool TryConnect(Node& grown);
+  void FollowGuidingPaths(const QORPolyPPPosition& reached);
   void UpdateDifficulty();
 
-  Side _sides[2];    ///< the start tree and the target tree, which may be missing
+  Growth Extend(const Sample& sample);
+  Node* GetNodeBesideGoal(const QORPolyPPPosition& sample);
+  QORPolyPPPositionPtr Steer(const Node& node, const QORPolyPPPositionPtr& sample) const;
+  QORPolyPPPositionPtr GoTowards(Node& node, const QORPolyPPPositionPtr& aim);
+  Node& Subdivide(Node& node, const QORPolyPPPosition& reached, bool manual);
+  Node* AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual, bool onContact);
+  std::vector<Neighbor> GetNeighbors(const QORPolyPPPosition& configuration);
+  Neighbor ChooseParent(const QORPolyPPPosition& configuration, Node& from,
+                        const std::vector<Neighbor>& neighbors);
+  void RewireNeighbors(Node& node, const Node& from, const std::vector<Neighbor>& neighbors);
+
+  Side _sides[2];    ///< the start tree and the target tree
   int _current = 0;  ///< the one that grows
   QORPolyPPDefinition& _definition;
-  const QORPolyPPCartesianProduct& _space;  ///< only sampled from
+  const QORPolyPPCartesianProduct& _space;
+  const bool _isWorker;
   QORPolyPPConfigurationChecker& _checker;
   QORPolyPPManualExpander& _expander;
-  QORPolyPathPlanningSolver::Settings _settings;
+  Settings _settings;
   std::vector<double> _slabLow, _slabHigh;  ///< empty: sample the whole space
 
-  int _stepsSinceGoal = 0;
+  size_t _stepsSinceGoal = 0;  ///< random samples since the goal was the sample
   bool _goalDirected = false;  ///< the extension tries to reach the goal or to join the trees
   std::atomic<int> _difficulty = 0;
   int _iterations = 0, _successes = 0;  ///< in the current block of steps
   int _blocks = 0;                      ///< finished, 10 at most
   double _successWindow[10] = {};       ///< successes of the last 10 blocks, the oldest first
+
+  double _starSeconds = 0;  ///< spent on choosing parents and rewiring
+  size_t _totalBranches = 0, _testedNeighbors = 0, _rewiredNeighbors = 0;
 };

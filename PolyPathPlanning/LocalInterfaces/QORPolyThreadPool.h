@@ -32,13 +32,16 @@ class QORPolyThreadPool {
   void WaitAll();
   /// Drops the tasks that have not begun.
   void ClearPendingTasks();
-  /// Finishes what runs and goes on with another number of threads.
+  /// Finishes what runs and ends the threads; tasks that wait stay for the next batch.
+  void StopThreads();
+  /// The same, and goes on with another number of threads.
   void Restart(unsigned nbThreads);
   unsigned GetNbThreads() const { return static_cast<unsigned>(_threads.size()); }
 
  private:
   void Start(unsigned nbThreads);
-  void StopThreads();
+  void RunInCallingThread(std::unique_lock<std::mutex>& lock);
+  QORPolyThreadPoolTask* PopPendingTask();
   void ThreadRun();
   void EndBatchIfDone();
 

@@ -1,6 +1,19 @@
 #include "QORPolyAssemblyPPFilterPipe.h"
 
+#include <cmath>
+
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyPPReport.h"
+
+QORPolyAssemblyPPFilterPipe::QORPolyAssemblyPPFilterPipe(const QORMathPoint& anchor, double radius)
+    : _anchor(anchor), _radius(std::abs(radius)) {
+  QORPolyPPReport::Write("QORPolyAssemblyPPFilterPipe(", anchor, ",iRadius:", radius, "\n");
+}
+
+void QORPolyAssemblyPPFilterPipe::AppendPoint(const QORMathPoint& point) {
+  QORPolyPPReport::Write("QORPolyAssemblyPPFilterPipe::AppendPoint(", point, ")\n");
+  _points.push_back(point);
+}
 
 bool QORPolyAssemblyPPFilterPipe::Filter(const QORMathTransformation& placement) const {
   const QORMathPoint anchor = placement * _anchor;

@@ -4,7 +4,8 @@
 
 QORPolyAssemblyPathInterpolator::QORPolyAssemblyPathInterpolator(
     const QORMathAxis& translationFrame, const QORMathAxis& rotationFrame,
-    QORPolyPPTopologicalSpaceSO3::RotationType type) {
+    QORPolyPPTopologicalSpaceSO3::RotationType type, bool noSpaces) {
+  if (noSpaces) return;
   auto rotations = std::make_unique<QORPolyPPTopologicalSpaceSO3>(_generator, type);
   _rotationSpace = rotations.get();
   QORPolyPPCartesianProduct::Factors factors;
@@ -15,14 +16,21 @@ QORPolyAssemblyPathInterpolator::QORPolyAssemblyPathInterpolator(
   SetAxisForRotations(rotationFrame);
 }
 
+QORPolyAssemblyPathInterpolator::QORPolyAssemblyPathInterpolator(const QORPolyAssemblyPathInterpolator& other)
+    : _translationFrame(other._translationFrame),
+      _rotationFrame(other._rotationFrame),
+      _translation(other._translation),
+      _rotation(other._rotation),
+      _movingBox(other._movingBox) {}
+
 HRESULT QORPolyAssemblyPathInterpolator::FrameChange::Set(const QORMathAxis& frame) {
   const HRESULT result = from.SetFromAxisToOIJK(frame);
   if (SUCCEEDED(result)) to.SetFromOIJKToAxis(frame);
   return result;
 }
 
-QORPolyPPPositionPtr QORPolyAssemblyPathInterpolator::ConvertToPP(
-    const QORMathTransformation& placement) const {
+QORPolyPPPositionPtr QORPolyAssemblyPathInterpolator::Convert(const QORMathTransformation& placement) const {
+  if (!_rotationSpace) return {};
   auto configuration = zul::MakeShared<QORPolyPPPosition>(*_space);
   const QORMathTransformation moved = _rotation.from * placement * _rotation.to;
   const QORMathVector translation = _translation.from * (_rotation.to * moved.GetVector());
@@ -32,11 +40,12 @@ QORPolyPPPositionPtr QORPolyAssemblyPathInterpolator::ConvertToPP(
   return configuration;
 }
 
-QORMathTransformation QORPolyAssemblyPathInterpolator::ConvertTo3D(
-    const QORPolyPPPosition& configuration) const {
-  const QORMathVector translation(configuration[0], configuration[1], configuration[2]);
+QORMathTransformation QORPolyAssemblyPathInterpolator::Convert(const QORPolyPPPosition& configuration) const {
+  QORMathVector translation;
+  for (unsigned i = 0; i < 3 && i < configuration.Dimension(); ++i) translation[i] = configuration[i];
+  if (!_rotationSpace) return QORMathTransformation(_translation.to * translation);
   QORMath3x3Matrix rotation;
-  _rotationSpace->Convert(configuration.GetTopoPoint(1), rotation);
+  if (configuration.Dimension() == _space->Dimension()) _rotationSpace->Convert(&configuration[3], rotation);
   const QORMathTransformation moved(rotation, _rotation.from * (_translation.to * translation));
   return _rotation.to * moved * _rotation.from;
 }
@@ -44,12 +53,15 @@ QORMathTransformation QORPolyAssemblyPathInterpolator::ConvertTo3D(
 QORMathTransformation QORPolyAssemblyPathInterpolator::Interpolate(const QORMathTransformation& a,
                                                                    const QORMathTransformation& b,
                                                                    double t) const {
-  const auto configuration = _space->Interpolate(*ConvertToPP(a), *ConvertToPP(b), t);
+  const QORPolyPPPositionPtr from = Convert(a), to = Convert(b);
+  if (!_space || !from || !to) return {};
+  const auto configuration = _space->Interpolate(*from, *to, t);
   if (_clampToLimits) _space->ClampToLimits(*configuration);
-  return ConvertTo3D(*configuration);
+  return Convert(*configuration);
 }
 
 HRESULT QORPolyAssemblyPathInterpolator::SetLimits(int coordinate, double low, double high) {
+  if (!_space) return E_FAIL;
   if (coordinate < 1 || coordinate > 6) return E_INVALIDARG;
   const HRESULT result = _space->SetSpaceLimits(coordinate, low, high);
   if (SUCCEEDED(result)) _clampToLimits = true;
@@ -71,5 +83,5 @@ HRESULT QORPolyAssemblyPathInterpolator::SetAxisForRotations(const QORMathAxis& 
 void QORPolyAssemblyPathInterpolator::SetMovingBox(const QORMathBox& box) {
   _movingBox = box;
   const QORMathVector half = box.GetDiagonal() / 2;
-  _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
+  if (_rotationSpace) _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
 }

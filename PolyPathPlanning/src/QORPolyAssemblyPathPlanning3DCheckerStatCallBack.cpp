@@ -1,12 +1,11 @@
 #include "QORPolyAssemblyPathPlanning3DCheckerStatCallBack.h"
 
+#include "QORPolyPPReport.h"
 #include "QORTolerance.h"
-#include "QORZULOutput.h"
 
 QORPolyAssemblyPathPlanning3DCheckerStatCallBack::~QORPolyAssemblyPathPlanning3DCheckerStatCallBack() {
   for (const auto& [body, info] : _rejects)
-    QORZULOutput::GetOut() << "Body:" + std::to_string(body) + " was reject " + std::to_string(info.count) +
-                                  "\n";
+    QORPolyPPReport::Write("Body:", body, " was reject ", info.count, "\n");
 }
 
 void QORPolyAssemblyPathPlanning3DCheckerStatCallBack::OnRejectConfig(const Collision& collision,

@@ -1,14 +1,14 @@
 #include "QORPolyPPCartesianProduct.h"
 
+#include <algorithm>
 #include <cmath>
-#include <cstdio>
-#include <limits>
 
-#include "QORZULOutput.h"
+#include "QORPolyPPReport.h"
 
 QORPolyPPCartesianProduct::QORPolyPPCartesianProduct(
     Factors factors, zul::SharedPtr<const QORPolyPPConfigurationDistance> distance)
     : _factors(std::move(factors)), _distance(std::move(distance)) {
+  std::erase(_factors, nullptr);
   for (unsigned factor = 0; factor < _factors.size(); ++factor) {
     _first.push_back(_index.size());
     for (unsigned local = 0; local < _factors[factor]->Dimension(); ++local)
@@ -21,6 +21,19 @@ zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone(
   Factors factors;
   for (const auto& factor : _factors) factors.push_back(factor->Clone(generator));
   return zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), _distance);
+}
+
+zul::SharedPtr<QORPolyPPCartesianProduct> QORPolyPPCartesianProduct::Clone() const {
+  Factors factors;
+  for (const auto& factor : _factors) factors.push_back(factor->Clone());
+  return zul::MakeShared<QORPolyPPCartesianProduct>(std::move(factors), _distance);
+}
+
+std::optional<QORPolyPPTopologicalPoint> QORPolyPPCartesianProduct::GetSubPoint(
+    const QORPolyPPPosition& position, int factor) const {
+  if (factor < 1 || factor > static_cast<int>(_factors.size()) || position.Dimension() != Dimension())
+    return {};
+  return QORPolyPPTopologicalPoint(*_factors[factor - 1], &position[_first[factor - 1]]);
 }
 
 HRESULT QORPolyPPCartesianProduct::SetSpaceLimits(int coordinate, double low, double high) {
@@ -84,6 +97,12 @@ std::vector<int> QORPolyPPCartesianProduct::GetBoundingCoordinates() const {
   return coordinates;
 }
 
+bool QORPolyPPCartesianProduct::IsCanonical(const QORPolyPPPosition& position) const {
+  for (size_t i = 0; i < _factors.size(); ++i)
+    if (!_factors[i]->IsCanonical(position.GetTopoPoint(i))) return false;
+  return true;
+}
+
 double QORPolyPPCartesianProduct::SqDistanceInterval(int coordinate, double x, double low,
                                                      double high) const {
   const auto [factor, local] = _index[coordinate];
@@ -95,8 +114,8 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::CreatePosition(const std::vector
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   for (size_t i = 0; i < _index.size() && i < values.size(); ++i) (*position)[i] = values[i];
   if (check && !IsInsideLimits(*position))
-    QORZULOutput::GetOut() << "You try to create an invalid point (not in limit space) !!!\n" +
-                                  position->toJson() + toDump();
+    QORPolyPPReport::Write("You try to create an invalid point (not in limit space) !!!\n",
+                           position->toJson(), toDump());
   return position;
 }
 
@@ -109,6 +128,7 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition() const {
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const std::vector<double>& low,
                                                                   const std::vector<double>& high,
                                                                   double margin) const {
+  if (low.size() < Dimension() || high.size() < Dimension()) return {};
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   for (size_t i = 0; i < _factors.size(); ++i)
     _factors[i]->GetRandomPoint(&low[_first[i]], &high[_first[i]], margin, position->GetTopoPoint(i));
@@ -139,8 +159,9 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyP
 std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,
                                                                         const QORPolyPPPosition& b,
                                                                         double step, bool useDistance) const {
+  if (a.Dimension() != Dimension() || b.Dimension() != Dimension()) return {};
   const double count = std::floor(Distance(a, b, useDistance) / step);
-  if (!(step > 0 && count >= 0 && count < std::numeric_limits<int>::max())) return {};
+  if (!(step > 0 && count >= 0 && count <= MaxInterpolationSteps)) return {};
   return static_cast<unsigned>(count);
 }
 
@@ -161,9 +182,40 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const 
                                                                           const QORPolyPPPosition& b,
                                                                           unsigned count) const {
   std::vector<QORPolyPPPositionPtr> positions;
-  positions.reserve(count);
-  for (unsigned k = 1; k <= count; ++k) positions.push_back(Interpolate(a, b, k / (count + 1.0)));
+  InterpolateCached(a, b, count, positions);
   return positions;
+}
+
+std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
+                                                                          const QORPolyPPPosition& b,
+                                                                          double step,
+                                                                          bool useDistance) const {
+  return Interpolates(a, b, GetInterpolationStep(a, b, step, useDistance).value_or(0));
+}
+
+void QORPolyPPCartesianProduct::InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                  unsigned count,
+                                                  std::vector<QORPolyPPPositionPtr>& cache) const {
+  if (cache.size() < count) cache.resize(count);
+  for (unsigned k = 0; k < count; ++k) {
+    Recycle(cache[k]);
+    Interpolate(a, b, (k + 1) / (count + 1.0), *cache[k]);
+  }
+}
+
+void QORPolyPPCartesianProduct::Recycle(QORPolyPPPositionPtr& position) const {
+  if (!position || position->GetRefCount() > 1 || &position->GetSpace() != this) {
+    position = zul::MakeShared<QORPolyPPPosition>(*this);
+    return;
+  }
+  position->SetType(QORPolyPPPosition::Ordinary);
+  position->SetUserId(0);
+  position->SetUserData(nullptr);
+}
+
+bool QORPolyPPCartesianProduct::HasStraightSegments() const {
+  return std::all_of(_factors.begin(), _factors.end(),
+                     [](const auto& factor) { return factor->HasStraightSegments(); });
 }
 
 std::string QORPolyPPCartesianProduct::toDump() const {

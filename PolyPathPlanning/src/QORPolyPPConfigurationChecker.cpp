@@ -1,10 +1,86 @@
 #include "QORPolyPPConfigurationChecker.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "QORPolyPPBisection.h"
 #include "QORPolyPPCartesianProduct.h"
-#include "QORZULOutput.h"
+#include "QORPolyPPReport.h"
+
+using CollisionType = QORPolyPPConfigurationChecker::CollisionType;
+
+/// One test of a segment, from counting its configurations to the end. Keeps the checker's progress.
+class QORPolyPPConfigurationChecker::SegmentTest {
+ public:
+  SegmentTest(QORPolyPPConfigurationChecker& checker, const QORPolyPPCartesianProduct& space,
+              const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance)
+      : _checker(checker),
+        _space(space),
+        _a(a),
+        _b(b),
+        _count(space.GetInterpolationStep(a, b, checker.GetInterpolationStep(), useDistance)) {
+    checker._progress.startNode = a.GetNode();
+    checker._progress.count = Count();
+  }
+  ~SegmentTest() {
+    _checker._progress.startNode = nullptr;
+    ++_checker._progress.finishedSegments;
+  }
+
+  bool IsCounted() const { return _count.has_value(); }
+  unsigned Count() const { return _count.value_or(0); }
+
+  /// Writes configuration k (from 0).
+  const QORPolyPPPosition& Interpolate(unsigned k, QORPolyPPPositionPtr& position) const {
+    _space.Recycle(position);
+    _space.Interpolate(_a, _b, (k + 1) / (Count() + 1.0), *position);
+    return *position;
+  }
+
+  /// Writes all configurations into the cache. False when the segment can have no result.
+  bool FillCache() const {
+    _space.InterpolateCached(_a, _b, Count(), _checker._cache);
+    for (unsigned k = 0; k < Count(); ++k)
+      if (!IsValid(*_checker._cache[k], k)) return false;
+    return IsCounted();
+  }
+
+  bool IsValid(const QORPolyPPPosition& configuration, unsigned k) const {
+    if (configuration.GetType() != QORPolyPPPosition::Invalid) return true;
+    QORPolyPPReport::Write("Invalid interpolation point on the scenario at Step ", k, "/", Count(), "\n");
+    return false;
+  }
+
+  CollisionType Test(const QORPolyPPPosition& configuration, unsigned k) const {
+    _checker._progress.index = k;
+    if (!IsValid(configuration, k)) return NoResult;
+    if (!_checker._interrupted) return _checker.TestConfiguration(configuration, false);
+    QORPolyPPReport::Write("[TestConfiguration] interupted!\n");
+    return Interrupted;
+  }
+
+  /// In order, the end last, up to the first refusal. `get` gives configuration k, and leaves the one before
+  /// it where it is.
+  template <class Get>
+  CollisionType FindLastValid(const QORPolyPPPositionPtr& end, QORPolyPPPositionPtr& lastValid,
+                              Get get) const {
+    const QORPolyPPPositionPtr* accepted = nullptr;
+    CollisionType type = Free;
+    for (unsigned k = 0; k <= Count() && type < Clash; ++k) {
+      const QORPolyPPPositionPtr& next = k < Count() ? get(k) : end;
+      type = Test(*next, k);
+      if (type < Clash) accepted = &next;
+    }
+    lastValid = accepted ? *accepted : nullptr;
+    return type;
+  }
+
+ private:
+  QORPolyPPConfigurationChecker& _checker;
+  const QORPolyPPCartesianProduct& _space;
+  const QORPolyPPPosition &_a, &_b;
+  const std::optional<unsigned> _count;
+};
 
 QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other)
     : QORPolyRefCounted(other),
@@ -16,75 +92,76 @@ QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConf
   for (const auto& filter : other._filters) _filters.push_back(filter->Clone());
 }
 
-/// `index` (from 0) and `count` tell which configuration of a segment it is.
-QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::Test(
-    const QORPolyPPPosition& configuration, unsigned index, unsigned count) {
-  if (_interrupted) return Interrupted;
-  if (configuration.GetType() != QORPolyPPPosition::Invalid) return TestConfiguration(configuration, false);
-  QORZULOutput::GetOut() << "Invalid interpolation point on the scenario at Step " + std::to_string(index) +
-                                "/" + std::to_string(count) + "\n";
-  return NoResult;
+bool QORPolyPPConfigurationChecker::IsA(const char* className) const {
+  return className && std::string_view(className) == "QORPolyPPConfigurationChecker";
 }
 
-QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::TestConfigurations(
-    const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
-  const QORPolyPPCartesianProduct& space = a.GetSpace();
-  const auto count = space.GetInterpolationStep(a, b, GetInterpolationStep(), true);
-  if (!count) return NoResult;
-  const auto between = zul::MakeShared<QORPolyPPPosition>(space);
-  CollisionType worst = Free;
-  for (unsigned k = 1; k <= *count && worst < Clash; ++k) {
-    space.Interpolate(a, b, k / (*count + 1.0), *between);
-    worst = std::max(worst, Test(*between, k - 1, *count));
-  }
+CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
+                                                                const QORPolyPPPosition& b) {
+  const SegmentTest segment(*this, a.GetSpace(), a, b, true);
+  CollisionType worst = segment.FillCache() ? Free : NoResult;
+  for (unsigned k = 0; k < segment.Count() && worst < Clash; ++k)
+    worst = std::max(worst, segment.Test(*_cache[k], k));
   return worst;
 }
 
-std::vector<QORPolyPPConfigurationChecker::CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(
-    const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) {
-  const auto count = a.GetSpace().GetInterpolationStep(a, b, GetInterpolationStep(), useDistance);
-  if (!count) return {NoResult};
+CollisionType QORPolyPPConfigurationChecker::FastTestConfigurations(const QORPolyPPPosition& a,
+                                                                    const QORPolyPPPosition& b) {
+  const SegmentTest segment(*this, a.GetSpace(), a, b, true);
+  CollisionType worst = segment.FillCache() ? Free : NoResult;
+  QORPolyPPBisection order(segment.Count());
+  for (unsigned k; worst < Clash && order.Next(k);) worst = std::max(worst, segment.Test(*_cache[k], k));
+  return worst;
+}
+
+std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
+                                                                             const QORPolyPPPosition& b,
+                                                                             bool useDistance) {
+  const SegmentTest segment(*this, a.GetSpace(), a, b, useDistance);
+  if (!segment.IsCounted()) return {NoResult};
   std::vector<CollisionType> types;
-  for (const auto& between : a.GetSpace().Interpolates(a, b, *count))
-    types.push_back(Test(*between, types.size(), *count));
+  QORPolyPPPositionPtr between;
+  for (unsigned k = 0; k < segment.Count(); ++k)
+    types.push_back(segment.Test(segment.Interpolate(k, between), k));
   return types;
 }
 
-QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::TestConfigurations(
-    const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b, QORPolyPPPositionPtr& lastValid,
-    bool useDistance) {
-  lastValid = nullptr;
-  const QORPolyPPCartesianProduct& space = a.GetSpace();
-  const auto count = space.GetInterpolationStep(a, *b, GetInterpolationStep(), useDistance);
-  if (!count) return NoResult;
-  auto before = zul::MakeShared<QORPolyPPPosition>(space),
-       between = zul::MakeShared<QORPolyPPPosition>(space);
-  for (unsigned k = 1; k <= *count; ++k) {
-    space.Interpolate(a, *b, k / (*count + 1.0), *between);
-    if (const CollisionType type = Test(*between, k - 1, *count); type >= Clash) {
-      if (k > 1) lastValid = std::move(before);
-      return type;
-    }
-    std::swap(before, between);
+CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
+                                                                const QORPolyPPPositionPtr& b,
+                                                                QORPolyPPPositionPtr& lastValid,
+                                                                bool useDistance) {
+  if (b) {
+    const SegmentTest segment(*this, a.GetSpace(), a, *b, useDistance);
+    if (segment.FillCache() && segment.IsValid(*b, segment.Count()))
+      return segment.FindLastValid(
+          b, lastValid, [&](unsigned k) -> auto& { return _cache[k]; });
   }
-  const CollisionType type = Test(*b, *count, *count);
-  lastValid = type < Clash ? b : *count > 0 ? before : nullptr;
-  return type;
+  lastValid = nullptr;
+  return NoResult;
 }
 
-QORPolyPPConfigurationChecker::CollisionType QORPolyPPConfigurationChecker::FastTestConfigurations(
-    const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
-  const QORPolyPPCartesianProduct& space = a.GetSpace();
-  const auto count = space.GetInterpolationStep(a, b, GetInterpolationStep(), true);
-  if (!count) return NoResult;
-  const auto between = zul::MakeShared<QORPolyPPPosition>(space);
-  QORPolyPPBisection order(*count);
-  CollisionType worst = Free;
-  for (unsigned k; worst < Clash && order.Next(k);) {
-    space.Interpolate(a, b, (k + 1) / (*count + 1.0), *between);
-    worst = std::max(worst, Test(*between, k, *count));
+CollisionType QORPolyPPConfigurationChecker::TestConfigurationsCached(const QORPolyPPCartesianProduct& space,
+                                                                      const QORPolyPPPosition& a,
+                                                                      const QORPolyPPPositionPtr& b,
+                                                                      QORPolyPPPositionPtr& lastValid,
+                                                                      bool useDistance) {
+  if (b) {
+    const SegmentTest segment(*this, space, a, *b, useDistance);
+    if (_cache.size() < 2) _cache.resize(2);
+    if (segment.IsCounted())
+      return segment.FindLastValid(
+          b, lastValid, [&](unsigned k) -> auto& {
+            segment.Interpolate(k, _cache[k % 2]);
+            return _cache[k % 2];
+          });
   }
-  return worst;
+  lastValid = nullptr;
+  return NoResult;
+}
+
+void QORPolyPPConfigurationChecker::InitCache(const QORPolyPPCartesianProduct& space, unsigned count) {
+  _cache.resize(std::min(count, QORPolyPPCartesianProduct::MaxInterpolationSteps));
+  for (QORPolyPPPositionPtr& position : _cache) space.Recycle(position);
 }
 
 QORPolyPPPath QORPolyPPConfigurationChecker::InterpolatePath(const QORPolyPPPath& path,
@@ -93,16 +170,27 @@ QORPolyPPPath QORPolyPPConfigurationChecker::InterpolatePath(const QORPolyPPPath
   for (int i = 1; i <= path.Size(); ++i) {
     result.Append(path[i]);
     if (i == path.Size()) break;
-    const QORPolyPPCartesianProduct& space = path[i]->GetSpace();
-    const auto count =
-        space.GetInterpolationStep(*path[i], *path[i + 1], GetInterpolationStep(), useDistance);
-    for (const auto& between : space.Interpolates(*path[i], *path[i + 1], count.value_or(0)))
+    for (const auto& between :
+         path[i]->GetSpace().Interpolates(*path[i], *path[i + 1], GetInterpolationStep(), useDistance))
       result.Append(between);
   }
   return result;
 }
 
-void QORPolyPPConfigurationChecker::InterruptSegmentTest(bool interrupt) { _interrupted = interrupt; }
+void QORPolyPPConfigurationChecker::InterruptSegmentTest(bool interrupt) {
+  _interrupted = interrupt;
+  if (interrupt) QORPolyPPReport::Write("[QORPolyPPConfigurationChecker] received interupt signal!\n");
+}
+
+void QORPolyPPConfigurationChecker::SetPrecisionDistanceFactor(double factor) {
+  _precisionDistanceFactor = factor;
+  for (const auto& observer : _observers) observer.checker->SetPrecisionDistanceFactor(factor);
+}
+
+void QORPolyPPConfigurationChecker::SetDistanceScale(double scale) {
+  _distanceScale = scale, _steeringDistance = scale / 4;
+  for (const auto& observer : _observers) observer.checker->SetDistanceScale(scale);
+}
 
 QORPolyPPConfigurationChecker::LevelOfDetail QORPolyPPConfigurationChecker::GetPrecisionLevel() const {
   return _precisionDistanceFactor == 0.01     ? CoarseLevel
@@ -112,17 +200,19 @@ QORPolyPPConfigurationChecker::LevelOfDetail QORPolyPPConfigurationChecker::GetP
 }
 
 void QORPolyPPConfigurationChecker::SetPrecisionLevel(LevelOfDetail level) {
-  _precisionDistanceFactor = level == CoarseLevel ? 0.01 : level == MediumLevel ? 0.001 : 0.0001;
+  SetPrecisionDistanceFactor(level == CoarseLevel ? 0.01 : level == MediumLevel ? 0.001 : 0.0001);
 }
 
 HRESULT QORPolyPPConfigurationChecker::AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter) {
   if (!filter) return E_FAIL;
+  for (const auto& observer : _observers) observer.checker->AddFilter(filter);
   _filters.push_back(std::move(filter));
   return S_OK;
 }
 
 HRESULT QORPolyPPConfigurationChecker::RemoveFilter(const QORPolyPPConfigurationFilter* filter) {
   if (!filter) return E_INVALIDARG;
+  for (const auto& observer : _observers) observer.checker->RemoveFilter(filter);
   std::erase(_filters, filter);
   return S_OK;
 }
@@ -134,4 +224,23 @@ void QORPolyPPConfigurationChecker::SetFilterGuidingSegment(int segment) {
 bool QORPolyPPConfigurationChecker::FilterConfiguration(const QORMathTransformation& placement) const {
   return std::all_of(_filters.begin(), _filters.end(),
                      [&](const auto& filter) { return filter->Filter(placement); });
+}
+
+void QORPolyPPConfigurationChecker::RegisterTestObserver(zul::SharedPtr<TestObserver> observer) {
+  if (observer && std::find(_testObservers.begin(), _testObservers.end(), observer) == _testObservers.end())
+    _testObservers.push_back(std::move(observer));
+}
+
+void QORPolyPPConfigurationChecker::NotifyTestObservers(const QORPolyPPPosition& configuration,
+                                                        const Collision& collision) const {
+  for (const auto& observer : _testObservers) observer->OnTest(configuration, collision);
+}
+
+void QORPolyPPConfigurationChecker::RegisterObserver(PPCheckerObserver observer) {
+  if (observer.checker && observer.checker != this) _observers.push_back(observer);
+}
+
+void QORPolyPPConfigurationChecker::UnregisterObserver(PPCheckerObserver observer) {
+  std::erase_if(_observers,
+                [&](const PPCheckerObserver& known) { return known.checker == observer.checker; });
 }

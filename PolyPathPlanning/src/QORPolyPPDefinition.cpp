@@ -1,8 +1,10 @@
 #include "QORPolyPPDefinition.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iostream>
 
+#include "QORPolyAssemblyPathPlanning.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyPPTargetDefinitionStrict.h"
@@ -20,8 +22,13 @@ QORPolyPPDefinition::QORPolyPPDefinition(QORPolyPPPositionPtr start,
   if (!targets.empty()) _target = targets.front();
 }
 
+bool QORPolyPPDefinition::Fits(const QORPolyPPPositionPtr& configuration) const {
+  return configuration && _start && configuration->Dimension() == _start->Dimension() &&
+         configuration->IsFinite();
+}
+
 HRESULT QORPolyPPDefinition::AppendIntermediateTarget(QORPolyPPPositionPtr configuration) {
-  if (!configuration || !_start) return E_FAIL;
+  if (!Fits(configuration)) return E_FAIL;
   if (configuration->GetType() != QORPolyPPPosition::IntermediateTarget &&
       configuration->GetType() != QORPolyPPPosition::IntermediatePosition)
     return E_FAIL;
@@ -34,7 +41,8 @@ HRESULT QORPolyPPDefinition::AppendIntermediateTarget(QORPolyPPPositionPtr confi
 }
 
 HRESULT QORPolyPPDefinition::InsertNewBlackHole(QORPolyPPPositionPtr configuration) {
-  if (!configuration || configuration->GetType() != QORPolyPPPosition::IntermediatePosition) return E_FAIL;
+  if (!Fits(configuration) || configuration->GetType() != QORPolyPPPosition::IntermediatePosition)
+    return E_FAIL;
   {
     std::lock_guard lock(_mutex);
     _intermediate.Insert(configuration, _waypointIndex);
@@ -44,9 +52,19 @@ HRESULT QORPolyPPDefinition::InsertNewBlackHole(QORPolyPPPositionPtr configurati
   return S_OK;
 }
 
+int QORPolyPPDefinition::GetNbIntermediatePosition() const {
+  std::lock_guard lock(_mutex);
+  return _intermediate.Size();
+}
+
+QORPolyPPPositionPtr QORPolyPPDefinition::GetIntermediatePositionByIndex(int index) const {
+  std::lock_guard lock(_mutex);
+  return index >= 0 && index < _intermediate.Size() ? _intermediate[index + 1] : nullptr;
+}
+
 void QORPolyPPDefinition::ReStart() {
   std::lock_guard lock(_mutex);
-  _targetIndex = 0, _waypointIndex = 1, _currentGuide = -1;
+  _targetIndex = 0, _waypointIndex = 1, _currentGuide = -1, _changesPutOff = 0;
 }
 
 QORPolyPPPositionPtr QORPolyPPDefinition::GetNextTarget() {
@@ -66,15 +84,12 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetCurrentIntermediateTarget() const {
 
 QORPolyPPPositionPtr QORPolyPPDefinition::GetIntermediatePosition() const {
   std::lock_guard lock(_mutex);
-  if (_waypointIndex >= _targetIndex || _waypointIndex > _intermediate.Size()) return {};
-  return _intermediate[_waypointIndex];
+  return HasWaypoint() ? _intermediate[_waypointIndex] : nullptr;
 }
 
-void QORPolyPPDefinition::GotoNextIntermediatePosition(const QORPolyPPPosition& passed) {
+void QORPolyPPDefinition::GotoNextIntermediatePosition(const QORPolyPPPosition* passed) {
   std::lock_guard lock(_mutex);
-  if (_waypointIndex < _targetIndex && _waypointIndex <= _intermediate.Size() &&
-      _intermediate[_waypointIndex] == &passed)
-    ++_waypointIndex;
+  if (HasWaypoint() && (!passed || _intermediate[_waypointIndex] == passed)) ++_waypointIndex;
 }
 
 bool QORPolyPPDefinition::Guide::Contains(const QORMathPoint& anchor) const {
@@ -89,17 +104,22 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetGuidingPathAnchorConfiguration() co
 
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,
                                             const QORMathTransformation& end, double radius,
-                                            const QORPPPositionTo3DConverterInterface& planner) {
+                                            const QORPolyAssemblyPathPlanning& planner) {
   if (_planner && _planner != &planner) {
     std::cerr << "[ERROR] AddGuidingPath Planner != from the planner set with SetGuidingPathPlanner  is "
                  "invalid\n";
     return E_FAIL;
   }
-  const QORPolyPPPositionPtr target = planner.ConvertToPP(end);
-  if (!target || target->Dimension() < 3) return E_FAIL;
+  const QORPolyPPPositionPtr from = planner.Convert(start), to = planner.Convert(end);
+  if (!from || !to || to->Dimension() < 3 || !from->IsFinite() || !to->IsFinite() || std::isnan(radius))
+    return E_FAIL;
+  if (_start && !Fits(to)) return E_FAIL;
   _planner = &planner;
+  QORMathBox limits({(*from)[0], (*from)[1], (*from)[2]}, {(*to)[0], (*to)[1], (*to)[2]});
+  limits.Inflate(planner.GetSteeringDistance());
   const QORMathPoint origin;
-  _guides.push_back({start, end, start * _anchor * origin, end * _anchor * origin, radius, target});
+  _guides.push_back(
+      {start, end, start * _anchor * origin, end * _anchor * origin, std::abs(radius), to, limits});
   return S_OK;
 }
 
@@ -110,33 +130,77 @@ HRESULT QORPolyPPDefinition::GetGuidingPath(int index, QORMathTransformation& st
   return S_OK;
 }
 
+bool QORPolyPPDefinition::GetGuidingLimits(int index, QORMathPoint& low, QORMathPoint& high,
+                                           double& radius) const {
+  if (index < 0 || index >= GetNbGuidingPath()) return false;
+  low = _guides[index].limits.GetLow(), high = _guides[index].limits.GetHigh(),
+  radius = _guides[index].radius;
+  return true;
+}
+
+HRESULT QORPolyPPDefinition::GetPreferedRadius(double& smallest, double& largest, double& usual,
+                                               const QORPolyAssemblyPathPlanning& planner) const {
+  return planner.GetPreferedRadius(smallest, largest, usual);
+}
+
 int QORPolyPPDefinition::GetCurrentGuidingPath() const {
   std::lock_guard lock(_mutex);
   return _currentGuide;
 }
 
-void QORPolyPPDefinition::ResetGuidingPath() {
+void QORPolyPPDefinition::ResetGuidintPath() {
   std::lock_guard lock(_mutex);
   _currentGuide = _guides.empty() ? -1 : 0;
 }
 
-void QORPolyPPDefinition::AdvanceGuidingPath(const QORPolyPPPosition& configuration) {
-  const int current = GetCurrentGuidingPath();
-  if (current < 0 || current + 1 >= GetNbGuidingPath()) return;
-  const QORMathPoint anchor = _planner->ConvertTo3D(configuration) * _anchor * QORMathPoint();
-  if (!_guides[current].Contains(anchor) || !_guides[current + 1].Contains(anchor)) return;
-  std::lock_guard lock(_mutex);
-  _currentGuide = std::max(_currentGuide, current + 1);
+QORPolyPPPositionPtr QORPolyPPDefinition::GetCurrentGuidingPathTarget(int& index) const {
+  index = GetCurrentGuidingPath();
+  return index >= 0 ? _guides[index].target : nullptr;
 }
 
-QORPolyPPPositionPtr QORPolyPPDefinition::GetCurrentGuidingPathTarget() const {
+bool QORPolyPPDefinition::GoNextGuidingPath(int index) {
+  if (!HasGuidingPath(index)) return false;
+  std::lock_guard lock(_mutex);
+  _currentGuide = std::max(_currentGuide, index + 1);
+  return true;
+}
+
+/// Whether the anchor is in this tube and in the next one.
+bool QORPolyPPDefinition::IsInOverlap(const QORMathTransformation& placement, int index) const {
+  const QORMathPoint anchor = placement * _anchor * QORMathPoint();
+  return _guides[index].Contains(anchor) && _guides[index + 1].Contains(anchor);
+}
+
+bool QORPolyPPDefinition::IsOnCurrentTargetGuidingPath(const QORPolyPPPosition& configuration) const {
   const int current = GetCurrentGuidingPath();
-  return current >= 0 && current + 1 < GetNbGuidingPath() ? _guides[current].target : nullptr;
+  return _planner && current >= 0 && HasGuidingPath(current) &&
+         IsInOverlap(_planner->Convert(configuration), current);
+}
+
+bool QORPolyPPDefinition::TestChangeLimits(const QORMathTransformation& placement, int index) const {
+  return !_guides.empty() && HasGuidingPath(index) &&
+         (index < 0 || index < GetCurrentGuidingPath() || IsInOverlap(placement, index));
+}
+
+bool QORPolyPPDefinition::ChangeLimits(const QORMathTransformation& placement, int& index, QORMathPoint& low,
+                                       QORMathPoint& high, double& radius, bool throttled) {
+  constexpr int MostPutOff = 10;
+  if (!TestChangeLimits(placement, index)) return false;
+  std::lock_guard lock(_mutex);
+  if (index < 0) {
+    _currentGuide = std::max(_currentGuide, 0);
+  } else if (index >= _currentGuide) {
+    if (throttled && _changesPutOff++ < MostPutOff) return false;
+    _changesPutOff = 0;
+    _currentGuide = index + 1;
+  }
+  index = _currentGuide;
+  return GetGuidingLimits(index, low, high, radius);
 }
 
 HRESULT QORPolyPPDefinition::InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPositionPtr b,
                                            QORPolyPPConfigurationChecker* checker) {
-  if (!a || !b) return E_FAIL;
+  if (!Fits(a) || !Fits(b)) return E_FAIL;
   if (checker && checker->TestConfigurations(*a, *b) >= QORPolyPPConfigurationChecker::Clash) return E_FAIL;
   _segmentsAt.insert({a.get(), _segments.size()});
   _segmentsAt.insert({b.get(), _segments.size()});
@@ -150,19 +214,20 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPDefinition::GetUserEdgeFrom(
   const auto [first, last] = _segmentsAt.equal_range(&configuration);
   for (auto at = first; at != last; ++at) numbers.push_back(at->second);
   std::sort(numbers.begin(), numbers.end());
+  numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
   std::vector<QORPolyPPPositionPtr> ends;
-  for (const size_t number : numbers) {
-    const auto& [a, b] = _segments[number];
-    ends.push_back(a == &configuration ? b : a);
-  }
+  for (const size_t number : numbers)
+    if (_segments[number].first == &configuration) ends.push_back(_segments[number].second);
+  for (const size_t number : numbers)
+    if (_segments[number].second == &configuration) ends.push_back(_segments[number].first);
   return ends;
 }
 
 void QORPolyPPDefinition::RegisterObserver(zul::SharedPtr<QORPolyPPDefinitionObserver> observer) {
-  if (!observer) return;
+  if (!observer || std::find(_observers.begin(), _observers.end(), observer) != _observers.end()) return;
   if (_start) observer->OnStart(*_start);
   if (_target) observer->OnTarget(*_target);
-  for (const auto& position : _intermediate)
+  for (int i = 0; const auto position = GetIntermediatePositionByIndex(i); ++i)
     if (position->GetType() == QORPolyPPPosition::IntermediatePosition)
       observer->OnBlackHole(*position);
     else

@@ -8,37 +8,42 @@
 
 using Checker = QORPolyPPConfigurationChecker;
 
-/// The segment under test, which the workers share out among them.
-struct QORPolyPPParallelSegmentTester::Segment {
-  Segment(const QORPolyPPPosition& a_, const QORPolyPPPosition& b_, unsigned count_)
-      : a(a_), b(b_), count(count_) {}
+namespace {
 
+/// The segment under test, which the workers share out among them.
+struct Segment {
+  const Checker& checker;
   const QORPolyPPPosition &a, &b;
   const unsigned count;
-  std::mutex mutex;  ///< guards what follows
+  std::mutex mutex{};  ///< guards what follows
   QORPolyPPBisection order{count};
   Checker::CollisionType worst = Checker::Free;
-  std::exception_ptr exception;  ///< the first that a checker threw
+  std::exception_ptr exception{};  ///< the first that a checker threw
 
   bool Next(unsigned& k) {
     std::lock_guard lock(mutex);
+    if (checker.IsInterrupted()) worst = Checker::Interrupted;
     return worst < Checker::Clash && !exception && order.Next(k);
   }
 };
 
-class QORPolyPPParallelSegmentTester::Worker : public QORPolyThreadPoolTask {
+}  // namespace
+
+class QORPolyPPSegmentTestWorker : public QORPolyThreadPoolTask {
  public:
-  explicit Worker(zul::SharedPtr<Checker> checker) : _checker(std::move(checker)) {}
-  void SetSegment(Segment* segment) { _segment = segment; }
-  const Checker& GetChecker() const { return *_checker; }
+  explicit QORPolyPPSegmentTestWorker(zul::SharedPtr<Checker> checker) : _checker(std::move(checker)) {}
+
+  void SetSegment(Segment& segment) {
+    _segment = &segment;
+    _checker->SetDistanceScale(segment.checker.GetDistanceScale());
+    _checker->SetPrecisionDistanceFactor(segment.checker.GetPrecisionDistanceFactor());
+    _checker->SetDirectionInBiDirSearch(segment.checker.GetDirectionInBiDirSearch());
+  }
 
   void Run() override {
     try {
-      const QORPolyPPCartesianProduct& space = _segment->a.GetSpace();
-      const auto between = zul::MakeShared<QORPolyPPPosition>(space);
       for (unsigned k; _segment->Next(k);) {
-        space.Interpolate(_segment->a, _segment->b, (k + 1) / (_segment->count + 1.0), *between);
-        const Checker::CollisionType type = _checker->TestConfiguration(*between, false);
+        const Checker::CollisionType type = Test(k);
         std::lock_guard lock(_segment->mutex);
         _segment->worst = std::max(_segment->worst, type);
       }
@@ -49,30 +54,41 @@ class QORPolyPPParallelSegmentTester::Worker : public QORPolyThreadPoolTask {
   }
 
  private:
+  Checker::CollisionType Test(unsigned k) {
+    const QORPolyPPCartesianProduct& space = _segment->a.GetSpace();
+    space.Recycle(_between);
+    space.Interpolate(_segment->a, _segment->b, (k + 1) / (_segment->count + 1.0), *_between);
+    if (_between->GetType() == QORPolyPPPosition::Invalid) return Checker::NoResult;
+    return _checker->TestConfiguration(*_between, false);
+  }
+
   zul::SharedPtr<Checker> _checker;
   Segment* _segment = nullptr;
+  QORPolyPPPositionPtr _between;
 };
 
-QORPolyPPParallelSegmentTester::QORPolyPPParallelSegmentTester(const Checker& checker, int nbThreads) {
+QORPolyPPParallelSegmentTester::QORPolyPPParallelSegmentTester(const Checker& checker, int nbThreads)
+    : _checker(checker) {
   const int most = std::max(1, static_cast<int>(std::thread::hardware_concurrency()) - 1);
   if (nbThreads < 1 || nbThreads > most) nbThreads = most;
   for (int i = 0; i < nbThreads; ++i)
-    if (auto clone = checker.Clone()) _workers.push_back(std::make_unique<Worker>(std::move(clone)));
+    if (auto clone = checker.Clone())
+      _workers.push_back(std::make_unique<QORPolyPPSegmentTestWorker>(std::move(clone)));
   _pool.Restart(GetNbThreads());
 }
 
 QORPolyPPParallelSegmentTester::~QORPolyPPParallelSegmentTester() = default;
 
 Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPolyPPPosition& a,
-                                                                   const QORPolyPPPosition& b) {
+                                                                   const QORPolyPPPosition& b,
+                                                                   bool useDistance) {
   if (_workers.empty()) return Checker::NoResult;
-  const double step = _workers.front()->GetChecker().GetInterpolationStep();
-  const auto count = a.GetSpace().GetInterpolationStep(a, b, step, true);
+  const auto count = a.GetSpace().GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
   if (!count) return Checker::NoResult;
   if (*count == 0) return Checker::Free;
-  Segment segment(a, b, *count);
+  Segment segment{_checker, a, b, *count};
   for (const auto& worker : _workers) {
-    worker->SetSegment(&segment);
+    worker->SetSegment(segment);
     _pool.AddTask(*worker);
   }
   _pool.RunInParallel();

@@ -6,12 +6,12 @@
 #include "JUVSysJSON.h"
 #include "QORMathJSON.h"
 #include "QORMathStreamJSONServices.h"
-#include "QORZULOutput.h"
+#include "QORPolyPPReport.h"
 
 namespace {
 
 HRESULT Refuse(const std::string& reason) {
-  QORZULOutput::GetOut() << "[Error] Path not loaded: " + reason + "\n";
+  QORPolyPPReport::Write("[Error] Path not loaded: ", reason, "\n");
   return E_FAIL;
 }
 
@@ -52,8 +52,9 @@ HRESULT QORPolyPPPathLoadFromJson(const JUVSysJSONValue& document, QORPolyPPPath
       return Refuse(which + " has no " + std::to_string(space.Dimension()) + " coordinates \"Topo\"");
     const auto position = space.CreatePosition(coordinates, true);
     int type = position->GetType();
-    services.CheckAndGet(configuration, "Type", type);
-    if (type < QORPolyPPPosition::Ordinary || type > QORPolyPPPosition::Invalid)
+    JUVSysJSONValue given;
+    if ((configuration.GetMember("Type", given) && !given.Get(type)) || type < QORPolyPPPosition::Ordinary ||
+        type > QORPolyPPPosition::Invalid)
       return Refuse(which + " has an unknown \"Type\"");
     position->SetType(static_cast<QORPolyPPPosition::ConfigurationType>(type));
     loaded.Append(position);

@@ -1,6 +1,7 @@
 #include "QORPolyPPPosition.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 
 #include "QORPolyPPCartesianProduct.h"
@@ -17,12 +18,24 @@ QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space, con
   *this = source;
 }
 
+QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space,
+                                     const std::vector<QORPolyPPTopologicalPoint>& points,
+                                     ConfigurationType type)
+    : QORPolyPPPosition(space) {
+  _type = type;
+  const auto& factors = space.GetListOfTopoSpaces();
+  for (size_t i = 0; i < factors.size() && i < points.size(); ++i)
+    if (points[i].GetSpace().Dimension() == factors[i]->Dimension())
+      std::copy_n(points[i].data(), factors[i]->Dimension(), GetTopoPoint(i));
+}
+
 QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPPosition& other)
     : QORPolyPPPosition(other.GetSpace(), other) {}
 
 QORPolyPPPosition::~QORPolyPPPosition() = default;
 
 QORPolyPPPosition& QORPolyPPPosition::operator=(const QORPolyPPPosition& other) {
+  if (this == &other) return *this;
   std::copy_n(other._coordinates, std::min(Dimension(), other.Dimension()), _coordinates);
   _type = other._type;
   _userId = other._userId;
@@ -40,6 +53,10 @@ unsigned QORPolyPPPosition::Dimension() const { return _space->Dimension(); }
 std::vector<double> QORPolyPPPosition::toVector() const { return {_coordinates, _coordinates + Dimension()}; }
 
 bool QORPolyPPPosition::IsInsideLimits() const { return _space->IsInsideLimits(*this); }
+
+bool QORPolyPPPosition::IsFinite() const {
+  return std::all_of(_coordinates, _coordinates + Dimension(), [](double x) { return std::isfinite(x); });
+}
 
 std::string QORPolyPPPosition::Join(const char* open, const char* separator, const char* close) const {
   std::string text = open;

@@ -1,8 +1,10 @@
 #include "QORPolyPPRRT.h"
 
 #include <algorithm>
-#include <cmath>
+#include <bit>
+#include <limits>
 #include <mutex>
+#include <utility>
 
 #include "QORDynamicKDTree.h"
 #include "QORPolyPPCartesianProduct.h"
@@ -67,6 +69,48 @@ struct QORPolyPPRRT::Index {
   int size = 0;  ///< of all parts together, so also the number of the latest node in them
 };
 
+/// The nodes nearest to a configuration among those that it was shown. All distances are squared.
+class QORPolyPPRRT::NearNodes {
+ public:
+  NearNodes(const QORPolyPPPosition& center, size_t count, double radius)
+      : _center(center), _count(count), _limit(radius * radius) {}
+
+  const QORPolyPPPosition& GetCenter() const { return _center; }
+  /// Nothing that is farther has a chance.
+  double GetLimit() const { return _limit; }
+
+  void Consider(QORPolyPPRRTNode& node) {
+    if (node.IsRemoved()) return;
+    const double square = _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), true, _limit);
+    if (!(square <= _limit)) return;
+    _found.push_back({&node, square});
+    std::push_heap(_found.begin(), _found.end(), IsNearer);
+    if (_found.size() > _count) {
+      std::pop_heap(_found.begin(), _found.end(), IsNearer);
+      _found.pop_back();
+    }
+    if (_found.size() == _count) _limit = _found.front().squareDistance;
+  }
+
+  std::vector<QORPolyPPRRTNode*> TakeNearestFirst() {
+    std::sort_heap(_found.begin(), _found.end(), IsNearer);
+    std::vector<QORPolyPPRRTNode*> nodes;
+    for (const PPNodeAndDist_st& found : _found) nodes.push_back(found.node);
+    return nodes;
+  }
+
+ private:
+  /// Among equals the older node.
+  static bool IsNearer(const PPNodeAndDist_st& a, const PPNodeAndDist_st& b) {
+    return std::pair(a.squareDistance, a.node->_number) < std::pair(b.squareDistance, b.node->_number);
+  }
+
+  const QORPolyPPPosition& _center;
+  const size_t _count;
+  double _limit;
+  std::vector<PPNodeAndDist_st> _found;  ///< a heap, the farthest on top
+};
+
 QORPolyPPRRT::QORPolyPPRRT(bool withPicker) {
   if (withPicker) _picker = std::make_unique<RandomNodePicker>();
 }
@@ -83,6 +127,7 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
     _low[i] = std::min(_low[i], (*configuration)[i]);
     _high[i] = std::max(_high[i], (*configuration)[i]);
   }
+  if (!configuration->GetSpace().IsCanonical(*configuration)) _isCanonical = false;
   _latest = &node;
   return node;
 }
@@ -112,12 +157,12 @@ void QORPolyPPRRT::UpdateIndex() {
 }
 
 HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
-  if (!start) return E_INVALIDARG;
+  if (!start || !start->IsFinite()) return E_INVALIDARG;
   std::unique_lock lock(_lock);
   if (!_nodes.empty() || start->Dimension() == 0) return E_FAIL;
   _low = _high = start->toVector();
   _indexed = start->GetSpace().GetBoundingCoordinates();
-  MakeNode(start, nullptr, 0);
+  _root = &MakeNode(start, nullptr, 0);
   std::unique_lock indexLock(_indexLock);
   _index = std::make_shared<Index>();
   return S_OK;
@@ -126,7 +171,7 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
 HRESULT QORPolyPPRRT::AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                                        QORPolyPPRRTNode*& node, double costToParent) {
   node = nullptr;
-  if (!configuration) return E_INVALIDARG;
+  if (!configuration || !configuration->IsFinite()) return E_INVALIDARG;
   {
     std::unique_lock lock(_lock);
     if (!parent || &parent->GetTree() != this || configuration->Dimension() != _low.size()) return E_FAIL;
@@ -145,30 +190,21 @@ bool QORPolyPPRRT::Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, d
                           QORPolyPPRRTNode*& oldParent) {
   std::unique_lock lock(_lock);
   costToParent = std::max(0.0, costToParent);
-  // Costs grow along every way from the root, so a node below this one never passes as its parent.
-  if (!node._parent || !(newParent._costToRoot + costToParent < node._costToRoot)) return false;
+  if (&node.GetTree() != this || !(newParent._costToRoot + costToParent < node._costToRoot)) return false;
   oldParent = node._parent;
-  std::erase(oldParent->_children, &node);
-  node._parent = &newParent;
-  newParent._children.push_back(&node);
+  if (!node.ChangeParent(&newParent)) return false;
   node._costToParent = costToParent;
-  std::vector<QORPolyPPRRTNode*> below{&node};
-  while (!below.empty()) {
-    QORPolyPPRRTNode& next = *below.back();
-    below.pop_back();
-    next._costToRoot = next.GetParent()->_costToRoot + next._costToParent;
-    below.insert(below.end(), next._children.begin(), next._children.end());
-  }
+  node.UpdateSubtreeCosts();
   return true;
 }
 
 HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   std::unique_lock lock(_lock);
-  if (node._removed) return S_FALSE;
+  if (&node.GetTree() != this || node._removed) return S_FALSE;
   if (!node._parent) return E_FAIL;
   node._removed = true;
   _configurations.erase(node._configuration.get());
-  if (node._children.empty()) std::erase(node.GetParent()->_children, &node);
+  if (node._children.empty()) node.GetParent()->RemoveChild(&node);
   return S_OK;
 }
 
@@ -179,37 +215,37 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& conf
 
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
                                                                  int count, double radius) const {
-  std::vector<QORPolyPPRRTNode*> result;
   const std::shared_ptr<const Index> index = GetIndex();
-  if (!index || count < 1) return result;
-  const QORPolyPPCartesianProduct& space = configuration.GetSpace();
-  // All distances here are squared.
-  struct Found {
-    double square;
-    QORPolyPPRRTNode* node;
-  };
-  std::vector<Found> found;
-  double limit = radius * radius;
-  const auto consider = [&](QORPolyPPRRTNode& node) {
-    if (node._removed) return;
-    const double square = space.SquareDistance(configuration, *node._configuration, true, limit);
-    if (!(square <= limit)) return;
-    const auto place = std::upper_bound(found.begin(), found.end(), square,
-                                        [](double s, const Found& f) { return s < f.square; });
-    found.insert(place, {square, &node});
-    if (static_cast<int>(found.size()) > count) found.pop_back();
-    if (static_cast<int>(found.size()) == count) limit = found.back().square;
-  };
+  if (!index || count < 1 || !(radius >= 0) ||
+      configuration.Dimension() != GetRoot()->GetConfiguration()->Dimension())
+    return {};
+  NearNodes near(configuration, count, radius);
+  const bool useIndex = _isCanonical && configuration.GetSpace().IsCanonical(configuration);
+  if (useIndex) Search(*index, near);
+  // From whatever node is the latest by now, the way back leads to those of the index.
+  const int searched = useIndex ? index->size : 0;
+  for (QORPolyPPRRTNode* node = _latest; node && node->_number > searched; node = node->_previous)
+    near.Consider(*node);
+  return near.TakeNearestFirst();
+}
 
-  // `bound` is the least distance that a cell of the index leaves possible: the sum of what each coordinate
-  // keeps away from it.
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
+                                                                 double radius) const {
+  return GetNearestNeighbors(configuration, std::numeric_limits<int>::max(), radius);
+}
+
+void QORPolyPPRRT::Search(const Index& index, NearNodes& near) const {
+  const QORPolyPPPosition& configuration = near.GetCenter();
+  const QORPolyPPCartesianProduct& space = configuration.GetSpace();
+  // `bound` is the least squared distance that a cell of the index leaves possible: the sum of what each
+  // coordinate keeps away from it.
   constexpr double Rounding = 1 - 1e-12;  // of a sum that changes all the way down
   struct Cell {
     const QORDynamicKDTreeNode* root;
     double bound;
   };
   std::vector<Cell> open;
-  for (const auto& part : index->parts) {
+  for (const auto& part : index.parts) {
     double outside = 0;
     for (size_t i = 0; i < _indexed.size(); ++i)
       outside +=
@@ -218,9 +254,9 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
     while (!open.empty()) {
       const auto [cell, bound] = open.back();
       open.pop_back();
-      if (!cell || bound * Rounding > limit) continue;
+      if (!cell || bound * Rounding > near.GetLimit()) continue;
       auto& node = static_cast<QORPolyPPRRTNode&>(*cell->GetPoint());
-      consider(node);
+      near.Consider(node);
       // The outer cells end with the part, or a periodic coordinate could reach into them from anywhere.
       const unsigned axis = cell->GetAxis();
       const int coordinate = _indexed[axis];
@@ -236,11 +272,6 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
       open.push_back(low < high ? lowCell : highCell);
     }
   }
-  // From whatever node is the latest by now, the way back leads to those of the index.
-  for (QORPolyPPRRTNode* node = _latest; node && node->_number > index->size; node = node->_previous)
-    consider(*node);
-  for (const Found& f : found) result.push_back(f.node);
-  return result;
 }
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
@@ -248,7 +279,7 @@ QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {
   return _picker ? _picker->Pick() : nullptr;
 }
 
-void QORPolyPPRRT::Visitor::Start(QORPolyPPRRT& tree) {
+void QORPolyPPRRT::Visitor::Start(const QORPolyPPRRT& tree) {
   if (QORPolyPPRRTNode* root = tree.GetRoot()) Start(*root);
 }
 
@@ -261,7 +292,7 @@ void QORPolyPPRRT::Visitor::Start(QORPolyPPRRTNode& node) {
   }
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() const {
   struct LeafVisitor : Visitor {
     std::vector<QORPolyPPRRTNode*> leafs;
     bool DoVisit(QORPolyPPRRTNode& node) override {
@@ -270,13 +301,8 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetLeafs() {
     }
   } visitor;
   std::shared_lock lock(_lock);
-  if (!_nodes.empty()) visitor.Start(_nodes.front());
+  visitor.Start(*this);
   return visitor.leafs;
-}
-
-QORPolyPPRRTNode* QORPolyPPRRT::GetRoot() {
-  std::shared_lock lock(_lock);
-  return _nodes.empty() ? nullptr : &_nodes.front();
 }
 
 unsigned QORPolyPPRRT::GetNbAddedConfig() const {
@@ -289,6 +315,13 @@ void QORPolyPPRRT::CopyMinimalBox(std::vector<double>& low, std::vector<double>&
   low = _low, high = _high;
 }
 
+void QORPolyPPRRT::GetMinimalBox(double* const box[2]) const {
+  std::shared_lock lock(_lock);
+  std::copy(_low.begin(), _low.end(), box[0]);
+  std::copy(_high.begin(), _high.end(), box[1]);
+}
+
 std::string QORPolyPPRRT::toJson() const {
+  std::shared_lock lock(_lock);
   return (_nodes.empty() ? std::string() : _nodes.front().toJSON(true)) + "\n";
 }

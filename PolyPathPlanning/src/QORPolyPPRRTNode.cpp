@@ -1,5 +1,8 @@
 #include "QORPolyPPRRTNode.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "QORPolyPPRRT.h"
 
 QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
@@ -10,7 +13,7 @@ QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
       _number(previous ? previous->_number + 1 : 1),
       _parent(parent) {
   _configuration->SetNode(this);
-  if (parent) parent->_children.push_back(this);
+  if (parent) parent->AddChild(this);
 }
 
 QORPolyPPRRTNode::~QORPolyPPRRTNode() { _configuration->ClearNode(this); }
@@ -21,9 +24,37 @@ const double& QORPolyPPRRTNode::operator[](int index) const {
 
 unsigned QORPolyPPRRTNode::Dimension() const { return static_cast<unsigned>(_tree._indexed.size()); }
 
-void QORPolyPPRRTNode::SetOnContactSpace(double radius) {
+void QORPolyPPRRTNode::AddChild(QORPolyPPRRTNode* child) {
+  // A removed leaf left its parent; now that a way leads over it, walks from the root have to find it again.
+  for (QORPolyPPRRTNode* node = this; node; child = std::exchange(node, node->GetParent())) {
+    node->_children.push_back(child);
+    if (!node->_removed || std::ranges::count(node->GetParent()->_children, node) > 0) break;
+  }
+}
+
+bool QORPolyPPRRTNode::ChangeParent(QORPolyPPRRTNode* parent) {
+  if (!parent || &parent->_tree != &_tree) return false;
+  for (const QORPolyPPRRTNode* above = parent; above; above = above->_parent)
+    if (above == this) return false;
+  GetParent()->RemoveChild(this);
+  _parent = parent;
+  parent->AddChild(this);
+  return true;
+}
+
+void QORPolyPPRRTNode::UpdateSubtreeCosts() {
+  struct Summing : QORPolyPPRRT::Visitor {
+    bool DoVisit(QORPolyPPRRTNode& node) override {
+      node.SetCostToRoot(node.GetParent()->GetCostToRoot() + node.GetCostToParent());
+      return true;
+    }
+  };
+  Summing().Start(*this);
+}
+
+void QORPolyPPRRTNode::IsOnCSpace(double radius) {
   double none = -1;
-  _radius.compare_exchange_strong(none, radius);
+  _radius.compare_exchange_strong(none, std::max(0.0, radius));
 }
 
 std::string QORPolyPPRRTNode::toJSON(bool withChildren) const {

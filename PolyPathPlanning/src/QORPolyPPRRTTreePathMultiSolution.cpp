@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPReport.h"
 
 bool QORPolyPPRRTTreePathMultiSolution::Add(QORPolyPPPath path) {
   _paths.push_back(std::move(path));
@@ -33,7 +34,7 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
   std::stable_sort(leafs.begin(), leafs.end(),
                    [](const Leaf& a, const Leaf& b) { return a.score < b.score; });
 
-  const auto& callback = _checker->GetConfigurationCallBack();
+  const auto callback = _checker->GetConfigurationCallBack();
   for (const Leaf& leaf : leafs) {
     const QORPolyPPPosition& end = *leaf.node->GetConfiguration();
     if (_checker->TestConfigurations(end, *target) >= QORPolyPPConfigurationChecker::Clash) {
@@ -46,7 +47,11 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
     QORPolyPPPath path;
     for (auto position = way.rbegin(); position != way.rend(); ++position) path.Append(*position);
     if (callback) callback->AddConfiguration(*target, leaf.node, false, false);
-    if (_optimise) ReducePath(path);
+    if (_optimise) {
+      // Twice: what the first round drops brings other pairs into reach of the bisection.
+      const double seconds = QORPolyPPReport::Seconds([&] { ReducePath(path), ReducePath(path); });
+      QORPolyPPReport::Write("ReducePath take ", seconds, "path size ", path.Size(), " \n");
+    }
     if (Add(std::move(path))) return;
   }
 }

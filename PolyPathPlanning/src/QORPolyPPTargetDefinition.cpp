@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyPPTargetDefinitionDistance.h"
 #include "QORPolyPPTargetDefinitionStrict.h"
@@ -5,13 +7,17 @@
 bool QORPolyPPTargetDefinitionStrict::IsValidTarget(const QORPolyPPPosition&,
                                                     const QORPolyPPPositionPtr& candidate,
                                                     QORPolyPPConfigurationChecker*) const {
-  return _target && candidate && candidate->Dimension() > 0 && candidate->toVector() == _target->toVector();
+  if (!_target || !candidate || candidate->Dimension() == 0 || candidate->Dimension() != _target->Dimension())
+    return false;
+  const double* const coordinates = &(*candidate)[0];
+  return std::equal(coordinates, coordinates + candidate->Dimension(), &(*_target)[0]);
 }
 
 bool QORPolyPPTargetDefinitionDistance::IsValidTarget(const QORPolyPPPosition&,
                                                       const QORPolyPPPositionPtr& candidate,
                                                       QORPolyPPConfigurationChecker* checker) const {
-  if (!_target || !candidate || !(_target->GetSpace().L2Distance(*_target, *candidate) <= _distance))
+  if (!_target || !candidate || candidate->Dimension() != _target->Dimension() ||
+      !(_target->GetSpace().L2Distance(*_target, *candidate) <= _distance))
     return false;
   return !_validLastSegment || !checker ||
          checker->TestConfigurations(*candidate, *_target) < QORPolyPPConfigurationChecker::Clash;

@@ -69,17 +69,64 @@ HRESULT QORPolyPPTopologicalSpace::ClampToLimits(double* point) const {
   return S_OK;
 }
 
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint() const {
+  Point point(*this);
+  GetRandomPoint(point.data());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const double* low, const double* high,
+                                                                    double margin) const {
+  Point point(*this);
+  GetRandomPoint(low, high, margin, point.data());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const Point& center,
+                                                                    double radius) const {
+  Point point(*this);
+  GetRandomPoint(center.data(), radius, point.data());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const Point& center, double rMin,
+                                                                    double rMax, double ratio,
+                                                                    double& rotationLength) const {
+  Point point(*this);
+  GetRandomPoint(center.data(), rMin, rMax, ratio, rotationLength, point.data());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::Interpolate(const Point& a, const Point& b,
+                                                                 double t) const {
+  Point point(*this);
+  Interpolate(a, b, t, point);
+  return point;
+}
+
+std::vector<QORPolyPPTopologicalPoint> QORPolyPPTopologicalSpace::Interpolate(const Point& a, const Point& b,
+                                                                              unsigned count) const {
+  std::vector<Point> points;
+  for (unsigned k = 0; k < count; ++k) points.push_back(Interpolate(a, b, (k + 1) / (count + 1.0)));
+  return points;
+}
+
+HRESULT QORPolyPPTopologicalSpace::ClampToLimits(Point& point) const {
+  return &point.GetSpace() == this ? ClampToLimits(point.data()) : E_INVALIDARG;
+}
+
 unsigned QORPolyPPTopologicalSpace::DrawSeed() const {
   return static_cast<unsigned>(_generator->DoubleRand() * 4294967296.0);
 }
 
 QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpace::Widened(int index, double low, double high,
                                                                        double margin) const {
-  return {std::max(low - margin, _limits[index].low), std::min(high + margin, _limits[index].high)};
+  return {Clamped(index, low - margin), Clamped(index, high + margin)};
 }
 
 double QORPolyPPTopologicalSpace::Clamped(int index, double x) const {
-  return x < _limits[index].low ? _limits[index].low : x > _limits[index].high ? _limits[index].high : x;
+  const auto [low, high] = _limits[index];
+  return low <= high ? std::clamp(x, low, high) : x;
 }
 
 double QORPolyPPTopologicalSpace::BoundedAngle(int index, double angle) const {

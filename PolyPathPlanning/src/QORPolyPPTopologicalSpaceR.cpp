@@ -24,7 +24,7 @@ void QORPolyPPTopologicalSpaceR3::GetRandomPoint(const double* center, double rM
   if (ratio > 0) {
     length *= _generator->DoubleRand();
     rotationLength = std::sqrt(whole * whole - length * length);
-    if (_generator->DoubleRand() < 0.5) rotationLength = -rotationLength;
+    if (_generator->DoubleRand() <= 0.5) rotationLength = -rotationLength;
     if (ratio >= 1) length = whole;
   }
   for (int i = 0; i < 3; ++i) point[i] = center[i] + length * direction[i];

@@ -8,33 +8,46 @@
 
 // Letters: aij is row i, column j of a rotation matrix; c and s are the cosine and sine of an angle.
 
-namespace {
-
-struct UnitQuaternion {
+struct QORPolyPPTopologicalSpaceSO3::UnitQuaternion {
   double w, x, y, z;
+
   double operator*(const UnitQuaternion& q) const { return w * q.w + x * q.x + y * q.y + z * q.z; }
+  /// `own` times this one plus `other` times q.
+  UnitQuaternion Blend(double own, const UnitQuaternion& q, double other) const {
+    return {own * w + other * q.w, own * x + other * q.x, own * y + other * q.y, own * z + other * q.z};
+  }
+  QORMath3x3Matrix ToMatrix() const;
+  static UnitQuaternion FromMatrix(const QORMath3x3Matrix& m);
 };
 
-UnitQuaternion ToQuaternion(QORPolyPPTopologicalSpaceSO3::RotationType type, const double* p) {
-  if (type == QORPolyPPTopologicalSpaceSO3::Quaternion) return {p[0], p[1], p[2], p[3]};
+auto QORPolyPPTopologicalSpaceSO3::ConvertToQuaternion(const double* p) const -> UnitQuaternion {
+  if (_type == Quaternion) return {p[0], p[1], p[2], p[3]};
   const double c1 = std::cos(p[0] / 2), c2 = std::cos(p[1] / 2), c3 = std::cos(p[2] / 2);
   const double s1 = std::sin(p[0] / 2), s2 = std::sin(p[1] / 2), s3 = std::sin(p[2] / 2);
-  if (type == QORPolyPPTopologicalSpaceSO3::EulerZYX)
+  if (_type == EulerZYX)
     return {c1 * c2 * c3 + s1 * s2 * s3, c1 * c2 * s3 - s1 * s2 * c3, c1 * s2 * c3 + s1 * c2 * s3,
             s1 * c2 * c3 - c1 * s2 * s3};
   return {c1 * c2 * c3 - s1 * c2 * s3, c1 * s2 * c3 + s1 * s2 * s3, s1 * s2 * c3 - c1 * s2 * s3,
           c1 * c2 * s3 + s1 * c2 * c3};
 }
 
-QORMath3x3Matrix ToMatrix(const UnitQuaternion& q) {
-  const auto [w, x, y, z] = q;
+void QORPolyPPTopologicalSpaceSO3::ConvertFromQuaternion(const UnitQuaternion& q, double* point) const {
+  if (_type == Quaternion) {
+    point[0] = q.w, point[1] = q.x, point[2] = q.y, point[3] = q.z;
+    return;
+  }
+  Convert(q.ToMatrix(), point);
+  for (int i = 0; i < 3; ++i) point[i] = BoundedAngle(i, point[i]);
+}
+
+QORMath3x3Matrix QORPolyPPTopologicalSpaceSO3::UnitQuaternion::ToMatrix() const {
   return {1 - 2 * (y * y + z * z), 2 * (x * y - w * z),     2 * (x * z + w * y),
           2 * (x * y + w * z),     1 - 2 * (x * x + z * z), 2 * (y * z - w * x),
           2 * (x * z - w * y),     2 * (y * z + w * x),     1 - 2 * (x * x + y * y)};
 }
 
 /// Divides by the largest of the four, so that nothing small is divided by.
-UnitQuaternion ToQuaternion(const QORMath3x3Matrix& m) {
+auto QORPolyPPTopologicalSpaceSO3::UnitQuaternion::FromMatrix(const QORMath3x3Matrix& m) -> UnitQuaternion {
   const double a11 = m.GetCoef(1, 1), a22 = m.GetCoef(2, 2), a33 = m.GetCoef(3, 3);
   const double fourSquares[4] = {1 + a11 + a22 + a33, 1 + a11 - a22 - a33, 1 - a11 + a22 - a33,
                                  1 - a11 - a22 + a33};
@@ -56,22 +69,11 @@ UnitQuaternion ToQuaternion(const QORMath3x3Matrix& m) {
   }
 }
 
-}  // namespace
-
 QORPolyPPTopologicalSpaceSO3::QORPolyPPTopologicalSpaceSO3(QORPolyUniformRandomGenerator& generator,
                                                            RotationType type)
     : QORPolyPPTopologicalSpace(type == Quaternion ? 4 : 3, generator), _type(type) {
-  switch (type) {
-    case EulerZYX:
-      _limits = {{-QORPI, QORPI}, {-QORPIBY2, QORPIBY2}, {-QORPI, QORPI}};
-      break;
-    case EulerZXZ:
-      _limits = {{-QORPI, QORPI}, {0, QORPI}, {-QORPI, QORPI}};
-      break;
-    case Quaternion:
-      _limits.assign(4, {-1, 1});
-      break;
-  }
+  if (type == Quaternion) _limits.assign(4, {-1, 1});
+  if (type == EulerZYX || type == EulerZXZ) _limits = {{-QORPI, QORPI}, MiddleAngles(), {-QORPI, QORPI}};
 }
 
 QORPolyPPTopologicalSpaceSO3::QORPolyPPTopologicalSpaceSO3(const QORPolyPPTopologicalSpaceSO3& other,
@@ -85,13 +87,29 @@ void QORPolyPPTopologicalSpaceSO3::SetMaximumRadius(double a, double b, double c
   _axisRadii = {std::hypot(b, c), std::hypot(a, c), std::hypot(a, b)};
 }
 
+QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpaceSO3::MiddleAngles() const {
+  return _type == EulerZYX ? Interval{-QORPIBY2, QORPIBY2} : Interval{0, QORPI};
+}
+
+bool QORPolyPPTopologicalSpaceSO3::IsCanonical(const double* point) const {
+  return _type == Quaternion || (point[1] >= MiddleAngles().low && point[1] <= MiddleAngles().high);
+}
+
+bool QORPolyPPTopologicalSpaceSO3::HasStraightSegments() const {
+  return _type == Quaternion || (IsFullTurn(0) && IsFullTurn(2) && _limits[1].low <= MiddleAngles().low &&
+                                 _limits[1].high >= MiddleAngles().high);
+}
+
 void QORPolyPPTopologicalSpaceSO3::SampleAngles(const Interval (&angles)[3], double* point) const {
   const double u1 = _generator->DoubleRand(), u2 = _generator->DoubleRand(), u3 = _generator->DoubleRand();
   point[0] = angles[0].At(u1);
-  // Orientations are spread evenly when the sine (or cosine) of the middle angle is.
-  const auto [low, high] = angles[1];
-  point[1] = _type == EulerZYX ? std::asin(Interval{std::sin(low), std::sin(high)}.At(u2))
-                               : std::acos(Interval{std::cos(high), std::cos(low)}.At(u2));
+  // Orientations are spread evenly when the sine (or cosine) of the middle angle is. Angles beyond the usual
+  // ones would fold it back and narrow the interval.
+  const double low = std::max(angles[1].low, MiddleAngles().low),
+               high = std::min(angles[1].high, MiddleAngles().high);
+  point[1] = low > high          ? angles[1].At(u2)
+             : _type == EulerZYX ? std::asin(Interval{std::sin(low), std::sin(high)}.At(u2))
+                                 : std::acos(Interval{std::cos(high), std::cos(low)}.At(u2));
   point[2] = angles[2].At(u3);
 }
 
@@ -125,8 +143,10 @@ void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* center, double /
 }
 
 double QORPolyPPTopologicalSpaceSO3::SqDistance(const double* a, const double* b) const {
-  const double cosine = std::abs(ToQuaternion(_type, a) * ToQuaternion(_type, b));
-  const double angle = 2.0 * std::acos(std::min(cosine, 1.0));
+  // By the chord: the cosine would lose half the digits of a small angle.
+  const UnitQuaternion p = ConvertToQuaternion(a), q = ConvertToQuaternion(b);
+  const UnitQuaternion chord = p.Blend(1, q, p * q < 0 ? 1 : -1);
+  const double angle = 4.0 * std::asin(std::min(std::sqrt(chord * chord) / 2, 1.0));
   return angle * angle;
 }
 
@@ -140,7 +160,7 @@ double QORPolyPPTopologicalSpaceSO3::SqDistanceInterval(int index, double x, dou
 
 void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b, double t,
                                                double* result) const {
-  const UnitQuaternion p = ToQuaternion(_type, a), q = ToQuaternion(_type, b);
+  const UnitQuaternion p = ConvertToQuaternion(a), q = ConvertToQuaternion(b);
   const double cosine = p * q;
   double wp = 1.0 - t, wq = t;
   if (1.0 - std::abs(cosine) >= 1e-11) {
@@ -148,15 +168,9 @@ void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b,
     wp = std::sin((1.0 - t) * angle) / sine, wq = std::sin(t * angle) / sine;
   }
   if (cosine < 0) wq = -wq;
-  UnitQuaternion r{wp * p.w + wq * q.w, wp * p.x + wq * q.x, wp * p.y + wq * q.y, wp * p.z + wq * q.z};
+  const UnitQuaternion r = p.Blend(wp, q, wq);
   const double length = std::sqrt(r * r);
-  r = {r.w / length, r.x / length, r.y / length, r.z / length};
-  if (_type == Quaternion) {
-    result[0] = r.w, result[1] = r.x, result[2] = r.y, result[3] = r.z;
-    return;
-  }
-  Convert(_type, ToMatrix(r), result[0], result[1], result[2]);
-  for (int i = 0; i < 3; ++i) result[i] = BoundedAngle(i, result[i]);
+  ConvertFromQuaternion({r.w / length, r.x / length, r.y / length, r.z / length}, result);
 }
 
 HRESULT QORPolyPPTopologicalSpaceSO3::ClampToLimits(double* point) const {
@@ -194,7 +208,7 @@ HRESULT QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, const QORMath3x
 void QORPolyPPTopologicalSpaceSO3::Convert(RotationType type, double first, double second, double third,
                                            double fourth, QORMath3x3Matrix& matrix) {
   if (type == Quaternion) {
-    matrix = ToMatrix({first, second, third, fourth});
+    matrix = UnitQuaternion{first, second, third, fourth}.ToMatrix();
     return;
   }
   const QORMathVector x(1, 0, 0), y(0, 1, 0), z(0, 0, 1);
@@ -208,10 +222,8 @@ void QORPolyPPTopologicalSpaceSO3::Convert(const double* point, QORMath3x3Matrix
 }
 
 void QORPolyPPTopologicalSpaceSO3::Convert(const QORMath3x3Matrix& matrix, double* point) const {
-  if (_type != Quaternion) {
-    Convert(_type, matrix, point[0], point[1], point[2]);
-    return;
-  }
-  const UnitQuaternion q = ToQuaternion(matrix);
-  point[0] = q.w, point[1] = q.x, point[2] = q.y, point[3] = q.z;
+  if (_type == Quaternion)
+    ConvertFromQuaternion(UnitQuaternion::FromMatrix(matrix), point);
+  else
+    Convert(matrix, point[0], point[1], point[2]);
 }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPReport.h"
 
 using Checker = QORPolyPPConfigurationChecker;
 using Solver = QORPolyPathPlanningSolver;
@@ -13,10 +13,29 @@ QORPolyPPTreeGrower::QORPolyPPTreeGrower(zul::SharedPtr<QORPolyPPRRT> startTree,
                                          QORPolyPPDefinition& definition,
                                          const QORPolyPPCartesianProduct& space, Checker& checker,
                                          QORPolyPPManualExpander& expander)
-    : _definition(definition), _space(space), _checker(checker), _expander(expander) {
+    : _definition(definition),
+      _space(space),
+      _isWorker(&space != definition.GetConfigurationSpace()),
+      _checker(checker),
+      _expander(expander) {
   _sides[0].tree = std::move(startTree), _sides[1].tree = std::move(targetTree);
-  for (int i = 0; i < 2; ++i)
-    _sides[i].goal = _sides[i].queue.target = _sides[1 - i].tree->GetRoot()->GetConfiguration();
+  for (int i = 0; i < 2; ++i) {
+    _sides[i].goal = _sides[1 - i].tree->GetRoot()->GetConfiguration();
+    _sides[i].queue.SetTarget(_sides[i].goal);
+  }
+}
+
+QORPolyPPTreeGrower::~QORPolyPPTreeGrower() {
+  QORPolyPPReport::Write("[LOGTIME] take ", _starSeconds,
+                         " s |msg:RRTStar cost\n_TotalBranch:", _totalBranches,
+                         "\n_NbTested:", _testedNeighbors, "\n_NewConnection:", _rewiredNeighbors, "\n");
+}
+
+void QORPolyPPTreeGrower::Configure(const Settings& settings) {
+  _settings = settings;
+  if (!_settings.star.CostFunction)
+    _settings.star.CostFunction = zul::MakeShared<Solver::QORPolyPPCostFunction>();
+  if (!IsBidirectional()) _current = 0;
 }
 
 void QORPolyPPTreeGrower::SampleSlab(int coordinate, double low, double high) {
@@ -42,28 +61,30 @@ void QORPolyPPTreeGrower::Tell(Call call) {
 }
 
 bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& configuration) {
-  return _checker.TestConfiguration(configuration, false) < Checker::Clash;
+  return configuration.GetType() != QORPolyPPPosition::Invalid &&
+         _checker.TestConfiguration(configuration, false) < Checker::Clash;
+}
+
+/// What lies between them.
+bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
+  return _checker.TestConfigurations(a, b) < Checker::Clash;
 }
 
 // Sampling
 
-QORPolyPPPositionPtr QORPolyPPTreeGrower::GetUniformPosition() const {
-  return _slabLow.empty() ? _space.GetRandomPosition() : _space.GetRandomPosition(_slabLow, _slabHigh, 0.0);
-}
-
 QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::WithNearestNode(QORPolyPPPositionPtr configuration) {
-  QORPolyPPRRTNode* node = Current().tree->GetNearestNeighbor(*configuration);
+  Node* const node = configuration ? Current().tree->GetNearestNeighbor(*configuration) : nullptr;
   return {std::move(configuration), node};
 }
 
 QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetSample() {
   _goalDirected = false;
-  if (auto position = _expander.Get(_space, _settings.steeringDistance / 2)) {
-    Sample sample = WithNearestNode(std::move(position));
+  if (_expander.HasPosition()) {
+    Sample sample = WithNearestNode(_expander.Get(_space, _settings.steeringDistance / 2));
     sample.manual = true;
-    return sample;
+    if (sample.node) return sample;
   }
-  if (_stepsSinceGoal >= _settings.ratioToTryTarget && !Bidirectional()) {
+  if (_stepsSinceGoal >= static_cast<size_t>(_settings.ratioToTryTarget) && !IsBidirectional()) {
     _goalDirected = true;
     _stepsSinceGoal = 0;
     return GetTargetSample();
@@ -73,12 +94,15 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetSample() {
 }
 
 QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetRandomSample() {
-  if (_settings.extension & Solver::DynamicDomain) return GetDynamicDomainSample();
-  if (_settings.extension & Solver::AroundRandomNode)
-    if (QORPolyPPRRTNode* node = Current().tree->GetRandomNode())
-      if (auto position = _space.GetRandomPosition(*node->GetConfiguration(), 2 * _settings.steeringDistance))
-        return {position, node};
-  return WithNearestNode(GetUniformPosition());
+  Sample sample;
+  if (_settings.extension & Solver::DynamicDomain)
+    sample = GetDynamicDomainSample();
+  else if (_settings.extension & Solver::AroundRandomNode)
+    if (Node* const node = Current().tree->GetRandomNode())
+      sample = {_space.GetRandomPosition(*node->GetConfiguration(), ContactRadius()), node};
+  if (sample.configuration && sample.node) return sample;
+  return WithNearestNode(_slabLow.empty() ? _space.GetRandomPosition()
+                                          : _space.GetRandomPosition(_slabLow, _slabHigh, 0.0));
 }
 
 /// Samples around the tree. One whose nearest node has met an obstacle is refused when it lies farther off
@@ -90,8 +114,7 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetDynamicDomainSample() {
   Sample best;
   double bestDistance = 1e300;
   for (int i = 0; i < Tries; ++i) {
-    const Sample sample =
-        WithNearestNode(_space.GetRandomPosition(low, high, 2 * _settings.steeringDistance));
+    const Sample sample = WithNearestNode(_space.GetRandomPosition(low, high, ContactRadius()));
     if (!sample.node || !sample.node->OnContactSpace()) return sample;
     const double distance = _space.Distance(*sample.node->GetConfiguration(), *sample.configuration, true);
     if (distance <= sample.node->GetRadius()) return sample;
@@ -100,201 +123,94 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetDynamicDomainSample() {
   return best;
 }
 
+/// The end of the current tube; null in the last one, which ends at the target.
+QORPolyPPPositionPtr QORPolyPPTreeGrower::GetGuidingTarget() const {
+  if (_definition.GetNbGuidingPath() == 0) return {};
+  int index;
+  const QORPolyPPPositionPtr target = _definition.GetCurrentGuidingPathTarget(index);
+  return _definition.HasGuidingPath(index) ? target : nullptr;
+}
+
 /// Successive tries start from nodes that are farther and farther from the goal.
 QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetTargetSample() {
   QORPolyPPPositionPtr target = _definition.GetIntermediatePosition();
-  if (!target) target = _definition.GetCurrentGuidingPathTarget();
+  if (!target) target = GetGuidingTarget();
   if (!target) target = Current().goal;
-  GoalQueue& queue = Current().queue;
-  if (queue.target != target) queue = {target, {}, 0};
-  if (queue.nodes.empty()) return WithNearestNode(target);
-  QORPolyPPRRTNode* node = queue.nodes.top().node;
-  queue.nodes.pop();
-  return {target, node};
+  Current().queue.SetTarget(target);
+  Node* const node = Current().queue.Take();
+  return node ? Sample{target, node} : WithNearestNode(target);
 }
 
-// Growing
+// Steps
 
-QORPolyPPTreeJoint QORPolyPPTreeGrower::Step() {
-  if (_sides[0].goal == _sides[1].goal) return {_sides[0].tree->GetRoot(), nullptr};  // it is there already
-  if (_definition.GetNbGuidingPath() > 0)
-    _checker.SetFilterGuidingSegment(_definition.GetCurrentGuidingPath());
-  const Sample sample = GetSample();
-  const QORPolyPPPositionPtr reached = Extend(sample);
-  ++_iterations;
-  QORPolyPPTreeJoint joint;
-  if (reached) {
-    ++_successes;
-    joint = ReachedTarget(sample, reached);
-    if (!joint) joint = TryConnect(reached);
+HRESULT QORPolyPPTreeGrower::Step() {
+  if (_sides[0].goal == _sides[1].goal) {  // it is there already
+    _sides[0].joint = _sides[0].tree->GetRoot();
+    return S_OK;
   }
-  if (!joint && Bidirectional()) _current = 1 - _current;
+  HRESULT result = E_FAIL;
+  if (const Sample sample = GetSample(); sample.node) {
+    const Growth growth = Extend(sample);
+    ++_iterations;
+    if (growth.node) ++_successes;
+    if (sample.manual && growth.isAtSample) _expander.Reset();
+    result = growth.node && (HasArrived(sample, growth) || TryConnect(*growth.node)) ? S_OK : S_FALSE;
+  }
+  if (result != S_OK && IsBidirectional()) SwapTrees();
   UpdateDifficulty();
-  return joint;
+  return result;
 }
 
-QORPolyPPTreeJoint QORPolyPPTreeGrower::ReachedTarget(const Sample& sample,
-                                                      const QORPolyPPPositionPtr& reached) {
-  const Side& side = Current();
+void QORPolyPPTreeGrower::SetTreeTargets() const {
+  for (const Side& side : _sides) side.tree->SetTarget(side.joint);
+}
+
+/// Whether the start tree got to the end of the segment by itself. Ticks off positions that it passed.
+bool QORPolyPPTreeGrower::HasArrived(const Sample& sample, const Growth& growth) {
+  const QORPolyPPPositionPtr& reached = growth.node->GetConfiguration();
   if (sample.configuration->GetType() == QORPolyPPPosition::IntermediatePosition &&
-      _space.Distance(*reached, *sample.configuration, true) < _settings.intermediateTolerance)
-    _definition.GotoNextIntermediatePosition(*sample.configuration);
-  if (_current != 0 || !side.last) return {};
-  if (reached == side.goal) return {side.last, nullptr};
-  // Anything else that counts as the target does so at the end of the way only.
-  const bool atEnd = side.goal == _definition.GetTarget() && !_definition.GetIntermediatePosition() &&
-                     !_definition.GetCurrentGuidingPathTarget();
-  if (atEnd &&
-      _definition.GetTargetDefinition()->IsValidTarget(*sample.node->GetConfiguration(), reached, &_checker))
-    return {side.last, nullptr};
-  return {};
+      (growth.isAtSample ||
+       _space.Distance(*reached, *sample.configuration, true) < _settings.intermediateTolerance))
+    _definition.GotoNextIntermediatePosition(sample.configuration.get());
+  if (_current != 0) return false;
+  if (reached != Current().goal) {
+    // Anything else that counts as the target does so at the end of the way only.
+    if (Current().goal != _definition.GetTarget() || _definition.HasIntermediatePosition() ||
+        GetGuidingTarget() ||
+        !_definition.GetTargetDefinition()->IsValidTarget(*sample.node->GetConfiguration(), reached,
+                                                          &_checker))
+      return false;
+    QORPolyPPReport::Write("Find target from IsValidTarget !\n");
+  }
+  _sides[0].joint = growth.node, _sides[1].joint = nullptr;
+  return true;
 }
 
-QORPolyPPTreeJoint QORPolyPPTreeGrower::TryConnect(const QORPolyPPPositionPtr& reached) {
-  if (_sides[1].tree->GetNbAddedConfig() < 2 || !Current().last) return {};
-  QORPolyPPRRTNode* near = Other().tree->GetNearestNeighbor(*reached);
+/// Between a new node and the nearest one of the other tree. With one tree, only the start tree may grow.
+bool QORPolyPPTreeGrower::TryConnect(Node& grown) {
+  if (_sides[1].tree->GetNbAddedConfig() < 2) return false;
+  const int own = _current, other = 1 - own;
+  Node* joints[2];
+  joints[own] = &grown;
+  joints[other] = _sides[other].tree->GetNearestNeighbor(*grown.GetConfiguration());
+  if (!joints[other]) return false;
+
+  if (IsBidirectional()) SwapTrees();
   _goalDirected = true;
-  QORPolyPPTreeJoint joint;
-  if (Bidirectional()) {
-    _current = 1 - _current;
-    const bool joined = Extend({reached, near}) == reached;
-    _current = 1 - _current;
-    if (joined && Other().last) joint = {_sides[0].last, _sides[1].last};
-  } else if (Extend({near->GetConfiguration(), Current().last}) == near->GetConfiguration() &&
-             Current().last) {
-    joint = {Current().last, near};
-  }
+  const Growth growth = Extend({joints[1 - _current]->GetConfiguration(), joints[_current]});
   _goalDirected = false;
-  return joint;
+  joints[_current] = growth.node;
+  _current = own;
+
+  if (growth.isAtSample) _sides[0].joint = joints[0], _sides[1].joint = joints[1];
+  return growth.isAtSample;
 }
 
-QORPolyPPPositionPtr QORPolyPPTreeGrower::ExtendTowards(QORPolyPPPositionPtr sample, QORPolyPPRRTNode* node) {
-  if (!sample) return {};
-  if (!node) return Extend(WithNearestNode(std::move(sample)));
-  return Extend({std::move(sample), node, true});
-}
-
-QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const QORPolyPPRRTNode& node,
-                                                const QORPolyPPPositionPtr& sample) const {
-  const QORPolyPPPosition& from = *node.GetConfiguration();
-  if (_settings.steering == Solver::ByOperator && _settings.steeringOperator) {
-    auto aim = zul::MakeShared<QORPolyPPPosition>(*sample);
-    _settings.steeringOperator->Steer(node, *aim);
-    return aim;
-  }
-  if (_settings.steering == Solver::ByDistance && _settings.steeringDistance > 0) {
-    const double distance = _space.Distance(from, *sample, true);
-    if (distance > _settings.steeringDistance)
-      return _space.Interpolate(from, *sample, _settings.steeringDistance / distance);
-  }
-  return sample;
-}
-
-QORPolyPPPositionPtr QORPolyPPTreeGrower::Extend(const Sample& sample) {
-  if (!sample.configuration || !sample.node) return {};
-  QORPolyPPRRTNode* node = sample.node;
-  if (node->GetConfiguration() == Current().goal) {  // nothing that lies beyond the goal helps
-    const auto near = Current().tree->GetNearestNeighbors(*sample.configuration, 2);
-    const auto other = std::find_if(near.begin(), near.end(), [&](const QORPolyPPRRTNode* n) {
-      return n->GetConfiguration() != Current().goal;
-    });
-    if (other == near.end()) return {};
-    node = *other;
-  }
-  const QORPolyPPPosition& from = *node->GetConfiguration();
-  const QORPolyPPPositionPtr aim = _goalDirected ? sample.configuration : Steer(*node, sample.configuration);
-
-  _checker.SetDirectionInBiDirSearch(_current == 0 ? 1 : -1);
-  QORPolyPPPositionPtr reached;
-  if (_checker.TestConfigurations(from, aim, reached, true) == Checker::Interrupted) return {};
-  const double contactRadius = 2 * _settings.steeringDistance;
-  if (!reached) {
-    node->AddFailed(1);
-    node->SetOnContactSpace(contactRadius);
-    Tell([&](auto& callback) { callback.RejectConfiguration(*aim, from); });
-    return {};
-  }
-  const bool blocked = reached != aim;
-  if (blocked && _goalDirected && Bidirectional() && reached->GetUserId() == 0) {
-    // Right at the obstacle is a bad place to go on from.
-    auto middle = _space.Interpolate(from, *reached, 0.5);
-    if (IsFree(*middle)) reached = std::move(middle);
-  }
-  if (_settings.steering == Solver::Subdivided && !_goalDirected) {
-    const double spacing = std::max(_settings.steeringDistance / 2, _checker.GetInterpolationStep());
-    const int parts = std::lround(_space.Distance(from, *reached, true) / spacing);
-    for (int i = 1; i < parts; ++i) {
-      auto between = _space.Interpolate(from, *reached, static_cast<double>(i) / parts);
-      if (!IsFree(*between)) continue;
-      if (QORPolyPPRRTNode* next = AddNode(between, node, sample.manual, false)) node = next;
-    }
-  }
-  AddNode(reached, node, sample.manual, blocked && !_goalDirected);
-  if (_definition.GetNbGuidingPath() > 0) _definition.AdvanceGuidingPath(*reached);
-  return reached;
-}
-
-QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
-                                               bool manual, bool onContact) {
-  Side& side = Current();
-  const QORPolyPPCartesianProduct& problemSpace = *_definition.GetConfigurationSpace();
-  if (&configuration->GetSpace() == &_space && &_space != &problemSpace)
-    configuration = zul::MakeShared<QORPolyPPPosition>(problemSpace, *configuration);
-
-  const QORPolyPPRRTNode* extendedFrom = parent;
-  double cost = 0;
-  std::vector<Neighbor> neighbors;
-  if (_settings.star.UseRRTStar) neighbors = ChooseParent(*configuration, parent, cost);
-  if (side.tree->AddConfiguration(configuration, parent, side.last, cost) != S_OK) return side.last;
-  QORPolyPPRRTNode& node = *side.last;
-  if (onContact) node.SetOnContactSpace(2 * _settings.steeringDistance);
-  if (!Bidirectional())
-    side.queue.nodes.push(
-        {_space.Distance(*side.queue.target, *configuration, true), side.queue.count++, &node});
-  Tell([&](auto& callback) {
-    if (manual)
-      callback.AddManualConfiguration(*configuration, parent, onContact, _current == 1);
-    else
-      callback.AddConfiguration(*configuration, parent, onContact, _current == 1);
-  });
-  if (_settings.star.Rewire) RewireNeighbors(node, extendedFrom, neighbors);
-  return &node;
-}
-
-/// The neighbour over which the configuration is reached at the least cost along a free segment. The segment
-/// from the node that was extended is free already.
-std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::ChooseParent(
-    const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& parent, double& cost) {
-  const Solver::QORPolyPPCostFunction& function = *_settings.star.CostFunction;
-  std::vector<Neighbor> neighbors;
-  for (QORPolyPPRRTNode* near :
-       Current().tree->GetNearestNeighbors(configuration, _settings.star.NbNeighbors))
-    neighbors.push_back({near, function.Cost(configuration, *near->GetConfiguration())});
-  std::stable_sort(neighbors.begin(), neighbors.end(), [](const Neighbor& a, const Neighbor& b) {
-    return a.node->GetCostToRoot() + a.cost < b.node->GetCostToRoot() + b.cost;
-  });
-  for (const Neighbor& near : neighbors)
-    if (near.node == parent ||
-        _checker.TestConfigurations(configuration, *near.node->GetConfiguration()) < Checker::Clash) {
-      parent = near.node, cost = near.cost;
-      return neighbors;
-    }
-  cost = function.Cost(configuration, *parent->GetConfiguration());
-  return neighbors;
-}
-
-void QORPolyPPTreeGrower::RewireNeighbors(QORPolyPPRRTNode& node, const QORPolyPPRRTNode* extendedFrom,
-                                          const std::vector<Neighbor>& neighbors) {
-  for (const Neighbor& near : neighbors) {
-    if (!(node.GetCostToRoot() + near.cost < near.node->GetCostToRoot())) continue;
-    if (near.node != extendedFrom &&
-        _checker.TestConfigurations(*node.GetConfiguration(), *near.node->GetConfiguration()) >=
-            Checker::Clash)
-      continue;
-    QORPolyPPRRTNode* oldParent = nullptr;
-    if (Current().tree->Rewire(*near.node, node, near.cost, oldParent))
-      Tell([&](auto& callback) { callback.RewireNode(*near.node, oldParent, &node); });
-  }
+void QORPolyPPTreeGrower::FollowGuidingPaths(const QORPolyPPPosition& reached) {
+  const int current = _definition.GetCurrentGuidingPath();
+  if (!_definition.IsOnCurrentTargetGuidingPath(reached)) return;
+  QORPolyPPReport::Write("new point is on segment ", current, " and ", current + 1, " \n");
+  _definition.GoNextGuidingPath(current);
 }
 
 /// The share of successful extensions over the last 200 steps, later ones counting more, gives the level. A
@@ -316,9 +232,179 @@ void QORPolyPPTreeGrower::UpdateDifficulty() {
   constexpr Level Levels[] = {{75, 85}, {60, 70}, {45, 55}, {33, 37}, {23, 27},
                               {14, 16}, {6, 7},   {3, 3.5}, {1, 1.5}};
   const int before = _difficulty;
-  _difficulty = 1;
+  int difficulty = 1;
   for (int level = 2; level <= 10; ++level) {
     const auto [enter, leave] = Levels[level - 2];
-    if (percentage <= enter || (before >= level && percentage < leave)) _difficulty = level;
+    if (percentage <= enter || (before >= level && percentage < leave)) difficulty = level;
+  }
+  _difficulty = difficulty;
+}
+
+// Extensions
+
+QORPolyPPPositionPtr QORPolyPPTreeGrower::ExtendTowards(QORPolyPPPositionPtr sample, Node* node) {
+  const int before = _current;
+  if (node)
+    _current = &node->GetTree() == _sides[0].tree.get() ? 0 : 1;
+  else
+    node = Current().tree->GetNearestNeighbor(*sample);
+  _goalDirected = false;
+  const Growth growth =
+      node && &node->GetTree() == Current().tree.get() ? Extend({std::move(sample), node, true}) : Growth();
+  _current = before;
+  return growth.node ? growth.node->GetConfiguration() : nullptr;
+}
+
+QORPolyPPTreeGrower::Growth QORPolyPPTreeGrower::Extend(const Sample& sample) {
+  Node* node = sample.node->GetConfiguration() == Current().goal ? GetNodeBesideGoal(*sample.configuration)
+                                                                 : sample.node;
+  if (!node) return {};
+  const bool isGuided = _definition.GetNbGuidingPath() > 0;
+  if (isGuided) _checker.SetFilterGuidingSegment(_definition.GetCurrentGuidingPath());
+  const bool isRandom = _stepsSinceGoal != 0;
+  const QORPolyPPPositionPtr aim =
+      isRandom && !_goalDirected ? Steer(*node, sample.configuration) : sample.configuration;
+  const QORPolyPPPositionPtr reached = GoTowards(*node, aim);
+  if (!reached) return {};
+  if (isRandom && _settings.steering == Solver::Subdivided) node = &Subdivide(*node, *reached, sample.manual);
+  node = AddNode(reached, *node, sample.manual, reached != aim && !_goalDirected);
+  if (isGuided) FollowGuidingPaths(*reached);
+  return {node, node && reached == sample.configuration};
+}
+
+/// Nothing that lies beyond the goal helps, so no extension starts there. Null when there is no other node.
+QORPolyPPRRTNode* QORPolyPPTreeGrower::GetNodeBesideGoal(const QORPolyPPPosition& sample) {
+  for (Node* const node : Current().tree->GetNearestNeighbors(sample, 2))
+    if (node->GetConfiguration() != Current().goal) return node;
+  return nullptr;
+}
+
+QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const Node& node, const QORPolyPPPositionPtr& sample) const {
+  const QORPolyPPPosition& from = *node.GetConfiguration();
+  if (_settings.steering == Solver::ByOperator && _settings.steeringOperator) {
+    auto aim = zul::MakeShared<QORPolyPPPosition>(*sample);
+    _settings.steeringOperator->Steer(node, *aim);
+    return aim->toVector() == sample->toVector() ? sample : aim;
+  }
+  if (_settings.steering == Solver::ByDistance && _settings.steeringDistance > 0) {
+    const double distance = _space.Distance(from, *sample, true);
+    if (distance > _settings.steeringDistance)
+      return _space.Interpolate(from, *sample, _settings.steeringDistance / distance);
+  }
+  return sample;
+}
+
+/// The configuration for a new node: the aim itself when the way there is free. Null when there is none; that
+/// is held against the node.
+QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPPositionPtr& aim) {
+  const QORPolyPPPosition& from = *node.GetConfiguration();
+  _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
+  QORPolyPPPositionPtr reached;
+  const Checker::CollisionType type =
+      _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
+                : _checker.TestConfigurations(from, aim, reached, true);
+  if (type == Checker::Interrupted) return {};
+  if (reached == aim) return reached;
+
+  if (reached && _goalDirected && IsBidirectional() && reached->GetUserId() == 0) {
+    // Right at the obstacle is a bad place to go on from.
+    const QORPolyPPPositionPtr middle = _space.Interpolate(from, *reached, 0.5);
+    if (IsFree(*middle) && IsFree(from, *middle)) return middle;
+  }
+  if (reached && (_space.HasStraightSegments() || IsFree(from, *reached))) return reached;
+
+  node.AddFailed(1);
+  node.IsOnCSpace(ContactRadius());
+  Tell([&](auto& callback) { callback.RejectConfiguration(*aim, from); });
+  return {};
+}
+
+/// Adds a chain of nodes on the way to a configuration, and gives the node to hang that below. The pieces are
+/// tested at other places than the whole was.
+QORPolyPPRRTNode& QORPolyPPTreeGrower::Subdivide(Node& node, const QORPolyPPPosition& reached, bool manual) {
+  const QORPolyPPPosition& from = *node.GetConfiguration();
+  const double spacing = std::max(_checker.GetInterpolationStep(), _settings.steeringDistance / 2);
+  const int parts = std::lround(_space.Distance(from, reached, true) / spacing);
+  Node* last = &node;
+  for (int i = 1; i < parts; ++i) {
+    const auto between = _space.Interpolate(from, reached, static_cast<double>(i) / parts);
+    Node* const next = IsFree(*between) && IsFree(*last->GetConfiguration(), *between)
+                           ? AddNode(between, *last, manual, false)
+                           : nullptr;
+    if (!next) return node;
+    last = next;
+  }
+  return last == &node || IsFree(*last->GetConfiguration(), reached) ? *last : node;
+}
+
+/// Gives the node of the configuration, also when it had one before.
+QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual,
+                                               bool onContact) {
+  // A worker's space draws from a generator that ends with the worker.
+  if (_isWorker && &configuration->GetSpace() == &_space)
+    configuration = zul::MakeShared<QORPolyPPPosition>(*_definition.GetConfigurationSpace(), *configuration);
+  ++_totalBranches;
+
+  std::vector<Neighbor> neighbors;
+  Neighbor parent{&from, 0, 0};
+  if (_settings.star.UseRRTStar)
+    _starSeconds += QORPolyPPReport::Seconds([&] {
+      neighbors = GetNeighbors(*configuration);
+      parent = ChooseParent(*configuration, from, neighbors);
+    });
+  Node* node;
+  const HRESULT result = Current().tree->AddConfiguration(configuration, parent.node, node, parent.cost);
+  if (FAILED(result)) return nullptr;
+  const bool isNew = result == S_OK;
+  if (isNew && onContact) node->IsOnCSpace(ContactRadius());
+  if (isNew && !IsBidirectional()) Current().queue.Add(*node);
+  Tell([&](auto& callback) {
+    if (manual)
+      callback.AddManualConfiguration(*configuration, parent.node, onContact, _current == 1);
+    else
+      callback.AddConfiguration(*configuration, parent.node, onContact, _current == 1);
+  });
+  if (isNew && _settings.star.Rewire && _stepsSinceGoal != 0 && !neighbors.empty())
+    _starSeconds += QORPolyPPReport::Seconds([&] { RewireNeighbors(*node, from, neighbors); });
+  return node;
+}
+
+/// The nearest nodes, first the one over which the configuration is reached at the least cost.
+std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
+    const QORPolyPPPosition& configuration) {
+  std::vector<Neighbor> neighbors;
+  for (Node* const near : Current().tree->GetNearestNeighbors(configuration, _settings.star.NbNeighbors)) {
+    const double cost = _settings.star.CostFunction->Cost(configuration, *near->GetConfiguration());
+    if (!std::isnan(cost)) neighbors.push_back({near, cost, near->GetCostToRoot() + cost});
+  }
+  std::ranges::stable_sort(neighbors, {}, &Neighbor::costToRoot);
+  return neighbors;
+}
+
+/// The first neighbour with a free segment. That from the node which was extended is free already.
+QORPolyPPTreeGrower::Neighbor QORPolyPPTreeGrower::ChooseParent(const QORPolyPPPosition& configuration,
+                                                                Node& from,
+                                                                const std::vector<Neighbor>& neighbors) {
+  for (const Neighbor& near : neighbors) {
+    if (near.node == &from) return near;
+    ++_testedNeighbors;
+    if (IsFree(configuration, *near.node->GetConfiguration())) return near;
+  }
+  const double cost = _settings.star.CostFunction->Cost(configuration, *from.GetConfiguration());
+  return {&from, cost, from.GetCostToRoot() + cost};
+}
+
+void QORPolyPPTreeGrower::RewireNeighbors(Node& node, const Node& from,
+                                          const std::vector<Neighbor>& neighbors) {
+  for (const Neighbor& near : neighbors) {
+    if (!(node.GetCostToRoot() + near.cost < near.node->GetCostToRoot())) continue;
+    if (near.node != &from) {
+      ++_testedNeighbors;
+      if (!IsFree(*node.GetConfiguration(), *near.node->GetConfiguration())) continue;
+    }
+    Node* oldParent = nullptr;
+    if (!Current().tree->Rewire(*near.node, node, near.cost, oldParent)) continue;
+    ++_rewiredNeighbors;
+    Tell([&](auto& callback) { callback.RewireNode(*near.node, oldParent, &node); });
   }
 }

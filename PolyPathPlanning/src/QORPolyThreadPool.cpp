@@ -18,6 +18,7 @@ void QORPolyThreadPool::StopThreads() {
   _work.notify_all();
   for (std::thread& thread : _threads) thread.join();
   _threads.clear();
+  _running = false;
 }
 
 void QORPolyThreadPool::Restart(unsigned nbThreads) {
@@ -31,13 +32,18 @@ void QORPolyThreadPool::EndBatchIfDone() {
   _done.notify_all();
 }
 
+QORPolyThreadPoolTask* QORPolyThreadPool::PopPendingTask() {
+  QORPolyThreadPoolTask* const task = _pending.front();
+  _pending.pop_front();
+  return task;
+}
+
 void QORPolyThreadPool::ThreadRun() {
   std::unique_lock lock(_mutex);
   while (true) {
     _work.wait(lock, [&] { return _stop || (_running && !_pending.empty()); });
     if (_stop) return;
-    QORPolyThreadPoolTask* task = _pending.front();
-    _pending.pop_front();
+    QORPolyThreadPoolTask* const task = PopPendingTask();
     ++_busy;
     lock.unlock();
     task->Run();
@@ -57,14 +63,17 @@ void QORPolyThreadPool::RunInParallel() {
   std::unique_lock lock(_mutex);
   _running = true;
   _work.notify_all();
-  while (_threads.empty() && !_pending.empty()) {
-    QORPolyThreadPoolTask* task = _pending.front();
-    _pending.pop_front();
+  if (_threads.empty()) RunInCallingThread(lock);
+  EndBatchIfDone();
+}
+
+void QORPolyThreadPool::RunInCallingThread(std::unique_lock<std::mutex>& lock) {
+  while (!_pending.empty()) {
+    QORPolyThreadPoolTask* const task = PopPendingTask();
     lock.unlock();
     task->Run();
     lock.lock();
   }
-  EndBatchIfDone();
 }
 
 void QORPolyThreadPool::WaitAll() {

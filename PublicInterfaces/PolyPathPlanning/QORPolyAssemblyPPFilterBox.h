@@ -1,7 +1,7 @@
 #pragma once
 
 #include "QORMathBox.h"
-#include "QORMathOBB.h"
+#include "QORPolyOBB.h"
 #include "QORPolyPPConfigurationFilter.h"
 
 /// Keeps a point of the moving part, its anchor, inside a box.
@@ -19,9 +19,9 @@ class QOR_EXPORT QORPolyAssemblyPPFilterBox : public QORPolyPPConfigurationFilte
   }
   FilterTypeEnum GetType() const override { return Box; }
   const QORMathPoint& GetAnchor() const { return _anchor; }
-  const QORMathOBB& GetBox() const { return _box; }
+  const QORPolyOBB& GetBox() const { return _box; }
 
  private:
   QORMathPoint _anchor;  ///< in the part's own frame
-  QORMathOBB _box;
+  QORPolyOBB _box;
 };

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cmath>
 #include <vector>
 
 #include "QORPolyPPConfigurationFilter.h"
@@ -10,9 +9,8 @@
 /// accepted.
 class QOR_EXPORT QORPolyAssemblyPPFilterPipe : public QORPolyPPConfigurationFilter {
  public:
-  QORPolyAssemblyPPFilterPipe(const QORMathPoint& anchor, double radius)
-      : _anchor(anchor), _radius(std::abs(radius)) {}
-  void AppendPoint(const QORMathPoint& point) { _points.push_back(point); }
+  QORPolyAssemblyPPFilterPipe(const QORMathPoint& anchor, double radius);
+  void AppendPoint(const QORMathPoint& point);
 
   bool Filter(const QORMathTransformation& placement) const override;
   zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const override {

@@ -3,12 +3,14 @@
 #include <map>
 #include <mutex>
 
-#include "QORPolyPPCheckerStatCallBack.h"
+#include "QORPolyPPConfigurationChecker.h"
 
 /// Counts the rejected configurations by the first body that was in the way, and prints the counts when it
 /// ends.
-class QOR_EXPORT QORPolyAssemblyPathPlanning3DCheckerStatCallBack : public QORPolyPPCheckerStatCallBack {
+class QOR_EXPORT QORPolyAssemblyPathPlanning3DCheckerStatCallBack
+    : public QORPolyPPConfigurationChecker::StatCallBack {
  public:
+  using Collision = QORPolyPPConfigurationChecker::Collision;
   struct RejectInfo {
     int count = 0;
     std::vector<QORMathPoint> points;  ///< where it happened, as far as that is known

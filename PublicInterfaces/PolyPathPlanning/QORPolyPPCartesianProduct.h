@@ -15,19 +15,29 @@
 class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
  public:
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
+  /// Most configurations on one segment.
+  static constexpr unsigned MaxInterpolationSteps = 1 << 22;
   static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
+  /// Null factors are left out.
   explicit QORPolyPPCartesianProduct(Factors factors,
                                      zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
   QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
   QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
   /// The same space with the same distance, drawing from another generator.
   virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const;
+  /// The same with the same generators.
+  virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone() const;
 
   unsigned Dimension() const { return static_cast<unsigned>(_index.size()); }
   const Factors& GetListOfTopoSpaces() const { return _factors; }
   /// The first coordinate of a factor; both from 0.
   unsigned FirstCoordinate(int factor) const { return _first[factor]; }
+  /// The factor that holds a coordinate, and which of its own that is; all from 0.
+  unsigned IdxSubSpace(int coordinate) const { return _index[coordinate].factor; }
+  unsigned IdxDim(int coordinate) const { return _index[coordinate].local; }
+  /// A copy of a configuration's point in a factor, here from 1; none when there is no such factor.
+  std::optional<QORPolyPPTopologicalPoint> GetSubPoint(const QORPolyPPPosition& position, int factor) const;
 
   /// Coordinates count from 1 here; the codes are those of the factor.
   HRESULT SetSpaceLimits(int coordinate, double low, double high);
@@ -48,31 +58,48 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// The coordinates (from 0) by which a search may skip points: for each of them, and for sums over several,
   /// the interval distance never exceeds `SquareDistance(..., true)`.
   std::vector<int> GetBoundingCoordinates() const;
+  /// Whether that holds for this configuration.
+  bool IsCanonical(const QORPolyPPPosition& position) const;
   double SqDistanceInterval(int coordinate, double x, double low, double high) const;
 
   /// Missing values are 0. With `check` a configuration outside the limits is reported, but made.
   QORPolyPPPositionPtr CreatePosition(const std::vector<double>& values, bool check) const;
-  QORPolyPPPositionPtr GetRandomPosition() const;
-  /// In a box, one low and one high value for each coordinate, widened by a length.
-  QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low, const std::vector<double>& high,
-                                         double margin) const;
+  virtual QORPolyPPPositionPtr GetRandomPosition() const;
+  /// In a box, one low and one high value for each coordinate, widened by a length; null when values are
+  /// missing.
+  virtual QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low,
+                                                 const std::vector<double>& high, double margin) const;
   /// At most `radius` from the centre in each factor; null unless the radius is above 0.
-  QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const;
+  virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const;
   /// A move of rMin to rMax that translation and rotation share; null unless 0 <= rMin < rMax.
-  QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
-                                         double ratio) const;
+  virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
+                                                 double ratio) const;
 
   /// How many configurations between a and b keep neighbours closer than about a step. None when they cannot
-  /// be counted: the step is not above 0, or the length is not finite or far too large for it.
-  std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                               double step, bool useDistance) const;
-  /// Writes the configuration at `t` of the way from a (0) to b (1).
+  /// be counted: the step is not above 0, the length is not finite, or they are more than
+  /// `MaxInterpolationSteps`.
+  virtual std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                       double step, bool useDistance) const;
+  /// Writes the configuration at `t` of the way from a (0) to b (1). All other interpolations call this one;
+  /// an override may give the result the type `Invalid`.
   virtual void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
                            QORPolyPPPosition& result) const;
   QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t) const;
   /// `count` configurations evenly between a and b, which are not among them.
   std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                  unsigned count) const;
+  /// As many as `GetInterpolationStep` says; none when they cannot be counted.
+  std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                 double step, bool useDistance) const;
+  /// The same into the first entries of a list, which grows when it is too short. Entries of this space that
+  /// nobody else holds are used again.
+  virtual void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
+                                 std::vector<QORPolyPPPositionPtr>& cache) const;
+  /// Makes it an ordinary configuration of this space that nobody else holds: the same one if possible.
+  void Recycle(QORPolyPPPositionPtr& position) const;
+  /// Whether every piece of a segment is the segment between its own ends, so that it needs no test of its
+  /// own.
+  virtual bool HasStraightSegments() const;
 
   /// Dimension and limits, a line each.
   std::string toDump() const;

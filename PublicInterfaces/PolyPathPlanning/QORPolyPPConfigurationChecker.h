@@ -1,12 +1,16 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 #include <vector>
 
 #include "QORMathPoint.h"
 #include "QORPolyPPConfigurationFilter.h"
 #include "QORPolyPPPath.h"
 #include "QORPolyPathPlanningSolverCallback.h"
+
+class QORPolyAssemblyPathPlanning3DChecker;
+class QORPolyPPRobotChecker;
 
 /// Tells whether a moving thing may take a configuration. Derive from it, test one configuration, and the
 /// base tests the straight segments between two: configurations at most a step apart, so every point of a
@@ -26,6 +30,9 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     Interrupted = 6,
   };
 
+  /// Which way the thing moves along the segment under test: as given, or from its end to its beginning.
+  enum DirectionInBiDirectionalSearch : int { Forward = 1, Backward = -1 };
+
   enum LevelOfDetail { OtherLevel = 0, CoarseLevel = 1, MediumLevel = 2, FineLevel = 3 };
 
   /// What a test found; a value below 0 was not measured.
@@ -40,7 +47,32 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     operator CollisionType() const { return m_type; }
   };
 
+  /// Is told the results of one checker, if that calls `NotifyTestObservers`.
+  class QOR_EXPORT TestObserver : public QORPolyRefCounted {
+   public:
+    virtual void OnTest(const QORPolyPPPosition& configuration, const Collision& collision) = 0;
+  };
+
+  /// For checkers that keep statistics: one of these serves the checkers of all threads at once.
+  class QOR_EXPORT StatCallBack : public QORPolyRefCounted {
+   public:
+    virtual void StartTestConfig(const QORPolyPPPosition& /*configuration*/, int /*threadIndex*/) {}
+    /// Only the type of the collision is set.
+    virtual void EndTestConfig(const Collision&, const QORPolyPPPosition& /*configuration*/,
+                               int /*threadIndex*/) {}
+    virtual void OnRejectConfig(const Collision&, const QORPolyPPPosition& configuration,
+                                int threadIndex) = 0;
+  };
+
   QORPolyPPConfigurationChecker() = default;
+
+  /// Whether it is of the class with this name, or derived from it.
+  virtual bool IsA(const char* className) const;
+  // The checker itself if it is of that kind, else null.
+  virtual QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() { return nullptr; }
+  virtual const QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() const { return nullptr; }
+  virtual QORPolyPPRobotChecker* CastToRobotChecker() { return nullptr; }
+  virtual const QORPolyPPRobotChecker* CastToRobotChecker() const { return nullptr; }
 
   /// `measure` asks for the distance as well, where the checker knows one.
   virtual Collision TestConfiguration(const QORPolyPPPosition& configuration, bool measure) = 0;
@@ -48,46 +80,59 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// planning goes on the caller's thread only.
   virtual zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const { return {}; }
 
+  // A segment has `NoResult` when its configurations cannot be counted, or when one of them is `Invalid`.
+
   /// What lies between a and b, in order from a.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// What lies between a and b, then b. `lastValid` is the last configuration before the first that is
   /// refused: b itself when all are accepted, null when there is none.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                            QORPolyPPPositionPtr& lastValid, bool useDistance);
+  /// The same for tight loops: interpolates in the given space, and only as far as the test gets.
+  virtual CollisionType TestConfigurationsCached(const QORPolyPPCartesianProduct& space,
+                                                 const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
+                                                 QORPolyPPPositionPtr& lastValid, bool useDistance);
   /// What lies between a and b, in order from a, each with a result of its own: tells where a segment is free
   /// and where not.
   virtual std::vector<CollisionType> TestConfigurations(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, bool useDistance);
   /// What lies between a and b, the middle first: finds a collision sooner.
   virtual CollisionType FastTestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
+  /// Segment tests use their configurations again and again, unless somebody holds on to one. This makes so
+  /// many of them ahead of time.
+  virtual void InitCache(const QORPolyPPCartesianProduct& space, unsigned count);
   /// The path with all configurations at which its segments are tested.
   QORPolyPPPath InterpolatePath(const QORPolyPPPath& path, bool useDistance) const;
 
   /// From any thread: a running segment test stops at its next configuration, and so does every later one
   /// until the flag is taken back.
   virtual void InterruptSegmentTest(bool interrupt);
+  bool IsInterrupted() const { return _interrupted; }
 
   /// The step is the scale times the factor; the scale also sets the steering distance, to a quarter.
   double GetInterpolationStep() const { return _distanceScale * _precisionDistanceFactor; }
   double GetPrecisionDistanceFactor() const { return _precisionDistanceFactor; }
-  void SetPrecisionDistanceFactor(double factor) { _precisionDistanceFactor = factor; }
+  void SetPrecisionDistanceFactor(double factor);
   /// The factors 0.01, 0.001 and 0.0001 by name; setting `OtherLevel` takes the finest.
   LevelOfDetail GetPrecisionLevel() const;
   void SetPrecisionLevel(LevelOfDetail level);
   double GetDistanceScale() const { return _distanceScale; }
-  void SetDistanceScale(double scale) { _distanceScale = scale, _steeringDistance = scale / 4; }
+  void SetDistanceScale(double scale);
   /// How far a planner goes at once.
   double GetSteeringDistance() const { return _steeringDistance; }
   void SetSteeringDistance(double distance) { _steeringDistance = distance; }
-  /// +1 while configurations lead from the start, -1 while they lead to the target.
-  int GetDirectionInBiDirSearch() const { return _direction; }
-  void SetDirectionInBiDirSearch(int direction) { _direction = direction; }
+  DirectionInBiDirectionalSearch GetDirectionInBiDirSearch() const { return _direction; }
+  void SetDirectionInBiDirSearch(DirectionInBiDirectionalSearch direction) { _direction = direction; }
 
+  /// Both refuse null.
   HRESULT AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter);
   HRESULT RemoveFilter(const QORPolyPPConfigurationFilter* filter);
   void RemoveAllFilters() { _filters.clear(); }
   const std::vector<zul::SharedPtr<QORPolyPPConfigurationFilter>>& GetFilters() const { return _filters; }
   void SetFilterGuidingSegment(int segment);
+
+  void RegisterTestObserver(zul::SharedPtr<TestObserver> observer);
+  void UnregisterTestObserver(const TestObserver* observer) { std::erase(_testObservers, observer); }
 
   /// Told of tested configurations by checkers that do so.
   const zul::SharedPtr<QORPolyPathPlanningSolverCallback>& GetConfigurationCallBack() const {
@@ -100,22 +145,47 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// The solver tells the checker of each worker thread its number, and whether it may take coarse hulls of
   /// the obstacles for the obstacles.
   virtual void SetWorker(int /*index*/, bool /*hullsOnly*/) {}
+  /// For checkers that stop at the first obstacle: look at all of them and answer the worst.
+  virtual void SetForceComputeWorst(bool /*force*/) {}
 
  protected:
-  /// Takes over the settings and clones the filters; the callback stays behind.
+  /// A checker that depends on this one, and has to outlive its record here. It follows all changes of scale
+  /// and precision, and filters that are added or removed one by one.
+  struct PPCheckerObserver {
+    QORPolyPPConfigurationChecker* checker;
+  };
+  /// How far the segment test is that runs, or was the last.
+  struct SegmentProgress {
+    const QORPolyPPRRTNode* startNode = nullptr;  ///< of its first configuration; null between tests
+    unsigned count = ~0u;                         ///< configurations between its ends
+    unsigned index = ~0u;                         ///< the one under test, from 0; `count` for the end
+    unsigned finishedSegments = 0;                ///< by this checker so far
+  };
+
+  /// Takes over the settings and clones the filters; callback and observers stay behind.
   QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other);
   /// Whether all filters accept the placement.
   bool FilterConfiguration(const QORMathTransformation& placement) const;
-  bool IsInterrupted() const { return _interrupted; }
+  const SegmentProgress& GetSegmentProgress() const { return _progress; }
+  void NotifyTestObservers(const QORPolyPPPosition& configuration, const Collision& collision) const;
+  void RegisterObserver(PPCheckerObserver observer);
+  void UnregisterObserver(PPCheckerObserver observer);
+  /// Also done by a solver when it ends.
+  void DestroyObservers() { _observers.clear(); }
 
  private:
-  CollisionType Test(const QORPolyPPPosition& configuration, unsigned index, unsigned count);
+  friend class QORPolyPathPlanningSolver;
+  class SegmentTest;
 
   double _precisionDistanceFactor = 0.01;
   double _distanceScale = 10.0;
   double _steeringDistance = 2.5;
-  int _direction = 1;
+  DirectionInBiDirectionalSearch _direction = Forward;
   std::atomic<bool> _interrupted = false;
   std::vector<zul::SharedPtr<QORPolyPPConfigurationFilter>> _filters;
   zul::SharedPtr<QORPolyPathPlanningSolverCallback> _callback;
+  std::vector<PPCheckerObserver> _observers;
+  std::vector<zul::SharedPtr<TestObserver>> _testObservers;
+  std::vector<QORPolyPPPositionPtr> _cache;  ///< what segment tests interpolate into
+  SegmentProgress _progress;
 };

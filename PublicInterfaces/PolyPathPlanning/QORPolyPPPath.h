@@ -1,11 +1,8 @@
 #pragma once
 
-#include <string>
 #include <vector>
 
 #include "QORPolyPPPosition.h"
-
-class JUVSysJSONValue;
 
 /// An ordered list of configurations, numbered from 1, that leads from a start to a target. Configurations
 /// are shared with whoever else holds them.
@@ -16,12 +13,12 @@ class QOR_EXPORT QORPolyPPPath {
   const QORPolyPPPositionPtr* begin() const { return _positions.data(); }
   const QORPolyPPPositionPtr* end() const { return _positions.data() + _positions.size(); }
 
-  /// A null position is ignored here and in `Insert`.
+  // Null positions and numbers out of range are ignored.
   void Append(QORPolyPPPositionPtr position);
   /// The position takes this number and later ones move up.
   void Insert(QORPolyPPPositionPtr position, unsigned index);
-  void Replace(unsigned index, QORPolyPPPositionPtr position) { _positions[index - 1] = std::move(position); }
-  void Remove(unsigned index) { _positions.erase(_positions.begin() + (index - 1)); }
+  void Replace(unsigned index, QORPolyPPPositionPtr position);
+  void Remove(unsigned index);
   void Empty() { _positions.clear(); }
 
  private:

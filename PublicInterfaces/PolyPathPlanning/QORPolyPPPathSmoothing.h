@@ -10,7 +10,8 @@ class QORPolyPPParallelSegmentTester;
 
 /// Shortens a free path in place and keeps it free: drops positions that a straight segment can skip, cuts
 /// corners, and pulls positions beside short segments towards the middle of their neighbours. The ends and
-/// intermediate targets stay. Whatever happens, the path is never longer than before.
+/// intermediate targets stay. Whatever happens, the path is never longer than before, and every new segment
+/// has passed the checker's test.
 class QOR_EXPORT QORPolyPPPathSmoothing {
  public:
   explicit QORPolyPPPathSmoothing(QORPolyPPConfigurationChecker& checker);
@@ -18,49 +19,75 @@ class QOR_EXPORT QORPolyPPPathSmoothing {
   QORPolyPPPathSmoothing& operator=(const QORPolyPPPathSmoothing&) = delete;
   ~QORPolyPPPathSmoothing();
 
-  /// Tests segments on several threads. S_FALSE, and one thread as before, when the checker has no clones.
+  /// Tests segments on several threads, with clones of the checker as it is now; on all cores but one unless
+  /// the number lies between 1 and that. S_FALSE, and one thread as before, when the checker has no clones.
   HRESULT ActivateMultiThreading(int nbThreads);
   void SetObserver(zul::SharedPtr<QORPolyPathSmoothingObserver> observer) { _observer = std::move(observer); }
   /// A cut that changes the corner by less than this share of its width is the last one there.
-  void SetSmoothingRatioCornerEvol(double ratio) { _ratioCornerEvol = ratio; }
+  void SetSmoothingRatioCornerEvol(double ratio) { _SmoothingRatioCornerEvol = ratio; }
 
-  /// Everything at once. Fails when a segment has no test result; what was done until then stays.
-  HRESULT RunSmoothing(QORPolyPPPath& path);
-
-  /// In steps: the path, which must outlive them, then steps until `GetPercentDone` is 100. One more step
-  /// starts anew. S_FALSE when the path is held already and unchanged.
+  /// The path must outlive the runs. S_FALSE, and nothing changes, when it is held already and has its old
+  /// size; S_FALSE as well when its configurations do not fit together, and then all runs fail.
   HRESULT SetPath(QORPolyPPPath& path);
+  QORPolyPPPath* GetPath() const { return _path; }
+  QORPolyPPConfigurationChecker& GetConfigurationChecker() const { return _checker; }
+
+  // All runs fail without a path, and when a segment has no test result; what was done until then stays.
+
+  /// Everything at once.
+  HRESULT RunSmoothing();
+  HRESULT RunSmoothing(QORPolyPPPath& path);
+  /// Works until the percentage has risen; S_FALSE when there was nothing to do at its last position. After
+  /// 100 it starts anew.
   HRESULT RunSmoothingStep();
-  /// Only drops positions.
-  HRESULT RunRemoveOnlyStep();
+  /// Only drops positions, of the path given or else of the one held. Steps go on from there with the
+  /// corners.
+  HRESULT RunRemoveOnlyStep(QORPolyPPPath* path = nullptr);
   unsigned GetPercentDone() const;
 
  private:
   enum Pass { Prune, PruneAndCut, PruneAndRetract, PruneAgain, Finished };
   enum Flag : unsigned char { MayPrune = 1, MayCut = 2, MayRetract = 4, MayAll = 7 };
+  using Checker = QORPolyPPConfigurationChecker;
 
-  HRESULT RunTo(Pass end);
-  HRESULT Step(Pass end);
+  HRESULT CheckPathViability() const;
+  bool IsReady() const { return _path && _isViable && static_cast<int>(_flags.size()) == _path->Size(); }
+  void Restart();
+  void TellInputs();
+  void TellProgress(unsigned percent) const;
+  HRESULT RunPass();
+  HRESULT PathPruning();
   HRESULT Advance();
-  HRESULT PathPruning(int i);
-  HRESULT CutCorner(int i);
-  HRESULT Retract(int i);
+  void GoToNextPosition();
+
+  // Each works on the position with this number: S_FALSE when there was nothing to try.
+  HRESULT local_PathPruning(int i);
+  HRESULT local_CuttingOffTriangleCorners(int i);
+  HRESULT local_RetractingVertices(int i);
+  struct Cut;
+  Cut FindCut(const QORPolyPPPosition& a, const QORPolyPPPosition& b, const QORPolyPPPosition& c);
+
   bool IsSettled(int i) const;
   unsigned char& FlagsOf(int i) { return _flags[i - 1]; }
-  bool Accept(QORPolyPPConfigurationChecker::CollisionType type);
+  Checker::CollisionType CheckSegment(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   bool IsFree(const QORPolyPPPosition& configuration);
-  bool IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b, int direction = 1);
+  bool IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+              Checker::DirectionInBiDirectionalSearch direction = Checker::Forward);
+  bool HasFailed() const { return _lastResult == Checker::NoResult; }
 
-  QORPolyPPConfigurationChecker& _checker;
+  Checker& _checker;
   std::unique_ptr<QORPolyPPParallelSegmentTester> _tester;  ///< null: the checker does it
   zul::SharedPtr<QORPolyPathSmoothingObserver> _observer;
-  double _smallSegment;  ///< length below which nothing is worth a cut
-  double _smallStep;     ///< least change of a position
-  double _ratioCornerEvol = 0;
+  double _LimitSmallSegment;  ///< length below which nothing is worth a cut
+  double _LimitSmallStep;     ///< least change of a position
+  double _SmoothingRatioCornerEvol = 0;
 
   QORPolyPPPath* _path = nullptr;
+  bool _isViable = false;
   std::vector<unsigned char> _flags;  ///< what may still be possible at each position
   Pass _pass = Prune;
-  int _index = 2;          ///< position to work on next
-  bool _noResult = false;  ///< a test gave none
+  int _CurrentIndex = 2;  ///< position to work on next
+  unsigned _percentDone = 0;
+  bool _inputsAreNew = true;                           ///< the observer has not seen them yet
+  Checker::CollisionType _lastResult = Checker::Free;  ///< of the last test for the current position
 };

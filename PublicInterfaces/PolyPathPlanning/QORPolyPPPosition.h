@@ -11,6 +11,7 @@
 
 class QORPolyPPCartesianProduct;
 class QORPolyPPRRTNode;
+class QORPolyPPTopologicalPoint;
 
 /// One configuration of a configuration space: a point in each of its factors. It keeps its space alive.
 class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
@@ -24,6 +25,10 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
 
   /// All coordinates 0.
   explicit QORPolyPPPosition(const QORPolyPPCartesianProduct& space);
+  /// From a point of each factor, in their order; where one is missing or does not fit, the coordinates are
+  /// 0.
+  QORPolyPPPosition(const QORPolyPPCartesianProduct& space,
+                    const std::vector<QORPolyPPTopologicalPoint>& points, ConfigurationType type = Ordinary);
   /// The same configuration, user id and data; not the place in a tree.
   QORPolyPPPosition(const QORPolyPPPosition& other);
   /// The same in another space of the same layout.
@@ -41,6 +46,7 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
   unsigned Dimension() const;
   std::vector<double> toVector() const;
   bool IsInsideLimits() const;
+  bool IsFinite() const;
 
   ConfigurationType GetType() const { return _type; }
   void SetType(ConfigurationType type) { _type = type; }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <memory>
 #include <mutex>
@@ -21,14 +22,22 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
     virtual ~Visitor() = default;
     /// With false the walk goes on beside this node instead of below it.
     virtual bool DoVisit(QORPolyPPRRTNode& /*node*/) { return true; }
-    void Start(QORPolyPPRRT& tree);
+    void Start(const QORPolyPPRRT& tree);
     void Start(QORPolyPPRRTNode& node);
+  };
+
+  struct PPNodeAndDist_st {
+    QORPolyPPRRTNode* node;
+    double squareDistance;
   };
 
   /// `withPicker`: the tree can hand out random nodes.
   explicit QORPolyPPRRT(bool withPicker = false);
+  static zul::SharedPtr<QORPolyPPRRT> Create(bool withPicker = false) {
+    return zul::MakeShared<QORPolyPPRRT>(withPicker);
+  }
 
-  /// Makes the root, once.
+  /// Makes the root, once. Here and below, E_INVALIDARG for a configuration that is null or not finite.
   HRESULT Initialize(const QORPolyPPPositionPtr& start);
   /// S_FALSE and its node when the configuration is in the tree already. `costToParent` is the length of the
   /// new edge, for those who look for short ways.
@@ -47,17 +56,28 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// At most `count` nodes within a radius, nearest first.
   std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
                                                      double radius = 1e50) const;
+  /// All nodes within a radius, nearest first.
+  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration,
+                                                     double radius) const;
   /// Often picked nodes become less likely: the weight of a node is 1 / (1 + picks). Null without a picker
   /// and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
   /// Nodes without children, depth first.
-  std::vector<QORPolyPPRRTNode*> GetLeafs();
+  std::vector<QORPolyPPRRTNode*> GetLeafs() const;
 
-  QORPolyPPRRTNode* GetRoot();
+  QORPolyPPRRTNode* GetRoot() const { return _root; }  ///< null before `Initialize`
+  /// The root at first.
+  QORPolyPPRRTNode* GetLastInsertedNode() const { return _latest; }
+  /// The node at which a solver left this tree on its last way; null before that, or when the way did not use
+  /// the tree.
+  QORPolyPPRRTNode* aGetLastInsertedNode() const { return _target; }
+  void SetTarget(QORPolyPPRRTNode* node) { _target = node; }
   /// Configurations added and not removed, without the root.
   unsigned GetNbAddedConfig() const;
   /// The box around all configurations that were ever in the tree.
   void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
+  /// The same into two arrays, low and high, with room for all coordinates.
+  void GetMinimalBox(double* const box[2]) const;
   /// The root with everything below it, see `QORPolyPPRRTNode::toJSON`.
   std::string toJson() const;
 
@@ -65,20 +85,24 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   friend class QORPolyPPRRTNode;
   class RandomNodePicker;
   struct Index;
+  class NearNodes;
   ~QORPolyPPRRT() override;
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
   std::shared_ptr<const Index> GetIndex() const;
   void UpdateIndex();
+  void Search(const Index& index, NearNodes& near) const;
 
   mutable std::shared_mutex _lock;      ///< for the next members: exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
   std::unordered_map<const QORPolyPPPosition*, QORPolyPPRRTNode*> _configurations;  ///< without removed ones
   std::unique_ptr<RandomNodePicker> _picker;                                        ///< may be null
   std::vector<double> _low, _high;                                                  ///< the minimal box
+  std::atomic<QORPolyPPRRTNode*> _root = nullptr, _target = nullptr;
 
   // What near nodes are found by: an index that never changes, and the nodes that came after it was made.
   std::vector<int> _indexed;  ///< coordinates by which the index can skip nodes; none: there are no such
+  std::atomic<bool> _isCanonical = true;  ///< all configurations are, so that skipping misses none
   std::atomic<QORPolyPPRRTNode*> _latest = nullptr;
   std::mutex _indexing;                  ///< held by the thread that makes the next index
   mutable std::shared_mutex _indexLock;  ///< for the pointer alone

@@ -23,19 +23,33 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   const QORPolyPPPositionPtr& GetConfiguration() const { return _configuration; }
   QORPolyPPRRT& GetTree() const { return _tree; }
   QORPolyPPRRTNode* GetParent() const { return _parent; }  ///< null for the root
+  bool IsRemoved() const { return _removed; }
+
+  // The children, and changes of place, are for a tree that no other thread changes.
   const std::vector<QORPolyPPRRTNode*>& GetChildren() const { return _children; }
+  int GetNbChildren() const { return static_cast<int>(_children.size()); }
+  /// From 1; null beyond them.
+  QORPolyPPRRTNode* GetChild(unsigned index) const {
+    return index - 1 < _children.size() ? _children[index - 1] : nullptr;
+  }
+  /// The child keeps its way to the root, but walks from above miss it.
+  void RemoveChild(const QORPolyPPRRTNode* child) { std::erase(_children, child); }
+  /// Refuses the node itself, one below it and one of another tree. Costs stay as they are.
+  bool ChangeParent(QORPolyPPRRTNode* parent);
 
   /// Counts extensions from here that reached nothing.
   int AddFailed(int count) { return _failed += count; }
   int GetNbFailed() const { return _failed; }
   /// Marks that an obstacle is near: samples farther than the radius are little use from here. The first
   /// radius stays.
-  void SetOnContactSpace(double radius);
+  void IsOnCSpace(double radius);
   bool OnContactSpace() const { return _radius >= 0; }
   double GetRadius() const { return OnContactSpace() ? _radius.load() : 0.0; }
 
   double GetCostToParent() const { return _costToParent; }
   double GetCostToRoot() const { return _costToRoot; }
+  void SetCostToParent(double cost) { _costToParent = cost; }
+  void SetCostToRoot(double cost) { _costToRoot = cost; }
 
   /// Indented JSON: an object with the objects of the children in it, or with none. For a tree that nobody
   /// changes.
@@ -43,6 +57,9 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
 
  private:
   friend class QORPolyPPRRT;
+  void AddChild(QORPolyPPRRTNode* child);
+  /// Sums up the costs to the root again, here and below.
+  void UpdateSubtreeCosts();
 
   QORPolyPPRRT& _tree;
   QORPolyPPPositionPtr _configuration;

@@ -24,7 +24,10 @@ class QOR_EXPORT QORPolyPPRRTTreePathMultiSolution : public QORPolyPPRRTTreePath
 
   /// Without one, every leaf is tried.
   void SetStopCriteria(zul::SharedPtr<StopCriteria> criteria) { _criteria = std::move(criteria); }
-  void SetChecker(zul::SharedPtr<QORPolyPPConfigurationChecker> checker) { _checker = std::move(checker); }
+  /// The first one is used; without one `Run` finds nothing.
+  void SetCheckerList(const std::vector<zul::SharedPtr<QORPolyPPConfigurationChecker>>& checkers) {
+    _checker = checkers.empty() ? nullptr : checkers.front();
+  }
   /// Drops configurations that a straight segment can skip.
   void SetDoPathOptim(bool optimise) { _optimise = optimise; }
 

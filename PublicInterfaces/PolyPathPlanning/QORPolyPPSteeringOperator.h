@@ -6,6 +6,6 @@
 /// All threads of a run ask the same operator at once.
 class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
  public:
-  /// May move the sample.
-  virtual void Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const {}
+  /// May move the sample. The solver goes on whatever the answer; the operators here say true.
+  virtual bool Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const { return true; }
 };

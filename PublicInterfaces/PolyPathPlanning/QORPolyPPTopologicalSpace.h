@@ -3,20 +3,22 @@
 #include <memory>
 #include <vector>
 
-#include "QORExport.h"
+#include "QORPolyPPTopologicalPoint.h"
 #include "QORResult.h"
 
 class QORPolyUniformRandomGenerator;
 
 /// One factor of a configuration space: knows how to sample, measure, interpolate and bound its own
-/// coordinates. A point of it is `Dimension` doubles that lie somewhere in a configuration.
+/// coordinates. The operations that a kind of space overrides work on `Dimension` doubles, so that they can
+/// lie inside a configuration; those on points of their own, further down, call them.
 ///
 /// Sampling draws from a generator that the space does not own, so spaces that share a generator are sampled
 /// by one thread at a time; everything else only reads.
 class QOR_EXPORT QORPolyPPTopologicalSpace {
  public:
+  using Point = QORPolyPPTopologicalPoint;
+
   virtual ~QORPolyPPTopologicalSpace() = default;
-  QORPolyPPTopologicalSpace& operator=(const QORPolyPPTopologicalSpace&) = delete;
 
   unsigned Dimension() const { return static_cast<unsigned>(_limits.size()); }
 
@@ -40,9 +42,13 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   /// Whether the interval distances of this coordinate never exceed the distance of points: then a search for
   /// near points may skip whole intervals. Not so where several coordinates can undo each other.
   virtual bool IsBoundingDistance(int /*index*/) const { return true; }
+  /// Whether that holds for this point. Not so where other coordinates are the usual ones for the same place.
+  virtual bool IsCanonical(const double* /*point*/) const { return true; }
 
   /// The point at `t` of the way from a (0) to b (1).
   virtual void Interpolate(const double* a, const double* b, double t, double* result) const;
+  /// Whether the way between two points of a way is a piece of it. Not so where limits bend the ways.
+  virtual bool HasStraightSegments() const { return true; }
 
   /// Coordinates count from 1 here. Refuses an interval that is turned around or not a number. Before the
   /// first call no point is inside.
@@ -52,11 +58,30 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   /// S_FALSE when the space has nothing to clamp.
   virtual HRESULT ClampToLimits(double* point) const;
 
+  // The same on points of their own, all of them of this space.
+  Point GetRandomPoint() const;
+  Point GetRandomPoint(const double* low, const double* high, double margin) const;
+  Point GetRandomPoint(const Point& center, double radius) const;
+  Point GetRandomPoint(const Point& center, double rMin, double rMax, double ratio,
+                       double& rotationLength) const;
+  double SqDistance(const Point& a, const Point& b) const { return SqDistance(a.data(), b.data()); }
+  void Interpolate(const Point& a, const Point& b, double t, Point& result) const {
+    Interpolate(a.data(), b.data(), t, result.data());
+  }
+  Point Interpolate(const Point& a, const Point& b, double t) const;
+  /// `count` points evenly between a and b, which are not among them.
+  std::vector<Point> Interpolate(const Point& a, const Point& b, unsigned count) const;
+  bool IsInsideLimits(const Point& point) const { return IsInsideLimits(point.data()); }
+  /// E_INVALIDARG for a point of another space.
+  HRESULT ClampToLimits(Point& point) const;
+
   /// For the generator of a clone: drawn from this space's own, so that one seed decides all that follows.
   unsigned DrawSeed() const;
   /// The same space, drawing from another generator.
   virtual std::unique_ptr<QORPolyPPTopologicalSpace> Clone(
       QORPolyUniformRandomGenerator& generator) const = 0;
+  /// The same space with the same generator.
+  std::unique_ptr<QORPolyPPTopologicalSpace> Clone() const { return Clone(*_generator); }
 
  protected:
   struct Interval {
@@ -67,11 +92,14 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
 
   QORPolyPPTopologicalSpace(unsigned dimension, QORPolyUniformRandomGenerator& generator)
       : _limits(dimension), _generator(&generator) {}
+  QORPolyPPTopologicalSpace(const QORPolyPPTopologicalSpace&) = default;
+  QORPolyPPTopologicalSpace& operator=(const QORPolyPPTopologicalSpace&) = default;
   QORPolyPPTopologicalSpace(const QORPolyPPTopologicalSpace& other, QORPolyUniformRandomGenerator& generator)
       : _limits(other._limits), _generator(&generator) {}
 
   /// [low - margin, high + margin] inside the limits of a coordinate (from 0).
   Interval Widened(int index, double low, double high, double margin) const;
+  /// Limits that were never set leave it as it is.
   double Clamped(int index, double x) const;
   // Angles go round while their limits leave a full turn.
   bool IsFullTurn(int index) const;

@@ -11,6 +11,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR2 : public QORPolyPPTopologicalSpace 
                               QORPolyUniformRandomGenerator& generator)
       : QORPolyPPTopologicalSpace(other, generator) {}
 
+  using QORPolyPPTopologicalSpace::Clone;
   using QORPolyPPTopologicalSpace::GetRandomPoint;
   /// Points crowd towards the centre: every distance is as likely as any other.
   void GetRandomPoint(const double* center, double radius, double* point) const override;

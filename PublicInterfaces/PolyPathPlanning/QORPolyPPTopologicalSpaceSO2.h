@@ -11,6 +11,10 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO2 : public QORPolyPPTopologicalSpace
                                QORPolyUniformRandomGenerator& generator)
       : QORPolyPPTopologicalSpace(other, generator) {}
 
+  using QORPolyPPTopologicalSpace::ClampToLimits;
+  using QORPolyPPTopologicalSpace::Clone;
+  using QORPolyPPTopologicalSpace::Interpolate;
+  using QORPolyPPTopologicalSpace::SqDistance;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
   void Interpolate(const double* a, const double* b, double t, double* result) const override;

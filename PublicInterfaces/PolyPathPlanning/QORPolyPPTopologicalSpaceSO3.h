@@ -26,17 +26,24 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   /// Distances from the x, y and z axis to the farthest corner of the body's box.
   const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
+  using QORPolyPPTopologicalSpace::ClampToLimits;
+  using QORPolyPPTopologicalSpace::Clone;
+  using QORPolyPPTopologicalSpace::GetRandomPoint;
+  using QORPolyPPTopologicalSpace::Interpolate;
+  using QORPolyPPTopologicalSpace::SqDistance;
   void GetRandomPoint(double* point) const override;
   void GetRandomPoint(const double* low, const double* high, double margin, double* point) const override;
-  using QORPolyPPTopologicalSpace::GetRandomPoint;
   /// Turns the centre about a random direction by `rotationLength`.
   void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
                       double* point) const override;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
   bool IsBoundingDistance(int index) const override { return _type == Quaternion || index == 1; }
-  /// Turns at constant speed about a fixed axis, the shorter way round.
+  bool IsCanonical(const double* point) const override;
+  /// Turns at constant speed about a fixed axis, the shorter way round; angles that leave their limits on the
+  /// way stay at the limit.
   void Interpolate(const double* a, const double* b, double t, double* result) const override;
+  bool HasStraightSegments() const override;
   HRESULT ClampToLimits(double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceSO3>(*this, generator);
@@ -50,10 +57,20 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   static void Convert(RotationType type, double first, double second, double third, double fourth,
                       QORMath3x3Matrix& matrix);
   void Convert(const double* point, QORMath3x3Matrix& matrix) const;
+  void Convert(const Point& point, QORMath3x3Matrix& matrix) const { Convert(point.data(), matrix); }
+  HRESULT Convert(const QORMath3x3Matrix& matrix, double& first, double& second, double& third) const {
+    return Convert(_type, matrix, first, second, third);
+  }
   /// Writes the coordinates of a rotation matrix, for every type.
   void Convert(const QORMath3x3Matrix& matrix, double* point) const;
 
  private:
+  /// The middle angles that tell all orientations apart.
+  Interval MiddleAngles() const;
+  struct UnitQuaternion;
+  UnitQuaternion ConvertToQuaternion(const double* point) const;
+  /// Keeps the limits.
+  void ConvertFromQuaternion(const UnitQuaternion& q, double* point) const;
   void SampleAngles(const Interval (&angles)[3], double* point) const;
 
   RotationType _type;

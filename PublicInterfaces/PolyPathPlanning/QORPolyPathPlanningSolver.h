@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <vector>
 
@@ -7,25 +8,29 @@
 #include "QORPolyPathPlanningObserver.h"
 
 class QORPolyPPManualExpander;
+class QORPolyPPRace;
+class QORPolyPPRRTThreadTask;
 class QORPolyPPTreeGrower;
 class QORPolyThreadPool;
-struct QORPolyPPTreeJoint;
 
 /// Finds a way for a moving thing from configuration to configuration, by growing random trees from both
 /// ends. Give it a checker and a problem, then call `RunStep` on your own thread or `RunMT` to use several,
-/// until the answer is no longer S_FALSE. One thread uses a solver at a time.
+/// until the answer is no longer S_FALSE. One thread uses a solver at a time; callbacks and checkers do not
+/// call it. It tells what it does on the library's output.
+///
+/// That the start and the targets themselves are free is taken on the caller's word.
 class QOR_EXPORT QORPolyPathPlanningSolver {
  public:
-  enum DirectionMode {
+  enum DirectionMode : int {
     OneTree = 0,   ///< grows from the start and tries the target now and then
     TwoTrees = 1,  ///< grows from both and tries to join them
   };
-  enum ExtensionMode {
+  enum ExtensionMode : int {
     Uniform = 0,        ///< samples anywhere
     DynamicDomain = 1,  ///< refuses samples far behind an obstacle
     AroundRandomNode = 2,
   };
-  enum Steering {
+  enum Steering : int {
     Unbounded = 0,   ///< up to the sample
     ByDistance = 1,  ///< a steering distance at most
     Subdivided = 2,  ///< up to the sample, with a node every half steering distance
@@ -53,7 +58,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// Stops the threads and waits for them.
   virtual ~QORPolyPathPlanningSolver();
 
-  /// Forgets all trees and paths and starts on this problem. E_FAIL without a start or a target.
+  /// Forgets all trees and paths and starts on this problem. E_FAIL without a start and a target that are
+  /// finite and have the same number of coordinates. Ends outside the limits are only reported.
   HRESULT SetProblemDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
   const zul::SharedPtr<QORPolyPPDefinition>& GetProblemDefinition() const { return _definition; }
   /// Starts on the same problem again.
@@ -67,9 +73,18 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// `Clone` there is none, and this fails. An exception of a checker comes out here.
   HRESULT RunMT(unsigned timeLimit);
   /// Ends the threads; the trees stay.
+  void ResetThreads();
+  /// The same, and the checker's filters follow no guiding path any more.
   void Stop();
-  /// The way found so far, from the start over all targets reached. Null before the first.
-  const QORPolyPPPath* GetResultingPath() const { return _path.get(); }
+  /// From now on the checkers of threads that have ended are destroyed in the background, at the latest with
+  /// the solver.
+  void ActiveDeportedDelete();
+  /// The way found so far, from the start over all targets reached. Null before the first. It belongs to the
+  /// solver, but may be smoothed where it is.
+  QORPolyPPPath* GetResultingPath() const { return _path.get(); }
+  /// Tests that way again and mends where it just grazes an obstacle: such configurations move by 1e-5, such
+  /// segments are halved. E_FAIL, and the way as it was, when that does not help.
+  HRESULT RepairPath();
   DifficultyEvaluation GetDifficulty() const;
 
   // Parameters take effect with the next run.
@@ -80,7 +95,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   ExtensionMode GetExtensionMethod() const { return _settings.extension; }
   void SetSteeringMethod(Steering method) { _settings.steering = method; }
   Steering GetSteeringMethod() const { return _settings.steering; }
-  /// 0 means no bound.
+  /// At first the checker's.
   void SetSteeringDistance(double distance) { _settings.steeringDistance = distance; }
   double GetSteeringDistance() const { return _settings.steeringDistance; }
   void SetSteeringOperator(zul::SharedPtr<QORPolyPPSteeringOperator> steering);
@@ -93,10 +108,13 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   void SetShotsNumberPerStep(unsigned shots) { _shotsPerStep = shots; }
   unsigned GetShotsNumberPerStep() const { return _shotsPerStep; }
   /// How many threads sample uniformly, each its own slab of the space, and how many by dynamic domain. There
-  /// is always one at least.
+  /// is always one at least, and 1024 of each kind at most. At first the environment's RRTT and DDRRTT say,
+  /// or else all cores but one work.
   void SetRRTThread(unsigned uniform, unsigned dynamicDomain);
   /// Share of the dynamic domain threads that may take hulls for the obstacles.
   void SetDDRRTOnlyHullRatio(double ratio) { _hullOnlyRatio = ratio; }
+  /// All runs use the same growers; asking for anything else is only answered by a message.
+  void SetMonoCodeMode(bool mono);
   void SetRRTStarParameters(const PPRRTStarParameters_st& parameters) { _settings.star = parameters; }
   const PPRRTStarParameters_st& GetRRTStarParameters() const { return _settings.star; }
 
@@ -104,21 +122,23 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   void SetCallBack(zul::SharedPtr<QORPolyPathPlanningSolverCallback> callback);
   void SetObserver(zul::SharedPtr<QORPolyPathPlanningObserver> observer) { _observer = std::move(observer); }
   QORPolyPPConfigurationChecker& GetChecker() const { return *_checker; }
+  QORPolyPPConfigurationChecker& GetConfigurationChecker() const { return *_checker; }
 
   /// The trees of the current segment; null before a problem and after its last target.
   const zul::SharedPtr<QORPolyPPRRT>& GetStartRRTSPtr() const { return _startTree; }
   const zul::SharedPtr<QORPolyPPRRT>& GetTargetRRTSPtr() const { return _targetTree; }
+  const QORPolyPPRRT* GetStartRRT() const { return _startTree.get(); }
+  const QORPolyPPRRT* GetTargetRRT() const { return _targetTree.get(); }
 
-  /// The next samples are taken around this configuration.
+  /// The next samples are taken around this configuration, until one of them is reached; 51 at most.
   void ManualExpandingHelper(QORPolyPPPositionPtr position);
-  /// Extends a tree towards a configuration, from a node or from the nearest one of the start tree. Gives
-  /// what was reached; null when nothing was.
+  /// Extends a tree towards a configuration, from a node of it or from the nearest one of the tree whose turn
+  /// it is. Gives what was reached; null when nothing was.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
 
  private:
   friend class QORPolyPPTreeGrower;
-  class Worker;
-  struct Race;
+  friend class QORPolyPathPlanningSolver_RunMTExitCleaners;
   struct Settings {
     DirectionMode direction = OneTree;
     ExtensionMode extension = DynamicDomain;
@@ -131,31 +151,42 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
     zul::SharedPtr<QORPolyPathPlanningSolverCallback> callback;
   };
 
-  HRESULT NextSegment();
+  static DifficultyEvaluation EvaluateDifficultyFromData(int level);
+  void SetDefinition(zul::SharedPtr<QORPolyPPDefinition> definition);
+  bool Fits(const QORPolyPPPositionPtr& position) const;
+  HRESULT InitRRTrees();
   zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool fromTarget);
-  HRESULT MakeWorkers();
+  void PreGrowTree(QORPolyPPRRT& tree, bool fromTarget);
+  HRESULT RunOneStep();
+
+  void SetThreadCounts(unsigned uniform, unsigned dynamicDomain);
+  HRESULT InitRRTThread();
   void LaunchWorkers();
-  void EndRace();
-  HRESULT DeliverPath(const QORPolyPPTreeJoint& joint);
-  void AppendSegment(const QORPolyPPTreeJoint& joint);
+  void HaltWorkers();
+  void CleanThreads();
+
+  HRESULT DeliverPath();
+  void MakePath();
+  HRESULT RepairConfiguration(QORPolyPPPositionPtr& configuration);
+  HRESULT RepairSegment(QORPolyPPPath& path, const QORPolyPPPositionPtr& end);
 
   zul::SharedPtr<QORPolyPPConfigurationChecker> _checker;
   zul::SharedPtr<QORPolyPPDefinition> _definition;
   zul::SharedPtr<QORPolyPathPlanningObserver> _observer;
   Settings _settings;
   unsigned _shotsPerStep = 50;
-  unsigned _uniformThreads, _dynamicDomainThreads;
+  unsigned _uniformThreads = 1, _dynamicDomainThreads = 0;
   double _hullOnlyRatio = 0.5;
 
   // The current segment.
-  QORPolyPPPositionPtr _segmentStart, _segmentTarget;
   zul::SharedPtr<QORPolyPPRRT> _startTree, _targetTree;
   std::unique_ptr<QORPolyPPPath> _path;
   std::unique_ptr<QORPolyPPManualExpander> _expander;
-  std::unique_ptr<QORPolyPPTreeGrower> _grower;  ///< for `RunStep`
+  std::unique_ptr<QORPolyPPTreeGrower> _grower;  ///< for `RunStep`; null while there is nothing to run
 
-  std::unique_ptr<Race> _race;  ///< what the threads share
-  std::vector<std::unique_ptr<Worker>> _workers;
+  std::vector<std::unique_ptr<QORPolyPPRRTThreadTask>> _workers;  ///< made by the first `RunMT` of a segment
+  std::unique_ptr<QORPolyPPRace> _race;                           ///< null unless they are launched
   std::unique_ptr<QORPolyThreadPool> _pool;
-  bool _launched = false;
+  std::unique_ptr<QORPolyThreadPool> _deletePool;  ///< null: workers are deleted at once
+  const std::chrono::steady_clock::time_point _created = std::chrono::steady_clock::now();
 };

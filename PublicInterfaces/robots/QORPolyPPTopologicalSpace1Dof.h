@@ -14,6 +14,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpace1Dof : public QORPolyPPTopologicalSpac
   QORPolyPPTopologicalSpace1Dof(const QORPolyPPTopologicalSpace1Dof& other,
                                 QORPolyUniformRandomGenerator& generator)
       : QORPolyPPTopologicalSpace(other, generator) {}
+  using QORPolyPPTopologicalSpace::Clone;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpace1Dof>(*this, generator);
   }

@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <fstream>
@@ -24,15 +25,19 @@ double Length(const QORPolyPPPath& path) {
   return length;
 }
 
+/// Tests may run side by side.
+std::string TemporaryFile() { return testing::TempDir() + "path" + std::to_string(getpid()) + ".json"; }
+
 /// A world of random boxes and a free path through it that wanders about.
 struct Walk {
+  test::Output output;
   PlanningWorld world;
   QORPolyUniformRandomGenerator generator;
   zul::SharedPtr<QORPolyPPCartesianProduct> space;
   zul::SharedPtr<test::WorldChecker> checker;
   QORPolyPPPath path;
 
-  Walk(PlanningWorld::Motion motion, unsigned seed) : generator(seed, 0) {
+  Walk(PlanningWorld::Motion motion, unsigned seed, bool keepAway = true) : generator(seed, 0) {
     world.motion = motion;
     if (motion != PlanningWorld::Point) world.thing = {{{-1, 0, 0}, 0.3}, {{1, 0, 0}, 0.3}};
     test::Random random(seed);
@@ -42,7 +47,7 @@ struct Walk {
       world.walls.push_back({{x, y, motion == PlanningWorld::Free ? z : -1}, {x + 2, y + 2, z + 9}});
     }
     space = world.MakeSpace(generator);
-    checker = zul::MakeShared<test::WorldChecker>(world);
+    checker = zul::MakeShared<test::WorldChecker>(world, keepAway);
     QORPolyPPPositionPtr next;
     do next = space->GetRandomPosition();
     while (checker->TestConfiguration(*next, false) >= Checker::Clash);
@@ -81,10 +86,10 @@ TEST(Smoothing, NeverMakesAPathLongerOrTouching) {
       } else {
         ASSERT_EQ(smoothing.SetPath(walk.path), S_OK);
         ASSERT_EQ(smoothing.SetPath(walk.path), S_FALSE);
-        while (smoothing.GetPercentDone() < 100) ASSERT_EQ(smoothing.RunSmoothingStep(), S_OK);
+        while (smoothing.GetPercentDone() < 100) ASSERT_GE(smoothing.RunSmoothingStep(), 0);
+        EXPECT_GT(progress->percents.size(), 5u);
       }
-      EXPECT_EQ(progress->percents.back(), 100u);
-      EXPECT_GT(progress->percents.size(), 5u);
+      EXPECT_EQ(progress->percents.back(), seed % 2 == 0 ? Progress::RunEnded : 100u);
       EXPECT_TRUE(std::is_sorted(progress->percents.begin(), progress->percents.end()));
       EXPECT_LT(Length(walk.path), 0.8 * length);
       EXPECT_GT(walk.world.Clearance(walk.path, walk.checker->GetInterpolationStep() / 10), 0);
@@ -94,10 +99,51 @@ TEST(Smoothing, NeverMakesAPathLongerOrTouching) {
     }
 }
 
+TEST(Smoothing, MakesOnlySegmentsThatPassTheChecker) {
+  // This checker keeps no distance, so a piece of a free segment may well graze a corner.
+  for (int seed = 1; seed <= test::Cases(200); ++seed) {
+    Walk walk(PlanningWorld::Point, seed, false);
+    QORPolyPPPathSmoothing smoothing(*walk.checker);
+    for (int round = 0; round < 3; ++round) ASSERT_EQ(smoothing.RunSmoothing(walk.path), S_OK);
+    for (int i = 1; i < walk.path.Size(); ++i)
+      ASSERT_EQ(walk.checker->TestConfigurations(*walk.path[i], *walk.path[i + 1]), Checker::Free) << seed;
+  }
+}
+
+TEST(Smoothing, TakesOtherPathsAtAnyTime) {
+  Walk walk(PlanningWorld::Point, 3);
+  QORPolyPPPathSmoothing smoothing(*walk.checker);
+  EXPECT_EQ(smoothing.RunSmoothing(), E_FAIL);
+  EXPECT_EQ(smoothing.RunSmoothingStep(), E_FAIL);
+  EXPECT_EQ(smoothing.RunRemoveOnlyStep(), E_FAIL);
+  QORPolyPPPath copy = walk.path;
+  smoothing.SetPath(copy);
+  while (smoothing.GetPercentDone() < 45) smoothing.RunSmoothingStep();
+  walk.world.walls.clear();
+  for (const int size : {5, 3, 2, 1, 0})
+    for (const bool removeOnly : {false, true}) {
+      QORPolyPPPath& line = removeOnly ? copy : walk.path;
+      line.Empty();
+      for (int i = 0; i < size; ++i) line.Append(walk.space->CreatePosition({0.1 * i, 0.7 * i}, false));
+      ASSERT_EQ(smoothing.SetPath(line), S_OK);
+      EXPECT_EQ(smoothing.GetPercentDone(), size <= 2 ? 100u : 0u);
+      ASSERT_GE(removeOnly ? smoothing.RunRemoveOnlyStep() : smoothing.RunSmoothingStep(), 0);
+      EXPECT_EQ(line.Size(), std::min(size, 2));
+    }
+
+  for (const double x : {1, 5, 9}) copy.Append(walk.space->CreatePosition({x, 1}, false));
+  walk.checker->SetDistanceScale(0);  // no segment has a result
+  EXPECT_EQ(smoothing.RunSmoothing(copy), E_FAIL);
+  EXPECT_EQ(copy.Size(), 3);
+  copy.Append(walk.space->CreatePosition({std::nan("")}, false));
+  EXPECT_EQ(smoothing.SetPath(copy), S_FALSE);
+  EXPECT_EQ(smoothing.RunSmoothing(), E_FAIL);
+}
+
 TEST(Segments, AllTestsTellTheSame) {
   for (const auto motion : {PlanningWorld::Point, PlanningWorld::Turning, PlanningWorld::Free})
     for (int seed = 1; seed <= test::Cases(30); ++seed) {
-      const Walk walk(motion, seed);
+      Walk walk(motion, seed);
       Checker& checker = *walk.checker;
       const double margin = checker.GetInterpolationStep() / 2 * std::hypot(1.0, walk.world.Reach());
       const auto isFree = [&](const PlanningWorld::Placement& placement) {
@@ -119,6 +165,11 @@ TEST(Segments, AllTestsTellTheSame) {
       QORPolyPPPositionPtr last;
       const bool isWhole = accepted == count && isFree(to);
       EXPECT_EQ(checker.TestConfigurations(*a, b, last, true), isWhole ? Checker::Free : Checker::Clash);
+      QORPolyPPPositionPtr cached;
+      EXPECT_EQ(checker.TestConfigurationsCached(*walk.space, *a, b, cached, true),
+                isWhole ? Checker::Free : Checker::Clash);
+      ASSERT_EQ(cached == nullptr, last == nullptr);
+      EXPECT_TRUE(!cached || cached->toVector() == last->toVector());
       if (isWhole || accepted == 0)
         EXPECT_EQ(last, isWhole ? b : nullptr);
       else
@@ -126,17 +177,15 @@ TEST(Segments, AllTestsTellTheSame) {
                     accepted / (count + 1.0), 1e-6);
 
       b->SetType(QORPolyPPPosition::Invalid);
-      testing::internal::CaptureStdout();
       EXPECT_EQ(checker.TestConfigurations(*b, b, last, true), Checker::NoResult);
-      EXPECT_EQ(testing::internal::GetCapturedStdout(),
-                "Invalid interpolation point on the scenario at Step 0/0\n");
+      EXPECT_EQ(walk.output.Take(), "Invalid interpolation point on the scenario at Step 0/0\n");
       checker.InterruptSegmentTest(true);
       EXPECT_EQ(checker.TestConfigurations(*a, *b, true), std::vector(count, Checker::Interrupted));
     }
 }
 
 TEST(Paths, AreWrittenAndReadBackEqual) {
-  const std::string file = testing::TempDir() + "path.json";
+  const std::string file = TemporaryFile();
   for (const auto motion : {PlanningWorld::Point, PlanningWorld::Turning, PlanningWorld::Free}) {
     const Walk walk(motion, 5);
     walk.path[3]->SetType(QORPolyPPPosition::IntermediatePosition);
@@ -153,18 +202,18 @@ TEST(Paths, AreWrittenAndReadBackEqual) {
 }
 
 TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
-  const Walk walk(PlanningWorld::Point, 1);
+  Walk walk(PlanningWorld::Point, 1);
   QORPolyPPPath path = walk.path;
   for (const char* text :
        {"", "{", "[]", "null", "7", "{}", R"({"Configs":3})", R"({"Configs":[3]})", R"({"Configs":[{}]})",
         R"({"Configs":[{"Topo":[1]}]})", R"({"Configs":[{"Topo":[1,2,3]}]})",
         R"({"Configs":[{"Topo":[1,null]}]})", R"({"Configs":[{"Topo":[1,2]},{"Topo":["a",2]}]})",
-        R"({"Configs":[{"Topo":[1,2],"Type":9}]})"}) {
-    const std::string file = testing::TempDir() + "broken.json";
+        R"({"Configs":[{"Topo":[1,2],"Type":9}]})", R"({"Configs":[{"Topo":[1,2],"Type":"a"}]})"}) {
+    const std::string file = TemporaryFile();
     std::ofstream(file) << text;
-    testing::internal::CaptureStdout();
+    walk.output.Take();
     EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL) << text;
-    EXPECT_NE(testing::internal::GetCapturedStdout(), "") << text;
+    EXPECT_NE(walk.output.Take(), "") << text;
     std::remove(file.c_str());
     EXPECT_EQ(QORPolyPPPathLoadFromJson(file, path, *walk.space), E_FAIL);
   }
@@ -175,7 +224,6 @@ TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
   QORUnicodeString good;
   document.Stringify(good, true, "");
   test::Random random(1);
-  testing::internal::CaptureStdout();
   for (int i = 0; i < test::Cases(2000); ++i) {
     std::string text = good.ToString();
     for (int k = 0; k < 3; ++k)
@@ -183,10 +231,10 @@ TEST(Paths, BrokenDocumentsFailAndChangeNothing) {
           "{}[],:\"0-e."[test::UniformInt(random, 0, 10)];
     if (SUCCEEDED(JUVSysJSON().Load(document, text))) QORPolyPPPathLoadFromJson(document, path, *walk.space);
   }
-  testing::internal::GetCapturedStdout();
 }
 
 TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
+  const test::Output unread;
   PlanningWorld world;
   world.walls = {{{5, 0, -1}, {6, 10, 1}}};
   QORPolyUniformRandomGenerator generator;
@@ -204,7 +252,7 @@ TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
   QORPolyPPRRTTreePathMultiSolution solutions;
   solutions.SetTreeFromStart(tree);
   solutions.SetTreeFromTarget(target);
-  solutions.SetChecker(zul::MakeShared<test::WorldChecker>(world));
+  solutions.SetCheckerList({zul::MakeShared<test::WorldChecker>(world)});
   solutions.Run(nullptr);
   ASSERT_EQ(solutions.GetComputedPath().size(), 2u);
   const QORPolyPPPath first = solutions.GetComputedPath()[0];
@@ -220,6 +268,7 @@ TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
 }
 
 TEST(Filters, KeepTheAnchorNearItsLine) {
+  const test::Output unread;
   test::Random random(6);
   const QORMathPoint anchor(1, 0, 0);
   QORPolyAssemblyPPFilterPipe pipe(anchor, -2);
@@ -232,13 +281,12 @@ TEST(Filters, KeepTheAnchorNearItsLine) {
                              test::Uniform(random, -3, 13));
     const QORMathPoint p = anchor + move;
     bool near[4];
-    for (int s = 0; s < 4; ++s) {
-      double distance = 1e9;
-      for (int k = 0; k <= 100; ++k)
-        distance = std::min(distance, p.DistanceTo(line[s] + (line[s + 1] - line[s]) * (k / 100.0)));
-      if (std::abs(distance - 2) < 0.01) distance = std::nan("");  // too close to tell by samples
-      near[s] = distance < 2;
-      if (std::isnan(distance)) goto next;
+    for (int s = 0; s < 4; ++s) {  // each segment is a flat box
+      const QORMathBox around(line[s], line[s + 1]);
+      double square = 0;
+      for (int k = 0; k < 3; ++k)
+        square += std::pow(p[k] - std::clamp(p[k], around.GetLow()[k], around.GetHigh()[k]), 2);
+      near[s] = square < 4;
     }
     for (const int guide : {-1, 0, 2, 4})
       for (const double lookBack : {0.0, 5.0}) {
@@ -252,7 +300,6 @@ TEST(Filters, KeepTheAnchorNearItsLine) {
       }
     ASSERT_EQ(box.Filter(QORMathTransformation(move)),
               p.x >= 0 && p.x <= 5 && p.y >= 0 && p.y <= 6 && p.z >= 0 && p.z <= 7);
-  next:;
   }
 }
 

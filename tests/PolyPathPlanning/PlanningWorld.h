@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iostream>
+#include <sstream>
+#include <utility>
 #include <vector>
 
 #include "QORMathConstants.h"
@@ -15,6 +18,20 @@
 #include "QORPolyUniformRandomGenerator.h"
 
 namespace test {
+
+/// Takes what the library writes while it lives. Make, read and end it while no thread of a solver runs.
+class Output {
+ public:
+  Output() : _before(std::cout.rdbuf(&_text)) {}
+  ~Output() { std::cout.rdbuf(_before); }
+  /// What came since the last call.
+  std::string Take() { return std::exchange(_text, std::stringbuf()).str(); }
+  bool Has(const std::string& text) const { return _text.str().find(text) != std::string::npos; }
+
+ private:
+  std::stringbuf _text;
+  std::streambuf* _before;
+};
 
 /// A rigid thing made of balls among boxes, with geometry of its own: nothing here asks the library where a
 /// configuration puts the thing or what lies between two configurations.
@@ -136,9 +153,11 @@ class PlanningWorld {
 /// Keeps the thing so far from the walls that it cannot touch them between two tested configurations.
 class WorldChecker : public QORPolyPPConfigurationChecker {
  public:
-  explicit WorldChecker(const PlanningWorld& world) : _world(world) {}
+  /// Without `keepAway` it only refuses what touches.
+  explicit WorldChecker(const PlanningWorld& world, bool keepAway = true)
+      : _world(world), _keepAway(keepAway) {}
   Collision TestConfiguration(const QORPolyPPPosition& configuration, bool) override {
-    const double margin = GetInterpolationStep() / 2 * std::hypot(1.0, _world.Reach());
+    const double margin = _keepAway ? GetInterpolationStep() / 2 * std::hypot(1.0, _world.Reach()) : 0;
     return _world.Clearance(_world.Place(configuration)) > margin ? Free : Clash;
   }
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
@@ -147,6 +166,7 @@ class WorldChecker : public QORPolyPPConfigurationChecker {
 
  private:
   const PlanningWorld& _world;
+  bool _keepAway;
 };
 
 }  // namespace test

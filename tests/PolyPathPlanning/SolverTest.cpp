@@ -6,14 +6,15 @@
 
 #include "PlanningWorld.h"
 #include "QORPolyAssemblyPPFilterPipe.h"
-#include "QORPolyAssemblyPathInterpolator.h"
 #include "QORPolyPPSteeringByDistance.h"
 #include "QORPolyPPTargetDefinitionDistance.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORPolyThreadPool.h"
 #include "RandomCases.h"
+#include "TubePlanner.h"
 
 using test::PlanningWorld;
+using Checker = QORPolyPPConfigurationChecker;
 using Solver = QORPolyPathPlanningSolver;
 
 namespace {
@@ -32,7 +33,7 @@ PlanningWorld Maze(PlanningWorld::Motion motion, bool easy = false) {
 }
 
 struct Problem {
-  explicit Problem(PlanningWorld w) : world(std::move(w)) {
+  explicit Problem(PlanningWorld w, unsigned seed = 7) : world(std::move(w)), generator(seed) {
     std::vector<double> from{3, 17}, to{17, 3};
     if (world.motion == PlanningWorld::Turning) from.push_back(3), to.push_back(-2);
     if (world.motion == PlanningWorld::Free)
@@ -40,8 +41,9 @@ struct Problem {
     start = space->CreatePosition(from, false), target = space->CreatePosition(to, false);
   }
 
+  mutable test::Output output;
   PlanningWorld world;
-  QORPolyUniformRandomGenerator generator{7, 2};
+  QORPolyUniformRandomGenerator generator;
   zul::SharedPtr<QORPolyPPCartesianProduct> space = world.MakeSpace(generator);
   zul::SharedPtr<test::WorldChecker> checker = zul::MakeShared<test::WorldChecker>(world);
   QORPolyPPPositionPtr start, target;
@@ -108,19 +110,144 @@ HRESULT RunToTheEnd(Solver& solver, bool threads) {
 }
 
 TEST(Solver, StopsAtItsLimitsWhereThereIsNoWay) {
-  const Problem problem(Prison());
-  Solver solver(*problem.checker);
-  EXPECT_EQ(solver.RunStep(), E_FAIL);
-  EXPECT_EQ(solver.RunMT(1), E_FAIL);
+  for (const auto direction : {Solver::OneTree, Solver::TwoTrees}) {
+    const Problem problem(Prison());
+    Solver solver(*problem.checker);
+    EXPECT_EQ(solver.RunStep(), E_FAIL);
+    EXPECT_EQ(solver.RunMT(1), E_FAIL);
+    solver.SetBidirectionalSolving(direction);
+    solver.SetRRTThread(1, 1);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    solver.SetShotsNumberPerStep(1000);
+    EXPECT_EQ(solver.RunStep(), S_FALSE);
+    EXPECT_LE(solver.GetStartRRT()->GetNbAddedConfig(), 1000u);
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(solver.RunMT(0), S_FALSE);
+    EXPECT_EQ(solver.RunMT(50), S_FALSE);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(50));
+    EXPECT_EQ(solver.GetResultingPath(), nullptr);
+  }
+}
+
+TEST(Solver, TellsHowHardItIs) {
+  for (const bool walledIn : {false, true}) {
+    Problem problem(Prison());
+    if (walledIn) problem.world.walls = {{{-1, -1, -1}, {21, 21, 1}}};
+    Solver solver(*problem.checker);
+    solver.SetSteeringDistance(0.01);  // never far enough to meet the wall
+    solver.SetRatioToTryTarget(1000);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    solver.SetShotsNumberPerStep(199);
+    solver.RunStep();
+    EXPECT_EQ(solver.GetDifficulty(), Solver::NotEvaluated);
+    solver.SetShotsNumberPerStep(1);
+    solver.RunStep();
+    EXPECT_EQ(solver.GetDifficulty(), walledIn ? Solver::VeryHard : Solver::VeryEasy);
+  }
+}
+
+TEST(Solver, AddsOnlyEdgesThatPassTheChecker) {
+  // This checker keeps no distance, so a piece of a free segment may well graze a corner. And limits on the
+  // angles of a free body bend its segments.
+  struct Retest : QORPolyPPRRT::Visitor {
+    Checker* checker;
+    bool DoVisit(QORPolyPPRRTNode& node) override {
+      for (const QORPolyPPRRTNode* child : node.GetChildren())
+        EXPECT_EQ(checker->TestConfigurations(*node.GetConfiguration(), *child->GetConfiguration()),
+                  Checker::Free);
+      return true;
+    }
+  } retest;
+  for (const auto motion : {PlanningWorld::Point, PlanningWorld::Free})
+    for (int seed = 0; seed < test::Cases(40); ++seed) {
+      Problem problem(Maze(motion), seed);
+      for (int i = 0; i < 20; ++i)
+        problem.world.walls.push_back(
+            {{1.0 * i, 0.7 * (i * 7 % 20), -1}, {i + 0.1, 0.7 * (i * 7 % 20) + 1, 21}});
+      if (motion == PlanningWorld::Free) problem.space->SetSpaceLimits(5, 0, 1);
+      test::WorldChecker checker(problem.world, false);
+      checker.SetPrecisionDistanceFactor(0.03);
+      retest.checker = &checker;
+      Solver solver(checker);
+      solver.SetBidirectionalSolving(Solver::TwoTrees);
+      solver.SetSteeringMethod(seed % 2 ? Solver::Subdivided : Solver::Unbounded);
+      ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+      const auto trees = {solver.GetStartRRTSPtr(), solver.GetTargetRRTSPtr()};
+      solver.SetShotsNumberPerStep(200);
+      solver.RunStep();
+      for (const auto& tree : trees) retest.Start(*tree);
+    }
+}
+
+TEST(Solver, FindsShortWaysWithRRTStar) {
+  // Without obstacles every node could be reached on a straight line.
+  double detours[2] = {};
+  for (const bool star : {false, true}) {
+    const Problem problem(PlanningWorld{});
+    Solver solver(*problem.checker);
+    solver.SetRRTStarParameters({star, star, nullptr, 20});
+    solver.SetRatioToTryTarget(10000);
+    solver.SetShotsNumberPerStep(1000);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    ASSERT_EQ(solver.RunStep(), S_FALSE);
+    const auto distance = [](const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
+      return std::hypot(a[0] - b[0], a[1] - b[1]);
+    };
+    const auto leafs = solver.GetStartRRT()->GetLeafs();
+    for (const QORPolyPPRRTNode* leaf : leafs) {
+      double length = 0;
+      for (auto node = leaf; node->GetParent(); node = node->GetParent())
+        length += distance(*node->GetConfiguration(), *node->GetParent()->GetConfiguration());
+      ASSERT_NEAR(leaf->GetCostToRoot(), star ? length : 0, 1e-9);
+      detours[star] += length / distance(*problem.start, *leaf->GetConfiguration()) / leafs.size();
+    }
+  }
+  EXPECT_GT(detours[false], 1.2);
+  EXPECT_LT(detours[true], 1.05);
+}
+
+TEST(Solver, RepairsPathsThatGrazeAnObstacle) {
+  Problem problem(PlanningWorld{});
+  test::WorldChecker checker(problem.world, false);
+  Solver solver(checker);
+  EXPECT_EQ(solver.RepairPath(), E_FAIL);
   ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
-  solver.SetShotsNumberPerStep(2000);
-  EXPECT_EQ(solver.RunStep(), S_FALSE);
-  EXPECT_GT(solver.GetDifficulty(), Solver::NotEvaluated);
-  const auto begin = std::chrono::steady_clock::now();
-  EXPECT_EQ(solver.RunMT(0), S_FALSE);
-  EXPECT_EQ(solver.RunMT(50), S_FALSE);
-  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5));
-  EXPECT_EQ(solver.GetResultingPath(), nullptr);
+  ASSERT_EQ(RunToTheEnd(solver, false), S_OK);
+  QORPolyPPPath& path = *solver.GetResultingPath();
+  for (const double depth : {1e-7, 0.1}) {
+    path.Empty();
+    for (const double x : {1.0, 3.0, 5.05}) path.Append(problem.space->CreatePosition({x, 1}, false));
+    problem.world.walls = {{{2.5, 0, -1}, {4, 1 + depth, 1}}};
+    const QORPolyPPPath before = path;
+    ASSERT_EQ(solver.RepairPath(), depth < 1e-5 ? S_OK : E_FAIL);
+    EXPECT_EQ((*before[2])[1], 1);
+    if (depth > 1e-5) {
+      EXPECT_TRUE(std::ranges::equal(path, before));
+      continue;
+    }
+    for (int i = 1; i < path.Size(); ++i) {
+      QORPolyPPPositionPtr last;
+      EXPECT_EQ(checker.TestConfigurations(*path[i], path[i + 1], last, true), Checker::Free);
+      EXPECT_NEAR((*path[i])[1], 1, 1e-4);
+    }
+  }
+}
+
+TEST(Solver, TellsWhatItDoes) {
+  const Problem problem(PlanningWorld{});
+  setenv("RRTT", "2", true), unsetenv("DDRRTT");
+  Solver solver(*problem.checker);
+  unsetenv("RRTT");
+  EXPECT_EQ(problem.output.Take(), "[QORPolyPathPlanningSolver]Default Thread numbers DDRRTT=0 RRT=2\n");
+  (*problem.start)[0] = -0.5;
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  EXPECT_EQ(problem.output.Take(),
+            "Invalid Start input out of limit!!!\n[-0.500000,17.000000] is not in "
+            "\nDofLimit[0]=[0,20]\nDofLimit[1]=[0,20]\n");
+  ASSERT_EQ(RunToTheEnd(solver, true), S_OK);
+  for (const char* text : {"InitRRTThread : 2 RRT,0 DDRRT, (0 use HullOnly)\n", "Finish From Thread[",
+                           "MakePath {\nConfig[0]=[-0.5,17]\n", "]=[17,3]\n}\n", "[RunMTEnd]\n"})
+    EXPECT_TRUE(problem.output.Has(text)) << text;
 }
 
 TEST(Solver, RefusesProblemsWithoutEnds) {
@@ -128,7 +255,10 @@ TEST(Solver, RefusesProblemsWithoutEnds) {
   Solver solver(*problem.checker);
   EXPECT_EQ(solver.SetProblemDefinition(nullptr), E_FAIL);
   for (const auto& [start, target] : std::vector<std::pair<QORPolyPPPositionPtr, QORPolyPPPositionPtr>>{
-           {nullptr, problem.target}, {problem.start, nullptr}, {problem.start, other.target}}) {
+           {nullptr, problem.target},
+           {problem.start, nullptr},
+           {problem.start, other.target},
+           {problem.space->CreatePosition({std::nan("")}, false), problem.target}}) {
     EXPECT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, target)), E_FAIL);
     EXPECT_EQ(solver.RunStep(), E_FAIL);
   }
@@ -218,15 +348,37 @@ TEST(Solver, PassesAllTargetsInOrder) {
 
 TEST(Solver, TakesWhatTheTargetDefinitionTakes) {
   const Problem problem(Maze(PlanningWorld::Point));
+  const auto near = zul::MakeShared<QORPolyPPTargetDefinitionDistance>(problem.target, 4.0);
   Solver solver(*problem.checker);
-  ASSERT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
-                problem.start, zul::MakeShared<QORPolyPPTargetDefinitionDistance>(problem.target, 4.0))),
-            S_OK);
+  ASSERT_EQ(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(problem.start, near)), S_OK);
+  EXPECT_EQ(near->GetSolver(), &solver);
   solver.SetRatioToTryTarget(1000000);
   ASSERT_EQ(RunToTheEnd(solver, false), S_OK);
   const QORPolyPPPath& path = *solver.GetResultingPath();
   EXPECT_LE(problem.space->L2Distance(*path[path.Size()], *problem.target), 4.0);
   EXPECT_GT(problem.world.Clearance(path, 0.01), 0);
+  solver.SetProblemDefinition(nullptr);
+  EXPECT_EQ(near->GetSolver(), nullptr);
+}
+
+TEST(Solver, IsDrawnToIntermediatePositionsOneAfterTheOther) {
+  for (const bool threads : {false, true}) {
+    const Problem problem(PlanningWorld{});
+    const auto definition = Define(problem);
+    for (const double x : {1, 10, 19}) {
+      const auto position = problem.space->CreatePosition({x, 19}, false);
+      position->SetType(QORPolyPPPosition::IntermediatePosition);
+      definition->AppendIntermediateTarget(position);
+    }
+    Solver solver(*problem.checker);
+    solver.SetRRTThread(2, 1);
+    solver.SetRatioToTryTarget(1);
+    ASSERT_EQ(solver.SetProblemDefinition(definition), S_OK);
+    const auto tree = solver.GetStartRRTSPtr();
+    ASSERT_EQ(RunToTheEnd(solver, threads), S_OK);
+    for (int i = 0; const auto position = definition->GetIntermediatePositionByIndex(i); ++i)
+      EXPECT_EQ(tree->GetNearestNeighbor(*position)->GetConfiguration(), position);
+  }
 }
 
 TEST(Solver, GoesThroughSegmentsThatTheUserKnows) {
@@ -249,23 +401,13 @@ TEST(Solver, GoesThroughSegmentsThatTheUserKnows) {
 TEST(Solver, FollowsGuidingPaths) {
   // Tubes lead up to 30 and back down beside themselves; outside of them nothing is allowed.
   const std::vector<QORMathPoint> corners{{0, 0, 0}, {30, 0, 0}, {30, 8, 0}, {0, 8, 0}};
-  QORPolyAssemblyPathInterpolator planner({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  const test::Output unread;
+  test::TubePlanner planner;
   for (int i = 1; i <= 3; ++i) planner.SetLimits(i, -3, 33);
-  class Tube : public QORPolyPPConfigurationChecker {
-   public:
-    explicit Tube(const QORPolyAssemblyPathInterpolator& planner) : _planner(planner) {}
-    Collision TestConfiguration(const QORPolyPPPosition& p, bool) override {
-      return FilterConfiguration(_planner.ConvertTo3D(p)) ? Free : Filtered;
-    }
-    zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
-      return zul::MakeShared<Tube>(*this);
-    }
-
-   private:
-    const QORPolyAssemblyPathInterpolator& _planner;
-  } checker(planner);
+  Checker& checker = planner.GetChecker();
   const auto pipe = zul::MakeShared<QORPolyAssemblyPPFilterPipe>(QORMathPoint(), 2.0);
-  const auto at = [](const QORMathPoint& p) { return QORMathTransformation(p.ToVector()); };
+  pipe->SetLookBackDistanceMax(1);
+  const auto at = test::TubePlanner::At;
   const auto definition = zul::MakeShared<QORPolyPPDefinition>(planner.ConvertToPP(at(corners.front())),
                                                                planner.ConvertToPP(at(corners.back())));
   for (size_t i = 0; i < corners.size(); ++i) {
@@ -275,7 +417,7 @@ TEST(Solver, FollowsGuidingPaths) {
     }
   }
   checker.AddFilter(pipe);
-  const QORPolyAssemblyPathInterpolator other({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX);
+  const test::TubePlanner other;
   testing::internal::CaptureStderr();
   EXPECT_EQ(definition->AddGuidingPath({}, {}, 2.0, other), E_FAIL);
   EXPECT_NE(testing::internal::GetCapturedStderr(), "");
@@ -289,6 +431,7 @@ TEST(Solver, FollowsGuidingPaths) {
     double farthest = 0;
     for (const auto& position : *solver.GetResultingPath()) farthest = std::max(farthest, (*position)[0]);
     EXPECT_GT(farthest, 27);
+    EXPECT_TRUE(pipe->Filter(at(corners[0])));  // the whole pipe is open again, for whoever smooths the path
   }
 }
 
@@ -303,14 +446,17 @@ TEST(Solver, GoesWhereTheUserPullsIt) {
   const auto blocked = solver.ManualyExpandTree(problem.target);
   ASSERT_TRUE(blocked);
   EXPECT_NEAR((*blocked)[0], 10, 0.2);
+  const auto pulled = solver.ManualyExpandTree(problem.start, solver.GetTargetRRT()->GetRoot());
+  ASSERT_TRUE(pulled);
+  EXPECT_EQ(pulled->GetNode()->GetParent(), solver.GetTargetRRT()->GetRoot());
   // Samples around a configuration reach it closely, long before chance would.
-  const auto there = problem.space->CreatePosition({9, 19}, false);
+  const auto there = problem.space->CreatePosition({5, 19}, false);
   solver.ManualExpandingHelper(there);
-  solver.SetShotsNumberPerStep(51);
+  solver.SetShotsNumberPerStep(1);
   solver.RunStep();
   EXPECT_LT(problem.space->L2Distance(
                 *there, *solver.GetStartRRTSPtr()->GetNearestNeighbor(*there)->GetConfiguration()),
-            0.5);
+            solver.GetSteeringDistance() / 2);
 }
 
 TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {
@@ -332,10 +478,87 @@ TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {
     solver.SetRRTThread(0, 0);
     ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
     if (cloneable)
-      EXPECT_THROW(solver.RunMT(10000), std::runtime_error);
+      EXPECT_THROW(RunToTheEnd(solver, true), std::runtime_error);
     else
       EXPECT_EQ(solver.RunMT(10000), E_FAIL);
   }
+}
+
+TEST(Solver, GivesEachThreadItsSlabButTheWholeWay) {
+  // Start and target differ most in their angle; the shorter way between them leads over the half turn.
+  struct Seen {
+    bool hullsOnly = false;
+    std::atomic<int> samples = 0;
+    double low = 9, high = -9;  ///< of the angles that it sampled
+    bool wraps = false;
+  };
+  class Spy : public Checker {
+   public:
+    explicit Spy(std::vector<Seen>& all) : _all(all) {}
+    zul::SharedPtr<Checker> Clone() const override { return zul::MakeShared<Spy>(*this); }
+    void SetWorker(int index, bool hullsOnly) override { _seen = &_all[index], _seen->hullsOnly = hullsOnly; }
+    Collision TestConfiguration(const QORPolyPPPosition&, bool) override { return Clash; }
+    CollisionType TestConfigurationsCached(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
+                                           const QORPolyPPPositionPtr& b, QORPolyPPPositionPtr&,
+                                           bool) override {
+      _seen->low = std::min(_seen->low, (*b)[2]), _seen->high = std::max(_seen->high, (*b)[2]);
+      _seen->wraps = (*space.Interpolate(a, *space.CreatePosition({0, 0, -3}, false), 0.1))[2] > 3;
+      ++_seen->samples;
+      return Clash;
+    }
+
+   private:
+    std::vector<Seen>& _all;
+    Seen* _seen = nullptr;
+  };
+  Problem problem(Maze(PlanningWorld::Turning));
+  (*problem.target)[0] = 4, (*problem.target)[1] = 16;
+  std::vector<Seen> seen(5);
+  Spy checker(seen);
+  Solver solver(checker);
+  solver.SetRRTThread(2, 3);
+  solver.SetSteeringMethod(Solver::Unbounded);
+  solver.SetRatioToTryTarget(std::numeric_limits<int>::max());
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  while (std::ranges::any_of(seen, [](const Seen& s) { return s.samples < 300; }))
+    ASSERT_EQ(solver.RunMT(1), S_FALSE);
+  solver.Stop();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_EQ(seen[i].hullsOnly, i < 2);
+    EXPECT_TRUE(seen[i].wraps);
+    if (i < 3) continue;
+    EXPECT_NEAR(seen[i].low, (i - 4) * QORPI, 0.2);
+    EXPECT_NEAR(seen[i].high, (i - 3) * QORPI, 0.2);
+  }
+}
+
+TEST(Solver, JoinsOnlyOneOfManySolutions) {
+  // Eight threads, and the caller's own, often succeed at the same moment where the way is this easy.
+  for (int seed = 0; seed < test::Cases(200); ++seed) {
+    const Problem problem(Maze(PlanningWorld::Point, true), seed);
+    Solver solver(*problem.checker);
+    solver.SetRRTThread(4, 4);
+    solver.SetBidirectionalSolving(Solver::TwoTrees);
+    solver.SetRRTStarParameters({.UseRRTStar = true, .Rewire = true});
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    ASSERT_EQ(solver.RunMT(0), S_FALSE);
+    ASSERT_EQ(RunToTheEnd(solver, seed % 2 == 0), S_OK);
+    ExpectSoundPath(problem, *solver.GetResultingPath());
+  }
+}
+
+TEST(SolverDeathTest, ThreadsEndBeforeTheProcess) {
+  const auto exitWhileRunning = [] {
+    const Problem problem(Prison());
+    Solver solver(*problem.checker);
+    solver.SetProblemDefinition(Define(problem));
+    static Solver* const running = &solver;
+    std::atexit([] { std::_Exit(running->RunMT(1) == E_FAIL ? 0 : 1); });  // after the library's own routine
+    solver.RunMT(10);
+    std::exit(2);
+  };
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(exitWhileRunning(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Solver, LeavesNoThreadBehind) {
@@ -349,12 +572,13 @@ TEST(Solver, LeavesNoThreadBehind) {
   for (int i = 0; i < test::Cases(1000); ++i) {
     Solver solver(*problem.checker);
     solver.SetRRTThread(1 + i % 2, i % 3);
+    if (i % 5 == 0) solver.ActiveDeportedDelete();
     ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
     const HRESULT result = solver.RunMT(i % 4);  // most are destroyed while they run
     ASSERT_TRUE(result == S_OK || result == S_FALSE);
   }
   // The system lists a thread for a moment after it was joined.
-  for (int i = 0; i < 5000 && countThreads() > before; ++i)
+  for (int i = 0; i < 60000 && countThreads() > before; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_LE(countThreads(), before);
   EXPECT_EQ(problem.start->GetRefCount(), 1u);

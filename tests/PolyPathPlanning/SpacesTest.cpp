@@ -80,6 +80,80 @@ TEST(Spaces, RotationsKeepTheirMeaningInEveryForm) {
   }
 }
 
+TEST(Spaces, TurnsAboutZSurviveTheGimbal) {
+  QORPolyUniformRandomGenerator generator;
+  const SO3 space(generator, SO3::EulerZXZ);
+  const double a[] = {0.2, 0, 0}, b[] = {0.5, 0, 0.5};
+  const SO3::Point from(space, a), to(space, b);
+  const auto points = space.Interpolate(from, to, 3u);
+  ASSERT_EQ(points.size(), 3u);
+  for (int k = 0; k < 3; ++k) EXPECT_NEAR(points[k][0] + points[k][2], 0.4 + 0.2 * k, 1e-12);
+  EXPECT_EQ(space.SqDistance(to, to), 0);
+  EXPECT_NEAR(space.SqDistance(from, space.Interpolate(from, to, 1e-9)), 0.64e-18, 1e-23);
+}
+
+TEST(Spaces, SamplesFollowTheirFormulas) {
+  QORPolyUniformRandomGenerator generator(9), twin(9);
+  const auto between = [&](double low, double high) { return low + twin.DoubleRand() * (high - low); };
+  const auto expect = [](const QORPolyPPTopologicalPoint& point, const std::vector<double>& expected) {
+    for (size_t i = 0; i < expected.size(); ++i)
+      ASSERT_NEAR(point[i], expected[i], 1e-12) << "coordinate " << i;
+  };
+  QORPolyPPTopologicalSpaceR2 plane(generator);
+  plane.SetLimits(1, 0, 10), plane.SetLimits(2, -5, 5);
+  const QORPolyPPTopologicalSpaceR3 translations(generator);
+  SO3 zyx(generator, SO3::EulerZYX), zxz(generator, SO3::EulerZXZ);
+  zyx.SetLimits(2, -QORPI, QORPI);  // more than there is
+  zxz.SetMaximumRadius(4);
+  const auto clone = plane.Clone();
+  for (int i = 0; i < 200; ++i) {
+    expect(clone->GetRandomPoint(), {between(0, 10), between(-5, 5)});
+    const double low[] = {0.5, 0.1, 3}, high[] = {2, 2.5, 3};
+    expect(plane.GetRandomPoint(low, high, 3), {between(0, 5), between(-2.9, 5)});
+    const double distance = between(0, 2), angle = between(0, QOR2PI);
+    expect(plane.GetRandomPoint(QORPolyPPTopologicalPoint(plane, low), 2),
+           {std::max(0.0, 0.5 + distance * std::cos(angle)), 0.1 + distance * std::sin(angle)});
+    expect(zyx.GetRandomPoint(), {between(-QORPI, QORPI), std::asin(between(-1, 1)), between(-QORPI, QORPI)});
+    expect(zxz.GetRandomPoint(low, high, 1),
+           {between(0.25, 2.25), std::acos(between(std::cos(2.75), 1)), between(2.75, QORPI)});
+    const double length = between(1, 2), turn = between(-QORPI, QORPI), z = between(-1, 1),
+                 flat = length * std::sqrt(1 - z * z);
+    double rotationLength = 1;
+    expect(translations.GetRandomPoint(QORPolyPPTopologicalPoint(translations), 1, 2, 0, rotationLength),
+           {flat * std::cos(turn), flat * std::sin(turn), length * z});
+    ASSERT_EQ(rotationLength, 0);
+  }
+
+  const double outside[] = {11, -7};
+  QORPolyPPTopologicalPoint point(plane, outside);
+  EXPECT_EQ(clone->ClampToLimits(point), E_INVALIDARG);
+  EXPECT_FALSE(point.IsInsideLimits());
+  EXPECT_EQ(plane.ClampToLimits(point), S_OK);
+  expect(point, {10, -5});
+}
+
+TEST(Spaces, ProductsNumberTheirCoordinatesThrough) {
+  test::Output output;
+  QORPolyUniformRandomGenerator generator;
+  test::PlanningWorld world;
+  world.motion = test::PlanningWorld::Turning;
+  const auto space = world.MakeSpace(generator)->Clone();
+  EXPECT_EQ(space->IdxSubSpace(2), 1u);
+  EXPECT_EQ(space->IdxDim(2), 0u);
+  EXPECT_EQ(space->SetSpaceLimits(4, 0, 1), E_INVALIDARG);
+  EXPECT_EQ(space->SetSpaceLimits(3, -1, 1), S_OK);
+  const auto position = space->CreatePosition({1, 21, 2}, true);
+  EXPECT_EQ(output.Take(),
+            "You try to create an invalid point (not in limit space) !!!\n[1.000000,21.000000,2.000000]"
+            "QORPolyPPCartesianProduct( Dim = 3 ) \nDofLimit[0]=[0.000000,20.000000]\n"
+            "DofLimit[1]=[0.000000,20.000000]\nDofLimit[2]=[-1.000000,1.000000]\n");
+  EXPECT_EQ(space->ClampToLimits(*position), S_OK);
+  EXPECT_FALSE(space->GetSubPoint(*position, 0));
+  const auto again = zul::MakeShared<QORPolyPPPosition>(
+      *space, std::vector{*space->GetSubPoint(*position, 1), *space->GetSubPoint(*position, 2)});
+  EXPECT_EQ(again->toVector(), (std::vector{1.0, 20.0, 1.0}));
+}
+
 TEST(Spaces, PlaneAnglesWrapOnlyOnAFullTurn) {
   test::Random random(2);
   QORPolyUniformRandomGenerator generator;
@@ -149,6 +223,8 @@ TEST(Spaces, StepsThatCannotBeCountedAreNone) {
     EXPECT_EQ(checker.TestConfigurations(*a, *b), QORPolyPPConfigurationChecker::NoResult);
     EXPECT_EQ(checker.FastTestConfigurations(*a, *b), QORPolyPPConfigurationChecker::NoResult);
     EXPECT_EQ(checker.TestConfigurations(*a, b, lastValid, true), QORPolyPPConfigurationChecker::NoResult);
+    EXPECT_EQ(checker.TestConfigurationsCached(*space, *a, b, lastValid, true),
+              QORPolyPPConfigurationChecker::NoResult);
     EXPECT_EQ(lastValid, nullptr);
   }
 }
@@ -198,6 +274,23 @@ TEST(Spaces, PlacementsBecomeConfigurationsAndBack) {
       ASSERT_NEAR((*interpolator.ConvertToPP(along))[0], 4, 1e-9);
       ASSERT_EQ(interpolator.SetLimits(1, 1, -1), E_INVALIDARG);
     }
+}
+
+TEST(Spaces, InterpolatedPlacementsKeepTheirLimits) {
+  const QORMathTransformation moved(QORMath3x3Matrix(2, {0, 0, 1}), {8, 0, 0});
+  QORPolyAssemblyPathInterpolator interpolator({}, {}, SO3::EulerZYX), without({}, {}, SO3::EulerZYX, true);
+  const auto halfWay = [&] { return interpolator.Convert(interpolator.Interpolate({}, moved, 0.5)); };
+  EXPECT_NEAR((*halfWay())[3], 1, 1e-12);
+  EXPECT_EQ(interpolator.SetLimits(7, 0, 1), E_INVALIDARG);
+  EXPECT_EQ(interpolator.SetLimits(4, -0.5, 0.5), S_OK);
+  EXPECT_NEAR((*halfWay())[3], 0.5, 1e-12);
+  EXPECT_NEAR((*halfWay())[0], 4, 1e-12);  // it has no limits
+  EXPECT_EQ(interpolator.SetLimits(1, 0, 3), S_OK);
+  EXPECT_NEAR((*halfWay())[0], 3, 1e-12);
+
+  EXPECT_EQ(without.Convert(moved), nullptr);
+  EXPECT_EQ(without.Interpolate({}, moved, 0.5).GetVector().Norm(), 0);
+  EXPECT_EQ(without.SetLimits(1, 0, 1), E_FAIL);
 }
 
 }  // namespace

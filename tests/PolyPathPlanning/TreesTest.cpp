@@ -78,7 +78,7 @@ TEST(Tree, NearestNodesEqualBruteForce) {
       std::sort(distances.begin(), distances.end());
       const double radius = distances[std::min<size_t>(5, distances.size() - 1)] * 1.0001;
       const auto near = tree->GetNearestNeighbors(*query, 8),
-                 within = tree->GetNearestNeighbors(*query, 1000, radius);
+                 within = tree->GetNearestNeighbors(*query, radius);
       ASSERT_EQ(near.size(), std::min<size_t>(8, distances.size()));
       ASSERT_EQ(within.size(),
                 std::upper_bound(distances.begin(), distances.end(), radius) - distances.begin());
@@ -87,6 +87,71 @@ TEST(Tree, NearestNodesEqualBruteForce) {
       ASSERT_EQ(tree->GetNearestNeighbor(*query), near[0]);
     }
   }
+}
+
+TEST(Tree, NearestNodesOfUnusualAnglesEqualBruteForce) {
+  // A middle angle beyond its usual range means the same as one inside, far from it by its number.
+  const Spaces spaces;
+  test::Random random(5);
+  for (const int s : {2, 3})
+    for (const bool unusualNodes : {false, true}) {
+      const QORPolyPPCartesianProduct& space = *spaces.all[s];
+      const auto sample = [&](bool unusual) {
+        const auto position = space.GetRandomPosition();
+        if (unusual) (*position)[space.Dimension() - 2] = test::Uniform(random, -QORPI, QORPI);
+        return position;
+      };
+      std::vector positions{sample(false)};
+      const auto tree = MakeTree(positions[0]);
+      for (int i = 0; i < test::Cases(400); ++i) {
+        QORPolyPPRRTNode* node;
+        tree->AddConfiguration(positions.emplace_back(sample(unusualNodes)), tree->GetRoot(), node);
+        const auto query = sample(!unusualNodes);
+        ASSERT_EQ(
+            tree->GetNearestNeighbor(*query)->GetConfiguration(),
+            std::ranges::min(positions, {}, [&](const auto& p) { return space.L2Distance(*query, *p); }));
+      }
+    }
+}
+
+TEST(Tree, RefusesWhatWouldBreakIt) {
+  const Spaces spaces;
+  const QORPolyPPCartesianProduct& space = *spaces.all[0];
+  const auto tree = QORPolyPPRRT::Create(), other = MakeTree(space.GetRandomPosition());
+  QORPolyPPRRTNode *child, *grandchild, *node;
+  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), nullptr, node), E_FAIL);
+  EXPECT_EQ(tree->GetNbAddedConfig(), 0u);
+  EXPECT_EQ(tree->GetNearestNeighbor(*space.GetRandomPosition()), nullptr);
+  ASSERT_EQ(tree->Initialize(space.CreatePosition({1, 7}, false)), S_OK);
+  QORPolyPPRRTNode* const root = tree->GetRoot();
+  EXPECT_EQ(tree->AddConfiguration(nullptr, root, node), E_INVALIDARG);
+  EXPECT_EQ(tree->AddConfiguration(space.CreatePosition({std::nan("")}, false), root, node), E_INVALIDARG);
+  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), other->GetRoot(), node), E_FAIL);
+  EXPECT_EQ(tree->AddConfiguration(spaces.all[2]->GetRandomPosition(), root, node), E_FAIL);
+  EXPECT_EQ(tree->GetNearestNeighbor(*spaces.all[2]->GetRandomPosition()), nullptr);
+
+  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({3, 2}, false), root, child), S_OK);
+  EXPECT_EQ(tree->AddConfiguration(child->GetConfiguration(), root, node), S_FALSE);
+  EXPECT_EQ(tree->RemoveNode(*root), E_FAIL);
+  EXPECT_EQ(tree->RemoveNode(*child), S_OK);
+  EXPECT_EQ(tree->GetLeafs(), std::vector{root});
+  // A grower may still hold the removed node and go on from it.
+  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({2, 9}, false), child, grandchild), S_OK);
+  EXPECT_EQ(tree->GetLeafs(), std::vector{grandchild});
+  EXPECT_EQ(tree->GetLastInsertedNode(), grandchild);
+  for (QORPolyPPRRTNode* parent : {child, grandchild, other->GetRoot()})
+    EXPECT_FALSE(child->ChangeParent(parent));
+  EXPECT_FALSE(root->ChangeParent(child));
+  EXPECT_TRUE(grandchild->ChangeParent(root));
+  EXPECT_EQ(root->GetChild(2), grandchild);
+  EXPECT_EQ(root->GetChild(0), nullptr);
+  EXPECT_EQ(child->GetNbChildren(), 0);
+
+  std::vector<double> low(2), high(2);
+  double* const box[] = {low.data(), high.data()};
+  tree->GetMinimalBox(box);
+  EXPECT_EQ(low, (std::vector{1.0, 2.0}));
+  EXPECT_EQ(high, (std::vector{3.0, 9.0}));
 }
 
 TEST(Tree, RewiringKeepsCostsAndStaysATree) {
@@ -162,7 +227,8 @@ TEST(Tree, IsWrittenAsJson) {
   QORPolyPPRRTNode* node;
   tree->AddConfiguration(space.CreatePosition({0.25, 1.75}, false), tree->GetRoot(), node);
   node->AddFailed(2);
-  node->SetOnContactSpace(0.4);
+  node->IsOnCSpace(0.4);
+  node->IsOnCSpace(0.7);
   EXPECT_EQ(tree->toJson(), R"({
   "Config":[0.000000,1.500000],
   "NbFailed":0,

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <chrono>
+#include <sstream>
+
+/// What planning tells about its work on the library's output. The texts of threads do not mix.
+namespace QORPolyPPReport {
+
+void WriteText(const std::string& text);
+
+template <class... Pieces>
+void Write(const Pieces&... pieces) {
+  std::ostringstream text;
+  (text << ... << pieces);
+  WriteText(text.str());
+}
+
+/// How long some work takes.
+template <class Work>
+double Seconds(Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+/// Does the work and tells how long it took.
+template <class Work>
+void Timed(const char* name, Work work) {
+  Write("[LOGTIME:", name, "] take ", Seconds(work), " s \n");
+}
+
+}  // namespace QORPolyPPReport

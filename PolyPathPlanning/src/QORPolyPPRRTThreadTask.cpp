@@ -1,0 +1,38 @@
+#include "QORPolyPPRRTThreadTask.h"
+
+#include "QORPolyPPReport.h"
+
+QORPolyPPRRTThreadTask::QORPolyPPRRTThreadTask(const QORPolyPathPlanningSolver& solver,
+                                               QORPolyPPManualExpander& expander, unsigned index,
+                                               zul::SharedPtr<QORPolyPPConfigurationChecker> checker,
+                                               unsigned seed,
+                                               QORPolyPathPlanningSolver::ExtensionMode extension)
+    : _index(index),
+      _extension(extension),
+      _generator(seed, 0),
+      _space(solver.GetProblemDefinition()->GetConfigurationSpace()->Clone(_generator)),
+      _checker(std::move(checker)),
+      _grower(solver.GetStartRRTSPtr(), solver.GetTargetRRTSPtr(), *solver.GetProblemDefinition(), *_space,
+              *_checker, expander) {}
+
+void QORPolyPPRRTThreadTask::Prepare(QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings) {
+  _race = &race;
+  settings.extension = _extension;
+  _grower.Configure(settings);
+}
+
+void QORPolyPPRRTThreadTask::Run() {
+  if (_race->IsOver())
+    return QORPolyPPReport::Write("Thread is stopped by user , other thread must have succedeed\n");
+  QORPolyPPReport::Write("Thread Started [", _index, "] ", std::this_thread::get_id(), "\n");
+  bool found = false;
+  try {
+    while (!found && !_race->IsOver()) found = _grower.Step() == S_OK;
+  } catch (...) {
+    _race->End(std::current_exception());
+  }
+  const bool won = found && _race->End();
+  if (won) _grower.SetTreeTargets();
+  QORPolyPPReport::Write(won ? "Finish From Thread[" : "Thread Stopped [", _index, "] ",
+                         std::this_thread::get_id(), "\n");
+}

@@ -1,0 +1,29 @@
+#include "QORPolyPPRace.h"
+
+#include "QORPolyPPConfigurationChecker.h"
+#include "QORPolyPPReport.h"
+
+QORPolyPPRace::QORPolyPPRace(std::vector<QORPolyPPConfigurationChecker*> checkers)
+    : _checkers(std::move(checkers)) {
+  for (QORPolyPPConfigurationChecker* checker : _checkers) checker->InterruptSegmentTest(false);
+}
+
+bool QORPolyPPRace::End(std::exception_ptr exception) {
+  std::lock_guard lock(_mutex);
+  if (_isOver.exchange(true)) return false;
+  _exception = std::move(exception);
+  QORPolyPPReport::Write("Start InterruptSegmentTest\n");
+  for (QORPolyPPConfigurationChecker* checker : _checkers) checker->InterruptSegmentTest(true);
+  _ended.notify_all();
+  return true;
+}
+
+bool QORPolyPPRace::WaitFor(std::chrono::milliseconds time) {
+  std::unique_lock lock(_mutex);
+  return _ended.wait_for(lock, time, [&] { return IsOver(); });
+}
+
+std::exception_ptr QORPolyPPRace::GetException() {
+  std::lock_guard lock(_mutex);
+  return _exception;
+}
