@@ -19,7 +19,7 @@ class QOR_EXPORT QORDynamicKDTree {
   int GetNbTrees() const { return static_cast<int>(_roots.size()); }
   const QORDynamicKDTreeNode* GetRoot(int tree) const { return _roots[tree]; }  ///< from 0; may be null
 
-  /// The caller keeps the point, and keeps it alive. Fails on another dimension.
+  /// The caller keeps the point, and keeps it alive. Fails on another dimension and on NaN.
   HRESULT Insert(QORDynamicKDTreePoint& point);
 
  private:

@@ -18,9 +18,8 @@ namespace {
 
 constexpr int Grain = 1 << 13;  // items, or groups, that are worth a task of their own
 
-float Center2(const QORPolyBoxf& box, int axis) {
-  return box.low[axis] + box.high[axis];
-}  // twice the centre
+/// Twice the centre.
+float Center2(const QORPolyBoxf& box, int axis) { return box.low[axis] + box.high[axis]; }
 
 /// The axis along which the centres spread widest.
 template <class It, class GetBox>
@@ -51,8 +50,8 @@ void SplitAt(It begin, It middle, It end, const GetBox& getBox, const GetNumber&
 
 /// Widens the boxes, and gives false when one of them is empty or not finite, or when there are too many.
 bool Prepare(std::vector<QORBVHItem>& items, double inflate, Poly::ThreadMode mode) {
-  if (items.size() > INT_MAX / 2)
-    return false;  // nodes, of which there may be twice as many, have int numbers
+  // Nodes, of which there may be twice as many, have int numbers.
+  if (items.size() > INT_MAX / 2) return false;
   std::atomic<bool> good = true;
   const auto prepare = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <limits>
 
 QORDynamicKDTree::QORDynamicKDTree(int dimension, int nbTrees)
@@ -9,6 +10,8 @@ QORDynamicKDTree::QORDynamicKDTree(int dimension, int nbTrees)
 
 HRESULT QORDynamicKDTree::Insert(QORDynamicKDTreePoint& point) {
   if (_dimension == 0 || point.Dimension() != _dimension) return E_INVALIDARG;
+  for (unsigned axis = 0; axis < _dimension; ++axis)
+    if (std::isnan(point[static_cast<int>(axis)])) return E_INVALIDARG;
   Node*& root = _roots[_nodes.size() % _roots.size()];
   Node& added = _nodes.emplace_back();
   added._point = &point;

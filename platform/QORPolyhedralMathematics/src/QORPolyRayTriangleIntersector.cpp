@@ -1,5 +1,15 @@
 #include "QORPolyRayTriangleIntersector.h"
 
+#include "QORPolyExactArithmetic.h"
+
+namespace {
+
+bool HasBothSigns(const QORMathVector& v) {
+  return (v.x < 0 || v.y < 0 || v.z < 0) && (v.x > 0 || v.y > 0 || v.z > 0);
+}
+
+}  // namespace
+
 int QORPolyRayTriangleIntersector::Run(const QORMathPoint& origin, const QORMathVector& direction,
                                        const QORMathPoint& p0, const QORMathPoint& p1,
                                        const QORMathPoint& p2) {
@@ -13,16 +23,22 @@ int QORPolyRayTriangleIntersector::Run(const QORMathPoint& origin, const QORMath
   // difference of two rounded products is right or 0: what lies on an edge belongs to both sides of it.
   const auto see = [&](const QORMathPoint& p) {
     const QORMathVector way = p - origin;
-    return QORMathVector(way[u] - shearU * way[axis], way[v] - shearV * way[axis], 0);
+    return QORMathPoint2D(way[u] - shearU * way[axis], way[v] - shearV * way[axis]);
   };
-  const QORMathVector a = see(p0), b = see(p1), c = see(p2);
-  const double opposite0 = b.x * c.y - c.x * b.y;
-  const double opposite1 = c.x * a.y - a.x * c.y;
-  const double opposite2 = a.x * b.y - b.x * a.y;
-  if ((opposite0 < 0 || opposite1 < 0 || opposite2 < 0) && (opposite0 > 0 || opposite1 > 0 || opposite2 > 0))
-    return 1;
-  const double area = opposite0 + opposite1 + opposite2;
-  if (!(area != 0.0)) return 1;
-  w0 = opposite0 / area, w1 = opposite1 / area, w2 = opposite2 / area;
+  const QORMathPoint2D a = see(p0), b = see(p1), c = see(p2);
+  QORMathVector areas(b.x * c.y - c.x * b.y, c.x * a.y - a.x * c.y, a.x * b.y - b.x * a.y);
+  if (HasBothSigns(areas)) return 1;
+
+  // Seen nearly edge on, the areas are mostly rounding, and a 0 among them may hide a miss.
+  const double size =
+      (std::abs(a.x) + std::abs(b.x) + std::abs(c.x)) * (std::abs(a.y) + std::abs(b.y) + std::abs(c.y));
+  if (std::abs(areas.x + areas.y + areas.z) <= 1e-3 * size) {
+    const QORPolyExactArithmetic exact(QORPolyExactArithmetic::Floating);
+    areas = {exact.Determinant2D(b, c, {}), exact.Determinant2D(c, a, {}), exact.Determinant2D(a, b, {})};
+    if (HasBothSigns(areas)) return 1;
+  }
+  const double area = areas.x + areas.y + areas.z;
+  if (!(std::abs(area) > 0.0)) return 1;
+  w0 = areas.x / area, w1 = areas.y / area, w2 = areas.z / area;
   return 0;
 }

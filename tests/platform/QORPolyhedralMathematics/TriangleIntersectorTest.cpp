@@ -186,6 +186,18 @@ TEST(RayTriangleIntersector, HitsWhatItMeetsAndNeverSlipsBetweenNeighbours) {
   }
   EXPECT_GT(hits, 0);
 
+  // A line in the triangle's plane, as far as rounding lets it, may hit or miss; but a hit lies on the line.
+  for (int i = 0, n = test::Cases(20000); i < n; ++i) {
+    const QORMathPoint a = any(), b = any(), c = any();
+    const auto inPlane = [&] {
+      return a + (b - a) * test::Uniform(random, -2, 2) + (c - a) * test::Uniform(random, -2, 2);
+    };
+    const QORMathPoint origin = inPlane();
+    const QORMathVector way = (inPlane() - origin).Normalized();
+    if (ray.Run(origin, way, a, b, c) != 0) continue;
+    ASSERT_LT(((a * ray.w0 + b * ray.w1 + c * ray.w2 - origin) ^ way).Norm(), 1e-11) << "case " << i;
+  }
+
   // Rays at the middle and at the edges of a fan of triangles, as far as rounding lets them aim.
   for (int i = 0, n = test::Cases(20000); i < n; ++i) {
     const QORMathPoint top = any(), origin = any() + QORMathVector(0, 0, 9);
