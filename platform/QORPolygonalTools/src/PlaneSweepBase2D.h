@@ -13,9 +13,8 @@
 /// What the sweeps over a graph have in common: the order of the vertices, the bars under the line, the rings
 /// and the faces. The derived class finds the crossings and says which bars hold a vertex:
 /// - Merge(kept, gone) merges two vertices at one place;
-/// - Gather(place, from, to) finds the stretch of the status that holds a place, cuts there the bars that go
-/// on,
-///   and puts the bars ahead into `leaving` (sorted by angle) and `starting`;
+/// - Gather(place, from, to) finds the stretch of the status that holds a place, cuts there the bars that
+///   go on, and puts the bars ahead into `leaving` (sorted by angle) and `starting`;
 /// - MayBeFinal(): false once it is known that another pass will follow;
 /// - TestCrossing(a, b, vertex): a and b, from bottom to top, have become neighbours at this vertex.
 template <class Derived, class Coordinates>

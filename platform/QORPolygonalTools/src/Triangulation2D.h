@@ -62,8 +62,8 @@ class Triangulation2D {
 
     const int under = hasArriving ? GapOver(last >> 1).below : _graph.Vertex(vertex).below;
     const int over = GapOver(hasArriving ? arriving >> 1 : under).above;
-    int lower = 0,
-        upper = 0;  // nodes of the vertex at the top of the lower and the bottom of the upper chain
+    // The nodes of the vertex at the top of the lower and at the bottom of the upper chain.
+    int lower = 0, upper = 0;
     Gap below = GapOver(under), above = below;
     if (hasArriving) {
       above = GapOver(arriving >> 1);

@@ -3,6 +3,7 @@
 #include <string>
 #include <vector>
 
+#include "PolyGrowTo.h"
 #include "QORIPolyVertexLayer.h"
 
 /// One value for each vertex, in an array that grows when values are written. Vertices without a value of
@@ -21,8 +22,7 @@ class QORPolyVertexArrayLayer : public QORIPolyVertexLayer<Value> {
     return S_OK;
   }
   HRESULT Set(int vertex, const Value& value) override {
-    if (vertex < 1) return E_INVALIDARG;
-    if (static_cast<std::size_t>(vertex) > _values.size()) _values.resize(vertex);
+    if (const HRESULT result = Poly::GrowTo(_values, vertex); FAILED(result)) return result;
     _values[vertex - 1] = value;
     return S_OK;
   }

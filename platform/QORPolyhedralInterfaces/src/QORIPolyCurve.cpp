@@ -17,5 +17,5 @@ class CurvePositions final : public QORIPolyCurveVertexPositionConstLayer {
 }  // namespace
 
 zul::SharedPtr<QORIPolyCurveVertexPositionConstLayer> QORIPolyCurve::GetVertexPositionConstLayer() const {
-  return zul::SharedPtr<QORIPolyCurveVertexPositionConstLayer>::Attach(new CurvePositions(this));
+  return zul::MakeShared<CurvePositions>(this);
 }

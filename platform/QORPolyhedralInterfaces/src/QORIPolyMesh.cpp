@@ -95,16 +95,16 @@ HRESULT QORIPolyMesh::GetTrianglePoints(int triangle, QORMathPoint& a, QORMathPo
 }
 
 zul::SharedPtr<QORIPolySurfaceVertexIterator> QORIPolyMesh::GetVertexIterator() const {
-  return zul::SharedPtr<QORIPolySurfaceVertexIterator>::Attach(new QORIPolySurfaceVertexIterator(this));
+  return zul::MakeShared<QORIPolySurfaceVertexIterator>(this);
 }
 zul::SharedPtr<QORIPolyMeshTriangleIterator> QORIPolyMesh::GetTriangleIterator() const {
-  return zul::SharedPtr<QORIPolyMeshTriangleIterator>::Attach(new QORIPolyMeshTriangleIterator(this));
+  return zul::MakeShared<QORIPolyMeshTriangleIterator>(this);
 }
 zul::SharedPtr<QORIPolySurfaceVertexPositionConstLayer> QORIPolyMesh::GetVertexPositionConstLayer() const {
-  return zul::SharedPtr<QORIPolySurfaceVertexPositionConstLayer>::Attach(new MeshConstPositions(this));
+  return zul::MakeShared<MeshConstPositions>(this);
 }
 zul::SharedPtr<QORIPolySurfaceVertexPositionLayer> QORIPolyMesh::GetVertexPositionLayer() {
-  return zul::SharedPtr<QORIPolySurfaceVertexPositionLayer>::Attach(new MeshPositions(this));
+  return zul::MakeShared<MeshPositions>(this);
 }
 zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> QORIPolyMesh::GetVertexNormalLayer() const {
   return FindLayer<QORIPolySurfaceVertexNormalLayer>(*this, Poly::LayerClass::VertexNormal);

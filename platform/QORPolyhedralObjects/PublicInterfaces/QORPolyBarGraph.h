@@ -38,8 +38,8 @@ class QOR_EXPORT QORPolyBarGraph {
  private:
   struct End {
     int node = 0;
-    int next = 0,
-        previous = 0;  ///< below 0: an end of an open fan, and the number is the bar at its other end
+    /// Below 0: an end of an open fan, and the number is the bar at its other end.
+    int next = 0, previous = 0;
     int nextFan = 0, previousFan = 0;  ///< of the first bar of a fan
   };
   struct Bar {

@@ -10,7 +10,7 @@ class QORPolyBodyUnaryObserver;
 class QOR_EXPORT QORPolyBodyCopier {
  public:
   enum MeshImplementation {
-    Editable = 0,  ///< every mesh becomes an editable copy
+    Editable = 0,  ///< every mesh becomes an editable copy; parts of a mesh stay parts of it
     Compact = 1,   ///< the same, and frozen at the end
     Shared = 4     ///< frozen meshes are shared unless they have to move, others become editable copies
   };

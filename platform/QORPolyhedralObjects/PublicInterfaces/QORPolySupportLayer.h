@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyGrowTo.h"
 #include "QORPolyRefCounted.h"
 #include "QORResult.h"
 
@@ -13,8 +14,7 @@ class QOR_EXPORT QORPolySupportLayer final : public QORPolyRefCounted {
     return element >= 1 && static_cast<std::size_t>(element) <= _supports.size() ? _supports[element - 1] : 0;
   }
   HRESULT Set(int element, int support) {
-    if (element < 1) return E_INVALIDARG;
-    if (static_cast<std::size_t>(element) > _supports.size()) _supports.resize(element);
+    if (const HRESULT result = Poly::GrowTo(_supports, element); FAILED(result)) return result;
     _supports[element - 1] = support;
     return S_OK;
   }

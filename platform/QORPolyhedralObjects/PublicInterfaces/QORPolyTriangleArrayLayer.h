@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyGrowTo.h"
 #include "QORIPolyLayer.h"
 #include "QORResult.h"
 
@@ -19,8 +20,7 @@ class QORPolyTriangleArrayLayer : public QORIPolyLayer {
     return S_OK;
   }
   HRESULT Set(int triangle, const Value& value) {
-    if (triangle < 1) return E_INVALIDARG;
-    if (triangle > GetSize()) _values.resize(triangle);
+    if (const HRESULT result = Poly::GrowTo(_values, triangle); FAILED(result)) return result;
     _values[triangle - 1] = value;
     return S_OK;
   }

@@ -2,13 +2,14 @@
 
 #include <algorithm>
 
+#include "PolyGrowTo.h"
+
 HRESULT QORPolyBars::AddBar(int first, int second, int& bar) {
   bar = 0;
   if (first < 1 || second < 1 || first == second) return E_INVALIDARG;
+  if (const HRESULT result = Poly::GrowTo(_ofVertex, std::max(first, second)); FAILED(result)) return result;
   _bars.push_back({first, second});
   bar = GetMaxBarIndex();
-  if (const auto highest = static_cast<std::size_t>(std::max(first, second)); highest > _ofVertex.size())
-    _ofVertex.resize(highest);
   _ofVertex[first - 1].Append(bar);
   _ofVertex[second - 1].Append(bar);
   return S_OK;

@@ -84,12 +84,12 @@ bool LiesOn(const QORPolySurfaceVertex* point, const QORPolyFace& face) {
 QORPolyBody::QORPolyBody(bool withVolumes) : _hasVolumes(withVolumes) {}
 
 zul::SharedPtr<QORPolyBody> QORPolyBody::New(bool withVolumes) {
-  return zul::SharedPtr<QORPolyBody>::Attach(new QORPolyBody(withVolumes));
+  return zul::MakeShared<QORPolyBody>(withVolumes);
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBody::NewNative(bool withVolumes) {
   auto body = New(withVolumes);
-  body->_attributes = zul::SharedPtr<QORPolyBodyNativeAttributes>::Attach(new QORPolyBodyNativeAttributes);
+  body->_attributes = zul::MakeShared<QORPolyBodyNativeAttributes>();
   return body;
 }
 

@@ -20,7 +20,7 @@ namespace {
 
 QORPolyBodyDiagnosis* FindOrMake(QORPolyBody& body, const QORPolyClassId& id) {
   if (auto* const held = dynamic_cast<QORPolyBodyDiagnosis*>(body.GetLayers().Find(id).get())) return held;
-  const auto made = zul::SharedPtr<QORPolyBodyDiagnosis>::Attach(new QORPolyBodyDiagnosis(id));
+  const auto made = zul::MakeShared<QORPolyBodyDiagnosis>(id);
   body.GetLayers().Add(made.get());
   return made.get();
 }

@@ -11,11 +11,6 @@
 
 namespace {
 
-template <class T>
-zul::SharedPtr<T> Own(T* made) {
-  return zul::SharedPtr<T>::Attach(made);
-}
-
 /// The edges that have these two faces on their sides and no other.
 std::vector<QORPolyEdge*> GetEdgesBetween(const QORPolyFace& a, const QORPolyFace& b) {
   std::vector<QORPolyEdge*> between;
@@ -51,7 +46,7 @@ QORRawCollint MergeSubsets(QORIPolyMesh& mesh, QORPolyIntegerSetPartition& subse
 
 HRESULT Poly::SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face) {
   if (IsEditable(face.GetSurface())) return S_FALSE;
-  const auto copy = Own(QORPolyMeshImpl::New(face.GetMesh()));
+  const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face.GetMesh()));
   return copy ? body.ReplaceSurface(&face, copy.get()) : E_FAIL;
 }
 
@@ -69,7 +64,7 @@ HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& mer
 
   // Along the edges between them both meshes have the same points already. Points of the first that lie at
   // one point of the second come together.
-  const auto whole = Own(QORPolyMeshImpl::New(face.GetMesh()));
+  const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face.GetMesh()));
   QORPolyIntegerSetPartition together(whole->GetMaxVertexIndex() + 1);
   QORRawCollint map;
   map.Resize(merged->GetMesh()->GetMaxVertexIndex());

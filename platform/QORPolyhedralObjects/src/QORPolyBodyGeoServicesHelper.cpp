@@ -36,7 +36,7 @@ HRESULT QORPolyBodyGeoServicesHelper::IsGeoValid(const QORIPolySurface& surface)
 HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORIPolySurface& surface, bool valid) {
   if (!IsFrozen(&surface)) return S_FALSE;
   if (const auto old = surface.GetLayer(Certificate::ClassId)) surface.RemoveLayer(old.get());
-  return surface.AddLayer(zul::SharedPtr<Certificate>::Attach(new Certificate(valid)).get());
+  return surface.AddLayer(zul::MakeShared<Certificate>(valid).get());
 }
 
 HRESULT QORPolyBodyGeoServicesHelper::IsGeoValid(const QORPolyBody& body, double tolerance,

@@ -16,8 +16,7 @@ struct Place {
 zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> GetNormals(QORIPolyMesh& mesh) {
   auto normals = mesh.GetVertexNormalLayer();
   if (!normals) {
-    normals = zul::SharedPtr<QORIPolySurfaceVertexNormalLayer>::Attach(
-        new QORPolyVertexArrayLayer<QORMathVector>(Poly::LayerClass::VertexNormal));
+    normals = zul::MakeShared<QORPolyVertexArrayLayer<QORMathVector>>(Poly::LayerClass::VertexNormal);
     mesh.AddLayer(normals.get());
   }
   return normals;

@@ -9,14 +9,11 @@
 #include "QORPolySubMesh.h"
 #include "QORPolyVertexArrayLayer.h"
 #include "SharedBar.h"
+#include "TriangleCorners.h"
 
 namespace {
 
 constexpr int MostReserved = 1 << 20;  // counts given in advance may be anything
-
-bool Holds(const std::array<int, 3>& corners, int vertex) {
-  return corners[0] == vertex || corners[1] == vertex || corners[2] == vertex;
-}
 
 /// Whether an edge or a vertex of a body lies on the vertex.
 bool HasPlace(const QORIPolyMesh& mesh, int vertex) {

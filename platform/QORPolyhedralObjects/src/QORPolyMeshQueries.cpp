@@ -9,7 +9,7 @@ zul::SharedPtr<QORIPolySurfaceVertexDoublesLayer> Poly::AddNewLayer(QORIPolySurf
   if (!name) name = "";
   if (auto* const held = dynamic_cast<Layer*>(surface.GetLayer(LayerClass::VertexDoubles, name).get()))
     return held;
-  const auto made = zul::SharedPtr<Layer>::Attach(new Layer(LayerClass::VertexDoubles, name));
+  const auto made = zul::MakeShared<Layer>(LayerClass::VertexDoubles, name);
   surface.AddLayer(made.get());
   return made;
 }

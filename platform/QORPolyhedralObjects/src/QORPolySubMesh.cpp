@@ -71,8 +71,7 @@ int QORPolySubMesh::GetVertexInSlot(int slot) const {
 }
 
 zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> QORPolySubMesh::GetVertexFacetNeighborhood() const {
-  return zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood>::Attach(
-      new QORPolyMeshVertexFacetNeighborhood(this));
+  return zul::MakeShared<QORPolyMeshVertexFacetNeighborhood>(this);
 }
 
 HRESULT QORPolySubMesh::GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const {

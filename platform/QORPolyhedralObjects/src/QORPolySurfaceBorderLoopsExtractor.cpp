@@ -1,8 +1,8 @@
 #include "QORPolySurfaceBorderLoopsExtractor.h"
 
 #include <algorithm>
-#include <unordered_map>
 
+#include "PolySet.h"
 #include "QORIPolyMeshTriangleIterator.h"
 
 namespace {
@@ -10,6 +10,8 @@ namespace {
 struct BorderBar {
   int triangle, from, to;  ///< as the triangle runs
   bool walked = false;
+
+  int OtherEnd(int end) const { return end == from ? to : from; }
 };
 
 int OppositeCorner(const int (&corners)[3], int a, int b) {
@@ -18,76 +20,74 @@ int OppositeCorner(const int (&corners)[3], int a, int b) {
   return 0;
 }
 
+/// In the order of their triangles.
+HRESULT FindBorderBars(const QORIPolyMesh& mesh, std::vector<BorderBar>& bars) {
+  QORRawCollint onBar;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    int corners[3];
+    if (FAILED(mesh.GetTriangle(triangle, corners))) return E_FAIL;
+    for (int i = 0; i < 3; ++i) {
+      const int a = corners[i], b = corners[(i + 1) % 3];
+      if (FAILED(mesh.GetTriangleNeighborsOfBar(a, b, onBar))) return E_FAIL;
+      if (onBar.Size() == 1) bars.push_back({triangle, a, b});
+    }
+  }
+  return S_OK;
+}
+
+/// The border bar that follows at one end of another, found by turning through the triangles there; null at a
+/// bar with more than two.
+BorderBar* FindNext(const QORIPolyMesh& mesh, std::vector<BorderBar>& bars, const BorderBar& bar, int at) {
+  int triangle = bar.triangle, end = bar.OtherEnd(at);
+  for (;;) {
+    int corners[3], t1, t2;
+    if (FAILED(mesh.GetTriangle(triangle, corners))) return nullptr;
+    end = OppositeCorner(corners, at, end);
+    if (FAILED(mesh.GetTriangleNeighborsOfBar(at, end, t1, t2))) return nullptr;
+    if (t2 == 0) break;
+    triangle = t1 == triangle ? t2 : t1;
+  }
+  for (BorderBar& next : std::ranges::equal_range(bars, triangle, {}, &BorderBar::triangle))
+    if (std::minmax(next.from, next.to) == std::minmax(at, end)) return &next;
+  return nullptr;
+}
+
+/// Whenever a vertex comes twice in a closed walk, what lies between is a loop of its own.
+void CutIntoLoops(const std::vector<int>& walk, std::vector<QORRawCollint>& loops) {
+  Poly::Set<int> path;  // keeps its order while only the last vertex is removed
+  const auto addLoop = [&](const int* first) {
+    QORRawCollint& loop = loops.emplace_back();
+    for (const int* vertex = first; vertex != path.end(); ++vertex) loop.Append(*vertex);
+  };
+  for (const int vertex : walk) {
+    const int* met;
+    if (path.Insert(vertex, &met) != S_FALSE) continue;
+    addLoop(met);
+    while (path.end()[-1] != vertex) path.Remove(path.end()[-1]);
+  }
+  if (path.Size() > 1) addLoop(path.begin());
+}
+
 }  // namespace
 
 HRESULT QORPolySurfaceBorderLoopsExtractor::Run() {
   _loops.clear();
   _passes.clear();
   std::vector<BorderBar> bars;
-  QORRawCollint onBar;
-  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh.get())) {
-    int corners[3];
-    if (FAILED(_mesh->GetTriangle(triangle, corners))) return E_FAIL;
-    for (int i = 0; i < 3; ++i) {
-      const int a = corners[i], b = corners[(i + 1) % 3];
-      if (FAILED(_mesh->GetTriangleNeighborsOfBar(a, b, onBar))) return E_FAIL;
-      if (onBar.Size() == 1) bars.push_back({triangle, a, b});
-    }
-  }
-  const auto findBar = [&](int triangle, int a, int b) -> BorderBar* {
-    auto bar = std::lower_bound(bars.begin(), bars.end(), triangle,
-                                [](const BorderBar& held, int wanted) { return held.triangle < wanted; });
-    for (; bar != bars.end() && bar->triangle == triangle; ++bar)
-      if ((bar->from == a && bar->to == b) || (bar->from == b && bar->to == a)) return &*bar;
-    return nullptr;
-  };
+  if (FAILED(FindBorderBars(*_mesh, bars))) return E_FAIL;
 
-  std::vector<int> path;
-  std::unordered_map<int, std::size_t> placeInPath;
   for (BorderBar& start : bars) {
     if (start.walked) continue;
-    path.clear();
-    placeInPath.clear();
-    int from = start.from, at = start.to;
+    std::vector<int> walk;
     BorderBar* bar = &start;
-    do {
+    for (int at = start.from; bar && !bar->walked; bar = FindNext(*_mesh, bars, *bar, at)) {
       bar->walked = true;
-      if (const auto met = placeInPath.find(at); met != placeInPath.end()) {
-        const std::size_t first = met->second;
-        QORRawCollint& loop = _loops.emplace_back();
-        for (std::size_t i = first; i < path.size(); ++i) {
-          loop.Append(path[i]);
-          if (i > first) placeInPath.erase(path[i]);
-        }
-        path.resize(first + 1);
-      } else {
-        placeInPath[at] = path.size();
-        path.push_back(at);
-      }
-      // Turn through the triangles around `at` to the next border bar.
-      int triangle = bar->triangle, behind = from;
-      for (;;) {
-        int corners[3];
-        if (FAILED(_mesh->GetTriangle(triangle, corners))) return E_FAIL;
-        const int ahead = OppositeCorner(corners, at, behind);
-        int t1, t2;
-        if (FAILED(_mesh->GetTriangleNeighborsOfBar(at, ahead, t1, t2))) return E_FAIL;
-        if (t2 == 0) {
-          bar = findBar(triangle, at, ahead);
-          from = at;
-          at = ahead;
-          break;
-        }
-        triangle = t1 == triangle ? t2 : t1;
-        behind = ahead;
-      }
-    } while (!bar->walked);
-    if (bar != &start) return E_FAIL;
-    if (path.size() > 1) {
-      QORRawCollint& loop = _loops.emplace_back();
-      for (const int vertex : path) loop.Append(vertex);
+      walk.push_back(at = bar->OtherEnd(at));
     }
+    if (bar != &start) return E_FAIL;
+    CutIntoLoops(walk, _loops);
   }
+
   for (const QORRawCollint& loop : _loops) _passes.insert(_passes.end(), loop.begin(), loop.end());
   std::sort(_passes.begin(), _passes.end());
   return S_OK;

@@ -2,11 +2,7 @@
 
 #include <algorithm>
 
-namespace {
-bool Holds(const std::array<int, 3>& corners, int vertex) {
-  return corners[0] == vertex || corners[1] == vertex || corners[2] == vertex;
-}
-}  // namespace
+#include "TriangleCorners.h"
 
 QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices) : _rows(nbVertices) {
   for (const auto& corners : triangles)

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <map>
 #include <set>
 #include <thread>
@@ -262,6 +263,7 @@ TEST(Mesh, IsReadByManyThreads) {
 }
 
 TEST(Mesh, RefusesBadElementsAndEditsWhenFrozen) {
+  EXPECT_EQ(test::MakeMesh({}, true)->GetVertexNormalLayer()->Set(INT_MAX, {}), E_INVALIDARG);
   const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
   int number = 7;
   EXPECT_TRUE(FAILED(mesh->AddVertex({std::nan(""), 0, 0}, number)));
