@@ -1,13 +1,16 @@
 #pragma once
 
 #include <array>
-#include <functional>
 #include <vector>
 
-#include "PolyBoolean3DRegions.h"
+#include "PolyThreadMode.h"
 #include "QORMathPoint.h"
 
+class QORPolyMeshArrangement;
+
 namespace Poly::Boolean3D {
+
+class Propagator;
 
 /// The surface around some of the regions of an arrangement, with its normals pointing out of them.
 ///
@@ -15,10 +18,13 @@ namespace Poly::Boolean3D {
 /// surface. Part 0 is the one that reaches to infinity. A shell is all that lies between two parts.
 struct Boundary {
   struct Triangle {
-    std::array<int, 3> corners;  ///< positions in `points`
+    std::array<int, 3> corners;  ///< positions in `points`; until there are any, points of the arrangement
     int shell;
     int piece;
     bool isTurned;  ///< against its piece
+
+    /// Two corners are one point: the triangle does not count any more.
+    bool IsGone() const { return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]; }
   };
   struct Shell {
     int inside, outside;  ///< the parts behind and in front of it
@@ -28,19 +34,22 @@ struct Boundary {
     int outerShell;  ///< -1 for part 0
   };
 
-  std::vector<QORMathPoint> points;
-  std::vector<int> origins;  ///< of a point, in the arrangement
+  std::vector<QORMathPoint> points;  ///< no two equal
+  std::vector<int> origins;          ///< of a point, in the arrangement; ascending
   std::vector<Triangle> triangles;
   std::vector<Shell> shells;
   std::vector<Part> parts;
 };
 
-/// `isInside` tells the chosen regions by number. Coordinates below `snap` become 0. Triangles that shrink to
-/// a line or a point when their corners are rounded are left out.
-Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& regions,
-                      const std::vector<bool>& isInside, double snap);
-
-/// All pieces as they are, without shells and parts.
+/// The pieces between the chosen regions, which `isInside` tells by number, and the others. No points yet.
+Boundary ApplyClassification(const QORPolyMeshArrangement& arrangement, const Propagator& propagator,
+                             const std::vector<bool>& isInside, ThreadMode mode);
+/// All pieces as they are, without shells and parts. No points yet.
 Boundary TakeEverything(const QORPolyMeshArrangement& arrangement);
+
+/// Gives the corners their positions in doubles; coordinates below `snap` become 0. Corners that come to lie
+/// at one position become one point.
+void AddVerticesWithCoords(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap,
+                           ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

@@ -10,26 +10,35 @@ class QORMathTransformation;
 
 namespace Poly::Boolean3D {
 
-/// The triangles of the operands, ready for their arrangement, and where they come from.
-struct Operands {
-  Operands(const QORIPolyMesh& working_, ThreadMode mode) : working(working_), _mode(mode) {}
+/// Gathers the triangles of the operands for their arrangement and remembers which of them stand in the
+/// working mesh already. It changes no mesh. Failures are thrown as ExceptionHR.
+class Operands {
+ public:
+  /// The working mesh will hold the result. It may be an operand too: then it comes first.
+  Operands(QORIPolyMesh& working, ThreadMode mode) : _working(working), _mode(mode) {}
 
-  /// Failures are thrown as ExceptionHR.
-  void Add(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
-  /// With the multiplicities of its own layer.
-  void AddWorkingMesh();
-  /// Makes equal positions one point and leaves out triangles without area. The last call.
-  void Finish();
+  /// Room for all that will be copied; only a hint.
+  void Reserve(std::size_t nbPoints, std::size_t nbTriangles);
+  void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
+  /// With the multiplicities of its own layer; E_FAIL when it has none.
+  void CopyWorkingMesh();
+  /// Hands over what was copied: equal positions as one point, and no triangle without area.
+  MeshArrangement::MeshAccess TakeTriangles();
 
-  const QORIPolyMesh& working;  ///< will hold the result, and may be an operand too
-  MeshArrangement::MeshAccess triangles;
-  std::vector<int> triangleNumbers;  ///< in the working mesh; 0 for triangles of others
-  std::vector<int> vertexNumbers;    ///< the same by point
+  QORIPolyMesh& GetWorkingMesh() const { return _working; }
+  /// What a triangle or point that was handed over is in the working mesh; 0 for all others.
+  int GetTriangleNumber(std::size_t triangle) const { return At(_triangleNumbers, triangle); }
+  int GetVertexNumber(std::size_t point) const { return At(_vertexNumbers, point); }
 
  private:
-  void Read(const QORIPolyMesh& mesh, const QORMathTransformation* position);
+  static int At(const std::vector<int>& numbers, std::size_t i) { return i < numbers.size() ? numbers[i] : 0; }
+  void WeldCorners();
+  void RemoveDegenerateTriangles();
 
+  QORIPolyMesh& _working;
   ThreadMode _mode;
+  MeshArrangement::MeshAccess _triangles;
+  std::vector<int> _triangleNumbers, _vertexNumbers;  ///< as far as the working mesh reaches
 };
 
 }  // namespace Poly::Boolean3D

@@ -9,8 +9,10 @@ namespace Poly::Boolean3D {
 ///
 /// Rounding may turn tiny triangles over, so that the surface crosses itself there; and where faces of both
 /// operands lie in one plane, each is cut along the triangles of the other. The next operation would cut all
-/// that into still smaller pieces, and so on without end. The surface moves by no more than a few units in
-/// the last place, it stays closed, and triangles that nobody cut keep their points.
-void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement);
+/// that into still smaller pieces, and so on without end.
+///
+/// The surface stays closed, and the corners of triangles that nobody cut stay. It moves only where points
+/// were rounded, along the axes in which they were, and by a few units in the last place.
+void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, ThreadMode mode);
 
 }  // namespace Poly::Boolean3D

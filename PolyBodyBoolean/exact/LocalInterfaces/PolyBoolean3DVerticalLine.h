@@ -13,19 +13,24 @@ class VerticalLine {
   VerticalLine(const QORPolyMeshArrangement& arrangement, int piece);
 
   /// The next piece on the line under this one, or -1. The line has to run through the given piece.
-  int FindBelow(int piece) const;
+  int FindTriangleBelow(int piece) const;
 
  private:
-  bool RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
-  int SideOf(const Exact::Point& from, const Exact::Point& to) const;
+  bool RayCrossesTriangle(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
+  int EdgeSideOfSegment(const Exact::Point& from, const Exact::Point& to) const;
+  /// The piece of an input triangle through which the line runs, or -1.
   int FindPieceOf(int triangle) const;
-  int CompareHeights(int triangleA, int triangleB) const;
+  /// Whether the line meets the plane of the first input triangle above that of the second.
+  bool IsAboveAlongRay(int triangleA, int triangleB) const;
+  template <class Visit>
+  void CastRayDown(double top, const Visit& visit) const;
 
   const QORPolyMeshArrangement& _arrangement;
   QORPolyMeshArrangement::ExactPoint _p, _q, _r;
 };
 
-/// Whether an input triangle looks up, +1, or down, -1; 0 when it stands upright.
-int GetSlope(const MeshArrangement::MeshAccess& triangles, int triangle);
+/// Whether the normal of an input triangle is horizontal, and whether it points down.
+bool StandsUpright(const MeshArrangement::MeshAccess& triangles, int triangle);
+bool FacesDown(const MeshArrangement::MeshAccess& triangles, int triangle);
 
 }  // namespace Poly::Boolean3D

@@ -1,17 +1,56 @@
 #include "PolyBoolean3DBoundary.h"
 
-#include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <map>
 
-#include "PolyBoolean3DSimplifier.h"
+#include "PolyBoolean3DPropagator.h"
 #include "PolyDisjointSets.h"
+#include "PolyIndexLoops.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyMeshArrangement.h"
 
 namespace Poly::Boolean3D {
 
 namespace {
+
+/// What becomes of the pieces of a patch.
+struct Verdict {
+  int shell = -1;  ///< -1: they are dropped
+  bool isTurned = false;
+};
+
+/// Returns the part of each region.
+std::vector<int> MakeParts(const Propagator& propagator, const std::vector<bool>& isInside, Boundary& boundary) {
+  DisjointSets joined(propagator.GetNbRegions());
+  for (int patch = 0; patch < propagator.GetNbPatches(); ++patch) {
+    const int front = propagator.InFrontOf(patch), behind = propagator.Behind(patch);
+    if (isInside[front] == isInside[behind]) joined.Unite(front, behind);
+  }
+  std::vector<int> parts(propagator.GetNbRegions());
+  for (int region = 0; region < propagator.GetNbRegions(); ++region) {
+    const int first = joined.Find(region);
+    parts[region] = first == region ? static_cast<int>(boundary.parts.size()) : parts[first];
+    if (first == region) boundary.parts.push_back({isInside[region], -1});
+  }
+  return parts;
+}
+
+std::vector<Verdict> ClassifyPatches(const Propagator& propagator, const std::vector<int>& parts,
+                                     Boundary& boundary) {
+  std::vector<Verdict> verdicts(propagator.GetNbPatches());
+  std::map<std::pair<int, int>, int> shells;
+  for (int patch = 0; patch < propagator.GetNbPatches(); ++patch) {
+    int inside = parts[propagator.Behind(patch)], outside = parts[propagator.InFrontOf(patch)];
+    if (inside == outside) continue;
+    const bool isTurned = boundary.parts[outside].isInside;
+    if (isTurned) std::swap(inside, outside);
+    const auto [shell, isNew] = shells.try_emplace({inside, outside}, static_cast<int>(shells.size()));
+    if (isNew) boundary.shells.push_back({inside, outside});
+    verdicts[patch] = {shell->second, isTurned};
+  }
+  return verdicts;
+}
 
 /// Walks from part 0 inwards: the shell by which a part is entered is its outer one.
 void FindOuterShells(Boundary& boundary) {
@@ -34,83 +73,57 @@ void FindOuterShells(Boundary& boundary) {
   }
 }
 
-/// Puts positions in the place of the arrangement's points.
-void PlaceCorners(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap) {
-  std::vector<int> places(arrangement.GetNbPoints(), -1);
-  for (Boundary::Triangle& triangle : boundary.triangles)
-    for (int& corner : triangle.corners) {
-      if (places[corner] < 0) {
-        places[corner] = static_cast<int>(boundary.points.size());
-        QORMathPoint position = arrangement.GetPosition(corner);
-        for (int axis = 0; axis < 3; ++axis)
-          if (std::fabs(position[axis]) < snap) position[axis] = 0.0;
-        boundary.points.push_back(position);
-        boundary.origins.push_back(corner);
-      }
-      corner = places[corner];
-    }
-
-  const std::vector<int> welded = WeldPoints(boundary.points);
-  int nbPoints = 0;
-  for (std::size_t i = 0; i < welded.size(); ++i)
-    if (welded[i] == nbPoints) boundary.origins[nbPoints++] = boundary.origins[i];
-  boundary.origins.resize(nbPoints);
-  std::erase_if(boundary.triangles, [&](Boundary::Triangle& triangle) {
-    for (int& corner : triangle.corners) corner = welded[corner];
-    const auto [a, b, c] = triangle.corners;
-    return a == b || b == c || c == a;
-  });
-}
-
 }  // namespace
+
+Boundary ApplyClassification(const QORPolyMeshArrangement& arrangement, const Propagator& propagator,
+                             const std::vector<bool>& isInside, ThreadMode mode) {
+  Boundary boundary;
+  const std::vector<int> parts = MakeParts(propagator, isInside, boundary);
+  const std::vector<Verdict> verdicts = ClassifyPatches(propagator, parts, boundary);
+  FindOuterShells(boundary);
+
+  const std::vector<int> kept = Select(arrangement.GetNbPieces(), mode, [&](int piece) {
+    return verdicts[propagator.GetPatch(piece)].shell >= 0;
+  });
+  boundary.triangles = LargeArray<Boundary::Triangle>(kept.size());
+  ForEachIndex(kept.size(), mode, [&](int i) {
+    const auto [shell, isTurned] = verdicts[propagator.GetPatch(kept[i])];
+    Boundary::Triangle& triangle = boundary.triangles[i];
+    triangle = {arrangement.GetPiece(kept[i]).corners, shell, kept[i], isTurned};
+    if (isTurned) std::swap(triangle.corners[1], triangle.corners[2]);
+  });
+  return boundary;
+}
 
 Boundary TakeEverything(const QORPolyMeshArrangement& arrangement) {
   Boundary boundary;
+  ReserveLarge(boundary.triangles, arrangement.GetNbPieces());
   for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece)
     boundary.triangles.push_back({arrangement.GetPiece(piece).corners, -1, piece, false});
-  PlaceCorners(boundary, arrangement, 0.0);
   return boundary;
 }
 
-Boundary MakeBoundary(const QORPolyMeshArrangement& arrangement, const Regions& regions,
-                      const std::vector<bool>& isInside, double snap) {
-  Boundary boundary;
-  DisjointSets joined(regions.Size());
-  for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece) {
-    const int front = regions.InFrontOf(piece), behind = regions.Behind(piece);
-    if (front != behind && isInside[front] == isInside[behind]) joined.Unite(front, behind);
-  }
-  std::vector<int> parts(regions.Size());
-  for (int region = 0; region < regions.Size(); ++region) {
-    const int first = joined.Find(region);
-    if (first == region) {
-      parts[region] = static_cast<int>(boundary.parts.size());
-      boundary.parts.push_back({isInside[region], -1});
-    } else {
-      parts[region] = parts[first];
-    }
-  }
+void AddVerticesWithCoords(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap,
+                           ThreadMode mode) {
+  std::vector<int> places = LargeArray(arrangement.GetNbPoints(), -1);
+  ForEachIndex(boundary.triangles.size(), mode, [&](int t) {
+    for (int corner : boundary.triangles[t].corners)
+      std::atomic_ref(places[corner]).store(0, std::memory_order_relaxed);
+  });
+  boundary.origins = Select(places.size(), mode, [&](int point) { return places[point] == 0; });
+  boundary.points = LargeArray<QORMathPoint>(boundary.origins.size());
+  ForEachIndex(boundary.points.size(), mode, [&](int i) {
+    QORMathPoint& position = boundary.points[i] = arrangement.GetPosition(boundary.origins[i]);
+    for (int axis = 0; axis < 3; ++axis)
+      if (std::fabs(position[axis]) < snap) position[axis] = 0.0;
+    places[boundary.origins[i]] = i;
+  });
 
-  std::map<std::pair<int, int>, int> shells;
-  int lastFront = -1, lastBehind = -1, lastShell = -1;
-  for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece) {
-    const int front = regions.InFrontOf(piece), behind = regions.Behind(piece);
-    if (isInside[front] == isInside[behind]) continue;
-    if (front != lastFront || behind != lastBehind) {
-      const int inside = parts[isInside[front] ? front : behind],
-                outside = parts[isInside[front] ? behind : front];
-      const auto [found, isNew] = shells.try_emplace({inside, outside}, static_cast<int>(shells.size()));
-      if (isNew) boundary.shells.push_back({inside, outside});
-      lastFront = front, lastBehind = behind, lastShell = found->second;
-    }
-    Boundary::Triangle triangle{arrangement.GetPiece(piece).corners, lastShell, piece, isInside[front]};
-    if (triangle.isTurned) std::swap(triangle.corners[1], triangle.corners[2]);
-    boundary.triangles.push_back(triangle);
-  }
-  PlaceCorners(boundary, arrangement, snap);
-  Simplify(boundary, arrangement);
-  FindOuterShells(boundary);
-  return boundary;
+  const std::vector<int> welded = WeldPoints(boundary.points, mode);
+  FollowWelding(welded, boundary.origins);
+  ForEachIndex(boundary.triangles.size(), mode, [&](int t) {
+    for (int& corner : boundary.triangles[t].corners) corner = welded[places[corner]];
+  });
 }
 
 }  // namespace Poly::Boolean3D

@@ -3,7 +3,7 @@
 #include <atomic>
 
 #include "PolyExceptionHR.h"
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyWeldPoints.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
@@ -14,124 +14,106 @@ namespace Poly::Boolean3D {
 
 namespace {
 
-void Check(HRESULT code) {
-  if (FAILED(code)) ThrowExceptionHR(code);
+/// Returns the new elements.
+template <class T>
+T* Append(std::vector<T>& array, std::size_t count, const T& value = T()) {
+  const std::size_t size = array.size();
+  array.resize(size + count, value);
+  return array.data() + size;
+}
+
+/// `gone` ascends and may reach beyond the array.
+template <class T>
+void EraseAt(std::vector<T>& array, const std::vector<int>& gone) {
+  auto next = gone.begin();
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < array.size(); ++i)
+    if (next != gone.end() && *next == static_cast<int>(i))
+      ++next;
+    else
+      array[count++] = array[i];
+  array.resize(count);
 }
 
 }  // namespace
 
-void Operands::Read(const QORIPolyMesh& mesh, const QORMathTransformation* position) {
-  constexpr std::size_t Grain = 8192;
-  const bool isWorking = &mesh == &working;
-  const bool isTurned = position && position->IsReflection();
-  const std::size_t firstTriangle = triangles.corners.size(), firstPoint = triangles.points.size();
-  const std::size_t nbSlots = mesh.GetNbTriangleSlots(), nbVertices = mesh.GetMaxVertexIndex();
-
-  triangles.corners.resize(firstTriangle + nbSlots);
-  triangleNumbers.resize(firstTriangle + nbSlots);
-  std::vector<char> isUsed(nbVertices + 1);
-  ForEachRange(
-      nbSlots, Grain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t slot = begin; slot < end; ++slot) {
-          const int triangle = mesh.GetTriangleInSlot(static_cast<int>(slot) + 1);
-          auto& corners = triangles.corners[firstTriangle + slot];
-          corners = {0, 0, 0};
-          triangleNumbers[firstTriangle + slot] = isWorking ? triangle : 0;
-          if (triangle == 0) continue;
-          Check(mesh.GetTriangle(triangle, corners[0], corners[1], corners[2]));
-          for (int corner : corners) {
-            if (corner < 1 || static_cast<std::size_t>(corner) > nbVertices) ThrowExceptionHR(E_INVALIDARG);
-            std::atomic_ref(isUsed[corner]).store(1, std::memory_order_relaxed);
-          }
-          if (isTurned) std::swap(corners[1], corners[2]);
-        }
-      },
-      _mode);
-
-  std::vector<int> places(nbVertices + 1), vertices;
-  vertices.reserve(nbVertices);
-  for (std::size_t vertex = 1; vertex <= nbVertices; ++vertex) {
-    places[vertex] = static_cast<int>(firstPoint + vertices.size());
-    if (isUsed[vertex]) vertices.push_back(static_cast<int>(vertex));
-  }
-  triangles.points.resize(firstPoint + vertices.size());
-  vertexNumbers.resize(firstPoint + vertices.size());
-  ForEachRange(
-      vertices.size(), Grain,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t i = begin; i < end; ++i) {
-          QORMathPoint& point = triangles.points[firstPoint + i];
-          Check(mesh.GetVertexPosition(vertices[i], point));
-          if (position) point = *position * point;
-          if (!point.IsFinite()) ThrowExceptionHR(E_INVALIDARG);
-          vertexNumbers[firstPoint + i] = isWorking ? vertices[i] : 0;
-        }
-      },
-      _mode);
-
-  std::size_t count = firstTriangle;
-  for (std::size_t t = firstTriangle; t < triangles.corners.size(); ++t) {
-    const auto [a, b, c] = triangles.corners[t];
-    if (a == 0) continue;  // a triangle that was removed
-    triangles.corners[count] = {places[a], places[b], places[c]};
-    triangleNumbers[count++] = triangleNumbers[t];
-  }
-  triangles.corners.resize(count);
-  triangleNumbers.resize(count);
+void Operands::Reserve(std::size_t nbPoints, std::size_t nbTriangles) {
+  ReserveLarge(_triangles.points, nbPoints);
+  ReserveLarge(_triangles.corners, nbTriangles);
+  ReserveLarge(_triangles.multiplicities, nbTriangles);
 }
 
-void Operands::Add(const QORIPolyMesh& mesh, const QORMathTransformation* position,
-                   WindingPair multiplicity) {
-  Read(mesh, position);
-  triangles.multiplicities.resize(triangles.corners.size(), multiplicity);
-}
+void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,
+                        WindingPair multiplicity) {
+  const bool isInPlace = &mesh == &_working && _triangles.corners.empty();
+  std::vector<int> numbers = Gather<int>(mesh.GetNbTriangleSlots(), _mode, [&](int i, std::vector<int>& found) {
+    if (const int triangle = mesh.GetTriangleInSlot(i + 1)) found.push_back(triangle);
+  });
+  Append(_triangles.multiplicities, numbers.size(), multiplicity);
+  std::array<int, 3>* const corners = Append(_triangles.corners, numbers.size());
 
-void Operands::AddWorkingMesh() {
-  const auto layer = QORPolyMeshTriangleMultiplicityLayer::Find(working);
-  if (!layer) ThrowExceptionHR(E_FAIL);
-  Read(working, nullptr);
-  for (int triangle : triangleNumbers) {
-    WindingPair multiplicity;
-    if (const HRESULT code = layer->Get(triangle, multiplicity.first, multiplicity.second); FAILED(code))
-      ThrowExceptionHR(code);
-    triangles.multiplicities.push_back(multiplicity);
-  }
-}
-
-void Operands::Finish() {
-  const std::vector<int> welded = WeldPoints(triangles.points, _mode);
-  int nbPoints = 0;
-  for (std::size_t i = 0; i < welded.size(); ++i)
-    if (welded[i] == nbPoints) vertexNumbers[nbPoints++] = vertexNumbers[i];
-  vertexNumbers.resize(nbPoints);
-
-  std::vector<char> isFlat(triangles.corners.size());
-  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-  ForEachRange(
-      isFlat.size(), 8192,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t t = begin; t < end; ++t) {
-          for (int& corner : triangles.corners[t]) corner = welded[corner];
-          const auto [a, b, c] = triangles.corners[t];
-          isFlat[t] =
-              arithmetic.AreColinear(triangles.points[a], triangles.points[b], triangles.points[c]) != 0;
-        }
-      },
-      _mode);
-  std::size_t count = 0;
-  for (std::size_t t = 0; t < isFlat.size(); ++t) {
-    if (isFlat[t]) continue;
-    if (count != t) {
-      triangles.corners[count] = triangles.corners[t];
-      triangles.multiplicities[count] = triangles.multiplicities[t];
-      triangleNumbers[count] = triangleNumbers[t];
+  const int nbVertices = mesh.GetMaxVertexIndex();
+  std::vector<int> places = LargeArray(nbVertices + std::size_t{1}, -1);  // of a vertex among the points
+  ForEachIndex(numbers.size(), _mode, [&](int t) {
+    ThrowIfFailed(mesh.GetTriangle(numbers[t], corners[t].data()));
+    for (int vertex : corners[t]) {
+      if (vertex < 1 || vertex > nbVertices) ThrowExceptionHR(E_INVALIDARG);
+      std::atomic_ref(places[vertex]).store(0, std::memory_order_relaxed);
     }
-    ++count;
-  }
-  triangles.corners.resize(count);
-  triangles.multiplicities.resize(count);
-  triangleNumbers.resize(count);
+  });
+
+  std::vector<int> vertices = Select(places.size(), _mode, [&](int vertex) { return places[vertex] == 0; });
+  const int firstPoint = static_cast<int>(_triangles.points.size());
+  QORMathPoint* const points = Append(_triangles.points, vertices.size());
+  ForEachIndex(vertices.size(), _mode, [&](int i) {
+    ThrowIfFailed(mesh.GetVertexPosition(vertices[i], points[i]));
+    if (position) points[i] = *position * points[i];
+    if (!points[i].IsFinite()) ThrowExceptionHR(E_INVALIDARG);
+    places[vertices[i]] = firstPoint + i;
+  });
+
+  const bool isMirrored = position && position->IsReflection();
+  ForEachIndex(numbers.size(), _mode, [&](int t) {
+    for (int& corner : corners[t]) corner = places[corner];
+    if (isMirrored) std::swap(corners[t][1], corners[t][2]);
+  });
+  if (isInPlace) _triangleNumbers = std::move(numbers), _vertexNumbers = std::move(vertices);
+}
+
+void Operands::CopyWorkingMesh() {
+  const auto layer = QORPolyMeshTriangleMultiplicityLayer::Find(_working);
+  if (!layer) ThrowExceptionHR(E_FAIL);
+  CopyMesh(_working, nullptr, {});
+  ForEachIndex(_triangleNumbers.size(), _mode, [&](int t) {
+    WindingPair& multiplicity = _triangles.multiplicities[t];
+    ThrowIfFailed(layer->Get(_triangleNumbers[t], multiplicity.first, multiplicity.second));
+  });
+}
+
+MeshArrangement::MeshAccess Operands::TakeTriangles() {
+  WeldCorners();
+  RemoveDegenerateTriangles();
+  return std::move(_triangles);
+}
+
+void Operands::WeldCorners() {
+  const std::vector<int> welded = WeldPoints(_triangles.points, _mode);
+  if (welded.size() == _triangles.points.size()) return;
+  FollowWelding(welded, _vertexNumbers);
+  ForEachIndex(_triangles.Size(), _mode, [&](int t) {
+    for (int& corner : _triangles.corners[t]) corner = welded[corner];
+  });
+}
+
+void Operands::RemoveDegenerateTriangles() {
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  const std::vector<int> flat = Select(_triangles.Size(), _mode, [&](int t) {
+    return arithmetic.AreColinear(_triangles.Corner(t, 0), _triangles.Corner(t, 1), _triangles.Corner(t, 2));
+  });
+  if (flat.empty()) return;
+  EraseAt(_triangles.corners, flat);
+  EraseAt(_triangles.multiplicities, flat);
+  EraseAt(_triangleNumbers, flat);
 }
 
 }  // namespace Poly::Boolean3D

@@ -1,10 +1,18 @@
 #include "PolyBoolean3DSimplifier.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 
+#include "PolyBoolean3DCornerLists.h"
 #include "PolyDisjointSets.h"
+#include "PolyIndexLoops.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshArrangement.h"
+
+
+// Each point has a slack, a few units in the last place of its largest coordinate. It counts only along the axes
+// in which one of the points in question was rounded: where nothing was, all tests here are exact.
 
 namespace Poly::Boolean3D {
 
@@ -12,327 +20,258 @@ namespace {
 
 using Corners = std::array<int, 3>;
 
-bool IsDegenerate(const Corners& corners) {
-  const auto [a, b, c] = corners;
-  return a == b || b == c || c == a;
+QORMathVector Abs(const QORMathVector& v) { return {std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)}; }
+QORMathVector Max(const QORMathVector& v, const QORMathVector& w) {
+  return {std::max(v.x, w.x), std::max(v.y, w.y), std::max(v.z, w.z)};
 }
+double Largest(const QORMathVector& v) { return std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)}); }
+bool IsWithin(const QORMathVector& v, const QORMathVector& bounds) { return Max(Abs(v), bounds) == bounds; }
 
-/// Triangles by corner: corner k of triangle t is 3 t + k, and the corners at one point form a list. Only
-/// triangles with a point that `isNear` tells are in the lists.
-class CornerLists {
- public:
-  CornerLists(std::vector<Boundary::Triangle>& triangles, const std::vector<bool>& isNear)
-      : _triangles(triangles),
-        _first(isNear.size(), -1),
-        _counts(isNear.size()),
-        _links(3 * triangles.size()) {
-    for (std::size_t t = 0; t < triangles.size(); ++t) {
-      const auto [a, b, c] = triangles[t].corners;
-      if (!IsDegenerate(triangles[t].corners) && (isNear[a] || isNear[b] || isNear[c]))
-        for (int k = 0; k < 3; ++k) Link(3 * static_cast<int>(t) + k);
-    }
-  }
-
-  int Count(int point) const { return _counts[point]; }
-  int PointAt(int corner) const { return _triangles[corner / 3].corners[corner % 3]; }
-  static int Next(int corner) { return corner % 3 == 2 ? corner - 2 : corner + 1; }
-  static int Previous(int corner) { return corner % 3 == 0 ? corner + 2 : corner - 1; }
-
-  /// Stops and returns the corner for which `visit` is true, or -1.
-  template <class Visit>
-  int FindAt(int point, const Visit& visit) const {
-    for (int corner = _first[point]; corner >= 0; corner = _links[corner].next)
-      if (visit(corner)) return corner;
-    return -1;
-  }
-
-  void Move(int corner, int point) {
-    Unlink(corner);
-    _triangles[corner / 3].corners[corner % 3] = point;
-    Link(corner);
-  }
-  /// Leaves a triangle without area behind.
-  void Remove(int triangle) {
-    for (int k = 0; k < 3; ++k) Unlink(3 * triangle + k);
-    _triangles[triangle].corners.fill(0);
-  }
-
- private:
-  void Link(int corner) {
-    int& first = _first[PointAt(corner)];
-    _links[corner] = {-1, first};
-    if (first >= 0) _links[first].previous = corner;
-    first = corner;
-    ++_counts[PointAt(corner)];
-  }
-  void Unlink(int corner) {
-    const auto [previous, next] = _links[corner];
-    (previous >= 0 ? _links[previous].next : _first[PointAt(corner)]) = next;
-    if (next >= 0) _links[next].previous = previous;
-    --_counts[PointAt(corner)];
-  }
-
-  struct Links {
-    int previous, next;
-  };
-  std::vector<Boundary::Triangle>& _triangles;
-  std::vector<int> _first, _counts;  ///< by point
-  std::vector<Links> _links;         ///< by corner
+struct Point {
+  QORMathPoint position;  ///< scaled, so that products of lengths neither overflow nor vanish
+  QORMathVector rounded;  ///< 1 along the axes in which it may differ from the exact point, else 0
+  double slack;
+  bool mayGo;  ///< all triangles at it were cut
 };
 
+/// An edge from a point, and the triangle between it and the next edge.
+struct Spoke {
+  int end;
+  int triangle;
+};
+
+/// The edges at a point, in their turn.
+struct Ring {
+  
+  const Spoke& operator[](int i) const { return spokes[i < size ? i : i - size]; }  ///< twice around
+
+  Spoke spokes[Capacity];
+  int size = 0;
+};
+
+/// Works on triangles that are numbered for it alone.
 class Simplifier {
  public:
-  Simplifier(Boundary& boundary, const QORPolyMeshArrangement& arrangement,
-             const std::vector<bool>& isMovable)
-      : _points(ScaleToOne(boundary.points)),
-        _triangles(boundary.triangles),
-        _arrangement(arrangement),
-        _isMovable(isMovable),
-        _corners(boundary.triangles, MergeClosePoints()) {}
+  /// `directions`: for each triangle the unit normal that it had before rounding.
+  Simplifier(std::vector<Point> points, std::vector<Boundary::Triangle>& triangles,
+             std::vector<QORMathVector> directions, ThreadMode mode)
+      : _points(std::move(points)),
+        _triangles(triangles),
+        _directions(std::move(directions)),
+        _mode(mode),
+        _corners(MergeClosePoints(), _points.size()) {}
 
   void Run() {
+    RemoveOppositeTriangles();
     RemoveFlatPoints();
     if (FlipThinTriangles()) RemoveFlatPoints();
   }
 
  private:
-  static constexpr int MostAround = 64;  ///< triangles at a point that is tried
-
-  /// So that products of lengths neither overflow nor vanish.
-  static std::vector<QORMathPoint> ScaleToOne(std::vector<QORMathPoint> points) {
-    double largest = 0;
-    for (const QORMathPoint& p : points)
-      largest = std::max({largest, std::fabs(p.x), std::fabs(p.y), std::fabs(p.z)});
-    const int exponent = largest > 0 ? -std::ilogb(largest) : 0;
-    for (QORMathPoint& p : points)
-      p = {std::scalbn(p.x, exponent), std::scalbn(p.y, exponent), std::scalbn(p.z, exponent)};
-    return points;
+  QORMathVector Between(int a, int b) const { return _points[b].position - _points[a].position; }
+  QORMathVector NormalOf(int a, int b, int c) const { return Between(a, b) ^ Between(a, c); }
+  /// 1 along the axes in which any of these points was rounded, else 0.
+  QORMathVector RoundedAxes(std::initializer_list<int> points) const {
+    QORMathVector axes;
+    for (int point : points) axes = Max(axes, _points[point].rounded);
+    return axes;
+  }
+  int LongestSide(const Corners& c) const {
+    const double lengths[] = {Between(c[0], c[1]).SquareNorm(), Between(c[1], c[2]).SquareNorm(),
+                              Between(c[2], c[0]).SquareNorm()};
+    return static_cast<int>(std::max_element(lengths, lengths + 3) - lengths);
   }
 
-  /// Four to eight units in the last place of the largest coordinate. A corner moves by less than one.
-  double SmallestLength(const Corners& corners) const {
-    double largest = 0;
-    for (int corner : corners)
-      for (int axis = 0; axis < 3; ++axis) largest = std::max(largest, std::fabs(_points[corner][axis]));
-    return largest * 0x1p-50;
-  }
-  bool HasMovable(const Corners& corners) const {
-    return _isMovable[corners[0]] || _isMovable[corners[1]] || _isMovable[corners[2]];
-  }
-  double SquareLength(int a, int b) const { return _points[a].SquareDistanceTo(_points[b]); }
-  QORMathVector NormalOf(int a, int b, int c) const {
-    return (_points[b] - _points[a]) ^ (_points[c] - _points[a]);
+  /// Whether a corner lies within the slack of the opposite side, so that rounding may have turned it over.
+  bool IsThin(const Corners& c) const {
+    QORMathVector lever;
+    for (int k = 0; k < 3; ++k) lever += Abs(Between(c[(k + 1) % 3], c[(k + 2) % 3])) * _points[c[k]].slack;
+    const QORMathVector axes = RoundedAxes({c[0], c[1], c[2]});
+    return IsWithin(NormalOf(c[0], c[1], c[2]), {lever.y * axes.z + lever.z * axes.y, lever.z * axes.x + lever.x * axes.z,
+                                  lever.x * axes.y + lever.y * axes.x});
   }
 
-  /// Tells the points in which all neighbours of movable points meet.
-  std::vector<bool> MergeClosePoints() {
+  /// Over the longest side; below 0 when the triangle is turned over, and far below when it is not just
+  /// rounding that turns it from its direction.
+  double HeightOf(const Corners& c, const QORMathVector& direction) const {
+    const QORMathVector normal = NormalOf(c[0], c[1], c[2]);
+    const double area = normal.Norm(), along = normal * direction;
+    if (along < 0.5 * area && !IsThin(c)) return -HUGE_VAL;
+    const int k = LongestSide(c);
+    return std::copysign(area / Between(c[k], c[(k + 1) % 3]).Norm(), along);
+  }
+  double HeightOf(int triangle) const { return HeightOf(_triangles[triangle].corners, _directions[triangle]); }
+
+  /// Whether four points lie in one plane but for their slack.
+  bool AreFlat(int a, int b, int c, int d) const {
+    const QORMathVector base = NormalOf(a, b, c);
+    const QORMathVector lever = Abs(NormalOf(b, c, d)) * _points[a].slack + Abs(NormalOf(a, c, d)) * _points[b].slack +
+                                Abs(NormalOf(a, b, d)) * _points[c].slack + Abs(base) * _points[d].slack;
+    const double allowed = lever * RoundedAxes({a, b, c, d});
+    if (allowed > 0) return std::fabs(base * Between(a, d)) <= allowed;
+    return _arithmetic.Orientation3D(_points[a].position, _points[b].position, _points[c].position,
+                                     _points[d].position) == 0;
+  }
+
+  /// Ends of an edge that differ by no more than their slack become the one with the lower number, which is
+  /// a point of the input if there is one.
+  std::vector<Boundary::Triangle>& MergeClosePoints() {
     DisjointSets same(static_cast<int>(_points.size()));
-    bool isAny = false;
-    for (const Boundary::Triangle& triangle : _triangles) {
-      if (!HasMovable(triangle.corners)) continue;
-      const double least = SmallestLength(triangle.corners);
+    ForEachIndex(_triangles.size(), _mode, [&](int t) {
       for (int k = 0; k < 3; ++k) {
-        const int a = triangle.corners[k], b = triangle.corners[(k + 1) % 3];
-        if ((_isMovable[a] || _isMovable[b]) && SquareLength(a, b) < least * least)
-          same.Unite(a, b), isAny = true;
+        const int a = _triangles[t].corners[k], b = _triangles[t].corners[(k + 1) % 3];
+        if (IsWithin(Between(a, b), RoundedAxes({a, b}) * (_points[a].slack + _points[b].slack))) same.Unite(a, b);
       }
-    }
-    if (isAny)
-      for (Boundary::Triangle& triangle : _triangles)
-        for (int& corner : triangle.corners) corner = same.Find(corner);
-    std::vector<bool> isNear(_points.size());
-    for (const Boundary::Triangle& triangle : _triangles)
-      if (HasMovable(triangle.corners))
-        for (int corner : triangle.corners) isNear[corner] = true;
-    return isNear;
+    });
+    ForEachIndex(_triangles.size(), _mode, [&](int t) {
+      for (int& corner : _triangles[t].corners)
+        if (_points[corner].mayGo) corner = same.Find(corner);
+    });
+    return _triangles;
   }
 
-  /// Of the input triangle from which a triangle was cut: what rounding cannot turn over.
-  QORMathVector DirectionOf(const Boundary::Triangle& triangle) const {
-    const MeshArrangement::MeshAccess& input = _arrangement.GetTriangles();
-    const int origin = _arrangement.GetPiece(triangle.piece).origin;
-    QORMathVector u = input.Corner(origin, 1) - input.Corner(origin, 0),
-                  v = input.Corner(origin, 2) - input.Corner(origin, 0);
-    const auto toOne = [](QORMathVector w) {
-      const double size = std::max({std::fabs(w.x), std::fabs(w.y), std::fabs(w.z)});
-      return w * (1 / size);
-    };
-    const QORMathVector normal = toOne(u) ^ toOne(v);
-    return normal * ((triangle.isTurned ? -1 : 1) / normal.Norm());
+  /// Two triangles on the same corners that look opposite ways are two sides of nothing.
+  bool RemoveIfOpposed(int t) {
+    const int opposite = FindOpposite(t);
+    if (opposite >= 0) _corners.Remove(t), _corners.Remove(opposite);
+    return opposite >= 0;
+  }
+  int FindOpposite(int t) const {
+    const auto [a, b, c] = _triangles[t].corners;
+    if (_triangles[t].IsGone()) return -1;
+    // Along the edge whose list is the shortest: the middle of a fan has thousands of triangles.
+    const bool isFirst = std::min(_corners.Count(a), _corners.Count(b)) <= _corners.Count(c);
+    return isFirst ? _corners.FindTriangle(b, a, c) : _corners.FindTriangle(c, b, a);
+  }
+  void RemoveOppositeTriangles() {
+    for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; })) RemoveIfOpposed(t);
   }
 
-  /// Over its longest side, which is put out; below 0 when the triangle is turned over, and far below when it
-  /// is not just rounding that turns it from its direction.
-  double HeightOf(const Corners& corners, const QORMathVector& direction, int& longest) const {
-    longest = 0;
-    double lengths[3];
-    for (int k = 0; k < 3; ++k) {
-      lengths[k] = SquareLength(corners[k], corners[(k + 1) % 3]);
-      if (lengths[k] > lengths[longest]) longest = k;
-    }
-    const QORMathVector normal = NormalOf(corners[0], corners[1], corners[2]);
-    const double area = normal.Norm(), height = area / std::sqrt(lengths[longest]),
-                 along = normal * direction;
-    if (height >= SmallestLength(corners) && along < 0.5 * area) return -HUGE_VAL;
-    return along < 0 ? -height : height;
-  }
-  double HeightOf(const Corners& corners, const QORMathVector& direction) const {
-    int longest;
-    return HeightOf(corners, direction, longest);
+  // ---- thin triangles ----
+
+  bool NeedsFlip(int t) const {
+    const auto [a, b, c] = _triangles[t].corners;
+    return !_triangles[t].IsGone() && (_points[a].mayGo || _points[b].mayGo || _points[c].mayGo) &&
+           IsThin({a, b, c});
   }
 
-  /// A thin triangle and its neighbour across the long side are cut along the other diagonal.
   bool FlipThinTriangles() {
-    const auto isThin = [&](int t) {
-      const Corners& corners = _triangles[t].corners;
-      return !IsDegenerate(corners) && HasMovable(corners) &&
-             std::fabs(HeightOf(corners, DirectionOf(_triangles[t]))) < SmallestLength(corners);
-    };
-    std::vector<int> thin;
-    for (std::size_t t = 0; t < _triangles.size(); ++t)
-      if (isThin(static_cast<int>(t))) thin.push_back(static_cast<int>(t));
-
+    std::vector<int> thin = Select(_triangles.size(), _mode, [&](int t) { return NeedsFlip(t); });
     bool isAny = false;
     for (std::size_t left = 8 * thin.size(); !thin.empty() && left > 0; --left) {
       const int t = thin.back();
       thin.pop_back();
-      if (!isThin(t)) continue;
-      int side;
-      const double height = HeightOf(_triangles[t].corners, DirectionOf(_triangles[t]), side);
-      const int from = 3 * t + side, to = CornerLists::Next(from);
-      const int a = _corners.PointAt(from), b = _corners.PointAt(to),
-                apex = _corners.PointAt(CornerLists::Next(to));
-      const int beyond = FindEdge(b, a, _triangles[t].shell);
-      if (beyond < 0) continue;
-      const int u = beyond / 3, far = _corners.PointAt(CornerLists::Previous(beyond));
-      if (far == apex) {  // two sides of nothing
-        _corners.Remove(t), _corners.Remove(u);
+      if (!NeedsFlip(t)) continue;
+      if (RemoveIfOpposed(t)) {
         isAny = true;
-        continue;
+      } else if (const int neighbour = Flip(t); neighbour >= 0) {
+        isAny = true;
+        thin.insert(thin.end(), {t, neighbour});
       }
-      if (FindEdge(apex, far) >= 0 || FindEdge(far, apex) >= 0) continue;
-      const QORMathVector direction = DirectionOf(_triangles[u]);
-      const double worst = std::min(height, HeightOf(_triangles[u].corners, direction));
-      if (std::min(HeightOf({b, apex, far}, direction), HeightOf({apex, a, far}, direction)) <= worst)
-        continue;
-      _corners.Move(beyond, apex);
-      _corners.Move(from, far);
-      _triangles[t].piece = _triangles[u].piece;
-      _triangles[t].isTurned = _triangles[u].isTurned;
-      isAny = true;
-      for (int changed : {t, u}) thin.push_back(changed);
     }
     return isAny;
   }
 
-  /// The corner from which a triangle's edge starts, or -1. A shell below 0 is any.
-  int FindEdge(int from, int to, int shell = -1) const {
-    const auto isIn = [&](int corner) { return shell < 0 || _triangles[corner / 3].shell == shell; };
-    if (_corners.Count(from) < _corners.Count(to))
-      return _corners.FindAt(from, [&](int corner) {
-        return _corners.PointAt(CornerLists::Next(corner)) == to && isIn(corner);
-      });
-    const int end = _corners.FindAt(to, [&](int corner) {
-      return _corners.PointAt(CornerLists::Previous(corner)) == from && isIn(corner);
-    });
-    return end < 0 ? -1 : CornerLists::Previous(end);
+  /// A thin triangle and its neighbour across the long side are cut along the other diagonal, if that makes
+  /// the worse of them better. Returns the neighbour, or -1.
+  int Flip(int t) {
+    const int from = 3 * t + LongestSide(_triangles[t].corners);
+    const int a = _corners.PointAt(from), b = _corners.PointAt(CornerLists::Next(from)),
+              apex = _corners.PointAt(CornerLists::Previous(from));
+    const int beyond =
+        _corners.FindEdge(b, a, [&](int corner) { return _triangles[corner / 3].shell == _triangles[t].shell; });
+    if (beyond < 0) return -1;
+    const int u = beyond / 3, far = _corners.PointAt(CornerLists::Previous(beyond));
+    if (far == apex || _corners.AreJoined(apex, far)) return -1;
+    if (std::min(HeightOf({b, apex, far}, _directions[u]), HeightOf({apex, a, far}, _directions[u])) <=
+        std::min(HeightOf(t), HeightOf(u)))
+      return -1;
+    _corners.Move(beyond, apex);
+    _corners.Move(from, far);
+    _triangles[t].piece = _triangles[u].piece;
+    _triangles[t].isTurned = _triangles[u].isTurned;
+    _directions[t] = _directions[u];
+    return u;
   }
 
+  // ---- flat points ----
+
   void RemoveFlatPoints() {
-    std::vector<int> left;
-    for (int point = static_cast<int>(_points.size()) - 1; point >= 0; --point)
-      if (_isMovable[point]) left.push_back(point);
-    while (!left.empty()) {
-      const int point = left.back();
-      left.pop_back();
-      if (!FindRing(point)) continue;
-      const int target = FindTarget(point);
+    std::vector<int> left = Select(_points.size(), _mode, [&](int point) {
+      Ring ring;
+      return FindTarget(point, ring) >= 0;
+    });
+    for (std::size_t i = 0; i < left.size(); ++i) {
+      Ring ring;
+      const int target = FindTarget(left[i], ring);
       if (target < 0) continue;
-      Collapse(point, target);
-      for (const Spoke& spoke : _ring)
-        if (_isMovable[spoke.end]) left.push_back(spoke.end);
+      Collapse(left[i], target);
+      for (int k = 0; k < ring.size; ++k)
+        if (_points[ring[k].end].mayGo) left.push_back(ring[k].end);
     }
   }
 
-  /// An edge from a point, and the triangle between it and the next one.
-  struct Spoke {
-    int end;
-    QORMathVector direction;  ///< of the triangle
-  };
-
   /// False unless the triangles at a point form one closed fan of one shell, with no neighbour twice.
-  bool FindRing(int point) {
-    _ring.clear();
-    const int count = _corners.Count(point);
-    if (count < 3 || count > MostAround) return false;
-    const int first = _corners.FindAt(point, [](int) { return true; });
+  bool FindRing(int point, Ring& ring) const {
+    const int count = _corners.Count(point), first = _corners.AnyAt(point);
+    if (count < 3 || count > Ring::Capacity) return false;
     int corner = first;
     do {
-      const Boundary::Triangle& triangle = _triangles[corner / 3];
       const int begin = _corners.PointAt(CornerLists::Next(corner)),
                 end = _corners.PointAt(CornerLists::Previous(corner));
       const bool isKnown =
-          std::any_of(_ring.begin(), _ring.end(), [&](const Spoke& s) { return s.end == begin; });
-      if (isKnown || triangle.shell != _triangles[first / 3].shell) return false;
-      _ring.push_back({begin, DirectionOf(triangle)});
-      corner =
-          _corners.FindAt(point, [&](int next) { return _corners.PointAt(CornerLists::Next(next)) == end; });
+          std::any_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& s) { return s.end == begin; });
+      if (isKnown || _triangles[corner / 3].shell != _triangles[first / 3].shell) return false;
+      ring.spokes[ring.size++] = {begin, corner / 3};
+      corner = _corners.FindAt(point, [&](int next) { return _corners.PointAt(CornerLists::Next(next)) == end; });
       if (corner < 0) return false;
     } while (corner != first);
-    return static_cast<int>(_ring.size()) == count;
+    return ring.size == count;
   }
-  const Spoke& Around(std::size_t i) const { return _ring[i % _ring.size()]; }
 
   /// The neighbour onto which a point can move without a change of shape, and with the best triangles; or -1.
-  int FindTarget(int point) const {
-    double worst = HUGE_VAL;
-    for (std::size_t i = 0; i < _ring.size(); ++i)
-      worst = std::min(worst, HeightOf({point, _ring[i].end, Around(i + 1).end}, _ring[i].direction));
+  int FindTarget(int point, Ring& ring) const {
+    if (!_points[point].mayGo || !FindRing(point, ring)) return -1;
     int best = -1;
     double bestQuality = 0;
-    for (std::size_t i = 0; i < _ring.size(); ++i) {
+    for (int i = 0; i < ring.size; ++i) {
       double quality = HUGE_VAL;
-      for (std::size_t j = i + 1; j + 1 < i + _ring.size() && quality > bestQuality; ++j)
-        quality =
-            std::min(quality, QualityAfterMove(point, _ring[i].end, Around(j), Around(j + 1).end, worst));
-      if (quality <= bestQuality || !KeepsTopology(i)) continue;
-      best = _ring[i].end;
+      for (int j = i + 1; j + 1 < i + ring.size && quality > bestQuality; ++j)
+        quality = std::min(quality, QualityAfterMove(point, ring[i].end, ring, j));
+      if (quality <= bestQuality || !KeepsTopology(ring, i)) continue;
+      best = ring[i].end;
       bestQuality = quality;
     }
     return best;
   }
 
-  /// How far the triangle beside a spoke is from a needle when its first corner moves; 0 when that changes
-  /// the surface or leaves a triangle thinner than the worst one was.
-  double QualityAfterMove(int point, int target, const Spoke& spoke, int b, double worst) const {
-    const int a = spoke.end;
-    const Corners corners{target, a, b};
-    const double least = SmallestLength(corners);
-    // The height of the tetrahedron between the old surface and the new one.
-    const QORMathVector before = NormalOf(point, a, b), after = NormalOf(target, a, b);
-    const double volume = before * (_points[target] - _points[point]);
-    const double squareArea =
-        std::max({before.SquareNorm(), after.SquareNorm(), NormalOf(point, target, a).SquareNorm(),
-                  NormalOf(point, target, b).SquareNorm()});
-    if (volume * volume > least * least * squareArea) return 0;
-    const double height = HeightOf(corners, spoke.direction);
-    if (height < least && height <= worst) return 0;
-    return std::max(after.Norm(), 1e-300) /
-           std::max({SquareLength(target, a), SquareLength(a, b), SquareLength(b, target)});
+  /// How far the triangle beside spoke j is from a needle when the point moves; 0 when that changes the
+  /// surface, or leaves a thin triangle that is no better than the worst one was.
+  double QualityAfterMove(int point, int target, const Ring& ring, int j) const {
+    const int a = ring[j].end, b = ring[j + 1].end;
+    if (!AreFlat(point, a, b, target)) return 0;
+    const QORMathVector normal = NormalOf(target, a, b), &direction = _directions[ring[j].triangle];
+    const double area = normal.Norm();
+    if (IsThin({target, a, b})) {
+      const double height = HeightOf({target, a, b}, direction);
+      const auto isWorse = [&](const Spoke& spoke) { return HeightOf(spoke.triangle) < height; };
+      if (std::none_of(ring.spokes, ring.spokes + ring.size, isWorse)) return 0;
+    } else if (!(normal * direction >= 0.5 * area)) {
+      return 0;
+    }
+    return std::max(area, 1e-300) /
+           std::max({Between(target, a).SquareNorm(), Between(a, b).SquareNorm(), Between(b, target).SquareNorm()});
   }
 
   /// Whether no edge and no triangle comes twice when the point moves onto its neighbour i.
-  bool KeepsTopology(std::size_t i) const {
-    const int target = _ring[i].end;
-    for (std::size_t j = i + 2; j + 1 < i + _ring.size(); ++j)
-      if (FindEdge(target, Around(j).end) >= 0 || FindEdge(Around(j).end, target) >= 0) return false;
-    if (_ring.size() > 3) return true;
-    const int opposite = FindEdge(Around(i + 2).end, Around(i + 1).end);
-    return opposite < 0 || _corners.PointAt(CornerLists::Previous(opposite)) != target;
+  bool KeepsTopology(const Ring& ring, int i) const {
+    for (int j = i + 2; j + 1 < i + ring.size; ++j)
+      if (_corners.AreJoined(ring[i].end, ring[j].end)) return false;
+    return ring.size > 3 || _corners.FindTriangle(ring[i + 2].end, ring[i + 1].end, ring[i].end) < 0;
   }
 
   void Collapse(int point, int target) {
-    for (int corner; (corner = _corners.FindAt(point, [](int) { return true; })) >= 0;) {
+    for (int corner; (corner = _corners.AnyAt(point)) >= 0;) {
       if (_corners.PointAt(CornerLists::Next(corner)) == target ||
           _corners.PointAt(CornerLists::Previous(corner)) == target)
         _corners.Remove(corner / 3);
@@ -341,42 +280,98 @@ class Simplifier {
     }
   }
 
-  const std::vector<QORMathPoint> _points;
+  const QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
+  const std::vector<Point> _points;
   std::vector<Boundary::Triangle>& _triangles;
-  const QORPolyMeshArrangement& _arrangement;
-  const std::vector<bool>& _isMovable;
+  std::vector<QORMathVector> _directions;
+  const ThreadMode _mode;
   CornerLists _corners;
-  std::vector<Spoke> _ring;  ///< around the point at work
 };
+
+/// That of the input triangle from which a triangle was cut: what rounding cannot turn over.
+QORMathVector DirectionOf(const Boundary::Triangle& triangle, const QORPolyMeshArrangement& arrangement) {
+  const MeshArrangement::MeshAccess& input = arrangement.GetTriangles();
+  const int origin = arrangement.GetPiece(triangle.piece).origin;
+  const auto side = [&](int k) {
+    const QORMathVector v = input.Corner(origin, k) - input.Corner(origin, 0);
+    return v * (1 / Largest(v));
+  };
+  const QORMathVector normal = side(1) ^ side(2);
+  return normal * ((triangle.isTurned ? -1 : 1) / normal.Norm());
+}
+
+/// What the triangles at a point of the boundary are.
+enum Touch : int { ByCutTriangle = 1, ByWholeTriangle = 2, ByNearTriangle = 4 };
+
+bool WasCut(const Boundary::Triangle& triangle, const QORPolyMeshArrangement& arrangement) {
+  const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
+  return piece.corners != arrangement.GetTriangles().corners[piece.origin];
+}
+
+/// The triangles that were cut, which may change, and those next to them, which tell what edges there are.
+std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
+                                   ThreadMode mode, std::vector<int>& touches) {
+  const auto touch = [&](int t, int how) {
+    for (int corner : boundary.triangles[t].corners)
+      std::atomic_ref(touches[corner]).fetch_or(how, std::memory_order_relaxed);
+  };
+  ForEachIndex(boundary.triangles.size(), mode, [&](int t) {
+    if (WasCut(boundary.triangles[t], arrangement)) touch(t, ByCutTriangle);
+  });
+  std::vector<int> near = Select(boundary.triangles.size(), mode, [&](int t) {
+    const auto [a, b, c] = boundary.triangles[t].corners;
+    return touches[a] || touches[b] || touches[c];
+  });
+  ForEachIndex(near.size(), mode, [&](int i) {
+    touch(near[i], ByNearTriangle | (WasCut(boundary.triangles[near[i]], arrangement) ? 0 : ByWholeTriangle));
+  });
+  return near;
+}
+
+/// The points with these numbers in the boundary.
+std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::vector<int>& touches,
+                                  const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
+                                  ThreadMode mode) {
+  double largest = 0x1p-1000;
+  for (int number : numbers) largest = std::max(largest, Largest(boundary.points[number] - QORMathPoint()));
+  const double scale = std::ldexp(1.0, -std::ilogb(largest));
+
+  std::vector<Point> points(numbers.size());
+  ForEachIndex(numbers.size(), mode, [&](int i) {
+    Point& point = points[i];
+    point.position = boundary.points[numbers[i]] * scale;
+    point.slack = Largest(point.position - QORMathPoint()) * 0x1p-50;
+    point.mayGo = !(touches[numbers[i]] & ByWholeTriangle);
+    const int origin = boundary.origins[numbers[i]];
+    if (arrangement.IsInputPoint(origin)) return;
+    const Exact::IntervalCoordinates bounds = arrangement.GetNewPoint(origin).GetIntervalCoordinates();
+    for (int axis = 0; axis < 3; ++axis) point.rounded[axis] = bounds[axis].lower != bounds[axis].upper;
+  });
+  return points;
+}
 
 }  // namespace
 
-void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement) {
-  std::vector<bool> isMovable(boundary.points.size());
-  for (const Boundary::Triangle& triangle : boundary.triangles) {
-    const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
-    if (piece.corners != arrangement.GetTriangles().corners[piece.origin])
-      for (int corner : triangle.corners) isMovable[corner] = true;
-  }
-  if (std::find(isMovable.begin(), isMovable.end(), true) == isMovable.end()) return;
-  Simplifier(boundary, arrangement, isMovable).Run();
+void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, ThreadMode mode) {
+  std::vector<int> touches(boundary.points.size());
+  const std::vector<int> near = FindNearTriangles(boundary, arrangement, mode, touches);
+  const std::vector<int> numbers = Select(touches.size(), mode, [&](int i) { return touches[i] != 0; });
+  std::vector<Point> points = DescribePoints(numbers, touches, boundary, arrangement, mode);
 
-  std::erase_if(boundary.triangles,
-                [](const Boundary::Triangle& triangle) { return IsDegenerate(triangle.corners); });
-  std::vector<int> places(boundary.points.size(), -1);
-  for (const Boundary::Triangle& triangle : boundary.triangles)
-    for (int corner : triangle.corners) places[corner] = 0;
-  int count = 0;
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    if (places[i] < 0) continue;
-    boundary.points[count] = boundary.points[i];
-    boundary.origins[count] = boundary.origins[i];
-    places[i] = count++;
-  }
-  boundary.points.resize(count);
-  boundary.origins.resize(count);
-  for (Boundary::Triangle& triangle : boundary.triangles)
-    for (int& corner : triangle.corners) corner = places[corner];
+  std::vector<int> places = std::move(touches);
+  ForEachIndex(numbers.size(), mode, [&](int i) { places[numbers[i]] = i; });
+  std::vector<Boundary::Triangle> triangles(near.size());
+  std::vector<QORMathVector> directions(near.size());
+  ForEachIndex(near.size(), mode, [&](int i) {
+    triangles[i] = boundary.triangles[near[i]];
+    for (int& corner : triangles[i].corners) corner = places[corner];
+    directions[i] = DirectionOf(triangles[i], arrangement);
+  });
+  Simplifier(std::move(points), triangles, std::move(directions), mode).Run();
+  ForEachIndex(near.size(), mode, [&](int i) {
+    for (int& corner : triangles[i].corners) corner = numbers[corner];
+    boundary.triangles[near[i]] = triangles[i];
+  });
 }
 
 }  // namespace Poly::Boolean3D

@@ -22,12 +22,21 @@ struct Plane {
   Number x, y, z;
 };
 
-}  // namespace
-
+/// The sign of the normal's z.
 int GetSlope(const MeshArrangement::MeshAccess& triangles, int triangle) {
   const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
                      &c = triangles.Corner(triangle, 2);
   return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).Orientation2D(a.x, a.y, b.x, b.y, c.x, c.y);
+}
+
+}  // namespace
+
+bool StandsUpright(const MeshArrangement::MeshAccess& triangles, int triangle) {
+  return GetSlope(triangles, triangle) == 0;
+}
+
+bool FacesDown(const MeshArrangement::MeshAccess& triangles, int triangle) {
+  return GetSlope(triangles, triangle) < 0;
 }
 
 VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
@@ -36,7 +45,7 @@ VerticalLine::VerticalLine(const QORPolyMeshArrangement& arrangement, int piece)
       _q(arrangement, arrangement.GetPiece(piece).corners[1]),
       _r(arrangement, arrangement.GetPiece(piece).corners[2]) {}
 
-int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const {
+int VerticalLine::EdgeSideOfSegment(const Exact::Point& from, const Exact::Point& to) const {
   if (const int side = Exact::Orient2DXY(from, to, _p)) return side;
   const auto turn = [](const auto& from, const auto& to, const auto& p, const auto& q) {
     return (to[0] - from[0]) * (q[1] - p[1]) - (to[1] - from[1]) * (q[0] - p[0]);
@@ -46,9 +55,9 @@ int VerticalLine::SideOf(const Exact::Point& from, const Exact::Point& to) const
   return Exact::SignOf(turn, from, to, p, r);
 }
 
-bool VerticalLine::RunsThrough(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
-  const int side = SideOf(a, b);
-  return side != 0 && side == SideOf(b, c) && side == SideOf(c, a);
+bool VerticalLine::RayCrossesTriangle(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
+  const int side = EdgeSideOfSegment(a, b);
+  return side != 0 && side == EdgeSideOfSegment(b, c) && side == EdgeSideOfSegment(c, a);
 }
 
 int VerticalLine::FindPieceOf(int triangle) const {
@@ -63,13 +72,13 @@ int VerticalLine::FindPieceOf(int triangle) const {
     const QORMathBox box(_arrangement.GetPosition(a), _arrangement.GetPosition(b),
                          _arrangement.GetPosition(c));
     if (box.IsIntersecting(line) &&
-        RunsThrough(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b), ExactPoint(_arrangement, c)))
+        RayCrossesTriangle(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b), ExactPoint(_arrangement, c)))
       return piece;
   }
   return -1;
 }
 
-int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
+bool VerticalLine::IsAboveAlongRay(int triangleA, int triangleB) const {
   const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
   const QORMathPoint &a = triangles.Corner(triangleA, 0), &b = triangles.Corner(triangleB, 0);
   const auto planeOf = [&]<class Number>(int triangle) {
@@ -89,7 +98,7 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
         return (a0[2] - b0[2]) * planeA.z * planeB.z - fallA * planeB.z + fallB * planeA.z;
       },
       p, static_cast<const Exact::Point&>(cornerA), static_cast<const Exact::Point&>(cornerB));
-  if (atP) return atP * slopes;
+  if (atP) return atP * slopes > 0;
   const auto climb = [&](const auto& from, const auto& to) {
     using Number = std::decay_t<decltype(to[0])>;
     const auto planeA = planeOf.template operator()<Number>(triangleA);
@@ -97,45 +106,49 @@ int VerticalLine::CompareHeights(int triangleA, int triangleB) const {
     const Number x = to[0] - from[0], y = to[1] - from[1];
     return (planeB.x * x + planeB.y * y) * planeA.z - (planeA.x * x + planeA.y * y) * planeB.z;
   };
-  if (const int towardsQ = Exact::SignOf(climb, p, q)) return towardsQ * slopes;
-  return Exact::SignOf(climb, p, r) * slopes;
+  if (const int towardsQ = Exact::SignOf(climb, p, q)) return towardsQ * slopes > 0;
+  return Exact::SignOf(climb, p, r) * slopes > 0;
 }
 
-int VerticalLine::FindBelow(int piece) const {
-  const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
-  const int above = _arrangement.GetPiece(piece).origin;
-  const auto at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
-  const double top =
-      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
+/// Offers the input triangles near the line below `top` to `visit`, the higher ones rather first. Once it has
+/// accepted one, those that lie wholly under that one are passed over.
+template <class Visit>
+void VerticalLine::CastRayDown(double top, const Visit& visit) const {
   const MeshArrangement::TriangleTree& tree = _arrangement.GetTree();
-  QORPolyBoxf line = tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
+  const auto at = static_cast<const Exact::Point&>(_p).GetIntervalCoordinates();
+  QORPolyBoxf ray = tree.ToFrame({at[0].lower, at[1].lower, -DBL_MAX}, {at[0].upper, at[1].upper, top});
 
-  int best = -1;
-  const auto look = [&](int triangle) {
-    if (triangle == above || GetSlope(triangles, triangle) == 0) return;
-    const Exact::UncachedExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
-        c(triangles.Corner(triangle, 2));
-    if (!RunsThrough(a, b, c) || CompareHeights(triangle, above) >= 0) return;
-    if (best >= 0 && CompareHeights(triangle, _arrangement.GetPiece(best).origin) <= 0) return;
-    // Where triangles of one plane overlap, only one of them has the piece.
-    const int found = FindPieceOf(triangle);
-    if (found < 0) return;
-    best = found;
-    const double bottom = std::min({a.GetPosition().z, b.GetPosition().z, c.GetPosition().z});
-    line.low[2] = tree.ToFrame({0, 0, bottom}, {0, 0, bottom}).low[2];  // nothing lower matters any more
-  };
   std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
   while (!left.empty()) {
     const QORBVHNodeConst& node = *left.back();
     left.pop_back();
-    if (!line.IsIntersecting(node.GetBox())) continue;
+    if (!ray.IsIntersecting(node.GetBox())) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
     if (node.GetNbChildren() == 2 && left.back()->GetBox().high[2] < left.end()[-2]->GetBox().high[2])
-      std::swap(left.back(), left.end()[-2]);  // the higher one first
+      std::swap(left.back(), left.end()[-2]);
     if (!node.IsLeaf()) continue;
     for (const QORBVHItem& item : tree.GetItems(node))
-      if (line.IsIntersecting(item.box)) look(item.number - 1);
+      if (ray.IsIntersecting(item.box) && visit(item.number - 1)) ray.low[2] = item.box.low[2];
   }
+}
+
+int VerticalLine::FindTriangleBelow(int piece) const {
+  const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
+  const int above = _arrangement.GetPiece(piece).origin;
+  const double top =
+      std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
+  int best = -1;
+  CastRayDown(top, [&](int triangle) {
+    if (triangle == above || StandsUpright(triangles, triangle)) return false;
+    const Exact::UncachedExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
+        c(triangles.Corner(triangle, 2));
+    if (!RayCrossesTriangle(a, b, c) || !IsAboveAlongRay(above, triangle)) return false;
+    if (best >= 0 && !IsAboveAlongRay(triangle, _arrangement.GetPiece(best).origin)) return false;
+    // Where triangles of one plane overlap, only one of them has the piece.
+    const int found = FindPieceOf(triangle);
+    if (found >= 0) best = found;
+    return found >= 0;
+  });
   return best;
 }
 

@@ -15,12 +15,24 @@ class QORTolerance;
 /// Combines closed triangle meshes exactly: no decision depends on a tolerance, and the answer does not
 /// depend on the number of threads.
 ///
-/// Meshes may cross themselves, touch, overlap and have several shells; what counts is how often they enclose
-/// each place. An operand that is not closed does not tell inside from outside: then the operations that ask
-/// fail with E_FAIL. An empty result is a success.
+/// Meshes may cross themselves, touch, overlap and have several shells, and their triangles need not share
+/// vertices; what counts is how often they enclose each place. A place that is enclosed once or more is inside.
+/// One that is enclosed less than never, by a shell turned inside out, is outside, but a subtraction takes it
+/// away all the same. An operand that is not closed (a hole, a single triangle turned over or given twice)
+/// does not tell inside from outside: then the operations that ask fail with E_FAIL. An empty result is a
+/// success.
 ///
-/// Runs work on a mesh of the caller and leave the triangles of the result in it. A run that fails changes
-/// neither that mesh nor the result pointer.
+/// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed on
+/// as they are. New points are rounded to doubles, and among the triangles that were cut the points that the
+/// shape does not need are left out, so that a result is a good operand however long the chain gets.
+///
+/// Runs work on a mesh of the caller and leave the triangles of the result in it; those that it had already
+/// keep their numbers. Its QORPolyMeshTriangleMultiplicityLayer then tells from which operand each one was cut.
+/// A run that fails changes neither that mesh nor the result pointer.
+///
+/// `result` may be null. The body stands on the working mesh. It has a face for each shell and a volume for each
+/// piece of material and each cavity; cavities carry the flag Poly::VoidVolume. eBooleanNone gives one face
+/// with all triangles, cut along each other, and no volume.
 class QOR_EXPORT QORPolyExactBoolean3D {
  public:
   /// Tells which places belong to the result.
@@ -36,7 +48,7 @@ class QOR_EXPORT QORPolyExactBoolean3D {
                                  const QORTolerance* tolerance = nullptr);
 
   /// Two meshes, each with an optional position. `working` is empty or the first mesh itself, which must then
-  /// have no position.
+  /// have no position; otherwise E_INVALIDARG.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, const QORIPolyMesh& first,
               const QORMathTransformation* firstPosition, const QORIPolyMesh& second,
               const QORMathTransformation* secondPosition, QORIPolyMesh& working,
@@ -48,12 +60,17 @@ class QOR_EXPORT QORPolyExactBoolean3D {
   /// One mesh that holds both operands and tells them apart by its QORPolyMeshTriangleMultiplicityLayer.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORIPolyMesh& mesh,
               zul::SharedPtr<QORPolyBody>* result);
+  /// The same by a rule of the caller. What reaches to infinity is never part of the result.
   HRESULT Run(const WindingRule& rule, QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
-  /// Leaves the surface that can be reached from outside. The mesh may be open and turned in any way.
+  /// Leaves the surface that can be reached from outside, without sheets that have the outside on both sides,
+  /// and compacts the mesh. The mesh may be open and turned in any way.
   HRESULT RunEnvelopComputation(QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>* result);
 
  private:
+  template <class Steps>
+  HRESULT RunOn(QORIPolyMesh& working, const Steps& steps) const;
+
   double _snap;  ///< smaller coordinates of the result become 0
   Poly::ThreadMode _mode;
 };

@@ -1,0 +1,79 @@
+#include "PolyBoolean3DMeshWriter.h"
+
+#include "PolyBoolean3DOperands.h"
+#include "PolyExceptionHR.h"
+#include "PolyLargeArray.h"
+#include "QORPolyMeshArrangement.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyMeshTriangleMultiplicityLayer.h"
+
+namespace Poly::Boolean3D {
+
+MeshWriter::MeshWriter(const Operands& operands, const QORPolyMeshArrangement& arrangement,
+                       const Boundary& boundary)
+    : _operands(operands),
+      _arrangement(arrangement),
+      _boundary(boundary),
+      _mesh(operands.GetWorkingMesh()),
+      _vertices(LargeArray<int>(boundary.points.size())),
+      _triangles(LargeArray<int>(boundary.triangles.size())) {}
+
+void MeshWriter::WriteTriangles() {
+  if (auto* const own = dynamic_cast<QORPolyMeshImpl*>(&_mesh); own && !own->IsFrozen())
+    own->Reserve(static_cast<int>(_vertices.size()), static_cast<int>(_triangles.size()));
+  std::vector<bool> isKept(_mesh.GetMaxTriangleIndex() + std::size_t{1});
+  for (std::size_t t = 0; t < _triangles.size(); ++t)
+    if (!_boundary.triangles[t].IsGone()) _triangles[t] = TransferTriangle(_boundary.triangles[t], isKept);
+  for (int triangle = 1; triangle < static_cast<int>(isKept.size()); ++triangle)
+    if (!isKept[triangle] && _mesh.IsTriangle(triangle)) ThrowIfFailed(_mesh.RemoveTriangle(triangle, true));
+}
+
+int MeshWriter::TransferVertex(int point) {
+  int& vertex = _vertices[point];
+  if (vertex != 0) return vertex;
+  const QORMathPoint& position = _boundary.points[point];
+  const int origin = _boundary.origins[point];
+  vertex = _operands.GetVertexNumber(origin);
+  if (vertex == 0)
+    ThrowIfFailed(_mesh.AddVertex(position, vertex));
+  else if (position != _arrangement.GetPosition(origin))
+    ThrowIfFailed(_mesh.SetVertexPosition(vertex, position));
+  return vertex;
+}
+
+/// `isKept` tells by number which of the mesh's own triangles stand for one of the boundary.
+int MeshWriter::TransferTriangle(const Boundary::Triangle& triangle, std::vector<bool>& isKept) {
+  const auto [a, b, c] = triangle.corners;
+  const std::array<int, 3> vertices{TransferVertex(a), TransferVertex(b), TransferVertex(c)};
+  const QORPolyMeshArrangement::Piece& piece = _arrangement.GetPiece(triangle.piece);
+  int number = _operands.GetTriangleNumber(piece.origin);
+  if (number == 0 || isKept[number] || piece.corners != _arrangement.GetTriangles().corners[piece.origin]) {
+    ThrowIfFailed(_mesh.AddTriangle(vertices[0], vertices[1], vertices[2], number));
+    return number;
+  }
+  isKept[number] = true;
+  std::array<int, 3> present;
+  ThrowIfFailed(_mesh.GetTriangle(number, present.data()));
+  if (present != vertices) ThrowIfFailed(_mesh.UpdateTriangle(number, vertices.data()));
+  return number;
+}
+
+void MeshWriter::WriteMultiplicities() const {
+  const auto layer = QORPolyMeshTriangleMultiplicityLayer::New(_mesh);
+  for (std::size_t t = _triangles.size(); t-- > 0;) {  // high numbers first: the layer grows at once
+    if (_triangles[t] == 0) continue;
+    const Boundary::Triangle& triangle = _boundary.triangles[t];
+    const auto [first, second] = _arrangement.GetPiece(triangle.piece).multiplicity * (triangle.isTurned ? -1 : 1);
+    ThrowIfFailed(layer->Set(_triangles[t], first, second));
+  }
+}
+
+void MeshWriter::Compact() {
+  std::vector<int> ranks(_mesh.GetMaxTriangleIndex() + std::size_t{1});
+  for (std::size_t triangle = 1; triangle < ranks.size(); ++triangle)
+    ranks[triangle] = ranks[triangle - 1] + _mesh.IsTriangle(static_cast<int>(triangle));
+  if (FAILED(_mesh.Compact())) return;
+  for (int& triangle : _triangles) triangle = ranks[triangle];
+}
+
+}  // namespace Poly::Boolean3D

@@ -1,0 +1,162 @@
+#include "PolyBoolean3DRadialNeighbours.h"
+
+#include <algorithm>
+#include <atomic>
+#include <span>
+#include <tuple>
+
+#include "PolyDisjointSets.h"
+#include "PolyExactPredicates.h"
+#include "PolyIndexLoops.h"
+#include "QORPolyMeshArrangement.h"
+
+// An edge runs from its lower point to its higher one. Edge k of a piece lies between its corners k and k + 1.
+
+namespace Poly::Boolean3D {
+
+namespace {
+
+using SidePairs = std::vector<std::pair<int, int>>;
+
+/// A piece on an edge.
+struct EdgeUse {
+  int highEnd;
+  int piece;
+  int apex;        ///< the corner off the edge
+  bool isForward;  ///< whether the piece runs along the edge, not against it
+
+  /// Going counter-clockwise around the edge, seen from its high end.
+  int SideTowardsNext() const { return isForward ? FrontSide(piece) : BackSide(piece); }
+  int SideTowardsPrevious() const { return isForward ? BackSide(piece) : FrontSide(piece); }
+};
+
+/// The edges of all pieces, listed under their low ends.
+class EdgeLists {
+ public:
+  EdgeLists(const QORPolyMeshArrangement& arrangement, ThreadMode mode)
+      : _pieces(arrangement.GetPieces()),
+        _first(LargeArray(arrangement.GetNbPoints(), -1)),
+        _next(LargeArray<int>(3 * _pieces.size())) {
+    ForEachIndex(_pieces.size(), mode, [&](int piece) {
+      const auto& corners = _pieces[piece].corners;
+      for (int k = 0; k < 3; ++k) {
+        const std::atomic_ref first(_first[std::min(corners[k], corners[(k + 1) % 3])]);
+        _next[3 * piece + k] = first.exchange(3 * piece + k, std::memory_order_relaxed);
+      }
+    });
+  }
+
+  /// Edge by edge, and in the same order however the threads filled the lists.
+  void CollectTrianglesAroundEdges(int lowEnd, std::vector<EdgeUse>& uses) const {
+    uses.clear();
+    for (int edge = _first[lowEnd]; edge >= 0; edge = _next[edge]) {
+      const int piece = edge / 3, k = edge % 3;
+      const auto& corners = _pieces[piece].corners;
+      const int from = corners[k], to = corners[k == 2 ? 0 : k + 1], apex = corners[k == 0 ? 2 : k - 1];
+      uses.push_back({std::max(from, to), piece, apex, from < to});
+    }
+    std::sort(uses.begin(), uses.end(), [](const EdgeUse& a, const EdgeUse& b) {
+      return std::tie(a.highEnd, a.piece) < std::tie(b.highEnd, b.piece);
+    });
+  }
+
+ private:
+  std::span<const QORPolyMeshArrangement::Piece> _pieces;
+  std::vector<int> _first;  ///< by point: 3 * piece + k, or -1
+  std::vector<int> _next;   ///< the same by edge of a piece
+};
+
+/// Compares the angles by which pieces on one edge follow a reference piece. No two have the same: the
+/// arrangement has made one piece of what overlaps.
+class RadialOrderContext {
+ public:
+  RadialOrderContext(const QORPolyMeshArrangement& arrangement, const EdgeUse& reference)
+      : _arrangement(arrangement), _reference(reference) {}
+
+  bool RadialLess(const EdgeUse& a, const EdgeUse& b) const {
+    const int halfOfA = Turn(_reference, a), halfOfB = Turn(_reference, b);
+    return halfOfA != halfOfB ? halfOfA > halfOfB : Turn(a, b) > 0;
+  }
+
+ private:
+  /// +1: from a to b it is less than half a turn, 0: exactly that, or none. The plane is that of the input
+  /// triangle, so that only one of the four points can be a new one.
+  int Turn(const EdgeUse& a, const EdgeUse& b) const {
+    const int origin = _arrangement.GetPiece(a.piece).origin;
+    if (origin == _arrangement.GetPiece(b.piece).origin) return 0;
+    const MeshArrangement::MeshAccess& triangles = _arrangement.GetTriangles();
+    const Exact::UncachedExplicitPoint p(triangles.Corner(origin, 0)), q(triangles.Corner(origin, 1)),
+        r(triangles.Corner(origin, 2));
+    const int behind = Exact::Orient3D(p, q, r, QORPolyMeshArrangement::ExactPoint(_arrangement, b.apex));
+    return a.isForward ? -behind : behind;
+  }
+
+  const QORPolyMeshArrangement& _arrangement;
+  EdgeUse _reference;
+};
+
+/// Counter-clockwise seen from the high end, beginning with the first.
+void SortTrianglesAroundEdge(const QORPolyMeshArrangement& arrangement, std::span<EdgeUse> uses) {
+  const RadialOrderContext context(arrangement, uses[0]);
+  std::sort(uses.begin() + 1, uses.end(),
+            [&](const EdgeUse& a, const EdgeUse& b) { return context.RadialLess(a, b); });
+}
+
+void RecordRadialNeighbours(std::span<const EdgeUse> sorted, SidePairs& facingSides) {
+  for (std::size_t i = 0; i < sorted.size(); ++i)
+    facingSides.push_back({sorted[i].SideTowardsNext(), sorted[(i + 1) % sorted.size()].SideTowardsPrevious()});
+}
+
+bool IsInsidePatch(const QORPolyMeshArrangement& arrangement, std::span<const EdgeUse> uses) {
+  return uses.size() == 2 && uses[0].isForward != uses[1].isForward &&
+         arrangement.GetPiece(uses[0].piece).multiplicity == arrangement.GetPiece(uses[1].piece).multiplicity;
+}
+
+/// Unites the pieces of each patch, and returns the sides of pieces that face each other, range by range.
+std::vector<SidePairs> GrowPatches(const QORPolyMeshArrangement& arrangement, ThreadMode mode,
+                                   DisjointSets& patches) {
+  constexpr std::size_t Grain = 512;
+  const EdgeLists edges(arrangement, mode);
+  std::vector<SidePairs> facingSides(arrangement.GetNbPoints() / Grain + 1);
+  const auto visitPoints = [&](std::size_t begin, std::size_t end, unsigned) {
+    std::vector<EdgeUse> all;
+    for (std::size_t point = begin; point < end; ++point) {
+      edges.CollectTrianglesAroundEdges(static_cast<int>(point), all);
+      for (auto first = all.begin(), last = first; first != all.end(); first = last) {
+        while (last != all.end() && last->highEnd == first->highEnd) ++last;
+        const std::span uses(first, last);
+        if (IsInsidePatch(arrangement, uses)) {
+          patches.Unite(uses[0].piece, uses[1].piece);
+        } else {
+          SortTrianglesAroundEdge(arrangement, uses);
+          RecordRadialNeighbours(uses, facingSides[begin / Grain]);
+        }
+      }
+    }
+  };
+  ForEachRange(arrangement.GetNbPoints(), Grain, visitPoints, mode);
+  return facingSides;
+}
+
+}  // namespace
+
+RadialNeighbours BuildRadialNeighbours(const QORPolyMeshArrangement& arrangement, ThreadMode mode) {
+  const int nbPieces = arrangement.GetNbPieces();
+  DisjointSets sets(nbPieces);
+  const std::vector<SidePairs> facingSides = GrowPatches(arrangement, mode, sets);
+
+  RadialNeighbours result;
+  std::vector<int>& patches = result.patches = LargeArray<int>(nbPieces);
+  result.firstPieces = Select(nbPieces, mode, [&](int piece) { return sets.Find(piece) == piece; });
+  ForEachIndex(result.firstPieces.size(), mode, [&](int patch) { patches[result.firstPieces[patch]] = patch; });
+  ForEachIndex(nbPieces, mode, [&](int piece) {
+    if (const int first = sets.Find(piece); first != piece) patches[piece] = patches[first];
+  });
+
+  const auto ofPatch = [&](int side) { return FrontSide(patches[side / 2]) + side % 2; };
+  for (const SidePairs& range : facingSides)
+    for (const auto& [a, b] : range) result.facingSides.push_back({ofPatch(a), ofPatch(b)});
+  return result;
+}
+
+}  // namespace Poly::Boolean3D
