@@ -1,8 +1,11 @@
 // boolean A.obj OPERATION B.obj [RESULT.obj]
 //
-// Combines two closed triangle meshes exactly, prints what came out and writes it.
+// Combines two closed triangle meshes exactly, prints what came out and writes it. OPERATION is union,
+// intersection, difference or symmetric; the files are OBJ or OFF. A mesh may cross itself and have any
+// number of shells: a place is inside when the mesh encloses it at least once, with its normals pointing
+// away.
 
-#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <exception>
 #include <map>
@@ -55,26 +58,24 @@ Mesh FromPolyMesh(const QORPolyMeshImpl& mesh) {
   return result;
 }
 
-/// Every triangle has a neighbour across each of its edges, at the same positions and turned the same way.
-bool IsClosed(const Mesh& mesh) {
-  const auto less = [](const QORMathPoint& p, const QORMathPoint& q) {
-    return std::tie(p.x, p.y, p.z) < std::tie(q.x, q.y, q.z);
-  };
-  std::map<QORMathPoint, int, decltype(less)> numbers(less);
-  std::map<std::pair<int, int>, int> balance;
-  for (const auto& triangle : mesh.triangles) {
-    int corners[3];
-    for (int k = 0; k < 3; ++k)
-      corners[k] =
-          numbers.try_emplace(mesh.points[triangle[k]], static_cast<int>(numbers.size())).first->second;
-    for (int k = 0; k < 3; ++k) {
-      const int from = corners[k], to = corners[(k + 1) % 3];
-      if (from != to) balance[std::minmax(from, to)] += from < to ? 1 : -1;
-    }
+/// An operand that cannot even be joined with nothing does not tell inside from outside.
+void CheckClosed(const QORPolyMeshImpl& mesh, const std::string& fileName) {
+  const MeshPtr nothing = ToPolyMesh({});
+  if (!QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, mesh, nullptr, *nothing, nullptr))
+    throw std::runtime_error(
+        fileName + " is not closed: it has a hole, or triangles that are turned over or given twice");
+}
+
+/// Summed around one of its points and in long numbers, so that no digits are lost far from the origin.
+std::pair<double, double> GetVolumeAndArea(const Mesh& mesh) {
+  long double volume = 0, area = 0;
+  for (const auto& [a, b, c] : mesh.triangles) {
+    const QORMathPoint& p = mesh.points[a];
+    const QORMathVector normal = (mesh.points[b] - p) ^ (mesh.points[c] - p);
+    volume += normal * (p - mesh.points[0]);
+    area += std::hypot(normal.x, normal.y, normal.z);
   }
-  for (const auto& [edge, count] : balance)
-    if (count != 0) return false;
-  return true;
+  return {static_cast<double>(volume / 6), static_cast<double>(area / 2)};
 }
 
 int Run(int argc, char** argv) {
@@ -83,9 +84,8 @@ int Run(int argc, char** argv) {
         "usage: boolean A.obj union|intersection|difference|symmetric B.obj [RESULT.obj]");
   const auto operation = Operations.find(argv[2]);
   if (operation == Operations.end()) throw std::runtime_error(std::string("unknown operation: ") + argv[2]);
-  const Mesh a = ReadMesh(argv[1]), b = ReadMesh(argv[3]);
-  const MeshPtr first = ToPolyMesh(a), second = ToPolyMesh(b),
-                working = MeshPtr::Attach(QORPolyMeshImpl::New());
+  const MeshPtr first = ToPolyMesh(ReadMesh(argv[1])), second = ToPolyMesh(ReadMesh(argv[3])),
+                working = ToPolyMesh({});
 
   QORechTimer timer;
   timer.Start();
@@ -93,22 +93,15 @@ int Run(int argc, char** argv) {
       QORPolyExactBoolean3D().Run(operation->second, *first, nullptr, *second, nullptr, *working, nullptr);
   timer.Stop();
   if (FAILED(code)) {
-    std::string reason;
-    if (!IsClosed(a)) reason += std::string(argv[1]) + " is not closed; ";
-    if (!IsClosed(b)) reason += std::string(argv[3]) + " is not closed; ";
-    throw std::runtime_error(reason + "the boolean failed");
+    CheckClosed(*first, argv[1]);
+    CheckClosed(*second, argv[3]);
   }
+  Check(code, "the boolean");
 
   const Mesh result = FromPolyMesh(*working);
-  double volume = 0, area = 0;
-  for (const auto& [i, j, k] : result.triangles) {
-    const QORMathPoint &p = result.points[i], &q = result.points[j], &r = result.points[k];
-    const QORMathVector normal = (q - p) ^ (r - p);
-    volume += normal * (p - result.points[0]) / 6;
-    area += normal.Norm() / 2;
-  }
   if (argc == 5) WriteMesh(argv[4], result);
-  std::printf("triangles %zu volume %.12g area %.12g seconds %.3f\n", result.triangles.size(), volume, area,
+  const auto [volume, area] = GetVolumeAndArea(result);
+  std::printf("triangles %zu volume %.15g area %.15g seconds %.6f\n", result.triangles.size(), volume, area,
               timer.GetElapsedTime() / 1000);
   return 0;
 }

@@ -1,5 +1,7 @@
 # One line for each example: what it is run with.
 set(data ${CMAKE_SOURCE_DIR}/examples/data)
+add_test(NAME example_boolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:example_boolean> -DDATA=${data}
+                                      -DWORK=${CMAKE_BINARY_DIR}/boolean -P ${CMAKE_SOURCE_DIR}/tests/examples/boolean.cmake)
 add_test(NAME example_measure COMMAND example_measure ${data}/block.obj ${data}/ball.off)
 set_tests_properties(example_measure PROPERTIES PASS_REGULAR_EXPRESSION "volume 64000 mm3.*\n0 mm apart")
 add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 1 1 ${CMAKE_BINARY_DIR}/section.svg)

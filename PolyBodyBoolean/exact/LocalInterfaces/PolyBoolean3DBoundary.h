@@ -24,7 +24,9 @@ struct Boundary {
     bool isTurned;  ///< against its piece
 
     /// Two corners are one point: the triangle does not count any more.
-    bool IsGone() const { return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0]; }
+    bool IsGone() const {
+      return corners[0] == corners[1] || corners[1] == corners[2] || corners[2] == corners[0];
+    }
   };
   struct Shell {
     int inside, outside;  ///< the parts behind and in front of it

@@ -31,7 +31,9 @@ class Operands {
   int GetVertexNumber(std::size_t point) const { return At(_vertexNumbers, point); }
 
  private:
-  static int At(const std::vector<int>& numbers, std::size_t i) { return i < numbers.size() ? numbers[i] : 0; }
+  static int At(const std::vector<int>& numbers, std::size_t i) {
+    return i < numbers.size() ? numbers[i] : 0;
+  }
   void WeldCorners();
   void RemoveDegenerateTriangles();
 

@@ -16,8 +16,8 @@ constexpr int BackSide(int i) { return 2 * i + 1; }
 /// How the pieces of an arrangement hang together.
 ///
 /// Over nearly all edges one piece simply goes on as another, turned alike and with the same multiplicity.
-/// What hangs together so is a patch: it has one region in front of it and one behind it, and all later stages
-/// deal with patches, of which there are few.
+/// What hangs together so is a patch: it has one region in front of it and one behind it, and all later
+/// stages deal with patches, of which there are few.
 struct RadialNeighbours {
   std::vector<int> patches;      ///< by piece
   std::vector<int> firstPieces;  ///< by patch, ascending

@@ -21,7 +21,8 @@ struct Verdict {
 };
 
 /// Returns the part of each region.
-std::vector<int> MakeParts(const Propagator& propagator, const std::vector<bool>& isInside, Boundary& boundary) {
+std::vector<int> MakeParts(const Propagator& propagator, const std::vector<bool>& isInside,
+                           Boundary& boundary) {
   DisjointSets joined(propagator.GetNbRegions());
   for (int patch = 0; patch < propagator.GetNbPatches(); ++patch) {
     const int front = propagator.InFrontOf(patch), behind = propagator.Behind(patch);

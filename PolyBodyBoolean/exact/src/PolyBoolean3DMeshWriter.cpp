@@ -63,7 +63,8 @@ void MeshWriter::WriteMultiplicities() const {
   for (std::size_t t = _triangles.size(); t-- > 0;) {  // high numbers first: the layer grows at once
     if (_triangles[t] == 0) continue;
     const Boundary::Triangle& triangle = _boundary.triangles[t];
-    const auto [first, second] = _arrangement.GetPiece(triangle.piece).multiplicity * (triangle.isTurned ? -1 : 1);
+    const auto [first, second] =
+        _arrangement.GetPiece(triangle.piece).multiplicity * (triangle.isTurned ? -1 : 1);
     ThrowIfFailed(layer->Set(_triangles[t], first, second));
   }
 }

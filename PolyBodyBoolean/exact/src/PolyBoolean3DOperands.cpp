@@ -46,9 +46,10 @@ void Operands::Reserve(std::size_t nbPoints, std::size_t nbTriangles) {
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,
                         WindingPair multiplicity) {
   const bool isInPlace = &mesh == &_working && _triangles.corners.empty();
-  std::vector<int> numbers = Gather<int>(mesh.GetNbTriangleSlots(), _mode, [&](int i, std::vector<int>& found) {
-    if (const int triangle = mesh.GetTriangleInSlot(i + 1)) found.push_back(triangle);
-  });
+  std::vector<int> numbers =
+      Gather<int>(mesh.GetNbTriangleSlots(), _mode, [&](int i, std::vector<int>& found) {
+        if (const int triangle = mesh.GetTriangleInSlot(i + 1)) found.push_back(triangle);
+      });
   Append(_triangles.multiplicities, numbers.size(), multiplicity);
   std::array<int, 3>* const corners = Append(_triangles.corners, numbers.size());
 

@@ -45,7 +45,8 @@ Boundary Classify(const QORPolyMeshArrangement& arrangement, const WindingRule& 
 }
 
 /// The surface between the unbounded region and all others.
-Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMode mode, std::ostream* timing) {
+Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMode mode,
+                             std::ostream* timing) {
   const StageTimer timer("Boolean3D::PropagateOnBoundary", timing);
   const Propagator propagator(arrangement, mode);
   std::vector<bool> isInside(propagator.GetNbRegions(), true);

@@ -51,7 +51,8 @@ std::vector<int> Propagator::ChooseSeedTriangles(const DisjointSets& surfaces) c
   std::vector<int> seeds;
   for (int piece = 0; nbLeft > 0 && piece < _arrangement.GetNbPieces(); ++piece) {
     char& isNeeded = needsSeed[surfaceOf[GetPatch(piece)]];
-    if (!isNeeded || StandsUpright(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin)) continue;
+    if (!isNeeded || StandsUpright(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin))
+      continue;
     seeds.push_back(piece);
     isNeeded = false, --nbLeft;
   }

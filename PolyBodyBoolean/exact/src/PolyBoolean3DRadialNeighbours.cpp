@@ -10,7 +10,8 @@
 #include "PolyIndexLoops.h"
 #include "QORPolyMeshArrangement.h"
 
-// An edge runs from its lower point to its higher one. Edge k of a piece lies between its corners k and k + 1.
+// An edge runs from its lower point to its higher one. Edge k of a piece lies between its corners k and k
+// + 1.
 
 namespace Poly::Boolean3D {
 
@@ -104,7 +105,8 @@ void SortTrianglesAroundEdge(const QORPolyMeshArrangement& arrangement, std::spa
 
 void RecordRadialNeighbours(std::span<const EdgeUse> sorted, SidePairs& facingSides) {
   for (std::size_t i = 0; i < sorted.size(); ++i)
-    facingSides.push_back({sorted[i].SideTowardsNext(), sorted[(i + 1) % sorted.size()].SideTowardsPrevious()});
+    facingSides.push_back(
+        {sorted[i].SideTowardsNext(), sorted[(i + 1) % sorted.size()].SideTowardsPrevious()});
 }
 
 bool IsInsidePatch(const QORPolyMeshArrangement& arrangement, std::span<const EdgeUse> uses) {
@@ -148,7 +150,8 @@ RadialNeighbours BuildRadialNeighbours(const QORPolyMeshArrangement& arrangement
   RadialNeighbours result;
   std::vector<int>& patches = result.patches = LargeArray<int>(nbPieces);
   result.firstPieces = Select(nbPieces, mode, [&](int piece) { return sets.Find(piece) == piece; });
-  ForEachIndex(result.firstPieces.size(), mode, [&](int patch) { patches[result.firstPieces[patch]] = patch; });
+  ForEachIndex(result.firstPieces.size(), mode,
+               [&](int patch) { patches[result.firstPieces[patch]] = patch; });
   ForEachIndex(nbPieces, mode, [&](int piece) {
     if (const int first = sets.Find(piece); first != piece) patches[piece] = patches[first];
   });

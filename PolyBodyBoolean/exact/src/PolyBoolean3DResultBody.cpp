@@ -41,8 +41,8 @@ zul::SharedPtr<QORPolyBody> BuildResultBody(const Boundary& boundary, QORIPolyMe
       volumes[part] = body->MakeVolume();
       if (!isInside) volumes[part]->SetFlags(VoidVolume);
     }
-    ThrowIfFailed(
-        body->VolumeAddFace(volumes[part], faces[shell], orientation, shell == outerShell ? OuterOrbit : InnerOrbit));
+    ThrowIfFailed(body->VolumeAddFace(volumes[part], faces[shell], orientation,
+                                      shell == outerShell ? OuterOrbit : InnerOrbit));
   };
   for (int shell = 0; shell < static_cast<int>(faces.size()); ++shell) {
     if (!faces[shell]) continue;

@@ -10,9 +10,8 @@
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyMeshArrangement.h"
 
-
-// Each point has a slack, a few units in the last place of its largest coordinate. It counts only along the axes
-// in which one of the points in question was rounded: where nothing was, all tests here are exact.
+// Each point has a slack, a few units in the last place of its largest coordinate. It counts only along the
+// axes in which one of the points in question was rounded: where nothing was, all tests here are exact.
 
 namespace Poly::Boolean3D {
 
@@ -42,7 +41,8 @@ struct Spoke {
 
 /// The edges at a point, in their turn.
 struct Ring {
-  
+  static constexpr int Capacity = 64;  ///< points with more edges stay
+
   const Spoke& operator[](int i) const { return spokes[i < size ? i : i - size]; }  ///< twice around
 
   Spoke spokes[Capacity];
@@ -87,8 +87,9 @@ class Simplifier {
     QORMathVector lever;
     for (int k = 0; k < 3; ++k) lever += Abs(Between(c[(k + 1) % 3], c[(k + 2) % 3])) * _points[c[k]].slack;
     const QORMathVector axes = RoundedAxes({c[0], c[1], c[2]});
-    return IsWithin(NormalOf(c[0], c[1], c[2]), {lever.y * axes.z + lever.z * axes.y, lever.z * axes.x + lever.x * axes.z,
-                                  lever.x * axes.y + lever.y * axes.x});
+    return IsWithin(NormalOf(c[0], c[1], c[2]),
+                    {lever.y * axes.z + lever.z * axes.y, lever.z * axes.x + lever.x * axes.z,
+                     lever.x * axes.y + lever.y * axes.x});
   }
 
   /// Over the longest side; below 0 when the triangle is turned over, and far below when it is not just
@@ -100,12 +101,15 @@ class Simplifier {
     const int k = LongestSide(c);
     return std::copysign(area / Between(c[k], c[(k + 1) % 3]).Norm(), along);
   }
-  double HeightOf(int triangle) const { return HeightOf(_triangles[triangle].corners, _directions[triangle]); }
+  double HeightOf(int triangle) const {
+    return HeightOf(_triangles[triangle].corners, _directions[triangle]);
+  }
 
   /// Whether four points lie in one plane but for their slack.
   bool AreFlat(int a, int b, int c, int d) const {
     const QORMathVector base = NormalOf(a, b, c);
-    const QORMathVector lever = Abs(NormalOf(b, c, d)) * _points[a].slack + Abs(NormalOf(a, c, d)) * _points[b].slack +
+    const QORMathVector lever = Abs(NormalOf(b, c, d)) * _points[a].slack +
+                                Abs(NormalOf(a, c, d)) * _points[b].slack +
                                 Abs(NormalOf(a, b, d)) * _points[c].slack + Abs(base) * _points[d].slack;
     const double allowed = lever * RoundedAxes({a, b, c, d});
     if (allowed > 0) return std::fabs(base * Between(a, d)) <= allowed;
@@ -120,7 +124,8 @@ class Simplifier {
     ForEachIndex(_triangles.size(), _mode, [&](int t) {
       for (int k = 0; k < 3; ++k) {
         const int a = _triangles[t].corners[k], b = _triangles[t].corners[(k + 1) % 3];
-        if (IsWithin(Between(a, b), RoundedAxes({a, b}) * (_points[a].slack + _points[b].slack))) same.Unite(a, b);
+        if (IsWithin(Between(a, b), RoundedAxes({a, b}) * (_points[a].slack + _points[b].slack)))
+          same.Unite(a, b);
       }
     });
     ForEachIndex(_triangles.size(), _mode, [&](int t) {
@@ -144,7 +149,8 @@ class Simplifier {
     return isFirst ? _corners.FindTriangle(b, a, c) : _corners.FindTriangle(c, b, a);
   }
   void RemoveOppositeTriangles() {
-    for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; })) RemoveIfOpposed(t);
+    for (int t : Select(_triangles.size(), _mode, [&](int t) { return FindOpposite(t) >= 0; }))
+      RemoveIfOpposed(t);
   }
 
   // ---- thin triangles ----
@@ -178,8 +184,8 @@ class Simplifier {
     const int from = 3 * t + LongestSide(_triangles[t].corners);
     const int a = _corners.PointAt(from), b = _corners.PointAt(CornerLists::Next(from)),
               apex = _corners.PointAt(CornerLists::Previous(from));
-    const int beyond =
-        _corners.FindEdge(b, a, [&](int corner) { return _triangles[corner / 3].shell == _triangles[t].shell; });
+    const int beyond = _corners.FindEdge(
+        b, a, [&](int corner) { return _triangles[corner / 3].shell == _triangles[t].shell; });
     if (beyond < 0) return -1;
     const int u = beyond / 3, far = _corners.PointAt(CornerLists::Previous(beyond));
     if (far == apex || _corners.AreJoined(apex, far)) return -1;
@@ -223,7 +229,8 @@ class Simplifier {
           std::any_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& s) { return s.end == begin; });
       if (isKnown || _triangles[corner / 3].shell != _triangles[first / 3].shell) return false;
       ring.spokes[ring.size++] = {begin, corner / 3};
-      corner = _corners.FindAt(point, [&](int next) { return _corners.PointAt(CornerLists::Next(next)) == end; });
+      corner =
+          _corners.FindAt(point, [&](int next) { return _corners.PointAt(CornerLists::Next(next)) == end; });
       if (corner < 0) return false;
     } while (corner != first);
     return ring.size == count;
@@ -259,8 +266,8 @@ class Simplifier {
     } else if (!(normal * direction >= 0.5 * area)) {
       return 0;
     }
-    return std::max(area, 1e-300) /
-           std::max({Between(target, a).SquareNorm(), Between(a, b).SquareNorm(), Between(b, target).SquareNorm()});
+    return std::max(area, 1e-300) / std::max({Between(target, a).SquareNorm(), Between(a, b).SquareNorm(),
+                                              Between(b, target).SquareNorm()});
   }
 
   /// Whether no edge and no triangle comes twice when the point moves onto its neighbour i.
@@ -344,7 +351,8 @@ std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::ve
     point.mayGo = !(touches[numbers[i]] & ByWholeTriangle);
     const int origin = boundary.origins[numbers[i]];
     if (arrangement.IsInputPoint(origin)) return;
-    const Exact::IntervalCoordinates bounds = arrangement.GetNewPoint(origin).GetIntervalCoordinates();
+    const Exact::IntervalCoordinates bounds =
+        QORPolyMeshArrangement::ExactPoint(arrangement, origin).Get().GetIntervalCoordinates();
     for (int axis = 0; axis < 3; ++axis) point.rounded[axis] = bounds[axis].lower != bounds[axis].upper;
   });
   return points;

@@ -55,7 +55,8 @@ int VerticalLine::EdgeSideOfSegment(const Exact::Point& from, const Exact::Point
   return Exact::SignOf(turn, from, to, p, r);
 }
 
-bool VerticalLine::RayCrossesTriangle(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
+bool VerticalLine::RayCrossesTriangle(const Exact::Point& a, const Exact::Point& b,
+                                      const Exact::Point& c) const {
   const int side = EdgeSideOfSegment(a, b);
   return side != 0 && side == EdgeSideOfSegment(b, c) && side == EdgeSideOfSegment(c, a);
 }
@@ -72,7 +73,8 @@ int VerticalLine::FindPieceOf(int triangle) const {
     const QORMathBox box(_arrangement.GetPosition(a), _arrangement.GetPosition(b),
                          _arrangement.GetPosition(c));
     if (box.IsIntersecting(line) &&
-        RayCrossesTriangle(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b), ExactPoint(_arrangement, c)))
+        RayCrossesTriangle(ExactPoint(_arrangement, a), ExactPoint(_arrangement, b),
+                           ExactPoint(_arrangement, c)))
       return piece;
   }
   return -1;

@@ -16,23 +16,23 @@ class QORTolerance;
 /// depend on the number of threads.
 ///
 /// Meshes may cross themselves, touch, overlap and have several shells, and their triangles need not share
-/// vertices; what counts is how often they enclose each place. A place that is enclosed once or more is inside.
-/// One that is enclosed less than never, by a shell turned inside out, is outside, but a subtraction takes it
-/// away all the same. An operand that is not closed (a hole, a single triangle turned over or given twice)
-/// does not tell inside from outside: then the operations that ask fail with E_FAIL. An empty result is a
-/// success.
+/// vertices; what counts is how often they enclose each place. A place that is enclosed once or more is
+/// inside. One that is enclosed less than never, by a shell turned inside out, is outside, but a subtraction
+/// takes it away all the same. An operand that is not closed (a hole, a single triangle turned over or given
+/// twice) does not tell inside from outside: then the operations that ask fail with E_FAIL. An empty result
+/// is a success.
 ///
-/// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed on
-/// as they are. New points are rounded to doubles, and among the triangles that were cut the points that the
-/// shape does not need are left out, so that a result is a good operand however long the chain gets.
+/// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed
+/// on as they are. New points are rounded to doubles, and among the triangles that were cut the points that
+/// the shape does not need are left out, so that a result is a good operand however long the chain gets.
 ///
 /// Runs work on a mesh of the caller and leave the triangles of the result in it; those that it had already
-/// keep their numbers. Its QORPolyMeshTriangleMultiplicityLayer then tells from which operand each one was cut.
-/// A run that fails changes neither that mesh nor the result pointer.
+/// keep their numbers. Its QORPolyMeshTriangleMultiplicityLayer then tells from which operand each one was
+/// cut. A run that fails changes neither that mesh nor the result pointer.
 ///
-/// `result` may be null. The body stands on the working mesh. It has a face for each shell and a volume for each
-/// piece of material and each cavity; cavities carry the flag Poly::VoidVolume. eBooleanNone gives one face
-/// with all triangles, cut along each other, and no volume.
+/// `result` may be null. The body stands on the working mesh. It has a face for each shell and a volume for
+/// each piece of material and each cavity; cavities carry the flag Poly::VoidVolume. eBooleanNone gives one
+/// face with all triangles, cut along each other, and no volume.
 class QOR_EXPORT QORPolyExactBoolean3D {
  public:
   /// Tells which places belong to the result.

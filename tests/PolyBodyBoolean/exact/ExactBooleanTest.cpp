@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <numbers>
 #include <set>
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "PolyBoolean3DOperands.h"
+#include "PolyBoolean3DPipeline.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyMeshImpl.h"
 #include "Soup.h"
@@ -198,7 +201,7 @@ TEST(ExactBoolean, ResultBodies) {
 }
 
 /// What is done to both operands alike changes nothing but the place of the result.
-TEST(ExactBoolean, SwappedScaledAndExchangedAxes) {
+TEST(ExactBoolean, SwappedRotatedScaledAndExchangedAxes) {
   test::Random random(4);
   for (int i = 0; i < test::Cases(50); ++i) {
     const Soup a = test::RandomPolyhedron(random, 4), b = test::RandomPolyhedron(random, 6);
@@ -213,9 +216,15 @@ TEST(ExactBoolean, SwappedScaledAndExchangedAxes) {
       ASSERT_NEAR(test::Volume(other) / scale / scale / scale, test::Volume(result), 1e-12) << i;
       ASSERT_NEAR(test::Area(other) / scale / scale, test::Area(result), 1e-10) << i;
       ASSERT_EQ(test::NbShells(other), test::NbShells(result)) << i;
+      const QORMathTransformation motion = test::RandomMotion(random);
+      const Soup rotated = Combine(operation, test::Moved(a, motion), test::Moved(b, motion));
+      ASSERT_NEAR(test::Volume(rotated), test::Volume(result), 1e-12) << i;
+      ASSERT_NEAR(test::Area(rotated), test::Area(result), 1e-10) << i;
+      ASSERT_EQ(test::NbShells(rotated), test::NbShells(result)) << i;
       if (operation == QORPolyBoolean::eBooleanSubtraction) continue;
       const Soup swapped = Combine(operation, b, a);
       ASSERT_NEAR(test::Volume(swapped), test::Volume(result), 1e-12) << i;
+      ASSERT_NEAR(test::Area(swapped), test::Area(result), 1e-10) << i;
       ASSERT_EQ(test::NbShells(swapped), test::NbShells(result)) << i;
     }
   }
@@ -250,6 +259,67 @@ TEST(ExactBoolean, DirtyMeshes) {
         ASSERT_NEAR(test::WindingNumber(result, p), IsInside(operation, inA, inB), 1e-5) << i;
       }
     }
+  }
+}
+
+/// What doubles can hold stays, however thin or small it is beside the rest.
+TEST(ExactBoolean, SliversAndSpecks) {
+  const Soup prism = test::Prism(test::RegularPolygon(7, 1), 1, 2);
+  for (const double thickness : {0x1p-52, 0x1p-50, 0x1p-40}) {
+    const Soup slice =
+        Combine(QORPolyBoolean::eBooleanSubtraction, prism, test::Box({-3, -3, 1 + thickness}, {3, 3.3, 5}));
+    EXPECT_TRUE(test::IsManifold(slice));
+    EXPECT_NEAR(test::Volume(slice) / thickness, test::Volume(prism), 1e-12) << thickness;
+  }
+  const Soup ground = test::Box({-1e6, -1.1e6, -1e6}, {1.3e6, 1e6, 0});
+  for (const double size : {1e-3, 1e-12, 1e-30}) {
+    // Its tip stands out of the ground by half of its height, with an eighth of its volume.
+    const Soup needle = test::Tetrahedron({size, 0, -1}, {0, size, -1}, {-size, -size, -1}, {0, 0, 1});
+    const Soup tip = Combine(QORPolyBoolean::eBooleanSubtraction, needle, ground);
+    EXPECT_NEAR(test::Volume(tip) / (size * size), 1.0 / 8, 1e-12) << size;
+    const Soup joined = Combine(QORPolyBoolean::eBooleanUnion, needle, ground);
+    EXPECT_TRUE(test::IsManifold(joined));
+    EXPECT_EQ(joined.points.size(), 8u + 4) << size;
+  }
+}
+
+/// Rings that hang in each other, so that each lies below the other, inside a hollow block.
+TEST(ExactBoolean, LinkedRings) {
+  test::Random random(6);
+  const QORMathTransformation upright(std::numbers::pi / 2, QORMathLine({0, 0, 0}, QORMathVector(1, 0, 0)));
+  const Soup rings = test::Together(
+      {test::Torus({0, 0, 0}, 2, 0.5, 8, 4), test::Moved(test::Torus({2, 0, 0}, 2, 0.5, 8, 4), upright)});
+  const Soup block = test::Box({-20, -20, -20}, {20, 20, 20});
+  for (int i = 0; i < test::Cases(200); ++i) {
+    const Soup moved = test::Shuffled(test::Moved(rings, test::RandomMotion(random)), random);
+    ASSERT_NEAR(test::Volume(Combine(QORPolyBoolean::eBooleanSubtraction, block, moved)),
+                64000 - test::Volume(rings), 1e-8);
+  }
+}
+
+TEST(ExactBoolean, IsTheSameOnAnyNumberOfThreads) {
+  test::Random random(7);
+  for (int i = 0; i < test::Cases(3); ++i) {
+    // Large enough for every stage to be shared out, with faces in one plane and many surfaces.
+    std::vector<Soup> parts[2];
+    for (std::vector<Soup>& soups : parts) {
+      soups.push_back(test::RandomPolyhedron(random, 30));
+      for (int box = 0; box < 200; ++box) {
+        const QORMathPoint low(test::Uniform(random, -9, 9), test::Uniform(random, -9, 9), box % 3);
+        soups.push_back(test::Box(low, low + QORMathVector(1, 1, 1)));
+      }
+    }
+    const auto run = [&](Poly::ThreadMode mode) {
+      const MeshPtr working = test::MakeMesh({});
+      Poly::Boolean3D::Operands operands(*working, mode);
+      operands.CopyMesh(*test::MakeMesh(test::Together(parts[0])), nullptr, {1, 0});
+      operands.CopyMesh(*test::MakeMesh(test::Together(parts[1])), nullptr, {0, 1});
+      Poly::Boolean3D::Pipeline(operands, 0, mode).RunOperation(Operations[i % 4], nullptr);
+      return test::ToSoup(*working);
+    };
+    const Soup one = run(Poly::CallingThread), many = run(Poly::AllThreads);
+    EXPECT_TRUE(test::IsClosed(one));
+    EXPECT_TRUE(one.triangles == many.triangles && one.points == many.points) << i;
   }
 }
 

@@ -1,0 +1,223 @@
+// The ways to call the operator, and what each does to the caller's mesh.
+#include <gtest/gtest.h>
+
+#include <cfenv>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORMathBox.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshTriangleMultiplicityLayer.h"
+#include "QORTolerance.h"
+
+namespace {
+
+using test::Soup;
+using Operation = QORPolyBoolean::BooleanOperation;
+using Multiplicities = QORPolyMeshTriangleMultiplicityLayer;
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+constexpr Operation Union = QORPolyBoolean::eBooleanUnion, Subtraction = QORPolyBoolean::eBooleanSubtraction;
+
+Soup Cube(double low, double high) { return test::Box({low, low, low}, {high, high, high}); }
+double VolumeOf(const BodyPtr& body) { return body ? test::Volume(test::ToSoup(*body)) : NAN; }
+
+BodyPtr Combine(Operation operation, const Soup& a, const Soup& b) {
+  return QORPolyExactBoolean3D().Run(operation, *test::MakeMesh(a), nullptr, *test::MakeMesh(b), nullptr);
+}
+
+/// Both in one mesh, told apart by its layer.
+auto MakeBoth(const Soup& a, const Soup& b) {
+  const auto mesh = test::MakeMesh(test::Together({a, b}));
+  const auto layer = Multiplicities::New(*mesh);
+  for (int t = 1; t <= mesh->GetNbTriangles(); ++t) {
+    const bool isFirst = t <= static_cast<int>(a.triangles.size());
+    layer->Set(t, isFirst, !isFirst);
+  }
+  return mesh;
+}
+
+TEST(ExactBooleanRuns, AllFormsGiveTheSameVolumes) {
+  const struct {
+    Soup a, b;
+    double volumes[4];
+  } cases[] = {{Cube(0, 1), Cube(0.5, 1.5), {1.875, 0.125, 0.875, 1.75}},
+               {Cube(0, 1), Cube(0, 1), {1, 1, 0, 0}},
+               {Cube(0, 1), Cube(1, 2), {2, 0, 1, 2}},
+               {Cube(0, 1), {}, {1, 0, 1, 1}},
+               {{}, {}, {0, 0, 0, 0}},
+               {Cube(0, 1), test::Reversed(Cube(0.5, 1.5)), {1, 0, 0.875, 1}},
+               {test::Together({Cube(0, 1), test::Reversed(Cube(0, 1))}), Cube(0, 2), {8, 0, 0, 8}}};
+  QORPolyExactBoolean3D boolean;
+  for (const auto& [a, b, volumes] : cases)
+    for (int value = 1; value <= 4; ++value) {
+      const auto operation = static_cast<Operation>(value);
+      const auto first = test::MakeMesh(a), second = test::MakeMesh(b), both = MakeBoth(a, b);
+      BodyPtr inPlace, ofOneMesh, afterCutting;
+      EXPECT_EQ(boolean.Run(operation, *first, nullptr, *second, nullptr, *first, &inPlace), S_OK);
+      EXPECT_EQ(boolean.Run(operation, *both, &ofOneMesh), S_OK);
+      const auto cut = MakeBoth(a, b);
+      EXPECT_EQ(boolean.Run(QORPolyBoolean::eBooleanNone, *cut, nullptr), S_OK);
+      EXPECT_EQ(boolean.Run(operation, *cut, &afterCutting), S_OK);
+      for (const BodyPtr& body : {Combine(operation, a, b), inPlace, ofOneMesh, afterCutting})
+        EXPECT_NEAR(VolumeOf(body), volumes[value - 1], 1e-14) << value;
+    }
+}
+
+TEST(ExactBooleanRuns, PositionsMayMirror) {
+  const auto cube = test::MakeMesh(Cube(0, 1));
+  const auto mirrored = QORMathTransformation::Scaling(-1, {0.75, 0.75, 0.75});
+  QORPolyExactBoolean3D boolean;
+  EXPECT_NEAR(VolumeOf(boolean.Run(Union, *cube, nullptr, *cube, &mirrored)), 1.875, 1e-14);
+  EXPECT_NEAR(VolumeOf(boolean.Run(Subtraction, *cube, &mirrored, *cube, nullptr)), 0.875, 1e-14);
+}
+
+TEST(ExactBooleanRuns, RulesOfTheCaller) {
+  struct Exactly : QORPolyExactBoolean3D::WindingRule {
+    explicit Exactly(int count) : _count(count) {}
+    bool IsInside(int first, int) const override { return first == _count; }
+    int _count;
+  };
+  // Enclosed once, twice, once, never and less than never, from the outside in.
+  const Soup onion = test::Together({Cube(-5, 5), Cube(-4, 4), test::Reversed(Cube(-3, 3)),
+                                     test::Reversed(Cube(-2, 2)), test::Reversed(Cube(-1, 1))});
+  for (const auto& [count, volume] :
+       {std::pair{2, 512 - 216}, {1, 1000 - 512 + 216 - 64}, {0, 64 - 8}, {-1, 8}}) {
+    BodyPtr body;
+    EXPECT_EQ(QORPolyExactBoolean3D().Run(Exactly(count), *MakeBoth(onion, {}), &body), S_OK);
+    EXPECT_NEAR(VolumeOf(body), volume, 1e-12) << count;
+  }
+}
+
+/// They keep their numbers and their vertices, also on a flat face next to the cut, and tell their operand.
+TEST(ExactBooleanRuns, UntouchedTrianglesStay) {
+  Soup block = test::Sphere({0, 0, 0}, 1, 8);
+  for (QORMathPoint& p : block.points) p.z = std::min(p.z, 0.5);
+  const Soup tool = test::Box({0.01, 0.02, 0.25}, {0.33, 0.27, 2});
+  const auto mesh = test::MakeMesh(block);
+  ASSERT_EQ(QORPolyExactBoolean3D().Run(Subtraction, *mesh, nullptr, *test::MakeMesh(tool), nullptr, *mesh,
+                                        nullptr),
+            S_OK);
+
+  std::vector<bool> isTouched(block.triangles.size());
+  for (const auto& [t, ofTool] : test::MeetingPairs(block, tool)) isTouched[t] = true;
+  const QORMathBox around(tool.points[0], tool.points[6]);
+  for (int t = 0; t < static_cast<int>(block.triangles.size()); ++t) {
+    if (isTouched[t] || around.IsContaining(block.Corner(t, 0))) continue;
+    int a = 0, b = 0, c = 0;
+    ASSERT_EQ(mesh->GetTriangle(t + 1, a, b, c), S_OK);
+    EXPECT_EQ((std::array{a - 1, b - 1, c - 1}), block.triangles[t]);
+  }
+  for (int t = 1; t <= mesh->GetMaxTriangleIndex(); ++t) {
+    QORMathPoint a, b, c;
+    if (FAILED(mesh->GetTrianglePoints(t, a, b, c))) continue;
+    const bool isOfTool = around.IsContaining(a) && std::min({a.z, b.z, c.z}) < 0.5;
+    int first, second;
+    ASSERT_EQ(Multiplicities::Find(*mesh)->Get(t, first, second), S_OK);
+    EXPECT_EQ(std::pair(first, second), isOfTool ? std::pair(0, -1) : std::pair(1, 0));
+  }
+}
+
+TEST(ExactBooleanRuns, FailuresChangeNothing) {
+  Soup holed = Cube(0, 1), turned = holed, doubled = holed;
+  holed.triangles.pop_back();
+  std::swap(turned.triangles[3][0], turned.triangles[3][1]);
+  doubled.triangles.push_back(doubled.triangles[5]);
+  const Soup upright{{{5, 0, 0}, {6, 0, 0}, {5, 0, 1}}, {{0, 1, 2}}}, cube = Cube(0.5, 1.5);
+
+  QORPolyExactBoolean3D boolean;
+  const BodyPtr before = QORPolyBody::NewNative(true);
+  BodyPtr body = before;
+  const auto mesh = test::MakeMesh(cube), other = test::MakeMesh(Cube(0, 1));
+  for (const Soup& open : {holed, turned, doubled, upright})
+    EXPECT_EQ(boolean.Run(Union, *mesh, nullptr, *test::MakeMesh(open), nullptr, *mesh, &body), E_FAIL);
+  EXPECT_EQ(boolean.Run(static_cast<Operation>(5), *mesh, nullptr, *other, nullptr, *mesh, &body), E_FAIL);
+  EXPECT_FALSE(boolean.Run(static_cast<Operation>(7), *mesh, nullptr, *other, nullptr));
+  EXPECT_EQ(boolean.Run(Union, *mesh, &body), E_FAIL);  // without multiplicities
+  const auto larger = QORMathTransformation::Scaling(2, {0, 0, 0});
+  EXPECT_EQ(boolean.Run(Union, *mesh, &larger, *other, nullptr, *mesh, &body), E_INVALIDARG);
+  EXPECT_EQ(boolean.Run(Union, *other, nullptr, *mesh, nullptr, *mesh, &body), E_INVALIDARG);
+  EXPECT_EQ(boolean.Run(Union, *mesh, nullptr, *test::MakeMesh(Cube(0, 1e308)), &larger, *mesh, &body),
+            E_INVALIDARG);
+  mesh->Freeze();
+  EXPECT_EQ(boolean.Run(Union, *mesh, nullptr, *other, nullptr, *mesh, &body), E_FAIL);
+
+  EXPECT_EQ(body.get(), before.get());
+  EXPECT_EQ(mesh->GetMaxVertexIndex(), 8);
+  EXPECT_EQ(mesh->GetMaxTriangleIndex(), 12);
+  EXPECT_EQ(mesh->GetNbTriangles(), 12);
+  EXPECT_FALSE(Multiplicities::Find(*mesh));
+}
+
+TEST(ExactBooleanRuns, TheArrangementNeedsNeitherSolidsNorALayer) {
+  Soup open = Cube(0, 1);
+  open.triangles.pop_back();
+  const Soup soup = test::Together({open, Cube(0.5, 1.5)});
+  const auto mesh = test::MakeMesh(soup);
+  ASSERT_EQ(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanNone, *mesh, nullptr), S_OK);
+  EXPECT_GT(mesh->GetNbTriangles(), 23);
+  EXPECT_NEAR(test::Area(test::ToSoup(*mesh)), 11.5, 1e-14);
+}
+
+TEST(ExactBooleanRuns, SmallCoordinatesSnapOnlyWithATolerance) {
+  const QORTolerance tolerance;
+  const double epsilon = tolerance.GetLengthEpsilon();
+  const auto box = test::MakeMesh(test::Box({-epsilon, 0.9 * epsilon, -0.9 * epsilon}, {1, 1, 1}));
+  const auto lowCorner = [&](const QORTolerance* given) {
+    const Soup soup =
+        test::ToSoup(*QORPolyExactBoolean3D(nullptr, given).Run(Union, *box, nullptr, *box, nullptr));
+    QORMathBox around;
+    for (const QORMathPoint& p : soup.points) around.AddInside(p);
+    return around.GetLow();
+  };
+  EXPECT_EQ(lowCorner(&tolerance), QORMathPoint(-epsilon, 0, 0));
+  EXPECT_EQ(lowCorner(nullptr), QORMathPoint(-epsilon, 0.9 * epsilon, -0.9 * epsilon));
+}
+
+TEST(ExactBooleanRuns, TheCallersRoundingModeDoesNotMatter) {
+  test::Random random(1);
+  const Soup a = test::RandomPolyhedron(random, 12), b = test::RandomPolyhedron(random, 12);
+  const Soup nearest = test::ToSoup(*Combine(Union, a, b));
+  std::fesetround(FE_UPWARD);
+  const Soup upward = test::ToSoup(*Combine(Union, a, b));
+  EXPECT_EQ(std::fegetround(), FE_UPWARD);
+  std::fesetround(FE_TONEAREST);
+  EXPECT_TRUE(upward.points == nearest.points && upward.triangles == nearest.triangles);
+}
+
+TEST(ExactBooleanRuns, Envelopes) {
+  const Soup fin{{{0.5, 0.5, 0.5}, {3, 0.2, 0.7}, {3, 0.8, 0.1}}, {{0, 1, 2}}},
+      upright{{{5, 0, 0}, {6, 0, 0}, {5, 0, 1}}, {{0, 1, 2}}};
+  // Its flattest triangle at the lowest corner has the solid below it.
+  const Soup leaning = test::Tetrahedron({0, 0, 0}, {100, 5, 50}, {100, 30, 50}, {100, 15, 5});
+  Soup mixed = Cube(0, 1), holed = mixed;
+  for (int t : {0, 3, 7}) std::swap(mixed.triangles[t][0], mixed.triangles[t][1]);
+  holed.triangles.pop_back();
+  const struct {
+    Soup soup;
+    double volume;
+    int nbSolids;
+  } cases[] = {{{}, 0, 0},
+               {holed, 0, 0},
+               {mixed, 1, 1},
+               {leaning, 18750, 1},
+               {test::Reversed(Cube(0, 1)), 1, 1},
+               {test::Together({Cube(0, 1), test::Reversed(Cube(0, 1))}), 1, 1},
+               {test::Together({Cube(0, 1), Cube(0.5, 1.5)}), 1.875, 1},
+               {test::Together({Cube(0, 3), test::Reversed(Cube(1, 2))}), 27, 1},
+               {test::Together({Cube(0, 1), fin, upright}), 1, 1},
+               {test::Together({Cube(0, 1), fin, Cube(4, 6)}), 9, 2}};
+  for (const auto& [soup, volume, nbSolids] : cases) {
+    const auto mesh = test::MakeMesh(soup);
+    BodyPtr body;
+    ASSERT_EQ(QORPolyExactBoolean3D().RunEnvelopComputation(*mesh, &body), S_OK);
+    EXPECT_NEAR(VolumeOf(body), volume, 1e-10);
+    EXPECT_EQ(body->GetNbVolumes(), nbSolids) << volume;
+    const Soup envelope = test::ToSoup(*mesh);
+    EXPECT_TRUE(test::IsManifold(envelope)) << volume;
+    EXPECT_EQ(mesh->GetMaxTriangleIndex(), static_cast<int>(envelope.triangles.size()));
+    EXPECT_EQ(mesh->GetMaxVertexIndex(), static_cast<int>(envelope.points.size()));
+  }
+}
+
+}  // namespace
