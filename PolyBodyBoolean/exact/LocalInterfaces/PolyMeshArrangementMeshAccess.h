@@ -1,11 +1,15 @@
 #pragma once
 
 #include <array>
+#include <span>
 #include <vector>
 
 #include "PolyMeshArrangementBarSupport.h"
 #include "PolyWindingPair.h"
 #include "QORMathPoint.h"
+#include "QORPolyIntersectionPoint.h"
+
+class QORPolyTriangleIntersector;
 
 namespace Poly::MeshArrangement {
 
@@ -35,6 +39,9 @@ struct MeshAccess {
   /// +1 when a corner of another triangle lies on the side to which the normal points, 0 in the plane.
   int GetSide(int triangle, int other, int corner) const;
   bool AreTrianglesCoplanar(int a, int b) const;
+  /// The points in which two triangles meet, held by the intersector. Throws E_FAIL where one has no area.
+  std::span<const QORPolyIntersectionPoint> Intersect(int a, int b,
+                                                      QORPolyTriangleIntersector& intersector) const;
 };
 
 }  // namespace Poly::MeshArrangement

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "PolyDescendPairs.h"
-#include "PolyExceptionHR.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementTree.h"
 #include "QORPolyExactArithmetic.h"
@@ -69,14 +68,10 @@ void IntersectionSearch::ClassifyTrianglePair(int a, int b, QORPolyTriangleInter
   if (common == 2 && _mesh.GetSide(a, b, apexOfB) != 0) return;
   if (common == 1 && (IsOnOneSideOf(a, b, cornerOfB) || IsOnOneSideOf(b, a, cornerOfA))) return;
 
-  const int result = intersector.Intersect(_mesh.Corner(a, 0), _mesh.Corner(a, 1), _mesh.Corner(a, 2),
-                                           _mesh.Corner(b, 0), _mesh.Corner(b, 1), _mesh.Corner(b, 2));
-  if (result < 0) ThrowExceptionHR(E_FAIL);
-  int count;
-  const QORPolyIntersectionPoint* points = intersector.GetIntersectionPoints(count);
-  if (result == 0 || (count <= 2 && std::all_of(points, points + count, IsShared))) return;
-  Contact contact{a, b, static_cast<std::uint8_t>(count), {}};
-  std::copy_n(points, count, contact.points);
+  const auto points = _mesh.Intersect(a, b, intersector);
+  if (points.size() <= 2 && std::ranges::all_of(points, IsShared)) return;
+  Contact contact{a, b, static_cast<std::uint8_t>(points.size()), {}};
+  std::ranges::copy(points, contact.points);
   contacts.push_back(contact);
 }
 

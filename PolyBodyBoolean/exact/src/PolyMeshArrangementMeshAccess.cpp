@@ -2,6 +2,7 @@
 
 #include "PolyExceptionHR.h"
 #include "QORExpShewchuk.h"
+#include "QORPolyTriangleIntersector.h"
 
 namespace Poly::MeshArrangement {
 
@@ -26,6 +27,16 @@ int MeshAccess::GetSide(int triangle, int other, int corner) const {
 
 bool MeshAccess::AreTrianglesCoplanar(int a, int b) const {
   return GetSide(a, b, 0) == 0 && GetSide(a, b, 1) == 0 && GetSide(a, b, 2) == 0;
+}
+
+std::span<const QORPolyIntersectionPoint> MeshAccess::Intersect(
+    int a, int b, QORPolyTriangleIntersector& intersector) const {
+  const int result = intersector.Intersect(Corner(a, 0), Corner(a, 1), Corner(a, 2), Corner(b, 0),
+                                           Corner(b, 1), Corner(b, 2));
+  if (result < 0) ThrowExceptionHR(E_FAIL);
+  int count;
+  const QORPolyIntersectionPoint* found = intersector.GetIntersectionPoints(count);
+  return {found, found + count};
 }
 
 }  // namespace Poly::MeshArrangement

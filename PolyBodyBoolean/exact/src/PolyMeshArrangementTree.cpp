@@ -1,8 +1,10 @@
 #include "PolyMeshArrangementTree.h"
 
+#include <algorithm>
+#include <cfloat>
 #include <cmath>
 
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyMeshArrangementMeshAccess.h"
 
 namespace Poly::MeshArrangement {
@@ -12,32 +14,30 @@ TriangleTree::TriangleTree(const MeshAccess& triangles, ThreadMode mode) {
   QORMathBox box(triangles.points[0], triangles.points[0]);
   for (const QORMathPoint& point : triangles.points) box.AddInside(point);
   _middle = box.GetLow() * 0.5 + box.GetHigh() * 0.5;
-  double size = 0;
+  double size = DBL_MIN;  // the scale has to stay finite
   for (int axis = 0; axis < 3; ++axis)
     size = std::max(size, 0.5 * box.GetHigh()[axis] - 0.5 * box.GetLow()[axis]);
   _scale = std::ldexp(1.0, -std::ilogb(size));
 
-  std::vector<QORBVHItem> items(triangles.Size());
-  ForEachRange(
-      items.size(), 4096,
-      [&](std::size_t begin, std::size_t end, unsigned) {
-        for (std::size_t t = begin; t < end; ++t) {
-          const auto& corners = triangles.corners[t];
-          QORMathBox around(triangles.points[corners[0]], triangles.points[corners[1]]);
-          around.AddInside(triangles.points[corners[2]]);
-          items[t] = {ToFrame(around.GetLow(), around.GetHigh()), static_cast<int>(t) + 1};
-        }
-      },
-      mode);
+  auto items = LargeArray<QORBVHItem>(triangles.Size());
+  ForEachIndex(items.size(), mode, [&](int t) {
+    const QORMathBox around(triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2));
+    items[t] = {ToFrame(around.GetLow(), around.GetHigh()), t + 1};
+  });
   _tree = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), LeafSize, 0.0, mode));
 }
 
 QORPolyBoxf TriangleTree::ToFrame(const QORMathPoint& low, const QORMathPoint& high) const {
+  // All triangles lie between -2 and 2. The margin covers the roundings, of which that to a float is the
+  // largest.
+  const auto bound = [this](double coordinate, int axis, double outwards) {
+    const double x = std::clamp((coordinate - _middle[axis]) * _scale, -4.0, 4.0);
+    return static_cast<float>(x + outwards * (std::fabs(x) * (2 * FLT_EPSILON) + FLT_MIN));
+  };
   QORPolyBoxf box;
   for (int axis = 0; axis < 3; ++axis) {
-    // The subtraction rounds, the scaling at most where it underflows.
-    box.low[axis] = QORPolyBoxf::RoundDown(std::nextafter((low[axis] - _middle[axis]) * _scale, -HUGE_VAL));
-    box.high[axis] = QORPolyBoxf::RoundUp(std::nextafter((high[axis] - _middle[axis]) * _scale, HUGE_VAL));
+    box.low[axis] = bound(low[axis], axis, -1);
+    box.high[axis] = bound(high[axis], axis, 1);
   }
   return box;
 }

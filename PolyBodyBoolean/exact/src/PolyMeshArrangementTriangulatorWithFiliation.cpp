@@ -3,7 +3,7 @@
 
 #include <algorithm>
 #include <memory>
-#include <numeric>
+#include <tuple>
 
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
@@ -12,6 +12,7 @@
 #include "PolyStageTimer.h"
 #include "QORExpRounding.h"
 #include "QORIPolyMesh.h"
+#include "QORPolyTriangleIntersector.h"
 
 namespace Poly::MeshArrangement {
 
@@ -99,12 +100,20 @@ class Input {
       if (first.GetIndex() - 1 != contact.first) std::swap(first, second);
       Require(first.GetIndex() - 1 == contact.first && second.GetIndex() - 1 == contact.second);
       const QORPolyIntersectionPoint point{static_cast<std::uint8_t>(EdgesOf(first) | EdgesOf(second) << 3)};
-      Require(point.code != 0);  // two insides have no single point in common
-      if (point == contact.points[0]) continue;
-      contact.points[contact.count++] = point;
-      Require(VertexPoint(mesh, contact.MakePointKey(mesh, contact.count - 1)).Get().IsValid());
+      if (contact.count == 0 || point != contact.points[0]) contact.points[contact.count++] = point;
     }
+    Require(IsTrue(contact));
     contacts.push_back(contact);
+  }
+
+  /// Whether it is the intersection of its triangles, or a corner or a side of that. A point that is not
+  /// where its record says would lead the planar graph astray.
+  bool IsTrue(const Contact& contact) const {
+    QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
+    const auto found = mesh.Intersect(contact.first, contact.second, intersector);
+    for (int i = 0; i < contact.count; ++i)
+      if (std::ranges::find(found, contact.points[i]) == found.end()) return false;
+    return contact.count == 1 || found.size() == 2 || (contact.points[0].code & contact.points[1].code) != 0;
   }
 
   MeshElement32 GetCanonicalEdge(BarSupport edge) const {

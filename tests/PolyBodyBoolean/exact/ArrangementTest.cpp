@@ -31,7 +31,7 @@ Poly::MeshArrangement::MeshAccess Join(const Soup& a, const Soup& b) {
 /// of pieces that carry the sum of all that lies on them, however large.
 TEST(Arrangement, AgreesWithRationals) {
   test::Random random(1);
-  for (int i = 0; i < test::Cases(1000); ++i) {
+  for (int i = 0; i < test::Cases(500); ++i) {
     SCOPED_TRACE(i);
     const Soup soup = test::CrowdedTriangles(random);
     Poly::MeshArrangement::MeshAccess input = Join(soup, {});

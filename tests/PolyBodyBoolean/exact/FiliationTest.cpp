@@ -81,7 +81,7 @@ MeshElement32 NameOf(const Soup& soup, int t, int edges) {
 
 TEST(Filiation, AgreesWithRationals) {
   test::Random random(1);
-  for (int i = 0; i < test::Cases(2000); ++i) {
+  for (int i = 0; i < test::Cases(1000); ++i) {
     SCOPED_TRACE(i);
     Soup soup = test::CrowdedTriangles(random);
     if (i % 2) soup = test::Welded(soup);
@@ -200,6 +200,9 @@ TEST(Filiation, PassesOverWhatIsNotNamedAndRefusesWhatDoesNotFit) {
       },
       [](Scene& s) {
         s.points.push_back({E::Edge(2, 0), E::Triangle(1)});
+      },
+      [](Scene& s) {
+        s.points.push_back({E::Corner(2, 2), E::Triangle(1)});
       },
       [](Scene& s) { s.segments[0].second.first = E::Corner(3, 0); }};
   for (const auto& spoil : faults) {

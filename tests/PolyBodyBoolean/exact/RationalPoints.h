@@ -66,10 +66,13 @@ struct RationalTriangle {
 };
 
 /// A few triangles on a grid so small that they touch, overlap and meet in every way; often many in one
-/// plane, often sheared so that no plane is across an axis. Each has three points of its own.
+/// plane, often sheared so that no plane is across an axis; at times scaled to the ends of the range of
+/// doubles, or so that rounding leaves them just beside each other. Each has three points of its own.
 inline Soup CrowdedTriangles(Random& random) {
   const int size = UniformInt(random, 2, 4), flat = UniformInt(random, 0, 3),
             shear = UniformInt(random, 0, 1);
+  constexpr double scales[] = {1, 1, 1, 1, 0.1, 0x1p1019, 1e-300, 5e-324};
+  const double scale = scales[UniformInt(random, 0, 7)];
   Soup soup;
   for (int count = UniformInt(random, 2, 8); std::ssize(soup.triangles) < count;) {
     const bool isFlat = UniformInt(random, 0, 3) < flat;
@@ -78,8 +81,10 @@ inline Soup CrowdedTriangles(Random& random) {
       p = QORMathPoint(UniformInt(random, 0, size), UniformInt(random, 0, size),
                        isFlat ? 1 : UniformInt(random, 0, size));
       if (shear) p = {p.x + 2 * p.z, p.y - p.x, p.z + 3 * p.y + p.x};
+      p = p * scale;
     }
-    if (((corners[1] - corners[0]) ^ (corners[2] - corners[0])).SquareNorm() == 0) continue;
+    if (NormalOf(ToRational(corners[0]), ToRational(corners[1]), ToRational(corners[2])) == RationalPoint())
+      continue;
     const int first = static_cast<int>(soup.points.size());
     soup.points.insert(soup.points.end(), corners, corners + 3);
     soup.triangles.push_back({first, first + 1, first + 2});

@@ -228,7 +228,7 @@ TEST(ExactPoints, AgreeWithRationals) {
 TEST(ExactPoints, NearlyParallelLinesAreComparedRight) {
   Random random(7);
   for (int i = 0; i < test::Cases(20000); ++i) {
-    QORMathPoint p[4] = {{0, 0, 0}, {1, 1, 0}, {0, 1e-4, 0}, {1, 1 - test::Uniform(random, 1e-4, 1e-3), 0}};
+    QORMathPoint p[4] = {{0, 0, 0}, {1, 1, 0}, {0, 1e-4, 0}, {1, 1 + test::Uniform(random, 1e-5, 9e-5), 0}};
     const double height = p[2].y;
     const auto next = [&] {
       p[2].y = height + test::Uniform(random, 1e-19, 1e-16);
