@@ -36,9 +36,10 @@ void Run(benchmark::State& state, const Tree& first, const Tree& second, const Q
     oper.Run(mode, curves, status);
     if (curves) curves->Begin();
   }
-  std::int64_t couples, clashing, triangles;
-  oper.GetDebugInfos(couples, clashing, triangles);
+  std::int64_t boxes, none, couples, clashing, triangles;
+  oper.GetDebugInfos(boxes, none, couples, clashing, triangles);
   state.counters["clash"] = status == Oper::Clash;
+  state.counters["boxes"] = static_cast<double>(boxes);
   state.counters["couples"] = static_cast<double>(couples);
   state.counters["pairs"] = static_cast<double>(triangles);
 }

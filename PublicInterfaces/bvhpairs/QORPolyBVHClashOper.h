@@ -25,6 +25,7 @@ class QOR_EXPORT QORPolyBVHClashOper {
   void GetDebugInfos(std::int64_t& clashingPairs, std::int64_t& trianglePairs) const {
     clashingPairs = _nbClashingPairs, trianglePairs = _nbTrianglePairs;
   }
+  void ResetDebugInfos() { _nbClashingPairs = 0; }
 
  private:
   std::vector<QORPolyBVHNodePair> _pairs;

@@ -32,6 +32,7 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
   /// Of the last run that was joined. The caller gets the curves; a second call gives null.
   std::unique_ptr<QORIPolyCurveIterator> GetResult(ClashStatus& status);
   void GetDebugInfos(std::int64_t& clashingPairs) const { clashingPairs = _nbClashingPairs; }
+  void ResetDebugInfos() { _nbClashingPairs = 0; }
 
  private:
   HRESULT Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads);

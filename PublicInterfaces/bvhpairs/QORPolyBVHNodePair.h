@@ -1,10 +1,8 @@
 #pragma once
 
-#include "QORBVHNodeConst.h"
+#include "GetCellIdFromNode.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
-#include "QORPolyCellId.h"
-#include "QORThreadSafeStack.h"
 
 /// Two nodes of body trees whose triangles may meet, each with its mesh and placement. Owns nothing.
 class QOR_EXPORT QORPolyBVHNodePair {
@@ -17,6 +15,14 @@ class QOR_EXPORT QORPolyBVHNodePair {
   HRESULT SetSecond(const QORBVHNodeConst* node, QORIPolyMesh* mesh,
                     const QORMathTransformation* transformation = nullptr) {
     return _second.Set(node, mesh, transformation);
+  }
+  void GetFirst(const QORBVHNodeConst*& node, QORIPolyMesh*& mesh,
+                QORMathTransformation& transformation) const {
+    node = _first.node, mesh = _first.mesh, transformation = _first.transformation;
+  }
+  void GetSecond(const QORBVHNodeConst*& node, QORIPolyMesh*& mesh,
+                 QORMathTransformation& transformation) const {
+    node = _second.node, mesh = _second.mesh, transformation = _second.transformation;
   }
   const QORBVHNodeConst* GetFirstNode() const { return _first.node; }
   const QORBVHNodeConst* GetSecondNode() const { return _second.node; }
@@ -40,8 +46,8 @@ class QOR_EXPORT QORPolyBVHNodePair {
   QORIPolyMesh* GetFirstUserMesh() const { return _first.GetUserMesh(); }
   QORIPolyMesh* GetSecondUserMesh() const { return _second.GetUserMesh(); }
   /// That face itself, or null.
-  zul::SharedPtr<QORCellId> GetAssociatedFaceId1() const { return _first.GetAssociatedFaceId(); }
-  zul::SharedPtr<QORCellId> GetAssociatedFaceId2() const { return _second.GetAssociatedFaceId(); }
+  zul::SharedPtr<QORCellId> GetAssociatedFaceId1() const { return GetCellIdFromNode(_first.userData); }
+  zul::SharedPtr<QORCellId> GetAssociatedFaceId2() const { return GetCellIdFromNode(_second.userData); }
 
  private:
   struct Side {
@@ -53,9 +59,6 @@ class QOR_EXPORT QORPolyBVHNodePair {
 
     HRESULT Set(const QORBVHNodeConst* node, QORIPolyMesh* mesh, const QORMathTransformation* transformation);
     QORIPolyMesh* GetUserMesh() const;
-    zul::SharedPtr<QORCellId> GetAssociatedFaceId() const;
   };
   Side _first, _second;
 };
-
-using QORPolyBVHNodePairStack = QORThreadSafeStack<QORPolyBVHNodePair>;

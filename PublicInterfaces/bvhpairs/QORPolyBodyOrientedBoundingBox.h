@@ -11,6 +11,13 @@
 struct QORPolyBodyOrientedBoundingBoxPolyBodyTransformation {
   zul::SharedPtr<QORPolyBody> body;
   std::optional<QORMathTransformation> transformation;
+
+  /// Null leaves the body where it is.
+  QORPolyBodyOrientedBoundingBoxPolyBodyTransformation(zul::SharedPtr<QORPolyBody> body_,
+                                                       const QORMathTransformation* transformation_ = nullptr)
+      : body(std::move(body_)) {
+    if (transformation_) transformation = *transformation_;
+  }
 };
 
 /// A box, and how its computation went.
@@ -33,7 +40,7 @@ class QOR_EXPORT QORPolyBodyOrientedBoundingBox {
   QORPolyBodyOrientedBoundingBoxOutput Run(
       std::span<const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation> bodies) const;
   QORPolyBodyOrientedBoundingBoxOutput Run(const zul::SharedPtr<QORPolyBody>& body) const {
-    const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation one[] = {{body, {}}};
+    const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation one[] = {body};
     return Run(one);
   }
 };

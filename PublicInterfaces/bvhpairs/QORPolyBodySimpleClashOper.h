@@ -3,11 +3,12 @@
 #include <cstdint>
 #include <memory>
 
+#include "GetCellIdFromNode.h"
 #include "PolySet.h"
 #include "QORBVHTreeSet.h"
-#include "QORPolyBVHNodePair.h"
+#include "QORIPolyCurveIterator.h"
+#include "QORPolyBVHNodePairStack.h"
 
-class QORIPolyCurveIterator;
 class QORPolyBodySimpleClashFaceEdgeIterator;
 class QORPolyBodySimpleClashResultIterator;
 
@@ -17,7 +18,7 @@ class QORPolyBodySimpleClashResultIterator;
 /// An operator can be run any number of times, also after the positions have changed.
 class QOR_EXPORT QORPolyBodySimpleClashOper {
  public:
-  enum ClashMode {
+  enum ClashMode : int {
     FirstClash = 0,  ///< stops at the first one and gives no curves
     AllCurves = 1,   ///< the same as any other value above 0
     BoxesOnly = 4,   ///< tests no triangles: boxes that overlap count as a clash
@@ -29,8 +30,8 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
     TooClose = 3,  ///< closer than was asked for, without a clash; only QORPolyIntersectionChecker gives it
   };
   /// Which cells of two bodies are tested against each other. Of an edge and a face, the edge belongs to the
-  /// body that is named first.
-  enum ClashEntities {
+  /// body that is named first. Edges are those of trees of edges, faces those of trees of faces.
+  enum ClashEntities : int {
     FaceFace = 0,
     EdgeFace = 1,
     FaceEdge = 2,
@@ -78,12 +79,24 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
 
   /// The leaves whose boxes overlap, after a run with `BoxesOnly` on two bodies.
   QORPolyBVHNodePairStack& GetDebugCouples() { return _couples; }
-  /// Of the last run on two bodies: pairs of leaves whose boxes overlap, how many of them clash, and how many
-  /// pairs of triangles were tested.
-  void GetDebugInfos(std::int64_t& couples, std::int64_t& clashingPairs, std::int64_t& trianglePairs) const;
+  /// Of the last run on two bodies: tests of two boxes and of two second volumes, which the trees of bodies
+  /// do without; pairs of leaves whose boxes overlap, how many of them clash, and how many pairs of triangles
+  /// were tested.
+  void GetDebugInfos(std::int64_t& volumeTests, std::int64_t& secondVolumeTests, std::int64_t& couples,
+                     std::int64_t& clashingPairs, std::int64_t& trianglePairs) const;
+
+  // ---- what a node of a body's tree stands for ----
+
+  static bool IsPolyBody(const QORBVHNodeConst& node);
+  /// The node of a face, or a leaf with some of its triangles.
+  static bool IsPolyFace(const QORBVHNodeConst& node);
+  static bool IsPolyEdge(const QORBVHNodeConst& node);
+  static bool IsPolyCell(const QORBVHNodeConst& node) { return IsPolyFace(node) || IsPolyEdge(node); }
+  /// The cell that the node belongs to, or null.
+  static zul::SharedPtr<QORCellId> GetId(const QORBVHNodeConst& node) { return GetCellIdFromNode(&node); }
 
  private:
-  /// A body, or a scene.
+  /// A body and a scene; each kind of run reads its own.
   struct Operand {
     zul::SharedPtr<QORBVHTree> tree;
     const QORBVHTreeSet* set = nullptr;
@@ -93,5 +106,5 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   bool _sameSet = false;
   QORSetOfInt _clashingTrees[2];
   QORPolyBVHNodePairStack _couples;
-  std::int64_t _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;
+  std::int64_t _nbVolumeTests = 0, _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;
 };

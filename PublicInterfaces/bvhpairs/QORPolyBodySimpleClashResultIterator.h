@@ -7,15 +7,23 @@ class QOR_EXPORT QORPolyBodySimpleClashResultIterator : public QORPolyRefCounted
  public:
   using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
 
+  enum SortType { InsertionOrder };
+
   QORPolyBodySimpleClashResultIterator() = default;
   QORPolyBodySimpleClashResultIterator(const QORPolyBodySimpleClashResultIterator&) = delete;
   QORPolyBodySimpleClashResultIterator& operator=(const QORPolyBodySimpleClashResultIterator&) = delete;
 
   void Add(int firstId, int secondId, zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> cells,
            ClashStatus status) {
-    _entries.push_back({firstId, secondId, std::move(cells), status});
+    _entries.push_back({firstId, secondId, std::move(cells), nullptr, status});
+  }
+  /// An entry with the curves of the two objects as a whole.
+  void Add(int firstId, int secondId, std::unique_ptr<QORIPolyCurveIterator> curves, ClashStatus status) {
+    _entries.push_back({firstId, secondId, nullptr, std::move(curves), status});
   }
 
+  /// Starts again in that order.
+  void Sort(SortType = InsertionOrder) { Begin(); }
   void Begin() { _position = 0; }
   bool End() const { return _position >= _entries.size(); }
   QORPolyBodySimpleClashResultIterator& operator++() {
@@ -30,14 +38,16 @@ class QOR_EXPORT QORPolyBodySimpleClashResultIterator : public QORPolyRefCounted
   zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> GetFaceEdgeIterator() const {
     return Current().cells;
   }
+  QORIPolyCurveIterator* GetCurveIterator() const { return Current().curves.get(); }
 
  private:
   struct Entry {
     int firstId = -1, secondId = -1;
     zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> cells;
+    std::unique_ptr<QORIPolyCurveIterator> curves;
     ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
   };
-  Entry Current() const { return End() ? Entry() : _entries[_position]; }
+  const Entry& Current() const;
 
   std::vector<Entry> _entries;
   std::size_t _position = 0;

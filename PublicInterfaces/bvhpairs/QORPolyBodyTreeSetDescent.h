@@ -36,7 +36,11 @@ class QOR_EXPORT QORPolyBodyTreeSetDescent {
   int GetNbCalls() const { return _nbCalls; }
 
  private:
-  HRESULT Process();
+  HRESULT Descent();
+  HRESULT ProcessLeafNodes(const QORBVHNodeConst& first, const QORBVHNodeConst& second);
+  double GetScaledEpsilon() const;
+  /// The radius of a scene; 0 when it is missing or empty.
+  static double GetScale(const QORBVHTreeSet* set);
 
   const QORBVHTreeSet *_first = nullptr, *_second = nullptr;
   QORMathTransformation _position;

@@ -17,8 +17,20 @@ class QOR_EXPORT QORPolyBoxBoxIterator {
                         double tolerance = 0.0) {
     Init(first, second, tolerance);
   }
+  QORPolyBoxBoxIterator(const QORMathBox& aroundFirst, const QORMathBox* first, int nbFirst,
+                        const QORMathBox& aroundSecond, const QORMathBox* second, int nbSecond,
+                        double tolerance) {
+    Init(aroundFirst, first, nbFirst, aroundSecond, second, nbSecond, tolerance);
+  }
+
   /// Starts again on other lists, in the same memory. The lists must stay until the walk is over.
   void Init(std::span<const QORMathBox> first, std::span<const QORMathBox> second, double tolerance = 0.0);
+
+  /// The same for who knows a box around each list. A list that is null has no boxes.
+  void Init(const QORMathBox& aroundFirst, const QORMathBox* first, int nbFirst,
+            const QORMathBox& aroundSecond, const QORMathBox* second, int nbSecond, double tolerance);
+  /// Ends the walk and gives the memory back.
+  void Reset() { *this = {}; }
 
   bool IsDone() const { return _done; }
   /// Positions in the two lists, from 0. -1 when the walk is over, else 0.
@@ -44,6 +56,8 @@ class QOR_EXPORT QORPolyBoxBoxIterator {
     void Sort(int axis);
   };
 
+  /// Begins to pair what both sides have kept, which lies about that box.
+  void Start(const QORMathBox& around);
   /// Goes on with the box that begins first, of either side.
   void Turn();
   /// To the next pair that is close, from this one on.

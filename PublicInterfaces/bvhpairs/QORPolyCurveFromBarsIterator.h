@@ -16,7 +16,7 @@ class QOR_EXPORT QORPolyCurveFromBarsIterator final : public QORIPolyCurveIterat
   void Begin() override { _curves = _concatenator.GetCurveFactory(); }
   bool End() const override { return !_curves || _curves->End(); }
   QORIPolyCurveIterator& operator++() override {
-    ++*_curves;
+    if (_curves) ++*_curves;
     return *this;
   }
   QORIPolyCurve* Get() const override { return End() ? nullptr : _curves->Get(); }

@@ -16,6 +16,10 @@ class QOR_EXPORT QORPolyTriangleClashSegment {
   /// The two ends of the segment. Null when the triangles do not meet, touch in one point, or lie in one
   /// plane and overlap.
   const QORMathPoint* GetSegment() const { return _hasSegment ? _segment : nullptr; }
+  const QORMathPoint* GetSegment(bool& isIntersecting) const {
+    isIntersecting = _intersecting;
+    return GetSegment();
+  }
 
   /// Where a point lies that an intersector found on two triangles.
   static QORMathPoint GetPoint(const QORPolyIntersectionPoint& place, const QORMathPoint first[3],

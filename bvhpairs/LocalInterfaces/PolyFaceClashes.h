@@ -3,23 +3,9 @@
 #include <cstdint>
 #include <vector>
 
+#include "PolyPlacedBody.h"
 #include "PolyThreadMode.h"
 #include "PolyTriangleClashes.h"
-#include "QORBVHTree.h"
-
-/// The tree of a body, put somewhere.
-struct PolyPlacedBody {
-  const QORBVHTree& tree;
-  QORMathTransformation placement;
-
-  const QORBVHNodeConst& GetRoot() const { return *tree.GetRoot(); }
-  /// For the body's meshes and curves, which do not contain the position that the tree was built with.
-  QORMathTransformation GetCellPlacement() const;
-  /// No coordinate of the placed body is larger. Not finite when the placement is not.
-  double GetReach() const;
-  /// Times the reach: more than all rounding of placed points and boxes.
-  static constexpr double Rounding = 1e-14;
-};
 
 /// Leaves of two bodies that clash, and the segments in which their triangles cross.
 struct PolyFaceClashes {
@@ -31,7 +17,7 @@ struct PolyFaceClashes {
 
   std::vector<Couple> couples;
   std::vector<Segment> segments;
-  std::int64_t nbCouples = 0, nbTrianglePairs = 0;  ///< what was tested
+  std::int64_t nbVolumeTests = 0, nbCouples = 0, nbTrianglePairs = 0;  ///< what was tested
 
   enum Detail {
     AnyClash,        ///< ends with the first one

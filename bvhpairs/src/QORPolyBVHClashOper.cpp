@@ -1,7 +1,7 @@
 #include "QORPolyBVHClashOper.h"
 
-#include "PolyPairClashes.h"
 #include "QORIPolyCurveIterator.h"
+#include "QORPolyMultiThreadedClashStructure.h"
 
 void QORPolyBVHClashOper::SetOperands(const QORPolyBVHNodePairStack& pairs) {
   _pairs.clear();
@@ -13,8 +13,8 @@ HRESULT QORPolyBVHClashOper::Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIt
                                  ClashStatus& status) {
   curves.reset();
   status = QORPolyBodySimpleClashOper::Unknown;
-  PolyPairClashes clashes(mode, Poly::CallingThread);
-  const HRESULT result = clashes.Add(_pairs);
+  QORPolyMultiThreadedClashStructure clashes(mode, Poly::CallingThread);
+  const HRESULT result = clashes.ComputeClash(_pairs);
   _nbClashingPairs = clashes.GetNbClashingPairs();
   _nbTrianglePairs = clashes.GetNbTrianglePairs();
   if (FAILED(result)) return result;

@@ -3,8 +3,8 @@
 #include <system_error>
 #include <thread>
 
-#include "PolyPairClashes.h"
 #include "QORIPolyCurveIterator.h"
+#include "QORPolyMultiThreadedClashStructure.h"
 
 QORPolyBVHMultiThreadClashOper::QORPolyBVHMultiThreadClashOper() = default;
 QORPolyBVHMultiThreadClashOper::~QORPolyBVHMultiThreadClashOper() {
@@ -28,7 +28,7 @@ HRESULT QORPolyBVHMultiThreadClashOper::Run(ClashMode mode, QORPolyBVHNodePairSt
 HRESULT QORPolyBVHMultiThreadClashOper::Join() { return _running.valid() ? _running.get() : S_OK; }
 
 HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
-  PolyPairClashes clashes(mode, nbThreads > 1 ? Poly::AllThreads : Poly::CallingThread);
+  QORPolyMultiThreadedClashStructure clashes(mode, nbThreads > 1 ? Poly::AllThreads : Poly::CallingThread);
   std::vector<QORPolyBVHNodePair> next;
   QORPolyBVHNodePair pair;
   for (HRESULT popped; !clashes.IsDecided() && (popped = pairs.Pop(pair)) != E_FAIL;) {
@@ -39,7 +39,7 @@ HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairS
     // All that is there by now: how the pairs come in does not change the answer.
     next.assign(1, pair);
     for (int left = pairs.QueueSize(); left > 0 && pairs.Pop(pair) == S_OK; --left) next.push_back(pair);
-    if (const HRESULT result = clashes.Add(next); FAILED(result)) return result;
+    if (const HRESULT result = clashes.ComputeClash(next); FAILED(result)) return result;
   }
   _curves = clashes.MakeCurves();
   _status = clashes.GetStatus();

@@ -15,8 +15,3 @@ QORIPolyMesh* QORPolyBVHNodePair::Side::GetUserMesh() const {
   const QORPolyBVHAttribute* const face = userData ? QORPolyBVHAttribute::Get(*userData) : nullptr;
   return face ? QORIPolyMesh::Cast(face->GetSurface(true)) : nullptr;
 }
-
-zul::SharedPtr<QORCellId> QORPolyBVHNodePair::Side::GetAssociatedFaceId() const {
-  const QORPolyBVHAttribute* const face = userData ? QORPolyBVHAttribute::Get(*userData) : nullptr;
-  return zul::SharedPtr<QORCellId>::Attach(face ? QORCellId::New(face->GetOwnerFace()) : nullptr);
-}

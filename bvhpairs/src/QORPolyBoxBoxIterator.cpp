@@ -31,7 +31,23 @@ void QORPolyBoxBoxIterator::Init(std::span<const QORMathBox> first, std::span<co
   around.SetEmpty();
   for (const Side::Entry& entry : many.entries) around.AddInside(many.boxes[entry.place]);
   few.Keep(around, tolerance);
+  Start(around);
+}
 
+void QORPolyBoxBoxIterator::Init(const QORMathBox& aroundFirst, const QORMathBox* first, int nbFirst,
+                                 const QORMathBox& aroundSecond, const QORMathBox* second, int nbSecond,
+                                 double tolerance) {
+  _sides[0].boxes = std::span(first, first ? std::max(nbFirst, 0) : 0);
+  _sides[1].boxes = std::span(second, second ? std::max(nbSecond, 0) : 0);
+  _tolerance = tolerance;
+  _sides[0].Keep(aroundSecond, tolerance);
+  _sides[1].Keep(aroundFirst, tolerance);
+  QORMathBox around;
+  for (const Side::Entry& entry : _sides[0].entries) around.AddInside(first[entry.place]);
+  Start(around);
+}
+
+void QORPolyBoxBoxIterator::Start(const QORMathBox& around) {
   // Boxes are told apart best along the axis on which they are spread most.
   const QORMathVector size = around.GetDiagonal();
   const int axis = size.x >= size.y && size.x >= size.z ? 0 : size.y >= size.z ? 1 : 2;

@@ -205,6 +205,36 @@ TEST(NodePair, RemembersTheFacesOfItsNodes) {
   EXPECT_EQ(pair.GetAssociatedFaceId1()->GetCell(), face);
 }
 
+TEST(Clash, TellsWhatItHasTested) {
+  const Part a(test::Sphere({}, 1, 8), 3), b(test::Sphere({1, 0, 0}, 1, 8), 2);
+  Oper oper;
+  oper.SetTrees(a.tree.get(), b.tree.get());
+  std::unique_ptr<QORIPolyCurveIterator> curves;
+  Oper::ClashStatus status;
+  std::array<std::int64_t, 5> counts[2];
+  for (auto& [boxes, none, couples, clashing, triangles] : counts) {
+    Oper::nbthreads = 8 - Oper::nbthreads;
+    oper.Run(Oper::AllCurves, curves, status);
+    oper.GetDebugInfos(boxes, none, couples, clashing, triangles);
+    EXPECT_TRUE(boxes > couples && couples > clashing && clashing > 0 && triangles > clashing);
+  }
+  EXPECT_EQ(counts[0], counts[1]);
+  QORPolyBVHNodePair pair;
+  EXPECT_EQ(oper.GetDebugCouples().Pop(pair), E_FAIL) << "nobody waits for pairs that never come";
+
+  oper.Run(Oper::BoxesOnly, curves, status);
+  EXPECT_EQ(oper.GetDebugCouples().FullSize(), counts[0][2]);
+  ASSERT_EQ(oper.GetDebugCouples().Pop(pair), S_OK);
+  const QORBVHNodeConst &leaf = *pair.GetFirstNode(), &root = *a.tree->GetRoot();
+  EXPECT_TRUE(Oper::IsPolyCell(leaf) && !Oper::IsPolyEdge(leaf) && !Oper::IsPolyBody(leaf));
+  EXPECT_TRUE(Oper::IsPolyBody(root) && !Oper::IsPolyCell(root));
+  EXPECT_EQ(Oper::GetId(leaf)->GetCell()->GetDimension(), 2);
+
+  QORPolyBodySimpleClashResultIterator results;
+  EXPECT_EQ(oper.RunOneAgainstOne(Oper::AllCurves, Oper::ClashEntities(6), &results, 1, 2), S_OK);
+  EXPECT_TRUE(results.End());
+}
+
 TEST(Clash, RefusesWhatCannotBePlaced) {
   const Part a(test::Box({}, QORMathPoint(1, 1, 1)), 6);
   const QORMathTransformation flat(QORMath3x3Matrix({1, 0, 0}, {0, 1, 0}, {0, 0, 0}), {}),

@@ -63,9 +63,11 @@ TEST(EdgeClash, FindsEachBarAndTriangleThatCross) {
       }
 
       const QORPolyBodyBVHTreeBuilder builder;
-      const auto edgeTree = builder.Run(wires.get(), nullptr, QORPolyBodyBVHTreeBuilder::Edges);
+      // The wires' place is either given to the run or built into their tree.
+      const auto edgeTree =
+          builder.Run(wires.get(), i % 4 == 1 ? &place : nullptr, QORPolyBodyBVHTreeBuilder::Edges);
       Oper oper;
-      oper.SetTrees(builder.Run(solid.get()).get(), edgeTree.get(), &place, &place);
+      oper.SetTrees(builder.Run(solid.get()).get(), edgeTree.get(), &place, i % 4 == 1 ? nullptr : &place);
       const auto results = zul::MakeShared<QORPolyBodySimpleClashResultIterator>();
       EXPECT_EQ(oper.RunOneAgainstOne(Oper::AllCurves, Oper::EdgeFace, results.get(), 1, 2), S_OK);
       EXPECT_TRUE(results->End()) << "only edges of the second body were there, and nobody asked for them";

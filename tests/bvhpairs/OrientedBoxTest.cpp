@@ -20,7 +20,7 @@ TEST(OrientedBoundingBox, FitsTurnedBlocks) {
     const auto ball = test::MakeBody(test::Sphere({0.5, 0.5, 0.5}, 0.4, 12));
     // A block, and a ball inside it.
     const QORMathTransformation place = test::RandomMotion(random);
-    const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation bodies[] = {{ball, place}, {block, place}};
+    const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation bodies[] = {{ball, &place}, {block, &place}};
     const auto box = QORPolyBodyOrientedBoundingBox().Run(bodies);
     ASSERT_EQ(box.GetHRESULT(), S_OK);
     worse += GetVolume(box) > size.x * size.y * size.z * (1 + 1e-9);

@@ -8,7 +8,9 @@
 #include "QORBVHNodePairDescent.h"
 #include "QORBVHTree.h"
 #include "QORIPolyBodyRayFaceIntersectionIterator.h"
+#include "QORPolyBVBVOperator.h"
 #include "QORPolyBoxBoxIterator.h"
+#include "QORPolyInterfDecoratedPolyBody.h"
 #include "QORSharedPtr.h"
 #include "QORThreadSafeStack.h"
 #include "RandomCases.h"
@@ -45,9 +47,20 @@ TEST(BoxPairs, AreThoseOfAllPairs) {
   for (int i = 0; i < test::Cases(300); ++i) {
     const double tolerance = i % 3;
     std::vector<QORMathBox> a = DrawBoxes(random, i % 40, 5), b = DrawBoxes(random, i * 7 % 700, 3);
+    if (i % 7 == 0)  // so far out that no margin is felt
+      for (std::vector<QORMathBox>* const boxes : {&a, &b})
+        for (QORMathBox& box : *boxes)
+          box =
+              QORMathBox(box.GetLow() + QORMathVector(1e15, 0, 0), box.GetHigh() + QORMathVector(1e15, 0, 0));
     if (i % 5 == 0) b.emplace_back();  // an empty box has no partner
     Pairs found;
-    for (pair.Init(a, b, tolerance); !pair.IsDone(); pair.Next()) {
+    const QORMathBox all({0, 0, 0}, {2e15, 60, 60});
+    if (i % 2)
+      pair.Init(a, b, tolerance);
+    else
+      pair.Init(all, a.data(), static_cast<int>(a.size()), all, b.data(), static_cast<int>(b.size()),
+                tolerance);
+    for (; !pair.IsDone(); pair.Next()) {
       int first, second;
       ASSERT_EQ(pair.GetCurrentPair(first, second), 0);
       found.emplace(first, second);
@@ -145,6 +158,55 @@ TEST(ThreadSafeStack, HandsEveryItemToOneReader) {
   copy.Reset();
   EXPECT_EQ(copy.Pop(item), S_OK);
   EXPECT_EQ(item, 7);
+}
+
+TEST(ThreadSafeStack, WorksInBatchesAndKeepsItsBlocks) {
+  QORThreadSafeStack<int> stack(true, 4);
+  stack.SetAddEventFrequency(10);
+  for (int i = 1; i <= 10; ++i) {
+    stack.Push(i);
+    EXPECT_EQ(stack.GetAddEvent()->Wait(0), i == 10);
+  }
+  int *first = nullptr, item = 0;
+  ASSERT_EQ(stack.PopAndEdit(first), S_OK);
+  stack.BeginPush();
+  for (int i = 11; i <= 5000; ++i) stack.FastPush(i);
+  stack.EndPush();
+  EXPECT_EQ(*first, 1) << "items never move";
+  stack.BeginPop();
+  for (int i = 2; i <= 5000; ++i) ASSERT_TRUE(stack.FastPop(item) == S_OK && item == i);
+  EXPECT_EQ(stack.FastPop(item), S_FALSE);
+  stack.EndPop();
+  EXPECT_FALSE(stack.GetAddEvent()->Wait(0));
+
+  stack.EmptyWithoutRelease();
+  for (int i = 7; i < 5007; ++i) stack.Push(i);
+  EXPECT_EQ(*first, 7);
+  stack.SetFinish();
+  std::atomic<int> sum = 0;
+  const auto read = [&] {
+    for (int next; stack.FastPop(next) == S_OK;) sum += next;
+  };
+  std::thread other(read);
+  read();
+  other.join();
+  EXPECT_EQ(sum, 5000 * (7 + 5006) / 2);
+}
+
+TEST(VolumePairs, TellOverlapAndDistances) {
+  const QORPolyAABB cube{QORPolyBoxf(QORMathBox({0, 0, 0}, {1, 1, 1}))};
+  const QORMathVector way(4, 0, 0);
+  const QORMathTransformation aside(way);
+  const QORPolyBVBVOperator oper;
+  EXPECT_TRUE(oper.BVOverlapNoPos(&cube, &cube, 0));
+  EXPECT_FALSE(oper.BVOverLapOnePos(&cube, &cube, way, 2.9));
+  EXPECT_TRUE(oper.BVOverLapOnePos(&cube, &cube, 3.0, &aside));
+  double minimum, maximum;
+  oper.GetSquareMinMaxDistance(&cube, &cube, minimum, maximum, 0, nullptr, &aside);
+  EXPECT_NEAR(minimum, 9, 1e-9);
+  EXPECT_NEAR(maximum, 27, 1e-9);
+  EXPECT_TRUE(QORPolyInterfDecoratedPolyBody::IsTranslation(aside));
+  EXPECT_FALSE(QORPolyInterfDecoratedPolyBody::IsTranslation(QORMathTransformation::Scaling(2)));
 }
 
 struct NoFaces : QORIPolyBodyRayFaceIntersectionIterator {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "QORBVHAttribute.h"
-#include "QORBVHNodeConst.h"
+#include "QORBVHTree.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
 
@@ -38,6 +38,8 @@ class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
   /// The triangles of a face node or leaf, under the numbers that they have in the face's mesh. With `whole`,
   /// a leaf gives its face's surface as well. Null on other nodes; no reference is added.
   virtual QORIPolySurface* GetSurface(bool whole = false) const;
+  /// On a leaf: its triangles' numbers and boxes, which cost nothing to ask for. Else empty.
+  virtual std::span<const QORBVHItem> GetItems() const { return {}; }
   /// On an edge's node and its leaf, else null.
   virtual QORIPolyCurve* GetPolyCurve() const;
 

@@ -39,6 +39,7 @@ class LeafAttribute final : public QORPolyBVHAttribute {
     return _parent.GetParentPolyBodyAttribute();
   }
   QORPolyCell* GetOwnerCell() const override { return _parent.GetCell(); }
+  std::span<const QORBVHItem> GetItems() const override { return _items; }
   QORIPolySurface* GetSurface(bool whole) const override {
     QORIPolySurface* surface = _parent.GetSurface();
     if (whole || !surface) return surface;

@@ -7,16 +7,16 @@
 #include "QORPolyBodySimpleClashOper.h"
 
 /// What the triangles of pairs of nodes have in common: the same on any number of threads.
-class PolyPairClashes {
+class QORPolyMultiThreadedClashStructure {
  public:
   using ClashMode = QORPolyBodySimpleClashOper::ClashMode;
   using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
 
-  PolyPairClashes(ClashMode mode, Poly::ThreadMode threads)
+  QORPolyMultiThreadedClashStructure(ClashMode mode, Poly::ThreadMode threads)
       : _wantsCurves(mode != QORPolyBodySimpleClashOper::FirstClash), _threads(threads) {}
 
   /// Pairs without a mesh clash with nothing. E_INVALIDARG when a coordinate is not finite.
-  HRESULT Add(const std::vector<QORPolyBVHNodePair>& pairs);
+  HRESULT ComputeClash(const std::vector<QORPolyBVHNodePair>& pairs);
   /// Nothing that is still to come can change the answer.
   bool IsDecided() const { return !_wantsCurves && _nbClashingPairs > 0; }
 

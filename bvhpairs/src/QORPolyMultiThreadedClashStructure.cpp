@@ -1,29 +1,11 @@
-#include "PolyPairClashes.h"
+#include "QORPolyMultiThreadedClashStructure.h"
 
-#include <algorithm>
 #include <atomic>
 
 #include "PolyForEachRange.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyCurveFromBarsIterator.h"
 
 namespace {
-
-/// The triangles of one side of a pair. Descents give the same side several times in a row.
-struct PlacedMesh : PolyPlacedTriangles {
-  const QORIPolyMesh* mesh = nullptr;
-  QORMathTransformation placement;
-
-  /// False when a coordinate is not finite.
-  bool Fill(const QORIPolyMesh& mesh_, const QORMathTransformation& placement_) {
-    if (mesh == &mesh_ && placement == placement_) return true;
-    mesh = &mesh_, placement = placement_;
-    Clear();
-    for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) Add(*mesh, triangle, placement);
-    return std::ranges::all_of(
-        corners, [](const auto& triangle) { return std::ranges::all_of(triangle, &QORMathPoint::IsFinite); });
-  }
-};
 
 /// What one stretch of the pairs gives.
 struct Part {
@@ -34,19 +16,19 @@ struct Part {
 
 }  // namespace
 
-HRESULT PolyPairClashes::Add(const std::vector<QORPolyBVHNodePair>& pairs) {
+HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPolyBVHNodePair>& pairs) {
   constexpr std::size_t Stretch = 32;
   std::vector<Part> parts((pairs.size() + Stretch - 1) / Stretch);
   std::atomic<bool> stop = IsDecided();
   const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
     Part& part = parts[begin / Stretch];
-    PlacedMesh first, second;
+    QORPolyBVHTreeNodePositionedBoxesAttribute first, second;
     PolyTriangleClashes triangles;
     for (std::size_t i = begin; i < end && !stop; ++i) {
       const QORPolyBVHNodePair& pair = pairs[i];
       if (!pair.GetFirstMesh() || !pair.GetSecondMesh()) continue;
-      if (!first.Fill(*pair.GetFirstMesh(), pair.GetFirstTransformation()) ||
-          !second.Fill(*pair.GetSecondMesh(), pair.GetSecondTransformation())) {
+      if (!first.SetPosition(*pair.GetFirstMesh(), pair.GetFirstTransformation()) ||
+          !second.SetPosition(*pair.GetSecondMesh(), pair.GetSecondTransformation())) {
         part.result = E_INVALIDARG;
         break;
       }
@@ -68,7 +50,7 @@ HRESULT PolyPairClashes::Add(const std::vector<QORPolyBVHNodePair>& pairs) {
   return result;
 }
 
-std::unique_ptr<QORIPolyCurveIterator> PolyPairClashes::MakeCurves() const {
+std::unique_ptr<QORIPolyCurveIterator> QORPolyMultiThreadedClashStructure::MakeCurves() const {
   if (!_wantsCurves || _nbClashingPairs == 0) return nullptr;
   auto curves = std::make_unique<QORPolyCurveFromBarsIterator>();
   for (const auto& [start, end] : _segments) curves->GetConcatenator().AddBar(start, end);
