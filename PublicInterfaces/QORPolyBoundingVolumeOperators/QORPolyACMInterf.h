@@ -2,11 +2,11 @@
 
 #include <vector>
 
-#include "QORIPolyInterference.h"
 #include "QORPolyBoxf.h"
+#include "QORPolyInterferenceImpl.h"
 
 /// Two objects that collide, with the triangles around the places where they do, in groups with a box each.
-class QOR_EXPORT QORPolyACMInterf : public QORIPolyInterference {
+class QOR_EXPORT QORPolyACMInterf : public QORPolyInterferenceImpl {
  public:
   static constexpr InterferenceType Type = ACM;
   struct Triangle {
@@ -17,10 +17,10 @@ class QOR_EXPORT QORPolyACMInterf : public QORIPolyInterference {
   };
 
   QORPolyACMInterf(int firstId, int secondId, double firstAccuracy, double secondAccuracy)
-      : QORIPolyInterference(firstId, secondId, firstAccuracy, secondAccuracy) {}
+      : QORPolyInterferenceImpl(firstId, secondId, firstAccuracy, secondAccuracy) {}
   InterferenceType GetInterferenceType() const override { return Type; }
   void SwapInterferingObjects() override {
-    QORIPolyInterference::SwapInterferingObjects();
+    QORPolyInterferenceImpl::SwapInterferingObjects();
     std::swap(_first, _second);
   }
 

@@ -12,8 +12,9 @@ class QOR_EXPORT QORPolyBodySelfClearance : public QORPolyBodySelfCheck {
   /// Without this, the check only looks for an intersection and passes over the clearance.
   void ComputeCurvesAndTriangles() { _computeAll = true; }
 
-  /// Gives bits of QORPolyIntersectionChecker::Finding. E_FAIL when a coordinate is not finite, E_ABORT when
-  /// the check was stopped. A failure and a body without faces leave the answer as it was.
+  /// Gives bits of QORPolyIntersectionChecker::Finding. E_INVALIDARG when the clearance is no number, E_FAIL
+  /// when a coordinate is not finite, E_ABORT when the check was stopped. A failure and a body without faces
+  /// leave the answer as it was.
   HRESULT Check(double clearance, int& findings);
 
   /// Copies of the triangles that are too close, two a pair; null when there are none.

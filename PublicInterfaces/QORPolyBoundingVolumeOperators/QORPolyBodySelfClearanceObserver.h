@@ -17,6 +17,6 @@ class QOR_EXPORT QORPolyBodySelfClearanceObserver : public QORPolyObserver<QORPo
   /// the points are the corners of the first and of the second.
   virtual void AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace,
                                int secondTriangle, const QORListValQORMathPoint& points) = 0;
-  /// Anything but 0 stops the check. Worker threads may call it, never two at once.
+  /// Anything but 0 stops the check.
   virtual int Progress(int /*done*/, int /*total*/) { return 0; }
 };

@@ -2,16 +2,15 @@
 
 #include <array>
 #include <memory>
-#include <span>
+
 #include <vector>
 
-#include "QORIPolyInterference.h"
-
-class QORIPolyCurveIterator;
+#include "QORIPolyCurveIterator.h"
+#include "QORPolyInterferenceImpl.h"
 
 /// Two objects that meet, and what is known of that: the segments in which their triangles cross, whether one
 /// lies in the other, the way out, and the space that they share.
-class QOR_EXPORT QORPolyClashInterf : public QORIPolyInterference {
+class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
  public:
   static constexpr InterferenceType Type = Clash;
   using Segment = std::array<QORMathPoint, 2>;
@@ -19,18 +18,41 @@ class QOR_EXPORT QORPolyClashInterf : public QORIPolyInterference {
   /// Which object has to move to come free.
   enum DepthPenetrationDirection { FirstMoves = 0, SecondMoves = 1 };
 
+  /// Walk over the segments of a record, which has to outlive it.
+  class SegmentIterator {
+   public:
+    explicit SegmentIterator(const QORPolyClashInterf& record) : _record(&record) {}
+    void Begin() { _position = 0; }
+    bool End() const { return _position >= _record->_segments.size(); }
+    SegmentIterator& operator++() {
+      ++_position;
+      return *this;
+    }
+    void GetSegment(QORMathPoint& start, QORMathPoint& end) const {
+      start = _record->_segments[_position][0], end = _record->_segments[_position][1];
+    }
+
+   private:
+    const QORPolyClashInterf* _record;
+    std::size_t _position = 0;
+  };
+
   QORPolyClashInterf(int firstId, int secondId, double firstAccuracy, double secondAccuracy)
-      : QORIPolyInterference(firstId, secondId, firstAccuracy, secondAccuracy) {}
+      : QORPolyInterferenceImpl(firstId, secondId, firstAccuracy, secondAccuracy) {}
   InterferenceType GetInterferenceType() const override { return Type; }
   void SwapInterferingObjects() override;
 
   void AddIntersectionSegment(const QORMathPoint& start, const QORMathPoint& end) {
     _segments.push_back({start, end});
   }
+  /// Drops the segments; curves that were made of them stay.
   void RemoveIntersectionCurves() { _segments.clear(); }
-  std::span<const Segment> GetSegments() const { return _segments; }
-  /// The segments joined to polylines; null without any.
+  SegmentIterator GetSegmentIterator() const { return SegmentIterator(*this); }
+  /// The segments joined to polylines; null without any. They are joined once, by the first call that finds
+  /// some, so only one thread at a time may ask.
   std::unique_ptr<QORIPolyCurveIterator> GetIntersectionCurve() const;
+  /// Curves to give in their place; null has them joined anew.
+  void SetCurveIterator(std::unique_ptr<QORIPolyCurveIterator> curves) { _curves = std::move(curves); }
 
   void SetIsInclusionClash(InclusionStatus status) { _inclusion = status; }
   InclusionStatus IsInclusion() const { return _inclusion; }
@@ -55,6 +77,7 @@ class QOR_EXPORT QORPolyClashInterf : public QORIPolyInterference {
 
  private:
   std::vector<Segment> _segments;
+  mutable std::unique_ptr<QORIPolyCurveIterator> _curves;
   InclusionStatus _inclusion = NoInclusion;
   double _depth = 0.0;
   QORMathVector _direction, _penetrationCenter;

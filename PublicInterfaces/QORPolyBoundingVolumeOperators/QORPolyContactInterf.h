@@ -4,16 +4,16 @@
 #include <optional>
 #include <vector>
 
-#include "QORIPolyInterference.h"
+#include "QORPolyInterferenceImpl.h"
 
 /// Two objects that touch: the triangles within the tolerance of the other object, and two points in contact.
-class QOR_EXPORT QORPolyContactInterf : public QORIPolyInterference {
+class QOR_EXPORT QORPolyContactInterf : public QORPolyInterferenceImpl {
  public:
   static constexpr InterferenceType Type = Contact;
   using Triangle = std::array<QORMathPoint, 3>;
 
   QORPolyContactInterf(int firstId, int secondId, double firstAccuracy, double secondAccuracy)
-      : QORIPolyInterference(firstId, secondId, firstAccuracy, secondAccuracy) {}
+      : QORPolyInterferenceImpl(firstId, secondId, firstAccuracy, secondAccuracy) {}
   InterferenceType GetInterferenceType() const override { return Type; }
   void SwapInterferingObjects() override;
 

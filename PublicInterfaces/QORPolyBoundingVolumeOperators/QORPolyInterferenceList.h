@@ -24,6 +24,10 @@ class QOR_EXPORT QORPolyInterferenceList : public QORPolyRefCounted {
   void AddInterferences(QORPolyInterferenceList& other);
   /// Hands one over to the caller; null when it is not in the list.
   std::unique_ptr<QORIPolyInterference> RemoveInterference(const QORIPolyInterference* interference);
+  /// Hands all of them over.
+  std::vector<std::unique_ptr<QORIPolyInterference>> RemoveAllInterferences() {
+    return std::exchange(_interferences, {});
+  }
 
   int Size() const { return static_cast<int>(_interferences.size()); }
   /// From 1.
@@ -32,40 +36,33 @@ class QOR_EXPORT QORPolyInterferenceList : public QORPolyRefCounted {
 
   /// By the first objects' numbers, then the second ones', then by how many triangles of the first object
   /// take part. What is alike stays in its order.
-  void Sort();
+  void Sort() { Sort(IdSort); }
   void Sort(Comparison comparison);
   /// Swaps the objects wherever the first one has the higher number.
   void SetLowerIdsFirst();
 
  private:
+  static int IdSort(const QORIPolyInterference* first, const QORIPolyInterference* second);
+
   std::vector<std::unique_ptr<QORIPolyInterference>> _interferences;
 };
 
 /// Walk over the interferences in a list, which has to outlive it.
 class QOR_EXPORT QORPolyInterferenceList::Iterator {
  public:
-  /// Only those of one kind, or all.
-  explicit Iterator(const QORPolyInterferenceList& list,
-                    QORIPolyInterference::InterferenceType type = QORIPolyInterference::None)
-      : _list(&list), _type(type) {
-    Begin();
-  }
-  void Begin() {
-    _position = 0;
-    ++*this;
-  }
+  explicit Iterator(const QORPolyInterferenceList& list) : _list(&list) {}
+
+  void Begin() { _position = 1; }
   bool End() const { return _position > _list->Size(); }
   Iterator& operator++() {
-    do ++_position;
-    while (!End() && _type != QORIPolyInterference::None && (**this).GetInterferenceType() != _type);
+    ++_position;
     return *this;
   }
   QORIPolyInterference& operator*() const { return *(*_list)[_position]; }
 
  private:
   const QORPolyInterferenceList* _list;
-  QORIPolyInterference::InterferenceType _type;
-  int _position;
+  int _position = 1;
 };
 
 inline QORPolyInterferenceList::Iterator QORPolyInterferenceList::GetIterator() const {

@@ -1,43 +1,53 @@
 #pragma once
 
-#include "QORPolyACMInterf.h"
-#include "QORPolyClashInterf.h"
-#include "QORPolyClearanceInterf.h"
-#include "QORPolyCollisionInterf.h"
 #include "QORPolyInterferenceList.h"
 
-/// The interferences of one kind in a list, which lives as long as this view of it:
-///
-///     const QORPolyClashInterfList clashes(list);
-///     for (auto clash = clashes.GetIterator(); !clash.End(); ++clash) use((*clash).GetIntersectionVolume());
-template <class Interference>
-class QORPolyTypedInterferenceList : public QORPolyRefCounted {
+/// The interferences of one kind in a list, on which this view holds a reference.
+class QOR_EXPORT QORPolyTypedInterferenceList {
  public:
-  class Iterator : public QORPolyInterferenceList::Iterator {
+  /// Walk over them. The list has to outlive it.
+  class TypedIterator {
    public:
-    explicit Iterator(const QORPolyInterferenceList& list)
-        : QORPolyInterferenceList::Iterator(list, Interference::Type) {}
-    Interference& operator*() const {
-      return static_cast<Interference&>(QORPolyInterferenceList::Iterator::operator*());
+    explicit TypedIterator(const QORPolyTypedInterferenceList& list) : _all(*list._list), _type(list._type) {
+      GoToNextTypedInterf();
     }
+    void Begin() {
+      _all.Begin();
+      GoToNextTypedInterf();
+    }
+    bool End() const { return _all.End(); }
+    TypedIterator& operator++() {
+      ++_all;
+      GoToNextTypedInterf();
+      return *this;
+    }
+    QORIPolyInterference& operator*() const { return *_all; }
+
+   private:
+    void GoToNextTypedInterf() {
+      while (!_all.End() && (*_all).GetInterferenceType() != _type) ++_all;
+    }
+
+    QORPolyInterferenceList::Iterator _all;
+    QORIPolyInterference::InterferenceType _type;
   };
 
-  explicit QORPolyTypedInterferenceList(zul::SharedPtr<QORPolyInterferenceList> list)
-      : _list(std::move(list)) {}
+  QORPolyTypedInterferenceList(const QORPolyInterferenceList& list,
+                               QORIPolyInterference::InterferenceType type)
+      : _list(&list), _type(type), _size(GetNbTypedInterferences()) {}
 
-  Iterator GetIterator() const { return Iterator(*_list); }
-  int Size() const {
-    int size = 0;
-    for (Iterator i = GetIterator(); !i.End(); ++i) ++size;
-    return size;
-  }
+  /// How many there were when the view was made; walks also find those that came later.
+  int Size() const { return _size; }
+  TypedIterator GetTypedIterator() const { return TypedIterator(*this); }
 
  private:
-  zul::SharedPtr<QORPolyInterferenceList> _list;
-};
+  int GetNbTypedInterferences() const {
+    int count = 0;
+    for (TypedIterator i(*this); !i.End(); ++i) ++count;
+    return count;
+  }
 
-using QORPolyClashInterfList = QORPolyTypedInterferenceList<QORPolyClashInterf>;
-using QORPolyContactInterfList = QORPolyTypedInterferenceList<QORPolyContactInterf>;
-using QORPolyClearanceInterfList = QORPolyTypedInterferenceList<QORPolyClearanceInterf>;
-using QORPolyCollisionInterfList = QORPolyTypedInterferenceList<QORPolyCollisionInterf>;
-using QORPolyACMInterfList = QORPolyTypedInterferenceList<QORPolyACMInterf>;
+  zul::SharedPtr<const QORPolyInterferenceList> _list;
+  QORIPolyInterference::InterferenceType _type;
+  int _size;
+};

@@ -1,37 +1,90 @@
 #include "QORPolyBVHDescentSelf.h"
 
-#include "PolyDescendPairs.h"
+#include "PolyPlacedBody.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 
-QORPolyFace* QORPolyBVHDescentSelf::GetFace(const QORBVHNodeConst& node) {
-  QORBVHAttribute* const attribute = node.GetAttribute();
-  const QORPolyBVHAttribute* const poly = attribute ? attribute->CastAsPolyAttribute() : nullptr;
-  return poly ? poly->GetOwnerFace() : nullptr;
+bool QORPolyBVHDescentSelf::IsFace(const QORBVHNodeConst& node) {
+  const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
+  return attribute && attribute->IsFace();
 }
 
-std::vector<QORPolyBVHDescentSelf::Couple> QORPolyBVHDescentSelf::GetCouples(Poly::ThreadMode mode) const {
-  if (!_tree.GetRoot()) return {};
-  const Poly::BoxOverlap areClose(_tolerance);
+QORPolyFace* QORPolyBVHDescentSelf::GetFace(const QORBVHNodeConst& node) {
+  const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
+  return attribute ? attribute->GetOwnerFace() : nullptr;
+}
+
+// All couples inside a face lie below its node, paired with itself.
+bool QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst& node) const {
+  if (!(_mode & BetweenFaces) && !_discardValidFaces) return true;
+  const QORPolyFace* const face = GetFace(node);
+  if (!face) return true;
+  return !(_mode & BetweenFaces) && QORPolyBodyGeoServicesHelper::IsGeoValid(*face->GetSurface()) != S_OK;
+}
+
+bool QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst& first,
+                                            const QORBVHNodeConst& second) const {
+  if (!_areClose(first, second)) return false;
+  if (!(_mode & InsideFaces)) return true;
+  const QORPolyFace *const f = GetFace(first), *const g = GetFace(second);
+  return !f || !g || f == g;
+}
+
+std::vector<QORPolyBVHDescentSelf::Couple> QORPolyBVHDescentSelf::FindCouples(Poly::ThreadMode mode) const {
+  if (!_root || PolyPlacedBody{*_root, {}}.GetCellDimension() != 2) return {};
+  std::unique_lock<std::mutex> lock;
+  if (_mutex) lock = std::unique_lock<std::mutex>(*_mutex);
+
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
-    if (!areClose(a, b)) return false;
-    if (&a != &b) {
-      if (!(_mode & InsideFaces)) return true;
-      const QORPolyFace *const faceOfA = GetFace(a), *const faceOfB = GetFace(b);
-      return !faceOfA || !faceOfB || faceOfA == faceOfB;
-    }
-    // All couples inside a face lie below its node, paired with itself.
-    if (!(_mode & BetweenFaces) && !_discardValidFaces) return true;
-    const QORPolyFace* const face = a.IsLeaf() ? nullptr : GetFace(a);
-    return !face ||
-           (!(_mode & BetweenFaces) && QORPolyBodyGeoServicesHelper::IsGeoValid(*face->GetSurface()));
+    return !Break() && (&a == &b ? ContinueDescent(a) : ContinueDescent(a, b));
   };
   using Couples = std::vector<Couple>;
   const auto add = [](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Couples& couples) {
     couples.push_back({&a, &b});
   };
   Couples all;
-  for (const Couples& part : Poly::DescendPairs<Couples>(*_tree.GetRoot(), mayMeet, add, mode))
+  for (const Couples& part : Poly::DescendPairs<Couples>(*_root, mayMeet, add, mode))
     all.insert(all.end(), part.begin(), part.end());
   return all;
+}
+
+QORPolyBVHNodePairStack& QORPolyBVHDescentSelf::GetCouples() {
+  _couples.Empty();
+  FindFaceNodes();
+  for (const auto& [first, second] : FindCouples(Poly::CallingThread)) {
+    if (Break()) break;
+    ProcessLeafNodes(*first, *second);
+  }
+  _couples.SetFinish();
+  return _couples;
+}
+
+void QORPolyBVHDescentSelf::FindFaceNodes() {
+  if (!_root || !_faceNodes.IsEmpty()) return;
+  for (std::vector left{_root}; !left.empty();) {
+    const QORBVHNodeConst& node = *left.back();
+    left.pop_back();
+    if (IsFace(node))
+      _faceNodes.Insert(GetFace(node), &node);
+    else
+      for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+  }
+}
+
+void QORPolyBVHDescentSelf::ProcessLeafNodes(const QORBVHNodeConst& first, const QORBVHNodeConst& second) {
+  const QORPolyFace *const f = GetFace(first), *const g = GetFace(second);
+  const auto meshOf = [](const QORBVHNodeConst& leaf) {
+    return QORIPolyMesh::Cast(QORPolyBVHAttribute::Get(leaf)->GetSurface());
+  };
+  const auto nodeOf = [&](const QORPolyFace* face) {
+    return _faceNodes.Contains(face) ? *_faceNodes.Find(face) : nullptr;
+  };
+  QORPolyBVHNodePair pair;
+  pair.SetFirst(&first, meshOf(first));
+  pair.SetSecond(&second, meshOf(second));
+  pair.SetFirstUserData(nodeOf(f));
+  pair.SetSecondUserData(nodeOf(g));
+  pair.SetIndex1(f->GetIndex());
+  pair.SetIndex2(g->GetIndex());
+  _couples.Push(pair);
 }

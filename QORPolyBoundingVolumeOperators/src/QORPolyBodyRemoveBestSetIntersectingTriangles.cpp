@@ -11,7 +11,7 @@ namespace {
 constexpr double Clearance = 0.001;
 
 /// Which triangles of one face are in conflict with which.
-class Conflicts final : public QORPolyBodySelfClearanceObserver {
+class QORPolyBodyRemoveBestSetIntersectingTrianglesObserver final : public QORPolyBodySelfClearanceObserver {
  public:
   void AddClearance(QORCellId*, int first, const QORMathPoint&, QORCellId*, int second, const QORMathPoint&,
                     double) override {
@@ -78,7 +78,7 @@ HRESULT QORPolyBodyRemoveBestSetIntersectingTriangles::Run() {
     // Alone in a body, so that only conflicts inside the face are found.
     const auto alone = QORPolyBody::New();
     alone->MakeFace(face->GetSurface());
-    const auto conflicts = zul::MakeShared<Conflicts>();
+    const auto conflicts = zul::MakeShared<QORPolyBodyRemoveBestSetIntersectingTrianglesObserver>();
     QORPolyBodySelfClearance check(*alone);
     check.RegisterObserver(conflicts.get());
     check.ComputeCurvesAndTriangles();

@@ -1,5 +1,7 @@
 #include "QORPolyBodySelfCheck.h"
 
+#include <cmath>
+
 #include "PolySet.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySelfClearance.h"
@@ -16,20 +18,13 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
   const double reach = options & QORPolyIntersectionChecker::Clearance ? clearance : 0.0;
   QORPolyBVHDescentSelf descent(*tree, QORPolyBVHDescentSelf::AllCouples, reach);
   descent.DiscardValidFaces(discardValidFaces);
-  auto couples = descent.GetCouples(_mode);
-  if (!faces.IsEmpty()) {
-    QORSetOfPtr wanted;
-    for (const int position : faces) wanted.Insert(_body.GetFace(position));
-    const auto isWanted = [&](const QORBVHNodeConst* leaf) {
-      return wanted.Contains(QORPolyBVHDescentSelf::GetFace(*leaf));
-    };
-    std::erase_if(couples, [&](const auto& c) { return !isWanted(c.first) && !isWanted(c.second); });
-  }
+  QORSetOfInt wanted;
+  for (const int face : faces) wanted.Insert(face);
 
-  QORPolyIntersectionChecker checker(*tree, std::move(couples), _tolerance, *this);
+  QORPolyIntersectionChecker checker(descent.FindCouples(_mode), _tolerance, *this);
   checker.SetCheckerOptions(options);
   checker.SetClearance(clearance);
-  const int result = checker.Check();
+  const int result = checker.Check(faces.IsEmpty() ? nullptr : &wanted);
   if (FAILED(result)) return result;
   findings = result;
   _curves = checker.GetCurves();
@@ -48,6 +43,8 @@ HRESULT QORPolyBodySelfIntersector::Check(bool& intersects, const QORRawCollint&
 
 HRESULT QORPolyBodySelfClearance::Check(double clearance, int& findings) {
   using Checker = QORPolyIntersectionChecker;
-  return Run(_computeAll ? Checker::Clearance | Checker::Curves : Checker::AnyIntersection,
-             std::max(clearance, 0.0), false, {}, findings);
+  if (std::isnan(clearance)) return E_INVALIDARG;
+  return Run(
+      _computeAll ? Checker::Clearance | Checker::Curves | Checker::Outlines : Checker::AnyIntersection,
+      std::max(clearance, 0.0), false, {}, findings);
 }

@@ -2,19 +2,25 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyCurveFromBarsIterator.h"
+#include "QORPolyCurveListIterator.h"
 
 void QORPolyClashInterf::SwapInterferingObjects() {
-  QORIPolyInterference::SwapInterferingObjects();
+  QORPolyInterferenceImpl::SwapInterferingObjects();
   if (_inclusion == FirstInSecond || _inclusion == SecondInFirst)
     _inclusion = _inclusion == FirstInSecond ? SecondInFirst : FirstInSecond;
   _moving = _moving == FirstMoves ? SecondMoves : FirstMoves;
 }
 
 std::unique_ptr<QORIPolyCurveIterator> QORPolyClashInterf::GetIntersectionCurve() const {
-  if (_segments.empty()) return nullptr;
-  auto curves = std::make_unique<QORPolyCurveFromBarsIterator>();
-  for (const auto& [start, end] : _segments) curves->GetConcatenator().AddBar(start, end);
-  return curves;
+  if (!_curves) {
+    if (_segments.empty()) return nullptr;
+    QORPolyCurveFromBarsIterator joined;
+    for (const auto& [start, end] : _segments) joined.GetConcatenator().AddBar(start, end);
+    _curves = joined.GetConcatenator().GetCurveFactory();
+  }
+  std::vector<zul::SharedPtr<QORIPolyCurve>> curves;
+  for (_curves->Begin(); !_curves->End(); ++*_curves) curves.emplace_back(_curves->Get());
+  return std::make_unique<QORPolyCurveListIterator>(std::move(curves));
 }
 
 void QORPolyClashInterf::SetIntersection(QORIPolyMesh* mesh) {

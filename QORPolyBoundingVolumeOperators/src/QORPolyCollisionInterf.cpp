@@ -1,7 +1,7 @@
 #include "QORPolyCollisionInterf.h"
 
 void QORPolyCollisionInterf::SwapInterferingObjects() {
-  QORIPolyInterference::SwapInterferingObjects();
+  QORPolyInterferenceImpl::SwapInterferingObjects();
   for (std::vector<ContactPoint>* const points : {&_contacts, &_warnings})
     for (ContactPoint& point : *points) {
       point.point -= point.depth * point.direction;
@@ -18,4 +18,18 @@ void QORPolyCollisionInterf::GetPenetrationData(double& depth, QORMathVector& di
     direction += point.direction;
   }
   direction = direction.Normalized();
+}
+
+HRESULT QORPolyCollisionInterf::Get(const std::vector<ContactPoint>& points, unsigned i,
+                                    const ContactPoint*& found) {
+  found = i >= 1 && i <= points.size() ? &points[i - 1] : nullptr;
+  return found ? S_OK : E_FAIL;
+}
+
+HRESULT QORPolyCollisionInterf::Get(const std::vector<ContactPoint>& points, unsigned i,
+                                    QORMathPoint& point) {
+  const ContactPoint* found;
+  const HRESULT result = Get(points, i, found);
+  if (found) point = found->point;
+  return result;
 }

@@ -5,7 +5,7 @@
 #include "QORPolyMeshImpl.h"
 
 void QORPolyContactInterf::SwapInterferingObjects() {
-  QORIPolyInterference::SwapInterferingObjects();
+  QORPolyInterferenceImpl::SwapInterferingObjects();
   std::swap(_triangles[0], _triangles[1]);
   if (_points) std::swap((*_points)[0], (*_points)[1]);
 }

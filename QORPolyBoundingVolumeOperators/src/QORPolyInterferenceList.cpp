@@ -1,7 +1,6 @@
 #include "QORPolyInterferenceList.h"
 
 #include <algorithm>
-#include <tuple>
 
 void QORPolyInterferenceList::AddInterferences(QORPolyInterferenceList& other) {
   if (&other == this) return;
@@ -19,16 +18,19 @@ std::unique_ptr<QORIPolyInterference> QORPolyInterferenceList::RemoveInterferenc
   return removed;
 }
 
-void QORPolyInterferenceList::Sort() {
-  const auto keyOf = [](const std::unique_ptr<QORIPolyInterference>& interference) {
-    const QORMapOfBodyFaceToMesh& meshes = interference->GetFirstInterferingTriangles();
-    int nbTriangles = 0;
-    for (unsigned i = 0; i < meshes.Size(); ++i)
-      if (const auto& mesh = meshes.GetValue(i)) nbTriangles += mesh->GetNbTriangles();
-    return std::tuple(interference->GetFirstInterferingObjectId(),
-                      interference->GetSecondInterferingObjectId(), nbTriangles);
+int QORPolyInterferenceList::IdSort(const QORIPolyInterference* first, const QORIPolyInterference* second) {
+  const auto idsOf = [](const QORIPolyInterference* record) {
+    return std::pair(record->GetFirstInterferingObjectId(), record->GetSecondInterferingObjectId());
   };
-  std::ranges::stable_sort(_interferences, {}, keyOf);
+  const auto countTriangles = [](const QORIPolyInterference* record) {
+    int count = 0;
+    if (const QORMapOfBodyFaceToMesh* const meshes = record->GetFirstInterferingTriangles())
+      for (QORMapOfBodyFaceToMesh::Iterator face(*meshes); !face.End(); ++face)
+        if (face.GetMesh()) count += face.GetMesh()->GetNbTriangles();
+    return count;
+  };
+  if (idsOf(first) != idsOf(second)) return idsOf(first) < idsOf(second) ? -1 : 1;
+  return countTriangles(first) - countTriangles(second);
 }
 
 void QORPolyInterferenceList::Sort(Comparison comparison) {

@@ -1,17 +1,30 @@
 #include "QORPolyIntersectionChecker.h"
 
 #include <map>
-#include <mutex>
 
-#include "CoupleExaminer.h"
 #include "QORPolyCurveFromBarsIterator.h"
+#include "QORPolyIntersectionCheckerJob.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshImpl.h"
 
 std::atomic<int> QORPolyIntersectionChecker::CoupleData::nbintersectglobal = 0;
 std::atomic<int> QORPolyIntersectionChecker::CoupleData::nbcontactglobal = 0;
+std::atomic<double> QORPolyIntersectionChecker::CoupleData::intersecttime = 0.0;
+std::atomic<double> QORPolyIntersectionChecker::CoupleData::contacttime = 0.0;
 
 namespace {
+
+using CoupleData = QORPolyIntersectionChecker::CoupleData;
+using Faces = std::pair<const QORPolyFace*, const QORPolyFace*>;
+
+Faces InOrder(const QORPolyFace* f, const QORPolyFace* g) {
+  return g->GetTag() < f->GetTag() ? Faces(g, f) : Faces(f, g);
+}
+
+Faces GetFaces(const QORPolyIntersectionChecker::Couple& couple) {
+  return InOrder(QORPolyBVHDescentSelf::GetFace(*couple.first),
+                 QORPolyBVHDescentSelf::GetFace(*couple.second));
+}
 
 /// The corners of both triangles.
 QORListValQORMathPoint GetCorners(const FoundPair& pair) {
@@ -113,77 +126,171 @@ class FaceCouples {
   std::map<std::pair<unsigned, unsigned>, Couple> _couples;
 };
 
-/// Tells everybody how far a check is and remembers whether somebody wants it to stop.
-class Reporter {
- public:
-  Reporter(const QORPolyBodySelfClearanceObserver::List& observers, QORProgressCallback* progress, int total)
-      : _observers(observers), _progress(progress), _total(total) {}
-
-  /// So much more is done. Any thread may call it.
-  void Add(int count) {
-    if (!_progress && _observers.IsEmpty()) return;
-    const std::lock_guard lock(_mutex);
-    _done += count;
-    _observers.Tell([&](QORPolyBodySelfClearanceObserver& observer) {
-      if (!_stop && observer.Progress(_done, _total) != 0) _stop = true;
-    });
-    if (!_stop && _progress && !_progress->SetProgress(_done, _total)) _stop = true;
-  }
-  bool MustStop() const { return _stop; }
-
- private:
-  const QORPolyBodySelfClearanceObserver::List& _observers;
-  QORProgressCallback* _progress;
-  std::mutex _mutex;
-  std::atomic<bool> _stop = false;
-  int _done = 0, _total;
-};
-
 }  // namespace
 
-int QORPolyIntersectionChecker::Check() {
-  _curves.reset();
-  _triangles.Reset();
-  _faceCouples.Reset();
+/// One check under way.
+class QORPolyIntersectionChecker::Examination {
+ public:
+  Examination(const QORPolyIntersectionChecker& checker, std::size_t nbCouples)
+      : _checker(checker),
+        _total(static_cast<int>(nbCouples) * (checker._options & Clearance ? 2 : 1)),
+        _faceCouples(checker._options),
+        _curves(std::make_unique<QORPolyCurveFromBarsIterator>(checker._tolerance.GetLengthEpsilon())) {}
 
-  constexpr std::size_t Stretch = 64;
-  std::vector<std::vector<FoundPair>> parts((_couples.size() + Stretch - 1) / Stretch);
-  std::atomic<bool> isDecided = false;
-  Reporter reporter(_observers, _progress.get(), static_cast<int>(_couples.size()));
-  const auto examine = [&](std::size_t begin, std::size_t end, unsigned) {
-    if (isDecided || reporter.MustStop()) return;
-    CoupleExaminer examiner(_tree, _options & Clearance ? _clearance : -1.0, _tolerated);
-    std::vector<FoundPair>& pairs = parts[begin / Stretch];
-    for (std::size_t i = begin; i < end && !isDecided; ++i) {
-      examiner.Examine(_couples[i], pairs);
-      if (_options == AnyIntersection && !pairs.empty()) isDecided = true;
+  /// Bits of Finding, or E_ABORT.
+  int Run(std::vector<Couple> couples, Outputs& outputs) {
+    if (!Advance(0) || !RunPass(std::nullopt, couples)) return E_ABORT;
+    if (_checker._options & Clearance) {
+      std::vector<Couple> open = couples;
+      _done += static_cast<int>(std::erase_if(open, [&](const Couple& couple) { return IsSettled(couple); }));
+      if (!RunPass(_checker.GetClearance(), open)) return E_ABORT;
+      outputs.examined[1] = std::move(open);
     }
-    const int count = static_cast<int>(end - begin);
-    CoupleData::nbintersectglobal += count;
-    if (_options & Clearance) CoupleData::nbcontactglobal += count;
-    reporter.Add(count);
-  };
-  reporter.Add(0);
-  Poly::ForEachRange(_couples.size(), Stretch, examine, _mode);
-  if (reporter.MustStop()) return E_ABORT;
-  if (_options == AnyIntersection) return isDecided ? Intersection : 0;
+    outputs.examined[0] = std::move(couples);
+    outputs.states = std::move(_states);
+    if (_checker._options & Curves && _findings & Intersection) outputs.curves = std::move(_curves);
+    outputs.triangles = _triangles;
+    outputs.faceCouples = _faceCouples.Take();
+    return _findings;
+  }
 
-  int findings = 0;
-  FaceCouples faceCouples(_options);
-  auto curves = std::make_unique<QORPolyCurveFromBarsIterator>(_tolerance.GetLengthEpsilon());
-  const auto triangles = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  for (const Finding finding : {Intersection, TooClose})
-    for (const std::vector<FoundPair>& part : parts)
-      for (const FoundPair& pair : part) {
-        if ((pair.kind == FoundPair::TooClose) != (finding == TooClose)) continue;
-        findings |= finding;
-        Tell(_observers, pair);
-        faceCouples.Add(pair);
-        if (finding == TooClose) AddTriangles(pair, *triangles);
-        if (_options & Curves) AddBars(pair, curves->GetConcatenator());
-      }
-  if (_options & Curves && findings & Intersection) _curves = std::move(curves);
-  if (findings & TooClose) _triangles = triangles;
-  _faceCouples = faceCouples.Take();
-  return findings;
+ private:
+  /// One thread takes a stretch of couples at a time. After each round of stretches the calling thread tells
+  /// what they found, in their order.
+  static constexpr std::size_t Stretch = 32, Round = 512 * Stretch;
+
+  /// Leaves the couples that it got to. False when it was stopped.
+  bool RunPass(std::optional<double> clearance, std::vector<Couple>& couples) {
+    if (_checker._startTimer) _checker._startTimer();
+    std::size_t done = 0;
+    for (std::size_t size = Round / 16; done < couples.size() && !IsDecided();
+         size = std::min(2 * size, Round)) {
+      const auto round = std::span(couples).subspan(done, std::min(size, couples.size() - done));
+      (clearance ? CoupleData::nbcontactglobal : CoupleData::nbintersectglobal) +=
+          static_cast<int>(round.size());
+      done += round.size();
+      if (!RunRound(clearance, round)) return false;
+    }
+    couples.resize(done);
+    if (_checker._readTimer)
+      (clearance ? CoupleData::contacttime : CoupleData::intersecttime) = _checker._readTimer();
+    return true;
+  }
+
+  bool RunRound(std::optional<double> clearance, std::span<const Couple> couples) {
+    std::vector<std::vector<FoundPair>> parts((couples.size() + Stretch - 1) / Stretch);
+    const auto examine = [&](std::size_t begin, std::size_t end, unsigned) {
+      QORPolyIntersectionCheckerJob job(clearance, _checker._tolerated);
+      for (std::size_t i = begin; i < end; ++i) job.Check(couples[i], parts[begin / Stretch]);
+    };
+    Poly::ForEachRange(couples.size(), Stretch, examine, _checker._mode);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+      for (const FoundPair& pair : parts[i]) Record(pair);
+      if (!Advance(std::min(Stretch, couples.size() - i * Stretch))) return false;
+    }
+    return true;
+  }
+
+  void Record(const FoundPair& pair) {
+    const Faces faces = InOrder(pair.faces[0], pair.faces[1]);
+    _states.Insert(faces, {});
+    CoupleData::State& state = _states.Find(faces)->state;
+    if (pair.kind == FoundPair::Tolerated) {
+      state = std::max(state, CoupleData::Touching);
+      return;
+    }
+    const bool meets = pair.kind != FoundPair::TooClose;
+    if (state != CoupleData::Intersecting) state = meets ? CoupleData::Intersecting : CoupleData::TooClose;
+    _findings |= meets ? Intersection : TooClose;
+    if (_checker._options == AnyIntersection) return;
+
+    Tell(_checker._observers, pair);
+    _faceCouples.Add(pair);
+    if (_checker._options & Curves) AddBars(pair, _curves->GetConcatenator());
+    if (meets) return;
+    if (!_triangles) _triangles = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+    AddTriangles(pair, *_triangles);
+  }
+
+  /// Nothing that is still to come can change the answer.
+  bool IsDecided() const { return _checker._options == AnyIntersection && _findings != 0; }
+
+  /// Faces that touch or meet are close anyway.
+  bool IsSettled(const Couple& couple) const {
+    const CoupleData* const data = _states.IsEmpty() ? nullptr : _states.Find(GetFaces(couple));
+    return data && (data->state == CoupleData::Touching || !(_checker._options & Outlines));
+  }
+
+  /// Tells everybody that so many more couples are done. False when somebody wants the check to stop.
+  bool Advance(std::size_t count) {
+    _done += static_cast<int>(count);
+    bool goesOn = true;
+    _checker._observers.Tell(
+        [&](auto& observer) { goesOn = goesOn && observer.Progress(_done, _total) == 0; });
+    return goesOn && (!_checker._progress || _checker._progress->SetProgress(_done, _total));
+  }
+
+  const QORPolyIntersectionChecker& _checker;
+  int _done = 0, _total;
+  int _findings = 0;
+  MapOfCouplesToData _states;
+  FaceCouples _faceCouples;
+  std::unique_ptr<QORPolyCurveFromBarsIterator> _curves;
+  zul::SharedPtr<QORPolyMeshImpl> _triangles;
+};
+
+int QORPolyIntersectionChecker::Check(const QORSetOfInt* faces) {
+  _outputs = Outputs();
+  CoupleData::intersecttime = CoupleData::contacttime = 0.0;
+  if (_stack) ReadStack();
+  std::vector<Couple> couples = SelectCouples(faces);
+  Examination examination(*this, couples.size());
+  return examination.Run(std::move(couples), _outputs);
+}
+
+void QORPolyIntersectionChecker::ReadStack() {
+  if (_descent) _descent->GetCouples();
+  _couples.clear();
+  const Poly::BoxOverlap areClose(_options & Clearance ? GetClearance() : 0.0);
+  using Couples = std::vector<Couple>;
+  const auto add = [](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Couples& couples) {
+    if (QORPolyBVHDescentSelf::GetFace(a) && QORPolyBVHDescentSelf::GetFace(b)) couples.push_back({&a, &b});
+  };
+  for (QORPolyBVHNodePair pair; _stack->Pop(pair) == S_OK;) {
+    const QORBVHNodeConst *const a = pair.GetFirstNode(), *const b = pair.GetSecondNode();
+    if (!a || !b) continue;
+    if (a->IsLeaf() && b->IsLeaf()) {
+      add(*a, *b, _couples);
+      continue;
+    }
+    // A descent of the caller's own may end above the leaves.
+    for (const Couples& part : a == b ? Poly::DescendPairs<Couples>(*a, areClose, add, _mode)
+                                      : Poly::DescendPairs<Couples>(*a, *b, areClose, add, _mode))
+      _couples.insert(_couples.end(), part.begin(), part.end());
+  }
+  _stack->Reset();
+}
+
+std::vector<QORPolyIntersectionChecker::Couple> QORPolyIntersectionChecker::SelectCouples(
+    const QORSetOfInt* faces) const {
+  std::vector<Couple> couples = _couples;
+  if (faces || _validFaces)
+    std::erase_if(couples, [&](const Couple& couple) {
+      const auto [f, g] = GetFaces(couple);
+      return (faces && !faces->Contains(f->GetIndex()) && !faces->Contains(g->GetIndex())) ||
+             (_validFaces && f == g && _validFaces->Contains(f));
+    });
+  return couples;
+}
+
+QORPolyIntersectionChecker::MapOfCouplesToData QORPolyIntersectionChecker::GetMapOfCouplesToData() const {
+  MapOfCouplesToData map = _outputs.states;
+  for (const int pass : {0, 1})
+    for (const Couple& couple : _outputs.examined[pass]) {
+      const Faces faces = GetFaces(couple);
+      map.Insert(faces, {});
+      CoupleData& data = *map.Find(faces);
+      ++(pass == 0 ? data.nbIntersectionExaminations : data.nbContactExaminations);
+    }
+  return map;
 }

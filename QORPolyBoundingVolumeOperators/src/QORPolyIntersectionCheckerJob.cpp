@@ -1,9 +1,10 @@
-#include "CoupleExaminer.h"
+#include "QORPolyIntersectionCheckerJob.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "QORIPolySurfaceVertexFacetNeighborhood.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyMathGeoUtil.h"
 #include "QORPolyTriangleClashSegment.h"
@@ -35,30 +36,36 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 
 }  // namespace
 
-CoupleExaminer::CoupleExaminer(const QORBVHTree& tree, double clearance, Tolerated tolerated)
-    : _tree(tree),
-      _clearance(clearance),
-      _areClose(std::max(clearance, 0.0)),
+QORPolyIntersectionCheckerJob::QORPolyIntersectionCheckerJob(std::optional<double> clearance,
+                                                             Tolerated tolerated)
+    : _clearance(clearance),
+      _areClose(clearance.value_or(0.0)),
       _tolerated(tolerated),
       _intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)) {}
 
-void CoupleExaminer::Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs) {
+void QORPolyIntersectionCheckerJob::Check(const QORPolyBVHDescentSelf::Couple& couple,
+                                          std::vector<FoundPair>& pairs) {
   const bool isOneLeaf = couple.first == couple.second;
   Load(*couple.first, *couple.second, _first);
   if (!isOneLeaf) Load(*couple.second, *couple.first, _second);
   const std::vector<Triangle>& second = isOneLeaf ? _first : _second;
   for (std::size_t i = 0; i < _first.size(); ++i)
-    for (std::size_t j = isOneLeaf ? i + 1 : 0; j < second.size(); ++j)
-      if (_areClose(_first[i].box, second[j].box)) Examine(_first[i], second[j], pairs);
+    for (std::size_t j = isOneLeaf ? i + 1 : 0; j < second.size(); ++j) {
+      if (!_areClose(_first[i].box, second[j].box)) continue;
+      if (_clearance)
+        TestForContact(_first[i], second[j], pairs);
+      else
+        TestForIntersection(_first[i], second[j], pairs);
+    }
 }
 
-void CoupleExaminer::Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other,
-                          std::vector<Triangle>& triangles) {
+void QORPolyIntersectionCheckerJob::Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other,
+                                         std::vector<Triangle>& triangles) {
   triangles.clear();
   QORPolyFace* const face = QORPolyBVHDescentSelf::GetFace(leaf);
   if (!face) return;
   const QORIPolyMesh& mesh = *face->GetMesh();
-  for (const QORBVHItem& item : _tree.GetItems(leaf)) {
+  for (const QORBVHItem& item : QORPolyBVHAttribute::Get(leaf)->GetItems()) {
     if (!_areClose(item.box, other.GetBox())) continue;
     Triangle& triangle = triangles.emplace_back();
     triangle.face = face;
@@ -69,31 +76,40 @@ void CoupleExaminer::Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& ot
   }
 }
 
-void CoupleExaminer::Examine(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs) {
-  FoundPair pair{{}, {a.face, b.face}, {a.number, b.number}, {}, 0};
-  if (_intersector.Intersect(a.corners, b.corners) > QORPolyTriangleIntersector::Nothing) {
-    int count;
-    const Place* const first = _intersector.GetIntersectionPoints(count);
-    const Places places(first, count);
-    if (AreJoined(a, b, places) || IsTolerated(a, b, places)) return;
-    pair.kind = count == 1 ? FoundPair::AtPoint : count == 2 ? FoundPair::AlongSegment : FoundPair::OverArea;
-    for (int i = 0; i < count && count <= 2; ++i)
-      pair.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
-    pairs.push_back(pair);
-  } else if (double square;
-             _clearance >= 0 &&
-             QORPolyMathGeoUtil::FastTriangleToTriangleContact(a.corners, b.corners, _clearance * _clearance,
-                                                               square, pair.points[0], pair.points[1]) &&
-             !AreNeighbours(a, b)) {
-    pair.kind = FoundPair::TooClose;
-    pair.distance = std::sqrt(square);
-    pairs.push_back(pair);
-  }
+void QORPolyIntersectionCheckerJob::TestForIntersection(const Triangle& a, const Triangle& b,
+                                                        std::vector<FoundPair>& pairs) {
+  if (_intersector.Intersect(a.corners, b.corners) <= QORPolyTriangleIntersector::Nothing) return;
+  int count;
+  const Place* const first = _intersector.GetIntersectionPoints(count);
+  const Places places(first, count);
+  if (AreJoined(a, b, places)) return;
+  const FoundPair::Kind kind = IsTolerated(a, b, places) ? FoundPair::Tolerated
+                               : count == 1              ? FoundPair::AtPoint
+                               : count == 2              ? FoundPair::AlongSegment
+                                                         : FoundPair::OverArea;
+  FoundPair pair{kind, {a.face, b.face}, {a.number, b.number}, {}, 0};
+  for (int i = 0; i < count && count <= 2; ++i)
+    pair.points[i] = QORPolyTriangleClashSegment::GetPoint(places[i], a.corners, b.corners);
+  pairs.push_back(pair);
+}
+
+void QORPolyIntersectionCheckerJob::TestForContact(const Triangle& a, const Triangle& b,
+                                                   std::vector<FoundPair>& pairs) {
+  // Most triangles that are close are neighbours in one mesh, which is quickly told.
+  if (a.face == b.face && std::ranges::find_first_of(a.vertices, b.vertices) != std::end(a.vertices)) return;
+  QORMathPoint onA, onB;
+  double square;
+  if (QORPolyMathGeoUtil::FastTriangleToTriangleContact(a.corners, b.corners, *_clearance * *_clearance,
+                                                        square, onA, onB) &&
+      !AreNeighbours(a, b) &&
+      _intersector.Intersect(a.corners, b.corners) <= QORPolyTriangleIntersector::Nothing)
+    pairs.push_back(
+        {FoundPair::TooClose, {a.face, b.face}, {a.number, b.number}, {onA, onB}, std::sqrt(square)});
 }
 
 /// Whether the points in which two triangles meet are a corner or a bar that joins them. Two triangles of one
 /// mesh with the same three vertices count as joined, too.
-bool CoupleExaminer::AreJoined(const Triangle& a, const Triangle& b, Places places) {
+bool QORPolyIntersectionCheckerJob::AreJoined(const Triangle& a, const Triangle& b, Places places) {
   int v[3], w[3];
   bool areOneInMesh = a.face == b.face;
   for (std::size_t i = 0; i < places.size(); ++i) {
@@ -107,7 +123,7 @@ bool CoupleExaminer::AreJoined(const Triangle& a, const Triangle& b, Places plac
   return places.size() == 2 && AreOneBar(*a.face, v, *b.face, w);
 }
 
-bool CoupleExaminer::IsTolerated(const Triangle& a, const Triangle& b, Places places) const {
+bool QORPolyIntersectionCheckerJob::IsTolerated(const Triangle& a, const Triangle& b, Places places) const {
   if (_tolerated == QORPolySelfCheckSettings::Nothing) return false;
   const auto isOnBorder = [](const Triangle& triangle, const Place& place, int side) {
     return place.GetKind(side) == Place::Corner &&
@@ -126,7 +142,7 @@ bool CoupleExaminer::IsTolerated(const Triangle& a, const Triangle& b, Places pl
          (nbOnBorderOfA == nbCorners || nbOnBorderOfB == nbCorners);
 }
 
-bool CoupleExaminer::AreNeighbours(const Triangle& a, const Triangle& b) {
+bool QORPolyIntersectionCheckerJob::AreNeighbours(const Triangle& a, const Triangle& b) {
   for (const int v : a.vertices)
     for (const int w : b.vertices)
       if (AreOnePoint(*a.face, v, *b.face, w)) return true;

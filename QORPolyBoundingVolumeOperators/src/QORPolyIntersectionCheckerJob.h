@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -11,7 +12,7 @@
 
 /// Two triangles of a body that meet or are too close.
 struct FoundPair {
-  enum Kind { AtPoint, AlongSegment, OverArea, TooClose } kind;
+  enum Kind { AtPoint, AlongSegment, OverArea, Tolerated, TooClose } kind;
   QORPolyFace* faces[2];
   int triangles[2];
   /// The common point, the ends of the segment, nothing for an area; else the closest points.
@@ -20,12 +21,12 @@ struct FoundPair {
 };
 
 /// Tests the triangles of couple after couple, on one thread.
-class CoupleExaminer {
+class QORPolyIntersectionCheckerJob {
  public:
   using Tolerated = QORPolySelfCheckSettings::Tolerated;
-  /// Without a clearance it is negative.
-  CoupleExaminer(const QORBVHTree& tree, double clearance, Tolerated tolerated);
-  void Examine(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs);
+  /// Without a clearance it finds the triangles that meet; with one, those others that are too close.
+  QORPolyIntersectionCheckerJob(std::optional<double> clearance, Tolerated tolerated);
+  void Check(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs);
 
  private:
   struct Triangle {
@@ -39,13 +40,13 @@ class CoupleExaminer {
 
   /// The triangles of a leaf that come near the other one.
   void Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other, std::vector<Triangle>& triangles);
-  void Examine(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
+  void TestForIntersection(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
+  void TestForContact(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
   static bool AreJoined(const Triangle& a, const Triangle& b, Places places);
   bool IsTolerated(const Triangle& a, const Triangle& b, Places places) const;
   static bool AreNeighbours(const Triangle& a, const Triangle& b);
 
-  const QORBVHTree& _tree;
-  double _clearance;
+  std::optional<double> _clearance;
   Poly::BoxOverlap _areClose;
   Tolerated _tolerated;
   QORPolyTriangleIntersector _intersector;

@@ -2,21 +2,22 @@
 
 #include "Bodies.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyTypedInterferenceList.h"
+#include "QORPolyInterfListOf.h"
 
 namespace {
 
-QORMapOfBodyFaceToMesh Triangles(int count) {
+std::unique_ptr<QORMapOfBodyFaceToMesh> Triangles(int count) {
   test::Soup soup = test::Box({0, 0, 0}, {1, 1, 1});
   soup.triangles.resize(count);
-  QORMapOfBodyFaceToMesh map;
-  map.Insert({nullptr, nullptr}, test::MakeMesh(soup));
+  auto map = std::make_unique<QORMapOfBodyFaceToMesh>();
+  EXPECT_EQ(map->Insert(nullptr, nullptr, test::MakeMesh(soup).get()), S_OK);
+  EXPECT_EQ(map->Insert(nullptr, nullptr, nullptr), S_FALSE);
   return map;
 }
 
 TEST(Interference, ListsAreSortedAndShowOneKindOnly) {
   const auto list = zul::MakeShared<QORPolyInterferenceList>();
-  const auto add = [&](std::unique_ptr<QORIPolyInterference> record, int nbTriangles) {
+  const auto add = [&](std::unique_ptr<QORPolyInterferenceImpl> record, int nbTriangles) {
     record->SetFirstInterferingTriangles(Triangles(nbTriangles));
     list->AddInterference(std::move(record));
   };
@@ -31,21 +32,22 @@ TEST(Interference, ListsAreSortedAndShowOneKindOnly) {
   using enum QORIPolyInterference::InterferenceType;
   EXPECT_EQ(types, (std::vector{Contact, Clearance, Clash}));
 
-  const QORPolyClashInterfList clashes(list);
+  const QORPolyClashInterfList clashes(*list);
   ASSERT_EQ(clashes.Size(), 1);
   const QORPolyClashInterf& clash = *clashes.GetIterator();
   EXPECT_EQ(clash.GetFirstInterferingObjectId(), 1);
   EXPECT_EQ(clash.GetSecondObjectAccuracy(), 0.3);
-  EXPECT_TRUE(clash.GetFirstInterferingTriangles().IsEmpty());
-  EXPECT_EQ(clash.GetSecondInterferingTriangles().Size(), 1u);
-  EXPECT_EQ(QORPolyContactInterfList(list).Size(), 1) << "a clearance is no contact";
+  EXPECT_EQ(clash.GetFirstInterferingTriangles(), nullptr);
+  EXPECT_EQ(clash.GetSecondInterferingTriangles()->Size(), 1u);
+  EXPECT_EQ(QORPolyContactInterfList(*list).Size(), 1) << "a clearance is no contact";
 
   const auto other = zul::MakeShared<QORPolyInterferenceList>();
   other->AddInterferences(*list);
   EXPECT_EQ(list->Size(), 0);
   EXPECT_EQ(other->RemoveInterference(&clash).get(), &clash);
   EXPECT_EQ(other->RemoveInterference(&clash), nullptr);
-  EXPECT_EQ(other->Size(), 2);
+  EXPECT_EQ(other->RemoveAllInterferences().size(), 2u);
+  EXPECT_EQ(other->Size(), 0);
 }
 
 /// What belongs to an object follows it when the objects change places.
@@ -84,9 +86,11 @@ TEST(Interference, KeepsItsMeaningWhenTheObjectsAreSwapped) {
   collision.GetPenetrationData(depth, direction);
   EXPECT_EQ(depth, 1);
   EXPECT_EQ(direction, QORMathVector(0, 0, -1));
-  EXPECT_EQ(collision.GetContactPoint(1)->point, QORMathPoint(0, 0, 0.5));
-  EXPECT_EQ(collision.GetContactPoint(1)->first, 8);
-  EXPECT_EQ(collision.GetContactPoint(3), nullptr);
+  const QORPolyCollisionInterf::ContactPoint* contact = nullptr;
+  ASSERT_EQ(collision.GetContactPoint(1, contact), S_OK);
+  EXPECT_EQ(contact->point, QORMathPoint(0, 0, 0.5));
+  EXPECT_EQ(contact->first, 8);
+  EXPECT_EQ(collision.GetContactPoint(3, first), E_FAIL);
 
   QORPolyACMInterf acm(1, 2, 0, 0);
   acm.AddTriangleFirstObject({{}, 2.0, true, 1});
@@ -95,6 +99,25 @@ TEST(Interference, KeepsItsMeaningWhenTheObjectsAreSwapped) {
   EXPECT_EQ(acm.GetAreaFirstObject(), 0);
   EXPECT_EQ(acm.GetAreaSecondObject(), 5);
   EXPECT_EQ(acm.GetTriangleSecondObject(2).area, 3);
+}
+
+TEST(Interference, ClashesKeepTheCurvesThatTheyGave) {
+  QORPolyClashInterf clash(1, 2, 0, 0);
+  EXPECT_EQ(clash.GetIntersectionCurve(), nullptr);
+  clash.AddIntersectionSegment({0, 0, 0}, {1, 0, 0});
+  clash.AddIntersectionSegment({1, 2, 0}, {1, 0, 0});
+  double length = 0;
+  for (auto segment = clash.GetSegmentIterator(); !segment.End(); ++segment) {
+    QORMathPoint start, end;
+    segment.GetSegment(start, end);
+    length += start.DistanceTo(end);
+  }
+  EXPECT_EQ(length, 3);
+  EXPECT_EQ(clash.GetIntersectionCurve()->Get()->GetNbVertices(), 3);
+  clash.RemoveIntersectionCurves();
+  EXPECT_EQ(clash.GetIntersectionCurve()->Get()->GetNbVertices(), 3);
+  clash.SetCurveIterator(nullptr);
+  EXPECT_EQ(clash.GetIntersectionCurve(), nullptr);
 }
 
 TEST(Interference, ClashesKnowTheSpaceThatBothObjectsFill) {

@@ -96,10 +96,10 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
     using Clash = QORPolyBodySimpleClashOper;
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(part.body.get());
     for (const int mode : {QORPolyBVHDescentSelf::BetweenFaces, QORPolyBVHDescentSelf::InsideFaces}) {
-      QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, mode, clearance).GetCouples(),
-                                         QORGetDefaultTolerance());
-      checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections |
-                                QORPolyIntersectionChecker::Clearance);
+      QORPolyBVHDescentSelf descent(*tree, mode, clearance);
+      QORPolyIntersectionChecker checker(descent.GetInitCouples(), QORGetDefaultTolerance());
+      checker.CouplesComputerToCallBack(&descent);
+      checker.SetCheckerOptions(QORPolyIntersectionChecker::Outlines | QORPolyIntersectionChecker::Clearance);
       checker.SetClearance(clearance);
       const auto some = zul::MakeShared<Collector>(part);
       checker.RegisterObserver(some.get());
@@ -148,8 +148,7 @@ TEST(SelfCheck, GivesEachPairOfFacesItsCurves) {
   for (int face = 0; face < 3; ++face) faceOf.insert(faceOf.end(), 12, face);
   const auto body = test::MakeBody(test::Together(boxes), faceOf);
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
-  QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree).GetCouples(),
-                                     QORGetDefaultTolerance());
+  QORPolyIntersectionChecker checker(QORPolyBVHDescentSelf(*tree).FindCouples(), QORGetDefaultTolerance());
   checker.SetCheckerOptions(QORPolyIntersectionChecker::AllIntersections |
                             QORPolyIntersectionChecker::Curves);
   EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::Intersection);
@@ -166,12 +165,67 @@ TEST(SelfCheck, GivesEachPairOfFacesItsCurves) {
   EXPECT_EQ(lengths.at({1, 3}), 0);
 }
 
+/// Face 1 is a floor. Face 2 runs through it and also comes close, face 3 hovers above it, face 4 crosses
+/// itself far away.
+TEST(SelfCheck, SumsUpByPairsOfFaces) {
+  using Checker = QORPolyIntersectionChecker;
+  const auto flat = [](double x, double z) {
+    return test::Soup{{{x, 0, z}, {x + 3, 0, z}, {x, 4, z}}, {{0, 1, 2}}};
+  };
+  const auto upright = [](double x) { return test::Soup{{{x, 1, -1}, {x, 1, 1}, {x, 2, 1}}, {{0, 1, 2}}}; };
+  const auto body = QORPolyBody::New();
+  for (const test::Soup& face :
+       {test::Together({flat(0, 0), flat(10, 0), flat(20, 0)}), test::Together({upright(1), flat(10, 0.5)}),
+        flat(20, 0.5), test::Together({flat(90, 0), upright(91)})})
+    body->MakeFace(test::MakeMesh(face).get());
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  QORPolyBVHDescentSelf descent(*tree->GetRoot(), QORPolyBVHDescentSelf::AllCouples, 1.0);
+  const int nbCouples = descent.GetCouples().FullSize();
+  QORPolyBVHNodePairStack& couples = descent.GetCouples();
+  EXPECT_EQ(couples.FullSize(), nbCouples);
+  for (QORPolyBVHNodePair pair; couples.Pop(pair) == S_OK;) {
+    EXPECT_TRUE(QORPolyBVHDescentSelf::IsFace(*pair.GetFirstUserData()));
+    EXPECT_EQ(pair.GetSecondUserMesh(), body->GetFace(pair.GetIndex2())->GetMesh());
+    EXPECT_EQ(pair.GetFirstMesh()->GetNbTriangles(), pair.GetFirstUserMesh()->GetNbTriangles());
+  }
+  couples.Reset();
+
+  Checker checker(couples, QORGetDefaultTolerance());
+  checker.SetContactTolerance(0.3);
+  checker.SetTimerCallbacks(nullptr, [] { return 7.0; });
+  for (const int outlines : {0, 8}) {
+    checker.SetCheckerOptions(Checker::Clearance | outlines);
+    EXPECT_EQ(checker.Check(), Checker::Intersection | Checker::TooClose);
+    EXPECT_EQ(checker.GetTriangles()->GetNbTriangles(), outlines ? 4 : 2);
+    const auto map = checker.GetMapOfCouplesToData();
+    const auto dataOf = [&](int f, int g) { return *map.Find({body->GetFace(f), body->GetFace(g)}); };
+    EXPECT_EQ(dataOf(1, 1).state, Checker::CoupleData::Apart);
+    EXPECT_EQ(dataOf(1, 2).state, Checker::CoupleData::Intersecting);
+    EXPECT_EQ(dataOf(1, 2).nbContactExaminations, outlines ? 1 : 0);
+    EXPECT_EQ(dataOf(1, 3).state, Checker::CoupleData::TooClose);
+  }
+  EXPECT_EQ(Checker::CoupleData::contacttime, 7.0);
+
+  QORSetOfInt last;
+  last.Insert(4);
+  EXPECT_EQ(checker.Check(&last), Checker::Intersection);
+  QORSetOfPtr valid;
+  valid.Insert(body->GetFace(4));
+  checker.SetSetOfValidFaces(&valid);
+  EXPECT_EQ(checker.Check(&last), 0);
+
+  QORPolyBVHNodePair all;
+  all.SetFirst(tree->GetRoot(), nullptr), all.SetSecond(tree->GetRoot(), nullptr);
+  couples.Empty(), couples.Push(all), couples.SetFinish();
+  EXPECT_EQ(checker.Check(), Checker::Intersection | Checker::TooClose) << "pairs need not be leaves";
+}
+
 TEST(SelfCheck, OutlinesWhatIsTooClose) {
   const auto body = QORPolyBody::New();
   for (const double z : {0.0, 0.5, 3.0})
     body->MakeFace(test::MakeMesh({{{0, 0, z}, {3, 0, z}, {0, 4, z}}, {{0, 1, 2}}}).get());
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
-  QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree, 0, 1.0).GetCouples(),
+  QORPolyIntersectionChecker checker(QORPolyBVHDescentSelf(*tree, 0, 1.0).FindCouples(),
                                      QORGetDefaultTolerance());
   checker.SetCheckerOptions(QORPolyIntersectionChecker::Clearance | QORPolyIntersectionChecker::Outlines);
   checker.SetClearance(1.0);
@@ -256,6 +310,13 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
     check.DiscardFreeBars();
     ASSERT_EQ(check.Check(intersects), S_OK);
     EXPECT_EQ(intersects, body == twice) << "free borders may touch, not overlap";
+
+    QORPolyBodySelfClearance clearance(*body);
+    clearance.ComputeCurvesAndTriangles();
+    clearance.DiscardFreeBars();
+    int findings = -1;
+    ASSERT_EQ(clearance.Check(0.01, findings), S_OK);
+    EXPECT_EQ(findings, body == twice) << "what may touch is not too close";
   }
 }
 
@@ -266,8 +327,7 @@ TEST(SelfCheck, PassesOverTrianglesThatMeetAtABorder) {
     body->MakeFace(test::MakeMesh({{{-9, -9, 0}, {9, -9, 0}, {0, 9, 0}}, {{0, 1, 2}}}).get());
     body->MakeFace(test::MakeMesh({{{0, 0, height}, {1, 0, 1}, {1, 0, -1}}, {{0, 1, 2}}}).get());
     const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
-    QORPolyIntersectionChecker checker(*tree, QORPolyBVHDescentSelf(*tree).GetCouples(),
-                                       QORGetDefaultTolerance());
+    QORPolyIntersectionChecker checker(QORPolyBVHDescentSelf(*tree).FindCouples(), QORGetDefaultTolerance());
     EXPECT_EQ(checker.Check(), QORPolyIntersectionChecker::Intersection);
     checker.DiscardEdgeTriangles();
     EXPECT_EQ(checker.Check(), height == 0.0 ? 0 : QORPolyIntersectionChecker::Intersection);
@@ -342,6 +402,34 @@ class Jealous final : public QORPolyBodySelfClearanceObserver {
   List& _list;
   QORPolyBodySelfClearanceObserver* _other;
 };
+
+TEST(ObserverChain, HoldsItsMembersAndIsToldAsAWhole) {
+  using Observer = QORPolyBodySelfClearanceObserver;
+  Observer::List list;
+  const auto make = [&] { return zul::MakeShared<Jealous>(list, nullptr); };
+  const auto a = make(), b = make(), c = make();
+  Observer* head = nullptr;
+  for (const auto& member : {a, b, c}) EXPECT_EQ(Observer::Register(head, member.get()), S_OK);
+  for (Jealous* const refused : {a.get(), c.get(), static_cast<Jealous*>(nullptr)})
+    EXPECT_EQ(Observer::Register(head, refused), E_INVALIDARG);
+  EXPECT_TRUE(head == a.get() && a->Next() == b.get() && c->Prev() == b.get() &&
+              a->IsAlreadyRegistered(c.get()));
+  EXPECT_EQ(Jealous(*b).Next(), nullptr);
+
+  list.Register(c.get());
+  list.Register(head);
+  list.Tell([](Observer& observer) { observer.AddIntersection(nullptr, 0, nullptr, 0, {}); });
+  EXPECT_TRUE(a->calls == 1 && b->calls == 1 && c->calls == 1);
+  list = {};
+
+  Observer::Unregister(head, a.get());
+  EXPECT_TRUE(head == b.get() && !b->Prev() && !a->Next() && a->GetRefCount() == 1);
+  Observer::Unregister(head, c.get());
+  Observer::Unregister(head, b.get());
+  for (const auto& member : {make(), make(), c}) Observer::Register(head, member.get());
+  head->Release();
+  EXPECT_TRUE(c->GetRefCount() == 1 && !c->Prev());
+}
 
 TEST(ObserverList, SurvivesWhatObserversDoToIt) {
   Jealous::List list;

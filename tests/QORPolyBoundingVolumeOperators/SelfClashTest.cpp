@@ -46,11 +46,9 @@ TEST(SelfClash, MakesOneRecordForTheBodyOrOneForEachRegion) {
       EXPECT_EQ(clash.GetFirstInterferingObjectId(), 7);
       EXPECT_EQ(clash.GetSecondInterferingObjectId(), 7);
       EXPECT_EQ(*clash.GetFirstPosition(), position);
-      const QORMapOfBodyFaceToMesh& meshes = clash.GetFirstInterferingTriangles();
-      for (unsigned k = 0; k < meshes.Size(); ++k)
-        for (const int triangle : QORIPolyMeshTriangleIterator(*meshes.GetValue(k)))
-          EXPECT_TRUE(
-              triangles.insert(part.triangles[meshes.GetKey(k).second->GetIndex() - 1][triangle - 1]).second);
+      for (QORMapOfBodyFaceToMesh::Iterator face(*clash.GetFirstInterferingTriangles()); !face.End(); ++face)
+        for (const int triangle : QORIPolyMeshTriangleIterator(*face.GetMesh()))
+          EXPECT_TRUE(triangles.insert(part.triangles[face.GetFace()->GetIndex() - 1][triangle - 1]).second);
       const auto curves = clash.GetIntersectionCurve();
       for (curves->Begin(); !curves->End(); ++*curves, ++nbCurves) EXPECT_TRUE(curves->Get()->IsClosed());
     }
