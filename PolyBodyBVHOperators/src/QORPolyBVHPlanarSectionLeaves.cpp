@@ -14,6 +14,7 @@ void QORPolyBVHPlanarSectionLeaves::Begin() {
 }
 
 void QORPolyBVHPlanarSectionLeaves::Next() {
+  if (End()) return;
   _left.pop_back();
   GoDown();
 }

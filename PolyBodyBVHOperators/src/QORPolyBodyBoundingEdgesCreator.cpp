@@ -1,6 +1,9 @@
 #include "QORPolyBodyBoundingEdgesCreator.h"
 
 #include <algorithm>
+#include <bit>
+#include <map>
+#include <mutex>
 
 #include "QORPolyBodyUnaryObserver.h"
 #include "QORPolyCellQueries.h"
@@ -100,19 +103,55 @@ class Border {
   QORPolyBodyUnaryObserver* _observer;
 };
 
-}  // namespace
+using VertexCreator = QORPolyBodyBoundingEdgesCreator::VertexCreator;
 
-bool QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator::CreateVertex(const QORPolyFace& face,
-                                                                             int before, int vertex,
-                                                                             int after, double,
-                                                                             double) const {
-  QORMathPoint a, b, c;
-  const QORIPolyMesh& mesh = *face.GetMesh();
-  return SUCCEEDED(mesh.GetVertexPosition(before, a)) && SUCCEEDED(mesh.GetVertexPosition(vertex, b)) &&
-         SUCCEEDED(mesh.GetVertexPosition(after, c)) && (b - a).GetAngleTo(c - b) >= _angle;
+class QORPolyBoundingEdgesSharpAngleCreator final : public VertexCreator {
+ public:
+  explicit QORPolyBoundingEdgesSharpAngleCreator(double angle) : _angle(angle) {}
+  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double,
+                    double) const override {
+    QORMathPoint a, b, c;
+    const QORIPolyMesh* const mesh = face.GetMesh();
+    return mesh && SUCCEEDED(mesh->GetVertexPosition(before, a)) &&
+           SUCCEEDED(mesh->GetVertexPosition(vertex, b)) && SUCCEEDED(mesh->GetVertexPosition(after, c)) &&
+           (b - a).GetAngleTo(c - b) >= _angle;
+  }
+
+ private:
+  double _angle;
+};
+
+class QORPolyBoundingEdgesLengthCreator final : public VertexCreator {
+ public:
+  explicit QORPolyBoundingEdgesLengthCreator(double length) : _length(length) {}
+  bool CreateVertex(const QORPolyFace&, int, int, int, double sinceLastVertex, double) const override {
+    return sinceLastVertex >= _length;
+  }
+
+ private:
+  double _length;
+};
+
+/// The one creator of that kind with that threshold.
+template <class Creator>
+const VertexCreator& GetCreator(double threshold) {
+  static std::mutex mutex;
+  static std::map<std::uint64_t, Creator> creators;
+  const std::lock_guard lock(mutex);
+  return creators.try_emplace(std::bit_cast<std::uint64_t>(threshold), threshold).first->second;
 }
 
-HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, const VertexCreator& creator,
+}  // namespace
+
+const VertexCreator& QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator(double angle) {
+  return GetCreator<QORPolyBoundingEdgesSharpAngleCreator>(angle);
+}
+
+const VertexCreator& QORPolyBodyBoundingEdgesCreator::EdgeLengthVertexCreator(double length) {
+  return GetCreator<QORPolyBoundingEdgesLengthCreator>(length);
+}
+
+HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, const VertexCreator* creator,
                                              QORPolyBodyUnaryObserver* observer) const {
   HRESULT result = S_OK;
   for (QORPolyFace* const face : body.GetFaces())
@@ -121,8 +160,9 @@ HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, const VertexCrea
 }
 
 HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, QORPolyFace& face,
-                                             const VertexCreator& creator,
+                                             const VertexCreator* creator,
                                              QORPolyBodyUnaryObserver* observer) const {
+  if (face.GetBody() != &body) return E_INVALIDARG;
   if (!face.GetMesh()) return S_OK;
   QORPolySurfaceBorderLoopsExtractor extractor(*face.GetMesh());
   if (const HRESULT result = extractor.Run(); FAILED(result)) return result;
@@ -142,7 +182,8 @@ HRESULT QORPolyBodyBoundingEdgesCreator::Run(QORPolyBody& body, QORPolyFace& fac
         sinceLastVertex += length, sinceStart += length;
       }
       const bool isWanted =
-          (ask && creator.CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart)) ||
+          (ask && creator &&
+           creator->CreateVertex(face, before, vertex, after, sinceLastVertex, sinceStart)) ||
           extractor.GetNbPasses(vertex) > 1;
       if (!(isWanted ? border.FindOrMakeVertex(vertex) : border.FindVertex(vertex))) return;
       sinceLastVertex = 0.0;

@@ -7,7 +7,9 @@
 #include "QOR3DPointSetKDTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyFlags.h"
 #include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
 #include "QORPolyBodySurfaceNormalsChecker.h"
@@ -122,23 +124,38 @@ HRESULT QORPolyBodyGeoChecker::FullCheck(QORPolyBody& body, double tolerance,
   diagnosis.Clear();
   diagnosis.tolerance = tolerance;
 
-  HRESULT result = S_OK;
-  const auto add = [&](HRESULT checked) {
-    if (checked != S_OK) result = checked;
-    return SUCCEEDED(checked);
-  };
-  const bool isComplete =
-      add(checker.CheckDegenerateTriangles(body)) &&
-      (tolerance > 0 ? add(checker.CheckSelfIntersectingAndContact(body, tolerance, toleranceSet)) &&
-                           add(checker.CheckNeedlesAndCaps(body, tolerance)) &&
-                           add(checker.CheckPolyVertices(body, tolerance))
-                     : add(checker.CheckSelfIntersecting(body, toleranceSet))) &&
-      add(QORPolyBodySurfaceNormalsChecker::Check(body, checker._observers));
-  if (!isComplete) return result;
+  bool meetsItself = false;
+  const HRESULT result = checker.RunAll(body, tolerance, toleranceSet, meetsItself);
 
+  QORPolyBodyFlags& flags = *Poly::GetFlags(body);
+  flags.SetCheckerVersion(2);
+  if (FAILED(result)) {
+    flags.SetGeoValidityFlag(result == E_ABORT ? QORPolyBodyFlags::Aborted : QORPolyBodyFlags::Failed);
+    // The diagnosis that went with an earlier outcome is gone.
+    if (body.GetAttributes()) body.GetAttributes()->check.reset();
+    return result;
+  }
+  flags.SetGeoValidityFlag(result == S_OK ? QORPolyBodyFlags::Valid : QORPolyBodyFlags::Invalid);
+  flags.SetSelfIntersectionsFlag(meetsItself);
   for (QORPolyFace* const face : body.GetFaces())
     QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(*face->GetSurface(), !recorder->IsDefective(face));
   QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(body, result == S_OK, tolerance);
+  return result;
+}
+
+HRESULT QORPolyBodyGeoChecker::RunAll(QORPolyBody& body, double tolerance, const QORTolerance& toleranceSet,
+                                      bool& meetsItself) const {
+  HRESULT result = CheckDegenerateTriangles(body);
+  const auto add = [&](HRESULT checked) {
+    if (checked != S_OK) result = checked;
+  };
+  if (FAILED(result)) return result;
+  add(tolerance > 0 ? CheckSelfIntersectingAndContact(body, tolerance, toleranceSet)
+                    : CheckSelfIntersecting(body, toleranceSet));
+  meetsItself = result == S_FALSE;
+  if (SUCCEEDED(result) && tolerance > 0) add(CheckNeedlesAndCaps(body, tolerance));
+  if (SUCCEEDED(result) && tolerance > 0) add(CheckPolyVertices(body, tolerance));
+  if (SUCCEEDED(result)) add(QORPolyBodySurfaceNormalsChecker::Check(body, _observers));
   return result;
 }
 
@@ -213,6 +230,7 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersecting(QORPolyBody& body,
   const auto bridge = zul::MakeShared<QORPolyGeoCheckSelfClearanceBridge>(diagnosis, _observers);
   QORPolyBodySelfIntersector check(body, toleranceSet);
   check.ForceNumberOfThreads(_nbThreads);
+  if (_computeCurves) check.ComputeCurves();
   check.OptimizeCheckWithTags(!_force);
   check.RegisterObserver(bridge.get());
   check.SetProgressCallback(_progress.get());

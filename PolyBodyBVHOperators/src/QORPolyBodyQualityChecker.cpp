@@ -17,26 +17,26 @@ class QORPolyBodyQualityChecker::Examination {
   }
 
   void ExamineSurface(QORPolyFace& face) {
-    if (const QORIPolyMesh* const mesh = face.GetMesh()) {
-      QORRawCollint bars[2];
-      if (Note(_tool.DetectFoldBarsOnSurface(*mesh, bars), bars[0]))
-        _observers.Tell([&](auto& observer) { observer.AddFoldBarsOnSurface(face, bars); });
-    }
+    const QORIPolyMesh* const mesh = face.GetMesh();
+    if (!mesh) return;
+    QORRawCollint bars[2];
+    if (Note(_tool.DetectFoldBarsOnSurface(*mesh, bars), bars[0]))
+      _observers.Tell([&](auto& observer) { observer.AddFoldBarsOnSurface(face, bars); });
     Advance();
   }
 
   void ExamineCurve(QORPolyEdge& edge) {
-    if (QORIPolyCurve* const curve = Poly::GetCurve(&edge)) {
-      QORRawCollint points;
-      if (Note(_tool.DetectFoldPointsOnCurve(*curve, points), points))
-        _observers.Tell([&](auto& observer) { observer.AddFoldPointsOnCurve(edge, *curve, points); });
-    }
+    QORIPolyCurve* const curve = Poly::GetCurve(&edge);
+    if (!curve) return;
+    QORRawCollint points;
+    if (Note(_tool.DetectFoldPointsOnCurve(*curve, points), points))
+      _observers.Tell([&](auto& observer) { observer.AddFoldPointsOnCurve(edge, *curve, points); });
     Advance();
   }
 
   /// Along the edges of a face, where it is the first of two faces that bound the volume; without one, of two
   /// that bound none.
-  void ExamineBorder(const QORPolyFace& face, QORPolyVolume* volume) {
+  void FoldBarsBetweenFaces(const QORPolyFace& face, QORPolyVolume* volume) {
     for (QORPolyEdge* const edge : face.GetEdges()) {
       std::vector<const QORPolyEdge::Use*> sides;
       for (const QORPolyEdge::Use& use : edge->GetUses())
@@ -93,9 +93,9 @@ HRESULT QORPolyBodyQualityChecker::Run(const QORPolyBody& body) const {
   for (QORPolyFace* const face : body.GetFaces()) examination.ExamineSurface(*face);
   for (QORPolyEdge* const edge : body.GetEdges()) examination.ExamineCurve(*edge);
   for (QORPolyVolume* const volume : body.GetVolumes())
-    for (const auto& use : volume->GetFaceUses()) examination.ExamineBorder(*use.face, volume);
+    for (const auto& use : volume->GetFaceUses()) examination.FoldBarsBetweenFaces(*use.face, volume);
   for (QORPolyFace* const face : body.GetFaces())
-    if (face->GetVolumeUses().empty()) examination.ExamineBorder(*face, nullptr);
+    if (face->GetVolumeUses().empty()) examination.FoldBarsBetweenFaces(*face, nullptr);
   _observers.Tell([](auto& observer) { observer.SetProgress(100.0, 100.0); });
   return examination.GetResult();
 }

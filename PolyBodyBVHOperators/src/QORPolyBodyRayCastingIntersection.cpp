@@ -1,9 +1,30 @@
 #include "QORPolyBodyRayCastingIntersection.h"
 
-#include "QORPolyBodyRayHits.h"
+#include "QORPolyBodyRayHitCompare.h"
 
 namespace {
 const QORPolyBodyRayHit None;
+}
+
+HRESULT QORPolyBodyRayCastingIntersection::AddIntersectionPoint(const QORMathPoint& point,
+                                                                const QORMathVector& normal, int object,
+                                                                QORCellId* face, int faceIndex, int triangle,
+                                                                const QORPolyBodyProjectedPoint* projected) {
+  if (!std::isfinite((point - _origin).SquareNorm() + normal.SquareNorm())) return E_INVALIDARG;
+  const auto own = std::make_shared<QORPolyBodyRayHits>();
+  for (Begin(); !End(); ++*this) own->Add(Current(), Projected());
+  const std::size_t nbBefore = own->hits.size();
+  own->Add({point, normal, face, object, faceIndex, triangle}, projected);
+  QORPolyBodyRayHitCompare(_resolution).Arrange(_origin, own->hits, 0);
+  SetHits(own, 0);
+  return own->hits.size() > nbBefore ? S_OK : S_FALSE;
+}
+
+void QORPolyBodyRayCastingIntersection::SetHits(std::shared_ptr<const QORPolyBodyRayHits> hits,
+                                                std::size_t first) {
+  _hits = std::move(hits);
+  _first = _current = static_cast<unsigned>(first);
+  _last = static_cast<unsigned>(_hits->hits.size());
 }
 
 const QORPolyBodyRayHit& QORPolyBodyRayCastingIntersection::Current() const {
@@ -21,9 +42,7 @@ const QORMathVector& QORPolyBodyRayCastingIntersection::GetIntersectionNormal() 
 }
 int QORPolyBodyRayCastingIntersection::GetBodyId() const { return Current().object; }
 zul::SharedPtr<QORCellId> QORPolyBodyRayCastingIntersection::GetFaceId() const { return Current().face; }
-int QORPolyBodyRayCastingIntersection::GetFaceIndex() const {
-  return Current().face ? Current().face->GetIndex() : -1;
-}
+int QORPolyBodyRayCastingIntersection::GetFaceIndex() const { return Current().faceIndex; }
 int QORPolyBodyRayCastingIntersection::GetTriangleIndex() const { return Current().triangle; }
 
 HRESULT QORPolyBodyRayCastingIntersection::GetTrianglePoints(QORMathPoint& a, QORMathPoint& b,

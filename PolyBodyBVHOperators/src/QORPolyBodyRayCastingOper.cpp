@@ -4,10 +4,13 @@
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyBodyRayCastingRayPacker.h"
 #include "QORPolyBodyRayDescent.h"
+#include "QORPolyInitializeStaticVariablesTS.h"
 
 QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
                                                      const QORTolerance& tolerance)
-    : _scene(&scene), _nbThreads(nbThreads), _tolerance(tolerance) {}
+    : _scene(&scene), _nbThreads(nbThreads), _tolerance(tolerance) {
+  QORPolyInitializeStaticVariablesTS().InitializeStaticVariables();
+}
 QORPolyBodyRayCastingOper::~QORPolyBodyRayCastingOper() = default;
 
 HRESULT QORPolyBodyRayCastingOper::SetFilter(QORIPolyBodyBVHInputFilter* filter) {
@@ -43,7 +46,7 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
 HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& origins,
                                                     const QORMathSetOfVectors& directions,
                                                     QORPolyBodyRayCastingIntersections& results,
-                                                    double radius) const {
+                                                    double radius, int largestPackSize) const {
   results = {};
   if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
 
@@ -52,26 +55,13 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   std::vector<QORPolyBodyRayCastingIntersection> hits(nbRays);
   if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree())) {
     const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
-    const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(), mode);
+    const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(),
+                                                largestPackSize, mode);
     std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
     std::atomic<bool> stop = false;
     const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
-      QORPolyBodyRayDescent descent(*this, *objects, &stop);
-      const std::span<const std::uint32_t> rays = packer.GetPack(pack);
-      for (std::size_t k = 0; k < rays.size(); ++k) {
-        // The rays of a pack stand far apart in the lists.
-        const std::uint32_t i = rays[k], soon = rays[std::min(k + 2, rays.size() - 1)];
-        __builtin_prefetch(&origins[soon]);
-        __builtin_prefetch(&directions[soon]);
-        __builtin_prefetch(&hits[soon], 1);
-        if (stop || FAILED(codes[pack])) return;
-        const int rayId = static_cast<int>(i);
-        codes[pack] = descent.Cast(origins[i], directions[i], radius, rayId, hits[i]);
-        if (!_observers || hits[i].IsEmpty()) continue;
-        const int answer = _observers->ReactToRayResult(rayId, hits[i]);
-        if (descent.IsDropped() || (answer & QORPolyBodyRayCastingObserver::DropResult)) hits[i] = {};
-        if (answer & QORPolyBodyRayCastingObserver::StopAll) stop = true;
-      }
+      codes[pack] = QORPolyBodyRayDescent(*this, *objects, &stop)
+                        .CastPack(packer.GetPack(pack), origins, directions, radius, hits);
     };
     Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
     for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);

@@ -36,9 +36,10 @@ std::uint32_t GetKey(const QORMathPoint& origin, const QORMathVector& direction,
 
 QORPolyBodyRayCastingRayPacker::QORPolyBodyRayCastingRayPacker(std::span<const QORMathPoint> origins,
                                                                std::span<const QORMathVector> directions,
-                                                               const QORPolyBoxf& scene,
+                                                               const QORPolyBoxf& scene, int largestPackSize,
                                                                Poly::ThreadMode mode)
-    : _rays(std::min(origins.size(), directions.size())) {
+    : _packSize(largestPackSize > 0 ? largestPackSize : 256),
+      _rays(std::min(origins.size(), directions.size())) {
   std::vector<std::uint64_t> keys(_rays.size());  // with the ray's position in the lower half
   const auto fill = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)

@@ -9,6 +9,24 @@
 
 using Observer = QORPolyBodyRayCastingObserver;
 
+namespace {
+
+/// Fills in the normals at the corners, the mesh's or else the triangle's own, and gives the one at the hit.
+QORMathVector FindNormals(const QORIPolyMesh& mesh, int triangle, QORPolyBodyProjectedPoint& place) {
+  auto& [points, normals, weights] = place;
+  const QORMathVector flat = ((points[1] - points[0]) ^ (points[2] - points[0])).Normalized();
+  normals[0] = normals[1] = normals[2] = flat;
+  const auto layer = mesh.GetVertexNormalLayer();
+  if (!layer) return flat;
+  int vertices[3];
+  mesh.GetTriangle(triangle, vertices);
+  for (int i = 0; i < 3; ++i) layer->Get(vertices[i], normals[i]);
+  const QORMathVector mean = normals[0] * weights[0] + normals[1] * weights[1] + normals[2] * weights[2];
+  return std::isnormal(mean.SquareNorm()) ? mean : flat;
+}
+
+}  // namespace
+
 const QORPolyBodyRayDescent::Object& QORPolyBodyRayDescent::GetObject(const QORBVHNodeConst& leaf) {
   if (const auto known = _known.find(&leaf); known != _known.end()) return known->second;
   const QORBVHTreeSet& scene = *_oper._scene;
@@ -31,7 +49,7 @@ const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& f
 
 HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius,
                                     int rayId, QORPolyBodyRayCastingIntersection& result) {
-  result = {};
+  result = {origin, rayId, _oper._tolerance.GetResolution()};
   // Observers may keep results while later rays are on their way.
   if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
   const std::size_t firstHit = _hits->hits.size();
@@ -43,30 +61,52 @@ HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVec
   HRESULT code = S_OK;
   const QORBVHTreeSet& scene = *_oper._scene;
   const QORBVHNodeConst& root = *_objects.GetRoot();
-  const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
-  const QORPolyBVHRay way(ray.origin, ray.direction, -behind, ray.radius, root.GetBox());
+  const QORPolyBVHRay way(ray.origin, ray.direction, -GetBehind(), ray.radius, root.GetBox());
   way.Descend(
       _objects, [](const QORBVHNodeConst&) { return true; },
       [&](const QORBVHNodeConst& leaf) {
         const auto& filter = _oper._objectFilter;
         if (scene.IsActivated(leaf) && !(filter && filter->IsIgnored(scene.GetObjectId(leaf))))
-          code = CastThrough(GetObject(leaf), ray);
+          code = Run(GetObject(leaf), ray);
         return SUCCEEDED(code) && !IsStopped();
       });
   if (FAILED(code) || _hits->hits.size() == firstHit) return code;
-  _hits->Arrange(firstHit, _oper._tolerance.GetResolution());
-  result = QORPolyBodyRayCastingIntersection(rayId, _hits, firstHit, _hits->hits.size());
+  _order.Arrange(origin, _hits->hits, firstHit);
+  result.SetHits(_hits, firstHit);
   return code;
 }
 
-HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray) {
+HRESULT QORPolyBodyRayDescent::CastPack(std::span<const std::uint32_t> pack,
+                                        const QORMathSetOfPoints& origins,
+                                        const QORMathSetOfVectors& directions, double radius,
+                                        std::span<QORPolyBodyRayCastingIntersection> results) {
+  for (std::size_t k = 0; k < pack.size() && !IsStopped(); ++k) {
+    // The rays of a pack stand far apart in the lists.
+    const std::uint32_t i = pack[k], soon = pack[std::min(k + 2, pack.size() - 1)];
+    __builtin_prefetch(&origins[soon]);
+    __builtin_prefetch(&directions[soon]);
+    __builtin_prefetch(&results[soon], 1);
+    __builtin_prefetch(reinterpret_cast<const char*>(&results[soon] + 1) - 1, 1);
+
+    const int rayId = static_cast<int>(i);
+    if (const HRESULT code = Cast(origins[i], directions[i], radius, rayId, results[i]); FAILED(code))
+      return code;
+    if (!_oper._observers || results[i].IsEmpty()) continue;
+    const int answer = _oper._observers->ReactToRayResult(rayId, results[i]);
+    results[i].Begin();
+    if (_dropped || (answer & Observer::DropResult)) results[i] = {};
+    if (answer & Observer::StopAll) *_stop = true;
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyBodyRayDescent::Run(const Object& object, const Ray& ray) {
   if (object.flat) return E_INVALIDARG;
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
-  const double behind = _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0;
   const QORMathPoint origin = object.worldToTree * ray.origin;
   const QORMathVector direction = object.worldToTree * ray.direction;
-  const QORPolyBVHRay way(origin, direction, -behind, ray.radius, root.GetBox());
+  const QORPolyBVHRay way(origin, direction, -GetBehind(), ray.radius, root.GetBox());
   const Ray local{object.treeToBody * origin, object.treeToBody * direction, ray.radius, ray.id};
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
@@ -81,19 +121,18 @@ HRESULT QORPolyBodyRayDescent::CastThrough(const Object& object, const Ray& ray)
                !filter->IsIgnored(object.id, surface);
       },
       [&](const QORBVHNodeConst& leaf) {
-        return CastAtTriangles(object, leaf, way, ray, local) && !IsStopped();
+        return ProcessLeafNode(object, leaf, way, ray, local) && !IsStopped();
       });
   _dropped |= (_status & Observer::DropResult) != 0;
   return S_OK;
 }
 
-bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNodeConst& leaf,
+bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
                                             const QORPolyBVHRay& way, const Ray& ray, const Ray& local) {
   QORPolyFace* face = nullptr;
   const QORIPolyMesh* mesh = nullptr;
   QORPolyRayTriangleIntersector intersector;
-  const double first =
-      _oper._keepOrigin ? -_oper._tolerance.GetLengthEpsilon() : _oper._tolerance.GetResolution();
+  const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
   for (const QORBVHItem& item : object.tree->GetItems(leaf)) {
     if (!way.Meets(item.box)) continue;
     if (!mesh) {
@@ -102,53 +141,38 @@ bool QORPolyBodyRayDescent::CastAtTriangles(const Object& object, const QORBVHNo
       mesh = face ? face->GetMesh() : nullptr;
       if (!mesh) return true;  // wires are not hit
     }
-    QORMathPoint corners[3];
-    if (FAILED(mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2])) ||
-        intersector.Run(local.origin, local.direction, corners[0], corners[1], corners[2]) != 0)
+    QORPolyBodyProjectedPoint place;
+    auto& [a, b, c] = place.points;
+    if (FAILED(mesh->GetTrianglePoints(item.number, a, b, c)) ||
+        intersector.Run(local.origin, local.direction, a, b, c) != 0)
       continue;
-    const double weights[3] = {intersector.w0, intersector.w1, intersector.w2};
-    QORPolyBodyRayHit hit;
-    hit.point =
-        object.bodyToWorld * (corners[0] * weights[0] + corners[1] * weights[1] + corners[2] * weights[2]);
-    hit.distance = (hit.point - ray.origin) * ray.direction;
-    if (!(hit.distance > first)) continue;
+    place.weights[0] = intersector.w0, place.weights[1] = intersector.w1, place.weights[2] = intersector.w2;
+    const QORMathPoint point =
+        object.bodyToWorld * (a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
+    if (!((point - ray.origin) * ray.direction > first)) continue;
 
-    QORMathVector normals[3];
-    normals[0] = normals[1] = normals[2] =
-        ((corners[1] - corners[0]) ^ (corners[2] - corners[0])).Normalized();
-    hit.normal = normals[0];
-    if (const auto layer = mesh->GetVertexNormalLayer()) {
-      int vertices[3];
-      mesh->GetTriangle(item.number, vertices);
-      for (int i = 0; i < 3; ++i) layer->Get(vertices[i], normals[i]);
-      const QORMathVector mean = normals[0] * weights[0] + normals[1] * weights[1] + normals[2] * weights[2];
-      if (mean.SquareNorm() > 0.0) hit.normal = mean;
-    }
-    hit.normal = object.normalToWorld(hit.normal);
-    hit.isWayOut = hit.normal * ray.direction > _oper._tolerance.GetNumericEpsilon();
-    hit.face = GetFaceId(*face);
-    hit.object = object.id;
-    hit.triangle = item.number;
-
-    Observer::Status answer = Observer::Continue;
-    if (_oper._observers)
-      answer = _oper._observers->ReactToIntersection(ray.id, hit.point, hit.normal, hit.object,
-                                                     hit.face.get(), hit.face->GetIndex(), hit.triangle);
-    if (!((answer | _status) & Observer::IgnoreHit)) {
-      if (_oper._fullResult) {
-        hit.projected = static_cast<int>(_hits->projected.size());
-        QORPolyBodyProjectedPoint& projected = _hits->projected.emplace_back();
-        for (int i = 0; i < 3; ++i) {
-          projected.points[i] = object.bodyToWorld * corners[i];
-          projected.normals[i] = object.normalToWorld(normals[i]);
-          projected.weights[i] = weights[i];
-        }
-      }
-      _hits->hits.push_back(std::move(hit));
-    }
-    if (answer != Observer::IgnoreHit) _status |= answer;
+    AddHit(object, *face, item.number, place, point, ray.id);
     if (_stop && (_status & Observer::StopAll)) *_stop = true;
     if (_status & Observer::StopRay) return false;
   }
   return true;
+}
+
+void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
+                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point, int rayId) {
+  const QORMathVector normal = object.normalToWorld(FindNormals(*face.GetMesh(), triangle, place));
+  const zul::SharedPtr<QORCellId>& id = GetFaceId(face);
+  const Observer::Status answer =
+      _oper._observers ? _oper._observers->ReactToIntersection(rayId, point, normal, object.id, id.get(),
+                                                               id->GetIndex(), triangle)
+                       : Observer::Continue;
+  const bool isIgnored = (answer | _status) & Observer::IgnoreHit;
+  if (answer != Observer::IgnoreHit) _status |= answer;
+  if (isIgnored) return;
+
+  for (int i = 0; i < 3 && _oper._fullResult; ++i) {
+    place.points[i] = object.bodyToWorld * place.points[i];
+    place.normals[i] = object.normalToWorld(place.normals[i]);
+  }
+  _hits->Add({point, normal, id, object.id, id->GetIndex(), triangle}, _oper._fullResult ? &place : nullptr);
 }

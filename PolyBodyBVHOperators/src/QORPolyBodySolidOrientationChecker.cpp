@@ -15,5 +15,5 @@ HRESULT QORPolyBodySolidOrientationChecker::Run(const QORPolyBody& body) const {
         volume += ((a - center) ^ (b - center)) * (c - center);
     }
   const double least = _resolution * _resolution * _resolution;
-  return volume > least ? S_OK : volume <= least ? S_FALSE : E_FAIL;
+  return volume > least ? S_OK : volume < least ? S_FALSE : E_FAIL;
 }

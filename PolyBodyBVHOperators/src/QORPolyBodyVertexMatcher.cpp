@@ -27,11 +27,12 @@ struct PlacedVertices {
 void FindNear(const QOR3DPointSetKDTree& points, const QORMathPoint& p, double tolerance,
               std::vector<int>& found) {
   const QORBVHTree& tree = *points.GetTree();
+  const double reach = tolerance * (1 + 1e-15);  // a distance may be rounded down to the tolerance
   // Each level leaves one node behind at most, and 2^31 points make fewer than 64 levels.
   const QORBVHNodeConst* left[64] = {tree.GetRoot()};
   for (int count = 1; count > 0;) {
     const QORBVHNodeConst& node = *left[--count];
-    if (!QORMathBox(node.GetBox()).IsContaining(p, tolerance)) continue;
+    if (!QORMathBox(node.GetBox()).IsContaining(p, reach)) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
     if (!node.IsLeaf()) continue;
     const auto items = tree.GetItems(node);

@@ -12,7 +12,7 @@ std::vector<Poly::InterfaceEdge> Poly::GetInterfaceEdges(const QORPolyFace& firs
   std::vector<InterfaceEdge> between;
   for (QORPolyEdge* const edge : second.GetEdges()) {
     InterfaceEdge sides(edge);
-    if (sides.face1 != &first) sides.SwapSides();
+    if (sides.face1 != &first) sides.swapSides();
     if (sides.hasTwoFaces && sides.face1 == &first && sides.face2 == &second) between.push_back(sides);
   }
   return between;

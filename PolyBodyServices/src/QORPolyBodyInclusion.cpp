@@ -4,6 +4,7 @@
 
 #include "QORBVHTree.h"
 #include "QORIPolyBodyRayFaceIntersectionIterator.h"
+#include "QORIPolyFastMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBVHAttribute.h"
@@ -16,7 +17,7 @@ namespace {
 using FaceIterator = QORIPolyBodyRayFaceIntersectionIterator;
 
 /// All faces of a body, in order.
-class AllFaces final : public FaceIterator {
+class QORPolyBodyRayFaceIterator final : public FaceIterator {
  public:
   void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody* body) override {
     _body = body;
@@ -58,6 +59,9 @@ class Ray {
         _answer = Useless;
     }
     return _answer == None;
+  }
+  std::vector<int> FindTriangles(const QORIPolyFastMesh& mesh) const {
+    return mesh.FindTriangles(_origin, _direction, _tolerance);
   }
   Answer GetAnswer() const { return _answer; }
   bool IsOdd() const { return _nbCrossings % 2 != 0; }
@@ -105,6 +109,30 @@ HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetD
   return outside > inside ? S_FALSE : S_OK;
 }
 
+/// Leads the ray through some triangles, until its answer is known.
+template <class Triangles>
+HRESULT GetIntersectionsWithMesh(Ray& ray, const QORIPolyMesh& mesh, Triangles&& triangles) {
+  for (const int triangle : triangles) {
+    QORMathPoint a, b, c;
+    if (FAILED(mesh.GetTrianglePoints(triangle, a, b, c))) return E_FAIL;
+    if (!ray.Cross(a, b, c)) break;
+  }
+  return S_OK;
+}
+
+/// The same through the faces of a walk that has begun.
+HRESULT GetRayPolyBodyIntersections(Ray& ray, FaceIterator& faces) {
+  for (; !faces.End() && ray.GetAnswer() == Ray::None; ++faces) {
+    HRESULT result = E_FAIL;
+    if (const QORIPolyFastMesh* const fast = faces.GetOptimizedCandidate())
+      result = GetIntersectionsWithMesh(ray, fast->GetMesh(), ray.FindTriangles(*fast));
+    else if (const QORIPolyMesh* const mesh = faces.GetCandidate())
+      result = GetIntersectionsWithMesh(ray, *mesh, QORIPolyMeshTriangleIterator(mesh));
+    if (FAILED(result)) return result;
+  }
+  return S_OK;
+}
+
 /// Of the face that the leaf belongs to; null when it belongs to none.
 const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
   const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
@@ -126,22 +154,14 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
                                                     const QORMathTransformation* position, int nbRays) const {
   QORMathPoint local = point;
   if (const HRESULT result = MoveBack(position, local); FAILED(result)) return result;
-  AllFaces allFaces;
+  QORPolyBodyRayFaceIterator allFaces;
   FaceIterator& faces = _iterator ? *_iterator : allFaces;
   return Vote(
       local, _tolerance, nbRays,
       [&](int i, QORMathDirection& direction) { return faces.GetRayDirection(local, body, i, direction); },
       [&](Ray& ray, const QORMathDirection& direction) {
-        for (faces.Begin(local, direction, body); !faces.End(); ++faces) {
-          const QORIPolyMesh* const mesh = faces.GetCandidate();
-          if (!mesh) return E_FAIL;
-          for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-            QORMathPoint a, b, c;
-            if (FAILED(mesh->GetTrianglePoints(triangle, a, b, c))) return E_FAIL;
-            if (!ray.Cross(a, b, c)) return S_OK;
-          }
-        }
-        return S_OK;
+        faces.Begin(local, direction, body);
+        return GetRayPolyBodyIntersections(ray, faces);
       });
 }
 
@@ -156,7 +176,7 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
   if (const HRESULT result = MoveBack(position, inTree); FAILED(result)) return result;
   QORMathPoint inBody = inTree;
   if (const HRESULT result = MoveBack(own, inBody); FAILED(result)) return result;
-  const AllFaces directions;
+  const QORPolyBodyRayFaceIterator directions;
   const double tolerance = GetTolerance(inTree, _tolerance);
   return Vote(
       inBody, _tolerance, nbRays,

@@ -56,6 +56,7 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORIPolyMesh& mesh, Polyg
   if (!positions) positions = &unused;
   const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keep(*polygon, *positions);
   QORPolyPolygonOverlayOptions2D options;
+  options.SetGMTolerance(_tolerance);
   options.SetSoftwareConfiguration(_configuration.get());
   QORPolyPolygonWNBuilder2D builder(options, *polygon);
 
@@ -88,8 +89,10 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORPolyFace& face, Polygo
   return mesh ? Project(*mesh, polygon, plane, positions, transformation, turnsLoops) : S_FALSE;
 }
 
-HRESULT QORPolyBodyToPolygon2DConverter::ProjectWires(const QORPolyBody& body, const Projection& projection,
-                                                      QORPolyPolygon2D& polygon, Positions& positions) const {
+HRESULT QORPolyBodyToPolygon2DConverter::PrivateProjectWires(const QORPolyBody& body,
+                                                             const Projection& projection,
+                                                             QORPolyPolygon2D& polygon,
+                                                             Positions& positions) const {
   const QORPolyPolygonObserverScope<QORPolyPolygonVertex3DPositionLayerObserver> keep(polygon, positions);
   QORPolyBooleanOper2D boolean{QORPolyPolygonOverlayOptions2D()};
   boolean.Set(polygon);
@@ -137,7 +140,7 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORPolyBody& body, std::v
   }
   auto wires = std::make_unique<QORPolyPolygon2D>();
   const HRESULT projected =
-      ProjectWires(body, Projection(plane, transformation, _isOnPlane), *wires, layers.emplace_back());
+      PrivateProjectWires(body, Projection(plane, transformation, _isOnPlane), *wires, layers.emplace_back());
   if (FAILED(projected)) return projected;
   if (!wires->IsEmpty())
     made.push_back(std::move(wires));

@@ -23,6 +23,13 @@ void LogOnce(QORPolyBodyDiagnosis& diagnosis, int code) {
     diagnosis.LogError(code);
 }
 
+/// The others are found anew by each check, with its own tolerance.
+bool IsAboutShape(const QORPolyBodyDiagnosis::Error& error) {
+  return error.code != QORPolyBodyToQORBodyChecker::GeometricallyOpen &&
+         error.code != QORPolyBodyToQORBodyChecker::TooLarge &&
+         error.code != QORPolyBodyGeoChecker::CloseVertices;
+}
+
 HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,
                    QORProgressCallback* progress) {
   bool needsCheck;
@@ -31,11 +38,17 @@ HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,
   if (needsCheck || full) {
     checker.SetProgressCallback(progress);
     checker.SetForceCheck(full);
+    checker.SetComputeCurves(false);
     result = checker.FullCheck(body, -1.0, tolerance);
     if (result == E_ABORT) return result;
   }
   result = Worse(result, checker.CheckPolyVertices(body, tolerance.GetResolution()));
-  return Poly::GetGeoDiagnosis(body)->HasFatalErrors() ? E_FAIL : result;
+  // A degenerate triangle leaves the shape valid, but it cannot be converted.
+  const QORPolyBodyGeoDiagnosis& diagnosis = *Poly::GetGeoDiagnosis(body);
+  const auto errors = diagnosis.GetErrors();
+  return Worse(result, diagnosis.HasFatalErrors()                  ? E_FAIL
+                       : std::ranges::any_of(errors, IsAboutShape) ? S_FALSE
+                                                                   : S_OK);
 }
 
 HRESULT CheckClosed(QORPolyBody& body) {
@@ -65,6 +78,8 @@ HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance
   const auto isStopped = [&](double done) { return progress && !progress->SetProgress(done, 100.0); };
   if (isStopped(0)) return E_ABORT;
   HRESULT result = QORPolyBodyChecker::FullCheck(body);
+  if (isStopped(14) || isStopped(16)) return E_ABORT;
+
   QORPolyBodyDiagnosis& diagnosis = *Poly::GetDiagnosis(body);
   if (body.GetNbFaces() + body.GetNbEdges() + body.GetNbVertices() == 0) {
     diagnosis.LogError(Empty);
@@ -75,7 +90,6 @@ HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance
     return S_FALSE;
   }
   if (diagnosis.HasFatalErrors()) result = E_FAIL;
-  if (isStopped(16)) return E_ABORT;
 
   if (SUCCEEDED(result)) {
     QORProgressCallback share(progress, 16, 90);

@@ -6,7 +6,7 @@
 #include "QORPolyBodyEdits.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolySurfaceVertexLine.h"
-#include "QORTolerance.h"
+#include "QORZULOutput.h"
 
 namespace {
 
@@ -28,6 +28,11 @@ struct EdgeChain {
       ends[i] = edges[i]->GetStartVertex() == &vertex ? edges[i]->GetEndVertex() : edges[i]->GetStartVertex();
       if (!Poly::InterfaceEdge(edges[i]).hasTwoFaces) return false;
     }
+    // All that the edits need is asked beforehand, so that none of them fails halfway.
+    const auto onVertex = vertex.GetPointUses();
+    const Poly::InterfaceEdge between(edges[0]);
+    if (std::minmax(onVertex[0].face, onVertex[1].face) != std::minmax(between.face1, between.face2))
+      return false;
     for (int k = 0; k < 2; ++k) {
       const QORPolyEdge::Use& use = edges[0]->GetUses()[k];
       faces[k] = use.face, sides[k] = use.side;
@@ -65,33 +70,34 @@ struct EdgeChain {
   }
 };
 
-/// Whether a border vertex of a mesh can go over to a neighbour on the border without a change of the shape.
+/// Whether a border vertex of a mesh can go over to a neighbour on the border, so that no triangle turns over
+/// and the border goes on to its other neighbour.
 bool CanMove(const QORIPolyMesh& mesh, int vertex, int to) {
   QORRawCollint triangles;
   mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
-  QORMathPoint from, target;
-  mesh.GetVertexPosition(vertex, from), mesh.GetVertexPosition(to, target);
-  QORMathVector normal;
-  for (const int triangle : triangles) {
-    QORMathPoint a, b, c;
-    mesh.GetTrianglePoints(triangle, a, b, c);
-    normal += (b - a) ^ (c - a);
-  }
-  normal.Normalize();
+  QORMathPoint target;
+  mesh.GetVertexPosition(to, target);
+  int apex = 0;  // of the triangle that vanishes
+  std::vector<int> others;
   for (const int triangle : triangles) {
     int corners[3];
-    QORMathPoint points[3];
     mesh.GetTriangle(triangle, corners);
-    bool vanishes = false;
-    for (int i = 0; i < 3; ++i) {
-      mesh.GetVertexPosition(corners[i], points[i]);
-      if (std::abs((points[i] - from) * normal) > QORGetDefaultTolerance().GetLengthEpsilon()) return false;
-      vanishes |= corners[i] == to;
-      if (corners[i] == vertex) points[i] = target;
+    if (std::ranges::count(corners, to)) {
+      apex = corners[0] + corners[1] + corners[2] - vertex - to;
+      continue;
     }
-    if (!vanishes && !(((points[1] - points[0]) ^ (points[2] - points[0])) * normal > 0)) return false;
+    std::ranges::rotate(corners, std::ranges::find(corners, vertex));
+    QORMathPoint p[3];
+    for (int i = 0; i < 3; ++i) mesh.GetVertexPosition(corners[i], p[i]);
+    if (!(((p[1] - p[0]) ^ (p[2] - p[0])) * ((p[1] - target) ^ (p[2] - target)) > 0)) return false;
+    others.insert(others.end(), corners + 1, corners + 3);
   }
-  return true;
+
+  int first, second;
+  if (others.empty()) return SUCCEEDED(mesh.GetTriangleNeighborsOfBar(to, apex, first, second)) && second;
+  return std::ranges::none_of(others, [&](int other) {  // a bar that is there already would come twice
+    return other != apex && SUCCEEDED(mesh.GetTriangleNeighborsOfBar(to, other, first, second)) && first;
+  });
 }
 
 /// The neighbour in the chain to which its middle point can go on both faces, or the middle itself.
@@ -102,10 +108,8 @@ std::size_t FindTarget(const EdgeChain& chain) {
   mesh.GetVertexPosition(chain.points[0][middle - 1], before);
   mesh.GetVertexPosition(chain.points[0][middle], at);
   mesh.GetVertexPosition(chain.points[0][middle + 1], after);
-  const QORMathVector onwards = after - before;
-  const double offset = ((at - before) ^ onwards.Normalized()).Norm();
-  if (!((at - before) * (after - at) > 0) || offset > QORGetDefaultTolerance().GetLengthEpsilon())
-    return middle;
+  const QORMathVector in = (at - before).Normalized(), out = (after - at).Normalized();
+  if (!(in * out > 0 && (in ^ out).Norm() < 0.01)) return middle;
   for (const std::size_t target : {middle + 1, middle - 1})
     if (CanMove(*chain.faces[0]->GetMesh(), chain.points[0][middle], chain.points[0][target]) &&
         CanMove(*chain.faces[1]->GetMesh(), chain.points[1][middle], chain.points[1][target]))
@@ -113,41 +117,82 @@ std::size_t FindTarget(const EdgeChain& chain) {
   return middle;
 }
 
+/// Takes the middle point of the chain out of both meshes, which are editable and have no cell on it.
+HRESULT Straighten(EdgeChain& chain, std::size_t target) {
+  for (int k = 0; k < 2; ++k) {
+    QORIPolyMesh& mesh = *chain.faces[k]->GetMesh();
+    const int gone = chain.points[k][chain.middle];
+    if (const HRESULT result = mesh.MergeVertices(chain.points[k][target], gone); FAILED(result))
+      return result;
+    mesh.RemoveVertex(gone);
+    chain.points[k].erase(chain.points[k].begin() + chain.middle);
+  }
+  return S_OK;
+}
+
+/// Remembers the first edit that fails, and warns of it.
+struct Edits {
+  HRESULT result = S_OK;
+
+  bool Do(HRESULT code, const char* call, int line = __builtin_LINE()) {
+    if (FAILED(code))
+      QORZULOutput::GetOut() << "WARNING: failure of " << call
+                             << " in Poly::MergeEdges at QORPolyCellMerger:" << line << std::endl;
+    result = FirstFailure(result, code);
+    return SUCCEEDED(code);
+  }
+};
+
+HRESULT RemoveCells(QORPolyBody& body, EdgeChain& chain, QORPolyVertex* vertex) {
+  const auto [face1, face2] = chain.faces;
+  auto& [edgeA, edgeB] = chain.edges;
+  Edits edits;
+  const bool isDone = edits.Do(body.FaceRemoveEdge(face1, edgeA, nullptr),
+                               "iPolyBody.FaceRemoveEdge(*face1, *edgeA, *edgeAData.curve1)") &&
+                      edits.Do(body.FaceRemoveEdge(face1, edgeB, nullptr),
+                               "iPolyBody.FaceRemoveEdge(*face1, *edgeB, *edgeBData.curve1)") &&
+                      edits.Do(body.FaceRemoveVertex(face1, vertex, nullptr),
+                               "iPolyBody.FaceRemoveVertex(*face1, *iSplittingVertex, *point1)") &&
+                      edits.Do(body.DeleteFaceEdge(face2, edgeA, nullptr),
+                               "iPolyBody.DeleteFaceEdge(*face2, edgeA, *edgeAData.curve2)") &&
+                      edits.Do(body.DeleteFaceEdge(face2, edgeB, nullptr),
+                               "iPolyBody.DeleteFaceEdge(*face2, edgeB, *edgeBData.curve2)") &&
+                      edits.Do(body.DeleteFaceVertex(face2, vertex, nullptr),
+                               "iPolyBody.DeleteFaceVertex(*face2, iSplittingVertex, *point2)");
+  return isDone ? S_OK : edits.result;
+}
+
+HRESULT MakeEdge(QORPolyBody& body, const EdgeChain& chain) {
+  zul::SharedPtr<QORPolySurfaceVertexLine> lines[2];
+  for (int k = 0; k < 2; ++k) {
+    lines[k] = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
+        QORPolySurfaceVertexLine::New(chain.faces[k]->GetSurface()));
+    for (const int point : chain.points[k]) lines[k]->AppendSurfaceVertex(point);
+  }
+  QORPolyEdge* const edge =
+      body.MakeFaceEdge(chain.faces[0], chain.ends[0], chain.ends[1], lines[0].get(), chain.sides[0]);
+  if (!edge) return E_FAIL;
+  Edits edits;
+  edits.Do(body.FaceAddEdge(chain.faces[1], edge, lines[1].get(), chain.sides[1]),
+           "iPolyBody.FaceAddEdge(*face2, *edge, *curve2)");
+  return edits.result;
+}
+
 }  // namespace
 
 HRESULT Poly::MergeEdges(QORPolyBody& body, QORPolyVertex* vertex) {
   EdgeChain chain;
   if (!vertex || vertex->GetBody() != &body || !chain.Build(*vertex)) return S_FALSE;
-
   const std::size_t target = FindTarget(chain);
-  if (target != chain.middle)
+  const bool isStraight = target != chain.middle;
+  if (isStraight)
     for (QORPolyFace* const face : chain.faces)
       if (const HRESULT result = SubstituteWithEditableGeometry(body, *face); FAILED(result)) return result;
 
   // The cells go first: a mesh keeps the vertices that they lie on.
-  for (QORPolyEdge* edge : chain.edges) body.DeleteEdge(edge);
-  body.DeleteVertex(vertex);
-  if (target != chain.middle)
-    for (int k = 0; k < 2; ++k) {
-      QORIPolyMesh& mesh = *chain.faces[k]->GetMesh();
-      const int gone = chain.points[k][chain.middle];
-      mesh.MergeVertices(chain.points[k][target], gone);
-      mesh.RemoveVertex(gone);
-      chain.points[k].erase(chain.points[k].begin() + chain.middle);
-    }
-
-  QORPolyEdge* merged = nullptr;
-  HRESULT result = S_OK;
-  for (int k = 0; k < 2; ++k) {
-    const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
-        QORPolySurfaceVertexLine::New(chain.faces[k]->GetSurface()));
-    for (const int point : chain.points[k]) line->AppendSurfaceVertex(point);
-    if (merged)
-      result = body.FaceAddEdge(chain.faces[k], merged, line.get(), chain.sides[k]);
-    else
-      merged = body.MakeFaceEdge(chain.faces[k], chain.ends[0], chain.ends[1], line.get());
-  }
-  return merged ? result : E_FAIL;
+  HRESULT result = RemoveCells(body, chain, vertex);
+  if (SUCCEEDED(result) && isStraight) result = Straighten(chain, target);
+  return SUCCEEDED(result) ? MakeEdge(body, chain) : result;
 }
 
 HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyEdge* edge) {

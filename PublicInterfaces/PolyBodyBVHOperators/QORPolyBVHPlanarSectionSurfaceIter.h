@@ -19,6 +19,8 @@ class QOR_EXPORT QORPolyBVHPlanarSectionSurfaceIter final : public QORIPolySurfa
   bool End() const override { return _leaves.End(); }
   QORIPolySurfaceIterator& operator++() override;
   QORIPolySurface* GetSurface() const override;
+  QORIPolySurface* Get() const { return GetSurface(); }
+  QORIPolySurface* operator*() const { return GetSurface(); }
   QORPolyFace* GetFace() const override;
   const QORMathTransformation* GetPositionMatrix() const override { return _position; }
 

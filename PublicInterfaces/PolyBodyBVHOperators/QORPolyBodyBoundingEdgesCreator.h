@@ -8,7 +8,7 @@ class QORPolyBodyUnaryObserver;
 /// each piece that does not lie on one yet.
 ///
 ///     using Creator = QORPolyBodyBoundingEdgesCreator;
-///     Creator().Run(body, Creator::SharpAnglesVertexCreator(QORPI / 4));
+///     Creator().Run(body, &Creator::SharpAnglesVertexCreator(QORPI / 4));
 ///
 /// Where borders touch there is always a vertex, inside an existing edge never. A border without any gets
 /// two, half of its length apart.
@@ -24,47 +24,22 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesCreator {
     virtual bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after,
                               double sinceLastVertex, double sinceStart) const = 0;
   };
-  class NoVertexCreator;
-  class SharpAnglesVertexCreator;
-  class EdgeLengthVertexCreator;
+
   class And;
   class Or;
+  /// Where the border turns by an angle, in radians, or more. Each value has its own creator, which lives as
+  /// long as the process.
+  static const VertexCreator& SharpAnglesVertexCreator(double angle);
+  /// Where the border has run so far since the last vertex. The same holds.
+  static const VertexCreator& EdgeLengthVertexCreator(double length);
 
-  /// All faces, in order. The observer hears of each new vertex and edge, with the face as its origin. On
-  /// failure the body keeps what was made, and the other faces get their edges.
-  HRESULT Run(QORPolyBody& body, const VertexCreator& creator,
+  /// All faces, in order. Without a creator there are only the vertices that must be. The observer hears of
+  /// each new vertex and edge, with the face as its origin. On failure the body keeps what was made, and the
+  /// other faces get their edges.
+  HRESULT Run(QORPolyBody& body, const VertexCreator* creator = nullptr,
               QORPolyBodyUnaryObserver* observer = nullptr) const;
-  HRESULT Run(QORPolyBody& body, QORPolyFace& face, const VertexCreator& creator,
+  HRESULT Run(QORPolyBody& body, QORPolyFace& face, const VertexCreator* creator = nullptr,
               QORPolyBodyUnaryObserver* observer = nullptr) const;
-};
-
-/// Only the vertices that must be.
-class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::NoVertexCreator final : public VertexCreator {
- public:
-  bool CreateVertex(const QORPolyFace&, int, int, int, double, double) const override { return false; }
-};
-
-/// Where the border turns by an angle, in radians, or more.
-class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::SharpAnglesVertexCreator final : public VertexCreator {
- public:
-  explicit SharpAnglesVertexCreator(double angle) : _angle(angle) {}
-  bool CreateVertex(const QORPolyFace& face, int before, int vertex, int after, double,
-                    double) const override;
-
- private:
-  double _angle;
-};
-
-/// Where the border has run so far since the last vertex.
-class QOR_EXPORT QORPolyBodyBoundingEdgesCreator::EdgeLengthVertexCreator final : public VertexCreator {
- public:
-  explicit EdgeLengthVertexCreator(double length) : _length(length) {}
-  bool CreateVertex(const QORPolyFace&, int, int, int, double sinceLastVertex, double) const override {
-    return sinceLastVertex >= _length;
-  }
-
- private:
-  double _length;
 };
 
 /// Where both others want one. They are not owned, and both are always asked.

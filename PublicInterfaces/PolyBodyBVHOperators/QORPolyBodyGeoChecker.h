@@ -29,13 +29,16 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
   void UnregisterObserver(const QORPolyBodyGeoCheckerObserver* observer) { _observers.Unregister(observer); }
   /// Faces that an earlier check found valid are tested against themselves all the same.
   void SetForceCheck(bool force) { _force = force; }
+  /// Whether the search for intersections joins them to curves, as at first. Findings do not depend on it.
+  void SetComputeCurves(bool compute) { _computeCurves = compute; }
   /// 1: the calling thread works alone. Results do not depend on it.
   void ForceNumberOfThreads(int count) { _nbThreads = count; }
   /// When it refuses, the check ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
 
   /// All checks; without a positive tolerance only those that need none. Starts a new diagnosis and, when it
-  /// gets to its end, notes on the surfaces of the faces and on the body whether they are valid.
+  /// gets to its end, notes on the surfaces of the faces and on the body whether they are valid. However it
+  /// ends, the body's QORPolyBodyFlags tell how.
   HRESULT FullCheck(QORPolyBody& body, double tolerance,
                     const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
 
@@ -50,11 +53,14 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
                                           const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
 
  private:
+  /// The checks of `FullCheck`, until one fails.
+  HRESULT RunAll(QORPolyBody& body, double tolerance, const QORTolerance& toleranceSet,
+                 bool& meetsItself) const;
   HRESULT EndProgress(HRESULT result) const;
 
   QORPolyBodyGeoCheckerObserver::List _observers;
   zul::SharedPtr<QORProgressCallback> _progress;
-  bool _force = false;
+  bool _force = false, _computeCurves = true;
   int _nbThreads = -1;
 };
 

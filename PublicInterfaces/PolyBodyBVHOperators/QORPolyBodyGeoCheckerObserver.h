@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QORListValQORMathPoint.h"
+#include "QORMathPoint2D.h"
 #include "QORPolyBody.h"
 #include "QORPolyObserver.h"
 
@@ -27,4 +28,15 @@ class QOR_EXPORT QORPolyBodyGeoCheckerObserver : public QORPolyObserver<QORPolyB
   virtual void AddFaceWithNonMatchingVertexNormals(QORPolyFace*, QORIPolyMesh*) {}
   /// Anything but 0 stops the check.
   virtual int Progress(int /*done*/, int /*total*/) { return 0; }
+
+  // The same for bars of edges, each named by its edge, its curve and its number there. QORPolyBodyGeoChecker
+  // itself only compares triangles.
+  virtual void AddIntersection(QORPolyEdge*, QORIPolyCurve*, int, QORPolyEdge*, QORIPolyCurve*, int,
+                               const QORListValQORMathPoint&) {}
+  virtual void AddIntersection(QORPolyEdge*, QORIPolyCurve*, int, QORPolyFace*, QORIPolyMesh*, int,
+                               const QORListValQORMathPoint&) {}
+  virtual void AddClearance(QORPolyEdge*, QORIPolyCurve*, int, const QORMathPoint2D&, QORPolyEdge*,
+                            QORIPolyCurve*, int, const QORMathPoint2D&, double) {}
+  virtual void AddClearance(QORPolyEdge*, QORIPolyCurve*, int, const QORMathPoint2D&, QORPolyFace*,
+                            QORIPolyMesh*, int, const QORMathPoint&, double) {}
 };

@@ -23,8 +23,8 @@ class QOR_EXPORT QORPolyBodyQualityChecker {
     virtual void AddFoldBarsBetweenSurfaces(QORPolyEdge& edge, QORPolyFace* const (&faces)[2],
                                             QORIPolySurfaceVertexLine* const (&lines)[2],
                                             QORPolyVolume* volume, const QORRawCollint (&bars)[2][2]) = 0;
-    /// So many percent, of 100, are done. The run cannot be stopped.
-    virtual void SetProgress(double /*done*/, double /*total*/) {}
+    /// So many percent, of 100, are done. The run goes on whatever the answer.
+    virtual bool SetProgress(double /*done*/, double /*total*/) { return true; }
   };
 
   explicit QORPolyBodyQualityChecker(const QORTolerance& tolerance = QORGetDefaultTolerance())

@@ -2,10 +2,9 @@
 
 #include <memory>
 
-#include "QORMathPoint.h"
+#include "QORPolyBodyProjectedPoint.h"
 #include "QORPolyCellId.h"
 
-struct QORPolyBodyProjectedPoint;
 struct QORPolyBodyRayHit;
 struct QORPolyBodyRayHits;
 
@@ -15,11 +14,20 @@ struct QORPolyBodyRayHits;
 ///
 /// Hits closer to each other than the resolution come by their objects' numbers, in one object the way in
 /// before the way out. Where the ray runs through an edge or a corner of an object, triangles with the same
-/// normal count as one hit. Hits never change, so copies share them; each has its own current hit.
+/// normal count as one hit. Copies are cheap and do not depend on each other.
 class QOR_EXPORT QORPolyBodyRayCastingIntersection {
  public:
   /// Without hits.
   QORPolyBodyRayCastingIntersection() = default;
+  QORPolyBodyRayCastingIntersection(const QORMathPoint& origin, int rayId, double resolution)
+      : _origin(origin), _resolution(resolution), _rayId(rayId) {}
+
+  /// Puts a hit in its place and goes back to the nearest one. S_FALSE when that leaves no more hits than
+  /// before, since it counts as one with another. The face and the triangle's data may be null; E_INVALIDARG
+  /// for what is not finite.
+  HRESULT AddIntersectionPoint(const QORMathPoint& point, const QORMathVector& normal, int object,
+                               QORCellId* face, int faceIndex, int triangle,
+                               const QORPolyBodyProjectedPoint* projected = nullptr);
 
   int GetRayId() const { return _rayId; }
   bool IsEmpty() const { return _first == _last; }
@@ -49,17 +57,14 @@ class QOR_EXPORT QORPolyBodyRayCastingIntersection {
 
  private:
   friend class QORPolyBodyRayDescent;
-  QORPolyBodyRayCastingIntersection(int rayId, std::shared_ptr<const QORPolyBodyRayHits> hits,
-                                    std::size_t first, std::size_t last)
-      : _hits(std::move(hits)),
-        _first(static_cast<unsigned>(first)),
-        _last(static_cast<unsigned>(last)),
-        _current(_first),
-        _rayId(rayId) {}
+  /// The hits of the block from that position on.
+  void SetHits(std::shared_ptr<const QORPolyBodyRayHits> hits, std::size_t first);
   const QORPolyBodyRayHit& Current() const;
   const QORPolyBodyProjectedPoint* Projected() const;
 
-  std::shared_ptr<const QORPolyBodyRayHits> _hits;  ///< of several rays
+  QORMathPoint _origin;
+  double _resolution = 0.0;
+  std::shared_ptr<const QORPolyBodyRayHits> _hits;  ///< of several rays; they never change
   unsigned _first = 0, _last = 0, _current = 0;     ///< places of this one's
   int _rayId = -1;
 };

@@ -31,12 +31,16 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   /// Bodies that touch the origin are hit there.
   void KeepOriginInResult(bool keep) { _keepOrigin = keep; }
 
-  /// The radius only widens the search: it changes no hit.
+  /// The radius only widens the search: it changes no hit. E_INVALIDARG when the ray is not finite or has no
+  /// direction.
   HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
                   QORPolyBodyRayCastingIntersection& result, double radius = -1.0, int rayId = 0) const;
-  /// Ray i, from 0, has the i-th origin and direction; the shorter list says how many there are.
+  /// Ray i, from 0, has the i-th origin and direction; the shorter list says how many there are. Rays that go
+  /// nearly the same way are cast together, so many at most; below 1 the operator chooses. E_INVALIDARG,
+  /// without results, when there is no ray or one is not finite or has no direction.
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
-                           QORPolyBodyRayCastingIntersections& results, double radius = -1.0) const;
+                           QORPolyBodyRayCastingIntersections& results, double radius = -1.0,
+                           int largestPackSize = 0) const;
 
  private:
   friend class QORPolyBodyRayDescent;

@@ -10,7 +10,7 @@ class QOR_EXPORT QORPolyBodySolidOrientationChecker {
       : _resolution(tolerance.GetResolution()) {}
 
   /// S_OK when they are. S_FALSE when they are turned inwards or enclose no volume worth the name. E_FAIL
-  /// when the volume is no number.
+  /// when the volume is no number, or just at that limit.
   HRESULT Run(const QORPolyBody& body) const;
 
  private:

@@ -17,7 +17,10 @@ class QOR_EXPORT InterfaceEdge {
   bool hasTwoFaces = false;                                        ///< not one, not three
 
   explicit InterfaceEdge(QORPolyEdge* edge);
-  void SwapSides() {
+  InterfaceEdge(const InterfaceEdge& other, bool swap) : InterfaceEdge(other) {
+    if (swap) swapSides();
+  }
+  void swapSides() {
     std::swap(face1, face2);
     std::swap(curve1, curve2);
   }

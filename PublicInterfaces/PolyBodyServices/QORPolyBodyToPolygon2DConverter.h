@@ -9,6 +9,7 @@
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonVertex3DPositionLayer.h"
 #include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
 
 /// Projects faces and wires onto a plane, as planar graphs in the plane's own coordinates.
 ///
@@ -23,6 +24,8 @@ class QOR_EXPORT QORPolyBodyToPolygon2DConverter {
   using Positions = QORPolyPolygonVertex3DPositionLayer;
 
   void SetSoftwareConfiguration(QORSoftwareConfiguration* configuration) { _configuration = configuration; }
+  /// Handed to the planar operators, whose results are exact with and without one. Not owned; null for none.
+  void SetTolerant(const QORTolerance* tolerance) { _tolerance = tolerance; }
   /// What the layer gets for each vertex: the point on the plane (true, the default) or the point of the
   /// source, transformed.
   void Set3DLayerMode(bool isOnPlane) { _isOnPlane = isOnPlane; }
@@ -45,9 +48,10 @@ class QOR_EXPORT QORPolyBodyToPolygon2DConverter {
 
  private:
   class Projection;
-  HRESULT ProjectWires(const QORPolyBody& body, const Projection& projection, QORPolyPolygon2D& polygon,
-                       Positions& positions) const;
+  HRESULT PrivateProjectWires(const QORPolyBody& body, const Projection& projection,
+                              QORPolyPolygon2D& polygon, Positions& positions) const;
 
+  const QORTolerance* _tolerance = nullptr;
   zul::SharedPtr<QORSoftwareConfiguration> _configuration;
   bool _isOnPlane = true;
 };

@@ -2,12 +2,12 @@
 
 #include "QORPolyBody.h"
 
-/// Cleans up the cells of a body without changing its shape.
+/// Cleans up the cells of a body.
 namespace Poly {
 
-/// Makes one edge of the two that meet at a vertex, which goes. Where they run on straight, its points on the
-/// faces go too, as far as the triangles around them lie flat. 1, with nothing changed, unless exactly two
-/// edges meet there, both between the same two faces.
+/// Makes one edge of the two that meet at a vertex, which goes. Where they run on straight, within 0.01
+/// radians, its points on the faces go too, unless a triangle would turn over. 1, with nothing changed,
+/// unless exactly two edges meet there, both between the same two faces.
 QOR_EXPORT HRESULT MergeEdges(QORPolyBody& body, QORPolyVertex* vertex);
 
 /// Makes one face of the two beside an edge. E_INVALIDARG unless there are exactly two, E_FAIL when they

@@ -38,17 +38,17 @@ bool IsBounded(QORPolyBody& body) {
 }
 
 TEST(BoundingEdges, AreCutWhereTheCreatorWants) {
-  const Creator::SharpAnglesVertexCreator corners(QORPI / 4);
-  const Creator::EdgeLengthVertexCreator thirds(3.0);
+  const auto& corners = Creator::SharpAnglesVertexCreator(QORPI / 4);
+  const auto &thirds = Creator::EdgeLengthVertexCreator(3.0), &halves = Creator::EdgeLengthVertexCreator(2.0);
+  const Creator::And both(corners, thirds);
+  const Creator::Or either(corners, thirds);
   const struct {
     const char* name;
-    const Creator::VertexCreator& creator;
+    const Creator::VertexCreator* creator;
     int nbEdges;
-  } cases[] = {{"corners", corners, 4},
-               {"every third", thirds, 8},
-               {"none: two halves", Creator::NoVertexCreator(), 2},
-               {"corners at thirds", Creator::And(corners, thirds), 4},
-               {"corners and thirds", Creator::Or(corners, thirds), 8}};
+  } cases[] = {{"corners", &corners, 4},        {"every third", &thirds, 8},
+               {"every second", &halves, 12},   {"none: two halves", nullptr, 2},
+               {"corners at thirds", &both, 4}, {"corners and thirds", &either, 8}};
   for (const auto& [name, creator, nbEdges] : cases) {
     SCOPED_TRACE(name);
     const auto body = MakeSheet(6);
@@ -75,8 +75,7 @@ TEST(BoundingEdges, CloseEveryBorder) {
     test::Soup sheet = test::Sheet(8, 8, 8, 8, 0.5, random);
     std::erase_if(sheet.triangles, [&](const auto&) { return UniformInt(random, 0, 4) == 0; });
     const auto body = test::MakeBody(sheet);
-    const Creator::EdgeLengthVertexCreator creator(test::Uniform(random, 0.5, 20));
-    ASSERT_EQ(Creator().Run(*body, creator), S_OK);
+    ASSERT_EQ(Creator().Run(*body, &Creator::EdgeLengthVertexCreator(test::Uniform(random, 0.5, 20))), S_OK);
     ASSERT_TRUE(IsBounded(*body));
 
     // Some edges go, but not their vertices: the same ones come back.
@@ -85,7 +84,7 @@ TEST(BoundingEdges, CloseEveryBorder) {
       QORPolyEdge* edge = body->GetEdge(UniformInt(random, 1, body->GetNbEdges()));
       ASSERT_EQ(body->DeleteEdge(edge), S_OK);
     }
-    ASSERT_EQ(Creator().Run(*body, Creator::NoVertexCreator()), S_OK);
+    ASSERT_EQ(Creator().Run(*body), S_OK);
     EXPECT_TRUE(IsBounded(*body));
     EXPECT_EQ(body->GetNbVertices(), nbVertices);
     EXPECT_EQ(body->GetNbEdges(), nbEdges);

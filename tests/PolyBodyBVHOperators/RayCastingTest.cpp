@@ -99,7 +99,7 @@ TEST(RayCasting, EqualsAllTrianglesInMovingScenes) {
         directions.push_back(QORMathVector(number(), number(), number()) * (ray % 2 ? 1 : 1e-6));
       }
       QORPolyBodyRayCastingIntersections many, one;
-      ASSERT_EQ(together.CastMultipleRays(origins, directions, many), S_OK);
+      ASSERT_EQ(together.CastMultipleRays(origins, directions, many, -1.0, 7 * run), S_OK);
       ASSERT_EQ(alone.CastMultipleRays(origins, directions, one), S_OK);
       for (int ray = 0; ray < 600; ++ray) {
         const auto expected = CastAtAll(world, origins[ray], directions[ray].Normalized());
@@ -169,6 +169,36 @@ TEST(RayCasting, EdgesCornersAndTouchingBodies) {
     EXPECT_EQ(caster.CastRay({0, 0, 0}, bad, hits), E_INVALIDARG);
   QORPolyBodyRayCastingIntersections results;
   EXPECT_EQ(caster.CastMultipleRays({}, {x}, results), E_INVALIDARG);
+}
+
+TEST(RayCasting, ResultsCanBePutTogetherByHand) {
+  const QORMathVector x(1, 0, 0), slanted(-0.6, 0.8, 0);
+  Hits hits({0, 0, 0}, 5, 1e-3);
+  EXPECT_EQ(hits.AddIntersectionPoint({2, 0, 0}, x, 1, nullptr, 1, 10), S_OK);
+  const Hits before = hits;
+  EXPECT_EQ(hits.AddIntersectionPoint({2, 0, 0}, slanted, 1, nullptr, 1, 11), S_OK);
+  EXPECT_EQ(hits.AddIntersectionPoint({2.0005, 0, 0}, -x, 1, nullptr, 1, 12), S_OK);
+  EXPECT_EQ(hits.AddIntersectionPoint({2.0001, 0, 0}, x, 0, nullptr, 1, 13), S_OK);
+  EXPECT_EQ(hits.AddIntersectionPoint({1, 0, 0}, x, 9, nullptr, 1, 14), S_OK);
+  EXPECT_EQ(hits.AddIntersectionPoint({1.9999, 0, 0}, x, 1, nullptr, 1, 15), S_FALSE);
+  std::vector<int> triangles;
+  for (; !hits.End(); ++hits) triangles.push_back(hits.GetTriangleIndex());
+  EXPECT_EQ(triangles, (std::vector{14, 13, 12, 11, 10}));
+  EXPECT_EQ(before.GetTriangleIndex(), 10);
+
+  QORPolyBodyRayCastingIntersections some({Hits(), before, Hits()}), others;
+  EXPECT_EQ(some.GetNbOfRays(), 2);
+  others.AddIntersection(2'000'000'000, hits);
+  others.AddIntersection(1, hits);
+  EXPECT_FALSE(others.GetFirst());
+  others.Absorb(&some);
+  EXPECT_EQ(others.Get(1)->GetTriangleIndex(), 10);
+  EXPECT_EQ(others.GetNbOfRays(), 2'000'000'001);
+  some.AddIntersection(5, std::nullopt);
+  EXPECT_TRUE(some.GetNbOfRays() == 6 && !some.Get(1) && !some.Get(5));
+  some.AddIntersection(0, hits);
+  EXPECT_EQ(some.GetFirst()->GetRayId(), 5);
+  EXPECT_EQ(some.GetNbOfRays(), 0);
 }
 
 /// Answers by the ray's number, and counts how often it is asked.

@@ -111,7 +111,7 @@ TEST(CellMerger, BentEdgesKeepTheirPoints) {
 
 /// A tube of one face that meets itself along a seam of two edges.
 TEST(CellMerger, SeamsAreMergedOnBothSides) {
-  for (const double bulge : {0.0, 0.3}) {
+  for (const double bulge : {0.0, 0.004, 0.006, 0.3}) {
     const int n = 8;
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
     int number;
@@ -147,7 +147,7 @@ TEST(CellMerger, SeamsAreMergedOnBothSides) {
     const auto uses = body->GetEdge(1)->GetUses();
     ASSERT_EQ(uses.size(), 2);
     for (const auto& use : uses) {
-      ASSERT_EQ(use.curve->GetNbVertices(), bulge ? 3 : 2);
+      ASSERT_EQ(use.curve->GetNbVertices(), bulge > 0.005 ? 3 : 2);
       for (const int row : QORPolyCurveVertexIterator(*use.curve)) {
         QORMathPoint p, q;
         use.curve->GetVertexPosition(row, p), uses[0].curve->GetVertexPosition(row, q);
@@ -156,7 +156,7 @@ TEST(CellMerger, SeamsAreMergedOnBothSides) {
     }
     EXPECT_NE(QORIPolySurfaceVertexLine::Cast(uses[0].curve.get())->GetSurfaceVertex(1),
               QORIPolySurfaceVertexLine::Cast(uses[1].curve.get())->GetSurfaceVertex(1));
-    EXPECT_NEAR(test::Area(test::ToSoup(*body)), test::Area(before), 1e-13);
+    EXPECT_NEAR(test::Area(test::ToSoup(*body)), test::Area(before), bulge == 0.004 ? 0.01 : 1e-13);
   }
 }
 

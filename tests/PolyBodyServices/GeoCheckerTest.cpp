@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyDiagnosis.h"
+#include "QORPolyBodyFlags.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyNormalComputerImpl.h"
@@ -131,6 +132,10 @@ TEST(GeoChecker, FindsExactlyThePlantedFaults) {
     const bool isBad = codes.count(-Checker::Intersection) || codes.count(-Checker::Contact) ||
                        codes.count(Checker::CloseVertices);
     EXPECT_EQ(result, isBad ? S_FALSE : S_OK);
+    const QORPolyBodyFlags& flags = *Poly::GetFlags(*body);
+    EXPECT_EQ(flags.GetGeoValidityFlag(), isBad ? 0 : 1);
+    EXPECT_EQ(flags.GetSelfIntersectionsFlag(),
+              codes.count(-Checker::Intersection) || codes.count(-Checker::Contact));
     for (int f = 0; f < nbFaces; ++f)
       EXPECT_EQ(QORPolyBodyGeoServicesHelper::IsGeoValid(*meshes[f]), defective.count(f) ? S_FALSE : S_OK);
     EXPECT_EQ(QORPolyIsGeoValid(*body, hasTolerance ? t : 0.0), result);
@@ -165,6 +170,8 @@ TEST(GeoChecker, StoppedChecksLeaveNoCertificate) {
   Checker checker;
   checker.SetProgressCallback(zul::MakeShared<Refusal>().get());
   EXPECT_EQ(checker.FullCheck(*body, -1), E_ABORT);
+  EXPECT_EQ(Poly::GetFlags(*body)->GetGeoValidityFlag(), -1);
+  EXPECT_EQ(Poly::GetFlags(*body)->GetCheckerVersion(), 2);
   bool needsCheck = false;
   QORPolyBodyGeoServicesHelper::IsGeoValid(*body, -1, needsCheck);
   EXPECT_TRUE(needsCheck);

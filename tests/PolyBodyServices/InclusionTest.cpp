@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <set>
+
 #include "Bodies.h"
 #include "Measures.h"
 #include "PolyForEachRange.h"
 #include "QORIPolyBodyRayFaceIntersectionIterator.h"
+#include "QORIPolyFastMesh.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 
 namespace {
@@ -51,6 +55,22 @@ bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
   return false;
 }
 
+/// Knows its body by itself, and keeps a tree over it.
+class FastFace final : public QORIPolyBodyRayFaceIntersectionIterator {
+ public:
+  explicit FastFace(const QORIPolyMesh* mesh)
+      : _mesh(zul::SharedPtr<QORIPolyFastMesh>::Attach(QORIPolyFastMesh::New(mesh))) {}
+  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override { _end = false; }
+  FastFace& operator++() override { return _end = true, *this; }
+  bool End() const override { return _end; }
+  const QORIPolyMesh* GetCandidate() const override { return nullptr; }
+  const QORIPolyFastMesh* GetOptimizedCandidate() const override { return _mesh.get(); }
+
+ private:
+  zul::SharedPtr<QORIPolyFastMesh> _mesh;
+  bool _end = true;
+};
+
 TEST(Inclusion, EqualsSolidAngles) {
   test::Random random(2);
   std::vector<Soup> soups;
@@ -77,6 +97,12 @@ TEST(Inclusion, EqualsSolidAngles) {
       nbOnSurface += isOnSurface, nbInside += isInside;
       expected.push_back(isOnSurface || isInside ? S_OK : S_FALSE);
     }
+    FastFace face(body->GetFace(1)->GetMesh());
+    QORPolyBodyInclusion byIterator;
+    byIterator.SetFaceIterator(&face);
+    for (std::size_t i = 0; i < points.size(); ++i)
+      EXPECT_EQ(byIterator.IsPointInsidePolyBody(points[i], nullptr), expected[i]);
+
     for (int run = 0; run < 2; ++run) {
       const QORMathTransformation position = test::RandomMotion(random), both = position * own;
       std::vector<HRESULT> answers(points.size());
@@ -134,6 +160,28 @@ TEST(Inclusion, RaysThroughEdgesDoNotVote) {
   EXPECT_EQ(faces.nbDirections, 2);
   EXPECT_EQ(inclusion.IsPointInsidePolyBody({-0.5, 1, 1}, nullptr), S_FALSE);  // along an edge
   EXPECT_EQ(faces.nbDirections, 2);
+}
+
+struct NoFaces : QORIPolyBodyRayFaceIntersectionIterator {
+  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override {}
+  QORIPolyBodyRayFaceIntersectionIterator& operator++() override { return *this; }
+  bool End() const override { return true; }
+  const QORIPolyMesh* GetCandidate() const override { return nullptr; }
+};
+
+TEST(RayDirections, AreFixedObliqueAndDifferent) {
+  std::set<std::array<double, 3>> all;
+  QORMathDirection direction;
+  for (int ray = 0; ray < 40; ++ray) {
+    ASSERT_EQ(NoFaces().GetRayDirection({}, nullptr, ray, direction), S_OK);
+    EXPECT_NEAR(direction.Norm(), 1.0, 1e-15);
+    EXPECT_TRUE(direction.x != 0 && direction.y != 0 && direction.z != 0);
+    all.insert({direction.x, direction.y, direction.z});
+  }
+  EXPECT_EQ(all.size(), 40u);
+  EXPECT_NEAR(direction.x, 0.205547, 1e-6);
+  EXPECT_NEAR(direction.y, 0.417547, 1e-6);
+  EXPECT_EQ(NoFaces().GetRayDirection({}, nullptr, 40, direction), S_FALSE);
 }
 
 TEST(Inclusion, RefusesWhatItCannotAnswer) {

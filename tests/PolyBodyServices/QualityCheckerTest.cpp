@@ -29,10 +29,11 @@ class Collector final : public QORPolyBodyQualityChecker::Observer {
     Add(*faces[1]->GetMesh(), bars[1], again);
     EXPECT_TRUE(std::equal(again.begin(), again.end(), between.end() - again.size()));
   }
-  void SetProgress(double done, double) override {
+  bool SetProgress(double done, double) override {
     EXPECT_GE(done, lastProgress);
     EXPECT_LE(done, 100);
     lastProgress = done;
+    return false;
   }
 
  private:

@@ -24,6 +24,10 @@ TEST(Readiness, TellsWhatIsMissing) {
   QORPolyFace* lid = open->GetFace(1);
   open->DeleteFace(lid);
 
+  const auto sliver = QORPolyBody::NewNative();
+  for (const Soup& face : {box, Soup{{{50, 0, 0}, {51, 0, 0}, {52, 0, 0}}, {{0, 1, 2}, {0, 2, 1}}}})
+    sliver->MakeFace(test::MakeMesh(face).get());
+
   const struct {
     const char* name;
     zul::SharedPtr<QORPolyBody> body;
@@ -31,6 +35,7 @@ TEST(Readiness, TellsWhatIsMissing) {
     std::vector<int> codes, geoCodes;
   } cases[] = {
       {"box", MakeBox(box), S_OK, {}, {}},
+      {"triangles without area", sliver, S_FALSE, {}, {0x10042}},
       {"nothing", QORPolyBody::NewNative(), S_FALSE, {Checker::Empty}, {}},
       {"without lid", open, S_FALSE, {Checker::Open}, {Checker::GeometricallyOpen}},
       {"far out", MakeBox(test::Box({0, 0, 0}, {1, 1, 1.1e6})), S_FALSE, {}, {Checker::TooLarge}},

@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <array>
 #include <set>
 #include <thread>
 
 #include "QORBVHNodeDescent.h"
 #include "QORBVHNodePairDescent.h"
 #include "QORBVHTree.h"
-#include "QORIPolyBodyRayFaceIntersectionIterator.h"
 #include "QORPolyBVBVOperator.h"
 #include "QORPolyBoxBoxIterator.h"
 #include "QORPolyInterfDecoratedPolyBody.h"
@@ -207,28 +205,6 @@ TEST(VolumePairs, TellOverlapAndDistances) {
   EXPECT_NEAR(maximum, 27, 1e-9);
   EXPECT_TRUE(QORPolyInterfDecoratedPolyBody::IsTranslation(aside));
   EXPECT_FALSE(QORPolyInterfDecoratedPolyBody::IsTranslation(QORMathTransformation::Scaling(2)));
-}
-
-struct NoFaces : QORIPolyBodyRayFaceIntersectionIterator {
-  void Begin(const QORMathPoint&, const QORMathDirection&, const QORPolyBody*) override {}
-  QORIPolyBodyRayFaceIntersectionIterator& operator++() override { return *this; }
-  bool End() const override { return true; }
-  const QORIPolyMesh* GetCandidate() const override { return nullptr; }
-};
-
-TEST(RayDirections, AreFixedObliqueAndDifferent) {
-  std::set<std::array<double, 3>> all;
-  QORMathDirection direction;
-  for (int ray = 0; ray < 40; ++ray) {
-    ASSERT_EQ(NoFaces().GetRayDirection({}, nullptr, ray, direction), S_OK);
-    EXPECT_NEAR(direction.Norm(), 1.0, 1e-15);
-    EXPECT_TRUE(direction.x != 0 && direction.y != 0 && direction.z != 0);
-    all.insert({direction.x, direction.y, direction.z});
-  }
-  EXPECT_EQ(all.size(), 40u);
-  EXPECT_NEAR(direction.x, 0.205547, 1e-6);
-  EXPECT_NEAR(direction.y, 0.417547, 1e-6);
-  EXPECT_EQ(NoFaces().GetRayDirection({}, nullptr, 40, direction), S_FALSE);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@ class QORPolyExactArithmetic;
 class QORPolySpatialPartition2D;
 class QORPolyExactCoordinateInterface2D;
 class QORSoftwareConfiguration;
+class QORTolerance;
 
 /// Settings that the operators on planar graphs share. Keeps pointers only: nothing is owned.
 class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
@@ -19,6 +20,10 @@ class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
   /// All geometric questions go to this object and positions are never read. Null: stored positions decide.
   void SetBentleyOttmann(QORPolyExactCoordinateInterface2D* coordinates) { _coordinates = coordinates; }
   QORPolyExactCoordinateInterface2D* GetBentleyOttmann() const { return _coordinates; }
+  /// Kept for whoever asks; no operator rounds by it.
+  void SetGMTolerance(const QORTolerance* tolerance) { _tolerance = tolerance; }
+  const QORTolerance* GetGMTolerance() const { return _tolerance; }
+
   void SetSoftwareConfiguration(const QORSoftwareConfiguration* configuration) {
     _configuration = configuration;
   }
@@ -27,4 +32,5 @@ class QOR_EXPORT QORPolyPolygonOverlayOptions2D {
  private:
   QORPolyExactCoordinateInterface2D* _coordinates = nullptr;
   const QORSoftwareConfiguration* _configuration = nullptr;
+  const QORTolerance* _tolerance = nullptr;
 };

@@ -12,5 +12,7 @@ class QOR_EXPORT QORIPolyCurveIterator {
   virtual bool End() const = 0;
   virtual QORIPolyCurveIterator& operator++() = 0;
   virtual QORIPolyCurve* Get() const = 0;  ///< no reference added; null past the end
+  /// The same with a reference, so that the curve outlives the walk.
+  zul::SharedPtr<QORIPolyCurve> GetAndRelease() const { return Get(); }
   virtual const QORMathTransformation* GetPositionMatrix() const { return nullptr; }  ///< null: identity
 };

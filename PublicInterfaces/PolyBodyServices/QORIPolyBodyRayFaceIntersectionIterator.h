@@ -4,6 +4,7 @@
 #include "QORMathPoint.h"
 #include "QORResult.h"
 
+class QORIPolyFastMesh;
 class QORIPolyMesh;
 class QORPolyBody;
 
@@ -18,6 +19,8 @@ class QOR_EXPORT QORIPolyBodyRayFaceIntersectionIterator {
   virtual bool End() const = 0;
   /// The triangles of the current face.
   virtual const QORIPolyMesh* GetCandidate() const = 0;
+  /// The same in a form that answers quicker, where the iterator keeps one; no reference is added.
+  virtual const QORIPolyFastMesh* GetOptimizedCandidate() const { return nullptr; }
 
   /// The direction of the ray with this number, from 0: the same one every time. S_FALSE, with the direction
   /// as it was, when there is none. By default there are 40 directions, all different and oblique to the

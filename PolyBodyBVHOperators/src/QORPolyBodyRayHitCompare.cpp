@@ -1,0 +1,33 @@
+#include "QORPolyBodyRayHitCompare.h"
+
+#include <algorithm>
+
+void QORPolyBodyRayHitCompare::Arrange(const QORMathPoint& origin, std::vector<QORPolyBodyRayHit>& hits,
+                                       std::size_t first) {
+  if (hits.size() - first < 2) return;
+  _keys.clear();
+  for (std::size_t i = first; i < hits.size(); ++i) {
+    const QORMathVector way = hits[i].point - origin, &normal = hits[i].normal;
+    _keys.push_back({{way.Norm(), double(hits[i].object), way * normal, normal.x, normal.y, normal.z}, i});
+  }
+  _kept.clear();
+  Keep(_keys, Distance, hits);
+  hits.erase(std::move(_kept.begin(), _kept.end(), hits.begin() + first), hits.end());
+}
+
+void QORPolyBodyRayHitCompare::Keep(std::span<Key> keys, int value, std::vector<QORPolyBodyRayHit>& hits) {
+  if (keys.size() == 1 || value == NbValues) {
+    _kept.push_back(std::move(hits[std::ranges::min_element(keys, {}, &Key::position)->position]));
+    return;
+  }
+  const auto of = [=](const Key& key) { return key.values[value]; };
+  std::ranges::sort(keys, {}, of);
+  const double width = value == Object ? 0.0 : _resolution;
+  for (std::size_t first = 0, last = 1; first < keys.size(); first = last++) {
+    // Values that only rounding keeps apart are never parted by the end of a group.
+    while (last < keys.size() &&
+           of(keys[last]) <= std::max(of(keys[first]) + width, of(keys[last - 1]) + 1e-3 * width))
+      ++last;
+    Keep(keys.subspan(first, last - first), value + 1, hits);
+  }
+}
