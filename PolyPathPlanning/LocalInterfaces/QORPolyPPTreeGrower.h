@@ -71,6 +71,7 @@ class QORPolyPPTreeGrower {
 
   Sample GetSample();
   Sample GetRandomSample();
+  Sample GetNeighborhoodSample();
   Sample GetDynamicDomainSample();
   Sample GetTargetSample();
   Sample WithNearestNode(QORPolyPPPositionPtr configuration);
@@ -102,8 +103,9 @@ class QORPolyPPTreeGrower {
   Settings _settings;
   std::vector<double> _slabLow, _slabHigh;  ///< empty: sample the whole space
 
-  size_t _stepsSinceGoal = 0;  ///< random samples since the goal was the sample
-  bool _goalDirected = false;  ///< the extension tries to reach the goal or to join the trees
+  size_t _stepsSinceGoal = 0;       ///< random samples since the goal was the sample
+  size_t _neighborhoodSamples = 0;  ///< asked for so far
+  bool _goalDirected = false;       ///< the extension tries to reach the goal or to join the trees
   std::atomic<int> _difficulty = 0;
   int _iterations = 0, _successes = 0;  ///< in the current block of steps
   int _blocks = 0;                      ///< finished, 10 at most

@@ -98,11 +98,18 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetRandomSample() {
   if (_settings.extension & Solver::DynamicDomain)
     sample = GetDynamicDomainSample();
   else if (_settings.extension & Solver::AroundRandomNode)
-    if (Node* const node = Current().tree->GetRandomNode())
-      sample = {_space.GetRandomPosition(*node->GetConfiguration(), ContactRadius()), node};
+    sample = GetNeighborhoodSample();
   if (sample.configuration && sample.node) return sample;
   return WithNearestNode(_slabLow.empty() ? _space.GetRandomPosition()
                                           : _space.GetRandomPosition(_slabLow, _slabHigh, 0.0));
+}
+
+/// Samples around a random node. That alone heaps nodes up at the root, and the tree's reach grows only with
+/// the logarithm of its size. So now and then there is none, and a uniform sample has to lead it away.
+QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetNeighborhoodSample() {
+  constexpr size_t Period = 5;  // odd, so that both of two trees get theirs
+  Node* const node = ++_neighborhoodSamples % Period != 0 ? Current().tree->GetRandomNode() : nullptr;
+  return {node ? _space.GetRandomPosition(*node->GetConfiguration(), ContactRadius()) : nullptr, node};
 }
 
 /// Samples around the tree. One whose nearest node has met an obstacle is refused when it lies farther off

@@ -26,9 +26,9 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
     TwoTrees = 1,  ///< grows from both and tries to join them
   };
   enum ExtensionMode : int {
-    Uniform = 0,        ///< samples anywhere
-    DynamicDomain = 1,  ///< refuses samples far behind an obstacle
-    AroundRandomNode = 2,
+    Uniform = 0,           ///< samples anywhere
+    DynamicDomain = 1,     ///< refuses samples far behind an obstacle
+    AroundRandomNode = 2,  ///< samples near its nodes, and every fifth time anywhere
   };
   enum Steering : int {
     Unbounded = 0,   ///< up to the sample
@@ -66,7 +66,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   HRESULT Reset();
 
   /// Both runs: S_OK when the last target is reached, S_FALSE when there is more to do, a failure otherwise.
-  /// This one tries as often as `SetShotsNumberPerStep` says.
+  /// This one tries as often as `SetShotsNumberPerStep` says, and fails when the limits give no finite
+  /// sample.
   HRESULT RunStep();
   /// Lets threads work and waits for their success, at most so many milliseconds; 0 starts them and does not
   /// wait. They go on until a later call finds the way or `Stop`. Each needs a checker of its own: without

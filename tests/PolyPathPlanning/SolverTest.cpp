@@ -65,12 +65,11 @@ TEST(Solver, FindsAWayWithEveryVariant) {
              {Solver::Unbounded, Solver::ByDistance, Solver::Subdivided, Solver::ByOperator})
           for (const bool star : {false, true})
             for (const bool threads : {false, true}) {
-              if (threads && extension != Solver::Uniform) continue;  // threads have modes of their own
+              if (threads && extension == Solver::AroundRandomNode) continue;  // no thread has that mode
               SCOPED_TRACE(testing::Message()
                            << "motion " << motion << " direction " << direction << " extension " << extension
                            << " steering " << steering << " star " << star << " threads " << threads);
-              const bool crowding = extension == Solver::AroundRandomNode && !threads;
-              const Problem problem(Maze(motion, crowding));
+              const Problem problem(Maze(motion));
               Solver solver(*problem.checker);
               solver.SetBidirectionalSolving(direction);
               solver.SetExtensionMethod(extension);
@@ -80,7 +79,7 @@ TEST(Solver, FindsAWayWithEveryVariant) {
               Solver::PPRRTStarParameters_st parameters;
               parameters.UseRRTStar = parameters.Rewire = star;
               solver.SetRRTStarParameters(parameters);
-              solver.SetRRTThread(2, 1);
+              solver.SetRRTThread(extension == Solver::Uniform ? 3 : 0, extension == Solver::Uniform ? 0 : 3);
               ASSERT_EQ(solver.SetProblemDefinition(
                             zul::MakeShared<QORPolyPPDefinition>(problem.start, problem.target)),
                         S_OK);
