@@ -2,7 +2,7 @@
 
 #include <span>
 
-#include "QORPolyBodyGeometryLayer.h"
+#include "QORPolyGeometricForm.h"
 
 /// A plane, sphere, cylinder or cone, ready for quick questions.
 struct PolyForm {

@@ -1,7 +1,10 @@
 #pragma once
 
-#include "QORPolyBodyGeometryLayer.h"
-#include "QORPolyDecoMeshBars.h"
+#include <span>
+
+#include "QORIPolyMesh.h"
+#include "QORPolyIntegerSetPartition.h"
+#include "QORPolySegmentLayer.h"
 
 /// Cuts a mesh into regions of triangles that lie on one plane, sphere, cylinder or cone each; what is left
 /// is cut into free forms.
@@ -12,7 +15,8 @@
 /// numbers of triangles nor their order have a say.
 class QORPolyMeshSegmentOper {
  public:
-  /// Gives each triangle the number of its region, from 1, as its face. `forms` tells what region i is at i
-  /// - 1.
-  static void Run(QORPolyDecoMeshBars& mesh, std::vector<QORPolyGeometricForm>& forms);
+  /// Joins the triangles of each region to a subset; `segments`, when given, receives their forms.
+  /// Triangles hang together by the `points` of their vertices, of which each has three different ones.
+  static void Run(const QORIPolyMesh& mesh, std::span<const int> points,
+                  QORPolyIntegerSetPartition& partition, QORPolySegmentLayer* segments);
 };

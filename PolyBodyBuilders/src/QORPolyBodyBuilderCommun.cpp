@@ -1,235 +1,297 @@
 #include "QORPolyBodyBuilderCommun.h"
 
 #include <algorithm>
-#include <bit>
-#include <numeric>
+#include <climits>
+#include <cmath>
 
 #include "PolyBarTriangles.h"
-#include "PolyPointGrid.h"
-#include "PolySet.h"
-#include "PolyUnion.h"
+#include "PolyDecoMeshEdits.h"
+#include "PolyIdenticalVertices.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
+#include "QORPolyHealCloseGapsOper.h"
+
+using Poly::IsInitialised;
 
 namespace {
 
-using Triangle = QORPolyDecoMeshBars::Triangle;
+/// Appends what the layer holds for the vertex, as words that are equal when the values are identical.
+template <int NbNumbers, class Value>
+void AppendWords(const QORIPolyVertexLayer<Value>& layer, int vertex, std::vector<std::uint32_t>& words) {
+  Value value;
+  layer.Get(vertex, value);
+  for (int i = 0; i < NbNumbers; ++i) words.push_back(PolyIdenticalVertices::WordOf(value[i]));
+}
 
-/// Vertices by what they are, not by their number.
-struct VertexComparator {
-  const QORPolyDecoMeshBars& mesh;
-  QORMathPoint center;
-  bool withAttributes;
+/// Adds bars on those borders of faces for whose triangles `isWanted(sides)` holds, along the triangles and in their
+/// order: one for each of them, or only where there is none yet.
+template <class Test>
+HRESULT AddBarsWhere(QORPolyDecoMeshBars* decorated, bool isOneEnough, Test isWanted) {
+  if (!IsInitialised(decorated)) return E_FAIL;
+  const QORIPolyMesh& mesh = *decorated->GetPolyMesh();
+  const Poly::Corners corners = Poly::ReadCorners(mesh);
+  std::vector<std::pair<int, int>> wanted;  // triangles and their corners
+  const std::vector<bool> isOnBorder = Poly::FindBorderVertices(mesh, decorated->GetFacetSupportLayer());
+  PolyBarTriangles(corners, mesh.GetMaxVertexIndex(), &isOnBorder)
+      .ForEachBar([&](int, int, PolyBarTriangles::Sides sides) {
+        if (isWanted(sides))
+          for (const auto& side : sides) wanted.emplace_back(side.triangle, side.corner);
+      });
+  std::ranges::sort(wanted);
+  QORPolyBars& bars = *decorated->GetPolyBars();
+  for (const auto& [triangle, corner] : wanted) {
+    const int from = corners[triangle][corner], to = corners[triangle][(corner + 1) % 3];
+    int bar;
+    if (!isOneEnough || !bars.FindBar(from, to)) bars.AddBar(from, to, bar);
+  }
+  return S_OK;
+}
 
-  /// Calls `act` with each number that counts.
-  template <class Act>
-  void ForEachNumber(int vertex, Act act) const {
-    const QORMathVector position = mesh.positions[vertex] - center;
-    for (int axis = 0; axis < 3; ++axis) act(position[axis]);
-    if (!withAttributes) return;
-    if (static_cast<std::size_t>(vertex) < mesh.normals.size())
-      for (int axis = 0; axis < 3; ++axis) act(mesh.normals[vertex][axis]);
-    if (static_cast<std::size_t>(vertex) < mesh.textures.size())
-      act(mesh.textures[vertex].x), act(mesh.textures[vertex].y);
+/// Removes the bars for which `isUnwanted(bar, faces)` holds, told the faces of the triangles there,
+/// ascending.
+template <class Test>
+HRESULT RemoveBarsWhere(QORPolyDecoMeshBars* decorated, Test isUnwanted) {
+  if (!IsInitialised(decorated)) return E_FAIL;
+  QORPolyBars& bars = *decorated->GetPolyBars();
+  QORRawCollint faces;
+  for (int bar = 1, a, b; bar <= bars.GetMaxBarIndex(); ++bar) {
+    if (FAILED(bars.GetBar(bar, a, b))) continue;
+    decorated->GetPolyMesh()->GetTriangleNeighborsOfBar(a, b, faces);
+    for (int& entry : faces) entry = decorated->GetFacetSupportLayer()->Get(entry);
+    std::sort(faces.begin(), faces.end());
+    if (isUnwanted(bar, faces)) bars.RemoveBar(bar);
   }
-  bool Equal(int a, int b) const {
-    float ofA[8] = {}, ofB[8] = {};
-    int i = 0, j = 0;
-    ForEachNumber(a, [&](double number) { ofA[i++] = static_cast<float>(number); });
-    ForEachNumber(b, [&](double number) { ofB[j++] = static_cast<float>(number); });
-    return std::equal(ofA, ofA + 8, ofB);
+  return S_OK;
+}
+
+/// Makes the bars that follow `bar` beyond its second vertex, or before its first one, run its way.
+void OrientChain(QORPolyBars& bars, int bar, bool isForward, std::vector<bool>& isVisited) {
+  for (;;) {
+    int ends[2], nextEnds[2];
+    bars.GetBar(bar, ends[0], ends[1]);
+    const QORRawCollint& there = bars.GetBarsOfVertex(ends[isForward]);
+    const int* const next = std::find_if(there.begin(), there.end(), [&](int other) { return other != bar; });
+    if (next == there.end() || isVisited[*next]) return;
+    bar = *next;
+    isVisited[bar] = true;
+    bars.GetBar(bar, nextEnds[0], nextEnds[1]);
+    if (nextEnds[!isForward] != ends[isForward]) bars.FlipBar(bar);
   }
-  std::size_t Hash(int vertex) const {
-    std::uint64_t hash = 0;
-    ForEachNumber(vertex, [&](double number) {
-      const float rounded = static_cast<float>(number) + 0.0f;  // one zero
-      hash = (std::rotl(hash, 23) ^ std::bit_cast<std::uint32_t>(rounded)) * 0x9e3779b97f4a7c15u;
-    });
-    return hash ^ hash >> 32;
+}
+
+std::vector<QORPolyBodyBuilderCommun::Stretch> GetStretches(const QORPolyDecoMeshBars::Wires& wires) {
+  std::vector<QORPolyBodyBuilderCommun::Stretch> stretches;
+  for (int wire = 1; wire <= wires.Size(); ++wire) {
+    if (!wires[wire]) continue;
+    const std::vector<QORMathPoint> points = Poly::ReadPoints(*wires[wire]);
+    for (std::size_t i = 1; i < points.size(); ++i) stretches.push_back({wire, points[i - 1], points[i], 0});
   }
-};
+  return stretches;
+}
 
 }  // namespace
 
-namespace QORPolyBodyBuilderCommun {
+// ---- vertices and triangles ----
 
-int FindMateOfFirst(const QORPolyDecoMeshBars& mesh, std::span<const PolyBarTriangles::Side> sides) {
-  const auto apexOf = [&](int i) {
-    return mesh.PointsOf(mesh.triangles[sides[i].triangle])[(sides[i].corner + 2) % 3];
-  };
-  // They cover the same triangle from both sides.
-  const auto isBackOf = [&](int i, int j) {
-    return sides[i].isForward != sides[j].isForward && apexOf(i) == apexOf(j);
-  };
-  for (int mate = 1; mate < 4; ++mate) {
-    const int other = mate % 3 + 1, last = other % 3 + 1;
-    if (sides[mate].isForward == sides[0].isForward || apexOf(mate) == apexOf(0)) continue;
-    if ((isBackOf(0, other) && isBackOf(mate, last)) || (isBackOf(0, last) && isBackOf(mate, other)))
-      return mate;
+HRESULT QORPolyBodyBuilderCommun::MergeIdenticalVertices(bool checkFaces, bool withNormals,
+                                                         bool withTexCoords) {
+  if (!IsInitialised(_decorated) || _decorated->GetPolyMesh()->GetNbVertices() == 0) return E_FAIL;
+  const PolyIdenticalVertices identical(*_decorated->GetPolyMesh());
+  const QORRawCollint vertices = identical.GetAllVertices();
+  const auto* const normals = withNormals ? _decorated->GetNormalLayer() : nullptr;
+  const auto* const textures = withTexCoords ? _decorated->GetTexCoordLayer() : nullptr;
+  const std::vector<int> faces = checkFaces ? Poly::FindVertexFaces(*_decorated) : std::vector<int>();
+  std::vector<std::uint32_t> words;
+  words.reserve(std::size_t(vertices.Size()) * (checkFaces + (normals ? 3 : 0) + (textures ? 2 : 0)));
+  for (const int vertex : vertices) {
+    if (checkFaces) words.push_back(std::max(faces[vertex], 0));
+    if (normals) AppendWords<3>(*normals, vertex, words);
+    if (textures) AppendWords<2>(*textures, vertex, words);
   }
-  return 0;
-}
 
-QORMathPoint GetMiddle(const QORPolyDecoMeshBars& mesh) {
-  QORMathBox box;
-  for (const QORMathPoint& position : mesh.positions) box.AddInside(position);
-  return box.IsEmpty() ? QORMathPoint() : box.GetBoxCenter();
-}
-
-std::vector<int> FindFirstOfSame(const QORPolyDecoMeshBars& mesh, const QORMathPoint& center,
-                                 bool withAttributes) {
-  Poly::Set<int, VertexComparator> known({mesh, center, withAttributes});
-  known.Reserve(mesh.NbVertices());
-  std::vector<int> firsts(mesh.NbVertices());
-  for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
-    const int* first = nullptr;
-    known.Insert(vertex, &first);
-    firsts[vertex] = *first;
+  const std::vector<int> kept = identical.FindFirstOfSame(vertices, words);
+  for (const int vertex : vertices) {
+    const int type = kept[vertex] == vertex ? 0 : _decorated->GetVertexType(vertex);
+    if (type && !checkFaces) _decorated->SetVertexType(vertex, QORPolyDecoMeshBars::OrdinaryVertex);
+    if (type && checkFaces && type > _decorated->GetVertexType(kept[vertex]))
+      _decorated->SetVertexType(kept[vertex], type);
   }
-  return firsts;
+  return _decorated->MergeVertices(kept);
 }
 
-void MergeIdenticalVertices(QORPolyDecoMeshBars& mesh) {
-  const std::vector<int> firsts = FindFirstOfSame(mesh, GetMiddle(mesh), true);
-  for (Triangle& triangle : mesh.triangles)
-    for (int& vertex : triangle.vertices) vertex = firsts[vertex];
+HRESULT QORPolyBodyBuilderCommun::MergeIdenticalTriangles() {
+  if (!IsInitialised(_decorated) || _decorated->GetPolyMesh()->GetNbTriangles() == 0) return E_FAIL;
+  return Poly::RemoveRepeatedTriangles(*_decorated, Poly::ReadCorners(*_decorated->GetPolyMesh()), false);
 }
 
-void MergeSmoothVertices(QORPolyDecoMeshBars& mesh) {
-  PolyUnion groups(mesh.NbVertices());
-  const PolyBarTriangles table(mesh.NbVertices(), mesh.triangles,
-                               [&](const Triangle& triangle) { return mesh.PointsOf(triangle); });
-  const auto normalOf = [&](const PolyBarTriangles::Side& side) {
-    const auto [a, b, c] = mesh.PointsOf(mesh.triangles[side.triangle]);
-    return (mesh.positions[b] - mesh.positions[a]) ^ (mesh.positions[c] - mesh.positions[a]);
+HRESULT QORPolyBodyBuilderCommun::IdentifyPolyVertices() {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  const std::vector<int> faces = Poly::FindVertexFaces(*_decorated);
+  for (int vertex = 1; vertex < std::ssize(faces); ++vertex)
+    if (faces[vertex] == Poly::SeveralFaces)
+      _decorated->SetVertexType(vertex, QORPolyDecoMeshBars::PolyVertex);
+  return S_OK;
+}
+
+HRESULT QORPolyBodyBuilderCommun::FillNNormalsLayerDefault() {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  if (!_decorated->GetNormalLayer()) *_decorated->GetNNormalsLayer() = {};
+  Poly::FillFaceValues(*_decorated, _decorated->GetNormalLayer(), *_decorated->GetNNormalsLayer());
+  return S_OK;
+}
+
+HRESULT QORPolyBodyBuilderCommun::Heal(float tolerance) {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  if (!(tolerance >= 0) || std::isinf(tolerance)) return E_INVALIDARG;
+  return QORPolyHealCloseGapsOper(*_decorated, tolerance).Run();
+}
+
+HRESULT QORPolyBodyBuilderCommun::ComputeToleranceUsingBoundingBox(int divisor, float& tolerance) const {
+  if (!IsInitialised(_decorated) || divisor == 0) return E_FAIL;
+  const QORMathBox box = Poly::GetBoxOfVertices(*_decorated->GetPolyMesh());
+  if (box.IsEmpty()) return E_FAIL;
+  tolerance = static_cast<float>(box.GetDiagonal().z) / static_cast<float>(divisor);
+  return S_OK;
+}
+
+// ---- faces ----
+
+HRESULT QORPolyBodyBuilderCommun::FlagConnectedFaces(QORMapOfIntToInt* previous) {
+  int last;
+  if (!IsInitialised(_decorated) || FAILED(_decorated->GetMaxKeyForTriangles(last))) return E_FAIL;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  if (last > INT_MAX - mesh.GetNbTriangles()) return E_FAIL;
+  QORPolySurfaceFacetSupportLayer& faces = *_decorated->GetFacetSupportLayer();
+  const std::vector<int> firsts = Poly::FindPieces(*_decorated);
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    const bool isFirst = firsts[triangle] == triangle;
+    const int face = isFirst ? ++last : faces.Get(firsts[triangle]);
+    if (isFirst && previous) previous->Update(face, faces.Get(triangle));
+    faces.Set(triangle, face);
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyBodyBuilderCommun::FillTriangleSupportFromPartition(
+    QORPolyIntegerSetPartition& partition) {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  for (const int triangle : QORIPolyMeshTriangleIterator(_decorated->GetPolyMesh()))
+    if (const int subset = triangle < partition.Size() ? partition.Find(triangle) : 0)
+      _decorated->GetFacetSupportLayer()->Set(triangle, subset);
+  return S_OK;
+}
+
+// ---- making bars ----
+
+HRESULT QORPolyBodyBuilderCommun::AttachWires(std::vector<Stretch>* stretches) {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  std::vector<Stretch> own;
+  std::vector<Stretch>& all = stretches ? *stretches : own;
+  all = GetStretches(_decorated->GetWires());
+  _decorated->GetWires().RemoveAll();
+  if (all.empty()) return S_OK;
+
+  // The ends of stretches are numbered by position, from 1.
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const PolyIdenticalVertices identical(mesh);
+  Poly::Map<PolyIdenticalVertices::Key, int, PolyIdenticalVertices::Comparator> numbers;
+  const auto numberOf = [&](const QORMathPoint& position) {
+    numbers.Insert(identical.KeyOf(position), static_cast<int>(numbers.Size()) + 1);
+    return *numbers.Find(identical.KeyOf(position));
   };
-  const auto joinIfSmooth = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
-    const auto &ofA = mesh.triangles[a.triangle].vertices, &ofB = mesh.triangles[b.triangle].vertices;
-    const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
-    const int start = ofA[a.corner], end = ofA[(a.corner + 1) % 3];
-    const int atStart = ofB[(b.corner + !isSameWay) % 3], atEnd = ofB[(b.corner + isSameWay) % 3];
-    if (start == atStart && end == atEnd) return;
-    const QORMathVector normal = normalOf(a), other = normalOf(b);
-    const double cosine = normal * other * (isSameWay ? -1 : 1);
-    if (cosine < CosSharp * normal.Norm() * other.Norm()) return;
-    groups.Join(start, atStart);
-    groups.Join(end, atEnd);
+  const auto endsOf = [&](const Stretch& stretch) {
+    return std::minmax({numberOf(stretch.from), numberOf(stretch.to)});
   };
-  table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
-    ForEachPair(mesh, sides, joinIfSmooth);
-  });
-  for (Triangle& triangle : mesh.triangles)
-    for (int& vertex : triangle.vertices) vertex = groups.Find(vertex);
-}
+  QORMapOfIntIntToInt firstBars;  // by ends
+  for (const Stretch& stretch : all) firstBars.Insert(endsOf(stretch), 0);
+  std::vector<int> numberAt(mesh.GetMaxVertexIndex() + 1);
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
+    numbers.Locate(identical.KeyOf(Poly::PositionOf(mesh, vertex)), numberAt[vertex]);
 
-void JoinSamePositions(QORPolyDecoMeshBars& mesh) { mesh.points = FindFirstOfSame(mesh, GetMiddle(mesh)); }
-
-void JoinWithin(QORPolyDecoMeshBars& mesh, double tolerance) {
-  PolyPointGrid points(GetMiddle(mesh), 2 * tolerance);
-  const QORMathVector reach(tolerance, tolerance, tolerance);
-  for (int vertex = 0; vertex < mesh.NbVertices(); ++vertex) {
-    const QORMathPoint& position = mesh.positions[vertex];
-    double nearest = tolerance * tolerance;
-    int found = vertex;
-    points.ForEachNear(position - reach, position + reach, [&](int point) {
-      const double square = position.SquareDistanceTo(mesh.positions[point]);
-      if (square > nearest || (square == nearest && found != vertex && found < point)) return;
-      nearest = square;
-      found = point;
-    });
-    mesh.points[vertex] = found;
-    if (found == vertex) points.Add(vertex, position);
-  }
-}
-
-int RemoveCollapsedTriangles(QORPolyDecoMeshBars& mesh) {
-  return static_cast<int>(std::erase_if(mesh.triangles, [&](const Triangle& triangle) {
-    const auto [a, b, c] = mesh.PointsOf(triangle);
-    return a == b || b == c || c == a;
-  }));
-}
-
-int MergeIdenticalTriangles(QORPolyDecoMeshBars& mesh) {
-  // Filed by their lowest point; the two others follow in the triangle's turn.
-  const int nbTriangles = static_cast<int>(mesh.triangles.size());
-  const auto cornersOf = [&](int t) {
-    std::array<int, 3> corners = mesh.PointsOf(mesh.triangles[t]);
-    std::rotate(corners.begin(), std::min_element(corners.begin(), corners.end()), corners.end());
-    return corners;
-  };
-  std::vector<int> start(mesh.NbVertices() + 2);
-  for (int t = 0; t < nbTriangles; ++t) ++start[cornersOf(t)[0] + 2];
-  std::partial_sum(start.begin(), start.end(), start.begin());
-  std::vector<std::array<int, 4>> filed(nbTriangles);
-  for (int t = 0; t < nbTriangles; ++t) {
-    const auto [lowest, second, third] = cornersOf(t);
-    filed[start[lowest + 1]++] = {second, third, mesh.triangles[t].face, t};
-  }
-  int nbDoubles = 0;
-  for (int point = 0; point < mesh.NbVertices(); ++point) {
-    std::sort(filed.begin() + start[point], filed.begin() + start[point + 1]);
-    for (int i = start[point] + 1; i < start[point + 1]; ++i)
-      if (std::equal(filed[i].begin(), filed[i].begin() + 3, filed[i - 1].begin())) {
-        mesh.triangles[filed[i][3]].vertices[0] = -1;
-        ++nbDoubles;
-      }
-  }
-  if (nbDoubles)
-    std::erase_if(mesh.triangles, [](const Triangle& triangle) { return triangle.vertices[0] < 0; });
-  return nbDoubles;
-}
-
-void RemoveRedundantBars(QORPolyDecoMeshBars& mesh) {
-  Poly::Set<std::pair<int, int>> known;
-  std::erase_if(mesh.bars, [&](const auto& bar) {
-    return known.Insert(std::minmax({mesh.points[bar.first], mesh.points[bar.second]})) == S_FALSE;
-  });
-}
-
-std::vector<int> FlagConnectedFaces(QORPolyDecoMeshBars& mesh) {
-  // Bars may run along vertices of their own, so they are compared by points.
-  Poly::Set<std::pair<int, int>> cuts;
-  std::vector<bool> isOnBar(mesh.NbVertices());
-  for (const auto& bar : mesh.bars) {
-    const int first = mesh.points[bar.first], second = mesh.points[bar.second];
-    cuts.Insert(std::minmax({first, second}));
-    isOnBar[first] = isOnBar[second] = true;
-  }
-  const auto isCut = [&](int a, int b) {
-    a = mesh.points[a], b = mesh.points[b];
-    return isOnBar[a] && isOnBar[b] && cuts.Contains(std::minmax({a, b}));
-  };
-
-  PolyUnion parts(static_cast<int>(mesh.triangles.size()));
-  const PolyBarTriangles table(mesh.NbVertices(), mesh.triangles,
-                               [](const Triangle& triangle) { return triangle.vertices; });
-  std::vector<PolyBarTriangles::Side> sides;
-  table.ForEachBar([&](int low, int high, std::span<const PolyBarTriangles::Side> all) {
-    if (all.size() < 2 || isCut(low, high)) return;
-    // Faces that lie on one another do not disturb each other.
-    const auto faceOf = [&](const PolyBarTriangles::Side& side) {
-      return mesh.triangles[side.triangle].face;
-    };
-    sides.assign(all.begin(), all.end());
-    if (all.size() > 2)
-      std::stable_sort(sides.begin(), sides.end(),
-                       [&](const auto& a, const auto& b) { return faceOf(a) < faceOf(b); });
-    for (std::size_t first = 0, next; first < sides.size(); first = next) {
-      for (next = first + 1; next < sides.size() && faceOf(sides[next]) == faceOf(sides[first]);) ++next;
-      const std::span<const PolyBarTriangles::Side> ofFace(&sides[first], next - first);
-      ForEachPair(mesh, ofFace, [&](const auto& a, const auto& b) { parts.Join(a.triangle, b.triangle); });
+  for (const auto& corners : Poly::ReadCorners(mesh))
+    for (int i = 0, bar; i < 3; ++i) {
+      const int from = corners[i], to = corners[(i + 1) % 3];
+      int* const first =
+          numberAt[from] ? firstBars.Find(std::minmax({numberAt[from], numberAt[to]})) : nullptr;
+      if (first && SUCCEEDED(_decorated->GetPolyBars()->AddBar(from, to, bar)) && !*first) *first = bar;
     }
-  });
-
-  std::vector<int> previous{0}, faceOf(mesh.triangles.size());
-  for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t) {
-    int& face = faceOf[parts.Find(t)];
-    if (!face) {
-      face = static_cast<int>(previous.size());
-      previous.push_back(mesh.triangles[t].face);
-    }
-    mesh.triangles[t].face = face;
-  }
-  return previous;
+  for (Stretch& stretch : all) stretch.bar = *firstBars.Find(endsOf(stretch));
+  return S_OK;
 }
 
-}  // namespace QORPolyBodyBuilderCommun
+HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromEdgeVertices() {
+  return AddBarsWhere(_decorated, true, [](PolyBarTriangles::Sides sides) { return sides.size() == 1; });
+}
+
+HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromTriangleSupport() {
+  const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
+  return AddBarsWhere(_decorated, false, [&](PolyBarTriangles::Sides sides) {
+    if (sides.size() != 2) return false;
+    const int one = faces->Get(sides[0].triangle), other = faces->Get(sides[1].triangle);
+    return one && other && one != other;
+  });
+}
+
+HRESULT QORPolyBodyBuilderCommun::FillPolyBarsFromFaceBorders() {
+  const auto* const faces = _decorated ? _decorated->GetFacetSupportLayer() : nullptr;
+  std::vector<int> beside;
+  // A face ends where it has an odd number of triangles.
+  return AddBarsWhere(_decorated, true, [&](PolyBarTriangles::Sides sides) {
+    if (sides.size() == 2) return faces->Get(sides[0].triangle) != faces->Get(sides[1].triangle);
+    beside.clear();
+    for (const auto& side : sides)
+      if (const int face = faces->Get(side.triangle)) beside.push_back(face);
+    std::ranges::sort(beside);
+    for (std::size_t i = 0; i < beside.size(); i += 2)
+      if (i + 1 == beside.size() || beside[i] != beside[i + 1]) return true;
+    return false;
+  });
+}
+
+// ---- tidying bars ----
+
+HRESULT QORPolyBodyBuilderCommun::FlagBarsUniform() {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  for (int bar = 1; bar <= _decorated->GetPolyBars()->GetMaxBarIndex(); ++bar)
+    _decorated->GetBarSupportLayer()->Set(bar, 1);
+  return S_OK;
+}
+
+HRESULT QORPolyBodyBuilderCommun::OrientAllBars() {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  QORPolyBars& bars = *_decorated->GetPolyBars();
+  std::vector<bool> isVisited(bars.GetMaxBarIndex() + 1);
+  for (int bar = 1, a, b; bar <= bars.GetMaxBarIndex(); ++bar) {
+    if (isVisited[bar] || FAILED(bars.GetBar(bar, a, b))) continue;
+    isVisited[bar] = true;
+    for (const bool isForward : {true, false}) OrientChain(bars, bar, isForward, isVisited);
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyBodyBuilderCommun::RemoveFullBars(bool keepSupported) {
+  return RemoveBarsWhere(_decorated, [&](int bar, const QORRawCollint& faces) {
+    return std::adjacent_find(faces.begin(), faces.end()) != faces.end() &&
+           !(keepSupported && _decorated->GetBarSupportLayer()->Get(bar));
+  });
+}
+
+HRESULT QORPolyBodyBuilderCommun::RemoveHoleBars() {
+  return RemoveBarsWhere(_decorated, [](int, const QORRawCollint& faces) { return faces.Size() == 1; });
+}
+
+HRESULT QORPolyBodyBuilderCommun::RemoveNonManiolfdBars() {
+  return RemoveBarsWhere(_decorated, [](int, const QORRawCollint& faces) { return faces.Size() > 2; });
+}
+
+HRESULT QORPolyBodyBuilderCommun::RemoveLooseBars() {
+  return RemoveBarsWhere(_decorated, [](int, const QORRawCollint& faces) { return faces.IsEmpty(); });
+}
+
+HRESULT QORPolyBodyBuilderCommun::RemoveRedondantBars() {
+  if (!IsInitialised(_decorated)) return E_FAIL;
+  QORPolyBars& bars = *_decorated->GetPolyBars();
+  for (int bar = 1, a, b; bar <= bars.GetMaxBarIndex(); ++bar)
+    if (SUCCEEDED(bars.GetBar(bar, a, b)) && bars.FindBar(a, b) != bar) bars.RemoveBar(bar);
+  return S_OK;
+}

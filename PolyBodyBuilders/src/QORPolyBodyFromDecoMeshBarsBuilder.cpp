@@ -1,263 +1,268 @@
 #include "QORPolyBodyFromDecoMeshBarsBuilder.h"
 
-#include <map>
+#include <algorithm>
+#include <tuple>
 
-#include "JoinBars.h"
-#include "PolyBarTriangles.h"
+#include "PolyMeshArrays.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyCurvePoint.h"
+#include "QORPolyCurvesFromBarsBuilder.h"
 #include "QORPolyLine.h"
-#include "QORPolyMeshImpl.h"
-#include "QORPolySurfaceVertexLine.h"
 
 namespace {
 
-using Triangle = QORPolyDecoMeshBars::Triangle;
+constexpr int OnBothSides = 3;
 
-/// The work of one conversion. Faces count from 0 in the order of their first triangles.
+/// The work of one conversion. *Sources* are vertices of the decorated mesh.
 class Conversion {
  public:
-  Conversion(const QORPolyDecoMeshBars& mesh, QORPolyBody& body, QORMapOfPtrToInt* origins)
-      : _mesh(mesh), _body(body), _origins(origins) {}
+  Conversion(const QORPolyDecoMeshBars& decorated, QORPolyBody& body)
+      : _decorated(decorated),
+        _mesh(*decorated.GetPolyMesh()),
+        _faces(*decorated.GetFacetSupportLayer()),
+        _bars(*decorated.GetPolyBars()),
+        _body(body) {}
 
-  HRESULT Run(bool withEdges) {
-    NumberFaces();
-    if (withEdges) CollectBars();
-    HRESULT result = MakeFaces();
-    for (const std::vector<Bar>& bars : _layers)
-      if (SUCCEEDED(result)) result = MakeEdges(bars);
-    for (const auto& surface : _surfaces) surface->Freeze();
+  HRESULT MakeFaces() {
+    Poly::Map<int, std::vector<int>> triangles;  // by face, in the order of their first ones
+    for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))
+      if (const int face = _faces.Get(triangle)) {
+        if (!triangles.Contains(face)) triangles.Insert(face, {});
+        triangles.Find(face)->push_back(triangle);
+      }
+    _copyOf.resize(_mesh.GetMaxVertexIndex() + 1);
+    for (unsigned i = 0; i < triangles.Size(); ++i)
+      if (const HRESULT result = MakeFace(triangles.GetKey(i), triangles.GetValue(i)); FAILED(result))
+        return result;
+    return S_OK;
+  }
+
+  HRESULT MakeEdges(bool withFreeOnes) {
+    const QORPolySupportLayer& supports = *_decorated.GetBarSupportLayer();
+    std::vector<Chain> free;
+    HRESULT result = ForEachChain(_bars, supports, [&](Chain& chain) {
+      const std::vector<int> beside = GetFacesBeside(chain.sources[0], chain.sources[1]);
+      if (!beside.empty()) return MakeFaceEdge(chain, beside);
+      free.push_back(std::move(chain));  // later, so that they end at the vertices of faces
+      return S_OK;
+    });
+    if (!withFreeOnes) return result;
+    const auto makeFreeEdge = [&](const Chain& chain) { return MakeFreeEdge(chain); };
+    for (const Chain& chain : free) result = FirstFailure(result, makeFreeEdge(chain));
+    for (const auto& [bars, theirSupports] : GetCoveredBars())
+      result = FirstFailure(result, ForEachChain(bars, theirSupports, makeFreeEdge));
     return result;
   }
 
+  /// The faces with their numbers, the edges with their supports.
+  const std::vector<std::pair<const QORPolyCell*, int>>& GetOrigins() const { return _origins; }
+
  private:
-  using Ends = std::pair<int, int>;  ///< two points, the lower one first
-  /// The faces beside a bar, ascending, and whether each lies on both sides.
-  using Beside = std::vector<std::pair<int, bool>>;
-  struct Bar {
-    Ends ends;  ///< places in `_order`
+  struct Chain {
+    std::vector<int> sources;
     int support;
-    int beside;  ///< in `_besides`
-    bool operator<(const Bar& other) const { return ends < other.ends; }
+  };
+  struct Layer {
+    QORPolyBars bars;
+    QORPolySupportLayer supports;
   };
 
-  void NumberFaces() {
-    _faceOf.reserve(_mesh.triangles.size());
-    Poly::Map<int, int> numbers;
-    for (const Triangle& triangle : _mesh.triangles) {
-      if (!triangle.face) {
-        _faceOf.push_back(-1);
-        continue;
+  // ---- faces ----
+
+  HRESULT MakeFace(int face, const std::vector<int>& triangles) {
+    Poly::Corners corners(triangles.size());
+    std::vector<int> sources;
+    for (std::size_t i = 0; i < triangles.size(); ++i) {
+      _mesh.GetTriangle(triangles[i], corners[i].data());
+      for (int& vertex : corners[i]) {
+        if (!_copyOf[vertex]) sources.push_back(vertex), _copyOf[vertex] = static_cast<int>(sources.size());
+        vertex = _copyOf[vertex];
       }
-      if (numbers.Insert(triangle.face, NbFaces()) == S_OK) _numbers.push_back(triangle.face);
-      _faceOf.push_back(*numbers.Find(triangle.face));
     }
-  }
-  int NbFaces() const { return static_cast<int>(_numbers.size()); }
+    for (const int source : sources) {
+      if (!_bars.GetBarsOfVertex(source).IsEmpty()) _copiesOnBars.Insert({source, face}, _copyOf[source]);
+      _copyOf[source] = 0;
+    }
 
-  void CollectBars() {
-    Poly::Map<Ends, int> supports;  // of the first bar between two points
-    CollectGivenBars(supports);
-    Poly::Set<Ends> onFaces;
-    Beside beside;
-    const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
-                                 [&](const Triangle& triangle) { return _mesh.PointsOf(triangle); });
-    table.ForEachBar([&](int low, int high, std::span<const PolyBarTriangles::Side> sides) {
-      const int* const support = supports.IsEmpty() ? nullptr : supports.Find({low, high});
-      if (!support && sides.size() == 2 && _faceOf[sides[0].triangle] == _faceOf[sides[1].triangle]) return;
-      const bool isBorder = FindFacesBeside(sides, beside);
-      if (beside.empty() || !(support || isBorder)) return;
-      if (support) onFaces.Insert({low, high});
-      AddBar(_layers[0], {low, high}, support ? *support : 0, beside);
-    });
-    for (unsigned i = 0; i < supports.Size(); ++i)
-      if (!onFaces.Contains(supports.GetKey(i)))
-        AddBar(_layers[0], supports.GetKey(i), supports.GetValue(i), {});
-    OrderPoints();
-  }
-  /// The first bar between two points may lie on faces; those with other supports become wires at once.
-  void CollectGivenBars(Poly::Map<Ends, int>& supports) {
-    _layers.resize(1);
-    Poly::Set<std::pair<Ends, int>> known;
-    Poly::Map<Ends, int> nbLayers;
-    for (const auto& bar : _mesh.bars) {
-      const Ends ends = std::minmax({_mesh.points[bar.first], _mesh.points[bar.second]});
-      if (ends.first == ends.second || known.Insert({ends, bar.support}) == S_FALSE) continue;
-      if (supports.Insert(ends, bar.support) == S_OK) continue;
-      nbLayers.Insert(ends, 1);
-      const std::size_t layer = (*nbLayers.Find(ends))++;
-      if (layer == _layers.size()) _layers.emplace_back();
-      AddBar(_layers[layer], ends, bar.support, {});
-    }
-  }
-  /// Tells whether one of the faces ends at the bar: it has an odd number of triangles there.
-  bool FindFacesBeside(std::span<const PolyBarTriangles::Side> sides, Beside& beside) const {
-    beside.clear();
-    for (const auto& side : sides)
-      if (_faceOf[side.triangle] >= 0) beside.emplace_back(_faceOf[side.triangle], false);
-    std::sort(beside.begin(), beside.end());
-    bool isBorder = false;
-    std::size_t count = 0;
-    for (std::size_t i = 0, next; i < beside.size(); i = next) {
-      for (next = i + 1; next < beside.size() && beside[next] == beside[i];) ++next;
-      isBorder |= (next - i) % 2 == 1;
-      beside[count++] = {beside[i].first, next - i > 1};
-    }
-    beside.resize(count);
-    return isBorder;
-  }
-  void AddBar(std::vector<Bar>& bars, const Ends& ends, int support, const Beside& beside) {
-    const auto found = _besideNumbers.try_emplace(beside, static_cast<int>(_besides.size())).first;
-    if (found->second == static_cast<int>(_besides.size())) _besides.push_back(beside);
-    bars.push_back({ends, support, found->second});
-  }
-
-  /// Numbers the points of bars by where they lie, so that edges do not depend on the numbers of the input.
-  void OrderPoints() {
-    for (const auto& bars : _layers)
-      for (const Bar& bar : bars) _order.push_back(bar.ends.first), _order.push_back(bar.ends.second);
-    std::sort(_order.begin(), _order.end());
-    _order.erase(std::unique(_order.begin(), _order.end()), _order.end());
-    std::sort(_order.begin(), _order.end(), [&](int a, int b) {
-      const QORMathPoint &p = _mesh.positions[a], &q = _mesh.positions[b];
-      return std::tie(p.x, p.y, p.z, a) < std::tie(q.x, q.y, q.z, b);
-    });
-    _placeOf.assign(_mesh.NbVertices(), -1);
-    for (int place = 0; place < static_cast<int>(_order.size()); ++place) _placeOf[_order[place]] = place;
-    for (auto& bars : _layers) {
-      for (Bar& bar : bars) bar.ends = std::minmax({_placeOf[bar.ends.first], _placeOf[bar.ends.second]});
-      std::sort(bars.begin(), bars.end());
-    }
-    _vertices.resize(_order.size());
-  }
-
-  HRESULT MakeFaces() {
-    std::vector<int> start(NbFaces() + 2), order(_faceOf.size());
-    for (const int face : _faceOf) ++start[face + 2];  // those without a face come first
-    for (int face = 0; face <= NbFaces(); ++face) start[face + 1] += start[face];
-    std::vector<int> next(start);
-    for (int t = 0; t < static_cast<int>(order.size()); ++t) order[next[_faceOf[t] + 1]++] = t;
-
-    std::vector<int> vertexOf(_mesh.NbVertices()), points, sources;
-    for (int face = 0; face < NbFaces(); ++face) {
-      const auto surface = zul::SharedPtr<QORPolyMeshImpl>::Attach(
-          QORPolyMeshImpl::New(Poly::DoublePrecision, !_mesh.normals.empty(), !_mesh.uvs.empty()));
-      if (!_mesh.textures.empty()) surface->AddVertexTextureCoordLayer();
-      const std::span<const int> triangles(order.data() + start[face + 1], start[face + 2] - start[face + 1]);
-      surface->Reserve(0, static_cast<int>(triangles.size()));
-      points.clear(), sources.clear();
-      for (const int t : triangles) {
-        int corners[3];
-        for (int i = 0; i < 3; ++i) {
-          const int source = _mesh.triangles[t].vertices[i], point = _mesh.points[source];
-          if (!vertexOf[point]) {
-            const HRESULT result = surface->AddVertex(_mesh.positions[point], vertexOf[point]);
-            if (FAILED(result)) return result;
-            points.push_back(point), sources.push_back(source);
-          }
-          corners[i] = vertexOf[point];
-        }
-        int number;
-        const HRESULT result = surface->AddTriangle(corners[0], corners[1], corners[2], number);
-        if (FAILED(result)) return result;
-      }
-      const auto write = [&](const auto& layer, const auto& values) {
-        for (int i = 0; layer && i < static_cast<int>(sources.size()); ++i)
-          if (static_cast<std::size_t>(sources[i]) < values.size()) layer->Set(i + 1, values[sources[i]]);
-      };
-      write(surface->GetVertexNormalLayer(), _mesh.normals);
-      write(surface->GetVertexTextureCoordLayer(), _mesh.textures);
-      write(surface->GetVertexUVLayer(), _mesh.uvs);
-      for (const int point : points) {
-        if (!_placeOf.empty() && _placeOf[point] >= 0)
-          _surfaceVertices.Insert({_placeOf[point], face}, vertexOf[point]);
-        vertexOf[point] = 0;
-      }
-      QORPolyFace* const made = _body.MakeFace(surface.get());
-      if (_origins) _origins->Insert(made, _numbers[face]);
-      _surfaces.push_back(surface);
-    }
+    const auto surface = NewSurface(face, sources);
+    surface->Reserve(static_cast<int>(sources.size()), static_cast<int>(triangles.size()));
+    HRESULT result = S_OK;
+    int number;
+    for (const int source : sources)
+      result = FirstFailure(result, surface->AddVertex(Poly::PositionOf(_mesh, source), number));
+    for (const auto& [a, b, c] : corners)
+      result = FirstFailure(result, surface->AddTriangle(a, b, c, number));
+    if (FAILED(result)) return result;
+    surface->Freeze();
+    _cells.Insert(face, _body.MakeFace(surface.get()));
+    _origins.emplace_back(*_cells.Find(face), face);
     return S_OK;
   }
 
-  HRESULT MakeEdges(const std::vector<Bar>& bars) {
-    std::vector<Ends> ends;
-    for (const Bar& bar : bars) ends.push_back(bar.ends);
-    const auto find = [&](int a, int b) -> const Bar& {
-      return *std::lower_bound(bars.begin(), bars.end(), Bar{std::minmax({a, b}), 0, 0});
+  /// An empty mesh whose layers hold what the sources have for the face.
+  zul::SharedPtr<QORPolyMeshImpl> NewSurface(int face, const std::vector<int>& sources) const {
+    const auto hasValues = [&](const auto* layer) {
+      return !layer->IsEmpty() && std::ranges::any_of(sources, [&](int source) {
+        const auto value = layer->Get(source, face);
+        return value != decltype(value){};
+      });
     };
-    const auto goesOn = [&](int before, int point, int after) {
-      const Bar &one = find(before, point), &other = find(point, after);
-      return one.support == other.support && one.beside == other.beside;
+    const auto copy = [&](const auto* from, const auto& to) {
+      for (int i = 0; to && i < std::ssize(sources); ++i) to->Set(i + 1, from->Get(sources[i], face));
     };
-    std::vector<BarChain> chains = JoinBars(ends, goesOn);
-    for (const bool free : {false, true})  // so that wires end at the vertices of faces
-      for (BarChain& chain : chains) {
-        const Bar& bar = find(chain.points[0], chain.points[1]);
-        if (_besides[bar.beside].empty() != free) continue;
-        if (chain.isRing) chain.points.push_back(chain.points.front());
-        QORPolyEdge* const edge =
-            free ? MakeWire(chain.points) : MakeEdge(chain.points, _besides[bar.beside]);
-        if (!edge) return E_FAIL;
-        if (_origins) _origins->Insert(edge, bar.support);
-      }
-    return S_OK;
+    const auto surface = zul::SharedPtr<QORPolyMeshImpl>::Attach(
+        QORPolyMeshImpl::New(Poly::DoublePrecision, hasValues(_decorated.GetNNormalsLayer()),
+                             hasValues(_decorated.GetNUVsLayer())));
+    if (hasValues(_decorated.GetNTexCoordsLayer())) surface->AddVertexTextureCoordLayer();
+    copy(_decorated.GetNNormalsLayer(), surface->GetVertexNormalLayer());
+    copy(_decorated.GetNTexCoordsLayer(), surface->GetVertexTextureCoordLayer());
+    copy(_decorated.GetNUVsLayer(), surface->GetVertexUVLayer());
+    return surface;
   }
 
-  QORPolyEdge* MakeEdge(const std::vector<int>& chain, const Beside& beside) {
-    for (const int end : {chain.front(), chain.back()})
-      if (!_vertices[end]) _vertices[end] = _body.MakeVertex();
+  // ---- chains ----
+
+  /// `act(chain)` for each chain of the bars, up to the first failure.
+  template <class Act>
+  HRESULT ForEachChain(const QORPolyBars& bars, const QORPolySupportLayer& supports, Act act) const {
+    std::vector<QORPolyCurvesFromBarsBuilder::Curve> curves;
+    HRESULT result = QORPolyCurvesFromBarsBuilder::Build(_mesh, _faces, bars, supports, curves);
+    for (std::size_t i = 0; i < curves.size() && SUCCEEDED(result); ++i) {
+      const QORPolySurfaceVertexLine& line = *curves[i].line;
+      Chain chain{{}, curves[i].support};
+      for (const int vertex : QORPolyCurveVertexIterator(line))
+        chain.sources.push_back(line.GetSurfaceVertex(vertex));
+      if (curves[i].isRing) ChooseStart(chain.sources);
+      int first = 0, second = 0;
+      bars.GetBar(bars.FindBar(chain.sources[0], chain.sources[1]), first, second);
+      if (first != chain.sources[0]) std::ranges::reverse(chain.sources);
+      result = act(chain);
+    }
+    return result;
+  }
+
+  /// A ring begins at the vertex of a body if it has one, and not where the numbering happens to put it.
+  void ChooseStart(std::vector<int>& ring) const {
+    ring.pop_back();
+    std::ranges::rotate(ring, std::ranges::min_element(ring, {}, [&](int source) {
+                          const QORMathPoint p = Poly::PositionOf(_mesh, source);
+                          return std::tuple(
+                              _decorated.GetVertexType(source) != QORPolyDecoMeshBars::PolyVertex, p.x, p.y,
+                              p.z);
+                        }));
+    ring.push_back(ring.front());
+  }
+
+  /// The bars that lie under an earlier one with another support, in layers that have one between any two
+  /// vertices.
+  std::vector<Layer> GetCoveredBars() const {
+    const QORPolySupportLayer& supports = *_decorated.GetBarSupportLayer();
+    std::vector<Layer> layers;
+    Poly::Set<std::pair<int, int>> known;  // by the bar on top and the support
+    QORMapOfIntToInt depths;               // by the bar on top
+    for (int bar = 1, a, b; bar <= _bars.GetMaxBarIndex(); ++bar) {
+      if (FAILED(_bars.GetBar(bar, a, b))) continue;
+      const int top = _bars.FindBar(a, b), support = supports.Get(bar);
+      if (support == supports.Get(top) || known.Insert({top, support}) == S_FALSE) continue;
+      depths.Insert(top, 0);
+      const std::size_t depth = (*depths.Find(top))++;
+      if (depth == layers.size()) layers.emplace_back();
+      int copy;
+      layers[depth].bars.AddBar(a, b, copy);
+      layers[depth].supports.Set(copy, support);
+    }
+    return layers;
+  }
+
+  /// Ascending, once for each triangle.
+  std::vector<int> GetFacesBeside(int a, int b) const {
+    QORRawCollint triangles;
+    _mesh.GetTriangleNeighborsOfBar(a, b, triangles);
+    std::vector<int> faces;
+    for (const int triangle : triangles)
+      if (const int face = _faces.Get(triangle)) faces.push_back(face);
+    std::ranges::sort(faces);
+    return faces;
+  }
+
+  // ---- edges ----
+
+  HRESULT MakeFaceEdge(const Chain& chain, const std::vector<int>& beside) {
+    const auto endAt = [&](int source) {
+      if (!_vertices.Contains(source)) _vertices.Insert(source, _body.MakeVertex());
+      return *_vertices.Find(source);
+    };
+    QORPolyVertex *const start = endAt(chain.sources.front()), *const end = endAt(chain.sources.back());
     QORPolyEdge* edge = nullptr;
-    for (const auto& [face, isOnBothSides] : beside) {
-      const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
-          QORPolySurfaceVertexLine::New(_surfaces[face].get()));
-      for (const int place : chain) line->AppendSurfaceVertex(*_surfaceVertices.Find({place, face}));
-      QORPolyFace* const cell = _body.GetFace(face + 1);
-      const int side = isOnBothSides ? 3 : 0;
-      if (!edge)
-        edge = _body.MakeFaceEdge(cell, _vertices[chain.front()], _vertices[chain.back()], line.get(), side);
-      else if (FAILED(_body.FaceAddEdge(cell, edge, line.get(), side)))
-        return nullptr;
+    for (auto first = beside.begin(), next = first; first != beside.end(); first = next) {
+      next = std::upper_bound(first, beside.end(), *first);
+      QORPolyFace* const face = *_cells.Find(*first);
+      const auto line =
+          zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetMesh()));
+      for (const int source : chain.sources) line->AppendSurfaceVertex(*_copiesOnBars.Find({source, *first}));
+      const int side = next - first > 1 ? OnBothSides : 0;
+      if (edge && FAILED(_body.FaceAddEdge(face, edge, line.get(), side))) return E_FAIL;
+      if (!edge) edge = _body.MakeFaceEdge(face, start, end, line.get(), side);
+      if (!edge) return E_FAIL;
     }
-    return edge;
+    _origins.emplace_back(edge, chain.support);
+    return S_OK;
   }
 
-  QORPolyEdge* MakeWire(const std::vector<int>& chain) {
+  HRESULT MakeFreeEdge(const Chain& chain) {
     const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
-    for (const int place : chain) line->AppendVertex(_mesh.positions[_order[place]]);
-    const auto endAt = [&](int place, int vertex) {
-      if (!_vertices[place])
-        _vertices[place] = _body.MakeVertex(
-            zul::SharedPtr<QORPolyCurvePoint>::Attach(QORPolyCurvePoint::New(line.get(), vertex)).get());
-      return _vertices[place];
+    for (const int source : chain.sources) line->AppendVertex(Poly::PositionOf(_mesh, source));
+    const auto endAt = [&](int source, int vertex) {
+      if (!_vertices.Contains(source)) {
+        const auto point =
+            zul::SharedPtr<QORPolyCurvePoint>::Attach(QORPolyCurvePoint::New(line.get(), vertex));
+        _vertices.Insert(source, _body.MakeVertex(point.get()));
+      }
+      return *_vertices.Find(source);
     };
-    QORPolyVertex* const start = endAt(chain.front(), line->GetFirstVertex());
-    return _body.MakeEdge(line.get(), start, endAt(chain.back(), line->GetLastVertex()));
+    QORPolyVertex* const start = endAt(chain.sources.front(), line->GetFirstVertex());
+    QORPolyEdge* const edge =
+        _body.MakeEdge(line.get(), start, endAt(chain.sources.back(), line->GetLastVertex()));
+    if (!edge) return E_FAIL;
+    _origins.emplace_back(edge, chain.support);
+    return S_OK;
   }
 
-  const QORPolyDecoMeshBars& _mesh;
+  const QORPolyDecoMeshBars& _decorated;
+  QORIPolyMesh& _mesh;
+  const QORPolySupportLayer& _faces;
+  const QORPolyBars& _bars;
   QORPolyBody& _body;
-  QORMapOfPtrToInt* _origins;
 
-  std::vector<int> _numbers;  ///< of the faces, as the mesh has them
-  std::vector<int> _faceOf;   ///< by triangle; -1: none
-  std::vector<zul::SharedPtr<QORPolyMeshImpl>> _surfaces;
-
-  std::vector<std::vector<Bar>> _layers;  ///< in each one, no two bars have the same ends
-  std::map<Beside, int> _besideNumbers;
-  std::vector<Beside> _besides;
-  std::vector<int> _order;                               ///< the points of all bars
-  std::vector<int> _placeOf;                             ///< where a point stands there, or -1
-  Poly::Map<std::pair<int, int>, int> _surfaceVertices;  ///< by place and face
-  std::vector<QORPolyVertex*> _vertices;                 ///< by place
+  std::vector<int> _copyOf;                  ///< by source: its vertex in the face that is being made
+  QORMapOfIntIntToInt _copiesOnBars;         ///< the same by source and face, for the sources that have bars
+  Poly::Map<int, QORPolyFace*> _cells;       ///< by face number
+  Poly::Map<int, QORPolyVertex*> _vertices;  ///< by source
+  std::vector<std::pair<const QORPolyCell*, int>> _origins;
 };
 
 }  // namespace
 
-HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& mesh, bool withEdges,
-                                                    zul::SharedPtr<QORPolyBody>& body,
-                                                    QORMapOfPtrToInt* origins) {
-  body = QORPolyBody::NewNative();
-  const HRESULT result = Conversion(mesh, *body, origins).Run(withEdges);
-  if (FAILED(result)) body.Reset();
-  return result;
+HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& decorated,
+                                                    zul::SharedPtr<QORPolyBody>& body, bool makeEdges,
+                                                    bool makeFreeEdges, QORMapOfPtrToInt* origins) {
+  body.Reset();
+  if (!Poly::IsInitialised(&decorated)) return E_FAIL;
+  const auto made = QORPolyBody::NewNative();
+  Conversion conversion(decorated, *made);
+  HRESULT result = conversion.MakeFaces();
+  if (SUCCEEDED(result) && makeEdges) result = conversion.MakeEdges(makeFreeEdges);
+  if (FAILED(result)) return result;
+  if (origins)
+    for (const auto& [cell, number] : conversion.GetOrigins()) origins->Update(cell, number);
+  body = made;
+  return S_OK;
+}
+
+zul::SharedPtr<QORPolyBody> QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& decorated,
+                                                                        bool makeEdges, bool makeFreeEdges,
+                                                                        QORMapOfPtrToInt* origins) {
+  zul::SharedPtr<QORPolyBody> body;
+  Convert(decorated, body, makeEdges, makeFreeEdges, origins);
+  return body;
 }

@@ -1,9 +1,8 @@
 #include "QORPolyBodyMultiLayerBuilder.h"
 
-#include "QORMathTransformation.h"
+#include "PolyMeshArrays.h"
 #include "QORPolyMathSurfaceSupport.h"
-#include "QORPolyMeshCopier.h"
-#include "QORPolyMeshImpl.h"
+#include "QORPolySurfaceQueries.h"
 
 namespace {
 
@@ -18,7 +17,28 @@ void CopyLayer(const zul::SharedPtr<QORIPolyVertexLayer<Value>>& from,
   }
 }
 
+void SetIdentifier(QORIPolyMesh& mesh, unsigned identifier) {
+  const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+  support->identifier = identifier;
+  mesh.AddLayer(support.get());
+}
+
 }  // namespace
+
+int QORPolyBodyMultiLayerBuilder::Progress::Count(unsigned identifier) const {
+  const int* const count = byIdentifier.Find(identifier);
+  return count ? *count : 0;
+}
+
+void QORPolyBodyMultiLayerBuilder::Progress::Add(unsigned identifier) {
+  byIdentifier.Update(identifier, Count(identifier) + 1);
+  ++nbFaces;
+}
+
+HRESULT QORPolyBodyMultiLayerBuilder::SetMeshImplentation(MeshImplementation_T kind) {
+  _kind = kind;
+  return S_OK;
+}
 
 HRESULT QORPolyBodyMultiLayerBuilder::Concatenate(const QORPolyBody& body,
                                                   const QORMathTransformation* transformation, int frame) {
@@ -29,19 +49,16 @@ HRESULT QORPolyBodyMultiLayerBuilder::Concatenate(const QORPolyBody& body,
     QORPolyFace* face;
   };
   std::vector<Part> parts;
-  auto counts = _counts;
+  _frames.Insert(frame, Progress());
+  Progress &before = *_frames.Find(frame), added;
+  if (frame > 1 && before.nbFaces == _faces.Size()) before = Progress();
   for (const QORPolyFace* const face : body.GetFaces()) {
-    const QORIPolyMesh* const source = face->GetMesh();
-    if (!source) return E_FAIL;
-    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(
-        QORPolyMeshImpl::New(Poly::DoublePrecision, source->GetVertexNormalLayer() != nullptr));
-    if (source->GetVertexTextureCoordLayer()) mesh->AddVertexTextureCoordLayer();
-    if (FAILED(QORPolyMeshCopier::Copy(*source, transformation, *mesh))) return E_FAIL;
-
-    const auto support = QORPolyMathSurfaceSupport::Find(*source);
-    const unsigned identifier = support ? support->identifier : 0;
-    counts.Insert({frame, identifier}, 0);
-    const Key key{identifier, (*counts.Find({frame, identifier}))++};
+    const auto mesh = face->GetMesh() ? Poly::CopyMesh(*face->GetMesh(), transformation) : nullptr;
+    if (!mesh) return E_FAIL;
+    unsigned identifier = 0;
+    QORPolyGetID(*face->GetMesh(), identifier);
+    const Key key{identifier, before.Count(identifier) + added.Count(identifier)};
+    added.Add(identifier);
     QORPolyFace* known = nullptr;
     if (frame > 1 &&
         (!_faces.Locate(key, known) || known->GetMesh()->GetNbVertices() != mesh->GetNbVertices()))
@@ -49,14 +66,15 @@ HRESULT QORPolyBodyMultiLayerBuilder::Concatenate(const QORPolyBody& body,
     parts.push_back({mesh, key, known});
   }
 
-  _counts = std::move(counts);
   if (!_body) {
     _body = QORPolyBody::NewNative();
     _layers = zul::MakeShared<QORIPolyBodyFrameLayers>();
   }
   for (Part& part : parts) {
+    before.Add(part.key.first);
     if (!part.face) {
-      part.mesh->Freeze();
+      if (part.key.first) SetIdentifier(*part.mesh, part.key.first);
+      if (_kind == CompactMesh) part.mesh->Freeze();
       part.face = _body->MakeFace(part.mesh.get());
       _faces.Insert(part.key, part.face);
     }

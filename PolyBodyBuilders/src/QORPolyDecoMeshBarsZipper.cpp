@@ -1,187 +1,330 @@
 #include "QORPolyDecoMeshBarsZipper.h"
 
 #include <algorithm>
-#include <map>
-#include <tuple>
+#include <cmath>
 
-#include "PolyBarTriangles.h"
-#include "PolyPointGrid.h"
-#include "PolyUnion.h"
-#include "QORPolyBodyBuilderCommun.h"
+#include "PolyDecoMeshEdits.h"
+#include "PolyIdenticalVertices.h"
+#include "PolyProjection.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBarsSpatialPartitionOper.h"
+#include "QORPolyDecoMeshBarsUtils.h"
+
+using Poly::PositionOf;
+using Utils = QORPolyDecoMeshBarsUtils;
 
 namespace {
 
-/// A tolerance that brings each point together with hundreds of others is a mistake, and no memory holds
-/// them.
-constexpr std::size_t MostPairs = 1'000'000;
+/// A grid with few of the vertices in each cell, supposing that they lie on a surface.
+QORPolyBarsSpatialPartitionOper MakeGrid(const QORIPolyMesh& mesh, const QORRawCollint& vertices,
+                                         double tolerance) {
+  QORMathBox box;
+  for (const int vertex : vertices) box.AddInside(PositionOf(mesh, vertex));
+  box.Inflate(tolerance);
+  return {box, std::max(2 * tolerance, box.GetDiagonal().Norm() / std::sqrt(vertices.Size() + 1))};
+}
 
 }  // namespace
 
-HRESULT QORPolyDecoMeshBarsZipper::Close(int& nbLeftOut) {
-  FindBorders();
-  if (_borders.empty()) return S_OK;
-  if (!JoinPoints()) return E_INVALIDARG;
-  nbLeftOut += QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
-  FindBorders();
-  PutPointsIntoBorders();
-  nbLeftOut += QORPolyBodyBuilderCommun::RemoveCollapsedTriangles(_mesh);
+/// How far the walk along one side of a seam has come.
+struct QORPolyDecoMeshBarsZipper::Side {
+  QORRawCollint bars;
+  int vertex;        ///< where the current bar begins
+  int position = 1;  ///< of the current bar
+
+  bool IsAtEnd() const { return position > bars.Size(); }
+  /// Where the current bar ends.
+  int GetNextVertex(const QORPolyBars& all) const {
+    int next;
+    Utils::GetSecondVertex(bars[position], vertex, all, next);
+    return next;
+  }
+};
+
+HRESULT QORPolyDecoMeshBarsZipper::Check(float tolerance) const {
+  if (!Poly::IsInitialised(_decorated) || !_topology) return E_FAIL;
+  return tolerance >= 0 && std::isfinite(tolerance) ? S_OK : E_INVALIDARG;
+}
+
+int QORPolyDecoMeshBarsZipper::NodeOf(int vertex) const {
+  int node;
+  _topology->GetVertexNode(vertex, node);
+  // The topology still names the nodes that an earlier `Close` has cleared.
+  const bool isThere =
+      node && node <= _topology->GetNbNodes() && !_topology->GetVertexNodes()[node].vertices.IsEmpty();
+  return isThere ? node : 0;
+}
+
+int QORPolyDecoMeshBarsZipper::LinkOf(int bar) const {
+  int link;
+  _topology->GetBarLink(bar, link);
+  return link;
+}
+
+int QORPolyDecoMeshBarsZipper::FindOrCreateNode(int vertex) {
+  int node = NodeOf(vertex);
+  if (node) return node;
+  _topology->CreateVertexNode(node);
+  _topology->AddVertexToNode(vertex, node);
+  return node;
+}
+
+HRESULT QORPolyDecoMeshBarsZipper::MoveIntoNode(int vertex, int node, const QORMathPoint& position) {
+  const HRESULT result = _decorated->GetPolyMesh()->SetVertexPosition(vertex, position);
+  return FAILED(result) ? result : _topology->AddVertexToNode(vertex, node);
+}
+
+// ---- nodes ----
+
+HRESULT QORPolyDecoMeshBarsZipper::CreateLinksForHoleVertices(float tolerance) {
+  if (const HRESULT result = Check(tolerance); FAILED(result)) return result;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const QORRawCollint vertices = Poly::FindHoleVertices(mesh);
+  QORPolyBarsSpatialPartitionOper grid = MakeGrid(mesh, vertices, tolerance);
+  HRESULT result = grid.AddVertices(&mesh, vertices);
+  for (const int seed : vertices) {
+    if (FAILED(result) || NodeOf(seed)) continue;
+    const int node = FindOrCreateNode(seed);
+    QORRawCollint near;
+    grid.GetVertices(seed, tolerance, near);
+    for (const int vertex : near)
+      if (!NodeOf(vertex)) result = FirstFailure(result, MoveIntoNode(vertex, node, PositionOf(mesh, seed)));
+  }
+  return result;
+}
+
+HRESULT QORPolyDecoMeshBarsZipper::CreateLinksForHoleVerticesSamePos() {
+  if (const HRESULT result = Check(); FAILED(result)) return result;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const QORRawCollint vertices = Poly::FindHoleVertices(mesh);
+  if (vertices.IsEmpty()) return S_OK;
+  const std::vector<int> firsts = PolyIdenticalVertices(mesh).FindFirstOfSame(vertices);
+  for (const int vertex : vertices) {
+    if (firsts[vertex] == vertex) continue;
+    const int node = FindOrCreateNode(firsts[vertex]), own = NodeOf(vertex);
+    if (!own) _topology->AddVertexToNode(vertex, node);
+    if (!own || own == node) continue;
+    // Corners that differ in their last digits have made a node each.
+    for (const int member : _topology->GetVertexNodes()[own].vertices)
+      _topology->AddVertexToNode(member, node);
+    _topology->EmptyVertexNode(own);
+  }
   return S_OK;
 }
 
-void QORPolyDecoMeshBarsZipper::FindBorders() {
-  _borders.clear();
-  _faces.clear();
-  const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
-                               [&](const auto& triangle) { return _mesh.PointsOf(triangle); });
-  table.ForEachBar([&](int low, int high, std::span<const PolyBarTriangles::Side> sides) {
-    if (sides.size() != 1) return;
-    const auto& [end, triangle, corner, isForward] = sides[0];
-    _borders.push_back({isForward ? low : high, isForward ? high : low, triangle, corner});
-    _faces.emplace_back(low, _mesh.triangles[triangle].face);
-    _faces.emplace_back(high, _mesh.triangles[triangle].face);
-  });
-  std::sort(_faces.begin(), _faces.end());
-  _faces.erase(std::unique(_faces.begin(), _faces.end()), _faces.end());
-}
-
-bool QORPolyDecoMeshBarsZipper::IsOfFace(int point, int face) const {
-  return std::binary_search(_faces.begin(), _faces.end(), std::pair(point, face));
-}
-
-bool QORPolyDecoMeshBarsZipper::JoinPoints() {
-  const auto& positions = _mesh.positions;
-  PolyPointGrid grid(positions[_borders[0].from], 2 * _tolerance);
-  const QORMathVector reach(_tolerance, _tolerance, _tolerance);
-  std::vector<std::tuple<double, int, int>> pairs;
-  int last = -1;
-  for (const auto& [point, face] : _faces) {
-    if (point == last) continue;
-    last = point;
-    grid.ForEachNear(positions[point] - reach, positions[point] + reach, [&, at = point](int other) {
-      const double square = positions[at].SquareDistanceTo(positions[other]);
-      if (square <= _tolerance * _tolerance) pairs.emplace_back(square, other, at);
-    });
-    grid.Add(point, positions[point]);
-    if (pairs.size() > MostPairs + 100 * _faces.size()) return false;
-  }
-  std::sort(pairs.begin(), pairs.end());
-
-  // No face may come to one point twice: it would lose a side.
-  PolyUnion groups(_mesh.NbVertices());
-  std::map<int, std::vector<int>> facesOf;
-  for (const auto& [point, face] : _faces) facesOf[point].push_back(face);
-  for (const auto& [square, a, b] : pairs) {
-    const int one = groups.Find(a), other = groups.Find(b);
-    if (one == other) continue;
-    const std::vector<int>&ofOne = facesOf[one], &ofOther = facesOf[other];
-    std::vector<int> both;
-    std::set_union(ofOne.begin(), ofOne.end(), ofOther.begin(), ofOther.end(), std::back_inserter(both));
-    if (both.size() < ofOne.size() + ofOther.size()) continue;
-    groups.Join(one, other);
-    facesOf[groups.Find(one)] = std::move(both);
-  }
-  for (int& point : _mesh.points) point = groups.Find(point);
-  return true;
-}
-
-void QORPolyDecoMeshBarsZipper::PutPointsIntoBorders() {
-  if (_borders.empty()) return;
-  const auto& positions = _mesh.positions;
-  double length = 0;
-  for (const Border& border : _borders) length += positions[border.from].DistanceTo(positions[border.to]);
-  const double width = std::max(2 * _tolerance, length / static_cast<double>(_borders.size()));
-  PolyPointGrid grid(positions[_borders[0].from], width);
-  int last = -1;
-  for (const auto& [point, face] : _faces)
-    if (point != last) grid.Add(last = point, positions[point]);
-
-  // The closest border of each face for each point.
-  std::map<std::pair<int, int>, std::pair<double, Split>> closest;
-  const QORMathVector reach(_tolerance, _tolerance, _tolerance);
-  for (int i = 0; i < static_cast<int>(_borders.size()); ++i) {
-    const Border& border = _borders[i];
-    const QORMathPoint &from = positions[border.from], &to = positions[border.to];
-    const QORMathVector along = to - from;
-    const int face = _mesh.triangles[border.triangle].face;
-    const int nbPieces = 1 + static_cast<int>(along.Norm() / width);
-    for (int piece = 0; piece < nbPieces; ++piece) {
-      const QORMathPoint start = from + along * (static_cast<double>(piece) / nbPieces),
-                         end = from + along * (static_cast<double>(piece + 1) / nbPieces);
-      const QORMathPoint low(std::min(start.x, end.x), std::min(start.y, end.y), std::min(start.z, end.z)),
-          high(std::max(start.x, end.x), std::max(start.y, end.y), std::max(start.z, end.z));
-      grid.ForEachNear(low - reach, high + reach, [&](int point) {
-        if (IsOfFace(point, face)) return;
-        const double parameter = (positions[point] - from) * along / along.SquareNorm();
-        const double distance = positions[point].DistanceTo(from + along * parameter);
-        if (!(parameter > 0 && parameter < 1 && distance < _tolerance)) return;
-        const auto found = closest.try_emplace({point, face}, distance, Split{i, parameter, point}).first;
-        if (distance < found->second.first) found->second = {distance, {i, parameter, point}};
-      });
-    }
-  }
-
-  std::vector<Split> splits;
-  for (const auto& entry : closest) splits.push_back(entry.second.second);
-  const auto keyOf = [&](const Split& split) {
-    return std::tuple(_borders[split.border].triangle, split.border, split.parameter, split.point);
+HRESULT QORPolyDecoMeshBarsZipper::CreateLinksUsingPolyVertices(float tolerance) {
+  if (const HRESULT result = Check(tolerance); FAILED(result)) return result;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const QORPolyBars& bars = *_decorated->GetPolyBars();
+  const auto isPolyVertex = [&](int vertex) {
+    return _decorated->GetVertexType(vertex) == QORPolyDecoMeshBars::PolyVertex;
   };
-  std::sort(splits.begin(), splits.end(),
-            [&](const Split& a, const Split& b) { return keyOf(a) < keyOf(b); });
-  for (std::size_t first = 0, next; first < splits.size(); first = next) {
-    const int triangle = _borders[splits[first].border].triangle;
-    for (next = first + 1; next < splits.size() && _borders[splits[next].border].triangle == triangle;)
-      ++next;
-    SplitTriangle({&splits[first], next - first});
-  }
-  if (!_mesh.bars.empty()) SplitBars(splits);
+  QORRawCollint vertices;
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
+    if (!bars.GetBarsOfVertex(vertex).IsEmpty() || isPolyVertex(vertex)) vertices.Append(vertex);
+  if (std::none_of(vertices.begin(), vertices.end(), isPolyVertex)) return S_OK;
+
+  QORPolyBarsSpatialPartitionOper grid = MakeGrid(mesh, vertices, tolerance);
+  HRESULT result = grid.AddVerticesAndBars(&mesh, &bars);
+  for (const int vertex : vertices)
+    if (SUCCEEDED(result) && isPolyVertex(vertex) && !NodeOf(vertex))
+      result = CreateVertexNodeInNeighborHood(vertex, tolerance, grid);
+  return result;
 }
 
-void QORPolyDecoMeshBarsZipper::SplitTriangle(std::span<const Split> splits) {
-  const int triangle = _borders[splits[0].border].triangle;
-  const std::array<int, 3> corners = _mesh.triangles[triangle].vertices;
-  std::vector<int> pieces{triangle};
-  int piece = 0, border = -1, from = 0;  // what is left of the side runs from there to its end, on that piece
-  for (const Split& split : splits) {
-    const int corner = _borders[split.border].corner, start = corners[corner],
-              end = corners[(corner + 1) % 3];
-    if (split.border != border) {
-      border = split.border;
-      from = start;
-      piece = *std::find_if(pieces.begin(), pieces.end(), [&](int t) {
-        const auto& held = _mesh.triangles[t].vertices;
-        return std::count(held.begin(), held.end(), start) && std::count(held.begin(), held.end(), end);
-      });
-    }
-    const int vertex = _mesh.AddVertexBetween(start, end, split.parameter);
-    _mesh.points[vertex] = split.point;
-    QORPolyDecoMeshBars::Triangle rest = _mesh.triangles[piece];
-    std::replace(rest.vertices.begin(), rest.vertices.end(), from, vertex);
-    auto& held = _mesh.triangles[piece].vertices;
-    std::replace(held.begin(), held.end(), end, vertex);
-    piece = static_cast<int>(_mesh.triangles.size());
-    _mesh.triangles.push_back(rest);
-    pieces.push_back(piece);
-    from = vertex;
+HRESULT QORPolyDecoMeshBarsZipper::CreateVertexNodeInNeighborHood(int vertex, float tolerance,
+                                                                  QORPolyBarsSpatialPartitionOper& grid) {
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const QORPolyBars& bars = *_decorated->GetPolyBars();
+  const QORMathPoint position = PositionOf(mesh, vertex);
+  const int node = FindOrCreateNode(vertex);
+  QORSetOfInt served;  // faces that have a vertex in the node
+  served.Insert(_decorated->GetVertexFace(vertex));
+  const auto join = [&](int other) {
+    served.Insert(_decorated->GetVertexFace(other));
+    _decorated->SetVertexType(other, _decorated->GetVertexType(vertex));
+    return MoveIntoNode(other, node, position);
+  };
+
+  QORRawCollint near;
+  grid.GetVertices(vertex, tolerance, near);
+  for (const int other : near)
+    if (!NodeOf(other))
+      if (const HRESULT result = join(other); FAILED(result)) return result;
+
+  QORRawCollint passing, triangles;
+  grid.GetBars(vertex, tolerance, passing);
+  for (const int bar : passing) {
+    int a, b, middle;
+    if (FAILED(bars.GetBar(bar, a, b)) || served.Contains(_decorated->GetBarFace(bar))) continue;
+    const auto [t, distance] = ProjectVertexOnBar(position, PositionOf(mesh, a), PositionOf(mesh, b));
+    mesh.GetTriangleNeighborsOfBar(a, b, triangles);
+    if (!(t > 0 && t < 1 && distance < tolerance) || triangles.IsEmpty()) continue;
+    grid.RemoveBar(bar);
+    if (FAILED(Poly::SplitWithBars(*_decorated, a, b, t, middle)) || FAILED(join(middle))) return E_FAIL;
+    for (const int half : bars.GetBarsOfVertex(middle)) grid.AddBar(half);
+  }
+  return S_OK;
+}
+
+// ---- links ----
+
+HRESULT QORPolyDecoMeshBarsZipper::CreateRemainingLinks(float tolerance) {
+  if (const HRESULT result = Check(tolerance); FAILED(result)) return result;
+  CreateLinksBetweenVertexNodes();
+  CreateLinksTwins();
+  return CloseAllTwinsWithNodes(tolerance);
+}
+
+void QORPolyDecoMeshBarsZipper::CreateLinksBetweenVertexNodes() {
+  QORRawCollint chain;
+  for (const auto& node : _topology->GetVertexNodes())
+    for (const int start : node.vertices)
+      for (const int bar : _decorated->GetPolyBars()->GetBarsOfVertex(start)) {
+        if (LinkOf(bar)) continue;
+        const int end = FillCurveBars(start, bar, chain);
+        if (NodeOf(end) && NodeOf(end) != NodeOf(start)) CreateLink(start, end, chain);
+      }
+}
+
+/// Follows the chain that leaves a vertex of a node by the bar, and tells at which vertex it ends.
+int QORPolyDecoMeshBarsZipper::FillCurveBars(int start, int bar, QORRawCollint& chain) const {
+  const QORPolyBars& bars = *_decorated->GetPolyBars();
+  chain.RemoveAll();
+  for (int previous = start, vertex;; previous = vertex) {
+    chain.Append(bar);
+    Utils::GetSecondVertex(bar, previous, bars, vertex);
+    Utils::GetNextBar(previous, vertex, bars, bar);
+    if (vertex == start || NodeOf(vertex) || !bar || LinkOf(bar)) return vertex;
   }
 }
 
-void QORPolyDecoMeshBarsZipper::SplitBars(std::vector<Split>& splits) {
-  std::map<std::pair<int, int>, std::vector<int>> between;  // from the lower point to the higher one
-  for (const Split& split : splits) {
-    const Border& border = _borders[split.border];
-    auto& points = between[std::minmax(border.from, border.to)];
-    points.insert(border.from < border.to ? points.end() : points.begin(), split.point);
+void QORPolyDecoMeshBarsZipper::CreateLink(int start, int end, const QORRawCollint& chain) {
+  int link;
+  _topology->CreateBarLink(link);
+  _topology->SetLinkBars(link, chain);
+  _topology->SetLinkStartEndVertex(link, start, end);
+  _topology->SetLinkNodes(link, NodeOf(start), NodeOf(end));
+  for (const int vertex : {start, end}) _topology->AddNodeToLink(NodeOf(vertex), link);
+
+  const QORPolyBars& bars = *_decorated->GetPolyBars();
+  for (const int bar : chain) {
+    _topology->SetBarLink(bar, link);
+    int ends[2];
+    bars.GetBar(bar, ends[0], ends[1]);
+    for (const int vertex : ends)
+      if (bars.GetBarsOfVertex(vertex).Size() == 2 &&
+          _decorated->GetVertexType(vertex) != QORPolyDecoMeshBars::PolyVertex)
+        _decorated->SetVertexType(vertex, QORPolyDecoMeshBars::ChainVertex);
   }
-  const std::vector<QORPolyDecoMeshBars::Bar> bars = std::exchange(_mesh.bars, {});
-  for (const auto& bar : bars) {
-    const int first = _mesh.points[bar.first], second = _mesh.points[bar.second];
-    const auto found = between.find(std::minmax(first, second));
-    int last = first;
-    if (found != between.end()) {
-      std::vector<int> points = found->second;
-      if (first > second) std::reverse(points.begin(), points.end());
-      for (const int point : points) _mesh.bars.push_back({std::exchange(last, point), point, bar.support});
+}
+
+void QORPolyDecoMeshBarsZipper::CreateLinksTwins() {
+  QORMapOfIntIntToInt waiting;  // by their nodes
+  for (int link = 1; link <= _topology->GetNbLinks(); ++link) {
+    const auto& record = _topology->GetBarLinks()[link];
+    const std::pair<int, int> nodes = std::minmax(record.firstNode, record.secondNode);
+    if (record.twin || waiting.Insert(nodes, link) == S_OK) continue;
+    const int twin = *waiting.Find(nodes);
+    _topology->SetLinkTwin(link, twin);
+    _topology->SetLinkTwin(twin, link);
+    waiting.Remove(nodes);
+  }
+}
+
+// ---- seams ----
+
+HRESULT QORPolyDecoMeshBarsZipper::CloseAllTwinsWithNodes(float tolerance) {
+  HRESULT result = S_OK;
+  for (int link = 1; link <= _topology->GetNbLinks() && SUCCEEDED(result); ++link)
+    if (const int twin = _topology->GetBarLinks()[link].twin; twin > link && twin <= _topology->GetNbLinks())
+      result = CloseTwinsWithNodes(link, twin, tolerance);
+  return result;
+}
+
+/// Both begin at the same node. Each side goes ahead as long as its vertices find partners, then it is the
+/// turn of the other.
+HRESULT QORPolyDecoMeshBarsZipper::CloseTwinsWithNodes(int link, int twin, float tolerance) {
+  const auto& links = _topology->GetBarLinks();
+  Side sides[2] = {{links[link].bars, links[link].startVertex}, {links[twin].bars, links[twin].startVertex}};
+  for (int turn = 0, nbFailures = 0; nbFailures < 2;) {
+    Side& side = sides[turn];
+    const int next = side.IsAtEnd() ? 0 : side.GetNextVertex(*_decorated->GetPolyBars());
+    const HRESULT result = next ? TryToProjectVertexOnBar(next, sides[1 - turn], tolerance) : S_FALSE;
+    if (FAILED(result)) return result;
+    if (result == S_OK) {
+      side.vertex = next;
+      ++side.position;
+      nbFailures = 0;
+    } else {
+      turn = 1 - turn;
+      ++nbFailures;
     }
-    _mesh.bars.push_back({last, second, bar.support});
   }
+  return S_OK;
+}
+
+/// 1 when the vertex finds no partner on the current bar of the other side.
+HRESULT QORPolyDecoMeshBarsZipper::TryToProjectVertexOnBar(int vertex, Side& other, float tolerance) {
+  if (other.IsAtEnd()) return S_FALSE;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  const QORPolyBars& bars = *_decorated->GetPolyBars();
+  const int bar = other.bars[other.position], start = other.vertex, end = other.GetNextVertex(bars);
+  if (const int node = NodeOf(vertex)) return node == NodeOf(start) || node == NodeOf(end) ? S_OK : S_FALSE;
+  if (!end || !CheckGeometryForVertexProjection(vertex, bar, tolerance) ||
+      !CheckTopologyForVertexProjection(vertex, bar))
+    return S_FALSE;
+
+  const QORMathPoint position = PositionOf(mesh, vertex);
+  for (const int partner : {start, end})
+    if (position.DistanceTo(PositionOf(mesh, partner)) < tolerance)
+      return MoveIntoNode(vertex, FindOrCreateNode(partner), PositionOf(mesh, partner));
+
+  int middle;
+  const double t = ProjectVertexOnBar(position, PositionOf(mesh, start), PositionOf(mesh, end)).t;
+  if (FAILED(Poly::SplitWithBars(*_decorated, start, end, t, middle))) return S_FALSE;
+  for (const int half : bars.GetBarsOfVertex(middle)) _topology->SetBarLink(half, LinkOf(bar));
+  _topology->RemoveBarLink(bar);
+  other.vertex = middle;
+  other.bars[other.position] = bars.FindBar(middle, end);
+  _decorated->SetVertexType(middle, _decorated->GetVertexType(vertex));
+  int node;
+  _topology->CreateVertexNode(node);
+  const HRESULT result = MoveIntoNode(vertex, node, PositionOf(mesh, middle));
+  return FAILED(result) ? result : _topology->AddVertexToNode(middle, node);
+}
+
+bool QORPolyDecoMeshBarsZipper::CheckGeometryForVertexProjection(int vertex, int bar, float tolerance) const {
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  int a, b;
+  _decorated->GetPolyBars()->GetBar(bar, a, b);
+  const auto [t, distance] =
+      ProjectVertexOnBar(PositionOf(mesh, vertex), PositionOf(mesh, a), PositionOf(mesh, b));
+  return t >= 0 && t <= 1 && distance < tolerance;
+}
+
+/// The bar belongs to one face and the vertex to another, and their links join the same nodes.
+bool QORPolyDecoMeshBarsZipper::CheckTopologyForVertexProjection(int vertex, int bar) const {
+  int a, b, link;
+  _decorated->GetPolyBars()->GetBar(bar, a, b);
+  const int face = _decorated->GetVertexFace(a);
+  if (face != _decorated->GetVertexFace(b) || face == _decorated->GetVertexFace(vertex)) return false;
+  _topology->GetVertexLink(vertex, link);
+  int own[2] = {}, others[2] = {};
+  _topology->GetLinkNodes(link, own[0], own[1]);
+  _topology->GetLinkNodes(LinkOf(bar), others[0], others[1]);
+  return own[0] && own[1] && std::ranges::is_permutation(own, others);
+}
+
+HRESULT QORPolyDecoMeshBarsZipper::Close() {
+  if (const HRESULT result = Check(); FAILED(result)) return result;
+  const QORIPolyMesh& mesh = *_decorated->GetPolyMesh();
+  std::vector<int> kept = Poly::GetIdentityMap(mesh);
+  for (const auto& node : _topology->GetVertexNodes())
+    for (const int vertex : node.vertices)
+      if (mesh.IsVertex(vertex)) kept[vertex] = node.vertices[1];
+  Poly::FillFaceValues(*_decorated);
+  const HRESULT result = _decorated->MergeVertices(kept);
+  _topology->ClearVertexNodes();
+  return result;
 }

@@ -1,12 +1,31 @@
 #include "QORPolyFrontSegmentation.h"
 
+#include "PolyDecoMeshEdits.h"
+#include "PolyIdenticalVertices.h"
 #include "QORPolyBodyBuilderCommun.h"
 #include "QORPolyMeshSegmentOper.h"
 
-HRESULT QORPolyFrontSegmentation::Run(QORPolyDecoMeshBars& mesh, std::vector<QORPolyGeometricForm>& forms) {
-  using namespace QORPolyBodyBuilderCommun;
-  JoinSamePositions(mesh);
-  const int nbCollapsed = RemoveCollapsedTriangles(mesh), nbDouble = MergeIdenticalTriangles(mesh);
-  QORPolyMeshSegmentOper::Run(mesh, forms);
-  return nbCollapsed + nbDouble ? S_FALSE : S_OK;
+HRESULT QORPolyFrontSegmentation::Run(QORIPolyMesh* mesh, zul::SharedPtr<QORPolyDecoMeshBars>& decorated,
+                                      QORPolySegmentLayer* segments) const {
+  const auto made = zul::MakeShared<QORPolyDecoMeshBars>();
+  HRESULT result = made->Init(mesh);
+  decorated = made;
+  if (FAILED(result) || mesh->GetNbVertices() == 0) return E_FAIL;
+  const int nbTriangles = mesh->GetNbTriangles();
+
+  const std::vector<int> points = PolyIdenticalVertices(*mesh).FindPoints();
+  if (result = Poly::RemoveDegenerateTriangles(*made, points); FAILED(result)) return result;
+  QORPolyIntegerSetPartition partition;
+  QORPolyMeshSegmentOper::Run(*mesh, points, partition, segments);
+  QORPolyBodyBuilderCommun common(made.get());
+  common.FillTriangleSupportFromPartition(partition);
+
+  // Only now can each face keep the normals that it had at its own vertices.
+  Poly::FillFaceValues(*made);
+  if (result = made->MergeVertices(points); FAILED(result)) return result;
+  common.FillPolyBarsFromTriangleSupport();
+  common.RemoveRedondantBars();
+  common.FlagBarsUniform();
+  common.OrientAllBars();
+  return mesh->GetNbTriangles() < nbTriangles ? S_FALSE : S_OK;
 }

@@ -2,14 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 #include <utility>
 
 #include "PolyBarTriangles.h"
 #include "PolyForm.h"
-#include "PolyUnion.h"
+#include "QORPolyIntegerSetPartition.h"
+#include "PolySortedMesh.h"
 #include "QORMathBox.h"
-#include "QORPolyBodyBuilderCommun.h"
 
 namespace {
 
@@ -17,6 +16,7 @@ const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at i
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
 constexpr int LeastStrips = 6;               ///< so many in a row are no faces of their own
+constexpr int PatientSeeds = 200;  ///< so many may fail in a row before some are skipped
 constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
 constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must turn by ...
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
@@ -25,26 +25,22 @@ const double SinLeastTurn = std::sin(0.05);  ///< ... and spheres by 3 degrees a
 /// The work of one run.
 class Segmentation {
  public:
-  explicit Segmentation(QORPolyDecoMeshBars& mesh) : _mesh(mesh), _nbTriangles(mesh.triangles.size()) {
-    _corners.reserve(_nbTriangles);
-    for (const auto& triangle : mesh.triangles) _corners.push_back(mesh.PointsOf(triangle));
+  /// Triangles are known by their places in `corners`.
+  Segmentation(std::vector<QORMathPoint> positions, Poly::Corners corners)
+      : _positions(std::move(positions)), _corners(std::move(corners)), _nbTriangles(std::ssize(_corners)) {
     MeasureTriangles();
     FindNeighbours();
   }
 
-  void Run(std::vector<QORPolyGeometricForm>& forms) {
+  void Run() {
     std::vector<bool> isHopeless(_nbTriangles);
-    for (const int seed : GetSeeds()) {
+    for (int seed = 0, nbFailures = 0; seed < _nbTriangles; ++seed) {
       if (_regionOf[seed] || isHopeless[seed] || IsNeedle(seed)) continue;
       if (!GrowBest(seed)) {
-        // Whatever true form is close has triangles farther from here to begin with.
-        for (const int t : _tried) {
-          isHopeless[t] = true;
-          for (const Neighbour& next : _neighbours[t])
-            if (next.isSmooth) isHopeless[next.triangle] = true;
-        }
+        GiveUpTried(++nbFailures, isHopeless);
         continue;
       }
+      if (_bestForm.kind == QORPolyGeometricForm::Plane || _best.size() >= LeastLarge) nbFailures = 0;
       _forms.push_back(_bestForm);
       for (const int t : _best) _regionOf[t] = static_cast<int>(_forms.size());
     }
@@ -52,9 +48,10 @@ class Segmentation {
     NumberTheRest();
     if (DissolveIslands()) NumberTheRest();
     PlaceNeedles();
-    for (int t = 0; t < _nbTriangles; ++t) _mesh.triangles[t].face = _regionOf[t];
-    for (const PolyForm& form : _forms) forms.push_back(form.GetGeometricForm());
   }
+  int GetRegion(int t) const { return _regionOf[t]; }
+  /// That of region i is at i - 1.
+  const std::vector<PolyForm>& GetForms() const { return _forms; }
 
  private:
   struct Neighbour {
@@ -62,7 +59,7 @@ class Segmentation {
     bool isSmooth = false;
   };
 
-  const QORMathPoint& Corner(int t, int i) const { return _mesh.positions[_corners[t][i]]; }
+  const QORMathPoint& Corner(int t, int i) const { return _positions[_corners[t][i]]; }
   bool IsNeedle(int t) const { return _normals[t] == QORMathVector(); }
   bool TurnsAt(int t, int side) const {
     const Neighbour& next = _neighbours[t][side];
@@ -101,7 +98,7 @@ class Segmentation {
       const auto isRound = [&](double coordinate) {
         return std::abs(coordinate / unit - std::round(coordinate / unit)) < 0.01;
       };
-      if (std::all_of(_mesh.positions.begin(), _mesh.positions.end(),
+      if (std::all_of(_positions.begin(), _positions.end(),
                       [&](const QORMathPoint& p) { return isRound(p.x) && isRound(p.y) && isRound(p.z); }))
         return unit;
     }
@@ -110,43 +107,31 @@ class Segmentation {
 
   void FindNeighbours() {
     _neighbours.resize(_nbTriangles);
-    const PolyBarTriangles table(_mesh.NbVertices(), _mesh.triangles,
-                                 [&](const auto& triangle) { return _mesh.PointsOf(triangle); });
     const auto join = [&](const PolyBarTriangles::Side& a, const PolyBarTriangles::Side& b) {
       // Two that run the same way along the bar have opposite normals for the same surface.
       const double turn = _normals[a.triangle] * _normals[b.triangle] * (a.isForward == b.isForward ? -1 : 1);
       const bool isSmooth =
-          turn >= QORPolyBodyBuilderCommun::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
+          turn >= PolyBarTriangles::CosSharp || IsNeedle(a.triangle) || IsNeedle(b.triangle);
       _neighbours[a.triangle][a.corner] = {b.triangle, isSmooth};
       _neighbours[b.triangle][b.corner] = {a.triangle, isSmooth};
     };
-    table.ForEachBar([&](int, int, std::span<const PolyBarTriangles::Side> sides) {
-      QORPolyBodyBuilderCommun::ForEachPair(_mesh, sides, join);
-    });
+    PolyBarTriangles(_corners, static_cast<int>(_positions.size())).ForEachPair(join);
     _regionOf.assign(_nbTriangles, 0);
     _mark.assign(_nbTriangles, 0);
   }
 
-  /// All triangles, ordered by where they lie.
-  std::vector<int> GetSeeds() const {
-    std::vector<std::pair<QORMathPoint, int>> centers(_nbTriangles);
-    for (int t = 0; t < _nbTriangles; ++t) {
-      // The same sum in whatever order the corners stand.
-      std::array<QORMathPoint, 3> corners{Corner(t, 0), Corner(t, 1), Corner(t, 2)};
-      const auto isBefore = [](const QORMathPoint& p, const QORMathPoint& q) {
-        return std::tie(p.x, p.y, p.z) < std::tie(q.x, q.y, q.z);
-      };
-      std::sort(corners.begin(), corners.end(), isBefore);
-      centers[t] = {corners[0] + corners[1] + corners[2], t};
-    }
-    std::sort(centers.begin(), centers.end(), [](const auto& a, const auto& b) {
-      return std::tie(a.first.x, a.first.y, a.first.z, a.second) <
-             std::tie(b.first.x, b.first.y, b.first.z, b.second);
-    });
-    std::vector<int> seeds;
-    seeds.reserve(_nbTriangles);
-    for (const auto& center : centers) seeds.push_back(center.second);
-    return seeds;
+  /// Whatever true form is close to what was tried in vain has triangles farther from there to begin with. The
+  /// longer nothing has been found, the wider is the margin: scans would take long otherwise.
+  void GiveUpTried(int nbFailures, std::vector<bool>& isHopeless) {
+    ++_round;
+    std::erase_if(_tried, [&](int t) { return std::exchange(_mark[t], _round) == _round; });
+    const std::size_t nbTried = _tried.size();
+    const double impatience = std::clamp(nbFailures / double(PatientSeeds) - 1, 0.0, 1.0);
+    const double most = impatience * (2.0 * nbTried + LeastLarge);
+    for (std::size_t i = 0; i < _tried.size() && (i < nbTried || _tried.size() < most); ++i)
+      for (const Neighbour& next : _neighbours[_tried[i]])
+        if (next.isSmooth && std::exchange(_mark[next.triangle], _round) != _round) _tried.push_back(next.triangle);
+    for (const int t : _tried) isHopeless[t] = true;
   }
 
   /// Finds the largest region that holds the seed, in `_best`. Without one, `_tried` holds all triangles that
@@ -242,7 +227,7 @@ class Segmentation {
     std::sort(numbers.begin(), numbers.end());
     numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
     _points.clear();
-    for (const int point : numbers) _points.push_back(_mesh.positions[point]);
+    for (const int point : numbers) _points.push_back(_positions[point]);
   }
 
   /// Whether a form of that kind led from the seed to both triangles.
@@ -354,7 +339,7 @@ class Segmentation {
       const QORMathPoint& corner = Corner(t, side);
       return std::abs(form.GetNormalAt(corner) * nextForm.GetNormalAt(corner)) < CosTangent;
     };
-    PolyUnion rows(nbRegions + 1);
+    QORPolyIntegerSetPartition rows(nbRegions + 1);
     for (int t = 0; t < _nbTriangles; ++t)
       for (int side = 0; side < 3; ++side)
         if (isStripBeside(t, side)) rows.Join(_regionOf[t], _regionOf[_neighbours[t][side].triangle]);
@@ -408,7 +393,7 @@ class Segmentation {
 
   /// Each part of the rest without an edge in it is a region: a plane if it is one, else a free form.
   void NumberTheRest() {
-    PolyUnion parts(_nbTriangles);
+    QORPolyIntegerSetPartition parts(_nbTriangles);
     for (int t = 0; t < _nbTriangles; ++t)
       for (const Neighbour& next : _neighbours[t])
         if (next.isSmooth && !_regionOf[t] && !_regionOf[next.triangle] && !IsNeedle(t) &&
@@ -476,11 +461,11 @@ class Segmentation {
     }
   }
 
-  QORPolyDecoMeshBars& _mesh;
+  const std::vector<QORMathPoint> _positions;  ///< by point
+  const Poly::Corners _corners;                ///< points, by triangle
   const int _nbTriangles;
   double _tolerance = 0;
-  std::vector<std::array<int, 3>> _corners;  ///< points, by triangle
-  std::vector<QORMathVector> _normals;       ///< by triangle; zero for needles
+  std::vector<QORMathVector> _normals;  ///< by triangle; zero for needles
   std::vector<double> _areas;
   std::vector<std::array<Neighbour, 3>> _neighbours;  ///< across the side from each corner to the next
 
@@ -500,7 +485,18 @@ class Segmentation {
 
 }  // namespace
 
-void QORPolyMeshSegmentOper::Run(QORPolyDecoMeshBars& mesh, std::vector<QORPolyGeometricForm>& forms) {
-  forms.clear();
-  Segmentation(mesh).Run(forms);
+void QORPolyMeshSegmentOper::Run(const QORIPolyMesh& mesh, std::span<const int> points,
+                                 QORPolyIntegerSetPartition& partition, QORPolySegmentLayer* segments) {
+  PolySortedMesh sorted(mesh, points);
+  Segmentation segmentation(std::move(sorted.positions), std::move(sorted.corners));
+  segmentation.Run();
+  partition = QORPolyIntegerSetPartition(mesh.GetMaxTriangleIndex() + 1);
+  std::vector<int> members(segmentation.GetForms().size());  // one triangle of each region
+  for (int t = 0; t < std::ssize(sorted.triangles); ++t) {
+    int& member = members[segmentation.GetRegion(t) - 1];
+    if (!member) member = sorted.triangles[t];
+    partition.Join(member, sorted.triangles[t]);
+  }
+  for (std::size_t i = 0; segments && i < members.size(); ++i)
+    segments->SetGeometricForm(partition.Find(members[i]), segmentation.GetForms()[i].GetGeometricForm());
 }

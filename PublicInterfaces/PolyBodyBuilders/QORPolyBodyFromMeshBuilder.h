@@ -23,13 +23,16 @@ class QOR_EXPORT QORPolyBodyFromMeshBuilder {
   };
   explicit QORPolyBodyFromMeshBuilder(int mode) : _mode(mode) {}
 
-  /// The mesh stays as it is. `forms`, when given, receives the form of each face.
+  /// The mesh stays as it is. `forms`, when given, receives the form of each face and edge; it is of kind
+  /// `Other` wherever none was recognised.
   ///
   /// 1 when the body is made but some triangles had to be left out: those with two corners at one position,
   /// and those that repeat another one. E_FAIL, without a body, for an unknown mode and for a mesh that has
   /// no triangles or cannot be read.
   HRESULT Run(const QORIPolyMesh& mesh, zul::SharedPtr<QORPolyBody>& body,
               QORPolyBodyGeometryLayer* forms = nullptr) const;
+  /// The same; null when it fails.
+  zul::SharedPtr<QORPolyBody> Run(const QORIPolyMesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr) const;
 
  private:
   int _mode;

@@ -9,7 +9,9 @@
 /// Makes a body of raw geometry handed over piece by piece: triangle arrays and meshes, which belong to the
 /// face with the number given along, line strips and curves, which become edges with that number.
 ///
-/// Points that come together are one. Edges also arise where a face ends without a line.
+/// Positions are rounded to single precision, and points that come together are one. Edges also arise where a
+/// face ends without a line. A piece that is refused adds nothing: E_INVALIDARG for a position that is not
+/// finite.
 class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
  public:
   QORPolyBodyFromTrianglesLinesBuilder();
@@ -25,8 +27,9 @@ class QOR_EXPORT QORPolyBodyFromTrianglesLinesBuilder {
   HRESULT Init(float tolerance, const QORMathBox& box);
 
   /// Three floats for each vertex and each normal, two for each UV pair; the three corners of each triangle
-  /// count from 0. Normals and UV pairs may be null. 1 when triangles were left out because a corner is out
-  /// of range. The number of the face is above 0.
+  /// count from 0. Normals and UV pairs may be null. The number of the face is above 0; of several values
+  /// that it gives to one point the last holds. 1 when triangles were left out because a corner is out of
+  /// range.
   HRESULT ConcatenateMesh(const float* vertices, int nbVertices, const unsigned* triangles, int nbTriangles,
                           const float* normals, const float* uvs, int face);
   HRESULT ConcatenateMesh(const QORIPolyMesh& mesh, int face);

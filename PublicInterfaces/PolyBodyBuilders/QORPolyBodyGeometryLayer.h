@@ -2,10 +2,7 @@
 
 #include "PolyMap.h"
 #include "QORPolyCell.h"
-#include "QORPolyMathSurface.h"
-
-/// What a region of a mesh looks like; of kind `Other` when it is a free form.
-using QORPolyGeometricForm = QORPolyMathSurface;
+#include "QORPolyGeometricForm.h"
 
 /// The forms that were recognised for the cells of a body.
 class QOR_EXPORT QORPolyBodyGeometryLayer {

@@ -294,6 +294,44 @@ TEST(FromMesh, FacesFollowForms) {
   }
 }
 
+TEST(FromMesh, EachFaceKeepsItsNormalsAndCoordinates) {
+  const Soup box = test::Box({1, 1, 1}, {2, 3, 4});
+  const Soup loose = test::Exploded(box);
+  const auto mesh =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true, true));
+  mesh->AddVertexTextureCoordLayer();
+  const auto pairOf = [](const QORMathPoint& p, const QORMathVector& normal) {
+    return QORMathPoint2D(p.x + 10 * p.y + 100 * p.z, normal.x + 2 * normal.y + 3 * normal.z);
+  };
+  for (int t = 0, corners[3], number; t < 12; ++t) {
+    for (int i = 0; i < 3; ++i) {
+      mesh->AddVertex(loose.Corner(t, i), corners[i]);
+      mesh->GetVertexNormalLayer()->Set(corners[i], FacetNormal(box, t));
+      for (const auto& layer : {mesh->GetVertexUVLayer(), mesh->GetVertexTextureCoordLayer()})
+        layer->Set(corners[i], pairOf(loose.Corner(t, i), FacetNormal(box, t)));
+    }
+    mesh->AddTriangle(corners[0], corners[1], corners[2], number);
+  }
+  for (const int mode : {0, 1}) {
+    const auto body = QORPolyBodyFromMeshBuilder(mode).Run(*mesh);
+    ExpectSolid(body, box, 6, 12, 8);
+    EXPECT_EQ(mesh->GetNbVertices(), 36);
+    for (const QORPolyFace* const face : body->GetFaces())
+      for (int vertex = 1; vertex <= 4; ++vertex) {
+        const QORIPolyMesh& side = *face->GetMesh();
+        QORMathPoint position;
+        QORMathVector normal;
+        QORMathPoint2D uv, texture;
+        side.GetVertexPosition(vertex, position);
+        side.GetVertexNormalLayer()->Get(vertex, normal);
+        side.GetVertexUVLayer()->Get(vertex, uv);
+        side.GetVertexTextureCoordLayer()->Get(vertex, texture);
+        EXPECT_EQ(normal, FacetNormal(test::ToSoup(side), 0));
+        EXPECT_TRUE(uv == pairOf(position, normal) && texture == uv);
+      }
+  }
+}
+
 /// Triangles of all faces by their exact corners, from the lowest one on.
 std::multiset<std::array<Signature::Point, 3>> TrianglesOf(const Signature& signature) {
   std::multiset<std::array<Signature::Point, 3>> triangles;

@@ -5,9 +5,11 @@
 #include <set>
 
 #include "Bodies.h"
+#include "Decorated.h"
 #include "Measures.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyFromDecoMeshBarsBuilder.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyWithHealingBuilder.h"
 #include "QORPolyLine.h"
@@ -26,6 +28,18 @@ Soup Star(const std::vector<QORMathPoint>& outline) {
   soup.points.push_back(middle);
   for (int i = 0; i < n; ++i) soup.triangles.push_back({i, (i + 1) % n, n});
   return soup;
+}
+
+/// The star as a face with edges, which begin at these points of the outline, from 0 on.
+zul::SharedPtr<QORPolyBody> WithEdges(const std::vector<QORMathPoint>& outline,
+                                      const std::vector<int>& starts) {
+  QORPolyDecoMeshBars decorated;
+  AddFace(decorated, Star(outline), 1);
+  const int n = static_cast<int>(outline.size());
+  for (int i = 0; i < n; ++i)
+    AddBars(decorated, {{i + 1, (i + 1) % n + 1}},
+            static_cast<int>(std::ranges::upper_bound(starts, i) - starts.begin()));
+  return QORPolyBodyFromDecoMeshBarsBuilder::Convert(decorated, true, false);
 }
 
 void ExpectSolid(const zul::SharedPtr<QORPolyBody>& body, int nbFaces, int nbEdges, int nbVertices) {
@@ -52,7 +66,9 @@ TEST(WithHealing, SidesWithDifferentBorders) {
     std::vector<zul::SharedPtr<QORPolyBody>> inputs;
     for (const auto& side : sides) {
       std::vector<QORMathPoint> outline;
+      std::vector<int> starts;
       for (int i = 0; i < 4; ++i) {
+        starts.push_back(static_cast<int>(outline.size()));
         const QORMathPoint &from = corners[side[i]], &to = corners[side[(i + 1) % 4]];
         const int nbSteps = tolerance > 0 ? test::UniformInt(random, 1, 12) : 3;
         for (int k = 0; k < nbSteps; ++k) {
@@ -61,7 +77,10 @@ TEST(WithHealing, SidesWithDifferentBorders) {
           outline.push_back(p);
         }
       }
-      inputs.push_back(test::MakeBody(Star(outline)));
+      // With vertices at its corners, with one somewhere on its border, or without edges and vertices.
+      const int kind = round / 2 % 4 == 3 ? test::UniformInt(random, 0, 2) : round / 2 % 4;
+      inputs.push_back(kind == 0 ? test::MakeBody(Star(outline))
+                                 : WithEdges(outline, kind == 1 ? starts : std::vector<int>{0}));
       ASSERT_EQ(builder.Concatenate(*inputs.back(), &motion, true), 0);
     }
     zul::SharedPtr<QORPolyBody> body;
@@ -69,8 +88,11 @@ TEST(WithHealing, SidesWithDifferentBorders) {
     ASSERT_EQ(builder.BuildPolyBody(body, &origins), 0);
     ExpectSolid(body, 6, 12, 8);
     EXPECT_NEAR(test::Volume(test::ToSoup(*body)), 24, 1e-12 + 30 * tolerance);
-    for (int face = 1; face <= 6; ++face)
-      EXPECT_EQ(*origins.Find(body->GetFace(face)), inputs[face - 1]->GetFace(1));
+    for (const QORPolyFace* const face : body->GetFaces()) {
+      const auto* const origin = static_cast<const QORPolyFace*>(*origins.Find(face));
+      const QORMathPoint middle = motion * test::ToSoup(*origin->GetMesh()).Corner(0, 2);
+      EXPECT_EQ(std::ranges::count(test::ToSoup(*face->GetMesh()).points, middle), 1);
+    }
     if (HasFailure()) return;
   }
 }
@@ -136,6 +158,46 @@ TEST(WithHealing, SenselessTolerance) {
   EXPECT_FALSE(body);
 }
 
+// Faces of different makers have their common corners alike up to the last digits only.
+TEST(WithHealing, CornersThatDifferInTheLastDigits) {
+  QORPolyBodyWithHealingBuilder builder;
+  zul::SharedPtr<QORPolyBody> body;
+  EXPECT_EQ(builder.BuildPolyBody(body), E_FAIL);  // nothing yet
+  const double x = 1 + 1e-12;
+  builder.Concatenate(*WithEdges({{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {0, 1, 2, 3}));
+  builder.Concatenate(*WithEdges({{x, 0, 0}, {2, 0, 0}, {2, 1, 0}, {x, 1, 0}}, {0, 1, 2, 3}));
+  for (const bool clones : {false, true}) {
+    builder.SetCloneMode(clones);
+    ASSERT_EQ(builder.BuildPolyBody(body), 0);
+    EXPECT_EQ(body->GetNbEdges(), clones ? 7 : 3);
+    EXPECT_EQ(body->GetNbVertices(), clones ? 6 : 2);
+  }
+}
+
+// A curve along sides of triangles cuts a face if it runs across, and is found again in any case.
+TEST(WithHealing, CurvesOnAFace) {
+  const std::vector<QORMathPoint> outline{{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}};
+  const auto face = WithEdges(outline, {0});
+  for (const bool isAcross : {false, true}) {
+    const auto wire = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+    for (int i = 0; i < 2 + isAcross; ++i) wire->AppendVertex({1.0 * i, 1.0 * i, -5});
+    const auto curves = QORPolyBody::NewNative();
+    curves->MakeEdge(wire.get());
+    const QORMathTransformation up(QORMathVector(0, 0, 5));
+    QORPolyBodyWithHealingBuilder builder;
+    builder.Concatenate(*face, nullptr, true);
+    builder.Concatenate(*curves, &up);
+    zul::SharedPtr<QORPolyBody> body;
+    QORMapOfPtrToPtr origins;
+    ASSERT_EQ(builder.BuildPolyBody(body, &origins), 0);
+    EXPECT_EQ(body->GetNbFaces(), 1 + isAcross);
+    EXPECT_EQ(body->GetNbEdges(), 2 + isAcross);
+    EXPECT_EQ(origins.Size(), 1u + isAcross);
+    for (const QORPolyFace* const made : body->GetFaces()) EXPECT_EQ(*origins.Find(made), face->GetFace(1));
+    for (const QORPolyEdge* const edge : body->GetEdges()) EXPECT_TRUE(edge->GetUses()[0].face);
+  }
+}
+
 // Clone mode keeps edges apart that would run on, wherever the input had a vertex; free curves stay.
 TEST(WithHealing, CloneModeFollowsTheInput) {
   const Soup box = test::Box({0, 0, 0}, {1, 1, 1});
@@ -164,7 +226,8 @@ TEST(WithHealing, CloneModeFollowsTheInput) {
   builder.CreateOnFace(true);
   ASSERT_EQ(builder.BuildPolyBody(body), 0);
   EXPECT_EQ(body->GetNbFaces(), 1);
-  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), 0);
+  EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 24);
+  EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*body), 0);
   ASSERT_EQ(builder.BuildMonoFacePolyBody(body), 0);
   EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 8);
 }

@@ -20,6 +20,11 @@ class QORPolyIntegerSetPartition {
     while (_lower[number] != number) number = _lower[number] = _lower[_lower[number]];
     return number;
   }
+  /// The subset of each number.
+  const std::vector<int>& FindAll() {
+    for (int& lower : _lower) lower = _lower[lower];  // that one is done already
+    return _lower;
+  }
   void Join(int a, int b) {
     a = Find(a), b = Find(b);
     _lower[std::max(a, b)] = std::min(a, b);

@@ -13,6 +13,10 @@ class QOR_EXPORT QORPolyBars final : public QORPolyRefCounted {
  public:
   HRESULT AddBar(int first, int second, int& bar);
   HRESULT RemoveBar(int bar);
+  /// Exchanges its first and its second vertex.
+  HRESULT FlipBar(int bar);
+  /// The bars of `removed` go over to `kept` under their numbers; those between the two vanish.
+  HRESULT MergeVertices(int kept, int removed);
 
   /// E_FAIL when there is no such bar (any more).
   HRESULT GetBar(int bar, int& first, int& second) const;

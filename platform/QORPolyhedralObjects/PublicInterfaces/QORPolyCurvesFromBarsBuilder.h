@@ -13,6 +13,7 @@ class QOR_EXPORT QORPolyCurvesFromBarsBuilder {
   struct Curve {
     zul::SharedPtr<QORPolySurfaceVertexLine> line;
     int support;  ///< that of its bars
+    bool isRing;  ///< closed, and nothing makes it end where it begins
   };
   /// Longest chains of bars with the same support and the same faces beside them. They end where other than
   /// two bars meet. A ring without such an end has its first vertex at its end as well.

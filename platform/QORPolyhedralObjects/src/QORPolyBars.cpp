@@ -26,6 +26,28 @@ HRESULT QORPolyBars::RemoveBar(int bar) {
   return S_OK;
 }
 
+HRESULT QORPolyBars::FlipBar(int bar) {
+  int first, second;
+  if (FAILED(GetBar(bar, first, second))) return E_FAIL;
+  _bars[bar - 1] = {second, first};
+  return S_OK;
+}
+
+HRESULT QORPolyBars::MergeVertices(int kept, int removed) {
+  if (kept < 1 || removed < 1 || kept == removed) return E_INVALIDARG;
+  while (const int between = FindBar(kept, removed)) RemoveBar(between);
+  if (GetBarsOfVertex(removed).IsEmpty()) return S_OK;
+  if (static_cast<std::size_t>(kept) > _ofVertex.size()) _ofVertex.resize(kept);
+  QORRawCollint &from = _ofVertex[removed - 1], &to = _ofVertex[kept - 1];
+  for (const int bar : from) {
+    std::ranges::replace(_bars[bar - 1], removed, kept);
+    to.Append(bar);
+    std::rotate(std::upper_bound(to.begin(), to.end() - 1, bar), to.end() - 1, to.end());
+  }
+  from = {};
+  return S_OK;
+}
+
 HRESULT QORPolyBars::GetBar(int bar, int& first, int& second) const {
   if (bar < 1 || bar > GetMaxBarIndex() || _bars[bar - 1][0] == 0) return E_FAIL;
   first = _bars[bar - 1][0], second = _bars[bar - 1][1];
@@ -33,6 +55,8 @@ HRESULT QORPolyBars::GetBar(int bar, int& first, int& second) const {
 }
 
 int QORPolyBars::FindBar(int a, int b) const {
+  if (a == b) return 0;
+  if (GetBarsOfVertex(b).Size() < GetBarsOfVertex(a).Size()) std::swap(a, b);
   for (const int bar : GetBarsOfVertex(a))
     if (_bars[bar - 1][0] == b || _bars[bar - 1][1] == b) return bar;
   return 0;

@@ -30,7 +30,7 @@ HRESULT QORPolyCurvesFromBarsBuilder::Build(QORIPolyMesh& mesh, const QORPolySur
     const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(&mesh));
     for (const int vertex : chain.points) line->AppendSurfaceVertex(vertex);
     if (chain.isRing) line->AppendSurfaceVertex(chain.points.front());
-    curves.push_back({line, supportOf(chain.points[0], chain.points[1])});
+    curves.push_back({line, supportOf(chain.points[0], chain.points[1]), chain.isRing});
   }
   return S_OK;
 }

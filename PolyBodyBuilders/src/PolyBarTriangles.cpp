@@ -1,0 +1,44 @@
+#include "PolyBarTriangles.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "PolyForEachRange.h"
+
+PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex, const std::vector<bool>* isWanted)
+    : _corners(corners), _start(maxVertex + 3) {
+  // Counted, filed by lower end and then sorted by the higher one.
+  const auto forEachSide = [&](auto act) {
+    for (int t = 0; t < static_cast<int>(corners.size()); ++t)
+      for (signed char i = 0; i < 3 && corners[t][0]; ++i) {
+        const int from = corners[t][i], to = corners[t][i == 2 ? 0 : i + 1];
+        if (!isWanted || ((*isWanted)[from] && (*isWanted)[to])) act(std::min(from, to), Side{std::max(from, to), t, i, from < to});
+      }
+  };
+  forEachSide([&](int low, const Side&) { ++_start[low + 2]; });
+  std::partial_sum(_start.begin(), _start.end(), _start.begin());
+  _sides.resize(_start.back());
+  forEachSide([&](int low, const Side& side) { _sides[_start[low + 1]++] = side; });
+  const auto isBefore = [](const Side& a, const Side& b) {
+    return a.high != b.high ? a.high < b.high : a.triangle < b.triangle;
+  };
+  Poly::ForEachRange(maxVertex + 1, 1 << 15, [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t low = begin; low < end; ++low)
+      std::sort(_sides.begin() + _start[low], _sides.begin() + _start[low + 1], isBefore);
+  });
+}
+
+int PolyBarTriangles::FindMateOfFirst(Sides sides) const {
+  const auto apexOf = [&](int i) { return _corners[sides[i].triangle][(sides[i].corner + 2) % 3]; };
+  // They cover the same triangle from both sides.
+  const auto isBackOf = [&](int i, int j) {
+    return sides[i].isForward != sides[j].isForward && apexOf(i) == apexOf(j);
+  };
+  for (int mate = 1; mate < 4; ++mate) {
+    const int other = mate % 3 + 1, last = other % 3 + 1;
+    if (sides[mate].isForward == sides[0].isForward || apexOf(mate) == apexOf(0)) continue;
+    if ((isBackOf(0, other) && isBackOf(mate, last)) || (isBackOf(0, last) && isBackOf(mate, other)))
+      return mate;
+  }
+  return 0;
+}
