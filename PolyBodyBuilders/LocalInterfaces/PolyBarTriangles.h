@@ -17,8 +17,8 @@ class PolyBarTriangles {
   };
   using Sides = std::span<const Side>;
 
-  /// Triangles are known by their places in `corners`, which has to outlive the table. With `isWanted`, it only
-  /// holds the bars between such vertices.
+  /// Triangles are known by their places in `corners`, which has to outlive the table. With `isWanted`, it
+  /// only holds the bars between such vertices.
   PolyBarTriangles(const Poly::Corners& corners, int maxVertex, const std::vector<bool>* isWanted = nullptr);
 
   /// `act(low, high, sides)` for each bar, in ascending order of its ends; triangles ascend as well.

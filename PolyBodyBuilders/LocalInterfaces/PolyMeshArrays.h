@@ -26,7 +26,8 @@ std::vector<int> GetIdentityMap(const QORIPolyMesh& mesh);
 QORMathBox GetBoxOfVertices(const QORIPolyMesh& mesh);
 /// From its first vertex on, which a closed one has at the end again. What cannot be read is not a number.
 std::vector<QORMathPoint> ReadPoints(const QORIPolyCurve& curve);
-/// Whether each vertex lies on a side with an odd number of triangles; with `faces`, of triangles of one face.
+/// Whether each vertex lies on a side with an odd number of triangles; with `faces`, of triangles of one
+/// face.
 std::vector<bool> FindBorderVertices(const QORIPolyMesh& mesh, const QORPolySupportLayer* faces);
 /// Those on the border of the whole mesh, ascending.
 QORRawCollint FindHoleVertices(const QORIPolyMesh& mesh);

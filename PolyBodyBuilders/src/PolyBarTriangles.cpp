@@ -5,14 +5,16 @@
 
 #include "PolyForEachRange.h"
 
-PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex, const std::vector<bool>* isWanted)
+PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex,
+                                   const std::vector<bool>* isWanted)
     : _corners(corners), _start(maxVertex + 3) {
   // Counted, filed by lower end and then sorted by the higher one.
   const auto forEachSide = [&](auto act) {
     for (int t = 0; t < static_cast<int>(corners.size()); ++t)
       for (signed char i = 0; i < 3 && corners[t][0]; ++i) {
         const int from = corners[t][i], to = corners[t][i == 2 ? 0 : i + 1];
-        if (!isWanted || ((*isWanted)[from] && (*isWanted)[to])) act(std::min(from, to), Side{std::max(from, to), t, i, from < to});
+        if (!isWanted || ((*isWanted)[from] && (*isWanted)[to]))
+          act(std::min(from, to), Side{std::max(from, to), t, i, from < to});
       }
   };
   forEachSide([&](int low, const Side&) { ++_start[low + 2]; });

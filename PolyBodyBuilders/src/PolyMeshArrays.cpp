@@ -1,15 +1,15 @@
 #include "PolyMeshArrays.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 #include <numeric>
-#include <algorithm>
 #include <tuple>
 
 #include "PolyBarTriangles.h"
 #include "PolyForEachRange.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyMeshCopier.h"
 
 namespace Poly {

@@ -22,7 +22,8 @@ std::uint32_t PlaceOnCurve(const QORMathPoint& position, const QORMathPoint& low
 }
 
 /// The points that the triangles use, in their new order.
-std::vector<std::pair<std::uint32_t, int>> SortPoints(const QORIPolyMesh& mesh, const Poly::Corners& corners) {
+std::vector<std::pair<std::uint32_t, int>> SortPoints(const QORIPolyMesh& mesh,
+                                                      const Poly::Corners& corners) {
   std::vector<bool> isUsed(mesh.GetMaxVertexIndex() + 1);
   for (const auto& triangle : corners)
     for (const int point : triangle) isUsed[point] = true;

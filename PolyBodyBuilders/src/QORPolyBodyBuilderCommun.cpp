@@ -23,8 +23,8 @@ void AppendWords(const QORIPolyVertexLayer<Value>& layer, int vertex, std::vecto
   for (int i = 0; i < NbNumbers; ++i) words.push_back(PolyIdenticalVertices::WordOf(value[i]));
 }
 
-/// Adds bars on those borders of faces for whose triangles `isWanted(sides)` holds, along the triangles and in their
-/// order: one for each of them, or only where there is none yet.
+/// Adds bars on those borders of faces for whose triangles `isWanted(sides)` holds, along the triangles and
+/// in their order: one for each of them, or only where there is none yet.
 template <class Test>
 HRESULT AddBarsWhere(QORPolyDecoMeshBars* decorated, bool isOneEnough, Test isWanted) {
   if (!IsInitialised(decorated)) return E_FAIL;
@@ -172,8 +172,7 @@ HRESULT QORPolyBodyBuilderCommun::FlagConnectedFaces(QORMapOfIntToInt* previous)
   return S_OK;
 }
 
-HRESULT QORPolyBodyBuilderCommun::FillTriangleSupportFromPartition(
-    QORPolyIntegerSetPartition& partition) {
+HRESULT QORPolyBodyBuilderCommun::FillTriangleSupportFromPartition(QORPolyIntegerSetPartition& partition) {
   if (!IsInitialised(_decorated)) return E_FAIL;
   for (const int triangle : QORIPolyMeshTriangleIterator(_decorated->GetPolyMesh()))
     if (const int subset = triangle < partition.Size() ? partition.Find(triangle) : 0)

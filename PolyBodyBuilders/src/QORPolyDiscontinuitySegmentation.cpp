@@ -5,11 +5,11 @@
 #include "PolyBarTriangles.h"
 #include "PolyDecoMeshEdits.h"
 #include "PolyIdenticalVertices.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBuilderCommun.h"
 #include "QORPolyDecoMeshBarsUnZipper.h"
 #include "QORPolyDecoMeshBarsZipper.h"
+#include "QORPolyIntegerSetPartition.h"
 
 namespace {
 

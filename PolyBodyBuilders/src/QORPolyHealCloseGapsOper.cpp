@@ -6,8 +6,8 @@
 #include "PolyBarTriangles.h"
 #include "PolyDecoMeshEdits.h"
 #include "PolyProjection.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyBarsSpatialPartitionOper.h"
+#include "QORPolyIntegerSetPartition.h"
 
 using Poly::PositionOf;
 
@@ -32,17 +32,18 @@ auto QORPolyHealCloseGapsOper::FindBorders() const -> Borders {
   double length = 0;
   const Poly::Corners corners = Poly::ReadCorners(_mesh);
   const std::vector<bool> isOnBorder = Poly::FindBorderVertices(_mesh, nullptr);
-  PolyBarTriangles(corners, _mesh.GetMaxVertexIndex(), &isOnBorder).ForEachBar([&](int low, int high, auto sides) {
-    if (sides.size() != 1) return;
-    int bar;
-    borders.bars.AddBar(low, high, bar);
-    borders.pieceOfBar.push_back(_pieces[sides[0].triangle]);
-    for (const int vertex : {low, high}) {
-      borders.piecesAt[vertex].push_back(borders.pieceOfBar[bar]);
-      borders.box.AddInside(PositionOf(_mesh, vertex));
-    }
-    length += PositionOf(_mesh, low).DistanceTo(PositionOf(_mesh, high));
-  });
+  PolyBarTriangles(corners, _mesh.GetMaxVertexIndex(), &isOnBorder)
+      .ForEachBar([&](int low, int high, auto sides) {
+        if (sides.size() != 1) return;
+        int bar;
+        borders.bars.AddBar(low, high, bar);
+        borders.pieceOfBar.push_back(_pieces[sides[0].triangle]);
+        for (const int vertex : {low, high}) {
+          borders.piecesAt[vertex].push_back(borders.pieceOfBar[bar]);
+          borders.box.AddInside(PositionOf(_mesh, vertex));
+        }
+        length += PositionOf(_mesh, low).DistanceTo(PositionOf(_mesh, high));
+      });
   for (auto& [vertex, pieces] : borders.piecesAt) {
     std::ranges::sort(pieces);
     pieces.erase(std::unique(pieces.begin(), pieces.end()), pieces.end());

@@ -6,9 +6,9 @@
 
 #include "PolyBarTriangles.h"
 #include "PolyForm.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "PolySortedMesh.h"
 #include "QORMathBox.h"
+#include "QORPolyIntegerSetPartition.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ const double CosOnForm = std::cos(0.44);  ///< between a facet and the form at i
 const double CosSame = std::cos(0.0035);  ///< facets that turn by less than 0.2 degrees lie in one plane
 const double CosTangent = std::cos(0.01);    ///< forms that meet at less have no crease there
 constexpr int LeastStrips = 6;               ///< so many in a row are no faces of their own
-constexpr int PatientSeeds = 200;  ///< so many may fail in a row before some are skipped
+constexpr int PatientSeeds = 200;            ///< so many may fail in a row before some are skipped
 constexpr std::size_t LeastPlane = 8;        ///< fewer triangles may be a strip of something curved
 constexpr std::size_t LeastLarge = 200;      ///< smaller curved regions must turn by ...
 const double CosLeastTurn = std::cos(0.17);  ///< ... 10 degrees, ...
@@ -120,8 +120,8 @@ class Segmentation {
     _mark.assign(_nbTriangles, 0);
   }
 
-  /// Whatever true form is close to what was tried in vain has triangles farther from there to begin with. The
-  /// longer nothing has been found, the wider is the margin: scans would take long otherwise.
+  /// Whatever true form is close to what was tried in vain has triangles farther from there to begin with.
+  /// The longer nothing has been found, the wider is the margin: scans would take long otherwise.
   void GiveUpTried(int nbFailures, std::vector<bool>& isHopeless) {
     ++_round;
     std::erase_if(_tried, [&](int t) { return std::exchange(_mark[t], _round) == _round; });
@@ -130,7 +130,8 @@ class Segmentation {
     const double most = impatience * (2.0 * nbTried + LeastLarge);
     for (std::size_t i = 0; i < _tried.size() && (i < nbTried || _tried.size() < most); ++i)
       for (const Neighbour& next : _neighbours[_tried[i]])
-        if (next.isSmooth && std::exchange(_mark[next.triangle], _round) != _round) _tried.push_back(next.triangle);
+        if (next.isSmooth && std::exchange(_mark[next.triangle], _round) != _round)
+          _tried.push_back(next.triangle);
     for (const int t : _tried) isHopeless[t] = true;
   }
 

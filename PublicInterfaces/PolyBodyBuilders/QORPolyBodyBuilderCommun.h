@@ -49,7 +49,8 @@ class QOR_EXPORT QORPolyBodyBuilderCommun {
   /// than two triangles joins none, except that a sheet with a front and a back gives these two pieces. New
   /// numbers begin above the highest old one; `previous` tells the old number of each.
   HRESULT FlagConnectedFaces(QORMapOfIntToInt* previous = nullptr);
-  /// Each triangle whose number is in the partition gets the number of its subset as its face, unless that is 0.
+  /// Each triangle whose number is in the partition gets the number of its subset as its face, unless that is
+  /// 0.
   HRESULT FillTriangleSupportFromPartition(QORPolyIntegerSetPartition& partition);
 
   // ---- making bars; their support is 0 ----

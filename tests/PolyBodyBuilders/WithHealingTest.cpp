@@ -8,9 +8,9 @@
 #include "Decorated.h"
 #include "Measures.h"
 #include "QORPolyBodyChecker.h"
-#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyFromDecoMeshBarsBuilder.h"
-#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyWithHealingBuilder.h"
 #include "QORPolyLine.h"
 #include "Signature.h"
@@ -227,7 +227,7 @@ TEST(WithHealing, CloneModeFollowsTheInput) {
   ASSERT_EQ(builder.BuildPolyBody(body), 0);
   EXPECT_EQ(body->GetNbFaces(), 1);
   EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 24);
-  EXPECT_EQ(QORPolyBodyIsGeometricallyClosed(*body), 0);
+  EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*body), 0);
   ASSERT_EQ(builder.BuildMonoFacePolyBody(body), 0);
   EXPECT_EQ(body->GetFace(1)->GetMesh()->GetNbVertices(), 8);
 }
