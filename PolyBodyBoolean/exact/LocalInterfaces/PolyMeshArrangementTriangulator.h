@@ -8,9 +8,9 @@
 #include "PolyMeshArrangementContactGraph.h"
 #include "PolyMeshArrangementCoordinateInterface.h"
 #include "PolyMeshArrangementPiece.h"
+#include "PolyMeshArrangementTriangulateObserver.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyPolygon2D.h"
-#include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonOverlayOptions2D.h"
 
 namespace Poly::MeshArrangement {
@@ -23,7 +23,7 @@ namespace Poly::MeshArrangement {
 /// contacts, they have the same faces where they overlap, because these depend on nothing but where others
 /// meet them: such faces belong to the triangle with the smallest number, which adds up the multiplicities,
 /// and the others leave them out. Cut as a group, they are all drawn into one graph.
-class Triangulator : private QORPolyPolygonObserver2D {
+class Triangulator {
  public:
   Triangulator(const MeshAccess& mesh, const ContactGraph& contacts);
 
@@ -66,28 +66,21 @@ class Triangulator : private QORPolyPolygonObserver2D {
   void AddOverlap(int triangle, const Contact& contact, std::span<QORPolyVertex2D* const> corners);
   void MarkHoles();
   void MarkCoveredFaces();
-  int& CoverOf(const QORPolyBar2D* bar);
 
   /// The place of a vertex's key in `keys`, where it is put once for each graph.
   int VertexIdOf(int vertex, std::vector<VertexKey>& keys);
   static Piece MakePiece(const QORPolyFace2D& face, const Outline& outline);
 
-  HRESULT PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) override;
-  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D* vertex, QORPolyBar2D* newBar) override;
-  HRESULT PrepareToMergeBars(QORPolyBar2D* kept, QORPolyBar2D* gone) override;
-
   const MeshAccess& _mesh;
   const ContactGraph& _contacts;
   QORPolyPolygon2D _polygon;
   CoordinateInterface _coordinates;
+  TriangulateObserver _observer;
   QORPolyExactArithmetic _arithmetic;
   QORPolyPolygonOverlayOptions2D _options;
 
   Map<VertexKey, QORPolyVertex2D*, ByKey> _vertices;
   std::vector<Outline> _outlines;
-  /// By bar, a third multiplicity: that of the overlaps with triangles of a smaller number. Empty without
-  /// any.
-  std::vector<int> _covers;
   std::vector<QORPolyFace2D*> _faces;
   std::vector<int> _ids;  ///< by vertex; -1: its key was not handed out yet
 };

@@ -46,10 +46,11 @@ Triangulator::Triangulator(const MeshAccess& mesh, const ContactGraph& contacts)
     : _mesh(mesh),
       _contacts(contacts),
       _coordinates(_polygon, mesh),
+      _observer(_coordinates),
       _arithmetic(QORPolyExactArithmetic::Floating),
       _options(_arithmetic) {
   _options.SetBentleyOttmann(&_coordinates);
-  _polygon.RegisterObserver(this);
+  _polygon.RegisterObserver(&_observer);
 }
 
 void Triangulator::TriangulateGroup(std::span<const int> members) {
@@ -57,7 +58,7 @@ void Triangulator::TriangulateGroup(std::span<const int> members) {
   _coordinates.Reset(members[0]);
   _vertices.RemoveAll();
   _outlines.clear();
-  _covers.clear();
+  _observer.Reset();
   _faces.clear();
   for (int member : members) AddOutline(member);
   for (int member : members) AddConstraints(member);
@@ -94,7 +95,7 @@ void Triangulator::AddBar(QORPolyVertex2D* from, QORPolyVertex2D* to, BarSupport
   const int direction = DirectionFrom(from, bar);
   bar->multiplicity[0] += direction * multiplicity.first;
   bar->multiplicity[1] += direction * multiplicity.second;
-  if (cover) CoverOf(bar) += direction * cover;
+  if (cover) _observer.CoverOf(bar) += direction * cover;
 }
 
 void Triangulator::AddOutline(int triangle) {
@@ -140,31 +141,6 @@ void Triangulator::AddOverlap(int triangle, const Contact& contact,
   }
 }
 
-// ---- the edits of the overlay ----
-
-int& Triangulator::CoverOf(const QORPolyBar2D* bar) {
-  if (std::ssize(_covers) <= bar->index) _covers.resize(bar->index + 1);
-  return _covers[bar->index];
-}
-
-HRESULT Triangulator::PrepareToMergeVertices(QORPolyVertex2D* kept, QORPolyVertex2D* gone) {
-  _coordinates.Merge(kept->index, gone->index);
-  return S_OK;
-}
-
-HRESULT Triangulator::ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D* vertex, QORPolyBar2D* newBar) {
-  newBar->word = bar->word;
-  _coordinates.PutOn(vertex->index, BarSupport::FromWord(bar->word));
-  if (!_covers.empty()) CoverOf(newBar) = int{CoverOf(bar)};
-  return S_OK;
-}
-
-/// Either support serves: both name the same line.
-HRESULT Triangulator::PrepareToMergeBars(QORPolyBar2D* kept, QORPolyBar2D* gone) {
-  if (!_covers.empty()) CoverOf(kept) += DirectionFrom(StartVertex(kept), gone) * CoverOf(gone);
-  return S_OK;
-}
-
 // ---- faces ----
 
 void Triangulator::MarkHoles() {
@@ -172,7 +148,7 @@ void Triangulator::MarkHoles() {
     const bool isCancelled = (*face)->winding[0] == 0 && (*face)->winding[1] == 0;
     (*face)->isHole = (*face)->isUnbounded || (isCancelled && !_mesh.keepsCancelled);
   }
-  if (!_covers.empty()) MarkCoveredFaces();
+  if (_observer.HasCovers()) MarkCoveredFaces();
 }
 
 void Triangulator::MarkCoveredFaces() {
@@ -184,7 +160,7 @@ void Triangulator::MarkCoveredFaces() {
     _faces.pop_back();
     ForEachNeighbour(face, [&](const QORPolyBar2D* bar, int direction, QORPolyFace2D* other) {
       if (other->word != 0) return;
-      other->word = face->word - direction * CoverOf(bar);
+      other->word = face->word - direction * _observer.CoverOf(bar);
       other->isHole |= other->word > 1;
       _faces.push_back(other);
     });
