@@ -1,5 +1,6 @@
 #pragma once
 
+#include <iosfwd>
 #include <vector>
 
 #include "PolyMeshArrangementMeshAccess.h"
@@ -15,7 +16,8 @@ namespace Poly::Boolean3D {
 class Operands {
  public:
   /// The working mesh will hold the result. It may be an operand too: then it comes first.
-  Operands(QORIPolyMesh& working, ThreadMode mode) : _working(working), _mode(mode) {}
+  Operands(QORIPolyMesh& working, ThreadMode mode, std::ostream* timing = nullptr)
+      : _working(working), _mode(mode), _timing(timing) {}
 
   /// Room for all that will be copied; only a hint.
   void Reserve(std::size_t nbPoints, std::size_t nbTriangles);
@@ -39,6 +41,7 @@ class Operands {
 
   QORIPolyMesh& _working;
   ThreadMode _mode;
+  std::ostream* _timing;
   MeshArrangement::MeshAccess _triangles;
   std::vector<int> _triangleNumbers, _vertexNumbers;  ///< as far as the working mesh reaches
 };

@@ -4,6 +4,7 @@
 
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
+#include "PolyStageTimer.h"
 #include "PolyWeldPoints.h"
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
@@ -45,6 +46,7 @@ void Operands::Reserve(std::size_t nbPoints, std::size_t nbTriangles) {
 
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,
                         WindingPair multiplicity) {
+  const StageTimer timer("QORPolyMeshArrangement::CopyMesh", _timing);
   const bool isInPlace = &mesh == &_working && _triangles.corners.empty();
   std::vector<int> numbers =
       Gather<int>(mesh.GetNbTriangleSlots(), _mode, [&](int i, std::vector<int>& found) {
@@ -92,6 +94,7 @@ void Operands::CopyWorkingMesh() {
 }
 
 MeshArrangement::MeshAccess Operands::TakeTriangles() {
+  const StageTimer timer("QORPolyMeshArrangement::Initialize", _timing);
   WeldCorners();
   RemoveDegenerateTriangles();
   return std::move(_triangles);
