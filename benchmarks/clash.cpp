@@ -81,7 +81,7 @@ BENCHMARK_CAPTURE(BallInShell, apart, 0.1)->Apply(Sizes);
 BENCHMARK_CAPTURE(BallInShell, touching, 0.0)->Apply(Sizes);
 
 /// 1,000 balls in a box, each against all others.
-void Scene(benchmark::State& state) {
+void Scene(benchmark::State& state, Oper::ClashMode mode) {
   const Tree ball = Ball(10, state.range(0));
   test::Random random(1);
   QORBVHTreeSet scene;
@@ -96,18 +96,12 @@ void Scene(benchmark::State& state) {
   int found = 0;
   for (auto _ : state) {
     zul::SharedPtr<QORPolyBodySimpleClashResultIterator> results;
-    oper.Run(Oper::AllCurves, Oper::FaceFace, results);
+    oper.Run(mode, Oper::FaceFace, results);
     for (found = 0; !results->End(); ++*results) ++found;
   }
   state.counters["clashes"] = found;
 }
-BENCHMARK(Scene)
-    ->ArgNames({"triangles", "threads"})
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->Args({2000, 1})
-    ->Args({2000, 8})
-    ->Args({30000, 1})
-    ->Args({30000, 8});
+BENCHMARK_CAPTURE(Scene, which, Oper::FirstClash)->Apply(Sizes);
+BENCHMARK_CAPTURE(Scene, where, Oper::AllCurves)->Apply(Sizes);
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "QORMathTransformation.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBVHRay.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyRayTriangleIntersector.h"
 
@@ -48,18 +49,23 @@ class Ray {
   bool Cross(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
     if (IsNear(a, b, c)) _answer = OnSurface;
     if (_answer != None || _intersector.Run(_origin, _direction, a, b, c) != 0) return _answer == None;
-    const double u = _intersector.w0, v = _intersector.w1, w = _intersector.w2;
-    const QORMathVector way = (a - _origin) * u + (b - _origin) * v + (c - _origin) * w;
-    if (way * _direction > 0.0) {
+    const QORMathVector normal = (b - a) ^ (c - a);
+    const double facing = normal * _direction;
+    if (std::abs(facing) <= 1e-3 * normal.Norm() + 1e-14 * (b - a).Norm() * (c - a).Norm()) {
+      // Where the ray grazes a triangle, rounding decides whether it is hit, and from which side.
+      if (IsAhead(a) || IsAhead(b) || IsAhead(c)) _answer = Useless;
+      return _answer == None;
+    }
+    const int side = _arithmetic.Orientation3D(a, b, c, _origin);
+    if (side == 0) _answer = OnSurface;
+    if (side * facing < 0) {
       ++_nbCrossings;
-      // Neighbours of a crossed edge may both be hit or only one. And where the ray grazes a triangle,
-      // rounding decides whether it starts before or behind it.
-      const QORMathVector normal = (b - a) ^ (c - a);
-      if (u == 0.0 || v == 0.0 || w == 0.0 || std::abs(normal * _direction) < 1e-3 * normal.Norm())
-        _answer = Useless;
+      // Neighbours of a crossed edge may both be hit or only one.
+      if (_intersector.w0 == 0.0 || _intersector.w1 == 0.0 || _intersector.w2 == 0.0) _answer = Useless;
     }
     return _answer == None;
   }
+
   std::vector<int> FindTriangles(const QORIPolyFastMesh& mesh) const {
     return mesh.FindTriangles(_origin, _direction, _tolerance);
   }
@@ -67,6 +73,7 @@ class Ray {
   bool IsOdd() const { return _nbCrossings % 2 != 0; }
 
  private:
+  bool IsAhead(const QORMathPoint& p) const { return (p - _origin) * _direction >= 0.0; }
   bool IsNear(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) const {
     return QORMathBox(a, b, c).IsContaining(_origin, _tolerance) &&
            QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(_origin, {a, b, c}) <=
@@ -76,15 +83,37 @@ class Ray {
   QORMathPoint _origin;
   QORMathDirection _direction;
   double _tolerance;
+  QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
   QORPolyRayTriangleIntersector _intersector;
   int _nbCrossings = 0;
   Answer _answer = None;
 };
 
-/// The tolerance is relative to the coordinates, and never below that of the unit cube.
-double GetTolerance(const QORMathPoint& point, double tolerance) {
-  return tolerance * std::max({1.0, std::abs(point.x), std::abs(point.y), std::abs(point.z)});
+/// No vector grows by more.
+double GetStretch(const QORMathTransformation& transformation) {
+  const QORMath3x3Matrix& m = transformation.GetMatrix();
+  return std::sqrt(m.GetColumn(1).SquareNorm() + m.GetColumn(2).SquareNorm() + m.GetColumn(3).SquareNorm());
 }
+
+/// The point in question, and how far rounding may have taken it from where it was meant to be.
+struct Query {
+  QORMathPoint point;
+  double noise;
+
+  explicit Query(const QORMathPoint& p) : point(p), noise(GetNoise(p)) {}
+  /// To where it was before the transformation, which may be null.
+  HRESULT MoveBack(const QORMathTransformation* transformation) {
+    if (!transformation) return S_OK;
+    QORMathTransformation inverse;
+    if (const HRESULT result = transformation->ComputeInverse(inverse); FAILED(result)) return result;
+    point = inverse * point;
+    noise = std::max(noise * GetStretch(inverse), GetNoise(point));
+    return S_OK;
+  }
+  static double GetNoise(const QORMathPoint& p) {
+    return 1e-14 * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  }
+};
 
 /// `getDirection(i, direction)` gives the i-th direction, S_FALSE when there are no more of them;
 /// `cast(ray, direction)` leads the ray through the triangles.
@@ -99,7 +128,7 @@ HRESULT Vote(const QORMathPoint& point, double tolerance, int nbRays, const GetD
     const HRESULT found = getDirection(i, direction);
     if (FAILED(found)) return found;
     if (found != S_OK) break;
-    Ray ray(point, direction, GetTolerance(point, tolerance));
+    Ray ray(point, direction, tolerance);
     const HRESULT result = cast(ray, direction);
     if (FAILED(result)) return result;
     if (ray.GetAnswer() == Ray::OnSurface) return S_OK;
@@ -140,24 +169,17 @@ const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
   return face ? face->GetMesh() : nullptr;
 }
 
-/// Takes the point to where it was before the transformation, which may be null.
-HRESULT MoveBack(const QORMathTransformation* transformation, QORMathPoint& point) {
-  QORMathTransformation inverse;
-  const HRESULT result = transformation ? transformation->ComputeInverse(inverse) : S_OK;
-  if (transformation && SUCCEEDED(result)) point = inverse * point;
-  return result;
-}
-
 }  // namespace
 
 HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, const QORPolyBody* body,
                                                     const QORMathTransformation* position, int nbRays) const {
-  QORMathPoint local = point;
-  if (const HRESULT result = MoveBack(position, local); FAILED(result)) return result;
+  Query query(point);
+  if (const HRESULT result = query.MoveBack(position); FAILED(result)) return result;
+  const QORMathPoint& local = query.point;
   QORPolyBodyRayFaceIterator allFaces;
   FaceIterator& faces = _iterator ? *_iterator : allFaces;
   return Vote(
-      local, _tolerance, nbRays,
+      local, std::max(_tolerance, query.noise), nbRays,
       [&](int i, QORMathDirection& direction) { return faces.GetRayDirection(local, body, i, direction); },
       [&](Ray& ray, const QORMathDirection& direction) {
         faces.Begin(local, direction, body);
@@ -172,20 +194,21 @@ HRESULT QORPolyBodyInclusion::IsPointInsidePolyBody(const QORMathPoint& point, c
   const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(*root);
   const QORMathTransformation* const own = attribute ? attribute->GetPosition() : nullptr;
   // The boxes contain the tree's own position, the triangles do not.
-  QORMathPoint inTree = point;
-  if (const HRESULT result = MoveBack(position, inTree); FAILED(result)) return result;
-  QORMathPoint inBody = inTree;
-  if (const HRESULT result = MoveBack(own, inBody); FAILED(result)) return result;
+  Query query(point);
+  if (const HRESULT result = query.MoveBack(position); FAILED(result)) return result;
+  const QORMathPoint inTree = query.point, &inBody = query.point;
+  if (const HRESULT result = query.MoveBack(own); FAILED(result)) return result;
   const QORPolyBodyRayFaceIterator directions;
-  const double tolerance = GetTolerance(inTree, _tolerance);
+  const double tolerance = std::max(_tolerance, query.noise),
+               reach = own ? tolerance * GetStretch(*own) : tolerance;
   return Vote(
-      inBody, _tolerance, nbRays,
+      inBody, tolerance, nbRays,
       [&](int i, QORMathDirection& direction) {
         return directions.GetRayDirection(inBody, nullptr, i, direction);
       },
       [&](Ray& ray, const QORMathDirection& direction) {
-        const QORPolyBVHRay way(inTree, own ? *own * direction : QORMathVector(direction), -tolerance,
-                                tolerance, root->GetBox());
+        const QORPolyBVHRay way(inTree, own ? *own * direction : QORMathVector(direction), 0.0, reach,
+                                root->GetBox());
         HRESULT result = S_OK;
         way.Descend(
             tree, [](const QORBVHNodeConst&) { return true; },

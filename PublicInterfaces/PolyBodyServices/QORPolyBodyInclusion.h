@@ -12,9 +12,10 @@ class QORPolyBody;
 /// Tells whether a point lies inside a closed body. A ray from there crosses the surface an odd number of
 /// times; one that runs through an edge or along a face is replaced by the next one.
 ///
-/// Questions give S_OK inside and on the surface, S_FALSE outside. One ray is enough for a closed body; of
-/// several the majority decides, and where they are even, one more. The position places the body, null leaves
-/// it where it is.
+/// Questions give S_OK inside and on the surface, S_FALSE outside. The surface is as thick as the numeric
+/// epsilon, or as the rounding of the point's coordinates where that is more. One ray is enough for a closed
+/// body; of several the majority decides, and where they are even, one more. The position places the body,
+/// null leaves it where it is.
 class QOR_EXPORT QORPolyBodyInclusion {
  public:
   explicit QORPolyBodyInclusion(const QORTolerance& tolerance = QORGetDefaultTolerance())
@@ -33,5 +34,5 @@ class QOR_EXPORT QORPolyBodyInclusion {
 
  private:
   QORIPolyBodyRayFaceIntersectionIterator* _iterator = nullptr;
-  double _tolerance;  ///< relative to the coordinates
+  double _tolerance;
 };

@@ -13,7 +13,8 @@ class QORPolyBodySimpleClashFaceEdgeIterator;
 class QORPolyBodySimpleClashResultIterator;
 
 /// Tells whether triangles of one body meet triangles of another, and where: bodies of two trees, or of whole
-/// scenes. Every answer is exact for the placed triangles; bodies that touch clash.
+/// scenes. Every answer is exact for the placed triangles; bodies that touch clash. Triangles without area
+/// meet nothing, and neither does a body that lies wholly inside the other.
 ///
 /// An operator can be run any number of times, also after the positions have changed.
 class QOR_EXPORT QORPolyBodySimpleClashOper {

@@ -17,6 +17,9 @@ class PolyCellClashes {
   HRESULT ClashPolyBodies(const PolyPlacedBody& first, const PolyPlacedBody& second, Results& results) const;
 
  private:
+  /// Without curves: each pair of faces is left at its first clash.
+  HRESULT DescentToPolyCells(const PolyPlacedBody& first, const PolyPlacedBody& second,
+                             Results& results) const;
   HRESULT AddFaces(const PolyPlacedBody& first, const PolyPlacedBody& second, Results& results) const;
   HRESULT AddEdges(const PolyPlacedBody& edges, const PolyPlacedBody& faces, bool edgesAreFirst,
                    Results& results) const;

@@ -20,8 +20,7 @@ struct PolyFaceClashes {
   std::int64_t nbVolumeTests = 0, nbCouples = 0, nbTrianglePairs = 0;  ///< what was tested
 
   enum Detail {
-    AnyClash,        ///< ends with the first one
-    ClashingLeaves,  ///< all couples, without segments
+    AnyClash,  ///< ends with the first one
     AllSegments,
     BoxesOnly,  ///< all couples whose boxes overlap
   };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyDescendDepthFirst.h"
 #include "PolyFaceClashes.h"
 #include "PolyForEachRange.h"
 #include "QORPolyBVHAttribute.h"
@@ -10,8 +11,8 @@
 
 namespace {
 
-unsigned GetTag(const QORBVHNodeConst* leaf) {
-  return QORPolyBVHAttribute::Get(*leaf)->GetOwnerCell()->GetTag();
+unsigned GetTag(const QORBVHNodeConst* node) {
+  return QORPolyBVHAttribute::Get(*node)->GetOwnerCell()->GetTag();
 }
 
 /// The leaves whose boxes meet that of the other node, in the order of their cells.
@@ -46,17 +47,56 @@ HRESULT PolyCellClashes::ClashPolyBodies(const PolyPlacedBody& first, const Poly
                                          Results& results) const {
   const int a = first.GetCellDimension(), b = second.GetCellDimension();
   if (a < 0 || b < 0) return E_INVALIDARG;
-  if (a == 2 && b == 2 && _faceFace) return AddFaces(first, second, results);
+  if (a == 2 && b == 2 && _faceFace)
+    return _mode == Oper::FirstClash ? DescentToPolyCells(first, second, results)
+                                     : AddFaces(first, second, results);
   if (a == 1 && b == 2 && _edgeFace) return AddEdges(first, second, true, results);
   if (a == 2 && b == 1 && _faceEdge) return AddEdges(second, first, false, results);
   return S_OK;
 }
 
+HRESULT PolyCellClashes::DescentToPolyCells(const PolyPlacedBody& first, const PolyPlacedBody& second,
+                                            Results& results) const {
+  const std::optional<Poly::BoxOverlap> overlap = first.GetOverlap(second);
+  if (!overlap) return E_INVALIDARG;
+  struct Faces {
+    const QORBVHNodeConst *first, *second;
+    HRESULT code = S_OK;
+    bool clash = false;
+  };
+  std::vector<Faces> near;
+  PolyDescendDepthFirst(first.root, second.root, Oper::IsPolyFace, *overlap,
+                        [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
+                          near.push_back({&a, &b});
+                          return true;
+                        });
+
+  const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (Faces& faces : std::span(near).subspan(begin, end - begin)) {
+      std::vector<PolyFaceClashes> parts;
+      faces.code = PolyFaceClashes::Find({*faces.first, first.placement}, {*faces.second, second.placement},
+                                         PolyFaceClashes::AnyClash, _threads, parts);
+      faces.clash =
+          std::ranges::any_of(parts, [](const PolyFaceClashes& part) { return !part.couples.empty(); });
+    }
+  };
+  Poly::ForEachRange(near.size(), 16, test, _threads);
+
+  for (const Faces& faces : near)
+    if (FAILED(faces.code)) return faces.code;
+  std::erase_if(near, [](const Faces& faces) { return !faces.clash; });
+  std::ranges::sort(near, {},
+                    [](const Faces& faces) { return std::pair(GetTag(faces.first), GetTag(faces.second)); });
+  for (const Faces& faces : near)
+    results.AddCurves(GetCellIdFromNode(faces.first).get(), GetCellIdFromNode(faces.second).get(), nullptr,
+                      Oper::Clash);
+  return S_OK;
+}
+
 HRESULT PolyCellClashes::AddFaces(const PolyPlacedBody& first, const PolyPlacedBody& second,
                                   Results& results) const {
-  const PolyFaceClashes::Detail detail = _mode == Oper::FirstClash  ? PolyFaceClashes::ClashingLeaves
-                                         : _mode == Oper::BoxesOnly ? PolyFaceClashes::BoxesOnly
-                                                                    : PolyFaceClashes::AllSegments;
+  const PolyFaceClashes::Detail detail =
+      _mode == Oper::BoxesOnly ? PolyFaceClashes::BoxesOnly : PolyFaceClashes::AllSegments;
   std::vector<PolyFaceClashes> parts;
   if (const HRESULT result = PolyFaceClashes::Find(first, second, detail, _threads, parts); FAILED(result))
     return result;

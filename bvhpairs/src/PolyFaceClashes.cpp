@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "PolyDescendDepthFirst.h"
 #include "PolyForEachRange.h"
 #include "QORThreads.h"
 
@@ -47,8 +48,20 @@ HRESULT PolyFaceClashes::Find(const PolyPlacedBody& first, const PolyPlacedBody&
     part.couples.push_back({&a, &b, part.segments.size() - nbSegments});
     if (detail == AnyClash) stop = true;
   };
-  for (Part& part : Poly::DescendPairs<Part>(first.root, second.root, mayMeet, testLeaves, mode))
-    parts.push_back(std::move(part));
+  // Bodies that run into each other show it at one of the first couples. Only a long search is worth sharing
+  // out.
+  Part alone;
+  const auto testAlone = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
+    testLeaves(a, b, alone);
+    return mode == Poly::CallingThread || stop || alone.nbCouples < 256;
+  };
+  if (detail == AnyClash &&
+      PolyDescendDepthFirst(
+          first.root, second.root, [](const QORBVHNodeConst&) { return false; }, mayMeet, testAlone))
+    parts.push_back(std::move(alone));
+  else
+    for (Part& part : Poly::DescendPairs<Part>(first.root, second.root, mayMeet, testLeaves, mode))
+      parts.push_back(std::move(part));
   PolyFaceClashes& descent = parts.emplace_back();
   for (const Counter& tests : volumeTests) descent.nbVolumeTests += tests.count;
   return S_OK;

@@ -45,7 +45,7 @@ std::vector<QORMathPoint> ChoosePoints(const Soup& soup, test::Random& random) {
 
 /// Up to the rounding of the coordinates.
 bool IsOnSurface(const Soup& soup, const QORMathPoint& p) {
-  const double tolerance = 1e-12 * std::max({1.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
+  const double tolerance = 1e-14 * std::max({100.0, std::abs(p.x), std::abs(p.y), std::abs(p.z)});
   for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
     const test::Triangle triangle = test::GetTriangle(soup, t);
     if (QORMathBox(triangle[0], triangle[1], triangle[2]).IsContaining(p, tolerance) &&
@@ -121,6 +121,22 @@ TEST(Inclusion, EqualsSolidAngles) {
   }
   EXPECT_GT(nbInside, 100);
   EXPECT_GT(nbOnSurface, 100);
+}
+
+TEST(Inclusion, TheSurfaceIsAsThickAsRoundingWhereTheBodyIsPut) {
+  test::Random random(3);
+  const auto cube = test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1}));
+  for (int i = test::Cases(100); i > 0; --i) {
+    const QORMathTransformation far =
+        QORMathTransformation(QORMathVector(9e5, -8e5, 7e5)) * test::RandomMotion(random);
+    const auto tree = QORPolyBodyBVHTreeBuilder().Run(cube.get(), &far);
+    for (const double height : {-1e-7, 0.0, 1e-7}) {
+      const QORMathPoint point = far * QORMathPoint(i % 3 / 2.0, i % 5 / 4.0, 1 + height);
+      EXPECT_EQ(QORPolyBodyInclusion().IsPointInsidePolyBody(point, cube.get(), &far),
+                height > 0 ? S_FALSE : S_OK);
+      EXPECT_EQ(QORPolyBodyInclusion().IsPointInsidePolyBody(point, *tree), height > 0 ? S_FALSE : S_OK);
+    }
+  }
 }
 
 /// Knows its body by itself, and first of all looks along an axis.

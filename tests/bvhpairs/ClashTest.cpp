@@ -126,19 +126,22 @@ void ExpectBruteForce(Oper& oper, const Part& a, const QORMathTransformation& pl
     if (threads == 1) barsOfOneThread = bars;
     EXPECT_EQ(bars, barsOfOneThread) << "not a bit differs with many threads";
 
-    const auto results = zul::MakeShared<QORPolyBodySimpleClashResultIterator>();
-    ASSERT_EQ(oper.RunOneAgainstOne(Oper::AllCurves, Oper::FaceFace, results.get(), 3, 5), S_OK);
-    ASSERT_EQ(results->End(), expected.empty());
-    if (results->End()) continue;
-    EXPECT_EQ(std::pair(results->GetFirstID(), results->GetSecondID()), std::pair(3, 5));
-    const auto cells = results->GetFaceEdgeIterator();
-    for (const auto& [faces, expectedBars] : expected) {
-      ASSERT_FALSE(cells->End());
-      EXPECT_EQ(std::pair(cells->GetFirstFaceIndex(), cells->GetSecondFaceIndex()), faces);
-      EXPECT_TRUE(test::AreSame(test::GetBars(cells->GetIntersectionCurve()), expectedBars));
-      ++*cells;
+    for (const Oper::ClashMode mode : {Oper::FirstClash, Oper::AllCurves}) {
+      const auto results = zul::MakeShared<QORPolyBodySimpleClashResultIterator>();
+      ASSERT_EQ(oper.RunOneAgainstOne(mode, Oper::FaceFace, results.get(), 3, 5), S_OK);
+      ASSERT_EQ(results->End(), expected.empty());
+      if (results->End()) continue;
+      EXPECT_EQ(std::pair(results->GetFirstID(), results->GetSecondID()), std::pair(3, 5));
+      const auto cells = results->GetFaceEdgeIterator();
+      for (const auto& [faces, expectedBars] : expected) {
+        ASSERT_FALSE(cells->End());
+        EXPECT_EQ(std::pair(cells->GetFirstFaceIndex(), cells->GetSecondFaceIndex()), faces);
+        EXPECT_TRUE(test::AreSame(test::GetBars(cells->GetIntersectionCurve()),
+                                  mode == Oper::AllCurves ? expectedBars : std::vector<test::Bar>()));
+        ++*cells;
+      }
+      EXPECT_TRUE(cells->End());
     }
-    EXPECT_TRUE(cells->End());
   }
 
   ExpectSameFromPairs(a, placeA, b, placeB, allBars, expectedStatus);
@@ -203,6 +206,26 @@ TEST(NodePair, RemembersTheFacesOfItsNodes) {
   pair.SetFirstUserData(leaf);
   EXPECT_EQ(pair.GetFirstUserMesh(), face->GetMesh());
   EXPECT_EQ(pair.GetAssociatedFaceId1()->GetCell(), face);
+}
+
+/// A ball in a shell that fits it closely, but for one spike at most.
+TEST(Clash, FindsASingleContactAmongManyNearMisses) {
+  const Part shell(test::Sphere({}, 1.001, 24), 1);
+  test::Random random(3);
+  for (int i = 0; i < 6; ++i) {
+    test::Soup ball = test::Sphere({}, 1, 24);
+    QORMathPoint& spike = ball.points[test::UniformInt(random, 0, static_cast<int>(ball.points.size()) - 1)];
+    if (i > 0) spike = spike * 1.01;
+    Oper oper;
+    oper.SetTrees(Part(ball, 1).tree.get(), shell.tree.get());
+    for (const int threads : {8, 0}) {
+      Oper::nbthreads = threads;
+      std::unique_ptr<QORIPolyCurveIterator> curves;
+      Oper::ClashStatus status;
+      EXPECT_EQ(oper.Run(Oper::FirstClash, curves, status), S_OK);
+      EXPECT_EQ(status, i > 0 ? Oper::Clash : Oper::NoClash);
+    }
+  }
 }
 
 TEST(Clash, TellsWhatItHasTested) {
