@@ -8,6 +8,8 @@ add_test(NAME example_section COMMAND example_section ${data}/block.obj 0 0 0 1 
 set_tests_properties(example_section PROPERTIES PASS_REGULAR_EXPRESSION "9 lines, 9 points")
 add_test(NAME example_clash COMMAND example_clash ${data}/block.obj ${data}/block.obj 1 1 1)
 set_tests_properties(example_clash PROPERTIES PASS_REGULAR_EXPRESSION "closed curve of 234 mm")
+add_test(NAME example_inspect COMMAND example_inspect ${data}/block.obj)
+set_tests_properties(example_inspect PROPERTIES PASS_REGULAR_EXPRESSION "40 x 40 x 40 mm.*valid shape: yes.*conversion: yes")
 add_test(NAME example_selfcheck COMMAND example_selfcheck ${data}/ball.off ${data}/crossing.off)
 set_tests_properties(example_selfcheck PROPERTIES PASS_REGULAR_EXPRESSION "along a curve of 3 points")
 add_test(NAME example_routing COMMAND example_routing ${CMAKE_BINARY_DIR}/routing.svg)

@@ -3,7 +3,7 @@
 #include "PolyForEachRange.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyBodyRayCastingRayPacker.h"
-#include "QORPolyBodyRayDescent.h"
+#include "QORPolyBodyRayTreeSetDescent.h"
 #include "QORPolyInitializeStaticVariablesTS.h"
 
 QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
@@ -36,9 +36,9 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
                                            int rayId) const {
   result = {};
   if (_observers) _observers->BeginCastRay(origin, direction, radius, rayId);
-  HRESULT code = S_OK;
-  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree()))
-    code = QORPolyBodyRayDescent(*this, *objects, nullptr).Cast(origin, direction, radius, rayId, result);
+  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
+  const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, objects.get(), nullptr)
+                           .Run(origin, direction, radius, rayId, result);
   if (_observers) _observers->EndCastRay(code, result);
   return code;
 }
@@ -53,19 +53,20 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   const std::size_t nbRays = std::min(origins.size(), directions.size());
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
   std::vector<QORPolyBodyRayCastingIntersection> hits(nbRays);
-  if (const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree())) {
-    const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
-    const QORPolyBodyRayCastingRayPacker packer(origins, directions, objects->GetRoot()->GetBox(),
-                                                largestPackSize, mode);
-    std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
-    std::atomic<bool> stop = false;
-    const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
-      codes[pack] = QORPolyBodyRayDescent(*this, *objects, &stop)
-                        .CastPack(packer.GetPack(pack), origins, directions, radius, hits);
-    };
-    Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
-    for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
-  }
+
+  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
+  const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
+  const QORPolyBodyRayCastingRayPacker packer(
+      origins, directions, objects ? objects->GetRoot()->GetBox() : QORPolyBoxf(), largestPackSize, mode);
+  std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
+  std::atomic<bool> stop = false;
+  const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
+    QORPolyBodyRayTreeSetDescent descent(*this, objects.get(), &stop);
+    codes[pack] = descent.RunPack(packer.GetPack(pack), origins, directions, radius, hits);
+  };
+  Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);
+  for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
+
   if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
   if (_observers) _observers->EndCastMultipleRays(code, results);
   return code;

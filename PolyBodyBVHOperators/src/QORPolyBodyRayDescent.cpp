@@ -47,67 +47,30 @@ const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& f
   return id;
 }
 
-HRESULT QORPolyBodyRayDescent::Cast(const QORMathPoint& origin, const QORMathVector& direction, double radius,
-                                    int rayId, QORPolyBodyRayCastingIntersection& result) {
-  result = {origin, rayId, _oper._tolerance.GetResolution()};
+void QORPolyBodyRayDescent::Begin(const Ray& ray) {
   // Observers may keep results while later rays are on their way.
   if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
-  const std::size_t firstHit = _hits->hits.size();
+  _firstHit = _hits->hits.size();
   _dropped = false;
-  const Ray ray{origin, direction.Normalized(), std::max(0.0, radius), rayId};
-  const double length = ray.direction.SquareNorm();
-  if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
-
-  HRESULT code = S_OK;
-  const QORBVHTreeSet& scene = *_oper._scene;
-  const QORBVHNodeConst& root = *_objects.GetRoot();
-  const QORPolyBVHRay way(ray.origin, ray.direction, -GetBehind(), ray.radius, root.GetBox());
-  way.Descend(
-      _objects, [](const QORBVHNodeConst&) { return true; },
-      [&](const QORBVHNodeConst& leaf) {
-        const auto& filter = _oper._objectFilter;
-        if (scene.IsActivated(leaf) && !(filter && filter->IsIgnored(scene.GetObjectId(leaf))))
-          code = Run(GetObject(leaf), ray);
-        return SUCCEEDED(code) && !IsStopped();
-      });
-  if (FAILED(code) || _hits->hits.size() == firstHit) return code;
-  _order.Arrange(origin, _hits->hits, firstHit);
-  result.SetHits(_hits, firstHit);
-  return code;
+  _ray = ray;
 }
 
-HRESULT QORPolyBodyRayDescent::CastPack(std::span<const std::uint32_t> pack,
-                                        const QORMathSetOfPoints& origins,
-                                        const QORMathSetOfVectors& directions, double radius,
-                                        std::span<QORPolyBodyRayCastingIntersection> results) {
-  for (std::size_t k = 0; k < pack.size() && !IsStopped(); ++k) {
-    // The rays of a pack stand far apart in the lists.
-    const std::uint32_t i = pack[k], soon = pack[std::min(k + 2, pack.size() - 1)];
-    __builtin_prefetch(&origins[soon]);
-    __builtin_prefetch(&directions[soon]);
-    __builtin_prefetch(&results[soon], 1);
-    __builtin_prefetch(reinterpret_cast<const char*>(&results[soon] + 1) - 1, 1);
-
-    const int rayId = static_cast<int>(i);
-    if (const HRESULT code = Cast(origins[i], directions[i], radius, rayId, results[i]); FAILED(code))
-      return code;
-    if (!_oper._observers || results[i].IsEmpty()) continue;
-    const int answer = _oper._observers->ReactToRayResult(rayId, results[i]);
-    results[i].Begin();
-    if (_dropped || (answer & Observer::DropResult)) results[i] = {};
-    if (answer & Observer::StopAll) *_stop = true;
-  }
-  return S_OK;
+QORPolyBodyRayCastingIntersection QORPolyBodyRayDescent::TakeResult() {
+  QORPolyBodyRayCastingIntersection result(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
+  _order.Arrange(_ray.origin, _hits->hits, _firstHit);
+  if (_hits->hits.size() > _firstHit) result.SetHits(_hits, _firstHit);
+  return result;
 }
 
-HRESULT QORPolyBodyRayDescent::Run(const Object& object, const Ray& ray) {
+HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
+  const Object& object = GetObject(objectNode);
   if (object.flat) return E_INVALIDARG;
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
-  const QORMathPoint origin = object.worldToTree * ray.origin;
-  const QORMathVector direction = object.worldToTree * ray.direction;
-  const QORPolyBVHRay way(origin, direction, -GetBehind(), ray.radius, root.GetBox());
-  const Ray local{object.treeToBody * origin, object.treeToBody * direction, ray.radius, ray.id};
+  const QORMathPoint origin = object.worldToTree * _ray.origin;
+  const QORMathVector direction = object.worldToTree * _ray.direction;
+  const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
+  const Ray local{object.treeToBody * origin, object.treeToBody * direction, _ray.radius, _ray.id};
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   way.Descend(
@@ -120,15 +83,13 @@ HRESULT QORPolyBodyRayDescent::Run(const Object& object, const Ray& ray) {
                FAILED(QORPolyGetID(*attribute->GetSurface(), surface)) ||
                !filter->IsIgnored(object.id, surface);
       },
-      [&](const QORBVHNodeConst& leaf) {
-        return ProcessLeafNode(object, leaf, way, ray, local) && !IsStopped();
-      });
+      [&](const QORBVHNodeConst& leaf) { return ProcessLeafNode(object, leaf, way, local) && !IsStopped(); });
   _dropped |= (_status & Observer::DropResult) != 0;
   return S_OK;
 }
 
 bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
-                                            const QORPolyBVHRay& way, const Ray& ray, const Ray& local) {
+                                            const QORPolyBVHRay& way, const Ray& local) {
   QORPolyFace* face = nullptr;
   const QORIPolyMesh* mesh = nullptr;
   QORPolyRayTriangleIntersector intersector;
@@ -149,9 +110,9 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
     place.weights[0] = intersector.w0, place.weights[1] = intersector.w1, place.weights[2] = intersector.w2;
     const QORMathPoint point =
         object.bodyToWorld * (a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
-    if (!((point - ray.origin) * ray.direction > first)) continue;
+    if (!((point - _ray.origin) * _ray.direction > first)) continue;
 
-    AddHit(object, *face, item.number, place, point, ray.id);
+    AddHit(object, *face, item.number, place, point);
     if (_stop && (_status & Observer::StopAll)) *_stop = true;
     if (_status & Observer::StopRay) return false;
   }
@@ -159,11 +120,11 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
 }
 
 void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
-                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point, int rayId) {
+                                   QORPolyBodyProjectedPoint& place, const QORMathPoint& point) {
   const QORMathVector normal = object.normalToWorld(FindNormals(*face.GetMesh(), triangle, place));
   const zul::SharedPtr<QORCellId>& id = GetFaceId(face);
   const Observer::Status answer =
-      _oper._observers ? _oper._observers->ReactToIntersection(rayId, point, normal, object.id, id.get(),
+      _oper._observers ? _oper._observers->ReactToIntersection(_ray.id, point, normal, object.id, id.get(),
                                                                id->GetIndex(), triangle)
                        : Observer::Continue;
   const bool isIgnored = (answer | _status) & Observer::IgnoreHit;

@@ -51,6 +51,14 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORIPolyMesh& mesh, Polyg
   const HRESULT extracted = border.Run();
   if (FAILED(extracted) || border.GetLoops().empty()) return extracted;
 
+  const Projection projection(plane, transformation, _isOnPlane);
+  for (const QORRawCollint& loop : border.GetLoops())
+    for (const int number : loop) {
+      QORMathPoint point;
+      mesh.GetVertexPosition(number, point);
+      if (const QORMathPoint2D flat = projection(point); !std::isfinite(flat.x + flat.y)) return E_INVALIDARG;
+    }
+
   if (!polygon) polygon = std::make_unique<QORPolyPolygon2D>();
   Positions unused;
   if (!positions) positions = &unused;
@@ -60,7 +68,6 @@ HRESULT QORPolyBodyToPolygon2DConverter::Project(const QORIPolyMesh& mesh, Polyg
   options.SetSoftwareConfiguration(_configuration.get());
   QORPolyPolygonWNBuilder2D builder(options, *polygon);
 
-  const Projection projection(plane, transformation, _isOnPlane);
   const bool isTurned = turnsLoops && projection.IsTurned(mesh);
   HRESULT result = S_OK;
   for (QORRawCollint loop : border.GetLoops()) {

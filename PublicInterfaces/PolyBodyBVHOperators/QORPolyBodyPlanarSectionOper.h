@@ -22,9 +22,10 @@ class QORSoftwareConfiguration;
 ///     QORPolyBodyPlanarSectionOper oper(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating), *body);
 ///     for (const QORMathPlane& plane : planes) oper.Run(plane, polygon, positions, surfaces);
 ///
-/// The section is a planar graph in the plane's own coordinates (u, v). Of a solid it holds all that the
-/// closed body has in common with the plane, also where the plane runs along faces: the faces of the graph
-/// that are no holes. Of another body it holds every line, and regions only where the body lies in the plane.
+/// The section is a planar graph in the plane's own coordinates (u, v). Of a solid it holds all regions that
+/// the closed body has in common with the plane, also where the plane runs along faces: the faces of the
+/// graph that are no holes. A corner or an edge that only touches the plane gives nothing. Of another body it
+/// holds every line, and regions only where the body lies in the plane.
 ///
 /// From the second of several parallel planes on, a run only reads what lies near its plane. Whatever is cut
 /// must therefore stay as it is while the operator lives. One run at a time.

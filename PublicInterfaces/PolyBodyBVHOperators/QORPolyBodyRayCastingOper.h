@@ -44,6 +44,7 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
 
  private:
   friend class QORPolyBodyRayDescent;
+  friend class QORPolyBodyRayTreeSetDescent;
 
   const QORBVHTreeSet* _scene;
   int _nbThreads;

@@ -160,6 +160,19 @@ TEST(CellMerger, SeamsAreMergedOnBothSides) {
   }
 }
 
+TEST(CellMerger, AnEdgeThatTurnsBackIsNotStraight) {
+  // The edge runs from 0 out to 2 and back to 1.
+  const Soup fan{{{2, 0, 0}, {0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {0, 0, 1}},
+                 {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}};
+  const auto body = test::MakeBody(fan, {0, 0, 1, 2});
+  QORPolyFace* last = body->GetFace(3);
+  ASSERT_EQ(Poly::MergeFacesObsolete(*body, *body->GetFace(2), last), S_OK);
+  for (int i = body->GetNbVertices(); i >= 1; --i) Poly::MergeEdges(*body, body->GetVertex(i));
+  const auto between = Poly::GetInterfaceEdges(*body->GetFace(1), *body->GetFace(2));
+  ASSERT_EQ(between.size(), 1u);
+  EXPECT_EQ(between[0].curve1->GetNbVertices(), 3);
+}
+
 TEST(CellMerger, RefusesWhatHasNotTwoSides) {
   Soup open = test::Box({0, 0, 0}, {1, 1, 1});
   std::vector<int> sides = test::SidesOfBox(open);

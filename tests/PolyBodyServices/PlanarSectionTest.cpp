@@ -231,6 +231,20 @@ TEST(PlanarSection, OfCurves) {
             S_FALSE);
 }
 
+TEST(PlanarSection, OfFacesAfterCurvesFromAnotherSide) {
+  const Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const auto body = test::MakeBody(box, test::SidesOfBox(box));
+  const auto edges = QORPolyBodyBVHTreeBuilder().Run(body.get(), nullptr, QORPolyBodyBVHTreeBuilder::Edges);
+  QORPolyBodyPlanarSectionOper oper(Arithmetic, *body);
+  Section section;
+  for (const double z : {1.0, 2.0}) section.Run(oper, QORMathPlane({0, 0, z}, {0, 0, 1}));
+  const QORMathPlane across({0.5, 0, 0}, {1, 0, 0});
+  QORPolyBVHPlanarSectionCurveIter curves(edges->GetRoot(), nullptr, nullptr, across);
+  ASSERT_EQ(oper.Run(across, curves, section.polygon, section.positions), S_OK);
+  ASSERT_EQ(section.Run(oper, across), S_OK);
+  EXPECT_EQ(section.Area(), 6);
+}
+
 /// Two sheets that cross are cut where they cross, unless the environment asks for the quick way.
 TEST(PlanarSectionDeathTest, OfCrossingSheets) {
   const auto countBars = [] {

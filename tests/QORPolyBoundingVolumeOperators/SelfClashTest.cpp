@@ -128,6 +128,7 @@ TEST(SelfClash, RemovesFirstWhatIsSmallAndInManyConflicts) {
     mesh->Freeze();
     EXPECT_EQ(QORPolyBodyRemoveBestSetIntersectingTriangles(*body).Run(), S_OK) << "nothing left to do";
     const auto frozen = test::MakeBody(soup);
+    frozen->MakeFace(mesh.get());  // which goes well after that
     EXPECT_TRUE(FAILED(QORPolyBodyRemoveBestSetIntersectingTriangles(*frozen).Run()));
   }
 }

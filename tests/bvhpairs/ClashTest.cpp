@@ -195,6 +195,28 @@ TEST(Clash, BodiesThatTouch) {
   }
 }
 
+TEST(Clash, OneMeshMayStandAtSeveralPlaces) {
+  const test::Soup cube = test::Box({}, QORMathPoint(1, 1, 1));
+  const auto mesh = test::MakeMesh(cube);
+  const Part part(cube, 1);
+  QORPolyBVHNodePairStack pairs;
+  for (const double x : {5.0, 0.5, 7.0, 1.0}) {
+    const QORMathTransformation aside(QORMathVector(x, 0.25, 0.25));
+    QORPolyBVHNodePair pair;
+    pair.SetFirst(part.tree->GetRoot(), mesh.get());
+    pair.SetSecond(part.tree->GetRoot(), mesh.get(), &aside);
+    pairs.Push(pair);
+  }
+  QORPolyBVHClashOper oper;
+  oper.SetOperands(pairs);
+  std::unique_ptr<QORIPolyCurveIterator> curves;
+  Oper::ClashStatus status;
+  ASSERT_EQ(oper.Run(Oper::AllCurves, curves, status), S_OK);
+  std::int64_t clashing, triangles;
+  oper.GetDebugInfos(clashing, triangles);
+  EXPECT_EQ(clashing, 2);
+}
+
 TEST(NodePair, RemembersTheFacesOfItsNodes) {
   const Part box(test::Box({}, QORMathPoint(1, 1, 1)), 6);
   const QORBVHNodeConst* leaf = box.tree->GetRoot();

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+
+#include "QORPolyBodyRayDescent.h"
+
+/// Casts rays through the scene of a QORPolyBodyRayCastingOper, on one thread: finds the objects on their way
+/// and hands them to a QORPolyBodyRayDescent.
+class QORPolyBodyRayTreeSetDescent {
+ public:
+  /// `objects` is the scene's tree. `stop` is shared by all packs of a cast; single rays need none.
+  QORPolyBodyRayTreeSetDescent(const QORPolyBodyRayCastingOper& oper, const QORBVHTree* objects,
+                               std::atomic<bool>* stop)
+      : _oper(oper), _objects(objects), _stop(stop), _descent(oper, stop) {}
+
+  /// A failure leaves the result as it was.
+  HRESULT Run(const QORMathPoint& origin, const QORMathVector& direction, double radius, int rayId,
+              QORPolyBodyRayCastingIntersection& result);
+  /// The rays at these positions of the lists, each of which gets the result at its position. Observers are
+  /// asked about each result.
+  HRESULT RunPack(std::span<const std::uint32_t> pack, const QORMathSetOfPoints& origins,
+                  const QORMathSetOfVectors& directions, double radius,
+                  std::span<QORPolyBodyRayCastingIntersection> results);
+
+ private:
+  bool IsWanted(const QORBVHNodeConst& objectNode) const;
+
+  const QORPolyBodyRayCastingOper& _oper;
+  const QORBVHTree* _objects;  ///< null: there is nothing to hit
+  std::atomic<bool>* _stop;
+  QORPolyBodyRayDescent _descent;
+};

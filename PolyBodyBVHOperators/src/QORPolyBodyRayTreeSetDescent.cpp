@@ -1,0 +1,58 @@
+#include "QORPolyBodyRayTreeSetDescent.h"
+
+#include "QORPolyBVHRay.h"
+#include "QORPolyBodyRayCastingObserverList.h"
+
+bool QORPolyBodyRayTreeSetDescent::IsWanted(const QORBVHNodeConst& objectNode) const {
+  const QORBVHTreeSet& scene = *_oper._scene;
+  const auto& filter = _oper._objectFilter;
+  return scene.IsActivated(objectNode) && !(filter && filter->IsIgnored(scene.GetObjectId(objectNode)));
+}
+
+HRESULT QORPolyBodyRayTreeSetDescent::Run(const QORMathPoint& origin, const QORMathVector& direction,
+                                          double radius, int rayId,
+                                          QORPolyBodyRayCastingIntersection& result) {
+  const QORPolyBodyRayDescent::Ray ray{origin, direction.Normalized(), std::max(0.0, radius), rayId};
+  const double length = ray.direction.SquareNorm();
+  if (!origin.IsFinite() || !(length > 0.5 && length < 2.0)) return E_INVALIDARG;
+
+  _descent.Begin(ray);
+  HRESULT code = S_OK;
+  if (_objects) {
+    const QORPolyBVHRay way(ray.origin, ray.direction, -_descent.GetBehind(), ray.radius,
+                            _objects->GetRoot()->GetBox());
+    way.Descend(
+        *_objects, [](const QORBVHNodeConst&) { return true; },
+        [&](const QORBVHNodeConst& leaf) {
+          if (IsWanted(leaf)) code = _descent.Run(leaf);
+          return SUCCEEDED(code) && !_descent.IsStopped();
+        });
+  }
+  if (SUCCEEDED(code)) result = _descent.TakeResult();
+  return code;
+}
+
+HRESULT QORPolyBodyRayTreeSetDescent::RunPack(std::span<const std::uint32_t> pack,
+                                              const QORMathSetOfPoints& origins,
+                                              const QORMathSetOfVectors& directions, double radius,
+                                              std::span<QORPolyBodyRayCastingIntersection> results) {
+  using Observer = QORPolyBodyRayCastingObserver;
+  for (std::size_t k = 0; k < pack.size() && !_descent.IsStopped(); ++k) {
+    // The rays of a pack stand far apart in the lists, and a result may lie across two cache lines.
+    const std::uint32_t i = pack[k], soon = pack[std::min(k + 2, pack.size() - 1)];
+    __builtin_prefetch(&origins[soon]);
+    __builtin_prefetch(&directions[soon]);
+    __builtin_prefetch(&results[soon], 1);
+    __builtin_prefetch(reinterpret_cast<const char*>(&results[soon] + 1) - 1, 1);
+
+    const int rayId = static_cast<int>(i);
+    if (const HRESULT code = Run(origins[i], directions[i], radius, rayId, results[i]); FAILED(code))
+      return code;
+    if (!_oper._observers || results[i].IsEmpty()) continue;
+    const int answer = _oper._observers->ReactToRayResult(rayId, results[i]);
+    results[i].Begin();
+    if (_descent.IsDropped() || (answer & Observer::DropResult)) results[i] = {};
+    if (answer & Observer::StopAll) *_stop = true;
+  }
+  return S_OK;
+}
