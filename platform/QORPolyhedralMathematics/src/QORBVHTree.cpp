@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <climits>
 #include <cmath>
 #include <cstdint>
@@ -24,28 +25,63 @@ float Center2(const QORPolyBoxf& box, int axis) { return box.low[axis] + box.hig
 /// The axis along which the centres spread widest.
 template <class It, class GetBox>
 int WidestAxis(It begin, It end, const GetBox& getBox) {
-  float low[3], high[3];
-  for (int axis = 0; axis < 3; ++axis) low[axis] = high[axis] = Center2(getBox(*begin), axis);
-  for (It it = begin + 1; it < end; ++it)
-    for (int axis = 0; axis < 3; ++axis) {
-      const float center = Center2(getBox(*it), axis);
-      low[axis] = std::min(low[axis], center), high[axis] = std::max(high[axis], center);
+  struct Range {
+    float low = HUGE_VALF, high = -HUGE_VALF;
+    void Add(float value) { low = std::min(low, value), high = std::max(high, value); }
+  } x, y, z;
+  for (It it = begin; it < end; ++it)
+    x.Add(Center2(getBox(*it), 0)), y.Add(Center2(getBox(*it), 1)), z.Add(Center2(getBox(*it), 2));
+  const float widths[] = {x.high - x.low, y.high - y.low, z.high - z.low};
+  return static_cast<int>(std::max_element(widths, widths + 3) - widths);
+}
+
+/// A whole number that is ordered like the pair.
+std::uint64_t KeyOf(float center, int number) {
+  const auto bits = std::bit_cast<std::int32_t>(center + 0.0f);  // -0 + 0 is 0
+  const auto ordered = static_cast<std::uint32_t>(bits ^ ((bits >> 31) | INT32_MIN));
+  return std::uint64_t{ordered} << 32 | static_cast<std::uint32_t>(number ^ INT32_MIN);
+}
+
+/// The key that would stand at `nth` if they were sorted. Like std::nth_element, but faster: the
+/// loop over the keys has no branch for the processor to guess.
+std::uint64_t FindNth(std::uint64_t* begin, std::uint64_t* nth, std::uint64_t* end) {
+  for (int triesLeft = 64; triesLeft > 0; --triesLeft) {
+    const std::ptrdiff_t size = end - begin;
+    if (size <= 2) return nth == begin ? std::min(*begin, end[-1]) : std::max(*begin, end[-1]);
+    const std::uint64_t a = begin[size / 4], b = begin[size / 2], c = begin[3 * size / 4];
+    const std::uint64_t pivot = std::max(std::min(a, b), std::min(std::max(a, b), c));
+    std::uint64_t* firstNotLess = begin;
+    for (std::uint64_t* key = begin; key < end; ++key) {
+      const bool isLess = *key < pivot;
+      std::swap(*key, *firstNotLess);
+      firstNotLess += isLess;
     }
-  int widest = 0;
-  for (int axis = 1; axis < 3; ++axis)
-    if (high[axis] - low[axis] > high[widest] - low[widest]) widest = axis;
-  return widest;
+    if (firstNotLess == nth) return pivot;
+    (firstNotLess < nth ? begin : end) = firstNotLess;
+  }
+  std::nth_element(begin, nth, end);  // bad luck, or equal keys
+  return *nth;
 }
 
 /// Puts the smaller centres before `middle`. Equal ones go by number, so that the halves are the same sets
-/// whatever the order was.
+/// whatever the order was. `scratch` has room for a key each.
 template <class It, class GetBox, class GetNumber>
-void SplitAt(It begin, It middle, It end, const GetBox& getBox, const GetNumber& getNumber) {
+void SplitAt(It begin, It middle, It end, std::uint64_t* scratch, const GetBox& getBox,
+             const GetNumber& getNumber) {
   const int axis = WidestAxis(begin, end, getBox);
-  std::nth_element(begin, middle, end, [&](const auto& a, const auto& b) {
-    const float x = Center2(getBox(a), axis), y = Center2(getBox(b), axis);
-    return x < y || (x == y && getNumber(a) < getNumber(b));
-  });
+  const auto keyAt = [&](std::size_t i) {
+    return KeyOf(Center2(getBox(begin[i]), axis), getNumber(begin[i]));
+  };
+  const std::size_t size = end - begin, half = middle - begin;
+  for (std::size_t i = 0; i < size; ++i) scratch[i] = keyAt(i);
+  const std::uint64_t pivot = FindNth(scratch, scratch + half, scratch + size);
+
+  // The places of those that stand in the wrong half.
+  std::size_t first = 0, second = half;
+  for (std::size_t i = 0; i < half; ++i) scratch[first] = i, first += keyAt(i) >= pivot;
+  for (std::size_t i = half; i < size; ++i) scratch[second] = i, second += keyAt(i) < pivot;
+  for (std::size_t i = 0; i < std::min(first, second - half); ++i)
+    std::swap(begin[scratch[i]], begin[scratch[half + i]]);
 }
 
 /// Widens the boxes, and gives false when one of them is empty or not finite, or when there are too many.
@@ -79,7 +115,7 @@ class QORBVHTreeBuilding {
   QORBVHTree* Build() {
     if (_items.empty()) return new QORBVHTree;
     const int nbItems = static_cast<int>(_items.size());
-    Allocate(2 * NbLeaves(nbItems) - 1);
+    Allocate(2 * NbLeaves(nbItems) - 1, nbItems);
     _tree->_items.swap(_items);
     _tasks.Push([=, this] { SplitItems({}, nbItems, nullptr); });
     return Finish();
@@ -99,7 +135,7 @@ class QORBVHTreeBuilding {
     if (_faces.empty()) return new QORBVHTree;
 
     const int nbFaces = static_cast<int>(_faces.size());
-    Allocate(all.nodes + std::max(nbFaces - 1, 1));
+    Allocate(all.nodes + std::max(nbFaces - 1, 1), all.items);
     _tree->_items.resize(all.items);
     _tree->_nodes[0]._attribute = root.get();
     std::vector<std::unique_ptr<QORBVHAttribute>>& attributes = _tree->_attributes;
@@ -139,7 +175,8 @@ class QORBVHTreeBuilding {
 
   int NbLeaves(int nbItems) const { return (nbItems - 1) / _leafSize + 1; }
 
-  void Allocate(int nbNodes) {
+  void Allocate(int nbNodes, int nbItems) {
+    _scratch = std::make_unique_for_overwrite<std::uint64_t[]>(nbItems);
     _tree = zul::SharedPtr<QORBVHTree>::Attach(new QORBVHTree);
     _tree->_nodes.reset(new QORBVHNodeConst[nbNodes]);
     _tree->_nbNodes = nbNodes;
@@ -185,7 +222,7 @@ class QORBVHTreeBuilding {
     if (end - begin == 1) return FillFace(place, _faces[begin]);
     const int middle = (begin + end) / 2;
     SplitAt(
-        _faces.begin() + begin, _faces.begin() + middle, _faces.begin() + end,
+        _faces.begin() + begin, _faces.begin() + middle, _faces.begin() + end, &_scratch[place.item],
         [](const Face& face) -> const QORPolyBoxf& { return face.box; },
         [](const Face& face) { return face.number; });
     Size first{middle - begin - 1, 0, 0}, second;
@@ -214,7 +251,7 @@ class QORBVHTreeBuilding {
     const int firstItems = static_cast<int>(static_cast<std::int64_t>(nbItems) * firstLeaves / nbLeaves);
     const auto begin = _tree->_items.begin() + place.item;
     SplitAt(
-        begin, begin + firstItems, begin + nbItems,
+        begin, begin + firstItems, begin + nbItems, &_scratch[place.item],
         [](const QORBVHItem& item) -> const QORPolyBoxf& { return item.box; },
         [](const QORBVHItem& item) { return item.number; });
     Open(place, 2, nbItems);
@@ -248,6 +285,7 @@ class QORBVHTreeBuilding {
 
   std::vector<QORBVHItem> _items;  ///< the caller's; trees without groups work on them in place
   std::vector<Face> _faces;
+  std::unique_ptr<std::uint64_t[]> _scratch;  ///< for each item of the tree: whoever splits it may use this
   std::size_t _firstLeafAttribute = 0;
   const int _leafSize;
   const Poly::ThreadMode _mode;
