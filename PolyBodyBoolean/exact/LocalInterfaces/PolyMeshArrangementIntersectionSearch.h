@@ -16,14 +16,15 @@ class TriangleTree;
 /// be one point, and every triangle has to have an area.
 class IntersectionSearch {
  public:
-  IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree) : _mesh(mesh), _tree(tree) {}
+  IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode);
 
   /// All contacts, the smaller triangle first, in an order that does not depend on the number of threads.
-  std::vector<Contact> Run(ThreadMode mode) const;
+  std::vector<Contact> Run() const;
 
  private:
   void ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                        std::vector<Contact>& contacts) const;
+  bool ShareSimpleFan(int a, int b) const;
   void ClassifyTrianglePair(int a, int b, QORPolyTriangleIntersector& intersector,
                             std::vector<Contact>& contacts) const;
   /// Whether the other triangle touches the plane in this corner alone.
@@ -31,6 +32,8 @@ class IntersectionSearch {
 
   const MeshAccess& _mesh;
   const TriangleTree& _tree;
+  ThreadMode _mode;
+  std::vector<char> _isSimpleFan;  ///< by point
 };
 
 }  // namespace Poly::MeshArrangement

@@ -17,8 +17,11 @@ std::vector<int> Weld(std::vector<T>& values, const Hash& hashOf, ThreadMode mod
   // In the end the slot keeps the lowest.
   const std::size_t size = std::bit_ceil(2 * values.size() + 1);
   std::vector<int> table = LargeArray(size, -1), where = LargeArray<int>(values.size());
+  ForEachIndex(values.size(), mode, [&](int i) { where[i] = static_cast<int>(hashOf(values[i]) & (size - 1)); });
   ForEachIndex(values.size(), mode, [&](int i) {
-    for (std::size_t slot = hashOf(values[i]) & (size - 1);; slot = (slot + 1) & (size - 1)) {
+    constexpr std::size_t Ahead = 16;  // the slots lie all over the memory
+    if (i % IndexGrain + Ahead < IndexGrain && i + Ahead < values.size()) __builtin_prefetch(&table[where[i + Ahead]], 1);
+    for (std::size_t slot = where[i];; slot = (slot + 1) & (size - 1)) {
       std::atomic_ref entry(table[slot]);
       int held = entry.load(relaxed);
       if (held < 0 && entry.compare_exchange_strong(held, i, relaxed)) held = i;

@@ -4,6 +4,7 @@
 
 #include "PolyDescendPairs.h"
 #include "PolyMeshArrangementMeshAccess.h"
+#include "PolyMeshArrangementSimpleFans.h"
 #include "PolyMeshArrangementTree.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyTriangleIntersector.h"
@@ -19,41 +20,67 @@ bool IsShared(const QORPolyIntersectionPoint& point) {
          point.GetKind(1) == QORPolyIntersectionPoint::Corner;
 }
 
+// Whether boxes meet and corners are shared is hard to guess for the processor, so these tests do not branch.
+
+bool Meet(const QORPolyBoxf& a, const QORPolyBoxf& b) {
+  return (a.low[0] <= b.high[0]) & (b.low[0] <= a.high[0]) & (a.low[1] <= b.high[1]) & (b.low[1] <= a.high[1]) &
+         (a.low[2] <= b.high[2]) & (b.low[2] <= a.high[2]);
+}
+
+/// The triangles of a leaf that reach into a box.
+struct NearItems {
+  NearItems(std::span<const QORBVHItem> all, const QORPolyBoxf& box) {
+    for (const QORBVHItem& item : all) items[size] = &item, size += Meet(item.box, box);
+  }
+  const QORBVHItem* items[TriangleTree::LeafSize];
+  int size = 0;
+};
+
 }  // namespace
 
-std::vector<Contact> IntersectionSearch::Run(ThreadMode mode) const {
+IntersectionSearch::IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode)
+    : _mesh(mesh), _tree(tree), _mode(mode), _isSimpleFan(FindSimpleFans(mesh, mode)) {}
+
+std::vector<Contact> IntersectionSearch::Run() const {
   if (!_tree.GetRoot()) return {};
   const auto leafPair = [this](const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                                std::vector<Contact>& contacts) { ProcessLeafPair(a, b, contacts); };
   std::vector<Contact> all;
-  for (const auto& part : DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), BoxOverlap(), leafPair, mode))
+  for (const auto& part : DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), BoxOverlap(), leafPair, _mode))
     all.insert(all.end(), part.begin(), part.end());
   return all;
 }
 
 void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                                          std::vector<Contact>& contacts) const {
+  // Leaves that are neighbours mostly meet in a few of their triangles.
+  const NearItems ofA(_tree.GetItems(a), b.GetBox());
+  if (ofA.size == 0) return;
+  const NearItems ofB(_tree.GetItems(b), a.GetBox());
+
+  std::array<int, 2> pairs[TriangleTree::LeafSize * TriangleTree::LeafSize];
+  int nbPairs = 0, nbLeft = 0;
+  for (int i = 0; i < ofA.size; ++i)
+    for (int j = &a == &b ? i + 1 : 0; j < ofB.size; ++j) {
+      pairs[nbPairs] = {ofA.items[i]->number - 1, ofB.items[j]->number - 1};
+      nbPairs += Meet(ofA.items[i]->box, ofB.items[j]->box);
+    }
+  for (int i = 0; i < nbPairs; ++i) {
+    const auto pair = pairs[nbLeft] = pairs[i];
+    nbLeft += !ShareSimpleFan(pair[0], pair[1]);
+  }
+  if (nbLeft == 0) return;
+
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   QORPolyTriangleIntersector intersector(arithmetic);
-  const auto examine = [&](const QORBVHItem& first, const QORBVHItem& second) {
-    if (first.box.IsIntersecting(second.box))
-      ClassifyTrianglePair(first.number - 1, second.number - 1, intersector, contacts);
-  };
-  const auto itemsA = _tree.GetItems(a), itemsB = _tree.GetItems(b);
-  if (&a == &b) {
-    for (std::size_t i = 0; i < itemsA.size(); ++i)
-      for (std::size_t j = i + 1; j < itemsA.size(); ++j) examine(itemsA[i], itemsA[j]);
-    return;
-  }
-  // Leaves that are neighbours mostly meet in a few of their triangles.
-  const QORBVHItem* near[TriangleTree::LeafSize];
-  int nbNear = 0;
-  for (const QORBVHItem& item : itemsB)
-    if (item.box.IsIntersecting(a.GetBox())) near[nbNear++] = &item;
-  if (nbNear == 0) return;
-  for (const QORBVHItem& item : itemsA)
-    if (item.box.IsIntersecting(b.GetBox()))
-      for (int j = 0; j < nbNear; ++j) examine(item, *near[j]);
+  for (int i = 0; i < nbLeft; ++i) ClassifyTrianglePair(pairs[i][0], pairs[i][1], intersector, contacts);
+}
+
+bool IntersectionSearch::ShareSimpleFan(int a, int b) const {
+  const auto [p, q, r] = _mesh.corners[b];
+  int any = 0;
+  for (int point : _mesh.corners[a]) any |= ((point == p) | (point == q) | (point == r)) & _isSimpleFan[point];
+  return any;
 }
 
 void IntersectionSearch::ClassifyTrianglePair(int a, int b, QORPolyTriangleIntersector& intersector,
@@ -64,7 +91,7 @@ void IntersectionSearch::ClassifyTrianglePair(int a, int b, QORPolyTriangleInter
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j)
       if (cornersA[i] == cornersB[j]) ++common, cornerOfA = i, cornerOfB = j, apexOfB -= j;
-  // Nearly all pairs are neighbours, and nearly all of those part at once.
+  // Nearly all neighbours part at once.
   if (common == 2 && _mesh.GetSide(a, b, apexOfB) != 0) return;
   if (common == 1 && (IsOnOneSideOf(a, b, cornerOfB) || IsOnOneSideOf(b, a, cornerOfA))) return;
 

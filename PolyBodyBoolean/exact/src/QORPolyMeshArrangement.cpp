@@ -71,7 +71,7 @@ TriangleTree QORPolyMeshArrangement::CreateBVH() const {
 
 ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   const StageTimer timer("QORPolyMeshArrangement::ComputeIntersections", _timing);
-  return ContactGraph(IntersectionSearch(_triangles, _tree).Run(_mode), _triangles.Size());
+  return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
 }
 
 auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) const -> std::vector<Batch> {
