@@ -1,32 +1,30 @@
+// Exact unions, on one thread (threads:0) and on all (threads:1).
 #include <benchmark/benchmark.h>
 
-#include "QORPolyExactBoolean3D.h"
-#include "QORPolyMeshImpl.h"
-#include "Soup.h"
+#include "Bodies.h"
+#include "PolyBoolean3DOperands.h"
+#include "PolyBoolean3DPipeline.h"
 
 namespace {
 
-using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
-
-MeshPtr ToMesh(const test::Soup& soup) {
-  const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
-  int number;
-  for (const QORMathPoint& point : soup.points) mesh->AddVertex(point, number);
-  for (const auto& [a, b, c] : soup.triangles) mesh->AddTriangle(a + 1, b + 1, c + 1, number);
-  return mesh;
+/// What QORPolyExactBoolean3D does, which leaves the number of threads to the environment.
+void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
+  const auto mode = static_cast<Poly::ThreadMode>(state.range(1));
+  const auto first = test::MakeMesh(a), second = test::MakeMesh(b);
+  for (auto _ : state) {
+    const auto working = test::MakeMesh({});
+    Poly::Boolean3D::Operands operands(*working, mode);
+    operands.CopyMeshes(*first, nullptr, *second, nullptr);
+    Poly::Boolean3D::Pipeline(operands, 0, mode).RunOperation(QORPolyBoolean::eBooleanUnion, nullptr);
+    state.counters["out"] = working->GetNbTriangles();
+  }
+  state.counters["in"] = static_cast<double>(a.triangles.size() + b.triangles.size());
 }
 
-void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
-  const MeshPtr first = ToMesh(a), second = ToMesh(b);
-  int triangles = 0;
-  for (auto _ : state) {
-    const MeshPtr working = MeshPtr::Attach(QORPolyMeshImpl::New());
-    if (FAILED(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *first, nullptr, *second, nullptr,
-                                           *working, nullptr)))
-      state.SkipWithError("failed");
-    triangles = working->GetNbTriangles();
-  }
-  state.counters["triangles"] = triangles;
+template <int... Sizes>
+void Over(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgNames({"n", "threads"})->ArgsProduct({{Sizes...}, {Poly::CallingThread, Poly::AllThreads}});
+  benchmark->Unit(benchmark::kMillisecond)->UseRealTime();
 }
 
 /// Two spheres that overlap by half, of 8 n^2 triangles each.
@@ -34,7 +32,7 @@ void Spheres(benchmark::State& state) {
   const int n = static_cast<int>(state.range(0));
   Unite(state, test::Sphere({0, 0, 0}, 1, n), test::Sphere({0.5, 0.31, 0.17}, 1, n));
 }
-BENCHMARK(Spheres)->Arg(16)->Arg(64)->Arg(128)->Arg(256)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(Spheres)->Apply(Over<16, 64, 128, 256>);
 
 /// A sphere against a bumpy copy of itself: they cross in thousands of places.
 void SmallContacts(benchmark::State& state) {
@@ -44,7 +42,7 @@ void SmallContacts(benchmark::State& state) {
   for (QORMathPoint& p : bumpy.points) p = p * test::Uniform(random, 0.999, 1.001);
   Unite(state, test::Sphere({0, 0, 0}, 1, n), bumpy);
 }
-BENCHMARK(SmallContacts)->Arg(16)->Arg(64)->Arg(128)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(SmallContacts)->Apply(Over<16, 64, 128>);
 
 /// Two slabs whose finely cut tops lie in one plane, shifted by a part of a triangle.
 void CoplanarOverlaps(benchmark::State& state) {
@@ -77,6 +75,6 @@ void CoplanarOverlaps(benchmark::State& state) {
   };
   Unite(state, slab(0), slab(0.0371));
 }
-BENCHMARK(CoplanarOverlaps)->Arg(16)->Arg(64)->Arg(128)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(CoplanarOverlaps)->Apply(Over<16, 64, 128>);
 
 }  // namespace

@@ -19,8 +19,9 @@ class Operands {
   Operands(QORIPolyMesh& working, ThreadMode mode, std::ostream* timing = nullptr)
       : _working(working), _mode(mode), _timing(timing) {}
 
-  /// Room for all that will be copied; only a hint.
-  void Reserve(std::size_t nbPoints, std::size_t nbTriangles);
+  /// The first and the second operand.
+  void CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation* firstPosition,
+                  const QORIPolyMesh& second, const QORMathTransformation* secondPosition);
   void CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position, WindingPair multiplicity);
   /// With the multiplicities of its own layer; E_FAIL when it has none.
   void CopyWorkingMesh();

@@ -4,8 +4,6 @@
 #include <span>
 #include <vector>
 
-#include "PolyLargeArray.h"
-
 namespace Poly {
 
 /// A relation turned around: sources name their targets, and this lists for each target the sources that name
@@ -16,7 +14,8 @@ class IndexGraph {
   template <class ForEachTarget>
   static IndexGraph Build(int nbSources, int nbTargets, const ForEachTarget& forEachTarget) {
     IndexGraph graph;
-    std::vector<int>& offsets = graph._offsets = LargeArray<int>(nbTargets + std::size_t{2});
+    std::vector<int>& offsets = graph._offsets;
+    offsets.resize(nbTargets + std::size_t{2});
     // Two places up, the counts become starts one place up, and filling moves each to the end of its row.
     for (int source = 0; source < nbSources; ++source)
       forEachTarget(source, [&](int target) { ++offsets[target + 2]; });

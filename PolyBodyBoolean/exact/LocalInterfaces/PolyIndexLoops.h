@@ -35,7 +35,7 @@ std::vector<T> Gather(std::size_t count, ThreadMode mode, const Body& body) {
   std::size_t size = 0;
   for (const std::vector<T>& part : parts) size += part.size();
   std::vector<T> all;
-  ReserveLarge(all, size);
+  ReserveLarge(all, size, mode);
   for (const std::vector<T>& part : parts) all.insert(all.end(), part.begin(), part.end());
   return all;
 }

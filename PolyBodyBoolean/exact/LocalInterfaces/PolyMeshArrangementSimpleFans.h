@@ -9,8 +9,9 @@ namespace Poly::MeshArrangement {
 struct MeshAccess;
 
 /// Tells by point whether its triangles are proven to go around it exactly once, side by side, as they do at
-/// nearly every point of a sound surface. Two of those have nothing in common but the corners and the edge that
-/// they share: one proof for each point spares the search most of its pairs, and in flat places the dearest.
+/// nearly every point of a sound surface. Two of those have nothing in common but the corners and the edge
+/// that they share: one proof for each point spares the search most of its pairs, and in flat places the
+/// dearest.
 std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode);
 
 }  // namespace Poly::MeshArrangement

@@ -16,11 +16,13 @@ std::vector<int> Weld(std::vector<T>& values, const Hash& hashOf, ThreadMode mod
   // Equal values meet in the first slot on their way that is free or holds one of them, whoever comes first.
   // In the end the slot keeps the lowest.
   const std::size_t size = std::bit_ceil(2 * values.size() + 1);
-  std::vector<int> table = LargeArray(size, -1), where = LargeArray<int>(values.size());
-  ForEachIndex(values.size(), mode, [&](int i) { where[i] = static_cast<int>(hashOf(values[i]) & (size - 1)); });
+  std::vector<int> table = LargeArray(size, mode, -1), where = LargeArray<int>(values.size(), mode);
+  ForEachIndex(values.size(), mode,
+               [&](int i) { where[i] = static_cast<int>(hashOf(values[i]) & (size - 1)); });
   ForEachIndex(values.size(), mode, [&](int i) {
     constexpr std::size_t Ahead = 16;  // the slots lie all over the memory
-    if (i % IndexGrain + Ahead < IndexGrain && i + Ahead < values.size()) __builtin_prefetch(&table[where[i + Ahead]], 1);
+    if (i % IndexGrain + Ahead < IndexGrain && i + Ahead < values.size())
+      __builtin_prefetch(&table[where[i + Ahead]], 1);
     for (std::size_t slot = where[i];; slot = (slot + 1) & (size - 1)) {
       std::atomic_ref entry(table[slot]);
       int held = entry.load(relaxed);

@@ -86,7 +86,7 @@ Boundary ApplyClassification(const QORPolyMeshArrangement& arrangement, const Pr
   const std::vector<int> kept = Select(arrangement.GetNbPieces(), mode, [&](int piece) {
     return verdicts[propagator.GetPatch(piece)].shell >= 0;
   });
-  boundary.triangles = LargeArray<Boundary::Triangle>(kept.size());
+  boundary.triangles = LargeArray<Boundary::Triangle>(kept.size(), mode);
   ForEachIndex(kept.size(), mode, [&](int i) {
     const auto [shell, isTurned] = verdicts[propagator.GetPatch(kept[i])];
     Boundary::Triangle& triangle = boundary.triangles[i];
@@ -98,7 +98,7 @@ Boundary ApplyClassification(const QORPolyMeshArrangement& arrangement, const Pr
 
 Boundary TakeEverything(const QORPolyMeshArrangement& arrangement) {
   Boundary boundary;
-  ReserveLarge(boundary.triangles, arrangement.GetNbPieces());
+  boundary.triangles.reserve(arrangement.GetNbPieces());
   for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece)
     boundary.triangles.push_back({arrangement.GetPiece(piece).corners, -1, piece, false});
   return boundary;
@@ -106,13 +106,13 @@ Boundary TakeEverything(const QORPolyMeshArrangement& arrangement) {
 
 void AddVerticesWithCoords(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap,
                            ThreadMode mode) {
-  std::vector<int> places = LargeArray(arrangement.GetNbPoints(), -1);
+  std::vector<int> places = LargeArray(arrangement.GetNbPoints(), mode, -1);
   ForEachIndex(boundary.triangles.size(), mode, [&](int t) {
     for (int corner : boundary.triangles[t].corners)
       std::atomic_ref(places[corner]).store(0, std::memory_order_relaxed);
   });
   boundary.origins = Select(places.size(), mode, [&](int point) { return places[point] == 0; });
-  boundary.points = LargeArray<QORMathPoint>(boundary.origins.size());
+  boundary.points = LargeArray<QORMathPoint>(boundary.origins.size(), mode);
   ForEachIndex(boundary.points.size(), mode, [&](int i) {
     QORMathPoint& position = boundary.points[i] = arrangement.GetPosition(boundary.origins[i]);
     for (int axis = 0; axis < 3; ++axis)

@@ -2,7 +2,6 @@
 
 #include "PolyBoolean3DOperands.h"
 #include "PolyExceptionHR.h"
-#include "PolyLargeArray.h"
 #include "QORPolyMeshArrangement.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
@@ -15,8 +14,8 @@ MeshWriter::MeshWriter(const Operands& operands, const QORPolyMeshArrangement& a
       _arrangement(arrangement),
       _boundary(boundary),
       _mesh(operands.GetWorkingMesh()),
-      _vertices(LargeArray<int>(boundary.points.size())),
-      _triangles(LargeArray<int>(boundary.triangles.size())) {}
+      _vertices(boundary.points.size()),
+      _triangles(boundary.triangles.size()) {}
 
 void MeshWriter::WriteTriangles() {
   if (auto* const own = dynamic_cast<QORPolyMeshImpl*>(&_mesh); own && !own->IsFrozen())

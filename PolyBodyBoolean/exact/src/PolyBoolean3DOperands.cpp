@@ -38,10 +38,15 @@ void EraseAt(std::vector<T>& array, const std::vector<int>& gone) {
 
 }  // namespace
 
-void Operands::Reserve(std::size_t nbPoints, std::size_t nbTriangles) {
-  ReserveLarge(_triangles.points, nbPoints);
-  ReserveLarge(_triangles.corners, nbTriangles);
-  ReserveLarge(_triangles.multiplicities, nbTriangles);
+void Operands::CopyMeshes(const QORIPolyMesh& first, const QORMathTransformation* firstPosition,
+                          const QORIPolyMesh& second, const QORMathTransformation* secondPosition) {
+  const std::size_t nbPoints = static_cast<std::size_t>(first.GetNbVertices()) + second.GetNbVertices(),
+                    nbTriangles = static_cast<std::size_t>(first.GetNbTriangles()) + second.GetNbTriangles();
+  ReserveLarge(_triangles.points, nbPoints, _mode);
+  ReserveLarge(_triangles.corners, nbTriangles, _mode);
+  ReserveLarge(_triangles.multiplicities, nbTriangles, _mode);
+  CopyMesh(first, firstPosition, {1, 0});
+  CopyMesh(second, secondPosition, {0, 1});
 }
 
 void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* position,
@@ -56,7 +61,8 @@ void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* p
   std::array<int, 3>* const corners = Append(_triangles.corners, numbers.size());
 
   const int nbVertices = mesh.GetMaxVertexIndex();
-  std::vector<int> places = LargeArray(nbVertices + std::size_t{1}, -1);  // of a vertex among the points
+  std::vector<int> places =
+      LargeArray(nbVertices + std::size_t{1}, _mode, -1);  // of a vertex among the points
   ForEachIndex(numbers.size(), _mode, [&](int t) {
     ThrowIfFailed(mesh.GetTriangle(numbers[t], corners[t].data()));
     for (int vertex : corners[t]) {

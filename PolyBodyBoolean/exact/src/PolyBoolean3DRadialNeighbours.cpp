@@ -36,8 +36,8 @@ class EdgeLists {
  public:
   EdgeLists(const QORPolyMeshArrangement& arrangement, ThreadMode mode)
       : _pieces(arrangement.GetPieces()),
-        _first(LargeArray(arrangement.GetNbPoints(), -1)),
-        _next(LargeArray<int>(3 * _pieces.size())) {
+        _first(LargeArray(arrangement.GetNbPoints(), mode, -1)),
+        _next(LargeArray<int>(3 * _pieces.size(), mode)) {
     ForEachIndex(_pieces.size(), mode, [&](int piece) {
       const auto& corners = _pieces[piece].corners;
       for (int k = 0; k < 3; ++k) {
@@ -148,7 +148,7 @@ RadialNeighbours BuildRadialNeighbours(const QORPolyMeshArrangement& arrangement
   const std::vector<SidePairs> facingSides = GrowPatches(arrangement, mode, sets);
 
   RadialNeighbours result;
-  std::vector<int>& patches = result.patches = LargeArray<int>(nbPieces);
+  std::vector<int>& patches = result.patches = LargeArray<int>(nbPieces, mode);
   result.firstPieces = Select(nbPieces, mode, [&](int piece) { return sets.Find(piece) == piece; });
   ForEachIndex(result.firstPieces.size(), mode,
                [&](int patch) { patches[result.firstPieces[patch]] = patch; });

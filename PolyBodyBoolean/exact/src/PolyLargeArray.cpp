@@ -1,14 +1,11 @@
 #include "PolyLargeArray.h"
 
-#include <memory>
+#include "PolyForEachRange.h"
 
-#ifdef __linux__
-#include <sys/mman.h>
-#endif
-
-void Poly::PreferLargePages([[maybe_unused]] void* block, [[maybe_unused]] std::size_t bytes) {
-#ifdef MADV_HUGEPAGE
-  constexpr std::size_t Page = 2 << 20;
-  if (std::align(Page, Page, block, bytes)) madvise(block, bytes - bytes % Page, MADV_HUGEPAGE);
-#endif
+void Poly::TouchPages(void* block, std::size_t bytes, ThreadMode mode) {
+  constexpr std::size_t Page = 4096, Grain = 64 * Page;
+  if (mode == CallingThread || bytes <= Grain) return;
+  ForEachRange(bytes, Grain, [block](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; i += Page) static_cast<volatile char*>(block)[i] = 0;
+  });
 }

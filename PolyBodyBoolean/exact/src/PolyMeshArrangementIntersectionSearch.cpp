@@ -23,8 +23,8 @@ bool IsShared(const QORPolyIntersectionPoint& point) {
 // Whether boxes meet and corners are shared is hard to guess for the processor, so these tests do not branch.
 
 bool Meet(const QORPolyBoxf& a, const QORPolyBoxf& b) {
-  return (a.low[0] <= b.high[0]) & (b.low[0] <= a.high[0]) & (a.low[1] <= b.high[1]) & (b.low[1] <= a.high[1]) &
-         (a.low[2] <= b.high[2]) & (b.low[2] <= a.high[2]);
+  return (a.low[0] <= b.high[0]) & (b.low[0] <= a.high[0]) & (a.low[1] <= b.high[1]) &
+         (b.low[1] <= a.high[1]) & (a.low[2] <= b.high[2]) & (b.low[2] <= a.high[2]);
 }
 
 /// The triangles of a leaf that reach into a box.
@@ -79,7 +79,8 @@ void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHN
 bool IntersectionSearch::ShareSimpleFan(int a, int b) const {
   const auto [p, q, r] = _mesh.corners[b];
   int any = 0;
-  for (int point : _mesh.corners[a]) any |= ((point == p) | (point == q) | (point == r)) & _isSimpleFan[point];
+  for (int point : _mesh.corners[a])
+    any |= ((point == p) | (point == q) | (point == r)) & _isSimpleFan[point];
   return any;
 }
 

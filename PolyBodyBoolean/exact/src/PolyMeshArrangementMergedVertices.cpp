@@ -41,7 +41,7 @@ MergedVertices::MergedVertices(const MeshAccess& mesh, std::vector<VertexKey> me
       keys, [](const VertexKey& key) { return key.GetHash(); }, mode);
   keys.shrink_to_fit();
   const int count = static_cast<int>(keys.size());
-  positions = LargeArray<QORMathPoint>(count);
+  positions = LargeArray<QORMathPoint>(count, mode);
   ForEachRange(
       count, ExactGrain,
       [&](std::size_t begin, std::size_t end, unsigned) {

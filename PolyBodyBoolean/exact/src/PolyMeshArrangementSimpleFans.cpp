@@ -29,7 +29,8 @@ bool IsClosed(Fan& fan) {
   int unmatched = 0;
   for (int point : fan.begins) {
     int balance = 0;
-    for (std::size_t i = 0; i < fan.ends.size(); ++i) balance += (fan.begins[i] == point) - (fan.ends[i] == point);
+    for (std::size_t i = 0; i < fan.ends.size(); ++i)
+      balance += (fan.begins[i] == point) - (fan.ends[i] == point);
     unmatched |= balance;
   }
   return unmatched == 0;
@@ -63,10 +64,12 @@ bool TurnsOnce(const MeshAccess& mesh, const QORMathPoint& middle, const Fan& fa
 
 std::vector<char> FindSimpleFans(const MeshAccess& mesh, ThreadMode mode) {
   // The corners at each point as a list; corner k of triangle t is 3 t + k.
-  std::vector<int> first = LargeArray(mesh.points.size(), -1), next = LargeArray<int>(3 * mesh.corners.size());
+  std::vector<int> first = LargeArray(mesh.points.size(), mode, -1),
+                   next = LargeArray<int>(3 * mesh.corners.size(), mode);
   ForEachIndex(mesh.Size(), mode, [&](int t) {
     for (int k = 0; k < 3; ++k)
-      next[3 * t + k] = std::atomic_ref(first[mesh.corners[t][k]]).exchange(3 * t + k, std::memory_order_relaxed);
+      next[3 * t + k] =
+          std::atomic_ref(first[mesh.corners[t][k]]).exchange(3 * t + k, std::memory_order_relaxed);
   });
 
   std::vector<char> isSimple(mesh.points.size());

@@ -19,7 +19,7 @@ TriangleTree::TriangleTree(const MeshAccess& triangles, ThreadMode mode) {
     size = std::max(size, 0.5 * box.GetHigh()[axis] - 0.5 * box.GetLow()[axis]);
   _scale = std::ldexp(1.0, -std::ilogb(size));
 
-  auto items = LargeArray<QORBVHItem>(triangles.Size());
+  auto items = LargeArray<QORBVHItem>(triangles.Size(), mode);
   ForEachIndex(items.size(), mode, [&](int t) {
     const QORMathBox around(triangles.Corner(t, 0), triangles.Corner(t, 1), triangles.Corner(t, 2));
     items[t] = {ToFrame(around.GetLow(), around.GetHigh()), t + 1};

@@ -37,10 +37,7 @@ HRESULT QORPolyExactBoolean3D::Run(Operation operation, const QORIPolyMesh& firs
                                    zul::SharedPtr<QORPolyBody>* result) {
   if (&first == &working ? firstPosition != nullptr : working.GetNbTriangles() != 0) return E_INVALIDARG;
   return RunOn(working, [&](Operands& operands, Pipeline& pipeline) {
-    operands.Reserve(static_cast<std::size_t>(first.GetNbVertices()) + second.GetNbVertices(),
-                     static_cast<std::size_t>(first.GetNbTriangles()) + second.GetNbTriangles());
-    operands.CopyMesh(first, firstPosition, {1, 0});
-    operands.CopyMesh(second, secondPosition, {0, 1});
+    operands.CopyMeshes(first, firstPosition, second, secondPosition);
     pipeline.RunOperation(operation, result);
   });
 }

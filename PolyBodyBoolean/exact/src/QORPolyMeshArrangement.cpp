@@ -106,7 +106,7 @@ void QORPolyMeshArrangement::NumberNewPoints(std::vector<Batch>& batches) {
   std::vector<std::size_t> firstKeys{0};
   for (const Batch& batch : batches) firstKeys.push_back(firstKeys.back() + batch.keys.size());
   std::vector<VertexKey> keys;
-  ReserveLarge(keys, firstKeys.back());
+  ReserveLarge(keys, firstKeys.back(), _mode);
   for (Batch& batch : batches) {
     const std::vector<VertexKey> own = std::move(batch.keys);
     keys.insert(keys.end(), own.begin(), own.end());
@@ -140,14 +140,14 @@ void QORPolyMeshArrangement::FillMesh(const ContactGraph& contacts, std::vector<
   };
 
   const int count = _triangles.Size();
-  _firstPieces = LargeArray<int>(count + std::size_t{1});
+  _firstPieces = LargeArray<int>(count + std::size_t{1}, _mode);
   ForEachIndex(count, _mode, [&](int t) { _firstPieces[t] = contacts.GetContacts(t).empty(); });
   forEachBatch([&](const std::vector<Piece>& pieces) {
     for (const Piece& piece : pieces) ++_firstPieces[piece.origin];
   });
   std::exclusive_scan(_firstPieces.begin(), _firstPieces.end(), _firstPieces.begin(), 0);
 
-  _pieces = LargeArray<Piece>(_firstPieces[count]);
+  _pieces = LargeArray<Piece>(_firstPieces[count], _mode);
   ForEachIndex(count, _mode, [&](int t) {
     if (contacts.GetContacts(t).empty())
       _pieces[_firstPieces[t]] = {_triangles.corners[t], _triangles.multiplicities[t], t};
