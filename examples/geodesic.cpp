@@ -1,5 +1,5 @@
-// Finds a short way over the surface of a body from a mesh file, between the vertices nearest to two points,
-// and prints it as a line in an OBJ file.
+// Finds the shortest way over the surface of a body from a mesh file, between the vertices nearest to two
+// points, and prints it as a line in an OBJ file.
 //
 //   geodesic FILE X Y Z X Y Z > way.obj
 

@@ -40,9 +40,8 @@ void PrintDistance(QORPolyBody& first, QORPolyBody& second) {
   double square;
   QORMathPoint p, q;
   QORPolyBVHMeasureBetween::DistanceType type;
-  if (FAILED(measure.Run(builder.Run(&first).get(), builder.Run(&second).get())) ||
-      measure.GetResult(square, p, q, type) != S_OK)
-    return;
+  if (FAILED(measure.Run(builder.Run(&first).get(), builder.Run(&second).get()))) return;
+  measure.GetResult(square, p, q, type);
   std::printf("%.6g mm apart, from (%.6g, %.6g, %.6g) to (%.6g, %.6g, %.6g)\n", std::sqrt(square), p.x, p.y,
               p.z, q.x, q.y, q.z);
 }

@@ -1,22 +1,21 @@
 #pragma once
 
-#include <span>
-
 #include "QORPolyBody.h"
 #include "QORPolyDeviationMap.h"
 #include "QORTolerance.h"
 #include "QORUnicodeString.h"
 
+class QOR3DPointSetKDTree;
 class QORBVHTree;
 
 /// Tells whether two bodies have the same geometry, and how far apart they are: the vertices of each body are
 /// measured against the surface of the other one.
 class QOR_EXPORT QORPolyBodyGeoComparator {
  public:
-  enum PBCompareMode {
+  enum PBCompareMode : int {
     OnVertices = 0,
-    OnVerticesAndCentroids =
-        1  ///< the centres of the triangles as well: more strict where surfaces are curved
+    /// The centres of the triangles as well: more strict where surfaces are curved.
+    OnVerticesAndCentroids = 1
   };
 
   explicit QORPolyBodyGeoComparator(const QORTolerance& tolerance = QORGetDefaultTolerance())
@@ -43,9 +42,9 @@ class QOR_EXPORT QORPolyBodyGeoComparator {
 
  private:
   HRESULT RunPass(QORPolyBody& measured, QORPolyBody& reference);
-  HRESULT RunDeviation(std::span<const QORMathPoint> points, QORBVHTree& reference, bool isExact,
+  HRESULT RunDeviation(const QOR3DPointSetKDTree& points, const QORBVHTree& reference, bool isExact,
                        zul::SharedPtr<QORPolyDeviationMap>& map);
-  HRESULT WriteLayers(const QORPolyBody& body, const QORPolyDeviationMap& map) const;
+  HRESULT AddDeviationLayers(const QORPolyBody& body, const QORPolyDeviationMap& map) const;
 
   QORTolerance _tolerance;
   PBCompareMode _mode = OnVertices;

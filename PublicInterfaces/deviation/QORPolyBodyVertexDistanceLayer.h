@@ -14,8 +14,8 @@ class QORPolyBodyVertexDistanceLayerIterator;
 class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted {
  public:
   enum Location {
-    InTriangle = 0,  ///< the projection falls into the triangle
-    OnBorder = 1,    ///< it lies on an edge or a corner
+    InTriangle = 0,  ///< the projection falls into the triangle, its border included
+    OnBorder = 1,    ///< it falls beside, and the nearest point lies on an edge or a corner
     NotSet = 2
   };
 
@@ -48,7 +48,8 @@ class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted
   /// Over all vertices of the copy.
   HRESULT GetIterator(std::unique_ptr<QORPolyBodyVertexDistanceLayerIterator>& iterator) const;
   /// Writes the distances into the texture coordinates of the copy, for display: u and v are 0 at the
-  /// smallest distance, 1 at the largest, and 0 everywhere when all are the same.
+  /// smallest distance, 1 at the largest, and 0 everywhere when all are the same. A mesh that has none gets
+  /// them under the name "DEFAULT_TC_SET".
   HRESULT ExportToTextureCoordLayer() const;
 
  private:

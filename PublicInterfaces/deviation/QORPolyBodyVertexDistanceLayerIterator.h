@@ -8,12 +8,18 @@
 class QOR_EXPORT QORPolyBodyVertexDistanceLayerIterator {
  public:
   explicit QORPolyBodyVertexDistanceLayerIterator(const QORPolyBody& body) : _body(body) { Begin(); }
+  QORPolyBodyVertexDistanceLayerIterator(const QORPolyBodyVertexDistanceLayerIterator&) = delete;
+  QORPolyBodyVertexDistanceLayerIterator& operator=(const QORPolyBodyVertexDistanceLayerIterator&) = delete;
 
   void Begin() { Enter(1); }
   void Next();
   bool End() const { return !_vertex || _vertex->End(); }
-  /// The position of the face in the body, and the vertex in its mesh: 0 at the end.
-  void Get(int& face, int& vertex) const { face = _face, vertex = End() ? 0 : _vertex->Get(); }
+  /// The position of the face in the body, and the vertex in its mesh; at the end the vertex is left as it
+  /// was.
+  void Get(int& face, int& vertex) const {
+    face = _face;
+    if (!End()) vertex = _vertex->Get();
+  }
 
  private:
   /// Goes to the first vertex of that face, or of the next one that has any.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "PolyThreadMode.h"
@@ -33,9 +34,12 @@ class QOR_EXPORT QORPolyDeviation {
   /// Not owned; null for none. It hears of the inputs at once when they are known.
   HRESULT SetObserver(QORPolyDeviationObserver* observer);
 
-  /// The surface is that of a body's tree, moved by the placement. E_FAIL without points or tree, or when a
-  /// point is not finite.
-  HRESULT Initialize(const QOR3DPointSetKDTree* points, QORBVHTree* surface,
+  /// The surface is that of a body's tree, moved by the placement. E_FAIL without points, without a tree or
+  /// with an empty one, and when a point or the placement is not finite.
+  HRESULT Initialize(const QOR3DPointSetKDTree* points, const QORBVHTree* surface,
+                     const QORMathTransformation* placement = nullptr);
+  /// Only what lies below a node of such a tree, for instance one face.
+  HRESULT Initialize(const QOR3DPointSetKDTree* points, const QORBVHNodeConst* surface,
                      const QORMathTransformation* placement = nullptr);
   /// The position moves the placed surface further, for this run. S_FALSE when no point has a distance.
   HRESULT Run(const QORMathTransformation* position = nullptr, Poly::ThreadMode mode = Poly::AllThreads);
@@ -61,8 +65,9 @@ class QOR_EXPORT QORPolyDeviation {
   QORPolyDeviationObserver* _observer = nullptr;
 
   const QOR3DPointSetKDTree* _points = nullptr;
-  zul::SharedPtr<QORBVHTree> _tree;
-  QORMathTransformation _placement;
+  zul::SharedPtr<const QORBVHTree> _tree;
+  const QORBVHNodeConst* _root = nullptr;  ///< in that tree
+  std::optional<QORMathTransformation> _placement;
   zul::SharedPtr<QORPolyDeviationMap> _map;
   double _minimum = 0, _maximum = 0;
 };

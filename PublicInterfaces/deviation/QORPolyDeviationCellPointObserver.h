@@ -11,19 +11,22 @@
 /// its mesh, on a bar or inside a triangle.
 ///
 /// The questions give S_FALSE for a point without distance and E_FAIL before the first run.
-class QOR_EXPORT QORPolyDeviationCellPointObserver final : public QORPolyDeviationObserver {
+class QOR_EXPORT QORPolyDeviationCellPointObserver : public QORPolyDeviationObserver {
  public:
-  HRESULT GetPolyCellPoint(std::size_t point, QORPolyCellPoint& projection) const;
-  HRESULT GetPolyBody(std::size_t point, zul::SharedPtr<QORPolyBody>& body) const;
+  virtual HRESULT GetPolyCellPoint(std::size_t point, QORPolyCellPoint& projection) const;
+  virtual HRESULT GetPolyBody(std::size_t point, zul::SharedPtr<QORPolyBody>& body) const;
   /// Where the body stands in its tree; the placement of the run comes on top.
-  HRESULT GetPolyBodyPosition(std::size_t point, QORMathTransformation& position) const;
+  virtual HRESULT GetPolyBodyPosition(std::size_t point, QORMathTransformation& position) const;
 
+  /// E_FAIL without points.
   HRESULT AfterInitialize(const QOR3DPointSetKDTree& points, QORPolyDeviationMap& map) override;
-  HRESULT BeforeRun(const QORMathTransformation& placement) override;
-  void Update(std::size_t point, int triangle, const QORBVHNodeConst& leaf) override;
+  HRESULT BeforeRun(const QORMathTransformation* placement) override;
+  void Update(std::size_t point, std::size_t triangle, const QORBVHNodeConst& leaf) override;
   HRESULT Finish() override;
 
  private:
+  HRESULT Locate(const QORMathPoint& projection, std::size_t triangle, const QORBVHNodeConst& leaf,
+                 QORPolyCellPoint& at) const;
   HRESULT Check(std::size_t point) const;
 
   zul::SharedPtr<QORPolyDeviationMap> _map;

@@ -16,17 +16,17 @@ class QOR_EXPORT QORPolyDeviationObserver {
 
   /// The points and the map that every run will fill.
   virtual HRESULT AfterInitialize(const QOR3DPointSetKDTree&, QORPolyDeviationMap&) { return S_OK; }
-  /// Where the surface stands in this run: the placement moves what its tree contains.
-  virtual HRESULT BeforeRun(const QORMathTransformation& placement) {
+  /// What moves the tree's content in this run, or null; the pointer is good until `Finish` has returned.
+  virtual HRESULT BeforeRun(const QORMathTransformation* placement) {
     _placement = placement;
     return S_OK;
   }
-  /// For each point that has a distance, by increasing number: the triangle, by its number in the mesh of its
-  /// face, and the leaf that holds it.
-  virtual void Update(std::size_t point, int triangle, const QORBVHNodeConst& leaf) = 0;
+  /// For each point that has a distance, by increasing number: the leaf that holds its triangle, and which of
+  /// the leaf's triangles it is, from 0, in the order of the leaf's items and of its surface.
+  virtual void Update(std::size_t point, std::size_t triangle, const QORBVHNodeConst& leaf) = 0;
   /// The map is complete.
   virtual HRESULT Finish() { return S_OK; }
 
  protected:
-  QORMathTransformation _placement;
+  const QORMathTransformation* _placement = nullptr;
 };

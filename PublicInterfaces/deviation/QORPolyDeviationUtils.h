@@ -8,7 +8,8 @@ class QORSoftwareConfiguration;
 struct QOR_EXPORT QORPolyDeviationUtils {
   enum Level {
     Plain = 0,
-    TolerantBoundarySnap = 1  ///< projections close to an edge or a corner of a triangle are put there
+    /// Projections within 10,000 length epsilons of an edge or a corner of their triangle are put there.
+    TolerantBoundarySnap = 1
   };
   /// The level of a configuration, or of the environment variable QORPolyDeviationUtils_Level when that is 1.
   static Level GetDeviationLevel(const QORSoftwareConfiguration* configuration);

@@ -13,7 +13,7 @@ class QOR_EXPORT QORIPolySetMeasureBetween {
  public:
   enum MeasureMode {
     EveryPair = 0,  ///< each pair gets its value
-    BestCouple = 1  ///< only the best pair counts, and only pairs that might be it are measured
+    BestCouple = 1  ///< only the best pair counts, and of two scenes only pairs that might be it are measured
   };
 
   virtual ~QORIPolySetMeasureBetween() = default;
@@ -24,7 +24,9 @@ class QOR_EXPORT QORIPolySetMeasureBetween {
   virtual HRESULT SetFirstOperand(QORBVHTreeSet* set) = 0;
   virtual HRESULT SetSecondOperand(QORBVHTreeSet* set) = 0;
   /// Filters stay the caller's, too; each sees the object of the first scene first.
-  virtual void AddInputCoupleFilter(QORIPolyInterfInputCoupleFilter* filter) { _filters.push_back(filter); }
+  virtual void AddInputCoupleFilter(QORIPolyInterfInputCoupleFilter* filter) {
+    if (filter) _filters.push_back(filter);
+  }
   virtual void RemoveInputCoupleFilter(QORIPolyInterfInputCoupleFilter* filter) {
     std::erase(_filters, filter);
   }
@@ -32,8 +34,8 @@ class QOR_EXPORT QORIPolySetMeasureBetween {
   virtual void Reboot() = 0;
 
   virtual HRESULT Run() = 0;
-  /// Of two objects, with the point on each, in the world. E_FAIL, and the value -1, when they were never
-  /// measured.
+  /// Of two objects, with the point on each, in the world. E_FAIL, and the value -1, when they are left out
+  /// by a filter or were not measured as they stood in the last run.
   virtual HRESULT GetResultData(int firstId, int secondId, double& value, QORMathPoint& first,
                                 QORMathPoint& second) const = 0;
   /// Of the best pair. E_FAIL when there is none.

@@ -1,54 +1,61 @@
 #pragma once
 
-#include "QORBVHTree.h"
-#include "QORMathTransformation.h"
+#include <optional>
+
 #include "QORPolyBVHMeasureBetween.h"
 
 /// The angle between two straight edges, two flat faces, or one of each, given by the trees over bodies that
 /// have no other face or edge.
 ///
 /// Two lines that cross make four angles, and so do two planes. The selection points tell which one is meant:
-/// each chooses the side of its line or plane on which it lies.
-class QOR_EXPORT QORPolyBVHAngle {
+/// each lies on its line or plane, in the frame of its tree, and chooses its side. Between what is parallel
+/// the angle is 0.
+class QOR_EXPORT QORPolyBVHAngle final : public QORPolyBVHMeasureBetween {
  public:
   explicit QORPolyBVHAngle(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : _tolerance(tolerance) {}
+      : QORPolyBVHMeasureBetween(tolerance) {}
 
-  /// A selection point stands where it would on the body before that is put into its position. E_INVALIDARG,
-  /// and the operand stays as it was, for a tree that is missing or names several faces or edges.
+  /// E_INVALIDARG for a tree that is missing or does not name exactly one face or edge. In the second case
+  /// the operand loses its selection point, so that no run measures the old one by mistake.
   HRESULT SetOperands(QORBVHTree* first, const QORMathPoint& pointOnFirst, QORBVHTree* second,
                       const QORMathPoint& pointOnSecond,
                       const QORMathTransformation* positionOfFirst = nullptr,
                       const QORMathTransformation* positionOfSecond = nullptr);
   HRESULT SetFirstOperand(QORBVHTree* tree, const QORMathPoint& point,
-                          const QORMathTransformation* position = nullptr) {
-    return Set(_first, tree, point, position);
-  }
+                          const QORMathTransformation* position = nullptr);
   HRESULT SetSecondOperand(QORBVHTree* tree, const QORMathPoint& point,
-                           const QORMathTransformation* position = nullptr) {
-    return Set(_second, tree, point, position);
-  }
-  void SetFirstSelectionPoint(const QORMathPoint& point) { _first.point = point; }
-  void SetSecondSelectionPoint(const QORMathPoint& point) { _second.point = point; }
+                           const QORMathTransformation* position = nullptr);
+  // These keep the selection points.
+  using QORPolyBVHMeasureBetween::SetFirstOperand;
+  using QORPolyBVHMeasureBetween::SetOperands;
+  using QORPolyBVHMeasureBetween::SetSecondOperand;
 
-  /// E_FAIL when an operand is missing; E_INVALIDARG when one is not straight or not flat.
-  HRESULT Run();
+  void SetSelectionPoints(const QORMathPoint& first, const QORMathPoint& second) {
+    _pointOnFirst = first, _pointOnSecond = second;
+  }
+  void SetFirstSelectionPoint(const QORMathPoint& point) { _pointOnFirst = point; }
+  void SetSecondSelectionPoint(const QORMathPoint& point) { _pointOnSecond = point; }
+
+  using QORPolyBVHMeasureBetween::Run;
+  /// E_FAIL without both selection points. E_INVALIDARG when one is not finite, or when an operand is
+  /// missing, not straight (within 1.8 degrees) or not flat (within the resolution).
+  HRESULT Run() override;
+  /// The selection points stay.
+  void Reboot() override;
+  void Reboot(bool forgetsSelectionPoints);
+
   /// From 0 to pi, or to 180 degrees; -1 without result.
   double GetAngle(bool inRadians) const;
-  /// In radians, with the selection points. E_FAIL without result.
-  HRESULT GetResult(double& angle, QORMathPoint& first, QORMathPoint& second) const;
-  void Reboot();
+  /// In radians, with the selection points and NoDistance. E_FAIL without result.
+  HRESULT GetResult(double& angle, QORMathPoint& first, QORMathPoint& second,
+                    DistanceType& type) const override;
+  /// There are none: null with S_FALSE, and with E_FAIL without result.
+  HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
+                                zul::SharedPtr<QORCellId>& second) const override;
+  /// Anything is, as long as there is no angle; then the smaller value.
+  bool BetterMeasure(double a, double b) const override { return _angle < 0 || a < b; }
 
  private:
-  struct Operand {
-    zul::SharedPtr<QORBVHTree> tree;
-    QORMathPoint point;
-    QORMathTransformation position;
-  };
-  HRESULT Set(Operand& operand, QORBVHTree* tree, const QORMathPoint& point,
-              const QORMathTransformation* position);
-
-  QORTolerance _tolerance;
-  Operand _first, _second;
+  std::optional<QORMathPoint> _pointOnFirst, _pointOnSecond;
   double _angle = -1;
 };

@@ -1,17 +1,18 @@
 #pragma once
 
-#include "QORPolyBVHMeasureBetween.h"
+#include "QORPolyBVHDistanceBetween.h"
 
 /// How far the first body can travel along a direction before it touches the second, squared. There is no
-/// such distance when it never does.
-class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHMeasureBetween {
+/// such distance when it never does: the value is -1 then, and the questions answer S_FALSE. Elements touch
+/// when they pass within the length epsilon.
+class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHDistanceBetween {
  public:
   explicit QORPolyBVHDirectionalMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : QORPolyBVHMeasureBetween(Smallest, tolerance) {}
+      : QORPolyBVHDistanceBetween(Smallest, -1, tolerance) {}
 
-  /// In the world, of any length. Without one, only bodies that touch already have a distance.
+  /// In the world, of any length. Without one, or with one that is not finite, nothing is found.
   void SetDirection(const QORMathVector& direction) { _direction = direction; }
-  using QORPolyBVHMeasureBetween::Run;
+  using QORPolyBVHDistanceBetween::Run;
   HRESULT Run(const QORMathVector& direction) {
     SetDirection(direction);
     return Run();
@@ -23,14 +24,15 @@ class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHM
     return Run(first, second, positionOfFirst, positionOfSecond);
   }
   bool HasDistance() const { return HasResult(); }
-  double GetSquareMinimalDistance() const { return GetValue(); }  ///< -1 when there is none
+  double GetSquareMinimalDistance() const { return GetSquareDistance(); }  ///< -1 when there is none
 
   /// Open curves of the operand go on straight beyond their ends, and its flat faces are planes.
-  void SetInfiniteGeometry1(bool isInfinite) { _first.isInfinite = isInfinite; }
-  void SetInfiniteGeometry2(bool isInfinite) { _second.isInfinite = isInfinite; }
+  void SetInfiniteGeometry1(bool isInfinite) { _isFirstInfinite = isInfinite; }
+  void SetInfiniteGeometry2(bool isInfinite) { _isSecondInfinite = isInfinite; }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld) const override;
+  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                        bool isReversed) const override;
 
   QORMathVector _direction;
 };

@@ -1,15 +1,17 @@
 #pragma once
 
-#include "QORPolyBVHMeasureBetween.h"
+#include "QORPolyBVHDistanceBetween.h"
 
-/// The largest squared distance between a point of the first body and a point of the second.
-class QOR_EXPORT QORPolyBVHMaximalDistance final : public QORPolyBVHMeasureBetween {
+/// The largest squared distance between a point of the first body and a point of the second. As long as
+/// nothing was found the value is 0, with S_OK and the type NoDistance.
+class QOR_EXPORT QORPolyBVHMaximalDistance final : public QORPolyBVHDistanceBetween {
  public:
   explicit QORPolyBVHMaximalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : QORPolyBVHMeasureBetween(Largest, tolerance) {}
+      : QORPolyBVHDistanceBetween(Largest, 0, tolerance) {}
 
-  double GetSquareMaximalDistance() const { return GetValue(); }  ///< -1 when there is none
+  double GetSquareMaximalDistance() const { return GetSquareDistance(); }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld) const override;
+  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                        bool isReversed) const override;
 };

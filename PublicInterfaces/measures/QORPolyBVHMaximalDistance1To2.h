@@ -1,23 +1,26 @@
 #pragma once
 
-#include "QORPolyBVHMeasureBetween.h"
+#include "QORPolyBVHDistanceBetween.h"
 
 /// The largest squared distance by which an element of the second body strays from an element of the first:
 /// over all pairs of elements, how far the farthest point of the second one is from the whole first one.
 ///
-/// With a single line or plane as the first operand, infinite if told so, it is how far the second body gets
-/// from it. Exchanging the operands gives another value.
-class QOR_EXPORT QORPolyBVHMaximalDistance1To2 final : public QORPolyBVHMeasureBetween {
+/// With a single bar or a flat face as the first operand, and that infinite, it is how far the second body
+/// gets from the line or plane. Exchanging the operands gives another value. As long as nothing was found the
+/// value is -1, and the questions answer S_FALSE.
+class QOR_EXPORT QORPolyBVHMaximalDistance1To2 final : public QORPolyBVHDistanceBetween {
  public:
   explicit QORPolyBVHMaximalDistance1To2(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : QORPolyBVHMeasureBetween(Largest, tolerance) {}
+      : QORPolyBVHDistanceBetween(Largest, -1, tolerance) {}
 
   bool HasDistance() const { return HasResult(); }
-  double GetSquareMaximalDistance() const { return GetValue(); }  ///< -1 when there is none
+  double GetSquareMaximalDistance() const { return GetSquareDistance(); }  ///< -1 when there is none
 
   /// Its open curves go on straight beyond their ends, and its flat faces are planes.
-  void SetFirstOperandInfinite(bool isInfinite) { _first.isInfinite = isInfinite; }
+  void SetFirstOperandInfinite(bool isInfinite) { _isFirstInfinite = isInfinite; }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld) const override;
+  bool IsReversible() const override { return false; }
+  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                        bool isReversed) const override;
 };

@@ -1,22 +1,20 @@
 #pragma once
 
-#include <memory>
-
 #include "QORBVHTree.h"
 #include "QORIPolyPoint.h"
 #include "QORMathTransformation.h"
+#include "QORPolyBVHMeasureBetweenObserver.h"
 #include "QORPolyCellId.h"
 #include "QORSharedPtr.h"
 #include "QORTolerance.h"
 
-class MeasureGoal;
-struct BestPair;
+class QORSoftwareConfiguration;
 
-/// A measure between the elements (triangles, bars of edges, or vertices) of two bodies, each given by its
-/// tree and a position. The measures that derive from it say what they look for.
+/// A measure between two bodies, each given by its tree and a position: one of the distances, or the angle.
 ///
-/// All values are squared distances. Set the operands, run, read the result; it stays until an operand is set
-/// or `Reboot` is called. The bodies must not be edited as long as their trees are used.
+/// Set the operands, run, read the result; it stays until an operand is set or `Reboot` is called. The bodies
+/// must not be edited as long as their trees are used. A measure serves one thread at a time; any number of
+/// measures may share a tree.
 class QOR_EXPORT QORPolyBVHMeasureBetween {
  public:
   /// Between which kinds of elements a distance was found, the first operand's first.
@@ -33,64 +31,65 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
     SurfaceSurface = 32
   };
 
-  virtual ~QORPolyBVHMeasureBetween();
-  QORPolyBVHMeasureBetween(const QORPolyBVHMeasureBetween&) = delete;
-  QORPolyBVHMeasureBetween& operator=(const QORPolyBVHMeasureBetween&) = delete;
+  virtual ~QORPolyBVHMeasureBetween() = default;
 
-  /// Without a position the body stands as its tree does. E_INVALIDARG, and nothing changes, without a tree.
+  /// Without a position the body stands as its tree does. Each of these does a `Reboot` that the other
+  /// operand survives. E_INVALIDARG, and nothing changes, without a tree or when a position is not finite.
   HRESULT SetOperands(QORBVHTree* first, QORBVHTree* second,
                       const QORMathTransformation* positionOfFirst = nullptr,
                       const QORMathTransformation* positionOfSecond = nullptr);
   HRESULT SetFirstOperand(QORBVHTree* tree, const QORMathTransformation* position = nullptr);
   HRESULT SetSecondOperand(QORBVHTree* tree, const QORMathTransformation* position = nullptr);
-  /// Only what is at least as good as this value is looked for: the next run is quicker and may find nothing.
-  /// Forgotten when an operand is set.
+  /// Only what is at least as good as this value is looked for: the next runs are quicker and may find
+  /// nothing. A value that is not above 0 is none.
   void ForceInitCeilingMeasure(double value) { _ceiling = value; }
 
-  HRESULT Run(QORBVHTree* first, QORBVHTree* second, const QORMathTransformation* positionOfFirst = nullptr,
-              const QORMathTransformation* positionOfSecond = nullptr);
-  /// S_OK as well when there is nothing to be found. E_FAIL when an operand is missing or empty.
-  virtual HRESULT Run();
-
-  /// The points lie on the two bodies in their positions. S_FALSE, and the value -1, when the last run found
-  /// nothing.
-  HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second, DistanceType& type) const;
-  /// The faces, edges or vertices on which they lie.
-  HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first, zul::SharedPtr<QORCellId>& second) const;
-  /// The points as places on the bodies' surfaces and curves. Their positions are those in the bodies, before
-  /// these are moved. Null on a line or plane without end.
-  HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
-                              zul::SharedPtr<QORIPolyPoint>& second) const;
-
-  /// Whether a value is at least as good as another one.
-  bool BetterMeasure(double a, double b) const { return _sign * a <= _sign * b; }
+  /// Decides about ties in trees that mix points, curves and surfaces. From the level
+  /// QORZULVersionLevel_MeasureBetween_QSortOptim_CellConvergence on, a run goes on looking for simpler
+  /// elements (points before curves before surfaces) that are as good but for rounding. With null, it does
+  /// when the environment variable MeasureBetween_ForceQSortOptimization is set.
+  void SetSoftwareConfiguration(const QORSoftwareConfiguration* configuration);
+  /// Not owned; null for none. E_FAIL when there is one already.
+  HRESULT SetObserver(QORPolyBVHMeasureBetweenObserver* observer);
+  QORPolyBVHMeasureBetweenObserver* GetObserver() const { return _observer; }
   const QORTolerance& GetTol() const { return _tolerance; }
+
+  /// Sets the operands and runs.
+  virtual HRESULT Run(QORBVHTree* first, QORBVHTree* second,
+                      const QORMathTransformation* positionOfFirst = nullptr,
+                      const QORMathTransformation* positionOfSecond = nullptr);
+  virtual HRESULT Run() = 0;
   /// Forgets operands, ceiling and result.
-  void Reboot();
+  virtual void Reboot();
+
+  /// The value, and a point for each operand.
+  virtual HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
+                            DistanceType& type) const = 0;
+  /// The faces, edges or vertices on which the points lie.
+  virtual HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
+                                        zul::SharedPtr<QORCellId>& second) const = 0;
+  /// The points as places on the bodies' surfaces and curves. Null and S_FALSE for a measure that has none.
+  virtual HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
+                                      zul::SharedPtr<QORIPolyPoint>& second) const;
+  /// Whether a value is at least as good as another one.
+  virtual bool BetterMeasure(double a, double b) const = 0;
 
  protected:
-  enum Wanted { Smallest = 1, Largest = -1 };
-  QORPolyBVHMeasureBetween(Wanted wanted, const QORTolerance& tolerance);
+  explicit QORPolyBVHMeasureBetween(const QORTolerance& tolerance) : _tolerance(tolerance) {}
+  QORPolyBVHMeasureBetween(const QORPolyBVHMeasureBetween&) = default;
+  QORPolyBVHMeasureBetween& operator=(const QORPolyBVHMeasureBetween&) = default;
 
   struct Operand {
     zul::SharedPtr<QORBVHTree> tree;
     QORMathTransformation position;
-    bool isInfinite = false;  ///< its curves go on beyond their ends, and its flat faces are planes
   };
   Operand _first, _second;
-
-  bool HasResult() const;
-  double GetValue() const;  ///< -1 without result
+  double _ceiling = -1;  ///< not above 0: none
+  bool _convergesOnCells = false;
 
  private:
-  friend class QORPolySetMeasureBetween;
-  /// For elements in a frame to which `fromWorld` leads.
-  virtual std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld) const = 0;
-  HRESULT Set(Operand& operand, QORBVHTree* tree, const QORMathTransformation* position);
+  void Replace(Operand first, Operand second);
 
-  int _sign;  ///< times a value gives its cost
   QORTolerance _tolerance;
-  double _ceiling = -1;  ///< not above 0: none
-  std::unique_ptr<BestPair> _result;
-  QORMathTransformation _resultToWorld;
+  QORPolyBVHMeasureBetweenObserver* _observer = nullptr;
 };

@@ -1,29 +1,34 @@
 #pragma once
 
+#include "QORPolyBVHDistanceBetween.h"
 #include "QORPolyBVHMinimalDistanceObserver.h"
 
 /// The smallest squared distance between two bodies. Only their surfaces, or their edges, count: a body
-/// inside another one does not touch it.
-class QOR_EXPORT QORPolyBVHMinimalDistance final : public QORPolyBVHMeasureBetween {
+/// inside another one does not touch it. As long as nothing was found the value is the infinite one of the
+/// tolerance, with S_OK and the type NoDistance.
+class QOR_EXPORT QORPolyBVHMinimalDistance final : public QORPolyBVHDistanceBetween {
  public:
   explicit QORPolyBVHMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : QORPolyBVHMeasureBetween(Smallest, tolerance) {}
+      : QORPolyBVHDistanceBetween(Smallest, tolerance.GetInfinite(), tolerance) {}
 
-  using QORPolyBVHMeasureBetween::Run;
+  using QORPolyBVHDistanceBetween::Run;
   HRESULT Run() override;
-  double GetSquareMinimalDistance() const { return GetValue(); }  ///< -1 when there is none
+  void Reboot() override;
+  double GetSquareMinimalDistance() const { return GetSquareDistance(); }
 
   /// Open curves of the operand go on straight beyond their ends, and its flat faces are planes.
-  void SetInfiniteGeometry1(bool isInfinite) { _first.isInfinite = isInfinite; }
-  void SetInfiniteGeometry2(bool isInfinite) { _second.isInfinite = isInfinite; }
+  void SetInfiniteGeometry1(bool isInfinite) { _isFirstInfinite = isInfinite; }
+  void SetInfiniteGeometry2(bool isInfinite) { _isSecondInfinite = isInfinite; }
 
+  /// The measure owns it until the next `Reboot`: set it after the operands.
   void SetObserver(std::unique_ptr<QORPolyBVHMinimalDistanceObserver> observer) {
     _observer = std::move(observer);
   }
   QORPolyBVHMinimalDistanceObserver* GetObserver() const { return _observer.get(); }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld) const override;
+  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                        bool isReversed) const override;
 
   std::unique_ptr<QORPolyBVHMinimalDistanceObserver> _observer;
 };

@@ -11,7 +11,7 @@ class QOR_EXPORT QORPolyBVHMinimalDistanceObserver {
                          QORBVHTree* first, QORBVHTree* second, const QORMathTransformation& positionOfFirst,
                          const QORMathTransformation& positionOfSecond) = 0;
   virtual void BeginRun() = 0;
-  /// Without success there is no distance.
+  /// Without success the run has failed.
   virtual void SetResult(bool success, double squareDistance, const QORMathPoint& first,
                          const QORMathPoint& second, QORPolyBVHMeasureBetween::DistanceType type) = 0;
   virtual void EndRun() = 0;

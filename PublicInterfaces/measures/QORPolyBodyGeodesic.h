@@ -7,22 +7,28 @@
 #include "QORSharedPtr.h"
 
 class GeodesicMeshGraph;
+class GeodesicPath;
 class GeodesicSearch;
+class GeodesicShortcut;
 class QORPolyBody;
 class QORPolyCellPoint;
 class QORTolerance;
 
-/// Finds short ways over the surface of a body, across its triangles from face to face.
+/// Finds shortest ways over the surface of a body, across its triangles from face to face.
 ///
-/// A way found is locally shortest: no small change makes it shorter. Where a surface can be passed on
-/// several sides it is not always the shortest of all. The body is read once, by the constructor, so that
+/// A way that crosses up to about a hundred triangles is the shortest of all. A longer one is locally
+/// shortest: no small change makes it shorter, but now and then it passes a hill on the side that is a little
+/// longer. The way back is the same way. With the environment variable PolyGeodesic_SkipRefinement set when
+/// the library is loaded, ways stay as they are first found.
+///
+/// The body is read once, by the constructor, so that
 /// many ways can be asked for quickly; it may not be edited meanwhile. One thread at a time.
 class QOR_EXPORT QORPolyBodyGeodesic {
  public:
   /// How the first way is found, which is then pulled tight.
-  enum InitialPathMethod {
+  enum InitialPathMethod : int {
     DijkstraMethod = 0,     ///< along the sides of the triangles
-    ImprovedFMMMethod = 1,  ///< also across them: takes longer and more often passes on the shorter side
+    ImprovedFMMMethod = 1,  ///< also across them: quicker for long ways over fine meshes
   };
 
   /// Points of the way that come closer to a vertex than the resolution of the tolerance are put on it. The
@@ -44,9 +50,12 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   zul::SharedPtr<QORPolyBody> GetGeodesicCurves() const;
 
  private:
+  void Shorten(GeodesicPath& path);
+
   InitialPathMethod _method = DijkstraMethod;
   zul::SharedPtr<QORPolyBody> _body, _result;
   const QORTolerance* _tolerance;
-  std::unique_ptr<GeodesicMeshGraph> _graph;  ///< null without a body that can be walked on
-  std::unique_ptr<GeodesicSearch> _search;    ///< on the graph
+  std::unique_ptr<GeodesicMeshGraph> _graph;    ///< null without a body that can be walked on
+  std::unique_ptr<GeodesicSearch> _search;      ///< on the graph
+  std::unique_ptr<GeodesicShortcut> _shortcut;  ///< on it as well
 };

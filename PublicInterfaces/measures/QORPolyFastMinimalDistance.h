@@ -2,11 +2,14 @@
 
 #include "QORPolyBVHMinimalDistance.h"
 
-/// The smallest distance between the triangles of two bodies, as a length.
+/// The smallest distance between the triangles of two bodies, as a length. Edges and vertices in the trees do
+/// not count. Operands and codes are those of QORPolyBVHMinimalDistance.
 class QOR_EXPORT QORPolyFastMinimalDistance {
  public:
   explicit QORPolyFastMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : _measure(tolerance) {}
+      : _measure(tolerance) {
+    _measure._readsOnlyTriangles = true;
+  }
 
   HRESULT SetFirstOperand(QORBVHTree* tree, const QORMathTransformation* position = nullptr) {
     return _measure.SetFirstOperand(tree, position);
@@ -15,11 +18,11 @@ class QOR_EXPORT QORPolyFastMinimalDistance {
     return _measure.SetSecondOperand(tree, position);
   }
   void Reboot() { _measure.Reboot(); }
-  /// Only what is not farther than this is looked for. Forgotten when an operand is set.
-  void ForceInitCeilingMeasure(double distance) { _measure.ForceInitCeilingMeasure(distance * distance); }
+  /// Only what is closer than this is looked for. Forgotten when an operand is set.
+  void ForceInitCeilingMeasure(double distance);
 
   HRESULT Run() { return _measure.Run(); }
-  /// S_FALSE, and the distance -1, when nothing was found; edges do not count.
+  /// S_FALSE, and the distance -1, when nothing was found.
   HRESULT GetResult(double& distance, QORMathPoint& first, QORMathPoint& second) const;
   const QORTolerance& GetTol() const { return _measure.GetTol(); }
 

@@ -3,19 +3,19 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <unordered_map>
 
-#include "QORBVHTreeSetObserver.h"
 #include "QORIPolySetMeasureBetween.h"
-#include "QORPolyBVHMeasureBetween.h"
+#include "QORPolyBVHDistanceBetween.h"
+
+class BVHMeasureBetweenLocal_TreeSetObserver;
 
 /// Measures all active objects of one scene against those of another, or against each other when there is no
-/// second scene. Values are squared distances.
+/// second scene. Values are squared distances; a pair that never meets along the direction has the value -1.
 ///
 /// It listens to the scenes: a second run measures only pairs with an object that has changed.
 class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetween {
  public:
-  enum MeasureType { Minimal = 0, DirectionalMinimal = 1, Maximal = 2, Maximal1To2 = 3 };
+  enum MeasureType : int { Minimal = 0, DirectionalMinimal = 1, Maximal = 2, Maximal1To2 = 3 };
 
   explicit QORPolySetMeasureBetween(MeasureType type,
                                     const QORTolerance& tolerance = QORGetDefaultTolerance());
@@ -27,9 +27,12 @@ class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetwe
   void SetDirection(const QORMathVector& direction);
 
   HRESULT SetFirstOperand(QORBVHTreeSet* set) override;
+  /// If it is the first scene again, each object is measured against itself as well, and a filter leaves a
+  /// pair out only when it does so in both orders.
   HRESULT SetSecondOperand(QORBVHTreeSet* set) override;
   void Reboot() override;
 
+  /// E_FAIL without first scene, when that is empty, and for an unknown type.
   HRESULT Run() override;
   HRESULT GetResultData(int firstId, int secondId, double& value, QORMathPoint& first,
                         QORMathPoint& second) const override;
@@ -37,42 +40,29 @@ class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetwe
                         QORMathPoint& second) const override;
 
  private:
-  /// One of the scenes, and how often each of its objects has changed.
-  class Operand final : public QORBVHTreeSetObserver {
-   public:
-    ~Operand() override { Set(nullptr); }
-    void Set(QORBVHTreeSet* set);
-    QORBVHTreeSet* Get() const { return _set; }
-    void OnObjectChanged(int id) override { ++_changes[id]; }
-    int GetNbChanges(int id) const;
-
-   private:
-    QORBVHTreeSet* _set = nullptr;
-    std::unordered_map<int, int> _changes;
-  };
+  using Scene = BVHMeasureBetweenLocal_TreeSetObserver;
   using Ids = std::pair<int, int>;
-  struct Result {
-    double value;  ///< -1: the two have no such distance
+  struct BVHMeasureBetweenLocal_PairCell {
+    double value;
     QORMathPoint first, second;
-    Ids changes;  ///< of the two objects when they were measured
   };
 
-  bool IsAlone() const { return !_second.Get() || _second.Get() == _first.Get(); }
-  const Operand& GetSecond() const { return IsAlone() ? _first : _second; }
-  /// Whether the two active objects are to be measured.
-  bool IsWanted(const Ids& ids) const;
-  bool IsFiltered(const Ids& ids) const;
+  Scene& GetSecond() const { return _second ? *_second : *_first; }
+  /// Within one scene a pair is measured once, unless it matters which object comes first.
+  bool IsMirrored() const { return !_second && (_type == Minimal || _type == Maximal); }
+  /// True: the pair is left out.
+  bool Filter(const Ids& ids) const;
+  void DropStaleCells();
   HRESULT RunEveryPair();
-  HRESULT RunBestCouple();
-  /// Keeps the result, and makes it the best one if it is. With a ceiling, only what beats the best is looked
-  /// for.
-  HRESULT Measure(const Ids& ids, const QORBVHNodeConst& first, const QORBVHNodeConst& second,
-                  bool withCeiling);
-  void ForgetResults();
+  HRESULT RunBestMode();
+  /// Measures two objects unless their result is known, and makes it the best one if it is. With a ceiling,
+  /// only what can beat the best is looked for.
+  HRESULT Measure(const QORBVHNodeConst& first, const QORBVHNodeConst& second, bool withCeiling);
+  void RebootResults();
 
   MeasureType _type;
-  std::unique_ptr<QORPolyBVHMeasureBetween> _measure;
-  Operand _first, _second;
-  std::map<Ids, Result> _results;
+  std::unique_ptr<QORPolyBVHDistanceBetween> _measure;
+  std::unique_ptr<Scene> _first, _second;
+  std::map<Ids, BVHMeasureBetweenLocal_PairCell> _cells;  ///< only of pairs that were measured
   std::optional<Ids> _best;
 };

@@ -2,31 +2,48 @@
 
 #include "QORPolyBodyBVHTreeBuilder.h"
 
+using DataSet = GenericDistanceMinOper_DataSet;
+
+DataSet* QORPolyBodyDistanceMin::BuildDetachedDataSet(QORPolyBody* body) {
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body);
+  return tree && tree->GetRoot() ? new DataSet(tree) : nullptr;
+}
+
 HRESULT QORPolyBodyDistanceMin::Initialize(QORPolyBody* first, QORPolyBody* second) {
-  if (_isInitialized) return E_FAIL;
-  const auto treeOfFirst = QORPolyBodyBVHTreeBuilder().Run(first),
-             treeOfSecond = QORPolyBodyBVHTreeBuilder().Run(second);
-  for (const auto& tree : {treeOfFirst, treeOfSecond})
-    if (!tree || !tree->GetRoot()) return E_FAIL;
-  _measure.SetFirstOperand(treeOfFirst.get());
-  _measure.SetSecondOperand(treeOfSecond.get());
-  _isInitialized = true;
+  if (_hasDataSets) return E_FAIL;
+  const auto ofFirst = zul::SharedPtr<DataSet>::Attach(BuildDetachedDataSet(first));
+  const auto ofSecond = zul::SharedPtr<DataSet>::Attach(BuildDetachedDataSet(second));
+  return AttachDataSets(ofFirst.get(), ofSecond.get());
+}
+
+HRESULT QORPolyBodyDistanceMin::AttachDataSets(const DataSet* first, const DataSet* second) {
+  if (_hasDataSets || !first || !second) return E_FAIL;
+  _measure.SetFirstOperand(first->_tree.get());
+  _measure.SetSecondOperand(second->_tree.get());
+  _hasDataSets = true;
   return S_OK;
 }
 
-void QORPolyBodyDistanceMin::Reboot() {
+void QORPolyBodyDistanceMin::DetachDataSets() {
   _measure.Reboot();
-  _isInitialized = false;
+  _hasDataSets = false;
 }
 
-double QORPolyBodyDistanceMin::GetMinimalDistance() const {
-  double distance;
-  QORMathPoint first, second;
-  GetResults(distance, first, second);
-  return distance;
+HRESULT QORPolyBodyDistanceMin::Run() {
+  if (const HRESULT result = _measure.Run(); FAILED(result)) return result;
+  return _measure.GetResult(_distance, _onFirst, _onSecond) == S_OK ? S_OK : E_FAIL;
+}
+
+void QORPolyBodyDistanceMin::Reboot() {
+  DetachDataSets();
+  _distance = QORGetDefaultTolerance().GetInfinite();
+  _onFirst = _onSecond = {};
 }
 
 HRESULT QORPolyBodyDistanceMin::GetResults(double& distance, QORMathPoint& first,
                                            QORMathPoint& second) const {
-  return _measure.GetResult(distance, first, second) == S_OK ? S_OK : E_FAIL;
+  distance = _distance;
+  if (_distance < 0) return E_FAIL;
+  first = _onFirst, second = _onSecond;
+  return S_OK;
 }

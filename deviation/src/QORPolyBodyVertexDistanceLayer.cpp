@@ -1,9 +1,12 @@
 #include "QORPolyBodyVertexDistanceLayer.h"
 
 #include <algorithm>
+#include <cmath>
+#include <utility>
 
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyVertexDistanceLayerIterator.h"
+#include "QORPolyLocalBisectionRefineOper.h"
 #include "QORPolyVertexArrayLayer.h"
 
 namespace {
@@ -24,42 +27,13 @@ bool CanRefine(const QORPolyBody& body, double longest) {
   return count <= MostTriangles;
 }
 
-/// Halves all bars of a mesh that are longer. The longest go first: then all new bars are clearly shorter
-/// than the longest old one, and it comes to an end.
-bool HalveBars(QORIPolyMesh& mesh, double longest) {
-  struct Bar {
-    double length;
-    int a, b;
-    auto operator<=>(const Bar&) const = default;
-  };
-  std::vector<Bar> bars;
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    int v[3];
-    QORMathPoint p[3];
-    mesh.GetTriangle(triangle, v);
-    mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]);
-    for (int k = 0; k < 3; ++k) {
-      const int next = (k + 1) % 3;
-      if (const double length = p[k].DistanceTo(p[next]); length > longest)
-        bars.push_back({length, std::min(v[k], v[next]), std::max(v[k], v[next])});
-    }
-  }
-  std::sort(bars.rbegin(), bars.rend());
-  bars.erase(std::unique(bars.begin(), bars.end()), bars.end());
-  bool hasHalved = false;
-  for (const Bar& bar : bars) {
-    int middle;
-    hasHalved |= SUCCEEDED(mesh.SplitBar(bar.a, bar.b, middle));
-  }
-  return hasHalved;
-}
-
 /// Faces beside a bar are cut together, so that an edge may get new bars from the next face.
 void Refine(const QORPolyBody& body, double longest) {
   for (bool hasHalved = true; hasHalved;) {
     hasHalved = false;
     for (const QORPolyFace* face : body.GetFaces())
-      if (face->GetMesh()) hasHalved |= HalveBars(*face->GetMesh(), longest);
+      if (face->GetMesh())
+        hasHalved |= QORPolyLocalBisectionRefineOper(*face->GetMesh(), longest).Run() == S_OK;
   }
 }
 
@@ -81,8 +55,9 @@ QORPolyBodyVertexDistanceLayer::~QORPolyBodyVertexDistanceLayer() = default;
 
 const QORPolyBodyVertexDistanceLayer::Record* QORPolyBodyVertexDistanceLayer::Find(int face,
                                                                                    int vertex) const {
-  if (face < 1 || face > static_cast<int>(_records.size())) return nullptr;
-  const QORIPolyMesh* const mesh = _body->GetFace(face)->GetMesh();
+  // The copy is within the caller's reach, and may have been edited.
+  if (face < 1 || face > std::ssize(_records) || vertex > std::ssize(_records[face - 1])) return nullptr;
+  const QORIPolyMesh* const mesh = _body->GetFace(face) ? _body->GetFace(face)->GetMesh() : nullptr;
   return mesh && mesh->IsVertex(vertex) ? &_records[face - 1][vertex - 1] : nullptr;
 }
 QORPolyBodyVertexDistanceLayer::Record* QORPolyBodyVertexDistanceLayer::Find(int face, int vertex) {
@@ -168,9 +143,9 @@ HRESULT QORPolyBodyVertexDistanceLayer::ExportToTextureCoordLayer() const {
     QORIPolyMesh* const mesh = each->GetMesh();
     if (!mesh) return E_FAIL;
     if (!mesh->GetVertexTextureCoordLayer())
-      mesh->AddLayer(
-          zul::MakeShared<QORPolyVertexArrayLayer<QORMathPoint2D>>(Poly::LayerClass::VertexTextureCoord)
-              .get());
+      mesh->AddLayer(zul::MakeShared<QORPolyVertexArrayLayer<QORMathPoint2D>>(
+                         Poly::LayerClass::VertexTextureCoord, Poly::DefaultTextureCoordSet)
+                         .get());
   }
   HRESULT result = S_OK;
   for (walk.Begin(); !walk.End(); walk.Next()) {

@@ -1,23 +1,26 @@
 #include "QORPolyDeviationCellPointObserver.h"
 
 #include <cmath>
-#include <limits>
 
-#include "QORBVHNodeConst.h"
-#include "QORIPolyMesh.h"
-#include "QORPolyBVHAttribute.h"
+#include "MakeMeshPoint.h"
 #include "QORPolyMathGeoDistanceUtil.h"
-#include "QORPolySqDistanceMin.h"
-#include "QORTolerance.h"
+#include "TreeContent.h"
+
+namespace {
+
+/// More than the error of a few transformations of a point, relative to its coordinates.
+constexpr double Rounding = 1e-14;
+
+}  // namespace
 
 HRESULT QORPolyDeviationCellPointObserver::AfterInitialize(const QOR3DPointSetKDTree&,
                                                            QORPolyDeviationMap& map) {
   _map = &map;
   _projections.clear();
-  return S_OK;
+  return map.GetNbPoints() > 0 ? S_OK : E_FAIL;
 }
 
-HRESULT QORPolyDeviationCellPointObserver::BeforeRun(const QORMathTransformation& placement) {
+HRESULT QORPolyDeviationCellPointObserver::BeforeRun(const QORMathTransformation* placement) {
   if (!_map) return E_FAIL;
   _projections.assign(_map->GetNbPoints(), {});
   _body.Reset();
@@ -26,47 +29,45 @@ HRESULT QORPolyDeviationCellPointObserver::BeforeRun(const QORMathTransformation
   return QORPolyDeviationObserver::BeforeRun(placement);
 }
 
-void QORPolyDeviationCellPointObserver::Update(std::size_t point, int triangle, const QORBVHNodeConst& leaf) {
-  const QORPolyBVHAttribute& attribute = *leaf.GetAttribute()->CastAsPolyAttribute();
+void QORPolyDeviationCellPointObserver::Update(std::size_t point, std::size_t triangle,
+                                               const QORBVHNodeConst& leaf) {
+  if (point >= _projections.size()) return;
   if (!_body) {
-    const QORPolyBVHAttribute& body = *attribute.GetParentPolyBodyAttribute();
-    _body = body.GetPolyBody();
-    if (body.GetPosition()) _position = *body.GetPosition();
+    const QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*leaf.GetTree().GetRoot());
+    _body = body ? body->GetPolyBody() : nullptr;
+    _position = GetBodyPosition(leaf.GetTree());
   }
-  const QORIPolyMesh& mesh = *attribute.GetOwnerFace()->GetMesh();
-  int vertices[3];
-  QORMathPoint corners[3];
-  _result = FirstFailure(_result, mesh.GetTriangle(triangle, vertices));
-  if (FAILED(_result)) return;
-  const QORMathTransformation toWorld = _placement * _position;
-  for (int k = 0; k < 3; ++k) {
-    mesh.GetVertexPosition(vertices[k], corners[k]);
-    corners[k] = toWorld * corners[k];
-  }
-  // A projection that came out of a placement lies beside its bar or vertex by rounding.
-  const double size = std::sqrt(corners[0].SquareDistanceToOrigin()) + corners[0].DistanceTo(corners[1]);
-  const double rounding = QORGetDefaultTolerance().GetRelativeFactor() * size;
-  QORMathPoint at;
-  int place;
-  QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
-      (*_map)(point), QORPolyMathGeoDistanceUtil::TriangleData(corners), at, place, rounding);
-  double square, weights[3];
-  Poly::SqDistanceMin::PointTriangle(at, corners[0], corners[1], corners[2], square, weights[0], weights[1],
-                                     weights[2], std::numeric_limits<double>::max());
-  // Corners that do not carry the point have the weight 0: what is left names a vertex, a bar or the
-  // triangle.
-  QORPolyCellPoint& projection = _projections[point];
-  projection.cell = attribute.GetOwnerCell();
-  projection.point.triangle = triangle;
-  int slot = 0;
-  for (int k = 0; k < 3; ++k)
-    if (weights[k] != 0) {
-      projection.point.vertices[slot] = vertices[k];
-      projection.point.weights[slot++] = weights[k];
-    }
+  _result = FirstFailure(_result, Locate((*_map)(point), triangle, leaf, _projections[point]));
 }
 
-HRESULT QORPolyDeviationCellPointObserver::Finish() { return _result; }
+HRESULT QORPolyDeviationCellPointObserver::Locate(const QORMathPoint& projection, std::size_t triangle,
+                                                  const QORBVHNodeConst& leaf, QORPolyCellPoint& at) const {
+  using Util = QORPolyMathGeoDistanceUtil;
+  const QORIPolyMesh* const mesh = GetMesh(leaf);
+  const std::span<const QORBVHItem> items = leaf.GetTree().GetItems(leaf);
+  int vertices[3];
+  if (!mesh || triangle >= items.size() || FAILED(mesh->GetTriangle(items[triangle].number, vertices)))
+    return E_FAIL;
+  const QORMathTransformation toWorld = OrIdentity(_placement) * _position;
+  QORMathPoint corners[3];
+  for (int k = 0; k < 3; ++k) {
+    mesh->GetVertexPosition(vertices[k], corners[k]);
+    corners[k] = toWorld * corners[k];
+  }
+
+  // A projection that came out of a placement lies beside its bar or vertex by rounding.
+  const double size = std::sqrt(corners[0].SquareDistanceToOrigin()) + corners[0].DistanceTo(corners[1]) +
+                      toWorld.GetVector().Norm();
+  const Util::TriangleData data(corners);
+  QORMathPoint snapped;
+  int carriers;
+  Util::SqDistanceMin_PointTriangle(projection, data, snapped, carriers, Rounding * size);
+  at = {QORPolyBVHAttribute::Get(leaf)->GetOwnerCell(),
+        MakeMeshPoint(items[triangle].number, vertices, Util::ClosestPoint(snapped, data).weights)};
+  return S_OK;
+}
+
+HRESULT QORPolyDeviationCellPointObserver::Finish() { return _projections.empty() ? E_FAIL : _result; }
 
 HRESULT QORPolyDeviationCellPointObserver::Check(std::size_t point) const {
   if (point >= _projections.size()) return E_FAIL;

@@ -1,23 +1,11 @@
 #pragma once
 
+#include "BVHMeasureBetweenLocal_DistanceRecord.h"
 #include "MeasureGoal.h"
 #include "MeasuredTree.h"
 
-/// The pair of elements of two trees that a measure was looking for.
-struct BestPair {
-  struct Side {
-    const QORPolyBVHAttribute* attribute = nullptr;
-    MeasureGoal::Element::Kind kind = MeasureGoal::Element::IsPoint;
-    MeasuredTree::Element element;
-  };
-  double cost;
-  MeasureGoal::Util::Points at;  ///< in the common frame
-  Side first, second;
-  bool isFound = false;
-};
-
 /// Descends both trees at once, the most promising pair of places first, until no pair is left that could be
-/// better than the best one found. Pairs that cost more than the ceiling do not count. Of equal pairs the
-/// first one met stays; the order depends on the trees alone.
-HRESULT FindBestPair(MeasuredTree& first, MeasuredTree& second, const MeasureGoal& goal, double ceiling,
-                     BestPair& best);
+/// better than the one in the record. Of equal pairs the first one met stays; the order depends on the trees
+/// alone. With `convergesOnCells`, places that are only as good are searched as well, for simpler elements.
+HRESULT FindBestPair(MeasuredTree& first, MeasuredTree& second, const MeasureGoal& goal,
+                     BVHMeasureBetweenLocal_DistanceRecord& record, bool convergesOnCells = false);

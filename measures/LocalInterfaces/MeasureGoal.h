@@ -16,7 +16,8 @@ class MeasureGoal {
   /// Infinite when the pair has no such distance. `at` gets the point on each element.
   virtual double GetCost(const Element& first, const Element& second, Util::Points& at) const = 0;
   /// Not above the cost of any pair of elements in the two boxes.
-  virtual double GetBound(const QORMathBox& first, const QORMathBox& second) const = 0;
+  virtual double BoundingVolumeToBoundingVolumeMeasure(const QORMathBox& first,
+                                                       const QORMathBox& second) const = 0;
   /// What is known of all ways from a point of one place to a point of another.
   struct Ways {
     QORMathVector direction;
@@ -25,10 +26,9 @@ class MeasureGoal {
   };
   /// Boxes are a poor guess where surfaces run aslant. So places are compared along a direction as well,
   /// chosen by the way between them and by how their surfaces lie (0 when that is not known).
-  virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& /*normalOfFirst*/,
-                                     const QORMathVector& /*normalOfSecond*/) const {
-    return way.Normalized();
-  }
+  virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& normalOfFirst = {},
+                                     const QORMathVector& normalOfSecond = {}) const = 0;
+  /// Not above the cost of any pair of elements between which the ways are like that.
   virtual double GetBound(const Ways& ways) const = 0;
   /// The bound for one element without end and those in a box.
   virtual double GetBound(const Element& /*endless*/, const QORMathBox&) const {

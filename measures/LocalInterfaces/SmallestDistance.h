@@ -11,7 +11,8 @@ class SmallestDistance final : public MeasureGoal {
   double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
     return Smallest(first, second, &at);
   }
-  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
+  double BoundingVolumeToBoundingVolumeMeasure(const QORMathBox& first,
+                                               const QORMathBox& second) const override {
     return first.SquareDistanceTo(second);
   }
   QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& normalOfFirst,

@@ -80,15 +80,19 @@ QORPolyFace* GeodesicMeshGraph::GetFace(int triangle) const {
   return _faces[next - _firstTriangleOfFace.begin() - 1];
 }
 
-QORPolyMeshPointDef GeodesicMeshGraph::GetMeshPoint(const GeodesicPathPoint& point, int triangle) const {
+int GeodesicMeshGraph::MeshVertexOf(int triangle, int vertex) const {
   const QORPolyFace& face = *GetFace(triangle);
   int corners[3] = {0, 0, 0};
   face.GetMesh()->GetTriangle(_meshTriangles[triangle], corners);
+  return *std::find_if(corners, corners + 2,
+                       [&](int corner) { return GraphVertexOf(face, corner) == vertex; });
+}
+
+QORPolyMeshPointDef GeodesicMeshGraph::GetMeshPoint(const GeodesicPathPoint& point, int triangle) const {
   QORPolyMeshPointDef result;
   result.triangle = _meshTriangles[triangle];
   for (int i = 0; i < 3 && point.vertices[i]; ++i) {
-    result.vertices[i] = *std::find_if(
-        corners, corners + 2, [&](int corner) { return GraphVertexOf(face, corner) == point.vertices[i]; });
+    result.vertices[i] = MeshVertexOf(triangle, point.vertices[i]);
     result.weights[i] = point.weights[i];
   }
   return result;

@@ -11,6 +11,8 @@ struct GeodesicPathPoint {
   std::array<int, 3> vertices{};  ///< 0: slot not used
   std::array<double, 3> weights{1, 0, 0};
   QORMathPoint position;
+
+  bool IsAtVertex(int vertex) const { return vertices[0] == vertex && vertices[1] == 0; }
 };
 
 /// A point of a triangle that is laid out flat along one of its sides.
@@ -40,6 +42,11 @@ class GeodesicMeshGraph {
   int Across(int side) const { return _across[side]; }           ///< the neighbour's side, -1 on the border
   bool Touches(int side, int vertex) const { return From(side) == vertex || To(side) == vertex; }
   double GetLength(int side) const { return Position(From(side)).DistanceTo(Position(To(side))); }
+  /// Where the side starts, between it and the way to a point.
+  double GetAngle(int side, const QORMathPoint& point) const {
+    return (Position(To(side)) - Position(From(side))).GetAngleTo(point - Position(From(side)));
+  }
+  double GetCornerAngle(int side) const { return GetAngle(side, Position(Apex(side))); }
   /// Straight away from a side without length.
   GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
     const QORMathVector along = Position(To(side)) - Position(From(side)), way = point - Position(From(side));
@@ -80,6 +87,8 @@ class GeodesicMeshGraph {
 
  private:
   HRESULT FindNeighbours();
+  /// The number of a corner of the triangle in the mesh of its face.
+  int MeshVertexOf(int triangle, int vertex) const;
 
   JoinedMesh _joined;  ///< only its tables of vertices
   std::vector<QORMathPoint> _positions;

@@ -5,20 +5,12 @@
 
 #include "QORTolerance.h"
 
-namespace {
-
-bool IsAtVertex(const GeodesicPathPoint& point, int vertex) {
-  return point.vertices[0] == vertex && point.vertices[1] == 0;
-}
-
-}  // namespace
-
 void GeodesicPath::Append(const GeodesicPathElement& element) {
   if (element.vertex) {
     while (!elements.empty() && !elements.back().vertex &&
            graph.Touches(elements.back().side, element.vertex))
       elements.pop_back();
-    if (elements.empty() ? IsAtVertex(start, element.vertex) : elements.back().vertex == element.vertex)
+    if (elements.empty() ? start.IsAtVertex(element.vertex) : elements.back().vertex == element.vertex)
       return;
   } else if (elements.empty()) {
     if (graph.IsOnSide(start, element.side)) return;
@@ -32,7 +24,7 @@ void GeodesicPath::Append(const GeodesicPathElement& element) {
 }
 
 void GeodesicPath::Close() {
-  while (!elements.empty() && (elements.back().vertex ? IsAtVertex(end, elements.back().vertex)
+  while (!elements.empty() && (elements.back().vertex ? end.IsAtVertex(elements.back().vertex)
                                                       : graph.IsOnSide(end, elements.back().side)))
     elements.pop_back();
 }

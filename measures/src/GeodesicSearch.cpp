@@ -2,31 +2,21 @@
 
 #include <algorithm>
 #include <cmath>
-#include <tuple>
 
-namespace {
-
-constexpr std::size_t MaxNbWays = 8;
-/// On a way of more steps the triangles are so small that it hardly matters how it sets out.
-constexpr std::size_t MaxNbStepsToVary = 200;
-
-}  // namespace
-
-HRESULT GeodesicSearch::Run(const GeodesicPath& path, bool acrossTriangles, std::vector<GeodesicPath>& ways) {
+HRESULT GeodesicSearch::Run(GeodesicPath& path, bool acrossTriangles) {
   // Along sides no way is shorter than the straight line, so vertices on the way to the target may go first.
   // The wave front needs the true order.
   _target = acrossTriangles ? nullptr : &path.start.position;
+  ResetMarching();
   const HRESULT result = March(path, acrossTriangles);
-  if (SUCCEEDED(result))
-    for (const GeodesicPathElement& step : GetFirstSteps(path.start, acrossTriangles)) {
-      TraceBack(ways.emplace_back(path), step);
-      if (ways.front().elements.size() > MaxNbStepsToVary) break;
-    }
+  if (SUCCEEDED(result)) TraceBackImproved(path, EndEntry(path.start, acrossTriangles));
+  return result;
+}
 
+void GeodesicSearch::ResetMarching() {
   for (const int vertex : _touched) _reached[vertex] = {};
   _touched.clear();
   _heap.Clear();
-  return result;
 }
 
 HRESULT GeodesicSearch::March(const GeodesicPath& path, bool acrossTriangles) {
@@ -43,22 +33,24 @@ HRESULT GeodesicSearch::March(const GeodesicPath& path, bool acrossTriangles) {
     for (const int neighbour : _graph.GetNeighbours(vertex))
       if (!_reached[neighbour].settled)
         Reach(neighbour, distance + _graph.Position(vertex).DistanceTo(_graph.Position(neighbour)), {vertex});
-    if (!acrossTriangles) continue;
-    for (const int side : _graph.GetSidesFrom(vertex)) {
-      if (isSettled(_graph.To(side))) UpdateThroughEdge(side);
-      if (isSettled(_graph.Apex(side))) UpdateThroughEdge(GeodesicMeshGraph::Previous(side));
-    }
+    if (acrossTriangles) UpdateAroundVertex(vertex);
   }
   return E_FAIL;  // the start lies on another part of the surface
 }
 
 void GeodesicSearch::Reach(int vertex, double distance, const GeodesicPathElement& next) {
-  Reached& reached = _reached[vertex];
+  GeodesicGraphVertex& reached = _reached[vertex];
   if (reached.distance >= 0 && reached.distance <= distance) return;
   if (reached.distance < 0) _touched.push_back(vertex);
   reached.distance = distance;
   reached.next = next;
   _heap.Update(vertex, _target ? distance + _graph.Position(vertex).DistanceTo(*_target) : distance);
+}
+
+void GeodesicSearch::UpdateAroundVertex(int vertex) {
+  for (const int side : _graph.GetSidesFrom(vertex))
+    for (const int atVertex : {side, GeodesicMeshGraph::Previous(side)})
+      if (AreEndsSettled(atVertex)) UpdateThroughEdge(atVertex);
 }
 
 void GeodesicSearch::UpdateThroughEdge(int side) {
@@ -84,7 +76,7 @@ bool GeodesicSearch::UnfoldAcrossEdge(int side, const QORMathPoint& point, doubl
   return t > 0 && t < 1;
 }
 
-void GeodesicSearch::TraceBack(GeodesicPath& path, GeodesicPathElement step) const {
+void GeodesicSearch::TraceBackImproved(GeodesicPath& path, GeodesicPathElement step) const {
   // Distances get smaller from step to step. Should rounding lead the way around in a circle, it goes on from
   // vertex to vertex after a while.
   int nbCrossings = 0;
@@ -102,35 +94,25 @@ void GeodesicSearch::TraceBack(GeodesicPath& path, GeodesicPathElement step) con
   path.Close();
 }
 
-std::vector<GeodesicPathElement> GeodesicSearch::GetFirstSteps(const GeodesicPathPoint& start,
-                                                               bool acrossTriangles) const {
-  struct Candidate {
-    double distance;
-    GeodesicPathElement step;
+GeodesicPathElement GeodesicSearch::EndEntry(const GeodesicPathPoint& start, bool acrossTriangles) const {
+  GeodesicPathElement best;
+  double least = HUGE_VAL;
+  const auto offer = [&](double distance, const GeodesicPathElement& step) {
+    if (distance < least) least = distance, best = step;
   };
-  std::vector<Candidate> candidates;
   _graph.VisitTriangles(start, [&](int first) {
     for (const int side : {first, _graph.Next(first), _graph.Previous(first)}) {
       const int vertex = _graph.From(side);
       if (const double beyond = _reached[vertex].distance; beyond >= 0)
-        candidates.push_back({beyond + start.position.DistanceTo(_graph.Position(vertex)), {vertex}});
+        offer(beyond + start.position.DistanceTo(_graph.Position(vertex)), {vertex});
       double distance, t;
       if (acrossTriangles && !_graph.IsOnSide(start, side) && AreEndsSettled(side) &&
           UnfoldAcrossEdge(side, start.position, distance, t))
-        candidates.push_back({distance, {0, side, t}});
+        offer(distance, {0, side, t});
     }
     return false;
   });
-  std::sort(candidates.begin(), candidates.end(), [](const Candidate& a, const Candidate& b) {
-    return std::tie(a.distance, a.step.vertex, a.step.side) <
-           std::tie(b.distance, b.step.vertex, b.step.side);
-  });
-  std::vector<GeodesicPathElement> steps;
-  for (const Candidate& candidate : candidates)
-    if (steps.size() < MaxNbWays &&
-        (steps.empty() || candidate.step.vertex == 0 || steps.back().vertex != candidate.step.vertex))
-      steps.push_back(candidate.step);
-  return steps;
+  return best;
 }
 
 GeodesicPathElement GeodesicSearch::GetNearerEnd(int side) const {

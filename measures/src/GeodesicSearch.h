@@ -12,28 +12,27 @@ class GeodesicSearch {
   explicit GeodesicSearch(const GeodesicMeshGraph& graph)
       : _graph(graph), _heap(graph.GetNbVertices()), _reached(graph.GetNbVertices() + 1) {}
 
-  /// Along the sides of the triangles. Gives a few good ways that set out differently, the best one first;
-  /// `path` tells from where to where. E_FAIL when no way leads there.
-  HRESULT Dijkstra(const GeodesicPath& path, std::vector<GeodesicPath>& ways) {
-    return Run(path, false, ways);
-  }
+  /// Fills a way that has only its two ends, along the sides of the triangles. E_FAIL when no way leads
+  /// there.
+  HRESULT Dijkstra(GeodesicPath& path) { return Run(path, false); }
   /// Also across triangles, in straight lines where they can be laid out flat.
-  HRESULT ImprovedFMM(const GeodesicPath& path, std::vector<GeodesicPath>& ways) {
-    return Run(path, true, ways);
-  }
+  HRESULT ImprovedFMM(GeodesicPath& path) { return Run(path, true); }
 
  private:
   /// How the wave came to a vertex.
-  struct Reached {
+  struct GeodesicGraphVertex {
     double distance = -1;      ///< to the way's end; below 0: not yet
     GeodesicPathElement next;  ///< the step towards the end; neither vertex nor side: straight there
     bool settled = false;      ///< the distance is final
   };
 
-  HRESULT Run(const GeodesicPath& path, bool acrossTriangles, std::vector<GeodesicPath>& ways);
+  HRESULT Run(GeodesicPath& path, bool acrossTriangles);
+  void ResetMarching();
   /// Walks until all vertices of the way's start are settled.
   HRESULT March(const GeodesicPath& path, bool acrossTriangles);
   void Reach(int vertex, double distance, const GeodesicPathElement& next);
+  /// Across the sides between a vertex that has just been settled and its settled neighbours.
+  void UpdateAroundVertex(int vertex);
   void UpdateThroughEdge(int side);
   /// Where the way's end lies when the triangles between it and a side are laid out flat with the side: y
   /// says how far on the far side. Exact until the way has to bend.
@@ -42,9 +41,9 @@ class GeodesicSearch {
   /// crosses it. False when it passes beside.
   bool UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance, double& t) const;
 
-  /// The steps with which a good way can set out, that of the shortest way first.
-  std::vector<GeodesicPathElement> GetFirstSteps(const GeodesicPathPoint& start, bool acrossTriangles) const;
-  void TraceBack(GeodesicPath& path, GeodesicPathElement step) const;
+  /// The step with which the shortest way sets out.
+  GeodesicPathElement EndEntry(const GeodesicPathPoint& start, bool acrossTriangles) const;
+  void TraceBackImproved(GeodesicPath& path, GeodesicPathElement step) const;
   /// The step after a crossing, from the side where it came into the next triangle.
   GeodesicPathElement GetNextCrossing(int side, double t) const;
   GeodesicPathElement GetNearerEnd(int side) const;
@@ -54,7 +53,7 @@ class GeodesicSearch {
 
   const GeodesicMeshGraph& _graph;
   GeodesicVertexHeap _heap;
-  std::vector<Reached> _reached;          ///< by vertex
-  std::vector<int> _touched;              ///< vertices reached by the current search
-  const QORMathPoint* _target = nullptr;  ///< draws the wave towards it, may be null
+  std::vector<GeodesicGraphVertex> _reached;  ///< by vertex
+  std::vector<int> _touched;                  ///< vertices reached by the current search
+  const QORMathPoint* _target = nullptr;      ///< draws the wave towards it, may be null
 };

@@ -2,82 +2,80 @@
 
 #include <cmath>
 
-#include "FindPlane.h"
-#include "QORIPolyMesh.h"
+#include "ComputePlane.h"
+#include "ForEachBar.h"
+#include "QORPolyBVHMeasureBetweenObserver.h"
 #include "QORPolyCellQueries.h"
+#include "TreeContent.h"
 #include "TreeSlabs.h"
 
 namespace {
 
+using Content = MeasuredTree::Content;
+using Element = Content::Element;
+using Kind = Content::Kind;
+
 /// More than the error of the few operations on a coordinate, relative to it.
 constexpr double Rounding = 1e-15;
-/// Groups of more elements are split.
-constexpr std::size_t LargestGroup = 16;
+/// Contents of more elements are split.
+constexpr std::size_t LargestContent = 16;
 
 QORMathVector Absolute(const QORMathVector& v) { return {std::abs(v.x), std::abs(v.y), std::abs(v.z)}; }
 
-const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
-  return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
+void FitBox(Content& content) {
+  for (const Element& element : content.elements) content.box.AddInside(element.box);
 }
 
 /// Halves the elements in their order, in which neighbours lie close together.
-void Split(MeasuredTree::Group& group) {
-  if (group.elements.size() <= LargestGroup) return;
-  const auto middle = group.elements.begin() + group.elements.size() / 2;
-  for (const auto& [begin, end] :
-       {std::pair(group.elements.begin(), middle), std::pair(middle, group.elements.end())}) {
-    MeasuredTree::Group& part = group.parts.emplace_back();
-    part.attribute = group.attribute;
-    part.kind = group.kind;
+void Split(Content& content) {
+  std::vector<Element>& elements = content.elements;
+  if (elements.size() <= LargestContent) return;
+  const auto middle = elements.begin() + elements.size() / 2;
+  for (const auto& [begin, end] : {std::pair(elements.begin(), middle), std::pair(middle, elements.end())}) {
+    Content& part = content.parts.emplace_back();
+    part.attribute = content.attribute;
+    part.kind = content.kind;
     part.elements.assign(begin, end);
-    for (const auto& element : part.elements) part.box.AddInside(element.box);
+    FitBox(part);
     Split(part);
   }
-  group.elements.clear();
+  elements = std::vector<Element>();
+}
+
+bool HasTriangles(const QORBVHTree& tree) {
+  for (int i = 0; i < tree.GetNbNodes(); ++i)
+    if (GetMesh(tree.GetNode(i))) return true;
+  return false;
 }
 
 }  // namespace
 
-MeasuredTree::Util::Element MeasuredTree::Group::Get(const Element& element) const {
-  const QORMathPoint(&corners)[3] = element.corners;
-  switch (kind) {
-    case Util::Element::IsPoint:
-      return corners[0];
-    case Util::Element::IsSegment:
-      return Util::Segment(corners[0], corners[1]);
-    case Util::Element::IsHalfLine:
-      return Util::HalfLine(corners[0], corners[1]);
-    case Util::Element::IsLine:
-      return Util::Line(corners[0], corners[1]);
-    case Util::Element::IsPlane:
-      return Util::Plane(normal, offset);
-    default:
-      return Util::Triangle(corners);
-  }
-}
-
-MeasuredTree::MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame, bool isEndless,
-                           double flatness)
-    : _tree(tree), _treeToCommon(toCommonFrame), _bodyToCommon(toCommonFrame), _isEndless(isEndless) {
-  // Boxes contain the position that the tree was built with, bodies do not.
-  const QORPolyBVHAttribute* const root = _tree.GetRoot() ? GetAttribute(*_tree.GetRoot()) : nullptr;
-  if (root && root->GetPosition()) _bodyToCommon = _treeToCommon * *root->GetPosition();
-  _isTreeMoved = _treeToCommon != QORMathTransformation();
-  _isBodyMoved = _bodyToCommon != QORMathTransformation();
+MeasuredTree::MeasuredTree(const QORBVHTree& tree, const QORMathTransformation& toCommonFrame,
+                           const Options& options)
+    : _tree(tree),
+      _options(options),
+      _treeToCommon(toCommonFrame),
+      _bodyToCommon(toCommonFrame * GetBodyPosition(tree)),
+      _isTreeMoved(_treeToCommon != QORMathTransformation()),
+      _isBodyMoved(_bodyToCommon != QORMathTransformation()) {
   const QORMath3x3Matrix& matrix = _treeToCommon.GetMatrix();
   _absolute = {Absolute(matrix.GetColumn(1)), Absolute(matrix.GetColumn(2)), Absolute(matrix.GetColumn(3))};
-  if (isEndless) FindEndless(flatness);
+  if (options.isEndless) FindEndless();
+}
+
+MeasuredTree::MeasuredTree(const QOR3DPointSetKDTree& cloud) : MeasuredTree(*cloud.GetTree(), {}, {}) {
+  _cloud = &cloud;
 }
 
 std::vector<MeasuredTree::Place> MeasuredTree::GetTop() const {
   std::vector<Place> top;
-  if (_tree.GetRoot()) top.push_back({_tree.GetRoot()});
-  for (const Group& group : _endless) top.push_back({nullptr, &group});
+  if (_tree.GetRoot() && (!_options.onlyTriangles || HasTriangles(_tree))) top.push_back({_tree.GetRoot()});
+  for (const Content& content : _endless) top.push_back({nullptr, &content});
   return top;
 }
 
 QORMathBox MeasuredTree::GetBox(const Place& place) const {
-  if (place.group) return place.group->box;
+  if (place.content) return place.content->box;
   const QORMathBox box(place.node->GetBox());
   if (!_isTreeMoved) return box;
   const QORMathVector half = box.GetDiagonal() * 0.5;
@@ -89,15 +87,15 @@ QORMathBox MeasuredTree::GetBox(const Place& place) const {
 }
 
 QORMathVector MeasuredTree::GetNormal(const Place& place) const {
-  if (place.group) return place.group->normal.Normalized();
+  if (place.content) return place.content->normal.Normalized();
   return _treeToCommon * GetSlabs(_tree)[_tree.GetIndex(*place.node)].normal;
 }
 
 double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const {
-  if (place.group) {
-    if (!place.group->parts.empty()) return ::GetReach(QORPolyBoxf(place.group->box), {}, v);
-    double reach = -std::numeric_limits<double>::infinity();
-    for (const Element& element : place.group->elements) reach = std::max(reach, GetReach(element, v));
+  if (place.content) {
+    if (!place.IsAtBottom()) return ::GetReach(QORPolyBoxf(place.content->box), {}, v);
+    double reach = -HUGE_VAL;
+    for (const Element& element : place.content->elements) reach = std::max(reach, element.GetReach(v));
     return reach;
   }
   const QORMath3x3Matrix& matrix = _treeToCommon.GetMatrix();
@@ -107,135 +105,139 @@ double MeasuredTree::GetReach(const Place& place, const QORMathVector& v) const 
 }
 
 HRESULT MeasuredTree::GetBelow(const Place& place, std::vector<Place>& below) {
-  if (place.group) {
-    for (const Group& part : place.group->parts) below.push_back({nullptr, &part});
+  if (place.content) {
+    for (const Content& part : place.content->parts) below.push_back({nullptr, &part});
   } else if (!place.node->IsLeaf()) {
     for (const QORBVHNodeConst& child : place.node->GetChildren()) below.push_back({&child});
   } else {
-    const auto [found, isNew] = _groups.try_emplace(place.node);
-    Group& group = found->second;
-    if (isNew) {
-      if (const HRESULT result = Read(*place.node, group); FAILED(result)) return result;
-      Split(group);
-    }
-    if (!group.box.IsEmpty()) below.push_back({nullptr, &group});
+    const Content* content;
+    if (const HRESULT result = GetContent(*place.node, content); FAILED(result)) return result;
+    if (!content->box.IsEmpty()) below.push_back({nullptr, content});
   }
   return S_OK;
 }
 
-HRESULT MeasuredTree::Read(const QORBVHNodeConst& leaf, Group& group) const {
+HRESULT MeasuredTree::GetContent(const QORBVHNodeConst& leaf, const Content*& content) {
+  const auto [entry, isNew] = _contents.try_emplace(&leaf);
+  content = &entry->second;
+  if (!isNew) return S_OK;
+  const HRESULT result = CreateContent(leaf, entry->second);
+  FitBox(entry->second);
+  Split(entry->second);
+  return result;
+}
+
+HRESULT MeasuredTree::CreateContent(const QORBVHNodeConst& leaf, Content& content) const {
   const std::span<const QORBVHItem> items = _tree.GetItems(leaf);
+  content.elements.reserve(items.size());
   if (_cloud) {
-    group.kind = Util::Element::IsPoint;
+    content.kind = Kind::IsPoint;
     for (std::size_t i = 0; i < items.size(); ++i)
-      Add(items[i].number, _cloud->GetPoints(leaf).subspan(i, 1), group);
+      Add(items[i].number, _cloud->GetPoints(leaf).subspan(i, 1), content);
     return S_OK;
   }
-  group.attribute = GetAttribute(leaf);
-  QORPolyCell* const cell = group.attribute ? group.attribute->GetOwnerCell() : nullptr;
-  if (!cell) return E_FAIL;
-  if (_planes.contains(cell)) return S_OK;
-  if (const QORPolyVertex* const vertex = cell->CastToVertex()) {
-    QORMathPoint point;
-    const HRESULT result = Poly::GetPosition(vertex, point);
-    group.kind = Util::Element::IsPoint;
-    if (SUCCEEDED(result)) Add(1, {&point, 1}, group);
-    return result;
+  content.attribute = QORPolyBVHAttribute::Get(leaf);
+  if (const QORIPolyMesh* const mesh = GetMesh(leaf))
+    return _planes.contains(content.attribute->GetOwnerCell()) ? S_OK : ReadTriangles(items, *mesh, content);
+  if (_options.onlyTriangles) return S_OK;
+  if (!content.attribute) {
+    if (_options.observer) _options.observer->LogError(QORPolyBVHMeasureBetweenObserver::LeafOfNoBody);
+    return E_FAIL;
   }
-  if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(group.attribute->GetSurface(true)))
-    return ReadTriangles(items, *mesh, group);
-  const QORIPolyCurve* const curve = group.attribute->GetPolyCurve();
-  if (!curve) return E_FAIL;
-  ReadBars(*curve, group);
-  if (_isEndless && !curve->IsClosed()) {
-    // The bars at the ends have become lines without end.
-    if (!group.elements.empty()) group.elements.pop_back();
-    if (!group.elements.empty()) group.elements.erase(group.elements.begin());
-    group.box.SetEmpty();
-    for (const Element& element : group.elements) group.box.AddInside(element.box);
+
+  if (const QORIPolyCurve* const curve = content.attribute->GetPolyCurve()) {
+    ReadBars(*curve, content);
+    if (_options.isEndless && !curve->IsClosed()) {  // the bars at the ends have become lines
+      if (!content.elements.empty()) content.elements.pop_back();
+      if (!content.elements.empty()) content.elements.erase(content.elements.begin());
+    }
+    return S_OK;
   }
-  return S_OK;
+  QORPolyCell* const cell = content.attribute->GetOwnerCell();
+  const QORPolyVertex* const vertex = cell ? cell->CastToVertex() : nullptr;
+  if (QORMathPoint point; vertex && SUCCEEDED(Poly::GetPosition(vertex, point))) {
+    content.kind = Kind::IsPoint;
+    Add(1, {&point, 1}, content);
+    return S_OK;
+  }
+  if (_options.observer) _options.observer->LogWarning(QORPolyBVHMeasureBetweenObserver::LeafWithoutGeometry);
+  return E_FAIL;
 }
 
 HRESULT MeasuredTree::ReadTriangles(std::span<const QORBVHItem> items, const QORIPolyMesh& mesh,
-                                    Group& group) const {
+                                    Content& content) const {
   QORMathPoint corners[3];
   for (const QORBVHItem& item : items) {
     const HRESULT result = mesh.GetTrianglePoints(item.number, corners[0], corners[1], corners[2]);
     if (FAILED(result)) return result;
-    Add(item.number, corners, group);
-    const QORMathPoint(&p)[3] = group.elements.back().corners;
-    AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), group.normal);
+    Add(item.number, corners, content);
+    const QORMathPoint(&p)[3] = content.elements.back().corners;
+    AddNormal((p[1] - p[0]) ^ (p[2] - p[0]), content.normal);
   }
   return S_OK;
 }
 
-void MeasuredTree::ReadBars(const QORIPolyCurve& curve, Group& group) const {
-  group.kind = Util::Element::IsSegment;
-  QORMathPoint bar[2];
-  int start = curve.GetFirstVertex();
-  curve.GetVertexPosition(start, bar[0]);
-  const auto addTo = [&](int end) {
-    curve.GetVertexPosition(end, bar[1]);
-    Add(start, bar, group);
-    start = end, bar[0] = bar[1];
-  };
-  for (int end = curve.GetNextVertex(start); end; end = curve.GetNextVertex(end)) addTo(end);
-  if (curve.IsClosed()) addTo(curve.GetFirstVertex());
+void MeasuredTree::ReadBars(const QORIPolyCurve& curve, Content& content) const {
+  content.kind = Kind::IsSegment;
+  ForEachBar(curve, [&](int start, const QORMathPoint& from, const QORMathPoint& to) {
+    const QORMathPoint ends[] = {from, to};
+    Add(start, ends, content);
+  });
 }
 
-void MeasuredTree::Add(int number, std::span<const QORMathPoint> corners, Group& group) const {
-  Element& element = group.elements.emplace_back();
+void MeasuredTree::Add(int number, std::span<const QORMathPoint> corners, Content& content) const {
+  Element& element = content.elements.emplace_back();
   element.number = number;
   for (std::size_t i = 0; i < corners.size(); ++i) {
     element.corners[i] = _isBodyMoved ? _bodyToCommon * corners[i] : corners[i];
     element.box.AddInside(element.corners[i]);
   }
   for (std::size_t i = corners.size(); i < 3; ++i) element.corners[i] = element.corners[i - 1];
-  group.box.AddInside(element.box);
 }
 
-void MeasuredTree::FindEndless(double flatness) {
-  const auto add = [this](const QORPolyBVHAttribute& attribute, Util::Element::Kind kind) -> Group& {
-    Group& group = _endless.emplace_back();
-    group.attribute = &attribute;
-    group.kind = kind;
-    group.elements.emplace_back().number = 0;
-    return group;
-  };
-  const auto addLine = [&](const QORPolyBVHAttribute& attribute, Util::Element::Kind kind, int number,
-                           const QORMathPoint& start, const QORMathPoint& through) {
-    Element& line = add(attribute, kind).elements[0];
-    line.corners[0] = start, line.corners[1] = through;
-    line.number = number;
-  };
-
+void MeasuredTree::FindEndless() {
   std::vector<const QORBVHNodeConst*> nodes;
   if (_tree.GetRoot()) nodes.push_back(_tree.GetRoot());
   while (!nodes.empty()) {
     const QORBVHNodeConst& node = *nodes.back();
     nodes.pop_back();
-    const QORPolyBVHAttribute* const attribute = GetAttribute(node);
+    const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
     if (!attribute || !attribute->GetCell()) {
       for (const QORBVHNodeConst& child : node.GetChildren()) nodes.push_back(&child);
-    } else if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(attribute->GetSurface())) {
-      const auto plane = FindPlane(*mesh, _bodyToCommon, flatness);
-      if (!plane) continue;
-      Group& group = add(*attribute, Util::Element::IsPlane);
-      group.normal = plane->GetNormal();
-      group.offset = group.normal * plane->GetOrigin().ToVector();
-      _planes.insert(attribute->GetCell());
+    } else if (const QORIPolyMesh* const mesh = GetMesh(node)) {
+      AddPlane(*attribute, *mesh);
     } else if (const QORIPolyCurve* const curve = attribute->GetPolyCurve(); curve && !curve->IsClosed()) {
-      Group bars;
-      ReadBars(*curve, bars);
-      if (bars.elements.empty()) continue;
-      const Element &first = bars.elements.front(), &last = bars.elements.back();
-      if (bars.elements.size() == 1) {
-        addLine(*attribute, Util::Element::IsLine, first.number, first.corners[0], first.corners[1]);
-      } else {
-        addLine(*attribute, Util::Element::IsHalfLine, first.number, first.corners[1], first.corners[0]);
-        addLine(*attribute, Util::Element::IsHalfLine, last.number, last.corners[0], last.corners[1]);
-      }
+      AddLines(*attribute, *curve);
     }
+  }
+}
+
+void MeasuredTree::AddPlane(const QORPolyBVHAttribute& face, const QORIPolyMesh& mesh) {
+  const auto plane = ComputePlane(mesh, _bodyToCommon, _options.flatness);
+  if (!plane) return;
+  Content& content = _endless.emplace_back();
+  content.attribute = &face;
+  content.kind = Kind::IsPlane;
+  content.elements.emplace_back();
+  content.normal = plane->GetNormal();
+  content.offset = content.normal * plane->GetOrigin().ToVector();
+  _planes.insert(face.GetCell());
+}
+
+void MeasuredTree::AddLines(const QORPolyBVHAttribute& edge, const QORIPolyCurve& curve) {
+  const auto add = [&](Kind kind, const Element& bar, bool isBackwards) {
+    Content& content = _endless.emplace_back();
+    content.attribute = &edge;
+    content.kind = kind;
+    content.elements.push_back(bar);
+    content.isBackwards = isBackwards;
+  };
+  Content bars;
+  ReadBars(curve, bars);
+  if (bars.elements.size() == 1) {
+    add(Kind::IsLine, bars.elements.front(), false);
+  } else if (!bars.elements.empty()) {
+    add(Kind::IsHalfLine, bars.elements.front(), true);
+    add(Kind::IsHalfLine, bars.elements.back(), false);
   }
 }

@@ -1,67 +1,71 @@
 #include "QORPolyBVHAngle.h"
 
-#include "FindPlane.h"
-#include "QORIPolyMesh.h"
+#include "ComputePlane.h"
+#include "ForEachBar.h"
 #include "QORMathConstants.h"
-#include "QORPolyBVHAttribute.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "TreeContent.h"
 
 namespace {
 
-/// The attribute of the only face or edge that the tree names, or null.
-const QORPolyBVHAttribute* FindOnlyCell(const QORBVHTree& tree) {
-  for (const QORBVHNodeConst* node = tree.GetRoot(); node; node = node->GetChild(1)) {
-    const QORPolyBVHAttribute* const attribute =
-        node->GetAttribute() ? node->GetAttribute()->CastAsPolyAttribute() : nullptr;
-    if (attribute && attribute->GetCell()) return attribute;
+using Util = QORPolyMathGeoDistanceUtil;
+
+/// The node of the only face or edge that the tree names, or null.
+const QORBVHNodeConst* CheckAngleOperand(const QORBVHTree* tree) {
+  for (const QORBVHNodeConst* node = tree ? tree->GetRoot() : nullptr; node; node = node->GetChild(1)) {
+    const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(*node);
+    if (attribute && (GetMesh(*node) || attribute->GetPolyCurve())) return node;
     if (node->GetNbChildren() != 1) break;
   }
   return nullptr;
 }
 
-/// From end to end; the zero vector when the curve is closed or one of its bars runs another way.
-QORMathVector FindDirection(const QORIPolyCurve& curve) {
+/// Whether all bars run along the direction, one way or the other.
+bool CheckStraightCurve(const QORIPolyCurve& curve, const QORMathVector& direction) {
   constexpr double LargestSquareSine = 0.001;
-  if (curve.IsClosed()) return {};
-  QORMathPoint from, to;
-  curve.GetVertexPosition(curve.GetFirstVertex(), from);
-  curve.GetVertexPosition(curve.GetLastVertex(), to);
-  const QORMathVector direction = (to - from).Normalized();
-  for (const int vertex : QORPolyCurveVertexIterator(curve)) {
-    curve.GetVertexPosition(vertex, to);
-    if (((to - from).Normalized() ^ direction).SquareNorm() > LargestSquareSine) return {};
-    from = to;
-  }
-  return direction;
+  bool isStraight = !curve.IsClosed();
+  ForEachBar(curve, [&](int, const QORMathPoint& from, const QORMathPoint& to) {
+    isStraight &= ((to - from).Normalized() ^ direction).SquareNorm() <= LargestSquareSine;
+  });
+  return isStraight;
 }
 
 /// The line or plane of an operand in the world.
 struct Support {
   bool isPlane = false;
+  QORMathPoint point;       ///< the selection point
   QORMathVector direction;  ///< the plane's normal; zero when the operand is not straight or not flat
 
-  Support(const QORBVHTree& tree, const QORMathTransformation& position, double flatness) {
-    const auto* const inTree = tree.GetRoot()->GetAttribute()->CastAsPolyAttribute()->GetPosition();
-    const QORMathTransformation placement = inTree ? position * *inTree : position;
-    const QORPolyBVHAttribute& cell = *FindOnlyCell(tree);
-    if (const QORIPolyMesh* const mesh = QORIPolyMesh::Cast(cell.GetSurface())) {
+  Support(const QORBVHTree* tree, const QORMathTransformation& position, const QORMathPoint& selection,
+          double flatness)
+      : point(position * selection) {
+    const QORBVHNodeConst* const cell = CheckAngleOperand(tree);
+    if (!cell) return;
+    const QORMathTransformation placement = position * GetBodyPosition(*tree);
+    if (const QORIPolyMesh* const mesh = GetMesh(*cell)) {
       isPlane = true;
-      if (const auto plane = FindPlane(*mesh, placement, flatness)) direction = plane->GetNormal();
-    } else {
-      direction = placement * FindDirection(*cell.GetPolyCurve());
+      if (const auto plane = ComputePlane(*mesh, placement, flatness)) direction = plane->GetNormal();
+      return;
     }
+    const QORIPolyCurve& curve = *QORPolyBVHAttribute::Get(*cell)->GetPolyCurve();
+    QORMathPoint start, end;
+    curve.GetVertexPosition(curve.GetFirstVertex(), start);
+    curve.GetVertexPosition(curve.GetLastVertex(), end);
+    if (CheckStraightCurve(curve, (end - start).Normalized())) direction = placement * (end - start);
   }
+  bool IsValid() const { return point.IsFinite() && direction != QORMathVector(); }
 };
 
-}  // namespace
-
-HRESULT QORPolyBVHAngle::Set(Operand& operand, QORBVHTree* tree, const QORMathPoint& point,
-                             const QORMathTransformation* position) {
-  if (!tree || !FindOnlyCell(*tree)) return E_INVALIDARG;
-  operand = {tree, point, position ? *position : QORMathTransformation()};
-  _angle = -1;
-  return S_OK;
+double GetAngleBetween(const Support& a, const Support& b, const QORTolerance& tolerance) {
+  if (a.isPlane && !b.isPlane) return GetAngleBetween(b, a, tolerance);
+  const auto angle = a.isPlane   ? Util::Angle_PlanePlane
+                     : b.isPlane ? Util::Angle_LinePlane
+                                 : Util::Angle_LineLine;
+  return angle(a.point, a.direction, b.point, b.direction, tolerance.GetNumericEpsilon(),
+               tolerance.GetLengthEpsilon());
 }
+
+}  // namespace
 
 HRESULT QORPolyBVHAngle::SetOperands(QORBVHTree* first, const QORMathPoint& pointOnFirst, QORBVHTree* second,
                                      const QORMathPoint& pointOnSecond,
@@ -71,38 +75,55 @@ HRESULT QORPolyBVHAngle::SetOperands(QORBVHTree* first, const QORMathPoint& poin
   return FAILED(result) ? result : SetSecondOperand(second, pointOnSecond, positionOfSecond);
 }
 
+HRESULT QORPolyBVHAngle::SetFirstOperand(QORBVHTree* tree, const QORMathPoint& point,
+                                         const QORMathTransformation* position) {
+  if (!tree) return E_INVALIDARG;
+  const HRESULT result = CheckAngleOperand(tree) ? SetFirstOperand(tree, position) : E_INVALIDARG;
+  _pointOnFirst = SUCCEEDED(result) ? std::optional(point) : std::nullopt;
+  return result;
+}
+
+HRESULT QORPolyBVHAngle::SetSecondOperand(QORBVHTree* tree, const QORMathPoint& point,
+                                          const QORMathTransformation* position) {
+  if (!tree) return E_INVALIDARG;
+  const HRESULT result = CheckAngleOperand(tree) ? SetSecondOperand(tree, position) : E_INVALIDARG;
+  _pointOnSecond = SUCCEEDED(result) ? std::optional(point) : std::nullopt;
+  return result;
+}
+
 void QORPolyBVHAngle::Reboot() {
-  _first = _second = {};
   _angle = -1;
+  QORPolyBVHMeasureBetween::Reboot();
+}
+
+void QORPolyBVHAngle::Reboot(bool forgetsSelectionPoints) {
+  Reboot();
+  if (forgetsSelectionPoints) _pointOnFirst = _pointOnSecond = std::nullopt;
 }
 
 HRESULT QORPolyBVHAngle::Run() {
-  using Util = QORPolyMathGeoDistanceUtil;
   _angle = -1;
-  if (!_first.tree || !_second.tree) return E_FAIL;
-  const Support a(*_first.tree, _first.position, _tolerance.GetResolution());
-  const Support b(*_second.tree, _second.position, _tolerance.GetResolution());
-  if (a.direction == QORMathVector() || b.direction == QORMathVector()) return E_INVALIDARG;
-
-  const QORMathPoint p = _first.position * _first.point, q = _second.position * _second.point;
-  const double parallel = _tolerance.GetNumericEpsilon(), close = _tolerance.GetLengthEpsilon();
-  if (a.isPlane && b.isPlane)
-    _angle = Util::Angle_PlanePlane(p, a.direction, q, b.direction, parallel, close);
-  else if (b.isPlane)
-    _angle = Util::Angle_LinePlane(p, a.direction, q, b.direction, parallel, close);
-  else if (a.isPlane)
-    _angle = Util::Angle_LinePlane(q, b.direction, p, a.direction, parallel, close);
-  else
-    _angle = Util::Angle_LineLine(p, a.direction, q, b.direction, parallel, close);
+  if (!_pointOnFirst || !_pointOnSecond) return E_FAIL;
+  const Support a(_first.tree.get(), _first.position, *_pointOnFirst, GetTol().GetResolution());
+  const Support b(_second.tree.get(), _second.position, *_pointOnSecond, GetTol().GetResolution());
+  if (!a.IsValid() || !b.IsValid()) return E_INVALIDARG;
+  _angle = GetAngleBetween(a, b, GetTol());
   return S_OK;
 }
 
 double QORPolyBVHAngle::GetAngle(bool inRadians) const {
-  return _angle < 0 || inRadians ? _angle : _angle * (180 / QORPI);
+  return _angle < 0 || inRadians ? _angle : _angle / (2 * QORPI) * 360;
 }
 
-HRESULT QORPolyBVHAngle::GetResult(double& angle, QORMathPoint& first, QORMathPoint& second) const {
-  if (_angle < 0) return E_FAIL;
-  angle = _angle, first = _first.point, second = _second.point;
+HRESULT QORPolyBVHAngle::GetResult(double& angle, QORMathPoint& first, QORMathPoint& second,
+                                   DistanceType& type) const {
+  if (_angle < 0 || !_pointOnFirst || !_pointOnSecond) return E_FAIL;
+  angle = _angle, first = *_pointOnFirst, second = *_pointOnSecond, type = NoDistance;
   return S_OK;
+}
+
+HRESULT QORPolyBVHAngle::GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
+                                               zul::SharedPtr<QORCellId>& second) const {
+  first = second = nullptr;
+  return _angle < 0 ? E_FAIL : S_FALSE;
 }

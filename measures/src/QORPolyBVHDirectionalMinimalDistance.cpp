@@ -22,21 +22,24 @@ class WayToContact final : public MeasureGoal {
     std::swap(at.first, at.second);
     return square;
   }
-  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
+  double BoundingVolumeToBoundingVolumeMeasure(const QORMathBox& first,
+                                               const QORMathBox& second) const override {
     double square;
     return Util::SqDistanceMinDir_BoxBox(first, second, _direction, _epsilon, square) ? square : Never;
   }
-  QORMathVector GetDirection(const QORMathVector&, const QORMathVector& normalOfFirst,
+  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& normalOfFirst,
                              const QORMathVector& normalOfSecond) const override {
-    // Surfaces that touch have a normal in common.
+    // Surfaces that touch have a normal in common, and places that miss each other lie apart sideways.
     const auto ahead = [this](const QORMathVector& v) { return v * _direction < 0 ? -v : v; };
     const QORMathVector normal = ahead(normalOfFirst) + ahead(normalOfSecond);
-    return normal == QORMathVector() ? _direction : normal.Normalized();
+    if (normal != QORMathVector()) return normal.Normalized();
+    const QORMathVector sideways = way - _direction * (way * _direction);
+    return sideways.Norm() > 2 * _epsilon ? sideways.Normalized() : _direction;
   }
   double GetBound(const Ways& ways) const override {
     if (ways.least <= _epsilon) return 0;
-    const double speed = ways.direction * _direction;
-    const double way = (ways.least - _epsilon) / speed;
+    // Up to true contact: with the epsilon taken off, no part of two parallel faces could be left out.
+    const double speed = ways.direction * _direction, way = ways.least / speed;
     return speed > 0 ? way * way : Never;
   }
   double GetBound(const Element&, const QORMathBox&) const override { return 0; }
@@ -49,6 +52,8 @@ class WayToContact final : public MeasureGoal {
 }  // namespace
 
 std::unique_ptr<MeasureGoal> QORPolyBVHDirectionalMinimalDistance::MakeGoal(
-    const QORMathTransformation& fromWorld) const {
-  return std::make_unique<WayToContact>(fromWorld * _direction, GetTol().GetLengthEpsilon());
+    const QORMathTransformation& fromWorld, bool isReversed) const {
+  if (_direction == QORMathVector() || !(QORMathPoint() + _direction).IsFinite()) return nullptr;
+  const QORMathVector direction = fromWorld * _direction.Normalized();
+  return std::make_unique<WayToContact>(isReversed ? -direction : direction, GetTol().GetLengthEpsilon());
 }

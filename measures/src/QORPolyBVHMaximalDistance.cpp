@@ -1,29 +1,7 @@
 #include "QORPolyBVHMaximalDistance.h"
 
-#include "MeasureGoal.h"
+#include "LargestDistance.h"
 
-namespace {
-
-class LargestDistance final : public MeasureGoal {
- public:
-  double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
-    return -Largest(first, second, &at);
-  }
-  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
-    return -Util::SqDistanceMax_BoxBox(first, second);
-  }
-  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector&,
-                             const QORMathVector&) const override {
-    return -way.Normalized();
-  }
-  double GetBound(const Ways& ways) const override {
-    const double along = std::max(-ways.least, ways.most);
-    return -(along * along + ways.aside * ways.aside);
-  }
-};
-
-}  // namespace
-
-std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance::MakeGoal(const QORMathTransformation&) const {
+std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance::MakeGoal(const QORMathTransformation&, bool) const {
   return std::make_unique<LargestDistance>();
 }

@@ -1,25 +1,18 @@
 #include "QORPolyBVHMaximalDistance1To2.h"
 
-#include "MeasureGoal.h"
+#include <cmath>
+
+#include "LargestDistance.h"
 
 namespace {
 
-class LargestStray final : public MeasureGoal {
+/// No element strays farther from another one than their farthest points are apart.
+class LargestStray final : public LargestDistance {
  public:
   double GetCost(const Element& first, const Element& second, Util::Points& at) const override {
     return -Farthest(first, second, &at);
   }
-  double GetBound(const QORMathBox& first, const QORMathBox& second) const override {
-    return -Util::SqDistanceMax_BoxBox(first, second);
-  }
-  QORMathVector GetDirection(const QORMathVector& way, const QORMathVector&,
-                             const QORMathVector&) const override {
-    return -way.Normalized();
-  }
-  double GetBound(const Ways& ways) const override {
-    const double along = std::max(-ways.least, ways.most);
-    return -(along * along + ways.aside * ways.aside);
-  }
+  using LargestDistance::GetBound;
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.
     const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));
@@ -30,6 +23,7 @@ class LargestStray final : public MeasureGoal {
 
 }  // namespace
 
-std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance1To2::MakeGoal(const QORMathTransformation&) const {
+std::unique_ptr<MeasureGoal> QORPolyBVHMaximalDistance1To2::MakeGoal(const QORMathTransformation&,
+                                                                     bool) const {
   return std::make_unique<LargestStray>();
 }

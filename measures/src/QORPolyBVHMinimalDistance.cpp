@@ -2,21 +2,26 @@
 
 #include "SmallestDistance.h"
 
-std::unique_ptr<MeasureGoal> QORPolyBVHMinimalDistance::MakeGoal(const QORMathTransformation&) const {
+std::unique_ptr<MeasureGoal> QORPolyBVHMinimalDistance::MakeGoal(const QORMathTransformation&, bool) const {
   return std::make_unique<SmallestDistance>();
 }
 
+void QORPolyBVHMinimalDistance::Reboot() {
+  _observer.reset();
+  QORPolyBVHDistanceBetween::Reboot();
+}
+
 HRESULT QORPolyBVHMinimalDistance::Run() {
-  if (!_observer) return QORPolyBVHMeasureBetween::Run();
-  _observer->SetInputs(GetTol(), _first.isInfinite, _second.isInfinite, _first.tree.get(), _second.tree.get(),
+  if (!_observer) return QORPolyBVHDistanceBetween::Run();
+  _observer->SetInputs(GetTol(), _isFirstInfinite, _isSecondInfinite, _first.tree.get(), _second.tree.get(),
                        _first.position, _second.position);
   _observer->BeginRun();
-  const HRESULT result = QORPolyBVHMeasureBetween::Run();
+  const HRESULT result = QORPolyBVHDistanceBetween::Run();
   double value;
   QORMathPoint first, second;
   DistanceType type;
-  const bool hasResult = GetResult(value, first, second, type) == S_OK;
-  _observer->SetResult(hasResult, value, first, second, type);
+  GetResult(value, first, second, type);
+  _observer->SetResult(SUCCEEDED(result), value, first, second, type);
   _observer->EndRun();
   return result;
 }

@@ -1,8 +1,18 @@
 #include "QORPolyBodyArea.h"
 
+#include <cmath>
+
 #include "ForEachTriangle.h"
 #include "QORPolyBody.h"
 #include "WeightedMean.h"
+
+namespace {
+
+double ComputeTriangleArea(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+  return ((b - a) ^ (c - a)).Norm() / 2;
+}
+
+}  // namespace
 
 QORPolyBodyArea::~QORPolyBodyArea() {
   if (_observer) _observer->OnDestruction();
@@ -17,8 +27,7 @@ HRESULT QORPolyBodyArea::ComputeSurfaceArea(const QORIPolyMesh& mesh, QORMathPoi
   WeightedMean mean;
   HRESULT result =
       ForEachTriangle(mesh, [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-        const QORMathVector ab = b - a, ac = c - a;
-        mean.Add(a + (ab + ac) / 3, (ab ^ ac).Norm() / 2);
+        mean.Add(a + ((b - a) + (c - a)) / 3, ComputeTriangleArea(a, b, c));
       });
   centroid = mean.Get();
   area = mean.GetWeight();

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 #include <tuple>
+#include <utility>
 
 #include "GeodesicSearch.h"
+#include "GeodesicShortcut.h"
 #include "QORGetEnv.h"
 #include "QORPolyBody.h"
 #include "QORPolyCellPoint.h"
@@ -37,67 +38,86 @@ int GetGraphVertex(const GeodesicMeshGraph& graph, QORPolyCell& cell, int number
   return 0;
 }
 
-/// False when the point does not lie on a triangle of the graph.
-bool MakeEndElement(const GeodesicMeshGraph& graph, const QORPolyBody& body, const QORPolyCellPoint& from,
-                    GeodesicPathPoint& point) {
-  if (!from.cell || from.cell->GetBody() != &body) return false;
-  QORPolyMeshPointDef def = from.point;
-  if (from.cell->GetDimension() == 0) def = QORPolyMeshPointDef(1);  // the vertex says it all
-
+/// The vertices that carry the point, with weights whose sum is 1. False when it has none on the graph.
+bool CellPointGraphVertices(const GeodesicMeshGraph& graph, const QORPolyCellPoint& from,
+                            GeodesicPathPoint& point) {
+  // Of a point on a vertex the cell says it all.
+  const QORPolyMeshPointDef def = from.cell->GetDimension() == 0 ? QORPolyMeshPointDef(1) : from.point;
   double sum = 0;
   int count = 0;
-  point.weights[0] = 0;
   for (int i = 0; i < 3; ++i) {
     // Points on a side or a corner may come with weights that are 0 but for rounding.
     if (def.vertices[i] == 0 || std::abs(def.weights[i]) <= QORGetDefaultTolerance().GetRelativeFactor())
       continue;
     const int vertex = GetGraphVertex(graph, *from.cell, def.vertices[i]);
     if (vertex == 0 || !(def.weights[i] > 0)) return false;
-    point.vertices[count] = vertex;
-    point.weights[count++] = def.weights[i];
+    const auto slot =
+        std::find(point.vertices.begin(), point.vertices.begin() + count, vertex) - point.vertices.begin();
+    if (slot == count) point.vertices[count] = vertex, point.weights[count++] = 0;
+    point.weights[slot] += def.weights[i];
     sum += def.weights[i];
   }
-  if (count == 0 || !std::isfinite(sum)) return false;
+  for (int i = 0; i < count; ++i) point.weights[i] /= sum;
+  return count > 0 && std::isfinite(sum);
+}
+
+QORMathPoint CellPointPosition(const GeodesicMeshGraph& graph, const GeodesicPathPoint& point) {
   QORMathPoint position;
-  for (int i = 0; i < count; ++i) {
-    point.weights[i] /= sum;
+  for (int i = 0; i < 3 && point.vertices[i]; ++i)
     position = position + graph.Position(point.vertices[i]) * point.weights[i];
-  }
-  point.position = position;
+  return position;
+}
+
+/// False when the point does not lie on a triangle of the graph.
+bool MakeEndElement(const GeodesicMeshGraph& graph, const QORPolyBody& body, const QORPolyCellPoint& from,
+                    GeodesicPathPoint& point) {
+  if (!from.cell || from.cell->GetBody() != &body || !CellPointGraphVertices(graph, from, point))
+    return false;
+  point.position = CellPointPosition(graph, point);
   return graph.VisitTriangles(point, [](int) { return true; });
 }
 
-/// The way as edges, one for each piece on one face. Null when it leaves the surface.
-zul::SharedPtr<QORPolyBody> BuildPolyBody(const GeodesicPath& path, bool native) {
-  const auto body = native ? QORPolyBody::NewNative(false) : QORPolyBody::New(true);
+/// Whether both ends of a way that has no steps yet lie on one triangle.
+bool IsDirectlyConnected(const GeodesicPath& path) { return path.GetCommonTriangle(0, nullptr) >= 0; }
+
+using Curves = std::vector<zul::SharedPtr<QORPolyMeshCurve>>;
+
+/// The way as mesh curves, one for each piece on one face. None when it leaves the surface.
+Curves ConvertResult(const GeodesicPath& path) {
+  Curves curves;
   const QORPolyFace* face = nullptr;
-  zul::SharedPtr<QORPolyMeshCurve> curve;
-  QORPolyVertex* last = nullptr;
-  const auto makeVertex = [&] {
+  for (int i = 0; i + 1 < path.GetNbPoints(); ++i) {
+    const int triangle = path.GetCommonTriangle(i, face);
+    if (triangle < 0) return {};
+    const auto addPoint = [&](int index) {
+      return SUCCEEDED(curves.back()->AppendVertex(path.graph.GetMeshPoint(path.GetPoint(index), triangle)));
+    };
+    if (const QORPolyFace* const next = path.graph.GetFace(triangle); next != face) {
+      face = next;
+      curves.push_back(zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(face->GetMesh())));
+      if (!addPoint(i)) return {};
+    }
+    if (!addPoint(i + 1)) return {};
+  }
+  return curves;
+}
+
+/// A chain of edges; null without curves.
+zul::SharedPtr<QORPolyBody> BuildPolyBody(const Curves& curves, bool native) {
+  if (curves.empty()) return nullptr;
+  const auto body = native ? QORPolyBody::NewNative(false) : QORPolyBody::New(true);
+  const auto makeVertex = [&](QORPolyMeshCurve& curve, int vertex) {
     QORPolyMeshPointDef def;
-    curve->GetMeshPoint(curve->GetLastVertex(), def);
-    const auto point = zul::SharedPtr<QORPolyMeshPoint>::Attach(QORPolyMeshPoint::New(curve->GetMesh()));
+    curve.GetMeshPoint(vertex, def);
+    const auto point = zul::SharedPtr<QORPolyMeshPoint>::Attach(QORPolyMeshPoint::New(curve.GetMesh()));
     point->SetMeshPoint(def);
     return body->MakeVertex(point.get());
   };
-  const auto makeEdge = [&] {
-    QORPolyVertex* const end = makeVertex();
-    body->MakeEdge(curve.get(), last, end);
-    last = end;
-  };
-  for (int i = 0; i + 1 < path.GetNbPoints(); ++i) {
-    const int triangle = path.GetCommonTriangle(i, face);
-    if (triangle < 0) return nullptr;
-    if (const QORPolyFace* const next = path.graph.GetFace(triangle); next != face) {
-      if (curve) makeEdge();
-      face = next;
-      curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(face->GetMesh()));
-      curve->AppendVertex(path.graph.GetMeshPoint(path.GetPoint(i), triangle));
-      if (!last) last = makeVertex();
-    }
-    curve->AppendVertex(path.graph.GetMeshPoint(path.GetPoint(i + 1), triangle));
+  QORPolyVertex* start = makeVertex(*curves.front(), curves.front()->GetFirstVertex());
+  for (const auto& curve : curves) {
+    QORPolyVertex* const end = makeVertex(*curve, curve->GetLastVertex());
+    if (!body->MakeEdge(curve.get(), std::exchange(start, end), end)) return nullptr;
   }
-  makeEdge();
   return body;
 }
 
@@ -110,6 +130,7 @@ QORPolyBodyGeodesic::QORPolyBodyGeodesic(QORPolyBody* body, const QORTolerance* 
   if (FAILED(graph->Build(*body))) return;
   _graph = std::move(graph);
   _search = std::make_unique<GeodesicSearch>(*_graph);
+  _shortcut = std::make_unique<GeodesicShortcut>(*_graph);
 }
 QORPolyBodyGeodesic::~QORPolyBodyGeodesic() = default;
 
@@ -121,24 +142,31 @@ HRESULT QORPolyBodyGeodesic::ComputeGeodesic(const QORPolyCellPoint& start, cons
   const bool reversed = std::tie(to.vertices, to.weights) < std::tie(from.vertices, from.weights);
   if (reversed) std::swap(from, to);
   GeodesicPath path(*_graph, from, to);
-  if (path.GetCommonTriangle(0, nullptr) < 0) {
-    std::vector<GeodesicPath> ways;  // pulled tight they may pass hills on different sides
-    const HRESULT found =
-        _method == DijkstraMethod ? _search->Dijkstra(path, ways) : _search->ImprovedFMM(path, ways);
+  if (!IsDirectlyConnected(path)) {
+    const HRESULT found = _method == DijkstraMethod ? _search->Dijkstra(path) : _search->ImprovedFMM(path);
     if (FAILED(found)) return found;
-    const double angular = (_tolerance ? *_tolerance : QORGetDefaultTolerance()).GetAngularTolerance();
-    double least = std::numeric_limits<double>::infinity();
-    for (GeodesicPath& way : ways) {
-      const double length = SkipsRefinement ? 0 : RefineToLESP(way, std::numbers::pi - angular);
-      if (length < least) least = length, path.elements = way.elements;
-    }
+    if (!SkipsRefinement) Shorten(path);
     path.ReplaceEdgesExtremitiesByVertices(_tolerance ? _tolerance->GetResolution() : 0);
   }
   if (reversed) path.Reverse();
-  auto result = BuildPolyBody(path, _body->GetAttributes() != nullptr);
+  auto result = BuildPolyBody(ConvertResult(path), _body->GetAttributes() != nullptr);
   if (!result) return E_FAIL;
   _result = std::move(result);
   return S_OK;
+}
+
+/// Pulled tight, a way still passes each hill on the side on which it was found.
+void QORPolyBodyGeodesic::Shorten(GeodesicPath& path) {
+  const QORTolerance& tolerance = _tolerance ? *_tolerance : QORGetDefaultTolerance();
+  const double limit = std::numbers::pi - tolerance.GetAngularTolerance();
+  double length = RefineToLESP(path, limit);
+  const GeodesicShortcut::Outcome outcome = _shortcut->Improve(path, length);
+  if (outcome.isShorter) length = RefineToLESP(path, limit);
+  if (outcome.isSure || _method != DijkstraMethod) return;
+  // Ways along sides are longer in some directions than in others, which often decides for the wrong side.
+  GeodesicPath other(*_graph, path.start, path.end);
+  if (SUCCEEDED(_search->ImprovedFMM(other)) && RefineToLESP(other, limit) < length)
+    path.elements = std::move(other.elements);
 }
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyGeodesic::GetGeodesicCurves() const { return _result; }

@@ -1,25 +1,31 @@
 #include "QORPolyBodyLength.h"
 
+#include "ForEachBar.h"
 #include "QORPolyBody.h"
 #include "QORPolyCellQueries.h"
 #include "WeightedMean.h"
 
 namespace {
 
-/// Calls `visit(from, to)` for every bar until it answers false.
-template <class Visit>
-HRESULT ForEachBar(const QORIPolyCurve& curve, const Visit& visit) {
-  QORMathPoint first, from, to;
-  HRESULT result = curve.GetVertexPosition(curve.GetFirstVertex(), first);
-  from = first;
-  for (int vertex = curve.GetNextVertex(curve.GetFirstVertex()); vertex && SUCCEEDED(result);
-       vertex = curve.GetNextVertex(vertex)) {
-    result = curve.GetVertexPosition(vertex, to);
-    if (SUCCEEDED(result) && !visit(from, to)) return S_OK;
-    from = to;
-  }
-  if (SUCCEEDED(result) && curve.IsClosed()) visit(from, first);
-  return result;
+HRESULT ComputeCurveLengthAndPoints(const QORIPolyCurve& curve, double& length, QORMathPoint& start,
+                                    QORMathPoint& end, QORMathPoint& middle, QORMathPoint& centroid) {
+  WeightedMean mean;
+  const HRESULT result = ForEachBar(curve, [&](int, const QORMathPoint& from, const QORMathPoint& to) {
+    mean.Add(from + (to - from) / 2, from.DistanceTo(to));
+  });
+  if (FAILED(result)) return result;
+  length = mean.GetWeight();
+  centroid = mean.Get();
+  if (curve.GetNbVertices() == 0) return S_OK;
+  curve.GetVertexPosition(curve.GetFirstVertex(), start);
+  curve.GetVertexPosition(curve.IsClosed() ? curve.GetFirstVertex() : curve.GetLastVertex(), end);
+
+  double left = length / 2;
+  return ForEachBar(curve, [&](int, const QORMathPoint& from, const QORMathPoint& to) {
+    const double bar = from.DistanceTo(to);
+    if (left >= 0) middle = bar > left ? from + (to - from) * (left / bar) : to;
+    left -= bar;
+  });
 }
 
 }  // namespace
@@ -29,31 +35,7 @@ HRESULT QORPolyBodyLength::ComputeEdgeLength(const QORPolyEdge& edge, double& le
                                              QORMathPoint& centroid) const {
   length = 0;
   const QORIPolyCurve* const curve = Poly::GetCurve(&edge);
-  if (!curve) return S_OK;
-  centroid = {};
-  if (curve->GetNbVertices() == 0) return S_OK;
-
-  WeightedMean mean;
-  HRESULT result = ForEachBar(*curve, [&](const QORMathPoint& from, const QORMathPoint& to) {
-    mean.Add(from + (to - from) / 2, from.DistanceTo(to));
-    return true;
-  });
-  if (FAILED(result)) return result;
-  length = mean.GetWeight();
-  centroid = mean.Get();
-  curve->GetVertexPosition(curve->GetFirstVertex(), start);
-  if (curve->IsClosed())
-    end = start;
-  else
-    curve->GetVertexPosition(curve->GetLastVertex(), end);
-
-  double left = length / 2;
-  return ForEachBar(*curve, [&](const QORMathPoint& from, const QORMathPoint& to) {
-    const double bar = from.DistanceTo(to);
-    middle = bar > left ? from + (to - from) * (left / bar) : to;
-    left -= bar;
-    return left > 0;
-  });
+  return curve ? ComputeCurveLengthAndPoints(*curve, length, start, end, middle, centroid) : S_OK;
 }
 
 HRESULT QORPolyBodyLength::ComputeEdgesLength(const QORPolyBody& body, double& length, QORMathPoint& first,

@@ -1,46 +1,82 @@
 #include "QORPolyBodyVolume.h"
 
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
 #include "ForEachTriangle.h"
-#include "QORMathTransformation.h"
+#include "Placements.h"
+#include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
-#include "QORPolyBodyQueries.h"
 #include "QORPolyFaceIteratorImpl.h"
 
 namespace {
 
-/// Integrals over the tetrahedra between an origin and the triangles of a surface. Those of a closed surface
-/// sum up to the integrals over the solid.
+constexpr int GeometricallyOpen = 0x10000084;  // in a body's diagnosis
+
+/// The sums over one coordinate of a triangle's corners of which its integrals are made, with the letters of
+/// Eberly's "Polyhedral Mass Properties".
+struct Subexpressions {
+  double f1, f2, f3, g[3];
+
+  Subexpressions(double w0, double w1, double w2) {
+    const double t1 = w0 * w0, t2 = t1 + w1 * (w0 + w1);
+    f1 = w0 + w1 + w2;
+    f2 = t2 + w2 * f1;
+    f3 = w0 * t1 + w1 * t2 + w2 * f2;
+    g[0] = f2 + w0 * (f1 + w0), g[1] = f2 + w1 * (f1 + w1), g[2] = f2 + w2 * (f1 + w2);
+  }
+  /// With another coordinate of the corners.
+  double Mix(double v0, double v1, double v2) const { return v0 * g[0] + v1 * g[1] + v2 * g[2]; }
+};
+
+/// Integrals over a solid, summed up as flows through the triangles of its surface. They are taken from a
+/// point of that surface, so that a small body far away keeps its digits.
 struct SolidIntegrals {
+  QORMathPoint origin;
   double volume = 0;      ///< 6 times the integral of 1
   QORMathVector first;    ///< 24 times those of x, y, z
-  QORMathVector squares;  ///< 120 times those of xx, yy, zz
+  QORMathVector squares;  ///< 60 times those of xx, yy, zz
   QORMathVector mixed;    ///< 120 times those of xy, yz, zx
 
-  /// Corners relative to the origin; the sign is -1 for a triangle whose normal points into the solid.
-  void Add(const QORMathVector& a, const QORMathVector& b, const QORMathVector& c, int sign,
-           bool withSecond) {
-    const double weight = sign * ((a ^ b) * c);
-    const QORMathVector sum = a + b + c;
-    volume += weight;
-    first += weight * sum;
+  /// The corners turn counter-clockwise seen from outside.
+  void ComputeTriangleContrib(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2,
+                              bool withSecond) {
+    const QORMathVector d = (p1 - p0) ^ (p2 - p0), a = p0 - origin, b = p1 - origin, c = p2 - origin;
+    const Subexpressions x(a.x, b.x, c.x), y(a.y, b.y, c.y), z(a.z, b.z, c.z);
+    volume += d.x * x.f1;
+    first += {d.x * x.f2, d.y * y.f2, d.z * z.f2};
     if (!withSecond) return;
-    for (const QORMathVector& p : {a, b, c, sum}) {
-      const QORMathVector weighted = weight * p;
-      squares += {weighted.x * p.x, weighted.y * p.y, weighted.z * p.z};
-      mixed += {weighted.x * p.y, weighted.y * p.z, weighted.z * p.x};
-    }
+    squares += {d.x * x.f3, d.y * y.f3, d.z * z.f3};
+    mixed += {d.x * x.Mix(a.y, b.y, c.y), d.y * y.Mix(a.z, b.z, c.z), d.z * z.Mix(a.x, b.x, c.x)};
   }
 
-  /// The integrals of xx, xy and so on from the centre, in which the solid has that volume.
-  QORMath3x3Matrix GetSecondMoments(double solidVolume, const QORMathVector& center) const {
-    const auto around = [&](double integral, double x, double y) {
-      return integral / 120 - solidVolume * x * y;
-    };
-    const auto& [x, y, z] = center;
-    const double xy = around(mixed.x, x, y), yz = around(mixed.y, y, z), zx = around(mixed.z, z, x);
-    return {around(squares.x, x, x), xy, zx, xy, around(squares.y, y, y), yz, zx, yz,
-            around(squares.z, z, z)};
+  HRESULT AddFaces(QORPolyFaceIteratorImpl faces, bool withSecond) {
+    for (bool hasOrigin = false; !faces.End(); ++faces) {
+      const int orientation = faces.GetFaceOrientation();
+      if (orientation == 0 || faces.GetQualifier() == Poly::BothSidesOrbit) continue;
+      const auto add = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+        if (!hasOrigin) origin = a, hasOrigin = true;
+        ComputeTriangleContrib(a, orientation > 0 ? b : c, orientation > 0 ? c : b, withSecond);
+      };
+      const QORIPolyMesh* const mesh = faces.GetFace()->GetMesh();
+      if (const HRESULT result = mesh ? ForEachTriangle(*mesh, add) : E_FAIL; FAILED(result)) return result;
+    }
+    return S_OK;
+  }
+
+  double GetVolume() const { return volume / 6; }
+  QORMathVector GetCenter() const { return first / (4 * volume); }  ///< from the origin
+  /// The integrals of xx, xy and so on, from the centre.
+  QORMath3x3Matrix GetSecondMoments() const {
+    const auto [x, y, z] = GetCenter();
+    const double v = GetVolume();
+    const double xx = squares.x / 60 - v * x * x, yy = squares.y / 60 - v * y * y,
+                 zz = squares.z / 60 - v * z * z;
+    const double xy = mixed.x / 120 - v * x * y, yz = mixed.y / 120 - v * y * z,
+                 zx = mixed.z / 120 - v * z * x;
+    return {xx, xy, zx, xy, yy, yz, zx, yz, zz};
   }
 };
 
@@ -56,10 +92,21 @@ QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matr
   return {yy + zz, -xy, -zx, -xy, xx + zz, -yz, -zx, -yz, xx + yy};
 }
 
-bool EnclosesSpace(const QORPolyBody& body) {
+/// What the body does not tell, its shape does. The test takes longer than the measure, so a solid undergoes
+/// it only when it has a diagnosis that would show the outcome.
+bool IsSolid(const QORPolyBody& body) {
   const auto* const attributes = body.GetAttributes();
-  if (attributes && attributes->dimensions[3]) return *attributes->dimensions[3];
-  return body.GetNbVolumes() > 0 || QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) == S_OK;
+  const std::optional<bool> declared = attributes ? attributes->dimensions[3] : std::nullopt;
+  if (declared == false) return false;
+  const bool isKnownSolid = declared == true || body.GetNbVolumes() > 0;
+  QORPolyBodyGeoDiagnosis* const diagnosis = Poly::FindGeoDiagnosis(body);
+  if (isKnownSolid && !diagnosis) return true;
+  // What cannot be read is left to the measure, which fails on it.
+  if (QORPolyBodyIsGeometricallyClosed::IsBodyClosed(body) != S_FALSE) return true;
+  if (diagnosis &&
+      std::ranges::count(diagnosis->GetErrors(), GeometricallyOpen, &QORPolyBodyDiagnosis::Error::code) == 0)
+    diagnosis->LogError(GeometricallyOpen);
+  return isKnownSolid;
 }
 
 }  // namespace
@@ -90,37 +137,23 @@ HRESULT QORPolyBodyVolume::ComputeBodyVolumeAndInertia(const QORPolyBody& body,
     _observer->OnComputeBegin();
   }
   volume = 0;
-  if (body.GetNbFaces() == 0) return S_FALSE;
-  if (!Poly::WithTriMeshOnly(body)) return E_FAIL;
-  if (!volumeCell && !EnclosesSpace(body)) return S_FALSE;
-
-  // Everything is measured from the first corner met, and only then moved to its place.
+  if (body.GetNbFaces() == 0 || (!volumeCell && !IsSolid(body))) return S_FALSE;
   SolidIntegrals integrals;
-  QORMathPoint origin;
-  bool hasOrigin = false;
-  for (QORPolyFaceIteratorImpl faces(&body, volumeCell); !faces.End(); ++faces) {
-    const int sign = faces.GetQualifier() == Poly::BothSidesOrbit ? 0 : faces.GetFaceOrientation();
-    if (sign == 0) continue;
-    const auto add = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-      if (!hasOrigin) origin = a, hasOrigin = true;
-      integrals.Add(a - origin, b - origin, c - origin, sign, _computesInertia);
-    };
-    if (const HRESULT result = ForEachTriangle(*faces.GetFace()->GetMesh(), add); FAILED(result))
-      return result;
-  }
+  const HRESULT result = integrals.AddFaces(QORPolyFaceIteratorImpl(&body, volumeCell), _computesInertia);
+  if (FAILED(result)) return result;
 
-  const QORMathTransformation place = transformation ? *transformation : QORMathTransformation();
-  const double before = integrals.volume / 6, found = before * std::abs(place.GetMatrix().Determinant());
+  // The body is measured where it lies, and only the results are moved.
+  const QORMathTransformation place = OrIdentity(transformation);
+  const double found = integrals.GetVolume() * std::abs(place.GetMatrix().Determinant());
   if (!std::isfinite(found)) return E_FAIL;
   const double smallest = tolerance.GetLengthEpsilon();
   if (found < smallest * smallest * smallest) return S_FALSE;
-  const QORMathVector fromOrigin = integrals.first / (24 * before);
-  const QORMathPoint moved = place * origin + place * fromOrigin;
+  const QORMathPoint moved = place * integrals.origin + place * integrals.GetCenter();
   if (!moved.IsFinite()) return E_FAIL;
   volume = found;
   center = moved;
   if (_computesInertia) {
-    _inertia = ToInertia(integrals.GetSecondMoments(before, fromOrigin), place.GetMatrix());
+    _inertia = ToInertia(integrals.GetSecondMoments(), place.GetMatrix());
     _hasInertia = true;
   }
 

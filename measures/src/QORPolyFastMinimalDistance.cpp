@@ -2,14 +2,18 @@
 
 #include <cmath>
 
+void QORPolyFastMinimalDistance::ForceInitCeilingMeasure(double distance) {
+  _measure.ForceInitCeilingMeasure(std::nextafter(distance * distance, 0.0));
+}
+
 HRESULT QORPolyFastMinimalDistance::GetResult(double& distance, QORMathPoint& first,
                                               QORMathPoint& second) const {
   distance = -1;
   double square;
   QORMathPoint p, q;
   QORPolyBVHMeasureBetween::DistanceType type;
-  if (_measure.GetResult(square, p, q, type) != S_OK || type != QORPolyBVHMeasureBetween::SurfaceSurface)
-    return S_FALSE;
+  _measure.GetResult(square, p, q, type);
+  if (type == QORPolyBVHMeasureBetween::NoDistance) return S_FALSE;
   distance = std::sqrt(square), first = p, second = q;
   return S_OK;
 }

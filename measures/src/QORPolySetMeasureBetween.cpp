@@ -1,10 +1,12 @@
 #include "QORPolySetMeasureBetween.h"
 
+#include <algorithm>
+#include <cmath>
 #include <queue>
 #include <tuple>
 
+#include "BVHMeasureBetweenLocal_TreeSetObserver.h"
 #include "MeasureGoal.h"
-#include "QORBVHTreeSet.h"
 #include "QORIPolyInterfInputCoupleFilter.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
 #include "QORPolyBVHMaximalDistance.h"
@@ -13,8 +15,8 @@
 
 namespace {
 
-std::unique_ptr<QORPolyBVHMeasureBetween> MakeMeasure(QORPolySetMeasureBetween::MeasureType type,
-                                                      const QORTolerance& tolerance) {
+std::unique_ptr<QORPolyBVHDistanceBetween> MakeMeasure(QORPolySetMeasureBetween::MeasureType type,
+                                                       const QORTolerance& tolerance) {
   using Sets = QORPolySetMeasureBetween;
   switch (type) {
     case Sets::Minimal:
@@ -41,17 +43,16 @@ struct NodePair {
   }
 };
 
-}  // namespace
+/// In the order of the scene.
+std::vector<const QORBVHNodeConst*> GetActiveObjects(const QORBVHTreeSet& set) {
+  std::vector<const QORBVHNodeConst*> objects;
+  for (const int id : set.GetObjectIds())
+    if (const QORBVHNodeConst* const node = set.GetObjectNode(id); node && set.IsActivated(*node))
+      objects.push_back(node);
+  return objects;
+}
 
-void QORPolySetMeasureBetween::Operand::Set(QORBVHTreeSet* set) {
-  if (_set) _set->UnregisterObserver(this);
-  _set = set;
-  if (_set) _set->RegisterObserver(this);
-}
-int QORPolySetMeasureBetween::Operand::GetNbChanges(int id) const {
-  const auto found = _changes.find(id);
-  return found == _changes.end() ? 0 : found->second;
-}
+}  // namespace
 
 QORPolySetMeasureBetween::QORPolySetMeasureBetween(MeasureType type, const QORTolerance& tolerance)
     : _type(type), _measure(MakeMeasure(type, tolerance)) {}
@@ -60,125 +61,122 @@ QORPolySetMeasureBetween::~QORPolySetMeasureBetween() = default;
 void QORPolySetMeasureBetween::SetDirection(const QORMathVector& direction) {
   if (_type != DirectionalMinimal) return;
   static_cast<QORPolyBVHDirectionalMinimalDistance&>(*_measure).SetDirection(direction);
-  ForgetResults();
+  RebootResults();
 }
 
 HRESULT QORPolySetMeasureBetween::SetFirstOperand(QORBVHTreeSet* set) {
   if (!set) return E_INVALIDARG;
-  _first.Set(set);
-  ForgetResults();
+  _first = std::make_unique<Scene>(*set);
+  RebootResults();
   return S_OK;
 }
+
 HRESULT QORPolySetMeasureBetween::SetSecondOperand(QORBVHTreeSet* set) {
   if (!set) return E_INVALIDARG;
-  _second.Set(set);
-  ForgetResults();
+  _second = std::make_unique<Scene>(*set);
+  RebootResults();
   return S_OK;
 }
+
 void QORPolySetMeasureBetween::Reboot() {
-  _first.Set(nullptr);
-  _second.Set(nullptr);
+  _first.reset(), _second.reset();
   _filters.clear();
-  ForgetResults();
+  RebootResults();
 }
-void QORPolySetMeasureBetween::ForgetResults() {
-  _results.clear();
+
+void QORPolySetMeasureBetween::RebootResults() {
+  _cells.clear();
   _best.reset();
   if (_measure) _measure->Reboot();
 }
 
-bool QORPolySetMeasureBetween::IsFiltered(const Ids& ids) const {
-  for (QORIPolyInterfInputCoupleFilter* const filter : _filters)
-    if (filter->Filter(ids.first, ids.second) &&
-        (_second.Get() != _first.Get() || filter->Filter(ids.second, ids.first)))
-      return true;
-  return false;
-}
-
-bool QORPolySetMeasureBetween::IsWanted(const Ids& ids) const {
-  // Within one scene a pair is measured once, unless it matters which object comes first.
-  const bool isSymmetric = _type == Minimal || _type == Maximal;
-  if (IsAlone() && (isSymmetric ? ids.first >= ids.second : ids.first == ids.second)) return false;
-  return !IsFiltered(ids);
+bool QORPolySetMeasureBetween::Filter(const Ids& ids) const {
+  const bool isSameSet = _second && &_second->GetSet() == &_first->GetSet();
+  return std::ranges::any_of(_filters, [&](QORIPolyInterfInputCoupleFilter* filter) {
+    return filter->Filter(ids.first, ids.second) && (!isSameSet || filter->Filter(ids.second, ids.first));
+  });
 }
 
 HRESULT QORPolySetMeasureBetween::Run() {
   _best.reset();
-  if (!_measure || !_first.Get() || _first.Get()->GetNbObjects() == 0) return E_FAIL;
-  std::erase_if(_results, [&](const auto& result) {  // of objects that are gone
-    const Ids& ids = result.first;
-    return !_first.Get()->GetObjectNode(ids.first) || !GetSecond().Get()->GetObjectNode(ids.second);
+  if (!_measure || !_first) return E_FAIL;
+  DropStaleCells();
+  if (_first->GetSet().GetNbObjects() == 0) return E_FAIL;
+  const HRESULT result = _second && _mode == BestCouple ? RunBestMode() : RunEveryPair();
+  if (FAILED(result)) _best.reset();
+  return result;
+}
+
+void QORPolySetMeasureBetween::DropStaleCells() {
+  std::erase_if(_cells, [this](const auto& cell) {
+    return _first->IsStale(cell.first.first) || GetSecond().IsStale(cell.first.second);
   });
-  return _mode == BestCouple ? RunBestCouple() : RunEveryPair();
+  _first->Clear(), GetSecond().Clear();
 }
 
 HRESULT QORPolySetMeasureBetween::RunEveryPair() {
-  const QORBVHTreeSet &first = *_first.Get(), &second = *GetSecond().Get();
-  for (const int firstId : first.GetObjectIds()) {
-    const QORBVHNodeConst* const a = first.GetObjectNode(firstId);
-    if (!a || !first.IsActivated(*a)) continue;
-    for (const int secondId : second.GetObjectIds()) {
-      const QORBVHNodeConst* const b = second.GetObjectNode(secondId);
-      if (!b || !second.IsActivated(*b) || !IsWanted({firstId, secondId})) continue;
-      const HRESULT result = Measure({firstId, secondId}, *a, *b, false);
-      if (FAILED(result)) return result;
+  const auto rows = GetActiveObjects(_first->GetSet()), columns = GetActiveObjects(GetSecond().GetSet());
+  for (std::size_t i = 0; i < rows.size(); ++i)
+    for (std::size_t j = IsMirrored() ? i : 0; j < columns.size(); ++j) {
+      if (!_second && i == j) continue;
+      if (const HRESULT result = Measure(*rows[i], *columns[j], false); FAILED(result)) return result;
     }
-  }
   return S_OK;
 }
 
-HRESULT QORPolySetMeasureBetween::RunBestCouple() {
-  const QORBVHTreeSet &first = *_first.Get(), &second = *GetSecond().Get();
+HRESULT QORPolySetMeasureBetween::RunBestMode() {
+  const QORBVHTreeSet &first = _first->GetSet(), &second = _second->GetSet();
   const auto treeOfFirst = zul::SharedPtr<QORBVHTree>::Attach(first.GetTree());
   const auto treeOfSecond = zul::SharedPtr<QORBVHTree>::Attach(second.GetTree());
-  if (!treeOfFirst || !treeOfSecond) return S_OK;
+  const std::unique_ptr<MeasureGoal> goal = _measure->MakeGoal({}, false);
+  if (!treeOfFirst || !treeOfSecond || !goal) return S_OK;
 
-  const std::unique_ptr<MeasureGoal> goal = _measure->MakeGoal({});
   std::priority_queue<NodePair> pairs;
   int order = 0;
   const auto push = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
-    pairs.push({goal->GetBound(QORMathBox(a.GetBox()), QORMathBox(b.GetBox())), order++, &a, &b});
+    const double bound =
+        goal->BoundingVolumeToBoundingVolumeMeasure(QORMathBox(a.GetBox()), QORMathBox(b.GetBox()));
+    pairs.push({bound, order++, &a, &b});
   };
+  const auto getCeiling = [this] { return _best ? _measure->_sign * _cells.at(*_best).value : HUGE_VAL; };
   push(*treeOfFirst->GetRoot(), *treeOfSecond->GetRoot());
-  for (; !pairs.empty();) {
-    const auto [bound, _, a, b] = pairs.top();
+  while (!pairs.empty() && pairs.top().bound < getCeiling()) {
+    const QORBVHNodeConst &a = *pairs.top().first, &b = *pairs.top().second;
     pairs.pop();
-    if (_best && !(bound < _measure->_sign * _results.at(*_best).value)) break;
-    if (!a->IsLeaf() &&
-        (b->IsLeaf() || treeOfFirst->GetItems(*a).size() >= treeOfSecond->GetItems(*b).size())) {
-      for (const QORBVHNodeConst& child : a->GetChildren()) push(child, *b);
-    } else if (!b->IsLeaf()) {
-      for (const QORBVHNodeConst& child : b->GetChildren()) push(*a, child);
-    } else if (first.IsActivated(*a) && second.IsActivated(*b)) {
-      const Ids ids(first.GetObjectId(*a), second.GetObjectId(*b));
-      if (!IsWanted(ids)) continue;
-      if (const HRESULT result = Measure(ids, *a, *b, true); FAILED(result)) return result;
+    if (!a.IsLeaf() && treeOfFirst->GetItems(a).size() >= treeOfSecond->GetItems(b).size()) {
+      for (const QORBVHNodeConst& child : a.GetChildren()) push(child, b);
+    } else if (!b.IsLeaf()) {
+      for (const QORBVHNodeConst& child : b.GetChildren()) push(a, child);
+    } else if (first.IsActivated(a) && second.IsActivated(b)) {
+      if (const HRESULT result = Measure(a, b, true); FAILED(result)) return result;
     }
   }
   return S_OK;
 }
 
-HRESULT QORPolySetMeasureBetween::Measure(const Ids& ids, const QORBVHNodeConst& first,
-                                          const QORBVHNodeConst& second, bool withCeiling) {
-  const Ids changes(_first.GetNbChanges(ids.first), GetSecond().GetNbChanges(ids.second));
-  auto known = _results.find(ids);
-  if (known == _results.end() || known->second.changes != changes) {
-    if (known != _results.end()) _results.erase(known);
-    HRESULT result =
-        _measure->SetOperands(_first.Get()->GetTree(first), GetSecond().Get()->GetTree(second),
-                              &_first.Get()->GetPosition(first), &GetSecond().Get()->GetPosition(second));
-    if (withCeiling && _best) _measure->ForceInitCeilingMeasure(_results.at(*_best).value);
+HRESULT QORPolySetMeasureBetween::Measure(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                          bool withCeiling) {
+  const QORBVHTreeSet &rows = _first->GetSet(), &columns = GetSecond().GetSet();
+  const Ids ids(rows.GetObjectId(first), columns.GetObjectId(second));
+  if (Filter(ids)) return S_OK;
+  if (!_cells.contains(ids)) {
+    HRESULT result = _measure->SetOperands(rows.GetTree(first), columns.GetTree(second),
+                                           &rows.GetPosition(first), &columns.GetPosition(second));
+    const bool hasCeiling = withCeiling && _best;
+    if (hasCeiling) _measure->ForceInitCeilingMeasure(_cells.at(*_best).value);
     if (SUCCEEDED(result)) result = _measure->Run();
     if (FAILED(result)) return result;
-    Result found{-1, {}, {}, changes};
+    BVHMeasureBetweenLocal_PairCell cell;
     QORPolyBVHMeasureBetween::DistanceType type;
-    // Nothing found under a ceiling does not mean that there is nothing.
-    if (_measure->GetResult(found.value, found.first, found.second, type) != S_OK && withCeiling && _best)
-      return S_OK;
-    known = _results.emplace(ids, found).first;
+    _measure->GetResult(cell.value, cell.first, cell.second, type);
+    if (type == QORPolyBVHMeasureBetween::NoDistance) {
+      if (hasCeiling) return S_OK;  // nothing found under it does not mean that there is nothing
+      cell.value = -1;
+    }
+    _cells.emplace(ids, cell);
   }
-  const double value = known->second.value;
-  if (value >= 0 && (!_best || !_measure->BetterMeasure(_results.at(*_best).value, value))) _best = ids;
+  const double value = _cells.at(ids).value;
+  if (_best ? _measure->BetterMeasure(value, _cells.at(*_best).value) : value >= 0) _best = ids;
   return S_OK;
 }
 
@@ -186,22 +184,22 @@ HRESULT QORPolySetMeasureBetween::GetResultData(int firstId, int secondId, doubl
                                                 QORMathPoint& second) const {
   value = -1;
   first = second = {};
-  auto found = _results.find({firstId, secondId});
-  const bool isReversed = found == _results.end() && IsAlone() && (_type == Minimal || _type == Maximal);
-  if (isReversed) found = _results.find({secondId, firstId});
-  if (found == _results.end() || IsFiltered({firstId, secondId})) return E_FAIL;
-  const Result& result = found->second;
-  value = result.value;
-  first = isReversed ? result.second : result.first;
-  second = isReversed ? result.first : result.second;
+  auto found = _cells.find({firstId, secondId});
+  const bool isReversed = found == _cells.end() && IsMirrored();
+  if (isReversed) found = _cells.find({secondId, firstId});
+  if (found == _cells.end() || Filter({firstId, secondId})) return E_FAIL;
+  const BVHMeasureBetweenLocal_PairCell& cell = found->second;
+  value = cell.value;
+  first = isReversed ? cell.second : cell.first;
+  second = isReversed ? cell.first : cell.second;
   return S_OK;
 }
 
 HRESULT QORPolySetMeasureBetween::GetResultData(double& value, int& firstId, QORMathPoint& first,
                                                 int& secondId, QORMathPoint& second) const {
   if (!_best) return E_FAIL;
-  const Result& result = _results.at(*_best);
-  value = result.value, first = result.first, second = result.second;
+  const BVHMeasureBetweenLocal_PairCell& cell = _cells.at(*_best);
+  value = cell.value, first = cell.first, second = cell.second;
   firstId = _best->first, secondId = _best->second;
   return S_OK;
 }

@@ -65,10 +65,10 @@ class Refinement {
       : _path(path), _graph(path.graph), _angularLimit(angularLimit) {}
 
   double Run() {
-    double length = Straighten();
+    double length = RefineLESPEdge();
     for (std::vector<GeodesicPathElement> last = _path.elements; UpdateFaceSequence();
          last = _path.elements) {
-      const double shorter = Straighten();
+      const double shorter = RefineLESPEdge();
       if (!(shorter < length)) {  // only rounding is left
         _path.elements = last;
         return length;
@@ -85,11 +85,6 @@ class Refinement {
     double angle;
   };
 
-  double GetAngle(int side, const QORMathPoint& point) const {
-    const QORMathPoint& vertex = _graph.Position(_graph.From(side));
-    return (_graph.Position(_graph.To(side)) - vertex).GetAngleTo(point - vertex);
-  }
-  double GetCornerAngle(int side) const { return GetAngle(side, _graph.Position(_graph.Apex(side))); }
   /// To a point beside the vertex. `opposite` is the side opposite the vertex that the point lies on, -1 when
   /// it is none that is crossed.
   Direction GetDirection(int vertex, const GeodesicPathPoint& point, int opposite) const;
@@ -97,10 +92,17 @@ class Refinement {
   /// The angle from one direction at a vertex to another, and which sides are crossed on the way.
   double GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
                          std::vector<int>& sides) const;
+  /// The sides to cross where the angle is smaller; null when it is too large on both.
+  const std::vector<int>* GetMinAngleInterval(const Direction& from, const Direction& to) {
+    const double left = GetAngleBetween(from, to, false, _leftSides);
+    const double right = GetAngleBetween(from, to, true, _rightSides);
+    if (std::min(left, right) >= _angularLimit) return nullptr;
+    return left < right ? &_leftSides : &_rightSides;
+  }
   /// Leads the way around those vertices that it can pass at a side by less than half a turn.
   bool UpdateFaceSequence();
-  /// Gives the length.
-  double Straighten();
+  /// Makes the way straight within the triangles that it crosses, and gives its length.
+  double RefineLESPEdge();
   /// Lays out the triangles between two points and gives the last corner of the shortest way through them.
   int LayOut(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
              const QORMathPoint& to);
@@ -128,7 +130,7 @@ Refinement::Direction Refinement::GetDirection(int vertex, const GeodesicPathPoi
         break;
       }
   }
-  return {side, std::min(GetAngle(side, point.position), GetCornerAngle(side))};
+  return {side, std::min(_graph.GetAngle(side, point.position), _graph.GetCornerAngle(side))};
 }
 
 double Refinement::GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
@@ -141,9 +143,9 @@ double Refinement::GetAngleBetween(const Direction& from, const Direction& to, b
     sides.push_back(counterClockwise ? _graph.Previous(side) : side);
     const int across = _graph.Across(sides.back());
     if (across < 0) return Blocked;
-    if (counterClockwise) angle += GetCornerAngle(side);
+    if (counterClockwise) angle += _graph.GetCornerAngle(side);
     side = counterClockwise ? across : _graph.Next(across);
-    if (!counterClockwise) angle += GetCornerAngle(side);
+    if (!counterClockwise) angle += _graph.GetCornerAngle(side);
     // Where the surface only touches itself the other direction is never met.
     if (angle >= _angularLimit || (side == from.side && side != to.side)) return Blocked;
   } while (side != to.side);
@@ -166,21 +168,19 @@ bool Refinement::UpdateFaceSequence() {
                                         before.side < 0 ? -1 : _graph.Across(before.side));
     const Direction to =
         GetDirection(vertex, i + 1 < old.size() ? _path.GetPoint(after) : _path.end, after.side);
-    const double left = GetAngleBetween(from, to, false, _leftSides);
-    const double right = GetAngleBetween(from, to, true, _rightSides);
-    if (std::min(left, right) >= _angularLimit) continue;
+    const std::vector<int>* const sides = GetMinAngleInterval(from, to);
+    if (!sides) continue;
 
     // For now the way still goes through the vertex, where all those sides end.
     elements.pop_back();
-    for (const int side : left < right ? _leftSides : _rightSides)
-      _path.Append({0, side, _graph.From(side) == vertex ? 0. : 1.});
+    for (const int side : *sides) _path.Append({0, side, _graph.From(side) == vertex ? 0. : 1.});
     changed = true;
   }
   _path.Close();
   return changed;
 }
 
-double Refinement::Straighten() {
+double Refinement::RefineLESPEdge() {
   const std::vector<GeodesicPathElement> old = std::exchange(_path.elements, {});
   double length = 0;
   QORMathPoint from = _path.start.position;

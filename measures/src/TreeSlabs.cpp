@@ -5,8 +5,7 @@
 #include <limits>
 
 #include "PolyForEachRange.h"
-#include "QORIPolyMesh.h"
-#include "QORPolyBVHAttribute.h"
+#include "TreeContent.h"
 
 namespace {
 
@@ -18,10 +17,8 @@ double GetBoxReach(const QORPolyBoxf& box, const QORMathVector& v) {
 
 class SlabMaker {
  public:
-  explicit SlabMaker(const QORBVHTree& tree) : _tree(tree), _slabs(tree.GetNbNodes()), _areas(_slabs.size()) {
-    const QORPolyBVHAttribute* const root = GetAttribute(tree.GetNode(0));
-    _position = root ? root->GetPosition() : nullptr;
-  }
+  explicit SlabMaker(const QORBVHTree& tree)
+      : _tree(tree), _position(GetBodyPosition(tree)), _slabs(tree.GetNbNodes()), _areas(_slabs.size()) {}
 
   std::vector<QORBVHSlab> Make() {
     Poly::ForEachRange(_slabs.size(), 256, [this](std::size_t begin, std::size_t end, unsigned) {
@@ -34,22 +31,16 @@ class SlabMaker {
   }
 
  private:
-  static const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
-    return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
-  }
-
   void FitLeaf(int i) {
     const QORBVHNodeConst& node = _tree.GetNode(i);
-    const QORPolyBVHAttribute* const attribute = GetAttribute(node);
-    const QORIPolyMesh* const mesh = attribute ? QORIPolyMesh::Cast(attribute->GetSurface(true)) : nullptr;
+    const QORIPolyMesh* const mesh = GetMesh(node);
     if (!mesh) return;
     std::vector<QORMathPoint> corners;
     corners.reserve(3 * _tree.GetItems(node).size());
     for (const QORBVHItem& item : _tree.GetItems(node)) {
       QORMathPoint triangle[3];
       if (FAILED(mesh->GetTrianglePoints(item.number, triangle[0], triangle[1], triangle[2]))) return;
-      if (_position)
-        for (QORMathPoint& corner : triangle) corner = *_position * corner;
+      for (QORMathPoint& corner : triangle) corner = _position * corner;
       AddNormal((triangle[1] - triangle[0]) ^ (triangle[2] - triangle[0]), _areas[i]);
       corners.insert(corners.end(), triangle, triangle + 3);
     }
@@ -77,7 +68,7 @@ class SlabMaker {
   }
 
   const QORBVHTree& _tree;
-  const QORMathTransformation* _position;
+  const QORMathTransformation _position;
   std::vector<QORBVHSlab> _slabs;
   std::vector<QORMathVector> _areas;
 };

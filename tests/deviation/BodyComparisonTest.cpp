@@ -1,13 +1,13 @@
 #include <gtest/gtest.h>
 
 #include "Bodies.h"
-#include "Measures.h"
+#include "PlainDistances.h"
 #include "QORPolyBodyDistance.h"
 #include "QORPolyBodyDistanceMin.h"
 #include "QORPolyBodyGeoComparator.h"
 #include "QORPolyBodyVertexDistanceLayerIterator.h"
-#include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshQueries.h"
+#include "QORPolyVertexArrayLayer.h"
 
 namespace {
 
@@ -33,18 +33,14 @@ TEST(BodyComparison, DistancesOfVerticesEqualAllTriangles) {
     double minimum = HUGE_VAL, maximum = 0;
     int nbVertices = 0;
     for (QORPolyBodyVertexDistanceLayerIterator walk(*copy); !walk.End(); walk.Next(), ++nbVertices) {
-      int face, vertex, facet, surface;
+      int face = 0, vertex = 0, facet, surface;
       walk.Get(face, vertex);
-      QORMathPoint p, projection, nearest, corners[3];
+      QORMathPoint p, projection, corners[3];
       const QORIPolyMesh& mesh = *copy->GetFace(face)->GetMesh();
       mesh.GetVertexPosition(vertex, p);
-      double found, expected = HUGE_VAL;
+      double found;
+      const double expected = test::Distance(p, second);
       QORPolyBodyVertexDistanceLayer::Location location;
-      for (std::size_t t = 0; t < second.triangles.size(); ++t)
-        expected =
-            std::min(expected, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
-                                   p, {second.Corner(t, 0), second.Corner(t, 1), second.Corner(t, 2)}));
-      expected = std::sqrt(expected);
       ASSERT_EQ(layer->GetDistance(face, vertex, found), S_OK);
       ASSERT_NEAR(found, expected, 1e-13);
       layer->GetProjection(face, vertex, projection);
@@ -52,14 +48,13 @@ TEST(BodyComparison, DistancesOfVerticesEqualAllTriangles) {
       layer->GetIdxFacet(face, vertex, facet), layer->GetIdxSurface(face, vertex, surface);
       ASSERT_EQ(surface, 1);
       other->GetFace(1)->GetMesh()->GetTrianglePoints(facet, corners[0], corners[1], corners[2]);
-      int place;
-      QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
-          p, QORPolyMathGeoDistanceUtil::TriangleData(corners), nearest, place);
-      EXPECT_EQ(nearest, projection);
+      const auto record = QORPolyBodyDistance::PointTriangleDistance(p, corners[0], corners[1], corners[2]);
+      EXPECT_EQ(record.closestPoint, projection);
       layer->GetLocation(face, vertex, location);
-      EXPECT_EQ(location, place ? 1 : 0);
+      EXPECT_EQ(location, record.location);
 
       QORMathPoint2D color;
+      ASSERT_TRUE(mesh.GetLayer(Poly::LayerClass::VertexTextureCoord, "DEFAULT_TC_SET"));
       mesh.GetVertexTextureCoordLayer()->Get(vertex, color);
       EXPECT_NEAR(color.x, (found - distance.GetMin()) / (distance.GetMax() - distance.GetMin()), 1e-13);
       minimum = std::min(minimum, found), maximum = std::max(maximum, found);
@@ -81,6 +76,35 @@ TEST(BodyComparison, DistancesOfVerticesEqualAllTriangles) {
     ASSERT_EQ(least.Initialize(body.get(), test::MakeBody(moved).get()), S_OK);
     ASSERT_EQ(least.Run(), S_OK);
     EXPECT_NEAR(least.GetMinimalDistance(), test::Distance(first, moved), 1e-13);
+
+    // With sets of the caller's; the result outlives them.
+    using DataSet = zul::SharedPtr<GenericDistanceMinOper_DataSet>;
+    const auto ofBody = DataSet::Attach(QORPolyBodyDistanceMin::BuildDetachedDataSet(body.get()));
+    EXPECT_EQ(least.AttachDataSets(ofBody.get(), ofBody.get()), E_FAIL);
+    least.Reboot();
+    EXPECT_EQ(least.Run(), E_FAIL);
+    ASSERT_EQ(least.AttachDataSets(ofBody.get(), ofBody.get()), S_OK);
+    ASSERT_EQ(least.Run(), S_OK);
+    least.DetachDataSets();
+    EXPECT_EQ(least.GetMinimalDistance(), 0);
+  }
+}
+
+TEST(BodyComparison, TheBorderBelongsToTheTriangle) {
+  using Layer = QORPolyBodyVertexDistanceLayer;
+  const struct {
+    QORMathPoint point, closest;
+    Layer::Location location;
+  } cases[] = {{{0.5, 0.5, 3}, {0.5, 0.5, 0}, Layer::InTriangle},
+               {{1, 1, 3}, {1, 1, 0}, Layer::InTriangle},
+               {{2, 0, -3}, {2, 0, 0}, Layer::InTriangle},
+               {{2, 2, 3}, {1, 1, 0}, Layer::OnBorder},
+               {{-1, -1, 0}, {0, 0, 0}, Layer::OnBorder}};
+  for (const auto& [point, closest, location] : cases) {
+    const auto found = QORPolyBodyDistance::PointTriangleDistance(point, {0, 0, 0}, {2, 0, 0}, {0, 2, 0});
+    EXPECT_EQ(found.closestPoint, closest);
+    EXPECT_EQ(found.squareDistance, point.SquareDistanceTo(closest));
+    EXPECT_EQ(found.location, location);
   }
 }
 
@@ -141,6 +165,7 @@ TEST(BodyComparison, TellsEqualBodies) {
     EXPECT_EQ(compare(dented, mode), S_FALSE);
     EXPECT_EQ(compare(withBox, mode), S_FALSE);
     EXPECT_EQ(compare(WithOtherDiagonal(soup), mode), mode ? S_FALSE : S_OK);
+    EXPECT_EQ(compare(test::Moved(soup, QORMathTransformation(QORMathVector(1e18, 0, 0))), mode), S_FALSE);
     EXPECT_EQ(compare({}, mode), E_FAIL);
   }
 }

@@ -1,26 +1,20 @@
 #include <gtest/gtest.h>
 
 #include "Bodies.h"
-#include "Measures.h"
+#include "PlainDistances.h"
 #include "QOR3DPointSetKDTree.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyDeviation.h"
 #include "QORPolyDeviationCellPointObserver.h"
-#include "QORPolyMathGeoDistanceUtil.h"
 
 namespace {
 
 using test::Random;
-using Util = QORPolyMathGeoDistanceUtil;
 
 /// Distance to the nearest of all triangles, negative inside.
 double SignedDistance(const test::Soup& solid, const QORMathPoint& p) {
-  double square = HUGE_VAL;
-  for (std::size_t t = 0; t < solid.triangles.size(); ++t) {
-    const Util::Triangle triangle(solid.Corner(t, 0), solid.Corner(t, 1), solid.Corner(t, 2));
-    square = std::min(square, Util::SqDistanceMin_PointTriangle(p, triangle));
-  }
-  return std::sqrt(square) * (test::WindingNumber(solid, p) > 0.5 ? -1 : 1);
+  return test::Distance(p, solid) * (test::WindingNumber(solid, p) > 0.5 ? -1 : 1);
 }
 
 QORMathPoint RandomPoint(Random& random, double size) {
@@ -156,6 +150,79 @@ TEST(Deviation, ProjectionsAreFoundOnTheFacesOfTheBody) {
   }
 }
 
+/// Two cubes side by side as two volumes with a wall between them; some faces turn their back to the outside.
+TEST(Deviation, SidesFollowTheVolumesOfTheBody) {
+  Random random(3);
+  const auto body = QORPolyBody::NewNative(true);
+  QORPolyVolume* const volumes[] = {body->MakeVolume(), body->MakeVolume()};
+  for (int k = 0; k < 2; ++k) {
+    const test::Soup cube = test::Box({k + 0., 0, 0}, {k + 1., 1, 1});
+    for (std::size_t t = 0; t < cube.triangles.size(); ++t) {
+      const bool isWall = cube.Corner(t, 0).x == 1 && cube.Corner(t, 1).x == 1 && cube.Corner(t, 2).x == 1;
+      if (isWall && k == 1) continue;
+      const test::Soup triangle{cube.points, {cube.triangles[t]}};
+      const int orientation = t % 3 ? 1 : -1;
+      QORPolyFace* const face =
+          body->MakeFace(test::MakeMesh(orientation > 0 ? triangle : test::Reversed(triangle)).get());
+      body->VolumeAddFace(volumes[k], face, orientation);
+      if (isWall) body->VolumeAddFace(volumes[1], face, -orientation);
+    }
+  }
+  const test::Soup whole = test::Box({0, 0, 0}, {2, 1, 1}), all = test::ToSoup(*body);
+  const std::vector<QORMathPoint> points = RandomPoints(random, all, test::Cases(4000), 1e-6);
+  const QOR3DPointSetKDTree cloud(points);
+  QORPolyDeviation deviation;
+  ASSERT_EQ(deviation.Initialize(&cloud, QORPolyBodyBVHTreeBuilder().Run(body.get()).get()), S_OK);
+  ASSERT_EQ(deviation.Run(), S_OK);
+  for (std::size_t k = 0; k < points.size(); ++k)
+    ASSERT_NEAR((*deviation.GetDeviationMap())[k],
+                std::copysign(test::Distance(points[k], all), SignedDistance(whole, points[k])), 1e-14);
+}
+
+TEST(Deviation, ToOneFaceWithAnObserver) {
+  struct Observer final : QORPolyDeviationObserver {
+    HRESULT answer = S_OK;
+    bool isPlaced = false;
+    std::vector<test::Triangle> triangles;
+
+    HRESULT BeforeRun(const QORMathTransformation* placement) override {
+      isPlaced = placement;
+      return answer;
+    }
+    void Update(std::size_t, std::size_t triangle, const QORBVHNodeConst& leaf) override {
+      const test::Soup ofLeaf = test::ToSoup(*QORPolyBVHAttribute::Get(leaf)->GetSurface()->CastToTriMesh());
+      triangles.push_back(test::GetTriangle(ofLeaf, triangle));
+    }
+  } observer;
+
+  Random random(4);
+  const test::Soup rock = test::RandomPolyhedron(random, 4);
+  std::vector<int> faces(rock.triangles.size());
+  std::fill(faces.begin() + 50, faces.end(), 1);
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(rock, faces).get());
+  const QORBVHNodeConst* const node = tree->GetRoot()->GetChild(1);
+  const test::Soup face = test::ToSoup(*QORPolyBVHAttribute::Get(*node)->GetFace()->GetMesh());
+  const std::vector<QORMathPoint> points = RandomPoints(random, rock, 200, 1e-3);
+  const QOR3DPointSetKDTree cloud(points);
+  QORPolyDeviation deviation;
+  deviation.SetObserver(&observer);
+  ASSERT_EQ(deviation.Initialize(&cloud, node), S_OK);
+
+  // A run that is refused leaves nothing behind.
+  const QORMathTransformation away(QORMathVector(5, 0, 0));
+  observer.answer = E_ABORT;
+  EXPECT_EQ(deviation.Run(&away), E_ABORT);
+  EXPECT_TRUE(observer.isPlaced);
+  observer.answer = S_OK;
+  ASSERT_EQ(deviation.Run(), S_OK);
+  EXPECT_FALSE(observer.isPlaced);
+  ASSERT_EQ(observer.triangles.size(), points.size());
+  for (std::size_t k = 0; k < points.size(); ++k) {
+    EXPECT_NEAR(std::abs((*deviation.GetDeviationMap())[k]), test::Distance(points[k], face), 1e-14);
+    EXPECT_NEAR(test::Distance(points[k], observer.triangles[k]), test::Distance(points[k], face), 1e-14);
+  }
+}
+
 TEST(Deviation, OptionsAndBadInput) {
   const auto tree = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})).get());
   const std::vector<QORMathPoint> points = {{2, 0.3, 0.5}, {1 + 5e-7, 1, 1}, {1, 0.5, 1e-4}};
@@ -163,7 +230,9 @@ TEST(Deviation, OptionsAndBadInput) {
   QORPolyDeviation deviation;
   EXPECT_EQ(deviation.Run(), E_FAIL);
   EXPECT_EQ(deviation.GetMin(), -1);
-  EXPECT_EQ(deviation.Initialize(&cloud, nullptr), E_FAIL);
+  EXPECT_EQ(deviation.Initialize(nullptr, tree.get()), E_FAIL);
+  EXPECT_EQ(deviation.Initialize(&cloud, QORPolyBodyBVHTreeBuilder().Run(QORPolyBody::New().get()).get()),
+            E_FAIL);
   const std::vector<QORMathPoint> broken = {{0, NAN, 0}};
   const QOR3DPointSetKDTree brokenCloud(broken), emptyCloud({});
   EXPECT_EQ(deviation.Initialize(&brokenCloud, tree.get()), E_FAIL);
@@ -192,7 +261,8 @@ TEST(Deviation, OptionsAndBadInput) {
   EXPECT_EQ((*map)(2), QORMathPoint(1, 0.5, 0));
 
   deviation.SetInfiniteValue(1e-9);
-  const QORMathTransformation away(QORMathVector(5, 0, 0));
+  const QORMathTransformation away(QORMathVector(5, 0, 0)), nowhere(QORMathVector(NAN, 0, 0));
+  EXPECT_EQ(deviation.Run(&nowhere), E_FAIL);
   EXPECT_EQ(deviation.Run(&away), S_FALSE);
   EXPECT_TRUE(std::isnan(deviation.GetMin()) && std::isnan(deviation.GetMax()));
 }

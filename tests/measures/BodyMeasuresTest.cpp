@@ -2,6 +2,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyArea.h"
+#include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyInertiaBoundingBox.h"
 #include "QORPolyBodyLength.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -177,6 +178,55 @@ TEST(BodyMeasures, WhatHasNoVolume) {
     EXPECT_EQ(center, QORMathPoint(7, 7, 7));
     EXPECT_EQ(measure.GetInertiaMatrix(inertia), E_FAIL);
   }
+}
+
+TEST(BodyMeasures, SmallLumpsFarApart) {
+  Random random(4);
+  const test::Soup lump = test::Moved(test::Box({0, 0, 0}, {1, 2, 3}), test::RandomMotion(random));
+  const QORMathTransformation away(QORMathVector(1e6, 7e5, -3e5));
+  QORMathPoint center;
+  double volume;
+  const auto body = test::MakeBody(test::Together({lump, test::Moved(lump, away)}));
+  ASSERT_EQ(QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*body, center, volume), S_OK);
+  EXPECT_NEAR(volume, 12, 1e-8);
+}
+
+TEST(BodyMeasures, AnOpenSolidIsMeasuredAndTold) {
+  struct Observer final : QORPolyBodyVolumeObserver {
+    std::string& heard;
+
+    explicit Observer(std::string& text) : heard(text) {}
+    void OnConstruction(bool) override { heard += "given "; }
+    void OnInputs(const QORPolyBody&, const QORPolyVolume*, const QORMathTransformation*) override {
+      heard += "inputs ";
+    }
+    void OnTolerance(const QORTolerance&) override { heard += "tolerance "; }
+    void OnComputeBegin() override { heard += "begin "; }
+    void OnVolume(double) override { heard += "volume "; }
+    void OnCenterOfGravity(const QORMathPoint&) override { heard += "centre "; }
+    void OnInertiaMatrix(const QORMath3x3Matrix&) override { heard += "inertia "; }
+    void OnComputeEnd() override { heard += "end "; }
+    void OnDestruction() override { heard += "gone"; }
+  };
+  test::Soup cup = test::Box({0, 0, 0}, {1, 1, 1});
+  std::erase_if(cup.triangles, [&](const auto& t) {
+    return cup.points[t[0]].z * cup.points[t[1]].z * cup.points[t[2]].z == 1;
+  });
+  const auto body = test::MakeBody(cup);
+  Poly::SetSolidType(*body);
+  const QORPolyBodyGeoDiagnosis& diagnosis = *Poly::GetGeoDiagnosis(*body);
+  std::string heard;
+  for (int turn = 0; turn < 2; ++turn) {
+    QORPolyBodyVolume measure(true);
+    measure.SetObserver(std::make_unique<Observer>(heard = ""));
+    QORMathPoint center;
+    double volume;
+    EXPECT_EQ(measure.ComputeBodyVolumeAndInertia(*body, center, volume), S_OK);
+    EXPECT_EQ(volume, 1);
+  }
+  EXPECT_EQ(heard, "given inputs tolerance begin volume centre inertia end gone");
+  ASSERT_EQ(diagnosis.GetErrors().size(), 1u);
+  EXPECT_EQ(diagnosis.GetErrors()[0].code, 0x10000084);
 }
 
 /// Edges along a random walk in unit steps, on which everything can be counted.

@@ -180,7 +180,7 @@ TEST(Geodesic, TakesTheKnownWaysOverBoxes) {
       {{1, 1, 1}, {0, 0, 0}, {1, 1, 1}, std::sqrt(5)},
       {{30, 12, 12}, {0, 6, 1}, {30, 6, 11}, 40},  // over five sides; along the middle it would be 42
   };
-  for (const int n : {12, 24}) {
+  for (const int n : {12, 24, 60}) {
     for (const auto& [size, start, end, length] : cases) {
       const Soup box = CutBox(size, n);
       const auto body = test::MakeBody(box, test::SidesOfBox(box), true);
@@ -193,8 +193,50 @@ TEST(Geodesic, TakesTheKnownWaysOverBoxes) {
         return QORPolyCellPoint();
       };
       QORPolyBodyGeodesic geodesic(body.get());
-      geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
-      EXPECT_NEAR(GetLength(geodesic, find(start), find(end)), length, 1e-12 * length);
+      for (const auto method : Methods) {
+        geodesic.UseInitialPathMethod(method);
+        EXPECT_NEAR(GetLength(geodesic, find(start), find(end)), length, 1e-12 * length);
+      }
+    }
+  }
+}
+
+/// From a point of the ground to a point of a box that stands on it at the origin. The box is rolled over its
+/// edges, up to twice along each axis, until that point lies on the ground as well.
+double RollBox(const QORMathPoint& size, const QORMathPoint& from, const QORMathPoint& to, int alongX = 0,
+               int alongY = 0) {
+  if (to.z < 1e-12) return std::hypot(to.x - from.x, to.y - from.y);
+  double least = HUGE_VAL;
+  for (const int axis : {0, 1})
+    for (const int sense : {-1, 1}) {
+      const int rolled = sense * (axis ? alongY : alongX);
+      if (rolled < 0 || rolled == 2) continue;
+      QORMathPoint newSize = size, newFrom = from, newTo = to;
+      std::swap(newSize[axis], newSize.z);
+      newFrom[axis] += sense > 0 ? -size[axis] : size.z;
+      newTo[axis] = sense > 0 ? to.z : size.z - to.z;
+      newTo.z = sense > 0 ? size[axis] - to[axis] : to[axis];
+      least =
+          std::min(least, RollBox(newSize, newFrom, newTo, alongX + sense * !axis, alongY + sense * axis));
+    }
+  return least;
+}
+
+TEST(Geodesic, IsTheShortestWayOverBoxes) {
+  Random random(4);
+  for (int i = 0; i < test::Cases(60); ++i) {
+    const QORMathPoint size = i % 2 ? QORMathPoint(1, 1, 1) : QORMathPoint(5, 3, test::Uniform(random, 1, 9));
+    const Soup box = CutBox(size, i % 3 ? test::UniformInt(random, 2, 16) : 1);
+    const auto body = test::MakeBody(box, test::SidesOfBox(box), true);
+    QORPolyBodyGeodesic geodesic(body.get());
+    for (int j = 0; j < 40; ++j) {
+      QORPolyCellPoint start;
+      do start = RandomPoint(*body, random);
+      while (GetPosition(start).z != 0);
+      const QORPolyCellPoint end = RandomPoint(*body, random);
+      geodesic.UseInitialPathMethod(Methods[j % 2]);
+      EXPECT_NEAR(GetLength(geodesic, start, end), RollBox(size, GetPosition(start), GetPosition(end)), 1e-10)
+          << i << " " << j;
     }
   }
 }
@@ -225,17 +267,13 @@ TEST(Geodesic, RollsOffACylinder) {
       while (!isLeft(outline[side]) || isLeft(outline[(side + 1) % nbSides])) ++side;
       return side * width + std::hypot(p.x - outline[side].x, p.y - outline[side].y);
     };
-    // Far enough from half a turn that it is clear on which side to pass.
-    QORPolyCellPoint start, end;
-    double right, left;
-    do {
-      start = draw(), end = draw();
-      const QORMathPoint p = GetPosition(start), q = GetPosition(end);
-      const double around = std::abs(rollOff(p) - rollOff(q));
-      right = std::hypot(around, p.z - q.z), left = std::hypot(nbSides * width - around, p.z - q.z);
-    } while (std::max(left, right) < 1.1 * std::min(left, right));
+    const QORPolyCellPoint start = draw(), end = draw();
+    const QORMathPoint p = GetPosition(start), q = GetPosition(end);
+    const double around = std::abs(rollOff(p) - rollOff(q));
+    const double right = std::hypot(around, p.z - q.z),
+                 left = std::hypot(nbSides * width - around, p.z - q.z);
     QORPolyBodyGeodesic geodesic(body.get());
-    geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+    geodesic.UseInitialPathMethod(Methods[i % 2]);
     EXPECT_NEAR(GetLength(geodesic, start, end), std::min(left, right), 1e-10);
   }
 }
@@ -283,15 +321,13 @@ double FindWayByBruteForce(const Soup& soup, int nbPoints, int start, int end) {
 /// Over bumpy bodies of few triangles, with hollows: straight lines are rare there and ways bend at corners.
 TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
   Random random(3);
-  const int nbCases = test::Cases(200);
-  int nbLonger = 0;
-  for (int i = 0; i < nbCases; ++i) {
+  for (int i = 0; i < test::Cases(200); ++i) {
     const Soup rock = test::RandomPolyhedron(random, test::UniformInt(random, 1, 4));
     std::vector<int> faces;
     for (std::size_t t = 0; t < rock.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 5));
     const auto body = test::MakeBody(rock, faces);
     QORPolyBodyGeodesic geodesic(body.get());
-    geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+    geodesic.UseInitialPathMethod(Methods[i % 2]);
     const auto draw = [&](int& number) {
       const int triangle = test::UniformInt(random, 0, static_cast<int>(rock.triangles.size()) - 1);
       number = rock.triangles[triangle][0];
@@ -304,9 +340,8 @@ TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
     const QORPolyCellPoint from = draw(start), to = draw(end);
     const double length = GetLength(geodesic, from, to);
     const double known = FindWayByBruteForce(rock, 20, start, end);
-    nbLonger += length > known * (1 + 1e-9);
+    EXPECT_LE(length, known * (1 + 1e-9)) << i;
   }
-  EXPECT_LE(nbLonger, nbCases / 100);  // it may pass a hill on the wrong side, but rarely does
 }
 
 TEST(Geodesic, PutsPointsNearAVertexOnIt) {

@@ -3,16 +3,12 @@
 #include <set>
 
 #include "Bodies.h"
-#include "Measures.h"
-#include "QOR3DPointSetKDTree.h"
 #include "QORBVHTreeSet.h"
 #include "QORIPolyInterfInputCoupleFilter.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
 #include "QORPolyBVHMaximalDistance.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
-#include "QORPolyMathGeoDistanceUtil.h"
-#include "QORPolyPCAssemblyMinimalDistance.h"
 #include "QORPolySetMeasureBetween.h"
 
 namespace {
@@ -126,44 +122,49 @@ TEST(SetMeasures, EqualMeasuresOfEachPair) {
   }
 }
 
-TEST(SetMeasures, CloudAndAssemblyEqualAllPointsAndTriangles) {
-  Random random(2);
-  for (int i = 0; i < test::Cases(100); ++i) {
-    SCOPED_TRACE(i);
-    Scene scene;
-    for (int id = 0; id < 8; ++id) scene.Add(id, random);
-    scene.Switch(3);
-    const QORMathTransformation placement = Scene::RandomPosition(random);
-    std::vector<QORMathPoint> points(i % 2 ? 1 : 300);
-    for (QORMathPoint& point : points) point = Scene::RandomPosition(random) * QORMathPoint();
-
-    double least = HUGE_VAL;
-    for (const auto& [id, object] : scene.objects) {
-      if (!object.active) continue;
-      const test::Soup soup = test::Moved(object.soup, placement * object.position);
-      for (std::size_t t = 0; t < soup.triangles.size(); ++t)
-        for (const QORMathPoint& point : points)
-          least = std::min(least, QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(
-                                      point, {soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)}));
-    }
-
-    QORPolyPCAssemblyMinimalDistance measure;
-    const QOR3DPointSetKDTree cloud(points);
-    double distance;
+TEST(SetMeasures, PairsThatWereNotMeasuredHaveNoValue) {
+  const auto cube = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Box({0, 0, 0}, {1, 1, 1})).get());
+  const auto at = [](double x) { return QORMathTransformation(QORMathVector(x, 0, 0)); };
+  QORBVHTreeSet first, second;
+  first.AddTree(1, cube.get());
+  for (const int id : {2, 3, 4, 5}) second.AddTree(id, cube.get()), second.ModifyTreePosition(id, at(2 * id));
+  second.DesactivateTree(5);
+  Sets measure(Sets::Minimal);
+  const auto getValue = [&](int firstId, int secondId) {
+    double value;
     QORMathPoint p, q;
-    EXPECT_EQ(measure.Run(), E_FAIL);
-    ASSERT_EQ(measure.SetAssembly(scene.set), S_OK);
-    if (i % 2) {
-      ASSERT_EQ(measure.RunOnePoint(points[0], &placement), S_OK);
-    } else {
-      measure.SetPointCLoud(&cloud);
-      ASSERT_EQ(measure.Run(&placement), S_OK);
-    }
-    ASSERT_EQ(measure.GetResult(distance, p, q), S_OK);
-    EXPECT_NEAR(distance, std::sqrt(least), 1e-12);
-    EXPECT_NEAR(p.DistanceTo(q), distance, 1e-12);
-    EXPECT_TRUE(std::find(points.begin(), points.end(), p) != points.end());
-  }
+    const HRESULT result = measure.GetResultData(firstId, secondId, value, p, q);
+    EXPECT_EQ(result, value < 0 ? E_FAIL : S_OK);
+    return value;
+  };
+  EXPECT_EQ(measure.Run(), E_FAIL);
+  measure.SetFirstOperand(&first), measure.SetSecondOperand(&second);
+  ASSERT_EQ(measure.Run(), S_OK);
+  EXPECT_EQ(getValue(1, 3), 25);
+  EXPECT_EQ(getValue(1, 5), -1);
+
+  // Moved away, it is passed over: its old value must not stay.
+  second.ModifyTreePosition(3, at(100));
+  measure.SetMeasureMode(Sets::BestCouple);
+  ASSERT_EQ(measure.Run(), S_OK);
+  EXPECT_EQ(getValue(1, 2), 9);
+  EXPECT_EQ(getValue(1, 3), -1);
+  EXPECT_EQ(getValue(1, 4), 49);
+
+  // One scene on both sides.
+  Without filter;
+  filter.pairs = {{2, 3}, {2, 4}, {4, 2}};
+  measure.SetFirstOperand(&second);
+  measure.SetMeasureMode(Sets::EveryPair);
+  measure.AddInputCoupleFilter(&filter);
+  ASSERT_EQ(measure.Run(), S_OK);
+  EXPECT_EQ(getValue(2, 2), 0);
+  EXPECT_EQ(getValue(2, 3), 95 * 95);
+  EXPECT_EQ(getValue(2, 4), -1);
+
+  Sets unknown(static_cast<Sets::MeasureType>(4));
+  unknown.SetFirstOperand(&second);
+  EXPECT_EQ(unknown.Run(), E_FAIL);
 }
 
 }  // namespace

@@ -3,17 +3,22 @@
 #include <thread>
 
 #include "Bodies.h"
-#include "Measures.h"
+#include "PlainDistances.h"
 #include "QORPolyBVHAngle.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
 #include "QORPolyBVHMaximalDistance.h"
 #include "QORPolyBVHMaximalDistance1To2.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyCurvePoint.h"
 #include "QORPolyFastMinimalDistance.h"
 #include "QORPolyLine.h"
 #include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyMeshPoint.h"
 #include "QORPolyPoint.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -38,13 +43,6 @@ struct Placed {
         world(test::Moved(soup, toWorld)),
         tree(QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soup).get(), &inTree)) {}
 
-  /// How far a point is from the body's surface.
-  double GetDistance(const QORMathPoint& p) const {
-    double square = HUGE_VAL;
-    for (std::size_t t = 0; t < world.triangles.size(); ++t)
-      square = std::min(square, Util::SqDistanceMin_PointTriangle(p, GetTriangle(t)));
-    return std::sqrt(square);
-  }
   Util::Triangle GetTriangle(std::size_t t) const {
     return {world.Corner(t, 0), world.Corner(t, 1), world.Corner(t, 2)};
   }
@@ -69,15 +67,23 @@ void ExpectResult(const QORPolyBVHMeasureBetween& measure, const Placed& a, cons
   EXPECT_NEAR(std::sqrt(square), std::sqrt(expected), rounding);
   EXPECT_EQ(type, QORPolyBVHMeasureBetween::SurfaceSurface);
   EXPECT_NEAR(p.DistanceTo(q), std::sqrt(square), rounding);
-  EXPECT_LE(a.GetDistance(p), rounding);
-  EXPECT_LE(b.GetDistance(q), rounding);
+  EXPECT_LE(test::Distance(p, a.world), rounding);
+  EXPECT_LE(test::Distance(q, b.world), rounding);
 
   zul::SharedPtr<QORIPolyPoint> onA, onB;
-  QORMathPoint inA, inB;
+  zul::SharedPtr<QORCellId> ofA, ofB;
   ASSERT_EQ(measure.GetResultPolyPoints(onA, onB), S_OK);
-  onA->GetPosition(inA), onB->GetPosition(inB);
-  EXPECT_LE((a.toWorld * inA).DistanceTo(p), rounding);
-  EXPECT_LE((b.toWorld * inB).DistanceTo(q), rounding);
+  ASSERT_EQ(measure.GetResultSupportCells(ofA, ofB), S_OK);
+  for (const auto& [body, point, cell, inWorld] : {std::tuple(&a, onA, ofA, p), {&b, onB, ofB, q}}) {
+    QORMathPoint told, onMesh;
+    point->GetPosition(told);
+    EXPECT_LE((b.position * told).DistanceTo(inWorld), rounding);
+    const auto* const vertex = QORPolySurfaceVertex::Cast(point.get());
+    const QORPolyMeshPointDef place = vertex ? QORPolyMeshPointDef(vertex->GetSurfaceVertex())
+                                             : dynamic_cast<QORPolyMeshPoint&>(*point).GetMeshPoint();
+    ASSERT_EQ(place.GetPosition(*cell->GetCell()->CastToFace()->GetMesh(), onMesh), S_OK);
+    EXPECT_LE((body->toWorld * onMesh).DistanceTo(inWorld), rounding);
+  }
 }
 
 TEST(TreeMeasures, EqualAllPairsOfTriangles) {
@@ -88,8 +94,11 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     const double distance = i % 2 ? 3 : 1, rounding = i % 3 ? 1e-12 : 1e-8;
     const QORMathTransformation away(QORMathVector(i % 3 ? 0 : 1e6, 0, 0));
     const auto place = [&](int n) {
+      // Some are stretched and mirrored as well.
+      const QORMathTransformation stretch(QORMath3x3Matrix({1, 0.2, 0}, {0, -1.5, 0}, {0, 0, 0.5}), {});
+      const QORMathTransformation position = away * RandomPlacement(random, distance);
       return Placed(test::RandomPolyhedron(random, n), RandomPlacement(random, distance),
-                    away * RandomPlacement(random, distance));
+                    i % 5 == n ? position * stretch : position);
     };
     const Placed a = place(3), b = place(2);
     QORMathPoint p, q, swappedP, swappedQ;
@@ -100,10 +109,7 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     ExpectResult(minimal, a, b, least, rounding, p, q);
     ASSERT_EQ(minimal.Run(b.tree.get(), a.tree.get(), &b.position, &a.position), S_OK);
     ExpectResult(minimal, b, a, least, rounding, swappedQ, swappedP);
-    if (least > 0) {
-      EXPECT_LE(p.DistanceTo(swappedP), 1e3 * rounding);
-      EXPECT_LE(q.DistanceTo(swappedQ), 1e3 * rounding);
-    }
+    EXPECT_EQ(std::pair(p, q), std::pair(swappedP, swappedQ));
 
     QORPolyFastMinimalDistance fast;
     double length;
@@ -132,23 +138,53 @@ TEST(TreeMeasures, EqualAllPairsOfTriangles) {
     const double farthest = -BestPair(a, b, [](const Util::Triangle& s, const Util::Triangle& t) {
       double most = 0;
       for (const QORMathPoint* corner : t.corners)
-        most = std::max(most, Util::SqDistanceMin_PointTriangle(*corner, s));
+        most = std::max(most,
+                        test::Distance(*corner, test::Triangle{*s.corners[0], *s.corners[1], *s.corners[2]}));
       return -most;
     });
-    ExpectResult(stray, a, b, farthest, rounding, p, q);
+    ExpectResult(stray, a, b, farthest * farthest, rounding, p, q);
 
-    if (i % 4) continue;  // the ways of all pairs take long
+    // Roughly towards the other body, so that some meet it and some miss it.
     QORPolyBVHDirectionalMinimalDistance directional;
-    const QORMathVector direction(test::Uniform(random, -2, 2), test::Uniform(random, -2, 2), 1);
+    const QORMathVector direction =
+        b.world.points[0] - a.world.points[0] + RandomPlacement(random, 1).GetVector();
     ASSERT_EQ(directional.Run(a.tree.get(), b.tree.get(), direction, &a.position, &b.position), S_OK);
-    const double way = BestPair(a, b, [&](const Util::Triangle& s, const Util::Triangle& t) {
-      double square;
-      return Util::SqDistanceMinDir_TriangleTriangle(s, t, direction, 1e-6, square) ? square : HUGE_VAL;
-    });
+    const double way = distanceKnown > 0 ? test::WayToContact(a.world, b.world, direction.Normalized()) : 0;
     ASSERT_EQ(directional.HasDistance(), way < HUGE_VAL);
     if (!directional.HasDistance()) continue;
-    ExpectResult(directional, a, b, way, std::max(rounding, 1e-6), p, q);
-    EXPECT_LE((p + direction.Normalized() * std::sqrt(way)).DistanceTo(q), 1e-5);
+    ExpectResult(directional, a, b, way * way, 1e-6, p, q);
+    EXPECT_LE((p + direction.Normalized() * way).DistanceTo(q), 1e-5);
+    ASSERT_EQ(directional.Run(b.tree.get(), a.tree.get(), -direction, &b.position, &a.position), S_OK);
+    ExpectResult(directional, b, a, way * way, 1e-6, swappedQ, swappedP);
+    EXPECT_EQ(std::pair(p, q), std::pair(swappedP, swappedQ));
+  }
+}
+
+/// Sides that face each other are equally far apart everywhere.
+TEST(TreeMeasures, BoxesFaceToFace) {
+  Random random(8);
+  for (int i = 0; i < test::Cases(100); ++i) {
+    SCOPED_TRACE(i);
+    const double gap = i % 2;
+    const QORMathTransformation inTree = RandomPlacement(random, 10),
+                                position = i % 3 ? RandomPlacement(random, 100) : QORMathTransformation();
+    const Placed a(test::Box({0, 0, 0}, {1, 1, 1}), inTree, position),
+        b(test::Box({1 + gap, 0, 0}, {2 + gap, 1, 1}), inTree, position);
+    QORPolyBVHMinimalDistance minimal;
+    QORPolyBVHMaximalDistance maximal;
+    QORPolyBVHDirectionalMinimalDistance directional;
+    const std::pair<QORPolyBVHMeasureBetween*, double> cases[] = {
+        {&minimal, gap}, {&maximal, (2 + gap) * (2 + gap) + 2}, {&directional, gap}};
+    for (const auto& [measure, square] : cases) {
+      QORMathPoint p, q, swappedP, swappedQ;
+      directional.SetDirection(a.toWorld * QORMathVector(1, 0, 0));
+      ASSERT_EQ(measure->Run(a.tree.get(), b.tree.get(), &position, &position), S_OK);
+      ExpectResult(*measure, a, b, square, 1e-12, p, q);
+      directional.SetDirection(a.toWorld * QORMathVector(-1, 0, 0));
+      ASSERT_EQ(measure->Run(b.tree.get(), a.tree.get(), &position, &position), S_OK);
+      ExpectResult(*measure, b, a, square, 1e-12, swappedQ, swappedP);
+      EXPECT_EQ(std::pair(p, q), std::pair(swappedP, swappedQ));
+    }
   }
 }
 
@@ -224,8 +260,10 @@ TEST(TreeMeasures, EqualAllPairsOfLooseTriangles) {
     for (const QORMathPoint& p : a.world.points)
       for (const QORMathPoint& q : b.world.points) largest = std::max(largest, p.SquareDistanceTo(q));
     EXPECT_DOUBLE_EQ(maximal.GetSquareMaximalDistance(), largest);
-    EXPECT_DOUBLE_EQ(minimal.GetSquareMinimalDistance(),
-                     BestPair(a, b, Util::SqDistanceMin_TriangleTriangle));
+    // The last digits depend on which triangle of a pair comes first.
+    const double least = minimal.GetSquareMinimalDistance();
+    EXPECT_TRUE(least == BestPair(a, b, Util::SqDistanceMin_TriangleTriangle) ||
+                least == BestPair(b, a, Util::SqDistanceMin_TriangleTriangle));
   }
 }
 
@@ -264,6 +302,13 @@ zul::SharedPtr<QORBVHTree> MakeWire(const std::vector<QORMathPoint>& points) {
 /// Straight, in three bars.
 zul::SharedPtr<QORBVHTree> MakeWire(const QORMathPoint& start, const QORMathPoint& end) {
   return MakeWire({start, start + (end - start) * 0.25, start + (end - start) * 0.5, end});
+}
+
+/// A tree over one vertex.
+zul::SharedPtr<QORBVHTree> MakePoint(const QORMathPoint& point) {
+  const auto body = QORPolyBody::New();
+  body->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(point)).get());
+  return QORPolyBodyBVHTreeBuilder().Run(body.get(), nullptr, QORPolyBodyBVHTreeBuilder::Vertices);
 }
 
 TEST(TreeMeasures, EqualAllPairsOfBars) {
@@ -372,6 +417,22 @@ TEST(TreeMeasures, AnglesBetweenChosenSides) {
   EXPECT_EQ(measure.SetOperands(wire.get(), {}, cube.get(), {}), S_OK);
   EXPECT_EQ(measure.Run(), E_INVALIDARG);
   EXPECT_EQ(measure.GetAngle(true), -1);
+  EXPECT_EQ(measure.Run(wire.get(), MakeWire({{0, 0, 0}, {0, 1, 0}, {0.1, 2, 0}}).get()), E_INVALIDARG);
+
+  // Selection points outlive the operands; a tree that is refused takes its point away.
+  const auto upright = MakeWire({0, 0, 0}, {0, 1, 0});
+  measure.SetSelectionPoints({1, 0, 0}, {0, 1, 0});
+  ASSERT_EQ(measure.Run(wire.get(), upright.get()), S_OK);
+  EXPECT_EQ(QORPolyBVHAngle(measure).GetAngle(false), 90);
+  zul::SharedPtr<QORCellId> first, second;
+  EXPECT_EQ(measure.GetResultSupportCells(first, second), S_FALSE);
+  EXPECT_EQ(measure.SetFirstOperand(MakePoint({0, 0, 0}).get(), QORMathPoint()), E_INVALIDARG);
+  EXPECT_EQ(measure.Run(), E_FAIL);
+  measure.SetFirstSelectionPoint({1, 0, 0});
+  measure.Reboot();
+  EXPECT_EQ(measure.Run(), E_INVALIDARG);
+  measure.Reboot(true);
+  EXPECT_EQ(measure.Run(wire.get(), upright.get()), E_FAIL);
 }
 
 /// An operand without end gives what a very long one gives.
@@ -429,6 +490,147 @@ TEST(TreeMeasures, EndlessLinesAndPlanes) {
       farthest = std::max(farthest, isPlane ? std::abs(way * (u ^ v)) : (way ^ u).Norm());
     }
     EXPECT_NEAR(std::sqrt(stray.GetSquareMaximalDistance()), farthest, 1e-9);
+  }
+}
+
+TEST(TreeMeasures, PointsBeyondTheEndsOfEndlessCurves) {
+  const auto wire = MakeWire({0, 0, 0}, {4, 0, 0});
+  QORPolyBVHMinimalDistance minimal;
+  minimal.SetInfiniteGeometry1(true);
+  for (const auto& [x, vertex, parameter] : {std::tuple(-3., 1, -3.), {1.5, 2, 0.5}, {8., 3, 3.}}) {
+    ASSERT_EQ(minimal.Run(wire.get(), MakePoint({x, 2, 0}).get()), S_OK);
+    EXPECT_EQ(minimal.GetSquareMinimalDistance(), 4);
+    zul::SharedPtr<QORIPolyPoint> onWire, other;
+    ASSERT_EQ(minimal.GetResultPolyPoints(onWire, other), S_OK);
+    EXPECT_EQ(dynamic_cast<QORPolyCurvePoint&>(*onWire).GetVertex(), vertex);
+    EXPECT_EQ(dynamic_cast<QORPolyCurvePoint&>(*onWire).GetParameter(), parameter);
+  }
+}
+
+TEST(TreeMeasures, WhenNothingIsFound) {
+  // Apart, although their boxes overlap.
+  const auto a = MakeWire({0, 0, 0}, {4, 4, 0}), b = MakeWire({2, 0, 0}, {4, 2, 0});
+  QORPolyBVHMinimalDistance minimal;
+  QORPolyBVHMaximalDistance maximal;
+  QORPolyBVHMaximalDistance1To2 stray;
+  QORPolyBVHDirectionalMinimalDistance withoutDirection;
+  const struct {
+    QORPolyBVHMeasureBetween& measure;
+    double ceiling, value;
+    HRESULT result;
+  } cases[] = {{minimal, 1, QORGetDefaultTolerance().GetInfinite(), S_OK},
+               {maximal, 100, 0, S_OK},
+               {stray, 100, -1, S_FALSE},
+               {withoutDirection, -1, -1, S_FALSE}};
+  const QORMathTransformation broken(QORMathVector(0, NAN, 0));
+  for (const auto& [measure, ceiling, nothing, result] : cases) {
+    EXPECT_EQ(measure.Run(), E_FAIL);
+    EXPECT_EQ(measure.Run(a.get(), nullptr), E_INVALIDARG);
+    EXPECT_EQ(measure.Run(a.get(), b.get(), &broken), E_INVALIDARG);
+    EXPECT_EQ(measure.Run(a.get(), QORPolyBodyBVHTreeBuilder().Run(QORPolyBody::New().get()).get()), E_FAIL);
+    measure.SetSecondOperand(b.get());
+    measure.ForceInitCeilingMeasure(ceiling);
+    ASSERT_EQ(measure.Run(), S_OK);
+    double value;
+    QORMathPoint p, q;
+    QORPolyBVHMeasureBetween::DistanceType type;
+    zul::SharedPtr<QORIPolyPoint> first, second;
+    EXPECT_EQ(measure.GetResult(value, p, q, type), result);
+    EXPECT_EQ(value, nothing);
+    EXPECT_EQ(type, QORPolyBVHMeasureBetween::NoDistance);
+    EXPECT_EQ(measure.GetResultPolyPoints(first, second), result);
+    EXPECT_FALSE(first || second);
+  }
+}
+
+/// Tells what it hears.
+struct Listener final : QORPolyBVHMeasureBetweenObserver, QORPolyBVHMinimalDistanceObserver {
+  std::string& heard;
+
+  explicit Listener(std::string& text) : heard(text) {}
+  ~Listener() override { heard += "gone"; }
+  void LogError(ErrorType) override { heard += "error "; }
+  void LogWarning(WarningType) override { heard += "warning "; }
+  void SetInputs(const QORTolerance&, bool, bool, QORBVHTree*, QORBVHTree*, const QORMathTransformation&,
+                 const QORMathTransformation&) override {
+    heard += "inputs ";
+  }
+  void BeginRun() override { heard += "begin "; }
+  void SetResult(bool success, double square, const QORMathPoint&, const QORMathPoint&,
+                 QORPolyBVHMeasureBetween::DistanceType) override {
+    heard += success ? std::to_string(static_cast<int>(square)) + " " : "failed ";
+  }
+  void EndRun() override { heard += "end "; }
+};
+
+/// A leaf for each cell, whatever its kind, all in one box.
+zul::SharedPtr<QORBVHTree> MakeMixedTree(const std::vector<QORPolyCell*>& cells, const QORMathBox& box) {
+  struct Attribute final : QORPolyBVHAttribute {
+    QORPolyCell* cell;
+
+    explicit Attribute(QORPolyCell* named) : cell(named) {}
+    QORPolyCell* GetCell() const override { return cell; }
+    std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem>) const override {
+      return std::make_unique<Attribute>(cell);
+    }
+  };
+  std::vector<QORBVHGroup> groups;
+  for (QORPolyCell* const cell : cells)
+    groups.push_back({std::make_unique<Attribute>(cell), static_cast<int>(groups.size()), 1});
+  const std::vector<QORBVHItem> items(cells.size(), {QORPolyBoxf(box), 1});
+  return zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New(std::make_unique<Attribute>(nullptr), items, std::move(groups), 1));
+}
+
+TEST(TreeMeasures, Observers) {
+  const auto point = MakePoint({0, 0, 0}), other = MakePoint({0, 0, 2});
+  const QORMathBox box({0, 0, 0}, {1, 1, 1});
+  std::string heard;
+  Listener listener(heard);
+  QORPolyBVHMinimalDistance minimal;
+  minimal.SetOperands(point.get(), other.get());
+  minimal.SetObserver(std::make_unique<Listener>(heard));
+  EXPECT_EQ(minimal.Run(), S_OK);
+  minimal.Reboot();
+  EXPECT_EQ(std::exchange(heard, {}), "inputs begin 4 end gone");
+
+  QORPolyBVHMeasureBetween& measure = minimal;
+  EXPECT_EQ(measure.SetObserver(&listener), S_OK);
+  EXPECT_EQ(measure.SetObserver(&listener), E_FAIL);
+  const auto bare = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New({{QORPolyBoxf(box), 1}}, 1));
+  EXPECT_EQ(measure.Run(point.get(), MakeMixedTree({nullptr}, box).get()), E_FAIL);
+  EXPECT_EQ(measure.Run(bare.get(), point.get()), E_FAIL);
+  EXPECT_EQ(heard, "warning error ");
+}
+
+/// The corner of a triangle is nearest, and with it an edge and a vertex.
+TEST(TreeMeasures, SimplerElementsWinTies) {
+  const test::Soup triangle{{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}};
+  const auto body = test::MakeBody(triangle, {0});
+  QORPolyVertex* const corner =
+      body->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New({0, 0, 0})).get());
+  const auto plate = MakePlate({-2, -2, 0}, {1, 0, 0}, {0, 1, 0});
+  const QORSoftwareConfiguration latest;
+  std::vector<QORPolyCell*> cells = {body->GetFace(1), body->GetEdge(1), corner};
+  for (int turn = 0; turn < 3; ++turn, std::rotate(cells.begin(), cells.begin() + 1, cells.end())) {
+    const auto mixed = MakeMixedTree(cells, QORMathBox({0, 0, 0}, {1, 1, 0}));
+    QORPolyBVHMinimalDistance minimal;
+    minimal.SetSoftwareConfiguration(&latest);
+    ASSERT_EQ(minimal.Run(mixed.get(), plate.get()), S_OK);
+    double value;
+    QORMathPoint p, q;
+    QORPolyBVHMeasureBetween::DistanceType type;
+    minimal.GetResult(value, p, q, type);
+    EXPECT_EQ(value, 2);
+    EXPECT_EQ(type, QORPolyBVHMeasureBetween::PointSurface);
+
+    QORPolyFastMinimalDistance fast;  // sees the triangle alone
+    fast.SetFirstOperand(mixed.get());
+    for (const auto& [other, result] : {std::pair(plate, S_OK), {MakePoint({0, 0, 1}), S_FALSE}}) {
+      fast.SetSecondOperand(other.get());
+      ASSERT_EQ(fast.Run(), S_OK);
+      EXPECT_EQ(fast.GetResult(value, p, q), result);
+    }
   }
 }
 

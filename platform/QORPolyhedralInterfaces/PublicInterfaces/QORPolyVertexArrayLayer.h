@@ -65,3 +65,8 @@ inline constexpr QORPolyClassId VertexTextureCoord{"5B0C1A52-7E0F-4C5A-9A51-2A0B
 inline constexpr QORPolyClassId VertexUV{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0003"};
 inline constexpr QORPolyClassId VertexDoubles{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0004"};
 }  // namespace Poly::LayerClass
+
+namespace Poly {
+/// Texture coordinates under this name are a mesh's own, like those without a name.
+inline constexpr char DefaultTextureCoordSet[] = "DEFAULT_TC_SET";
+}  // namespace Poly

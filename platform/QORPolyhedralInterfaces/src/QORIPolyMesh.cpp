@@ -36,8 +36,8 @@ class MeshPositions final : public QORIPolySurfaceVertexPositionLayer {
 };
 
 template <class Layer>
-zul::SharedPtr<Layer> FindLayer(const QORIPolyMesh& mesh, const QORPolyClassId& id) {
-  return dynamic_cast<Layer*>(mesh.GetLayer(id).get());
+zul::SharedPtr<Layer> FindLayer(const QORIPolyMesh& mesh, const QORPolyClassId& id, const char* name = "") {
+  return dynamic_cast<Layer*>(mesh.GetLayer(id, name).get());
 }
 
 }  // namespace
@@ -110,7 +110,11 @@ zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> QORIPolyMesh::GetVertexNormalLa
   return FindLayer<QORIPolySurfaceVertexNormalLayer>(*this, Poly::LayerClass::VertexNormal);
 }
 zul::SharedPtr<QORIPolySurfaceVertexTextureCoordLayer> QORIPolyMesh::GetVertexTextureCoordLayer() const {
-  return FindLayer<QORIPolySurfaceVertexTextureCoordLayer>(*this, Poly::LayerClass::VertexTextureCoord);
+  using Layer = QORIPolySurfaceVertexTextureCoordLayer;
+  const auto unnamed = FindLayer<Layer>(*this, Poly::LayerClass::VertexTextureCoord);
+  return unnamed
+             ? unnamed
+             : FindLayer<Layer>(*this, Poly::LayerClass::VertexTextureCoord, Poly::DefaultTextureCoordSet);
 }
 zul::SharedPtr<QORIPolySurfaceVertexUVLayer> QORIPolyMesh::GetVertexUVLayer() const {
   return FindLayer<QORIPolySurfaceVertexUVLayer>(*this, Poly::LayerClass::VertexUV);

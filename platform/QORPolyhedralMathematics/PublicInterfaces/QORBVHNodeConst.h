@@ -5,6 +5,7 @@
 #include "QORPolyAABB.h"
 
 class QORBVHAttribute;
+class QORBVHTree;
 
 /// A node of a tree of volumes. Nodes fill one array of their tree, a cache line each; a node's address is
 /// its identity for as long as the tree lives.
@@ -29,6 +30,8 @@ class alignas(64) QORBVHNodeConst {
 
   /// What the node stands for; null on nodes that only group others.
   QORBVHAttribute* GetAttribute() const { return _attribute; }
+  /// No reference is added.
+  const QORBVHTree& GetTree() const { return *_tree; }
 
  private:
   friend class QORBVHTree;
@@ -46,4 +49,5 @@ class alignas(64) QORBVHNodeConst {
   int _nbChildren = 0;
   int _firstItem = 0, _nbItems = 0;  ///< of the whole subtree, in the tree's items
   QORBVHAttribute* _attribute = nullptr;
+  const QORBVHTree* _tree = nullptr;
 };

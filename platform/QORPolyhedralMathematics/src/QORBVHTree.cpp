@@ -199,6 +199,7 @@ class QORBVHTreeBuilding {
     node._nbChildren = nbChildren;
     node._firstItem = place.item;
     node._nbItems = nbItems;
+    node._tree = _tree.get();
     return node;
   }
 

@@ -35,4 +35,6 @@ namespace Poly {
 QOR_EXPORT QORPolyBodyDiagnosis* GetDiagnosis(QORPolyBody& body);
 /// What is wrong with its shape.
 QOR_EXPORT QORPolyBodyGeoDiagnosis* GetGeoDiagnosis(QORPolyBody& body);
+/// The same, but null as long as nobody has asked for it.
+QOR_EXPORT QORPolyBodyGeoDiagnosis* FindGeoDiagnosis(const QORPolyBody& body);
 }  // namespace Poly

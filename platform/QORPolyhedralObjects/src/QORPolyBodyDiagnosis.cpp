@@ -18,8 +18,14 @@ bool QORPolyBodyDiagnosis::HasFatalErrors() const {
 
 namespace {
 
+constexpr QORPolyClassId GeoDiagnosisId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0008"};
+
+QORPolyBodyDiagnosis* Find(const QORPolyBody& body, const QORPolyClassId& id) {
+  return dynamic_cast<QORPolyBodyDiagnosis*>(body.GetLayers().Find(id).get());
+}
+
 QORPolyBodyDiagnosis* FindOrMake(QORPolyBody& body, const QORPolyClassId& id) {
-  if (auto* const held = dynamic_cast<QORPolyBodyDiagnosis*>(body.GetLayers().Find(id).get())) return held;
+  if (auto* const held = Find(body, id)) return held;
   const auto made = zul::MakeShared<QORPolyBodyDiagnosis>(id);
   body.GetLayers().Add(made.get());
   return made.get();
@@ -30,6 +36,7 @@ QORPolyBodyDiagnosis* FindOrMake(QORPolyBody& body, const QORPolyClassId& id) {
 QORPolyBodyDiagnosis* Poly::GetDiagnosis(QORPolyBody& body) {
   return FindOrMake(body, QORPolyClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0007"});
 }
-QORPolyBodyGeoDiagnosis* Poly::GetGeoDiagnosis(QORPolyBody& body) {
-  return FindOrMake(body, QORPolyClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0008"});
+QORPolyBodyGeoDiagnosis* Poly::GetGeoDiagnosis(QORPolyBody& body) { return FindOrMake(body, GeoDiagnosisId); }
+QORPolyBodyGeoDiagnosis* Poly::FindGeoDiagnosis(const QORPolyBody& body) {
+  return Find(body, GeoDiagnosisId);
 }

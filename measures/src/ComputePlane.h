@@ -8,5 +8,5 @@ class QORIPolyMesh;
 class QORMathTransformation;
 
 /// The plane in which a moved mesh lies; none when the mesh is `flatness` thick or more, or has no area.
-std::optional<QORMathPlane> FindPlane(const QORIPolyMesh& mesh, const QORMathTransformation& placement,
-                                      double flatness);
+std::optional<QORMathPlane> ComputePlane(const QORIPolyMesh& mesh, const QORMathTransformation& placement,
+                                         double flatness);

@@ -11,18 +11,18 @@ class QORIPolyMesh;
 
 /// The triangles of a body, to be asked by many threads for the nearest one to a point and for the side on
 /// which the point lies.
-class DeviationSurface {
+class Deviation_Surface {
  public:
   using Util = QORPolyMathGeoDistanceUtil;
 
-  /// Of the body whose tree this is, moved by the placement; without one the search is quickest. The tree has
-  /// to stay alive.
-  explicit DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement = {});
+  /// The triangles below a node of a body's tree, moved by the placement; without one the search is quickest.
+  /// The tree has to stay alive.
+  explicit Deviation_Surface(const QORBVHNodeConst& root, const QORMathTransformation& placement = {});
 
   /// Where the surface is nearest to a point.
   struct Place {
     const QORBVHNodeConst* leaf = nullptr;  ///< null: nowhere
-    int triangle;                           ///< by its number in the mesh of its face
+    int item;                               ///< the triangle, by its position among the items of the leaf
     Util::TriangleData data;
     double square;  ///< of the distance
     QORMathPoint point;
@@ -39,18 +39,20 @@ class DeviationSurface {
   bool IsBehind(const QORMathPoint& p, Place& place) const;
 
  private:
-  const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) const;
   void GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const;
   const QORPolyBoxf& GetBox(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
   bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
+  void SearchLeaf(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const;
+  int GetOrientation(const QORBVHNodeConst& leaf) const;
   double GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const;
   QORMathVector GetNormal(const QORMathPoint& onSurface) const;
 
+  const QORBVHNodeConst& _root;
   const QORBVHTree& _tree;
   QORMathTransformation _position;  ///< of the body
-  bool _isMoved = false, _isMirrored = false;
+  bool _isMoved, _isMirrored;
   const std::vector<QORBVHSlab>* _slabs = nullptr;  ///< of the nodes, when there is no placement
   std::vector<QORPolyBoxf> _boxes;                  ///< of the nodes, moved, when there is one
   double _rounding = 0;  ///< points of the surface that are closer together count as one

@@ -1,4 +1,4 @@
-#include "FindPlane.h"
+#include "ComputePlane.h"
 
 #include <algorithm>
 
@@ -6,8 +6,8 @@
 #include "QORMathTransformation.h"
 #include "TreeSlabs.h"
 
-std::optional<QORMathPlane> FindPlane(const QORIPolyMesh& mesh, const QORMathTransformation& placement,
-                                      double flatness) {
+std::optional<QORMathPlane> ComputePlane(const QORIPolyMesh& mesh, const QORMathTransformation& placement,
+                                         double flatness) {
   QORMathVector normal;
   QORMathPoint origin;
   const auto addNormal = [&](int, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {

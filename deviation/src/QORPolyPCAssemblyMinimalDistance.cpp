@@ -1,6 +1,10 @@
 #include "QORPolyPCAssemblyMinimalDistance.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "FindBestPair.h"
+#include "Placements.h"
 #include "QORBVHTreeSet.h"
 #include "SmallestDistance.h"
 
@@ -12,7 +16,6 @@ HRESULT QORPolyPCAssemblyMinimalDistance::SetPointCLoud(const QOR3DPointSetKDTre
 
 HRESULT QORPolyPCAssemblyMinimalDistance::SetAssembly(const QORBVHTreeSet& set) {
   _assembly.clear();
-  _distance = -1;
   for (const int id : set.GetObjectIds()) {
     const QORBVHNodeConst* const node = set.GetObjectNode(id);
     if (node && set.IsActivated(*node)) _assembly.push_back({set.GetTree(*node), set.GetPosition(*node)});
@@ -22,7 +25,6 @@ HRESULT QORPolyPCAssemblyMinimalDistance::SetAssembly(const QORBVHTreeSet& set) 
 
 HRESULT QORPolyPCAssemblyMinimalDistance::SetAssembly(QORBVHTree* tree) {
   _assembly.clear();
-  _distance = -1;
   if (!tree || !tree->GetRoot()) return E_INVALIDARG;
   _assembly.push_back({tree, {}});
   return S_OK;
@@ -30,7 +32,7 @@ HRESULT QORPolyPCAssemblyMinimalDistance::SetAssembly(QORBVHTree* tree) {
 
 HRESULT QORPolyPCAssemblyMinimalDistance::Run(const QORMathTransformation* placement) {
   _distance = -1;
-  return _cloud ? Measure(*_cloud, placement ? *placement : QORMathTransformation()) : E_FAIL;
+  return _cloud ? Measure(*_cloud, placement) : E_FAIL;
 }
 
 HRESULT QORPolyPCAssemblyMinimalDistance::RunOnePoint(const QORMathPoint& point,
@@ -38,37 +40,38 @@ HRESULT QORPolyPCAssemblyMinimalDistance::RunOnePoint(const QORMathPoint& point,
   _distance = -1;
   if (_cloud) return E_FAIL;
   const QOR3DPointSetKDTree cloud({&point, 1});
-  return Measure(cloud, placement ? *placement : QORMathTransformation());
+  return Measure(cloud, placement);
 }
 
 HRESULT QORPolyPCAssemblyMinimalDistance::Measure(const QOR3DPointSetKDTree& cloud,
-                                                  const QORMathTransformation& placement) {
-  if (_assembly.empty() || !cloud.GetTree() || !cloud.GetTree()->GetRoot()) return E_FAIL;
+                                                  const QORMathTransformation* placement) {
+  if (_assembly.empty() || !cloud.GetTree() || !IsFinite(placement)) return E_FAIL;
+  if (!cloud.GetTree()->GetRoot()) return S_FALSE;
   const SmallestDistance goal;
   MeasuredTree points(cloud);
   const QORMathBox box(cloud.GetTree()->GetRoot()->GetBox());
+  const auto place = [&](const Part& part) {
+    return MeasuredTree(*part.tree, OrIdentity(placement) * part.position, {.onlyTriangles = true});
+  };
 
   // The closest parts first: those behind them are mostly passed over.
   std::vector<std::pair<double, const Part*>> parts;
   for (const Part& part : _assembly) {
-    const MeasuredTree tree(*part.tree, placement * part.position);
-    parts.emplace_back(goal.GetBound(box, tree.GetBox(tree.GetTop()[0])), &part);
+    const QORMathBox boxOfPart = place(part).GetBox({part.tree->GetRoot()});
+    parts.emplace_back(goal.BoundingVolumeToBoundingVolumeMeasure(box, boxOfPart), &part);
   }
-  std::stable_sort(parts.begin(), parts.end(),
-                   [](const auto& a, const auto& b) { return a.first < b.first; });
+  std::ranges::sort(parts);
 
-  double square = _farthest * _farthest;
+  BVHMeasureBetweenLocal_DistanceRecord record(_farthest * _farthest, 0);
   for (const auto& [bound, part] : parts) {
-    if (bound > square) break;
-    MeasuredTree tree(*part->tree, placement * part->position);
-    BestPair best;
-    const HRESULT result = FindBestPair(points, tree, goal, square, best);
-    if (FAILED(result)) return result;
-    if (!best.isFound || (_distance >= 0 && best.cost >= square)) continue;
-    square = best.cost;
-    _distance = std::sqrt(square), _ofCloud = best.at.first, _onAssembly = best.at.second;
+    if (bound >= record.GetCost()) break;
+    MeasuredTree tree = place(*part);
+    if (const HRESULT result = FindBestPair(points, tree, goal, record); FAILED(result)) return result;
   }
-  return _distance < 0 ? S_FALSE : S_OK;
+  if (!record.HasDistance()) return S_FALSE;
+  _distance = std::sqrt(record.GetCost());
+  _ofCloud = record.GetFirst().point, _onAssembly = record.GetSecond().point;
+  return S_OK;
 }
 
 HRESULT QORPolyPCAssemblyMinimalDistance::GetResult(double& distance, QORMathPoint& ofCloud,

@@ -1,20 +1,19 @@
-#include "DeviationSurface.h"
+#include "Deviation_Surface.h"
 
 #include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
 
-#include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
-#include "QORPolyBVHAttribute.h"
+#include "QORPolyFaceIteratorImpl.h"
+#include "TreeContent.h"
 #include "TreeSlabs.h"
 
 namespace {
 
-const QORPolyBVHAttribute* GetAttribute(const QORBVHNodeConst& node) {
-  return node.GetAttribute() ? node.GetAttribute()->CastAsPolyAttribute() : nullptr;
-}
+/// Searches keep a node for each level of the tree: fewer than 32 down to the faces, and again below them.
+constexpr int MostLevels = 64;
 
 inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
   const double x = std::max(0.0, std::max(box.low[0] - p.x, p.x - box.high[0])),
@@ -42,43 +41,44 @@ bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double s
   return gap > 0 && gap * gap >= square * length;
 }
 
+void Measure(const QORMathPoint& p, const QORBVHNodeConst& leaf, int item,
+             const Deviation_Surface::Util::TriangleData& data, Deviation_Surface::Place& place) {
+  const Deviation_Surface::Util::TrianglePoint found = Deviation_Surface::Util::ClosestPoint(p, data);
+  const double square = p.SquareDistanceTo(found.point);
+  if (!(square < place.square)) return;
+  place.leaf = &leaf, place.item = item, place.data = data;
+  place.square = square, place.point = found.point, place.corners = found.corners;
+}
+
 }  // namespace
 
-DeviationSurface::DeviationSurface(const QORBVHTree& tree, const QORMathTransformation& placement)
-    : _tree(tree), _position(placement) {
-  const QORBVHNodeConst* const root = tree.GetRoot();
-  if (!root) return;
-  // Boxes contain the position that the tree was built with, bodies do not.
-  const QORPolyBVHAttribute* const body = GetAttribute(*root);
-  if (body && body->GetPosition()) _position = placement * *body->GetPosition();
-  _isMoved = _position != QORMathTransformation(), _isMirrored = _position.IsReflection();
+Deviation_Surface::Deviation_Surface(const QORBVHNodeConst& root, const QORMathTransformation& placement)
+    : _root(root),
+      _tree(root.GetTree()),
+      _position(placement * GetBodyPosition(_tree)),
+      _isMoved(_position != QORMathTransformation()),
+      _isMirrored(_position.IsReflection()) {
   if (placement == QORMathTransformation())
-    _slabs = &GetSlabs(tree);
+    _slabs = &GetSlabs(_tree);
   else
-    for (int i = 0; i < tree.GetNbNodes(); ++i) _boxes.push_back(Move(tree.GetNode(i).GetBox(), placement));
+    for (int i = 0; i < _tree.GetNbNodes(); ++i) _boxes.push_back(Move(_tree.GetNode(i).GetBox(), placement));
 
-  const QORPolyBoxf& box = GetBox(*root);
+  const QORPolyBoxf& box = GetBox(root);
   double largest = 0;
   for (int axis = 0; axis < 3; ++axis)
     largest = std::max({largest, std::abs(double(box.low[axis])), std::abs(double(box.high[axis]))});
   _rounding = 16 * std::numeric_limits<double>::epsilon() * largest;
 }
 
-const QORIPolyMesh* DeviationSurface::GetMesh(const QORBVHNodeConst& leaf) const {
-  const QORPolyBVHAttribute* const attribute = GetAttribute(leaf);
-  return attribute ? QORIPolyMesh::Cast(attribute->GetSurface(true)) : nullptr;
-}
-
-void DeviationSurface::GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const {
+void Deviation_Surface::GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const {
   mesh.GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
   if (!_isMoved) return;
   for (QORMathPoint& corner : corners) corner = _position * corner;
-  if (_isMirrored) std::swap(corners[1], corners[2]);  // a solid stays one
 }
 
 /// Boxes alone say little about surfaces that run aslant: seen from afar, many would seem as near as the
 /// nearest one. So nodes are compared along the way from their centre to the point as well.
-bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const {
+bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const {
   if (!_slabs) return false;
   const QORPolyBoxf& box = node.GetBox();
   const QORBVHSlab& slab = (*_slabs)[_tree.GetIndex(node)];
@@ -96,39 +96,38 @@ bool DeviationSurface::IsFarther(const QORBVHNodeConst& node, const QORMathPoint
   return gap > 0 && gap * gap >= square * length;
 }
 
-void DeviationSurface::FindNearest(const QORMathPoint& p, double square, Place& place) const {
+void Deviation_Surface::SearchLeaf(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const {
+  const QORIPolyMesh* mesh = nullptr;
+  const std::span<const QORBVHItem> items = _tree.GetItems(leaf);
+  for (std::size_t i = 0; i < items.size(); ++i) {
+    if (_boxes.empty() && SquareDistance(p, items[i].box) >= place.square) continue;
+    if (!mesh && !(mesh = GetMesh(leaf))) return;
+    QORMathPoint corners[3];
+    GetCorners(*mesh, items[i].number, corners);
+    if (!::IsFarther(corners, p, place.square))
+      Measure(p, leaf, static_cast<int>(i), Util::TriangleData(corners), place);
+  }
+}
+
+void Deviation_Surface::FindNearest(const QORMathPoint& p, double square, Place& place) const {
   const QORBVHNodeConst* const leafOfNeighbour = std::exchange(place.leaf, nullptr);
   place.square = square;
-  const auto measure = [&](const QORBVHNodeConst& leaf, int triangle, const Util::TriangleData& data) {
-    const Util::TrianglePoint found = Util::ClosestPoint(p, data);
-    const double distance = p.SquareDistanceTo(found.point);
-    if (distance >= place.square) return;
-    place.leaf = &leaf, place.triangle = triangle, place.data = data;
-    place.square = distance, place.point = found.point, place.corners = found.corners;
-  };
-  if (leafOfNeighbour) measure(*leafOfNeighbour, place.triangle, place.data);
+  if (leafOfNeighbour) Measure(p, *leafOfNeighbour, place.item, place.data, place);
 
-  // Each level leaves one node behind at most.
-  std::pair<const QORBVHNodeConst*, double> left[64];
+  struct Waiting {
+    const QORBVHNodeConst* node;
+    double atLeast;
+  } left[MostLevels];
   int count = 0;
   const auto push = [&](const QORBVHNodeConst& node, double atLeast) {
     if (atLeast < place.square) left[count++] = {&node, atLeast};
   };
-  if (_tree.GetRoot()) push(*_tree.GetRoot(), 0);
+  push(_root, 0);
   while (count > 0) {
     const auto [node, atLeast] = left[--count];
     if (atLeast >= place.square || (atLeast > 0 && IsFarther(*node, p, place.square))) continue;
     if (node->IsLeaf()) {
-      const QORIPolyMesh* const mesh = GetMesh(*node);
-      if (!mesh) continue;
-      const std::span<const QORBVHItem> items = _tree.GetItems(*node);
-      for (std::size_t i = 0; i < items.size(); ++i) {
-        if (_boxes.empty() && SquareDistance(p, items[i].box) >= place.square) continue;
-        QORMathPoint corners[3];
-        GetCorners(*mesh, items[i].number, corners);
-        if (!::IsFarther(corners, p, place.square))
-          measure(*node, items[i].number, Util::TriangleData(corners));
-      }
+      SearchLeaf(*node, p, place);
     } else if (node->GetNbChildren() == 1) {
       push(*node->GetChild(1), atLeast);
     } else {
@@ -142,9 +141,21 @@ void DeviationSurface::FindNearest(const QORMathPoint& p, double square, Place& 
   }
 }
 
-bool DeviationSurface::IsBehind(const QORMathPoint& p, Place& place) const {
+/// +1 when the normals of the leaf's placed triangles point out of the body, -1 when into it, and 0 for a
+/// wall within it.
+int Deviation_Surface::GetOrientation(const QORBVHNodeConst& leaf) const {
+  const int mirror = _isMirrored ? -1 : 1;  // a solid stays one
+  const QORPolyFace* const face = QORPolyBVHAttribute::Get(leaf)->GetOwnerFace();
+  if (!face) return mirror;
+  const QORPolyFace::VolumeUse use = QORPolyFaceIteratorImpl::GetBodyUse(*face);
+  return use.qualifier == Poly::BothSidesOrbit ? 0 : use.orientation * mirror;
+}
+
+bool Deviation_Surface::IsBehind(const QORMathPoint& p, Place& place) const {
   const Util::TriangleData& triangle = place.data;
-  if (place.corners == 0) return triangle.normal * (p - triangle.corners[0]) < 0;
+  const int orientation = GetOrientation(*place.leaf);
+  if (place.corners == 0)
+    return orientation == 0 || orientation * (triangle.normal * (p - triangle.corners[0])) < 0;
   // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
   // to a corner is moved there: else triangles that only meet the edge at its end would seem to lie on it.
   QORMathPoint onSurface = place.point;
@@ -152,11 +163,11 @@ bool DeviationSurface::IsBehind(const QORMathPoint& p, Place& place) const {
   for (const QORMathPoint& corner : triangle.corners)
     if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
   if (onSurface != place.normalAt) place.normalAt = onSurface, place.normal = GetNormal(onSurface);
-  return place.normal * (p - onSurface) < 0;
+  return place.normal == QORMathVector() ? orientation == 0 : place.normal * (p - onSurface) < 0;
 }
 
 /// The angle that a triangle takes around a point, and 0 when it does not hold the point.
-double DeviationSurface::GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const {
+double Deviation_Surface::GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const {
   const Util::TrianglePoint closest = Util::ClosestPoint(p, triangle);
   if (closest.point.DistanceTo(p) > _rounding) return 0;
   for (int k = 0; k < 3; ++k)
@@ -167,22 +178,23 @@ double DeviationSurface::GetAngle(const Util::TriangleData& triangle, const QORM
 
 /// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
 /// which their sum points is the outer one for every point that has its nearest place there.
-QORMathVector DeviationSurface::GetNormal(const QORMathPoint& onSurface) const {
+QORMathVector Deviation_Surface::GetNormal(const QORMathPoint& onSurface) const {
   const double near = _rounding * _rounding;
   QORMathVector sum;
-  const QORBVHNodeConst* left[64] = {_tree.GetRoot()};
+  const QORBVHNodeConst* left[MostLevels] = {&_root};
   for (int count = 1; count > 0;) {
     const QORBVHNodeConst& node = *left[--count];
     if (SquareDistance(onSurface, GetBox(node)) > near) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
-    if (!node.IsLeaf()) continue;
-    const QORIPolyMesh* const mesh = GetMesh(node);
+    const QORIPolyMesh* const mesh = node.IsLeaf() ? GetMesh(node) : nullptr;
+    if (!mesh) continue;
+    const int orientation = GetOrientation(node);
     for (const QORBVHItem& item : _tree.GetItems(node)) {
       if (_boxes.empty() && SquareDistance(onSurface, item.box) > near) continue;
       QORMathPoint corners[3];
       GetCorners(*mesh, item.number, corners);
       const Util::TriangleData triangle(corners);
-      sum += triangle.normal * GetAngle(triangle, onSurface);
+      sum += triangle.normal * (orientation * GetAngle(triangle, onSurface));
     }
   }
   return sum;

@@ -25,7 +25,7 @@ class QOR_EXPORT QORPolyPCAssemblyMinimalDistance {
   HRESULT SetAssembly(QORBVHTree* tree);
 
   /// The placement moves the assembly as a whole. S_FALSE when everything is infinitely far; E_FAIL without
-  /// cloud or assembly.
+  /// cloud or assembly, and when a point or the placement is not finite.
   HRESULT Run(const QORMathTransformation* placement = nullptr);
   /// E_FAIL, too, when there is a cloud.
   HRESULT RunOnePoint(const QORMathPoint& point, const QORMathTransformation* placement = nullptr);
@@ -37,7 +37,7 @@ class QOR_EXPORT QORPolyPCAssemblyMinimalDistance {
     zul::SharedPtr<QORBVHTree> tree;
     QORMathTransformation position;
   };
-  HRESULT Measure(const QOR3DPointSetKDTree& cloud, const QORMathTransformation& placement);
+  HRESULT Measure(const QOR3DPointSetKDTree& cloud, const QORMathTransformation* placement);
 
   double _farthest;
   const QOR3DPointSetKDTree* _cloud = nullptr;

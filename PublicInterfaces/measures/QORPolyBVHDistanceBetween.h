@@ -1,0 +1,64 @@
+#pragma once
+
+#include <memory>
+
+#include "QORPolyBVHMeasureBetween.h"
+
+class MeasureGoal;
+
+/// What the distances between two bodies have in common. They are taken between the elements that the trees
+/// hold (triangles, bars of edges, or vertices), and all values are squared.
+///
+/// Where it does not matter which body comes first, exchanging the operands exchanges the two points exactly,
+/// also when many pairs of points are equally good.
+class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
+ public:
+  using QORPolyBVHMeasureBetween::Run;
+  /// S_OK as well when there is nothing to be found. E_FAIL when an operand is missing, empty or cannot be
+  /// read.
+  HRESULT Run() override;
+  void Reboot() override;
+
+  /// The points lie on the two bodies in their positions. When nothing was found the type is NoDistance and
+  /// the points are the origin; each measure tells the value and the code that it answers then.
+  HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
+                    DistanceType& type) const override;
+  /// Null when nothing was found.
+  HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
+                                zul::SharedPtr<QORCellId>& second) const override;
+  /// Vertices of a surface, points on a mesh or on a curve, or free points. Both tell their position in the
+  /// frame of the second tree. Null when nothing was found, and on a plane without end.
+  HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
+                              zul::SharedPtr<QORIPolyPoint>& second) const override;
+  /// No negative value is good.
+  bool BetterMeasure(double a, double b) const override { return a >= 0 && b >= 0 && _sign * a <= _sign * b; }
+
+ protected:
+  enum Wanted { Smallest = 1, Largest = -1 };
+  /// With a negative `valueOfNothing` the questions answer S_FALSE when nothing was found.
+  QORPolyBVHDistanceBetween(Wanted wanted, double valueOfNothing, const QORTolerance& tolerance)
+      : QORPolyBVHMeasureBetween(tolerance), _sign(wanted), _valueOfNothing(valueOfNothing) {}
+
+  bool HasResult() const { return _result != nullptr; }
+  double GetSquareDistance() const;
+
+  /// Open curves of that operand go on beyond their ends, and its flat faces are planes.
+  bool _isFirstInfinite = false, _isSecondInfinite = false;
+
+ private:
+  friend class QORPolyFastMinimalDistance;
+  friend class QORPolySetMeasureBetween;
+  struct Result;
+
+  /// Whether the operands may change places for the search.
+  virtual bool IsReversible() const { return true; }
+  /// For elements in a frame to which `fromWorld` leads; null when no pair can have this distance.
+  virtual std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                bool isReversed) const = 0;
+  HRESULT GetCode() const { return _result || _valueOfNothing >= 0 ? S_OK : S_FALSE; }
+
+  int _sign;  ///< times a value gives its cost
+  double _valueOfNothing;
+  bool _readsOnlyTriangles = false;
+  std::shared_ptr<const Result> _result;  ///< never changed, so that copies of the measure may share it
+};
