@@ -12,6 +12,8 @@
 
 namespace {
 
+using Util = QORPolyMathGeoDistanceUtil;
+
 /// Searches keep a node for each level of the tree: fewer than 32 down to the faces, and again below them.
 constexpr int MostLevels = 64;
 
@@ -41,9 +43,37 @@ bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double s
   return gap > 0 && gap * gap >= square * length;
 }
 
-void Measure(const QORMathPoint& p, const QORBVHNodeConst& leaf, int item,
-             const Deviation_Surface::Util::TriangleData& data, Deviation_Surface::Place& place) {
-  const Deviation_Surface::Util::TrianglePoint found = Deviation_Surface::Util::ClosestPoint(p, data);
+/// Whether the triangle is no higher than that above its longest edge.
+bool IsThin(const Util::TriangleData& triangle, double height) {
+  const QORMathVector(&edges)[3] = triangle.edges;
+  const double longest = std::max({edges[0].SquareNorm(), edges[1].SquareNorm(), edges[2].SquareNorm()});
+  return (edges[0] ^ edges[1]).SquareNorm() <= height * height * longest;
+}
+
+/// The ball cuts a disc from the plane of the triangle. Between the centre of the disc and each edge lies a
+/// triangle where the edge runs inside, and sectors where it runs outside.
+double GetAreaInBall(const Util::TriangleData& triangle, const QORMathPoint& closest,
+                     const QORMathPoint& center, double radius) {
+  const double above = triangle.normal * (center - closest);  // the normal of a sliver is off along it
+  const double square = std::max(0.0, radius * radius - above * above);  // of the disc's radius
+  double twice = 0;
+  for (int k = 0; k < 3; ++k) {
+    const double length = triangle.edges[k].Norm();
+    const QORMathVector way = center - triangle.corners[k];
+    const double inside = triangle.inwards[k] * way / length;
+    if (!(std::abs(inside) > 0)) continue;
+    const double start = -(triangle.edges[k] * way) / length, end = start + length;
+    const double half = std::sqrt(std::max(0.0, square - inside * inside));  // of the chord
+    const double in = std::clamp(start, -half, half), out = std::clamp(end, -half, half);
+    const auto angle = [inside](double along) { return std::atan(along / inside); };
+    twice += inside * (out - in) + square * (angle(in) - angle(start) + angle(end) - angle(out));
+  }
+  return twice / 2;
+}
+
+void Measure(const QORMathPoint& p, const QORBVHNodeConst& leaf, int item, const Util::TriangleData& data,
+             Deviation_Surface::Place& place) {
+  const Util::TrianglePoint found = Util::ClosestPoint(p, data);
   const double square = p.SquareDistanceTo(found.point);
   if (!(square < place.square)) return;
   place.leaf = &leaf, place.item = item, place.data = data;
@@ -154,48 +184,70 @@ int Deviation_Surface::GetOrientation(const QORBVHNodeConst& leaf) const {
 bool Deviation_Surface::IsBehind(const QORMathPoint& p, Place& place) const {
   const Util::TriangleData& triangle = place.data;
   const int orientation = GetOrientation(*place.leaf);
-  if (place.corners == 0)
-    return orientation == 0 || orientation * (triangle.normal * (p - triangle.corners[0])) < 0;
+  // Within this radius, rounded distances do not tell which place is the nearest.
+  const double radius = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
+  if (place.corners == 0 && !IsThin(triangle, radius))
+    return orientation == 0 || orientation * (triangle.normal * (p - place.point)) < 0;
+
   // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
   // to a corner is moved there: else triangles that only meet the edge at its end would seem to lie on it.
   QORMathPoint onSurface = place.point;
-  const double near = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
   for (const QORMathPoint& corner : triangle.corners)
-    if (onSurface.DistanceTo(corner) <= near) onSurface = corner;
-  if (onSurface != place.normalAt) place.normalAt = onSurface, place.normal = GetNormal(onSurface);
-  return place.normal == QORMathVector() ? orientation == 0 : place.normal * (p - onSurface) < 0;
+    if (onSurface.SquareDistanceTo(corner) <= radius * radius) onSurface = corner;
+  Place::Normal& known = place.normal;
+  if (onSurface != known.at || radius > 2 * known.radius || known.radius > 2 * radius)
+    known = {onSurface, radius, GetNormal(onSurface, radius)};
+  return known.direction == QORMathVector() ? orientation == 0 : known.direction * (p - onSurface) < 0;
 }
 
-/// The angle that a triangle takes around a point, and 0 when it does not hold the point.
-double Deviation_Surface::GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const {
-  const Util::TrianglePoint closest = Util::ClosestPoint(p, triangle);
-  if (closest.point.DistanceTo(p) > _rounding) return 0;
-  for (int k = 0; k < 3; ++k)
-    if (triangle.corners[k].DistanceTo(p) <= _rounding)
-      return triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
-  return closest.corners ? QORPI : 2 * QORPI;
+template <class Visit>
+void Deviation_Surface::ForEachTriangleNear(const QORMathPoint& p, double radius, const Visit& visit) const {
+  const double square = radius * radius;
+  const QORBVHNodeConst* left[MostLevels];
+  left[0] = &_root;
+  for (int count = 1; count > 0;) {
+    const QORBVHNodeConst& node = *left[--count];
+    if (SquareDistance(p, GetBox(node)) > square) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
+    const QORIPolyMesh* const mesh = node.IsLeaf() ? GetMesh(node) : nullptr;
+    if (!mesh) continue;
+    for (const QORBVHItem& item : _tree.GetItems(node)) {
+      if (_boxes.empty() && SquareDistance(p, item.box) > square) continue;
+      QORMathPoint corners[3];
+      GetCorners(*mesh, item.number, corners);
+      const Util::TriangleData triangle(corners);
+      const Util::TrianglePoint closest = Util::ClosestPoint(p, triangle);
+      if (closest.point.SquareDistanceTo(p) <= square) visit(triangle, closest, GetOrientation(node));
+    }
+  }
 }
 
 /// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
 /// which their sum points is the outer one for every point that has its nearest place there.
-QORMathVector Deviation_Surface::GetNormal(const QORMathPoint& onSurface) const {
-  const double near = _rounding * _rounding;
+///
+/// A sliver takes half a turn with a normal that means nothing, and hides the triangle beyond it. So where
+/// the surface has detail finer than the radius, areas within the radius stand for the angles; they are the
+/// same on a plain corner, but less precise.
+QORMathVector Deviation_Surface::GetNormal(const QORMathPoint& onSurface, double radius) const {
   QORMathVector sum;
-  const QORBVHNodeConst* left[MostLevels] = {&_root};
-  for (int count = 1; count > 0;) {
-    const QORBVHNodeConst& node = *left[--count];
-    if (SquareDistance(onSurface, GetBox(node)) > near) continue;
-    for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
-    const QORIPolyMesh* const mesh = node.IsLeaf() ? GetMesh(node) : nullptr;
-    if (!mesh) continue;
-    const int orientation = GetOrientation(node);
-    for (const QORBVHItem& item : _tree.GetItems(node)) {
-      if (_boxes.empty() && SquareDistance(onSurface, item.box) > near) continue;
-      QORMathPoint corners[3];
-      GetCorners(*mesh, item.number, corners);
-      const Util::TriangleData triangle(corners);
-      sum += triangle.normal * (orientation * GetAngle(triangle, onSurface));
-    }
-  }
+  bool isPlain = true;
+  ForEachTriangleNear(
+      onSurface, radius,
+      [&](const Util::TriangleData& triangle, const Util::TrianglePoint& closest, int orientation) {
+        isPlain &=
+            closest.point.SquareDistanceTo(onSurface) <= _rounding * _rounding && !IsThin(triangle, radius);
+        double angle = closest.corners ? QORPI : 2 * QORPI;
+        for (int k = 0; k < 3; ++k)
+          if (triangle.corners[k].SquareDistanceTo(onSurface) <= _rounding * _rounding)
+            angle = triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
+        sum += triangle.normal * (orientation * angle);
+      });
+  if (isPlain) return sum;
+  sum = {};
+  ForEachTriangleNear(
+      onSurface, radius,
+      [&](const Util::TriangleData& triangle, const Util::TrianglePoint& closest, int orientation) {
+        sum += triangle.normal * (orientation * GetAreaInBall(triangle, closest.point, onSurface, radius));
+      });
   return sum;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cmath>
 #include <vector>
 
 #include "QORBVHTree.h"
@@ -29,8 +28,11 @@ class Deviation_Surface {
     int corners;  ///< that carry the point, as in Util::TrianglePoint
 
     /// The normal that was worked out last, and where: points above a corner all need the same.
-    QORMathPoint normalAt{NAN, NAN, NAN};
-    QORMathVector normal;
+    struct Normal {
+      QORMathPoint at;
+      double radius = -1;
+      QORMathVector direction;
+    } normal;
   };
   /// Looks for a place closer than the root of `square`. It is quick when the place given is that of a
   /// neighbouring point.
@@ -46,8 +48,10 @@ class Deviation_Surface {
   bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
   void SearchLeaf(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const;
   int GetOrientation(const QORBVHNodeConst& leaf) const;
-  double GetAngle(const Util::TriangleData& triangle, const QORMathPoint& p) const;
-  QORMathVector GetNormal(const QORMathPoint& onSurface) const;
+  /// Calls `visit(triangle, closest point, orientation)`.
+  template <class Visit>
+  void ForEachTriangleNear(const QORMathPoint& p, double radius, const Visit& visit) const;
+  QORMathVector GetNormal(const QORMathPoint& onSurface, double radius) const;
 
   const QORBVHNodeConst& _root;
   const QORBVHTree& _tree;

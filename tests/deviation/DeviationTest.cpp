@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <optional>
+
 #include "Bodies.h"
 #include "PlainDistances.h"
 #include "QOR3DPointSetKDTree.h"
@@ -40,14 +42,17 @@ std::vector<QORMathPoint> RandomPoints(Random& random, const test::Soup& solid, 
   return points;
 }
 
-/// Cuts some triangles in two while their neighbours stay whole: corners lie on edges.
-test::Soup WithCornersOnEdges(test::Soup solid) {
+/// Cuts some triangles in two while their neighbours stay whole: corners lie on edges. With a height, they
+/// lie that part of the triangle beside the edge, and a sliver fills the gap.
+test::Soup WithCornersOnEdges(test::Soup solid, std::optional<double> height = {}) {
   for (std::size_t t = 0, count = solid.triangles.size(); t < count; t += 2) {
     const auto [a, b, c] = solid.triangles[t];
     const int middle = static_cast<int>(solid.points.size());
-    solid.points.push_back((solid.points[a] + solid.points[b]) * 0.5);
+    const QORMathPoint onEdge = (solid.points[a] + solid.points[b]) * 0.5;
+    solid.points.push_back(onEdge + (solid.points[c] - onEdge) * height.value_or(0));
     solid.triangles[t] = {a, middle, c};
     solid.triangles.push_back({middle, b, c});
+    if (height) solid.triangles.push_back({a, b, middle});
   }
   return solid;
 }
@@ -58,6 +63,10 @@ test::Soup RandomSolid(Random& random, int kind) {
   if (kind == 0)
     return test::Tetrahedron({0, 0, 0}, {0.01, 0.05, -0.01}, {-0.01, 0.05, -0.01}, {0, 1, -0.01});
   if (kind == 1) return WithCornersOnEdges(test::RandomHull(random, 8));
+  if (kind == 2) {
+    const double height = std::pow(10, test::Uniform(random, -17, -6));
+    return WithCornersOnEdges(test::RandomHull(random, 6), height);
+  }
   return test::RandomPolyhedron(random, 5);
 }
 

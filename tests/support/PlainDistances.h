@@ -21,7 +21,9 @@ inline double Distance(const QORMathPoint& p, const Triangle& t) {
     isAbove &= ((t[(k + 1) % 3] - t[k]) ^ (p - t[k])) * normal > 0;
     least = std::min(least, Distance(p, t[k], t[(k + 1) % 3]));
   }
-  return isAbove ? std::abs(normal * (p - t[0])) / normal.Norm() : least;
+  if (!isAbove) return least;
+  const bool isSliver = normal.Norm() < 1e-2 * (t[0].SquareDistanceTo(t[1]) + t[0].SquareDistanceTo(t[2]));
+  return isSliver ? std::sqrt(SquareDistance(p, t)) : std::abs(normal * (p - t[0])) / normal.Norm();
 }
 
 inline double Distance(const QORMathPoint& p, const Soup& soup) {
