@@ -39,6 +39,7 @@ void Distance(benchmark::State& state, Measure& measure, double gap) {
   const QORMathTransformation turn(1, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
   const QORMathVector way = QORMathVector(3, 1, 2).Normalized() * (200 + gap);
   const QORMathTransformation position = QORMathTransformation(way) * turn;
+  measure.Run(tree.get(), tree.get(), nullptr, &position);  // the first run has a benchmark of its own
   for (auto _ : state) {
     if (measure.Run(tree.get(), tree.get(), nullptr, &position) != S_OK) state.SkipWithError("failed");
   }
@@ -51,7 +52,7 @@ void MinimalDistance(benchmark::State& state) {
 /// The first measure of a tree looks at the whole body once.
 void FirstMinimalDistance(benchmark::State& state) {
   const auto ball = MakeBall(static_cast<int>(state.range(0)));
-  const QORMathTransformation position(QORMathVector(0, 0, 300));
+  const QORMathTransformation position(QORMathVector(200, 100, 200));
   QORPolyBVHMinimalDistance measure;
   for (auto _ : state) {
     state.PauseTiming();
@@ -70,6 +71,23 @@ void DirectionalDistance(benchmark::State& state) {
   Distance(state, measure, 10);
 }
 
+/// Two fine sheets, one above the other and both aslant: all their triangles are equally far apart.
+void BetweenParallelFaces(benchmark::State& state) {
+  test::Random random(1);
+  const int n = 2 * static_cast<int>(state.range(0));
+  const QORMathTransformation turn(1, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+  const auto tree =
+      QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(test::Sheet(100, 100, n, n, 0, random)).get(), &turn);
+  const QORMathTransformation position(turn * QORMathVector(3, 4, 5));
+  QORPolyBVHMinimalDistance minimal;
+  QORPolyBVHDirectionalMinimalDistance directional;
+  directional.SetDirection(turn * QORMathVector(1, 0, 2));
+  QORPolyBVHMeasureBetween& measure =
+      state.range(1) ? static_cast<QORPolyBVHMeasureBetween&>(directional) : minimal;
+  measure.Run(tree.get(), tree.get(), nullptr, &position);
+  for (auto _ : state) measure.Run();
+}
+
 void Sizes(benchmark::internal::Benchmark* benchmark) {
   for (const int n : {16, 64, 128, 256}) benchmark->Arg(n);
 }
@@ -83,3 +101,5 @@ BENCHMARK(MinimalDistance)->ArgsProduct({{16, 64, 128, 256}, {100, 1, -20}})->Un
 BENCHMARK(FirstMinimalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond)->UseRealTime();
 BENCHMARK(MaximalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);
 BENCHMARK(DirectionalDistance)->Apply(Sizes)->Unit(benchmark::kMicrosecond);
+// The minimal distance, and that along a direction.
+BENCHMARK(BetweenParallelFaces)->ArgsProduct({{16, 64, 128, 256}, {0, 1}})->Unit(benchmark::kMicrosecond);

@@ -43,11 +43,13 @@ bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double s
   return gap > 0 && gap * gap >= square * length;
 }
 
-/// Whether the triangle is no higher than that above its longest edge.
-bool IsThin(const Util::TriangleData& triangle, double height) {
-  const QORMathVector(&edges)[3] = triangle.edges;
-  const double longest = std::max({edges[0].SquareNorm(), edges[1].SquareNorm(), edges[2].SquareNorm()});
-  return (edges[0] ^ edges[1]).SquareNorm() <= height * height * longest;
+/// How many edges of the triangle, taken as lines, pass a point of it within the radius.
+int CountEdgesNear(const Util::TriangleData& triangle, const QORMathPoint& p, double radius) {
+  int count = 0;
+  for (int k = 0; k < 3; ++k)
+    count += (triangle.edges[k] ^ (p - triangle.corners[k])).SquareNorm() <=
+             radius * radius * triangle.edges[k].SquareNorm();
+  return count;
 }
 
 /// The ball cuts a disc from the plane of the triangle. Between the centre of the disc and each edge lies a
@@ -186,7 +188,7 @@ bool Deviation_Surface::IsBehind(const QORMathPoint& p, Place& place) const {
   const int orientation = GetOrientation(*place.leaf);
   // Within this radius, rounded distances do not tell which place is the nearest.
   const double radius = std::sqrt(_rounding * (_rounding + std::sqrt(place.square)));
-  if (place.corners == 0 && !IsThin(triangle, radius))
+  if (place.corners == 0 && CountEdgesNear(triangle, place.point, radius) < 2)
     return orientation == 0 || orientation * (triangle.normal * (p - place.point)) < 0;
 
   // On an edge or a corner one triangle may have the point before it and the next one behind. A place close
@@ -229,25 +231,29 @@ void Deviation_Surface::ForEachTriangleNear(const QORMathPoint& p, double radius
 /// the surface has detail finer than the radius, areas within the radius stand for the angles; they are the
 /// same on a plain corner, but less precise.
 QORMathVector Deviation_Surface::GetNormal(const QORMathPoint& onSurface, double radius) const {
-  QORMathVector sum;
+  using Triangle = Util::TriangleData;
+  const auto isHere = [&](const QORMathPoint& p) {
+    return p.SquareDistanceTo(onSurface) <= _rounding * _rounding;
+  };
+  QORMathVector byAngles, byAreas;
   bool isPlain = true;
-  ForEachTriangleNear(
-      onSurface, radius,
-      [&](const Util::TriangleData& triangle, const Util::TrianglePoint& closest, int orientation) {
-        isPlain &=
-            closest.point.SquareDistanceTo(onSurface) <= _rounding * _rounding && !IsThin(triangle, radius);
-        double angle = closest.corners ? QORPI : 2 * QORPI;
-        for (int k = 0; k < 3; ++k)
-          if (triangle.corners[k].SquareDistanceTo(onSurface) <= _rounding * _rounding)
-            angle = triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
-        sum += triangle.normal * (orientation * angle);
-      });
-  if (isPlain) return sum;
-  sum = {};
-  ForEachTriangleNear(
-      onSurface, radius,
-      [&](const Util::TriangleData& triangle, const Util::TrianglePoint& closest, int orientation) {
-        sum += triangle.normal * (orientation * GetAreaInBall(triangle, closest.point, onSurface, radius));
-      });
-  return sum;
+  const auto addAngle = [&](const Triangle& triangle, const Util::TrianglePoint& closest, int orientation) {
+    const auto k = std::ranges::find_if(triangle.corners, isHere) - triangle.corners;
+    const bool isCorner = k < 3;
+    const double angle = isCorner          ? triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3])
+                         : closest.corners ? QORPI
+                                           : 2 * QORPI;
+    byAngles += triangle.normal * (orientation * angle);
+    isPlain &=
+        isHere(closest.point) && CountEdgesNear(triangle, onSurface, radius) == (isCorner          ? 2
+                                                                                 : closest.corners ? 1
+                                                                                                   : 0);
+  };
+  const auto addArea = [&](const Triangle& triangle, const Util::TrianglePoint& closest, int orientation) {
+    byAreas += triangle.normal * (orientation * GetAreaInBall(triangle, closest.point, onSurface, radius));
+  };
+  ForEachTriangleNear(onSurface, radius, addAngle);
+  if (isPlain) return byAngles;
+  ForEachTriangleNear(onSurface, radius, addArea);
+  return byAreas;
 }

@@ -160,7 +160,10 @@ class Search {
       for (const Pair& below : _below) {
         Turn turn = GetTurn(below);
         if (IsPromising(turn.bound)) turn.bound = std::max(turn.bound, GetSharpBound(below));
-        if (IsPromising(turn.bound) && (!best || *best < turn)) best = turn, pair = below;
+        if (!IsPromising(turn.bound)) continue;
+        turn.bound =
+            static_cast<float>(turn.bound);  // the centres decide between bounds that differ by rounding
+        if (!best || *best < turn) best = turn, pair = below;
       }
       if (!best) return S_OK;
     }

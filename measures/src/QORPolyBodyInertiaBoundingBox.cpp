@@ -1,28 +1,27 @@
 #include "QORPolyBodyInertiaBoundingBox.h"
 
-#include "ForEachTriangle.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
+#include "QORPolyBoundingVolumeCompute.h"
 
 HRESULT QORPolyBodyInertiaBoundingBox::Compute(const QORPolyBody& body, const QORMathVector (&axes)[3],
                                                const QORMathPoint& origin, QORMathBox& box,
                                                bool inModelFrame) {
-  const QORMath3x3Matrix toModel(axes[0], axes[1], axes[2]);
+  const QORMathTransformation toModel(QORMath3x3Matrix(axes[0], axes[1], axes[2]), origin.ToVector());
   QORMathTransformation toFrame;
-  if (FAILED(QORMathTransformation(toModel, {}).ComputeInverse(toFrame))) return S_OK;
+  if (FAILED(toModel.ComputeInverse(toFrame))) return S_OK;
 
   QORMathBox extent;
   for (const QORPolyFace* const face : body.GetFaces()) {
-    const QORIPolyMesh* const mesh = face->GetMesh();
-    if (!mesh) return E_FAIL;
-    const HRESULT result = ForEachTriangle(*mesh, [&](int, const auto&... corners) {
-      (extent.AddInside(QORMathPoint() + toFrame * (corners - origin)), ...);
-    });
+    if (!face->GetMesh()) return E_FAIL;
+    QORMathBox ofFace;
+    const HRESULT result =
+        QORPolyBoundingVolumeCompute::ComputeBoxFromPolyMesh(*face->GetMesh(), ofFace, &toFrame);
     if (FAILED(result)) return result;
+    extent.AddInside(ofFace);
   }
   if (inModelFrame && !extent.IsEmpty())
-    extent = QORMathBox(origin + toModel * extent.GetLow().ToVector(),
-                        origin + toModel * extent.GetHigh().ToVector());
+    extent = QORMathBox(toModel * extent.GetLow(), toModel * extent.GetHigh());
   box.AddInside(extent);
   return S_OK;
 }
