@@ -16,13 +16,13 @@ class QORTolerance;
 
 /// Finds shortest ways over the surface of a body, across its triangles from face to face.
 ///
-/// A way that crosses up to about a hundred triangles is the shortest of all. A longer one is locally
-/// shortest: no small change makes it shorter, but now and then it passes a hill on the side that is a little
-/// longer. The way back is the same way. With the environment variable PolyGeodesic_SkipRefinement set when
-/// the library is loaded, ways stay as they are first found.
+/// A way that crosses up to about a hundred triangles is the shortest of all. A longer one, or one across
+/// triangles without area, is locally shortest: no small change makes it shorter, but it may pass a hill on
+/// the side that is a little longer. The way back is the same way. When the environment variable
+/// PolyGeodesic_SkipRefinement is set as the library is loaded, ways stay as they are first found.
 ///
-/// The body is read once, by the constructor, so that
-/// many ways can be asked for quickly; it may not be edited meanwhile. One thread at a time.
+/// The body is read once, by the constructor, so that many ways can be asked for quickly; it may not be
+/// edited meanwhile. One thread at a time.
 class QOR_EXPORT QORPolyBodyGeodesic {
  public:
   /// How the first way is found, which is then pulled tight.

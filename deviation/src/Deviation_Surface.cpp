@@ -17,6 +17,12 @@ using Util = QORPolyMathGeoDistanceUtil;
 /// Searches keep a node for each level of the tree: fewer than 32 down to the faces, and again below them.
 constexpr int MostLevels = 64;
 
+/// A node that waits to be searched.
+struct Deviation_Node {
+  const QORBVHNodeConst* node;
+  double atLeast;  ///< its square distance
+};
+
 inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
   const double x = std::max(0.0, std::max(box.low[0] - p.x, p.x - box.high[0])),
                y = std::max(0.0, std::max(box.low[1] - p.y, p.y - box.high[1])),
@@ -95,7 +101,7 @@ Deviation_Surface::Deviation_Surface(const QORBVHNodeConst& root, const QORMathT
   else
     for (int i = 0; i < _tree.GetNbNodes(); ++i) _boxes.push_back(Move(_tree.GetNode(i).GetBox(), placement));
 
-  const QORPolyBoxf& box = GetBox(root);
+  const QORPolyBoxf& box = GetBVHNodeBV(root);
   double largest = 0;
   for (int axis = 0; axis < 3; ++axis)
     largest = std::max({largest, std::abs(double(box.low[axis])), std::abs(double(box.high[axis]))});
@@ -128,7 +134,8 @@ bool Deviation_Surface::IsFarther(const QORBVHNodeConst& node, const QORMathPoin
   return gap > 0 && gap * gap >= square * length;
 }
 
-void Deviation_Surface::SearchLeaf(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const {
+void Deviation_Surface::ElementToElementDistance(const QORBVHNodeConst& leaf, const QORMathPoint& p,
+                                                 Place& place) const {
   const QORIPolyMesh* mesh = nullptr;
   const std::span<const QORBVHItem> items = _tree.GetItems(leaf);
   for (std::size_t i = 0; i < items.size(); ++i) {
@@ -146,10 +153,7 @@ void Deviation_Surface::FindNearest(const QORMathPoint& p, double square, Place&
   place.square = square;
   if (leafOfNeighbour) Measure(p, *leafOfNeighbour, place.item, place.data, place);
 
-  struct Waiting {
-    const QORBVHNodeConst* node;
-    double atLeast;
-  } left[MostLevels];
+  Deviation_Node left[MostLevels];
   int count = 0;
   const auto push = [&](const QORBVHNodeConst& node, double atLeast) {
     if (atLeast < place.square) left[count++] = {&node, atLeast};
@@ -159,12 +163,12 @@ void Deviation_Surface::FindNearest(const QORMathPoint& p, double square, Place&
     const auto [node, atLeast] = left[--count];
     if (atLeast >= place.square || (atLeast > 0 && IsFarther(*node, p, place.square))) continue;
     if (node->IsLeaf()) {
-      SearchLeaf(*node, p, place);
+      ElementToElementDistance(*node, p, place);
     } else if (node->GetNbChildren() == 1) {
       push(*node->GetChild(1), atLeast);
     } else {
       const QORBVHNodeConst &a = *node->GetChild(1), &b = *node->GetChild(2);
-      const double toA = SquareDistance(p, GetBox(a)), toB = SquareDistance(p, GetBox(b));
+      const double toA = SquareDistance(p, GetBVHNodeBV(a)), toB = SquareDistance(p, GetBVHNodeBV(b));
       if (toA < toB)
         push(b, toB), push(a, toA);
       else
@@ -209,7 +213,7 @@ void Deviation_Surface::ForEachTriangleNear(const QORMathPoint& p, double radius
   left[0] = &_root;
   for (int count = 1; count > 0;) {
     const QORBVHNodeConst& node = *left[--count];
-    if (SquareDistance(p, GetBox(node)) > square) continue;
+    if (SquareDistance(p, GetBVHNodeBV(node)) > square) continue;
     for (const QORBVHNodeConst& child : node.GetChildren()) left[count++] = &child;
     const QORIPolyMesh* const mesh = node.IsLeaf() ? GetMesh(node) : nullptr;
     if (!mesh) continue;
@@ -239,15 +243,11 @@ QORMathVector Deviation_Surface::GetNormal(const QORMathPoint& onSurface, double
   bool isPlain = true;
   const auto addAngle = [&](const Triangle& triangle, const Util::TrianglePoint& closest, int orientation) {
     const auto k = std::ranges::find_if(triangle.corners, isHere) - triangle.corners;
-    const bool isCorner = k < 3;
-    const double angle = isCorner          ? triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3])
-                         : closest.corners ? QORPI
-                                           : 2 * QORPI;
+    int nbEdges = closest.corners ? 1 : 0;  // that hold the point
+    double angle = closest.corners ? QORPI : 2 * QORPI;
+    if (k < 3) nbEdges = 2, angle = triangle.edges[k].GetAngleTo(-triangle.edges[(k + 2) % 3]);
     byAngles += triangle.normal * (orientation * angle);
-    isPlain &=
-        isHere(closest.point) && CountEdgesNear(triangle, onSurface, radius) == (isCorner          ? 2
-                                                                                 : closest.corners ? 1
-                                                                                                   : 0);
+    isPlain &= isHere(closest.point) && CountEdgesNear(triangle, onSurface, radius) == nbEdges;
   };
   const auto addArea = [&](const Triangle& triangle, const Util::TrianglePoint& closest, int orientation) {
     byAreas += triangle.normal * (orientation * GetAreaInBall(triangle, closest.point, onSurface, radius));

@@ -42,11 +42,11 @@ class Deviation_Surface {
 
  private:
   void GetCorners(const QORIPolyMesh& mesh, int triangle, QORMathPoint (&corners)[3]) const;
-  const QORPolyBoxf& GetBox(const QORBVHNodeConst& node) const {
+  const QORPolyBoxf& GetBVHNodeBV(const QORBVHNodeConst& node) const {
     return _boxes.empty() ? node.GetBox() : _boxes[_tree.GetIndex(node)];
   }
   bool IsFarther(const QORBVHNodeConst& node, const QORMathPoint& p, double square) const;
-  void SearchLeaf(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const;
+  void ElementToElementDistance(const QORBVHNodeConst& leaf, const QORMathPoint& p, Place& place) const;
   int GetOrientation(const QORBVHNodeConst& leaf) const;
   /// Calls `visit(triangle, closest point, orientation)`.
   template <class Visit>

@@ -161,8 +161,8 @@ class Search {
         Turn turn = GetTurn(below);
         if (IsPromising(turn.bound)) turn.bound = std::max(turn.bound, GetSharpBound(below));
         if (!IsPromising(turn.bound)) continue;
-        turn.bound =
-            static_cast<float>(turn.bound);  // the centres decide between bounds that differ by rounding
+        // The centres decide between bounds that differ by rounding.
+        turn.bound = static_cast<float>(turn.bound);
         if (!best || *best < turn) best = turn, pair = below;
       }
       if (!best) return S_OK;
