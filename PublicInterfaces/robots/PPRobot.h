@@ -8,8 +8,8 @@
 class QORBVHTreeSet;
 
 /// A robot model together with the trees of its bodies: says where each body is for given joint values, and
-/// moves the trees there. Every joint has a value, rigid ones too, where it has no effect. The model must not
-/// be rebuilt below it; give it again after a change.
+/// moves the trees there. Joints are numbered depth first; each has a value, rigid ones too, where it has no
+/// effect. Give the model again after joints or bodies were added or removed. Copies share model and trees.
 class QOR_EXPORT PPRobot : public QORPolyRefCounted {
  public:
   /// Both may be null. The tree set is not owned.
@@ -17,40 +17,72 @@ class QOR_EXPORT PPRobot : public QORPolyRefCounted {
   /// The same model with other trees.
   virtual zul::SharedPtr<PPRobot> Clone(QORBVHTreeSet* bodies) const;
 
-  void SetBodyReps(QORBVHTreeSet* bodies) { _bodies = bodies; }
-  QORBVHTreeSet* GetBodyReps() const { return _bodies; }
-  void SetRobotModel(zul::SharedPtr<PPRobotPlannerModel> model);
-  const zul::SharedPtr<PPRobotPlannerModel>& GetRobotModel() const { return _model; }
+  virtual void SetBodyReps(QORBVHTreeSet* bodies) { _bodies = bodies; }
+  virtual QORBVHTreeSet* GetBodyReps() const { return _bodies; }
+  /// A model without any joint values gets a 0 for each joint.
+  virtual void SetRobotModel(zul::SharedPtr<PPRobotPlannerModel> model);
+  virtual zul::SharedPtr<PPRobotPlannerModel> GetRobotModel() const { return _model; }
 
-  /// Number of joints.
-  int GetNbDof() const { return static_cast<int>(_branches.size()) - (_branches.empty() ? 0 : 1); }
-  /// Null for a number that is none.
-  zul::SharedPtr<PPRobotJointModel> GetJointOfDof(int dof) const;
-  /// The number of each joint.
-  std::map<const PPRobotJointModel*, int> GetJointToDofMapping() const;
+  /// How many joint values the model's state holds, and so how many all calls below expect.
+  virtual int GetNbDof() const;
   /// The joints that move, in the order of their numbers.
-  std::vector<zul::SharedPtr<PPRobotJointModel>> GetCommendableJoint() const;
+  virtual std::vector<zul::SharedPtr<PPRobotJointModel>> GetCommendableJoint() const;
+  /// With a model, this and the next one also pair -1 with null.
+  virtual std::map<int, PPRobotJointModel*> GetDofToJointMapping() const;
+  virtual std::map<PPRobotJointModel*, int> GetJointToDofMapping() const;
+  /// By body id, where the first body of that id stands in the answer of `ComputePartTransfo`.
+  virtual std::map<int, int> GetPartIdToIndexTransfo() const { return _partIndices; }
 
   struct StateValidity {
-    bool valid = false;
+    bool valid = false;        ///< there is exactly one value for each joint, and none is outside
     std::vector<int> outside;  ///< numbers of the joints whose value is outside the limits
   };
-  /// Values may exceed the limits by a tolerance, in lengths and in radians.
+  /// Values may exceed the limits by a tolerance, in lengths and in radians. Those beyond get a message each.
   virtual StateValidity IsValidState(const std::vector<double>& values, double tolerance,
                                      double rotationTolerance) const;
 
-  /// The placement of each body, in the order of the model's list of parts. Empty unless there is a value for
-  /// each joint.
+  /// Moves the trees; the model's own state stays. False, and nothing moves, for values that
+  /// `ComputePartTransfo` refuses.
+  virtual bool UpdateJointState(const std::vector<double>& values);
+  /// The placement of each body, in the order of the model's list of parts. Empty unless the values are
+  /// `GetNbDof` finite ones, enough for all joints, and every joint's frame in its child has a volume.
   virtual std::vector<QORMathTransformation> ComputePartTransfo(const std::vector<double>& values) const;
   /// That of one body; none for a number that is no part.
-  std::optional<QORMathTransformation> GetTranfoOfPart(
+  virtual std::optional<QORMathTransformation> GetTranfoOfPart(
       int bodyId, const std::vector<QORMathTransformation>& placements) const;
-  /// Moves the trees; the model's own state stays. False unless there is a value for each joint.
-  virtual bool UpdateJointState(const std::vector<double>& values);
+
+  /// Where a frame of a body is to go.
+  struct PPIKBodyTarget_st {
+    zul::SharedPtr<PPRobotNodeModel> node;
+    int frameIndex = -1;  ///< of an attached frame; -1: the body's own
+    QORMathPoint point;
+    QORMathAxis axis;
+  };
+  struct PPIKResult_st {
+    static constexpr int NoSolution = 2, NotProvided = 3;
+    int status = NotProvided;
+    std::vector<double> values;  ///< of the joints
+  };
+  // Joint values that bring bodies to targets. Only a derived robot can know them.
+  virtual PPIKResult_st ComputeDofByInverseKinematic(const std::vector<PPIKBodyTarget_st>& /*targets*/) {
+    return {};
+  }
+  virtual PPIKResult_st ComputeDofByInverseKinematic(const QORMathPoint& /*target*/, const PPRobotNodeModel&,
+                                                     int /*frameIndex*/) {
+    return {};
+  }
+  virtual PPIKResult_st ComputeDofByInverseKinematic(const QORMathAxis& /*target*/, const PPRobotNodeModel&,
+                                                     int /*frameIndex*/) {
+    return {};
+  }
 
  private:
+  int GetNbJoints() const { return _branches.empty() ? 0 : static_cast<int>(_branches.size()) - 1; }
+  PPRobotJointModel* GetJoint(int dof) const { return _branches[dof + 1].joint.get(); }
+
   zul::SharedPtr<PPRobotPlannerModel> _model;
   QORBVHTreeSet* _bodies;
   std::vector<PPRobotNodeModel::Branch> _branches;  ///< of the model
-  std::vector<int> _partIds;                        ///< of the bodies
+  std::vector<int> _partIds;                        ///< of the bodies, depth first
+  std::map<int, int> _partIndices;
 };

@@ -11,10 +11,15 @@ class PPRobotNodeModel;
 /// coincide.
 class QOR_EXPORT PPRobotJointModel : public QORPolyRefCounted {
  public:
-  enum DofMovement { Rigid = 0, Rotation = 1, Translation = 2 };
+  enum DofMovement : int { Rigid = 0, Rotation = 1, Translation = 2 };
 
   PPRobotJointModel();
-  PPRobotJointModel(const PPRobotJointModel&);  ///< shares the child
+  /// Copies share the child.
+  PPRobotJointModel(const PPRobotJointModel&);
+  PPRobotJointModel(PPRobotJointModel&&) noexcept;
+  PPRobotJointModel& operator=(const PPRobotJointModel&);
+  PPRobotJointModel& operator=(PPRobotJointModel&&) noexcept;
+  ~PPRobotJointModel() override;
 
   const QORMathAxis& GetFrameInParent() const { return _frameInParent; }
   void SetFrameInParent(const QORMathAxis& frame) { _frameInParent = frame; }
@@ -31,8 +36,6 @@ class QOR_EXPORT PPRobotJointModel : public QORPolyRefCounted {
   zul::SharedPtr<PPRobotJointModel> Clone() const;
 
  private:
-  ~PPRobotJointModel() override;
-
   QORMathAxis _frameInParent, _frameInChild;
   DofMovement _movement = Translation;
   double _low = -6.283, _high = 6.283;

@@ -14,9 +14,8 @@ struct QOR_EXPORT DevanitHartenbergParam {
   PPRobotJointModel::DofMovement movement = PPRobotJointModel::Rigid;
 
   QORMathTransformation ToMatrix() const;
-  /// For a matrix of that form; `R` comes out positive.
-  static DevanitHartenbergParam FromMatrix(const QORMathTransformation& matrix,
-                                           PPRobotJointModel::DofMovement movement);
+  /// Takes the values of a matrix of that form; `R` comes out positive.
+  void FromMatrix(const QORMathTransformation& matrix, PPRobotJointModel::DofMovement newMovement);
 };
 QOR_EXPORT std::ostream& operator<<(std::ostream&, const DevanitHartenbergParam&);
 
@@ -29,16 +28,24 @@ struct QOR_EXPORT DevanitHartenbergPPRobotModelConverter {
     std::vector<DevanitHartenbergNode> children;  ///< joints on the body that this one moves
   };
 
+  /// The frame before the first joint: joints move about their first direction, which here is z.
+  static constexpr QORMathAxis ReferenceFrame{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
+
   /// A chain; its bodies are numbered from the root on.
   static zul::SharedPtr<PPRobotNodeModel> BuildRobotModel(const std::vector<DevanitHartenbergParam>& chain,
                                                           int firstBodyId);
-  /// A tree of joints on one root, numbered depth first.
-  static zul::SharedPtr<PPRobotNodeModel> BuildRobotModel(const std::vector<DevanitHartenbergNode>& joints,
-                                                          int firstBodyId);
-  /// The values of all joints on a body. Gives the joints that such values cannot describe; they get the
+  /// Hangs a joint with all that it carries on the parent, and gives that; a null one is made, with the
+  /// number `bodyId`. The new bodies get the following numbers, depth first, and `bodyId` ends as the last.
+  /// `matrix` is the product of the matrices of all joints before.
+  static zul::SharedPtr<PPRobotNodeModel> BuildRobotModel(const DevanitHartenbergNode& joint, int& bodyId,
+                                                          zul::SharedPtr<PPRobotNodeModel> parent = {},
+                                                          const QORMathTransformation& matrix = {});
+  /// Adds the values of all joints on a body to the children of `joint`; `frame` is that of the joint that
+  /// carries the body. Gives the joints that such values cannot describe, with a message each; they get the
   /// nearest ones.
   static std::vector<zul::SharedPtr<PPRobotJointModel>> FromRobotModel(
-      const zul::SharedPtr<PPRobotNodeModel>& root, std::vector<DevanitHartenbergNode>& joints);
+      DevanitHartenbergNode& joint, const zul::SharedPtr<PPRobotNodeModel>& body,
+      const QORMathAxis& frame = ReferenceFrame);
 };
 
 }  // namespace QORPolyPPRobotServices

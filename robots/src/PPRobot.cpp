@@ -1,13 +1,15 @@
 #include "PPRobot.h"
 
 #include <algorithm>
+#include <cmath>
+#include <sstream>
 
 #include "QORBVHTreeSet.h"
 #include "QORPolyPPRobotServices.h"
 #include "QORZULOutput.h"
 
 PPRobot::PPRobot(zul::SharedPtr<PPRobotPlannerModel> model, QORBVHTreeSet* bodies) : _bodies(bodies) {
-  SetRobotModel(std::move(model));
+  PPRobot::SetRobotModel(std::move(model));
 }
 
 zul::SharedPtr<PPRobot> PPRobot::Clone(QORBVHTreeSet* bodies) const {
@@ -16,59 +18,72 @@ zul::SharedPtr<PPRobot> PPRobot::Clone(QORBVHTreeSet* bodies) const {
 
 void PPRobot::SetRobotModel(zul::SharedPtr<PPRobotPlannerModel> model) {
   _model = std::move(model);
-  _branches.clear(), _partIds.clear();
+  _branches.clear(), _partIds.clear(), _partIndices.clear();
   if (!_model) return;
   _branches = PPRobotNodeModel::GetBranches(_model->GetRoot());
   _partIds = _model->GetRobotPartIdList();
+  for (std::size_t i = 0; i < _partIds.size(); ++i) _partIndices.emplace(_partIds[i], static_cast<int>(i));
+  if (_model->GetJointDofState().empty() && GetNbJoints())
+    _model->SetJointDofState(std::vector<double>(GetNbJoints()));
 }
 
-zul::SharedPtr<PPRobotJointModel> PPRobot::GetJointOfDof(int dof) const {
-  return dof >= 0 && dof < GetNbDof() ? _branches[dof + 1].joint : nullptr;
-}
-
-std::map<const PPRobotJointModel*, int> PPRobot::GetJointToDofMapping() const {
-  std::map<const PPRobotJointModel*, int> numbers;
-  for (int dof = 0; dof < GetNbDof(); ++dof) numbers[_branches[dof + 1].joint.get()] = dof;
-  return numbers;
-}
+int PPRobot::GetNbDof() const { return _model ? static_cast<int>(_model->GetJointDofState().size()) : 0; }
 
 std::vector<zul::SharedPtr<PPRobotJointModel>> PPRobot::GetCommendableJoint() const {
   std::vector<zul::SharedPtr<PPRobotJointModel>> joints;
-  for (const auto& branch : _branches)
-    if (branch.joint && branch.joint->GetMovement() != PPRobotJointModel::Rigid)
-      joints.push_back(branch.joint);
+  for (int dof = 0; dof < GetNbJoints(); ++dof) {
+    const PPRobotJointModel::DofMovement movement = GetJoint(dof)->GetMovement();
+    if (movement == PPRobotJointModel::Rotation || movement == PPRobotJointModel::Translation)
+      joints.push_back(GetJoint(dof));
+  }
   return joints;
+}
+
+std::map<int, PPRobotJointModel*> PPRobot::GetDofToJointMapping() const {
+  std::map<int, PPRobotJointModel*> joints;
+  if (_model) joints[-1] = nullptr;
+  for (int dof = 0; dof < GetNbJoints(); ++dof) joints[dof] = GetJoint(dof);
+  return joints;
+}
+
+std::map<PPRobotJointModel*, int> PPRobot::GetJointToDofMapping() const {
+  std::map<PPRobotJointModel*, int> numbers;
+  for (const auto& [dof, joint] : GetDofToJointMapping()) numbers[joint] = dof;
+  return numbers;
 }
 
 PPRobot::StateValidity PPRobot::IsValidState(const std::vector<double>& values, double tolerance,
                                              double rotationTolerance) const {
   StateValidity result;
-  if (static_cast<int>(values.size()) != GetNbDof()) return result;
-  for (int dof = 0; dof < GetNbDof(); ++dof) {
-    const PPRobotJointModel& joint = *GetJointOfDof(dof);
+  if (std::ssize(values) != GetNbDof()) return result;
+  for (int dof = 0; dof < std::min(GetNbDof(), GetNbJoints()); ++dof) {
+    const PPRobotJointModel& joint = *GetJoint(dof);
     double low, high;
     joint.GetDofLimits(low, high);
     const double slack = joint.GetMovement() == PPRobotJointModel::Rotation ? rotationTolerance : tolerance;
     if (values[dof] >= low - slack && values[dof] <= high + slack) continue;
     result.outside.push_back(dof);
-    QORZULOutput::GetOut() << "PPRobot::IsValidState Dof(" + std::to_string(values[dof]) +
-                                  ") not in Limit [" + std::to_string(low) + "," + std::to_string(high) +
-                                  "]\n";
+    std::ostringstream message;
+    message << "PPRobot::IsValidState Dof(" << values[dof] << ") not in Limit [" << low << ',' << high
+            << "]\n";
+    QORZULOutput::GetOut() << message.str();
   }
-  result.valid = result.outside.empty();
+  result.valid = result.outside.empty() && GetNbDof() == GetNbJoints();
   return result;
 }
 
 std::vector<QORMathTransformation> PPRobot::ComputePartTransfo(const std::vector<double>& values) const {
+  if (std::ssize(values) != GetNbDof() || GetNbDof() < GetNbJoints() ||
+      !std::all_of(values.begin(), values.end(), [](double value) { return std::isfinite(value); }))
+    return {};
   std::vector<QORMathTransformation> placements;
-  if (!_model || static_cast<int>(values.size()) != GetNbDof()) return placements;
   std::vector<QORMathTransformation> all(_branches.size());  // joints without a child included
   for (size_t i = 0; i < _branches.size(); ++i) {
     const auto& [joint, node, parent] = _branches[i];
     if (joint) {
       QORMathTransformation toJoint, fromJoint;
       toJoint.SetFromOIJKToAxis(joint->GetFrameInParent());
-      fromJoint.SetFromAxisToOIJK(joint->GetFrameInChild());
+      if (FAILED(fromJoint.SetFromAxisToOIJK(joint->GetFrameInChild()))) return {};
       all[i] = all[parent] * toJoint *
                QORPolyPPRobotServices::GetTransfoFromDof(joint->GetMovement(), values[i - 1]) * fromJoint;
     } else {
@@ -81,14 +96,14 @@ std::vector<QORMathTransformation> PPRobot::ComputePartTransfo(const std::vector
 
 std::optional<QORMathTransformation> PPRobot::GetTranfoOfPart(
     int bodyId, const std::vector<QORMathTransformation>& placements) const {
-  const size_t index = std::find(_partIds.begin(), _partIds.end(), bodyId) - _partIds.begin();
-  if (index >= _partIds.size() || index >= placements.size()) return {};
-  return placements[index];
+  const auto part = _partIndices.find(bodyId);
+  if (part == _partIndices.end() || part->second >= std::ssize(placements)) return {};
+  return placements[part->second];
 }
 
 bool PPRobot::UpdateJointState(const std::vector<double>& values) {
-  if (static_cast<int>(values.size()) != GetNbDof()) return false;
   const auto placements = ComputePartTransfo(values);
+  if (std::ssize(values) != GetNbDof() || placements.size() != _partIds.size()) return false;
   if (_bodies)
     for (size_t i = 0; i < placements.size(); ++i) _bodies->ModifyTreePosition(_partIds[i], placements[i]);
   return true;

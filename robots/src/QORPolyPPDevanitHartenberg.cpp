@@ -1,8 +1,10 @@
 #include "QORPolyPPDevanitHartenberg.h"
 
+#include <algorithm>
 #include <cmath>
-#include <ostream>
+#include <sstream>
 
+#include "QORMathJSON.h"
 #include "QORZULOutput.h"
 
 namespace QORPolyPPRobotServices {
@@ -15,8 +17,9 @@ using NodePtr = zul::SharedPtr<PPRobotNodeModel>;
 
 /// The frame of a joint whose z lies where the matrix puts it: its first direction is that z.
 QORMathAxis JointFrame(const QORMathTransformation& matrix) {
-  return {matrix * QORMathPoint(), matrix * QORMathVector(0, 0, 1), matrix * QORMathVector(1, 0, 0),
-          matrix * QORMathVector(0, 1, 0)};
+  const QORMathAxis& frame = Converter::ReferenceFrame;
+  return {matrix * frame.GetOrigin(), matrix * frame.GetFirstDirection(), matrix * frame.GetSecondDirection(),
+          matrix * frame.GetThirdDirection()};
 }
 
 /// The matrix of such a frame.
@@ -40,6 +43,24 @@ NodePtr AddBody(PPRobotNodeModel& parent, const DevanitHartenbergParam& paramete
   return node;
 }
 
+bool AreNear(const QORMathTransformation& a, const QORMathTransformation& b) {
+  double first[12], second[12];
+  a.GetCoefficients(first), b.GetCoefficients(second);
+  return std::equal(first, first + 12, second, [](double x, double y) { return std::abs(x - y) <= 0.001; });
+}
+
+void ReportIncompatible(int bodyId, const DevanitHartenbergParam& parameters,
+                        const QORMathTransformation& wanted) {
+  std::ostringstream message;
+  message << "Joint " << bodyId << " is not compatible with dhparameter!\n" << parameters << '\n';
+  for (const QORMathTransformation& matrix : {wanted, parameters.ToMatrix()}) {
+    QORUnicodeString text;
+    QORMathJSON::json(matrix).Stringify(text, true, "");
+    message << text.ToString() << '\n';
+  }
+  QORZULOutput::GetOut() << message.str();
+}
+
 }  // namespace
 
 QORMathTransformation DevanitHartenbergParam::ToMatrix() const {
@@ -47,12 +68,12 @@ QORMathTransformation DevanitHartenbergParam::ToMatrix() const {
   return {{ct, -ca * st, st * sa, st, ct * ca, -sa * ct, 0, sa, ca}, {R * ct, R * st, D}};
 }
 
-DevanitHartenbergParam DevanitHartenbergParam::FromMatrix(const QORMathTransformation& matrix,
-                                                          PPRobotJointModel::DofMovement movement) {
+void DevanitHartenbergParam::FromMatrix(const QORMathTransformation& matrix,
+                                        PPRobotJointModel::DofMovement newMovement) {
   const QORMath3x3Matrix& m = matrix.GetMatrix();
   const QORMathVector& v = matrix.GetVector();
-  return {std::atan2(m.GetCoef(3, 2), m.GetCoef(3, 3)), std::hypot(v.x, v.y),
-          std::atan2(m.GetCoef(2, 1), m.GetCoef(1, 1)), v.z, movement};
+  *this = {std::atan2(m.GetCoef(3, 2), m.GetCoef(3, 3)), std::hypot(v.x, v.y),
+           std::atan2(m.GetCoef(2, 1), m.GetCoef(1, 1)), v.z, newMovement};
 }
 
 std::ostream& operator<<(std::ostream& stream, const DevanitHartenbergParam& p) {
@@ -72,61 +93,48 @@ NodePtr Converter::BuildRobotModel(const std::vector<DevanitHartenbergParam>& ch
   return root;
 }
 
-NodePtr Converter::BuildRobotModel(const std::vector<DevanitHartenbergNode>& joints, int firstBodyId) {
+NodePtr Converter::BuildRobotModel(const DevanitHartenbergNode& joint, int& bodyId, NodePtr parent,
+                                   const QORMathTransformation& matrix) {
+  if (!parent) {
+    parent = zul::MakeShared<PPRobotNodeModel>();
+    parent->SetBodyId(bodyId);
+  }
   struct Open {
     const DevanitHartenbergNode* joint;
-    NodePtr parent;
-    QORMathTransformation matrix;  ///< of the parent's joint
+    NodePtr carrier;
+    QORMathTransformation before;  ///< the matrix of the carrier's joint
   };
-  const auto root = zul::MakeShared<PPRobotNodeModel>();
-  root->SetBodyId(firstBodyId);
-  std::vector<Open> open;
-  const auto push = [&](const std::vector<DevanitHartenbergNode>& children, const NodePtr& parent,
-                        const QORMathTransformation& matrix) {
-    for (auto child = children.rbegin(); child != children.rend(); ++child)
-      open.push_back({&*child, parent, matrix});
-  };
-  push(joints, root, {});
+  std::vector<Open> open{{&joint, parent, matrix}};
   while (!open.empty()) {
-    const auto [joint, parent, before] = open.back();
+    const auto [next, carrier, before] = open.back();
     open.pop_back();
-    const QORMathTransformation matrix = before * joint->parameters.ToMatrix();
-    push(joint->children, AddBody(*parent, joint->parameters, matrix, ++firstBodyId), matrix);
+    const QORMathTransformation after = before * next->parameters.ToMatrix();
+    const NodePtr body = AddBody(*carrier, next->parameters, after, ++bodyId);
+    for (auto child = next->children.rbegin(); child != next->children.rend(); ++child)
+      open.push_back({&*child, body, after});
   }
-  return root;
+  return parent;
 }
 
-std::vector<JointPtr> Converter::FromRobotModel(const NodePtr& root,
-                                                std::vector<DevanitHartenbergNode>& joints) {
+std::vector<JointPtr> Converter::FromRobotModel(DevanitHartenbergNode& joint, const NodePtr& body,
+                                                const QORMathAxis& frame) {
   std::vector<JointPtr> incompatible;
-  const auto branches = PPRobotNodeModel::GetBranches(root);
-  std::vector<DevanitHartenbergNode> nodes(branches.size());
+  const auto branches = PPRobotNodeModel::GetBranches(body);
+  // Depth first, a node only moves when it gets a sibling, and by then all its children are there.
+  std::vector<DevanitHartenbergNode*> nodes{&joint};
   for (size_t i = 1; i < branches.size(); ++i) {
-    const PPRobotJointModel& joint = *branches[i].joint;
-    const JointPtr& above = branches[branches[i].parent].joint;
+    const auto& [current, child, parent] = branches[i];
+    const JointPtr& above = branches[parent].joint;
     QORMathTransformation back;
-    JointMatrix(above ? above->GetFrameInChild() : JointFrame({})).ComputeInverse(back);
-    const QORMathTransformation relative = back * JointMatrix(joint.GetFrameInParent());
-    nodes[i].parameters = DevanitHartenbergParam::FromMatrix(relative, joint.GetMovement());
-
-    double wanted[12], got[12];
-    relative.GetCoefficients(wanted);
-    nodes[i].parameters.ToMatrix().GetCoefficients(got);
-    for (int k = 0; k < 12; ++k) {
-      if (std::abs(wanted[k] - got[k]) <= 0.001) continue;
-      incompatible.push_back(branches[i].joint);
-      QORZULOutput::GetOut() << "Joint " << (branches[i].node ? branches[i].node->GetBodyId() : 0)
-                             << " is not compatible with dhparameter!\n"
-                             << nodes[i].parameters << "\n";
-      break;
-    }
+    JointMatrix(above ? above->GetFrameInChild() : frame).ComputeInverse(back);
+    const QORMathTransformation relative = back * JointMatrix(current->GetFrameInParent());
+    nodes.push_back(&nodes[parent]->children.emplace_back());
+    DevanitHartenbergParam& parameters = nodes.back()->parameters;
+    parameters.FromMatrix(relative, current->GetMovement());
+    if (AreNear(relative, parameters.ToMatrix())) continue;
+    incompatible.push_back(current);
+    ReportIncompatible(child ? child->GetBodyId() : 0, parameters, relative);
   }
-  // Children before their parents, so that each is complete when it is moved; the first child is moved last.
-  for (size_t i = branches.size(); i-- > 1;) {
-    auto& siblings = nodes[branches[i].parent].children;
-    siblings.insert(siblings.begin(), std::move(nodes[i]));
-  }
-  joints = branches.empty() ? std::vector<DevanitHartenbergNode>() : std::move(nodes[0].children);
   return incompatible;
 }
 

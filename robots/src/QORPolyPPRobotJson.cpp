@@ -1,9 +1,14 @@
+#include "QORGetFunctionAddress.h"
 #include "QORMathJSON.h"
 #include "QORMathStreamJSONServices.h"
 #include "QORPolyPPRobotServices.h"
 #include "QORZULOutput.h"
 
+namespace QORPolyPPRobotServices {
+
 namespace {
+
+using Services = QORMathStreamJSONServices;
 
 constexpr const char* Movements[] = {"Rigid", "Rotation", "Translation"};
 
@@ -12,127 +17,117 @@ bool Refuse(const std::string& reason) {
   return false;
 }
 
+/// `depth` is the number of joints before this one.
+bool IsWithinReach(int depth) {
+  return depth < LongestJsonChain ||
+         Refuse("A robot has a chain of more than " + std::to_string(LongestJsonChain) + " joints");
+}
+
+// ---- reading
+
+const Services& GetServices() {
+  if (!Services::Default().GetUserCheckAndGet(Services::AxisType))
+    Services::RegisterCheckAndGetQORMathExtension(nullptr);
+  return Services::Default();
+}
+
 template <class T>
 bool Get(const JUVSysJSONValue& document, const char* key, T& target) {
-  return QORMathStreamJSONServices::Default().CheckAndGet(document, key, target);
+  return GetServices().CheckAndGet(document, key, target);
+}
+bool Get(const JUVSysJSONValue& document, const char* key, QORMathAxis& target) {
+  return GetServices().CheckAndGet(document, Services::AxisType, key, &target);
+}
+bool Get(const JUVSysJSONValue& document, const char* key, std::vector<QORMathAxis>& target) {
+  return GetServices().CheckAndGet(document, Services::AxesType, key, &target);
 }
 
-/// A frame without volume is none: nothing can be placed by it.
-bool Read(const JUVSysJSONValue& document, QORMathAxis& frame) {
-  QORMathVector values[4];
-  const char* keys[] = {"Origin", "First", "Second", "Third"};
-  for (int i = 0; i < 4; ++i) {
-    std::vector<double> numbers(3);
-    if (!Get(document, keys[i], numbers)) return false;
-    values[i] = {numbers[0], numbers[1], numbers[2]};
-  }
-  const QORMathAxis read({values[0].x, values[0].y, values[0].z}, values[1], values[2], values[3]);
-  if (FAILED(QORMathTransformation().SetFromAxisToOIJK(read))) return false;
-  frame = read;
-  return true;
-}
-
-/// True as well when there is no such member.
-bool ReadFrame(const JUVSysJSONValue& document, const char* key, QORMathAxis& frame) {
+bool Has(const JUVSysJSONValue& document, const char* key) {
   JUVSysJSONValue member;
-  return !document.GetMember(key, member) || Read(member, frame);
+  return document.GetMember(key, member);
 }
 
-JUVSysJSONObject Describe(const PPRobotPlannerModel& model) {
-  JUVSysJSONArray state;
-  for (const double value : model.GetJointDofState()) state.Push(value);
-  JUVSysJSONObject object;
-  if (model.GetRoot()) object.Push({"Node", QORPolyPPRobotServices::ToJson(*model.GetRoot())});
-  object.Push({"RootPosition", QORMathJSON::json(model.GetRootPosition())});
-  object.Push({"JointDofState", std::move(state)});
-  return object;
+/// A member that may be missing.
+template <class T>
+T GetOr(const JUVSysJSONValue& document, const char* key, const T& present) {
+  T read{};
+  if (Get(document, key, read)) return read;
+  if (Has(document, key))
+    QORZULOutput::GetOut() << "[Warning] \"" + std::string(key) + "\" cannot be read and is left out\n";
+  return present;
 }
 
-}  // namespace
+bool ReadNode(const JUVSysJSONValue& document, PPRobotNodeModel& node, int depth);
 
-bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint) {
-  QORMathAxis inParent = joint.GetFrameInParent(), inChild = joint.GetFrameInChild();
-  if (!ReadFrame(document, "FrameInParent", inParent) || !ReadFrame(document, "FrameInChild", inChild))
-    return Refuse("A frame of a joint needs \"Origin\", \"First\", \"Second\" and \"Third\", and a volume");
-  std::vector<double> limits;
-  if (Get(document, "DofLimits", limits)) {
-    if (limits.size() != 2) return Refuse("DofLimits must be an array of 2 value");
+bool ReadJoint(const JUVSysJSONValue& document, PPRobotJointModel& joint, int depth) {
+  if (!IsWithinReach(depth)) return false;
+  std::vector<double> limits(2);
+  joint.GetDofLimits(limits[0], limits[1]);
+  if (Has(document, "DofLimits")) {
+    if (!Get(document, "DofLimits", limits)) return Refuse("DofLimits must be an array of 2 value");
     if (!(limits[0] <= limits[1])) return Refuse("DofLimits must not be turned around");
   }
   JUVSysJSONValue child;
   if (!Get(document, "Node", child)) return Refuse("A joint needs a \"Node\"");
   const auto node = zul::MakeShared<PPRobotNodeModel>();
-  if (!FromJson(child, *node)) return false;
+  if (!ReadNode(child, *node, depth + 1)) return false;
 
-  joint.SetFrameInParent(inParent);
-  joint.SetFrameInChild(inChild);
-  if (!limits.empty()) joint.SetDofLimits(limits[0], limits[1]);
-  QORUnicodeString movement;
-  Get(document, "Movement", movement);
-  for (int i = 0; i < 3; ++i)
+  joint.SetFrameInParent(GetOr(document, "FrameInParent", joint.GetFrameInParent()));
+  joint.SetFrameInChild(GetOr(document, "FrameInChild", joint.GetFrameInChild()));
+  joint.SetDofLimits(limits[0], limits[1]);
+  const QORUnicodeString movement = GetOr(document, "Movement", QORUnicodeString());
+  for (int i = 0; i < std::ssize(Movements); ++i)
     if (movement == Movements[i]) joint.SetMovement(static_cast<PPRobotJointModel::DofMovement>(i));
   joint.SetChildBody(node);
   return true;
 }
 
-bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node) {
+bool ReadNode(const JUVSysJSONValue& document, PPRobotNodeModel& node, int depth) {
   JUVSysJSONValue body;
-  int id;
-  if (!Get(document, "Body", body) || !Get(body, "id", id))
-    return Refuse("A node needs a \"Body\" with an \"id\"");
-  std::vector<JUVSysJSONValue> markers, jointDocuments;
-  std::vector<QORMathAxis> frames = node.GetAttachedFrames();
-  if (Get(body, "Markers", markers)) {
-    frames.resize(markers.size());
-    for (size_t i = 0; i < markers.size(); ++i)
-      if (!Read(markers[i], frames[i]))
-        return Refuse("A marker of body " + std::to_string(id) + " is no frame");
-  }
-  std::vector<zul::SharedPtr<PPRobotJointModel>> joints = node.GetJoints();
-  Get(document, "Joints", jointDocuments);
-  for (const JUVSysJSONValue& jointDocument : jointDocuments) {
-    joints.push_back(zul::MakeShared<PPRobotJointModel>());
-    if (!FromJson(jointDocument, *joints.back())) return false;
-  }
+  int id = node.GetBodyId();
+  bool isSound = (Get(document, "Body", body) && Get(body, "id", id)) ||
+                 Refuse("A node needs a \"Body\" with an \"id\"");
   node.SetBodyId(id);
-  node.SetAttachedFrames(std::move(frames));
-  node.SetJoints(std::move(joints));
-  return true;
+  node.SetAttachedFrames(GetOr(body, "Markers", node.GetAttachedFrames()));
+  for (const JUVSysJSONValue& element : GetOr(document, "Joints", std::vector<JUVSysJSONValue>())) {
+    const auto joint = zul::MakeShared<PPRobotJointModel>();
+    if (ReadJoint(element, *joint, depth))
+      node.AddJoint(joint);
+    else
+      isSound = false;
+  }
+  return isSound;
 }
 
-bool QORPolyPPRobotServices::FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model) {
-  JUVSysJSONValue rootDocument;
-  if (!Get(document, "Node", rootDocument)) return Refuse("A robot needs a \"Node\"");
-  QORMathAxis position = model.GetRootPosition();
-  if (!ReadFrame(document, "RootPosition", position))
-    return Refuse("The \"RootPosition\" of a robot is no frame");
-  const auto root = zul::MakeShared<PPRobotNodeModel>();
-  if (!FromJson(rootDocument, *root)) return false;
-  std::vector<double> state;
-  if (Get(document, "JointDofState", state)) model.SetJointDofState(std::move(state));
-  model.SetRootPosition(position);
-  model.SetRoot(root);
-  return true;
+// ---- writing
+
+JUVSysJSONValue Numbers(const std::vector<double>& numbers) {
+  JUVSysJSONArray array;
+  for (const double number : numbers) array.Push(number);
+  return array;
 }
 
-JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotJointModel& joint) {
-  double low, high;
-  joint.GetDofLimits(low, high);
-  JUVSysJSONArray limits;
-  limits.Push(low), limits.Push(high);
+JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth);
+
+/// Without a "Node" the joint cannot be read back, so nobody takes a part of a robot for the whole.
+JUVSysJSONValue WriteJoint(const PPRobotJointModel& joint, int depth) {
+  std::vector<double> limits(2);
+  joint.GetDofLimits(limits[0], limits[1]);
+  const int movement = joint.GetMovement();
   JUVSysJSONObject object;
-  object.Push({"FrameInParent", QORMathJSON::json(joint.GetFrameInParent())});
-  object.Push({"FrameInChild", QORMathJSON::json(joint.GetFrameInChild())});
-  object.Push({"Movement", Movements[joint.GetMovement()]});
-  object.Push({"DofLimits", limits});
-  if (joint.GetChildBody()) object.Push({"Node", ToJson(*joint.GetChildBody())});
+  object.Push({"FrameInParent", ToJson(joint.GetFrameInParent())});
+  object.Push({"FrameInChild", ToJson(joint.GetFrameInChild())});
+  object.Push({"Movement", movement >= 0 && movement < std::ssize(Movements) ? Movements[movement] : "?"});
+  object.Push({"DofLimits", Numbers(limits)});
+  if (joint.GetChildBody() && IsWithinReach(depth))
+    object.Push({"Node", WriteNode(*joint.GetChildBody(), depth + 1)});
   return object;
 }
 
-JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotNodeModel& node) {
+JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth) {
   JUVSysJSONArray markers, joints;
-  for (const QORMathAxis& frame : node.GetAttachedFrames()) markers.Push(QORMathJSON::json(frame));
-  for (const auto& joint : node.GetJoints()) joints.Push(ToJson(*joint));
+  for (const QORMathAxis& frame : node.GetAttachedFrames()) markers.Push(ToJson(frame));
+  for (const auto& joint : node.GetJoints()) joints.Push(WriteJoint(*joint, depth));
   JUVSysJSONObject body, object;
   body.Push({"id", node.GetBodyId()});
   body.Push({"Markers", std::move(markers)});
@@ -141,18 +136,59 @@ JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotNodeModel& node) {
   return object;
 }
 
-JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobotPlannerModel& model) { return Describe(model); }
+JUVSysJSONObject WriteModel(const PPRobotPlannerModel& model) {
+  JUVSysJSONObject object;
+  if (model.GetRoot()) object.Push({"Node", ToJson(*model.GetRoot())});
+  object.Push({"RootPosition", ToJson(model.GetRootPosition())});
+  object.Push({"JointDofState", Numbers(model.GetJointDofState())});
+  return object;
+}
 
-JUVSysJSONValue QORPolyPPRobotServices::ToJson(const PPRobot& robot) {
-  JUVSysJSONArray target;
-  for (int dof = 0; dof < robot.GetNbDof(); ++dof) target.Push(0.0);
-  JUVSysJSONObject planner = robot.GetRobotModel() ? Describe(*robot.GetRobotModel()) : JUVSysJSONObject();
+}  // namespace
+
+bool FromJson(const JUVSysJSONValue& document, PPRobotJointModel& joint) {
+  return ReadJoint(document, joint, 0);
+}
+bool FromJson(const JUVSysJSONValue& document, PPRobotNodeModel& node) { return ReadNode(document, node, 0); }
+
+bool FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model) {
+  JUVSysJSONValue rootDocument;
+  if (!Get(document, "Node", rootDocument)) return Refuse("A robot needs a \"Node\"");
+  const auto root = zul::MakeShared<PPRobotNodeModel>();
+  if (!FromJson(rootDocument, *root)) return false;
+  model.SetRoot(root);
+  model.SetRootPosition(GetOr(document, "RootPosition", model.GetRootPosition()));
+  model.SetJointDofState(GetOr(document, "JointDofState", model.GetJointDofState()));
+  return true;
+}
+
+JUVSysJSONValue ToJson(const PPRobotJointModel& joint) { return WriteJoint(joint, 0); }
+JUVSysJSONValue ToJson(const PPRobotNodeModel& node) { return WriteNode(node, 0); }
+JUVSysJSONValue ToJson(const PPRobotPlannerModel& model) { return WriteModel(model); }
+JUVSysJSONValue ToJson(const QORMathAxis& frame) { return QORMathJSON::json(frame); }
+JUVSysJSONValue ToJson(const QORMathTransformation& transformation) {
+  return QORMathJSON::json(transformation);
+}
+
+JUVSysJSONValue ToJson(const QORBVHTreeSet& trees, const std::string& name) {
+  using Writer = void(const QORBVHTreeSet&, std::string, JUVSysJSONValue&);
+  JUVSysJSONValue value;
+  if (void* writer = QORGetFunctionAddress("QORPolyhedralVisuOperators", "QORPolyVisuBVHTreeSetToJson"))
+    reinterpret_cast<Writer*>(writer)(trees, name, value);
+  return value;
+}
+
+JUVSysJSONValue ToJson(const PPRobot& robot, const std::string& name) {
+  JUVSysJSONObject planner = robot.GetRobotModel() ? WriteModel(*robot.GetRobotModel()) : JUVSysJSONObject();
   planner.Push({"Precision", 0.1});
   planner.Push({"DistanceScale", 1000});
-  planner.Push({"JointDofTarget", std::move(target)});
+  planner.Push({"JointDofTarget", Numbers(std::vector<double>(robot.GetNbDof()))});
   JUVSysJSONObject object;
-  object.Push({"Movable", JUVSysJSONValue()});
+  object.Push(
+      {"Movable", robot.GetBodyReps() ? ToJson(*robot.GetBodyReps(), name + ".move") : JUVSysJSONValue()});
   object.Push({"scene", JUVSysJSONArray()});
   object.Push({"RobotPlanner", std::move(planner)});
   return object;
 }
+
+}  // namespace QORPolyPPRobotServices

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "QORPolyAABB.h"
 #include "QORPolyBVProperties.h"
+#include "QORPolyOBB.h"
 
 QORMathTransformation QORPolyPPRobotServices::GetTransfoFromDof(PPRobotJointModel::DofMovement movement,
                                                                 double value) {
@@ -27,16 +29,23 @@ std::vector<double> QORPolyPPRobotServices::Convert(const QORPolyPPPosition& pos
 }
 
 QORMathBox QORPolyPPRobotServices::GetBox(const QORPolyBoundingVolume& volume) {
-  return QORPolyBVProperties::GetEnclosingBox(volume);
+  if (volume.GetTypeID() != QORPolyBoundingVolume::AABB) return QORPolyBVProperties::GetEnclosingBox(volume);
+  const QORMathBox box(static_cast<const QORPolyAABB&>(volume).GetBox());
+  return box.IsEmpty() ? QORMathBox({}, {}) : box;
 }
 
 std::vector<QORMathPoint> QORPolyPPRobotServices::GetSamplingOfBoundingVolume(
     const QORPolyBoundingVolume& volume) {
   const QORMathBox box = GetBox(volume);
   if (box.IsEmpty()) return {};
+  if (volume.GetTypeID() == QORPolyBoundingVolume::OBB) {
+    const auto corners = static_cast<const QORPolyOBB&>(volume).GetCorners();
+    return {corners.begin(), corners.end()};
+  }
   const QORMathPoint ends[] = {box.GetLow(), box.GetHigh()};
   std::vector<QORMathPoint> corners;
-  for (int i = 0; i < 8; ++i) corners.push_back({ends[i & 1].x, ends[i >> 1 & 1].y, ends[i >> 2].z});
+  for (const int i : {0, 1, 2, 4, 7, 6, 5, 3})
+    corners.push_back({ends[i & 1].x, ends[i >> 1 & 1].y, ends[i >> 2].z});
   return corners;
 }
 
@@ -49,17 +58,17 @@ double QORPolyPPRobotServices::GetMaxMovementSquare(const std::vector<QORMathPoi
 }
 
 QORMathTransformation QORPolyPPRobotServices::GetRelativeTransfoFromParentJoint(
-    const PPRobotPlannerModel& model, int bodyId, const QORMathAxis& frame) {
-  const auto joint = model.GetJointByChildId(bodyId);
+    const PPRobotPlannerModel& model, const PPRobotNodeModel& node, const QORMathAxis& frame) {
+  const auto joint = model.GetJointByChildId(node.GetBodyId());
   QORMathTransformation fromJoint, toFrame;
   fromJoint.SetFromAxisToOIJK(joint ? joint->GetFrameInChild() : QORMathAxis());
   toFrame.SetFromOIJKToAxis(frame);
   return toFrame * fromJoint;
 }
 
-QORPolyPPRobotServices::ChangedRoot QORPolyPPRobotServices::ChangeRoot(const PPRobotPlannerModel& model,
-                                                                       int newRootId) {
-  ChangedRoot result;
+zul::SharedPtr<PPRobotNodeModel> QORPolyPPRobotServices::ChangeRoot(const PPRobotPlannerModel& model,
+                                                                    int newRootId, JointSet& reversed,
+                                                                    JointMap& oldToNew, JointMap& newToOld) {
   const auto branches = PPRobotNodeModel::GetBranches(model.GetRoot());
   std::vector<zul::SharedPtr<PPRobotNodeModel>> nodes;  // the new ones
   int newRoot = -1;
@@ -67,18 +76,20 @@ QORPolyPPRobotServices::ChangedRoot QORPolyPPRobotServices::ChangeRoot(const PPR
     nodes.push_back(branch.node ? zul::MakeShared<PPRobotNodeModel>(*branch.node) : nullptr);
     if (!branch.node) continue;
     nodes.back()->SetJoints({});
+    nodes.back()->SetAttachedFramesNames({});
     if (newRoot < 0 && branch.node->GetBodyId() == newRootId) newRoot = static_cast<int>(nodes.size()) - 1;
   }
-  if (newRoot < 0) return result;
-  result.root = nodes[newRoot];
+  if (newRoot < 0) return {};
 
   std::vector<bool> onWay(branches.size());  // from the new root up to the old one
   for (int i = newRoot; i > 0; i = branches[i].parent) onWay[i] = true;
+  std::vector<zul::SharedPtr<PPRobotJointModel>> joints(branches.size());  // the new ones
   for (size_t i = 1; i < branches.size(); ++i) {
     const PPRobotJointModel& before = *branches[i].joint;
-    const auto after = zul::MakeShared<PPRobotJointModel>(before);
-    result.joints.push_back({branches[i].joint, after, onWay[i]});
+    const auto& after = joints[i] = zul::MakeShared<PPRobotJointModel>(before);
+    oldToNew[branches[i].joint] = after, newToOld[after] = branches[i].joint;
     if (onWay[i]) {
+      reversed.insert(after);
       double low, high;
       before.GetDofLimits(low, high);
       after->SetDofLimits(-high, -low);
@@ -90,6 +101,6 @@ QORPolyPPRobotServices::ChangedRoot QORPolyPPRobotServices::ChangeRoot(const PPR
       nodes[branches[i].parent]->AddJoint(after);
     }
   }
-  for (int i = newRoot; i > 0; i = branches[i].parent) nodes[i]->AddJoint(result.joints[i - 1].after);
-  return result;
+  for (int i = newRoot; i > 0; i = branches[i].parent) nodes[i]->AddJoint(joints[i]);
+  return nodes[newRoot];
 }

@@ -5,7 +5,11 @@
 #include <sstream>
 
 #include "JUVSysJSON.h"
+#include "QORBVHTreeSet.h"
 #include "QORMathConstants.h"
+#include "QORMathStreamJSONServices.h"
+#include "QORPolyAABB.h"
+#include "QORPolyOBB.h"
 #include "QORPolyPPDevanitHartenberg.h"
 #include "QORPolyPPRobotServices.h"
 #include "QORPolyPPTopologicalSpace1Dof.h"
@@ -186,9 +190,9 @@ TEST(Robot, DenavitHartenbergValuesGiveTheSamePlacements) {
       ExpectNear(*robot.GetTranfoOfPart(11 + static_cast<int>(k), placements), placement);
     }
 
-    std::vector<Converter::DevanitHartenbergNode> read;
-    ASSERT_TRUE(Converter::FromRobotModel(model->GetRoot(), read).empty());
-    const auto* level = &read;
+    Converter::DevanitHartenbergNode read;
+    ASSERT_TRUE(Converter::FromRobotModel(read, model->GetRoot()).empty());
+    const auto* level = &read.children;
     for (const auto& p : chain) {
       ASSERT_EQ(level->size(), 1u);
       const auto& got = level->front().parameters;
@@ -202,14 +206,20 @@ TEST(Robot, DenavitHartenbergValuesGiveTheSamePlacements) {
   }
   // A tree is numbered depth first; a joint beside the x of the one before has no such values.
   const DevanitHartenbergParam step{0, 1, 0, 0, PPRobotJointModel::Rotation};
-  const auto root = Converter::BuildRobotModel({{step, {{step, {}}, {step, {}}}}, {step, {}}}, 1);
+  int id = 1;
+  const auto root = Converter::BuildRobotModel({step, {{step, {}}, {step, {}}}}, id);
+  EXPECT_EQ(Converter::BuildRobotModel({step, {}}, id, root), root);
   ASSERT_EQ(root->GetJoints().size(), 2u);
   EXPECT_EQ(root->GetJoints()[1]->GetChildBody()->GetBodyId(), 5);
   root->GetJoints()[1]->SetFrameInParent({{1, 1, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}});
-  std::vector<Converter::DevanitHartenbergNode> read;
+  Converter::DevanitHartenbergNode read;
   testing::internal::CaptureStdout();
-  EXPECT_EQ(Converter::FromRobotModel(root, read), std::vector{root->GetJoints()[1]});
-  EXPECT_EQ(testing::internal::GetCapturedStdout().find("Joint 5 is not compatible with dhparameter!\n"), 0u);
+  EXPECT_EQ(Converter::FromRobotModel(read, root), std::vector{root->GetJoints()[1]});
+  EXPECT_EQ(testing::internal::GetCapturedStdout().find(
+                "Joint 5 is not compatible with dhparameter!\nDH alpha:0 theta:0 R:1.41421 D:0 Movement:1\n"),
+            0u);
+  ASSERT_EQ(read.children.size(), 2u);
+  EXPECT_EQ(read.children[0].children.size(), 2u);
 }
 
 TEST(Robot, HangsFromAnotherBodyWithTheSameShape) {
@@ -217,16 +227,19 @@ TEST(Robot, HangsFromAnotherBodyWithTheSameShape) {
   for (int i = 0; i < test::Cases(300); ++i) {
     const RandomRobot made(random, test::UniformInt(random, 1, 10));
     const int newRoot = test::UniformInt(random, 0, static_cast<int>(made.nodes.size()) - 1);
-    const ChangedRoot changed = ChangeRoot(*made.model, newRoot);
+    JointSet reversed;
+    JointMap oldToNew, newToOld;
     const auto model = zul::MakeShared<PPRobotPlannerModel>();
-    model->SetRoot(changed.root);
+    model->SetRoot(ChangeRoot(*made.model, newRoot, reversed, oldToNew, newToOld));
     model->SetRootPosition(FrameOf(made.expected[newRoot]));
     const PPRobot robot(model);
     std::vector<double> values(made.values.size());
-    const auto dofs = robot.GetJointToDofMapping();
-    for (size_t k = 0; k < changed.joints.size(); ++k)
-      values[dofs.at(changed.joints[k].after.get())] =
-          changed.joints[k].reversed ? -made.values[k] : made.values[k];
+    const auto oldDofs = PPRobot(made.model).GetJointToDofMapping();
+    for (const auto& [dof, joint] : robot.GetDofToJointMapping()) {
+      if (!joint) continue;
+      ASSERT_EQ(oldToNew.at(newToOld.at(joint)), joint);
+      values[dof] = made.values[oldDofs.at(newToOld.at(joint).get())] * (reversed.count(joint) ? -1 : 1);
+    }
     const auto placements = robot.ComputePartTransfo(values);
     ASSERT_EQ(placements.size(), made.expected.size());
     for (size_t id = 0; id < made.expected.size(); ++id)
@@ -236,7 +249,7 @@ TEST(Robot, HangsFromAnotherBodyWithTheSameShape) {
     ASSERT_EQ(robot.IsValidState(values, 0, 0).valid,
               PPRobot(made.model).IsValidState(made.values, 0, 0).valid);
     testing::internal::GetCapturedStdout();
-    ASSERT_EQ(ChangeRoot(*made.model, 99).root, nullptr);
+    ASSERT_EQ(ChangeRoot(*made.model, 99, reversed, oldToNew, newToOld), nullptr);
   }
 }
 
@@ -260,7 +273,7 @@ TEST(Robot, IsWrittenAndReadBackEqual) {
     const auto before = PPRobot(made.model).ComputePartTransfo(made.values);
     ASSERT_TRUE(placements == before);  // to the last bit
     JUVSysJSONValue problem, planner;
-    ASSERT_EQ(JUVSysJSON().Load(problem, Text(ToJson(PPRobot(made.model)))), S_OK);
+    ASSERT_EQ(JUVSysJSON().Load(problem, Text(ToJson(PPRobot(made.model), "arm"))), S_OK);
     ASSERT_TRUE(problem.GetMember("RobotPlanner", planner) && FromJson(planner, *read));
     ASSERT_EQ(Text(ToJson(*read)), text);
     const auto clone = zul::MakeShared<PPRobotPlannerModel>(*made.model);
@@ -301,15 +314,99 @@ TEST(Robot, BrokenDocumentsFailWithAMessage) {
        {std::string("{}"), std::string("[]"), std::string(R"({"Node":{}})"),
         std::string(R"({"Node":{"Body":{}}})"), joint(""), joint(R"("Node":{})"),
         joint(R"("DofLimits":[0.5],"Node":)" + leaf), joint(R"("DofLimits":[2,1],"Node":)" + leaf),
-        joint(R"("FrameInChild":{},"Node":)" + leaf),
-        joint(
-            R"("FrameInParent":{"Origin":[0,0,0],"First":[1,0,0],"Second":[1,0,0],"Third":[0,0,1]},"Node":)" +
-            leaf)}) {
+        joint(R"("DofLimits":"wide","Node":)" + leaf)}) {
     testing::internal::CaptureStdout();
     EXPECT_FALSE(load(text)) << text;
     EXPECT_EQ(testing::internal::GetCapturedStdout().find("[Error] "), 0u) << text;
     EXPECT_EQ(model.GetRobotPartIdList(), (std::vector{1, 7}));
   }
+  // What is no frame leaves the present one.
+  for (const std::string frame :
+       {"{}", R"({"Origin":[1,0,0],"First":[1,0,0],"Second":[1,0,0],"Third":[0,0,1]})"}) {
+    testing::internal::CaptureStdout();
+    EXPECT_TRUE(load(joint(R"("FrameInParent":)" + frame + R"(,"Node":)" + leaf)));
+    EXPECT_EQ(testing::internal::GetCapturedStdout().find("[Warning] "), 0u);
+    EXPECT_EQ(model.GetJointByChildId(7)->GetFrameInParent().GetOrigin(), QORMathPoint());
+  }
+
+  // A body keeps the joints that are sound; a movement that is none is written so that it reads as none.
+  PPRobotJointModel odd;
+  odd.SetMovement(static_cast<PPRobotJointModel::DofMovement>(7));
+  odd.SetChildBody(model.GetNodeById(7));
+  EXPECT_NE(Text(ToJson(odd)).find(R"("Movement":"?")"), std::string::npos);
+  JUVSysJSONValue document;
+  JUVSysJSON().Load(document, R"({"Joints":[{},)" + Text(ToJson(odd)) + "]}");
+  PPRobotNodeModel node;
+  testing::internal::CaptureStdout();
+  EXPECT_FALSE(FromJson(document, node));
+  testing::internal::GetCapturedStdout();
+  ASSERT_EQ(node.GetNbJoints(), 1);
+  EXPECT_EQ(node.GetJoint(0)->GetMovement(), PPRobotJointModel::Translation);
+
+  testing::internal::CaptureStdout();
+  EXPECT_FALSE(QORMathStreamJSONServices::Default().CheckAndGet(document, "Gear", "Joints", &node));
+  EXPECT_EQ(testing::internal::GetCapturedStdout(),
+            "[Error] No CheckAndGetPlugin was register with RegisterUserCheckAndGet for the type='Gear' "
+            "cannot read\n");
+}
+
+TEST(Robot, LongChainsAndCirclesDoNoHarm) {
+  for (const int joints : {LongestJsonChain, 200000}) {
+    const auto root = Converter::BuildRobotModel(std::vector<DevanitHartenbergParam>(joints), 0)->Clone();
+    JUVSysJSONValue document;
+    PPRobotNodeModel read;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(JUVSysJSON().Load(document, Text(ToJson(*root))), S_OK);
+    EXPECT_EQ(FromJson(document, read), joints == LongestJsonChain);
+    testing::internal::GetCapturedStdout();
+  }
+  PPRobotPlannerModel model;
+  model.SetRoot(Converter::BuildRobotModel(std::vector<DevanitHartenbergParam>(3), 0));
+  const auto last = model.GetJointByChildId(3);
+  last->SetChildBody(model.GetRoot());
+  EXPECT_EQ(model.GetRoot()->AddJoint(nullptr), -1);
+  EXPECT_EQ(model.GetRobotPartIdList(), (std::vector{0, 1, 2}));
+  last->SetChildBody(nullptr);
+}
+
+TEST(Robot, ChecksValuesAndMovesItsTrees) {
+  const auto model = zul::MakeShared<PPRobotPlannerModel>();
+  model->SetRoot(Converter::BuildRobotModel(
+      {{0, 0, 0, 0, PPRobotJointModel::Rigid}, {0, 0, 0, 0, PPRobotJointModel::Translation}}, 5));
+  const auto slide = model->GetJointByChildId(7);
+  slide->SetDofLimits(-1, 2.5);
+  QORBVHTreeSet trees;
+  const auto tree = zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New({{QORPolyBoxf(QORMathBox({0, 0, 0}, {1, 1, 1})), 1}}, 1));
+  trees.AddTree(7, tree.get());
+  PPRobot robot(model, &trees);
+  EXPECT_EQ(model->GetJointDofState(), (std::vector<double>{0, 0}));
+  EXPECT_EQ(robot.GetCommendableJoint(), std::vector{slide});
+  EXPECT_EQ(robot.GetPartIdToIndexTransfo(), (std::map<int, int>{{5, 0}, {6, 1}, {7, 2}}));
+
+  EXPECT_TRUE(robot.IsValidState({0, -1.5}, 0.5, 0).valid);
+  testing::internal::CaptureStdout();
+  EXPECT_EQ(robot.IsValidState({0, 3}, 0.25, 9).outside, std::vector{1});
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "PPRobot::IsValidState Dof(3) not in Limit [-1,2.5]\n");
+
+  EXPECT_TRUE(robot.UpdateJointState({9, 2}));
+  EXPECT_FALSE(robot.UpdateJointState({0, std::nan("")}));
+  model->SetJointDofState({0});  // too short for the joints
+  EXPECT_FALSE(robot.UpdateJointState({1}));
+  EXPECT_FALSE(robot.IsValidState({1}, 0, 0).valid);
+  ExpectNear(trees.GetPosition(*trees.GetObjectNode(7)), Move(2, 2));
+}
+
+TEST(Robot, SamplesOfVolumesTellHowFarTheyMove) {
+  const auto corners = GetSamplingOfBoundingVolume(QORPolyAABB(QORMathBox({0, 0, 0}, {3, 4, 5})));
+  EXPECT_TRUE(corners ==
+              (std::vector<QORMathPoint>{
+                  {0, 0, 0}, {3, 0, 0}, {0, 4, 0}, {0, 0, 5}, {3, 4, 5}, {0, 4, 5}, {3, 0, 5}, {3, 4, 0}}));
+  EXPECT_TRUE(GetSamplingOfBoundingVolume(QORPolyAABB()) == std::vector<QORMathPoint>(8));
+  const QORMathTransformation halfTurn(QORMath3x3Matrix(QORPI, {0, 0, 1}), {});
+  EXPECT_NEAR(GetMaxMovementSquare(corners, {}, halfTurn), 100, 1e-9);
+  const QORPolyOBB turned(QORMathOBB(corners, {0.6, 0.8, 0}, {0, 0, 1}));
+  EXPECT_EQ(GetSamplingOfBoundingVolume(turned)[3], turned.GetCorners()[3]);
 }
 
 TEST(Robot, JointValuesDoNotWrap) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <type_traits>
 #include <utility>
 
@@ -24,8 +25,7 @@ class SharedPtr {
   SharedPtr(const SharedPtr& other) : _object(other._object) { Hold(); }
   SharedPtr(SharedPtr&& other) noexcept : _object(std::exchange(other._object, nullptr)) {}
   template <class U, class C>
-    requires std::is_convertible_v<U*, T*>
-  SharedPtr(const SharedPtr<U, C>& other) : _object(other.get()) {
+  requires std::is_convertible_v<U*, T*> SharedPtr(const SharedPtr<U, C>& other) : _object(other.get()) {
     Hold();
   }
   ~SharedPtr() { Drop(); }
@@ -55,6 +55,8 @@ class SharedPtr {
   }
   bool operator==(const T* other) const { return _object == other; }
   bool operator==(std::nullptr_t) const { return _object == nullptr; }
+  /// By address, for sets and maps in which things are looked up.
+  bool operator<(const SharedPtr& other) const { return std::less<T*>()(_object, other._object); }
 
  private:
   void Hold() {

@@ -14,7 +14,7 @@ struct JUVSysJSONBase::Node {
 namespace {
 
 /// Writing and comparing recurse, so depth is bounded where documents come in.
-constexpr int DeepestNesting = 256;
+constexpr int DeepestNesting = 1024;
 struct TooDeep {};
 
 }  // namespace

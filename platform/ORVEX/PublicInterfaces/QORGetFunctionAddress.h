@@ -1,0 +1,7 @@
+#pragma once
+
+#include "QORExport.h"
+
+/// A function with C linkage in the optional shared library lib<library>.so, which stays loaded from then on.
+/// Null, without a message, when the library or the function is missing.
+QOR_EXPORT void* QORGetFunctionAddress(const char* library, const char* function);
