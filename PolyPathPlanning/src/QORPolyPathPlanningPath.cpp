@@ -1,49 +1,55 @@
 #include "QORPolyPathPlanningPath.h"
 
 #include <algorithm>
-#include <cmath>
-#include <utility>
+#include <bit>
+#include <span>
 
-/// Limits that the straight line misses are kept one after the other, and the rest follows as if the way were
-/// folded flat along the limit.
-QORMathPoint QORPolyPathPlanningPath::Cross(const QORMathPoint& a, const QORMathPoint& b,
-                                            const QORMathBox& side) {
-  const QORMathPoint &low = side.GetLow(), &high = side.GetHigh();
-  const int flat = low.x == high.x ? 0 : low.y == high.y ? 1 : 2;
-  const int u = (flat + 1) % 3, v = (flat + 2) % 3;
-  const auto between = [](double p, double q, double fromP, double toQ) {
-    return fromP + toQ > 0 ? (p * toQ + q * fromP) / (fromP + toQ) : p;
-  };
-  double fromA = std::abs(a[flat] - low[flat]), toB = std::abs(b[flat] - low[flat]);
-  QORMathPoint x = low;
-  x[u] = between(a[u], b[u], fromA, toB), x[v] = between(a[v], b[v], fromA, toB);
-  for (const auto& [outside, other] : {std::pair(u, v), {v, u}}) {
-    const double kept = std::clamp(x[outside], low[outside], high[outside]);
-    if (kept == x[outside]) continue;
-    x[outside] = kept;
-    x[other] =
-        between(a[other], b[other], std::hypot(fromA, a[outside] - kept), std::hypot(toB, b[outside] - kept));
-    x[other] = std::clamp(x[other], low[other], high[other]);
-  }
-  return x;
-}
+#include "QORPolyPathPlanningPortal.h"
 
-double QORPolyPathPlanningPath::GetLength() const {
+namespace {
+
+using Element = QORPolyPathPlanningPathElement;
+
+double LengthOf(std::span<const Element> elements) {
   double length = 0;
-  for (int i = 1; i < Size(); ++i) length += GetPoint(i - 1).DistanceTo(GetPoint(i));
+  for (std::size_t i = 1; i < elements.size(); ++i)
+    length += elements[i - 1].point.DistanceTo(elements[i].point);
   return length;
 }
 
-void QORPolyPathPlanningPath::Minimize() {
-  // Every point moves to its best place between its neighbours, until nothing gains any more.
-  double before = GetLength();
+/// Moves all points between the first and the last as near to the straight line as their portals allow, if
+/// the way gets shorter by that.
+void Straighten(std::span<Element> portals, std::vector<Element>& trial) {
+  trial.assign(portals.begin(), portals.end());
+  for (std::size_t i = 1; i + 1 < trial.size(); ++i)
+    trial[i].point = CrossPortal(trial[i - 1].point, trial.back().point, trial[i].box);
+  if (LengthOf(trial) < LengthOf(portals)) std::copy(trial.begin(), trial.end(), portals.begin());
+}
+
+}  // namespace
+
+double QORPolyPathPlanningPath::GetLength() const { return LengthOf(_elements); }
+
+HRESULT QORPolyPathPlanningPath::Minimize() {
+  if (Size() < 3) return E_FAIL;
+  std::vector<Element> portals{_elements.front()}, trial;  // between the two ends
+  for (int i = 1; i + 1 < Size(); i += 2) portals.push_back(_elements[i]);
+  portals.push_back(_elements.back());
+
+  // Points that lie close together hold each other where they are. So long stretches move first, single
+  // points last, until nothing gains any more.
+  const std::size_t last = portals.size() - 1;
+  bool isReversed = false;  // every other sweep runs from the target
   for (int sweep = 0; sweep < 10 * Size(); ++sweep) {
-    for (int i = 1; i + 1 < Size(); ++i)
-      _elements[i].point = Cross(_elements[i - 1].point, _elements[i + 1].point, _elements[i].box);
-    for (int i = Size() - 2; i > 0; --i)
-      _elements[i].point = Cross(_elements[i - 1].point, _elements[i + 1].point, _elements[i].box);
-    const double length = GetLength();
-    if (!(length < before * (1 - 1e-9))) break;
-    before = length;
+    const double before = LengthOf(portals);
+    for (std::size_t half = std::bit_floor(last); half > 0; half /= 2)
+      for (std::size_t first = 0; first + half < last; first += half)
+        Straighten(std::span(portals).subspan(first, std::min(2 * half, last - first) + 1), trial);
+    if (!(LengthOf(portals) < before * (1 - 1e-11))) break;
+    std::reverse(portals.begin(), portals.end());
+    isReversed = !isReversed;
   }
+  if (isReversed) std::reverse(portals.begin(), portals.end());
+  for (int i = 1; i + 1 < Size(); ++i) _elements[i].point = portals[(i + 1) / 2].point;
+  return S_OK;
 }

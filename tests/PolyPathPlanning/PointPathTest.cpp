@@ -30,14 +30,19 @@ struct Scene {
   }
 
   void ExpectSoundPath(const QORMathPoint& start, const QORMathPoint& target, double tolerance) const {
-    const QORPolyPathPlanningPath& path = *planner.GetPath();
-    ASSERT_EQ(path.GetPoint(0), start);
-    ASSERT_EQ(path.GetPoint(path.Size() - 1), target);
-    for (int i = 1; i < path.Size(); ++i)
+    QORPolyPathPlanningPath& path = *planner.GetPath();
+    path.Begin();
+    ASSERT_EQ(path.GetPoint(), start);
+    QORMathPoint before = start;
+    for (int i = 1; !path.End(); before = path.GetPoint(), ++path, ++i) {
+      ASSERT_TRUE(path.GetBox().IsContaining(path.GetPoint()));
+      ASSERT_EQ(path.GetBox().Volume() == 0, i % 2 == 0 && path.Size() > 2);  // cells and portals in turn
       for (int k = 0; k <= 100; ++k) {
         const double t = k / 100.0;
-        ASSERT_GE(Distance(path.GetPoint(i - 1) * (1 - t) + path.GetPoint(i) * t), tolerance * (1 - 1e-9));
+        ASSERT_GE(Distance(before * (1 - t) + path.GetPoint() * t), tolerance * (1 - 1e-9));
       }
+    }
+    ASSERT_EQ(before, target);
   }
 };
 
@@ -79,8 +84,8 @@ TEST(PointPath, GoesStraightOrTautAroundAPillar) {
   const QORMathPoint start(20, 50, 0), target(80, 50, 100);
   ASSERT_EQ(scene.planner.Run(start, target, 0.5), S_OK);
   scene.ExpectSoundPath(start, target, 0.5);
-  const double flat = 2 * std::hypot(20, 10) + 20;
-  EXPECT_NEAR(scene.planner.GetPath()->GetLength(), std::hypot(flat, 100), 3);
+  const double flat = 2 * std::hypot(19.5, 10.5) + 21;
+  EXPECT_NEAR(scene.planner.GetPath()->GetLength(), std::hypot(flat, 100), 1e-3);
 }
 
 TEST(PointPath, TellsWhyThereIsNone) {
@@ -89,16 +94,24 @@ TEST(PointPath, TellsWhyThereIsNone) {
   const QORMathPoint inside(5, 5, 5), outside(20, 5, 5), near(10.1, 5, 5);
   EXPECT_EQ(scene.planner.Run(outside, inside, 0.5), S_FALSE);
   EXPECT_EQ(scene.planner.Run(inside, {3, 3, 3}, 0.5), S_OK);
+  EXPECT_EQ(scene.planner.GetPath()->Size(), 2);
+  EXPECT_EQ(scene.planner.GetPath()->Minimize(), E_FAIL);
   EXPECT_EQ(scene.planner.Run(outside, near, 0.5), E_FAIL);
   EXPECT_EQ(scene.planner.Run(outside, near, 0.01), S_OK);
   EXPECT_EQ(scene.planner.Run(outside, {std::nan(""), 0, 0}, 0.5), E_FAIL);
   EXPECT_EQ(scene.planner.GetPath(), nullptr);
   EXPECT_EQ(scene.planner.Run(outside, {0, 25, 0}, -1), S_OK);
   // Far too fine for the way to the other side to be found out about.
+  EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 1e-20), E_OUTOFMEMORY);
+#ifndef QOR_SANITIZED  // takes a gigabyte even without
   EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 1e-9), E_OUTOFMEMORY);
+#endif
   EXPECT_EQ(scene.planner.Run(outside, {-20, 5, 5}, 0.1), S_OK);
   QORPolyPathPlanning empty;
   EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), S_OK);
+  empty.SetGeometry(
+      {{test::MakeBody(test::Box({5, 5, 5}, {6, 6, 6})), QORMathTransformation({std::nan(""), 0, 0})}});
+  EXPECT_EQ(empty.Run({0, 0, 0}, {1, 2, 3}, 1), E_FAIL);
 }
 
 }  // namespace

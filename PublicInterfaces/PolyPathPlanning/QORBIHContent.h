@@ -1,0 +1,105 @@
+#pragma once
+
+#include <array>
+#include <memory>
+#include <vector>
+
+#include "QORMathBox.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBody.h"
+
+class QORIPolyMesh;
+
+/// A box that holds obstacles, and the smaller boxes in it that do: the content of a scene has one for each
+/// mesh, that of a mesh one for each triangle, that of a triangle small boxes that follow it. These are made
+/// when somebody asks for them. One without sub-contents is occupied as a whole. Everything nearer to a
+/// triangle than the tolerance is covered. One thread at a time.
+class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
+ public:
+  using Box = std::array<double, 6>;  ///< xmin, xmax, ymin, ymax, zmin, zmax
+  using Ptr = zul::SharedPtr<QORBIHContent>;
+  struct PlacedBody {
+    zul::SharedPtr<const QORPolyBody> body;
+    QORMathTransformation placement;
+  };
+
+  /// The faces of the bodies that are meshes. Without any, the box is empty: its lower limits are infinite.
+  QORBIHContent(const std::vector<PlacedBody>& bodies, double tolerance);
+  QORBIHContent(const QORBIHContent&) = delete;
+  QORBIHContent& operator=(const QORBIHContent&) = delete;
+
+  /// Around all triangles, moved by the transformation unless that is null. E_INVALIDARG without a mesh,
+  /// E_FAIL when a corner is not finite.
+  static HRESULT GetBoxFromPolyMesh(const QORIPolyMesh* mesh, const QORMathTransformation* transformation,
+                                    Box& box);
+  static Box ToLimits(const QORMathBox& box);
+  static QORMathBox ToMathBox(const Box& box);
+
+  const Box& GetContentBox() const { return _box; }
+  /// Widens the box so that it contains this one; S_FALSE when it did already.
+  HRESULT ExtandBox(const Box& box);
+  double GetTolerance() const { return _tolerance; }
+  /// Moves all sides by the difference.
+  void SetTolerance(double tolerance);
+
+  /// Number of sub-contents, which are made for the answer.
+  unsigned Size();
+  /// From 0; null when there is none.
+  QORBIHContent* operator[](unsigned index) { return index < Size() ? _contents[index].get() : nullptr; }
+
+  /// What `ReduceEmptySpace` did.
+  enum Reduction : signed char {
+    Replaced = -1,    ///< no side can move; the rest is `GetSubContent`
+    Irreducible = 0,  ///< no side can move, and there is nothing finer
+    CutAbove = 1,
+    CutBelow = 2
+  };
+  /// Moves the next side that has empty space behind it inwards, to `plane` on the axis `direction` (3:
+  /// none). The `rest` is then this content, or null when nothing is left of it.
+  virtual Reduction ReduceEmptySpace(int& direction, Ptr& rest, double& plane);
+  /// Shares the sub-contents out, near the middle of the axis, to what lies below `leftPlane` and what lies
+  /// above `rightPlane`; between the two is nothing, and a side with nothing is null. E_FAIL when that
+  /// separates nothing or the box is thinner than the tolerance.
+  virtual HRESULT SplitAlong(int direction, Ptr& left, double& leftPlane, Ptr& right, double& rightPlane);
+  /// The same space in finer boxes: the only sub-content, cut to this box, or this content after
+  /// `MergeSublists`. Null when there is nothing finer.
+  virtual Ptr GetSubContent();
+  /// Replaces the sub-contents by theirs; false when none has any.
+  virtual bool MergeSublists();
+  /// The part of this content that lies in the box.
+  virtual Ptr Copy(const Box& box);
+  /// Makes the sub-contents, unless that was done.
+  virtual void Expand();
+
+ protected:
+  QORBIHContent(const Box& box, double tolerance) : _box(box), _tolerance(tolerance) {}
+  /// Over the triangles of a mesh that come near this box.
+  QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh, const QORMathTransformation& transformation,
+                const Box& box, double tolerance);
+  ~QORBIHContent() override;
+
+  /// Whether the boxes have some inside in common.
+  static bool Overlap(const Box& a, const Box& b);
+  /// Only a point when there is none.
+  static Box Intersection(const Box& a, const Box& b);
+  virtual void ExpandMesh();
+  /// For a box with nothing in it. Without any sub-content it would count as occupied, so it gets a point at
+  /// its lowest corner.
+  void MarkHollow();
+
+  Box _box;
+  double _tolerance;
+  std::vector<Ptr> _contents;
+  bool _isExpanded = true;
+
+ private:
+  struct PlacedMesh;
+
+  void ExpandTriangle(const std::array<QORMathPoint, 3>& corners);
+  /// How far the sub-contents let a side, in the order of `Box`, move inwards.
+  double GetContentInnerLimits(int side) const;
+
+  bool _isHollow = false;
+  int _nextSide = 0;                        ///< those before it have no empty space behind them
+  std::shared_ptr<const PlacedMesh> _mesh;  ///< null unless the sub-contents are its triangles
+};

@@ -1,0 +1,54 @@
+#pragma once
+
+#include "QORBIHContent.h"
+
+class QORBIHTree;
+
+/// A box of space in a `QORBIHTree`. When it is first asked, it either finds itself occupied (a leaf), or
+/// divides along one axis into what lies below its left plane and what lies above its right one. Between the
+/// planes space is free, and a side where nothing lies has no node.
+class QOR_EXPORT QORBIHNode {
+ public:
+  enum PlaneDirection : unsigned char { X = 0, Y = 1, Z = 2, None = 3 };
+
+  /// The content must not be null; the father is null for a root.
+  QORBIHNode(const QORBIHTree& tree, QORBIHContent::Ptr content, QORBIHNode* father);
+  QORBIHNode(const QORBIHNode&) = delete;
+  QORBIHNode& operator=(const QORBIHNode&) = delete;
+  virtual ~QORBIHNode();
+
+  virtual void Expand();
+  bool IsExpanded() const { return !_content || _isLeaf; }
+  QORBIHNode* GetFather() const { return _father; }
+  /// The box of a leaf or of a node that is not expanded; else null.
+  const QORBIHContent::Box* GetLimits() const { return _content ? &_content->GetContentBox() : nullptr; }
+
+  // These expand the node.
+  bool IsLeaf() { return Expand(), _isLeaf; }
+  PlaneDirection GetDirection() { return Expand(), _direction; }  ///< `None` for a leaf
+  double GetLeftPlane() { return Expand(), _planes[0]; }
+  double GetRightPlane() { return Expand(), _planes[1]; }
+  QORBIHNode* GetLeftNode() { return Expand(), _children[0].get(); }
+  QORBIHNode* GetRightNode() { return Expand(), _children[1].get(); }
+
+ protected:
+  /// Makes the children, which are of the kind of their father.
+  virtual std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,
+                                          QORBIHNode* father) const;
+
+ private:
+  void Split();
+  void Reduce();
+  void Divide(int axis, double leftPlane, double rightPlane, QORBIHContent::Ptr left,
+              QORBIHContent::Ptr right);
+
+  const QORBIHTree& _tree;
+  QORBIHNode* _father;
+  QORBIHContent::Ptr _content;  ///< null once it is divided
+  std::array<std::unique_ptr<QORBIHNode>, 2> _children;
+  std::array<double, 2> _planes{};
+  PlaneDirection _direction = None;
+  bool _isLeaf = false;
+  bool _isReducing;  ///< the content cannot be split: empty space comes off, then it is replaced by finer
+                     ///< boxes
+};

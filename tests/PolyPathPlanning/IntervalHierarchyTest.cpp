@@ -1,0 +1,102 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "ExactPredicates.h"
+#include "QORBIHTree.h"
+#include "QORBIHTriangleContent.h"
+#include "RandomCases.h"
+
+namespace {
+
+using Box = QORBIHContent::Box;
+
+QORBIHContent::Ptr ContentOf(const std::vector<test::Soup>& soups, double tolerance) {
+  std::vector<QORBIHContent::PlacedBody> bodies;
+  for (const test::Soup& soup : soups) bodies.push_back({test::MakeBody(soup), {}});
+  return zul::MakeShared<QORBIHContent>(bodies, tolerance);
+}
+
+bool IsOccupied(const QORBIHTree& tree, const QORMathPoint& point) {
+  if (!QORBIHContent::ToMathBox(tree.GetGlobalBox()).IsContaining(point)) return false;
+  QORBIHNode* node = tree.GetRoot();
+  while (node && !node->IsLeaf()) {
+    const double at = point[node->GetDirection()];
+    node = at < node->GetLeftPlane()     ? node->GetLeftNode()
+           : at >= node->GetRightPlane() ? node->GetRightNode()
+                                         : nullptr;
+  }
+  return node;
+}
+
+// Large and small triangles, one without area and one along the axes; points around them.
+TEST(IntervalHierarchy, OccupiesWhatIsNearAndLittleElse) {
+  test::Random random(1);
+  const auto vector = [&](double size) {
+    return QORMathVector(test::Uniform(random, -size, size), test::Uniform(random, -size, size),
+                         test::Uniform(random, -size, size));
+  };
+  for (int i = 0; i < test::Cases(40); ++i) {
+    const bool isComplete = i % 2;
+    const double tolerance = isComplete ? 1 : 0.01;
+    std::vector<test::Soup> triangles;
+    for (const double size : {2, 10, 30, 30, 30}) {
+      const QORMathPoint center = QORMathPoint() + vector(10);
+      triangles.push_back(
+          {{center + vector(size), center + vector(size), center + vector(size)}, {{0, 1, 2}}});
+    }
+    triangles[2].points[2] = triangles[2].points[0] * 0.5 + triangles[2].points[1] * 0.5;
+    for (QORMathPoint& corner : triangles[3].points) corner[i % 3] = 1;
+    QORBIHTree tree;
+    ASSERT_EQ(tree.Build(ContentOf(triangles, tolerance).get(),
+                         isComplete ? QORBIHTree::Complete : QORBIHTree::OnDemand),
+              S_OK);
+    ASSERT_EQ(tree.GetRoot()->IsExpanded(), isComplete);
+
+    for (int k = 0; k < 200; ++k) {
+      const std::vector<QORMathPoint>& corners = triangles[k % 5].points;
+      const double s = test::Uniform(random, 0, 1), t = k % 2 ? test::Uniform(random, 0, 1) : 0;
+      const QORMathPoint point = (corners[0] * s + corners[1] * (1 - s)) * (1 - t) + corners[2] * t +
+                                 vector(tolerance * (k % 3 ? 1 : 8));
+      double distance = 1e9;
+      for (const test::Soup& soup : triangles)
+        distance = std::min(distance, std::sqrt(test::SquareDistance(
+                                          point, {soup.points[0], soup.points[1], soup.points[2]})));
+      ASSERT_TRUE(IsOccupied(tree, point) ? distance < 5 * tolerance : distance >= tolerance)
+          << i << ": " << distance / tolerance;
+    }
+  }
+}
+
+TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
+  const auto content = ContentOf({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({7, 0, 0}, {8, 1, 1})}, 1);
+  content->SetTolerance(0.5);
+  EXPECT_EQ(content->GetContentBox(), (Box{-0.5, 8.5, -0.5, 1.5, -0.5, 1.5}));
+  ASSERT_EQ(content->Size(), 2u);
+  EXPECT_EQ((*content)[0]->Size(), 12u);
+  EXPECT_EQ((*content)[0]->Copy({20, 21, 0, 1, 0, 1})->Size(), 1u);  // a point, for nothing
+
+  QORBIHContent::Ptr left, right;
+  double leftPlane, rightPlane;
+  EXPECT_EQ(content->SplitAlong(1, left, leftPlane, right, rightPlane), E_FAIL);
+  ASSERT_EQ(content->SplitAlong(0, left, leftPlane, right, rightPlane), S_OK);
+  EXPECT_EQ(std::pair(leftPlane, rightPlane), std::pair(1.5, 6.5));
+  EXPECT_EQ((*right)[0], (*content)[1]);
+  QORBIHContent::Ptr rest;
+  EXPECT_EQ(left->SplitAlong(0, rest, leftPlane, right, rightPlane), E_FAIL);
+
+  EXPECT_EQ(content->ExtandBox({0, 1, 0, 1, 0, 1}), S_FALSE);
+  EXPECT_EQ(content->ExtandBox({0, 1, 0, 9, 0, 1}), S_OK);
+  int direction;
+  double plane;
+  EXPECT_EQ(content->ReduceEmptySpace(direction, rest, plane), QORBIHContent::CutAbove);
+  EXPECT_EQ(std::pair(direction, plane), std::pair(1, 1.5));
+  EXPECT_EQ(content->ReduceEmptySpace(direction, rest, plane), QORBIHContent::Replaced);
+  EXPECT_EQ(rest->Size(), 24u);
+
+  // A needle is no better known by smaller boxes.
+  QORBIHTriangleContent needle({{{0, 0, 0}, {50, 0, 0}, {0, 0.1, 0.1}}}, {-1, 51, -1, 1.1, -1, 1.1}, 1);
+  EXPECT_EQ(needle.Size(), 0u);
+  EXPECT_EQ(QORBIHTree().Build(nullptr), E_INVALIDARG);
+}
+
+}  // namespace
