@@ -22,12 +22,9 @@ class CornerLists {
   static int Previous(int corner) { return corner % 3 == 0 ? corner + 2 : corner - 1; }
 
   int AnyAt(int point) const { return _first[point]; }  ///< -1: none
-  /// Stops and returns the corner for which `visit` is true, or -1.
   template <class Visit>
-  int FindAt(int point, const Visit& visit) const {
-    for (int corner = _first[point]; corner >= 0; corner = _links[corner].next)
-      if (visit(corner)) return corner;
-    return -1;
+  void ForEachAt(int point, const Visit& visit) const {
+    for (int corner = _first[point]; corner >= 0; corner = _links[corner].next) visit(corner);
   }
 
   /// A corner from which an edge runs between these points and for which `accept` is true, or -1.
@@ -60,6 +57,14 @@ class CornerLists {
   }
 
  private:
+  /// Stops and returns the corner for which `visit` is true, or -1.
+  template <class Visit>
+  int FindAt(int point, const Visit& visit) const {
+    for (int corner = _first[point]; corner >= 0; corner = _links[corner].next)
+      if (visit(corner)) return corner;
+    return -1;
+  }
+
   void Link(int corner) {
     int& first = _first[PointAt(corner)];
     _links[corner] = {-1, first};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <utility>
 
 #include "PolyBoolean3DCornerLists.h"
 #include "PolyDisjointSets.h"
@@ -24,7 +25,14 @@ QORMathVector Max(const QORMathVector& v, const QORMathVector& w) {
   return {std::max(v.x, w.x), std::max(v.y, w.y), std::max(v.z, w.z)};
 }
 double Largest(const QORMathVector& v) { return std::max({std::fabs(v.x), std::fabs(v.y), std::fabs(v.z)}); }
-bool IsWithin(const QORMathVector& v, const QORMathVector& bounds) { return Max(Abs(v), bounds) == bounds; }
+bool IsWithin(const QORMathVector& v, const QORMathVector& bounds) {
+  return std::fabs(v.x) <= bounds.x && std::fabs(v.y) <= bounds.y && std::fabs(v.z) <= bounds.z;
+}
+
+/// Less than 60 degrees from a unit vector.
+bool IsTurnedTowards(const QORMathVector& normal, const QORMathVector& direction) {
+  return normal * direction >= 0.5 * normal.Norm();
+}
 
 struct Point {
   QORMathPoint position;  ///< scaled, so that products of lengths neither overflow nor vanish
@@ -35,7 +43,7 @@ struct Point {
 
 /// An edge from a point, and the triangle between it and the next edge.
 struct Spoke {
-  int end;
+  int end, nextEnd;
   int triangle;
 };
 
@@ -96,10 +104,9 @@ class Simplifier {
   /// rounding that turns it from its direction.
   double HeightOf(const Corners& c, const QORMathVector& direction) const {
     const QORMathVector normal = NormalOf(c[0], c[1], c[2]);
-    const double area = normal.Norm(), along = normal * direction;
-    if (along < 0.5 * area && !IsThin(c)) return -HUGE_VAL;
+    if (!IsTurnedTowards(normal, direction) && !IsThin(c)) return -HUGE_VAL;
     const int k = LongestSide(c);
-    return std::copysign(area / Between(c[k], c[(k + 1) % 3]).Norm(), along);
+    return std::copysign(normal.Norm() / Between(c[k], c[(k + 1) % 3]).Norm(), normal * direction);
   }
   double HeightOf(int triangle) const {
     return HeightOf(_triangles[triangle].corners, _directions[triangle]);
@@ -107,6 +114,8 @@ class Simplifier {
 
   /// Whether four points lie in one plane but for their slack.
   bool AreFlat(int a, int b, int c, int d) const {
+    const QORMathVector extent = Abs(Between(a, b)) + Abs(Between(a, c)) + Abs(Between(a, d));
+    if (extent.x == 0 || extent.y == 0 || extent.z == 0) return true;
     const QORMathVector base = NormalOf(a, b, c);
     const QORMathVector lever = Abs(NormalOf(b, c, d)) * _points[a].slack +
                                 Abs(NormalOf(a, c, d)) * _points[b].slack +
@@ -203,71 +212,67 @@ class Simplifier {
   // ---- flat points ----
 
   void RemoveFlatPoints() {
-    std::vector<int> left = Select(_points.size(), _mode, [&](int point) {
+    std::vector<int> waiting = Select(_points.size(), _mode, [&](int point) {
       Ring ring;
       return FindTarget(point, ring) >= 0;
     });
-    for (std::size_t i = 0; i < left.size(); ++i) {
+    std::vector<char> isWaiting(_points.size());
+    for (int point : waiting) isWaiting[point] = true;
+    for (std::size_t i = 0; i < waiting.size(); ++i) {
+      const int point = waiting[i];
+      isWaiting[point] = false;
       Ring ring;
-      const int target = FindTarget(left[i], ring);
+      const int target = FindTarget(point, ring);
       if (target < 0) continue;
-      Collapse(left[i], target);
+      Collapse(point, target);
       for (int k = 0; k < ring.size; ++k)
-        if (_points[ring[k].end].mayGo) left.push_back(ring[k].end);
+        if (!std::exchange(isWaiting[ring[k].end], true)) waiting.push_back(ring[k].end);
     }
   }
 
   /// False unless the triangles at a point form one closed fan of one shell, with no neighbour twice.
   bool FindRing(int point, Ring& ring) const {
-    const int count = _corners.Count(point), first = _corners.AnyAt(point);
-    if (count < 3 || count > Ring::Capacity) return false;
-    int corner = first;
-    do {
-      const int begin = _corners.PointAt(CornerLists::Next(corner)),
-                end = _corners.PointAt(CornerLists::Previous(corner));
-      const bool isKnown =
-          std::any_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& s) { return s.end == begin; });
-      if (isKnown || _triangles[corner / 3].shell != _triangles[first / 3].shell) return false;
-      ring.spokes[ring.size++] = {begin, corner / 3};
-      corner =
-          _corners.FindAt(point, [&](int next) { return _corners.PointAt(CornerLists::Next(next)) == end; });
-      if (corner < 0) return false;
-    } while (corner != first);
-    return ring.size == count;
+    if (_corners.Count(point) < 3 || _corners.Count(point) > Ring::Capacity) return false;
+    _corners.ForEachAt(point, [&](int corner) {
+      ring.spokes[ring.size++] = {_corners.PointAt(CornerLists::Next(corner)),
+                                  _corners.PointAt(CornerLists::Previous(corner)), corner / 3};
+    });
+    Spoke *const first = ring.spokes, *const last = first + ring.size;
+    for (Spoke* spoke = first; spoke < last; ++spoke) {
+      const auto follows = [end = spoke->nextEnd](const Spoke& other) { return other.end == end; };
+      Spoke* const next = std::find_if(first, last, follows);
+      if (next == last || (spoke + 1 < last ? next <= spoke : next != first)) return false;
+      if (_triangles[spoke->triangle].shell != _triangles[first->triangle].shell) return false;
+      if (spoke + 1 < last) std::swap(spoke[1], *next);
+    }
+    return true;
   }
 
-  /// The neighbour onto which a point can move without a change of shape, and with the best triangles; or -1.
+  /// The nearest neighbour onto which a point can move without a change of shape, or -1.
   int FindTarget(int point, Ring& ring) const {
     if (!_points[point].mayGo || !FindRing(point, ring)) return -1;
     int best = -1;
-    double bestQuality = 0;
+    double nearest = HUGE_VAL;
     for (int i = 0; i < ring.size; ++i) {
-      double quality = HUGE_VAL;
-      for (int j = i + 1; j + 1 < i + ring.size && quality > bestQuality; ++j)
-        quality = std::min(quality, QualityAfterMove(point, ring[i].end, ring, j));
-      if (quality <= bestQuality || !KeepsTopology(ring, i)) continue;
-      best = ring[i].end;
-      bestQuality = quality;
+      const double distance = Between(point, ring[i].end).SquareNorm();
+      bool isBetter = distance < nearest;
+      for (int j = i + 1; isBetter && j + 1 < i + ring.size; ++j)
+        isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
+      if (isBetter && KeepsTopology(ring, i)) best = ring[i].end, nearest = distance;
     }
     return best;
   }
 
-  /// How far the triangle beside spoke j is from a needle when the point moves; 0 when that changes the
-  /// surface, or leaves a thin triangle that is no better than the worst one was.
-  double QualityAfterMove(int point, int target, const Ring& ring, int j) const {
-    const int a = ring[j].end, b = ring[j + 1].end;
-    if (!AreFlat(point, a, b, target)) return 0;
-    const QORMathVector normal = NormalOf(target, a, b), &direction = _directions[ring[j].triangle];
-    const double area = normal.Norm();
-    if (IsThin({target, a, b})) {
-      const double height = HeightOf({target, a, b}, direction);
-      const auto isWorse = [&](const Spoke& spoke) { return HeightOf(spoke.triangle) < height; };
-      if (std::none_of(ring.spokes, ring.spokes + ring.size, isWorse)) return 0;
-    } else if (!(normal * direction >= 0.5 * area)) {
-      return 0;
-    }
-    return std::max(area, 1e-300) / std::max({Between(target, a).SquareNorm(), Between(a, b).SquareNorm(),
-                                              Between(b, target).SquareNorm()});
+  /// Whether the triangle beside a spoke stays in its plane and turned as it is when the point moves. It may
+  /// become thin if the worst one of the ring is thinner.
+  bool KeepsShape(int point, int target, const Ring& ring, const Spoke& spoke) const {
+    if (!AreFlat(point, spoke.end, spoke.nextEnd, target)) return false;
+    const Corners moved{target, spoke.end, spoke.nextEnd};
+    const QORMathVector& direction = _directions[spoke.triangle];
+    if (!IsThin(moved)) return IsTurnedTowards(NormalOf(target, spoke.end, spoke.nextEnd), direction);
+    const double height = HeightOf(moved, direction);
+    return std::any_of(ring.spokes, ring.spokes + ring.size,
+                       [&](const Spoke& other) { return HeightOf(other.triangle) < height; });
   }
 
   /// Whether no edge and no triangle comes twice when the point moves onto its neighbour i.
