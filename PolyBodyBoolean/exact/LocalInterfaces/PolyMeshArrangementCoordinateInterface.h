@@ -9,6 +9,8 @@
 
 namespace Poly::MeshArrangement {
 
+struct Contact;
+
 /// The geometry of the planar graph in which a triangle is cut. The graph has no coordinates: each of its
 /// vertices is an exact point, known by its key, and the word of each bar is its support. Vertices are told
 /// by their numbers in the graph, which stay valid here when the graph merges them away.
@@ -21,6 +23,10 @@ class CoordinateInterface final : public QORPolyExactCoordinateInterface2D {
   void Reset(int owner);
   /// How a triangle of that plane turns in the graph: +1 or -1.
   int GetTurn(int triangle) const { return _mesh.GetTurn(triangle, _axes); }
+  /// The same for the corners of an overlap.
+  int GetTurn(const Contact& overlap) const;
+  /// For a point and a triangle of the plane; its outline counts.
+  bool IsOnTriangle(const Exact::Point& point, int triangle) const;
 
   /// Tells what the latest vertex of the graph is.
   void Define(const VertexKey& key) { _vertices.emplace_back(_mesh, key); }
@@ -54,6 +60,8 @@ class CoordinateInterface final : public QORPolyExactCoordinateInterface2D {
   };
   Vertex& At(int vertex) { return _vertices[vertex - 1]; }
   const Vertex& At(int vertex) const { return _vertices[vertex - 1]; }
+
+  int Orient(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const;
 
   const MeshAccess& _mesh;
   int _owner = -1;

@@ -8,6 +8,7 @@
 #include "PolyMeshArrangementContactGraph.h"
 #include "PolyMeshArrangementCoordinateInterface.h"
 #include "PolyMeshArrangementPiece.h"
+#include "PolyMeshArrangementSeams.h"
 #include "PolyMeshArrangementTriangulateObserver.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyPolygon2D.h"
@@ -25,7 +26,7 @@ namespace Poly::MeshArrangement {
 /// and the others leave them out. Cut as a group, they are all drawn into one graph.
 class Triangulator {
  public:
-  Triangulator(const MeshAccess& mesh, const ContactGraph& contacts);
+  Triangulator(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams);
 
   /// Failures are thrown as ExceptionHR.
   void TriangulateTriangle(int triangle) { TriangulateGroup({&triangle, 1}); }
@@ -64,6 +65,7 @@ class Triangulator {
   void AddOutline(int triangle);
   void AddConstraints(int triangle);
   void AddOverlap(int triangle, const Contact& contact, std::span<QORPolyVertex2D* const> corners);
+  void AddKnots(int triangle, std::span<const Seams::Knot> knots);
   void MarkHoles();
   void MarkCoveredFaces();
 
@@ -73,6 +75,7 @@ class Triangulator {
 
   const MeshAccess& _mesh;
   const ContactGraph& _contacts;
+  const Seams& _seams;
   QORPolyPolygon2D _polygon;
   CoordinateInterface _coordinates;
   TriangulateObserver _observer;
@@ -81,6 +84,7 @@ class Triangulator {
 
   Map<VertexKey, QORPolyVertex2D*, ByKey> _vertices;
   std::vector<Outline> _outlines;
+  std::vector<std::pair<int, int>> _seamsMet;  ///< triangle and edge
   std::vector<QORPolyFace2D*> _faces;
   std::vector<int> _ids;  ///< by vertex; -1: its key was not handed out yet
 };

@@ -18,8 +18,9 @@ class ContactGraph;
 /// nothing in common but corners and edges.
 ///
 /// New points are exact points; a piece on which several triangles lie, in one plane, comes once and carries
-/// the sum of their multiplicities; where that is 0 it is left out, unless the caller keeps it. Nothing here
-/// depends on a tolerance or on the number of threads. Failures are thrown as Poly::ExceptionHR.
+/// the sum of their multiplicities; where that is 0 it is left out, unless the caller keeps it. It may reach
+/// across the edges inside a flat face that covers it, see `Seams`. Nothing here depends on a tolerance or on
+/// the number of threads. Failures are thrown as Poly::ExceptionHR.
 class QORPolyMeshArrangement {
  public:
   using Piece = Poly::MeshArrangement::Piece;
@@ -30,8 +31,8 @@ class QORPolyMeshArrangement {
                          std::ostream* timing = nullptr);
 
   /// Whether the environment's "QORPolyMeshDisableCoplanarOptim" is a number other than 0, read once.
-  /// Triangles that others cover wholly then go through the planar graph like all that are cut; the pieces
-  /// are the same.
+  /// Triangles that others cover wholly then go through the planar graph like all that are cut, and the edges
+  /// inside flat faces cut what they overlap like all others.
   static bool IsCoplanarOptimDisabled();
 
   const Poly::MeshArrangement::MeshAccess& GetTriangles() const { return _triangles; }

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "PolyExactPredicates.h"
+#include "PolyMeshArrangementContact.h"
+#include "QORExpShewchuk.h"
 #include "QORPolyPolygon2D.h"
 
 namespace Poly::MeshArrangement {
@@ -38,10 +40,42 @@ int CoordinateInterface::GetOrientation(int a, int b, int c) const {
   const Vertex &p = At(a), &q = At(b), &r = At(c);
   for (int i = 0; i < p.nbLines; ++i)
     if (q.LiesOn(p.lines[i]) && r.LiesOn(p.lines[i])) return 0;
+  return Orient(p.point, q.point, r.point);
+}
+
+int CoordinateInterface::Orient(const Exact::Point& a, const Exact::Point& b, const Exact::Point& c) const {
   const auto orient = _axes[1] == 1   ? Exact::Orient2DXY
                       : _axes[0] == 0 ? Exact::Orient2DXZ
                                       : Exact::Orient2DYZ;
-  return orient(p.point, q.point, r.point);
+  return orient(a, b, c);
+}
+
+bool CoordinateInterface::IsOnTriangle(const Exact::Point& point, int triangle) const {
+  const int outside = -GetTurn(triangle);
+  for (int k = 0; k < 3; ++k) {
+    const Exact::UncachedExplicitPoint from(_mesh.Corner(triangle, k)),
+        to(_mesh.Corner(triangle, (k + 1) % 3));
+    if (Orient(from, to, point) == outside) return false;
+  }
+  return true;
+}
+
+int CoordinateInterface::GetTurn(const Contact& overlap) const {
+  // The overlap is convex and lies on the inner side of the edges that carry its sides. Its first two sides
+  // run either both along these edges, taken counter-clockwise, or both against them: they turn like those.
+  double from[2][2], to[2][2];
+  int turn = 1;
+  for (int i = 0; i < 2; ++i) {
+    const int side = overlap.GetCommonEdge(0, i, i + 1) >= 0 ? 0 : 1,
+              k = overlap.GetCommonEdge(side, i, i + 1);
+    const int triangle = side == 0 ? overlap.first : overlap.second;
+    for (int j = 0; j < 2; ++j) {
+      from[i][j] = _mesh.Corner(triangle, k)[_axes[j]];
+      to[i][j] = _mesh.Corner(triangle, (k + 1) % 3)[_axes[j]];
+    }
+    turn *= GetTurn(triangle);
+  }
+  return turn * static_cast<int>(QORExpShewchuk::orient2d(to[0], to[1], from[0], from[1]));
 }
 
 int CoordinateInterface::CompareX(QORPolyVertex2D* a, QORPolyVertex2D* b) {

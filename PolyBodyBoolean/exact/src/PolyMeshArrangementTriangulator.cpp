@@ -42,9 +42,10 @@ std::array<int, 3> CornersOf(const QORPolyFace2D& face) {
 
 }  // namespace
 
-Triangulator::Triangulator(const MeshAccess& mesh, const ContactGraph& contacts)
+Triangulator::Triangulator(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams)
     : _mesh(mesh),
       _contacts(contacts),
+      _seams(seams),
       _coordinates(_polygon, mesh),
       _observer(_coordinates),
       _arithmetic(QORPolyExactArithmetic::Floating),
@@ -114,8 +115,8 @@ void Triangulator::AddConstraints(int triangle) {
     const int side = contact.GetSide(triangle), other = contact.GetOther(triangle);
     QORPolyVertex2D* vertices[6];
     for (int i = 0; i < contact.count; ++i) {
-      vertices[i] = AddKeyVertex(contact.MakePointKey(_mesh, i));
-      if (contact.points[i].GetKind(side) == QORPolyIntersectionPoint::Edge)
+      vertices[i] = _seams.IsIdle(contact, i) ? nullptr : AddKeyVertex(contact.MakePointKey(_mesh, i));
+      if (vertices[i] && contact.points[i].GetKind(side) == QORPolyIntersectionPoint::Edge)
         _coordinates.PutOn(vertices[i]->index, _mesh.GetEdge(triangle, contact.points[i].GetNumber(side)));
     }
     if (contact.IsOverlap()) {
@@ -125,19 +126,42 @@ void Triangulator::AddConstraints(int triangle) {
       AddBar(vertices[0], vertices[1], k >= 0 ? _mesh.GetEdge(other, k) : BarSupport::OfTriangle(other));
     }
   }
+  for (const auto& [other, k] : _seamsMet) AddKnots(triangle, _seams.GetKnots(other, k));
+  _seamsMet.clear();
 }
 
+/// Draws the outline of an overlap, without what the overlap next to it would draw the other way round: the
+/// sides along seams of the other triangle, and the corners where seams cross, which are null.
 void Triangulator::AddOverlap(int triangle, const Contact& contact,
                               std::span<QORPolyVertex2D* const> corners) {
   const int side = contact.GetSide(triangle), other = contact.GetOther(triangle);
-  const int way = _coordinates.Orientation(corners[0], corners[1], corners[2]);
+  const int way = _coordinates.GetTurn(contact);
   const WindingPair multiplicity =
       _mesh.multiplicities[other] * (_coordinates.GetTurn(other) * _outlines[0].turn * way);
+  const int cover = other < triangle ? way : 0;
   for (int i = 0; i < contact.count; ++i) {
     const int j = (i + 1) % contact.count;
-    const int mine = contact.GetCommonEdge(side, i, j), theirs = contact.GetCommonEdge(1 - side, i, j);
-    AddBar(corners[i], corners[j], mine >= 0 ? _mesh.GetEdge(triangle, mine) : _mesh.GetEdge(other, theirs),
-           multiplicity, other < triangle ? way : 0);
+    if (const int mine = contact.GetCommonEdge(side, i, j); mine >= 0) {
+      // Any point of the edge can stand in for a crossing, if it does so for both overlaps that meet there.
+      QORPolyVertex2D* const standIn = _polygon.GetVertex(_outlines[0].corners[mine]);
+      QORPolyVertex2D *const from = corners[i] ? corners[i] : standIn, *const to =
+                                                                           corners[j] ? corners[j] : standIn;
+      if (from != to) AddBar(from, to, _mesh.GetEdge(triangle, mine), multiplicity, cover);
+    } else if (const int theirs = contact.GetCommonEdge(1 - side, i, j); _seams.IsSeam(other, theirs)) {
+      _seamsMet.push_back({other, theirs});
+    } else {
+      AddBar(corners[i], corners[j], _mesh.GetEdge(other, theirs), multiplicity, cover);
+    }
+  }
+}
+
+void Triangulator::AddKnots(int triangle, std::span<const Seams::Knot> knots) {
+  const QORMathBox around(_mesh.Corner(triangle, 0), _mesh.Corner(triangle, 1), _mesh.Corner(triangle, 2));
+  for (const Seams::Knot& knot : knots) {
+    QORPolyVertex2D* known;
+    if (around.IsIntersecting(knot.box) && !_vertices.Locate(knot.key, known) &&
+        _coordinates.IsOnTriangle(VertexPoint(_mesh, knot.key), triangle))
+      AddKeyVertex(knot.key);
   }
 }
 

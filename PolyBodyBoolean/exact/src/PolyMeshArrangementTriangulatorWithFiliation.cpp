@@ -143,13 +143,14 @@ std::vector<CutGroup> CutGroups(const Input& input, const ContactGraph& contacts
   };
   const std::vector<int> smallest = Select(input.mesh.Size(), mode, needsTriangulation);
   std::vector<CutGroup> groups(smallest.size());
+  const Seams none;
   std::vector<std::unique_ptr<Triangulator>> triangulators(GetNbThreadsForCPUIntensiveUsage());
   ForEachRange(
       groups.size(), 1,
       [&](std::size_t i, std::size_t, unsigned thread) {
         const QORExpRounding nearest;  // the shapes of the new triangles hang on rounded positions
         auto& triangulator = triangulators[thread];
-        if (!triangulator) triangulator = std::make_unique<Triangulator>(input.mesh, contacts);
+        if (!triangulator) triangulator = std::make_unique<Triangulator>(input.mesh, contacts, none);
         triangulator->TriangulateGroup(input.groupMembers[smallest[i]]);
         triangulator->CollectWithPlaces(groups[i].pieces, groups[i].places, groups[i].keys);
       },

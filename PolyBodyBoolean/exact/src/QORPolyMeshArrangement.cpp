@@ -78,6 +78,7 @@ auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) cons
   const StageTimer timer("QORPolyMeshArrangement::Triangulate", _timing);
   const std::vector<int> touched =
       Select(_triangles.Size(), _mode, [&](int t) { return !contacts.GetContacts(t).empty(); });
+  const Seams seams = IsCoplanarOptimDisabled() ? Seams() : Seams(_triangles, contacts, _mode);
   // Where few triangles are touched, each of them may be a lot of work.
   const std::size_t grain = std::clamp<std::size_t>(touched.size() / 2048, 1, 64);
   std::vector<Batch> batches((touched.size() + grain - 1) / grain);
@@ -87,7 +88,7 @@ auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) cons
       [&](std::size_t begin, std::size_t end, unsigned thread) {
         const QORExpRounding nearest;  // the shapes of the pieces hang on rounded positions
         auto& triangulator = triangulators[thread];
-        if (!triangulator) triangulator = std::make_unique<Triangulator>(_triangles, contacts);
+        if (!triangulator) triangulator = std::make_unique<Triangulator>(_triangles, contacts, seams);
         Batch batch;
         for (int triangle : std::span(touched).subspan(begin, end - begin))
           if (NeedsTriangulation(contacts, triangle)) {

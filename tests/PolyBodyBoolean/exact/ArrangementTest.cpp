@@ -69,6 +69,18 @@ TEST(Arrangement, AgreesWithRationals) {
   }
 }
 
+/// Two fans in one plane: their spokes cross thousands of times, but only the rims make points.
+TEST(Arrangement, EdgesInsideFlatFacesDoNotCutEachOther) {
+  constexpr int Corners = 200;
+  const Soup first = test::Prism(test::RegularPolygon(Corners, 1), 0, 1);
+  Soup second = first;
+  for (QORMathPoint& p : second.points) p = {0.3 + p.y, 0.1 - p.x, p.z};
+  const QORPolyMeshArrangement arrangement(Join(first, second), Poly::AllThreads);
+  if (!QORPolyMeshArrangement::IsCoplanarOptimDisabled()) {
+    EXPECT_LT(arrangement.GetNbPoints(), 16 * Corners);
+  }
+}
+
 TEST(Arrangement, TimesItsStages) {
   std::stringstream timing;
   const QORPolyMeshArrangement empty({}, Poly::AllThreads, &timing);

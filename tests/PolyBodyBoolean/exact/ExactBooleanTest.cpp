@@ -122,6 +122,47 @@ TEST(ExactBoolean, TetrahedraOnAGrid) {
   }
 }
 
+/// Prisms whose finely cut ends lie in a few common planes, within an operand too, and tetrahedra that cross
+/// these planes, often in the corners and along the edges of the prisms.
+TEST(ExactBoolean, FlatFacesInOnePlane) {
+  test::Random random(8);
+  for (int i = 0; i < test::Cases(400); ++i) {
+    const int steps = i % 2 ? 4 : 1024;  // on the coarse grid much coincides
+    const auto at = [&] { return test::UniformInt(random, 0, steps) * 4.0 / steps; };
+    const auto prism = [&] {
+      const double x = at(), y = at(), a = at() - 2, b = at() + 1, low = test::UniformInt(random, 0, 1);
+      std::vector<QORMathPoint2D> outline;
+      for (const auto& [u, v] :
+           {std::pair{-1.0, -1.0}, {0, -1}, {1, -1}, {0.5, 0}, {1, 1}, {0, 1.5}, {-1, 1}})
+        outline.push_back({x + b * u - a * v, y + a * u + b * v});
+      std::rotate(outline.begin(), outline.begin() + test::UniformInt(random, 0, 6), outline.end());
+      return test::Prism(outline, low, low + 1);
+    };
+    Soup operands[2];
+    for (Soup& soup : operands) {
+      std::vector<Soup> parts{prism()};
+      if (test::UniformInt(random, 0, 1)) parts.push_back(prism());
+      if (test::UniformInt(random, 0, 1))
+        parts.push_back(
+            test::Tetrahedron({at(), at(), -1}, {at(), at(), 1}, {at(), at(), 1}, {at(), at(), 3}));
+      soup = i % 3 ? test::Together(parts) : test::Shuffled(test::Together(parts), random);
+      for (QORMathPoint& p : soup.points) p.z += i % 5 ? 0 : p.x + 2 * p.y;
+    }
+    for (const Operation operation : Operations) {
+      const Soup result = Combine(operation, operands[0], operands[1]);
+      ASSERT_TRUE(test::IsClosed(result)) << i;
+      for (int k = 0; k < 10; ++k) {
+        QORMathPoint p(test::Uniform(random, -2, 6), test::Uniform(random, -2, 6),
+                       test::Uniform(random, 0, 2));
+        p.z += i % 5 ? 0 : p.x + 2 * p.y;
+        const bool inA = test::WindingNumber(operands[0], p) > 0.5,
+                   inB = test::WindingNumber(operands[1], p) > 0.5;
+        ASSERT_NEAR(test::WindingNumber(result, p), IsInside(operation, inA, inB), 1e-6) << i;
+      }
+    }
+  }
+}
+
 /// Each result is the next operand, although its points were rounded.
 TEST(ExactBoolean, ChainOfAHundred) {
   test::Random random(3);

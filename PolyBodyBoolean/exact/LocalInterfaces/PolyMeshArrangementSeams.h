@@ -1,0 +1,51 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "PolyMeshArrangementVertexKey.h"
+#include "PolyThreadMode.h"
+#include "QORMathBox.h"
+
+namespace Poly::MeshArrangement {
+
+struct Contact;
+class ContactGraph;
+struct MeshAccess;
+
+/// The edges inside flat faces that overlap others in their plane.
+///
+/// Nothing changes across such a seam, so it need not cut the triangles that it runs over, and two seams
+/// cross without a vertex: two faces in one plane cost the sum of their triangles, not the product. Only
+/// where something else meets a seam there is a vertex, a knot, which all triangles at that place have to
+/// have.
+class Seams {
+ public:
+  struct Knot {
+    int edge;  ///< 3 * triangle + k
+    VertexKey key;
+    QORMathBox box;  ///< around the point
+  };
+
+  /// None at all.
+  Seams() = default;
+  Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode);
+
+  /// Edge k of a triangle runs from its corner k to the next.
+  bool IsSeam(int triangle, int k) const { return !_isSeam.empty() && _isSeam[3 * triangle + k]; }
+  /// Whether a point of a contact is no more than the crossing of two seams.
+  bool IsIdle(const Contact& contact, int i) const;
+  /// But for input points, which every triangle learns of by its own contacts.
+  std::span<const Knot> GetKnots(int triangle, int k) const;
+
+ private:
+  void FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, const std::vector<int>& triangles,
+                 ThreadMode mode);
+  void FindKnots(const MeshAccess& mesh, const ContactGraph& contacts, int triangle, int k,
+                 std::vector<Knot>& knots) const;
+
+  std::vector<char> _isSeam;  ///< by edge; empty when nothing overlaps
+  std::vector<Knot> _knots;   ///< by ascending edge
+};
+
+}  // namespace Poly::MeshArrangement

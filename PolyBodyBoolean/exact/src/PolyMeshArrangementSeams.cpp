@@ -1,0 +1,98 @@
+#include "PolyMeshArrangementSeams.h"
+
+#include <algorithm>
+
+#include "PolyIndexGraph.h"
+#include "PolyIndexLoops.h"
+#include "PolyMeshArrangementContactGraph.h"
+#include "PolyMeshArrangementMeshAccess.h"
+#include "PolyMeshArrangementVertexPoint.h"
+#include "PolyWeld.h"
+
+namespace Poly::MeshArrangement {
+
+namespace {
+
+/// Whether the overlaps of a triangle do not tell it from its neighbour across edge k: nothing ends along
+/// that edge, and since the smallest number owns an overlap, no number lies between theirs.
+bool HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) {
+  return std::ranges::none_of(contacts.GetContacts(triangle), [&](int number) {
+    const Contact& contact = contacts[number];
+    const int other = contact.GetOther(triangle);
+    if (contact.IsOverlap()) return other == neighbour || (other < triangle) != (other < neighbour);
+    return contact.count == 2 && contact.GetCommonEdge(contact.GetSide(triangle), 0, 1) == k;
+  });
+}
+
+/// Whether edge k of one triangle and edge l of another, with the same ends, lie inside one flat face.
+bool AreOneFace(const MeshAccess& mesh, const ContactGraph& contacts, int t, int k, int u, int l) {
+  return mesh.corners[t][k] != mesh.corners[u][l] && mesh.multiplicities[t] == mesh.multiplicities[u] &&
+         mesh.GetSide(t, u, (l + 2) % 3) == 0 && HidesEdge(contacts, t, k, u) && HidesEdge(contacts, u, l, t);
+}
+
+}  // namespace
+
+Seams::Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode) {
+  const std::vector<int> overlapped = Select(mesh.Size(), mode, [&](int t) {
+    return std::ranges::any_of(contacts.GetContacts(t),
+                               [&](int number) { return contacts[number].IsOverlap(); });
+  });
+  if (overlapped.empty()) return;
+  FindSeams(mesh, contacts, overlapped, mode);
+  _knots = Gather<Knot>(overlapped.size(), mode, [&](int i, std::vector<Knot>& knots) {
+    for (int k = 0; k < 3; ++k)
+      if (IsSeam(overlapped[i], k)) FindKnots(mesh, contacts, overlapped[i], k, knots);
+  });
+}
+
+void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, const std::vector<int>& triangles,
+                      ThreadMode mode) {
+  std::vector<std::uint64_t> lines(3 * triangles.size());
+  ForEachIndex(lines.size(), mode, [&](int i) { lines[i] = mesh.GetEdge(triangles[i / 3], i % 3).ToWord(); });
+  const auto hashOf = [](std::uint64_t line) { return line * 0x9E3779B97F4A7C15u >> 32; };
+  const std::vector<int> lineOf = Weld(lines, hashOf, mode);
+  const auto onLine = IndexGraph::Build(static_cast<int>(lineOf.size()), static_cast<int>(lines.size()),
+                                        [&](int i, const auto& name) { name(lineOf[i]); });
+
+  _isSeam.resize(3 * mesh.corners.size());
+  ForEachIndex(lines.size(), mode, [&](int line) {
+    const std::span<const int> edges = onLine[line];
+    if (edges.size() != 2) return;
+    const int t = triangles[edges[0] / 3], k = edges[0] % 3, u = triangles[edges[1] / 3], l = edges[1] % 3;
+    _isSeam[3 * t + k] = _isSeam[3 * u + l] = AreOneFace(mesh, contacts, t, k, u, l);
+  });
+}
+
+void Seams::FindKnots(const MeshAccess& mesh, const ContactGraph& contacts, int triangle, int k,
+                      std::vector<Knot>& knots) const {
+  std::vector<VertexKey> keys;
+  for (int number : contacts.GetContacts(triangle)) {
+    const Contact& contact = contacts[number];
+    for (int i = 0; i < contact.count; ++i)
+      if (contact.points[i].GetEdges(contact.GetSide(triangle)) == 1 << k && !IsIdle(contact, i))
+        keys.push_back(contact.MakePointKey(mesh, i));
+  }
+  std::sort(keys.begin(), keys.end());
+  keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
+  for (const VertexKey& key : keys) {
+    if (key.kind == VertexKey::Input) continue;
+    const auto [x, y, z] = VertexPoint(mesh, key).Get().GetIntervalCoordinates();
+    knots.push_back(
+        {3 * triangle + k, key, QORMathBox({x.lower, y.lower, z.lower}, {x.upper, y.upper, z.upper})});
+  }
+}
+
+bool Seams::IsIdle(const Contact& contact, int i) const {
+  const auto isOnSeam = [&](int triangle, int side) {
+    const QORPolyIntersectionPoint& point = contact.points[i];
+    return point.GetKind(side) == QORPolyIntersectionPoint::Edge && IsSeam(triangle, point.GetNumber(side));
+  };
+  return contact.IsOverlap() && isOnSeam(contact.first, 0) && isOnSeam(contact.second, 1);
+}
+
+auto Seams::GetKnots(int triangle, int k) const -> std::span<const Knot> {
+  const auto [first, last] = std::ranges::equal_range(_knots, 3 * triangle + k, {}, &Knot::edge);
+  return {first, last};
+}
+
+}  // namespace Poly::MeshArrangement
