@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "PolyBoolean3DCornerLists.h"
@@ -55,6 +56,7 @@ struct Ring {
 
   Spoke spokes[Capacity];
   int size = 0;
+  std::optional<double> leastHeight;  ///< of its triangles, once somebody has asked
 };
 
 /// Works on triangles that are numbered for it alone.
@@ -265,14 +267,17 @@ class Simplifier {
 
   /// Whether the triangle beside a spoke stays in its plane and turned as it is when the point moves. It may
   /// become thin if the worst one of the ring is thinner.
-  bool KeepsShape(int point, int target, const Ring& ring, const Spoke& spoke) const {
+  bool KeepsShape(int point, int target, Ring& ring, const Spoke& spoke) const {
     if (!AreFlat(point, spoke.end, spoke.nextEnd, target)) return false;
     const Corners moved{target, spoke.end, spoke.nextEnd};
     const QORMathVector& direction = _directions[spoke.triangle];
     if (!IsThin(moved)) return IsTurnedTowards(NormalOf(target, spoke.end, spoke.nextEnd), direction);
-    const double height = HeightOf(moved, direction);
-    return std::any_of(ring.spokes, ring.spokes + ring.size,
-                       [&](const Spoke& other) { return HeightOf(other.triangle) < height; });
+    if (!ring.leastHeight) {
+      ring.leastHeight = HUGE_VAL;
+      for (int i = 0; i < ring.size; ++i)
+        ring.leastHeight = std::min(*ring.leastHeight, HeightOf(ring[i].triangle));
+    }
+    return HeightOf(moved, direction) > *ring.leastHeight;
   }
 
   /// Whether no edge and no triangle comes twice when the point moves onto its neighbour i.
