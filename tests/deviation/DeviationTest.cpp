@@ -9,6 +9,7 @@
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyDeviation.h"
 #include "QORPolyDeviationCellPointObserver.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -262,7 +263,9 @@ TEST(Deviation, OptionsAndBadInput) {
   EXPECT_EQ(other.GetMax(), 1);
 
   deviation.MatchVertices(true);
-  deviation.SetLevel(QORPolyDeviationUtils::TolerantBoundarySnap);
+  const QORSoftwareConfiguration latest;
+  EXPECT_EQ(QORPolyDeviationUtils::GetDeviationLevel(nullptr), QORPolyDeviationUtils::Plain);
+  deviation.SetLevel(QORPolyDeviationUtils::GetDeviationLevel(&latest));
   EXPECT_EQ(deviation.Run(), S_OK);
   EXPECT_EQ((*map)[1], 0);
   EXPECT_EQ((*map)(1), QORMathPoint(1, 1, 1));
