@@ -218,6 +218,20 @@ bool QORPolyPPCartesianProduct::HasStraightSegments() const {
                      [](const auto& factor) { return factor->HasStraightSegments(); });
 }
 
+bool QORPolyPPCartesianProduct::HasJump(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                        double step) const {
+  // Ends outside the limits jump to them anyway.
+  if (HasStraightSegments() || !IsInsideLimits(a) || !IsInsideLimits(b)) return false;
+  const auto between = Interpolates(a, b, step, true);
+  const double longest = 1.5 * L2Distance(a, b) / (between.size() + 1);
+  const QORPolyPPPosition* last = &a;
+  for (const auto& next : between) {
+    if (L2Distance(*last, *next) > longest) return true;
+    last = next.get();
+  }
+  return L2Distance(*last, b) > longest;
+}
+
 std::string QORPolyPPCartesianProduct::toDump() const {
   std::string text = "QORPolyPPCartesianProduct( Dim = " + std::to_string(Dimension()) + " ) \n";
   std::vector<double> low, high;

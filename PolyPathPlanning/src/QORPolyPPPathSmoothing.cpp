@@ -178,6 +178,7 @@ void QORPolyPPPathSmoothing::GoToNextPosition() {
 
 auto QORPolyPPPathSmoothing::CheckSegment(const QORPolyPPPosition& a, const QORPolyPPPosition& b)
     -> Checker::CollisionType {
+  if (a.GetSpace().HasJump(a, b, _checker.GetInterpolationStep())) return Checker::Filtered;
   return _tester ? _tester->TestSegment(a, b, true) : _checker.FastTestConfigurations(a, b);
 }
 

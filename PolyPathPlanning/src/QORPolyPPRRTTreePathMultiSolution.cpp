@@ -37,7 +37,8 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
   const auto callback = _checker->GetConfigurationCallBack();
   for (const Leaf& leaf : leafs) {
     const QORPolyPPPosition& end = *leaf.node->GetConfiguration();
-    if (_checker->TestConfigurations(end, *target) >= QORPolyPPConfigurationChecker::Clash) {
+    if (end.GetSpace().HasJump(end, *target, _checker->GetInterpolationStep()) ||
+        _checker->TestConfigurations(end, *target) >= QORPolyPPConfigurationChecker::Clash) {
       if (callback) callback->RejectConfiguration(*target, end);
       continue;
     }
@@ -62,6 +63,7 @@ void QORPolyPPRRTTreePathMultiSolution::ReducePath(QORPolyPPPath& path) const {
     int reached = anchor + 1, beyond = path.Size() + 1;
     for (int next = path.Size(); reached + 1 < beyond; next = (reached + beyond) / 2) {
       const bool free =
+          !path[anchor]->GetSpace().HasJump(*path[anchor], *path[next], _checker->GetInterpolationStep()) &&
           _checker->FastTestConfigurations(*path[anchor], *path[next]) < QORPolyPPConfigurationChecker::Clash;
       (free ? reached : beyond) = next;
     }

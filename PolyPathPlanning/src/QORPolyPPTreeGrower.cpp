@@ -67,7 +67,8 @@ bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& configuration) {
 
 /// What lies between them.
 bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
-  return _checker.TestConfigurations(a, b) < Checker::Clash;
+  return !_space.HasJump(a, b, _checker.GetInterpolationStep()) &&
+         _checker.TestConfigurations(a, b) < Checker::Clash;
 }
 
 // Sampling
@@ -311,6 +312,7 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPP
       _isWorker ? _checker.TestConfigurationsCached(_space, from, aim, reached, true)
                 : _checker.TestConfigurations(from, aim, reached, true);
   if (type == Checker::Interrupted) return {};
+  if (reached && _space.HasJump(from, *reached, _checker.GetInterpolationStep())) reached = nullptr;
   if (reached == aim) return reached;
 
   if (reached && _goalDirected && IsBidirectional() && reached->GetUserId() == 0) {

@@ -100,6 +100,10 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// Whether every piece of a segment is the segment between its own ends, so that it needs no test of its
   /// own.
   virtual bool HasStraightSegments() const;
+  /// Whether limits tear the segment apart between two configurations that are tested at this step: where the
+  /// shorter turn leads round the far side, an angle waits at one limit and then jumps to the other. Planners
+  /// avoid such segments.
+  bool HasJump(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double step) const;
 
   /// Dimension and limits, a line each.
   std::string toDump() const;

@@ -6,6 +6,7 @@
 
 #include "PlanningWorld.h"
 #include "QORPolyAssemblyPPFilterPipe.h"
+#include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPPSteeringByDistance.h"
 #include "QORPolyPPTargetDefinitionDistance.h"
 #include "QORPolyPathPlanningSolver.h"
@@ -176,6 +177,25 @@ TEST(Solver, AddsOnlyEdgesThatPassTheChecker) {
       solver.RunStep();
       for (const auto& tree : trees) retest.Start(*tree);
     }
+}
+
+TEST(Solver, NeverJumpsFromOneLimitOfAnAngleToTheOther) {
+  // The shorter turn from the start to the target leads through angles that are not allowed.
+  for (int seed = 0; seed < test::Cases(20); ++seed) {
+    Problem problem(Maze(PlanningWorld::Free), seed);
+    problem.world.walls.clear();
+    problem.space->SetSpaceLimits(4, -2, 2);
+    for (const int angle : {5, 6}) problem.space->SetSpaceLimits(angle, -0.3, 0.3);
+    problem.start = problem.space->CreatePosition({3, 3, 3, 1.9}, false);
+    problem.target = problem.space->CreatePosition({5, 3, 3, -1.9}, false);
+    Solver solver(*problem.checker);
+    solver.SetBidirectionalSolving(seed % 2 ? Solver::OneTree : Solver::TwoTrees);
+    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+    ASSERT_EQ(RunToTheEnd(solver, false), S_OK);
+    ASSERT_EQ(QORPolyPPPathSmoothing(*problem.checker).RunSmoothing(*solver.GetResultingPath()), S_OK);
+    const QORPolyPPPath way = problem.checker->InterpolatePath(*solver.GetResultingPath(), true);
+    for (int i = 1; i < way.Size(); ++i) ASSERT_NEAR((*way[i])[3], (*way[i + 1])[3], 0.2);
+  }
 }
 
 TEST(Solver, FindsShortWaysWithRRTStar) {
