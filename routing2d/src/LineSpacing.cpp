@@ -6,7 +6,11 @@
 #include <numeric>
 #include <queue>
 
+#include "PolyForEachRange.h"
+
 namespace {
+
+constexpr std::size_t ManyLines = 1000;  ///< from which a second thread pays
 
 bool IsMovable(const SpacedLine& line) { return line.low < line.high; }
 
@@ -56,7 +60,11 @@ bool LineSpacing::Run() {
       std::none_of(_sorted.begin(), _sorted.end(), [&](int line) { return IsSqueezed(line); });
   // Lines beside a row that is squeezed harder than their own gain room by that.
   if (!hasRoom && FixSqueezedRows()) Spread(false);
-  Spread(true);
+  // Where all distances are the least one, there is no difference between keeping and widening them.
+  const auto asksForMore = [&](const SpacedLine& l) {
+    return l.gapLow != _distance || l.gapHigh != _distance || l.thickness > _distance;
+  };
+  if (std::any_of(_lines.begin(), _lines.end(), asksForMore)) Spread(true);
   Push();
   return hasRoom;
 }
@@ -240,8 +248,12 @@ void LineSpacing::Spread(bool hasRoom) {
     }
     return all;
   };
-  const std::vector<Bounds> lower = collect(_sorted, _below, 1);
-  const std::vector<Bounds> upper = collect({_sorted.rbegin(), _sorted.rend()}, _above, -1);
+  std::vector<Bounds> lower, upper;
+  const std::size_t grain = _lines.size() < ManyLines ? 2 : 1;
+  Poly::ForEachRange(2, grain, [&](std::size_t begin, std::size_t end, unsigned) {
+    if (begin == 0) lower = collect(_sorted, _below, 1);
+    if (end == 2) upper = collect({_sorted.rbegin(), _sorted.rend()}, _above, -1);
+  });
 
   for (std::size_t line = 0; line < _lines.size(); ++line) {
     const SpacedLine& l = _lines[line];
