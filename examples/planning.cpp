@@ -13,6 +13,7 @@
 #include "QORPolyPPTopologicalSpaceSO2.h"
 #include "QORPolyPathPlanningSolver.h"
 #include "QORPolyUniformRandomGenerator.h"
+#include "QORZULOutput.h"
 
 namespace {
 
@@ -63,6 +64,7 @@ int main(int nbArguments, char** arguments) {
     std::fprintf(stderr, "usage: planning PICTURE.svg\n");
     return 2;
   }
+  QORZULOutput::SetOut(nullptr);  // the solver tells of every thread and stage
   QORPolyUniformRandomGenerator generator(1);
   QORPolyPPCartesianProduct::Factors factors;
   factors.push_back(std::make_unique<QORPolyPPTopologicalSpaceR2>(generator));

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <iostream>
 #include <sstream>
 #include <utility>
 #include <vector>
@@ -16,21 +15,22 @@
 #include "QORPolyPPTopologicalSpaceSO2.h"
 #include "QORPolyPPTopologicalSpaceSO3.h"
 #include "QORPolyUniformRandomGenerator.h"
+#include "QORZULOutput.h"
 
 namespace test {
 
 /// Takes what the library writes while it lives. Make, read and end it while no thread of a solver runs.
 class Output {
  public:
-  Output() : _before(std::cout.rdbuf(&_text)) {}
-  ~Output() { std::cout.rdbuf(_before); }
+  Output() : _before(QORZULOutput::SetOut(&_text)) {}
+  ~Output() { QORZULOutput::SetOut(_before); }
   /// What came since the last call.
-  std::string Take() { return std::exchange(_text, std::stringbuf()).str(); }
+  std::string Take() { return std::exchange(_text, std::ostringstream()).str(); }
   bool Has(const std::string& text) const { return _text.str().find(text) != std::string::npos; }
 
  private:
-  std::stringbuf _text;
-  std::streambuf* _before;
+  std::ostringstream _text;
+  std::ostream* _before;
 };
 
 /// A rigid thing made of balls among boxes, with geometry of its own: nothing here asks the library where a

@@ -10,6 +10,9 @@ class QOR_EXPORT QORZULOutput : public std::ofstream {
  public:
   explicit QORZULOutput(const char* fileName);
 
-  /// The standard output; several threads may write to it at once.
+  /// The standard output, unless the client chose another stream.
   static std::ostream& GetOut();
+  /// Sends the messages of the whole process to `out`; null drops them. Returns the stream that had them. The
+  /// stream is not owned, and operators that run at the same time write to it from their threads.
+  static std::ostream* SetOut(std::ostream* out);
 };
