@@ -8,11 +8,7 @@
 
 /// Cuts a mesh into regions of triangles that lie on one plane, sphere, cylinder or cone each; what is left
 /// is cut into free forms.
-///
-/// From each triangle that is still free, the forms that its neighbourhood suggests are grown as far as they
-/// fit, and the largest region stays. A region only counts when its points lie much closer to the form than
-/// they need to: one that ends where the tolerance is used up is a piece of something else. Neither the
-/// numbers of triangles nor their order have a say.
+/// Neither the numbers of vertices and triangles nor their order have a say.
 class QORPolyMeshSegmentOper {
  public:
   /// Joins the triangles of each region to a subset; `segments`, when given, receives their forms.

@@ -98,9 +98,9 @@ bool PolyForm::Around(QORPolyGeometricForm::Kind kind, std::span<const QORMathPo
   QORMathVector middle;
   for (const QORMathPoint& point : points) middle += point - apex;
   if (middle * axis < 0) axis = -axis;
-  double angle = 0;
-  for (const QORMathPoint& point : points)
-    angle += axis.GetAngleTo(point - apex) / static_cast<double>(points.size());
+  double across = 0;  // sums, so that a point at the apex has no say
+  for (const QORMathPoint& point : points) across += (axis ^ (point - apex)).Norm();
+  const double angle = std::atan2(across, middle * axis);
   form = {kind, apex, axis, 0, std::cos(angle), std::sin(angle)};
   return true;
 }
@@ -131,6 +131,11 @@ bool PolyForm::FitTo(std::span<const QORMathPoint> points) {
     const double distance = DistanceTo(point);
     const QORMathVector normal = GetNormalAt(point);
     const QORMathVector away = point - origin;
+    if (isCone && away.Norm() < 1e-3 * size) {  // the apex is drawn to it from all sides: a rim cannot tell
+      for (const auto& [column, way] : {std::pair(0, u), std::pair(1, v), std::pair(4, along)})
+        squares(column, column) += 1, right[column] += away * way;
+      continue;
+    }
     if (isPlane) {
       row << -1, away * u / size, away * v / size;
     } else if (isSphere) {

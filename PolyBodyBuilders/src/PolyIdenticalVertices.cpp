@@ -2,13 +2,16 @@
 
 #include <algorithm>
 
+#include "PolyForEachRange.h"
 #include "PolyMeshArrays.h"
 #include "PolySet.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyMeshQueries.h"
 
 namespace {
 
 constexpr double MostSizesAway = 100;
+constexpr int VerticesPerShare = 1 << 15;
 
 /// A position, and where the further words of its vertex stand.
 struct Entry {
@@ -35,7 +38,8 @@ struct EntryComparator {
 }  // namespace
 
 PolyIdenticalVertices::PolyIdenticalVertices(const QORIPolyMesh& mesh) : _mesh(mesh) {
-  const QORMathBox box = Poly::GetBoxOfVertices(mesh);
+  QORMathBox box;
+  Poly::AddToBox(mesh, nullptr, box);
   const double size = box.GetDiagonal().Norm();
   if (size > 0 && !box.IsContaining({}, MostSizesAway * size))
     _origin = box.GetLow() - QORMathVector(size, size, size);
@@ -53,13 +57,22 @@ std::vector<int> PolyIdenticalVertices::FindFirstOfSame(const QORRawCollint& ver
                                                         std::span<const std::uint32_t> words) const {
   std::vector<int> firsts = Poly::GetIdentityMap(_mesh);
   if (vertices.IsEmpty()) return firsts;
-  Poly::Set<Entry, EntryComparator> known({words, words.size() / vertices.Size()});
-  known.Reserve(std::min(vertices.Size(), _mesh.GetNbTriangles()));  // loose triangles have six a point
+  const EntryComparator comparator{words, words.size() / vertices.Size()};
+  // One table for millions of vertices would wait for memory at each of them; those of the shares fit the
+  // cache.
+  std::vector<std::vector<Entry>> shares(std::bit_ceil(1u + vertices.Size() / VerticesPerShare));
   for (int place = 0; place < vertices.Size(); ++place) {
-    const int vertex = vertices[place + 1];
-    const Entry* first = nullptr;
-    if (FAILED(known.Insert({KeyOf(Poly::PositionOf(_mesh, vertex)), place}, &first))) throw std::bad_alloc();
-    firsts[vertex] = vertices[first->place + 1];
+    const Entry entry{KeyOf(Poly::PositionOf(_mesh, vertices[place + 1])), place};
+    shares[Comparator::Hash(entry.key) & (shares.size() - 1)].push_back(entry);
   }
+  Poly::ForEachRange(shares.size(), 1, [&](std::size_t share, std::size_t, unsigned) {
+    Poly::Set<Entry, EntryComparator> known(comparator);
+    if (FAILED(known.Reserve(static_cast<unsigned>(shares[share].size())))) throw std::bad_alloc();
+    for (const Entry& entry : shares[share]) {
+      const Entry* first = nullptr;
+      if (known.Insert(entry, &first) == S_FALSE)
+        firsts[vertices[entry.place + 1]] = vertices[first->place + 1];
+    }
+  });
   return firsts;
 }

@@ -26,7 +26,6 @@ HRESULT QORPolyBodyFromMeshBuilder::Run(const QORIPolyMesh& mesh, zul::SharedPtr
   const auto copy = _mode == Discontinuities || _mode == Forms ? Poly::CopyMesh(mesh, nullptr) : nullptr;
   body.Reset();  // which may have held the mesh
   if (!copy) return E_FAIL;
-  copy->Compact();  // vertices without triangles have no say in the size of the model
 
   zul::SharedPtr<QORPolyDecoMeshBars> decorated;
   QORPolySegmentLayer segments;

@@ -1,5 +1,6 @@
 #include "QORPolyDiscontinuitySegmentation.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "PolyBarTriangles.h"
@@ -23,19 +24,40 @@ bool HasValues(const QORIPolyMesh& mesh, const QORIPolyVertexLayer<Value>* layer
   return false;
 }
 
+/// By triangle, of any length. A needle has that of the triangle across its longest side, or none.
+std::vector<QORMathVector> ComputeNormals(const QORIPolyMesh& mesh, const PolyBarTriangles& table) {
+  constexpr double LeastWidth = 1e-6;  // by length
+  std::vector<QORMathVector> normals(mesh.GetMaxTriangleIndex() + 1);
+  QORMapOfIntToInt needles;  // with their longest sides
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    QORMathPoint a, b, c;
+    mesh.GetTrianglePoints(triangle, a, b, c);
+    const double squares[3] = {a.SquareDistanceTo(b), b.SquareDistanceTo(c), c.SquareDistanceTo(a)};
+    const double* const longest = std::ranges::max_element(squares);
+    if (const QORMathVector normal = (b - a) ^ (c - a); normal.Norm() > LeastWidth * *longest)
+      normals[triangle] = normal;
+    else
+      needles.Insert(triangle, static_cast<int>(longest - squares));
+  }
+  const auto borrow = [&](const PolyBarTriangles::Side& side, const PolyBarTriangles::Side& across) {
+    const int* const longest = needles.Find(side.triangle);
+    if (longest && *longest == side.corner && !needles.Contains(across.triangle))
+      normals[side.triangle] = normals[across.triangle] * (side.isForward == across.isForward ? -1 : 1);
+  };
+  if (!needles.IsEmpty())
+    table.ForEachPair([&](const auto& a, const auto& b) { borrow(a, b), borrow(b, a); });
+  return normals;
+}
+
 /// Triangles that only share the points of a side go over to common vertices, unless the surface turns
 /// sharply there.
 HRESULT MergeSmoothVertices(QORPolyDecoMeshBars& decorated, std::span<const int> points) {
   const QORIPolyMesh& mesh = *decorated.GetPolyMesh();
   const Poly::Corners vertices = Poly::ReadCorners(mesh), corners = Poly::ReadCorners(mesh, points);
-  std::vector<QORMathVector> normals(corners.size());
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    QORMathPoint a, b, c;
-    mesh.GetTrianglePoints(triangle, a, b, c);
-    normals[triangle] = (b - a) ^ (c - a);
-  }
+  const PolyBarTriangles table(corners, mesh.GetMaxVertexIndex());
+  const std::vector<QORMathVector> normals = ComputeNormals(mesh, table);
   QORPolyIntegerSetPartition groups(mesh.GetMaxVertexIndex() + 1);
-  PolyBarTriangles(corners, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
+  table.ForEachPair([&](const auto& a, const auto& b) {
     const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
     const QORMathVector &normal = normals[a.triangle], &other = normals[b.triangle];
     if (normal * other * (isSameWay ? -1 : 1) < PolyBarTriangles::CosSharp * normal.Norm() * other.Norm())

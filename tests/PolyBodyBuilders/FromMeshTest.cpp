@@ -263,6 +263,12 @@ TEST(FromMesh, RecognisesForms) {
         {Form::Cylinder, 300},
         {Form::Cylinder, 300}},
        12},
+      {"pointed", Lathe({{0, 0}, {10, 0}, {0, 10}}, 48), {{Form::Plane, 0}, {Form::Cone, 79}}, 1},
+      // The two rims of the chamfer also lie on a sphere.
+      {"chamfer",
+       Lathe({{0, 0}, {10, 0}, {10, 18}, {9, 20}, {0, 20}}, 24),
+       {{Form::Plane, 0}, {Form::Plane, 0}, {Form::Cylinder, 1000}, {Form::Cone, 46}},
+       3},
       {"ring", test::Torus({}, 20, 5, 40, 24), {{Form::Other, 0}}, 0},
   };
   for (const Case& shape : cases)
@@ -279,6 +285,43 @@ TEST(FromMesh, RecognisesForms) {
       EXPECT_EQ(FormsOf(*body, forms), shape.forms);
       ExpectSolid(body, soup, static_cast<int>(shape.forms.size()), shape.nbEdges, body->GetNbVertices());
       if (HasFailure()) return;
+    }
+}
+
+// Neither thin triangles nor the distance from the origin hide a form, and bands of a free form are none.
+TEST(FromMesh, FineThinAndFarModels) {
+  Soup egg = test::UVSphere({}, 10, 128, 64);
+  for (QORMathPoint& p : egg.points) p.z *= 1.7;
+  Soup scan = test::Sphere({}, 100, 32);
+  for (QORMathPoint& p : scan.points) p = p * (1 + 0.05 * std::sin(p.x / 23) * std::cos(p.y / 27 + p.z / 31));
+  std::vector<QORMathPoint2D> rounded{{0, 0}};  // a drum with rounded rims
+  for (int i = 0; i < 34; ++i) {
+    const double angle = Pi / 32 * (i - 16 - i / 17);
+    rounded.emplace_back(8 + 2 * std::cos(angle), 2 + 2 * std::sin(angle) + 10 * (i / 17));
+  }
+  rounded.emplace_back(0, 14);
+  struct Case {
+    const char* name;
+    Soup soup;
+    int nbFaces, nbFree;
+  };
+  test::Random random(9);
+  for (const Case& shape :
+       {Case{"sheet metal", test::Box({0, 0, 0}, {1000, 1000, 0.5}), 6, 0},
+        Case{"fine cylinder", Lathe({{0, 0}, {10, 0}, {10, 20}, {0, 20}}, 5000), 3, 0},
+        Case{"fine round box", RoundBox(2, 64, {10, 7, 4}), 26, 0}, Case{"drum", Lathe(rounded, 64), 5, 2},
+        Case{"egg", egg, 1, 1}, Case{"scan", scan, 1, 1}})
+    for (const bool isFar : {false, true}) {
+      SCOPED_TRACE(shape.name);
+      const QORMathTransformation away =
+          QORMathTransformation(QORMathVector(1e5, -3e4, 0)) * test::RandomMotion(random);
+      QORPolyBodyGeometryLayer layer;
+      const auto body =
+          Build(1, *test::MakeMesh(isFar ? test::Moved(shape.soup, away) : shape.soup), 0, &layer);
+      EXPECT_EQ(body->GetNbFaces(), shape.nbFaces);
+      EXPECT_EQ(
+          std::ranges::count(FormsOf(*body, layer), std::pair<int, int>(QORPolyGeometricForm::Other, 0)),
+          shape.nbFree);
     }
 }
 
@@ -358,6 +401,18 @@ TEST(FromMesh, DirtyMeshes) {
     soup = test::Shuffled(soup, random);
     EXPECT_EQ(SignatureOf(*Build(1, *test::MakeMesh(soup), S_FALSE)), clean);
     EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(soup), S_FALSE)), clean);
+  }
+
+  // A needle between a side and a point on it, along an edge or across a face, makes no face and hides none.
+  for (int i = 0; i < 36; ++i) {
+    Soup soup = box;
+    std::ranges::rotate(soup.triangles[i / 3], soup.triangles[i / 3].begin() + i % 3);
+    const auto [a, b, c] = soup.triangles[i / 3];
+    soup.points.push_back(soup.points[a] * 0.75 + soup.points[b] * 0.25);
+    soup.triangles[i / 3] = {a, b, 8};
+    soup.triangles.insert(soup.triangles.end(), {{a, 8, c}, {8, b, c}});
+    soup = test::Exploded(test::Moved(soup, i % 2 ? test::RandomMotion(random) : QORMathTransformation()));
+    for (const int mode : {0, 1}) ExpectSolid(Build(mode, *test::MakeMesh(soup)), soup, 6, 12, 8);
   }
 
   // A sheet that has every triangle once for each side.
