@@ -24,7 +24,7 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
   QORIPolyMesh& mesh = *decorated.GetPolyMesh();
   Corners corners = ReadCorners(mesh, points);
   for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
-    std::ranges::rotate(corners[t], std::ranges::min_element(corners[t]));
+    std::rotate(corners[t].begin(), std::ranges::min_element(corners[t]), corners[t].end());
     const auto [a, b, c] = corners[t];
     if (!a || (a != b && b != c && c != a)) continue;
     if (const HRESULT result = mesh.RemoveTriangle(t); FAILED(result)) return result;

@@ -6,7 +6,6 @@
 #include "PolyMeshArrays.h"
 #include "PolySet.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyMeshQueries.h"
 
 namespace {
 
@@ -38,8 +37,10 @@ struct EntryComparator {
 }  // namespace
 
 PolyIdenticalVertices::PolyIdenticalVertices(const QORIPolyMesh& mesh) : _mesh(mesh) {
-  QORMathBox box;
-  Poly::AddToBox(mesh, nullptr, box);
+  QORMathBox box;  // vertices without triangles have no say
+  QORMathPoint a, b, c;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
+    if (SUCCEEDED(mesh.GetTrianglePoints(triangle, a, b, c))) box.AddInside({a, b, c});
   const double size = box.GetDiagonal().Norm();
   if (size > 0 && !box.IsContaining({}, MostSizesAway * size))
     _origin = box.GetLow() - QORMathVector(size, size, size);

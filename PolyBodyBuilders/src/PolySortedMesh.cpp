@@ -52,7 +52,7 @@ PolySortedMesh::PolySortedMesh(const QORIPolyMesh& mesh, std::span<const int> po
   }
   for (auto& triangle : given) {
     for (int& point : triangle) point = numbers[point];
-    std::ranges::rotate(triangle, std::ranges::min_element(triangle));
+    std::rotate(triangle.begin(), std::ranges::min_element(triangle), triangle.end());
   }
   triangles = Poly::SortTriangles(given, static_cast<int>(positions.size()));
   corners.reserve(triangles.size());

@@ -144,12 +144,11 @@ class Conversion {
   /// A ring begins at the vertex of a body if it has one, and not where the numbering happens to put it.
   void ChooseStart(std::vector<int>& ring) const {
     ring.pop_back();
-    std::ranges::rotate(ring, std::ranges::min_element(ring, {}, [&](int source) {
-                          const QORMathPoint p = Poly::PositionOf(_mesh, source);
-                          return std::tuple(
-                              _decorated.GetVertexType(source) != QORPolyDecoMeshBars::PolyVertex, p.x, p.y,
-                              p.z);
-                        }));
+    const auto rankOf = [&](int source) {
+      const QORMathPoint p = Poly::PositionOf(_mesh, source);
+      return std::tuple(_decorated.GetVertexType(source) != QORPolyDecoMeshBars::PolyVertex, p.x, p.y, p.z);
+    };
+    std::rotate(ring.begin(), std::ranges::min_element(ring, {}, rankOf), ring.end());
     ring.push_back(ring.front());
   }
 

@@ -27,7 +27,8 @@ class Completion {
   void Run() {
     DissolveStrips();
     NumberTheRest();
-    if (DissolveIslands()) NumberTheRest();
+    // What lay between islands may be one next.
+    for (int round = 0; round < 2 && DissolveIslands(); ++round) NumberTheRest();
     PlaceNeedles();
   }
 
@@ -95,6 +96,7 @@ class Completion {
   /// direction: along an arc, and with hardly a turn.
   bool LiesBetweenBands(int t, int side, const std::vector<Extent>& extents) const {
     const int next = _mesh.neighbours[t][side].triangle;
+    if (_mesh.areas[next] > Mesh::UnlikeAreas * _mesh.areas[t]) return false;
     const QORMathVector along = (_mesh.Corner(t, (side + 1) % 3) - _mesh.Corner(t, side)).Normalized();
     int nbCylinders = 0;
     for (const int region : {_mesh.regionOf[t], _mesh.regionOf[next]}) {

@@ -406,7 +406,8 @@ TEST(FromMesh, DirtyMeshes) {
   // A needle between a side and a point on it, along an edge or across a face, makes no face and hides none.
   for (int i = 0; i < 36; ++i) {
     Soup soup = box;
-    std::ranges::rotate(soup.triangles[i / 3], soup.triangles[i / 3].begin() + i % 3);
+    std::rotate(soup.triangles[i / 3].begin(), soup.triangles[i / 3].begin() + i % 3,
+                soup.triangles[i / 3].end());
     const auto [a, b, c] = soup.triangles[i / 3];
     soup.points.push_back(soup.points[a] * 0.75 + soup.points[b] * 0.25);
     soup.triangles[i / 3] = {a, b, 8};

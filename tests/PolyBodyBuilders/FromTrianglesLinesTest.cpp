@@ -160,6 +160,22 @@ TEST(FromTrianglesLines, EverythingIsFoundAgain) {
   }
 }
 
+TEST(FromTrianglesLines, APointGoesToTheClosestAndBringsItsNormal) {
+  Builder builder;
+  ASSERT_EQ(builder.Init(0.5f, {{0, 0, 0}, {1, 1, 1}}), 0);  // the points lie far outside
+  const Arrays square{{100, 0, 0, 100.75f, 0, 0, 100, 5, 0, 100.5f, 0, 0, 105, 5, 0}, {0, 1, 2, 3, 4, 2}};
+  const float normals[] = {0, 0, 1, 0, 0, 2, 0, 0, 3, 0, 0, 4, 0, 0, 5};
+  ASSERT_EQ(square.AddTo(builder, 1, normals), 0);
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_EQ(builder.BuildPolyBody(body), 0);
+  const QORIPolyMesh& mesh = *body->GetFace(1)->GetMesh();
+  EXPECT_EQ(test::ToSoup(mesh).triangles[1], (std::array{1, 3, 2}));
+  QORMathVector normal;
+  mesh.GetVertexNormalLayer()->Get(2, normal);
+  EXPECT_EQ(normal.z, 4);
+  EXPECT_FALSE(mesh.GetVertexUVLayer());
+}
+
 TEST(FromTrianglesLines, BadInputAndWhatIsLeftOut) {
   Builder builder;
   EXPECT_EQ(builder.Init(-1.0f, {}), E_INVALIDARG);

@@ -174,6 +174,34 @@ TEST(WithHealing, CornersThatDifferInTheLastDigits) {
   }
 }
 
+// Two walls, 1024 high, with a gap between them and a normal of their own.
+TEST(WithHealing, TolerancesOfTheModes) {
+  for (const double gap : {0.9, 1.1}) {
+    QORPolyBodyWithHealingBuilder builder;
+    for (const double x : {0.0, 50 + gap}) {
+      const auto wall =
+          test::MakeMesh(Star({{x, 0, 0}, {x + 50, 0, 0}, {x + 50, 0, 1024}, {x, 0, 1024}}), true);
+      for (int vertex = 1; vertex <= 5; ++vertex) wall->GetVertexNormalLayer()->Set(vertex, {x, -1, 0});
+      const auto input = QORPolyBody::NewNative();
+      input->MakeFace(wall.get());
+      ASSERT_EQ(builder.Concatenate(*input), 0);
+    }
+    builder.SetTolerance(2);
+    zul::SharedPtr<QORPolyBody> body;
+    builder.SetCloneMode(true);
+    ASSERT_EQ(builder.BuildPolyBody(body), 0);
+    EXPECT_EQ(body->GetNbEdges(), 2);
+    builder.SetAutoMode(true);
+    ASSERT_EQ(builder.BuildPolyBody(body), 0);
+    EXPECT_EQ(body->GetNbEdges(), gap < 1 ? 3 : 2);
+    for (int vertex = 1; vertex <= 5; ++vertex) {
+      QORMathVector normal;
+      body->GetFace(2)->GetMesh()->GetVertexNormalLayer()->Get(vertex, normal);
+      EXPECT_EQ(normal.x, 50 + gap);
+    }
+  }
+}
+
 // A curve along sides of triangles cuts a face if it runs across, and is found again in any case.
 TEST(WithHealing, CurvesOnAFace) {
   const std::vector<QORMathPoint> outline{{0, 0, 0}, {2, 0, 0}, {2, 2, 0}, {0, 2, 0}};
