@@ -86,7 +86,7 @@ bool CanMove(const QORIPolyMesh& mesh, int vertex, int to) {
       apex = corners[0] + corners[1] + corners[2] - vertex - to;
       continue;
     }
-    std::ranges::rotate(corners, std::ranges::find(corners, vertex));
+    std::rotate(corners, std::find(corners, corners + 3, vertex), corners + 3);
     QORMathPoint p[3];
     for (int i = 0; i < 3; ++i) mesh.GetVertexPosition(corners[i], p[i]);
     if (!(((p[1] - p[0]) ^ (p[2] - p[0])) * ((p[1] - target) ^ (p[2] - target)) > 0)) return false;

@@ -49,7 +49,8 @@ std::vector<Hit> CastAtAll(const std::vector<Soup>& world, const QORMathPoint& o
                           c = world[object].Corner(t, 2) - origin;
       const double ab = (a ^ b) * d, bc = (b ^ c) * d, ca = (c ^ a) * d;
       if (!((ab > 0 && bc > 0 && ca > 0) || (ab < 0 && bc < 0 && ca < 0))) continue;
-      const double distance = (a ^ b) * c / (ab + bc + ca);
+      const QORMathVector normal = (b - a) ^ (c - a);
+      const double distance = normal * a / (normal * d);
       if (distance > 1e-3) hits.push_back({distance, static_cast<int>(object), static_cast<int>(t) + 1});
     }
   std::sort(hits.begin(), hits.end());

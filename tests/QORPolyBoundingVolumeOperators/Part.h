@@ -32,6 +32,25 @@ struct Part {
       triangles[faceOf.back()].push_back(static_cast<int>(t));
     }
     body = nbFaces == 1 ? test::MakeBody(soup) : test::MakeBody(soup, faceOf);
+    PartLoosePoints();
+  }
+  /// Faces that have a point in common, but no edge there, are not joined in the body: each gets its own.
+  void PartLoosePoints() {
+    std::map<std::pair<int, int>, int> own;
+    for (int face = 1; face <= body->GetNbFaces(); ++face)
+      for (std::size_t t = 0; t < triangles[face - 1].size(); ++t) {
+        int vertices[3], row;
+        body->GetFace(face)->GetMesh()->GetTriangle(static_cast<int>(t) + 1, vertices);
+        for (int i = 0; i < 3; ++i) {
+          QORPolyCell* cell = nullptr;
+          body->GetFace(face)->GetSurfaceVertexCellLayer()->GetCell(vertices[i], cell, row);
+          if (cell && cell->GetDimension() < 2) continue;
+          int& point = soup.triangles[triangles[face - 1][t]][i];
+          const auto [entry, isNew] = own.try_emplace({face, point}, static_cast<int>(soup.points.size()));
+          if (isNew) soup.points.push_back(QORMathPoint(soup.points[point]));
+          point = entry->second;
+        }
+      }
   }
   int Find(QORCellId* face, int triangle) const { return triangles[face->GetIndex() - 1][triangle - 1]; }
 };

@@ -130,7 +130,7 @@ TEST(ThreadSafeStack, HandsEveryItemToOneReader) {
   std::vector<std::thread> threads;
   for (std::vector<int>& mine : read)
     threads.emplace_back([&] {
-      for (int item; stack.Pop(item) == S_OK;) mine.push_back(item);
+      for (int item = 0; stack.Pop(item) == S_OK;) mine.push_back(item);
     });
   std::vector<std::thread> writers;
   for (int writer = 0; writer < 2; ++writer)
@@ -183,7 +183,7 @@ TEST(ThreadSafeStack, WorksInBatchesAndKeepsItsBlocks) {
   stack.SetFinish();
   std::atomic<int> sum = 0;
   const auto read = [&] {
-    for (int next; stack.FastPop(next) == S_OK;) sum += next;
+    for (int next = 0; stack.FastPop(next) == S_OK;) sum += next;
   };
   std::thread other(read);
   read();
