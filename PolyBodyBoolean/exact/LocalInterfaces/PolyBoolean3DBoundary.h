@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <utility>
 #include <vector>
 
 #include "PolyThreadMode.h"
@@ -48,6 +49,9 @@ Boundary ApplyClassification(const QORPolyMeshArrangement& arrangement, const Pr
                              const std::vector<bool>& isInside, ThreadMode mode);
 /// All pieces as they are, without shells and parts. No points yet.
 Boundary TakeEverything(const QORPolyMeshArrangement& arrangement);
+
+/// Makes one shell of each pair, and one part of those on the same side of them.
+void JoinShells(Boundary& boundary, const std::vector<std::pair<int, int>>& pairs);
 
 /// Gives the corners their positions in doubles; coordinates below `snap` become 0. Corners that come to lie
 /// at one position become one point.

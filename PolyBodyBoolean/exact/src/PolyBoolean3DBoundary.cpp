@@ -37,24 +37,31 @@ std::vector<int> MakeParts(const Propagator& propagator, const std::vector<bool>
   return parts;
 }
 
+using ShellNumbers = std::map<std::pair<int, int>, int>;
+
+int FindOrAddShell(int inside, int outside, ShellNumbers& numbers, Boundary& boundary) {
+  const auto [shell, isNew] = numbers.try_emplace({inside, outside}, static_cast<int>(numbers.size()));
+  if (isNew) boundary.shells.push_back({inside, outside});
+  return shell->second;
+}
+
 std::vector<Verdict> ClassifyPatches(const Propagator& propagator, const std::vector<int>& parts,
                                      Boundary& boundary) {
   std::vector<Verdict> verdicts(propagator.GetNbPatches());
-  std::map<std::pair<int, int>, int> shells;
+  ShellNumbers shells;
   for (int patch = 0; patch < propagator.GetNbPatches(); ++patch) {
     int inside = parts[propagator.Behind(patch)], outside = parts[propagator.InFrontOf(patch)];
     if (inside == outside) continue;
     const bool isTurned = boundary.parts[outside].isInside;
     if (isTurned) std::swap(inside, outside);
-    const auto [shell, isNew] = shells.try_emplace({inside, outside}, static_cast<int>(shells.size()));
-    if (isNew) boundary.shells.push_back({inside, outside});
-    verdicts[patch] = {shell->second, isTurned};
+    verdicts[patch] = {FindOrAddShell(inside, outside, shells, boundary), isTurned};
   }
   return verdicts;
 }
 
 /// Walks from part 0 inwards: the shell by which a part is entered is its outer one.
 void FindOuterShells(Boundary& boundary) {
+  for (Boundary::Part& part : boundary.parts) part.outerShell = -1;
   std::vector<std::vector<int>> shellsOf(boundary.parts.size());
   for (std::size_t shell = 0; shell < boundary.shells.size(); ++shell) {
     shellsOf[boundary.shells[shell].inside].push_back(static_cast<int>(shell));
@@ -102,6 +109,22 @@ Boundary TakeEverything(const QORPolyMeshArrangement& arrangement) {
   for (int piece = 0; piece < arrangement.GetNbPieces(); ++piece)
     boundary.triangles.push_back({arrangement.GetPiece(piece).corners, -1, piece, false});
   return boundary;
+}
+
+void JoinShells(Boundary& boundary, const std::vector<std::pair<int, int>>& pairs) {
+  if (pairs.empty()) return;
+  const std::vector<Boundary::Shell> before = std::exchange(boundary.shells, {});
+  DisjointSets parts(static_cast<int>(boundary.parts.size()));
+  for (const auto& [a, b] : pairs) {
+    parts.Unite(before[a].inside, before[b].inside);
+    parts.Unite(before[a].outside, before[b].outside);
+  }
+  ShellNumbers shells;
+  std::vector<int> numbers;
+  for (const auto& [inside, outside] : before)
+    numbers.push_back(FindOrAddShell(parts.Find(inside), parts.Find(outside), shells, boundary));
+  for (Boundary::Triangle& triangle : boundary.triangles) triangle.shell = numbers[triangle.shell];
+  FindOuterShells(boundary);
 }
 
 void AddVerticesWithCoords(Boundary& boundary, const QORPolyMeshArrangement& arrangement, double snap,

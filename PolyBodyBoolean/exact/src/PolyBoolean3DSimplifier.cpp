@@ -71,10 +71,12 @@ class Simplifier {
         _mode(mode),
         _corners(MergeClosePoints(), _points.size()) {}
 
-  void Run() {
+  /// Returns the pairs of shells that have lost the wall between them.
+  std::vector<std::pair<int, int>> Run() {
     RemoveOppositeTriangles();
     RemoveFlatPoints();
     if (FlipThinTriangles()) RemoveFlatPoints();
+    return _joinedShells;
   }
 
  private:
@@ -149,8 +151,11 @@ class Simplifier {
   /// Two triangles on the same corners that look opposite ways are two sides of nothing.
   bool RemoveIfOpposed(int t) {
     const int opposite = FindOpposite(t);
-    if (opposite >= 0) _corners.Remove(t), _corners.Remove(opposite);
-    return opposite >= 0;
+    if (opposite < 0) return false;
+    _corners.Remove(t), _corners.Remove(opposite);
+    if (_triangles[t].shell != _triangles[opposite].shell)
+      _joinedShells.push_back({_triangles[t].shell, _triangles[opposite].shell});
+    return true;
   }
   int FindOpposite(int t) const {
     const auto [a, b, c] = _triangles[t].corners;
@@ -227,18 +232,15 @@ class Simplifier {
       const int target = FindTarget(point, ring);
       if (target < 0) continue;
       Collapse(point, target);
+      for (int k = 0; k < ring.size; ++k) RemoveIfOpposed(ring[k].triangle);
       for (int k = 0; k < ring.size; ++k)
         if (!std::exchange(isWaiting[ring[k].end], true)) waiting.push_back(ring[k].end);
     }
   }
 
-  /// False unless the triangles at a point form one closed fan of one shell, with no neighbour twice.
-  bool FindRing(int point, Ring& ring) const {
-    if (_corners.Count(point) < 3 || _corners.Count(point) > Ring::Capacity) return false;
-    _corners.ForEachAt(point, [&](int corner) {
-      ring.spokes[ring.size++] = {_corners.PointAt(CornerLists::Next(corner)),
-                                  _corners.PointAt(CornerLists::Previous(corner)), corner / 3};
-    });
+  /// Puts the spokes in their turn. False unless they form one closed fan of one shell, with no neighbour
+  /// twice.
+  bool SortRing(Ring& ring) const {
     Spoke *const first = ring.spokes, *const last = first + ring.size;
     for (Spoke* spoke = first; spoke < last; ++spoke) {
       const auto follows = [end = spoke->nextEnd](const Spoke& other) { return other.end == end; };
@@ -250,9 +252,57 @@ class Simplifier {
     return true;
   }
 
-  /// The nearest neighbour onto which a point can move without a change of shape, or -1.
+  /// A neighbour onto which a point can move without a change of shape, or -1.
   int FindTarget(int point, Ring& ring) const {
-    if (!_points[point].mayGo || !FindRing(point, ring)) return -1;
+    if (!_points[point].mayGo || _corners.Count(point) > Ring::Capacity) return -1;
+    _corners.ForEachAt(point, [&](int corner) {
+      ring.spokes[ring.size++] = {_corners.PointAt(CornerLists::Next(corner)),
+                                  _corners.PointAt(CornerLists::Previous(corner)), corner / 3};
+    });
+    const bool isSheet = ring.size >= 3 && SortRing(ring);
+    if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
+    const bool isFolded = IsFolded(point, ring);
+    return isFolded || !isSheet ? FindTargetOfLeastArea(point, ring, isFolded) : -1;
+  }
+
+  /// Whether two triangles at the point lie on each other, as the two sides of a fin or a crack that rounding
+  /// has left between copies of one face.
+  bool IsFolded(int point, const Ring& ring) const {
+    for (int i = 0; i < ring.size; ++i)
+      for (int j = 0; j < ring.size; ++j) {
+        if (ring[i].nextEnd != ring[j].end) continue;
+        const int a = ring[i].end, b = ring[j].end, c = ring[j].nextEnd;
+        if (NormalOf(point, a, b) * NormalOf(point, b, c) < 0 && AreFlat(point, a, b, c) &&
+            !IsThin({point, a, b}) && !IsThin({point, b, c}))
+          return true;
+      }
+    return false;
+  }
+
+  /// For points at which the surface is no plain sheet. As long as every triangle stays in its plane, what is
+  /// enclosed stays the same; the area tells whether triangles get to lie on each other, which they may only
+  /// where they do so already.
+  int FindTargetOfLeastArea(int point, const Ring& ring, bool isFolded) const {
+    const auto areaAround = [&](int middle) {
+      double area = 0;
+      for (int j = 0; j < ring.size; ++j) {
+        const int a = ring[j].end, b = ring[j].nextEnd;
+        if (a == middle || b == middle) continue;
+        if (middle != point && (!AreFlat(point, a, b, middle) || (!isFolded && IsThin({middle, a, b}))))
+          return HUGE_VAL;
+        area += NormalOf(middle, a, b).Norm();
+      }
+      return area;
+    };
+    int best = -1;
+    double least = isFolded ? HUGE_VAL : areaAround(point) * (1 + 1e-13);
+    for (int i = 0; i < ring.size; ++i)
+      if (const double area = areaAround(ring[i].end); area < least) best = ring[i].end, least = area;
+    return best;
+  }
+
+  /// For a point inside one sheet, whose ring is sorted.
+  int FindNearestTarget(int point, Ring& ring) const {
     int best = -1;
     double nearest = HUGE_VAL;
     for (int i = 0; i < ring.size; ++i) {
@@ -303,6 +353,7 @@ class Simplifier {
   std::vector<QORMathVector> _directions;
   const ThreadMode _mode;
   CornerLists _corners;
+  std::vector<std::pair<int, int>> _joinedShells;
 };
 
 /// That of the input triangle from which a triangle was cut: what rounding cannot turn over.
@@ -385,11 +436,12 @@ void Simplify(Boundary& boundary, const QORPolyMeshArrangement& arrangement, Thr
     for (int& corner : triangles[i].corners) corner = places[corner];
     directions[i] = DirectionOf(triangles[i], arrangement);
   });
-  Simplifier(std::move(points), triangles, std::move(directions), mode).Run();
+  const auto joinedShells = Simplifier(std::move(points), triangles, std::move(directions), mode).Run();
   ForEachIndex(near.size(), mode, [&](int i) {
     for (int& corner : triangles[i].corners) corner = numbers[corner];
     boundary.triangles[near[i]] = triangles[i];
   });
+  JoinShells(boundary, joinedShells);
 }
 
 }  // namespace Poly::Boolean3D

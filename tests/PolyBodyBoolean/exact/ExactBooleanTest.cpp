@@ -42,6 +42,13 @@ Soup Combine(Operation operation, const Soup& a, const Soup& b) {
   return test::ToSoup(*working);
 }
 
+Soup SurfaceOf(const QORPolyVolume& volume) {
+  std::vector<Soup> faces;
+  for (const auto& use : volume.GetFaceUses())
+    faces.push_back(test::ToSoup(*use.face->GetSurface()->CastToTriMesh()));
+  return test::Welded(test::Together(faces));
+}
+
 /// Cells of a grid, some of which touch in a face, an edge or a corner only; as one operand with all walls,
 /// or cell by cell.
 TEST(ExactBoolean, CellsOfAGrid) {
@@ -204,6 +211,41 @@ TEST(ExactBoolean, ChainOfCopiesTurnedALittle) {
       ASSERT_NEAR(test::Volume(body), expected, 1e-9) << angle << ' ' << step;
       ASSERT_LT(body.triangles.size(), 1000u * step) << angle;
     }
+  }
+}
+
+/// A few tools, used again and again, meet the rounded traces that they have left. At the end each place is
+/// what the operations have made of it, and each volume of each body on the way is closed.
+TEST(ExactBoolean, ChainsWithTheSameTools) {
+  test::Random random(9);
+  const auto near = [&] {
+    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1));
+  };
+  for (int chain = 0; chain < test::Cases(4); ++chain) {
+    const QORMathTransformation tilt = test::RandomMotion(random);
+    std::vector<Soup> tools;
+    for (int i = 0; i < 5; ++i) {
+      const QORMathPoint low(i % 2 - 1, i % 3 * 0.5 - 1, -i * 0.25);  // these boxes touch, but for the tilt
+      tools.push_back(chain % 2 ? test::Moved(test::Box(low, low + QORMathVector(1, 1, 1)), tilt)
+                                : test::Sphere(near() * 0.6, 0.7, 3));
+    }
+    Soup body;
+    std::vector<std::pair<QORMathPoint, bool>> probes(100);
+    for (auto& probe : probes) probe.first = tilt * near();
+    for (int step = 0; step < 100; ++step) {
+      const Soup& tool = tools[test::UniformInt(random, 0, 4)];
+      const Operation operation = Operations[std::array{0, 2, 3}[test::UniformInt(random, 0, 2)]];
+      const auto result = QORPolyExactBoolean3D().Run(operation, *test::MakeMesh(body), nullptr,
+                                                      *test::MakeMesh(tool), nullptr);
+      ASSERT_TRUE(result);
+      for (const QORPolyVolume* volume : result->GetVolumes())
+        ASSERT_TRUE(test::IsClosed(SurfaceOf(*volume))) << chain << ' ' << step;
+      body = test::Welded(test::ToSoup(*result));
+      ASSERT_LT(body.triangles.size(), 5000u) << chain << ' ' << step;
+      for (auto& [p, isIn] : probes) isIn = IsInside(operation, isIn, test::WindingNumber(tool, p) > 0.5);
+    }
+    for (const auto& [p, isIn] : probes) ASSERT_NEAR(test::WindingNumber(body, p), isIn, 1e-6) << chain;
   }
 }
 
