@@ -47,8 +47,9 @@ BorderBar* FindNext(const QORIPolyMesh& mesh, std::vector<BorderBar>& bars, cons
     if (t2 == 0) break;
     triangle = t1 == triangle ? t2 : t1;
   }
-  for (BorderBar& next : std::ranges::equal_range(bars, triangle, {}, &BorderBar::triangle))
-    if (std::minmax(next.from, next.to) == std::minmax(at, end)) return &next;
+  auto next = std::ranges::lower_bound(bars, triangle, {}, &BorderBar::triangle);
+  for (; next != bars.end() && next->triangle == triangle; ++next)
+    if (std::minmax(next->from, next->to) == std::minmax(at, end)) return &*next;
   return nullptr;
 }
 

@@ -9,12 +9,13 @@ namespace {
 
 TEST(Errors, ShortMemoryBecomesACodeAndOtherExceptionsPass) {
   std::vector<double> list;
-  for (const std::size_t size : {list.max_size() / 2, list.max_size() + 1})
-    EXPECT_EQ(ZULTkCompatCtx::Run([&] {
-                list.reserve(size);
-                return S_OK;
-              }),
-              E_OUTOFMEMORY);
+  const auto reserveTooMuch = [&] {
+    list.reserve(list.max_size() + 1);
+    return S_OK;
+  };
+  EXPECT_EQ(ZULTkCompatCtx::Run(reserveTooMuch), E_OUTOFMEMORY);
+  // Thrown by hand: under a sanitizer an allocation that fails ends the process.
+  EXPECT_EQ(ZULTkCompatCtx::Run([]() -> HRESULT { throw std::bad_alloc(); }), E_OUTOFMEMORY);
   EXPECT_EQ(ZULTkCompatCtx::Run([] { return S_FALSE; }), S_FALSE);
   EXPECT_THROW(ZULTkCompatCtx::Run([]() -> HRESULT { throw 5; }), int);
 }
