@@ -12,9 +12,10 @@ class QOR_EXPORT QORMathVector {
   constexpr QORMathVector() = default;
   constexpr QORMathVector(double x_, double y_, double z_) : x(x_), y(y_), z(z_) {}
 
-  const double* data() const { return &x; }
-  double& operator[](int axis) { return (&x)[axis]; }
-  double operator[](int axis) const { return (&x)[axis]; }
+  // From the whole object: an index on the address of x lets the compiler assume that it is x which is read.
+  const double* data() const { return reinterpret_cast<const double*>(this); }
+  double& operator[](int axis) { return reinterpret_cast<double*>(this)[axis]; }
+  double operator[](int axis) const { return data()[axis]; }
 
   constexpr bool operator==(const QORMathVector&) const = default;
   constexpr QORMathVector operator-() const { return {-x, -y, -z}; }

@@ -12,8 +12,10 @@ class QOR_EXPORT QORMathVector2D {
   constexpr QORMathVector2D() = default;
   constexpr QORMathVector2D(double x_, double y_) : x(x_), y(y_) {}
 
-  double& operator[](int axis) { return (&x)[axis]; }
-  double operator[](int axis) const { return (&x)[axis]; }
+  // From the whole object: an index on the address of x lets the compiler assume that it is x which is read.
+  const double* data() const { return reinterpret_cast<const double*>(this); }
+  double& operator[](int axis) { return reinterpret_cast<double*>(this)[axis]; }
+  double operator[](int axis) const { return data()[axis]; }
   constexpr bool operator==(const QORMathVector2D&) const = default;
   constexpr QORMathVector2D operator+(const QORMathVector2D& v) const { return {x + v.x, y + v.y}; }
   constexpr QORMathVector2D operator-(const QORMathVector2D& v) const { return {x - v.x, y - v.y}; }

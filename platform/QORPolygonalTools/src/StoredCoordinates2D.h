@@ -14,8 +14,8 @@ class StoredCoordinates2D {
   }
   int Compare(int a, int b) { return Compare(At(a), At(b)); }
   int Orientation(int a, int b, int c) {
-    const double* apex = &At(c).x;
-    return static_cast<int>(QORExpShewchuk::orient2d(&At(a).x, &At(b).x, apex, apex));
+    const double* apex = At(c).data();
+    return static_cast<int>(QORExpShewchuk::orient2d(At(a).data(), At(b).data(), apex, apex));
   }
   bool Estimate(int vertex, QORMathPoint2D& position) {
     position = At(vertex);
