@@ -27,7 +27,7 @@ Pair General(test::Random& random) {
   return pair;
 }
 Pair Crossing(test::Random& random) {
-  QORPolyTriangleIntersector intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating));
+  QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
   for (;;) {
     const Pair pair = General(random);
     if (intersector.Intersect(&pair[0], &pair[3]) == 2) return pair;
@@ -68,7 +68,7 @@ void Intersect(benchmark::State& state, Pair (*make)(test::Random&)) {
   test::Random random(1);
   std::vector<Pair> pairs(4096);
   for (Pair& pair : pairs) pair = make(random);
-  QORPolyTriangleIntersector intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating));
+  QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
   size_t i = 0, met = 0;
   for (auto _ : state) {
     const Pair& pair = pairs[++i % pairs.size()];
