@@ -91,8 +91,9 @@ bool Seams::IsIdle(const Contact& contact, int i) const {
 }
 
 auto Seams::GetKnots(int triangle, int k) const -> std::span<const Knot> {
-  const auto [first, last] = std::ranges::equal_range(_knots, 3 * triangle + k, {}, &Knot::edge);
-  return {first, last};
+  const int edge = 3 * triangle + k;
+  return {std::ranges::lower_bound(_knots, edge, {}, &Knot::edge),
+          std::ranges::upper_bound(_knots, edge, {}, &Knot::edge)};
 }
 
 }  // namespace Poly::MeshArrangement
