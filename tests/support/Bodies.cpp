@@ -32,7 +32,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
 
   // The meshes, with the vertex of each point in each face.
   std::vector<std::map<int, int>> vertexOf(nbFaces);
-  std::map<int, std::pair<int, int>> firstUse;  // point -> lowest face and vertex there
+  std::map<int, std::set<int>> facesOfPoint;
   std::vector<zul::SharedPtr<QORPolyMeshImpl>> meshes;
   for (int face = 0; face < nbFaces; ++face)
     meshes.push_back(zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()));
@@ -44,11 +44,8 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
       const int point = soup.triangles[t][i], next = soup.triangles[t][(i + 1) % 3];
       facesOfBar[std::minmax(point, next)].push_back(face);
       int& vertex = vertexOf[face][point];
-      if (!vertex) {
-        meshes[face]->AddVertex(soup.points[point], vertex);
-        auto& first = firstUse.try_emplace(point, face, vertex).first->second;
-        first = std::min(first, std::pair(face, vertex));
-      }
+      if (!vertex) meshes[face]->AddVertex(soup.points[point], vertex);
+      facesOfPoint[point].insert(face);
       corners[i] = vertex;
     }
     meshes[face]->AddTriangle(corners[0], corners[1], corners[2], number);
@@ -70,13 +67,23 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
   const auto facesOf = [&](int a, int b) -> const std::vector<int>& { return facesOfBar[std::minmax(a, b)]; };
   std::map<int, QORPolyVertex*> vertices;
   const auto addVertex = [&](int point) {
-    const auto [face, vertex] = firstUse.at(point);
-    const auto place =
-        zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(meshes[face].get(), vertex));
-    vertices[point] = body->MakeFaceVertex(body->GetFace(face + 1), place.get());
+    QORPolyVertex* const vertex = vertices[point] = body->MakeVertex();
+    for (const int face : facesOfPoint[point]) {
+      const auto place = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+          QORPolySurfaceVertex::New(meshes[face].get(), vertexOf[face][point]));
+      body->FaceAddVertex(body->GetFace(face + 1), vertex, place.get());
+    }
   };
-  for (const auto& [point, ends] : beside)
-    if (ends.size() != 2 || facesOf(point, ends[0]) != facesOf(point, ends[1])) addVertex(point);
+  // No vertex is needed inside one face, nor where one edge runs through that has all faces of the point.
+  for (const auto& [point, around] : facesOfPoint) {
+    const auto ends = beside.find(point);
+    bool isPlain = ends == beside.end() && around.size() == 1;
+    if (ends != beside.end() && ends->second.size() == 2) {
+      const std::vector<int>& along = facesOf(point, ends->second[0]);
+      isPlain = along == facesOf(point, ends->second[1]) && std::set(along.begin(), along.end()) == around;
+    }
+    if (!isPlain) addVertex(point);
+  }
 
   std::set<std::pair<int, int>> walked;
   const auto makeEdge = [&](int start, int next) {
@@ -100,8 +107,9 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& f
     }
   };
   const std::map<int, QORPolyVertex*> corners = vertices;
-  for (const auto& [point, vertex] : corners)
-    for (const int next : beside[point]) makeEdge(point, next);
+  for (const auto& [point, ends] : beside)
+    if (corners.count(point))
+      for (const int next : ends) makeEdge(point, next);
   for (const auto& [point, ends] : beside)  // rings without a corner start at their lowest point
     if (!walked.count(std::minmax(point, ends[0]))) {
       addVertex(point);

@@ -14,7 +14,8 @@ zul::SharedPtr<QORPolyMeshImpl> MakeMesh(const Soup& soup, bool normals = false)
 /// One face on one frozen mesh, without edges and vertices.
 zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup);
 /// One face for each number in `faces` (one entry a triangle, from 0 on), each on an editable mesh of its
-/// own, with edges where faces meet or end and vertices where edges meet. With a volume if told so.
+/// own, with edges where faces meet or end and vertices where edges meet or faces touch. With a volume if
+/// told so.
 zul::SharedPtr<QORPolyBody> MakeBody(const Soup& soup, const std::vector<int>& faces, bool volume = false);
 /// For a box made by `Box`: its six sides.
 std::vector<int> SidesOfBox(const Soup& box);
