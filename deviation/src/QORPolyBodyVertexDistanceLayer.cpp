@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "QORPolyBodyCopier.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodyVertexDistanceLayerIterator.h"
 #include "QORPolyLocalBisectionRefineOper.h"
 #include "QORPolyVertexArrayLayer.h"
@@ -28,7 +29,10 @@ bool CanRefine(const QORPolyBody& body, double longest) {
 }
 
 /// Faces beside a bar are cut together, so that an edge may get new bars from the next face.
-void Refine(const QORPolyBody& body, double longest) {
+void Refine(QORPolyBody& body, double longest) {
+  // Faces that are parts of one mesh remain so in a copy, and cannot be cut.
+  for (QORPolyFace* face : body.GetFaces())
+    if (face->GetMesh()) Poly::SubstituteWithEditableGeometry(body, *face);
   for (bool hasHalved = true; hasHalved;) {
     hasHalved = false;
     for (const QORPolyFace* face : body.GetFaces())

@@ -2,8 +2,15 @@
 
 #include "MeshFile.h"
 #include "QORPolyBody.h"
+#include "QORPolyMeshImpl.h"
 
 class QORPolyBodyGeometryLayer;
+
+/// The same points and triangles as a mesh of the library. Throws std::runtime_error when it refuses one.
+zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh);
+
+/// The triangles of a mesh of the library, and the points that they use.
+Mesh GetMesh(const QORIPolyMesh& mesh);
 
 /// A body of the mesh's triangles; a closed mesh gives a solid. Its faces are the planes, cylinders, cones,
 /// spheres and free forms in the mesh, as `forms` tells. Points at the same position are joined, as many
