@@ -51,8 +51,9 @@ class ConnectorSearch {
     GridCell cell;
     int direction;
     int region;
-    Length low, high;  ///< where the current line may lie across its direction
-    Length along;      ///< how far it has come
+    CellTracks::Range range;  ///< what the connectors beside the last line leave to it
+    Length low, high;         ///< where the current line may lie across its direction
+    Length along;             ///< how far it has come
     Length cost;
     int previous = -1;      ///< none for the first cell in front of the start
     int gate = 0;           ///< by which it started or, once it is complete, ended
@@ -93,7 +94,7 @@ class ConnectorSearch {
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index) const;
   const CellLabel& FirstOf(const CellLabel& label) const;
-  void Remember(CellRoute& route, int index);
+  bool Remember(CellRoute& route, int index);
 
   RoutingGrid& _grid;
   double _unit;

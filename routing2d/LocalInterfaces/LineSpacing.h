@@ -25,8 +25,10 @@ class LineSpacing {
   using Order = std::function<int(int, int)>;
 
   LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order);
-  /// False when some lines lack room.
-  bool Run();
+  /// Puts each line where it likes to lie.
+  void Place();
+  /// Moves only lines that are too near to something, and those that make room for them.
+  void Settle();
 
  private:
   struct Pair {
@@ -46,11 +48,12 @@ class LineSpacing {
   void KeepNeighbours();
   int Other(int pair, int line) const { return _pairs[pair].below + _pairs[pair].above - line; }
   double Gap(int below, int above) const;
+  void ShareRoom();
   void Spread(bool hasRoom);
   bool IsSqueezed(int line) const;
   bool FixSqueezedRows();
   std::vector<double> FindGoals(int sign) const;
-  void Push();
+  void Push(const std::vector<double>& goals);
 
   std::vector<SpacedLine>& _lines;
   double _distance;

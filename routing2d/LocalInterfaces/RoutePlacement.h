@@ -39,6 +39,7 @@ class RoutePlacement {
     int passage = 0;  ///< in cell k along its direction the connector's passage is this + or - k
     int cell = 0;     ///< across, where it lies now
     double position = 0;
+    CellTracks::Range held{};  ///< where ports let it lie: its own, and those of the tracks beside it
   };
   struct ChannelInterval {
     int first, last;  ///< cells
@@ -66,18 +67,18 @@ class RoutePlacement {
   };
   int SkipJog(int line, int end) const;
   Parting FindParting(int a, int b, int end) const;
-  int CompareTracks(int a, int b, int shared) const;
+  const CellTracks::RouteStep& FindStep(const Line& line, int at) const;
   bool OnlyTouch(int a, int b) const;
   /// `depth` counts the comparisons that led to this one.
   int CompareInCell(int a, int b, int shared, int depth) const;
-  std::array<double, 2> PortRange(int line) const;
   int ComparePorts(int a, int b) const;
   int CompareFacingPorts(int a, int b) const;
   int Compare(int a, int b, int depth = 0) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
-  /// ways through the cells, or where the lines lie already.
-  enum class Order { Cells, Ways, Positions };
+  /// ways through the cells, or where the lines lie already. `Settled` is as `Positions`, and lines that have
+  /// their distances stay where they are.
+  enum class Order { Cells, Ways, Positions, Settled };
   /// The lines along one axis while they are being placed, each under the same index in all three.
   struct Layer {
     std::vector<int> indices;

@@ -4,6 +4,13 @@
 
 #include "PlanMirror.h"
 
+namespace {
+
+/// Whether counter-clockwise is towards higher coordinates on this side of a cell.
+bool IsRising(int direction) { return direction == 0 || direction == 3; }
+
+}  // namespace
+
 int CellTracks::RoutingCell::Begin(int direction) const {
   int position = 0;
   while (position < static_cast<int>(steps.size()) && steps[position].direction < direction) ++position;
@@ -19,15 +26,12 @@ const CellTracks::RoutingCell& CellTracks::At(GridCell cell) const {
 }
 
 CellTracks CellTracks::Mirrored(const PlanMirror& mirror) const {
-  CellTracks tracks(_columns, _rows);
-  tracks._passages = _passages;
+  CellTracks tracks(mirror.Of(_lines));
+  const int rows = _lines.Cells(1);
   for (const auto& [key, source] : _cells) {
-    const GridCell place = mirror.Of(GridCell{static_cast<int>(key / _rows), static_cast<int>(key % _rows)});
+    const GridCell place = mirror.Of(GridCell{static_cast<int>(key / rows), static_cast<int>(key % rows)});
     RoutingCell& cell = tracks._cells[KeyOf(place)] = source;
-    for (RouteStep& step : cell.steps) {
-      step.direction = mirror.Direction(step.direction);
-      if (mirror.Flips(1 - AxisOf(step.direction))) step.range = {-step.range.high, -step.range.low};
-    }
+    for (RouteStep& step : cell.steps) step.direction = mirror.Direction(step.direction);
     if (mirror.Flips(0) != mirror.Flips(1)) std::reverse(cell.steps.begin(), cell.steps.end());
     std::stable_sort(cell.steps.begin(), cell.steps.end(),
                      [](const RouteStep& a, const RouteStep& b) { return a.direction < b.direction; });
@@ -37,26 +41,37 @@ CellTracks CellTracks::Mirrored(const PlanMirror& mirror) const {
   return tracks;
 }
 
-bool CellTracks::Fits(GridCell cell, int place, Exit exit) const {
+bool CellTracks::Fits(GridCell cell, int place, Exit& exit) const {
+  const int across = 1 - AxisOf(exit.direction);
+  const double low = _lines.at[across][cell[across]], high = _lines.at[across][cell[across] + 1];
+  Range range = exit.range;
+  if (!range.IsPoint()) range = {std::clamp(range.low, low, high), std::clamp(range.high, low, high)};
+  // The two next to the place know of those beyond them.
   const RoutingCell& here = At(cell);
-  const bool rising =
-      exit.direction == 0 || exit.direction == 3;  // counter-clockwise is towards higher coordinates
-  for (int k = here.Begin(exit.direction), end = here.End(exit.direction); k < end; ++k) {
-    const Range& other = here.steps[k].range;
-    const bool otherIsLower = (k < place) == rising;
-    if (otherIsLower ? other.low > exit.range.high : other.high < exit.range.low) return false;
+  for (int k : {place - 1, place}) {
+    if (k < 0 || k == static_cast<int>(here.steps.size()) || here.steps[k].direction != exit.direction)
+      continue;
+    const Range other = RangeOf(here.steps[k]);
+    if ((k < place) == IsRising(exit.direction)) {
+      if (!other.CanLieBelow(range)) return false;
+      range.low = std::max(range.low, other.low);
+    } else {
+      if (!range.CanLieBelow(other)) return false;
+      range.high = std::min(range.high, other.high);
+    }
   }
+  exit.range = range;
   return true;
 }
 
-int CellTracks::FindPlace(GridCell cell, int region, Exit exit) const {
+int CellTracks::FindPlace(GridCell cell, int region, Exit& exit) const {
   const RoutingCell& here = At(cell);
   for (int place = here.Begin(exit.direction), end = here.End(exit.direction); place <= end; ++place)
     if (here.regions[place] == region && Fits(cell, place, exit)) return place;
   return -1;
 }
 
-bool CellTracks::Follow(GridCell& cell, int& region, Exit exit, int to) const {
+bool CellTracks::Follow(GridCell& cell, int& region, Exit& exit, int to) const {
   const int axis = AxisOf(exit.direction), sign = SignOf(exit.direction);
   int& at = cell[axis];
   while (at != to) {
@@ -76,7 +91,8 @@ bool CellTracks::Follow(GridCell& cell, int& region, Exit exit, int to) const {
   return true;
 }
 
-int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, Exit end, bool endIsAbove) {
+bool CellTracks::Add(CellRoute& route, int region, Exit start, Exit end) {
+  const std::vector<GridCell> cells = route.Cells();
   const int firstPassage = _passages;
   const std::size_t last = cells.size() - 1;
   const auto direction = [&](std::size_t from, std::size_t to) {
@@ -84,48 +100,104 @@ int CellTracks::Add(const std::vector<GridCell>& cells, int region, Exit start, 
     return DirectionOf(axis, cells[to][axis] - cells[from][axis]);
   };
   // A port holds the whole line that leads to it. Between two ports out of line, that is the start's.
-  std::size_t startLine = 1, endLine = last;
-  while (startLine < last && direction(startLine, startLine + 1) == direction(0, 1)) ++startLine;
-  while (startLine < last && direction(endLine - 2, endLine - 1) == direction(last - 1, last)) --endLine;
-  const auto rangeBefore = [&](std::size_t k) {
-    return k >= endLine ? end.range : k <= startLine ? start.range : Range();
-  };
+  std::size_t endLine = last;
+  while (endLine > 1 && direction(endLine - 2, endLine - 1) == direction(last - 1, last)) --endLine;
+  if (endLine == 1 && route.lines.size() > 1) endLine = last;
   // The place at which the connector enters the cell; in the first one, where it leaves it.
   int entered = At(cells[0]).Begin(Opposite(start.direction)) + At(cells[1]).End(start.direction) -
                 FindPlace(cells[1], region, start);
+  int track = static_cast<int>(_tracks.size());
+  _tracks.push_back({start.range, {}, {}});
   for (std::size_t k = 0; k <= last; ++k, ++_passages) {
     RoutingCell& cell = _cells[KeyOf(cells[k])];
-    RouteStep in{0, _passages, false, rangeBefore(k)}, out{0, _passages, true, rangeBefore(k + 1)};
+    RouteStep in{0, _passages, false, track}, out{0, _passages, true, track};
     if (k > 0) in.direction = direction(k, k - 1);
     if (k < last) out.direction = direction(k, k + 1);
 
-    if (k == 0) {
-      cell.steps.insert(cell.steps.begin() + entered, out);
-    } else if (k == last) {
-      cell.steps.insert(cell.steps.begin() + entered, in);
+    if (k == 0 || k == last) {
+      cell.steps.insert(cell.steps.begin() + entered, k == 0 ? out : in);
     } else {
-      int left = FindPlace(cells[k], cell.regions[entered], {out.direction, out.range});
-      if (left < 0) left = cell.Begin(out.direction);
-      // Where both steps go to one place, the list stays sorted by direction.
-      const bool rising = out.direction == 0 || out.direction == 3;
-      const bool outFirst = left != entered                 ? left < entered
-                            : out.direction != in.direction ? out.direction < in.direction
-                                                            : endIsAbove != rising;
-      cell.steps.insert(cell.steps.begin() + std::max(entered, left), outFirst ? in : out);
-      cell.steps.insert(cell.steps.begin() + std::min(entered, left), outFirst ? out : in);
+      if (k + 1 == endLine || out.direction != Opposite(in.direction)) {
+        out.track = ++track;
+        _tracks.push_back({k + 1 == endLine ? end.range : Range(), {}, {}});
+      }
+      if (!Pass(cells[k], entered, in, out)) {
+        Remove(cells, firstPassage);
+        return false;
+      }
     }
     Renumber(cell);
     _used.Set(cells[k]);
     if (k == last) continue;
 
-    // The next cell lists the same steps, seen from the other side, but for the one to come.
     const auto leaving = std::find_if(cell.steps.begin(), cell.steps.end(), [&](const RouteStep& step) {
       return step.passage == _passages && step.leaves;
     });
-    entered = At(cells[k + 1]).Begin(Opposite(out.direction)) + cell.End(out.direction) - 1 -
-              static_cast<int>(leaving - cell.steps.begin());
+    const int position = static_cast<int>(leaving - cell.steps.begin());
+    Link(cell, position);
+    if (k > 0 && in.direction == out.direction) {
+      const bool isAbove = (position > entered) == IsRising(out.direction);
+      route.lines[1].direction = DirectionOf(1 - AxisOf(out.direction), isAbove ? 1 : -1);
+    }
+    // The next cell lists the same steps, seen from the other side, but for the one to come.
+    entered = At(cells[k + 1]).Begin(Opposite(out.direction)) + cell.End(out.direction) - 1 - position;
   }
-  return firstPassage;
+  route.passage = firstPassage;
+  return true;
+}
+
+/// Lists the two steps of a connector that enters the cell at this place. False when it cannot leave.
+bool CellTracks::Pass(GridCell cell, int entered, RouteStep in, RouteStep out) {
+  RoutingCell& here = _cells[KeyOf(cell)];
+  Exit exit{out.direction, RangeOf(out)};
+  const int left = FindPlace(cell, here.regions[entered], exit);
+  if (left < 0) return false;
+  _tracks[out.track].range = exit.range;
+  // Where both steps go to one place, the list stays sorted by direction, and else as their ranges lie.
+  const bool isAbove = exit.range.low + exit.range.high >= RangeOf(in).low + RangeOf(in).high;
+  const bool outFirst = left != entered                 ? left < entered
+                        : out.direction != in.direction ? out.direction < in.direction
+                                                        : isAbove != IsRising(out.direction);
+  here.steps.insert(here.steps.begin() + std::max(entered, left), outFirst ? in : out);
+  here.steps.insert(here.steps.begin() + std::min(entered, left), outFirst ? out : in);
+  return true;
+}
+
+/// Ties the track of a new step to those next to it.
+void CellTracks::Link(const RoutingCell& cell, int position) {
+  const RouteStep& step = cell.steps[position];
+  for (int k : {position - 1, position + 1}) {
+    if (k < cell.Begin(step.direction) || k >= cell.End(step.direction)) continue;
+    int below = cell.steps[k].track, above = step.track;
+    if ((k < position) != IsRising(step.direction)) std::swap(below, above);
+    if (std::ranges::count(_tracks[below].above, above)) continue;
+    _tracks[below].above.push_back(above);
+    _tracks[above].below.push_back(below);
+    PassOnRange(cell.steps[k].track);
+  }
+  PassOnRange(step.track);
+}
+
+/// No track can lie lower than one below it can, nor higher than one above it.
+void CellTracks::PassOnRange(int track) {
+  for (std::vector<int> changed{track}; !changed.empty();) {
+    const Track& from = _tracks[changed.back()];
+    changed.pop_back();
+    for (int other : from.above)
+      if (double& low = _tracks[other].range.low; low < from.range.low)
+        low = from.range.low, changed.push_back(other);
+    for (int other : from.below)
+      if (double& high = _tracks[other].range.high; high > from.range.high)
+        high = from.range.high, changed.push_back(other);
+  }
+}
+
+void CellTracks::Remove(const std::vector<GridCell>& cells, int firstPassage) {
+  for (GridCell place : cells) {
+    RoutingCell& cell = _cells[KeyOf(place)];
+    std::erase_if(cell.steps, [&](const RouteStep& step) { return step.passage >= firstPassage; });
+    Renumber(cell);
+  }
 }
 
 void CellTracks::Renumber(RoutingCell& cell) {

@@ -97,8 +97,7 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
     _open.pop();
     if (_states[index].isComplete) {
       CellRoute route = Extract(index);
-      if (_tracks) Remember(route, index);
-      return route;
+      return !_tracks || Remember(route, index) ? route : CellRoute();
     }
     Finish(index);
     if (!_states[index].isTurned) Turn(index);
@@ -129,7 +128,8 @@ void ConnectorSearch::Start() {
       const int back = Opposite(gate.out);
       const CellTracks::RoutingCell& here = _tracks->At(state.cell);
       for (int place = here.Begin(back); place <= here.End(back); ++place)
-        if (_tracks->Fits(state.cell, place, {back, {gate.low, gate.high}})) {
+        if (CellTracks::Exit exit{back, {gate.low, gate.high}}; _tracks->Fits(state.cell, place, exit)) {
+          state.range = exit.range;
           state.region = here.regions[place];
           Open(state);
         }
@@ -227,17 +227,19 @@ const ConnectorSearch::CellLabel& ConnectorSearch::FirstOf(const CellLabel& labe
 
 bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
   const CellLabel& first = FirstOf(complete);
-  const auto exits = ExitsOf(_starts[first.gate], _ends[complete.gate], complete.isFirst && !complete.jog);
-  if (_tracks->FindPlace(first.cell, first.region, exits[0]) < 0 ||
-      _tracks->FindPlace(complete.cell, complete.region, exits[1]) < 0)
-    return false;
-  if (complete.jog) return true;
+  auto [start, end] = ExitsOf(_starts[first.gate], _ends[complete.gate], complete.isFirst && !complete.jog);
+  if (complete.jog) return _tracks->FindPlace(complete.cell, complete.region, end) >= 0;
+  if (complete.isFirst) {
+    if (_tracks->FindPlace(first.cell, first.region, start) < 0) return false;
+    end.range = start.range;
+  }
   // The port also holds the last line, which came here without knowing that.
   const CellLabel* bend = &_states[complete.previous];
   while (!bend->isTurned && bend->previous >= 0) bend = &_states[bend->previous];
   GridCell cell = bend->cell;
   int region = bend->region;
-  return _tracks->Follow(cell, region, exits[1], complete.cell[AxisOf(complete.direction)]);
+  return _tracks->Follow(cell, region, end, complete.cell[AxisOf(complete.direction)]) &&
+         _tracks->FindPlace(cell, region, end) >= 0;
 }
 
 void ConnectorSearch::Turn(int index) {
@@ -247,6 +249,7 @@ void ConnectorSearch::Turn(int index) {
     state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
     state.low = state.high = state.along;
     state.along = along;
+    state.range = {};
     state.cost += BendCost;
     state.previous = index;
     state.isFirst = false;
@@ -297,10 +300,9 @@ void ConnectorSearch::Advance(int index) {
   if (nearer(stop, wall) == wall) return;
 
   if (_tracks) {
-    const PortGate& start = _starts[state.gate];
-    const CellTracks::Range range =
-        state.isFirst ? CellTracks::Range{start.low, start.high} : CellTracks::Range();
-    if (!_tracks->Follow(state.cell, state.region, {state.direction, range}, stop)) return;
+    CellTracks::Exit exit{state.direction, state.range};
+    if (!_tracks->Follow(state.cell, state.region, exit, stop)) return;
+    state.range = exit.range;
   }
   at = stop;
   const Length along = _at[axis][sign > 0 ? at : at + 1];
@@ -337,17 +339,17 @@ CellRoute ConnectorSearch::Extract(int index) const {
   return route;
 }
 
-void ConnectorSearch::Remember(CellRoute& route, int index) {
-  const std::vector<GridCell> cells = route.Cells();
-  const auto exits = ExitsOf(route.start, route.end, route.lines.size() == 1);
-  const bool endIsAbove = route.lines.size() > 1 && SignOf(route.lines[1].direction) > 0;
-  route.passage = _tracks->Add(cells, FirstOf(_states[index]).region, exits[0], exits[1], endIsAbove);
-  GridCell cell = cells[1];
+bool ConnectorSearch::Remember(CellRoute& route, int index) {
+  const CellLabel& first = FirstOf(_states[index]);
+  const auto [start, end] = ExitsOf(route.start, route.end, route.lines.size() == 1);
+  if (!_tracks->Add(route, first.region, start, end)) return false;
+  GridCell cell = first.cell;
   for (std::size_t k = 0; k < route.lines.size(); ++k) {
     const int axis = AxisOf(route.lines[k].direction);
     _grid.AllowBendsAlong(axis, cell);
     if (k + 1 < route.lines.size()) cell[axis] = route.lines[k + 1].cell;
   }
+  return true;
 }
 
 double ConnectorSearch::CostAt(GridCell cell, int region) const {

@@ -11,6 +11,8 @@
 namespace {
 
 constexpr std::size_t ManyLines = 1000;  ///< from which a second thread pays
+/// Rows are spread anew beside tighter ones until so many lines have been visited; once in a large drawing.
+constexpr std::size_t MostVisits = 2000;
 
 bool IsMovable(const SpacedLine& line) { return line.low < line.high; }
 
@@ -49,24 +51,42 @@ double Greatest(const Bounds& bounds, double gap) {
 LineSpacing::LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order)
     : _lines(lines), _distance(distance), _grouped(grouped), _order(std::move(order)) {}
 
-bool LineSpacing::Run() {
+void LineSpacing::Place() {
+  ShareRoom();
+  std::vector<double> goals = FindGoals(-1);
+  const std::vector<double> upper = FindGoals(1);
+  for (std::size_t k = 0; k < goals.size(); ++k)
+    if (upper[k] > _result[k]) goals[k] = goals[k] < _result[k] ? _result[k] : upper[k];
+  Push(goals);
+}
+
+void LineSpacing::Settle() {
+  ShareRoom();
+  std::vector<double> goals(_lines.size());
+  for (std::size_t k = 0; k < goals.size(); ++k) {
+    const SpacedLine& l = _lines[k];
+    goals[k] = std::clamp(l.position, std::min(_result[k], l.low + l.gapLow),
+                          std::max(_result[k], l.high - l.gapHigh));
+  }
+  Push(goals);
+}
+
+/// Finds for each line a place with as much room as it can have.
+void LineSpacing::ShareRoom() {
   FindPairs();
   SortLines();
   KeepNeighbours();
   _result.resize(_lines.size());
   _gaps.resize(_lines.size());
   Spread(false);
-  const bool hasRoom =
-      std::none_of(_sorted.begin(), _sorted.end(), [&](int line) { return IsSqueezed(line); });
   // Lines beside a row that is squeezed harder than their own gain room by that.
-  if (!hasRoom && FixSqueezedRows()) Spread(false);
+  for (std::size_t visits = 0; visits < MostVisits && FixSqueezedRows(); visits += _lines.size())
+    Spread(false);
   // Where all distances are the least one, there is no difference between keeping and widening them.
   const auto asksForMore = [&](const SpacedLine& l) {
     return l.gapLow != _distance || l.gapHigh != _distance || l.thickness > _distance;
   };
   if (std::any_of(_lines.begin(), _lines.end(), asksForMore)) Spread(true);
-  Push();
-  return hasRoom;
 }
 
 bool LineSpacing::IsSqueezed(int line) const { return IsMovable(_lines[line]) && _gaps[line] < _distance; }
@@ -270,7 +290,7 @@ void LineSpacing::Spread(bool hasRoom) {
 }
 
 /// Makes the rows immovable that fill their channel from wall to wall with less than the least distance.
-/// Answers whether other lines are left that lack it.
+/// Answers whether there were such rows, and other lines are left that lack it.
 bool LineSpacing::FixSqueezedRows() {
   // Whether the lines up to the wall on this side (-1: below) all stand at the same gap from each other.
   const auto findHeld = [&](const std::vector<int>& order, const auto& neighbours, int side) {
@@ -293,12 +313,13 @@ bool LineSpacing::FixSqueezedRows() {
   };
   const std::vector<bool> fromBelow = findHeld(_sorted, _below, -1);
   const std::vector<bool> fromAbove = findHeld({_sorted.rbegin(), _sorted.rend()}, _above, 1);
-  bool areLeft = false;
+  bool areFixed = false, areLeft = false;
   for (int line : _sorted) {
-    if (fromBelow[line] && fromAbove[line]) _lines[line].low = _lines[line].high = _result[line];
+    if (fromBelow[line] && fromAbove[line])
+      _lines[line].low = _lines[line].high = _result[line], areFixed = true;
     areLeft |= IsSqueezed(line);
   }
-  return areLeft;
+  return areFixed && areLeft;
 }
 
 /// Where each line would go in this direction if all those before it went out of its way: to the wall for
@@ -324,12 +345,8 @@ std::vector<double> LineSpacing::FindGoals(int sign) const {
 }
 
 /// Moves lines to their goals, as far as their neighbours let them.
-void LineSpacing::Push() {
+void LineSpacing::Push(const std::vector<double>& goals) {
   for (std::size_t k = 0; k < _lines.size(); ++k) _lines[k].position = _result[k];
-  std::vector<double> goals = FindGoals(-1);
-  const std::vector<double> upper = FindGoals(1);
-  for (std::size_t k = 0; k < goals.size(); ++k)
-    if (upper[k] > _result[k]) goals[k] = goals[k] < _result[k] ? _result[k] : upper[k];
   // How far the neighbour lets the line go in this direction. Two lines that push against each other meet
   // halfway, unless the other one stops before.
   const auto limit = [&](int line, int other, int sign) {

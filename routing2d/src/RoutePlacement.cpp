@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "PolyForEachRange.h"
-#include "QORMathConstants.h"
 #include "QORTolerance.h"
 
 int RoutePlacement::Add(Route route) {
@@ -20,6 +19,13 @@ int RoutePlacement::Add(Route route) {
     if (k + 1 == lines.size()) (sign > 0 ? line.last : line.first) += sign;
     line.passage = passage - sign * from;
     line.cell = line.home;
+    const auto hold = [&](const PortGate& gate) {
+      line.held = {std::max(line.held.low, gate.low), std::min(line.held.high, gate.high)};
+    };
+    if (route.cells.passage >= 0 && line.first < line.last)
+      line.held = _tracks->RangeOf(FindStep(line, line.first));
+    if (k == 0) hold(start);
+    if (k + 1 == lines.size()) hold(end);
     _lines.push_back(line);
     passage += std::abs(to - from);
     from = lines[k].cell;
@@ -47,9 +53,13 @@ void RoutePlacement::Run() {
   // have by then.
   Space(0, Order::Cells);
   Space(1, Order::Ways);
-  const bool hasRoom = Space(0, Order::Positions);
-  Space(1, Order::Positions);
-  if (!hasRoom) Space(0, Order::Positions);  // what was in the way may have become shorter
+  Space(0, Order::Positions);
+  bool hasMoved = Space(1, Order::Positions);
+  // Lines that move change the lengths of their neighbours, which may now pass too near to something or have
+  // gained room. A large drawing is too costly to go through again and again.
+  constexpr std::size_t MostPasses = 8, MostVisits = 4000;
+  for (std::size_t pass = 0; hasMoved && pass < MostPasses && pass * _lines.size() < MostVisits; ++pass)
+    hasMoved = Space(pass % 2, Order::Settled);
 }
 
 int RoutePlacement::NextAt(int line, int end) const {
@@ -162,22 +172,16 @@ RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const
   }
 }
 
-/// The order of two lines whose connectors both have tracks, where they run from this cell to the next one.
-int RoutePlacement::CompareTracks(int a, int b, int shared) const {
-  const int axis = AxisOf(_lines[a].direction);
+/// The step in the tracks by which a line runs from this cell along it to the next one.
+const CellTracks::RouteStep& RoutePlacement::FindStep(const Line& line, int at) const {
+  const int axis = AxisOf(line.direction), direction = DirectionOf(axis, 1);
   GridCell cell;
-  cell[axis] = shared, cell[1 - axis] = _lines[a].home;
-  const int direction = axis;  // towards the next cell
-  const auto& steps = _tracks->At(cell).steps;
-  const auto placeOf = [&](int line) {
-    const int passage = _lines[line].passage + SignOf(_lines[line].direction) * cell[axis];
-    return std::find_if(steps.begin(), steps.end(), [&](const CellTracks::RouteStep& step) {
-      return step.passage == passage && step.direction == direction &&
-             step.leaves == (_lines[line].direction == direction);
-    });
-  };
-  // Counter-clockwise is upwards in the east, and backwards in the north.
-  return (placeOf(a) < placeOf(b)) == (axis == 0) ? -1 : 1;
+  cell[axis] = at, cell[1 - axis] = line.home;
+  const int passage = line.passage + SignOf(line.direction) * at;
+  return *std::ranges::find_if(_tracks->At(cell).steps, [&](const CellTracks::RouteStep& step) {
+    return step.passage == passage && step.direction == direction &&
+           step.leaves == (line.direction == direction);
+  });
 }
 
 /// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
@@ -223,21 +227,10 @@ int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   return 0;
 }
 
-/// Where the ports at the ends of a line let it lie.
-std::array<double, 2> RoutePlacement::PortRange(int line) const {
-  std::array<double, 2> range{-QORMathInfinite, QORMathInfinite};
-  const auto narrow = [&](const PortGate& gate) {
-    range = {std::max(range[0], gate.low), std::min(range[1], gate.high)};
-  };
-  if (IsFirst(line)) narrow(RouteOf(line).cells.start);
-  if (IsLast(line)) narrow(RouteOf(line).cells.end);
-  return range;
-}
-
-/// -1 or +1 when the ports at their ends hold line a below or above line b, else 0.
+/// -1 or +1 when ports hold line a below or above line b, else 0.
 int RoutePlacement::ComparePorts(int a, int b) const {
-  const std::array<double, 2> portsA = PortRange(a), portsB = PortRange(b);
-  return (portsB[1] < portsA[0]) - (portsA[1] < portsB[0]);
+  const CellTracks::Range heldA = _lines[a].held, heldB = _lines[b].held;
+  return heldB.CanLieBelow(heldA) - heldA.CanLieBelow(heldB);
 }
 
 /// Where two lines turn to ports that face each other, each stays on the side of its own port: else the last
@@ -248,8 +241,8 @@ int RoutePlacement::CompareFacingPorts(int a, int b) const {
     for (int endB : {-1, 1}) {
       const int side = TurnAt(a, endA);
       if (!side || TurnAt(b, endB) != -side) continue;
-      const std::array<double, 2> portA = PortRange(NextAt(a, endA)), portB = PortRange(NextAt(b, endB));
-      if (std::max(portA[1] - portB[0], portB[1] - portA[0]) <= _grid.Tolerance()) return side;
+      const CellTracks::Range portA = _lines[NextAt(a, endA)].held, portB = _lines[NextAt(b, endB)].held;
+      if (std::max(portA.high - portB.low, portB.high - portA.low) <= _grid.Tolerance()) return side;
     }
   return 0;
 }
@@ -274,7 +267,8 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     if (!result) result = turnAt(a, end);
     if (!result) result = -turnAt(b, -end);
   } else if (RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && lineA.route != lineB.route) {
-    result = CompareTracks(a, b, first);
+    // Steps are listed counter-clockwise: upwards in the east, and backwards in the north.
+    result = (&FindStep(lineA, first) < &FindStep(lineB, first)) == (AxisOf(lineA.direction) == 0) ? -1 : 1;
   } else {
     const Parting low = FindParting(a, b, -1), high = FindParting(a, b, 1);
     // Connectors that have to cross do so only once: not in front of their ports, where they could lie on
@@ -338,19 +332,19 @@ void RoutePlacement::OffsetFromBoxes(int axis) {
   Store(axis, layer);
 }
 
-/// Places the lines side by side. False when some lack room.
+/// Places the lines side by side. Answers whether any has moved.
 bool RoutePlacement::Space(int axis, Order order) {
   Layer layer = Collect(axis);
-  const double distance = _settings.connectorDistance;
+  // Lines whose ends come nearer than the least distance count as side by side.
+  const double distance = _settings.connectorDistance, margin = order == Order::Cells ? 0 : distance * 0.499;
   for (std::size_t i = 0; i < layer.indices.size(); ++i) {
     const int k = layer.indices[i];
     SpacedLine& line = layer.lines[i];
     const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
     if (order != Order::Cells) {
-      // Lines whose ends come nearer than the least distance count as side by side.
       const double from = IsFirst(k) ? start.side : _lines[k - 1].position;
       const double to = IsLast(k) ? end.side : _lines[k + 1].position;
-      line.from = std::min(from, to) - distance * 0.499, line.to = std::max(from, to) + distance * 0.499;
+      line.from = std::min(from, to) - margin, line.to = std::max(from, to) + margin;
     } else {
       const int from = IsFirst(k) ? start.front : _lines[k - 1].cell;
       const int to = IsLast(k) ? end.front : _lines[k + 1].cell;
@@ -360,15 +354,22 @@ bool RoutePlacement::Space(int axis, Order order) {
   const auto compare = [&](int i, int j) {
     const int a = layer.indices[i], b = layer.indices[j];
     const double difference = layer.lines[i].position - layer.lines[j].position;
-    if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
+    if (order >= Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
     if (const int side = CompareFacingPorts(a, b)) return 2 * side;
     if (order == Order::Cells && OnlyTouch(a, b)) return 0;
-    const bool isFirm = RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0;
+    const double overlap =
+        std::min(layer.lines[i].to, layer.lines[j].to) - std::max(layer.lines[i].from, layer.lines[j].from);
+    const bool isFirm =
+        RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && overlap >= 2 * margin;
     return Compare(a, b) * (isFirm ? 2 : 1);
   };
   // Gaps are told in least distances, which therefore cannot be nothing.
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
-  const bool hasRoom = LineSpacing(layer.lines, least, _settings.grouped, compare).Run();
+  LineSpacing spacing(layer.lines, least, _settings.grouped, compare);
+  order == Order::Settled ? spacing.Settle() : spacing.Place();
+  bool hasMoved = false;
+  for (std::size_t i = 0; i < layer.indices.size(); ++i)
+    hasMoved |= std::abs(layer.lines[i].position - _lines[layer.indices[i]].position) > 1e-9 * least;
   Store(axis, layer);
-  return hasRoom;
+  return hasMoved;
 }

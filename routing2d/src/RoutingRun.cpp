@@ -37,9 +37,8 @@ void RoutingRun::Compute(Mode mode) {
   _mode = mode;
   for (const auto& [id, port] : _router._ports) port->ForgetComputed();
   for (const auto& [id, connector] : _router._connectors) connector->Draw({}, {}, nullptr);
-  const auto tracks = mode == QORPoly2DRouting::GroupedConnectors
-                          ? std::make_unique<CellTracks>(_grid.Cells(0), _grid.Cells(1))
-                          : nullptr;
+  const auto tracks =
+      mode == QORPoly2DRouting::GroupedConnectors ? std::make_unique<CellTracks>(*_grid.Lines()) : nullptr;
 
   TellProgress(0);
   std::vector<Task> tasks = ListConnectors();

@@ -293,13 +293,14 @@ TEST(RandomPlans, ThreadsChangeNothing) {
   }
 }
 
-// Ports that can move leave room for an order without crossings.
+// Also where ports hold their lines, and through these the lines beside them.
 TEST(RandomPlans, OrderedConnectorsDoNotCross) {
   int ordered = 0;
-  for (int seed = 1; seed <= Cases(2000); ++seed) {
+  for (int seed = 1; seed <= Cases(4000); ++seed) {
     Random random(seed);
-    Plan plan = RandomPlan(random, 3 + seed % 25, 3 + seed % 15, seed % 2 ? 3 : 0.5, false);
-    for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
+    Plan plan = RandomPlan(random, 2 + seed % 25, 3 + seed % 16, seed % 2 ? 3 : 0.5, seed % 3 == 0);
+    if (seed % 7 == 0)
+      for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
     QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
     plan.Fill(router);
     router.Compute(Routing::GroupedConnectors);
@@ -315,7 +316,7 @@ TEST(RandomPlans, OrderedConnectorsDoNotCross) {
     }
     for (const auto& crossings : AllCrossings(lines)) ASSERT_TRUE(crossings.empty()) << seed;
   }
-  EXPECT_GT(ordered, 5 * Cases(2000) / 2);
+  EXPECT_GT(ordered, 5 * Cases(4000));
 }
 
 // Wide channels between equal boxes: lines that are not bound by a port keep their distance to all others and
@@ -367,7 +368,10 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
 // Scattered boxes leave slits. A line that is too near to something has no room to spare on its other side.
 TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
   constexpr double Distance = 0.5, Exact = 1e-6;
-  for (int seed = 1; seed <= Cases(1500); ++seed)
+  // In these a moved line drew its neighbour past a box, or rows were squeezed beside ever tighter ones.
+  std::vector<int> seeds{9799, 10455, 15212, 16472, 18156, 18255};
+  for (int seed = 1; seed <= Cases(1500); ++seed) seeds.push_back(seed);
+  for (int seed : seeds)
     for (int mode = 2; mode < 4; ++mode) {
       Random random(seed);
       const Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);
