@@ -53,7 +53,7 @@ class CellTracks {
     Range range;
   };
   /// Whether a line can use this place without crossing those that are there. If so, its range is narrowed to
-  /// what they leave of it, here and in the next two.
+  /// what they leave of it; `FindPlace` and `Follow` do the same.
   bool Fits(GridCell cell, int place, Exit& exit) const;
   /// The place by which a line leaves this region of the cell, -1 when there is none.
   int FindPlace(GridCell cell, int region, Exit& exit) const;

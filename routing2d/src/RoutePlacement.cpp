@@ -357,6 +357,7 @@ bool RoutePlacement::Space(int axis, Order order) {
     if (order >= Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
     if (const int side = CompareFacingPorts(a, b)) return 2 * side;
     if (order == Order::Cells && OnlyTouch(a, b)) return 0;
+    // The order of the tracks matters only where the lines themselves overlap, without their margins.
     const double overlap =
         std::min(layer.lines[i].to, layer.lines[j].to) - std::max(layer.lines[i].from, layer.lines[j].from);
     const bool isFirm =
@@ -366,7 +367,10 @@ bool RoutePlacement::Space(int axis, Order order) {
   // Gaps are told in least distances, which therefore cannot be nothing.
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
   LineSpacing spacing(layer.lines, least, _settings.grouped, compare);
-  order == Order::Settled ? spacing.Settle() : spacing.Place();
+  if (order == Order::Settled)
+    spacing.Settle();
+  else
+    spacing.Place();
   bool hasMoved = false;
   for (std::size_t i = 0; i < layer.indices.size(); ++i)
     hasMoved |= std::abs(layer.lines[i].position - _lines[layer.indices[i]].position) > 1e-9 * least;

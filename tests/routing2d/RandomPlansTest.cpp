@@ -151,6 +151,32 @@ std::vector<std::multiset<std::array<double, 4>>> AllCrossings(const std::vector
   return crossings;
 }
 
+/// Expects no crossing among the connectors that tell of their order, and answers how many these are.
+int CountOrdered(const Plan& plan) {
+  QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
+  plan.Fill(router);
+  router.Compute(Routing::GroupedConnectors);
+  std::vector<Points> lines = Polylines(router, plan.connectors.size());
+  int ordered = 0;
+  for (std::size_t k = 0; k < lines.size(); ++k) {
+    QORPoly2DRoutingConnector* connector = nullptr;
+    router.GetConnector(static_cast<unsigned>(k + 1), connector);
+    if (connector->GetComputeMode() == Routing::GroupedConnectors)
+      ++ordered;
+    else
+      lines[k].clear();
+    connector->Release();
+  }
+  for (const auto& crossings : AllCrossings(lines)) EXPECT_TRUE(crossings.empty());
+  return ordered;
+}
+
+/// The seeds of plans that show something rare, and those from 1 to `count`.
+std::vector<int> Seeds(std::vector<int> rare, int count) {
+  for (int seed = 1; seed <= count; ++seed) rare.push_back(seed);
+  return rare;
+}
+
 }  // namespace
 
 // Any ports in all modes: the shape of the lines, where they end, and what they run through and cross.
@@ -293,30 +319,41 @@ TEST(RandomPlans, ThreadsChangeNothing) {
   }
 }
 
-// Also where ports hold their lines, and through these the lines beside them.
+// Ports that can move leave room for an order without crossings.
 TEST(RandomPlans, OrderedConnectorsDoNotCross) {
   int ordered = 0;
-  for (int seed = 1; seed <= Cases(4000); ++seed) {
+  for (int seed = 1; seed <= Cases(2000); ++seed) {
+    SCOPED_TRACE(seed);
     Random random(seed);
-    Plan plan = RandomPlan(random, 2 + seed % 25, 3 + seed % 16, seed % 2 ? 3 : 0.5, seed % 3 == 0);
-    if (seed % 7 == 0)
-      for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
-    QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
-    plan.Fill(router);
-    router.Compute(Routing::GroupedConnectors);
-    std::vector<Points> lines = Polylines(router, plan.connectors.size());
-    for (std::size_t k = 0; k < lines.size(); ++k) {
-      QORPoly2DRoutingConnector* connector = nullptr;
-      ASSERT_EQ(router.GetConnector(static_cast<unsigned>(k + 1), connector), S_OK);
-      if (connector->GetComputeMode() == Routing::GroupedConnectors)
-        ++ordered;
-      else
-        lines[k].clear();
-      connector->Release();
-    }
-    for (const auto& crossings : AllCrossings(lines)) ASSERT_TRUE(crossings.empty()) << seed;
+    Plan plan = RandomPlan(random, 3 + seed % 25, 3 + seed % 15, seed % 2 ? 3 : 0.5, false);
+    for (Plan::Port& port : plan.ports) port.behavior = Routing::Free;
+    ordered += CountOrdered(plan);
   }
-  EXPECT_GT(ordered, 5 * Cases(4000));
+  EXPECT_GT(ordered, 5 * Cases(2000) / 2);
+}
+
+// Other ports hold their lines, and through these the lines beside them. The rare plans have such chains,
+// ways that loop, and connectors that return to the side from which they came.
+TEST(RandomPlans, OrderedConnectorsHeedHeldLines) {
+  int ordered = 0;
+  for (int seed : Seeds({2911, 3701, 3735, 8600, 15181, 16148}, Cases(1500)))
+    for (bool onlyFixed : {false, true}) {
+      SCOPED_TRACE(seed);
+      Random random(seed);
+      ordered += CountOrdered(RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, onlyFixed));
+    }
+  EXPECT_GT(ordered, 10 * Cases(1500));
+
+  // The last port is in line with the bottom of the last box, which leaves no room on that side of its line.
+  const Plan plan{
+      {QORMathBox2D({0, 0}, {100, 100}), QORMathBox2D({10, 60}, {30, 80}), QORMathBox2D({50, 50}, {70, 60}),
+       QORMathBox2D({60, 30}, {80, 40}), QORMathBox2D({20, 30}, {40, 50}), QORMathBox2D({40, 70}, {50, 90})},
+      {{2, Routing::Right, Routing::Fixed, 0.75},
+       {1, Routing::Top, Routing::Fixed, 0.25},
+       {3, Routing::Top, Routing::Fixed, 0.625},
+       {1, Routing::Right, Routing::Fixed, 0.5}},
+      {{1, 2}, {3, 4}}};
+  EXPECT_EQ(CountOrdered(plan), 2);
 }
 
 // Wide channels between equal boxes: lines that are not bound by a port keep their distance to all others and
@@ -365,13 +402,12 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
     }
 }
 
-// Scattered boxes leave slits. A line that is too near to something has no room to spare on its other side.
+// Scattered boxes leave slits. A line that is too near to something has no room to spare on its other side,
+// and never lies on it.
 TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
   constexpr double Distance = 0.5, Exact = 1e-6;
-  // In these a moved line drew its neighbour past a box, or rows were squeezed beside ever tighter ones.
-  std::vector<int> seeds{9799, 10455, 15212, 16472, 18156, 18255};
-  for (int seed = 1; seed <= Cases(1500); ++seed) seeds.push_back(seed);
-  for (int seed : seeds)
+  // In the rare plans a line that moves draws its neighbour past a box, or rows lie beside ever tighter ones.
+  for (int seed : Seeds({9799, 10455, 16472, 18255, 18856, 19632}, Cases(1500)))
     for (int mode = 2; mode < 4; ++mode) {
       Random random(seed);
       const Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);
@@ -380,6 +416,7 @@ TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
         for (std::size_t k = 2; k + 1 < line.size(); ++k) {
           const auto beside = Clearances(plan, lines, line, k, 0),
                      around = Clearances(plan, lines, line, k, Distance);
+          ASSERT_GT(std::min(beside[0], beside[1]), 0) << "plan " << seed << ", mode " << mode;
           for (int side : {0, 1})
             ASSERT_TRUE(beside[side] > Distance - Exact ||
                         beside[side] + around[1 - side] < 2 * Distance + Exact)
