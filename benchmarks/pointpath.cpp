@@ -17,4 +17,23 @@ void AroundBall(benchmark::State& state) {
 }
 BENCHMARK(AroundBall)->Unit(benchmark::kMillisecond)->Arg(16)->Arg(64)->Arg(128)->Arg(256);
 
+/// The same around a cube of 12 triangles. The first argument is its side in tolerances; with the second it
+/// is tilted, so that no wall lies along the axes.
+void AroundCube(benchmark::State& state) {
+  const auto cube = test::MakeBody(test::Box({-50, -50, -50}, {50, 50, 50}));
+  const QORMathTransformation placement(QORMath3x3Matrix(state.range(1) ? 0.7 : 0.0, {1, 2, 3}), {});
+  QORPolyPathPlanning planner;
+  for (auto _ : state) {
+    planner.SetGeometry({{cube, placement}});
+    benchmark::DoNotOptimize(planner.Run({-120, 0, 0}, {120, 0, 0}, 100.0 / state.range(0)));
+  }
+}
+BENCHMARK(AroundCube)
+    ->Unit(benchmark::kMillisecond)
+    ->Args({100, 0})
+    ->Args({1000, 0})
+    ->Args({10000, 0})
+    ->Args({100, 1})
+    ->Args({300, 1});
+
 }  // namespace

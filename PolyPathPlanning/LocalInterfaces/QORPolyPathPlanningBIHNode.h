@@ -9,6 +9,15 @@ class QORPolyPathPlanningBIHNode : public QORBIHNode {
       : QORBIHNode(tree, std::move(content), father), _box(*GetLimits()) {}
 
   const QORBIHContent::Box& GetBox() const { return _box; }
+  QORPolyPathPlanningBIHNode* GetFather() const {
+    return static_cast<QORPolyPathPlanningBIHNode*>(QORBIHNode::GetFather());
+  }
+  /// Of a node that is not expanded: true when it is plain that no free cell in it touches this piece of its
+  /// side.
+  bool IsShut(const QORBIHContent::Box& portal) const {
+    constexpr unsigned Few = 32;  // among more, looking for one that shuts it costs more than it saves
+    return GetContent()->Size() <= Few && GetContent()->IsKnownOccupied(portal);
+  }
 
   // These expand the node.
   bool HasCell() { return GetLeftPlane() < GetRightPlane(); }
@@ -22,6 +31,9 @@ class QORPolyPathPlanningBIHNode : public QORBIHNode {
     return {static_cast<QORPolyPathPlanningBIHNode*>(GetLeftNode()),
             static_cast<QORPolyPathPlanningBIHNode*>(GetRightNode())};
   }
+
+  /// Where the search that came here last keeps its record of the cell.
+  unsigned record = 0;
 
  private:
   std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <queue>
-#include <unordered_map>
+#include <vector>
 
 #include "QORPolyPathPlanningBIHTree.h"
 #include "QORPolyPathPlanningPath.h"
@@ -20,32 +20,36 @@ class QORPolyPathPlanningSearch {
 
  private:
   using Node = QORPolyPathPlanningBIHNode;
-  /// How the search has come to the free cell of a node.
+  using Box = QORBIHContent::Box;
+  /// The best way that the search knows into the free cell of a node.
   struct QORPolyPathPlanningGraphNode {
-    Node* predecessor;  ///< null for the cell of the start
+    Node* node;
+    unsigned predecessor;  ///< its record; the cell of the start has record 0
+    bool isReached;        ///< it has had its turn, and the way is settled
     QORMathPoint entry;
     double length;  ///< of the way to the entry
+    double estimate;
   };
+  /// The cell of a record, or all that lies beside it in a node that was not expanded.
   struct Candidate {
     double estimate;
-    std::size_t number;  ///< in the order of their coming
-    Node* node;
-    bool isCell;  ///< stands for the node's free cell, and not for all that lies in its box
-    QORPolyPathPlanningGraphNode way;
+    Node* beside;  ///< null for the cell itself
+    unsigned record;
     bool operator<(const Candidate& other) const {
-      return estimate != other.estimate ? estimate > other.estimate : number < other.number;
+      return estimate != other.estimate ? estimate > other.estimate : record < other.record;
     }
   };
 
   Node* Locate(const QORMathPoint& point) const;
-  void OfferNeighbors(Node& from, Node& within);
-  void Offer(Node& from, Node& node, bool isCell);
-  void TraceBack(Node* last, QORPolyPathPlanningPath& path) const;
+  QORPolyPathPlanningGraphNode* FindRecord(const Node& node);
+  QORPolyPathPlanningGraphNode Enter(Node& node, unsigned from, const Box& portal) const;
+  void OfferNeighbors(unsigned from, Node& within, double turn);
+  void OfferCell(Node& node, unsigned from, const Box& portal);
+  void TraceBack(unsigned last, QORPolyPathPlanningPath& path) const;
 
   const QORPolyPathPlanningBIHTree& _tree;
   QORMathPoint _start, _target;
-  std::unordered_map<const Node*, QORPolyPathPlanningGraphNode> _reached;
+  std::vector<QORPolyPathPlanningGraphNode> _records;
   std::priority_queue<Candidate> _open;
-  std::size_t _nbCandidates = 0;
   std::vector<Node*> _stack;
 };

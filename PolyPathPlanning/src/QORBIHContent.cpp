@@ -23,6 +23,10 @@ Box Widened(Box box, double distance) {
   return box;
 }
 
+bool Contains(const Box& a, const Box& b) {
+  return (a[0] <= b[0]) & (b[1] <= a[1]) & (a[2] <= b[2]) & (b[3] <= a[3]) & (a[4] <= b[4]) & (b[5] <= a[5]);
+}
+
 bool IsFlat(const Box& box) { return box[0] == box[1] || box[2] == box[3] || box[4] == box[5]; }
 
 /// Calls `visit` with each triangle whose corners are finite; false when there are others.
@@ -117,6 +121,11 @@ QORBIHContent::QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh,
 
 QORBIHContent::~QORBIHContent() = default;
 
+unsigned QORBIHContent::Delete() const {
+  delete this;
+  return 0;
+}
+
 void QORBIHContent::SetTolerance(double tolerance) {
   if (tolerance == _tolerance) return;
   _box = Widened(_box, tolerance - _tolerance);
@@ -130,6 +139,12 @@ void QORBIHContent::SetTolerance(double tolerance) {
 unsigned QORBIHContent::Size() {
   Expand();
   return static_cast<unsigned>(_contents.size());
+}
+
+bool QORBIHContent::IsKnownOccupied(const Box& box) const {
+  return std::any_of(_contents.begin(), _contents.end(), [&](const Ptr& content) {
+    return Contains(content->_box, box) && content->_isExpanded && content->_contents.empty();
+  });
 }
 
 void QORBIHContent::Expand() {
@@ -242,12 +257,17 @@ HRESULT QORBIHContent::SplitAlong(int direction, Ptr& left, double& leftPlane, P
 
   const auto part = [&](double from, double to) -> Ptr {
     if (from == to) return nullptr;
-    const Ptr content = Ptr::Attach(new QORBIHContent(_box, _tolerance));
+    const auto reachesIn = [&](const Ptr& inner) {
+      return inner->_box[lower] < to && inner->_box[upper] > from;
+    };
+    const auto count = std::count_if(_contents.begin(), _contents.end(), reachesIn);
+    if (count == 0) return nullptr;
+    Ptr content = Ptr::Attach(new QORBIHContent(_box, _tolerance));
     content->_box[lower] = from, content->_box[upper] = to;
     content->_mesh = _mesh;
-    for (const Ptr& inner : _contents)
-      if (inner->_box[lower] < to && inner->_box[upper] > from) content->_contents.push_back(inner);
-    return content->_contents.empty() ? nullptr : content;
+    content->_contents.reserve(count);
+    std::copy_if(_contents.begin(), _contents.end(), std::back_inserter(content->_contents), reachesIn);
+    return content;
   };
   if (leftPlane == high || rightPlane == low) return E_FAIL;  // the numbers have no middle left
   left = part(low, leftPlane), right = part(rightPlane, high);

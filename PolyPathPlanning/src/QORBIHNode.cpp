@@ -1,6 +1,7 @@
 #include "QORBIHNode.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "QORBIHTree.h"
 
@@ -12,18 +13,16 @@ QORBIHNode::QORBIHNode(const QORBIHTree& tree, QORBIHContent::Ptr content, QORBI
   ++_tree._nbItems;
 }
 
-/// Trees can be deep, so the descendants go one by one, each without its children.
+/// Trees can be deep, so the descendants go one by one, each after its children.
 QORBIHNode::~QORBIHNode() {
-  std::vector<std::unique_ptr<QORBIHNode>> open;
-  const auto takeChildren = [&](QORBIHNode& node) {
-    for (std::unique_ptr<QORBIHNode>& child : node._children)
-      if (child) open.push_back(std::move(child));
-  };
-  takeChildren(*this);
-  while (!open.empty()) {
-    const std::unique_ptr<QORBIHNode> node = std::move(open.back());
-    open.pop_back();
-    takeChildren(*node);
+  for (QORBIHNode* node = this;;) {
+    if (QORBIHNode* child = node->_children[!node->_children[0]].get()) {
+      child->_father = std::exchange(node, child);
+    } else {
+      if (node == this) return;
+      node = node->_father;
+      node->_children[!node->_children[0]].reset();
+    }
   }
 }
 

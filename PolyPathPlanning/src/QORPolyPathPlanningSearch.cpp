@@ -1,6 +1,7 @@
 #include "QORPolyPathPlanningSearch.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "QORPolyPathPlanningPortal.h"
 
@@ -16,34 +17,42 @@ Box Common(const Box& a, const Box& b) {
   return common;
 }
 
-/// Whether the boxes overlap or share a piece of a side, and not only an edge.
-bool Meet(const Box& a, const Box& b) {
-  const Box common = Common(a, b);
-  int nbFlat = 0;
-  for (int k = 0; k < 6; k += 2) {
-    if (common[k] > common[k + 1]) return false;
-    nbFlat += common[k] == common[k + 1];
-  }
-  return nbFlat <= 1;
+/// Whether what two boxes have in common is more than an edge.
+bool IsOpening(const Box& common) {
+  const double x = common[1] - common[0], y = common[3] - common[2], z = common[5] - common[4];
+  return std::min({x, y, z}) >= 0 && (x == 0) + (y == 0) + (z == 0) <= 1;
 }
 
-QORMathBox Portal(const Box& a, const Box& b) { return QORBIHContent::ToMathBox(Common(a, b)); }
+/// The lowest node above the cell that holds all its neighbours.
+QORPolyPathPlanningBIHNode& FindSurroundings(QORPolyPathPlanningBIHNode& owner) {
+  const Box cell = owner.GetCell();
+  const auto surrounds = [&](const Box& box) {
+    return box[0] < cell[0] && cell[1] < box[1] && box[2] < cell[2] && cell[3] < box[3] && box[4] < cell[4] &&
+           cell[5] < box[5];
+  };
+  QORPolyPathPlanningBIHNode* node = &owner;
+  while (node->GetFather() && !surrounds(node->GetBox())) node = node->GetFather();
+  return *node;
+}
 
 }  // namespace
 
 HRESULT QORPolyPathPlanningSearch::Run(QORPolyPathPlanningPath& path) {
   Node *const first = Locate(_start), *const last = Locate(_target);
   if (!first || !last) return E_FAIL;
-  _open.push({0, _nbCandidates++, first, true, {nullptr, _start, 0}});
+  first->record = 0;
+  _records.push_back({first, 0, false, _start, 0, 0});
+  _open.push({0, nullptr, 0});
   while (!_open.empty() && !_tree.IsExhausted()) {
     const Candidate next = _open.top();
     _open.pop();
-    if (!next.isCell) {
-      next.node->Expand();
-      OfferNeighbors(*next.way.predecessor, *next.node);
-    } else if (_reached.emplace(next.node, next.way).second) {
-      if (next.node == last) return TraceBack(last, path), S_OK;
-      OfferNeighbors(*next.node, *_tree.GetRoot());
+    if (next.beside) {
+      next.beside->Expand();
+      OfferNeighbors(next.record, *next.beside, next.estimate);
+    } else if (!std::exchange(_records[next.record].isReached, true)) {
+      Node& node = *_records[next.record].node;
+      if (&node == last) return TraceBack(next.record, path), S_OK;
+      OfferNeighbors(next.record, FindSurroundings(node), next.estimate);
     }
   }
   return S_FALSE;
@@ -62,41 +71,75 @@ QORPolyPathPlanningBIHNode* QORPolyPathPlanningSearch::Locate(const QORMathPoint
   return nullptr;
 }
 
-/// Offers the free cells and the nodes that are not yet expanded which lie in `within` beside the cell of
-/// `from`.
-void QORPolyPathPlanningSearch::OfferNeighbors(Node& from, Node& within) {
-  const Box cell = from.GetCell();
+/// What earlier searches have left in the node leads to no record, or to that of another one.
+auto QORPolyPathPlanningSearch::FindRecord(const Node& node) -> QORPolyPathPlanningGraphNode* {
+  return node.record < _records.size() && _records[node.record].node == &node ? &_records[node.record]
+                                                                              : nullptr;
+}
+
+auto QORPolyPathPlanningSearch::Enter(Node& node, unsigned from, const Box& portal) const
+    -> QORPolyPathPlanningGraphNode {
+  const QORPolyPathPlanningGraphNode& before = _records[from];
+  const QORMathPoint entry = CrossPortal(before.entry, _target, QORBIHContent::ToMathBox(portal));
+  const double length = before.length + before.entry.DistanceTo(entry);
+  return {&node, from, false, entry, length, length + entry.DistanceTo(_target)};
+}
+
+/// Offers the free cells and the nodes that are not yet expanded which lie in `within` beside a cell. Nodes
+/// whose estimate is not above `turn` would be the next to leave the queue, and are expanded at once.
+void QORPolyPathPlanningSearch::OfferNeighbors(unsigned from, Node& within, double turn) {
+  const Box cell = _records[from].node->GetCell();
   _stack.assign(1, &within);
   while (!_stack.empty()) {
     Node& node = *_stack.back();
     _stack.pop_back();
     if (!node.IsExpanded()) {
-      Offer(from, node, false);
-      continue;
+      const Box portal = Common(node.GetBox(), cell);
+      if (node.IsShut(portal)) continue;
+      if (const double estimate = Enter(node, from, portal).estimate; estimate > turn) {
+        _open.push({estimate, &node, from});
+        continue;
+      }
     }
-    if (node.HasCell() && Meet(node.GetCell(), cell) && !_reached.count(&node)) Offer(from, node, true);
-    for (Node* child : node.GetChildren())
-      if (child && Meet(child->GetBox(), cell)) _stack.push_back(child);
+    if (node.HasCell()) OfferCell(node, from, Common(node.GetCell(), cell));
+    if (node.IsLeaf()) continue;
+    const auto [left, right] = node.GetChildren();
+    const int lower = 2 * node.GetDirection();
+    const auto visit = [&](Node* child) {
+      if (child && IsOpening(Common(child->GetBox(), cell))) _stack.push_back(child);
+    };
+    if (cell[lower] <= node.GetLeftPlane()) visit(left);
+    if (cell[lower + 1] >= node.GetRightPlane()) visit(right);
   }
 }
 
-void QORPolyPathPlanningSearch::Offer(Node& from, Node& node, bool isCell) {
-  const QORPolyPathPlanningGraphNode& before = _reached.at(&from);
-  const QORMathPoint entry =
-      CrossPortal(before.entry, _target, Portal(from.GetCell(), isCell ? node.GetCell() : node.GetBox()));
-  const double length = before.length + before.entry.DistanceTo(entry);
-  _open.push({length + entry.DistanceTo(_target), _nbCandidates++, &node, isCell, {&from, entry, length}});
+void QORPolyPathPlanningSearch::OfferCell(Node& node, unsigned from, const Box& portal) {
+  if (!IsOpening(portal)) return;
+  QORPolyPathPlanningGraphNode* const known = FindRecord(node);
+  if (known && known->isReached) return;
+  const QORPolyPathPlanningGraphNode way = Enter(node, from, portal);
+  if (!known) {
+    node.record = static_cast<unsigned>(_records.size());
+    _records.push_back(way);
+  } else if (way.estimate < known->estimate) {
+    *known = way;
+  } else {
+    return;
+  }
+  _open.push({way.estimate, nullptr, node.record});
 }
 
-void QORPolyPathPlanningSearch::TraceBack(Node* last, QORPolyPathPlanningPath& path) const {
-  std::vector<Node*> nodes;
-  for (Node* node = last; node; node = _reached.at(node).predecessor) nodes.push_back(node);
-  std::reverse(nodes.begin(), nodes.end());
-  path.Append({QORBIHContent::ToMathBox(nodes[0]->GetCell()), _start});
-  for (std::size_t i = 1; i < nodes.size(); ++i) {
-    const QORMathPoint& entry = _reached.at(nodes[i]).entry;
-    path.Append({Portal(nodes[i - 1]->GetCell(), nodes[i]->GetCell()), entry});
-    if (nodes[i] != last) path.Append({QORBIHContent::ToMathBox(nodes[i]->GetCell()), entry});
+void QORPolyPathPlanningSearch::TraceBack(unsigned last, QORPolyPathPlanningPath& path) const {
+  std::vector<unsigned> chain;
+  for (unsigned record = last; record != 0; record = _records[record].predecessor) chain.push_back(record);
+  std::reverse(chain.begin(), chain.end());
+  Box before = _records[0].node->GetCell();
+  path.Append({QORBIHContent::ToMathBox(before), _start});
+  for (const unsigned record : chain) {
+    const Box cell = _records[record].node->GetCell();
+    path.Append({QORBIHContent::ToMathBox(Common(before, cell)), _records[record].entry});
+    if (record != last) path.Append({QORBIHContent::ToMathBox(cell), _records[record].entry});
+    before = cell;
   }
-  path.Append({QORBIHContent::ToMathBox(last->GetCell()), _target});
+  path.Append({QORBIHContent::ToMathBox(before), _target});
 }

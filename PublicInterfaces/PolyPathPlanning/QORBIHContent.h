@@ -14,7 +14,7 @@ class QORIPolyMesh;
 /// mesh, that of a mesh one for each triangle, that of a triangle small boxes that follow it. These are made
 /// when somebody asks for them. One without sub-contents is occupied as a whole. Everything nearer to a
 /// triangle than the tolerance is covered. One thread at a time.
-class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
+class QOR_EXPORT QORBIHContent {
  public:
   using Box = std::array<double, 6>;  ///< xmin, xmax, ymin, ymax, zmin, zmax
   using Ptr = zul::SharedPtr<QORBIHContent>;
@@ -27,6 +27,10 @@ class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
   QORBIHContent(const std::vector<PlacedBody>& bodies, double tolerance);
   QORBIHContent(const QORBIHContent&) = delete;
   QORBIHContent& operator=(const QORBIHContent&) = delete;
+
+  /// The count of holders starts at 1, and the last to release the content deletes it.
+  unsigned AddRef() const { return ++_nbHolders; }
+  unsigned Release() const { return _nbHolders > 1 ? --_nbHolders : Delete(); }
 
   /// Around all triangles, moved by the transformation unless that is null. E_INVALIDARG without a mesh,
   /// E_FAIL when a corner is not finite.
@@ -46,6 +50,8 @@ class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
   unsigned Size();
   /// From 0; null when there is none.
   QORBIHContent* operator[](unsigned index) { return index < Size() ? _contents[index].get() : nullptr; }
+  /// Whether the box lies in one sub-content that is known to be occupied as a whole. Expands nothing.
+  bool IsKnownOccupied(const Box& box) const;
 
   /// What `ReduceEmptySpace` did.
   enum Reduction : signed char {
@@ -76,7 +82,7 @@ class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
   /// Over the triangles of a mesh that come near this box.
   QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh, const QORMathTransformation& transformation,
                 const Box& box, double tolerance);
-  ~QORBIHContent() override;
+  virtual ~QORBIHContent();
 
   /// Whether the boxes have some inside in common.
   static bool Overlap(const Box& a, const Box& b);
@@ -95,11 +101,13 @@ class QOR_EXPORT QORBIHContent : public QORPolyRefCounted {
  private:
   struct PlacedMesh;
 
+  unsigned Delete() const;
   void ExpandTriangle(const std::array<QORMathPoint, 3>& corners);
   /// How far the sub-contents let a side, in the order of `Box`, move inwards.
   double GetContentInnerLimits(int side) const;
 
   bool _isHollow = false;
-  int _nextSide = 0;                        ///< those before it have no empty space behind them
+  signed char _nextSide = 0;  ///< those before it have no empty space behind them
+  mutable unsigned _nbHolders = 1;
   std::shared_ptr<const PlacedMesh> _mesh;  ///< null unless the sub-contents are its triangles
 };

@@ -24,19 +24,25 @@ class QOR_EXPORT QORBIHNode {
   const QORBIHContent::Box* GetLimits() const { return _content ? &_content->GetContentBox() : nullptr; }
 
   // These expand the node.
-  bool IsLeaf() { return Expand(), _isLeaf; }
-  PlaneDirection GetDirection() { return Expand(), _direction; }  ///< `None` for a leaf
-  double GetLeftPlane() { return Expand(), _planes[0]; }
-  double GetRightPlane() { return Expand(), _planes[1]; }
-  QORBIHNode* GetLeftNode() { return Expand(), _children[0].get(); }
-  QORBIHNode* GetRightNode() { return Expand(), _children[1].get(); }
+  bool IsLeaf() { return Expanded()._isLeaf; }
+  PlaneDirection GetDirection() { return Expanded()._direction; }  ///< `None` for a leaf
+  double GetLeftPlane() { return Expanded()._planes[0]; }
+  double GetRightPlane() { return Expanded()._planes[1]; }
+  QORBIHNode* GetLeftNode() { return Expanded()._children[0].get(); }
+  QORBIHNode* GetRightNode() { return Expanded()._children[1].get(); }
 
  protected:
+  /// Null once the node is divided.
+  QORBIHContent* GetContent() const { return _content.get(); }
   /// Makes the children, which are of the kind of their father.
   virtual std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,
                                           QORBIHNode* father) const;
 
  private:
+  const QORBIHNode& Expanded() {
+    if (!IsExpanded()) Expand();
+    return *this;
+  }
   void Split();
   void Reduce();
   void Divide(int axis, double leftPlane, double rightPlane, QORBIHContent::Ptr left,

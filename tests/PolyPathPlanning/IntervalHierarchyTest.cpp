@@ -67,6 +67,18 @@ TEST(IntervalHierarchy, OccupiesWhatIsNearAndLittleElse) {
   }
 }
 
+// The tip reaches just into a row of wide cells, of which the triangle's box leaves only a thin strip.
+TEST(IntervalHierarchy, LeavesTheSpaceBesideATipFree) {
+  for (double tip = 125; tip < 131; tip += 0.5) {
+    QORBIHTree tree;
+    ASSERT_EQ(tree.Build(ContentOf({{{{0, 0, 0}, {200, 0, 0}, {100, tip, 0}}, {{0, 1, 2}}}}, 1).get()), S_OK);
+    for (int x = 0; x < 200; ++x)
+      if (const int away = std::abs(x - 100); away == 0 || away > 6) {
+        ASSERT_EQ(IsOccupied(tree, {x + 0.0, tip + 0.5, 0}), away == 0) << tip << " " << x;
+      }
+  }
+}
+
 TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
   const auto content = ContentOf({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({7, 0, 0}, {8, 1, 1})}, 1);
   content->SetTolerance(0.5);
