@@ -15,6 +15,9 @@ void Write(const Pieces&... pieces) {
   WriteText(text.str());
 }
 
+/// With six digits behind a point, whatever the locale of the process.
+std::string Fixed(double number);
+
 /// How long some work takes.
 template <class Work>
 double Seconds(Work work) {

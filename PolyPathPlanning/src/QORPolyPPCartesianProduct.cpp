@@ -55,13 +55,13 @@ void QORPolyPPCartesianProduct::GetSpaceLimits(std::vector<double>& low, std::ve
 
 bool QORPolyPPCartesianProduct::IsInsideLimits(const QORPolyPPPosition& position) const {
   for (size_t i = 0; i < _factors.size(); ++i)
-    if (!_factors[i]->IsInsideLimits(position.GetTopoPoint(i))) return false;
+    if (!_factors[i]->IsInsideLimits(&position[_first[i]])) return false;
   return true;
 }
 
 HRESULT QORPolyPPCartesianProduct::ClampToLimits(QORPolyPPPosition& position) const {
   HRESULT result = S_OK;
-  for (size_t i = 0; i < _factors.size(); ++i) result |= _factors[i]->ClampToLimits(position.GetTopoPoint(i));
+  for (size_t i = 0; i < _factors.size(); ++i) result |= _factors[i]->ClampToLimits(&position[_first[i]]);
   return result;
 }
 
@@ -69,7 +69,7 @@ double QORPolyPPCartesianProduct::SquareL2Distance(const QORPolyPPPosition& a, c
                                                    double limit) const {
   double sum = 0;
   for (size_t i = 0; i < _factors.size() && sum <= limit; ++i)
-    sum += _factors[i]->SqDistance(a.GetTopoPoint(i), b.GetTopoPoint(i));
+    sum += _factors[i]->SqDistance(&a[_first[i]], &b[_first[i]]);
   return sum;
 }
 
@@ -99,7 +99,7 @@ std::vector<int> QORPolyPPCartesianProduct::GetBoundingCoordinates() const {
 
 bool QORPolyPPCartesianProduct::IsCanonical(const QORPolyPPPosition& position) const {
   for (size_t i = 0; i < _factors.size(); ++i)
-    if (!_factors[i]->IsCanonical(position.GetTopoPoint(i))) return false;
+    if (!_factors[i]->IsCanonical(&position[_first[i]])) return false;
   return true;
 }
 
@@ -121,7 +121,7 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::CreatePosition(const std::vector
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition() const {
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
-  for (size_t i = 0; i < _factors.size(); ++i) _factors[i]->GetRandomPoint(position->GetTopoPoint(i));
+  for (size_t i = 0; i < _factors.size(); ++i) _factors[i]->GetRandomPoint(&(*position)[_first[i]]);
   return position;
 }
 
@@ -131,7 +131,7 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const std::vec
   if (low.size() < Dimension() || high.size() < Dimension()) return {};
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   for (size_t i = 0; i < _factors.size(); ++i)
-    _factors[i]->GetRandomPoint(&low[_first[i]], &high[_first[i]], margin, position->GetTopoPoint(i));
+    _factors[i]->GetRandomPoint(&low[_first[i]], &high[_first[i]], margin, &(*position)[_first[i]]);
   return position;
 }
 
@@ -140,7 +140,7 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyP
   if (!(radius > 0)) return {};
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   for (size_t i = 0; i < _factors.size(); ++i)
-    _factors[i]->GetRandomPoint(center.GetTopoPoint(i), radius, position->GetTopoPoint(i));
+    _factors[i]->GetRandomPoint(&center[_first[i]], radius, &(*position)[_first[i]]);
   return position;
 }
 
@@ -151,8 +151,8 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyP
   auto position = zul::MakeShared<QORPolyPPPosition>(*this);
   double rotationLength = 0;
   for (size_t i = 0; i < _factors.size(); ++i)
-    _factors[i]->GetRandomPoint(center.GetTopoPoint(i), rMin, rMax, ratio, rotationLength,
-                                position->GetTopoPoint(i));
+    _factors[i]->GetRandomPoint(&center[_first[i]], rMin, rMax, ratio, rotationLength,
+                                &(*position)[_first[i]]);
   return position;
 }
 
@@ -168,7 +168,7 @@ std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QO
 void QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
                                             QORPolyPPPosition& result) const {
   for (size_t i = 0; i < _factors.size(); ++i)
-    _factors[i]->Interpolate(a.GetTopoPoint(i), b.GetTopoPoint(i), t, result.GetTopoPoint(i));
+    _factors[i]->Interpolate(&a[_first[i]], &b[_first[i]], t, &result[_first[i]]);
 }
 
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
@@ -236,8 +236,8 @@ std::string QORPolyPPCartesianProduct::toDump() const {
   std::string text = "QORPolyPPCartesianProduct( Dim = " + std::to_string(Dimension()) + " ) \n";
   std::vector<double> low, high;
   GetSpaceLimits(low, high);
-  for (unsigned i = 0; i < Dimension(); ++i)  // std::to_string writes "%f"
-    text += "DofLimit[" + std::to_string(i) + "]=[" + std::to_string(low[i]) + "," + std::to_string(high[i]) +
-            "]\n";
+  for (unsigned i = 0; i < Dimension(); ++i)
+    text += "DofLimit[" + std::to_string(i) + "]=[" + QORPolyPPReport::Fixed(low[i]) + "," +
+            QORPolyPPReport::Fixed(high[i]) + "]\n";
   return text;
 }

@@ -201,7 +201,10 @@ bool QORPolyPPDefinition::ChangeLimits(const QORMathTransformation& placement, i
 HRESULT QORPolyPPDefinition::InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPositionPtr b,
                                            QORPolyPPConfigurationChecker* checker) {
   if (!Fits(a) || !Fits(b)) return E_FAIL;
-  if (checker && checker->TestConfigurations(*a, *b) >= QORPolyPPConfigurationChecker::Clash) return E_FAIL;
+  if (checker) {
+    checker->SetDirectionInBiDirSearch(QORPolyPPConfigurationChecker::Forward);
+    if (checker->TestConfigurations(*a, *b) >= QORPolyPPConfigurationChecker::Clash) return E_FAIL;
+  }
   _segmentsAt.insert({a.get(), _segments.size()});
   _segmentsAt.insert({b.get(), _segments.size()});
   _segments.push_back({std::move(a), std::move(b)});

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPReport.h"
 
 QORPolyPPPosition::QORPolyPPPosition(const QORPolyPPCartesianProduct& space)
     : _space(&space), _coordinates(_inline) {
@@ -60,11 +61,8 @@ bool QORPolyPPPosition::IsFinite() const {
 
 std::string QORPolyPPPosition::Join(const char* open, const char* separator, const char* close) const {
   std::string text = open;
-  char number[400];  // enough for the largest double
-  for (unsigned i = 0; i < Dimension(); ++i) {
-    std::snprintf(number, sizeof number, "%f", (*this)[i]);
-    text.append(i ? separator : "").append(number);
-  }
+  for (unsigned i = 0; i < Dimension(); ++i)
+    text.append(i ? separator : "").append(QORPolyPPReport::Fixed((*this)[i]));
   return text + close;
 }
 

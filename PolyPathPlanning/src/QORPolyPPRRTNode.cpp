@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "QORPolyPPRRT.h"
+#include "QORPolyPPReport.h"
 
 QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
                                    QORPolyPPPositionPtr configuration, QORPolyPPRRTNode* previous)
@@ -71,7 +72,7 @@ std::string QORPolyPPRRTNode::toJSON(bool withChildren) const {
     text += inner + "\"Config\":" + node._configuration->toJson() + ",\n";
     text += inner + "\"NbFailed\":" + std::to_string(node.GetNbFailed()) + ",\n";
     text += inner + "\"OnContactSpace\":" + (node.OnContactSpace() ? "true" : "false") + ",\n";
-    text += inner + "\"Radius\":" + std::to_string(node.GetRadius()) + ",\n";
+    text += inner + "\"Radius\":" + QORPolyPPReport::Fixed(node.GetRadius()) + ",\n";
     text += inner + (isLeaf ? "\"Children\":[]\n" : "\"Children\":[\n");
     levels.push_back({&node, 0});
   };

@@ -20,7 +20,9 @@ void QORPolyPPRRTTreePathMultiSolution::Run(const QORPolyPPPath* given) {
   } else if (_fromTarget && _fromTarget->GetRoot()) {
     target = _fromTarget->GetRoot()->GetConfiguration();
   }
-  if (!target || !_fromStart) return;
+  const QORPolyPPRRTNode* const root = _fromStart ? _fromStart->GetRoot() : nullptr;
+  if (!target || !root || target->Dimension() != root->GetConfiguration()->Dimension()) return;
+  _checker->SetDirectionInBiDirSearch(QORPolyPPConfigurationChecker::Forward);
 
   struct Leaf {
     double score;

@@ -65,7 +65,7 @@ bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& configuration) {
          _checker.TestConfiguration(configuration, false) < Checker::Clash;
 }
 
-/// What lies between them.
+/// What lies between them; a is the end nearer to the root, as the direction told to the checker says.
 bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
   return !_space.HasJump(a, b, _checker.GetInterpolationStep()) &&
          _checker.TestConfigurations(a, b) < Checker::Clash;
@@ -397,7 +397,7 @@ QORPolyPPTreeGrower::Neighbor QORPolyPPTreeGrower::ChooseParent(const QORPolyPPP
   for (const Neighbor& near : neighbors) {
     if (near.node == &from) return near;
     ++_testedNeighbors;
-    if (IsFree(configuration, *near.node->GetConfiguration())) return near;
+    if (IsFree(*near.node->GetConfiguration(), configuration)) return near;
   }
   const double cost = _settings.star.CostFunction->Cost(configuration, *from.GetConfiguration());
   return {&from, cost, from.GetCostToRoot() + cost};

@@ -11,7 +11,8 @@
 #include "QORPolyPPTopologicalSpace.h"
 
 /// A configuration space: the ordered product of topological spaces, whose coordinates are numbered one after
-/// the other. Everything but sampling only reads and may run on several threads at once.
+/// the other. Everything but sampling only reads and may run on several threads at once. Configurations
+/// given to it may belong to another space with as many coordinates, which it reads as its own.
 class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
  public:
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
@@ -24,7 +25,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
                                      zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
   QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
   QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
-  /// The same space with the same distance, drawing from another generator.
+  /// The same space with the same distance, drawing from another generator. A solver's threads work in such
+  /// clones, so a derived class overrides this along with anything else.
   virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const;
   /// The same with the same generators.
   virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone() const;

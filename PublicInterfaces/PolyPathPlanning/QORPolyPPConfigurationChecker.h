@@ -85,7 +85,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// What lies between a and b, in order from a.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// What lies between a and b, then b. `lastValid` is the last configuration before the first that is
-  /// refused: b itself when all are accepted, null when there is none.
+  /// refused: b itself when all are accepted, null when there is none. The code is that of the last one
+  /// tested.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                            QORPolyPPPositionPtr& lastValid, bool useDistance);
   /// The same for tight loops: interpolates in the given space, and only as far as the test gets.

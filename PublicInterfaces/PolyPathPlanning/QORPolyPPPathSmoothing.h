@@ -14,6 +14,8 @@ class QORPolyPPParallelSegmentTester;
 /// has passed the checker's test.
 class QOR_EXPORT QORPolyPPPathSmoothing {
  public:
+  /// The checker must outlive it. Set its step first: that decides here how small a change is still worth
+  /// making.
   explicit QORPolyPPPathSmoothing(QORPolyPPConfigurationChecker& checker);
   QORPolyPPPathSmoothing(const QORPolyPPPathSmoothing&) = delete;
   QORPolyPPPathSmoothing& operator=(const QORPolyPPPathSmoothing&) = delete;

@@ -47,8 +47,8 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// nodes below it.
   bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
               QORPolyPPRRTNode*& oldParent);
-  /// No query gives the node any more; ways that lead over it stay. S_FALSE for a node that is removed
-  /// already, E_FAIL for the root.
+  /// No search for near nodes gives the node any more; ways that lead over it stay. S_FALSE for a node that
+  /// is removed already, E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
 
   /// By the configuration space's own distance. Null without nodes.

@@ -16,7 +16,7 @@ class QORPolyThreadPool;
 /// Finds a way for a moving thing from configuration to configuration, by growing random trees from both
 /// ends. Give it a checker and a problem, then call `RunStep` on your own thread or `RunMT` to use several,
 /// until the answer is no longer S_FALSE. One thread uses a solver at a time; callbacks and checkers do not
-/// call it. It tells what it does on the library's output.
+/// call it. It tells much about its work, which `QORZULOutput::SetOut` sends elsewhere or drops.
 ///
 /// That the start and the targets themselves are free is taken on the caller's word.
 class QOR_EXPORT QORPolyPathPlanningSolver {
@@ -52,6 +52,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
     int NbNeighbors = 8;
   };
 
+  /// Holds a reference on the checker, and takes its steering distance as it is now.
   explicit QORPolyPathPlanningSolver(QORPolyPPConfigurationChecker& checker);
   QORPolyPathPlanningSolver(const QORPolyPathPlanningSolver&) = delete;
   QORPolyPathPlanningSolver& operator=(const QORPolyPathPlanningSolver&) = delete;
@@ -66,8 +67,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   HRESULT Reset();
 
   /// Both runs: S_OK when the last target is reached, S_FALSE when there is more to do, a failure otherwise.
-  /// This one tries as often as `SetShotsNumberPerStep` says, and fails when the limits give no finite
-  /// sample.
+  /// Where no way exists there is always more to do, so limit the number of calls. This one tries as often as
+  /// `SetShotsNumberPerStep` says, and fails when the limits give no finite sample.
   HRESULT RunStep();
   /// Lets threads work and waits for their success, at most so many milliseconds; 0 starts them and does not
   /// wait. They go on until a later call finds the way or `Stop`. Each needs a checker of its own: without
@@ -88,7 +89,8 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   HRESULT RepairPath();
   DifficultyEvaluation GetDifficulty() const;
 
-  // Parameters take effect with the next run.
+  // Parameters take effect with the next run. Threads that are at work keep theirs, their number and their
+  // clones of the checker until `ResetThreads` or the next target.
   void SetBidirectionalSolving(DirectionMode mode) { _settings.direction = mode; }
   DirectionMode GetBidirectionalSolving() const { return _settings.direction; }
   /// For `RunStep`; threads have a mode each, see `SetRRTThread`. Set it before the problem.

@@ -23,7 +23,7 @@ class QOR_EXPORT QORPolyPathPlanningSolverCallback : public QORPolyRefCounted {
   virtual void RewireNode(const QORPolyPPRRTNode& /*node*/, const QORPolyPPRRTNode* /*oldParent*/,
                           const QORPolyPPRRTNode* /*newParent*/) {}
 
-  /// Held by the caller of the operations above.
+  /// Held around the operations above whenever several threads may be calling.
   void Lock() { _mutex.lock(); }
   void UnLock() { _mutex.unlock(); }
   /// Whether the call comes from an attempt to reach the goal or to join the trees.

@@ -42,7 +42,7 @@ struct QOR_EXPORT DevanitHartenbergPPRobotModelConverter {
                                                           const QORMathTransformation& matrix = {});
   /// Adds the values of all joints on a body to the children of `joint`; `frame` is that of the joint that
   /// carries the body. Gives the joints that such values cannot describe, with a message each; they get the
-  /// nearest ones.
+  /// nearest ones. A joint that was built with an `R` below 0 is among them.
   static std::vector<zul::SharedPtr<PPRobotJointModel>> FromRobotModel(
       DevanitHartenbergNode& joint, const zul::SharedPtr<PPRobotNodeModel>& body,
       const QORMathAxis& frame = ReferenceFrame);

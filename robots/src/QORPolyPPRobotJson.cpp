@@ -107,10 +107,13 @@ JUVSysJSONValue Numbers(const std::vector<double>& numbers) {
   return array;
 }
 
-JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth);
+/// The bodies that carry what is being written.
+using Carriers = std::set<const PPRobotNodeModel*>;
+
+JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth, Carriers& carriers);
 
 /// Without a "Node" the joint cannot be read back, so nobody takes a part of a robot for the whole.
-JUVSysJSONValue WriteJoint(const PPRobotJointModel& joint, int depth) {
+JUVSysJSONValue WriteJoint(const PPRobotJointModel& joint, int depth, Carriers& carriers) {
   std::vector<double> limits(2);
   joint.GetDofLimits(limits[0], limits[1]);
   const int movement = joint.GetMovement();
@@ -119,15 +122,18 @@ JUVSysJSONValue WriteJoint(const PPRobotJointModel& joint, int depth) {
   object.Push({"FrameInChild", ToJson(joint.GetFrameInChild())});
   object.Push({"Movement", movement >= 0 && movement < std::ssize(Movements) ? Movements[movement] : "?"});
   object.Push({"DofLimits", Numbers(limits)});
-  if (joint.GetChildBody() && IsWithinReach(depth))
-    object.Push({"Node", WriteNode(*joint.GetChildBody(), depth + 1)});
+  const PPRobotNodeModel* const child = joint.GetChildBody().get();
+  if (child && !carriers.contains(child) && IsWithinReach(depth))
+    object.Push({"Node", WriteNode(*child, depth + 1, carriers)});
   return object;
 }
 
-JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth) {
+JUVSysJSONValue WriteNode(const PPRobotNodeModel& node, int depth, Carriers& carriers) {
   JUVSysJSONArray markers, joints;
   for (const QORMathAxis& frame : node.GetAttachedFrames()) markers.Push(ToJson(frame));
-  for (const auto& joint : node.GetJoints()) joints.Push(WriteJoint(*joint, depth));
+  carriers.insert(&node);
+  for (const auto& joint : node.GetJoints()) joints.Push(WriteJoint(*joint, depth, carriers));
+  carriers.erase(&node);
   JUVSysJSONObject body, object;
   body.Push({"id", node.GetBodyId()});
   body.Push({"Markers", std::move(markers)});
@@ -162,8 +168,16 @@ bool FromJson(const JUVSysJSONValue& document, PPRobotPlannerModel& model) {
   return true;
 }
 
-JUVSysJSONValue ToJson(const PPRobotJointModel& joint) { return WriteJoint(joint, 0); }
-JUVSysJSONValue ToJson(const PPRobotNodeModel& node) { return WriteNode(node, 0); }
+JUVSysJSONValue ToJson(const PPRobotJointModel& joint) {
+  Carriers carriers;
+  return WriteJoint(joint, 0, carriers);
+}
+
+JUVSysJSONValue ToJson(const PPRobotNodeModel& node) {
+  Carriers carriers;
+  return WriteNode(node, 0, carriers);
+}
+
 JUVSysJSONValue ToJson(const PPRobotPlannerModel& model) { return WriteModel(model); }
 JUVSysJSONValue ToJson(const QORMathAxis& frame) { return QORMathJSON::json(frame); }
 JUVSysJSONValue ToJson(const QORMathTransformation& transformation) {

@@ -225,6 +225,36 @@ TEST(Solver, FindsShortWaysWithRRTStar) {
   EXPECT_LT(detours[true], 1.05);
 }
 
+TEST(Solver, TellsCheckersWhichWayTheThingMoves) {
+  // Refuses all that goes to the left.
+  struct OneWay : test::WorldChecker {
+    using WorldChecker::WorldChecker, WorldChecker::TestConfigurations;
+    CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b) override {
+      return (b[0] - a[0]) * static_cast<int>(GetDirectionInBiDirSearch()) >= 0 ? Free : Clash;
+    }
+    CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
+                                     QORPolyPPPositionPtr& lastValid, bool) override {
+      lastValid = TestConfigurations(a, *b) == Free ? b : nullptr;
+      return lastValid ? Free : Clash;
+    }
+  };
+  const Problem problem(PlanningWorld{});
+  OneWay checker(problem.world);
+  Solver solver(checker);
+  solver.SetRRTStarParameters({true, true, nullptr, 20});
+  solver.SetRatioToTryTarget(10000);
+  solver.SetShotsNumberPerStep(1000);
+  ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+  ASSERT_EQ(solver.RunStep(), S_FALSE);
+  ASSERT_GT(solver.GetStartRRT()->GetNbAddedConfig(), 100u);
+  for (const QORPolyPPRRTNode* node : solver.GetStartRRT()->GetLeafs())
+    for (; node->GetParent(); node = node->GetParent())
+      ASSERT_GE((*node->GetConfiguration())[0], (*node->GetParent()->GetConfiguration())[0]);
+
+  checker.SetDirectionInBiDirSearch(Checker::Backward);  // as a run with two trees may leave it
+  EXPECT_EQ(Define(problem)->InsertSegment(problem.start, problem.target, &checker), S_OK);
+}
+
 TEST(Solver, RepairsPathsThatGrazeAnObstacle) {
   Problem problem(PlanningWorld{});
   test::WorldChecker checker(problem.world, false);

@@ -152,6 +152,13 @@ TEST(Spaces, ProductsNumberTheirCoordinatesThrough) {
   const auto again = zul::MakeShared<QORPolyPPPosition>(
       *space, std::vector{*space->GetSubPoint(*position, 1), *space->GetSubPoint(*position, 2)});
   EXPECT_EQ(again->toVector(), (std::vector{1.0, 20.0, 1.0}));
+
+  // As many coordinates in fewer factors.
+  QORPolyPPCartesianProduct::Factors one;
+  one.push_back(std::make_unique<QORPolyPPTopologicalSpaceR3>(generator));
+  const auto foreign =
+      zul::MakeShared<QORPolyPPCartesianProduct>(std::move(one))->CreatePosition({1, 20, 0.5}, false);
+  EXPECT_EQ(space->L2Distance(*again, *foreign), 0.5);
 }
 
 TEST(Spaces, PlaneAnglesWrapOnlyOnAFullTurn) {

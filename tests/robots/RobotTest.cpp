@@ -366,6 +366,8 @@ TEST(Robot, LongChainsAndCirclesDoNoHarm) {
   last->SetChildBody(model.GetRoot());
   EXPECT_EQ(model.GetRoot()->AddJoint(nullptr), -1);
   EXPECT_EQ(model.GetRobotPartIdList(), (std::vector{0, 1, 2}));
+  model.GetRoot()->AddJoint(last);  // two circles: followed round and round, they would double at each turn
+  EXPECT_LT(Text(ToJson(model)).size(), 10000u);
   last->SetChildBody(nullptr);
 }
 
