@@ -210,7 +210,11 @@ QORBIHContent::Ptr QORBIHContent::GetSubContent() {
   if (Size() != 1) return MergeSublists() ? this : nullptr;
   const Ptr& only = _contents.front();
   const Box common = Intersection(only->_box, _box);
-  return common == only->_box ? only : only->Copy(common);
+  if (common == only->_box) return only;
+  const Ptr copy = only->Copy(common);
+  // A long strip of a triangle's box counts as a needle, although the triangle may only cross it.
+  const bool isLong = ToMathBox(common).GetDiagonal().Norm() > 4 * _tolerance;
+  return isLong && !copy->Size() && MergeSublists() ? this : copy;
 }
 
 bool QORBIHContent::MergeSublists() {

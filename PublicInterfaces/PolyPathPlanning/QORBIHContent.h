@@ -67,8 +67,8 @@ class QOR_EXPORT QORBIHContent {
   /// above `rightPlane`; between the two is nothing, and a side with nothing is null. E_FAIL when that
   /// separates nothing or the box is thinner than the tolerance.
   virtual HRESULT SplitAlong(int direction, Ptr& left, double& leftPlane, Ptr& right, double& rightPlane);
-  /// The same space in finer boxes: the only sub-content, cut to this box, or this content after
-  /// `MergeSublists`. Null when there is nothing finer.
+  /// The same space in finer boxes: the only sub-content, cut to this box, unless that would hide how
+  /// little of it is occupied; else this content after `MergeSublists`. Null when there is nothing finer.
   virtual Ptr GetSubContent();
   /// Replaces the sub-contents by theirs; false when none has any.
   virtual bool MergeSublists();

@@ -79,6 +79,15 @@ TEST(IntervalHierarchy, LeavesTheSpaceBesideATipFree) {
   }
 }
 
+TEST(IntervalHierarchy, RefinesAThinStripOfALargeTriangle) {
+  const auto mesh =
+      QORBIHContent::Ptr((*ContentOf({{{{0, 0, 0}, {200, 0, 0}, {100, 100, 0}}, {{0, 1, 2}}}}, 1))[0]);
+  QORBIHTree tree;
+  ASSERT_EQ(tree.Build(mesh->Copy({0, 200, 90, 92, -1, 1}).get()), S_OK);
+  EXPECT_TRUE(IsOccupied(tree, {100, 91, 0}));
+  EXPECT_FALSE(IsOccupied(tree, {80, 91, 0}));
+}
+
 TEST(IntervalHierarchy, ContentsSplitAndShedEmptySpace) {
   const auto content = ContentOf({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({7, 0, 0}, {8, 1, 1})}, 1);
   content->SetTolerance(0.5);
