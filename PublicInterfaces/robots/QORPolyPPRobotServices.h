@@ -47,7 +47,7 @@ QOR_EXPORT zul::SharedPtr<PPRobotNodeModel> ChangeRoot(const PPRobotPlannerModel
 // present value, and so do frames and joint values that cannot be read, with a warning.
 
 /// How many joints may follow each other in a document. What hangs deeper is neither written nor read.
-constexpr int LongestJsonChain = 300;
+inline constexpr int LongestJsonChain = 300;
 
 /// "FrameInParent", "FrameInChild", "Movement" ("Rigid", "Rotation", "Translation"), "DofLimits" and the
 /// child "Node".
