@@ -24,7 +24,7 @@ Box Widened(Box box, double distance) {
 }
 
 bool Contains(const Box& a, const Box& b) {
-  return (a[0] <= b[0]) & (b[1] <= a[1]) & (a[2] <= b[2]) & (b[3] <= a[3]) & (a[4] <= b[4]) & (b[5] <= a[5]);
+  return a[0] <= b[0] && b[1] <= a[1] && a[2] <= b[2] && b[3] <= a[3] && a[4] <= b[4] && b[5] <= a[5];
 }
 
 bool IsFlat(const Box& box) { return box[0] == box[1] || box[2] == box[3] || box[4] == box[5]; }
