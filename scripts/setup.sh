@@ -1,9 +1,10 @@
 #!/usr/bin/env bash
-# Installs what the build needs on Debian and its relatives. Says nothing when all is there.
+# Installs what the build needs on Debian and its relatives: scripts/setup.sh [FURTHER PACKAGE...]
+# Says nothing when all is there.
 set -euo pipefail
 
 packages=(g++ cmake ninja-build ccache lld ca-certificates
-  libtbb-dev libeigen3-dev nlohmann-json3-dev libgtest-dev libbenchmark-dev libgmp-dev)
+  libtbb-dev libeigen3-dev nlohmann-json3-dev libgtest-dev libbenchmark-dev libgmp-dev "$@")
 
 missing=()
 for package in "${packages[@]}"; do

@@ -4,7 +4,7 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 preset=${1:-release}
 
-scripts/setup.sh
+if [[ $preset == clang ]]; then scripts/setup.sh clang; else scripts/setup.sh; fi
 cmake --preset "$preset"
 cmake --build --preset "$preset"
 ctest --preset "$preset"
