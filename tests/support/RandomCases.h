@@ -17,6 +17,8 @@ inline int Cases(int full) {
   return std::max(1, static_cast<int>(full * scale));
 }
 
+/// Compilers evaluate the arguments of a call in different orders: for the same cases everywhere, draw in
+/// separate declarations or between braces.
 using Random = std::mt19937_64;
 
 inline double Uniform(Random& random, double low, double high) {

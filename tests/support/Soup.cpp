@@ -38,6 +38,11 @@ std::vector<std::array<int, 3>> Triangulate(const std::vector<QORMathPoint2D>& o
   return triangles;
 }
 
+QORMathPoint PointInCube(Random& random) {
+  const double x = Uniform(random, -1, 1), y = Uniform(random, -1, 1), z = Uniform(random, -1, 1);
+  return {x, y, z};
+}
+
 }  // namespace
 
 Soup Box(const QORMathPoint& low, const QORMathPoint& high) {
@@ -169,7 +174,7 @@ Soup Sheet(double sizeX, double sizeY, int n, int m, double roughness, Random& r
 Soup RandomHull(Random& random, int count) {
   Soup soup;
   while (static_cast<int>(soup.points.size()) < count) {
-    const QORMathPoint p(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+    const QORMathPoint p = PointInCube(random);
     if (p.SquareDistanceToOrigin() <= 1.0) soup.points.push_back(p);
   }
   // Each further point takes away the triangles that it sees, and is joined to the rim that they leave.
@@ -207,16 +212,13 @@ Soup RandomHull(Random& random, int count) {
 Soup RandomPolyhedron(Random& random, int n) {
   Soup soup = Sphere({}, 1.0, n);
   for (QORMathPoint& p : soup.points) p = p * Uniform(random, 0.5, 1.0);
-  return Moved(std::move(soup),
-               QORMathTransformation(Uniform(random, 0, QOR2PI),
-                                     QORMathLine(QORMathPoint(), RandomHull(random, 4).points[0])));
+  const double angle = Uniform(random, 0, QOR2PI);
+  const QORMathLine axis(QORMathPoint(), RandomHull(random, 4).points[0]);
+  return Moved(std::move(soup), QORMathTransformation(angle, axis));
 }
 
 QORMathTransformation RandomMotion(Random& random) {
-  const auto draw = [&] {
-    return QORMathPoint(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
-  };
-  const QORMathPoint p = draw(), q = draw();
+  const QORMathPoint p = PointInCube(random), q = PointInCube(random);
   return QORMathTransformation(Uniform(random, 0, QOR2PI), QORMathLine(p, q));
 }
 
