@@ -28,6 +28,9 @@ struct PolyForm {
     return (v - direction * (v * direction)).Normalized() * cosine - direction * sine;
   }
 
+  /// The sphere that touches a cylinder or cone all around, at the height of one of its points.
+  PolyForm GetTouchingSphere(const QORMathPoint& point) const;
+
   /// How many numbers determine the form.
   int GetNbFreedoms() const;
 

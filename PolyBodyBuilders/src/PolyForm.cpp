@@ -16,6 +16,11 @@ bool Solve(const QORMathVector (&rows)[3], const double (&values)[3], QORMathVec
 
 }  // namespace
 
+PolyForm PolyForm::GetTouchingSphere(const QORMathPoint& point) const {
+  const QORMathPoint center = origin + direction * ((point - origin) * direction / (cosine * cosine));
+  return {QORPolyGeometricForm::Sphere, center, {0, 0, 1}, center.DistanceTo(point)};
+}
+
 int PolyForm::GetNbFreedoms() const {
   switch (kind) {
     case QORPolyGeometricForm::Plane:

@@ -74,6 +74,8 @@ class Grower {
     TryAround(seed, QORPolyGeometricForm::Cone, nbFlat);
     TryWithNeighbours(seed, QORPolyGeometricForm::Sphere);
     if (_best.empty()) return false;
+    if (_bestForm.kind == QORPolyGeometricForm::Cylinder || _bestForm.kind == QORPolyGeometricForm::Cone)
+      TrySphereThroughBest(seed);
     while (_bestMayGrow) _bestMayGrow = Improve(seed, _bestForm, _best) > _best.size() / 1000;
     if (_bestForm.kind == QORPolyGeometricForm::Sphere) PreferCone();
     return true;
@@ -110,7 +112,10 @@ class Grower {
       Try(seed, form);
   }
   bool FitGathered(QORPolyGeometricForm::Kind kind, PolyForm& form) const {
-    if (!PolyForm::Around(kind, _points, _onFacets, _facetNormals, form)) return false;
+    return PolyForm::Around(kind, _points, _onFacets, _facetNormals, form) && FitToPoints(form);
+  }
+  /// Whether the form can be brought within the tolerance of all `_points`.
+  bool FitToPoints(PolyForm& form) const {
     const auto farthest = [&] {
       double distance = 0;
       for (const QORMathPoint& point : _points)
@@ -122,6 +127,14 @@ class Grower {
       before = std::exchange(now, farthest());
     }
     return farthest() <= _mesh.tolerance;
+  }
+  /// A band of a fine sphere passes for a cylinder or cone, and the seed's neighbours need not have told of
+  /// the sphere: they may be taken, lie in its plane or belong to another form.
+  void TrySphereThroughBest(int seed) {
+    if (WasTried(QORPolyGeometricForm::Sphere, seed, _best.back())) return;
+    PolyForm sphere = _bestForm.GetTouchingSphere(_mesh.Corner(seed, 0));
+    CollectPoints(_best);
+    if (FitToPoints(sphere)) Try(seed, sphere);
   }
   /// Any two circles about one axis lie on a sphere, but the triangles between them stand for a cone.
   void PreferCone() {

@@ -311,13 +311,13 @@ TEST(FromMesh, FineThinAndFarModels) {
         Case{"fine cylinder", Lathe({{0, 0}, {10, 0}, {10, 20}, {0, 20}}, 5000), 3, 0},
         Case{"fine round box", RoundBox(2, 64, {10, 7, 4}), 26, 0}, Case{"drum", Lathe(rounded, 64), 5, 2},
         Case{"egg", egg, 1, 1}, Case{"scan", scan, 1, 1}})
-    for (const bool isFar : {false, true}) {
-      SCOPED_TRACE(shape.name);
+    for (int i = 0; i <= test::Cases(60); ++i) {
+      SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
       const QORMathTransformation away =
           QORMathTransformation(QORMathVector(1e5, -3e4, 0)) * test::RandomMotion(random);
       QORPolyBodyGeometryLayer layer;
       const auto body =
-          Build(1, *test::MakeMesh(isFar ? test::Moved(shape.soup, away) : shape.soup), 0, &layer);
+          Build(1, *test::MakeMesh(i > 0 ? test::Moved(shape.soup, away) : shape.soup), 0, &layer);
       EXPECT_EQ(body->GetNbFaces(), shape.nbFaces);
       EXPECT_EQ(
           std::ranges::count(FormsOf(*body, layer), std::pair<int, int>(QORPolyGeometricForm::Other, 0)),
