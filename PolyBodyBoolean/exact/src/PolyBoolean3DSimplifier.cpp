@@ -261,44 +261,67 @@ class Simplifier {
     });
     const bool isSheet = ring.size >= 3 && SortRing(ring);
     if (const int target = isSheet ? FindNearestTarget(point, ring) : -1; target >= 0) return target;
-    const bool isFolded = IsFolded(point, ring);
-    return isFolded || !isSheet ? FindTargetOfLeastArea(point, ring, isFolded) : -1;
+    const std::optional<double> folded = FoldedArea(point, ring);
+    return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
 
-  /// Whether two triangles at the point lie on each other, as the two sides of a fin or a crack that rounding
-  /// has left between copies of one face.
-  bool IsFolded(int point, const Ring& ring) const {
+  /// How much of the triangles at a point lies on a neighbour, as the two sides of a fin or a crack do that
+  /// rounding has left between copies of one face. Nothing when no triangle does.
+  std::optional<double> FoldedArea(int point, const Ring& ring) const {
+    std::optional<double> area;
     for (int i = 0; i < ring.size; ++i)
       for (int j = 0; j < ring.size; ++j) {
         if (ring[i].nextEnd != ring[j].end) continue;
         const int a = ring[i].end, b = ring[j].end, c = ring[j].nextEnd;
-        if (NormalOf(point, a, b) * NormalOf(point, b, c) < 0 && AreFlat(point, a, b, c) &&
-            !IsThin({point, a, b}) && !IsThin({point, b, c}))
-          return true;
+        const QORMathVector first = NormalOf(point, a, b), second = NormalOf(point, b, c);
+        if (first * second < 0 && AreFlat(point, a, b, c))
+          area = area.value_or(0) + std::min(first.Norm(), second.Norm());
       }
-    return false;
+    return area;
+  }
+
+  /// A fold may have to get larger before its sides meet and vanish. One of a few needles, which is all that
+  /// sound operands leave, must not open into a fin that shows in the area; in a tangle of them anything is
+  /// better than keeping the point, for the next operation would double it. Both numbers come from trials.
+  double AllowedGrowth(int point, const Ring& ring, double foldedArea) const {
+    constexpr int Tangle = 5;
+    constexpr double Factor = 1000;
+    const auto isThin = [&](const Spoke& spoke) { return IsThin({point, spoke.end, spoke.nextEnd}); };
+    return std::count_if(ring.spokes, ring.spokes + ring.size, isThin) >= Tangle ? HUGE_VAL
+                                                                                 : Factor * foldedArea;
   }
 
   /// For points at which the surface is no plain sheet. As long as every triangle stays in its plane, what is
-  /// enclosed stays the same; the area tells whether triangles get to lie on each other, which they may only
-  /// where they do so already.
-  int FindTargetOfLeastArea(int point, const Ring& ring, bool isFolded) const {
-    const auto areaAround = [&](int middle) {
-      double area = 0;
-      for (int j = 0; j < ring.size; ++j) {
-        const int a = ring[j].end, b = ring[j].nextEnd;
-        if (a == middle || b == middle) continue;
-        if (middle != point && (!AreFlat(point, a, b, middle) || (!isFolded && IsThin({middle, a, b}))))
-          return HUGE_VAL;
-        area += NormalOf(middle, a, b).Norm();
-      }
-      return area;
+  /// enclosed stays the same. Triangles may get thin, or get to lie on each other, which makes the area grow,
+  /// only where there is a fold already.
+  int FindTargetOfLeastArea(int point, const Ring& ring, std::optional<double> folded) const {
+    const auto mayMoveTo = [&](int target) {
+      return std::all_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& spoke) {
+        const int a = spoke.end, b = spoke.nextEnd;
+        return a == target || b == target ||
+               (AreFlat(point, a, b, target) && (folded || !IsThin({target, a, b})));
+      });
     };
     int best = -1;
-    double least = isFolded ? HUGE_VAL : areaAround(point) * (1 + 1e-13);
-    for (int i = 0; i < ring.size; ++i)
-      if (const double area = areaAround(ring[i].end); area < least) best = ring[i].end, least = area;
+    double least = folded ? AllowedGrowth(point, ring, *folded) : 0;
+    for (int i = 0; i < ring.size; ++i) {
+      if (!mayMoveTo(ring[i].end)) continue;
+      if (const double growth = GrowthOfArea(point, ring[i].end, ring); growth <= least)
+        best = ring[i].end, least = growth;
+    }
     return best;
+  }
+
+  /// When the point moves, beyond what its rounding explains.
+  double GrowthOfArea(int point, int target, const Ring& ring) const {
+    double growth = 0;
+    for (int i = 0; i < ring.size; ++i) {
+      const int a = ring[i].end, b = ring[i].nextEnd;
+      const double slack = _points[point].slack + _points[target].slack + _points[a].slack;
+      growth +=
+          NormalOf(target, a, b).Norm() - NormalOf(point, a, b).Norm() - slack * Between(point, a).Norm();
+    }
+    return growth;
   }
 
   /// For a point inside one sheet, whose ring is sorted.
@@ -310,7 +333,9 @@ class Simplifier {
       bool isBetter = distance < nearest;
       for (int j = i + 1; isBetter && j + 1 < i + ring.size; ++j)
         isBetter = KeepsShape(point, ring[i].end, ring, ring[j]);
-      if (isBetter && KeepsTopology(ring, i)) best = ring[i].end, nearest = distance;
+      // Two needles could still open into the two sides of a fin.
+      if (isBetter && KeepsTopology(ring, i) && GrowthOfArea(point, ring[i].end, ring) <= 0)
+        best = ring[i].end, nearest = distance;
     }
     return best;
   }

@@ -222,7 +222,7 @@ TEST(ExactBoolean, ChainsWithTheSameTools) {
     return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
                         test::Uniform(random, -1, 1));
   };
-  for (int chain = 0; chain < test::Cases(4); ++chain) {
+  for (int chain = 0; chain < test::Cases(10); ++chain) {
     const QORMathTransformation tilt = test::RandomMotion(random);
     std::vector<Soup> tools;
     for (int i = 0; i < 5; ++i) {
@@ -363,6 +363,32 @@ TEST(ExactBoolean, SliversAndSpecks) {
     const Soup joined = Combine(QORPolyBoolean::eBooleanUnion, needle, ground);
     EXPECT_TRUE(test::IsManifold(joined));
     EXPECT_EQ(joined.points.size(), 8u + 4) << size;
+  }
+}
+
+/// A face of one operand holds an edge of the other but for rounding, which leaves needles along it. No fin
+/// may grow out of them: each bit of both surfaces belongs to either the union or the intersection.
+TEST(ExactBoolean, FacesThroughEdges) {
+  test::Random random(10);
+  const auto anywhere = [&] {
+    return QORMathPoint(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                        test::Uniform(random, -1, 1));
+  };
+  for (int i = 0; i < test::Cases(2000); ++i) {
+    const Soup box = test::Moved(test::Box({-0.5, -0.6, -0.4}, {0.5, 0.4, 0.7}), test::RandomMotion(random));
+    const int t = test::UniformInt(random, 0, 11);
+    const QORMathPoint tip = anywhere();
+    const auto beyondTheEdge = [&] {
+      const QORMathPoint p =
+          box.Corner(t, 0) + (box.Corner(t, 1) - box.Corner(t, 0)) * test::Uniform(random, 0, 1);
+      return p + (p - tip) * test::Uniform(random, 0.3, 0.7);
+    };
+    const QORMathPoint a = beyondTheEdge(), b = beyondTheEdge();
+    const Soup tool = test::Tetrahedron(tip, a, b, anywhere());
+    ASSERT_NEAR(test::Area(Combine(QORPolyBoolean::eBooleanUnion, box, tool)) +
+                    test::Area(Combine(QORPolyBoolean::eBooleanIntersection, box, tool)),
+                test::Area(box) + test::Area(tool), 1e-10)
+        << i;
   }
 }
 
