@@ -197,8 +197,8 @@ TEST(SpatialPartition, FindsWhatIsNear) {
     QORMathBox box;
     QORPolyBars bars;
     for (int i = 1, bar; i <= 40; ++i) {
-      cloud.points.emplace_back(test::Uniform(random, 0, 1), test::UniformInt(random, 0, 4) / 4.0,
-                                round % 2 ? 3 : test::Uniform(random, 0, 1));
+      cloud.points.push_back({test::Uniform(random, 0, 1), test::UniformInt(random, 0, 4) / 4.0,
+                              round % 2 ? 3 : test::Uniform(random, 0, 1)});
       box.AddInside(cloud.points.back());
       if (i > 1) bars.AddBar(i - 1, i, bar);
     }

@@ -435,7 +435,7 @@ TEST(FromMesh, DirtyMeshes) {
       if (k % 3 == 0) std::swap(triangle[0], triangle[1]);                          // turned over
       if (k % 3 == 1) triangle = soup.triangles.back(), soup.triangles.pop_back();  // holes
       if (k % 3 == 2) {                                                             // a fin
-        soup.points.emplace_back(test::Uniform(random, 4, 9), test::Uniform(random, 4, 9), 1);
+        soup.points.push_back({test::Uniform(random, 4, 9), test::Uniform(random, 4, 9), 1});
         soup.triangles.push_back({triangle[0], triangle[1], static_cast<int>(soup.points.size()) - 1});
       }
     }

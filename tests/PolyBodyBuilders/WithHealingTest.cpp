@@ -148,7 +148,7 @@ TEST(WithHealing, SenselessTolerance) {
   test::Random random(8);
   Soup dust;
   for (int i = 0; i < 9000; ++i) {
-    dust.points.emplace_back(test::Uniform(random, 0, 1), test::Uniform(random, 0, 1), i);
+    dust.points.push_back({test::Uniform(random, 0, 1), test::Uniform(random, 0, 1), static_cast<double>(i)});
     if (i % 3 == 2) dust.triangles.push_back({i - 2, i - 1, i});
   }
   ASSERT_EQ(builder.Concatenate(*test::MakeBody(dust)), 0);
