@@ -24,7 +24,9 @@ class QORTolerance;
 ///
 /// The result is closed, with its normals pointing out. Triangles that nothing crosses or touches are handed
 /// on as they are. New points are rounded to doubles, and among the triangles that were cut the points that
-/// the shape does not need are left out, so that a result is a good operand however long the chain gets.
+/// the shape does not need are left out, so that a result is a good operand. Where a face meets the rounded
+/// trace of itself, as when one tool is used again and again, fins without thickness may stay; they enclose
+/// nothing, but count in the area, and in rare long chains they multiply.
 ///
 /// Runs work on a mesh of the caller and leave the triangles of the result in it; those that it had already
 /// keep their numbers. Its QORPolyMeshTriangleMultiplicityLayer then tells from which operand each one was

@@ -392,6 +392,20 @@ TEST(ExactBoolean, FacesThroughEdges) {
   }
 }
 
+/// A double pyramid over a pentagram: the triangles that cross are neighbours, and go twice around the tips.
+TEST(ExactBoolean, ShellThatWindsTwice) {
+  Soup star{{{0, 0, 1}, {0, 0, -1}}, {}};
+  for (const QORMathPoint2D& p : test::RegularPolygon(5, 1)) star.points.push_back({p.x, p.y, 0});
+  for (int i = 0; i < 5; ++i) {
+    star.triangles.push_back({0, 2 + i, 2 + (i + 2) % 5});
+    star.triangles.push_back({1, 2 + (i + 2) % 5, 2 + i});
+  }
+  const double tenth = std::numbers::pi / 5, innerRadius = std::cos(2 * tenth) / std::cos(tenth);
+  const Soup result = Combine(QORPolyBoolean::eBooleanUnion, star, {});
+  EXPECT_TRUE(test::IsManifold(result));
+  EXPECT_NEAR(test::Volume(result), 5 * innerRadius * std::sin(tenth) * 2 / 3, 1e-14);
+}
+
 /// Rings that hang in each other, so that each lies below the other, inside a hollow block.
 TEST(ExactBoolean, LinkedRings) {
   test::Random random(6);
