@@ -12,9 +12,8 @@
 #include <stdexcept>
 #include <string>
 
-#include "MeshFile.h"
+#include "MeshBody.h"
 #include "QORPolyExactBoolean3D.h"
-#include "QORPolyMeshImpl.h"
 #include "QORechTimer.h"
 
 namespace {
@@ -26,37 +25,6 @@ const std::map<std::string, QORPolyBoolean::BooleanOperation> Operations = {
     {"intersection", QORPolyBoolean::eBooleanIntersection},
     {"difference", QORPolyBoolean::eBooleanSubtraction},
     {"symmetric", QORPolyBoolean::eBooleanSymmetricDifference}};
-
-void Check(HRESULT code, const char* what) {
-  if (FAILED(code)) throw std::runtime_error(std::string(what) + " failed");
-}
-
-MeshPtr ToPolyMesh(const Mesh& mesh) {
-  const auto result = MeshPtr::Attach(QORPolyMeshImpl::New());
-  int number;
-  for (const QORMathPoint& point : mesh.points) Check(result->AddVertex(point, number), "adding a vertex");
-  for (const auto& [a, b, c] : mesh.triangles)
-    Check(result->AddTriangle(a + 1, b + 1, c + 1, number), "adding a triangle");
-  return result;
-}
-
-Mesh FromPolyMesh(const QORPolyMeshImpl& mesh) {
-  Mesh result;
-  std::vector<int> places(mesh.GetMaxVertexIndex() + 1, -1);
-  for (int triangle = 1; triangle <= mesh.GetMaxTriangleIndex(); ++triangle) {
-    std::array<int, 3> corners;
-    if (FAILED(mesh.GetTriangle(triangle, corners[0], corners[1], corners[2]))) continue;
-    for (int& corner : corners) {
-      if (places[corner] < 0) {
-        places[corner] = static_cast<int>(result.points.size());
-        mesh.GetVertexPosition(corner, result.points.emplace_back());
-      }
-      corner = places[corner];
-    }
-    result.triangles.push_back(corners);
-  }
-  return result;
-}
 
 /// An operand that cannot even be joined with nothing does not tell inside from outside.
 void CheckClosed(const QORPolyMeshImpl& mesh, const std::string& fileName) {
@@ -95,10 +63,10 @@ int Run(int argc, char** argv) {
   if (FAILED(code)) {
     CheckClosed(*first, argv[1]);
     CheckClosed(*second, argv[3]);
+    throw std::runtime_error("the boolean failed");
   }
-  Check(code, "the boolean");
 
-  const Mesh result = FromPolyMesh(*working);
+  const Mesh result = GetMesh(*working);
   if (argc == 5) WriteMesh(argv[4], result);
   const auto [volume, area] = GetVolumeAndArea(result);
   std::printf("triangles %zu volume %.15g area %.15g seconds %.6f\n", result.triangles.size(), volume, area,

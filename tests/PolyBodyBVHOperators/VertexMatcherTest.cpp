@@ -46,7 +46,8 @@ TEST(VertexMatcher, EqualsAllPairs) {
   test::Random random(3);
   QORPolyBodyVertexMatcher matcher;
   for (int i = test::Cases(20); i > 0; --i) {
-    const auto first = MakeVertices(random, 1 + 40 * (i % 21)), second = MakeVertices(random, 1 + 60 * (i % 4));
+    const auto first = MakeVertices(random, 1 + 40 * (i % 21)),
+               second = MakeVertices(random, 1 + 60 * (i % 4));
     // The same second body comes back at other places, also without any.
     const QORMathTransformation aside(QORMathVector(0.25, 0.5, 0)), up(QORMathVector(0, 0, 0.25));
     for (const auto& [place1, place2] :

@@ -57,7 +57,8 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   int GetIndex(const QORBVHNodeConst& node) const { return static_cast<int>(&node - _nodes.get()); }
   const QORBVHNodeConst& GetNode(int index) const { return _nodes[index]; }
 
-  /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make them.
+  /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make
+  /// them.
   template <class Make>
   const std::vector<QORBVHSlab>& GetSlabs(const Make& make) const {
     std::call_once(_slabsMade, [&] { _slabs = make(); });

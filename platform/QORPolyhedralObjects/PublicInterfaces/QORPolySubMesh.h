@@ -6,8 +6,8 @@
 #include "QORLazy.h"
 
 /// Chosen triangles of a parent mesh as a surface of their own. Nothing is copied: vertices and triangles
-/// keep the parent's numbers, what the parent moves or turns over shows at once, and triangles that it removed
-/// are skipped. After other edits of the parent make a new part.
+/// keep the parent's numbers, what the parent moves or turns over shows at once, and triangles that it
+/// removed are skipped. After other edits of the parent make a new part.
 class QOR_EXPORT QORPolySubMesh final : public QORIPolyMesh {
  public:
   /// Without triangles yet, with one reference for the caller; null without a parent.
