@@ -15,6 +15,9 @@ foreach(folder ${folders})
 endforeach()
 add_library(qorpoly SHARED ${objects})
 target_link_libraries(qorpoly PRIVATE TBB::tbb Threads::Threads)
+# Instances of the standard library's templates would be exported whatever the visibility says.
+target_link_options(qorpoly PRIVATE -Wl,--version-script=${PROJECT_SOURCE_DIR}/cmake/exports.map)
+set_target_properties(qorpoly PROPERTIES LINK_DEPENDS ${PROJECT_SOURCE_DIR}/cmake/exports.map)
 target_compile_features(qorpoly INTERFACE cxx_std_20)
 target_include_directories(qorpoly INTERFACE "$<BUILD_INTERFACE:${includes}>" $<INSTALL_INTERFACE:include/qorpoly>)
 # Before version 1.0 every minor version may change what clients see.

@@ -5,7 +5,8 @@
 #   LocalInterfaces/    headers for the library's own folders, not installed
 #   PublicInterfaces/   headers that clients get (platform folders); the system's own folders keep theirs
 #                       in <top>/PublicInterfaces/<folder>/
-# All sources are found by themselves; a folder without sources yet is an interface library.
+# src/ and LocalInterfaces/ may have one level of subfolders by subject; headers are included by their bare
+# names. All sources are found by themselves; a folder without sources yet is an interface library.
 set_property(GLOBAL PROPERTY QOR_FOLDERS "")
 
 function(qor_target_name folder result)
@@ -16,17 +17,19 @@ endfunction()
 
 function(qor_public_headers folder result)
   if(folder MATCHES "^platform/")
-    set(${result} ${CMAKE_SOURCE_DIR}/${folder}/PublicInterfaces PARENT_SCOPE)
+    set(${result} ${PROJECT_SOURCE_DIR}/${folder}/PublicInterfaces PARENT_SCOPE)
   else()
-    set(${result} ${CMAKE_SOURCE_DIR}/PublicInterfaces/${folder} PARENT_SCOPE)
+    set(${result} ${PROJECT_SOURCE_DIR}/PublicInterfaces/${folder} PARENT_SCOPE)
   endif()
 endfunction()
 
 function(qor_folder folder)
   qor_target_name(${folder} name)
-  set(top ${CMAKE_SOURCE_DIR}/${folder})
-  file(GLOB sources CONFIGURE_DEPENDS ${top}/src/*.cpp)
+  set(top ${PROJECT_SOURCE_DIR}/${folder})
   qor_public_headers(${folder} public)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${top}/src/*.cpp)
+  file(GLOB public_parent CONFIGURE_DEPENDS LIST_DIRECTORIES true ${public}) # notices when it appears
+  file(GLOB subjects CONFIGURE_DEPENDS LIST_DIRECTORIES true ${top}/LocalInterfaces/[a-z]*)
 
   set(depends "")
   foreach(other ${ARGN})
@@ -38,12 +41,13 @@ function(qor_folder folder)
     add_library(${name} STATIC ${sources})
     set(scope PUBLIC)
     target_link_libraries(${name} PRIVATE TBB::tbb Eigen3::Eigen nlohmann_json::nlohmann_json)
+    qor_use_precompiled(${name} qor_standard_headers)
     target_include_directories(${name} PRIVATE ${top}/src)
   else()
     add_library(${name} INTERFACE)
     set(scope INTERFACE)
   endif()
-  foreach(directory ${public} ${top}/LocalInterfaces)
+  foreach(directory ${public} ${top}/LocalInterfaces ${subjects})
     if(IS_DIRECTORY ${directory})
       target_include_directories(${name} ${scope} ${directory})
     endif()

@@ -10,20 +10,21 @@
 class QOR_EXPORT QORPolyBodyGeoCheckerObserver : public QORPolyObserver<QORPolyBodyGeoCheckerObserver> {
  public:
   /// Its corners lie on one line.
-  virtual void AddDegenerateTriangle(QORPolyFace* face, QORIPolyMesh* mesh, int triangle) = 0;
+  virtual void AddDegenerateTriangle(QORPolyFace* /*face*/, QORIPolyMesh* /*mesh*/, int /*triangle*/) {}
   /// Two triangles that meet where they are not joined. The points are those of
   /// QORPolyBodySelfClearanceObserver.
-  virtual void AddIntersection(QORPolyFace* firstFace, QORIPolyMesh* firstMesh, int firstTriangle,
-                               QORPolyFace* secondFace, QORIPolyMesh* secondMesh, int secondTriangle,
-                               const QORListValQORMathPoint& points) = 0;
+  virtual void AddIntersection(QORPolyFace* /*firstFace*/, QORIPolyMesh* /*firstMesh*/, int /*firstTriangle*/,
+                               QORPolyFace* /*secondFace*/, QORIPolyMesh* /*secondMesh*/,
+                               int /*secondTriangle*/, const QORListValQORMathPoint& /*points*/) {}
   /// One of its sides is no longer than the tolerance.
-  virtual void AddNeedle(QORPolyFace* face, QORIPolyMesh* mesh, int triangle) = 0;
+  virtual void AddNeedle(QORPolyFace* /*face*/, QORIPolyMesh* /*mesh*/, int /*triangle*/) {}
   /// It is nearly flat without being a needle.
-  virtual void AddCap(QORPolyFace* face, QORIPolyMesh* mesh, int triangle) = 0;
+  virtual void AddCap(QORPolyFace* /*face*/, QORIPolyMesh* /*mesh*/, int /*triangle*/) {}
   /// Two triangles closer than the tolerance, where they come closest and how close that is.
-  virtual void AddClearance(QORPolyFace* firstFace, QORIPolyMesh* firstMesh, int firstTriangle,
-                            const QORMathPoint& firstPoint, QORPolyFace* secondFace, QORIPolyMesh* secondMesh,
-                            int secondTriangle, const QORMathPoint& secondPoint, double distance) = 0;
+  virtual void AddClearance(QORPolyFace* /*firstFace*/, QORIPolyMesh* /*firstMesh*/, int /*firstTriangle*/,
+                            const QORMathPoint& /*firstPoint*/, QORPolyFace* /*secondFace*/,
+                            QORIPolyMesh* /*secondMesh*/, int /*secondTriangle*/,
+                            const QORMathPoint& /*secondPoint*/, double /*distance*/) {}
   /// At least half of its vertex normals point away from its triangles.
   virtual void AddFaceWithNonMatchingVertexNormals(QORPolyFace*, QORIPolyMesh*) {}
   /// Anything but 0 stops the check.

@@ -1,9 +1,10 @@
 #pragma once
 
 #include <bit>
-#include <cassert>
 #include <compare>
 #include <cstdint>
+
+#include "QORAssert.h"
 
 namespace Poly {
 
@@ -38,7 +39,7 @@ struct MeshElement32 {
 
  private:
   static constexpr MeshElement32 Make(int index, std::uint32_t top) {
-    assert(index >= 0 && index <= MaxIndex);
+    QOR_ASSERT(index >= 0 && index <= MaxIndex);
     return {top << 29 | index};
   }
 };

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "PolyForEachRange.h"
+#include "PolyThreadLimit.h"
 #include "QORThreadId.h"
 
 #ifdef QOR_PLAIN_THREADS
@@ -15,12 +16,46 @@
 #include <mutex>
 #include <thread>
 #else
+#include <tbb/info.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 #include <tbb/task_group.h>
 #endif
 
 using Task = std::function<void()>;
+using Team = Poly::ThreadLimit::Team;
+
+struct Poly::ThreadLimit::Team {
+  explicit Team(int count) : size(count) {}
+
+  int size;
+#ifndef QOR_PLAIN_THREADS
+  tbb::task_arena arena{size, /*reserved_for_masters=*/1};  ///< gets its threads when it is first used
+#endif
+};
+
+namespace {
+
+thread_local Team* currentTeam = nullptr;  ///< of the innermost limit; null without one
+thread_local bool insideTask = false;
+
+/// Lives while a thread runs a task of a parallel stage: gives it its id and the limit of the stage's caller.
+class TaskScope {
+ public:
+  TaskScope(unsigned id, Team* team)
+      : _id(id), _outerTeam(std::exchange(currentTeam, team)), _wasInside(std::exchange(insideTask, true)) {}
+  ~TaskScope() {
+    currentTeam = _outerTeam;
+    insideTask = _wasInside;
+  }
+
+ private:
+  QORThreadId _id;
+  Team* _outerTeam;
+  bool _wasInside;
+};
+
+}  // namespace
 
 // Two kinds of workers, oneTBB's and plain threads. Each gives a loop over numbers and the state of a group
 // with `Start(task)`, for a task pushed by a task, and `RunAll()`, which returns when all of them are done.
@@ -28,12 +63,16 @@ using Task = std::function<void()>;
 #ifndef QOR_PLAIN_THREADS
 namespace {
 
-/// The one arena of the process. Its slots are the thread ids. One slot is kept for callers from outside, so
-/// at least one worker exists even on a machine with a single core. Never destroyed: threads may outlive
-/// main.
+int GetNbCores() {
+  static const int count = tbb::info::default_concurrency();
+  return count;
+}
+
+/// The arena of the current limit, else the one of the process. Its slots are the thread ids; one of them is
+/// kept for callers from outside. That of the process is never destroyed: threads may outlive main.
 tbb::task_arena& Arena() {
-  static tbb::task_arena& arena =
-      *new tbb::task_arena(std::max(2, tbb::this_task_arena::max_concurrency()), /*reserved_for_masters=*/1);
+  if (currentTeam) return currentTeam->arena;
+  static tbb::task_arena& arena = *new tbb::task_arena(GetNbCores(), /*reserved_for_masters=*/1);
   return arena;
 }
 
@@ -45,13 +84,9 @@ struct Context : tbb::task_group_context {
   Context() : task_group_context(isolated, fp_settings) {}
 };
 
-}  // namespace
-
-int Poly::GetNbThreadsForCPUIntensiveUsage() { return Arena().max_concurrency(); }
-
-namespace {
 void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
   Context context;
+  Team* const team = currentTeam;
   // Isolated, so that a thread that waits here does not begin a task of a surrounding loop: that task would
   // run under an id that is in use.
   Arena().execute([&] {
@@ -59,7 +94,7 @@ void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsi
       tbb::parallel_for(
           std::size_t{0}, count,
           [&](std::size_t number) {
-            const QORThreadId id(Slot());
+            const TaskScope scope(Slot(), team);
             body(number, QORThreadId::Current());
           },
           context);
@@ -73,10 +108,11 @@ struct QORTaskGroup::State {
   std::deque<Task> waiting;          ///< pushed from outside, or everything when the caller works alone
   std::atomic<bool> open = false;    ///< inside Wait: tasks go straight to the workers
   tbb::task_group* tasks = nullptr;  ///< while open
+  Team* team = nullptr;              ///< of the caller of Wait
 
   void Start(Task task) {
-    tasks->run([task = std::move(task)] {
-      const QORThreadId id(Slot());
+    tasks->run([task = std::move(task), team = team] {
+      const TaskScope scope(Slot(), team);
       task();
     });
   }
@@ -84,6 +120,7 @@ struct QORTaskGroup::State {
     Context context;
     tbb::task_group group(context);
     tasks = &group;
+    team = currentTeam;
     Arena().execute([this] {
       tbb::this_task_arena::isolate([this] {
         open = true;
@@ -102,17 +139,16 @@ struct QORTaskGroup::State {
 #else
 namespace {
 
-thread_local bool insideTask = false;
+int GetNbCores() { return std::max(2, static_cast<int>(std::thread::hardware_concurrency())); }
 
 /// Runs `body(id)` on every id at once. Loops inside tasks stay on their thread, so that the number of
 /// threads does not multiply.
 void OnAllThreads(const std::function<void(unsigned)>& body) {
-  const int count = insideTask ? 1 : Poly::GetNbThreadsForCPUIntensiveUsage();
+  Team* const team = currentTeam;
+  const int count = insideTask ? 1 : team ? team->size : GetNbCores();
   const auto enter = [&](int number) {
-    const QORThreadId id(number);
-    const bool outer = std::exchange(insideTask, true);
+    const TaskScope scope(number, team);
     body(number);
-    insideTask = outer;
   };
   std::vector<std::thread> threads;
   for (int number = 1; number < count; ++number) threads.emplace_back(enter, number);
@@ -120,13 +156,6 @@ void OnAllThreads(const std::function<void(unsigned)>& body) {
   for (std::thread& thread : threads) thread.join();
 }
 
-}  // namespace
-
-int Poly::GetNbThreadsForCPUIntensiveUsage() {
-  return std::max(2, static_cast<int>(std::thread::hardware_concurrency()));
-}
-
-namespace {
 void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
   std::atomic<std::size_t> next = 0;
   std::mutex mutex;
@@ -188,6 +217,25 @@ struct QORTaskGroup::State {
 };
 #endif
 
+namespace {
+
+int GetNbAllowedThreads() { return currentTeam ? currentTeam->size : GetNbCores(); }
+
+bool IsParallel(Poly::ThreadMode mode) { return mode == Poly::AllThreads && GetNbAllowedThreads() > 1; }
+
+}  // namespace
+
+int Poly::GetNbThreadsForCPUIntensiveUsage() { return GetNbCores(); }
+
+Poly::ThreadLimit::ThreadLimit(int count) : _outer(currentTeam) {
+  if (count < 1 || count >= GetNbAllowedThreads()) return;
+  // The other tasks of a limited stage keep its threads busy: a team of its own would come on top of them.
+  _team = std::make_unique<Team>(insideTask && currentTeam ? 1 : count);
+  currentTeam = _team.get();
+}
+
+Poly::ThreadLimit::~ThreadLimit() { currentTeam = _outer; }
+
 void Poly::ForEachRange(std::size_t count, std::size_t grain,
                         const std::function<void(std::size_t, std::size_t, unsigned)>& body,
                         ThreadMode mode) {
@@ -196,7 +244,7 @@ void Poly::ForEachRange(std::size_t count, std::size_t grain,
   const auto run = [&](std::size_t range, unsigned id) {
     body(range * grain, range + 1 < nbRanges ? (range + 1) * grain : count, id);
   };
-  if (mode == AllThreads && nbRanges > 1) return ForEachNumber(nbRanges, run);
+  if (IsParallel(mode) && nbRanges > 1) return ForEachNumber(nbRanges, run);
   const QORThreadId id(0);
   for (std::size_t range = 0; range < nbRanges; ++range) run(range, 0);
 }
@@ -215,7 +263,7 @@ void QORTaskGroup::Push(Task task) {
 }
 
 void QORTaskGroup::Wait() {
-  if (_state->mode == Poly::AllThreads) return _state->RunAll();
+  if (IsParallel(_state->mode)) return _state->RunAll();
   const QORThreadId id(0);
   // A stack of what is left to run, the next task on top. New tasks go on top of it in their order.
   std::vector<Task> left;

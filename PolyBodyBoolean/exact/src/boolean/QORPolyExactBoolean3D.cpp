@@ -4,7 +4,7 @@
 #include "PolyBoolean3DPipeline.h"
 #include "PolyExceptionHR.h"
 #include "QORExpRounding.h"
-#include "QORGetEnv.h"
+#include "QORMathDebug.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
 #include "QORTolerance.h"
@@ -15,7 +15,7 @@ using Operation = QORPolyBoolean::BooleanOperation;
 
 QORPolyExactBoolean3D::QORPolyExactBoolean3D(const QORSoftwareConfiguration*, const QORTolerance* tolerance)
     : _snap(tolerance ? tolerance->GetLengthEpsilon() : 0.0) {
-  static const bool isSerial = QORGetEnvInteger("QORPolyMeshArrangementDisableMultithread") != 0;
+  static const bool isSerial = QORMathDebug::_integerGetEnv("QORPolyMeshArrangementDisableMultithread") != 0;
   _mode = isSerial ? Poly::CallingThread : Poly::AllThreads;
 }
 

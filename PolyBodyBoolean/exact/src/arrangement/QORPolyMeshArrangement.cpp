@@ -10,7 +10,7 @@
 #include "PolyMeshArrangementTriangulator.h"
 #include "PolyStageTimer.h"
 #include "QORExpRounding.h"
-#include "QORGetEnv.h"
+#include "QORMathDebug.h"
 
 using namespace Poly;
 using namespace Poly::MeshArrangement;
@@ -60,7 +60,7 @@ QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode 
 }
 
 bool QORPolyMeshArrangement::IsCoplanarOptimDisabled() {
-  static const bool isDisabled = QORGetEnvInteger("QORPolyMeshDisableCoplanarOptim") != 0;
+  static const bool isDisabled = QORMathDebug::_integerGetEnv("QORPolyMeshDisableCoplanarOptim") != 0;
   return isDisabled;
 }
 

@@ -1,0 +1,99 @@
+#include "Program.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <stdexcept>
+#include <utility>
+
+Arguments::Arguments(std::vector<std::string> words, std::string usage)
+    : _words(std::move(words)), _usage(std::move(usage)) {}
+
+std::optional<std::string> Arguments::TakeOption(const std::string& name) {
+  const auto option = std::find(_words.begin(), _words.end(), name);
+  if (option == _words.end()) return std::nullopt;
+  if (option + 1 == _words.end()) throw std::runtime_error(name + " needs a value");
+  std::string value = option[1];
+  _words.erase(option, option + 2);
+  return value;
+}
+
+void Arguments::Expect(std::size_t least, std::size_t most) const {
+  for (const std::string& word : _words)
+    if (word.starts_with("--")) throw std::runtime_error("unknown option " + word + "; usage: " + _usage);
+  if (size() < least || size() > most) Refuse();
+}
+
+void Arguments::Refuse() const { throw std::runtime_error("usage: " + _usage); }
+
+double Arguments::Number(std::size_t i) const { return ToNumber((*this)[i]); }
+
+double ToNumber(const std::string& word) {
+  char* end = nullptr;
+  const double number = std::strtod(word.c_str(), &end);
+  if (word.empty() || *end || !std::isfinite(number))
+    throw std::runtime_error("'" + word + "' is not a finite number");
+  return number;
+}
+
+int RunProgram(int argc, char** argv, const char* usage, const std::function<void(Arguments&)>& run) {
+  const std::vector<std::string> words(argv + 1, argv + argc);
+  if (std::find(words.begin(), words.end(), "--help") != words.end()) {
+    std::printf("usage: %s\n", usage);
+    return 0;
+  }
+  const std::string text = usage;
+  try {
+    Arguments arguments(words, text.substr(0, text.find('\n')));
+    run(arguments);
+    return 0;
+  } catch (const std::exception& failure) {
+    std::fprintf(stderr, "%s: %s\n", text.substr(0, text.find(' ')).c_str(), failure.what());
+    return 1;
+  }
+}
+
+void Check(HRESULT code, const std::string& what) {
+  if (SUCCEEDED(code)) return;
+  const char* reason = code == E_INVALIDARG    ? ": an argument is out of range"
+                       : code == E_OUTOFMEMORY ? ": there is not enough memory"
+                       : code == E_NOTIMPL     ? ": the library does not provide this"
+                                               : "";
+  throw std::runtime_error(what + " failed" + reason);
+}
+
+void WriteText(const std::string& fileName, const std::string& text) {
+  std::ofstream file(fileName, std::ios::binary);
+  const bool wasOpened = file.is_open();
+  file << text;
+  file.close();
+  if (file) return;
+  std::error_code ignored;
+  if (wasOpened && std::filesystem::is_regular_file(fileName, ignored))
+    std::filesystem::remove(fileName, ignored);
+  throw std::runtime_error("cannot write " + fileName);
+}
+
+double Stopwatch::Now() {
+  return std::chrono::duration<double>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+void Stopwatch::Report() const { std::printf("seconds %.6f\n", _seconds); }
+
+void Stopwatch::Report(const Mesh& result) const {
+  // Summed around one of its points and in long numbers, so that no digits are lost far from the origin.
+  long double volume = 0, area = 0;
+  for (const auto& [a, b, c] : result.triangles) {
+    const QORMathPoint& p = result.points[a];
+    const QORMathVector normal = (result.points[b] - p) ^ (result.points[c] - p);
+    volume += normal * (p - result.points[0]);
+    area += std::hypot(normal.x, normal.y, normal.z);
+  }
+  std::printf("triangles %zu volume %.15g area %.15g ", result.triangles.size(),
+              static_cast<double>(volume / 6), static_cast<double>(area / 2));
+  Report();
+}

@@ -1,0 +1,73 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "MeshFile.h"
+#include "QORResult.h"
+
+/// The words of a command line after the program's name. Whatever is wrong with them throws
+/// std::runtime_error with one clear sentence.
+class Arguments {
+ public:
+  Arguments(std::vector<std::string> words, std::string usage);
+
+  /// Takes `--name VALUE` out of the line, wherever it stands. Take the options before calling `Expect`.
+  std::optional<std::string> TakeOption(const std::string& name);
+  /// Throws, with the usage, unless so many words are left and none of them is an option.
+  void Expect(std::size_t least, std::size_t most = Any) const;
+  /// Throws, with the usage.
+  [[noreturn]] void Refuse() const;
+
+  std::size_t size() const { return _words.size(); }
+  /// Counts from 0.
+  const std::string& operator[](std::size_t i) const { return _words.at(i); }
+  /// That word as a finite number.
+  double Number(std::size_t i) const;
+
+  static constexpr std::size_t Any = -1;
+
+ private:
+  std::vector<std::string> _words;
+  std::string _usage;
+};
+
+/// Throws std::runtime_error unless the whole word is a finite number.
+double ToNumber(const std::string& word);
+
+/// The whole of `main`. Prints the usage ("name ARGUMENTS", then any further lines) for `--help`; otherwise
+/// calls `run`, and turns its exception into one sentence on the standard error output and the exit code 1.
+int RunProgram(int argc, char** argv, const char* usage, const std::function<void(Arguments&)>& run);
+
+/// Throws std::runtime_error, saying that `what` failed and why, when the code is below 0.
+void Check(HRESULT code, const std::string& what);
+
+/// Writes a whole file. Throws std::runtime_error when it cannot, and leaves no part of it.
+void WriteText(const std::string& fileName, const std::string& text);
+
+/// Adds up the time that the library works, without reading and writing files.
+class Stopwatch {
+ public:
+  /// Calls `work` and gives what it returns.
+  template <class Work>
+  auto Time(const Work& work) {
+    struct Lap {
+      double& seconds;
+      double start = Now();
+      ~Lap() { seconds += Now() - start; }
+    } lap{_seconds};
+    return work();
+  }
+
+  /// The last line of a program that makes no body: "seconds S".
+  void Report() const;
+  /// The last line of a program that makes one: "triangles N volume V area A seconds S".
+  void Report(const Mesh& result) const;
+
+ private:
+  static double Now();
+
+  double _seconds = 0;
+};
