@@ -42,6 +42,8 @@ if(sources)
   qor_use_precompiled(examples_tests qor_test_headers)
   gtest_discover_tests(examples_tests DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 600)
 endif()
+add_test(NAME example_manners COMMAND ${CMAKE_COMMAND} -DBIN=${CMAKE_RUNTIME_OUTPUT_DIRECTORY} -DSOURCE=${PROJECT_SOURCE_DIR}/examples
+                                      -DWORK=${PROJECT_BINARY_DIR}/manners -P ${PROJECT_SOURCE_DIR}/tests/examples/manners.cmake)
 # What an example must do when it is run stands in examples/tests.cmake.
 include(${PROJECT_SOURCE_DIR}/examples/tests.cmake OPTIONAL)
 

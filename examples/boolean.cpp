@@ -5,16 +5,13 @@
 // number of shells: a place is inside when the mesh encloses it at least once, with its normals pointing
 // away.
 
-#include <cmath>
-#include <cstdio>
-#include <exception>
 #include <map>
 #include <stdexcept>
 #include <string>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORPolyExactBoolean3D.h"
-#include "QORechTimer.h"
 
 namespace {
 
@@ -34,49 +31,33 @@ void CheckClosed(const QORPolyMeshImpl& mesh, const std::string& fileName) {
         fileName + " is not closed: it has a hole, or triangles that are turned over or given twice");
 }
 
-/// Summed around one of its points and in long numbers, so that no digits are lost far from the origin.
-std::pair<double, double> GetVolumeAndArea(const Mesh& mesh) {
-  long double volume = 0, area = 0;
-  for (const auto& [a, b, c] : mesh.triangles) {
-    const QORMathPoint& p = mesh.points[a];
-    const QORMathVector normal = (mesh.points[b] - p) ^ (mesh.points[c] - p);
-    volume += normal * (p - mesh.points[0]);
-    area += std::hypot(normal.x, normal.y, normal.z);
-  }
-  return {static_cast<double>(volume / 6), static_cast<double>(area / 2)};
-}
+void Run(Arguments& arguments) {
+  arguments.Expect(3, 4);
+  const auto operation = Operations.find(arguments[1]);
+  if (operation == Operations.end()) throw std::runtime_error("unknown operation: " + arguments[1]);
+  const MeshPtr first = ToPolyMesh(ReadMesh(arguments[0]));
+  const MeshPtr second = ToPolyMesh(ReadMesh(arguments[2]));
+  const MeshPtr working = ToPolyMesh({});
 
-int Run(int argc, char** argv) {
-  if (argc < 4 || argc > 5)
-    throw std::runtime_error(
-        "usage: boolean A.obj union|intersection|difference|symmetric B.obj [RESULT.obj]");
-  const auto operation = Operations.find(argv[2]);
-  if (operation == Operations.end()) throw std::runtime_error(std::string("unknown operation: ") + argv[2]);
-  const MeshPtr first = ToPolyMesh(ReadMesh(argv[1])), second = ToPolyMesh(ReadMesh(argv[3])),
-                working = ToPolyMesh({});
-
-  QORechTimer timer;
-  timer.Start();
-  const HRESULT code =
-      QORPolyExactBoolean3D().Run(operation->second, *first, nullptr, *second, nullptr, *working, nullptr);
-  timer.Stop();
+  Stopwatch watch;
+  const HRESULT code = watch.Time([&] {
+    return QORPolyExactBoolean3D().Run(operation->second, *first, nullptr, *second, nullptr, *working,
+                                       nullptr);
+  });
   if (FAILED(code)) {
-    CheckClosed(*first, argv[1]);
-    CheckClosed(*second, argv[3]);
-    throw std::runtime_error("the boolean failed");
+    CheckClosed(*first, arguments[0]);
+    CheckClosed(*second, arguments[2]);
   }
+  Check(code, "the boolean");
 
   const Mesh result = GetMesh(*working);
-  if (argc == 5) WriteMesh(argv[4], result);
-  const auto [volume, area] = GetVolumeAndArea(result);
-  std::printf("triangles %zu volume %.15g area %.15g seconds %.6f\n", result.triangles.size(), volume, area,
-              timer.GetElapsedTime() / 1000);
-  return 0;
+  if (arguments.size() == 4) WriteMesh(arguments[3], result);
+  watch.Report(result);
 }
 
 }  // namespace
 
-int main(int argc, char** argv) try { return Run(argc, argv); } catch (const std::exception& failure) {
-  std::fprintf(stderr, "boolean: %s\n", failure.what());
-  return 1;
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "boolean A.obj union|intersection|difference|symmetric B.obj [RESULT.obj]",
+                    Run);
 }

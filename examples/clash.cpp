@@ -3,11 +3,10 @@
 //   clash FIRST SECOND [X Y Z]     moves the second body by (X, Y, Z) first
 
 #include <cstdio>
-#include <exception>
-#include <stdexcept>
-#include <string>
+#include <vector>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORIPolyCurveIterator.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySimpleClashOper.h"
@@ -24,19 +23,18 @@ double GetLength(const QORIPolyCurve& curve) {
   return length;
 }
 
-void Clash(const char* firstFile, const char* secondFile, const QORMathVector& way) {
+void Clash(const Mesh& firstMesh, const Mesh& secondMesh, const QORMathVector& way) {
   // The trees can be kept and used again as long as the bodies stay as they are.
   const QORPolyBodyBVHTreeBuilder builder;
-  const auto first = builder.Run(MakeBody(ReadMesh(firstFile)).get());
-  const auto second = builder.Run(MakeBody(ReadMesh(secondFile)).get());
+  const auto first = builder.Run(MakeBody(firstMesh).get());
+  const auto second = builder.Run(MakeBody(secondMesh).get());
   const QORMathTransformation placement(way);
 
   QORPolyBodySimpleClashOper oper;
   oper.SetTrees(first.get(), second.get(), nullptr, &placement);
   std::unique_ptr<QORIPolyCurveIterator> curves;
   QORPolyBodySimpleClashOper::ClashStatus status;
-  if (FAILED(oper.Run(QORPolyBodySimpleClashOper::AllCurves, curves, status)))
-    throw std::runtime_error("the clash failed");
+  Check(oper.Run(QORPolyBodySimpleClashOper::AllCurves, curves, status), "the clash");
 
   std::printf(status == QORPolyBodySimpleClashOper::Clash ? "clash\n" : "no clash\n");
   if (!curves) return;
@@ -45,19 +43,20 @@ void Clash(const char* firstFile, const char* secondFile, const QORMathVector& w
                 GetLength(*curves->Get()));
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(2, 5);
+  QORMathVector way;
+  if (arguments.size() == 5)
+    way = {arguments.Number(2), arguments.Number(3), arguments.Number(4)};
+  else if (arguments.size() != 2)
+    arguments.Refuse();
+  const Mesh first = ReadMesh(arguments[0]), second = ReadMesh(arguments[1]);
+
+  Stopwatch watch;
+  watch.Time([&] { Clash(first, second, way); });
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 3 && nbArguments != 6) {
-    std::fprintf(stderr, "usage: clash FIRST SECOND [X Y Z]   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    QORMathVector way;
-    for (int axis = 0; axis < 3 && nbArguments == 6; ++axis) way[axis] = std::stod(arguments[3 + axis]);
-    Clash(arguments[1], arguments[2], way);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "clash FIRST SECOND [X Y Z]", Run); }

@@ -6,18 +6,20 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <exception>
-#include <fstream>
+#include <sstream>
+#include <stdexcept>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyDeviation.h"
 
 namespace {
 
-void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double largest, const char* fileName) {
-  std::ofstream out(fileName);
+void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double largest,
+           const std::string& fileName) {
+  std::ostringstream out;
   out.precision(9);
   out << "ply\nformat ascii 1.0\nelement vertex " << mesh.points.size()
       << "\nproperty float x\nproperty float y\nproperty float z\n"
@@ -32,33 +34,34 @@ void Write(const Mesh& mesh, const QORPolyDeviationMap& deviations, double large
         << (share > 0 ? faded : 255) << '\n';
   }
   for (const auto& [a, b, c] : mesh.triangles) out << "3 " << a << ' ' << b << ' ' << c << '\n';
-  if (!out.flush()) throw std::runtime_error(std::string("cannot write ") + fileName);
+  WriteText(fileName, out.str());
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(3, 3);
+  const Mesh measured = ReadMesh(arguments[0]), modelMesh = ReadMesh(arguments[1]);
+
+  Stopwatch watch;
+  const auto map = watch.Time([&] {
+    const auto model = MakeBody(modelMesh);
+    const QOR3DPointSetKDTree points(measured.points);
+    const auto surface = QORPolyBodyBVHTreeBuilder().Run(model.get());
+    QORPolyDeviation deviation;
+    if (deviation.Initialize(&points, surface.get()) != S_OK || deviation.Run() != S_OK)
+      throw std::runtime_error("there is nothing to compare");
+    return deviation.GetDeviationMap();
+  });
+
+  const auto statistics = map->GetStatisticalData(true);
+  Write(measured, *map, std::max(-statistics.minimum, statistics.maximum), arguments[2]);
+  std::printf("%zu points, deviation %.6g to %.6g mm, mean %.6g, standard deviation %.6g\n",
+              measured.points.size(), statistics.minimum, statistics.maximum, statistics.average,
+              statistics.standardDeviation);
+  watch.Report();
 }
 
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 4) {
-    std::fprintf(stderr, "usage: deviation MEASURED MODEL PICTURE.ply   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    const Mesh measured = ReadMesh(arguments[1]);
-    const auto model = MakeBody(ReadMesh(arguments[2]));
-    const QOR3DPointSetKDTree points(measured.points);
-    const auto surface = QORPolyBodyBVHTreeBuilder().Run(model.get());
-
-    QORPolyDeviation deviation;
-    if (deviation.Initialize(&points, surface.get()) != S_OK || deviation.Run() != S_OK)
-      throw std::runtime_error("nothing to compare");
-    const auto map = deviation.GetDeviationMap();
-    const auto statistics = map->GetStatisticalData(true);
-    std::printf("%zu points, deviation %.6g to %.6g mm, mean %.6g, standard deviation %.6g\n",
-                measured.points.size(), statistics.minimum, statistics.maximum, statistics.average,
-                statistics.standardDeviation);
-    Write(measured, *map, std::max(-statistics.minimum, statistics.maximum), arguments[3]);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "deviation MEASURED MODEL PICTURE.ply", Run);
 }

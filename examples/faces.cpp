@@ -4,10 +4,10 @@
 //   faces FILE...
 
 #include <cstdio>
-#include <exception>
 #include <numbers>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyGeometryLayer.h"
 #include "QORPolyBodyQueries.h"
@@ -35,9 +35,9 @@ void Print(const QORPolyGeometricForm& form) {
   }
 }
 
-void ListFaces(const char* fileName) {
+void ListFaces(const char* fileName, const Mesh& mesh) {
   QORPolyBodyGeometryLayer forms;
-  const auto body = MakeBody(ReadMesh(fileName), &forms);
+  const auto body = MakeBody(mesh, &forms);
   std::printf("%s: %s with %d faces, %d edges and %d vertices\n", fileName,
               QORPolyIsSolidBody(*body) == 0 ? "solid" : "open body", body->GetNbFaces(), body->GetNbEdges(),
               body->GetNbVertices());
@@ -56,17 +56,16 @@ void ListFaces(const char* fileName) {
   }
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(1);
+  Stopwatch watch;
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const Mesh mesh = ReadMesh(arguments[i]);
+    watch.Time([&] { ListFaces(arguments[i].c_str(), mesh); });
+  }
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments < 2) {
-    std::fprintf(stderr, "usage: faces FILE...   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    for (int i = 1; i < nbArguments; ++i) ListFaces(arguments[i]);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "faces FILE...", Run); }

@@ -5,10 +5,10 @@
 
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
-#include <exception>
+#include <stdexcept>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyGeodesic.h"
 #include "QORPolyBodyLength.h"
@@ -17,8 +17,7 @@
 
 namespace {
 
-QORPolyCellPoint FindNearestVertex(const QORPolyBody& body, char** coordinates) {
-  const QORMathPoint wanted(std::atof(coordinates[0]), std::atof(coordinates[1]), std::atof(coordinates[2]));
+QORPolyCellPoint FindNearestVertex(const QORPolyBody& body, const QORMathPoint& wanted) {
   QORPolyCellPoint nearest;
   double least = INFINITY;
   for (QORPolyFace* const face : body.GetFaces())
@@ -53,25 +52,24 @@ void Print(const QORPolyBody& way) {
   }
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(7, 7);
+  const QORMathPoint start(arguments.Number(1), arguments.Number(2), arguments.Number(3));
+  const QORMathPoint end(arguments.Number(4), arguments.Number(5), arguments.Number(6));
+  const Mesh mesh = ReadMesh(arguments[0]);
+
+  Stopwatch watch;
+  const auto body = watch.Time([&] { return MakeBody(mesh); });
+  QORPolyBodyGeodesic geodesic(body.get());
+  geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
+  const HRESULT code = watch.Time([&] {
+    return geodesic.ComputeGeodesic(FindNearestVertex(*body, start), FindNearestVertex(*body, end));
+  });
+  if (code != S_OK) throw std::runtime_error("no way leads from one point to the other");
+  Print(*geodesic.GetGeodesicCurves());
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 8) {
-    std::fprintf(stderr, "usage: geodesic FILE X Y Z X Y Z   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    const auto body = MakeBody(ReadMesh(arguments[1]));
-    QORPolyBodyGeodesic geodesic(body.get());
-    geodesic.UseInitialPathMethod(QORPolyBodyGeodesic::ImprovedFMMMethod);
-    if (geodesic.ComputeGeodesic(FindNearestVertex(*body, arguments + 2),
-                                 FindNearestVertex(*body, arguments + 5)) != 0) {
-      std::fprintf(stderr, "no way leads from one point to the other\n");
-      return 1;
-    }
-    Print(*geodesic.GetGeodesicCurves());
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "geodesic FILE X Y Z X Y Z", Run); }

@@ -3,11 +3,11 @@
 //   inspect FILE [TOLERANCE]
 
 #include <cstdio>
-#include <exception>
 #include <map>
 #include <string>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyOrientedBoundingBox.h"
@@ -19,8 +19,8 @@ namespace {
 
 const char* Say(HRESULT answer) { return answer == S_OK ? "yes" : answer == S_FALSE ? "no" : "unknown"; }
 
-void Inspect(const char* fileName, double tolerance) {
-  const auto body = MakeBody(ReadMesh(fileName));
+void Inspect(const Mesh& mesh, double tolerance) {
+  const auto body = MakeBody(mesh);
 
   const QORMathVector size = QORPolyBodyOrientedBoundingBox().Run(body).GetHalfExtents() * 2.0;
   std::printf("fits into %.6g x %.6g x %.6g mm\n", size.x, size.y, size.z);
@@ -38,17 +38,17 @@ void Inspect(const char* fileName, double tolerance) {
   std::printf("ready for conversion: %s\n", Say(QORPolyIsQORBodyReady(*body)));
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(1, 2);
+  const double tolerance =
+      arguments.size() == 2 ? arguments.Number(1) : QORGetDefaultTolerance().GetResolution();
+  const Mesh mesh = ReadMesh(arguments[0]);
+
+  Stopwatch watch;
+  watch.Time([&] { Inspect(mesh, tolerance); });
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 2 && nbArguments != 3) {
-    std::fprintf(stderr, "usage: inspect FILE [TOLERANCE]   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    Inspect(arguments[1], nbArguments == 3 ? std::stod(arguments[2]) : 1e-3);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "inspect FILE [TOLERANCE]", Run); }

@@ -4,9 +4,9 @@
 
 #include <cmath>
 #include <cstdio>
-#include <exception>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORPolyBVHMinimalDistance.h"
 #include "QORPolyBodyArea.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
@@ -40,28 +40,27 @@ void PrintDistance(QORPolyBody& first, QORPolyBody& second) {
   double square;
   QORMathPoint p, q;
   QORPolyBVHMeasureBetween::DistanceType type;
-  if (FAILED(measure.Run(builder.Run(&first).get(), builder.Run(&second).get()))) return;
+  Check(measure.Run(builder.Run(&first).get(), builder.Run(&second).get()), "measuring the distance");
   measure.GetResult(square, p, q, type);
   std::printf("%.6g mm apart, from (%.6g, %.6g, %.6g) to (%.6g, %.6g, %.6g)\n", std::sqrt(square), p.x, p.y,
               p.z, q.x, q.y, q.z);
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(1, 2);
+  Stopwatch watch;
+  zul::SharedPtr<QORPolyBody> bodies[2];
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const Mesh mesh = ReadMesh(arguments[i]);
+    watch.Time([&] {
+      bodies[i] = MakeBody(mesh);
+      PrintSize(arguments[i].c_str(), *bodies[i]);
+    });
+  }
+  if (bodies[1]) watch.Time([&] { PrintDistance(*bodies[0], *bodies[1]); });
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 2 && nbArguments != 3) {
-    std::fprintf(stderr, "usage: measure FILE [FILE]   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    zul::SharedPtr<QORPolyBody> bodies[2];
-    for (int i = 1; i < nbArguments; ++i) {
-      bodies[i - 1] = MakeBody(ReadMesh(arguments[i]));
-      PrintSize(arguments[i], *bodies[i - 1]);
-    }
-    if (bodies[1]) PrintDistance(*bodies[0], *bodies[1]);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "measure FILE [FILE]", Run); }

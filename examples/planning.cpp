@@ -5,8 +5,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <fstream>
+#include <sstream>
+#include <stdexcept>
 
+#include "Program.h"
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPPTopologicalSpaceR2.h"
@@ -43,8 +45,8 @@ class LadderChecker : public QORPolyPPConfigurationChecker {
   }
 };
 
-void Draw(const QORPolyPPPath& path, const char* fileName) {
-  std::ofstream out(fileName);
+void Draw(const QORPolyPPPath& path, const std::string& fileName) {
+  std::ostringstream out;
   out << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 20 20'>\n";
   for (const Wall& wall : Walls)
     out << "<rect x='" << wall.left << "' y='" << wall.bottom << "' width='" << wall.right - wall.left
@@ -55,15 +57,11 @@ void Draw(const QORPolyPPPath& path, const char* fileName) {
         << "' y2='" << (*ladder)[1] + y << "' stroke='teal' stroke-width='0.05'/>\n";
   }
   out << "</svg>\n";
+  WriteText(fileName, out.str());
 }
 
-}  // namespace
-
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 2) {
-    std::fprintf(stderr, "usage: planning PICTURE.svg\n");
-    return 2;
-  }
+void Run(Arguments& arguments) {
+  arguments.Expect(1, 1);
   QORZULOutput::SetOut(nullptr);  // the solver tells of every thread and stage
   QORPolyUniformRandomGenerator generator(1);
   QORPolyPPCartesianProduct::Factors factors;
@@ -78,13 +76,20 @@ int main(int nbArguments, char** arguments) {
   solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
   solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
       space->CreatePosition({4, 4, 0}, true), space->CreatePosition({15, 4, 1.5}, true)));
-  if (solver.RunMT(60000) != S_OK) {
-    std::fprintf(stderr, "no way found\n");
-    return 1;
-  }
+
+  constexpr unsigned PatienceInMilliseconds = 60000;
+  Stopwatch watch;
+  if (watch.Time([&] { return solver.RunMT(PatienceInMilliseconds); }) != S_OK)
+    throw std::runtime_error("no way was found");
   QORPolyPPPath path = *solver.GetResultingPath();
-  QORPolyPPPathSmoothing(*checker).RunSmoothing(path);
+  watch.Time([&] { QORPolyPPPathSmoothing(*checker).RunSmoothing(path); });
+
+  Draw(checker->InterpolatePath(path, true), arguments[0]);
   std::printf("%d moves:\n", path.Size() - 1);
   for (const auto& ladder : path) ladder->Print();
-  Draw(checker->InterpolatePath(path, true), arguments[1]);
+  watch.Report();
 }
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "planning PICTURE.svg", Run); }

@@ -3,46 +3,47 @@
 //   rays FILE X Y Z DX DY DZ
 
 #include <cstdio>
-#include <cstdlib>
 #include <stdexcept>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodyInclusion.h"
 #include "QORPolyBodyRayCastingOper.h"
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 8) {
-    std::fprintf(stderr, "usage: rays FILE X Y Z DX DY DZ   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    const auto number = [&](int i) { return std::atof(arguments[i]); };
-    const QORMathPoint origin(number(2), number(3), number(4));
-    const QORMathVector direction(number(5), number(6), number(7));
+namespace {
 
-    const auto body = MakeBody(ReadMesh(arguments[1]));
-    const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
-    if (!tree) throw std::runtime_error("a coordinate is not finite");
-    const bool isInside = QORPolyBodyInclusion().IsPointInsidePolyBody(origin, *tree) == S_OK;
-    std::printf("starts %s\n", isInside ? "inside" : "outside");
+void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& direction) {
+  const auto body = MakeBody(mesh);
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  if (!tree) throw std::runtime_error("a coordinate is not finite");
+  const bool isInside = QORPolyBodyInclusion().IsPointInsidePolyBody(origin, *tree) == S_OK;
+  std::printf("starts %s\n", isInside ? "inside" : "outside");
 
-    QORBVHTreeSet scene;
-    scene.AddTree(1, tree.get());
-    QORPolyBodyRayCastingIntersection hits;
-    if (FAILED(QORPolyBodyRayCastingOper(scene).CastRay(origin, direction, hits))) {
-      std::fprintf(stderr, "the direction must be finite and not 0\n");
-      return 1;
-    }
-    for (hits.Begin(); !hits.End(); ++hits) {
-      const QORMathPoint& point = hits.GetIntersectionPoint();
-      const bool goesIn = hits.GetIntersectionNormal() * direction < 0;
-      std::printf("%s at (%g, %g, %g), triangle %d\n", goesIn ? "in " : "out", point.x, point.y, point.z,
-                  hits.GetTriangleIndex());
-    }
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
+  QORBVHTreeSet scene;
+  scene.AddTree(1, tree.get());
+  QORPolyBodyRayCastingIntersection hits;
+  Check(QORPolyBodyRayCastingOper(scene).CastRay(origin, direction, hits), "casting the ray");
+  for (hits.Begin(); !hits.End(); ++hits) {
+    const QORMathPoint& point = hits.GetIntersectionPoint();
+    const bool goesIn = hits.GetIntersectionNormal() * direction < 0;
+    std::printf("%s at (%g, %g, %g), triangle %d\n", goesIn ? "in " : "out", point.x, point.y, point.z,
+                hits.GetTriangleIndex());
   }
-  return 0;
 }
+
+void Run(Arguments& arguments) {
+  arguments.Expect(7, 7);
+  const QORMathPoint origin(arguments.Number(1), arguments.Number(2), arguments.Number(3));
+  const QORMathVector direction(arguments.Number(4), arguments.Number(5), arguments.Number(6));
+  if (direction == QORMathVector()) throw std::runtime_error("the direction has no length");
+  const Mesh mesh = ReadMesh(arguments[0]);
+
+  Stopwatch watch;
+  watch.Time([&] { Cast(mesh, origin, direction); });
+  watch.Report();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "rays FILE X Y Z DX DY DZ", Run); }

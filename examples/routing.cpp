@@ -4,10 +4,11 @@
 
 #include <cmath>
 #include <cstdio>
-#include <fstream>
 #include <memory>
+#include <sstream>
 #include <vector>
 
+#include "Program.h"
 #include "QORPoly2DOrthogonalRouting.h"
 #include "QORPoly2DRoutingConnector.h"
 #include "QORPoly2DRoutingConnectorIntersections.h"
@@ -87,13 +88,8 @@ void DrawConnector(std::ostream& out, QORPoly2DRoutingConnector& connector, cons
   out << "Z'/>\n";
 }
 
-}  // namespace
-
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 2) {
-    std::fprintf(stderr, "usage: routing PICTURE.svg\n");
-    return 2;
-  }
+void Run(Arguments& arguments) {
+  arguments.Expect(1, 1);
   QORPoly2DOrthogonalRouting router(QORMathBox2D({0, 0}, {Width, Height}), 1);
   router.SetMinimalDistanceBetweenConnectors(7);
   router.SetMinimalDistanceBetweenConnectorsAndBoxes(9);
@@ -109,9 +105,10 @@ int main(int nbArguments, char** arguments) {
     router.AddPort(++port, c.to + 1, c.toSide, Routing::Fixed, 0, 0, c.toPoint);
     router.AddConnector(port / 2, port - 1, port);
   }
-  if (FAILED(router.Compute(Routing::GroupedConnectors))) return 1;
+  Stopwatch watch;
+  Check(watch.Time([&] { return router.Compute(Routing::GroupedConnectors); }), "routing");
 
-  std::ofstream out(arguments[1]);
+  std::ostringstream out;
   out << "<svg xmlns='http://www.w3.org/2000/svg' width='1040' viewBox='0 0 " << Width << ' ' << Height
       << "'>\n"
       << "<rect width='100%' height='100%' fill='white'/>\n";
@@ -129,9 +126,11 @@ int main(int nbArguments, char** arguments) {
         << "' rx='3' fill='#f3f6fa' stroke='#234'/>\n<text x='" << unit.x << "' y='" << Height - unit.y + 4
         << "' font-family='sans-serif' font-size='11' text-anchor='middle'>" << unit.name << "</text>\n";
   out << "</svg>\n";
-  if (!out.flush()) {
-    std::fprintf(stderr, "cannot write %s\n", arguments[1]);
-    return 1;
-  }
+  WriteText(arguments[0], out.str());
   std::printf("%d connectors\n", drawn);
+  watch.Report();
 }
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "routing PICTURE.svg", Run); }

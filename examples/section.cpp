@@ -4,11 +4,11 @@
 
 #include <cmath>
 #include <cstdio>
-#include <cstdlib>
-#include <exception>
-#include <fstream>
+#include <sstream>
+#include <stdexcept>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORMathBox2D.h"
 #include "QORPolyBarIter2D.h"
 #include "QORPolyBodyPlanarSectionOper.h"
@@ -19,22 +19,14 @@
 
 namespace {
 
-double ToNumber(const char* text) {
-  char* end;
-  const double number = std::strtod(text, &end);
-  if (end == text || *end || !std::isfinite(number))
-    throw std::runtime_error(std::string("no number: ") + text);
-  return number;
-}
-
 /// What the body covers is filled, every line of the section is drawn.
-void Draw(const QORPolyPolygon2D& section, const char* fileName) {
+void Draw(const QORPolyPolygon2D& section, const std::string& fileName) {
   QORMathBox2D box;
   for (QORPolyVertexIter2D vertex(section); !vertex.End(); ++vertex) box.AddInside((*vertex)->position);
   const double width = box.xmax - box.xmin, height = box.ymax - box.ymin, margin = 0.05 * (width + height);
   box.Inflate(margin);
 
-  std::ofstream out(fileName);
+  std::ostringstream out;
   const auto point = [&](char command, const QORPolyVertex2D* vertex) {
     out << command << vertex->position.x << ' ' << -vertex->position.y << ' ';  // pictures count downwards
   };
@@ -52,36 +44,35 @@ void Draw(const QORPolyPolygon2D& section, const char* fileName) {
   for (QORPolyBarIter2D bar(section); !bar.End(); ++bar)
     point('M', Poly::StartVertex(*bar)), point('L', Poly::EndVertex(*bar));
   out << "'/>\n</svg>\n";
-  if (!out.flush()) throw std::runtime_error(std::string("cannot write ") + fileName);
+  WriteText(fileName, out.str());
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(8, 8);
+  const QORMathPoint point(arguments.Number(1), arguments.Number(2), arguments.Number(3));
+  const QORMathVector normal(arguments.Number(4), arguments.Number(5), arguments.Number(6));
+  if (normal == QORMathVector()) throw std::runtime_error("the normal has no length");
+  const Mesh mesh = ReadMesh(arguments[0]);
+
+  Stopwatch watch;
+  const auto body = watch.Time([&] { return MakeBody(mesh); });
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  QORPolyBodyPlanarSectionOper oper(arithmetic, *body);
+  std::unique_ptr<QORPolyPolygon2D> section;
+  std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
+  std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;
+  const HRESULT result =
+      watch.Time([&] { return oper.Run(QORMathPlane(point, normal), section, positions, surfaces); });
+  Check(result, "the section");
+  if (result == S_FALSE) throw std::runtime_error("the plane does not meet the body");
+
+  Draw(*section, arguments[7]);
+  std::printf("%d lines, %d points\n", section->GetNbBars(), section->GetNbVertices());
+  watch.Report();
 }
 
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments != 9) {
-    std::fprintf(stderr, "usage: section MESH  X Y Z  NX NY NZ  PICTURE.svg\n");
-    return 2;
-  }
-  try {
-    const auto body = MakeBody(ReadMesh(arguments[1]));
-    double numbers[6];
-    for (int i = 0; i < 6; ++i) numbers[i] = ToNumber(arguments[2 + i]);
-    if (numbers[3] == 0 && numbers[4] == 0 && numbers[5] == 0)
-      throw std::runtime_error("the normal has no length");
-    const QORMathPlane plane({numbers[0], numbers[1], numbers[2]}, {numbers[3], numbers[4], numbers[5]});
-
-    const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-    QORPolyBodyPlanarSectionOper oper(arithmetic, *body);
-    std::unique_ptr<QORPolyPolygon2D> section;
-    std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
-    std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;
-    const HRESULT result = oper.Run(plane, section, positions, surfaces);
-    if (FAILED(result)) throw std::runtime_error("the section failed");
-    if (result == S_FALSE) throw std::runtime_error("the plane does not meet the body");
-    Draw(*section, arguments[8]);
-    std::printf("%d lines, %d points\n", section->GetNbBars(), section->GetNbVertices());
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "section MESH X Y Z NX NY NZ PICTURE.svg", Run);
 }

@@ -3,19 +3,19 @@
 //   selfcheck FILE...
 
 #include <cstdio>
-#include <exception>
 
 #include "MeshBody.h"
+#include "Program.h"
 #include "QORPolyBodySelfIntersector.h"
 
 namespace {
 
-void Check(const char* fileName) {
-  const auto body = MakeBody(ReadMesh(fileName));
+void FindCrossings(const char* fileName, const Mesh& mesh) {
+  const auto body = MakeBody(mesh);
   QORPolyBodySelfIntersector check(*body);
   check.ComputeCurves();
   bool intersects = false;
-  if (FAILED(check.Check(intersects))) throw std::runtime_error(std::string(fileName) + " cannot be checked");
+  Check(check.Check(intersects), std::string("the check of ") + fileName);
   std::printf("%s: %s\n", fileName, intersects ? "intersects itself" : "clean");
   const auto curves = check.GetCurves();
   if (!curves) return;
@@ -28,17 +28,16 @@ void Check(const char* fileName) {
   }
 }
 
+void Run(Arguments& arguments) {
+  arguments.Expect(1);
+  Stopwatch watch;
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const Mesh mesh = ReadMesh(arguments[i]);
+    watch.Time([&] { FindCrossings(arguments[i].c_str(), mesh); });
+  }
+  watch.Report();
+}
+
 }  // namespace
 
-int main(int nbArguments, char** arguments) {
-  if (nbArguments < 2) {
-    std::fprintf(stderr, "usage: selfcheck FILE...   (.obj or .off)\n");
-    return 2;
-  }
-  try {
-    for (int i = 1; i < nbArguments; ++i) Check(arguments[i]);
-  } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
-    return 1;
-  }
-}
+int main(int argc, char** argv) { return RunProgram(argc, argv, "selfcheck FILE...", Run); }

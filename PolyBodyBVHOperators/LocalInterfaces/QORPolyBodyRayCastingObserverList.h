@@ -21,19 +21,22 @@ class QORPolyBodyRayCastingObserverList final : public QORPolyBodyRayCastingObse
   Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection& result) override {
     return Ask([&](auto& observer) { return observer.ReactToRayResult(rayId, result); });
   }
-  void BeginCastRay(const QORMathPoint& origin, const QORMathVector& direction, double radius,
+  void BeginCastRay(int checkPoint, const QORMathPoint& origin, const QORMathVector& direction, double radius,
                     int rayId) override {
-    Tell([&](auto& observer) { observer.BeginCastRay(origin, direction, radius, rayId); });
+    Tell([&](auto& observer) { observer.BeginCastRay(checkPoint, origin, direction, radius, rayId); });
   }
-  void EndCastRay(HRESULT code, QORPolyBodyRayCastingIntersection& result) override {
-    Tell([&](auto& observer) { observer.EndCastRay(code, result); });
+  void EndCastRay(int checkPoint, HRESULT code, QORPolyBodyRayCastingIntersection& result) override {
+    Tell([&](auto& observer) { observer.EndCastRay(checkPoint, code, result); });
   }
-  void BeginCastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
-                             double radius) override {
-    Tell([&](auto& observer) { observer.BeginCastMultipleRays(origins, directions, radius); });
+  void BeginCastMultipleRays(int checkPoint, const QORMathSetOfPoints& origins,
+                             const QORMathSetOfVectors& directions, double radius, int rayId) override {
+    Tell([&](auto& observer) {
+      observer.BeginCastMultipleRays(checkPoint, origins, directions, radius, rayId);
+    });
   }
-  void EndCastMultipleRays(HRESULT code, QORPolyBodyRayCastingIntersections& results) override {
-    Tell([&](auto& observer) { observer.EndCastMultipleRays(code, results); });
+  void EndCastMultipleRays(int checkPoint, HRESULT code,
+                           QORPolyBodyRayCastingIntersections& results) override {
+    Tell([&](auto& observer) { observer.EndCastMultipleRays(checkPoint, code, results); });
   }
 
  private:

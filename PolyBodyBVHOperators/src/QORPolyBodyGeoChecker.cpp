@@ -174,7 +174,8 @@ HRESULT QORPolyBodyGeoChecker::CheckDegenerateTriangles(QORPolyBody& body) const
   return S_OK;
 }
 
-HRESULT QORPolyBodyGeoChecker::CheckNeedlesAndCaps(QORPolyBody& body, double tolerance) const {
+HRESULT QORPolyBodyGeoChecker::CheckNeedlesAndCaps(QORPolyBody& body, double tolerance,
+                                                   const QORTolerance&) const {
   if (!(tolerance > 0)) return E_INVALIDARG;
   QORPolyBodyGeoDiagnosis& diagnosis = GetDiagnosis(body, tolerance);
   for (QORPolyFace* const face : body.GetFaces()) {
@@ -194,7 +195,8 @@ HRESULT QORPolyBodyGeoChecker::CheckNeedlesAndCaps(QORPolyBody& body, double tol
   return S_OK;
 }
 
-HRESULT QORPolyBodyGeoChecker::CheckPolyVertices(QORPolyBody& body, double tolerance) const {
+HRESULT QORPolyBodyGeoChecker::CheckPolyVertices(QORPolyBody& body, double tolerance,
+                                                 const QORTolerance&) const {
   if (!(tolerance > 0)) return E_INVALIDARG;
   std::vector<QORPolyVertex*> vertices;
   std::vector<QORMathPoint> points;

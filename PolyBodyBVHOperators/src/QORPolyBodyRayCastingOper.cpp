@@ -1,10 +1,16 @@
 #include "QORPolyBodyRayCastingOper.h"
 
 #include "PolyForEachRange.h"
+#include "PolyThreadLimit.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyBodyRayCastingRayPacker.h"
 #include "QORPolyBodyRayTreeSetDescent.h"
 #include "QORPolyInitializeStaticVariablesTS.h"
+
+namespace {
+/// Scenes do not number their states.
+constexpr int CheckPoint = 0;
+}  // namespace
 
 QORPolyBodyRayCastingOper::QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads,
                                                      const QORTolerance& tolerance)
@@ -35,11 +41,11 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
                                            QORPolyBodyRayCastingIntersection& result, double radius,
                                            int rayId) const {
   result = {};
-  if (_observers) _observers->BeginCastRay(origin, direction, radius, rayId);
+  if (_observers) _observers->BeginCastRay(CheckPoint, origin, direction, radius, rayId);
   const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
   const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, objects.get(), nullptr)
                            .Run(origin, direction, radius, rayId, result);
-  if (_observers) _observers->EndCastRay(code, result);
+  if (_observers) _observers->EndCastRay(CheckPoint, code, result);
   return code;
 }
 
@@ -48,7 +54,8 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
                                                     QORPolyBodyRayCastingIntersections& results,
                                                     double radius, int largestPackSize) const {
   results = {};
-  if (_observers) _observers->BeginCastMultipleRays(origins, directions, radius);
+  const Poly::ThreadLimit limit(std::max(_nbThreads, 1));
+  if (_observers) _observers->BeginCastMultipleRays(CheckPoint, origins, directions, radius, -1);
 
   const std::size_t nbRays = std::min(origins.size(), directions.size());
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
@@ -68,6 +75,6 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
 
   if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
-  if (_observers) _observers->EndCastMultipleRays(code, results);
+  if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, results);
   return code;
 }

@@ -244,7 +244,8 @@ class Conversion {
 
 HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& decorated,
                                                     zul::SharedPtr<QORPolyBody>& body, bool makeEdges,
-                                                    bool makeFreeEdges, QORMapOfPtrToInt* origins) {
+                                                    bool makeFreeEdges, QORMapOfPtrToInt* origins,
+                                                    int /*curveMode*/) {
   body.Reset();
   if (!Poly::IsInitialised(&decorated)) return E_FAIL;
   const auto made = QORPolyBody::NewNative();
@@ -260,7 +261,8 @@ HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& d
 
 zul::SharedPtr<QORPolyBody> QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& decorated,
                                                                         bool makeEdges, bool makeFreeEdges,
-                                                                        QORMapOfPtrToInt* origins) {
+                                                                        QORMapOfPtrToInt* origins,
+                                                                        int /*curveMode*/) {
   zul::SharedPtr<QORPolyBody> body;
   Convert(decorated, body, makeEdges, makeFreeEdges, origins);
   return body;

@@ -10,6 +10,7 @@
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyCellQueries.h"
 
 namespace {
 
@@ -51,6 +52,17 @@ HRESULT CheckShape(QORPolyBody& body, const QORTolerance& tolerance, bool full,
                                                                    : S_OK);
 }
 
+HRESULT CheckCurves(const QORPolyBody& body, QORPolyBodyDiagnosis& diagnosis) {
+  HRESULT result = S_OK;
+  for (QORPolyEdge* const edge : body.GetEdges()) {
+    const QORIPolyCurve* const curve = Poly::GetCurve(edge);
+    if (!curve || !curve->BlocksConversion()) continue;
+    diagnosis.LogError(QORPolyBodyToQORBodyChecker::BlockingCurve, edge);
+    result = S_FALSE;
+  }
+  return result;
+}
+
 HRESULT CheckClosed(QORPolyBody& body) {
   if (QORPolyIsSolidBody(body) == S_OK) return QORPolyBodyBoundingEdgesChecker::Check(body);
   const bool isClosed = QORPolyBodyIsClosed::IsBodyClosed(body) == S_OK;
@@ -74,6 +86,7 @@ HRESULT CheckSize(QORPolyBody& body, const QORTolerance& tolerance) {
 }  // namespace
 
 HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance& tolerance, bool full,
+                                           const QORSoftwareConfiguration* configuration,
                                            QORProgressCallback* progress) {
   const auto isStopped = [&](double done) { return progress && !progress->SetProgress(done, 100.0); };
   if (isStopped(0)) return E_ABORT;
@@ -90,6 +103,7 @@ HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance
     return S_FALSE;
   }
   if (diagnosis.HasFatalErrors()) result = E_FAIL;
+  result = Worse(result, CheckCurves(body, diagnosis));
 
   if (SUCCEEDED(result)) {
     QORProgressCallback share(progress, 16, 90);
@@ -99,6 +113,9 @@ HRESULT QORPolyBodyToQORBodyChecker::Check(QORPolyBody& body, const QORTolerance
   if (isStopped(90)) return E_ABORT;
   if (SUCCEEDED(result)) result = Worse(result, CheckClosed(body));
   if (SUCCEEDED(result)) result = Worse(result, CheckSize(body, tolerance));
+  constexpr int CheckedForConversion = 1;
+  QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(body, configuration, CheckedForConversion,
+                                                       tolerance.GetScaleCategory());
   if (progress) progress->SetProgress(100.0, 100.0);
   return result;
 }

@@ -116,8 +116,8 @@ CollisionType QORPolyPPConfigurationChecker::FastTestConfigurations(const QORPol
 
 std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
                                                                              const QORPolyPPPosition& b,
-                                                                             bool useDistance) {
-  const SegmentTest segment(*this, a.GetSpace(), a, b, useDistance);
+                                                                             unsigned) {
+  const SegmentTest segment(*this, a.GetSpace(), a, b, /*useDistance=*/false);
   if (!segment.IsCounted()) return {NoResult};
   std::vector<CollisionType> types;
   QORPolyPPPositionPtr between;

@@ -72,8 +72,8 @@ struct QORPolyPPRRT::Index {
 /// The nodes nearest to a configuration among those that it was shown. All distances are squared.
 class QORPolyPPRRT::NearNodes {
  public:
-  NearNodes(const QORPolyPPPosition& center, size_t count, double radius)
-      : _center(center), _count(count), _limit(radius * radius) {}
+  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance)
+      : _center(center), _count(count), _useDistance(useDistance), _limit(radius * radius) {}
 
   const QORPolyPPPosition& GetCenter() const { return _center; }
   /// Nothing that is farther has a chance.
@@ -81,7 +81,8 @@ class QORPolyPPRRT::NearNodes {
 
   void Consider(QORPolyPPRRTNode& node) {
     if (node.IsRemoved()) return;
-    const double square = _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), true, _limit);
+    const double square =
+        _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), _useDistance, _limit);
     if (!(square <= _limit)) return;
     _found.push_back({&node, square});
     std::push_heap(_found.begin(), _found.end(), IsNearer);
@@ -107,6 +108,7 @@ class QORPolyPPRRT::NearNodes {
 
   const QORPolyPPPosition& _center;
   const size_t _count;
+  const bool _useDistance;
   double _limit;
   std::vector<PPNodeAndDist_st> _found;  ///< a heap, the farthest on top
 };
@@ -208,18 +210,26 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   return S_OK;
 }
 
-QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration) const {
-  const auto nodes = GetNearestNeighbors(configuration, 1);
+QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration,
+                                                   bool useDistance) const {
+  const auto nodes = GetNearestNeighbors(configuration, 1, useDistance);
   return nodes.empty() ? nullptr : nodes.front();
 }
 
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                                 int count, double radius) const {
+                                                                 int count, bool useDistance) const {
+  constexpr double Anywhere = 1e50;
+  return GetNearestNeighbors(configuration, count, Anywhere, useDistance);
+}
+
+std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
+                                                                 int count, double radius,
+                                                                 bool useDistance) const {
   const std::shared_ptr<const Index> index = GetIndex();
   if (!index || count < 1 || !(radius >= 0) ||
       configuration.Dimension() != GetRoot()->GetConfiguration()->Dimension())
     return {};
-  NearNodes near(configuration, count, radius);
+  NearNodes near(configuration, count, radius, useDistance);
   const bool useIndex = _isCanonical && configuration.GetSpace().IsCanonical(configuration);
   if (useIndex) Search(*index, near);
   // From whatever node is the latest by now, the way back leads to those of the index.
@@ -230,8 +240,8 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
 }
 
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                                 double radius) const {
-  return GetNearestNeighbors(configuration, std::numeric_limits<int>::max(), radius);
+                                                                 double radius, bool useDistance) const {
+  return GetNearestNeighbors(configuration, std::numeric_limits<int>::max(), radius, useDistance);
 }
 
 void QORPolyPPRRT::Search(const Index& index, NearNodes& near) const {

@@ -63,7 +63,9 @@ QORPolyPathPlanningSolver::QORPolyPathPlanningSolver(QORPolyPPConfigurationCheck
 }
 
 QORPolyPathPlanningSolver::~QORPolyPathPlanningSolver() {
-  QORPolyPPReport::Timed("QORPolyPathPlanningSolverDelete", [&] { Stop(); });
+  QORPolyPPReport::Timed("QORPolyPathPlanningSolverDelete", [&] { ResetThreads(); });
+  _checker->SetFilterGuidingSegment(-1);
+  QORPolyPPReport::Timed("CleanTreeBuilders", [&] { _grower.reset(); });
   if (_deletePool) {
     Write("[~QORPolyPathPlanningSolver ]Waiting the cleaning of some thread!\n");
     QORPolyPPReport::Timed("_DeportedDelete", [&] { _deletePool->WaitAll(); });

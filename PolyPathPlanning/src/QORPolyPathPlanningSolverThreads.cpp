@@ -26,10 +26,18 @@ class QORPolyPathPlanningSolver_RunMTExitCleaners {
     std::erase(list.solvers, &solver);
   }
 
+  /// Notes a launch that `Stop` has ended; the end of the process tells of it.
+  static void NoteStop() {
+    List& list = GetList();
+    std::lock_guard lock(list.mutex);
+    ++list.nbStopped;
+  }
+
  private:
   struct List {
     std::mutex mutex;
     std::vector<QORPolyPathPlanningSolver*> solvers;
+    int nbStopped = 0;
     bool isRegistered = false;
   };
 
@@ -42,6 +50,8 @@ class QORPolyPathPlanningSolver_RunMTExitCleaners {
   static void StopAll() {
     List& list = GetList();
     std::unique_lock lock(list.mutex);
+    for (; list.nbStopped > 0; --list.nbStopped)
+      Write("QORPolyPathPlanningSolver_RunMTExitCleaners already done ::STOP");
     while (!list.solvers.empty()) {
       QORPolyPathPlanningSolver& solver = *list.solvers.back();
       lock.unlock();
@@ -170,6 +180,7 @@ void QORPolyPathPlanningSolver::ResetThreads() {
 }
 
 void QORPolyPathPlanningSolver::Stop() {
+  if (_race) QORPolyPathPlanningSolver_RunMTExitCleaners::NoteStop();
   ResetThreads();
   _checker->SetFilterGuidingSegment(-1);
 }

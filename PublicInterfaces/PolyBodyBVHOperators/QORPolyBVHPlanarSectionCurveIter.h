@@ -18,6 +18,7 @@ class QOR_EXPORT QORPolyBVHPlanarSectionCurveIter final : public QORIPolyCurveIt
   bool End() const override { return _leaves.End(); }
   QORIPolyCurveIterator& operator++() override;
   QORIPolyCurve* Get() const override;
+  zul::SharedPtr<QORIPolyCurve> DummyGet() const { return GetAndRelease(); }
   const QORMathTransformation* GetPositionMatrix() const override { return _position; }
 
  private:

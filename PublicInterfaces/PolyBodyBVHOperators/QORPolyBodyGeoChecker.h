@@ -31,7 +31,7 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
   void SetForceCheck(bool force) { _force = force; }
   /// Whether the search for intersections joins them to curves, as at first. Findings do not depend on it.
   void SetComputeCurves(bool compute) { _computeCurves = compute; }
-  /// 1: the calling thread works alone. Results do not depend on it.
+  /// The checks run on so many threads at most; below 1, as at first, on all. Results do not depend on it.
   void ForceNumberOfThreads(int count) { _nbThreads = count; }
   /// When it refuses, the check ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
@@ -46,9 +46,11 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
   HRESULT CheckDegenerateTriangles(QORPolyBody& body) const;
   HRESULT CheckSelfIntersecting(QORPolyBody& body,
                                 const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
-  /// These need a tolerance above 0, else they answer E_INVALIDARG.
-  HRESULT CheckNeedlesAndCaps(QORPolyBody& body, double tolerance) const;
-  HRESULT CheckPolyVertices(QORPolyBody& body, double tolerance) const;
+  /// These need a tolerance above 0, else they answer E_INVALIDARG. Only the last one reads the set.
+  HRESULT CheckNeedlesAndCaps(QORPolyBody& body, double tolerance,
+                              const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
+  HRESULT CheckPolyVertices(QORPolyBody& body, double tolerance,
+                            const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
   HRESULT CheckSelfIntersectingAndContact(QORPolyBody& body, double tolerance,
                                           const QORTolerance& toleranceSet = QORGetDefaultTolerance()) const;
 

@@ -4,6 +4,7 @@
 #include "QORMathConstants.h"
 #include "QORPolyBody.h"
 #include "QORPolyObserver.h"
+#include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
 
 /// Looks for folds: sharp turns along edges, inside the meshes of faces, and where two faces meet. The angles
@@ -27,8 +28,10 @@ class QOR_EXPORT QORPolyBodyQualityChecker {
     virtual bool SetProgress(double /*done*/, double /*total*/) { return true; }
   };
 
-  explicit QORPolyBodyQualityChecker(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : _tolerance(tolerance) {}
+  /// The configuration is held; folds are the same at every level.
+  explicit QORPolyBodyQualityChecker(const QORTolerance& tolerance = QORGetDefaultTolerance(),
+                                     const QORSoftwareConfiguration* configuration = nullptr)
+      : _tolerance(tolerance), _configuration(configuration) {}
 
   /// Radians; larger angles are folds. A right angle at first.
   void SetAngularThresholdInsideCurve(double angle) { _insideCurve = angle; }
@@ -45,6 +48,7 @@ class QOR_EXPORT QORPolyBodyQualityChecker {
   class Examination;
 
   QORTolerance _tolerance;
+  zul::SharedPtr<const QORSoftwareConfiguration> _configuration;
   double _insideCurve = QORPIBY2, _insideSurface = QORPIBY2, _betweenSurfaces = QORPIBY2;
   Observer::List _observers;
 };

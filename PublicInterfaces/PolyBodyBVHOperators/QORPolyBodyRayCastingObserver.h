@@ -31,10 +31,13 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   virtual void SetTreeSet(const QORBVHTreeSet*) {}
   virtual void SetNbThreads(int) {}
 
-  virtual void BeginCastRay(const QORMathPoint& /*origin*/, const QORMathVector& /*direction*/,
-                            double /*radius*/, int /*rayId*/) {}
-  virtual void EndCastRay(HRESULT, QORPolyBodyRayCastingIntersection& /*result*/) {}
-  virtual void BeginCastMultipleRays(const QORMathSetOfPoints& /*origins*/,
-                                     const QORMathSetOfVectors& /*directions*/, double /*radius*/) {}
-  virtual void EndCastMultipleRays(HRESULT, QORPolyBodyRayCastingIntersections& /*results*/) {}
+  // Around each cast. The check point is always 0, and many rays have the id -1.
+  virtual void BeginCastRay(int /*checkPoint*/, const QORMathPoint& /*origin*/,
+                            const QORMathVector& /*direction*/, double /*radius*/, int /*rayId*/) {}
+  virtual void EndCastRay(int /*checkPoint*/, HRESULT, QORPolyBodyRayCastingIntersection& /*result*/) {}
+  virtual void BeginCastMultipleRays(int /*checkPoint*/, const QORMathSetOfPoints& /*origins*/,
+                                     const QORMathSetOfVectors& /*directions*/, double /*radius*/,
+                                     int /*rayId*/) {}
+  virtual void EndCastMultipleRays(int /*checkPoint*/, HRESULT,
+                                   QORPolyBodyRayCastingIntersections& /*results*/) {}
 };

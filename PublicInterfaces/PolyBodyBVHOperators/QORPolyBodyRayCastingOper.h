@@ -15,7 +15,8 @@ class QORPolyBodyRayCastingObserverList;
 /// any length but 0. The scene may change between two casts, not during one.
 class QOR_EXPORT QORPolyBodyRayCastingOper {
  public:
-  /// The scene's trees are those of bodies. From 2 threads on, many rays are cast on all cores.
+  /// The scene's trees are those of bodies. Many rays are cast on `nbThreads` threads at most; below 2 the
+  /// caller works alone.
   explicit QORPolyBodyRayCastingOper(const QORBVHTreeSet& scene, int nbThreads = -1,
                                      const QORTolerance& tolerance = QORGetDefaultTolerance());
   ~QORPolyBodyRayCastingOper();

@@ -18,8 +18,10 @@ class QOR_EXPORT QORPolyBodyFromDecoMeshBarsBuilder {
   /// `origins` receives the number of each face and the support of each edge. E_FAIL, without a body, when
   /// the decorated mesh is not initialised.
   static HRESULT Convert(const QORPolyDecoMeshBars& decorated, zul::SharedPtr<QORPolyBody>& body,
-                         bool makeEdges, bool makeFreeEdges, QORMapOfPtrToInt* origins = nullptr);
-  /// The same; null when it fails.
+                         bool makeEdges, bool makeFreeEdges, QORMapOfPtrToInt* origins = nullptr,
+                         int curveMode = 1);
+  /// The same; null when it fails. In both forms every curve mode gives the same edges.
   static zul::SharedPtr<QORPolyBody> Convert(const QORPolyDecoMeshBars& decorated, bool makeEdges,
-                                             bool makeFreeEdges, QORMapOfPtrToInt* origins = nullptr);
+                                             bool makeFreeEdges, QORMapOfPtrToInt* origins = nullptr,
+                                             int curveMode = 1);
 };

@@ -43,6 +43,8 @@ class QOR_EXPORT QORPolyDecoMeshBarsZipperTopo {
   HRESULT CreateBarLink(int& link);
   HRESULT SetLinkBars(int link, const QORRawCollint& bars);
   HRESULT GetLinkBars(int link, QORRawCollint& bars) const;
+  /// Not provided: always E_FAIL.
+  HRESULT GetLinkVertices(int /*link*/, QORRawCollint& /*vertices*/) const { return E_FAIL; }
   HRESULT SetLinkNodes(int link, int first, int second);
   HRESULT GetLinkNodes(int link, int& first, int& second) const;
   HRESULT SetLinkStartEndVertex(int link, int start, int end);

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include <concepts>
 #include "QORPolyPPConfigurationDistance.h"
 #include "QORPolyPPPosition.h"
 #include "QORPolyPPTopologicalSpace.h"
@@ -93,6 +94,19 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// As many as `GetInterpolationStep` says; none when they cannot be counted.
   std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                  double step, bool useDistance) const;
+  /// The same as `Interpolates`. A whole number is a count, never a fraction of the way.
+  template <std::integral Count>
+  std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                Count count) const {
+    return Interpolates(a, b, count > 0 ? static_cast<unsigned>(count) : 0u);
+  }
+  /// The same as `Interpolates`; `count` receives how many they are.
+  std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                double step, unsigned& count, bool useDistance) const {
+    std::vector<QORPolyPPPositionPtr> positions = Interpolates(a, b, step, useDistance);
+    count = static_cast<unsigned>(positions.size());
+    return positions;
+  }
   /// The same into the first entries of a list, which grows when it is too short. Entries of this space that
   /// nobody else holds are used again.
   virtual void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,

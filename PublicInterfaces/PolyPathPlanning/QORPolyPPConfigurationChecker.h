@@ -94,9 +94,10 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
                                                  const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                                  QORPolyPPPositionPtr& lastValid, bool useDistance);
   /// What lies between a and b, in order from a, each with a result of its own: tells where a segment is free
-  /// and where not.
+  /// and where not. The way is measured without the problem's own distance; the third argument only tells
+  /// this form from the first.
   virtual std::vector<CollisionType> TestConfigurations(const QORPolyPPPosition& a,
-                                                        const QORPolyPPPosition& b, bool useDistance);
+                                                        const QORPolyPPPosition& b, unsigned);
   /// What lies between a and b, the middle first: finds a collision sooner.
   virtual CollisionType FastTestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// Segment tests use their configurations again and again, unless somebody holds on to one. This makes so
@@ -128,7 +129,8 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// Both refuse null.
   HRESULT AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter);
   HRESULT RemoveFilter(const QORPolyPPConfigurationFilter* filter);
-  void RemoveAllFilters() { _filters.clear(); }
+  /// Filters are counted, so either value only lets go of them.
+  void RemoveAllFilters(bool /*destroy*/ = false) { _filters.clear(); }
   const std::vector<zul::SharedPtr<QORPolyPPConfigurationFilter>>& GetFilters() const { return _filters; }
   void SetFilterGuidingSegment(int segment);
 

@@ -51,9 +51,12 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   QORPolyPPPositionPtr GetCurrentIntermediateTarget() const;
   /// The next position to pass before the current target; null when there is none left.
   QORPolyPPPositionPtr GetIntermediatePosition() const;
-  bool HasIntermediatePosition() const { return GetIntermediatePosition() != nullptr; }
+  // All forms are safe from any thread, so `shared` changes nothing.
+  QORPolyPPPositionPtr GetIntermediatePosition(bool /*shared*/) const { return GetIntermediatePosition(); }
+  bool HasIntermediatePosition(bool /*shared*/ = false) const { return GetIntermediatePosition() != nullptr; }
   /// Moves on. Threads name the position that they `passed`: then it moves only if no other one was faster.
   void GotoNextIntermediatePosition(const QORPolyPPPosition* passed = nullptr);
+  void GotoNextIntermediatePosition(bool /*shared*/) { GotoNextIntermediatePosition(); }
 
   /// Turns placements into configurations for all guiding paths. It must outlive the definition, and its
   /// configurations have at least three coordinates. The first guiding path sets it when nobody did.
@@ -61,6 +64,8 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   const QORPolyAssemblyPathPlanning* GetGuidingPathPlanner() const { return _planner; }
   /// The anchor of a placement is the origin of this frame of the part. Set it before the paths.
   void SetGuidingPathAnchor(const QORMathTransformation& anchor) { _anchor = anchor; }
+  /// A point is no frame: this does nothing.
+  void SetGuidingPathAnchor(const QORMathPoint&) {}
   const QORMathTransformation& GetGuidingPathAnchor() const { return _anchor; }
   /// The anchor's frame as a configuration; null without a planner.
   QORPolyPPPositionPtr GetGuidingPathAnchorConfiguration() const;
@@ -68,6 +73,11 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   /// than three coordinates.
   HRESULT AddGuidingPath(const QORMathTransformation& start, const QORMathTransformation& end, double radius,
                          const QORPolyAssemblyPathPlanning& planner);
+  /// Points are no placements: always E_FAIL.
+  HRESULT AddGuidingPath(const QORMathPoint&, const QORMathPoint&, double /*radius*/,
+                         const QORPolyAssemblyPathPlanning&) {
+    return E_FAIL;
+  }
   int GetNbGuidingPath() const { return static_cast<int>(_guides.size()); }
   HRESULT GetGuidingPath(int index, QORMathTransformation& start, QORMathTransformation& end,
                          double& radius) const;

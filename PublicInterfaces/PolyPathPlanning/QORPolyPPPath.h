@@ -10,6 +10,7 @@ class QOR_EXPORT QORPolyPPPath {
  public:
   int Size() const { return static_cast<int>(_positions.size()); }
   const QORPolyPPPositionPtr& operator[](unsigned index) const { return _positions[index - 1]; }
+  QORPolyPPPositionPtr& operator[](unsigned index) { return _positions[index - 1]; }
   const QORPolyPPPositionPtr* begin() const { return _positions.data(); }
   const QORPolyPPPositionPtr* end() const { return _positions.data() + _positions.size(); }
 

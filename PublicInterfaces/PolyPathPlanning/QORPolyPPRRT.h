@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include <array>
 #include "QORPolyPPRRTNode.h"
 #include "QORResult.h"
 
@@ -39,6 +40,10 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
 
   /// Makes the root, once. Here and below, E_INVALIDARG for a configuration that is null or not finite.
   HRESULT Initialize(const QORPolyPPPositionPtr& start);
+  /// The same. The index grows with the nodes, so it needs no limits of the space.
+  HRESULT Initialize(const QORPolyPPPositionPtr& start, const double* /*low*/, const double* /*high*/) {
+    return Initialize(start);
+  }
   /// S_FALSE and its node when the configuration is in the tree already. `costToParent` is the length of the
   /// new edge, for those who look for short ways.
   HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
@@ -51,14 +56,18 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// is removed already, E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
 
-  /// By the configuration space's own distance. Null without nodes.
-  QORPolyPPRRTNode* GetNearestNeighbor(const QORPolyPPPosition& configuration) const;
+  /// With `useDistance`, here and below, by the problem's own distance, else by the plain one. Null without
+  /// nodes.
+  QORPolyPPRRTNode* GetNearestNeighbor(const QORPolyPPPosition& configuration, bool useDistance = true) const;
   /// At most `count` nodes within a radius, nearest first.
   std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
-                                                     double radius = 1e50) const;
+                                                     double radius, bool useDistance = true) const;
+  /// The same however far they are.
+  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
+                                                     bool useDistance = true) const;
   /// All nodes within a radius, nearest first.
-  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                     double radius) const;
+  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
+                                                     bool useDistance = true) const;
   /// Often picked nodes become less likely: the weight of a node is 1 / (1 + picks). Null without a picker
   /// and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
@@ -78,6 +87,8 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
   /// The same into two arrays, low and high, with room for all coordinates.
   void GetMinimalBox(double* const box[2]) const;
+  /// The tree's own two arrays, without a lock: only for a tree that nobody is changing.
+  std::array<const double*, 2> GetMinimalBox() const { return {_low.data(), _high.data()}; }
   /// The root with everything below it, see `QORPolyPPRRTNode::toJSON`.
   std::string toJson() const;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+#include "QORMathVector.h"
 #include "QORPolyPPTopologicalSpace.h"
 
 /// Translations in space.
@@ -9,7 +11,14 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
       : QORPolyPPTopologicalSpace(3, generator) {}
   QORPolyPPTopologicalSpaceR3(const QORPolyPPTopologicalSpaceR3& other,
                               QORPolyUniformRandomGenerator& generator)
-      : QORPolyPPTopologicalSpace(other, generator) {}
+      : QORPolyPPTopologicalSpace(other, generator), _axisRadii(other._axisRadii) {}
+
+  /// Takes the extents of the moving body along x, y and z.
+  void SetMaximumRadius(double a, double b, double c) {
+    _axisRadii = {std::hypot(b, c), std::hypot(a, c), std::hypot(a, b)};
+  }
+  /// Distances from the x, y and z axis to the farthest corner of the body's box.
+  const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
   using QORPolyPPTopologicalSpace::Clone;
   using QORPolyPPTopologicalSpace::GetRandomPoint;
@@ -20,4 +29,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceR3>(*this, generator);
   }
+
+ private:
+  QORMathVector _axisRadii{1, 1, 1};
 };

@@ -138,6 +138,21 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// Extends a tree towards a configuration, from a node of it or from the nearest one of the tree whose turn
   /// it is. Gives what was reached; null when nothing was.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
+  /// The same; the number is not read.
+  QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, double, QORPolyPPRRTNode* node) {
+    return ManualyExpandTree(std::move(position), node);
+  }
+
+  // These do nothing: threads share their trees and draw their own seeds, and no contact space is sampled.
+  void ExchangeData() {}
+  void Join() {}
+  void ResetRNG(unsigned /*seed*/) {}
+  template <class... Arguments>
+  void GenerateMinimumsOverLocalContactSpace(const Arguments&...) {}
+  template <class... Arguments>
+  QORPolyPPPositionPtr GenerateConfigurationOverLocalContactSpace(const Arguments&...) {
+    return {};
+  }
 
  private:
   friend class QORPolyPPTreeGrower;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include <concepts>
 #include "PolyDescendPairs.h"
 #include "PolyMap.h"
 #include "QORBVHTree.h"
@@ -24,6 +25,11 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   /// The tree has to outlive the couples.
   explicit QORPolyBVHDescentSelf(const QORBVHTree& tree, int mode = AllCouples, double tolerance = 0.0)
       : _root(tree.GetRoot()), _mode(mode), _areClose(tolerance) {}
+  /// With a flag in place of the mode, whatever its value: all couples.
+  template <class Flag>
+  requires std::same_as<Flag, bool> || std::same_as<Flag, unsigned char> QORPolyBVHDescentSelf(
+      const QORBVHTree& tree, Flag, double tolerance)
+      : QORPolyBVHDescentSelf(tree, AllCouples, tolerance) {}
   /// Only what lies below a node.
   explicit QORPolyBVHDescentSelf(const QORBVHNodeConst& node, int mode = AllCouples, double tolerance = 0.0)
       : _root(&node), _mode(mode), _areClose(tolerance) {}
@@ -41,7 +47,15 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   /// The same stack without a descent, for who is to read it later.
   QORPolyBVHNodePairStack& GetInitCouples() { return _couples; }
   /// The bare leaves: much quicker, and all that QORPolyIntersectionChecker needs.
-  std::vector<Couple> FindCouples(Poly::ThreadMode mode = Poly::AllThreads) const;
+  std::vector<Couple> FindCouples(Poly::ThreadMode mode = Poly::AllThreads);
+
+  /// Which of two nodes is split: 1 when the first has the larger volume, else 2; 0 when one is null or both
+  /// are the same. `FindCouples` may ask this and `Break` from several threads.
+  virtual int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
+  /// Asked before each step. Anything but 0 ends the descent, whose outcome is then what it wrote.
+  virtual int Break(int& /*outcome*/) { return 0; }
+  /// Of the last descent: what `Break` wrote when it ended that, else 0.
+  int GetOutcome() const { return _outcome; }
 
   /// Whether it is the node of a face, not one above or below that.
   static bool IsFace(const QORBVHNodeConst& node);
@@ -52,18 +66,20 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   /// Whether to look for couples below one node, or between two. `FindCouples` may ask from several threads.
   virtual bool ContinueDescent(const QORBVHNodeConst& node) const;
   virtual bool ContinueDescent(const QORBVHNodeConst& first, const QORBVHNodeConst& second) const;
-  /// Asked before each step; true ends the descent.
-  virtual bool Break() const { return false; }
+
   /// Puts a couple on the stack.
   virtual void ProcessLeafNodes(const QORBVHNodeConst& first, const QORBVHNodeConst& second);
 
  private:
+  struct Pruner;
+
   void FindFaceNodes();
 
   const QORBVHNodeConst* _root;
   int _mode;
   Poly::BoxOverlap _areClose;
   bool _discardValidFaces = false;
+  int _outcome = 0;
   QORMutex* _mutex = nullptr;
   QORPolyBVHNodePairStack _couples;
   Poly::Map<const QORPolyFace*, const QORBVHNodeConst*> _faceNodes;

@@ -51,9 +51,12 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   using MapOfCouplesToData = Poly::Map<std::pair<const QORPolyFace*, const QORPolyFace*>, CoupleData>;
 
   /// The stack has to outlive the checker. Each check reads it until it is finished, and rewinds it. Nodes
-  /// that hold no triangles are passed over.
+  /// that hold no triangles are passed over. The checker works on one thread until `ForceNumberOfThreads`
+  /// allows more.
   QORPolyIntersectionChecker(QORPolyBVHNodePairStack& couples, const QORTolerance& tolerance)
-      : _stack(&couples), _tolerance(tolerance) {}
+      : _stack(&couples), _tolerance(tolerance) {
+    _nbThreads = 1;
+  }
   /// Couples of leaves, as QORPolyBVHDescentSelf::FindCouples gives them.
   QORPolyIntersectionChecker(std::vector<Couple> couples, const QORTolerance& tolerance,
                              const QORPolySelfCheckSettings& settings = {})

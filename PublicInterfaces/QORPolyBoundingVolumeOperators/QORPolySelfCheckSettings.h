@@ -1,6 +1,5 @@
 #pragma once
 
-#include "PolyThreadMode.h"
 #include "QORPolyBodySelfClearanceObserver.h"
 #include "QORProgressCallback.h"
 
@@ -14,8 +13,9 @@ class QOR_EXPORT QORPolySelfCheckSettings {
   void RegisterObserver(QORPolyBodySelfClearanceObserver* observer) { _observers.Register(observer); }
   /// When it refuses, the check ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* callback) { _progress = callback; }
-  /// 1: the calling thread works alone. Results do not depend on it.
-  void ForceNumberOfThreads(int count) { _mode = count == 1 ? Poly::CallingThread : Poly::AllThreads; }
+  /// The check runs on so many threads at most; below 1, on all. Results do not depend on it. Progress is
+  /// counted exactly, so the estimate of its total is not needed.
+  void ForceNumberOfThreads(int count, int /*progressEstimate*/ = 0) { _nbThreads = count; }
   /// Lets triangles touch in vertices on the border of a face's mesh, as those of faces do that were never
   /// joined.
   void DiscardFreeBars() { _tolerated = FreeBars; }
@@ -23,6 +23,6 @@ class QOR_EXPORT QORPolySelfCheckSettings {
  protected:
   QORPolyBodySelfClearanceObserver::List _observers;
   zul::SharedPtr<QORProgressCallback> _progress;
-  Poly::ThreadMode _mode = Poly::AllThreads;
+  int _nbThreads = -1;
   Tolerated _tolerated = Nothing;
 };

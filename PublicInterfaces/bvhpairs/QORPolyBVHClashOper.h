@@ -19,13 +19,16 @@ class QOR_EXPORT QORPolyBVHClashOper {
   void SetOperands(const QORPolyBVHNodePairStack& pairs);
 
   /// Can be repeated. Pairs without a mesh clash with nothing. E_INVALIDARG, with the status Unknown, when a
-  /// coordinate is not finite.
-  HRESULT Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status);
+  /// coordinate is not finite. No surface is held after a run, so `releaseSurfaces` changes nothing.
+  HRESULT Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status,
+              bool releaseSurfaces = false);
   /// Of the last run: pairs that clash, and how many pairs of triangles were tested.
   void GetDebugInfos(std::int64_t& clashingPairs, std::int64_t& trianglePairs) const {
     clashingPairs = _nbClashingPairs, trianglePairs = _nbTrianglePairs;
   }
   void ResetDebugInfos() { _nbClashingPairs = 0; }
+  /// Nothing is kept from run to run, so nothing is dropped.
+  void FlushCachedData() {}
 
  private:
   std::vector<QORPolyBVHNodePair> _pairs;

@@ -2,6 +2,7 @@
 
 #include <future>
 
+#include "QORMutex.h"
 #include "QORPolyBodySimpleClashOper.h"
 
 /// Tests pairs of nodes for a clash while the caller still looks for more of them:
@@ -22,7 +23,7 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
   QORPolyBVHMultiThreadClashOper(const QORPolyBVHMultiThreadClashOper&) = delete;
   QORPolyBVHMultiThreadClashOper& operator=(const QORPolyBVHMultiThreadClashOper&) = delete;
 
-  /// Starts and returns at once; from 2 threads on, the work is shared out to all of the process. E_FAIL when
+  /// Starts and returns at once; the work is done on so many threads at most. E_FAIL when
   /// there is no thread or a run has not been joined. The pairs and their meshes have to stay until then.
   HRESULT Run(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads);
   /// Waits until all pairs are tested, or a clash is found when no more is asked; so somebody has to finish
@@ -33,6 +34,11 @@ class QOR_EXPORT QORPolyBVHMultiThreadClashOper {
   std::unique_ptr<QORIPolyCurveIterator> GetResult(ClashStatus& status);
   void GetDebugInfos(std::int64_t& clashingPairs) const { clashingPairs = _nbClashingPairs; }
   void ResetDebugInfos() { _nbClashingPairs = 0; }
+  /// Nothing is kept from run to run, so nothing is dropped.
+  void FlushCachedData() {}
+  /// One lock for the whole process, for callers whose own meshes may not be read from several threads.
+  /// The operators only read, and do not take it.
+  static QORMutex& GetMutexForMeshesAccess();
 
  private:
   HRESULT Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads);

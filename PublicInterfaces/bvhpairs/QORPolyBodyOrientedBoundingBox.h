@@ -34,9 +34,15 @@ class QORPolyBodyOrientedBoundingBoxOutput : public QORMathOBB {
   HRESULT _result;
 };
 
+/// There is nothing to set.
+struct QORPolyBodyOrientedBoundingBoxParameter {};
+
 /// Finds a tight box that lies freely in space around the triangles of one or several bodies.
 class QOR_EXPORT QORPolyBodyOrientedBoundingBox {
  public:
+  QORPolyBodyOrientedBoundingBox() = default;
+  explicit QORPolyBodyOrientedBoundingBox(const QORPolyBodyOrientedBoundingBoxParameter&) {}
+
   QORPolyBodyOrientedBoundingBoxOutput Run(
       std::span<const QORPolyBodyOrientedBoundingBoxPolyBodyTransformation> bodies) const;
   QORPolyBodyOrientedBoundingBoxOutput Run(const zul::SharedPtr<QORPolyBody>& body) const {

@@ -41,15 +41,21 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
     AllEntities = 5,
   };
 
-  /// Above 1: operators share their work out to all threads of the process. It starts as the environment's
-  /// POLYCLASHMULTITHREAD. Results are the same either way.
+  /// On how many threads an operator works at most; below 2 the caller works alone. It starts as the
+  /// environment's POLYCLASHMULTITHREAD. Results are the same either way.
   static int nbthreads;
 
   // ---- two bodies ----
 
   /// The trees of two bodies and where they are put; null leaves a body where its tree has it.
+  /// `secondToFirst` follows from the two placements, and is always computed from them.
   void SetTrees(QORBVHTree* first, QORBVHTree* second, const QORMathTransformation* placeFirst = nullptr,
-                const QORMathTransformation* placeSecond = nullptr);
+                const QORMathTransformation* placeSecond = nullptr,
+                const QORMathTransformation* secondToFirst = nullptr);
+  /// Asks for surfaces to be refined on a graphics card. Meshes here are final, so the flag is only stored.
+  void ActivateGPGPU(bool activate) { _refine = activate; }
+  /// Does nothing.
+  void DumpCanonicalInfos(const QORBVHNodeConst* /*first*/, const QORBVHNodeConst* /*second*/) const {}
 
   /// The curves along which the surfaces cross, and whether they meet at all. E_INVALIDARG, with the status
   /// Unknown, when a tree is missing or a placement flattens space.
@@ -104,7 +110,7 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
     QORMathTransformation placement;
   };
   Operand _first, _second;
-  bool _sameSet = false;
+  bool _sameSet = false, _refine = false;
   QORSetOfInt _clashingTrees[2];
   QORPolyBVHNodePairStack _couples;
   std::int64_t _nbVolumeTests = 0, _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;

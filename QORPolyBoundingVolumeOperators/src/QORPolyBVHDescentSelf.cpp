@@ -1,5 +1,6 @@
 #include "QORPolyBVHDescentSelf.h"
 
+#include <atomic>
 #include "PolyPlacedBody.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyGeoServicesHelper.h"
@@ -30,14 +31,39 @@ bool QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst& first,
   return !f || !g || f == g;
 }
 
-std::vector<QORPolyBVHDescentSelf::Couple> QORPolyBVHDescentSelf::FindCouples(Poly::ThreadMode mode) const {
+int QORPolyBVHDescentSelf::Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
+  if (!first || !second || first == second) return 0;
+  const auto volumeOf = [](const QORPolyBoxf& box) {
+    return double{box.high[0] - box.low[0]} * (box.high[1] - box.low[1]) * (box.high[2] - box.low[2]);
+  };
+  return volumeOf(first->GetBox()) > volumeOf(second->GetBox()) ? 1 : 2;
+}
+
+/// Puts the questions of the platform's descent to the virtual operations.
+struct QORPolyBVHDescentSelf::Pruner {
+  bool operator()(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+    if (isBroken.load(std::memory_order_relaxed)) return false;
+    if (int outcome = 0; descent.Break(outcome)) {
+      if (!isBroken.exchange(true)) descent._outcome = outcome;
+      return false;
+    }
+    return &a == &b ? descent.ContinueDescent(a) : descent.ContinueDescent(a, b);
+  }
+  bool SplitsFirst(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+    return descent.Choose(&a, &b) != 2;
+  }
+
+  QORPolyBVHDescentSelf& descent;
+  mutable std::atomic<bool> isBroken = false;
+};
+
+std::vector<QORPolyBVHDescentSelf::Couple> QORPolyBVHDescentSelf::FindCouples(Poly::ThreadMode mode) {
+  _outcome = 0;
   if (!_root || PolyPlacedBody{*_root, {}}.GetCellDimension() != 2) return {};
   std::unique_lock<std::mutex> lock;
   if (_mutex) lock = std::unique_lock<std::mutex>(*_mutex);
 
-  const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
-    return !Break() && (&a == &b ? ContinueDescent(a) : ContinueDescent(a, b));
-  };
+  const Pruner mayMeet{*this};
   using Couples = std::vector<Couple>;
   const auto add = [](const QORBVHNodeConst& a, const QORBVHNodeConst& b, Couples& couples) {
     couples.push_back({&a, &b});
@@ -52,7 +78,10 @@ QORPolyBVHNodePairStack& QORPolyBVHDescentSelf::GetCouples() {
   _couples.Empty();
   FindFaceNodes();
   for (const auto& [first, second] : FindCouples(Poly::CallingThread)) {
-    if (Break()) break;
+    if (int outcome = 0; Break(outcome)) {
+      _outcome = outcome;
+      break;
+    }
     ProcessLeafNodes(*first, *second);
   }
   _couples.SetFinish();

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "PolySet.h"
+#include "PolyThreadLimit.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyBodySelfClearance.h"
 #include "QORPolyBodySelfIntersector.h"
@@ -12,7 +13,8 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
   _curves.reset();
   _triangles.Reset();
   if (_body.GetNbFaces() == 0) return S_OK;
-  const zul::SharedPtr<QORBVHTree> tree = QORPolyBodyBVHTreeBuilder(0.0, _mode).Run(&_body);
+  const Poly::ThreadLimit limit(_nbThreads);
+  const zul::SharedPtr<QORBVHTree> tree = QORPolyBodyBVHTreeBuilder().Run(&_body);
   if (!tree) return E_FAIL;
 
   const double reach = options & QORPolyIntersectionChecker::Clearance ? clearance : 0.0;
@@ -21,7 +23,7 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
   QORSetOfInt wanted;
   for (const int face : faces) wanted.Insert(face);
 
-  QORPolyIntersectionChecker checker(descent.FindCouples(_mode), _tolerance, *this);
+  QORPolyIntersectionChecker checker(descent.FindCouples(), _tolerance, *this);
   checker.SetCheckerOptions(options);
   checker.SetClearance(clearance);
   const int result = checker.Check(faces.IsEmpty() ? nullptr : &wanted);

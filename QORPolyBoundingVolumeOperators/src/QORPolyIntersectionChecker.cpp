@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "PolyThreadLimit.h"
 #include "QORPolyCurveFromBarsIterator.h"
 #include "QORPolyIntersectionCheckerJob.h"
 #include "QORPolyMathGeoDistanceUtil.h"
@@ -183,7 +184,7 @@ class QORPolyIntersectionChecker::Examination {
       QORPolyIntersectionCheckerJob job(clearance, _checker._tolerated);
       for (std::size_t i = begin; i < end; ++i) job.Check(couples[i], parts[begin / Stretch]);
     };
-    Poly::ForEachRange(couples.size(), Stretch, examine, _checker._mode);
+    Poly::ForEachRange(couples.size(), Stretch, examine);
     for (std::size_t i = 0; i < parts.size(); ++i) {
       for (const FoundPair& pair : parts[i]) Record(pair);
       if (!Advance(std::min(Stretch, couples.size() - i * Stretch))) return false;
@@ -240,6 +241,7 @@ class QORPolyIntersectionChecker::Examination {
 };
 
 int QORPolyIntersectionChecker::Check(const QORSetOfInt* faces) {
+  const Poly::ThreadLimit limit(_nbThreads);
   _outputs = Outputs();
   CoupleData::intersecttime = CoupleData::contacttime = 0.0;
   if (_stack) ReadStack();
@@ -264,8 +266,8 @@ void QORPolyIntersectionChecker::ReadStack() {
       continue;
     }
     // A descent of the caller's own may end above the leaves.
-    for (const Couples& part : a == b ? Poly::DescendPairs<Couples>(*a, areClose, add, _mode)
-                                      : Poly::DescendPairs<Couples>(*a, *b, areClose, add, _mode))
+    for (const Couples& part : a == b ? Poly::DescendPairs<Couples>(*a, areClose, add)
+                                      : Poly::DescendPairs<Couples>(*a, *b, areClose, add))
       _couples.insert(_couples.end(), part.begin(), part.end());
   }
   _stack->Reset();

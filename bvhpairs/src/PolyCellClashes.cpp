@@ -139,7 +139,8 @@ HRESULT PolyCellClashes::AddEdges(const PolyPlacedBody& edges, const PolyPlacedB
   std::vector<HRESULT> codes(near.size());
   const auto run = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)
-      codes[i] = oper.ClashEdgeAgainstFace(*near[i], faces.root, found[i], _excludeExtremities);
+      codes[i] =
+          oper.ClashEdgeAgainstFace(*near[i], faces.root, found[i], /*swap=*/false, _excludeExtremities);
   };
   Poly::ForEachRange(near.size(), 16, run, _threads);
 

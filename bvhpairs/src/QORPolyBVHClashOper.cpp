@@ -10,7 +10,7 @@ void QORPolyBVHClashOper::SetOperands(const QORPolyBVHNodePairStack& pairs) {
 }
 
 HRESULT QORPolyBVHClashOper::Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves,
-                                 ClashStatus& status) {
+                                 ClashStatus& status, bool /*releaseSurfaces*/) {
   curves.reset();
   status = QORPolyBodySimpleClashOper::Unknown;
   QORPolyMultiThreadedClashStructure clashes(mode, Poly::CallingThread);

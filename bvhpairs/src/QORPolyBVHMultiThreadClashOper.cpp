@@ -3,6 +3,7 @@
 #include <system_error>
 #include <thread>
 
+#include "PolyThreadLimit.h"
 #include "QORIPolyCurveIterator.h"
 #include "QORPolyMultiThreadedClashStructure.h"
 
@@ -25,10 +26,16 @@ HRESULT QORPolyBVHMultiThreadClashOper::Run(ClashMode mode, QORPolyBVHNodePairSt
   return S_OK;
 }
 
+QORMutex& QORPolyBVHMultiThreadClashOper::GetMutexForMeshesAccess() {
+  static QORMutex mutex;
+  return mutex;
+}
+
 HRESULT QORPolyBVHMultiThreadClashOper::Join() { return _running.valid() ? _running.get() : S_OK; }
 
 HRESULT QORPolyBVHMultiThreadClashOper::Test(ClashMode mode, QORPolyBVHNodePairStack& pairs, int nbThreads) {
-  QORPolyMultiThreadedClashStructure clashes(mode, nbThreads > 1 ? Poly::AllThreads : Poly::CallingThread);
+  const Poly::ThreadLimit limit(std::max(nbThreads, 1));
+  QORPolyMultiThreadedClashStructure clashes(mode, Poly::AllThreads);
   std::vector<QORPolyBVHNodePair> next;
   QORPolyBVHNodePair pair;
   for (HRESULT popped; !clashes.IsDecided() && (popped = pairs.Pop(pair)) != E_FAIL;) {

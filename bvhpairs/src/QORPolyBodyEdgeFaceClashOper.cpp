@@ -61,13 +61,14 @@ zul::SharedPtr<QORBVHTree> MakeBars(const std::vector<QORMathPoint>& points) {
 }  // namespace
 
 QORPolyBodyEdgeFaceClashOper::QORPolyBodyEdgeFaceClashOper(const QORMathTransformation* placeEdge,
-                                                           const QORMathTransformation* placeFaces)
+                                                           const QORMathTransformation* placeFaces,
+                                                           const QORMathTransformation* /*relative*/)
     : _placeEdge(placeEdge ? *placeEdge : QORMathTransformation()),
       _placeFaces(placeFaces ? *placeFaces : QORMathTransformation()) {}
 
 HRESULT QORPolyBodyEdgeFaceClashOper::ClashEdgeAgainstFace(const QORBVHNodeConst& edge,
                                                            const QORBVHNodeConst& faces,
-                                                           std::vector<Crossing>& crossings,
+                                                           std::vector<Crossing>& crossings, bool /*swap*/,
                                                            bool excludeExtremities) const {
   const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(edge);
   const QORIPolyCurve* const curve = attribute ? attribute->GetPolyCurve() : nullptr;

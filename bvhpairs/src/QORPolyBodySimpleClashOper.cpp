@@ -5,6 +5,7 @@
 #include "PolyCellClashes.h"
 #include "PolyFaceClashes.h"
 #include "PolyForEachRange.h"
+#include "PolyThreadLimit.h"
 #include "QORGetEnv.h"
 #include "QORIPolyInterfInputNodeProcessor.h"
 #include "QORPolyBVHAttribute.h"
@@ -72,7 +73,8 @@ class PairCollector final : public QORIPolyInterfInputNodeProcessor {
 
 void QORPolyBodySimpleClashOper::SetTrees(QORBVHTree* first, QORBVHTree* second,
                                           const QORMathTransformation* placeFirst,
-                                          const QORMathTransformation* placeSecond) {
+                                          const QORMathTransformation* placeSecond,
+                                          const QORMathTransformation* /*secondToFirst*/) {
   _first.tree = first, _first.placement = OrIdentity(placeFirst);
   _second.tree = second, _second.placement = OrIdentity(placeSecond);
 }
@@ -90,6 +92,7 @@ void QORPolyBodySimpleClashOper::SetSecondOperand(const QORBVHTreeSet* set,
 
 HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves,
                                         ClashStatus& status) {
+  const Poly::ThreadLimit limit(std::max(nbthreads, 1));
   curves.reset();
   status = Unknown;
   _couples.Empty();
@@ -130,6 +133,7 @@ HRESULT QORPolyBodySimpleClashOper::RunOneAgainstOne(ClashMode mode, ClashEntiti
                                                      bool excludeExtremities) {
   if (!results || !_first.tree || !_second.tree || !_first.tree->GetRoot() || !_second.tree->GetRoot())
     return E_INVALIDARG;
+  const Poly::ThreadLimit limit(std::max(nbthreads, 1));
   const auto cells = zul::MakeShared<CellResults>();
   const PolyCellClashes clashes(mode, entities, bothDirections, excludeExtremities, GetThreadMode());
   const HRESULT result = clashes.ClashPolyBodies({*_first.tree->GetRoot(), _first.placement},
@@ -141,6 +145,7 @@ HRESULT QORPolyBodySimpleClashOper::RunOneAgainstOne(ClashMode mode, ClashEntiti
 HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, ClashEntities entities,
                                         zul::SharedPtr<QORPolyBodySimpleClashResultIterator>& results,
                                         bool excludeExtremities, bool recordTrees, bool bothDirections) {
+  const Poly::ThreadLimit limit(std::max(nbthreads, 1));
   for (QORSetOfInt& trees : _clashingTrees) trees.RemoveAll();
   const QORMathTransformation& placeSecond = _second.set ? _second.placement : _first.placement;
   QORMathTransformation worldToFirst;

@@ -72,7 +72,8 @@ TEST(Readiness, StopsWhereTheCallbackRefuses) {
     const auto callback = zul::MakeShared<Refusing>();
     callback->limit = limit;
     const auto body = MakeBox(test::Box({0, 0, 0}, {1, 1, 1}));
-    EXPECT_EQ(Checker::Check(*body, QORGetDefaultTolerance(), true, callback.get()), E_ABORT) << limit;
+    EXPECT_EQ(Checker::Check(*body, QORGetDefaultTolerance(), true, nullptr, callback.get()), E_ABORT)
+        << limit;
   }
 }
 

@@ -71,7 +71,7 @@ TEST_F(Checkers, TestNothingOnASegmentWithAnInvalidConfiguration) {
   EXPECT_EQ(checker.TestConfigurations(*a, b, last, true), Checker::NoResult);
   EXPECT_EQ(last, nullptr);
   EXPECT_TRUE(checker.asked.empty());
-  EXPECT_EQ(checker.TestConfigurations(*a, *b, false)[2], Checker::NoResult);
+  EXPECT_EQ(checker.TestConfigurations(*a, *b, 0u)[2], Checker::NoResult);
   space->hole = -1;
   EXPECT_EQ(checker.TestConfigurations(*a, *b), Checker::Contact);
 

@@ -151,7 +151,7 @@ TEST(Segments, AllTestsTellTheSame) {
       };
       const QORPolyPPPositionPtr a = walk.path[7], b = walk.space->GetRandomPosition();
       const auto from = walk.world.Place(*a), to = walk.world.Place(*b);
-      const auto types = checker.TestConfigurations(*a, *b, true);
+      const auto types = checker.TestConfigurations(*a, *b, 1u);
       const size_t count = types.size();
       size_t accepted = 0;  // before the first that is refused
       for (size_t k = 0; k < count; ++k) {
@@ -180,7 +180,7 @@ TEST(Segments, AllTestsTellTheSame) {
       EXPECT_EQ(checker.TestConfigurations(*b, b, last, true), Checker::NoResult);
       EXPECT_EQ(walk.output.Take(), "Invalid interpolation point on the scenario at Step 0/0\n");
       checker.InterruptSegmentTest(true);
-      EXPECT_EQ(checker.TestConfigurations(*a, *b, true), std::vector(count, Checker::Interrupted));
+      EXPECT_EQ(checker.TestConfigurations(*a, *b, 1u), std::vector(count, Checker::Interrupted));
     }
 }
 

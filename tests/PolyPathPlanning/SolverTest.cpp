@@ -468,7 +468,7 @@ TEST(Solver, FollowsGuidingPaths) {
   checker.AddFilter(pipe);
   const test::TubePlanner other;
   testing::internal::CaptureStderr();
-  EXPECT_EQ(definition->AddGuidingPath({}, {}, 2.0, other), E_FAIL);
+  EXPECT_EQ(definition->AddGuidingPath(QORMathTransformation(), {}, 2.0, other), E_FAIL);
   EXPECT_NE(testing::internal::GetCapturedStderr(), "");
   for (const bool threads : {false, true}) {
     Solver solver(checker);

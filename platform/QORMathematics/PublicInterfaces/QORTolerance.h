@@ -24,6 +24,9 @@ class QOR_EXPORT QORTolerance {
   /// Stands for "no distance yet"; its square is finite and below 1e36.
   constexpr double GetInfinite() const { return QORMathInfinite; }
 
+  /// For which size of models the set is made. There is one, 0: parts measured in millimetres.
+  constexpr int GetScaleCategory() const { return 0; }
+
  private:
   double _resolution = 1e-3;
   double _lengthEpsilon = 1e-6;

@@ -20,6 +20,10 @@ class QOR_EXPORT QORIPolyCurve : public QORIPolyObject {
   virtual bool IsClosed() const = 0;
   virtual HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const = 0;
 
+  /// Whether an edge on this curve keeps its body from being converted to a boundary representation. No curve
+  /// of the library does.
+  virtual bool BlocksConversion() const { return false; }
+
   /// Positions by curve vertex; the layer holds the curve and shows later edits.
   zul::SharedPtr<QORIPolyCurveVertexPositionConstLayer> GetVertexPositionConstLayer() const;
 };

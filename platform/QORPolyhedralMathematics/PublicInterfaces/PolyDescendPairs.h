@@ -55,7 +55,7 @@ class QOR_EXPORT BoxOverlap {
 
 /// Descends two trees at once. `mayMeet(a, b)` prunes: where it is false, nothing below the two nodes is
 /// looked at. `leafPair(a, b, record)` gets the pairs of leaves that are left. Both are called from several
-/// threads.
+/// threads. Where `mayMeet` has a member `SplitsFirst(a, b)`, that says which of two inner nodes is split.
 ///
 /// Each stretch of the descent fills a record of its own. Read one after the other, the records hold the
 /// pairs in the same order on any number of threads.
@@ -88,7 +88,16 @@ inline float Size(const QORBVHNodeConst& node) {
   return (box.high[0] - box.low[0]) + (box.high[1] - box.low[1]) + (box.high[2] - box.low[2]);
 }
 
-/// Appends the pairs below this one that may meet. The larger node is split, of equal ones the first.
+/// Of two nodes with children the larger is split, of equal ones the first, unless the test has a say.
+template <class MayMeet>
+bool SplitsFirst(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const MayMeet& mayMeet) {
+  if constexpr (requires { mayMeet.SplitsFirst(a, b); })
+    return mayMeet.SplitsFirst(a, b);
+  else
+    return Size(a) >= Size(b);
+}
+
+/// Appends the pairs below this one that may meet.
 template <class MayMeet>
 void Split(const Pair& pair, const MayMeet& mayMeet, std::vector<Pair>& pairs) {
   const auto add = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
@@ -101,7 +110,7 @@ void Split(const Pair& pair, const MayMeet& mayMeet, std::vector<Pair>& pairs) {
       if (mayMeet(children[i], children[i])) pairs.push_back({&children[i], nullptr});
       for (std::size_t j = i + 1; j < children.size(); ++j) add(children[i], children[j]);
     }
-  } else if (!a.IsLeaf() && (b.IsLeaf() || Size(a) >= Size(b))) {
+  } else if (!a.IsLeaf() && (b.IsLeaf() || SplitsFirst(a, b, mayMeet))) {
     for (const QORBVHNodeConst& child : a.GetChildren()) add(child, b);
   } else {
     for (const QORBVHNodeConst& child : b.GetChildren()) add(a, child);

@@ -2,6 +2,8 @@
 
 #include "QORPolyBody.h"
 
+class QORSoftwareConfiguration;
+
 /// Remembers the outcome of geometric checks. Only frozen meshes can be remembered: others may change at any
 /// time.
 class QOR_EXPORT QORPolyBodyGeoServicesHelper {
@@ -17,4 +19,8 @@ class QOR_EXPORT QORPolyBodyGeoServicesHelper {
   /// Notes the outcome of a check with that tolerance; 1 when some face is not frozen or the body has no
   /// attributes.
   static HRESULT UpdateOrPutCertificate(QORPolyBody& body, bool valid, double tolerance);
+  /// Notes who has examined the body, and under which settings. That says nothing about the outcome.
+  /// `S_FALSE` when the body has no attributes.
+  static HRESULT UpdateOrPutCertificate(QORPolyBody& body, const QORSoftwareConfiguration* configuration,
+                                        int originLabel, int scaleCategory);
 };

@@ -17,5 +17,13 @@ class QOR_EXPORT QORPolyBodyNativeAttributes final : public QORPolyRefCounted {
     double tolerance;
   };
   std::optional<Check> check;
+
+  /// Who last vouched for the body's shape or examined it, and under which settings.
+  struct Certificate {
+    int originLabel;    ///< 1: the check of readiness for conversion
+    int level;          ///< of the software configuration; 0 without one
+    int scaleCategory;  ///< of the tolerance set
+  };
+  std::optional<Certificate> certificate;
 };
 using QORPolyBodyDefaultAttributes = QORPolyBodyNativeAttributes;

@@ -5,6 +5,7 @@
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolySubMesh.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -51,5 +52,14 @@ HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORPolyBody& body, 
                                                              double tolerance) {
   if (!body.GetAttributes() || !IsFrozen(body)) return S_FALSE;
   body.GetAttributes()->check = {valid, tolerance};
+  return S_OK;
+}
+
+HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORPolyBody& body,
+                                                             const QORSoftwareConfiguration* configuration,
+                                                             int originLabel, int scaleCategory) {
+  if (!body.GetAttributes()) return S_FALSE;
+  body.GetAttributes()->certificate = {originLabel, GetZULLevel(configuration, "GetCertificateLevel"),
+                                       scaleCategory};
   return S_OK;
 }

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "PolyForEachRange.h"
+#include "PolyThreadLimit.h"
 #include "QOREvent.h"
 #include "QORTaskGroup.h"
 #include "QORThreads.h"
@@ -51,6 +52,31 @@ TEST(ForEachRange, ManyCallersWithNestedLoopsNeverShareAnId) {
       for (int i = 0; i < test::Cases(40); ++i) EXPECT_EQ(NestedSum(20, 2), 20u * 20u * 190u);
     });
   for (std::thread& caller : callers) caller.join();
+}
+
+TEST(ThreadLimit, HoldsForLoopsAndGroupsInsideEachOther) {
+  for (const int allowed : {1, 2, 3}) {
+    std::atomic<int> running = 0, most = 0, done = 0;
+    const auto work = [&](std::size_t, std::size_t, unsigned) {
+      const int now = ++running;
+      for (int seen = most; seen < now && !most.compare_exchange_weak(seen, now);) {
+      }
+      std::this_thread::sleep_for(std::chrono::microseconds(200));
+      --running;
+      ++done;
+    };
+    const Poly::ThreadLimit limit(allowed);
+    QORTaskGroup group(Poly::AllThreads);
+    for (int task = 0; task < 12; ++task)
+      group.Push([&, task] {
+        const Poly::ThreadLimit inner(task);  // none, tighter and wider ones
+        Poly::ForEachRange(20, 1, work);
+      });
+    group.Wait();
+    Poly::ForEachRange(60, 1, work);
+    EXPECT_EQ(done, 300);
+    EXPECT_LE(most, allowed);
+  }
 }
 
 TEST(ForEachRange, RangesDependOnTheGrainAlone) {
