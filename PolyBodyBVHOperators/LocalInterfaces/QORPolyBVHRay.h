@@ -6,6 +6,8 @@
 #include "QORBVHTree.h"
 #include "QORMathPoint.h"
 
+namespace Poly::Rays {
+
 /// A ray on its way through the boxes of a tree. It never misses a box with a triangle that
 /// QORPolyRayTriangleIntersector finds hit.
 class QORPolyBVHRay {
@@ -82,3 +84,5 @@ class QORPolyBVHRay {
   bool _forwards[3];
   double _from;
 };
+
+}  // namespace Poly::Rays

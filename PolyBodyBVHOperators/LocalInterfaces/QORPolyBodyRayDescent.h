@@ -7,7 +7,11 @@
 #include "QORPolyBodyRayHitCompare.h"
 #include "TransformNormals.h"
 
+namespace Poly::Rays {
+
 class QORPolyBVHRay;
+
+}  // namespace Poly::Rays
 
 /// Leads one ray after the other through the trees of objects and gathers its hits. One for each thread: it
 /// keeps what it found out about the objects.
@@ -49,8 +53,8 @@ class QORPolyBodyRayDescent {
   const Object& GetObject(const QORBVHNodeConst& leaf);
   const zul::SharedPtr<QORCellId>& GetFaceId(QORPolyFace& face);
   /// The ray's hits in the triangles of one leaf; false ends the way through the object.
-  bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf, const QORPolyBVHRay& way,
-                       const Ray& local);
+  bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
+                       const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
   /// they object.
   void AddHit(const Object& object, QORPolyFace& face, int triangle, QORPolyBodyProjectedPoint& place,
@@ -59,7 +63,7 @@ class QORPolyBodyRayDescent {
   const QORPolyBodyRayCastingOper& _oper;
   std::atomic<bool>* _stop;
   QORPolyBodyRayHitCompare _order;
-  std::shared_ptr<QORPolyBodyRayHits> _hits;  ///< of all rays so far
+  std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far
   std::unordered_map<const QORBVHNodeConst*, Object> _known;
   std::unordered_map<QORPolyFace*, zul::SharedPtr<QORCellId>> _faceIds;
 

@@ -16,6 +16,8 @@ struct QORPolyBodyRayHit {
   int projected = -1;  ///< position of its QORPolyBodyProjectedPoint; -1 without one
 };
 
+namespace Poly::Rays {
+
 /// The hits of one ray after the other: one block of memory for many of them.
 struct QORPolyBodyRayHits {
   std::vector<QORPolyBodyRayHit> hits;
@@ -27,3 +29,5 @@ struct QORPolyBodyRayHits {
     hits.push_back(std::move(hit));
   }
 };
+
+}  // namespace Poly::Rays

@@ -2,6 +2,8 @@
 
 #include "QORPolyPolygon2D.h"
 
+namespace Poly::Rays {
+
 /// An observer of a polygon, registered for as long as this object lives.
 template <class Observer>
 class QORPolyPolygonObserverScope {
@@ -18,3 +20,5 @@ class QORPolyPolygonObserverScope {
   QORPolyPolygon2D& _polygon;
   Observer _observer;
 };
+
+}  // namespace Poly::Rays

@@ -14,6 +14,8 @@
 #include "QORPolyPolygonOverlay2D.h"
 #include "QORPolyPolygonVertex3DPositionLayerObserver.h"
 
+using namespace Poly::Rays;
+
 struct QORPolyBodyPlanarSectionOper::Intersectors {
   /// A surface may stand under two faces that look different ways.
   std::map<std::pair<const QORIPolyMesh*, int>, QORPolyParallelPlanesMeshIntersector> byMeshAndRole;

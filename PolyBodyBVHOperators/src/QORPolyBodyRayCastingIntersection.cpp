@@ -2,6 +2,8 @@
 
 #include "QORPolyBodyRayHitCompare.h"
 
+using namespace Poly::Rays;
+
 namespace {
 const QORPolyBodyRayHit None;
 }

@@ -7,6 +7,8 @@
 #include "QORPolyRayTriangleIntersector.h"
 #include "QORPolySurfaceQueries.h"
 
+using namespace Poly::Rays;
+
 using Observer = QORPolyBodyRayCastingObserver;
 
 namespace {

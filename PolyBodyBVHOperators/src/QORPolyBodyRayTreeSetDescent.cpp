@@ -3,6 +3,8 @@
 #include "QORPolyBVHRay.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 
+using namespace Poly::Rays;
+
 bool QORPolyBodyRayTreeSetDescent::IsWanted(const QORBVHNodeConst& objectNode) const {
   const QORBVHTreeSet& scene = *_oper._scene;
   const auto& filter = _oper._objectFilter;

@@ -4,6 +4,8 @@
 
 #include "QORMathPoint.h"
 
+namespace Poly::Builders {
+
 /// Guesses from the coordinates of a model how exact they are: they may have gone through single precision,
 /// or through a file with few decimals.
 class PolyAccuracy {
@@ -20,3 +22,5 @@ class PolyAccuracy {
   double _rounding;  ///< several times what may have been cut off
   bool _isDesigned;  ///< so few different numbers are round because somebody chose them
 };
+
+}  // namespace Poly::Builders

@@ -2,6 +2,8 @@
 
 #include "PolyMeshArrays.h"
 
+namespace Poly::Builders {
+
 /// Which triangles lie on each bar, in a table that is built once for all bars.
 class PolyBarTriangles {
  public:
@@ -53,3 +55,5 @@ class PolyBarTriangles {
   std::vector<unsigned> _start;  ///< of the sides of each lower end
   std::vector<Side> _sides;
 };
+
+}  // namespace Poly::Builders

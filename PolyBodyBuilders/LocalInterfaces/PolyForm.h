@@ -4,6 +4,8 @@
 
 #include "QORPolyGeometricForm.h"
 
+namespace Poly::Builders {
+
 /// A plane, sphere, cylinder or cone, ready for quick questions.
 struct PolyForm {
   QORPolyGeometricForm::Kind kind = QORPolyGeometricForm::Other;
@@ -52,3 +54,5 @@ struct PolyForm {
 
   QORPolyGeometricForm GetGeometricForm() const;
 };
+
+}  // namespace Poly::Builders

@@ -7,6 +7,8 @@
 
 #include "QORIPolyMesh.h"
 
+namespace Poly::Builders {
+
 /// Tells which positions of a model are equal in single precision.
 class PolyIdenticalVertices {
  public:
@@ -44,3 +46,5 @@ class PolyIdenticalVertices {
   const QORIPolyMesh& _mesh;
   QORMathPoint _origin;
 };
+
+}  // namespace Poly::Builders

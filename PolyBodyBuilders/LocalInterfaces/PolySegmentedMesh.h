@@ -3,6 +3,8 @@
 #include "PolyForm.h"
 #include "PolySortedMesh.h"
 
+namespace Poly::Builders {
+
 /// A mesh while it is cut into regions: what is known of each triangle, and the form of each region.
 struct PolySegmentedMesh : PolySortedMesh {
   struct Neighbour {
@@ -36,3 +38,5 @@ struct PolySegmentedMesh : PolySortedMesh {
   void MeasureTriangles(double leastWidth);
   void FindNeighbours();
 };
+
+}  // namespace Poly::Builders

@@ -2,6 +2,8 @@
 
 #include "PolyMeshArrays.h"
 
+namespace Poly::Builders {
+
 /// A mesh numbered by where its points lie, along a curve that fills its box. Whatever order it had, the
 /// outcome is the same, and neighbours are close in memory.
 struct PolySortedMesh {
@@ -12,3 +14,5 @@ struct PolySortedMesh {
   Poly::Corners corners;                ///< from 0, ascending; each triangle begins with its lowest point
   std::vector<int> triangles;           ///< their numbers in the mesh
 };
+
+}  // namespace Poly::Builders

@@ -6,6 +6,8 @@
 
 #include "QORMathBox.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 constexpr std::size_t MostDesigned = 32;

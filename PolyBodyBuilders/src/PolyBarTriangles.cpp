@@ -5,6 +5,8 @@
 
 #include "PolyForEachRange.h"
 
+using namespace Poly::Builders;
+
 PolyBarTriangles::PolyBarTriangles(const Poly::Corners& corners, int maxVertex,
                                    const std::vector<bool>* isWanted)
     : _corners(corners), _start(maxVertex + 3) {

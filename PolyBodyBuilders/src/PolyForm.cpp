@@ -3,6 +3,8 @@
 #include <Eigen/Dense>
 #include <cmath>
 
+using namespace Poly::Builders;
+
 namespace {
 
 /// Solves three equations `rows[i] * x = values[i]`.

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+using namespace Poly::Builders;
+
 namespace {
 
 using Mesh = PolySegmentedMesh;

@@ -2,35 +2,28 @@
 
 #include <algorithm>
 
-#include "PolyForEachRange.h"
 #include "PolyMeshArrays.h"
-#include "PolySet.h"
+#include "PolyWeld.h"
 #include "QORIPolyMeshTriangleIterator.h"
+
+using namespace Poly::Builders;
 
 namespace {
 
 constexpr double MostSizesAway = 100;
-constexpr int VerticesPerShare = 1 << 15;
 
-/// A position, and where the further words of its vertex stand.
+/// A position, and the further words of its vertex.
 struct Entry {
   PolyIdenticalVertices::Key key;
-  int place;
-};
-
-struct EntryComparator {
-  using Comparator = PolyIdenticalVertices::Comparator;
+  int vertex;
   std::span<const std::uint32_t> words;
-  std::size_t nbWords;  ///< of each vertex
 
-  std::span<const std::uint32_t> WordsOf(const Entry& entry) const {
-    return words.subspan(entry.place * nbWords, nbWords);
+  bool operator==(const Entry& other) const {
+    return key == other.key && std::ranges::equal(words, other.words);
   }
-  bool Equal(const Entry& a, const Entry& b) const {
-    return Comparator::Equal(a.key, b.key) && (!nbWords || std::ranges::equal(WordsOf(a), WordsOf(b)));
-  }
-  std::size_t Hash(const Entry& entry) const {
-    return Comparator::Hash(entry.key) + 3 * Comparator::Hash(WordsOf(entry));
+  std::size_t GetHash() const {
+    using Comparator = PolyIdenticalVertices::Comparator;
+    return Comparator::Hash(key) + 3 * Comparator::Hash(words);
   }
 };
 
@@ -58,22 +51,16 @@ std::vector<int> PolyIdenticalVertices::FindFirstOfSame(const QORRawCollint& ver
                                                         std::span<const std::uint32_t> words) const {
   std::vector<int> firsts = Poly::GetIdentityMap(_mesh);
   if (vertices.IsEmpty()) return firsts;
-  const EntryComparator comparator{words, words.size() / vertices.Size()};
-  // One table for millions of vertices would wait for memory at each of them; those of the shares fit the
-  // cache.
-  std::vector<std::vector<Entry>> shares(std::bit_ceil(1u + vertices.Size() / VerticesPerShare));
-  for (int place = 0; place < vertices.Size(); ++place) {
-    const Entry entry{KeyOf(Poly::PositionOf(_mesh, vertices[place + 1])), place};
-    shares[Comparator::Hash(entry.key) & (shares.size() - 1)].push_back(entry);
-  }
-  Poly::ForEachRange(shares.size(), 1, [&](std::size_t share, std::size_t, unsigned) {
-    Poly::Set<Entry, EntryComparator> known(comparator);
-    if (FAILED(known.Reserve(static_cast<unsigned>(shares[share].size())))) throw std::bad_alloc();
-    for (const Entry& entry : shares[share]) {
-      const Entry* first = nullptr;
-      if (known.Insert(entry, &first) == S_FALSE)
-        firsts[vertices[entry.place + 1]] = vertices[first->place + 1];
-    }
+  const std::size_t nbWords = words.size() / vertices.Size();
+  std::vector<Entry> entries(vertices.Size());
+  Poly::ForEachIndex(entries.size(), Poly::AllThreads, [&](int place) {
+    const int vertex = vertices[place + 1];
+    entries[place] = {KeyOf(Poly::PositionOf(_mesh, vertex)), vertex,
+                      words.subspan(place * nbWords, nbWords)};
   });
+  const std::vector<int> welded = Poly::Weld(
+      entries, [](const Entry& entry) { return entry.GetHash(); }, Poly::AllThreads);
+  for (int place = 0; place < vertices.Size(); ++place)
+    firsts[vertices[place + 1]] = entries[welded[place]].vertex;
   return firsts;
 }

@@ -12,6 +12,8 @@
 #include "QORPolyIntegerSetPartition.h"
 #include "QORPolyMeshCopier.h"
 
+using namespace Poly::Builders;
+
 namespace Poly {
 
 Corners ReadCorners(const QORIPolyMesh& mesh, std::span<const int> points) {

@@ -6,6 +6,8 @@
 #include "PolyAccuracy.h"
 #include "PolyBarTriangles.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 constexpr double CosOnForm = 0.9048;  ///< between a facet and the form at its corners, 25 degrees at most

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <tuple>
 
+using namespace Poly::Builders;
+
 namespace {
 
 /// The bits of the three coordinates in the box, ten of each, in turn.

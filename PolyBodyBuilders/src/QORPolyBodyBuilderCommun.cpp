@@ -11,6 +11,8 @@
 #include "QORMathBox.h"
 #include "QORPolyHealCloseGapsOper.h"
 
+using namespace Poly::Builders;
+
 using Poly::IsInitialised;
 
 namespace {

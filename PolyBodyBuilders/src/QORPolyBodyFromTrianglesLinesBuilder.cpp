@@ -11,6 +11,8 @@
 #include "QORPolyBodyBuilderCommun.h"
 #include "QORPolyBodyFromDecoMeshBarsBuilder.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 /// Triangles over vertices that count from 0, in single precision.

@@ -14,6 +14,8 @@
 #include "QORPolyDecoMeshBarsZipper.h"
 #include "QORPolySurfaceVertex.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 constexpr int HeightsPerTolerance = 1024;

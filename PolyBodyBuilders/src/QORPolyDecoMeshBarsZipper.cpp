@@ -10,6 +10,8 @@
 #include "QORPolyBarsSpatialPartitionOper.h"
 #include "QORPolyDecoMeshBarsUtils.h"
 
+using namespace Poly::Builders;
+
 using Poly::PositionOf;
 using Utils = QORPolyDecoMeshBarsUtils;
 

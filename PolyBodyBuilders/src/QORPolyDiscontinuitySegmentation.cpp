@@ -12,6 +12,8 @@
 #include "QORPolyDecoMeshBarsZipper.h"
 #include "QORPolyIntegerSetPartition.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 /// A layer of zeros tells as little as none.

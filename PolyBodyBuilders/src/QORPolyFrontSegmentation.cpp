@@ -5,6 +5,8 @@
 #include "QORPolyBodyBuilderCommun.h"
 #include "QORPolyMeshSegmentOper.h"
 
+using namespace Poly::Builders;
+
 HRESULT QORPolyFrontSegmentation::Run(QORIPolyMesh* mesh, zul::SharedPtr<QORPolyDecoMeshBars>& decorated,
                                       QORPolySegmentLayer* segments) const {
   const auto made = zul::MakeShared<QORPolyDecoMeshBars>();

@@ -9,6 +9,8 @@
 #include "QORPolyBarsSpatialPartitionOper.h"
 #include "QORPolyIntegerSetPartition.h"
 
+using namespace Poly::Builders;
+
 using Poly::PositionOf;
 
 namespace {

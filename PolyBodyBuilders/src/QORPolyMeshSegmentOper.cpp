@@ -7,6 +7,8 @@
 #include "PolyBarTriangles.h"
 #include "PolyGrowRegions.h"
 
+using namespace Poly::Builders;
+
 namespace {
 
 using Mesh = PolySegmentedMesh;

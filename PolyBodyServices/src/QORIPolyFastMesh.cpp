@@ -3,6 +3,8 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBVHRay.h"
 
+using namespace Poly::Rays;
+
 QORIPolyFastMesh* QORIPolyFastMesh::New(const QORIPolyMesh* mesh) {
   if (!mesh) return nullptr;
   std::vector<QORBVHItem> items;

@@ -13,6 +13,8 @@
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyRayTriangleIntersector.h"
 
+using namespace Poly::Rays;
+
 namespace {
 
 using FaceIterator = QORIPolyBodyRayFaceIntersectionIterator;

@@ -11,6 +11,8 @@
 #include "QORPolyPolygonWNBuilder2D.h"
 #include "QORPolySurfaceBorderLoopsExtractor.h"
 
+using namespace Poly::Rays;
+
 /// How points get onto the plane.
 class QORPolyBodyToPolygon2DConverter::Projection {
  public:

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <vector>
 
+namespace Poly::Planning {
+
 /// Gives the numbers below a count, each once: the middle first, then the middles of the halves, and so on.
 class QORPolyPPBisection {
  public:
@@ -23,3 +25,5 @@ class QORPolyPPBisection {
   std::vector<bool> _given;
   std::uint64_t _parts = 1, _part = 0;
 };
+
+}  // namespace Poly::Planning

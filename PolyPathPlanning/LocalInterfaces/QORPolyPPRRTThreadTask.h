@@ -18,7 +18,7 @@ class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
   QORPolyPPConfigurationChecker& GetChecker() { return *_checker; }
 
   /// Before each run. The extension mode stays the worker's own.
-  void Prepare(QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings);
+  void Prepare(Poly::Planning::QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings);
   void Run() override;
 
  private:
@@ -28,5 +28,5 @@ class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
   const QORPolyPPSpacePtr _space;  ///< the problem's, drawing from that generator
   const zul::SharedPtr<QORPolyPPConfigurationChecker> _checker;
   QORPolyPPTreeGrower _grower;
-  QORPolyPPRace* _race = nullptr;
+  Poly::Planning::QORPolyPPRace* _race = nullptr;
 };

@@ -9,6 +9,8 @@
 
 class QORPolyPPConfigurationChecker;
 
+namespace Poly::Planning {
+
 /// What the threads of one launch share. Whoever ends it first decides how it came out.
 class QORPolyPPRace {
  public:
@@ -30,3 +32,5 @@ class QORPolyPPRace {
   std::atomic<bool> _isOver = false;
   std::exception_ptr _exception;
 };
+
+}  // namespace Poly::Planning

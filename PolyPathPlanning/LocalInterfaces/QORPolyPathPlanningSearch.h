@@ -6,6 +6,8 @@
 #include "QORPolyPathPlanningBIHTree.h"
 #include "QORPolyPathPlanningPath.h"
 
+namespace Poly::Planning {
+
 /// One search through the free cells of a tree, best first: by the length of the way into a cell and from
 /// there straight to the target. A node waits in the queue with its whole box and is only expanded when it is
 /// its turn, so space is explored where a short way might lead.
@@ -53,3 +55,5 @@ class QORPolyPathPlanningSearch {
   std::priority_queue<Candidate> _open;
   std::vector<Node*> _stack;
 };
+
+}  // namespace Poly::Planning

@@ -6,7 +6,11 @@
 #include "QORPolyCellId.h"
 
 struct QORPolyBodyRayHit;
+namespace Poly::Rays {
+
 struct QORPolyBodyRayHits;
+
+}  // namespace Poly::Rays
 
 /// The hits of one ray, the nearest first:
 ///
@@ -58,13 +62,13 @@ class QOR_EXPORT QORPolyBodyRayCastingIntersection {
  private:
   friend class QORPolyBodyRayDescent;
   /// The hits of the block from that position on.
-  void SetHits(std::shared_ptr<const QORPolyBodyRayHits> hits, std::size_t first);
+  void SetHits(std::shared_ptr<const Poly::Rays::QORPolyBodyRayHits> hits, std::size_t first);
   const QORPolyBodyRayHit& Current() const;
   const QORPolyBodyProjectedPoint* Projected() const;
 
   QORMathPoint _origin;
   double _resolution = 0.0;
-  std::shared_ptr<const QORPolyBodyRayHits> _hits;  ///< of several rays; they never change
-  unsigned _first = 0, _last = 0, _current = 0;     ///< places of this one's
+  std::shared_ptr<const Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of several rays; they never change
+  unsigned _first = 0, _last = 0, _current = 0;                 ///< places of this one's
   int _rayId = -1;
 };

@@ -8,7 +8,11 @@
 #include "QORPolyPathPlanningObserver.h"
 
 class QORPolyPPManualExpander;
+namespace Poly::Planning {
+
 class QORPolyPPRace;
+
+}  // namespace Poly::Planning
 class QORPolyPPRRTThreadTask;
 class QORPolyPPTreeGrower;
 class QORPolyThreadPool;
@@ -203,7 +207,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   std::unique_ptr<QORPolyPPTreeGrower> _grower;  ///< for `RunStep`; null while there is nothing to run
 
   std::vector<std::unique_ptr<QORPolyPPRRTThreadTask>> _workers;  ///< made by the first `RunMT` of a segment
-  std::unique_ptr<QORPolyPPRace> _race;                           ///< null unless they are launched
+  std::unique_ptr<Poly::Planning::QORPolyPPRace> _race;           ///< null unless they are launched
   std::unique_ptr<QORPolyThreadPool> _pool;
   std::unique_ptr<QORPolyThreadPool> _deletePool;  ///< null: workers are deleted at once
   const std::chrono::steady_clock::time_point _created = std::chrono::steady_clock::now();

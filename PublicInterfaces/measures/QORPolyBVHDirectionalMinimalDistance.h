@@ -31,8 +31,8 @@ class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHD
   void SetInfiniteGeometry2(bool isInfinite) { _isSecondInfinite = isInfinite; }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
-                                        bool isReversed) const override;
+  std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                        bool isReversed) const override;
 
   QORMathVector _direction;
 };

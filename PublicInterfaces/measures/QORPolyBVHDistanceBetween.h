@@ -4,7 +4,11 @@
 
 #include "QORPolyBVHMeasureBetween.h"
 
+namespace Poly::Measures {
+
 class MeasureGoal;
+
+}  // namespace Poly::Measures
 
 /// What the distances between two bodies have in common. They are taken between the elements that the trees
 /// hold (triangles, bars of edges, or vertices), and all values are squared.
@@ -53,8 +57,8 @@ class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
   /// Whether the operands may change places for the search.
   virtual bool IsReversible() const { return true; }
   /// For elements in a frame to which `fromWorld` leads; null when no pair can have this distance.
-  virtual std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
-                                                bool isReversed) const = 0;
+  virtual std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                                bool isReversed) const = 0;
   HRESULT GetCode() const { return _result || _valueOfNothing >= 0 ? S_OK : S_FALSE; }
 
   int _sign;  ///< times a value gives its cost

@@ -12,6 +12,6 @@ class QOR_EXPORT QORPolyBVHMaximalDistance final : public QORPolyBVHDistanceBetw
   double GetSquareMaximalDistance() const { return GetSquareDistance(); }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
-                                        bool isReversed) const override;
+  std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                        bool isReversed) const override;
 };

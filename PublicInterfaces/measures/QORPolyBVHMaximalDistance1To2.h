@@ -21,6 +21,6 @@ class QOR_EXPORT QORPolyBVHMaximalDistance1To2 final : public QORPolyBVHDistance
 
  private:
   bool IsReversible() const override { return false; }
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
-                                        bool isReversed) const override;
+  std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                        bool isReversed) const override;
 };

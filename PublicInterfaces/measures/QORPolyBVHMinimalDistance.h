@@ -27,8 +27,8 @@ class QOR_EXPORT QORPolyBVHMinimalDistance final : public QORPolyBVHDistanceBetw
   QORPolyBVHMinimalDistanceObserver* GetObserver() const { return _observer.get(); }
 
  private:
-  std::unique_ptr<MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
-                                        bool isReversed) const override;
+  std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
+                                                        bool isReversed) const override;
 
   std::unique_ptr<QORPolyBVHMinimalDistanceObserver> _observer;
 };

@@ -8,8 +8,12 @@
 
 class GeodesicMeshGraph;
 class GeodesicPath;
+namespace Poly::Measures {
+
 class GeodesicSearch;
 class GeodesicShortcut;
+
+}  // namespace Poly::Measures
 class QORPolyBody;
 class QORPolyCellPoint;
 class QORTolerance;
@@ -55,7 +59,7 @@ class QOR_EXPORT QORPolyBodyGeodesic {
   InitialPathMethod _method = DijkstraMethod;
   zul::SharedPtr<QORPolyBody> _body, _result;
   const QORTolerance* _tolerance;
-  std::unique_ptr<GeodesicMeshGraph> _graph;    ///< null without a body that can be walked on
-  std::unique_ptr<GeodesicSearch> _search;      ///< on the graph
-  std::unique_ptr<GeodesicShortcut> _shortcut;  ///< on it as well
+  std::unique_ptr<GeodesicMeshGraph> _graph;                    ///< null without a body that can be walked on
+  std::unique_ptr<Poly::Measures::GeodesicSearch> _search;      ///< on the graph
+  std::unique_ptr<Poly::Measures::GeodesicShortcut> _shortcut;  ///< on it as well
 };

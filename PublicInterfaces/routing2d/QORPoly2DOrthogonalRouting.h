@@ -6,9 +6,17 @@
 #include "QORPoly2DOrthogonalRoutingBox.h"
 #include "QORPoly2DRoutingBaseImpl.h"
 
+namespace Poly::Routing {
+
 class RoutedConnector;
+
+}  // namespace Poly::Routing
 class RoutingGrid;
+namespace Poly::Routing {
+
 class RoutingRun;
+
+}  // namespace Poly::Routing
 
 /// Routes connectors along horizontal and vertical lines around boxes. Box 0 is the drawing area, in which
 /// all connectors stay. Connectors are routed by increasing id; a later one gives way to the earlier ones.
@@ -131,7 +139,7 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
     unsigned GetEndPortId() const;
 
    private:
-    TableIterator<zul::SharedPtr<RoutedConnector>> _position;
+    TableIterator<zul::SharedPtr<Poly::Routing::RoutedConnector>> _position;
   };
 
   /// Walks over the coordinates of the vertical lines of the routing grid, by increasing x.
@@ -168,7 +176,7 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT UpdateRootBox(const QORMathBox2D& box);
 
  private:
-  friend class RoutingRun;
+  friend class Poly::Routing::RoutingRun;
 
   QORPoly2DOrthogonalRoutingPort* FindPort(unsigned id) const;
   QORPoly2DOrthogonalRoutingBox* FindBox(unsigned id) const;
@@ -176,11 +184,11 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   int CountConnections(unsigned portId) const;
 
   Table<std::unique_ptr<QORPoly2DOrthogonalRoutingBox>> _boxes;
-  Table<zul::SharedPtr<RoutedConnector>> _connectors;
+  Table<zul::SharedPtr<Poly::Routing::RoutedConnector>> _connectors;
   Table<std::shared_ptr<QORPoly2DOrthogonalRoutingPort>> _ports;
   Table<int> _connections;  ///< by port id, whether or not the port is there
   ConnectorComputeMode _lastMode = GroupedConnectors;
   bool _computed = false;
   std::unique_ptr<RoutingGrid> _grid;
-  std::unique_ptr<RoutingRun> _run;  ///< on this grid; keeps the state of its last search
+  std::unique_ptr<Poly::Routing::RoutingRun> _run;  ///< on this grid; keeps the state of its last search
 };

@@ -2,6 +2,10 @@
 
 #include "QORPoly2DRouting.h"
 
+namespace Poly::Routing {
+class RoutingRun;
+}
+
 /// A place on the side of a box where connectors end.
 class QOR_EXPORT QORPoly2DOrthogonalRoutingPort {
  public:
@@ -35,7 +39,7 @@ class QOR_EXPORT QORPoly2DOrthogonalRoutingPort {
 
  private:
   friend class QORPoly2DOrthogonalRouting;
-  friend class RoutingRun;
+  friend class Poly::Routing::RoutingRun;
   void ForgetComputed() { _computedPoint = _point, _computedSide = _side; }
 
   unsigned _id, _boxId;

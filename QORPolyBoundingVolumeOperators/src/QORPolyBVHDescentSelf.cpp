@@ -5,6 +5,8 @@
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 
+using namespace Poly::Clashes;
+
 bool QORPolyBVHDescentSelf::IsFace(const QORBVHNodeConst& node) {
   const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(node);
   return attribute && attribute->IsFace();

@@ -8,6 +8,8 @@
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyMeshImpl.h"
 
+using namespace Poly::SelfChecks;
+
 std::atomic<int> QORPolyIntersectionChecker::CoupleData::nbintersectglobal = 0;
 std::atomic<int> QORPolyIntersectionChecker::CoupleData::nbcontactglobal = 0;
 std::atomic<double> QORPolyIntersectionChecker::CoupleData::intersecttime = 0.0;

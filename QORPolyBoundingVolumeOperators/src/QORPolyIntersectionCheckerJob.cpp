@@ -9,6 +9,8 @@
 #include "QORPolyMathGeoUtil.h"
 #include "QORPolyTriangleClashSegment.h"
 
+using namespace Poly::SelfChecks;
+
 using Place = QORPolyIntersectionPoint;
 
 namespace {

@@ -10,6 +10,8 @@
 #include "QORPolySelfCheckSettings.h"
 #include "QORPolyTriangleIntersector.h"
 
+namespace Poly::SelfChecks {
+
 /// Two triangles of a body that meet or are too close.
 struct FoundPair {
   enum Kind { AtPoint, AlongSegment, OverArea, Tolerated, TooClose } kind;
@@ -20,13 +22,15 @@ struct FoundPair {
   double distance;
 };
 
+}  // namespace Poly::SelfChecks
+
 /// Tests the triangles of couple after couple, on one thread.
 class QORPolyIntersectionCheckerJob {
  public:
   using Tolerated = QORPolySelfCheckSettings::Tolerated;
   /// Without a clearance it finds the triangles that meet; with one, those others that are too close.
   QORPolyIntersectionCheckerJob(std::optional<double> clearance, Tolerated tolerated);
-  void Check(const QORPolyBVHDescentSelf::Couple& couple, std::vector<FoundPair>& pairs);
+  void Check(const QORPolyBVHDescentSelf::Couple& couple, std::vector<Poly::SelfChecks::FoundPair>& pairs);
 
  private:
   struct Triangle {
@@ -40,8 +44,9 @@ class QORPolyIntersectionCheckerJob {
 
   /// The triangles of a leaf that come near the other one.
   void Load(const QORBVHNodeConst& leaf, const QORBVHNodeConst& other, std::vector<Triangle>& triangles);
-  void TestForIntersection(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
-  void TestForContact(const Triangle& a, const Triangle& b, std::vector<FoundPair>& pairs);
+  void TestForIntersection(const Triangle& a, const Triangle& b,
+                           std::vector<Poly::SelfChecks::FoundPair>& pairs);
+  void TestForContact(const Triangle& a, const Triangle& b, std::vector<Poly::SelfChecks::FoundPair>& pairs);
   static bool AreJoined(const Triangle& a, const Triangle& b, Places places);
   bool IsTolerated(const Triangle& a, const Triangle& b, Places places) const;
   static bool AreNeighbours(const Triangle& a, const Triangle& b);

@@ -3,6 +3,8 @@
 #include "PolyPlacedBody.h"
 #include "QORPolyBodySimpleClashFaceEdgeIterator.h"
 
+namespace Poly::Clashes {
+
 /// Finds the pairs of cells in which two bodies meet.
 class PolyCellClashes {
  public:
@@ -29,3 +31,5 @@ class PolyCellClashes {
   bool _excludeExtremities;
   Poly::ThreadMode _threads;
 };
+
+}  // namespace Poly::Clashes

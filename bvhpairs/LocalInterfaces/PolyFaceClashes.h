@@ -7,6 +7,8 @@
 #include "PolyThreadMode.h"
 #include "PolyTriangleClashes.h"
 
+namespace Poly::Clashes {
+
 /// Leaves of two bodies that clash, and the segments in which their triangles cross.
 struct PolyFaceClashes {
   struct Couple {
@@ -30,3 +32,5 @@ struct PolyFaceClashes {
   static HRESULT Find(const PolyPlacedBody& first, const PolyPlacedBody& second, Detail detail,
                       Poly::ThreadMode mode, std::vector<PolyFaceClashes>& parts);
 };
+
+}  // namespace Poly::Clashes

@@ -5,6 +5,8 @@
 #include "PolyDescendPairs.h"
 #include "QORBVHNodeConst.h"
 
+namespace Poly::Clashes {
+
 /// A node of a body's tree, and where that tree is put.
 struct PolyPlacedBody {
   const QORBVHNodeConst& root;
@@ -21,3 +23,5 @@ struct PolyPlacedBody {
   /// world. None when a placement is not finite or this one flattens space.
   std::optional<Poly::BoxOverlap> GetOverlap(const PolyPlacedBody& other) const;
 };
+
+}  // namespace Poly::Clashes

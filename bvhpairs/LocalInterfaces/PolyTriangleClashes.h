@@ -8,6 +8,8 @@
 #include "QORPolyBoxBoxIterator.h"
 #include "QORPolyTriangleIntersector.h"
 
+namespace Poly::Clashes {
+
 /// Tests lists of triangles against each other, always in the same memory.
 class PolyTriangleClashes {
  public:
@@ -25,3 +27,5 @@ class PolyTriangleClashes {
   QORPolyTriangleIntersector _intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
   std::int64_t _nbTrianglePairs = 0;
 };
+
+}  // namespace Poly::Clashes

@@ -31,6 +31,6 @@ class QORPolyMultiThreadedClashStructure {
  private:
   bool _wantsCurves;
   Poly::ThreadMode _threads;
-  std::vector<PolyTriangleClashes::Segment> _segments;
+  std::vector<Poly::Clashes::PolyTriangleClashes::Segment> _segments;
   std::int64_t _nbClashingPairs = 0, _nbTrianglePairs = 0;
 };

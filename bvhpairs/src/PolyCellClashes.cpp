@@ -9,6 +9,8 @@
 #include "QORPolyBodyEdgeFaceClashOper.h"
 #include "QORPolyCurveFromBarsIterator.h"
 
+using namespace Poly::Clashes;
+
 namespace {
 
 unsigned GetTag(const QORBVHNodeConst* node) {

@@ -6,6 +6,8 @@
 #include "PolyForEachRange.h"
 #include "QORThreads.h"
 
+using namespace Poly::Clashes;
+
 namespace {
 
 /// One for each thread, on a cache line of its own.

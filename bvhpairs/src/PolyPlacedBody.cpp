@@ -4,6 +4,8 @@
 
 #include "QORPolyBVHAttribute.h"
 
+using namespace Poly::Clashes;
+
 namespace {
 
 const QORPolyBVHAttribute* GetFirstLeaf(const QORBVHNodeConst& root) {

@@ -2,6 +2,8 @@
 
 #include "QORPolyTriangleClashSegment.h"
 
+using namespace Poly::Clashes;
+
 bool PolyTriangleClashes::Find(const QORPolyBVHTreeNodePositionedBoxesAttribute& first,
                                const QORPolyBVHTreeNodePositionedBoxesAttribute& second,
                                std::vector<Segment>* segments) {

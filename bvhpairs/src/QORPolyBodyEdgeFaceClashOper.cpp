@@ -10,6 +10,8 @@
 #include "QORPolyConstruction.h"
 #include "QORPolyTriangleSegmentIntersector.h"
 
+using namespace Poly::Clashes;
+
 namespace {
 
 /// Tests bars against triangles.

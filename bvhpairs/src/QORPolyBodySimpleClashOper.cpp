@@ -13,6 +13,8 @@
 #include "QORPolyBodyTreeSetDescent.h"
 #include "QORPolyCurveFromBarsIterator.h"
 
+using namespace Poly::Clashes;
+
 int QORPolyBodySimpleClashOper::nbthreads = QORGetEnvInteger("POLYCLASHMULTITHREAD");
 
 namespace {

@@ -5,6 +5,8 @@
 #include "PolyForEachRange.h"
 #include "QORPolyCurveFromBarsIterator.h"
 
+using namespace Poly::Clashes;
+
 namespace {
 
 /// What one stretch of the pairs gives.

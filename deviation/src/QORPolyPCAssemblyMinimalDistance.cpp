@@ -8,6 +8,8 @@
 #include "QORBVHTreeSet.h"
 #include "SmallestDistance.h"
 
+using namespace Poly::Measures;
+
 HRESULT QORPolyPCAssemblyMinimalDistance::SetPointCLoud(const QOR3DPointSetKDTree* cloud) {
   _cloud = cloud;
   _distance = -1;

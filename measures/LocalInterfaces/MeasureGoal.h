@@ -4,6 +4,8 @@
 
 #include "QORPolyMathGeoDistanceUtil.h"
 
+namespace Poly::Measures {
+
 /// What a measure looks for in pairs of elements, as a cost: the smaller the better. The cost is the squared
 /// distance, negative when the largest one is wanted.
 class MeasureGoal {
@@ -42,3 +44,5 @@ class MeasureGoal {
   static constexpr Util::Farthest<const Element&, const Element&> Farthest{};
   static constexpr Util::Way<const Element&, const Element&> Way{};
 };
+
+}  // namespace Poly::Measures

@@ -13,6 +13,8 @@
 
 class QORPolyBVHMeasureBetweenObserver;
 
+namespace Poly::Measures {
+
 /// A tree over a body as one side of a measure: its boxes and its elements, carried into the frame in which
 /// the measure is taken. The elements below a leaf are read when they are first asked for.
 class MeasuredTree {
@@ -68,3 +70,5 @@ class MeasuredTree {
   std::vector<Content> _endless;
   std::unordered_set<const QORPolyCell*> _planes;  ///< faces that stand in `_endless`
 };
+
+}  // namespace Poly::Measures

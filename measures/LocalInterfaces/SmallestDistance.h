@@ -5,6 +5,8 @@
 
 #include "MeasureGoal.h"
 
+namespace Poly::Measures {
+
 /// Looks for the two elements that are closest together.
 class SmallestDistance final : public MeasureGoal {
  public:
@@ -30,3 +32,5 @@ class SmallestDistance final : public MeasureGoal {
     return bound * bound;
   }
 };
+
+}  // namespace Poly::Measures

@@ -8,6 +8,8 @@
 #include <tuple>
 #include <utility>
 
+using namespace Poly::Measures;
+
 namespace {
 
 using Place = MeasuredTree::Place;

@@ -15,11 +15,15 @@ struct GeodesicPathPoint {
   bool IsAtVertex(int vertex) const { return vertices[0] == vertex && vertices[1] == 0; }
 };
 
+namespace Poly::Measures {
+
 /// A point of a triangle that is laid out flat along one of its sides.
 struct GeodesicFlatPoint {
   double x;  ///< along the side, from its start
   double y;  ///< away from the side
 };
+
+}  // namespace Poly::Measures
 
 /// The triangles of a body as one surface to walk on: a point that faces share is one vertex.
 ///
@@ -48,7 +52,7 @@ class GeodesicMeshGraph {
   }
   double GetCornerAngle(int side) const { return GetAngle(side, Position(Apex(side))); }
   /// Straight away from a side without length.
-  GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
+  Poly::Measures::GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
     const QORMathVector along = Position(To(side)) - Position(From(side)), way = point - Position(From(side));
     const double length = along.Norm();
     if (!(length > 0)) return {0, way.Norm()};

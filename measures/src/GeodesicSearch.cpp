@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+using namespace Poly::Measures;
+
 HRESULT GeodesicSearch::Run(GeodesicPath& path, bool acrossTriangles) {
   // Along sides no way is shorter than the straight line, so vertices on the way to the target may go first.
   // The wave front needs the true order.

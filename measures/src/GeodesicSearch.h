@@ -3,6 +3,8 @@
 #include "GeodesicPath.h"
 #include "GeodesicVertexHeap.h"
 
+namespace Poly::Measures {
+
 /// Finds a first way between two points by walking outwards from vertex to vertex.
 ///
 /// It walks from the way's end until it has passed its start. The tables are kept from search to search, and
@@ -57,3 +59,5 @@ class GeodesicSearch {
   std::vector<int> _touched;                  ///< vertices reached by the current search
   const QORMathPoint* _target = nullptr;      ///< draws the wave towards it, may be null
 };
+
+}  // namespace Poly::Measures

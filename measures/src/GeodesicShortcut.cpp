@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numbers>
 
+using namespace Poly::Measures;
+
 namespace {
 
 using Flat = GeodesicFlatPoint;

@@ -5,6 +5,8 @@
 
 #include "GeodesicPath.h"
 
+namespace Poly::Measures {
+
 /// Looks for a way that is shorter than a known one because it passes some vertex on the other side.
 ///
 /// From the start, beams of straight lines are followed from triangle to triangle as these are laid out flat
@@ -62,3 +64,5 @@ class GeodesicShortcut {
   /// Steps by the least length of a way through them.
   std::priority_queue<std::pair<double, int>, std::vector<std::pair<double, int>>, std::greater<>> _waiting;
 };
+
+}  // namespace Poly::Measures

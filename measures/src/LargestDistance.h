@@ -4,6 +4,8 @@
 
 #include "MeasureGoal.h"
 
+namespace Poly::Measures {
+
 /// Looks for the two points that are farthest apart.
 class LargestDistance : public MeasureGoal {
  public:
@@ -23,3 +25,5 @@ class LargestDistance : public MeasureGoal {
     return -(along * along + ways.aside * ways.aside);
   }
 };
+
+}  // namespace Poly::Measures

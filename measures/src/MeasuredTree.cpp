@@ -9,6 +9,8 @@
 #include "TreeContent.h"
 #include "TreeSlabs.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 using Content = MeasuredTree::Content;

@@ -4,6 +4,8 @@
 
 #include "MeasureGoal.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 constexpr double Never = std::numeric_limits<double>::infinity();

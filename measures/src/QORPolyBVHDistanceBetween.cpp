@@ -7,6 +7,8 @@
 #include "BVHMeasureBetweenLocal_CreatePolyPoint.h"
 #include "FindBestPair.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 using Record = BVHMeasureBetweenLocal_DistanceRecord;

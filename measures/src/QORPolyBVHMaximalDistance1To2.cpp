@@ -4,6 +4,8 @@
 
 #include "LargestDistance.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 /// No element strays farther from another one than their farthest points are apart.

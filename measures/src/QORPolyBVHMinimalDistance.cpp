@@ -2,6 +2,8 @@
 
 #include "SmallestDistance.h"
 
+using namespace Poly::Measures;
+
 std::unique_ptr<MeasureGoal> QORPolyBVHMinimalDistance::MakeGoal(const QORMathTransformation&, bool) const {
   return std::make_unique<SmallestDistance>();
 }

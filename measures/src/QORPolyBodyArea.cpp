@@ -6,6 +6,8 @@
 #include "QORPolyBody.h"
 #include "WeightedMean.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 double ComputeTriangleArea(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {

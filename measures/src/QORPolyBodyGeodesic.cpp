@@ -18,6 +18,8 @@
 #include "QORTolerance.h"
 #include "RefineToLESP.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 const bool SkipsRefinement = QORGetEnv("PolyGeodesic_SkipRefinement") != nullptr;

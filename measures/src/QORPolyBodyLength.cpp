@@ -5,6 +5,8 @@
 #include "QORPolyCellQueries.h"
 #include "WeightedMean.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 HRESULT ComputeCurveLengthAndPoints(const QORIPolyCurve& curve, double& length, QORMathPoint& start,

@@ -13,6 +13,8 @@
 #include "QORPolyBVHMaximalDistance1To2.h"
 #include "QORPolyBVHMinimalDistance.h"
 
+using namespace Poly::Measures;
+
 namespace {
 
 std::unique_ptr<QORPolyBVHDistanceBetween> MakeMeasure(QORPolySetMeasureBetween::MeasureType type,

@@ -5,6 +5,8 @@
 #include <limits>
 #include <utility>
 
+using namespace Poly::Measures;
+
 namespace {
 
 constexpr double Blocked = std::numeric_limits<double>::infinity();

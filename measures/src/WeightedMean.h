@@ -2,6 +2,8 @@
 
 #include "QORMathPoint.h"
 
+namespace Poly::Measures {
+
 /// Mean of positions by weight. It is taken from the first of them, so that no digits are lost far from the
 /// origin of space.
 class WeightedMean {
@@ -20,3 +22,5 @@ class WeightedMean {
   QORMathVector _sum;
   double _weight = 0;
 };
+
+}  // namespace Poly::Measures

@@ -8,6 +8,8 @@ struct RouteLine {
   int cell;       ///< the row of a horizontal line, the column of a vertical one
 };
 
+namespace Poly::Routing {
+
 /// The cells that a connector crosses: lines of alternating axis, from the box of its start to that of its
 /// end.
 struct CellRoute {
@@ -20,3 +22,5 @@ struct CellRoute {
   /// The corners of the connector when its lines lie at these coordinates.
   std::vector<QORMathPoint2D> Polyline(const std::vector<double>& positions) const;
 };
+
+}  // namespace Poly::Routing

@@ -14,6 +14,8 @@ constexpr int SignOf(int direction) { return direction < 2 ? 1 : -1; }
 constexpr int Opposite(int direction) { return direction ^ 2; }
 constexpr int DirectionOf(int axis, int sign) { return sign > 0 ? axis : axis + 2; }
 
+namespace Poly::Routing {
+
 /// Lines of bits in which the next set bit is found a word at a time.
 class BitLines {
  public:
@@ -85,3 +87,5 @@ class CellSet {
  private:
   std::array<BitLines, 2> _along;
 };
+
+}  // namespace Poly::Routing

@@ -5,6 +5,8 @@
 
 #include "CellRoute.h"
 
+namespace Poly::Routing {
+
 class PlanMirror;
 
 /// Keeps the connectors that share a grid cell side by side in one order, so that none crosses another.
@@ -85,3 +87,5 @@ class CellTracks {
   CellSet _used;  ///< through which connectors run
   std::unordered_map<long long, RoutingCell> _cells;
 };
+
+}  // namespace Poly::Routing

@@ -6,6 +6,8 @@
 #include "CellRoute.h"
 #include "CellTracks.h"
 
+namespace Poly::Routing {
+
 /// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.
 ///
 /// Lengths are those of lines that touch the obstacles they pass. A line that bends can be moved back to
@@ -109,3 +111,5 @@ class ConnectorSearch {
   std::priority_queue<SearchEntry> _open;
   CostTable _best;
 };
+
+}  // namespace Poly::Routing

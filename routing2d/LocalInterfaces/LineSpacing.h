@@ -3,6 +3,8 @@
 #include <functional>
 #include <vector>
 
+namespace Poly::Routing {
+
 /// A line that may be moved across its direction.
 struct SpacedLine {
   double low, high;        ///< between which it may lie; equal for a line that cannot move
@@ -64,3 +66,5 @@ class LineSpacing {
   std::vector<std::vector<int>> _below, _above;  ///< by line, the pairs with its neighbours
   std::vector<double> _result, _gaps;  ///< by line: where its tightest row puts it, and the gap in that row
 };
+
+}  // namespace Poly::Routing

@@ -2,6 +2,8 @@
 
 #include "CellRoute.h"
 
+namespace Poly::Routing {
+
 /// Turns a plan over about none, one or both axes, and what was found in it back again.
 ///
 /// Among equally good ways and orders, search and placement take the one that comes first from the left or
@@ -34,3 +36,5 @@ class PlanMirror {
   double _tolerance;
   std::array<int, 2> _side{};  ///< by axis: -1 or +1 where the plan leans to, 0 while it is even
 };
+
+}  // namespace Poly::Routing

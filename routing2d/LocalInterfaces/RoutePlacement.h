@@ -4,6 +4,8 @@
 #include "CellTracks.h"
 #include "LineSpacing.h"
 
+namespace Poly::Routing {
+
 /// Turns the cells of all connectors into lines with coordinates.
 class RoutePlacement {
  public:
@@ -96,3 +98,5 @@ class RoutePlacement {
   std::vector<Route> _routes;
   std::vector<Line> _lines;
 };
+
+}  // namespace Poly::Routing

@@ -9,6 +9,8 @@
 #include "QORSharedPtr.h"
 #include "RoutedDrawing.h"
 
+namespace Poly::Routing {
+
 /// The router's connector.
 class RoutedConnector : public QORPoly2DRoutingConnector {
  public:
@@ -41,3 +43,5 @@ class RoutedConnector : public QORPoly2DRoutingConnector {
   std::map<int, zul::SharedPtr<QORPoly2DRoutingConnectorIntersections>> _crossings;  ///< those asked for
   std::unique_ptr<QORPoly2DRouteIterator> _walk;
 };
+
+}  // namespace Poly::Routing

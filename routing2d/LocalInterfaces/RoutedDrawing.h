@@ -5,6 +5,8 @@
 #include "CellTracks.h"
 #include "RoutingGrid.h"
 
+namespace Poly::Routing {
+
 /// All connectors as one computation drew them. Connectors share it, so that they can answer for their
 /// crossings and cells when their router has gone.
 class RoutedDrawing {
@@ -33,3 +35,5 @@ class RoutedDrawing {
  private:
   std::array<std::vector<ConnectorSegment>, 2> _segments;  ///< by axis, sorted by position
 };
+
+}  // namespace Poly::Routing

@@ -7,6 +7,8 @@
 #include "CellSet.h"
 #include "QORPoly2DOrthogonalRoutingBox.h"
 
+namespace Poly::Routing {
+
 /// Coordinates of the grid's lines along x and y; cell k lies between lines k and k + 1.
 struct GridLines {
   std::array<std::vector<double>, 2> at;
@@ -15,8 +17,12 @@ struct GridLines {
   double Middle(int axis, int cell) const { return (at[axis][cell] + at[axis][cell + 1]) / 2; }
 };
 
+}  // namespace Poly::Routing
+
 /// The direction in which a side of a box faces.
 constexpr int OutOfSide(int side) { return std::array{2, 0, 1, 3}[side]; }
+
+namespace Poly::Routing {
 
 /// A stretch of a box side at which a connector may end, seen from the free cells in front of it.
 struct PortGate {
@@ -27,6 +33,8 @@ struct PortGate {
   double low = 0, high = 0;         ///< where along the side a connector may end; equal for a fixed port
   std::optional<double> preferred;  ///< where between these the port likes it best
 };
+
+}  // namespace Poly::Routing
 
 /// The plane cut along the edges of all boxes, with an outer ring of cells outside the drawing area.
 /// Connectors run from cell to cell.
@@ -44,27 +52,27 @@ class RoutingGrid {
   /// The drawing area comes first.
   RoutingGrid(const std::vector<Box>& boxes, double tolerance)
       : RoutingGrid(MakeLines(boxes, tolerance), boxes, tolerance) {}
-  RoutingGrid(GridLines lines, const std::vector<Box>& boxes, double tolerance);
+  RoutingGrid(Poly::Routing::GridLines lines, const std::vector<Box>& boxes, double tolerance);
 
-  const std::shared_ptr<const GridLines>& Lines() const { return _lines; }
+  const std::shared_ptr<const Poly::Routing::GridLines>& Lines() const { return _lines; }
   /// Whether the cells would take gigabytes; then none are made.
   bool IsTooLarge() const { return static_cast<double>(Cells(0)) * Cells(1) > 2e9; }
 
   double Tolerance() const { return _tolerance; }
   int Cells(int axis) const { return _lines->Cells(axis); }
   double At(int axis, int line) const { return _lines->at[axis][line]; }
-  const CellSet& Blocked() const { return _blocked; }
+  const Poly::Routing::CellSet& Blocked() const { return _blocked; }
 
   /// Where a connector of this port may end. `near` is how far from its point a preferred port may be met.
   /// Gates whose front cells are blocked are left out unless `evenBlocked`.
-  std::vector<PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box, double near,
-                              bool evenBlocked) const;
+  std::vector<Poly::Routing::PortGate> Gates(const QORPoly2DOrthogonalRoutingPort& port, const Box& box,
+                                             double near, bool evenBlocked) const;
 
   /// Prepares `Bends`, which only a search needs.
   void FindBends();
   /// Cells where a shortest way that travels in this direction may have to bend: where the way goes on beside
   /// an obstacle that it touches on the side from which it came. Lines run along the direction's axis.
-  const BitLines& Bends(int direction) const { return _bends[direction]; }
+  const Poly::Routing::BitLines& Bends(int direction) const { return _bends[direction]; }
   /// Lets ways bend everywhere on the free run of cells, along the axis, that holds this cell.
   void AllowBendsAlong(int axis, GridCell cell);
 
@@ -73,7 +81,7 @@ class RoutingGrid {
     GridCell first, last;
     bool IsEmpty() const { return first[0] > last[0] || first[1] > last[1]; }
   };
-  static GridLines MakeLines(const std::vector<Box>& boxes, double tolerance);
+  static Poly::Routing::GridLines MakeLines(const std::vector<Box>& boxes, double tolerance);
   Range CellsOf(const Box& box) const;
   void MarkRoot(const Box& root);
   void MarkBox(const Box& box);
@@ -81,9 +89,9 @@ class RoutingGrid {
   void AllowBends(int direction, int across, int first, int last);
 
   double _tolerance;
-  std::shared_ptr<const GridLines> _lines;
-  CellSet _blocked;
-  BitLines _crowded;  ///< by row: covered by more than one active box
-  BitLines _corner;   ///< by row: in a corner zone of a box
-  std::array<BitLines, 4> _bends;
+  std::shared_ptr<const Poly::Routing::GridLines> _lines;
+  Poly::Routing::CellSet _blocked;
+  Poly::Routing::BitLines _crowded;  ///< by row: covered by more than one active box
+  Poly::Routing::BitLines _corner;   ///< by row: in a corner zone of a box
+  std::array<Poly::Routing::BitLines, 4> _bends;
 };

@@ -4,6 +4,8 @@
 #include "PlanMirror.h"
 #include "QORPoly2DOrthogonalRouting.h"
 
+namespace Poly::Routing {
+
 class RoutePlacement;
 
 /// One computation of a router that has its grid: finds the ways of all connectors, places their lines, and
@@ -49,3 +51,5 @@ class RoutingRun {
   RoutingGrid _grid;  ///< in the mirror
   ConnectorSearch _search;
 };
+
+}  // namespace Poly::Routing

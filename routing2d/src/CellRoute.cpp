@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+using namespace Poly::Routing;
+
 std::vector<GridCell> CellRoute::Cells() const {
   GridCell cell;
   const int axis = AxisOf(start.out);

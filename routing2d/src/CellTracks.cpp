@@ -4,6 +4,8 @@
 
 #include "PlanMirror.h"
 
+using namespace Poly::Routing;
+
 namespace {
 
 /// Whether counter-clockwise is towards higher coordinates on this side of a cell.

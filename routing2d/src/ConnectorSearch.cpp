@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+using namespace Poly::Routing;
+
 namespace {
 
 /// What a bend costs: as much as the tolerance, so that it only decides between equal lengths.

@@ -8,6 +8,8 @@
 
 #include "PolyForEachRange.h"
 
+using namespace Poly::Routing;
+
 namespace {
 
 constexpr std::size_t ManyLines = 1000;  ///< from which a second thread pays

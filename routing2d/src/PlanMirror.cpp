@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+using namespace Poly::Routing;
+
 PlanMirror::PlanMirror(const RoutingGrid& grid)
     : _cells{grid.Cells(0), grid.Cells(1)}, _tolerance(grid.Tolerance()) {}
 

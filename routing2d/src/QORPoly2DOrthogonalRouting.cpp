@@ -8,6 +8,8 @@
 #include "RoutedConnector.h"
 #include "RoutingRun.h"
 
+using namespace Poly::Routing;
+
 namespace {
 
 bool IsFinite(std::initializer_list<double> values) {

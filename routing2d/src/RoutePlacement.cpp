@@ -6,6 +6,8 @@
 #include "PolyForEachRange.h"
 #include "QORTolerance.h"
 
+using namespace Poly::Routing;
+
 int RoutePlacement::Add(Route route) {
   const int index = static_cast<int>(_routes.size());
   const std::vector<RouteLine>& lines = route.cells.lines;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+using namespace Poly::Routing;
+
 namespace {
 
 class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersections {
@@ -27,6 +29,8 @@ class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersecti
 };
 
 }  // namespace
+
+namespace Poly::Routing {
 
 /// Walks over the cells of a connector as they were when the walk began.
 class RouteWalk : public QORPoly2DRouteIterator {
@@ -121,6 +125,8 @@ class RouteWalk : public QORPoly2DRouteIterator {
   int _passage = -1;
   std::size_t _position = 0;
 };
+
+}  // namespace Poly::Routing
 
 void RoutedConnector::Draw(CellRoute route, std::vector<QORMathPoint2D> points,
                            std::shared_ptr<const RoutedDrawing> drawing) {

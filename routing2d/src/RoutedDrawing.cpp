@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+using namespace Poly::Routing;
+
 void RoutedDrawing::Add(unsigned connector, const std::vector<QORMathPoint2D>& points) {
   for (std::size_t k = 1; k < points.size(); ++k) {
     const int axis = points[k - 1].y == points[k].y ? 0 : 1;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <set>
 
+using namespace Poly::Routing;
+
 namespace {
 
 /// Keeps what lies inside [low, high], and adds the outer ring.

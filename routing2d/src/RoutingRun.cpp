@@ -7,6 +7,8 @@
 #include "RoutePlacement.h"
 #include "RoutedConnector.h"
 
+using namespace Poly::Routing;
+
 namespace {
 
 /// Corner limits only matter for gates, and those are taken from the router's own grid.

@@ -12,3 +12,14 @@ run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE} -B ${work}/build -DCMAKE_PREFIX_PATH=
     -DCMAKE_CXX_COMPILER=${COMPILER} "-DCMAKE_CXX_FLAGS=${FLAGS}")
 run(${CMAKE_COMMAND} --build ${work}/build)
 run(${work}/build/client)
+
+# Only configured: building it would compile the whole library once more.
+run(${CMAKE_COMMAND} -G Ninja -S ${SOURCE}/subproject -B ${work}/subproject -DCMAKE_CXX_COMPILER=${COMPILER})
+
+# Two copies of the standard library's templates, ours and the client's, must not meet in the loader.
+execute_process(COMMAND nm --dynamic --defined-only ${work}/prefix/lib/libqorpoly.so OUTPUT_VARIABLE symbols
+                COMMAND_ERROR_IS_FATAL ANY)
+string(REGEX MATCH " _Z(T[VIS]|GV)?Z?N?K?(St|3tbb|5Eigen|8nlohmann)[^\n]*" foreign "${symbols}")
+if(foreign)
+  message(FATAL_ERROR "the library exports${foreign}")
+endif()

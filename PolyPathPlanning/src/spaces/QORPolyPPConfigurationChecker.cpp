@@ -7,6 +7,8 @@
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyPPReport.h"
 
+using namespace Poly::Planning;
+
 using CollisionType = QORPolyPPConfigurationChecker::CollisionType;
 
 /// One test of a segment, from counting its configurations to the end. Keeps the checker's progress.

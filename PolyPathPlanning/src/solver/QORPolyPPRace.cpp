@@ -3,6 +3,8 @@
 #include "QORPolyPPConfigurationChecker.h"
 #include "QORPolyPPReport.h"
 
+using namespace Poly::Planning;
+
 QORPolyPPRace::QORPolyPPRace(std::vector<QORPolyPPConfigurationChecker*> checkers)
     : _checkers(std::move(checkers)) {
   for (QORPolyPPConfigurationChecker* checker : _checkers) checker->InterruptSegmentTest(false);

@@ -5,6 +5,8 @@
 
 #include "QORPolyPathPlanningPortal.h"
 
+using namespace Poly::Planning;
+
 namespace {
 
 using Box = QORBIHContent::Box;

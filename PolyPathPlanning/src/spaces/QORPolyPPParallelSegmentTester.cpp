@@ -6,6 +6,8 @@
 #include "QORPolyPPBisection.h"
 #include "QORPolyPPCartesianProduct.h"
 
+using namespace Poly::Planning;
+
 using Checker = QORPolyPPConfigurationChecker;
 
 namespace {

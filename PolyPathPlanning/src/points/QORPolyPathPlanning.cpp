@@ -6,6 +6,8 @@
 #include "QORPolyPathPlanningSearch.h"
 #include "QORTolerance.h"
 
+using namespace Poly::Planning;
+
 namespace {
 
 bool AreFinite(const std::vector<QORPolyPathPlanning::PlacedBody>& bodies) {

@@ -2,6 +2,8 @@
 
 #include "QORPolyPPReport.h"
 
+using namespace Poly::Planning;
+
 QORPolyPPRRTThreadTask::QORPolyPPRRTThreadTask(const QORPolyPathPlanningSolver& solver,
                                                QORPolyPPManualExpander& expander, unsigned index,
                                                zul::SharedPtr<QORPolyPPConfigurationChecker> checker,

@@ -7,6 +7,8 @@
 #include "QORPolyPPReport.h"
 #include "QORPolyPathPlanningSolver.h"
 
+using namespace Poly::Planning;
+
 using QORPolyPPReport::Write;
 
 /// The solvers whose threads run. They are stopped for good before the process or the library goes away below
