@@ -9,6 +9,7 @@
 
 class QORPolyPolygon2D;
 class QORPolyFace2D;
+class QORPolyRegularizeOper2D;
 
 /// Cuts faces of a polygon into triangles with new bars between existing vertices.
 ///
@@ -29,6 +30,11 @@ class QOR_EXPORT QORPolyTriangulateOper2D {
                                     const QORSoftwareConfiguration* = nullptr)
       : _options(arithmetic) {}
 
+  /// The new bars are flipped by the positions and the flip function of this operator, which is not owned.
+  void SetRegularizeOperator(const QORPolyRegularizeOper2D* regularizer) { _regularizer = regularizer; }
+  /// Vertices without bars stay where they are and become corners of no triangle.
+  void IgnoreFreeVertices(bool doIgnore) { _doIgnoreFreeVertices = doIgnore; }
+
   /// Cuts the faces of `only`, or without it every face that is not a hole; `made` receives the triangles.
   /// 1: impossible, nothing changed.
   HRESULT Run(QORPolyPolygon2D&, Observer* = nullptr, const std::vector<QORPolyFace2D*>* only = nullptr,
@@ -36,4 +42,6 @@ class QOR_EXPORT QORPolyTriangulateOper2D {
 
  private:
   QORPolyPolygonOverlayOptions2D _options;
+  const QORPolyRegularizeOper2D* _regularizer = nullptr;
+  bool _doIgnoreFreeVertices = false;
 };

@@ -1,5 +1,6 @@
 #include "QORPolyPolygonTools2D.h"
 
+#include "QORPolyLoopBarIter2D.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyVertexBarIter2D.h"
 
@@ -17,4 +18,17 @@ QORPolyFace2D* QORPolyPolygonTools2D::GetFace(const QORPolyVertex2D* vertex, con
   const QORPolyBar2D::End& end = bar->ends[bar->ends[0].vertex == vertex->index ? 0 : 1];
   const QORPolyLoop2D* loop = bar->owner->GetLoop(end.loop);
   return loop ? bar->owner->GetFace(loop->face) : nullptr;
+}
+
+bool QORPolyPolygonTools2D::GetTriangularFace(const QORPolyFace2D* face,
+                                              std::array<QORPolyVertex2D*, 3>& corners) {
+  const QORPolyLoop2D* loop = face->owner->GetLoop(face->firstLoop);
+  if (!loop || loop->nextInFace) return false;
+  QORPolyLoopBarIter2D bars(loop);
+  for (QORPolyVertex2D*& corner : corners) {
+    if (bars.End()) return false;
+    corner = bars.GetVertex();
+    ++bars;
+  }
+  return bars.End();
 }

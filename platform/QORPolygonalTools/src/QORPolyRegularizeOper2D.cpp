@@ -41,9 +41,9 @@ HRESULT QORPolyRegularizeOper2D::Regularize(QORPolyPolygon2D& polygon,
       flipping.push_back(bar->index);
     }
   const auto flip = [&](auto coordinates) {
-    if (!EstimatePlaces(graph, coordinates)) return S_FALSE;
+    if (!EstimatePlaces(graph, coordinates, this)) return S_FALSE;
     const auto mayFlip = [&](int bar) { return isFree[bar] != 0; };
-    DelaunayFlips2D(graph, coordinates, mayFlip, true).Run(flipping);
+    DelaunayFlips2D(graph, coordinates, mayFlip, this, true).Run(flipping);
     graph.SetRingsStartLow(false);
     return graph.GetOperatorCode();
   };

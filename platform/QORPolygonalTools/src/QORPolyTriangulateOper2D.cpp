@@ -15,10 +15,12 @@ template <class Coordinates>
 class TriangleWriter2D {
  public:
   TriangleWriter2D(PolygonGraph2D& graph, Coordinates& coordinates,
-                   QORPolyTriangulateOper2D::Observer* observer, std::vector<QORPolyFace2D*>* made)
+                   const QORPolyRegularizeOper2D* regularizer, QORPolyTriangulateOper2D::Observer* observer,
+                   std::vector<QORPolyFace2D*>* made)
       : _graph(graph),
         _coordinates(coordinates),
         _memory(graph.Memory()),
+        _regularizer(regularizer),
         _observer(observer),
         _made(made),
         _firstBar(graph.BarLimit() + 1) {}
@@ -32,7 +34,7 @@ class TriangleWriter2D {
       for (const int end : {2 * bar, 2 * bar + 1})
         if (int& first = _graph.Vertex(_graph.VertexAt(end)).end; first == 0) first = end;
     }
-    _canFlip = !_memory.diagonals.empty() && EstimatePlaces(_graph, _coordinates);
+    _canFlip = !_memory.diagonals.empty() && EstimatePlaces(_graph, _coordinates, _regularizer);
     for (int face = 1; face <= faceLimit; ++face)
       if (_memory.cuts[face].first) Write(face);
     _graph.SetOrdered(true);
@@ -59,8 +61,9 @@ class TriangleWriter2D {
       number = triangle.next;
       if (number) target = CopyFace(face);
     }
+    for (; restOfLoops; restOfLoops = _graph.Loop(restOfLoops).nextInFace) _graph.Loop(restOfLoops).face = 0;
     const auto mayFlip = [this](int bar) { return bar >= _firstBar; };
-    DelaunayFlips2D(_graph, _coordinates, mayFlip, false).Run(_memory.flipping);
+    DelaunayFlips2D(_graph, _coordinates, mayFlip, _regularizer, false).Run(_memory.flipping);
     ReactTo(face);
     for (int triangle = firstNew; triangle <= _graph.FaceLimit(); ++triangle) ReactTo(triangle);
   }
@@ -82,6 +85,7 @@ class TriangleWriter2D {
   PolygonGraph2D& _graph;
   Coordinates& _coordinates;
   SweepMemory2D& _memory;
+  const QORPolyRegularizeOper2D* _regularizer;
   QORPolyTriangulateOper2D::Observer* _observer;
   std::vector<QORPolyFace2D*>* _made;
   bool _canFlip = false;
@@ -115,8 +119,8 @@ HRESULT QORPolyTriangulateOper2D::Run(QORPolyPolygon2D& polygon, Observer* obser
   graph.StartOperator();
   ChooseFaces(polygon, graph, only);
   const auto cut = [&](auto coordinates) {
-    Triangulation2D(graph, coordinates).Run();
-    TriangleWriter2D(graph, coordinates, observer, made).Run();
+    Triangulation2D(graph, coordinates).Run(_doIgnoreFreeVertices);
+    TriangleWriter2D(graph, coordinates, _regularizer, observer, made).Run();
   };
   if (_options.GetBentleyOttmann())
     cut(ExactCoordinates2D(graph, *_options.GetBentleyOttmann()));

@@ -15,7 +15,7 @@ class Triangulation2D {
       : _graph(graph), _coordinates(coordinates), _memory(graph.Memory()) {}
 
   /// Fills `triangles` and `diagonals` for the wanted faces in `cuts`; the graph stays as it is.
-  void Run() {
+  void Run(bool doIgnoreFreeVertices) {
     _memory.nodes.assign(1, {});
     _memory.triangles.clear();
     _memory.diagonals.clear();
@@ -23,7 +23,8 @@ class Triangulation2D {
     if (!_graph.DoRingsStartLow())
       for (const int vertex : _memory.order) FindFirstEnd(vertex);
     _graph.SetRingsStartLow(true);
-    for (const int vertex : _memory.order) Pass(vertex);
+    for (const int vertex : _memory.order)
+      if (!doIgnoreFreeVertices || _graph.Vertex(vertex).end) Pass(vertex);
   }
 
  private:
