@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "IntersectionWeights.h"
 #include "TriangleElements.h"
 
 // Letters: a and b are the corners of the first and the second triangle, A and B their planes, all directions
@@ -88,6 +89,11 @@ int QORPolyTriangleIntersector::Intersect(const QORMathPoint& common, const QORM
   return Run({&common, &a1, &a2}, {&common, &b1, &b2});
 }
 
+int QORPolyTriangleIntersector::Intersect(const QORMathPoint& common0, const QORMathPoint& common1,
+                                          const QORMathPoint& a, const QORMathPoint& b) {
+  return Run({&common0, &common1, &a}, {&common0, &common1, &b});
+}
+
 void QORPolyTriangleIntersector::SidesOfPlane(Corners plane, Corners triangle, int sides[3]) const {
   for (int k = 0; k < 3; ++k) {
     const QORMathPoint& p = *triangle[k];
@@ -97,7 +103,15 @@ void QORPolyTriangleIntersector::SidesOfPlane(Corners plane, Corners triangle, i
 }
 
 int QORPolyTriangleIntersector::Run(Corners a, Corners b) {
+  const int result = FindCodes(a, b);
+  if (_computesWeights)
+    for (int i = 0; i < _count; ++i) ComputeIntersectionWeights(_arithmetic, a, b, _points[i], _weights[i]);
+  return result;
+}
+
+int QORPolyTriangleIntersector::FindCodes(Corners a, Corners b) {
   _count = 0;
+  _relativeOrientation = 0;
   int sidesOfB[3], sidesOfA[3];
   SidesOfPlane(b, a, sidesOfB);
   if (AreApart(sidesOfB)) return Nothing;
@@ -139,6 +153,9 @@ int QORPolyTriangleIntersector::RunInOnePlane(Corners a, Corners b) {
     SidesOfPlane(a, b, sidesOfA);
     return AreApart(sidesOfA) ? Nothing : Degenerate;
   }
+
+  _relativeOrientation = turnOfA * turnOfB;
+  if (_ignoresOnePlane) return Nothing;
 
   EdgeSides aInB[3], bInA[3];  // one for each corner
   const auto isBeyondAnEdge = [&](Corners corners, Corners edges, int turnOfEdges, EdgeSides inside[3]) {

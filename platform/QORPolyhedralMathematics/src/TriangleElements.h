@@ -38,6 +38,8 @@ class TurnsInPlane {
 
   /// 0 only when the triangle is flat.
   int OfTriangle() const { return _ofTriangle; }
+  /// The axis along which the plane is seen.
+  int GetAxis() const { return _axis; }
   int Turn(const QORMathPoint& p, const QORMathPoint& q, const QORMathPoint& r) const {
     const int u = Next(_axis), v = Previous(_axis);
     if ((r[u] == p[u] && r[v] == p[v]) || (r[u] == q[u] && r[v] == q[v]))
