@@ -22,6 +22,8 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   static QORPolyMeshImpl* New(int precision = Poly::DoublePrecision, bool normals = false, bool uv = false);
   /// Editable copy with the same numbers and layers, gaps included.
   static QORPolyMeshImpl* New(const QORIPolyMesh* source, bool reversed = false);
+  /// Normals, zero at first; S_FALSE when the mesh has them already.
+  HRESULT AddVertexNormalLayer();
   /// Texture coordinates (u, v), zero at first; 1 when the mesh has them already.
   HRESULT AddVertexTextureCoordLayer();
   /// Room for that many elements; only a hint.

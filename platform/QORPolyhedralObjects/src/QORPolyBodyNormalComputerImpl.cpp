@@ -1,8 +1,8 @@
 #include "QORPolyBodyNormalComputerImpl.h"
 
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyEdgeVertexFacetNeighborhoodIterator.h"
+#include "QORPolyMeshNormalComputer.h"
 #include "QORPolyVertexArrayLayer.h"
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
 
@@ -22,18 +22,6 @@ zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> GetNormals(QORIPolyMesh& mesh) 
   return normals;
 }
 
-/// The triangle's normal with the angle at the vertex as its length; zero for a triangle without area.
-QORMathVector GetWeightedNormal(const QORIPolyMesh& mesh, int triangle, int vertex) {
-  int corners[3];
-  QORMathPoint points[3];
-  if (FAILED(mesh.GetTriangle(triangle, corners)) ||
-      FAILED(mesh.GetTrianglePoints(triangle, points[0], points[1], points[2])))
-    return {};
-  const int i = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
-  const QORMathVector a = points[(i + 1) % 3] - points[i], b = points[(i + 2) % 3] - points[i];
-  return QORPolyComputeTriangleNormal(points[0], points[1], points[2]) * a.GetAngleTo(b);
-}
-
 /// Normals of the surface vertices at one point of the body.
 HRESULT ComputeAt(const std::vector<Place>& places, double sharpAngle) {
   std::vector<std::vector<QORMathVector>> around(places.size());
@@ -45,7 +33,7 @@ HRESULT ComputeAt(const std::vector<Place>& places, double sharpAngle) {
     const HRESULT result = mesh->GetTriangleNeighborsOfVertex(places[i].vertex, triangles);
     if (FAILED(result)) return result;
     for (const int triangle : triangles) {
-      around[i].push_back(GetWeightedNormal(*mesh, triangle, places[i].vertex));
+      around[i].push_back(QORPolyMeshNormalComputer::GetWeightedNormal(*mesh, triangle, places[i].vertex));
       own[i] += around[i].back();
     }
   }
@@ -67,15 +55,9 @@ HRESULT QORPolyBodyNormalComputerImpl::ComputeVertexNormals(QORPolyBody& body, d
   for (QORPolyFace* const face : body.GetFaces()) {
     QORIPolyMesh* const mesh = face->GetMesh();
     if (!mesh) return E_FAIL;
-    std::vector<QORMathVector> sums(mesh->GetMaxVertexIndex() + 1);
-    for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-      int corners[3];
-      if (SUCCEEDED(mesh->GetTriangle(triangle, corners)))
-        for (const int corner : corners) sums[corner] += GetWeightedNormal(*mesh, triangle, corner);
-    }
-    const auto normals = GetNormals(*mesh);
-    for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
-      normals->Set(vertex, sums[vertex].Normalized());
+    const HRESULT result = QORPolyMeshNormalComputer::ComputeVertexNormals(
+        *mesh, *mesh->GetVertexPositionConstLayer(), *GetNormals(*mesh));
+    if (FAILED(result)) return result;
   }
   HRESULT result = S_OK;
   if (sharpAngle >= 0) {

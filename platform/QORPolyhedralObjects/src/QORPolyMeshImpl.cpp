@@ -75,6 +75,12 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   return mesh;
 }
 
+HRESULT QORPolyMeshImpl::AddVertexNormalLayer() {
+  if (GetVertexNormalLayer()) return S_FALSE;
+  AddNewLayer<QORMathVector>(*this, Poly::LayerClass::VertexNormal);
+  return S_OK;
+}
+
 HRESULT QORPolyMeshImpl::AddVertexTextureCoordLayer() {
   if (GetVertexTextureCoordLayer()) return S_FALSE;
   AddNewLayer<QORMathPoint2D>(*this, Poly::LayerClass::VertexTextureCoord);
