@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "QORPolyClassId.h"
 #include "QORPolyRefCounted.h"
 #include "QORRawColl.h"
@@ -15,8 +17,14 @@ class QOR_EXPORT QORIPolyLayer : public QORPolyRefCounted {
 
   /// A copy for an object with the same numbers, or null when the data do not go with copies.
   virtual zul::SharedPtr<QORIPolyLayer> Clone() const { return nullptr; }
-  /// The mesh got a vertex in the middle of the bar between a and b.
+  /// A copy for an object that has only some of the elements, under new numbers: entry i of a list is the
+  /// number here of element i + 1 there, or 0. Null when the data do not go with copies.
+  virtual zul::SharedPtr<QORIPolyLayer> Extract(std::span<const int> vertices,
+                                                std::span<const int> triangles) const;
+  /// The mesh or curve got a vertex in the middle of the bar between a and b.
   virtual void SplitBar(int /*a*/, int /*b*/, int /*vertex*/) {}
+  /// A triangle of the mesh was cut in two.
+  virtual void SplitTriangle(int /*triangle*/, int /*first*/, int /*second*/) {}
   /// The mesh was renumbered: entry i of a map is the new number of i, 0 when it is gone.
   virtual void Compact(const QORRawCollint& /*vertices*/, const QORRawCollint& /*triangles*/) {}
 };

@@ -2,6 +2,7 @@
 
 #include "QORIPolyMeshObserver.h"
 #include "QORIPolySurface.h"
+#include "QORPolyObserverList.h"
 
 class QORIPolyMeshTriangleIterator;
 
@@ -48,6 +49,9 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   /// The triangles of `removed` go over to `kept`, those that hold both vanish. `removed` stays, without
   /// triangles.
   virtual HRESULT MergeVertices(int kept, int removed);
+  /// Replaces a bar by the other diagonal of its two triangles. E_FAIL unless exactly two triangles lie on it
+  /// and turn the same way, the other diagonal is no bar yet, and no edge of a body lies on the bar.
+  virtual HRESULT FlipBar(int a, int b);
   /// Numbers vertices and triangles from 1 without gaps, in the same order; vertices without triangles go.
   virtual HRESULT Compact();
 
@@ -99,21 +103,15 @@ class QOR_EXPORT QORIPolyMesh : public QORIPolySurface {
   virtual int GetVertexInSlot(int slot) const;
 
  protected:
-  bool HasObservers() const { return !_observers.empty(); }
+  bool HasObservers() const { return !_observers.IsEmpty(); }
   /// Calls every observer, also when one refuses, and gives the first negative answer.
   template <class Event>
   HRESULT Tell(Event event) {
-    HRESULT result = S_OK;
-    ++_telling;
-    for (std::size_t i = 0, count = _observers.size(); i < count; ++i)
-      if (_observers[i]) result = FirstFailure(result, event(*_observers[i]));
-    if (--_telling == 0) std::erase(_observers, nullptr);
-    return FAILED(result) ? result : S_OK;
+    return _observers.Tell(event);
   }
 
  private:
-  std::vector<QORIPolyMeshObserver*> _observers;  ///< null: went while the list was being walked
-  int _telling = 0;                               ///< how many walks over the list are under way
+  QORPolyObserverList<QORIPolyMeshObserver> _observers;
 };
 
 /// The name under which own meshes derive from it.

@@ -36,4 +36,10 @@ using QORIPolySurfaceVertexTextureCoordLayer = QORIPolyVertexLayer<QORMathPoint2
 using QORIPolySurfaceVertexUVConstLayer = QORIPolyVertexConstLayer<QORMathPoint2D>;
 using QORIPolySurfaceVertexUVLayer = QORIPolyVertexLayer<QORMathPoint2D>;
 
+/// Tangents of a curve, and the values of its parameter.
+using QORIPolyCurveVertexTangentConstLayer = QORIPolyVertexConstLayer<QORMathVector>;
+using QORIPolyCurveVertexTangentLayer = QORIPolyVertexLayer<QORMathVector>;
+using QORIPolyCurveVertexWConstLayer = QORIPolyVertexConstLayer<double>;
+using QORIPolyCurveVertexWLayer = QORIPolyVertexLayer<double>;
+
 using QORIPolySurfaceVertexDoublesLayer = QORIPolyVertexLayer<double>;

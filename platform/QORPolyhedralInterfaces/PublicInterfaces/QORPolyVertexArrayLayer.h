@@ -31,6 +31,13 @@ class QORPolyVertexArrayLayer : public QORIPolyVertexLayer<Value> {
   zul::SharedPtr<QORIPolyLayer> Clone() const override {
     return zul::SharedPtr<QORIPolyLayer>::Attach(new QORPolyVertexArrayLayer(*this));
   }
+  zul::SharedPtr<QORIPolyLayer> Extract(std::span<const int> vertices, std::span<const int>) const override {
+    const auto copy = zul::MakeShared<QORPolyVertexArrayLayer>(_id, _name);
+    copy->_values.resize(vertices.size());
+    for (std::size_t i = 0; i < vertices.size(); ++i) Get(vertices[i], copy->_values[i]);
+    return copy;
+  }
+
   /// The mean of both ends; directions keep the length 1.
   void SplitBar(int a, int b, int vertex) override {
     Value atA{}, atB{};
@@ -64,6 +71,8 @@ inline constexpr QORPolyClassId VertexNormal{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E00
 inline constexpr QORPolyClassId VertexTextureCoord{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0002"};
 inline constexpr QORPolyClassId VertexUV{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0003"};
 inline constexpr QORPolyClassId VertexDoubles{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0004"};
+inline constexpr QORPolyClassId CurveVertexTangent{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0021"};
+inline constexpr QORPolyClassId CurveVertexW{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0022"};
 }  // namespace Poly::LayerClass
 
 namespace Poly {

@@ -60,6 +60,7 @@ HRESULT QORIPolyMesh::SplitBar(int, int, int& vertex) {
   return E_FAIL;
 }
 HRESULT QORIPolyMesh::MergeVertices(int, int) { return E_FAIL; }
+HRESULT QORIPolyMesh::FlipBar(int, int) { return E_FAIL; }
 HRESULT QORIPolyMesh::Compact() { return E_FAIL; }
 
 bool QORIPolyMesh::IsVertex(int vertex) const {
@@ -155,18 +156,7 @@ HRESULT QORIPolyMesh::GetTriangleNeighborsOfTriangle(int triangle, int neighbors
   return S_OK;
 }
 
-HRESULT QORIPolyMesh::RegisterObserver(QORIPolyMeshObserver* observer) {
-  if (!observer) return E_INVALIDARG;
-  if (std::find(_observers.begin(), _observers.end(), observer) != _observers.end()) return S_FALSE;
-  _observers.push_back(observer);
-  return S_OK;
-}
+HRESULT QORIPolyMesh::RegisterObserver(QORIPolyMeshObserver* observer) { return _observers.Add(observer); }
 HRESULT QORIPolyMesh::UnregisterObserver(QORIPolyMeshObserver* observer) {
-  const auto found = std::find(_observers.begin(), _observers.end(), observer);
-  if (!observer || found == _observers.end()) return S_FALSE;
-  if (_telling)
-    *found = nullptr;
-  else
-    _observers.erase(found);
-  return S_OK;
+  return _observers.Remove(observer);
 }

@@ -71,8 +71,9 @@ class Set {
       return S_OK;
     });
   }
-  /// Keeps the memory.
+  /// Keeps the memory. The cost follows the number of keys, not the largest size that the set ever had.
   void RemoveAll() {
+    _slots.resize(std::min(_slots.size(), std::bit_ceil(4 * _keys.size() + 64)));
     _keys.clear();
     std::fill(_slots.begin(), _slots.end(), 0);
   }

@@ -11,8 +11,9 @@
 /// All triangles of a body on common points. Points are numbered from 1, those of the first face first.
 class JoinedMesh {
  public:
-  /// Points that faces share at edges and vertices of the body are one. E_FAIL when a face has no mesh.
-  HRESULT Build(const QORPolyBody& body);
+  /// Points that faces share at edges and vertices of the body are one. Without `byCells` nothing is
+  /// joined: every vertex of a mesh is a point at its own position. E_FAIL when a face has no mesh.
+  HRESULT Build(const QORPolyBody& body, bool byCells = true);
   /// Makes points with equal coordinates one; if told so, only those at which the mesh is open.
   void JoinByPosition(bool onlyOpen);
 

@@ -23,5 +23,7 @@ class QOR_EXPORT QORPolyAttachedPoint : public QORIPolyPoint {
   virtual HRESULT ReadPosition(QORMathPoint& position) const = 0;
 
  private:
+  friend class BodySurgery;
+
   std::optional<QORMathPoint> _own;
 };

@@ -8,6 +8,7 @@
 
 class QORIPolySurfaceVertexLine;
 class QORPolyBodyNativeAttributes;
+class QORPolyBodyObserver;
 class QORPolySurfaceVertex;
 
 /// A polyhedral body: volumes, faces, edges and vertices with their geometry.
@@ -69,10 +70,17 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
                         int qualifier = Poly::OuterOrbit);
 
   /// Puts another surface under a face. `map` gives the new surface vertex of each old one that an edge or a
-  /// vertex uses; without it they keep their numbers.
+  /// vertex uses; without it they keep their numbers. Curves and points stay the same objects, with their
+  /// layers and observers.
   HRESULT ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map = nullptr);
   /// Gives all edges and vertices of a face to another one, which has them at the mapped surface vertices.
   HRESULT MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map);
+
+  /// A new vertex of an edge, in the bar that ends at the curve vertex `before`. The mesh of each face gets a
+  /// vertex without triangles there (`line->GetSurfaceVertex(vertex)`), and the caller replaces the triangles
+  /// on the old bar. Observers hear the curves' `PrepareToSplitBar`, the meshes' `ReactToAddVertex` and the
+  /// curves' `ReactToSplitBar`. E_FAIL when a mesh is not editable. Also for wires.
+  HRESULT InsertEdgeVertex(QORPolyEdge* edge, int before, const QORMathPoint& position, int& vertex);
 
   // ---- taking apart ----
 
@@ -95,6 +103,10 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   QORPolyLayerList& GetLayers() { return _layers; }
   const QORPolyLayerList& GetLayers() const { return _layers; }
 
+  /// Observers are not counted and are told in the order of their registration.
+  HRESULT RegisterObserver(QORPolyBodyObserver* observer) { return _observers.Add(observer); }
+  HRESULT UnregisterObserver(QORPolyBodyObserver* observer) { return _observers.Remove(observer); }
+
  private:
   template <class Cell>
   static Cell* At(const std::vector<Cell*>& cells, int position) {
@@ -104,11 +116,13 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   bool Owns(const Cell* cell) const {
     return cell && cell->GetBody() == this;
   }
+  friend class BodySurgery;
   friend class QORPolyBodyCopier;
+  // These tell no observer.
+  QORPolyVertex* NewVertex();
   QORPolyEdge* NewEdge(QORPolyVertex* start, QORPolyVertex* end);
   bool CanBorder(const QORPolyFace* face, QORIPolyCurve* curve) const;
   static void RenewOrbits(QORPolyEdge& edge);
-  static void AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line);
 
   unsigned _lastTag = 0;
   bool _hasVolumes;
@@ -118,4 +132,5 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   std::vector<QORPolyVertex*> _vertices;
   zul::SharedPtr<QORPolyBodyNativeAttributes> _attributes;
   QORPolyLayerList _layers;
+  QORPolyObserverList<QORPolyBodyObserver> _observers;
 };

@@ -35,6 +35,8 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
  private:
   class Builder;
 
+  void CopySide(int node, int bar, int toNode, int toBar) override;
+
   std::vector<std::vector<QORMathPoint>> _positions;  ///< by frame, then node n at n-1
   std::vector<int> _faces;  ///< of bar b at 2(b-1) and after: beside its first and second node
   std::vector<std::unique_ptr<QORPolyBodyBarGraphSurfaceLayers>> _surfaceLayers;

@@ -22,6 +22,13 @@ class QORPolyCurveBase : public Interface {
     return IsRow(vertex) ? SkipBack(_rows->GetPrevious(vertex)) : 0;
   }
   bool IsClosed() const override { return _rows->IsClosed(); }
+  /// Whether the number is that of a vertex of this curve.
+  bool IsVertex(int vertex) const { return IsRow(vertex) && IsFilled(vertex); }
+  /// Whether a bar leads from `a` to `b`, in the direction of the curve.
+  bool IsBar(int a, int b) const {
+    const int next = GetNextVertex(a);
+    return IsVertex(a) && (next ? next == b : IsClosed() && a != b && b == GetFirstVertex());
+  }
   void SetClosed(bool closed) { _rows->SetClosed(closed); }
 
  protected:

@@ -12,6 +12,18 @@ class QOR_EXPORT QORPolyCurveRows final : public QORPolyRefCounted {
   int Insert(int before);
   int Append() { return Insert(0); }
 
+  /// Takes a row out of the order for good; its number is not given again. A walk that stands on it can go
+  /// on.
+  void Remove(int row);
+
+  /// Each curve says which rows it fills. A row is removed when the last curve has left it.
+  void Fill(int row);
+  void Leave(int row);
+  /// For a curve that goes away as a whole: the row stays open, and no memory is asked for.
+  void Forget(int row);
+  /// The same rows for other curves: none is filled yet.
+  QORPolyCurveRows* NewUnfilledCopy() const;
+
   int GetHighest() const { return _highest; }
   int GetNext(int row) const { return !_links.empty() ? _links[row].next : row < _highest ? row + 1 : 0; }
   int GetPrevious(int row) const { return !_links.empty() ? _links[row].previous : row ? row - 1 : _highest; }
@@ -24,7 +36,10 @@ class QOR_EXPORT QORPolyCurveRows final : public QORPolyRefCounted {
   struct Link {
     int previous, next;
   };
-  std::vector<Link> _links;  ///< by row, a ring through 0; empty while the order is that of the numbers
+  void MakeLinks();
+
+  std::vector<Link> _links;    ///< by row, a ring through 0; empty while the order is that of the numbers
+  std::vector<int> _nbCurves;  ///< how many curves fill row r, at r-1
   int _highest = 0;
   bool _closed = false;
 };

@@ -19,6 +19,7 @@ class QOR_EXPORT QORPolyEdge final : public QORPolyCell {
   int GetNbOrbits() const { return _uses.empty() ? 0 : _uses.back().orbit; }
 
  private:
+  friend class BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;

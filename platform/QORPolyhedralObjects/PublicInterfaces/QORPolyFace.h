@@ -25,8 +25,8 @@ class QOR_EXPORT QORPolyFace final : public QORPolyCell {
   zul::SharedPtr<QORIPolySurfaceVertexCellLayer> GetSurfaceVertexCellLayer() const { return _places; }
 
  private:
+  friend class BodySurgery;
   friend class QORPolyBody;
-  friend class SharedBar;
   QORPolyFace(QORPolyBody* body, unsigned tag, QORIPolySurface* surface);
   ~QORPolyFace();
 

@@ -16,12 +16,13 @@ class QOR_EXPORT QORPolyFacePlaces final : public QORIPolySurfaceVertexCellLayer
   HRESULT GetCell(int vertex, QORPolyCell*& cell, int& number) const override;
   /// The body vertex or edge under a surface vertex; null inside the face.
   QORPolyCell* Find(int vertex) const;
+  QORPolyFace* GetFace() const { return _face; }  ///< null once the face is gone
   bool IsEmpty() const { return _places.IsEmpty(); }
 
  private:
+  friend class BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyFace;
-  friend class SharedBar;
   struct Place {
     QORPolyCell* cell;
     int row;  ///< the edge's curve vertex

@@ -16,6 +16,10 @@ class QOR_EXPORT QORPolyMathSurfaceSupport final : public QORIPolyLayer {
   zul::SharedPtr<QORIPolyLayer> Clone() const override {
     return zul::SharedPtr<QORIPolyLayer>::Attach(new QORPolyMathSurfaceSupport(*this));
   }
+  zul::SharedPtr<QORIPolyLayer> Extract(std::span<const int>, std::span<const int>) const override {
+    return Clone();
+  }
+
   /// The newest one on the surface or curve, or null.
   static zul::SharedPtr<QORPolyMathSurfaceSupport> Find(const QORIPolyObject& object) {
     return dynamic_cast<QORPolyMathSurfaceSupport*>(object.GetLayer(ClassId).get());

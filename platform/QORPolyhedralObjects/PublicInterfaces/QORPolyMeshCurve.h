@@ -20,6 +20,8 @@ class QOR_EXPORT QORPolyMeshCurve final : public QORPolyCurveBase<QORIPolyMeshCu
   bool IsFilled(int) const override { return true; }
 
  private:
+  friend class BodySurgery;
+
   zul::SharedPtr<QORIPolyMesh> _mesh;
   std::vector<QORPolyMeshPointDef> _points;  ///< by curve vertex
 };

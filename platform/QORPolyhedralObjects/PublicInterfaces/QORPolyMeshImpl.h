@@ -13,9 +13,27 @@
 /// A frozen mesh refuses every edit, is read from any thread, and bodies share it instead of copying it.
 /// Positions of different vertices may be written by several threads at once while no observer is registered.
 ///
-/// Under a face the mesh keeps the body whole. `SplitBar` on an edge splits the edge and the meshes of all
-/// its faces, which have to be editable. A vertex on which an edge or a body vertex lies is neither removed,
-/// merged away nor given another number: these calls answer E_FAIL.
+/// Under a face the mesh keeps the body whole. A vertex on which an edge or a body vertex lies has a *place*.
+/// It is neither removed nor given another number (E_FAIL). Edits that reach other faces need their meshes
+/// editable; else they answer E_FAIL and change nothing.
+///
+/// `SplitBar` on an edge splits the edge and the meshes of all its faces. The order of events: the curves'
+/// `PrepareToSplitBar`; `ReactToAddVertex` in every mesh; the curves' `ReactToSplitBar`; mesh by mesh
+/// `ReactToSplitBar` and `ReactToSplitTriangle`. At last the other faces get the position that the vertex has
+/// here, so that an observer may move it.
+///
+/// `MergeVertices(kept, removed)`:
+/// - `removed` has no place: this mesh alone changes.
+/// - Only `removed` has a place: `kept` takes it over.
+/// - Their bar lies on an edge of several bars: they merge in all faces of the edge, whose curves lose a
+///   vertex. If that was an end, the body vertex lies at `kept` from now on.
+/// - E_FAIL when both have places but no bar of an edge joins them, when the bar is a whole edge (see
+///   `Poly::MergeCurveVertices`), or when a triangle on it has both other sides on edges.
+///
+/// The order of events: `PrepareToMergeVertices` of the curves, then of the meshes; the lines and places
+/// change; mesh by mesh `PrepareToRemoveTriangle`, `ReactToUpdateTriangle` and `ReactToMergeVertices`; the
+/// curves' `ReactToMergeVertices`. At last the point gets the position of `kept` in all its faces. In each
+/// mesh the removed vertex stays, without triangles and place.
 class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
  public:
   /// Empty mesh with one reference for the caller.
@@ -24,6 +42,12 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   static QORPolyMeshImpl* New(const QORIPolyMesh* source, bool reversed = false);
   /// Normals, zero at first; S_FALSE when the mesh has them already.
   HRESULT AddVertexNormalLayer();
+  /// Editable copy with its layers, whose vertices and triangles are numbered from 1 without gaps, in their
+  /// order. The lists get the number in the source of each of them. It costs what the source holds, also when
+  /// that is a small part of a large mesh.
+  static QORPolyMeshImpl* NewCompact(const QORIPolyMesh& source, std::vector<int>& vertices,
+                                     std::vector<int>& triangles);
+
   /// Texture coordinates (u, v), zero at first; 1 when the mesh has them already.
   HRESULT AddVertexTextureCoordLayer();
   /// Room for that many elements; only a hint.
@@ -38,7 +62,15 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   HRESULT InvertTriangle(int triangle) override;
   HRESULT SplitBar(int a, int b, int& vertex) override;
   HRESULT MergeVertices(int kept, int removed) override;
+  HRESULT FlipBar(int a, int b) override;
   HRESULT Compact() override;
+
+  /// The highest triangle number that the mesh had when it was made as a copy; added triangles lie above it.
+  int GetNbInitialTriangles() const { return _nbInitialTriangles; }
+  /// The triangle of the copied mesh that this one is, or was cut from; the triangle itself when nothing is
+  /// recorded. `SplitBar` hands it on to both halves; it can still be read after the triangle is gone.
+  int GetParentTriangle(int triangle) const;
+  HRESULT SetParentTriangle(int triangle, int parent);
 
   /// From now on the mesh cannot be edited.
   HRESULT Freeze();
@@ -78,6 +110,10 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
 
  private:
+  friend class BodySurgery;
+  friend class SharedBar;
+  friend class SharedMerge;
+
   /// A triangle that was cut in two.
   struct Halves {
     int triangle, first, second;
@@ -95,6 +131,9 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   /// Tells, then takes the triangle away.
   HRESULT Erase(int triangle);
 
+  /// Gives the triangles of one vertex to another, and tells of each.
+  HRESULT MoveTriangles(int kept, int removed);
+
   // Steps of edits: they keep the rows right and tell nobody.
   int NewVertex(const QORMathPoint& position);
   int NewTriangle(const std::array<int, 3>& corners);
@@ -107,6 +146,8 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   std::vector<bool> _removedVertices;          ///< empty while none is removed
   int _nbTriangles = 0, _nbVertices = 0;       ///< living ones
   QORLazy<QORPolyTriangleRows> _rows;          ///< kept up to date by the edits once it is built
+  std::vector<int> _parentTriangles;           ///< of triangle t at t-1; 0, or beyond the end: not recorded
+  int _nbInitialTriangles = 0;
   bool _frozen = false;
 };
 

@@ -29,4 +29,8 @@ class QOR_EXPORT QORPolyMeshTriangleMultiplicityLayer final
 
  private:
   QORPolyMeshTriangleMultiplicityLayer() : QORPolyTriangleArrayLayer(ClassId) {}
+
+  zul::SharedPtr<QORPolyTriangleArrayLayer> NewEmpty() const override {
+    return zul::SharedPtr<QORPolyTriangleArrayLayer>::Attach(new QORPolyMeshTriangleMultiplicityLayer);
+  }
 };

@@ -20,6 +20,8 @@ class QOR_EXPORT QORPolySurfaceVertex final : public QORPolyAttachedPoint {
   HRESULT ReadPosition(QORMathPoint& position) const override;
 
  private:
+  friend class BodySurgery;
+
   zul::SharedPtr<QORIPolySurface> _surface;
   int _vertex = 0;
 };

@@ -5,7 +5,11 @@
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyCurveBase.h"
 
-/// A line along the vertices of a face's surface.
+class QORPolyEdge;
+class QORPolyFace;
+
+/// A line along the vertices of a face's surface. While it is the curve of an edge, the face hears which
+/// vertices are put into it or taken out.
 class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPolySurfaceVertexLine> {
  public:
   /// Empty line with one reference for the caller; null without a surface.
@@ -30,7 +34,7 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   HRESULT SetSurfaceVertex(int vertex, int surfaceVertex);
 
   /// From now on both lines number their vertices alike, the first of one being the first of the other.
-  /// E_FAIL when they do not have the same number of vertices.
+  /// E_FAIL when they do not have the same number of vertices, or this line is the curve of an edge.
   HRESULT Join(const QORPolySurfaceVertexLine& other);
   bool IsJoinedTo(const QORPolySurfaceVertexLine& other) const { return _rows == other._rows; }
 
@@ -38,13 +42,26 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   int GetSurfaceVertex(int vertex) const override;
   HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override;
 
+  HRESULT SetVertexPosition(int vertex, const QORMathPoint& position) override;
+  HRESULT SplitBar(int a, int b, int& vertex) override;
+  HRESULT MergeVertices(int kept, int removed) override;
+
  protected:
   bool IsFilled(int row) const override {
     return row <= static_cast<int>(_vertices.size()) && _vertices[row - 1] >= 0;
   }
 
  private:
+  friend class BodySurgery;
+
   using QORPolyCurveBase::QORPolyCurveBase;
+  ~QORPolySurfaceVertexLine() override;
+
+  /// Puts a surface vertex, or -1, into a row, and keeps the rows and the places of the face in step.
+  void Write(int row, int surfaceVertex);
+
+  QORPolyEdge* _edge = nullptr;  ///< whose curve this is on `_face`; null: the line stands alone
+  QORPolyFace* _face = nullptr;
   zul::SharedPtr<QORIPolySurface> _surface;
   std::vector<int> _vertices;  ///< by curve vertex; 0: unmapped, -1: the row is not part of this line
 };

@@ -14,6 +14,7 @@ class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
   std::span<QORPolyEdge* const> GetEdges() const { return _edges; }
 
  private:
+  friend class BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;

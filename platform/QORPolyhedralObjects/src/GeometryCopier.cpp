@@ -25,6 +25,16 @@ void MoveNormals(const QORIPolyMesh& mesh, const QORMathTransformation& transfor
   }
 }
 
+void MoveTangents(const QORIPolyCurve& curve, const QORMathTransformation& transformation) {
+  const auto tangents = curve.GetVertexTangentLayer();
+  if (!tangents) return;
+  for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+    QORMathVector tangent;
+    if (SUCCEEDED(tangents->Get(vertex, tangent)))
+      tangents->Set(vertex, (transformation * tangent).Normalized());
+  }
+}
+
 /// Null where the image is of another kind, as that of a sphere stretched one way.
 zul::SharedPtr<QORPolyMathSurface> Moved(const QORPolyMathSurface& surface,
                                          const QORMathTransformation& transformation) {
@@ -98,8 +108,11 @@ zul::SharedPtr<QORIPolyCurve> GeometryCopier::Copy(QORIPolyCurve* source) {
   const auto* const meshCurve = QORIPolyMeshCurve::Cast(source);
   const auto copy = line ? CopyLine(*line) : meshCurve ? CopyMeshCurve(*meshCurve) : CopyFreeCurve(*source);
   if (!copy) return nullptr;
-  copy->AddCopies(source->GetLayers());
-  if (_transformation) MoveSupports(*copy, *_transformation);
+  if (line || meshCurve) copy->AddCopies(source->GetLayers());
+  if (_transformation) {
+    MoveSupports(*copy, *_transformation);
+    MoveTangents(*copy, *_transformation);
+  }
   return copy;
 }
 
@@ -123,13 +136,13 @@ zul::SharedPtr<QORIPolyCurve> GeometryCopier::CopyMeshCurve(const QORIPolyMeshCu
 }
 
 zul::SharedPtr<QORIPolyCurve> GeometryCopier::CopyFreeCurve(const QORIPolyCurve& source) const {
-  const auto copy = Own(QORPolyLine::New());
-  for (const int vertex : QORPolyCurveVertexIterator(source)) {
+  const auto copy = Own(QORPolyLine::New(&source));
+  if (!copy || !_transformation) return copy;
+  for (const int vertex : QORPolyCurveVertexIterator(*copy)) {
     QORMathPoint position;
-    if (FAILED(source.GetVertexPosition(vertex, position)) || FAILED(copy->AppendVertex(Move(position))))
-      return nullptr;
+    copy->GetVertexPosition(vertex, position);
+    if (FAILED(copy->SetVertexPosition(vertex, Move(position)))) return nullptr;
   }
-  copy->SetClosed(source.IsClosed());
   return copy;
 }
 

@@ -20,6 +20,8 @@ class GeometryCopier {
   zul::SharedPtr<QORIPolySurface> Copy(QORIPolySurface* source);
   /// Lines that share their rows do so in the copy, when they come one after the other.
   zul::SharedPtr<QORIPolyCurve> Copy(QORIPolyCurve* source);
+  /// As a free line.
+  zul::SharedPtr<QORIPolyCurve> CopyFreeCurve(const QORIPolyCurve& source) const;
   /// As a free point.
   zul::SharedPtr<QORIPolyPoint> Copy(const QORIPolyPoint& source) const;
 
@@ -28,7 +30,6 @@ class GeometryCopier {
   zul::SharedPtr<QORIPolySurface> CopyPart(const QORPolySubMesh& source);
   zul::SharedPtr<QORIPolyCurve> CopyLine(const QORPolySurfaceVertexLine& source);
   zul::SharedPtr<QORIPolyCurve> CopyMeshCurve(const QORIPolyMeshCurve& source);
-  zul::SharedPtr<QORIPolyCurve> CopyFreeCurve(const QORIPolyCurve& source) const;
   QORMathPoint Move(const QORMathPoint& position) const {
     return _transformation ? *_transformation * position : position;
   }

@@ -15,13 +15,13 @@ const QORIPolyMesh* JoinedMesh::GetRoot(const QORPolyFace& face) {
   return mesh;
 }
 
-HRESULT JoinedMesh::Build(const QORPolyBody& body) {
+HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
   for (const QORPolyFace* const face : body.GetFaces()) {
     const QORIPolyMesh* const mesh = GetRoot(*face);
     if (!mesh) return E_FAIL;
     _tables[mesh].Resize(mesh->GetMaxVertexIndex());
   }
-  QORPolyIntegerSetPartition groups = GroupSharedPoints(body);
+  QORPolyIntegerSetPartition groups = byCells ? GroupSharedPoints(body) : QORPolyIntegerSetPartition(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
   for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {

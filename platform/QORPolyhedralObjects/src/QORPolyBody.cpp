@@ -2,11 +2,15 @@
 
 #include <algorithm>
 
+#include "BodySurgery.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyObserver.h"
 #include "QORPolyIntegerSetPartition.h"
+#include "QORPolyLine.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
+#include "SharedBar.h"
 
 namespace {
 
@@ -79,6 +83,13 @@ bool LiesOn(const QORPolySurfaceVertex* point, const QORPolyFace& face) {
          IsInRange(*face.GetSurface(), point->GetSurfaceVertex());
 }
 
+BodySurgery::VertexMap AsFunction(const QORRawCollint* map) {
+  if (!map) return {};
+  return [map](int vertex) { return vertex <= map->Size() ? (*map)[vertex] : 0; };
+}
+
+using Observer = QORPolyBodyObserver;
+
 }  // namespace
 
 QORPolyBody::QORPolyBody(bool withVolumes) : _hasVolumes(withVolumes) {}
@@ -94,6 +105,8 @@ zul::SharedPtr<QORPolyBody> QORPolyBody::NewNative(bool withVolumes) {
 }
 
 QORPolyBody::~QORPolyBody() {
+  for (const QORPolyEdge* const edge : _edges)
+    for (const auto& use : edge->_uses) BodySurgery::Abandon(use.curve.get(), *edge);
   for (QORPolyVolume* const volume : _volumes) delete volume;
   for (QORPolyFace* const face : _faces) delete face;
   for (QORPolyEdge* const edge : _edges) delete edge;
@@ -105,19 +118,27 @@ QORPolyBody::~QORPolyBody() {
 QORPolyFace* QORPolyBody::MakeFace(QORIPolySurface* surface) {
   if (!surface) return nullptr;
   if (_attributes) _attributes->check.reset();
-  return _faces.emplace_back(new QORPolyFace(this, ++_lastTag, surface));
+  QORPolyFace* const face = _faces.emplace_back(new QORPolyFace(this, ++_lastTag, surface));
+  BodySurgery::Tell(*this, &Observer::ReactToMakeFace, *face);
+  return face;
+}
+
+QORPolyVertex* QORPolyBody::NewVertex() {
+  return _vertices.emplace_back(new QORPolyVertex(this, ++_lastTag, 0));
 }
 
 QORPolyVertex* QORPolyBody::MakeVertex(QORIPolyPoint* point) {
-  auto* const vertex = _vertices.emplace_back(new QORPolyVertex(this, ++_lastTag, 0));
+  QORPolyVertex* const vertex = NewVertex();
   if (point) vertex->_points.push_back({nullptr, point});
+  BodySurgery::Tell(*this, &Observer::ReactToMakeVertex, *vertex);
   return vertex;
 }
 
 QORPolyVertex* QORPolyBody::MakeFaceVertex(QORPolyFace* face, QORPolySurfaceVertex* point) {
   if (!Owns(face) || !LiesOn(point, *face)) return nullptr;
-  QORPolyVertex* const vertex = MakeVertex();
+  QORPolyVertex* const vertex = NewVertex();
   FaceAddVertex(face, vertex, point);
+  BodySurgery::Tell(*this, &Observer::ReactToMakeVertex, *vertex);
   return vertex;
 }
 
@@ -134,19 +155,24 @@ QORPolyEdge* QORPolyBody::MakeEdge(QORIPolyCurve* curve, QORPolyVertex* start, Q
   if (!curve || (start && !Owns(start)) || (end && !Owns(end))) return nullptr;
   QORPolyEdge* const edge = NewEdge(start, end);
   edge->_uses.push_back({nullptr, curve, 0, 1});
+  BodySurgery::Tell(*this, &Observer::ReactToMakeEdge, *edge);
   return edge;
 }
 
 QORPolyEdge* QORPolyBody::MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, QORPolyVertex* end,
                                        QORIPolyCurve* curve, int side) {
   if ((start && !Owns(start)) || (end && !Owns(end)) || !CanBorder(face, curve)) return nullptr;
-  QORPolyEdge* edge = NewEdge(start, end);
-  if (FAILED(FaceAddEdge(face, edge, curve, side))) DeleteEdge(edge);
+  QORPolyEdge* const edge = NewEdge(start, end);
+  FaceAddEdge(face, edge, curve, side);  // the first curve of an edge is never refused
+  BodySurgery::Tell(*this, &Observer::ReactToMakeEdge, *edge);
   return edge;
 }
 
 QORPolyVolume* QORPolyBody::MakeVolume() {
-  return _hasVolumes ? _volumes.emplace_back(new QORPolyVolume(this, ++_lastTag, 3)) : nullptr;
+  if (!_hasVolumes) return nullptr;
+  QORPolyVolume* const volume = _volumes.emplace_back(new QORPolyVolume(this, ++_lastTag, 3));
+  BodySurgery::Tell(*this, &Observer::ReactToMakeVolume, *volume);
+  return volume;
 }
 
 HRESULT QORPolyBody::FaceAddVertex(QORPolyFace* face, QORPolyVertex* vertex, QORPolySurfaceVertex* point) {
@@ -203,14 +229,8 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
   };
   addEnd(edge->_start, line->GetFirstVertex());
   addEnd(edge->_end, line->GetLastVertex());
-  AddEdgePlaces(*face, *edge, *line);
+  BodySurgery::Attach(*line, *edge, *face);
   return S_OK;
-}
-
-void QORPolyBody::AddEdgePlaces(QORPolyFace& face, QORPolyEdge& edge, const QORIPolySurfaceVertexLine& line) {
-  for (const int row : QORPolyCurveVertexIterator(line))
-    if (const int place = line.GetSurfaceVertex(row); place && !face._places->Find(place))
-      face._places->Set(place, &edge, row);
 }
 
 HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation, int qualifier) {
@@ -223,53 +243,34 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
 
 HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
   if (!Owns(face) || !surface || !FitsOn(*face, map, *surface)) return E_INVALIDARG;
-  face->_places->Clear();
-  face->_surface = surface;
-  if (_attributes) _attributes->check.reset();
-  return MoveFaceCells(face, face, map);
+  BodySurgery::ReplaceSurface(*face, *surface, AsFunction(map));
+  return S_OK;
 }
 
 HRESULT QORPolyBody::MoveFaceCells(QORPolyFace* from, QORPolyFace* to, const QORRawCollint* map) {
   if (!Owns(from) || !Owns(to) || !FitsOn(*from, map, *to->GetSurface())) return E_INVALIDARG;
-  const auto mapped = [&](int vertex) { return map && vertex ? (*map)[vertex] : vertex; };
-  const std::vector<QORPolyVertex*> vertices = std::exchange(from->_vertices, {});
-  const std::vector<QORPolyEdge*> edges = std::exchange(from->_edges, {});
-  from->_places->Clear();
-
-  for (QORPolyVertex* const vertex : vertices) {
-    auto& points = vertex->_points;
-    if (from == to || !IsOn(points, to)) to->_vertices.push_back(vertex);
-    std::vector<int> met;  // two points may have come together
-    std::erase_if(points, [&](QORPolyVertex::PointUse& use) {
-      const auto* const point = QORPolySurfaceVertex::Cast(use.point.get());
-      if (!point || (use.face != from && use.face != to)) return false;
-      int place = point->GetSurfaceVertex();
-      if (use.face == from) {
-        place = mapped(place);
-        use = {to, zul::SharedPtr<QORIPolyPoint>::Attach(QORPolySurfaceVertex::New(to->GetSurface(), place))};
-      }
-      to->_places->Set(place, vertex);
-      const bool again = std::find(met.begin(), met.end(), place) != met.end();
-      met.push_back(place);
-      return again;
-    });
-  }
-  for (QORPolyEdge* const edge : edges) {
-    if (from == to || !IsOn(edge->_uses, to)) to->_edges.push_back(edge);
-    for (auto& use : edge->_uses) {
-      const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
-      if (use.face != from) continue;
-      use.face = to;
-      if (!line) continue;
-      auto* const moved = QORPolySurfaceVertexLine::New(*line, to->GetSurface(), line);
-      for (const int row : QORPolyCurveVertexIterator(*line))
-        moved->SetSurfaceVertex(row, mapped(line->GetSurfaceVertex(row)));
-      use.curve = zul::SharedPtr<QORIPolyCurve>::Attach(moved);
-      AddEdgePlaces(*to, *edge, *moved);
-    }
-    RenewOrbits(*edge);
-  }
+  BodySurgery::MoveFaceCells(*from, from->GetSurface(), *to, AsFunction(map));
   return S_OK;
+}
+
+HRESULT QORPolyBody::InsertEdgeVertex(QORPolyEdge* edge, int before, const QORMathPoint& position,
+                                      int& vertex) {
+  vertex = 0;
+  if (!Owns(edge) || edge->_uses.empty() || !position.IsFinite()) return E_INVALIDARG;
+  for (const auto& use : edge->_uses) {
+    const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+    if (!line) continue;
+    const int previous =
+        before == line->GetFirstVertex() ? line->GetLastVertex() : line->GetPreviousVertex(before);
+    if (!line->IsBar(previous, before)) return E_INVALIDARG;
+    SharedBar shared;
+    if (!shared.Find(*edge, previous, before)) return E_FAIL;
+    const HRESULT result = shared.Split(position, false);
+    vertex = shared.lines.front().middle;
+    return result;
+  }
+  auto* const wire = dynamic_cast<QORPolyLine*>(edge->_uses.front().curve.get());
+  return wire ? wire->InsertVertex(position, before, vertex) : E_FAIL;
 }
 
 void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
@@ -314,8 +315,17 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
   };
   const auto found = std::find_if(vertex->_points.begin(), vertex->_points.end(), isWanted);
   if (found == vertex->_points.end()) return E_FAIL;
-  if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get()))
-    face->_places->Remove(held->GetSurfaceVertex());
+  if (const auto* const held = QORPolySurfaceVertex::Cast(found->point.get())) {
+    const int place = held->GetSurfaceVertex();
+    if (face->_places->Find(place) == vertex) face->_places->Remove(place);
+    // An edge that still ends there takes the place over.
+    for (const QORPolyEdge* const edge : vertex->_edges)
+      for (const auto& use : edge->_uses)
+        if (const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+            line && use.face == face)
+          for (const int row : {line->GetFirstVertex(), line->GetLastVertex()})
+            if (line->GetSurfaceVertex(row) == place) BodySurgery::TakePlace(*line, row, place);
+  }
   vertex->_points.erase(found);
   if (!IsOn(vertex->_points, face)) EraseLast(face->_vertices, vertex);
   return S_OK;
@@ -327,11 +337,7 @@ HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const 
     return use.face == face && (!curve || use.curve == curve);
   });
   if (found == edge->_uses.end()) return E_FAIL;
-  if (const auto* const line = QORIPolySurfaceVertexLine::Cast(found->curve.get()))
-    for (const int row : QORPolyCurveVertexIterator(*line)) {
-      const int vertex = line->GetSurfaceVertex(row);
-      if (face->_places->Find(vertex) == edge) face->_places->Remove(vertex);
-    }
+  BodySurgery::Detach(found->curve.get(), *edge);
   edge->_uses.erase(found);
   RenewOrbits(*edge);
   if (!IsOn(edge->_uses, face)) EraseLast(face->_edges, edge);
@@ -359,6 +365,7 @@ HRESULT QORPolyBody::DeleteFaceEdge(QORPolyFace* face, QORPolyEdge*& edge, const
 
 HRESULT QORPolyBody::DeleteVolume(QORPolyVolume*& volume) {
   if (!Owns(volume)) return E_INVALIDARG;
+  BodySurgery::Tell(*this, &Observer::PrepareToDeleteVolume, *volume);
   while (!volume->_faces.empty()) VolumeRemoveFace(volume, volume->_faces.back().face);
   EraseCell(_volumes, volume);
   delete std::exchange(volume, nullptr);
@@ -367,6 +374,7 @@ HRESULT QORPolyBody::DeleteVolume(QORPolyVolume*& volume) {
 
 HRESULT QORPolyBody::DeleteFace(QORPolyFace*& face) {
   if (!Owns(face)) return E_INVALIDARG;
+  BodySurgery::Tell(*this, &Observer::PrepareToDeleteFace, *face);
   while (!face->_volumes.empty()) VolumeRemoveFace(face->_volumes.back().volume, face);
   while (!face->_edges.empty()) FaceRemoveEdge(face, face->_edges.back(), nullptr);
   while (!face->_vertices.empty()) FaceRemoveVertex(face, face->_vertices.back(), nullptr);
@@ -378,6 +386,7 @@ HRESULT QORPolyBody::DeleteFace(QORPolyFace*& face) {
 
 HRESULT QORPolyBody::DeleteEdge(QORPolyEdge*& edge) {
   if (!Owns(edge)) return E_INVALIDARG;
+  BodySurgery::Tell(*this, &Observer::PrepareToDeleteEdge, *edge);
   while (!edge->_uses.empty())
     if (QORPolyFace* const face = edge->_uses.back().face)
       FaceRemoveEdge(face, edge, edge->_uses.back().curve.get());
@@ -392,6 +401,7 @@ HRESULT QORPolyBody::DeleteEdge(QORPolyEdge*& edge) {
 
 HRESULT QORPolyBody::DeleteVertex(QORPolyVertex*& vertex) {
   if (!Owns(vertex)) return E_INVALIDARG;
+  BodySurgery::Tell(*this, &Observer::PrepareToDeleteVertex, *vertex);
   while (!vertex->_points.empty())
     if (QORPolyFace* const face = vertex->_points.back().face)
       FaceRemoveVertex(face, vertex, vertex->_points.back().point.get());

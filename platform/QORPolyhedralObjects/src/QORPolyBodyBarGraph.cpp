@@ -35,6 +35,13 @@ bool QORPolyBodyBarGraph::GetAdjacentFace(int node, int bar, int& face) const {
   return face != 0;
 }
 
+void QORPolyBodyBarGraph::CopySide(int node, int bar, int toNode, int toBar) {
+  int face;
+  GetAdjacentFace(node, bar, face);
+  _faces.resize(2 * GetMaxBarIndex());
+  _faces[2 * (toBar - 1) + (toNode == Node1(toBar))] = face;
+}
+
 SurfaceLayers* QORPolyBodyBarGraph::GetSurfaceLayers(int face) const {
   return face >= 1 && face <= GetNbFaces() ? _surfaceLayers[face - 1].get() : nullptr;
 }
@@ -45,7 +52,7 @@ class QORPolyBodyBarGraph::Builder {
   Builder(QORPolyBodyBarGraph& graph, const QORMathTransformation* transformation)
       : _graph(graph),
         _transformation(transformation ? *transformation : QORMathTransformation()),
-        _firstNode(graph.GetNbNodes()) {}
+        _firstNode(graph.GetMaxNodeIndex()) {}
 
   HRESULT Run(const QORPolyBody& body) {
     JoinedMesh joined;
@@ -144,7 +151,7 @@ class QORPolyBodyBarGraph::Builder {
     int bar;
     const Side& any = up ? *up : *down;
     _graph.AddBar(any.low, any.high, bar);
-    _graph._faces.resize(2 * _graph.GetNbBars());
+    _graph._faces.resize(2 * _graph.GetMaxBarIndex());
     for (const Side* const side : {up, down}) {
       if (!side) continue;
       _graph._faces[2 * (bar - 1) + !side->runsUp] = side->face;

@@ -1,77 +1,250 @@
 #include "QORPolyBodyCopier.h"
 
+#include "BodySurgery.h"
 #include "GeometryCopier.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyCopierIndicesObserver.h"
+#include "QORPolyBodyEdits.h"
 #include "QORPolyBodyNativeAttributes.h"
-#include "QORPolyBodyUnaryObserver.h"
+#include "QORPolyBodyObserver.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolySurfaceVertex.h"
 
-/// Adds the twin of one cell after the other to a body, with the same tag and flags. The cells that it names
-/// must be there already.
+/// Adds the twin of one cell after the other to a body, with the same flags, and then tells where they come
+/// from.
 class QORPolyBodyCopier::CellCopier {
  public:
-  CellCopier(QORPolyBody& body, GeometryCopier& geometry) : _body(body), _geometry(geometry) {}
+  CellCopier(int implementation, const QORPolyBody& source, const QORMathTransformation* transformation,
+             QORPolyBody& target, QORPolyBodyUnaryObserver* observer)
+      : _implementation(implementation),
+        _source(source),
+        _body(target),
+        _observer(observer),
+        _indices(dynamic_cast<QORPolyBodyCopierIndicesObserver*>(observer)),
+        _geometry(_indices ? Shared : implementation, transformation) {}
+
+  /// After a failure the target has the cells that it had.
+  bool Run(const Filter* filter, bool keepsTags) {
+    _filter = filter;
+    _keepsTags = keepsTags;
+    if (!AddAll(_source.GetFaces()) || !AddAll(_source.GetVertices()) || !AddAll(_source.GetEdges()) ||
+        (_body.HasVolumeList() && !AddAll(_source.GetVolumes()))) {
+      DeleteTwins();
+      return false;
+    }
+    if (keepsTags) _body._lastTag = _source._lastTag;
+    if (_indices) RecordIndices();
+    if (_observer) TellOrigins();
+    return true;
+  }
+
+ private:
+  /// The numbers in the source of the vertices and triangles of a mesh whose gaps were closed.
+  struct FormerNumbers {
+    std::vector<int> vertices, triangles;
+  };
+
+  // ---- copying ----
 
   template <class Cell>
   bool AddAll(std::span<Cell* const> cells) {
     for (const Cell* const cell : cells) {
-      _body._lastTag = cell->GetTag() - 1;
-      QORPolyCell* const twin = Add(*cell);
-      if (!twin) return false;
+      QORPolyCell*& twin = _twins[cell->GetDimension()].emplace_back();
+      if (_filter && (*_filter)(*cell)) continue;
+      if (_keepsTags) _body._lastTag = cell->GetTag() - 1;
+      if (!Add(*cell, twin)) return false;
       twin->SetFlags(cell->GetFlags());
     }
     return true;
   }
 
- private:
-  QORPolyFace* TwinOf(const QORPolyFace* face) const {
-    return face ? _body.GetFace(face->GetIndex()) : nullptr;
-  }
-  QORPolyVertex* TwinOf(const QORPolyVertex* vertex) const {
-    return vertex ? _body.GetVertex(vertex->GetIndex()) : nullptr;
-  }
-
-  QORPolyCell* Add(const QORPolyFace& face) {
-    return _body.MakeFace(_geometry.Copy(face.GetSurface()).get());
+  /// Null for a cell that was left out.
+  template <class Cell>
+  Cell* TwinOf(const Cell* cell) const {
+    if (!cell) return nullptr;
+    const std::vector<QORPolyCell*>& twins = _twins[cell->GetDimension()];
+    const auto position = static_cast<std::size_t>(cell->GetIndex());
+    return position <= twins.size() ? static_cast<Cell*>(twins[position - 1]) : nullptr;
   }
 
-  QORPolyCell* Add(const QORPolyVertex& vertex) {
-    QORPolyVertex* const twin = _body.MakeVertex();
+  bool Add(const QORPolyFace& face, QORPolyCell*& added) {
+    added = _body.MakeFace(_geometry.Copy(face.GetSurface()).get());
+    return added != nullptr;
+  }
+
+  bool Add(const QORPolyVertex& vertex, QORPolyCell*& added) {
+    QORPolyVertex* const twin = _body.NewVertex();
+    added = twin;
     for (const auto& use : vertex.GetPointUses())
       if (QORPolyFace* const face = TwinOf(use.face)) {
         const int place = QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex();
         const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
             QORPolySurfaceVertex::New(face->GetSurface(), place));
-        if (FAILED(_body.FaceAddVertex(face, twin, point.get()))) return nullptr;
-      } else {
-        const auto point = _geometry.Copy(*use.point);
-        if (!point) return nullptr;
-        twin->_points.push_back({nullptr, point});
+        if (FAILED(_body.FaceAddVertex(face, twin, point.get()))) return false;
+      } else if (!use.face && !AddFreePoint(*use.point, *twin)) {
+        return false;
       }
-    return twin;
+    const QORIPolyPoint* const point = Poly::GetPoint(&vertex);
+    if (point && twin->_points.empty() && !AddFreePoint(*point, *twin))
+      return false;  // its faces were left out
+    BodySurgery::Tell(_body, &QORPolyBodyObserver::ReactToMakeVertex, *twin);
+    return true;
   }
 
-  QORPolyCell* Add(const QORPolyEdge& edge) {
+  bool AddFreePoint(const QORIPolyPoint& point, QORPolyVertex& twin) const {
+    const auto copy = _geometry.Copy(point);
+    if (copy) twin._points.push_back({nullptr, copy});
+    return static_cast<bool>(copy);
+  }
+
+  bool Add(const QORPolyEdge& edge, QORPolyCell*& added) {
     QORPolyEdge* const twin = _body.NewEdge(TwinOf(edge.GetStartVertex()), TwinOf(edge.GetEndVertex()));
+    added = twin;
     for (const auto& use : edge.GetUses()) {
+      QORPolyFace* const face = TwinOf(use.face);
+      if (use.face && !face) continue;
       const auto curve = _geometry.Copy(use.curve.get());
-      if (!curve) return nullptr;
-      if (!use.face)
+      if (!curve) return false;
+      if (!face)
         twin->_uses.push_back({nullptr, curve, use.side, use.orbit});
-      else if (FAILED(_body.FaceAddEdge(TwinOf(use.face), twin, curve.get(), use.side)))
-        return nullptr;
+      else if (FAILED(_body.FaceAddEdge(face, twin, curve.get(), use.side)))
+        return false;
     }
-    return twin;
+    if (twin->_uses.empty() && !edge.GetUses().empty()) {  // its faces were left out: it becomes a wire
+      const auto curve = _geometry.CopyFreeCurve(*Poly::GetCurve(&edge));
+      if (!curve) return false;
+      twin->_uses.push_back({nullptr, curve, 0, 1});
+    }
+    BodySurgery::Tell(_body, &QORPolyBodyObserver::ReactToMakeEdge, *twin);
+    return true;
   }
 
-  QORPolyCell* Add(const QORPolyVolume& volume) {
+  bool Add(const QORPolyVolume& volume, QORPolyCell*& added) {
     QORPolyVolume* const twin = _body.MakeVolume();
+    added = twin;
     for (const auto& use : volume.GetFaceUses())
-      _body.VolumeAddFace(twin, TwinOf(use.face), use.orientation, use.qualifier);
-    return twin;
+      if (QORPolyFace* const face = TwinOf(use.face))
+        _body.VolumeAddFace(twin, face, use.orientation, use.qualifier);
+    return true;
   }
 
+  /// Volumes never fail, so none has been made.
+  void DeleteTwins() {
+    for (const int dimension : {1, 0, 2})
+      for (auto twin = _twins[dimension].rbegin(); twin != _twins[dimension].rend(); ++twin) {
+        if (!*twin) continue;
+        if (QORPolyEdge* edge = (*twin)->CastToEdge())
+          _body.DeleteEdge(edge);
+        else if (QORPolyVertex* vertex = (*twin)->CastToVertex())
+          _body.DeleteVertex(vertex);
+        else if (QORPolyFace* face = (*twin)->CastToFace())
+          _body.DeleteFace(face);
+      }
+  }
+
+  // ---- telling ----
+
+  template <class Cell, class Visit>
+  void ForEachTwin(std::span<Cell* const> cells, Visit visit) {
+    for (Cell* const cell : cells)
+      if (Cell* const twin = TwinOf(cell)) visit(*cell, *twin);
+  }
+
+  void RecordIndices() {
+    const auto record = [](QORMapOfIntToInt& map, const std::vector<int>& former) {
+      for (std::size_t i = 0; i < former.size(); ++i) map.Update(former[i], static_cast<int>(i) + 1);
+    };
+    ForEachTwin(_source.GetFaces(), [&](QORPolyFace& face, QORPolyFace& twin) {
+      FormerNumbers& former = _former[&face];
+      Poly::CompactFace(_body, twin, &former.vertices, &former.triangles);
+      if (_implementation == Compact) BodySurgery::Freeze(twin);
+      record(_indices->_vertices[&face], former.vertices);
+      record(_indices->_triangles[&face], former.triangles);
+    });
+    ForEachTwin(_source.GetEdges(), [&](QORPolyEdge& edge, QORPolyEdge& twin) {
+      QORMapOfIntToInt& map = _indices->_vertices[&edge];
+      ForEachCurveVertex(edge, twin, [&map](int origin, int vertex) { map.Update(origin, vertex); });
+    });
+    const auto recordCell = [this](QORPolyCell& cell, QORPolyCell& twin) {
+      _indices->_cells.Update(&cell, &twin);
+    };
+    ForEachTwin(_source.GetVertices(), recordCell);
+    ForEachTwin(_source.GetEdges(), recordCell);
+    ForEachTwin(_source.GetFaces(), recordCell);
+    ForEachTwin(_source.GetVolumes(), recordCell);
+  }
+
+  template <class Visit>
+  static void ForEachCurveVertex(const QORPolyEdge& edge, const QORPolyEdge& twin, Visit visit) {
+    if (twin.GetUses().empty()) return;
+    QORPolyCurveVertexIterator origin(*Poly::GetCurve(&edge));
+    for (const int vertex : QORPolyCurveVertexIterator(*Poly::GetCurve(&twin))) {
+      visit(origin.Get(), vertex);
+      ++origin;
+    }
+  }
+
+  void TellOrigins() {
+    QORPolyBodyUnaryObserver& observer = *_observer;
+    const bool withGeometry = observer.RequestGeometryEvents();
+    ForEachTwin(_source.GetVertices(), [&](QORPolyVertex& vertex, QORPolyVertex& twin) {
+      const QORPolyCellPoint origin{&vertex, QORPolyMeshPointDef(1)};
+      observer.BeginVertex(withGeometry ? &origin : nullptr);
+      observer.EndVertex(&twin, &vertex);
+    });
+    ForEachTwin(_source.GetEdges(), [&](QORPolyEdge& edge, QORPolyEdge& twin) {
+      observer.BeginEdge();
+      if (withGeometry) TellCurve(edge, twin);
+      observer.EndEdge(&twin, &edge);
+    });
+    ForEachTwin(_source.GetFaces(), [&](QORPolyFace& face, QORPolyFace& twin) {
+      observer.BeginFace();
+      if (withGeometry) TellMesh(face, *twin.GetMesh());
+      observer.EndFace(&twin, &face);
+    });
+    ForEachTwin(_source.GetVolumes(), [&](QORPolyVolume& volume, QORPolyVolume& twin) {
+      observer.BeginVolume();
+      observer.EndVolume(&twin, &volume);
+    });
+  }
+
+  void TellCurve(QORPolyEdge& edge, const QORPolyEdge& twin) const {
+    const QORIPolyCurve* const curve = Poly::GetCurve(&edge);
+    ForEachCurveVertex(edge, twin, [&](int from, int vertex) {
+      QORPolyVertex* const end = from == curve->GetFirstVertex() ? edge.GetStartVertex()
+                                 : from == curve->GetLastVertex() && !curve->IsClosed() ? edge.GetEndVertex()
+                                                                                        : nullptr;
+      const QORPolyCellPoint origin = end ? QORPolyCellPoint{end, QORPolyMeshPointDef(1)}
+                                          : QORPolyCellPoint{&edge, QORPolyMeshPointDef(from)};
+      _observer->AppendCurveVertex(vertex, &origin);
+    });
+  }
+
+  /// A vertex comes from the lowest cell that has it.
+  void TellMesh(QORPolyFace& face, const QORIPolyMesh& copy) {
+    const FormerNumbers* const former = _indices ? &_former[&face] : nullptr;
+    const auto places = face.GetSurfaceVertexCellLayer();
+    for (const int vertex : QORIPolySurfaceVertexIterator(copy)) {
+      QORPolyCell* cell;
+      int number;
+      places->GetCell(former ? former->vertices[vertex - 1] : vertex, cell, number);
+      const QORPolyCellPoint origin{cell, QORPolyMeshPointDef(number)};
+      _observer->AddSurfaceVertex(vertex, &origin);
+    }
+    for (const int triangle : QORIPolyMeshTriangleIterator(copy))
+      _observer->AddTriangle(triangle, &face, former ? former->triangles[triangle - 1] : triangle);
+  }
+
+  const int _implementation;
+  const QORPolyBody& _source;
   QORPolyBody& _body;
-  GeometryCopier& _geometry;
+  QORPolyBodyUnaryObserver* const _observer;
+  QORPolyBodyCopierIndicesObserver* const _indices;  ///< the same observer, if it is of that class
+  GeometryCopier _geometry;
+  const Filter* _filter = nullptr;
+  bool _keepsTags = false;
+  std::vector<QORPolyCell*> _twins[4];  ///< by dimension, in the order of the source's cells
+  std::unordered_map<const QORPolyFace*, FormerNumbers> _former;
 };
 
 namespace {
@@ -80,13 +253,6 @@ void MoveAttributes(QORPolyBodyNativeAttributes& attributes, const QORMathTransf
   if (transformation.IsIsometry()) return;
   for (std::optional<double>* length : {&attributes.sag, &attributes.tolerance})
     if (*length) **length *= transformation.GetLargestStretch();
-}
-
-void TellOrigins(const QORPolyBody& copy, const QORPolyBody& source, QORPolyBodyUnaryObserver& observer) {
-  for (int i = 1; i <= copy.GetNbVertices(); ++i) observer.EndVertex(copy.GetVertex(i), source.GetVertex(i));
-  for (int i = 1; i <= copy.GetNbEdges(); ++i) observer.EndEdge(copy.GetEdge(i), source.GetEdge(i));
-  for (int i = 1; i <= copy.GetNbFaces(); ++i) observer.EndFace(copy.GetFace(i), source.GetFace(i));
-  for (int i = 1; i <= copy.GetNbVolumes(); ++i) observer.EndVolume(copy.GetVolume(i), source.GetVolume(i));
 }
 
 }  // namespace
@@ -103,13 +269,14 @@ zul::SharedPtr<QORPolyBody> QORPolyBodyCopier::DoCopy(const QORPolyBody& source,
     if (transformation) MoveAttributes(*attributes, *transformation);
   }
   body->GetLayers().AddCopies(source.GetLayers().GetAll());
+  return CellCopier(_implementation, source, transformation, *body, observer).Run(nullptr, true) ? body
+                                                                                                 : nullptr;
+}
 
-  GeometryCopier geometry(_implementation, transformation);
-  CellCopier cells(*body, geometry);
-  if (!cells.AddAll(source.GetFaces()) || !cells.AddAll(source.GetVertices()) ||
-      !cells.AddAll(source.GetEdges()) || !cells.AddAll(source.GetVolumes()))
-    return nullptr;
-  body->_lastTag = source._lastTag;
-  if (observer) TellOrigins(*body, source, *observer);
-  return body;
+HRESULT QORPolyBodyCopier::DoCopy(const QORPolyBody& source, const QORMathTransformation* transformation,
+                                  QORPolyBody& target, QORPolyBodyUnaryObserver* observer,
+                                  const Filter* filter) {
+  if (&source == &target) return E_INVALIDARG;
+  return CellCopier(_implementation, source, transformation, target, observer).Run(filter, false) ? S_OK
+                                                                                                  : E_FAIL;
 }

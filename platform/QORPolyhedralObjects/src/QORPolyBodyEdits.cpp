@@ -2,12 +2,19 @@
 
 #include <algorithm>
 
+#include "BodySurgery.h"
+#include "QORPolyBodyObserver.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyIntegerSetPartition.h"
+#include "QORPolyLine.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshQueries.h"
+#include "QORPolyPoint.h"
+#include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
+#include "SharedMerge.h"
+#include "SharedPoint.h"
 
 namespace {
 
@@ -42,12 +49,105 @@ QORRawCollint MergeSubsets(QORIPolyMesh& mesh, QORPolyIntegerSetPartition& subse
   return map;
 }
 
+/// The curve whose numbers are those of the edge: a line if it has one. Null for an edge without curves.
+QORIPolyCurve* GetNumberingCurve(const QORPolyEdge& edge) {
+  for (const QORPolyEdge::Use& use : edge.GetUses())
+    if (QORPolySurfaceVertexLine::Cast(use.curve.get())) return use.curve.get();
+  return Poly::GetCurve(&edge);
+}
+
+bool HasPoint(QORPolyCell& cell, int number) {
+  if (const QORPolyFace* const face = cell.CastToFace())
+    return face->GetMesh() && face->GetMesh()->IsVertex(number);
+  if (!cell.CastToEdge()) return cell.CastToVertex() != nullptr;
+  const QORIPolyCurve* const curve = GetNumberingCurve(*cell.CastToEdge());
+  QORMathPoint position;
+  return curve && SUCCEEDED(curve->GetVertexPosition(number, position));
+}
+
+HRESULT MergeWireVertices(QORPolyBody& body, QORPolyEdge* edge, int kept, int removed) {
+  QORIPolyCurve& curve = *Poly::GetCurve(edge);
+  if (edge->GetUses().size() != 1 || !dynamic_cast<QORPolyLine*>(&curve)) return E_FAIL;
+  QORMathPoint position;
+  curve.GetVertexPosition(kept, position);
+  const bool isLastBar = curve.GetNextVertex(curve.GetFirstVertex()) == curve.GetLastVertex();
+  const bool keepsStart = kept == curve.GetFirstVertex();
+  // The body vertex at an end, if there is one, goes along.
+  if (const HRESULT result = SharedPoint(*edge, removed).MoveTo(position); FAILED(result)) return result;
+  curve.MergeVertices(kept, removed);
+  if (!isLastBar) return S_OK;
+
+  QORPolyVertex *const start = edge->GetStartVertex(), *const end = edge->GetEndVertex();
+  body.DeleteEdge(edge);
+  if (!start || !end || start == end) return S_OK;
+  return keepsStart ? Poly::Merge(body, start, end) : Poly::Merge(body, end, start);
+}
+
+/// Whether the edge has only lines that all have the vertex, or one free line.
+bool CanBeCut(const QORPolyEdge& edge, int row) {
+  if (edge.GetUses().size() == 1 && dynamic_cast<QORPolyLine*>(Poly::GetCurve(&edge))) return true;
+  return std::ranges::all_of(edge.GetUses(), [row](const QORPolyEdge::Use& use) {
+    const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+    return line && line->GetSurfaceVertex(row);
+  });
+}
+
+/// A body vertex at a vertex of the edge's curve, with a point on each of its faces.
+QORPolyVertex* MakeVertexOn(QORPolyBody& body, const QORPolyEdge& edge, int row) {
+  QORPolyVertex* vertex = nullptr;
+  for (const QORPolyEdge::Use& use : edge.GetUses()) {
+    const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
+    if (!line || !use.face) continue;
+    const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+        QORPolySurfaceVertex::New(line->GetSurface(), line->GetSurfaceVertex(row)));
+    if (vertex)
+      body.FaceAddVertex(use.face, vertex, point.get());
+    else
+      vertex = body.MakeFaceVertex(use.face, point.get());
+  }
+  if (vertex) return vertex;
+  QORMathPoint position;
+  Poly::GetCurve(&edge)->GetVertexPosition(row, position);
+  return body.MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(position)).get());
+}
+
 }  // namespace
 
-HRESULT Poly::SubstituteWithEditableGeometry(QORPolyBody& body, QORPolyFace& face) {
-  if (IsEditable(face.GetSurface())) return S_FALSE;
-  const auto copy = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face.GetMesh()));
-  return copy ? body.ReplaceSurface(&face, copy.get()) : E_FAIL;
+HRESULT Poly::MovePoint(QORPolyCell* cell, int number, const QORMathPoint& position) {
+  if (!cell || !position.IsFinite() || !HasPoint(*cell, number)) return E_INVALIDARG;
+  return SharedPoint(*cell, number).MoveTo(position);
+}
+
+HRESULT Poly::MergeCurveVertices(QORPolyBody& body, QORPolyEdge* edge, int curveVertex) {
+  if (!edge || edge->GetBody() != &body || !HasPoint(*edge, curveVertex)) return E_INVALIDARG;
+  QORIPolyCurve& curve = *GetNumberingCurve(*edge);
+  const int next = curve.GetNextVertex(curveVertex);
+  const int removed = next ? next : curve.GetPreviousVertex(curveVertex);
+  if (!removed) return E_FAIL;
+  return QORPolySurfaceVertexLine::Cast(&curve) ? SharedMerge::MergeCurveVertices(*edge, curveVertex, removed)
+                                                : MergeWireVertices(body, edge, curveVertex, removed);
+}
+
+HRESULT Poly::SplitEdge(QORPolyBody& body, QORPolyEdge* edge, int curveVertex, QORPolyEdge*& first,
+                        QORPolyEdge*& second) {
+  first = second = nullptr;
+  if (!edge || edge->GetBody() != &body || !HasPoint(*edge, curveVertex)) return E_INVALIDARG;
+  const QORIPolyCurve& curve = *GetNumberingCurve(*edge);
+  if (!curve.GetPreviousVertex(curveVertex) || !curve.GetNextVertex(curveVertex)) return E_INVALIDARG;
+  if (curve.IsClosed() || !CanBeCut(*edge, curveVertex)) return E_FAIL;
+
+  QORPolyVertex* const middle = MakeVertexOn(body, *edge, curveVertex);
+  first = edge;
+  second = BodySurgery::CutEdge(*edge, curveVertex, *middle);
+  BodySurgery::Tell(body, &QORPolyBodyObserver::ReactToMakeEdge, *second);
+  return S_OK;
+}
+
+HRESULT Poly::Merge(QORPolyBody& body, QORPolyVertex* kept, QORPolyVertex* merged) {
+  if (!kept || !merged || kept == merged || kept->GetBody() != &body || merged->GetBody() != &body)
+    return E_INVALIDARG;
+  BodySurgery::MoveIncidences(*kept, *merged);
+  return body.DeleteVertex(merged);
 }
 
 HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& merged) {

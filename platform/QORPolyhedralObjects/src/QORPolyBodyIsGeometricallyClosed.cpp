@@ -4,7 +4,7 @@
 
 HRESULT QORPolyBodyIsGeometricallyClosed::IsBodyClosed(const QORPolyBody& body) {
   JoinedMesh joined;
-  const HRESULT result = joined.Build(body);
+  const HRESULT result = joined.Build(body, false);
   if (FAILED(result)) return result;
   joined.JoinByPosition(false);
   return joined.IsBalanced() ? S_OK : S_FALSE;

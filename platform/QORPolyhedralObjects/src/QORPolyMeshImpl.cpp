@@ -4,22 +4,20 @@
 #include <climits>
 #include <utility>
 
+#include "BodySurgery.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyMeshVertexFacetNeighborhood.h"
 #include "QORPolySubMesh.h"
 #include "QORPolyVertexArrayLayer.h"
 #include "SharedBar.h"
+#include "SharedMerge.h"
+
 #include "TriangleCorners.h"
 
 namespace {
 
 constexpr int MostReserved = 1 << 20;  // counts given in advance may be anything
-
-/// Whether an edge or a vertex of a body lies on the vertex.
-bool HasPlace(const QORIPolyMesh& mesh, int vertex) {
-  return std::ranges::any_of(SharedBar::GetPlaces(mesh),
-                             [vertex](const auto* places) { return places->Find(vertex) != nullptr; });
-}
 
 template <class Value>
 void AddNewLayer(QORPolyMeshImpl& mesh, const QORPolyClassId& id) {
@@ -27,10 +25,12 @@ void AddNewLayer(QORPolyMeshImpl& mesh, const QORPolyClassId& id) {
 }
 
 /// A part of a mesh shows its parent's layers behind its own.
-void CopyLayers(const QORIPolyMesh& source, QORPolyMeshImpl& target) {
-  if (const auto* const part = dynamic_cast<const QORPolySubMesh*>(&source))
-    CopyLayers(*part->GetParent(), target);
-  target.AddCopies(source.GetLayers());
+std::vector<zul::SharedPtr<QORIPolyLayer>> GetAllLayers(const QORIPolyMesh& mesh) {
+  const auto* const part = dynamic_cast<const QORPolySubMesh*>(&mesh);
+  if (!part) return mesh.GetLayers();
+  auto layers = GetAllLayers(*part->GetParent());
+  for (const auto& own : mesh.GetLayers()) layers.push_back(own);
+  return layers;
 }
 
 }  // namespace
@@ -62,7 +62,8 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   }
   mesh->_nbTriangles = source->GetNbTriangles();
   mesh->_nbVertices = source->GetNbVertices();
-  CopyLayers(*source, *mesh);
+  mesh->_nbInitialTriangles = mesh->GetMaxTriangleIndex();
+  mesh->AddCopies(GetAllLayers(*source));
   if (reversed) {
     for (auto& corners : mesh->_triangles) std::swap(corners[1], corners[2]);
     if (const auto normals = mesh->GetVertexNormalLayer())
@@ -78,6 +79,43 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
 HRESULT QORPolyMeshImpl::AddVertexNormalLayer() {
   if (GetVertexNormalLayer()) return S_FALSE;
   AddNewLayer<QORMathVector>(*this, Poly::LayerClass::VertexNormal);
+  return S_OK;
+}
+
+QORPolyMeshImpl* QORPolyMeshImpl::NewCompact(const QORIPolyMesh& source, std::vector<int>& vertices,
+                                             std::vector<int>& triangles) {
+  vertices.clear();
+  triangles.clear();
+  for (const int vertex : QORIPolySurfaceVertexIterator(source)) vertices.push_back(vertex);
+  for (const int triangle : QORIPolyMeshTriangleIterator(source)) triangles.push_back(triangle);
+
+  auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(new QORPolyMeshImpl);
+  mesh->_positions.resize(vertices.size());
+  mesh->_triangles.resize(triangles.size());
+  for (std::size_t i = 0; i < vertices.size(); ++i)
+    source.GetVertexPosition(vertices[i], mesh->_positions[i]);
+  for (std::size_t i = 0; i < triangles.size(); ++i) {
+    source.GetTriangle(triangles[i], mesh->_triangles[i].data());
+    for (int& corner : mesh->_triangles[i]) corner = PositionIn(vertices, corner);
+  }
+  mesh->_nbVertices = mesh->GetMaxVertexIndex();
+  mesh->_nbTriangles = mesh->_nbInitialTriangles = mesh->GetMaxTriangleIndex();
+  for (const auto& layer : GetAllLayers(source))
+    if (const auto extract = layer->Extract(vertices, triangles)) mesh->AddLayer(extract.get());
+  return mesh.Detach();
+}
+
+int QORPolyMeshImpl::GetParentTriangle(int triangle) const {
+  const bool isKnown =
+      static_cast<unsigned>(triangle) - 1u < _parentTriangles.size() && _parentTriangles[triangle - 1];
+  return isKnown ? _parentTriangles[triangle - 1] : triangle;
+}
+
+HRESULT QORPolyMeshImpl::SetParentTriangle(int triangle, int parent) {
+  if (_frozen || !IsTriangle(triangle)) return E_FAIL;
+  if (parent < 1) return E_INVALIDARG;
+  if (static_cast<std::size_t>(triangle) > _parentTriangles.size()) _parentTriangles.resize(triangle);
+  _parentTriangles[triangle - 1] = parent;
   return S_OK;
 }
 
@@ -158,7 +196,7 @@ HRESULT QORPolyMeshImpl::RemoveTriangle(int triangle, bool) {
 }
 
 HRESULT QORPolyMeshImpl::RemoveVertex(int vertex) {
-  if (_frozen || !IsLiving(vertex) || HasPlace(*this, vertex)) return E_FAIL;
+  if (_frozen || !IsLiving(vertex) || BodySurgery::HasPlace(*this, vertex)) return E_FAIL;
   HRESULT result = Tell([&](auto& observer) { return observer.PrepareToRemoveVertex(vertex); });
   QORRawCollint triangles;
   GetTriangleNeighborsOfVertex(vertex, triangles);
@@ -213,7 +251,7 @@ HRESULT QORPolyMeshImpl::InvertTriangle(int triangle) {
 }
 
 std::vector<QORPolyMeshImpl::Halves> QORPolyMeshImpl::CutTriangles(int a, int b, int middle) {
-  for (const auto& layer : GetLayers()) layer->SplitBar(a, b, middle);
+  const auto layers = GetLayers();
   QORRawCollint triangles;
   GetTriangleNeighborsOfBar(a, b, triangles);
   std::vector<Halves> cuts;
@@ -221,7 +259,9 @@ std::vector<QORPolyMeshImpl::Halves> QORPolyMeshImpl::CutTriangles(int a, int b,
     std::array<int, 3> atA = TakeTriangle(triangle), atB = atA;
     std::replace(atA.begin(), atA.end(), b, middle);
     std::replace(atB.begin(), atB.end(), a, middle);
-    cuts.push_back({triangle, NewTriangle(atA), NewTriangle(atB)});
+    const Halves& cut = cuts.emplace_back(Halves{triangle, NewTriangle(atA), NewTriangle(atB)});
+    for (const int half : {cut.first, cut.second}) SetParentTriangle(half, GetParentTriangle(triangle));
+    for (const auto& layer : layers) layer->SplitTriangle(triangle, cut.first, cut.second);
   }
   return cuts;
 }
@@ -229,38 +269,53 @@ std::vector<QORPolyMeshImpl::Halves> QORPolyMeshImpl::CutTriangles(int a, int b,
 HRESULT QORPolyMeshImpl::SplitBar(int a, int b, int& vertex) {
   vertex = 0;
   SharedBar shared;
-  if (!shared.Find(*this, a, b)) return E_FAIL;
-
-  const QORMathPoint middle = _positions[a - 1] * 0.5 + _positions[b - 1] * 0.5;
-  std::vector<std::vector<Halves>> cuts;
-  for (SharedBar::InMesh& bar : shared.bars) {
-    bar.middle = bar.mesh->NewVertex(middle);
-    cuts.push_back(bar.mesh->CutTriangles(bar.a, bar.b, bar.middle));
-  }
-  shared.SplitEdges();
+  if (!shared.Find(*this, a, b) || !shared.HasTriangles()) return E_FAIL;
+  const HRESULT result = shared.Split(_positions[a - 1] * 0.5 + _positions[b - 1] * 0.5, true);
   vertex = shared.bars.front().middle;
-
-  // Observers hear of it only now, when the body is whole again.
-  HRESULT result = S_OK;
-  const auto tell = [&result](const SharedBar::InMesh& bar, auto event, auto... numbers) {
-    result =
-        FirstFailure(result, bar.mesh->Tell([&](auto& observer) { return (observer.*event)(numbers...); }));
-  };
-  for (const SharedBar::InMesh& bar : shared.bars)
-    tell(bar, &QORIPolyMeshObserver::ReactToAddVertex, bar.middle);
-  for (std::size_t i = 0; i < cuts.size(); ++i) {
-    const SharedBar::InMesh& bar = shared.bars[i];
-    tell(bar, &QORIPolyMeshObserver::ReactToSplitBar, bar.a, bar.b, bar.middle);
-    for (const Halves& cut : cuts[i])
-      tell(bar, &QORIPolyMeshObserver::ReactToSplitTriangle, cut.triangle, cut.first, cut.second);
-  }
   return result;
 }
 
+HRESULT QORPolyMeshImpl::FlipBar(int a, int b) {
+  int along, against;
+  if (_frozen || FAILED(GetTriangleNeighborsOfBar(a, b, along, against)) || !against) return E_FAIL;
+  const auto cornerAfter = [this](int triangle, int vertex) {
+    const auto& corners = _triangles[triangle - 1];
+    return corners[(CornerOf(corners, vertex) + 1) % 3];
+  };
+  if (cornerAfter(along, a) != b) std::swap(along, against);
+  if (cornerAfter(along, a) != b || cornerAfter(against, b) != a) return E_FAIL;
+  const int left = cornerAfter(along, b), right = cornerAfter(against, a);
+  QORRawCollint onDiagonal;
+  if (FAILED(GetTriangleNeighborsOfBar(left, right, onDiagonal)) || !onDiagonal.IsEmpty()) return E_FAIL;
+  for (const QORPolyFacePlaces* const places : BodySurgery::GetPlaces(*this)) {
+    QORPolyEdge* edge;
+    int atA, atB;
+    if (Poly::IsBarOnAnEdge(*places, a, b, edge, atA, atB)) return E_FAIL;
+  }
+
+  ReplaceCorner(along, CornerOf(_triangles[along - 1], b), right);
+  ReplaceCorner(against, CornerOf(_triangles[against - 1], a), left);
+  HRESULT result =
+      Tell([&](auto& observer) { return observer.ReactToUpdateTriangle(along, along, right, b); });
+  result = FirstFailure(result, Tell([&](auto& observer) {
+                          return observer.ReactToUpdateTriangle(against, against, left, a);
+                        }));
+  return FirstFailure(result, Tell([&](auto& observer) { return observer.ReactToFlipBar(a, b); }));
+}
+
 HRESULT QORPolyMeshImpl::MergeVertices(int kept, int removed) {
-  if (_frozen || kept == removed || !IsLiving(kept) || !IsLiving(removed) || HasPlace(*this, removed))
-    return E_FAIL;
-  HRESULT result = Tell([&](auto& observer) { return observer.PrepareToMergeVertices(kept, removed); });
+  if (_frozen || kept == removed || !IsLiving(kept) || !IsLiving(removed)) return E_FAIL;
+  const auto isShared = [&](const QORPolyFacePlaces* places) {
+    return places->Find(kept) || places->Find(removed);
+  };
+  if (std::ranges::any_of(BodySurgery::GetPlaces(*this), isShared))
+    return SharedMerge::MergeMeshVertices(*this, kept, removed);
+  const HRESULT result = Tell([&](auto& observer) { return observer.PrepareToMergeVertices(kept, removed); });
+  return FirstFailure(result, MoveTriangles(kept, removed));
+}
+
+HRESULT QORPolyMeshImpl::MoveTriangles(int kept, int removed) {
+  HRESULT result = S_OK;
   QORRawCollint triangles;
   GetTriangleNeighborsOfVertex(removed, triangles);
   std::vector<int> others;
@@ -270,10 +325,7 @@ HRESULT QORPolyMeshImpl::MergeVertices(int kept, int removed) {
     else
       others.push_back(triangle);
   for (const int triangle : others) {
-    const auto& corners = _triangles[triangle - 1];
-    ReplaceCorner(triangle,
-                  static_cast<int>(std::find(corners.begin(), corners.end(), removed) - corners.begin()),
-                  kept);
+    ReplaceCorner(triangle, CornerOf(_triangles[triangle - 1], removed), kept);
     result = FirstFailure(result, Tell([&](auto& observer) {
                             return observer.ReactToUpdateTriangle(triangle, triangle, kept, removed);
                           }));
@@ -283,7 +335,7 @@ HRESULT QORPolyMeshImpl::MergeVertices(int kept, int removed) {
 }
 
 HRESULT QORPolyMeshImpl::Compact() {
-  if (_frozen || !std::ranges::all_of(SharedBar::GetPlaces(*this), &QORPolyFacePlaces::IsEmpty))
+  if (_frozen || !std::ranges::all_of(BodySurgery::GetPlaces(*this), &QORPolyFacePlaces::IsEmpty))
     return E_FAIL;
   QORRawCollint vertices, triangles;
   vertices.Resize(GetMaxVertexIndex());
@@ -292,6 +344,7 @@ HRESULT QORPolyMeshImpl::Compact() {
     if (corners[0])
       for (const int vertex : corners) vertices[vertex] = 1;
   int nbVertices = 0, nbTriangles = 0;
+  std::vector<int> parents;
   for (int old = 1; old <= vertices.Size(); ++old)
     if (vertices[old]) {
       vertices[old] = ++nbVertices;
@@ -300,12 +353,16 @@ HRESULT QORPolyMeshImpl::Compact() {
   for (int old = 1; old <= triangles.Size(); ++old) {
     const auto [a, b, c] = _triangles[old - 1];
     if (a == 0) continue;
+    if (_nbInitialTriangles || !_parentTriangles.empty()) parents.push_back(GetParentTriangle(old));
     triangles[old] = ++nbTriangles;
     _triangles[nbTriangles - 1] = {vertices[a], vertices[b], vertices[c]};
   }
   _positions.resize(nbVertices);
   _triangles.resize(nbTriangles);
   _removedVertices.clear();
+  _parentTriangles = std::move(parents);
+  _nbInitialTriangles = static_cast<int>(std::count_if(
+      triangles.begin(), triangles.begin() + _nbInitialTriangles, [](int now) { return now != 0; }));
   _nbVertices = nbVertices;
   _rows.Drop();
   for (const auto& layer : GetLayers()) layer->Compact(vertices, triangles);
