@@ -1,0 +1,82 @@
+#pragma once
+
+#include <memory>
+
+#include "PolyOverlayContactCondition.h"
+#include "PolyOverlayElementsConditions.h"
+#include "PolyOverlayElementsList.h"
+#include "QORProgressCallback.h"
+
+namespace Poly::Overlay {
+class PositionClusterSave;
+}
+
+/// Makes an overlay conformal in floating point, in as many passes as that takes.
+///
+/// The first pass finds the contacts between the operands and cuts along them. Cutting rounds the new
+/// vertices, so the pieces may touch in new ways; each further pass searches the triangles that have changed
+/// and cuts again. A run succeeds only when a search on the rounded meshes has found nothing but contacts
+/// between tips. Where slanted faces lie within rounding of each other the passes need not end; the run then
+/// fails at its limits.
+class QORPolyBodyOverlayIterativeBuilder {
+ public:
+  /// Runs the first pass. Operators with their own idea of what may touch what derive from it.
+  class PassProcessor {
+   public:
+    virtual ~PassProcessor() = default;
+    virtual HRESULT Run(PolyOverlay::ContactCondition condition, Poly::Overlay::ElementsList& elements) = 0;
+
+    void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+
+   protected:
+    /// Returns E_ABORT when the callback asks to stop.
+    HRESULT ReportProgress(double percent);
+
+   private:
+    zul::SharedPtr<QORProgressCallback> _progress;
+  };
+  class FirstPassProcessor;
+  class OnePassProcessor;
+
+  /// The operands must be in the overlay, which must outlive the builder.
+  explicit QORPolyBodyOverlayIterativeBuilder(QORPolyBodyOverlay& overlay);
+  ~QORPolyBodyOverlayIterativeBuilder();
+
+  void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+  /// Without one, a `FirstPassProcessor` that finds no contacts within an operand is used.
+  void SetPassProcessor(std::shared_ptr<PassProcessor> processor) { _processor = std::move(processor); }
+
+  /// May be called once; the debug context may be null. Returns S_OK, E_ABORT when the progress callback asks
+  /// to stop, E_FAIL when the passes reach their limits, or the failure of a step.
+  HRESULT Run(QORPolyOverlayDebug* debug);
+
+  /// The passes after the first ask the conditions for two tips, for a tip and a triangle, and for two
+  /// triangles.
+  Poly::Overlay::ElementsConditions conditions{true};
+  bool doFinalDecimation = true;
+  bool doFreezePatches = true;
+
+ private:
+  PolyOverlay::ContactCondition MakeCondition() const;
+  HRESULT RunFirstPass();
+  HRESULT Converge();
+  HRESULT DetectContacts();
+  HRESULT GetTTContacts();
+  HRESULT GetVTContacts();
+  HRESULT ProcessContacts();
+  HRESULT RegularizeAndMergeTips();
+  HRESULT Decimate();
+  HRESULT ReportProgress(double percent);
+
+  QORPolyBodyOverlay& _overlay;
+  double _overlayingTolerance;
+  double _resolution;
+  Poly::Overlay::ElementsList _elements;
+  int _passCount = 0;
+  int _passLimit;
+  std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
+  std::shared_ptr<Poly::Overlay::PositionClusterSave> _positions;
+  zul::SharedPtr<QORProgressCallback> _progress;
+  std::shared_ptr<PassProcessor> _processor;
+  QORPolyOverlayDebug* _debug = nullptr;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <array>
+#include <vector>
+
+#include "PolyOverlayForward.h"
+#include "QORResult.h"
+
+/// Where a side of a point, or a tip, lies on an element that holds it.
+///
+/// Parameters are the weights of the element's vertices: (1, 0, 0) on a tip, those of the two tips and a 0 on
+/// a bar, those of the three corners on a triangle. Unless it says otherwise, nothing here changes the
+/// overlay.
+namespace PolyOverlay {
+
+/// The weights of the first and of the second tip of a bar.
+using BarParameters = std::array<double, 2>;
+
+/// The support of the copoint must be the element or a part of its border. Fails where it is seen not to be.
+HRESULT GetCopointParametersOnElement(QORPolyOverlayElement* element, const QORPolyCopoint* copoint,
+                                      double parameters[3]);
+HRESULT GetCopointParametersOnBar(QORPolyOverlayBar* bar, const QORPolyCopoint* copoint,
+                                  double parameters[3]);
+/// Returns S_FALSE, and zeros, for a copoint on a side that has no coordinates.
+HRESULT GetCopointParametersOnTriangle(QORPolyOverlayTriangle* triangle, const QORPolyCopoint* copoint,
+                                       double parameters[3]);
+/// The same for a copoint on the bar of a known side, which runs from corner `side` to the next one. The
+/// orientation is positive when the bar runs that way too.
+HRESULT PlaceBarParametersOnTriangleSide(const QORPolyCopoint* copoint, int side, int orientation,
+                                         double parameters[3]);
+
+/// The tip must be an end of the bar or be joined to it by a point.
+HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, double parameters[2]);
+/// Appends every place at which the tip is known on the bar. Fails when the list is still empty.
+HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
+                                  std::vector<BarParameters>& places);
+/// On a tip all parameters are 0. On a triangle an explicit tip gets its own point, if it has none yet.
+HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element,
+                                  double parameters[3]);
+/// The tip must be a corner of the triangle, or an implicit tip in it or on one of its sides.
+HRESULT GetTipCoordinatesOnElement(QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle,
+                                   double parameters[3]);
+
+/// Expresses a place on a bar, which may be implicit, on the smallest element of the mesh that holds it.
+HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverlayBar* bar,
+                                            QORPolyOverlayElement*& element, double parameters[3]);
+
+}  // namespace PolyOverlay

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <memory>
+
+#include "PolyOverlayForward.h"
+#include "PolyOverlayKeySet.h"
+#include "PolySet.h"
+
+namespace Poly::Overlay {
+
+/// Remembers what has changed in an overlay, so that a pass needs to revisit only that.
+///
+/// While its observer is attached, the list follows every edit of the meshes: keys of what is removed leave
+/// it, keys of what is new or has moved enter it. It takes no lock.
+class ElementsList {
+ public:
+  /// The observer is attached from the start. The overlay must outlive the list.
+  explicit ElementsList(QORPolyBodyOverlay& overlay);
+  ~ElementsList();
+  ElementsList(const ElementsList&) = delete;
+  ElementsList& operator=(const ElementsList&) = delete;
+
+  void AttachObserver();
+  void DetachObserver();
+
+  /// Empties all sets but `farMovedTips`.
+  void Clear();
+  /// Empties `changedTriangles` and `changedTips`.
+  void ClearSecondAndFourthSets();
+
+  PolyOverlay::KeySet trianglesToProcess;       ///< filled by the passes
+  PolyOverlay::KeySet changedTriangles;         ///< new, or with a corner that has moved
+  PolyOverlay::KeySet tipsToProcess;            ///< filled by the passes; the observer never touches it
+  PolyOverlay::KeySet changedTips;              ///< new or moved
+  Poly::Set<QORPolyOverlayPoint*> addedPoints;  ///< filled only while `recordsPoints` is on
+  PolyOverlay::KeySet farMovedTips;             ///< moved, in one step, by more than the threshold
+  double squareMoveThreshold = 0;               ///< 0 leaves `farMovedTips` empty
+  bool recordsPoints = false;
+
+ private:
+  class Observer;
+
+  QORPolyBodyOverlay& _overlay;
+  std::unique_ptr<Observer> _observer;
+};
+
+}  // namespace Poly::Overlay

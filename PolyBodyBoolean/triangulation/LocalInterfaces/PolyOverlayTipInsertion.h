@@ -1,0 +1,49 @@
+#pragma once
+
+#include <functional>
+#include <span>
+
+#include "PolyOverlayForward.h"
+#include "QORMathPoint.h"
+#include "QORResult.h"
+
+/// Puts single new vertices into the meshes of a conformal overlay, and into all elements that coincide
+/// there.
+///
+/// A new tip is implicit at first. It becomes adult when it and the implicit bars around it are written into
+/// their cells; then the parent triangles are replaced by their children. After a failure, what was written
+/// stays.
+namespace PolyOverlay {
+
+/// Is told the key of each triangle that is added to a face.
+using ChildCallback = std::function<HRESULT(const Triangle& child)>;
+
+/// Adds an implicit tip at the place that the weights give on the element, and the point that links them.
+HRESULT InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element, const double* weights,
+                          QORPolyOverlayTip*& tip, QORPolyOverlayPoint*& point);
+
+/// Splits the bar and the triangles around it. `tip` becomes the reference of the new cluster, which is moved
+/// to `target` when that is given.
+HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& bar, const double weights[2],
+                       QORPolyOverlayTip*& tip, const QORMathPoint* target);
+/// Splits the triangle into three.
+HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangle, const double weights[3],
+                            QORPolyOverlayTip*& tip);
+
+/// Ties each triangle of the set that is not flat to all triangles that have the same three clusters of tips.
+/// Empties the set.
+HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet& triangles);
+
+/// Adds the two children of a triangle whose side `bar` carries a new vertex; the parent stays.
+HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
+                               const ChildCallback& callback);
+/// Adds the three children of a triangle that carries a new vertex; the parent stays.
+HRESULT SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const ChildCallback& callback);
+
+/// Writes the implicit tips and bars that lie on a bar or in a triangle into the cell of that element. The
+/// element itself stays, and so do the triangles of the mesh.
+HRESULT MakeAdult(QORPolyOverlayElement* element);
+/// Gives implicit bars, whose tips must be vertices by now, their numbers in their cells.
+HRESULT MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBar* const> bars);
+
+}  // namespace PolyOverlay
