@@ -68,6 +68,8 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   /// Orientation +1: the face's normal points out of the volume.
   HRESULT VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int orientation,
                         int qualifier = Poly::OuterOrbit);
+  /// The vertex lies inside the volume. S_FALSE when it is in a volume already.
+  HRESULT VolumeAddVertex(QORPolyVolume* volume, QORPolyVertex* vertex);
 
   /// Puts another surface under a face. `map` gives the new surface vertex of each old one that an edge or a
   /// vertex uses; without it they keep their numbers. Curves and points stay the same objects, with their

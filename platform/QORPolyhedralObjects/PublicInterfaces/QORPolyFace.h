@@ -21,6 +21,11 @@ class QOR_EXPORT QORPolyFace final : public QORPolyCell {
   std::span<QORPolyEdge* const> GetEdges() const { return _edges; }      ///< in order of adding, each once
   std::span<QORPolyVertex* const> GetVertices() const { return _vertices; }
 
+  /// 1 for a face with material, or the inner side of a skin, behind it; 0 for a wall with the same on both
+  /// sides.
+  int GetRelativeOrientation() const { return _relativeOrientation; }
+  void SetRelativeOrientation(int orientation) { _relativeOrientation = orientation; }
+
   /// Which edge or vertex a surface vertex lies on.
   zul::SharedPtr<QORIPolySurfaceVertexCellLayer> GetSurfaceVertexCellLayer() const { return _places; }
 
@@ -35,4 +40,5 @@ class QOR_EXPORT QORPolyFace final : public QORPolyCell {
   std::vector<QORPolyEdge*> _edges;
   std::vector<QORPolyVertex*> _vertices;
   zul::SharedPtr<QORPolyFacePlaces> _places;
+  int _relativeOrientation = 1;
 };

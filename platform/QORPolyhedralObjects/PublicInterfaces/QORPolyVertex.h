@@ -22,4 +22,5 @@ class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
 
   std::vector<PointUse> _points;
   std::vector<QORPolyEdge*> _edges;
+  QORPolyVolume* _volume = nullptr;  ///< the volume in which a free vertex lies
 };

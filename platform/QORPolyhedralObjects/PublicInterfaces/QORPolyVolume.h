@@ -19,10 +19,13 @@ class QOR_EXPORT QORPolyVolume final : public QORPolyCell {
     int qualifier;    ///< Poly::OrbitQualifier
   };
   std::span<const FaceUse> GetFaceUses() const { return _faces; }  ///< in order of adding
+  /// The free vertices that lie inside, in order of adding.
+  std::span<QORPolyVertex* const> GetVertices() const { return _vertices; }
 
  private:
   friend class QORPolyBody;
   using QORPolyCell::QORPolyCell;
   ~QORPolyVolume() = default;
   std::vector<FaceUse> _faces;
+  std::vector<QORPolyVertex*> _vertices;
 };

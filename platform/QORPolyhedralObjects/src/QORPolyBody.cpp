@@ -241,6 +241,14 @@ HRESULT QORPolyBody::VolumeAddFace(QORPolyVolume* volume, QORPolyFace* face, int
   return S_OK;
 }
 
+HRESULT QORPolyBody::VolumeAddVertex(QORPolyVolume* volume, QORPolyVertex* vertex) {
+  if (!Owns(volume) || !Owns(vertex)) return E_INVALIDARG;
+  if (vertex->_volume) return S_FALSE;
+  volume->_vertices.push_back(vertex);
+  vertex->_volume = volume;
+  return S_OK;
+}
+
 HRESULT QORPolyBody::ReplaceSurface(QORPolyFace* face, QORIPolySurface* surface, const QORRawCollint* map) {
   if (!Owns(face) || !surface || !FitsOn(*face, map, *surface)) return E_INVALIDARG;
   BodySurgery::ReplaceSurface(*face, *surface, AsFunction(map));
@@ -367,6 +375,7 @@ HRESULT QORPolyBody::DeleteVolume(QORPolyVolume*& volume) {
   if (!Owns(volume)) return E_INVALIDARG;
   BodySurgery::Tell(*this, &Observer::PrepareToDeleteVolume, *volume);
   while (!volume->_faces.empty()) VolumeRemoveFace(volume, volume->_faces.back().face);
+  for (QORPolyVertex* const vertex : volume->_vertices) vertex->_volume = nullptr;
   EraseCell(_volumes, volume);
   delete std::exchange(volume, nullptr);
   return S_OK;
@@ -411,6 +420,7 @@ HRESULT QORPolyBody::DeleteVertex(QORPolyVertex*& vertex) {
     if (edge->_start == vertex) edge->_start = nullptr;
     if (edge->_end == vertex) edge->_end = nullptr;
   }
+  if (vertex->_volume) EraseLast(vertex->_volume->_vertices, vertex);
   EraseCell(_vertices, vertex);
   delete std::exchange(vertex, nullptr);
   return S_OK;

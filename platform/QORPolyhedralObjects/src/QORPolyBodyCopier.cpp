@@ -68,7 +68,9 @@ class QORPolyBodyCopier::CellCopier {
   }
 
   bool Add(const QORPolyFace& face, QORPolyCell*& added) {
-    added = _body.MakeFace(_geometry.Copy(face.GetSurface()).get());
+    QORPolyFace* const twin = _body.MakeFace(_geometry.Copy(face.GetSurface()).get());
+    if (twin) twin->SetRelativeOrientation(face.GetRelativeOrientation());
+    added = twin;
     return added != nullptr;
   }
 
@@ -125,6 +127,8 @@ class QORPolyBodyCopier::CellCopier {
     for (const auto& use : volume.GetFaceUses())
       if (QORPolyFace* const face = TwinOf(use.face))
         _body.VolumeAddFace(twin, face, use.orientation, use.qualifier);
+    for (const QORPolyVertex* const vertex : volume.GetVertices())
+      _body.VolumeAddVertex(twin, TwinOf(vertex));
     return true;
   }
 
