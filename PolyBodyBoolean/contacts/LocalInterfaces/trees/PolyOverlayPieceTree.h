@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "PolyThreadMode.h"
+#include "QORPolyBoxf.h"
+
+namespace Poly {
+class TasksManager;
+}
+
+namespace PolyOverlay {
+
+/// A set of groups of items, such as the triangles of each operand: group g is bit g mod 64.
+using GroupMask = std::uint64_t;
+inline constexpr GroupMask AllGroups = ~GroupMask{0};
+constexpr GroupMask MaskOfGroup(int group) { return GroupMask{1} << (group & 63); }
+
+/// A KD-tree over triangles that are numbered from 0, its items. A triangle that a split plane cuts is clipped
+/// there, and each side holds the box of its own piece: a long slanted triangle is found only near itself.
+/// Segments and points are triangles with equal corners.
+///
+/// Searches never miss an item, and may name some that are a little too far. Any number of threads may search
+/// while nobody changes the tree.
+class PieceTree {
+ public:
+  /// Writes the corners of an item and returns its group, or a negative number when there is no such item.
+  /// It is called from several threads at once.
+  using CornerSource = std::function<int(int item, QORMathPoint corners[3])>;
+
+  /// Both sides of a split keep at least so many pieces of their own.
+  static constexpr std::size_t LeafSize = 30;
+
+  explicit PieceTree(CornerSource source);
+  ~PieceTree();
+
+  /// Builds the tree over the items 0 to `nbItems` - 1. E_FAIL for an item that is missing or not finite.
+  HRESULT Build(int nbItems, Poly::ThreadMode mode);
+  /// Puts the item with the next number into the leaves that it reaches; these only grow. Fails like `Build`.
+  HRESULT Append();
+  /// No search names the item any more, and its corners are not asked for again.
+  void Remove(int item) { _isRemoved[item] = true; }
+  bool IsRemoved(int item) const { return _isRemoved[item]; }
+  /// Splits the leaves that have grown too large since the last time.
+  void Rebuild(Poly::ThreadMode mode);
+
+  /// Replaces `items` by those of some groups that may come within a distance of a triangle, ascending. The
+  /// distance counts along each axis.
+  void FindNear(const QORMathPoint corners[3], double distance, GroupMask groups, std::vector<int>& items) const;
+  /// The same for those that the vertical ray from a point downwards may meet.
+  void FindBelow(const QORMathPoint& point, std::vector<int>& items) const;
+
+ private:
+  struct Piece;
+  struct Node;
+  struct Shape;
+  struct Split;
+  class Histogram;
+
+  Shape MakeShape(const QORMathPoint corners[3], double distance) const;
+  void ChooseOrigin(int nbItems);
+  static Split ChooseSplit(const std::vector<Piece>& pieces);
+  void BuildChild(Node& node, Poly::TasksManager& tasks) const;
+  void SplitPolygons(Node& node, const Split& split) const;
+  template <class NodeType, class Visit>
+  static void ForEachLeaf(NodeType& node, const Shape& shape, QORPolyBoxf box, GroupMask groups, int nbForks,
+                          const Visit& visit);
+  void Find(const Shape& shape, GroupMask groups, std::vector<int>& items) const;
+
+  CornerSource _source;
+  /// Boxes are floats, measured from a place amid the items and in a unit of their size, so that they stay
+  /// tight far from the origin and at any scale.
+  QORMathPoint _origin;
+  double _scale = 1;
+  std::unique_ptr<Node> _root;
+  std::vector<bool> _isRemoved;
+  std::vector<Node*> _grownLeaves;
+};
+
+}  // namespace PolyOverlay

@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORPolyBodyGriddedBoolean.h"
+#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyNaryObserver.h"
+
+namespace {
+
+using Body = zul::SharedPtr<QORPolyBody>;
+
+Body BoxBody(const QORMathPoint& low, const QORMathPoint& high) {
+  const test::Soup box = test::Box(low, high);
+  return test::MakeBody(box, test::SidesOfBox(box));
+}
+
+Body Combine(const Body& a, const Body& b, QORPolyBoolean::BooleanOperation operation,
+             const QORMathTransformation* placement = nullptr, QORPolyBodyNaryObserver* observer = nullptr) {
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(QORPolyBodyGriddedBoolean(*a, nullptr, *b, placement).Run(operation, result, observer), S_OK);
+  return result ? Body::Attach(result) : QORPolyBody::New();
+}
+
+double VolumeOf(const Body& body) { return test::Volume(test::ToSoup(*body)); }
+
+TEST(GriddedBoolean, BoxesOnAGridGiveTheirVolumesAndCloseByTheirEdges) {
+  test::Random random(3);
+  for (int run = 0; run < test::Cases(200); ++run) {
+    QORMathPoint low[2], high[2];
+    double volumes[2] = {1, 1}, common = 1;
+    for (int axis = 0; axis < 3; ++axis) {
+      for (int k = 0; k < 2; ++k) {
+        low[k][axis] = test::UniformInt(random, 0, 2);
+        high[k][axis] = low[k][axis] + test::UniformInt(random, 1, 3);
+        volumes[k] *= high[k][axis] - low[k][axis];
+      }
+      common *= std::max(0.0, std::min(high[0][axis], high[1][axis]) - std::max(low[0][axis], low[1][axis]));
+    }
+    const Body a = BoxBody(low[0], high[0]), b = BoxBody(low[1], high[1]);
+    const double expected[] = {volumes[0] + volumes[1] - common, common, volumes[0] - common};
+    for (int operation = 1; operation <= 3; ++operation) {
+      const Body result = Combine(a, b, static_cast<QORPolyBoolean::BooleanOperation>(operation));
+      ASSERT_NEAR(VolumeOf(result), expected[operation - 1], 1e-12) << run;
+      if (result->GetNbFaces() > 0) {
+        ASSERT_EQ(QORPolyBodyIsClosed(*result), S_OK) << run << ' ' << operation;
+      }
+    }
+  }
+}
+
+TEST(GriddedBoolean, UntouchedFacesAreCopiedAndACutFaceFallsIntoPieces) {
+  struct Counter : QORPolyBodyNaryObserver {
+    void UneditedSurface(QORPolyFace*, QORPolyFace*, QORPolyBody*, int, int orientation,
+                         const QORMapOfIntToInt&) override {
+      ++(orientation > 0 ? nbAsTheyWere : nbTurned);
+    }
+    int nbAsTheyWere = 0, nbTurned = 0;
+  } counter;
+  const Body block = BoxBody({0, 0, 0}, {4, 4, 4});
+  const Body pocket = Combine(block, BoxBody({1, 1, 2}, {2, 3, 5}), QORPolyBoolean::eBooleanSubtraction, nullptr, &counter);
+  EXPECT_EQ(pocket->GetNbFaces(), 11);
+  EXPECT_EQ(pocket->GetNbEdges(), 24);
+  EXPECT_EQ(counter.nbAsTheyWere, 5);
+  EXPECT_EQ(counter.nbTurned, 1);
+
+  const QORMathTransformation mirror(QORMath3x3Matrix(-1, 0, 0, 0, 1, 0, 0, 0, 1), QORMathVector());
+  const Body slot = Combine(block, BoxBody({-2, -1, 2}, {-1, 5, 5}), QORPolyBoolean::eBooleanSubtraction, &mirror);
+  EXPECT_EQ(slot->GetNbFaces(), 10);
+  EXPECT_NEAR(VolumeOf(slot), 56, 1e-12);
+}
+
+}  // namespace
