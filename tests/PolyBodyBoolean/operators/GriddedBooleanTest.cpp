@@ -43,7 +43,7 @@ TEST(GriddedBoolean, BoxesOnAGridGiveTheirVolumesAndCloseByTheirEdges) {
       const Body result = Combine(a, b, static_cast<QORPolyBoolean::BooleanOperation>(operation));
       ASSERT_NEAR(VolumeOf(result), expected[operation - 1], 1e-12) << run;
       if (result->GetNbFaces() > 0) {
-        ASSERT_EQ(QORPolyBodyIsClosed(*result), S_OK) << run << ' ' << operation;
+        ASSERT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*result), S_OK) << run << ' ' << operation;
       }
     }
   }
@@ -58,14 +58,17 @@ TEST(GriddedBoolean, UntouchedFacesAreCopiedAndACutFaceFallsIntoPieces) {
     int nbAsTheyWere = 0, nbTurned = 0;
   } counter;
   const Body block = BoxBody({0, 0, 0}, {4, 4, 4});
-  const Body pocket = Combine(block, BoxBody({1, 1, 2}, {2, 3, 5}), QORPolyBoolean::eBooleanSubtraction, nullptr, &counter);
+  const Body pocket =
+      Combine(block, BoxBody({1, 1, 2}, {2, 3, 5}), QORPolyBoolean::eBooleanSubtraction, nullptr, &counter);
   EXPECT_EQ(pocket->GetNbFaces(), 11);
   EXPECT_EQ(pocket->GetNbEdges(), 24);
   EXPECT_EQ(counter.nbAsTheyWere, 5);
   EXPECT_EQ(counter.nbTurned, 1);
 
-  const QORMathTransformation mirror(QORMath3x3Matrix(-1, 0, 0, 0, 1, 0, 0, 0, 1), QORMathVector());
-  const Body slot = Combine(block, BoxBody({-2, -1, 2}, {-1, 5, 5}), QORPolyBoolean::eBooleanSubtraction, &mirror);
+  const double flipX[12] = {-1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0};
+  const auto mirror = QORMathTransformation::FromCoefficients(flipX);
+  const Body slot =
+      Combine(block, BoxBody({-2, -1, 2}, {-1, 5, 5}), QORPolyBoolean::eBooleanSubtraction, &mirror);
   EXPECT_EQ(slot->GetNbFaces(), 10);
   EXPECT_NEAR(VolumeOf(slot), 56, 1e-12);
 }
