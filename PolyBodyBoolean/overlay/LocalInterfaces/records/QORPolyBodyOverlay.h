@@ -178,6 +178,45 @@ class QORPolyBodyOverlay {
   /// first among `contacts`, then among all.
   HRESULT UpgradeContactsAsPermanent(std::span<QORPolyOverlayContact* const> contacts);
 
+  // ---- Shorthands that fill a prototype and add it. S_FALSE: the contact was there already.
+
+  /// The single-sided point that stands for a tip.
+  HRESULT GetOrAddPointOfElement(QORPolyOverlayTip* tip, QORPolyOverlayPoint*& point);
+  HRESULT AddPointOnElements(QORPolyOverlayTip* a, QORPolyOverlayTip* b, QORPolyOverlayPoint*& point);
+  /// The tips get records when they have none.
+  HRESULT AddPointBetweenTips(const PolyOverlay::Tip& a, const PolyOverlay::Tip& b,
+                              QORPolyOverlayPoint*& point);
+  /// With `snap`, each side that lies on a bar or triangle first gets an implicit tip.
+  HRESULT AddPointWithTipSnapping(const QORPolyOverlayPoint& prototype, bool snap,
+                                  QORPolyOverlayPoint*& point);
+
+  /// The single-sided segment that stands for a bar, from the point of its first tip to that of its second.
+  HRESULT GetOrAddSegmentOfBar(QORPolyOverlayBar* bar, QORPolyOverlaySegment*& segment);
+  /// A segment without multiplicity.
+  HRESULT AddSegmentOnElements(QORPolyOverlayElement* a, QORPolyOverlayElement* b, QORPolyOverlayPoint* begin,
+                               QORPolyOverlayPoint* end, QORPolyOverlaySegment*& segment);
+  HRESULT AddSegmentWithMultiplicity(QORPolyOverlayElement* a, QORPolyOverlayElement* b,
+                                     QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end, int multiplicity,
+                                     QORPolyOverlaySegment*& segment);
+  /// A segment whose supports follow from the sides of its points, within `a` and within `b`. It may come to
+  /// nothing, with a code that is no failure and a null segment.
+  ///
+  /// With `onTips` the points join tips, the segment runs from p to q, and a side with an implicit end lies
+  /// on an implicit bar, which is made. Otherwise it begins at the point with the lower id, its sides lie on
+  /// the smallest elements of the meshes that hold its ends, and a or b may be null.
+  HRESULT AddSegmentBetweenPoints(QORPolyOverlayPoint* p, QORPolyOverlayPoint* q, QORPolyOverlayElement* a,
+                                  QORPolyOverlayElement* b, bool onTips, QORPolyOverlaySegment*& segment);
+
+  /// A negative sign says that the triangles are opposite. The first operand gets side 0. Null entries of the
+  /// border are skipped.
+  HRESULT AddPatchBetweenFaces(QORPolyOverlayFace* faceA, int triangleA, QORPolyOverlayFace* faceB,
+                               int triangleB, int sign, std::span<QORPolyOverlaySegment* const> border,
+                               QORPolyOverlayPatch*& patch);
+  /// The same with the sign from the triangles' main directions; E_FAIL when these are along different axes.
+  HRESULT AddPatchBetweenTriangles(QORPolyOverlayFace* faceA, int triangleA, QORPolyOverlayFace* faceB,
+                                   int triangleB, std::span<QORPolyOverlaySegment* const> border,
+                                   QORPolyOverlayPatch*& patch);
+
   // ---- All records: `for (QORPolyOverlayPoint* point : overlay.Points())`
 
   PolyOverlay::ElementTableIterator<QORPolyOverlayTip> Tips() const;

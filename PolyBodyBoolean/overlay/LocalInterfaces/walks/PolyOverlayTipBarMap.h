@@ -1,0 +1,32 @@
+#pragma once
+
+#include <span>
+
+#include "PolyMap.h"
+#include "PolyOverlayForward.h"
+
+namespace PolyOverlay {
+
+/// For each tip the bars that end at it. An implicit bar is in no mesh, so this is the only way to find it
+/// from its ends. The overlay makes the map when it first needs it and tells it of every bar and tip.
+class TipBarMap {
+ public:
+  /// Lists all bars that the overlay has.
+  explicit TipBarMap(QORPolyBodyOverlay& overlay);
+
+  void AddBar(QORPolyOverlayBar* bar);
+  void RemoveBar(QORPolyOverlayBar* bar);
+  /// The tip's bars stay listed under their other ends.
+  void RemoveTip(const QORPolyOverlayTip* tip);
+
+  /// Returns the bars at a tip in the order of their adding. Any change of the map invalidates the list.
+  std::span<QORPolyOverlayBar* const> GetBars(const QORPolyOverlayTip* tip) const;
+  /// Returns the first bar between two tips that belongs to the cell (to any, when it is null), or null.
+  QORPolyOverlayBar* FindBar(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b,
+                             const QORPolyOverlayCell* cell) const;
+
+ private:
+  Poly::Map<const QORPolyOverlayTip*, std::vector<QORPolyOverlayBar*>> _bars;
+};
+
+}  // namespace PolyOverlay
