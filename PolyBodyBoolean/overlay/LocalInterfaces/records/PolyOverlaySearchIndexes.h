@@ -3,7 +3,6 @@
 #include <utility>
 #include <vector>
 
-#include "PolyFunctionRef.h"
 #include "PolyOverlayKeySet.h"
 
 // What the context and the later stages know of the three search structures. The context owns them; the trees
@@ -25,10 +24,6 @@ class ITriangleIndex {
   /// Adds at least all triangles that come within `distance` of the given one.
   virtual HRESULT GetElementsInRange(const QORMathPoint triangle[3], double distance,
                                      KeySet<Triangle>& found) const = 0;
-  /// Finds the nearest triangle straight below `point`, along z, that `accept` lets pass. Returns S_FALSE
-  /// when there is none.
-  virtual HRESULT FindTriangleBelowPoint(const QORMathPoint& point, Triangle& found,
-                                         Poly::FunctionRef<bool(const Triangle&)> accept) const = 0;
 };
 
 /// Finds bars of the operands' edges. Queries fail while edits wait for `Update`.

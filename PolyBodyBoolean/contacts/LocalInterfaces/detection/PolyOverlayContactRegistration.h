@@ -1,0 +1,13 @@
+#pragma once
+
+#include "PolyOverlayContactRecord.h"
+
+namespace PolyOverlay {
+
+/// Enters a contact record into the overlay: a point for each of its points, a segment between each two that
+/// follow each other, and a patch for an overlap. The elements on which these lie get their records, and the
+/// points of the record become registered. In permanent mode points snap to tips and segments are laid on
+/// bars between them. Returns S_OK or S_FALSE; what was added before a failure stays.
+HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent);
+
+}  // namespace PolyOverlay

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <array>
+
+#include "PolyOverlayGeometryRecords.h"
+#include "PolyOverlayNonTolerantContactInfo.h"
+#include "QORPolyTriangleIntersector.h"
+
+/// Finds where two elements of an overlay touch: a tip, bar or triangle (side 0) and a triangle (side 1).
+///
+/// Without a tolerance only two triangles have contacts, and these are exact. Vertices and edges that the two
+/// share are no contact by themselves, and a point that the overlay has already is named instead of computed.
+/// The detector only reads the overlay: each thread has its own, and uses it for pair after pair. It expects
+/// the rounding mode to be nearest.
+class QORPolyOverlayContactDetector {
+ public:
+  explicit QORPolyOverlayContactDetector(const QORPolyBodyOverlay& overlay);
+
+  /// 0 asks for exact contacts.
+  void SetTolerance(double tolerance) { _tolerance = tolerance; }
+  /// These two and `SkipVertexProximity` matter only with a tolerance.
+  void SetFlags(bool checksOrder, bool) { _checksOrder = checksOrder; }
+  void SetNoPolygonOrdering(bool on) { _noPolygonOrdering = on; }
+  /// While this is on, an overlap with an area is no contact.
+  void SetDropMultiPoint(bool on) { _dropsMultiPoint = on; }
+
+  bool SkipVertexProximity = false;
+  bool NoFlatnessTest = false;     ///< `SetSide` then takes no element for flat
+  bool ComputeOrientation = true;  ///< whether a record tells how two triangles of one plane turn
+
+  /// Returns S_FALSE for an element without length or area, which has no contacts, and E_FAIL for a missing
+  /// argument or a triangle whose cell is no face.
+  HRESULT SetSide(int side, QORPolyOverlayCell* cell, int nbVertices, int number, const int* vertices,
+                  const QORMathPoint* positions);
+  template <int NbVertices>
+  HRESULT SetSide(int side, const PolyOverlay::GeometryRecord<NbVertices>& record) {
+    return SetSide(side, record.cell, NbVertices, record.number, record.vertices, record.positions);
+  }
+
+  /// These three return S_OK for a contact and S_FALSE for none. Only S_OK changes the argument.
+  HRESULT Run();
+  HRESULT ComputeContact(PolyOverlay::ContactRecord& record);
+  HRESULT ComputeLocationCodes(Poly::Overlay::NonTolerantContactInfo& info);
+  /// Forgets the points that `Run` has found.
+  void Clear();
+
+ private:
+  struct Side : PolyOverlay::ContactSide {
+    QORPolyOverlayCell* cell = nullptr;
+    bool isFlat = false;
+    QORMathPoint positions[3];
+    /// The element's vertex at each corner of the triangle that the intersector got; shared ones come first.
+    std::array<int, 3> order;
+  };
+
+  bool IsFlat(const Side& side) const;
+  bool IsSameVertex(int first, int second) const;
+  int MoveSharedVerticesFirst();
+  bool SharesDoubledEdge(int nbShared) const;
+  HRESULT IntersectTriangles();
+  HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
+  bool AddKnownPoint(QORPolyIntersectionPoint place);
+
+  const QORPolyBodyOverlay& _overlay;
+  QORPolyExactArithmetic _arithmetic;
+  QORPolyTriangleIntersector _intersector;
+  double _tolerance = 0;
+  bool _checksOrder = false, _noPolygonOrdering = false, _dropsMultiPoint = false, _wantsCodesOnly = false;
+  Side _sides[2];
+  std::vector<PolyOverlay::ContactPointRecord> _points;
+  int _orientation = 0;
+};

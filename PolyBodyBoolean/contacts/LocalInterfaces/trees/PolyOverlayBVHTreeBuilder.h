@@ -1,0 +1,28 @@
+#pragma once
+
+#include "PolyOverlayIterators.h"
+#include "QORBVHTree.h"
+#include "QORSharedPtr.h"
+
+namespace PolyOverlay {
+
+/// Builds a tree of boxes over the face cells (dimension 2) or the edge cells (1) of an overlay as they are
+/// now. Each cell has a node with a CellBVHAttribute. The tree does not follow edits.
+class OverlayBVHTreeBuilder {
+ public:
+  /// Leaves hold at most `leafSize` triangles, or a whole face when that is 0. Every box is `inflation` wider
+  /// on each side.
+  OverlayBVHTreeBuilder(unsigned leafSize, double inflation) : _leafSize(leafSize), _inflation(inflation) {}
+
+  /// The tree has no root when no cell is left, as for any other dimension. After a failure it is null.
+  HRESULT Build(const QORPolyBodyOverlay& overlay, int dimension, CellFilter accept,
+                zul::SharedPtr<QORBVHTree>& tree) const;
+  HRESULT Build(const QORPolyOverlayOperand* operand, int dimension, CellFilter accept,
+                zul::SharedPtr<QORBVHTree>& tree) const;
+
+ private:
+  unsigned _leafSize;
+  double _inflation;
+};
+
+}  // namespace PolyOverlay

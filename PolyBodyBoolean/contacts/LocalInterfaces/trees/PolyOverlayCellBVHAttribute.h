@@ -1,0 +1,42 @@
+#pragma once
+
+#include "PolyOverlayForward.h"
+#include "QORPolyBVHAttribute.h"
+#include "QORPolyCellId.h"
+
+namespace PolyOverlay {
+
+/// Leads from a node of a tree over overlay cells back to its cell. The node of the cell has one, and so has
+/// each leaf below it; the items of a face are the numbers of its triangles.
+class CellBVHAttribute final : public QORPolyBVHAttribute {
+ public:
+  CellBVHAttribute(QORPolyOverlayCell* cell, std::span<const QORBVHItem> items = {})
+      : _cell(cell), _items(items) {}
+
+  /// Null for a node that stands for several cells, and in trees over other things.
+  static const CellBVHAttribute* Get(const QORBVHNodeConst& node) {
+    return dynamic_cast<const CellBVHAttribute*>(node.GetAttribute());
+  }
+  /// The face that a node of a tree over overlay cells stands for or lies in, or null.
+  static QORPolyOverlayFace* GetOverlayFace(const QORBVHNodeConst& node);
+
+  QORPolyOverlayCell* GetOverlayCell() const { return _cell; }
+  /// Names the operand's face, and is the same object every time; null for another kind of cell.
+  zul::SharedPtr<QORPolyCellId> GetCellId() const;
+
+  QORPolyCell* GetCell() const override;
+  /// The whole mesh of the face as it is now, also on a leaf.
+  QORIPolySurface* GetSurface(bool whole = false) const override;
+  std::span<const QORBVHItem> GetItems() const override { return _items; }
+  std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem> items) const override {
+    return std::make_unique<CellBVHAttribute>(_cell, items);
+  }
+
+ private:
+  QORPolyOverlayCell* _cell;
+  std::span<const QORBVHItem> _items;
+  mutable std::once_flag _isCellIdMade;
+  mutable zul::SharedPtr<QORPolyCellId> _cellId;
+};
+
+}  // namespace PolyOverlay
