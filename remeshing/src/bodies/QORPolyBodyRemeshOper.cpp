@@ -1,0 +1,168 @@
+#include "QORPolyBodyRemeshOper.h"
+
+#include <algorithm>
+#include <deque>
+
+#include "PolyRemeshingBorder.h"
+#include "PolyRemeshingEdgeAgreement.h"
+#include "PolyRemeshingSurface.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyMeshDecimatorForRemeshingOper.h"
+#include "QORPolyMeshRemeshOper.h"
+
+using namespace Poly::Remeshing;
+
+namespace {
+
+using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
+using Polyline = MeshWithBoundaries::Polyline;
+
+MeshPtr CopyOf(const QORIPolyMesh& mesh) { return MeshPtr::Attach(QORPolyMeshImpl::New(&mesh)); }
+
+/// Whether the polyline runs against the triangle beside it.
+bool CheckInvertion(const Polyline& polyline, const QORIPolyMesh& mesh) {
+  int triangle = 0, none = 0;
+  if (polyline.size() < 2 || FAILED(mesh.GetTriangleNeighborsOfBar(polyline[0], polyline[1], triangle, none)))
+    return false;
+  const Triple v = VerticesOf(mesh, triangle);
+  return v[(std::ranges::find(v, polyline[0]) - v.begin() + 1) % 3] != polyline[1];
+}
+
+/// Replaces the polylines of a face, which are those of the input, by the stretches of its new border.
+/// Returns false when one cannot be found.
+bool GetVertexLinesFromBoundary(MeshWithBoundaries& face, const QORIPolyMesh& input) {
+  const Border border(*face.mesh);
+  const auto isNew = [&](int vertex) { return vertex > input.GetMaxVertexIndex(); };
+  for (Polyline& polyline : face.polylines) {
+    const bool isInverted = CheckInvertion(polyline, input);
+    if (isInverted) std::reverse(polyline.begin(), polyline.end());
+    std::erase_if(polyline, [&](int vertex) { return !face.mesh->IsVertex(vertex); });
+    Polyline found{polyline.front()};
+    for (std::size_t k = 1; k < polyline.size(); ++k) {
+      const std::vector<int> stretch = border.FindStretch(polyline[k - 1], polyline[k], isNew);
+      if (stretch.empty()) return false;
+      found.insert(found.end(), stretch.begin() + 1, stretch.end());
+    }
+    if (isInverted) std::reverse(found.begin(), found.end());
+    polyline = std::move(found);
+  }
+  return true;
+}
+
+/// Slides each inner point of an edge along its longer bar, by half the difference of its two bars, in all
+/// faces. Returns false when the faces do not have the same number of points there.
+bool EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& uses) {
+  constexpr int NbPasses = 5;
+  std::vector<QORMathPoint> points;
+  for (const int vertex : faces[uses[0].face].polylines[uses[0].item])
+    points.push_back(PositionOf(*faces[uses[0].face].mesh, vertex));
+  for (int pass = 0; pass < NbPasses; ++pass)
+    for (std::size_t k = 1; k + 1 < points.size(); ++k) {
+      const QORMathVector back = points[k - 1] - points[k], ahead = points[k + 1] - points[k];
+      const double excess = (ahead.Norm() - back.Norm()) / 2;
+      points[k] = points[k] + (excess > 0 ? ahead.Normalized() * excess : back.Normalized() * -excess);
+    }
+  for (const auto& [face, item] : uses) {
+    const Polyline& polyline = faces[face].polylines[item];
+    if (polyline.size() != points.size()) return false;
+    for (std::size_t k = 1; k + 1 < points.size(); ++k)
+      faces[face].mesh->SetVertexPosition(polyline[k], points[k]);
+  }
+  return true;
+}
+
+}  // namespace
+
+HRESULT QORPolyBodyRemeshOper::Run() {
+  ForgetResult();
+  _mesh = nullptr;
+  if (!_body) return E_FAIL;
+  if (_level > MaxLevel) return E_INVALIDARG;
+  const HRESULT result = _keepsEdges ? RunKeepEdgeMode() : RunPolyMeshMode();
+  return result == S_FALSE ? E_FAIL : result;
+}
+
+QORPolyMeshRemeshOper QORPolyBodyRemeshOper::MakeOperator(QORIPolyMesh* mesh, QORIPolyMesh* reference) const {
+  QORPolyMeshRemeshOper oper(mesh);
+  oper.referenceMesh = reference;
+  oper.ActivateLaplacianSmoothing(_smooths);  // first, as it resets the thresholds
+  PassSharpnessTo(oper);
+  oper.ActivateGetTheReferenceMesh(_getsReference);
+  oper.ActivateTheFlip(_flips);
+  oper.SetOnlyDecimate(_onlyDecimates);
+  oper.SetLevelOfSubdivision(_level);
+  return oper;
+}
+
+HRESULT QORPolyBodyRemeshOper::RunPolyMeshMode() {
+  const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
+  HRESULT result = QORPolyBodyToPolyMeshConverter().Run(*_body, *mesh);
+  if (FAILED(result)) return result;
+  const MeshPtr reference = CopyOf(*mesh);
+  if (_onlyDecimates) {
+    QORPolyMeshDecimatorForRemeshingOper decimator(mesh.get(), reference.get());
+    PassSharpnessTo(decimator);
+    decimator.ActivateGetTheReferenceMesh(_getsReference);
+    decimator.SetLevelOfSubdivisibility(_level);
+    result = decimator.Run();
+  } else {
+    result = MakeOperator(mesh.get(), reference.get()).Run();
+    RenewNormals(*mesh);
+  }
+  if (result == S_OK) _mesh = mesh;
+  return result;
+}
+
+HRESULT QORPolyBodyRemeshOper::RunKeepEdgeMode() {
+  LooseFaces loose;
+  LooseFaces::Faces inputs;
+  if (!loose.Read(*_body, inputs) ||
+      !std::ranges::all_of(inputs, &MeshWithBoundaries::HasPolylinesOnItsBorder))
+    return E_FAIL;
+
+  // Which vertices of the edges go is settled by the decimation alone.
+  EdgeAgreement agreement(loose, inputs, /*locksFreeBorders=*/false);
+  HRESULT result = agreement.Run([&](int face, EdgeAgreement::Constraints& constraints) {
+    const MeshPtr trial = CopyOf(*inputs[face].mesh), reference = CopyOf(*trial);
+    QORPolyMeshDecimatorForRemeshingOper decimator(trial.get(), reference.get());
+    decimator.SetBoundaryConstraints(constraints.vertices, constraints.statuses);
+    decimator.SetLevelOfSubdivisibility(_level);
+    return decimator.Run();
+  });
+  if (result != S_OK) return result;
+
+  LooseFaces::Faces faces;
+  std::deque<Surface> surfaces;
+  for (const MeshWithBoundaries& input : inputs) {
+    EdgeAgreement::Constraints constraints = agreement.GetConstraints(static_cast<int>(faces.size()));
+    MeshWithBoundaries& face = faces.emplace_back(input.Copy());
+    const MeshPtr reference = CopyOf(*input.mesh);
+    QORPolyMeshRemeshOper oper = MakeOperator(face.mesh.get(), reference.get());
+    oper.SetBoundaryConstraints(constraints.vertices, constraints.statuses);
+    if (result = oper.Run(); result != S_OK) return result;
+    if (!GetVertexLinesFromBoundary(face, *input.mesh)) return E_FAIL;
+    surfaces.emplace_back(*input.mesh);
+  }
+
+  const QORPolyMeshRemeshOper smoother = MakeOperator(nullptr, nullptr);
+  for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) {
+    if (!EvenOutEdge(faces, uses)) return E_FAIL;
+    // The vertices of edges lie on the border, where neither step moves any.
+    for (const LooseFaces::Use& use : uses) {
+      smoother.SmoothTheMesh(faces[use.face].mesh.get(), {});
+      surfaces[use.face].Project(*faces[use.face].mesh);
+    }
+  }
+  for (MeshWithBoundaries& face : faces) RenewNormals(*face.mesh);
+  _result = loose.Build(faces, &_origins);
+  return _result ? S_OK : E_FAIL;
+}
+
+void QORPolyBodyRemeshOper::GetBodyResult(QORPolyBody* body) const {
+  if (!body) return;
+  if (_mesh) body->MakeFace(_mesh.get());
+  if (!_result) return;
+  // Copies: on a mesh that two bodies share, an edit through one would change the other.
+  const std::vector<QORPolyFace*> faces(_result->GetFaces().begin(), _result->GetFaces().end());
+  for (const QORPolyFace* const face : faces) body->MakeFace(CopyOf(*face->GetMesh()).get());
+}

@@ -1,0 +1,106 @@
+#include "QORPolyMeshDecimatorForRemeshingOper.h"
+
+#include <algorithm>
+
+#include "PolyRemeshingVertexRemover.h"
+#include "QORIPolyMeshTriangleIterator.h"
+
+using namespace Poly::Remeshing;
+
+namespace {
+
+/// Chooses which vertices are tried, and in which order.
+class Decimation {
+ public:
+  Decimation(QORIPolyMesh& base, VertexRemover& remover, const std::vector<bool>& isLocked)
+      : _base(base), _remover(remover), _isLocked(isLocked), _states(isLocked.size()) {}
+
+  /// Takes the vertices of the worst triangles first for as long as that helps, then those with the most
+  /// triangles.
+  void Run() {
+    std::size_t nbLeft = 0;
+    for (Order order = ByQuality;;) {
+      if (RunPass(order)) continue;
+      if (order == ByValence) return;
+      if (std::exchange(nbLeft, _candidates.size()) == _candidates.size()) order = ByValence;
+    }
+  }
+
+ private:
+  enum Order { ByQuality, ByValence };
+  /// A pass has two rounds. In each, a vertex that is due makes its neighbours wait, so that no two removals
+  /// of a round share a triangle.
+  enum State : char { Waiting, DueInFirstRound, DueInSecondRound };
+  struct Candidate {
+    double priority;  ///< the lowest first
+    int vertex;
+  };
+
+  /// Returns whether it removed any vertex.
+  bool RunPass(Order order) {
+    _candidates.clear();
+    for (const int vertex : QORIPolySurfaceVertexIterator(_base)) {
+      if (_isLocked[vertex]) continue;
+      _candidates.push_back({GetPriority(vertex, order), vertex});
+      _states[vertex] = DueInFirstRound;
+    }
+    std::stable_sort(_candidates.begin(), _candidates.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.priority < b.priority; });
+
+    bool hasRemoved = false;
+    for (const State due : {DueInFirstRound, DueInSecondRound}) {
+      for (const Candidate& candidate : _candidates) {
+        if (_states[candidate.vertex] != due) continue;
+        _base.GetVertexNeighborsOfVertex(candidate.vertex, _around);
+        for (const int neighbour : _around) _states[neighbour] = Waiting;
+      }
+      for (const Candidate& candidate : _candidates) {
+        if (_states[candidate.vertex] == due)
+          hasRemoved |= _remover.ReTriangulationUnderVertex(candidate.vertex);
+        else
+          _states[candidate.vertex] = DueInSecondRound;
+      }
+    }
+    return hasRemoved;
+  }
+
+  double GetPriority(int vertex, Order order) {
+    _base.GetTriangleNeighborsOfVertex(vertex, _around);
+    if (order == ByValence) return 1.0 / (_around.Size() + 1);
+    double worst = 1;
+    for (const int triangle : _around) worst = std::min(worst, ShapeQuality(CornersOf(_base, triangle)));
+    return worst;
+  }
+
+  QORIPolyMesh& _base;
+  VertexRemover& _remover;
+  const std::vector<bool>& _isLocked;
+  std::vector<State> _states;  ///< by vertex
+  std::vector<Candidate> _candidates;
+  QORRawCollint _around;
+};
+
+}  // namespace
+
+HRESULT QORPolyMeshDecimatorForRemeshingOper::Run() {
+  if (!AreEditableTwins(_mesh, _mapMesh)) return S_FALSE;
+  const int nbConstraints = _constraintVertices ? _constraintVertices->Size() : 0;
+  if (_constraintStatuses && _constraintStatuses->Size() != nbConstraints) return S_FALSE;
+  QORIPolyMesh& base = _swapsMeshes ? *_mapMesh : *_mesh;
+  QORIPolyMesh& mapMesh = _swapsMeshes ? *_mesh : *_mapMesh;
+
+  std::vector<bool> isLocked(base.GetMaxVertexIndex() + 1);
+  for (int k = 1; k <= nbConstraints; ++k)
+    if ((*_constraintStatuses)[k] == Locked && base.IsVertex((*_constraintVertices)[k]))
+      isLocked[(*_constraintVertices)[k]] = true;
+
+  MapMesh map(mapMesh, isLocked);
+  VertexRemover remover(base, map, _level);
+  Decimation(base, remover, isLocked).Run();
+
+  for (int k = 1; k <= nbConstraints; ++k) {
+    const int vertex = (*_constraintVertices)[k];
+    if (mapMesh.IsVertex(vertex) && !base.IsVertex(vertex)) (*_constraintStatuses)[k] = Removed;
+  }
+  return map.WritePositions(mapMesh);
+}

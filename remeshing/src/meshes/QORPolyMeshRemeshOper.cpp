@@ -1,0 +1,206 @@
+#include "QORPolyMeshRemeshOper.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "PolyRemeshingBorder.h"
+#include "PolyRemeshingFan.h"
+#include "PolyRemeshingFlips.h"
+#include "PolyRemeshingSurface.h"
+#include "PolyRemeshingTriangleGrid.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyMeshBorderLoops.h"
+#include "QORPolyMeshDecimatorForRemeshingOper.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyMeshNormalComputer.h"
+
+using namespace Poly::Remeshing;
+
+namespace {
+
+/// Puts the inner vertices of a stretch of a mesh's border on a polyline, at equal steps of its length.
+void SpreadAlong(const std::vector<QORMathPoint>& polyline, QORIPolyMesh& mesh,
+                 const std::vector<int>& stretch) {
+  const std::vector<double> lengths = GetArcLengths(polyline);
+  std::size_t end = 1;
+  for (std::size_t i = 1; i + 1 < stretch.size(); ++i) {
+    const double wanted = lengths.back() * i / (stretch.size() - 1);
+    while (end + 1 < lengths.size() && lengths[end] < wanted) ++end;
+    const double length = lengths[end] - lengths[end - 1];
+    if (length > 0)
+      mesh.SetVertexPosition(stretch[i], polyline[end - 1] + (polyline[end] - polyline[end - 1]) *
+                                                                 ((wanted - lengths[end - 1]) / length));
+  }
+}
+
+/// Slides each vertex of a loop along its longer bar until it is equally far from both of its neighbours.
+void EqualizeBoundaryLoop(QORIPolyMesh& mesh, const QORRawCollint& loop) {
+  const int size = loop.Size();
+  for (int k = 1; k <= size; ++k) {
+    const QORMathPoint here = PositionOf(mesh, loop[k]);
+    QORMathPoint far = PositionOf(mesh, loop[k == 1 ? size : k - 1]),
+                 near = PositionOf(mesh, loop[k % size + 1]);
+    if (here.SquareDistanceTo(near) > here.SquareDistanceTo(far)) std::swap(far, near);
+    const double share = 0.5 * far.SquareDistanceTo(near) / ((here - far) * (near - far));
+    if (std::isfinite(share)) mesh.SetVertexPosition(loop[k], far + (here - far) * share);
+  }
+}
+
+/// Whether a triangle has turned too far from its former normal, or has a bar that is too short.
+bool IsSpoilt(const Corners& corners, const QORMathVector& formerNormal) {
+  constexpr double ShortestBar = 1e-3;
+  for (int k = 0; k < 3; ++k)
+    if (corners[k].SquareDistanceTo(corners[(k + 1) % 3]) < ShortestBar * ShortestBar) return true;
+  return TurnsFrom(NormalOf(corners), formerNormal, std::cos(QORPIBY4));
+}
+
+}  // namespace
+
+/// One run. The *map* is the input laid on the base mesh; with the input itself, which has the same
+/// triangles, it leads from each point of the base mesh to a point of the surface.
+class QORPolyMeshRemeshOper::Pipeline {
+ public:
+  Pipeline(const QORPolyMeshRemeshOper& oper, QORIPolyMesh& rebuilt, QORIPolyMesh& map,
+           const QORIPolyMesh& input)
+      : _oper(oper), _mesh(rebuilt), _map(map), _input(input), _baseBorder(rebuilt), _inputBorder(input) {}
+
+  /// Takes the base mesh from the decimator.
+  HRESULT Run() {
+    FlipUntilStable();
+    Smooth();
+    _map.Project(*_oper._mesh);
+    if (_oper._level <= 0 || _oper._onlyDecimates) return S_OK;
+    if (const HRESULT result = CheckGrowth(_mesh.GetNbTriangles(), _oper._level); FAILED(result))
+      return result;
+
+    _map.Project(_mesh);
+    for (int level = 1; level <= _oper._level; ++level)
+      if (const HRESULT result = Subdivide(/*isLast=*/level == _oper._level); FAILED(result)) return result;
+    Relax();
+    return S_OK;
+  }
+
+ private:
+  void FlipUntilStable() {
+    if (_oper._flips) Poly::Remeshing::FlipUntilStable(_mesh, FlipGain::Double);
+  }
+  void Smooth() {
+    if (_oper._smooths) _oper.SmoothTheMesh(&_mesh, {});
+  }
+
+  /// The last level leaves the base mesh for the surface.
+  HRESULT Subdivide(bool isLast) {
+    if (const HRESULT result = SplitInFour(_mesh, _oper._boundaryMapping); FAILED(result)) return result;
+    FlipUntilStable();
+    Smooth();
+    _map.Project(_mesh);
+    FitBoundaries(isLast ? _input : _map.GetMesh());
+    _map.Project(_mesh, isLast ? &_input : nullptr);
+    return S_OK;
+  }
+
+  /// Spreads the new vertices of each border bar of the base mesh along the stretch of the input that it
+  /// stands for, as that lies in `guide`.
+  void FitBoundaries(const QORIPolyMesh& guide) {
+    if (_baseBorder.GetBars().empty()) return;
+    const Border border(_mesh);
+    const auto isNew = [&](int vertex) { return vertex > _input.GetMaxVertexIndex(); };
+    const auto wasRemoved = [&](int vertex) { return !_mesh.IsVertex(vertex); };
+    for (const auto& [a, b] : _baseBorder.GetBars()) {
+      std::vector<QORMathPoint> polyline;
+      for (const int vertex : _inputBorder.FindStretch(a, b, wasRemoved))
+        if (guide.IsVertex(vertex)) polyline.push_back(PositionOf(guide, vertex));
+      if (polyline.size() >= 2) SpreadAlong(polyline, _mesh, border.FindStretch(a, b, isNew));
+    }
+  }
+
+  void Relax() {
+    constexpr int NbRounds = 15;
+    const Surface surface(_input);
+    Smooth();
+    surface.Project(_mesh);
+    if (!_oper._constraintVertices) {
+      QORPolyMeshBorderLoops border(&_mesh);
+      border.Run();
+      for (const QORRawCollint& loop : border.GetLoops()) EqualizeBoundaryLoop(_mesh, loop);
+    }
+    for (int round = 0; round < NbRounds; ++round) {
+      Smooth();
+      FlipUntilStable();
+    }
+    surface.Project(_mesh);
+  }
+
+  const QORPolyMeshRemeshOper& _oper;
+  QORIPolyMesh& _mesh;
+  const Surface _map;
+  const QORIPolyMesh& _input;
+  const Border _baseBorder, _inputBorder;
+};
+
+HRESULT QORPolyMeshRemeshOper::Run() {
+  if (!referenceMesh || !_mesh) return S_FALSE;
+  if (_level > MaxLevel) return E_INVALIDARG;
+  const auto input = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(_mesh));
+
+  QORPolyMeshDecimatorForRemeshingOper decimator(_mesh, referenceMesh);
+  PassSharpnessTo(decimator);
+  decimator.ActivateGetTheReferenceMesh(_getsReference);
+  decimator.SetLevelOfSubdivisibility(_level);
+  if (_constraintVertices) decimator.SetBoundaryConstraints(*_constraintVertices, *_constraintStatuses);
+  if (const HRESULT result = decimator.Run(); result != S_OK) return result;
+
+  const bool swaps = _getsReference && _onlyDecimates;
+  const HRESULT result =
+      Pipeline(*this, swaps ? *referenceMesh : *_mesh, swaps ? *_mesh : *referenceMesh, *input).Run();
+  QORPolyMeshNormalComputer::ComputeVertexNormals(*_mesh);
+  return result;
+}
+
+void QORPolyMeshRemeshOper::ProjectMeshOnMesh(QORIPolyMesh* moved, const QORIPolyMesh* target) const {
+  if (moved && target) Surface(*target).Project(*moved);
+}
+
+void QORPolyMeshRemeshOper::SmoothTheMesh(QORIPolyMesh* mesh, const QORRawCollint& fixed) const {
+  constexpr int NbPasses = 4;
+  if (!mesh) return;
+  std::vector<bool> isFixed(mesh->GetMaxVertexIndex() + 1);
+  for (const int vertex : fixed)
+    if (mesh->IsVertex(vertex)) isFixed[vertex] = true;
+
+  Fan fan;
+  std::vector<QORMathVector> normals;
+  const auto isSharp = [&] {
+    // The larger the angle, the smaller its cosine: two arc cosines do for all triangles.
+    double least = 1, greatest = -1;
+    for (std::size_t k = 1; k < normals.size(); ++k) {
+      const double cosine = std::clamp(normals[k - 1] * normals[k], -1.0, 1.0);
+      least = std::min(least, cosine);
+      greatest = std::max(greatest, cosine);
+    }
+    const double largest = std::acos(least), smallest = std::acos(greatest);
+    return !(largest < _sharpness.largest && largest - smallest < _sharpness.spread);
+  };
+  const auto relax = [&](int vertex) {
+    const QORRawCollint& triangles = fan.GetListedTriangles();
+    normals.clear();
+    QORMathVector normal, way;
+    for (const int triangle : triangles)
+      normal += normals.emplace_back(NormalOf(CornersOf(*mesh, triangle)).Normalized());
+    if (_sharpness.isDetected && isSharp()) return;
+    normal.Normalize();
+
+    const QORMathPoint position = PositionOf(*mesh, vertex);
+    for (const int neighbour : fan.ring) way += PositionOf(*mesh, neighbour) - position;
+    way /= fan.GetNbNeighbours();
+    mesh->SetVertexPosition(vertex, position + (way - normal * (way * normal)));
+    for (int k = 1; k <= triangles.Size(); ++k)
+      if (IsSpoilt(CornersOf(*mesh, triangles[k]), normals[k - 1])) {
+        mesh->SetVertexPosition(vertex, position);
+        return;
+      }
+  };
+  for (int pass = 0; pass < NbPasses; ++pass)
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
+      if (!isFixed[vertex] && fan.ReadClosed(*mesh, vertex)) relax(vertex);
+}

@@ -1,0 +1,217 @@
+#include "PolyRemeshingVertexRemover.h"
+#include "QORMeshStar.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyRemeshOper.h"
+#include "QORPolyBodySimplifyOper.h"
+#include "QORPolyBodySmoothingOper.h"
+#include "QORPolyMeshBorderLoops.h"
+#include "QORPolyMeshDecimatorForRemeshingOper.h"
+#include "QORPolyMeshRemeshOper.h"
+#include "RemeshingFixtures.h"
+
+namespace {
+
+using namespace test;
+
+zul::SharedPtr<QORPolyBody> ResultOf(const QORPolyRemeshedBody& oper) {
+  std::unique_ptr<QORMapOfPtrToPtr> origins;
+  return oper.GetBodyResult(origins);
+}
+
+/// A flat square of 10 by 10 cells with a triangular hole.
+Soup SquareWithHole() {
+  Random random(1);
+  Soup square = Sheet(20, 20, 10, 10, 0, random);
+  square.triangles.erase(square.triangles.begin() + 110);
+  return square;
+}
+
+TEST(Remesh, OfABallReadsLikeThis) {
+  const Soup ball = UVSphere({}, 10, 96, 24);  // with needles at its poles
+  const zul::SharedPtr<QORPolyBody> body = MakeBody(ball);
+
+  QORPolyBodyRemeshOper oper(body.get());
+  oper.SetLevelOfSubdivision(3);
+  ASSERT_EQ(oper.Run(), S_OK);
+  zul::SharedPtr<QORIPolyMesh> mesh;
+  oper.GetResult(mesh);
+
+  const Soup result = ToSoup(*mesh);
+  EXPECT_TRUE(IsManifold(result));
+  EXPECT_EQ(EulerNumber(result), 2);
+  EXPECT_LT(SmallestAngle(ball), 4);
+  EXPECT_GT(SmallestAngle(result), 20);
+  EXPECT_LT(FarthestPoint(result, ball), 0.01);
+  EXPECT_NEAR(Volume(result) / Volume(ball), 1, 0.02);
+}
+
+TEST(Remesh, BordersStayOnTheirLinesAndHolesStayOpen) {
+  const Soup square = SquareWithHole();
+  const auto mesh = MakeMesh(square), reference = MakeMesh(square);
+  QORMapOfIntIntToInt marks;
+  const std::array<int, 3> hole = [] {
+    Random random(1);
+    return Sheet(20, 20, 10, 10, 0, random).triangles[110];
+  }();
+  marks.Insert({hole[1] + 1, hole[0] + 1}, 7);
+  QORPolyMeshRemeshOper oper(mesh.get());
+  EXPECT_EQ(oper.Run(), S_FALSE);
+  oper.referenceMesh = reference.get();
+  oper.SetLevelOfSubdivision(40);
+  EXPECT_EQ(oper.Run(), E_INVALIDARG);
+  oper.SetLevelOfSubdivision(2);
+  oper.SetBoundaryMapping(&marks);
+  ASSERT_EQ(oper.Run(), S_OK);
+
+  QORPolyMeshBorderLoops border(mesh.get());
+  border.Run();
+  ASSERT_EQ(border.GetLoops().size(), 2u);
+  EXPECT_EQ(std::min(border.GetLoops()[0].Size(), border.GetLoops()[1].Size()), 12);
+  EXPECT_EQ(marks.Size(), 1u + 4 + 8);
+  EXPECT_NEAR(Area(ToSoup(*mesh)) / Area(square), 1, 0.05);
+  EXPECT_LT(FarthestPoint(ToSoup(*mesh), square), 0.5);
+}
+
+TEST(Remesh, TheDecimatorKeepsLockedVerticesAndLaysTheInputOnTheBase) {
+  for (const bool swaps : {false, true}) {
+    const Soup ball = Sphere({}, 10, 8);
+    auto base = MakeMesh(ball), map = MakeMesh(ball);
+    QORRawCollint vertices, statuses;
+    for (int vertex = 1; vertex <= 60; ++vertex) {
+      vertices.Append(vertex);
+      statuses.Append(vertex % 10 == 0 ? 2 : 1);
+    }
+    QORPolyMeshDecimatorForRemeshingOper decimator(base.get(), map.get());
+    decimator.ActivateGetTheReferenceMesh(swaps);
+    decimator.SetBoundaryConstraints(vertices, statuses);
+    ASSERT_EQ(decimator.Run(), S_OK);
+    if (swaps) std::swap(base, map);
+
+    EXPECT_LT(base->GetNbTriangles(), map->GetNbTriangles() / 4);
+    EXPECT_TRUE(IsManifold(ToSoup(*base)));
+    EXPECT_LT(FarthestPoint(ToSoup(*map), ToSoup(*base)), 1e-12);
+    for (int vertex = 1; vertex <= 60; ++vertex)
+      EXPECT_EQ(statuses[vertex], vertex % 10 == 0 ? 2 : base->IsVertex(vertex));
+    EXPECT_EQ(decimator.Run(), S_FALSE);  // the two are no twins any more
+  }
+}
+
+TEST(Remesh, ABorderMayBulgeOutwardsButOnlyALittleInwards) {
+  const Poly::Remeshing::Corners triangle{{{0, 0, 0}, {10, 0, 0}, {5, 10, 0}}};
+  const auto accepts = [&](std::vector<QORMathPoint> inner, int level) {
+    inner.insert(inner.begin(), triangle[0]);
+    inner.push_back(triangle[1]);
+    return Poly::Remeshing::IsSubdivisible(inner, triangle, level);
+  };
+  EXPECT_TRUE(accepts({{5, -8, 0}}, 1));
+  EXPECT_TRUE(accepts({{5, 2.9, 0}}, 1));
+  EXPECT_FALSE(accepts({{5, 4, 0}}, 1));
+  EXPECT_TRUE(accepts({{5, 4, 0}}, 0));
+  EXPECT_TRUE(accepts({{2, 2.5, 0}, {4, 0, 0}, {6, 0, 0}}, 1));
+  EXPECT_FALSE(accepts({{2, 2.5, 0}, {4, 0, 0}, {6, 0, 0}}, 2));
+}
+
+TEST(Remesh, FacesStayJoinedAlongTheirEdges) {
+  Random random(3);
+  for (const Soup& soup : {FineCube(3), Sphere({}, 10, 12), Torus({}, 10, 4, 24, 12)})
+    for (const int variant : {0, 1, 2, 3}) {
+      const auto body = SixFaces(soup, RandomMotion(random));
+      QORPolyBodyRemeshOper oper(body.get());
+      oper.ActivateEdgeSharpnessDetection(true);
+      oper.SetLevelOfSubdivision(2);
+      oper.SetOnlyDecimate(variant & 1);
+      oper.ActivateGetTheReferenceMesh(variant & 2);
+      ASSERT_EQ(oper.Run(), S_OK) << variant;
+      ExpectSameKind(*ResultOf(oper), *body);
+      if (variant == 0) {
+        EXPECT_NEAR(Volume(ToSoup(*ResultOf(oper))) / Volume(soup), 1, 0.03);
+      }
+    }
+}
+
+TEST(Simplify, AFineCubeComesDownToFewTriangles) {
+  Random random(4);
+  for (const Soup& soup : {FineCube(3), Sphere({}, 10, 12)}) {
+    const auto body = SixFaces(soup, RandomMotion(random));
+    QORPolyBodySimplifyOper oper(body.get());
+    ASSERT_EQ(oper.Run(), S_OK);
+    zul::SharedPtr<QORPolyBody> projection, duplicate;
+    oper.GetBodyProjection(projection);
+    oper.GetBodyDuplicate(duplicate);
+    for (const auto& result : {ResultOf(oper), projection, duplicate}) ExpectSameKind(*result, *body);
+    EXPECT_LT(Poly::GetNbFacets(*ResultOf(oper)), Poly::GetNbFacets(*body) / 4);
+    EXPECT_EQ(Poly::GetNbFacets(*projection), Poly::GetNbFacets(*body));
+    EXPECT_NEAR(Volume(ToSoup(*duplicate)), Volume(soup), 1e-8);
+    if (soup.triangles.size() == 768) {
+      EXPECT_NEAR(Volume(ToSoup(*ResultOf(oper))), 8000, 1e-8);
+    }
+  }
+}
+
+TEST(Smoothing, OfAShakenCubeReadsLikeThis) {
+  Random random(5);
+  Soup shaken = FineCube(3);
+  for (QORMathPoint& point : shaken.points) {
+    const bool isOnEdge = (std::abs(point.x) == 10) + (std::abs(point.y) == 10) + (std::abs(point.z) == 10) >
+                          1;  // where it would stay
+    for (int axis = 0; axis < 3 && !isOnEdge; ++axis)
+      if (std::abs(point[axis]) < 10) point[axis] += Uniform(random, -0.6, 0.6);
+  }
+  const zul::SharedPtr<QORPolyBody> body = SixFaces(shaken, RandomMotion(random));
+
+  QORPolyBodySmoothingOper oper(body.get());
+  oper.SetNbIter(10);
+  ASSERT_EQ(oper.Run(), S_OK);
+
+  const Soup smooth = ToSoup(*ResultOf(oper));
+  ExpectSameKind(*ResultOf(oper), *body);
+  EXPECT_LT(SmallestAngle(shaken), 22);
+  EXPECT_GT(SmallestAngle(smooth), 28);
+  EXPECT_NEAR(Volume(smooth), 8000, 1e-8);
+}
+
+TEST(Smoothing, GuidesCarryTheVerticesToAnotherSurface) {
+  // A cube is found on a finer one, and goes to the ball that this one becomes when it is blown up to its
+  // corners.
+  const Soup fine = FineCube(4);
+  Soup ball = fine;
+  for (QORMathPoint& point : ball.points)
+    point = QORMathPoint() + (point - QORMathPoint()).Normalized() * (10 * QORSQRT3);
+  const auto body = SixFaces(FineCube(4)), first = SixFaces(fine), second = MakeBody(ball, SixSides(fine));
+  QORPolyBodySmoothingOper oper(body.get());
+  oper.SetNbIter(3);
+  oper.SetGuidePolyBody(first.get(), second.get());
+  ASSERT_EQ(oper.Run(), S_OK);
+  ExpectSameKind(*ResultOf(oper), *body);
+  EXPECT_LT(FarthestPoint(ToSoup(*ResultOf(oper)), ball), 0.01);
+
+  const auto other = MakeBody(ball);
+  oper.SetGuidePolyBody(other.get(), other.get());
+  EXPECT_EQ(oper.Run(), S_FALSE);
+  EXPECT_EQ(ResultOf(oper), nullptr);
+}
+
+TEST(MeshStar, TellsFreeVerticesFromCornersAndCreases) {
+  const auto stateAt = [](const Soup& soup, const QORMathPoint& point) {
+    const int vertex = static_cast<int>(std::ranges::find(soup.points, point) - soup.points.begin()) + 1;
+    return QORMeshStar(vertex, MakeMesh(soup).get(), 0, true, QORPIBY4, QORPI / 2.5).state;
+  };
+  const Soup square = SquareWithHole(), cube = FineCube(1);
+  EXPECT_EQ(stateAt(square, {4, 4, 0}), QORMeshStar::Free);
+  EXPECT_EQ(stateAt(square, {4, 0, 0}), QORMeshStar::Free);
+  EXPECT_EQ(stateAt(square, {0, 0, 0}), QORMeshStar::Blocked);
+  EXPECT_EQ(stateAt(square, {1, 1, 1}), QORMeshStar::Absent);
+  EXPECT_EQ(stateAt(cube, {10, 10, 0}), QORMeshStar::Blocked);
+
+  const auto tetrahedron = MakeMesh(Tetrahedron({1, 1, 1}, {1, -1, -1}, {-1, 1, -1}, {-1, -1, 1}));
+  QORMeshStar star(1, tetrahedron.get(), 0, false, 0, 0);
+  EXPECT_TRUE(star.isMapValid);
+  EXPECT_NEAR(star.flat.exponent, 2, 1e-12);
+  EXPECT_EQ(star.CountOutsideTriangles(2, 3), 1);
+  const Poly::Remeshing::Triple lid{2, 3, 4};
+  EXPECT_TRUE(star.AcceptsTriangles({&lid, 1}));
+  star.Reset(5, tetrahedron.get(), 0, false, 0, 0);
+  EXPECT_FALSE(star.AcceptsTriangles({&lid, 1}));
+}
+
+}  // namespace
