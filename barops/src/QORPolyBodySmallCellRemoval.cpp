@@ -1,0 +1,270 @@
+#include "QORPolyBodySmallCellRemoval.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "PolyGetLength.h"
+#include "QORPolyBodyEdits.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyObserver.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyEdgeFaceIterator.h"
+#include "QORPolyFaceOrbitEdgeIterator.h"
+#include "QORPolyVertexEdgeIterator.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
+
+namespace {
+
+/// From this overlay level on, edges of volumes are collapsed as well.
+constexpr std::int16_t LevelOfVolumes = 30000;
+
+/// Listens to a body as long as it lives, and remembers the ends of the edge that is being collapsed.
+class EndsWatcher : public QORPolyBodyObserver {
+ public:
+  explicit EndsWatcher(QORPolyBody& body) : _body(&body) { body.RegisterObserver(this); }
+  ~EndsWatcher() override { _body->UnregisterObserver(this); }
+  EndsWatcher(const EndsWatcher&) = delete;
+  EndsWatcher& operator=(const EndsWatcher&) = delete;
+
+  /// Null forgets them.
+  void Remember(const QORPolyEdge* edge) {
+    _start = edge ? edge->GetStartVertex() : nullptr;
+    _end = edge ? edge->GetEndVertex() : nullptr;
+  }
+  QORPolyVertex* GetSurvivor() const { return _start ? _start : _end; }
+
+  void PrepareToDeleteVertex(QORPolyBody&, QORPolyVertex& vertex) override {
+    if (_start == &vertex) _start = nullptr;
+    if (_end == &vertex) _end = nullptr;
+  }
+
+ private:
+  zul::SharedPtr<QORPolyBody> _body;
+  QORPolyVertex *_start = nullptr, *_end = nullptr;
+};
+
+class FiliationKeeper final : public QORPolyBodySmallCellRemoval::Observer, private EndsWatcher {
+ public:
+  FiliationKeeper(QORPolyBody& body, QORPolyBodyNaryObserverConcatenator& concatenator)
+      : EndsWatcher(body), _concatenator(concatenator) {}
+
+  void PrepareToCollapse(QORPolyEdge& edge) override { Remember(&edge); }
+  void ReactToCollapse() override {
+    if (QORPolyVertex* const survivor = GetSurvivingVertex()) _concatenator.AppendToCell(survivor, _gathered);
+    _gathered.clear();
+    Remember(nullptr);
+  }
+  QORPolyBodyNaryObserverConcatenator* GetConcatenator() const override { return &_concatenator; }
+  QORPolyVertex* GetSurvivingVertex() const override { return GetSurvivor(); }
+
+ private:
+  void PrepareToDeleteVertex(QORPolyBody& body, QORPolyVertex& vertex) override {
+    Gather(vertex);
+    EndsWatcher::PrepareToDeleteVertex(body, vertex);
+  }
+  void PrepareToDeleteEdge(QORPolyBody&, QORPolyEdge& edge) override { Gather(edge); }
+  void PrepareToDeleteFace(QORPolyBody&, QORPolyFace& face) override { Gather(face); }
+
+  void Gather(const QORPolyCell& cell) {
+    for (const QORPolyBodyOperandCell& origin : _concatenator.GetOperandCells(&cell))
+      if (origin.body && origin.cell) _gathered.push_back(origin);
+    _concatenator.RemoveCell(&cell);
+  }
+
+  QORPolyBodyNaryObserverConcatenator& _concatenator;
+  QORPolyBodyOperandCells _gathered;  ///< the origins of the cells that have gone in this collapse
+};
+
+/// Infinite for an edge without curve.
+double LengthOf(const QORPolyEdge& edge) {
+  double length = std::numeric_limits<double>::infinity();
+  if (Poly::GetCurve(&edge)) Poly::GetLength(edge, length);
+  return length;
+}
+
+bool HasInnerVertex(const QORIPolyCurve& curve) {
+  const int second = curve.GetNextVertex(curve.GetFirstVertex());
+  return second && second != curve.GetLastVertex();
+}
+
+bool BordersVolume(const QORPolyEdge& edge) {
+  return std::ranges::any_of(edge.GetUses(), [](const QORPolyEdge::Use& use) {
+    return use.face && !use.face->GetVolumeUses().empty();
+  });
+}
+
+/// Whether another edge has an end at both of its vertices.
+bool HasTwin(const QORPolyEdge& edge) {
+  const QORPolyVertex* const end = edge.GetEndVertex();
+  if (!edge.GetStartVertex() || !end) return false;
+  return std::ranges::any_of(edge.GetStartVertex()->GetEdges(), [&](const QORPolyEdge* other) {
+    return other != &edge && (other->GetStartVertex() == end || other->GetEndVertex() == end);
+  });
+}
+
+/// Whether the walk along the first orbit of one of its faces passes the edge twice.
+bool IsMetTwice(const QORPolyEdge& edge) {
+  for (QORPolyEdgeFaceIterator faces(&edge); !faces.End(); ++faces) {
+    const QORPolyFace* const face = faces.GetFace();
+    const auto* const line = QORIPolySurfaceVertexLine::Cast(Poly::GetCurve(&edge, face));
+    const bool isOnOneSide = std::ranges::count(edge.GetUses(), face, &QORPolyEdge::Use::face) == 1 &&
+                             (!line || Poly::GetRelativeOrientation(*line) != 0);
+    if (isOnOneSide) continue;  // spares the walk, which takes the whole border of the face
+    int count = 0;
+    for (QORPolyFaceOrbitEdgeIterator border(face); !border.End() && border.GetOrbit() == 1; ++border)
+      count += border.GetEdge() == &edge;
+    if (count == 2) return true;
+  }
+  return false;
+}
+
+/// The vertex that lies farthest from the first one; 0 when all lie on it.
+int FindFarthestVertex(const QORIPolyCurve& curve) {
+  QORMathPoint first, position;
+  curve.GetVertexPosition(curve.GetFirstVertex(), first);
+  int farthest = 0;
+  double largest = 0;
+  for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+    curve.GetVertexPosition(vertex, position);
+    if (first.SquareDistanceTo(position) <= largest) continue;
+    largest = first.SquareDistanceTo(position);
+    farthest = vertex;
+  }
+  return farthest;
+}
+
+}  // namespace
+
+/// One run over one body, with the edges that wait for their turn.
+class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
+ public:
+  Pass(const QORPolyBodySmallCellRemoval& owner, QORPolyBody& body, Observer* observer)
+      : EndsWatcher(body),
+        _body(body),
+        _observer(observer),
+        _length(owner._tolerance->GetResolution()),
+        _takesVolumes(GetZULLevel(owner._configuration, "GetOverlayLevel") >= LevelOfVolumes) {}
+
+  /// Returns the shortest edge of the body that can be collapsed, or null; the others become the candidates.
+  QORPolyEdge* FindSmallestEdgeCandidate(const QORPolyBody& body) {
+    _candidates.RemoveAll();
+    QORPolyEdge* smallest = nullptr;
+    double least = 0;
+    for (QORPolyEdge* edge : body.GetEdges()) {
+      const double length = LengthOf(*edge);
+      if (!(length <= _length) || !IsValidCollapse(*edge)) continue;
+      if (!smallest || length < least) {
+        std::swap(smallest, edge);
+        least = length;
+      }
+      if (edge) _candidates.Insert(edge);
+    }
+    return smallest;
+  }
+
+  /// Collapses that edge, then the candidates.
+  HRESULT ProcessNativeAndEditableBody(QORPolyEdge* edge) {
+    HRESULT result = S_FALSE;
+    for (; edge && SUCCEEDED(result); edge = FindSmallestEdgeCandidate())
+      if (IsValidCollapse(*edge)) result = CollapseEdge(*edge);
+    return result;
+  }
+
+ private:
+  /// Takes the shortest candidate out of the set; null when none is short enough any more.
+  QORPolyEdge* FindSmallestEdgeCandidate() {
+    QORPolyEdge* smallest = nullptr;
+    double least = 0;
+    for (QORPolyEdge* const edge : _candidates)
+      if (const double length = LengthOf(*edge); length <= _length && (!smallest || length < least)) {
+        smallest = edge;
+        least = length;
+      }
+    if (smallest) _candidates.Remove(smallest);
+    return smallest;
+  }
+
+  bool IsValidCollapse(const QORPolyEdge& edge) const {
+    if (!_takesVolumes && BordersVolume(edge)) return false;
+    // A loop would fold onto itself before it is gone.
+    const bool hasNoVertices = !edge.GetStartVertex() && !edge.GetEndVertex();
+    if (edge.GetStartVertex() == edge.GetEndVertex() && (hasNoVertices || Poly::GetAdjacentFace(&edge)))
+      return false;
+    return !HasTwin(edge) && !IsMetTwice(edge);
+  }
+
+  HRESULT CollapseEdge(QORPolyEdge& edge) {
+    const QORPolyVertex *const start = edge.GetStartVertex(), *const end = edge.GetEndVertex();
+    const bool startIsWeaker = start && end && Poly::GetValence(start) < Poly::GetValence(end);
+    const QORIPolyCurve* const curve = Poly::GetCurve(&edge);
+    if (!curve) return E_FAIL;
+    while (HasInnerVertex(*curve))
+      if (const HRESULT result = Poly::MergeCurveVertices(_body, &edge, curve->GetFirstVertex());
+          FAILED(result))
+        return result;
+
+    Remember(&edge);
+    if (_observer) _observer->PrepareToCollapse(edge);
+    const HRESULT result = Poly::MergeCurveVertices(
+        _body, &edge, startIsWeaker ? curve->GetLastVertex() : curve->GetFirstVertex());
+    if (_observer) _observer->ReactToCollapse();
+    return SUCCEEDED(result) && GetSurvivor() ? OpenLoops(*GetSurvivor()) : result;
+  }
+
+  /// Cuts each edge that leaves the vertex and comes back to it; what is short becomes a candidate.
+  HRESULT OpenLoops(const QORPolyVertex& vertex) {
+    std::vector<QORPolyEdge*> loops;
+    for (QORPolyVertexEdgeIterator edges(&vertex); !edges.End(); ++edges)
+      if (edges.GetEdge()->GetStartVertex() == edges.GetEdge()->GetEndVertex())
+        loops.push_back(edges.GetEdge());
+    for (QORPolyEdge* const loop : loops) {
+      QORPolyEdge *first = loop, *second = nullptr;
+      if (const QORIPolyCurve* const curve = Poly::GetCurve(loop); curve && HasInnerVertex(*curve)) {
+        const int farthest = FindFarthestVertex(*curve);
+        const HRESULT result = farthest ? Poly::SplitEdge(_body, loop, farthest, first, second) : E_FAIL;
+        if (FAILED(result)) return result;
+        HandOnOrigins(*first, *second);
+      }
+      for (QORPolyEdge* const half : {first, second})
+        if (half && LengthOf(*half) <= _length) _candidates.Insert(half);
+    }
+    return S_OK;
+  }
+
+  /// The new half of an edge, and the vertex between the halves, come from where the edge comes from.
+  void HandOnOrigins(const QORPolyEdge& first, QORPolyEdge& second) const {
+    QORPolyBodyNaryObserverConcatenator* const records = _observer ? _observer->GetConcatenator() : nullptr;
+    if (!records) return;
+    records->AppendToCell(&second, records->GetOperandCells(&first));
+    records->AppendToCell(second.GetStartVertex(), records->GetOperandCells(&first));
+  }
+
+  void PrepareToDeleteEdge(QORPolyBody&, QORPolyEdge& edge) override { _candidates.Remove(&edge); }
+
+  QORPolyBody& _body;
+  Observer* const _observer;
+  const double _length;  ///< of the longest edge that goes
+  const bool _takesVolumes;
+  Poly::Set<QORPolyEdge*> _candidates;
+};
+
+std::unique_ptr<QORPolyBodySmallCellRemoval::Observer> QORPolyBodySmallCellRemoval::New(
+    QORPolyBody& body, QORPolyBodyNaryObserverConcatenator& concatenator) {
+  return std::make_unique<FiliationKeeper>(body, concatenator);
+}
+
+HRESULT QORPolyBodySmallCellRemoval::Run(QORPolyBody& body, Observer* observer) {
+  if (!body.GetAttributes()) return S_FALSE;
+  Pass pass(*this, body, observer);
+  QORPolyEdge* edge = pass.FindSmallestEdgeCandidate(body);
+  if (!edge) return S_FALSE;
+
+  Poly::SubstitutedFaces substituted;
+  HRESULT result = Poly::SubstituteWithEditableGeometry(body, &substituted);
+  while (edge && SUCCEEDED(result)) {
+    result = pass.ProcessNativeAndEditableBody(edge);
+    edge = pass.FindSmallestEdgeCandidate(body);
+  }
+  return FirstFailure(result, Poly::SubstituteWithNonEditableGeometry(body, substituted));
+}
