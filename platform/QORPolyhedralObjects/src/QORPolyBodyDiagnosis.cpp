@@ -18,6 +18,7 @@ bool QORPolyBodyDiagnosis::HasFatalErrors() const {
 
 namespace {
 
+constexpr QORPolyClassId DiagnosisId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0007"};
 constexpr QORPolyClassId GeoDiagnosisId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0008"};
 
 QORPolyBodyDiagnosis* Find(const QORPolyBody& body, const QORPolyClassId& id) {
@@ -33,10 +34,14 @@ QORPolyBodyDiagnosis* FindOrMake(QORPolyBody& body, const QORPolyClassId& id) {
 
 }  // namespace
 
-QORPolyBodyDiagnosis* Poly::GetDiagnosis(QORPolyBody& body) {
-  return FindOrMake(body, QORPolyClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0007"});
-}
+QORPolyBodyDiagnosis* Poly::GetDiagnosis(QORPolyBody& body) { return FindOrMake(body, DiagnosisId); }
 QORPolyBodyGeoDiagnosis* Poly::GetGeoDiagnosis(QORPolyBody& body) { return FindOrMake(body, GeoDiagnosisId); }
 QORPolyBodyGeoDiagnosis* Poly::FindGeoDiagnosis(const QORPolyBody& body) {
   return Find(body, GeoDiagnosisId);
+}
+
+HRESULT Poly::IsValid(const QORPolyBody& body) {
+  const QORPolyBodyDiagnosis* const diagnosis = Find(body, DiagnosisId);
+  if (!diagnosis || diagnosis->GetErrors().empty()) return S_OK;
+  return diagnosis->HasFatalErrors() ? E_FAIL : S_FALSE;
 }

@@ -78,7 +78,7 @@ class FreeBarPruner : public ScopedObserver {
                              int newVertex) override;
 
  private:
-  void PruneEdges(QORPolyOverlayFace* face, const int vertices[3]);
+  void Prune(QORPolyOverlayFace* face, int a, int b, int nbLeaving);
 
   KeySet<Bar>& _bars;
 };

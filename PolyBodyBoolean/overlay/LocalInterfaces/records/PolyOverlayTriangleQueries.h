@@ -52,8 +52,7 @@ double GetTrianglesSquareDistance(const QORPolyOverlayTriangle* a, const QORPoly
 double GetTriangleMaxSquaredCosine(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2,
                                    double threshold);
 /// The first three points are one triangle, the last three the other.
-bool AreTrianglesWithinDistance(const QORPolyExactArithmetic& arithmetic, const QORMathPoint points[6],
-                                double distance);
+bool AreTrianglesWithinDistance(const QORMathPoint points[6], double distance);
 
 /// Returns the number of corners that the triangle will have once it is cut: its own three, and the explicit
 /// links on it and on its bars.

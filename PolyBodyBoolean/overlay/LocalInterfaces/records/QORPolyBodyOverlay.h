@@ -292,7 +292,12 @@ class QORPolyBodyOverlay {
   QORPolyOverlayOperand* AppendOperand(const QORPolyBodyOperandInfo& operand);
   HRESULT InitOperandCells();
   template <class Cell>
-  Cell* AppendCell(std::unique_ptr<Cell> cell, int dimension);
+  Cell* AppendCell(QORPolyOverlayOperand* operand, QORPolyCell* bodyCell, QORPolyCell* origin);
+  QORPolyOverlayPoint* MoveCopoint(QORPolyCopoint* side, QORPolyOverlayElement* element,
+                                   const double* weights);
+  void AbsorbPoint(QORPolyOverlayPoint* target, QORPolyOverlayPoint* source);
+  void AbsorbSegment(QORPolyOverlaySegment* target, QORPolyOverlaySegment* source,
+                     const QORPolyOverlayPoint* from);
   void RemoveImplicitBarsAtTip(QORPolyOverlayTip* tip);
 
   std::shared_ptr<QORPolyBodyOverlayOptions> _options;

@@ -3,6 +3,7 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayPermanentClusters.h"
+#include "QORIPolySurfaceVertexFacetNeighborhood.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 
@@ -25,7 +26,8 @@ HRESULT GetTriangleTipHandles(const QORPolyOverlayFace* face, int triangle, Tip 
   return code;
 }
 
-HRESULT GetTriangleReferenceTipHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle, Tip tips[3]) {
+HRESULT GetTriangleReferenceTipHandles(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
+                                       Tip tips[3]) {
   return GetTrianglePermanentRefKeys(overlay.GetFace(triangle.cellId), triangle.triangle, tips);
 }
 
@@ -73,7 +75,8 @@ HRESULT CollectTrianglesReferenceBars(const QORPolyBodyOverlay& overlay, const K
   return S_OK;
 }
 
-void GetTriangleKeysAroundVertex(const QORPolyOverlayFace* face, int vertex, std::vector<Triangle>& triangles) {
+void GetTriangleKeysAroundVertex(const QORPolyOverlayFace* face, int vertex,
+                                 std::vector<Triangle>& triangles) {
   triangles.clear();
   QORRawCollint facets;
   face->neighborhood->GetFacets(vertex, facets);
@@ -119,7 +122,8 @@ double GetBarSquareLength(const QORPolyBodyOverlay& overlay, const Bar& bar) {
 
 HRESULT GetTriangleVerticesAndPositions(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
                                         int vertices[3], QORMathPoint positions[3]) {
-  return GetTriangleVerticesAndPositions(overlay.GetFace(triangle.cellId), triangle.triangle, vertices, positions);
+  return GetTriangleVerticesAndPositions(overlay.GetFace(triangle.cellId), triangle.triangle, vertices,
+                                         positions);
 }
 
 HRESULT GetTriangleVerticesAndPositions(const QORPolyOverlayFace* face, int triangle, int vertices[3],
@@ -132,7 +136,8 @@ HRESULT GetTriangleVerticesAndPositions(const QORPolyOverlayFace* face, int tria
 HRESULT GetTrianglePositions(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
                              QORMathPoint positions[3]) {
   const QORPolyOverlayFace* const face = overlay.GetFace(triangle.cellId);
-  return face ? face->mesh->GetTrianglePoints(triangle.triangle, positions[0], positions[1], positions[2]) : E_FAIL;
+  return face ? face->mesh->GetTrianglePoints(triangle.triangle, positions[0], positions[1], positions[2])
+              : E_FAIL;
 }
 
 }  // namespace PolyOverlay

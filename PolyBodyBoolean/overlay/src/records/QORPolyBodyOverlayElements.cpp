@@ -5,6 +5,7 @@
 #include "PolyOverlaySideLists.h"
 #include "PolyOverlayTipBarMap.h"
 #include "PolySmallVector.h"
+#include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -14,16 +15,17 @@ using PolyOverlay::ElementObserver;
 
 namespace {
 
-/// Removes the contacts of a list of sides that `select` names. Observers may remove others on the way, so the
-/// contacts are gathered first.
+/// Removes the contacts of a list of sides that `select` names. Observers may remove others on the way, so
+/// the contacts are gathered first.
 template <class Select>
 HRESULT RemoveContactsOfList(QORPolyBodyOverlay& overlay, QORPolyOverlayCoelement* head, Select select) {
-  Poly::SmallVector<std::pair<QORPolyOverlayContact*, unsigned>::first_type, 16> contacts;
+  Poly::SmallVector<QORPolyOverlayContact*, 16> contacts;
   for (QORPolyOverlayCoelement* side = head; side; side = side->next)
     if (select(side->owner)) contacts.push_back(side->owner);
   HRESULT result = S_OK;
   for (QORPolyOverlayContact* contact : contacts)
-    if (const HRESULT code = overlay.RemoveContact(contact); FAILED(code)) result = FirstFailure(result, code);
+    if (const HRESULT code = overlay.RemoveContact(contact); FAILED(code))
+      result = FirstFailure(result, code);
   return result;
 }
 
@@ -184,6 +186,10 @@ HRESULT QORPolyBodyOverlay::MakeTipExplicit(QORPolyOverlayTip* tip, int vertex) 
   tip->cellPoint = nullptr;
   const HRESULT answer = tip->cell->AttachTip(tip);
   --_nbImplicitTips;
+  // On a grid the vertex may have come to lie beside the tip.
+  if (QORMathPoint position;
+      SUCCEEDED(tip->cell->GetVertexPosition(vertex, position)) && position != tip->position)
+    tip->RefreshPosition();
   PolyOverlay::MoveOwnContactFirst(tip);
   NotifyObservers(&ElementObserver::TipMadeExplicit, tip, counterpart);
   return answer;

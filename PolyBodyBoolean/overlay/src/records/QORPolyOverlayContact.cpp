@@ -1,4 +1,4 @@
-#include "PolyOverlayPermanentContacts.h"
+#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlaySideLists.h"
 
@@ -46,7 +46,9 @@ void QORPolyOverlayContact::SetPermanent() {
 }
 
 void QORPolyOverlayContact::UpdateFlags(const QORPolyOverlayContact* other) {
-  if (!IsPermanent() && other->IsPermanent() && PolyOverlay::IsExactContact(this, true)) SetPermanent();
+  if (!IsPermanent() && other->IsPermanent() &&
+      PolyOverlay::IsPermanentCandidate(this, /*allowImplicit=*/true))
+    SetPermanent();
   // Links and permanence decide the places in the lists, so they are never just copied.
   constexpr unsigned classification = 0x980;
   flags = (flags & ~classification) | (other->flags & classification);

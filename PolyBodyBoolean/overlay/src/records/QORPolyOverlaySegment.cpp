@@ -1,4 +1,6 @@
-#include "PolyOverlayObjectQueries.h"
+#include <utility>
+
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayRecords.h"
 
 namespace {
@@ -8,13 +10,14 @@ QORPolyCopoint* MatchingCopoint(const QORPolyCosegment* side, QORPolyOverlayPoin
   if (!side->support || !point) return nullptr;
   for (QORPolyCopoint& candidate : point->side)
     if (candidate.support == side->support) return &candidate;
-  return &point->side[PolyOverlay::GetSideIndexOfElement(point->side[0].support, point->side[1].support,
-                                                         side->support, side->GetMate()->support)];
+  return &point->side[PolyOverlay::GetSideIndexOfElement(point, side->support, side->GetMate()->support)];
 }
 
 }  // namespace
 
-QORPolyCopoint* QORPolyCosegment::GetBeginCopoint() const { return MatchingCopoint(this, GetSegment()->begin); }
+QORPolyCopoint* QORPolyCosegment::GetBeginCopoint() const {
+  return MatchingCopoint(this, GetSegment()->begin);
+}
 
 QORPolyCopoint* QORPolyCosegment::GetEndCopoint() const { return MatchingCopoint(this, GetSegment()->end); }
 
