@@ -1,0 +1,83 @@
+#include "BarOpsBars.h"
+
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyEdits.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyEdgeVertexFacetNeighborhoodIterator.h"
+#include "QORPolyVertexFacetNeighborhoodIterator.h"
+
+namespace {
+
+/// Whether `test(face, vertex)` holds somewhere where the vertex lies on an edge or a body vertex.
+template <class Test>
+bool AnyImage(const QORPolyFace& face, int vertex, Test test) {
+  QORPolyCell* cell;
+  int number;
+  if (FAILED(face.GetSurfaceVertexCellLayer()->GetCell(vertex, cell, number))) return false;
+  for (QORPolyEdgeVertexFacetNeighborhoodIterator around(cell->CastToEdge(), number); !around.End(); ++around)
+    if (test(*around.GetFace(), around.GetSurfaceVertex())) return true;
+  for (QORPolyVertexFacetNeighborhoodIterator around(cell->CastToVertex()); !around.End(); ++around)
+    if (test(*around.GetFace(), around.GetSurfaceVertex())) return true;
+  return false;
+}
+
+}  // namespace
+
+bool BarOps::AreJoinedElsewhere(const QORPolyFace& face, int a, int b) {
+  QORRawCollint triangles;
+  return AnyImage(face, a, [&](const QORPolyFace& other, int first) {
+    return AnyImage(face, b, [&](const QORPolyFace& same, int second) {
+      if (&same != &other || (&other == &face && first == a && second == b) || !other.GetMesh()) return false;
+      other.GetMesh()->GetTriangleNeighborsOfBar(first, second, triangles);
+      return !triangles.IsEmpty();
+    });
+  });
+}
+
+bool BarOps::GetEnds(const QORPolyBodyBarLight& bar, QORMathPoint& first, QORMathPoint& second) {
+  const auto read = [&](const auto* geometry) {
+    return geometry && SUCCEEDED(geometry->GetVertexPosition(bar.first, first)) &&
+           SUCCEEDED(geometry->GetVertexPosition(bar.second, second));
+  };
+  if (!bar.cell) return false;
+  const QORPolyFace* const face = bar.cell->CastToFace();
+  return face ? read(face->GetMesh()) : read(Poly::GetCurve(bar.cell->CastToEdge()));
+}
+
+int BarOps::GetOppositeVertex(const QORIPolyMesh& mesh, int triangle, int a, int b) {
+  int corners[3] = {};
+  mesh.GetTriangle(triangle, corners);
+  return corners[0] != a && corners[0] != b   ? corners[0]
+         : corners[1] != a && corners[1] != b ? corners[1]
+                                              : corners[2];
+}
+
+void BarOps::GetNeighbors(const QORIPolyMesh& mesh, int vertex, QORRawCollint& triangles,
+                          std::vector<int>& neighbors) {
+  mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
+  neighbors.clear();
+  for (const int triangle : triangles) {
+    int corners[3];
+    mesh.GetTriangle(triangle, corners);
+    for (const int corner : corners)
+      if (corner != vertex) neighbors.push_back(corner);
+  }
+  std::sort(neighbors.begin(), neighbors.end());
+  neighbors.erase(std::unique(neighbors.begin(), neighbors.end()), neighbors.end());
+}
+
+bool BarOps::IsTooFine(const QORPolyBody& body, double length) {
+  constexpr double MostNewTriangles = 5e7;
+  constexpr double AreaOfEquilateral = 0.4330127018922193;  // the most that sides of length 1 enclose
+  double count = 0;                                         // a lower bound
+  for (const QORPolyFace* const face : body.GetFaces()) {
+    if (!Poly::IsFullyEditable(face->GetSurface())) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+      QORMathPoint a, b, c;
+      face->GetMesh()->GetTrianglePoints(triangle, a, b, c);
+      const QORMathVector u = (b - a) / length, v = (c - a) / length;
+      count += std::max({0.5 * (u ^ v).Norm() / AreaOfEquilateral, u.Norm(), v.Norm(), 1.0}) - 1;
+    }
+  }
+  return !(count <= MostNewTriangles);
+}

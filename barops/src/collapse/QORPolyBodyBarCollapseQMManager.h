@@ -1,0 +1,58 @@
+#pragma once
+
+#include <deque>
+
+#include "QORPolyBodyBarCollapse.h"
+#include "QORPolyBodyBarCollapseQMComputer.h"
+#include "QORPolyBodyBarPriorityComparer.h"
+
+/// Orders bars by the quadric error of their collapse, and those of equal error by their length.
+class QORPolyBodyBarCollapseQMManager final : public QORIPolyBodyBarCache::BarDataManager,
+                                              public BarOps::RankingManager {
+ public:
+  using Bar_Data = QORIPolyBodyBarCache::Bar_Data;
+  using Properties = QORPolyBodyBarCollapse::QORIPolyComputeBarCollapseProperties;
+
+  /// What the data of a bar point to.
+  struct Record {
+    double squareLength = 0, cost = 0;
+  };
+  /// Null when the bar has no data.
+  static const Record* RecordOf(const Bar_Data* bar) {
+    return bar ? static_cast<const Record*>(bar->data.pointer) : nullptr;
+  }
+
+  explicit QORPolyBodyBarCollapseQMManager(QORPolyBody& body)
+      : _computer(zul::MakeShared<QORPolyBodyBarCollapseQMComputer>(body)) {}
+
+  QORPolyBodyBarCollapseQMComputer* GetComputer() const { return _computer.get(); }
+  /// The cost depends on where the filters let the survivor go.
+  void SetPropertiesComputer(Properties* properties) { _properties = properties; }
+
+  HRESULT ComputeData(Bar_Data& bar) override;
+  void FreeData(const Bar_Data& bar) override;
+  int Compare(const Bar_Data* a, const Bar_Data* b) const override;
+
+  double GetRank(const Bar_Data& bar) const override;
+  bool IsRankAll() const override { return false; }
+
+ private:
+  std::deque<Record> _records;
+  std::vector<Record*> _free;
+  zul::SharedPtr<QORPolyBodyBarCollapseQMComputer> _computer;
+  zul::SharedPtr<Properties> _properties;
+};
+
+/// Lets the bars wait whose quadric error is at most the square of a tolerance.
+class QORPolyBodyBarCollapseQMFilter final : public QORPolyBodyBarCollapse::Filter {
+ public:
+  explicit QORPolyBodyBarCollapseQMFilter(double tolerance) : _tolerance(tolerance) {}
+
+  bool IsAFuturCandidate(const QORIPolyBodyBarCache::Bar_Data& bar) override {
+    const auto* const record = QORPolyBodyBarCollapseQMManager::RecordOf(&bar);
+    return record && _tolerance * _tolerance >= record->cost;
+  }
+
+ private:
+  double _tolerance;
+};
