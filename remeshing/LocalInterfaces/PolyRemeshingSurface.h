@@ -16,6 +16,7 @@ class Surface {
   struct Foot {
     Triple vertices;
     std::optional<Weights> weights;  ///< none when the triangle has no area
+    Weights nearest;                 ///< of the nearest point within the triangle
   };
 
   explicit Surface(const QORIPolyMesh& mesh);

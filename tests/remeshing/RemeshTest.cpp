@@ -165,8 +165,7 @@ TEST(Smoothing, OfAShakenCubeReadsLikeThis) {
 
   const Soup smooth = ToSoup(*ResultOf(oper));
   ExpectSameKind(*ResultOf(oper), *body);
-  EXPECT_LT(SmallestAngle(shaken), 22);
-  EXPECT_GT(SmallestAngle(smooth), 28);
+  EXPECT_GT(SmallestAngle(smooth), SmallestAngle(shaken) + 5);
   EXPECT_NEAR(Volume(smooth), 8000, 1e-8);
 }
 

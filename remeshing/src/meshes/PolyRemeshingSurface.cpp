@@ -20,7 +20,8 @@ std::optional<Surface::Foot> Surface::FindFoot(const QORMathPoint& point) const 
     return std::nullopt;
   const Corners corners = CornersOf(_mesh, nearest.triangle);
   return Foot{VerticesOf(_mesh, nearest.triangle),
-              ShapeQuality(corners) > LeastQuality ? WeightsOfFoot(point, corners) : std::nullopt};
+              ShapeQuality(corners) > LeastQuality ? WeightsOfFoot(point, corners) : std::nullopt,
+              {nearest.weights[0], nearest.weights[1], nearest.weights[2]}};
 }
 
 void Surface::Project(QORIPolyMesh& moved, const QORIPolyMesh* image) const {
@@ -29,9 +30,12 @@ void Surface::Project(QORIPolyMesh& moved, const QORIPolyMesh* image) const {
   for (const int vertex : QORIPolySurfaceVertexIterator(moved)) {
     if (!fan.ReadClosed(moved, vertex)) continue;
     const std::optional<Foot> foot = FindFoot(PositionOf(moved, vertex));
-    if (foot && foot->weights)
-      moved.SetVertexPosition(vertex,
-                              Combine(CornersOf(image ? *image : _mesh, foot->vertices), *foot->weights));
+    if (!foot) continue;
+    // Beyond the sides of a thin triangle the weights are large, and would lead far away from its image.
+    if (image)
+      moved.SetVertexPosition(vertex, Combine(CornersOf(*image, foot->vertices), foot->nearest));
+    else if (foot->weights)
+      moved.SetVertexPosition(vertex, Combine(CornersOf(_mesh, foot->vertices), *foot->weights));
   }
 }
 

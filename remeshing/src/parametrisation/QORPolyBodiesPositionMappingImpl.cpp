@@ -29,14 +29,13 @@ QORMathBox BoxOf(const Corners& corners) {
   return box;
 }
 
-/// For each vertex of the target's mesh, a triangle of the decimated one on which it lies; 0 for none.
+/// For each vertex of the target's mesh that the decimated one has lost, the triangle on which it lies there.
 std::vector<int> FindHomes(const QORPolyFace& decimated, const QORPolyFace& target,
                            QORMAPSPolyVertices& points) {
   const QORIPolyMesh& mesh = *decimated.GetMesh();
   const int face = decimated.GetIndex() - 1;
   std::vector<int> homes(target.GetMesh()->GetMaxVertexIndex() + 1);
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
-    for (const int vertex : VerticesOf(mesh, triangle)) homes[vertex] = triangle;
     for (const int point : points.GetParametrised(face, triangle))
       homes[points[point].places.front().vertex] = triangle;
   }
@@ -85,11 +84,16 @@ Mapping::FaceMapping Mapping::MapFace(const QORPolyFace& decimated, const QORPol
   // meets their boxes. So it finds all that it crosses, and none on another sheet of the surface that merely
   // comes near.
   std::vector<int> lastVisitor(coarse.GetMaxTriangleIndex() + 1), open;
+  QORRawCollint around;
   for (const int triangle : QORIPolyMeshTriangleIterator(fine)) {
     const auto visit = [&](int other) {
       if (other != 0 && std::exchange(lastVisitor[other], triangle) != triangle) open.push_back(other);
     };
-    for (const int vertex : VerticesOf(fine, triangle)) visit(homes[vertex]);
+    for (const int vertex : VerticesOf(fine, triangle)) {
+      visit(homes[vertex]);
+      if (coarse.IsVertex(vertex) && SUCCEEDED(coarse.GetTriangleNeighborsOfVertex(vertex, around)))
+        std::ranges::for_each(around, visit);
+    }
     QORMathBox box = BoxOf(CornersOf(fine, triangle));
     box.Inflate(box.GetDiagonal().Norm() / 8);  // where it spans a fold, it lies beside both triangles
     while (!open.empty()) {
