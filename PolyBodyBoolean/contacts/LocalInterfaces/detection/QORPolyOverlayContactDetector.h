@@ -61,7 +61,6 @@ class QORPolyOverlayContactDetector {
   HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
   bool AddKnownPoint(QORPolyIntersectionPoint place);
 
-  const QORPolyBodyOverlay& _overlay;
   QORPolyExactArithmetic _arithmetic;
   QORPolyTriangleIntersector _intersector;
   double _tolerance = 0;

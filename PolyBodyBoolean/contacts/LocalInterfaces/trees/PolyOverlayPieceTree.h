@@ -16,8 +16,9 @@ namespace PolyOverlay {
 
 /// A set of groups of items, such as the triangles of each operand: group g is bit g mod 64.
 using GroupMask = std::uint64_t;
+inline constexpr int NbGroups = 64;
 inline constexpr GroupMask AllGroups = ~GroupMask{0};
-constexpr GroupMask MaskOfGroup(int group) { return GroupMask{1} << (group & 63); }
+constexpr GroupMask MaskOfGroup(int group) { return GroupMask{1} << (group & (NbGroups - 1)); }
 
 /// A KD-tree over triangles that are numbered from 0, its items. A triangle that a split plane cuts is clipped
 /// there, and each side holds the box of its own piece: a long slanted triangle is found only near itself.

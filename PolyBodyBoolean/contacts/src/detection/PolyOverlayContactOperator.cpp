@@ -1,0 +1,130 @@
+#include "PolyOverlayContactOperator.h"
+
+#include <algorithm>
+
+#include "DetectionChunks.h"
+#include "PolyOverlayContactRegistration.h"
+#include "PolyOverlayDegenerateTriangles.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangleKDTree.h"
+
+namespace Poly::Overlay {
+
+using namespace PolyOverlay;
+
+namespace {
+
+template <class Element>
+using GeometryOf = std::conditional_t<std::is_same_v<Element, Tip>, TipGeometryRecord,
+                                      std::conditional_t<std::is_same_v<Element, Bar>, BarGeometryRecord, TriangleGeometryRecord>>;
+
+/// The trees take a tip or a bar as a triangle that repeats its last corner.
+template <int NbVertices>
+std::array<QORMathPoint, 3> AsTriangle(const GeometryRecord<NbVertices>& record) {
+  return {record.positions[0], record.positions[std::min(1, NbVertices - 1)], record.positions[NbVertices - 1]};
+}
+
+template <class Element>
+bool IsItself(const Element& element, const Triangle& other) {
+  if constexpr (std::is_same_v<Element, Triangle>) return element == other;
+  return false;
+}
+
+}  // namespace
+
+template <class Element, class Other>
+struct alignas(64) ContactOperator<Element, Other>::ThreadState {
+  explicit ThreadState(const QORPolyBodyOverlay& overlay) : detector(overlay) {}
+
+  QORPolyOverlayContactDetector detector;
+  QORPolyOverlayTriangleKDTree::Candidates candidates;
+  std::vector<ContactRecord> contacts;
+  std::vector<Element> flatElements;
+};
+
+template <class Element, class Other>
+ContactOperator<Element, Other>::ContactOperator(QORPolyBodyOverlay& overlay)
+    : _overlay(overlay),
+      _filter([](const Element&, const Other&) { return true; }),
+      _onContact([this](ContactRecord& record) { return RegisterContact(record, _overlay, PermanentMode); }),
+      _onDegenerate([](QORPolyBodyOverlay&, const Element&) { return S_OK; }) {
+  if constexpr (std::is_same_v<Element, Triangle>)
+    _onDegenerate = [this](QORPolyBodyOverlay& owner, const Triangle& triangle) {
+      return AddDegenerateTriangleContacts(owner, triangle, PermanentMode, false);
+    };
+}
+
+template <class Element, class Other>
+HRESULT ContactOperator<Element, Other>::GetContacts(KeySet<Element>& elements, const QORPolyOverlayTriangleKDTree& tree,
+                                                     const Condition& condition, double tolerance, bool clearAfter) {
+  const HRESULT code = GetContacts({elements.begin(), elements.end()}, tree, condition, tolerance);
+  if (clearAfter) elements.RemoveAll();
+  return code;
+}
+
+template <class Element, class Other>
+HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> elements,
+                                                     const QORPolyOverlayTriangleKDTree& tree,
+                                                     const Condition& condition, double tolerance) {
+  if (PermanentMode && _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))
+    return E_NOTIMPL;  // Contacts are not repeated across permanent clusters yet.
+  std::vector<ThreadState> states(CountThreadSlots(_overlay), ThreadState(_overlay));
+  for (ThreadState& state : states) condition(state.detector);
+  const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
+    return ProcessElement(elements[i], tree, tolerance, states[thread]);
+  });
+  return FAILED(code) ? code : HandOut(states);
+}
+
+template <class Element, class Other>
+HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element, const QORPolyOverlayTriangleKDTree& tree,
+                                                        double tolerance, ThreadState& state) const {
+  GeometryOf<Element> own;
+  HRESULT code = FillGeometryRecord(_overlay, element, own);
+  if (FAILED(code) || FAILED(code = state.detector.SetSide(0, own))) return code;
+  if (code == S_FALSE) {
+    state.flatElements.push_back(element);
+    return code;
+  }
+  const int skippedOperand = _skipsOwnOperand ? own.cell->operand->index : -1;
+  if (FAILED(code = tree.FindCandidates(AsTriangle(own).data(), tolerance, skippedOperand, state.candidates))) return code;
+
+  TriangleGeometryRecord other;
+  for (const Triangle& candidate : state.candidates.keys) {
+    if (!_filter(element, candidate) || IsItself(element, candidate)) continue;
+    if (FAILED(code = FillGeometryRecord(_overlay, candidate, other))) return code;
+    if (!own.box.IsIntersecting(other.box, tolerance)) continue;
+    ContactRecord record;
+    if ((code = state.detector.SetSide(1, other)) == S_OK) code = state.detector.ComputeContact(record);
+    if (FAILED(code)) return code;
+    if (code == S_OK) state.contacts.push_back(std::move(record));
+  }
+  return code;
+}
+
+template <class Element, class Other>
+HRESULT ContactOperator<Element, Other>::HandOut(std::vector<ThreadState>& states) {
+  std::vector<Element> flatElements;
+  std::vector<ContactRecord*> contacts;
+  for (ThreadState& state : states) {
+    flatElements.insert(flatElements.end(), state.flatElements.begin(), state.flatElements.end());
+    for (ContactRecord& record : state.contacts) contacts.push_back(&record);
+  }
+  std::sort(flatElements.begin(), flatElements.end());
+  std::sort(contacts.begin(), contacts.end(), [](const ContactRecord* a, const ContactRecord* b) { return *a < *b; });
+
+  HRESULT code = S_FALSE;
+  for (const Element& element : flatElements)
+    if (FAILED(code = _onDegenerate(_overlay, element))) return code;
+  for (ContactRecord* record : contacts)
+    if (FAILED(code = _onContact(*record))) return code;
+  return code;
+}
+
+template class ContactOperator<Tip, Triangle>;
+template class ContactOperator<Bar, Triangle>;
+template class ContactOperator<Triangle, Triangle>;
+
+}  // namespace Poly::Overlay

@@ -1,0 +1,151 @@
+#include "PolyOverlayContactRegistration.h"
+
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTriangleStateTable.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+using Supports = std::array<QORPolyOverlayElement*, 2>;
+
+class Registration {
+ public:
+  Registration(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent)
+      : _record(record), _points(record.points), _overlay(overlay), _permanent(permanent) {}
+
+  HRESULT Run() {
+    for (const ContactSide& side : _record.sides)
+      if (!_overlay.GetCell(side.cellId)) return E_FAIL;
+    if (IsOrdinarySharedBar()) return S_OK;
+    for (const ContactSide& side : _record.sides)
+      if (QORPolyOverlayFace* face = _overlay.GetFace(side.cellId); side.nbVertices == 3 && face && face->states)
+        face->states->SetSided(side.number, false);
+    for (ContactPointRecord& point : _points)
+      if (const HRESULT code = point.registered ? S_OK : RegisterPoint(point); FAILED(code)) return code;
+    if (_points.size() < 2) return S_FALSE;
+    QORPolyOverlaySegment* segment = nullptr;
+    return _points.size() == 2 ? RegisterSegment(_points[0], _points[1], segment) : RegisterPatch();
+  }
+
+ private:
+  /// Finds the smallest elements that hold all points which have these bits of their codes in common.
+  bool FindSupports(int commonCode, Supports& supports) const {
+    const QORPolyIntersectionPoint place{static_cast<std::uint8_t>(commonCode)};
+    for (int side = 0; side < 2; ++side) supports[side] = GetOrAddSupport(_overlay, _record.sides[side], place.GetEdges(side));
+    return supports[0] && supports[1];
+  }
+
+  bool IsOrdinarySharedBar() const {
+    if (_points.size() != 2 || !_points[0].isSharedVertex || !_points[1].isSharedVertex) return false;
+    Supports supports;
+    if (!FindSupports(_points[0].place.code & _points[1].place.code, supports) || supports[0] != supports[1]) return false;
+    return !supports[0]->IsBar() || !HasMoreThanTwoTrianglesAround(supports[0]->AsBar());
+  }
+
+  /// Puts one side of a prototype on its support.
+  HRESULT PlaceCopoint(const ContactPointRecord& point, int side, QORPolyOverlayElement* support,
+                       QORPolyCopoint& copoint) const {
+    if (const QORPolyOverlayTip* tip = support->AsTip()) {
+      copoint.SetSupport(support);
+      copoint.SetPosition(tip->position);
+      return S_OK;
+    }
+    double weights[3] = {};
+    HRESULT code = S_OK;
+    if (support->IsBar()) {
+      const ContactSide& own = _record.sides[side];
+      const Tip start = MakeTipKey(_overlay.GetCell(own.cellId), own.vertices[point.place.GetNumber(side)]);
+      const bool isReversed = start != GetVertexKey(support, 0);
+      if (isReversed && start != GetVertexKey(support, 1)) return E_FAIL;
+      code = point.GetEdgeCoordinates(side, weights[isReversed], weights[!isReversed]);
+    } else {
+      code = point.GetTriangleCoordinates(side, weights);
+    }
+    copoint.SetSupportAndCoordinates(support, weights, true);
+    return code;
+  }
+
+  HRESULT RegisterPoint(ContactPointRecord& point) {
+    Supports supports;
+    if (!FindSupports(point.place.code, supports)) return E_FAIL;
+    QORPolyOverlayPoint prototype;
+    for (int side = 0; side < 2; ++side)
+      if (const HRESULT code = PlaceCopoint(point, side, supports[side], prototype.side[side]); FAILED(code)) return code;
+    if (!point.isSharedVertex) prototype.SetPosition(point.position);
+    const HRESULT code = _overlay.AddPointWithTipSnapping(prototype, _permanent, point.registered);
+    point.isSharedVertex = false;
+    return code;
+  }
+
+  HRESULT RegisterSegment(const ContactPointRecord& from, const ContactPointRecord& to, QORPolyOverlaySegment*& segment) {
+    if (!from.registered || !to.registered) return S_FALSE;
+    Supports supports;
+    if (!FindSupports(from.place.code & to.place.code, supports)) return E_FAIL;
+    if (_permanent) return AddSegmentOnTips(from.registered, to.registered, supports, segment);
+    return _overlay.AddSegmentBetweenPoints(from.registered, to.registered, supports[0], supports[1], false, segment);
+  }
+
+  /// A side with an implicit end lies on the bar between its two tips, which is made.
+  HRESULT AddSegmentOnTips(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const Supports& supports,
+                           QORPolyOverlaySegment*& segment) {
+    const auto inOrderOfSides = [&](const QORPolyOverlayPoint* point) {
+      const Supports explicitOnes = {GetExplicitElement(point->GetSupport(0)), GetExplicitElement(point->GetSupport(1))};
+      const int first = GetSideIndexOfElement(explicitOnes, supports[0], supports[1]);
+      return Supports{point->GetSupport(first), point->GetSupport(1 - first)};
+    };
+    const Supports starts = inOrderOfSides(from), ends = inOrderOfSides(to);
+    Supports elements = supports;
+    HRESULT code = S_OK;
+    for (int side = 0; side < 2; ++side) {
+      QORPolyOverlayTip *start = starts[side]->AsTip(), *end = ends[side]->AsTip();
+      if (!start || !end) return E_FAIL;
+      if (GetExplicitElement(start)->IsTip() && GetExplicitElement(end)->IsTip()) continue;
+      QORPolyOverlayBar* bar = nullptr;
+      if (start != end) code = AddSegmentBetweenTips(_overlay, start, end, bar, supports[side]->cell, true);
+      if (FAILED(code)) return code;
+      elements[side] = bar ? static_cast<QORPolyOverlayElement*>(bar) : start;
+    }
+    if (!elements[0]->IsBar() && !elements[1]->IsBar()) return code;
+    return _overlay.AddSegmentOnElements(elements[0], elements[1], from, to, segment);
+  }
+
+  HRESULT RegisterPatch() {
+    if (!_record.IsOrderReliable()) return S_FALSE;
+    QORPolyOverlayPatch prototype;
+    HRESULT code = S_OK;
+    int commonCode = ~0;
+    for (std::size_t i = 0, previous = _points.size() - 1; i < _points.size(); previous = i++) {
+      QORPolyOverlaySegment* segment = nullptr;
+      if (FAILED(code = RegisterSegment(_points[previous], _points[i], segment))) return code;
+      if (segment) prototype.InsertSegment(segment);
+      commonCode &= _points[i].place.code;
+    }
+    Supports supports;
+    if (!FindSupports(commonCode, supports)) return E_FAIL;
+    if (!supports[0]->IsTriangle() && !supports[1]->IsTriangle()) return code;
+    for (int side = 0; side < 2; ++side) prototype.side[side].SetSupport(supports[side]);
+    if (_record.flags & ContactRecord::OppositeOrientation) prototype.flags |= QORPolyOverlayPatch::Opposite;
+    QORPolyOverlayPatch* patch = nullptr;
+    return _overlay.AddPatch(prototype, patch);
+  }
+
+  ContactRecord& _record;
+  std::vector<ContactPointRecord>& _points;
+  QORPolyBodyOverlay& _overlay;
+  bool _permanent;
+};
+
+}  // namespace
+
+HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent) {
+  return Registration(record, overlay, permanent).Run();
+}
+
+}  // namespace PolyOverlay

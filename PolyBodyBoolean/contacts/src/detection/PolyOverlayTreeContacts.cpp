@@ -1,0 +1,101 @@
+// The exact contacts between two trees over overlay faces.
+#include <algorithm>
+#include <optional>
+
+#include "PolyDescendPairs.h"
+#include "PolyOverlayCellBVHAttribute.h"
+#include "PolyOverlayContactOperator.h"
+#include "QORExpRounding.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace Poly::Overlay {
+
+using namespace PolyOverlay;
+
+namespace {
+
+/// What one stretch of the descent has found.
+struct NodeQuery {
+  std::vector<NonTolerantContactInfo> contacts;
+  HRESULT code = S_OK;  ///< the first failure
+  // Scratch, made at the first pair of leaves.
+  std::optional<QORPolyOverlayContactDetector> detector;
+  std::vector<TriangleGeometryRecord> near[2];
+};
+
+/// Loads the triangles of a leaf that reach into a box.
+HRESULT LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box,
+                          std::vector<TriangleGeometryRecord>& records) {
+  records.clear();
+  QORPolyOverlayFace* face = CellBVHAttribute::GetOverlayFace(leaf);
+  if (!face) return E_FAIL;
+  for (const QORBVHItem& item : leaf.GetTree().GetItems(leaf)) {
+    if (!item.box.IsIntersecting(box)) continue;
+    TriangleGeometryRecord& record = records.emplace_back();
+    record.cell = face;
+    record.number = item.number;
+    if (const HRESULT code = record.ComputeBox(); FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const TriangleContactOperator::Filter& filter,
+                     NodeQuery& query) {
+  HRESULT code = LoadNearTriangles(a, b.GetBox(), query.near[0]);
+  if (FAILED(code) || query.near[0].empty() || FAILED(code = LoadNearTriangles(b, a.GetBox(), query.near[1]))) return code;
+  for (std::size_t i = 0; i < query.near[0].size(); ++i) {
+    const TriangleGeometryRecord& first = query.near[0][i];
+    if (FAILED(code = query.detector->SetSide(0, first))) return code;
+    for (std::size_t j = &a == &b ? i + 1 : 0; j < query.near[1].size(); ++j) {
+      const TriangleGeometryRecord& second = query.near[1][j];
+      if (!first.box.IsIntersecting(second.box)) continue;
+      const Triangle firstKey(first.cell->id, first.number), secondKey(second.cell->id, second.number);
+      if (firstKey == secondKey || !filter(firstKey, secondKey)) continue;
+      NonTolerantContactInfo info;
+      if (FAILED(code = query.detector->SetSide(1, second)) || FAILED(code = query.detector->ComputeLocationCodes(info))) return code;
+      if (code == S_OK) query.contacts.push_back(info);
+    }
+  }
+  return S_OK;
+}
+
+}  // namespace
+
+template <>
+HRESULT TriangleContactOperator::GetNonTolerantContactInfo(
+    const QORBVHNodeConst& first, const QORBVHNodeConst& second, const std::function<bool(int, int)>& operandFilter,
+    const std::function<bool(const Triangle&)>&, bool dropMultiPoint, std::vector<NonTolerantContactInfo>& contacts,
+    std::vector<Triangle>& triangles) const {
+  const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
+    if (!a.GetBox().IsIntersecting(b.GetBox())) return false;
+    if (!a.GetAttribute() || !b.GetAttribute()) return true;
+    const QORPolyOverlayFace *faceA = CellBVHAttribute::GetOverlayFace(a), *faceB = CellBVHAttribute::GetOverlayFace(b);
+    return !faceA || !faceB || operandFilter(faceA->operand->index, faceB->operand->index);
+  };
+  const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, NodeQuery& query) {
+    if (!query.detector) {
+      query.detector.emplace(_overlay);
+      query.detector->NoFlatnessTest = true;
+      query.detector->ComputeOrientation = false;
+      query.detector->SetDropMultiPoint(dropMultiPoint);
+    }
+    if (SUCCEEDED(query.code)) query.code = TestLeafPair(a, b, _filter, query);
+  };
+  const QORExpRounding nearest;
+  const ThreadMode mode = _overlay.GetThreadMode();
+  const std::vector<NodeQuery> queries = &first == &second ? DescendPairs<NodeQuery>(first, mayMeet, leafPair, mode)
+                                                           : DescendPairs<NodeQuery>(first, second, mayMeet, leafPair, mode);
+  for (const NodeQuery& query : queries)
+    if (FAILED(query.code)) return query.code;
+
+  for (const NodeQuery& query : queries) contacts.insert(contacts.end(), query.contacts.begin(), query.contacts.end());
+  std::sort(contacts.begin(), contacts.end(), TrianglePairLess);
+  contacts.erase(std::unique(contacts.begin(), contacts.end(), TrianglePairEqual), contacts.end());
+  std::sort(triangles.begin(), triangles.end());
+  triangles.erase(std::unique(triangles.begin(), triangles.end()), triangles.end());
+  return S_OK;
+}
+
+}  // namespace Poly::Overlay

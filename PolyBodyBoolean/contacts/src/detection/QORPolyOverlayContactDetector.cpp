@@ -1,0 +1,213 @@
+#include "QORPolyOverlayContactDetector.h"
+
+#include <algorithm>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayTriangleStateTable.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+
+using namespace PolyOverlay;
+
+namespace {
+
+using Place = QORPolyIntersectionPoint;
+using Order = std::array<int, 3>;
+
+constexpr Order AsGiven = {0, 1, 2};
+
+constexpr int Next(int k) { return k == 2 ? 0 : k + 1; }
+
+/// +1 when the order only turns the corners, -1 when it mirrors them.
+int ParityOf(const Order& order) { return order[1] == Next(order[0]) ? 1 : -1; }
+
+/// Tells a place on the reordered triangle by the edges of the element.
+int ToElementEdges(int edges, const Order& order) {
+  int own = 0;
+  for (int k = 0; k < 3; ++k)
+    if (edges >> k & 1) own |= 1 << order[ParityOf(order) > 0 ? k : Next(k)];
+  return own;
+}
+
+/// The record of the vertex, edge or triangle at a place, or null.
+const QORPolyOverlayElement* FindElement(const QORPolyOverlayCell* cell, const ContactSide& side, int kind, int k) {
+  if (kind == Place::Corner) return cell->GetTip(side.vertices[k]);
+  if (kind == Place::Edge) return cell->GetBar(side.vertices[k], side.vertices[Next(k)]);
+  return cell->AsFace()->GetTriangle(side.number);
+}
+
+const QORPolyOverlayVertex* FindVertexCell(const QORPolyOverlayCell* cell, int vertex) {
+  const QORPolyOverlayCell* owner = GetOverlayCellOfVertex(cell, vertex);
+  return owner ? owner->AsVertex() : nullptr;
+}
+
+}  // namespace
+
+QORPolyOverlayContactDetector::QORPolyOverlayContactDetector(const QORPolyBodyOverlay& overlay)
+    : _arithmetic(overlay.GetArithmetic() ? *overlay.GetArithmetic()
+                                          : QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)),
+      _intersector(_arithmetic) {}
+
+HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* cell, int nbVertices, int number,
+                                               const int* vertices, const QORMathPoint* positions) {
+  if (!cell || !vertices || !positions || nbVertices < 1 || nbVertices > 3) return E_FAIL;
+  if (nbVertices == 3 && cell->GetDimension() != 2) return E_FAIL;
+  Side& side = _sides[index];
+  side.cell = cell;
+  side.cellId = cell->id;
+  side.nbVertices = nbVertices;
+  side.number = number;
+  for (int k = 0; k < 3; ++k) {
+    side.vertices[k] = k < nbVertices ? vertices[k] : 0;
+    if (k < nbVertices) side.positions[k] = positions[k];
+  }
+  side.isFlat = !NoFlatnessTest && IsFlat(side);
+  return side.isFlat ? S_FALSE : S_OK;
+}
+
+bool QORPolyOverlayContactDetector::IsFlat(const Side& side) const {
+  if (side.nbVertices < 3) return side.nbVertices == 2 && side.positions[0] == side.positions[1];
+  const TriangleStateTable* states = side.cell->AsFace()->states.get();
+  if (const int nbSides = states ? states->GetSideCount(side.number) : 0) return nbSides == 1;
+  return _arithmetic.AreColinear(side.positions[0], side.positions[1], side.positions[2]);
+}
+
+bool QORPolyOverlayContactDetector::IsSameVertex(int first, int second) const {
+  const Side &a = _sides[0], &b = _sides[1];
+  if (a.positions[first] != b.positions[second] || a.cell->operand != b.cell->operand) return false;
+  if (a.cell == b.cell && a.vertices[first] == b.vertices[second]) return true;
+  return MakeTipKey(a.cell, a.vertices[first]) == MakeTipKey(b.cell, b.vertices[second]);
+}
+
+/// Returns how many there are.
+int QORPolyOverlayContactDetector::MoveSharedVerticesFirst() {
+  Order &first = _sides[0].order = AsGiven, &second = _sides[1].order = AsGiven;
+  int nbShared = 0;
+  for (int i = 0; i < 3; ++i)
+    for (int j = nbShared; j < 3; ++j)
+      if (IsSameVertex(i, second[j])) {
+        std::swap(first[i], first[nbShared]);
+        std::swap(second[j], second[nbShared++]);
+        break;
+      }
+  return nbShared;
+}
+
+/// Returns true if two shared vertices are joined by several edges, so that the triangles need not share a bar.
+bool QORPolyOverlayContactDetector::SharesDoubledEdge(int nbShared) const {
+  const Side& side = _sides[0];
+  for (int k = 0; k < nbShared; ++k) {
+    const QORPolyOverlayVertex* from = FindVertexCell(side.cell, side.vertices[side.order[k]]);
+    const QORPolyOverlayVertex* to = from ? FindVertexCell(side.cell, side.vertices[side.order[Next(k)]]) : nullptr;
+    if (to && CountCommonEdgeCells(from, to) > 1) return true;
+  }
+  return false;
+}
+
+HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
+  int nbShared = MoveSharedVerticesFirst();
+  if (nbShared >= 2 && SharesDoubledEdge(nbShared)) {
+    _sides[0].order = _sides[1].order = AsGiven;
+    nbShared = 0;
+  }
+  const auto corner = [this](int side, int k) -> const QORMathPoint& {
+    return _sides[side].positions[_sides[side].order[k]];
+  };
+  _intersector.ComputeBarycentricCoordinates(!_wantsCodesOnly);
+  const int nbFound = _intersector.Intersect(corner(0, 0), corner(0, 1), corner(0, 2), corner(1, 0), corner(1, 1), corner(1, 2));
+  if (nbFound <= std::min(nbShared, 2)) return S_OK;
+
+  if (ComputeOrientation)
+    _orientation = (_intersector.GetRelativeOrientation() > 0 ? 1 : -1) * ParityOf(_sides[0].order) *
+                   ParityOf(_sides[1].order);
+  int count = 0;
+  const Place* found = _intersector.GetIntersectionPoints(count);
+  for (int i = 0; i < count; ++i)
+    if (const HRESULT code = AddPoint(found[i], i); FAILED(code)) return code;
+  return S_OK;
+}
+
+/// Returns true if the point is a shared vertex or is in the overlay already, and has been added as such.
+bool QORPolyOverlayContactDetector::AddKnownPoint(Place place) {
+  if (place.GetKind(0) == Place::Corner && place.GetKind(1) == Place::Corner &&
+      IsSameVertex(place.GetNumber(0), place.GetNumber(1))) {
+    _points.emplace_back(place, nullptr).isSharedVertex = true;
+    return true;
+  }
+  const QORPolyOverlayElement* elements[2];
+  for (int side = 0; side < 2; ++side) {
+    elements[side] = FindElement(_sides[side].cell, _sides[side], place.GetKind(side), place.GetNumber(side));
+    if (!elements[side]) return false;
+  }
+  QORPolyOverlayPoint* point = _sides[0].cell->GetOverlay().FindPoint(elements[0], elements[1]);
+  if (point) _points.emplace_back(place, point);
+  return point != nullptr;
+}
+
+HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
+  if (found.code == 0) return E_FAIL;
+  const Place place{static_cast<std::uint8_t>(ToElementEdges(found.GetEdges(0), _sides[0].order) |
+                                              ToElementEdges(found.GetEdges(1), _sides[1].order) << 3)};
+  if (_wantsCodesOnly) {
+    _points.emplace_back(place, nullptr);
+    return S_OK;
+  }
+  if (AddKnownPoint(place)) return S_OK;
+
+  double coordinates[2][3];
+  QORMathPoint onSide[2];
+  for (int s = 0; s < 2; ++s) {
+    const Side& side = _sides[s];
+    const double* weights = _intersector.GetBarycentricCoordinates(index, s);
+    // On an edge the weights are stored from that edge's first vertex on.
+    const int start = place.GetKind(s) == Place::Edge ? place.GetNumber(s) : 0;
+    for (int k = 0; k < 3; ++k) {
+      coordinates[s][(side.order[k] + 3 - start) % 3] = weights[k];
+      onSide[s] = onSide[s] + side.positions[side.order[k]] * weights[k];
+    }
+  }
+  QORMathPoint position = (onSide[0] + onSide[1]) * 0.5;
+  _arithmetic.Normalize(position);
+  _points.emplace_back(place, coordinates, position);
+  return S_OK;
+}
+
+HRESULT QORPolyOverlayContactDetector::Run() {
+  Clear();
+  if (_tolerance != 0) return E_NOTIMPL;  // The tests of proximity are not written yet.
+  if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3)
+    if (const HRESULT code = IntersectTriangles(); FAILED(code)) return code;
+  if (_dropsMultiPoint && _points.size() >= 3) Clear();
+  return _points.empty() ? S_FALSE : S_OK;
+}
+
+HRESULT QORPolyOverlayContactDetector::ComputeContact(ContactRecord& record) {
+  if (_sides[0].isFlat || _sides[1].isFlat) return S_FALSE;
+  const HRESULT code = Run();
+  if (code == S_OK) {
+    record = {{_sides[0], _sides[1]}, 0, _points};
+    record.SetOrientation(_orientation);
+  }
+  Clear();
+  return code;
+}
+
+HRESULT QORPolyOverlayContactDetector::ComputeLocationCodes(Poly::Overlay::NonTolerantContactInfo& info) {
+  if (_sides[0].isFlat || _sides[1].isFlat) return S_FALSE;
+  _wantsCodesOnly = true;
+  const HRESULT code = Run();
+  _wantsCodesOnly = false;
+  if (code == S_OK) {
+    info = {{_sides[0], _sides[1]}};
+    info.SetNbPoints(static_cast<int>(_points.size()));
+    for (int i = 0; i < info.GetNbPoints(); ++i) info.SetPoint(i, _points[i].place);
+  }
+  Clear();
+  return code;
+}
+
+void QORPolyOverlayContactDetector::Clear() {
+  _points.clear();
+  _orientation = 0;
+}
