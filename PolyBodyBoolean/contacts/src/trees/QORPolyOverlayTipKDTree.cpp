@@ -6,7 +6,7 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayFace.h"
 
 using namespace PolyOverlay;
 
@@ -20,7 +20,8 @@ class QORPolyOverlayTipKDTree::Observer final : public CellEditObserver {
   void ReactToSplitBar(QORPolyOverlayCell* cell, int, int, int newVertex) override {
     if (!cell->AsEdge()) return;
     // The faces have announced it before it lay on the edge.
-    for (const FaceVertex& inFace : TipFaceCellIterator(cell, newVertex)) Remove(Tip(inFace.face, inFace.vertex));
+    for (const FaceVertex& inFace : TipFaceCellIterator(cell, newVertex))
+      Remove(Tip(inFace.face, inFace.vertex));
     Insert(cell, newVertex);
   }
   void PrepareToMergeVertices(QORPolyOverlayCell* cell, int kept, int removed) override {
@@ -28,7 +29,9 @@ class QORPolyOverlayTipKDTree::Observer final : public CellEditObserver {
     Remove(MakeTipKey(cell, removed));
   }
   void ReactToMergeVertices(QORPolyOverlayCell* cell, int kept, int) override { Insert(cell, kept); }
-  void PrepareToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override { Remove(MakeTipKey(cell, vertex)); }
+  void PrepareToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override {
+    Remove(MakeTipKey(cell, vertex));
+  }
   void ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override { Insert(cell, vertex); }
   void PrepareToRemoveVertex(QORPolyOverlayCell* cell, int vertex) override { Remove(Tip(cell, vertex)); }
 
@@ -47,8 +50,9 @@ class QORPolyOverlayTipKDTree::Observer final : public CellEditObserver {
 };
 
 QORPolyOverlayTipKDTree::QORPolyOverlayTipKDTree(QORPolyBodyOverlay& overlay)
-    : _overlay(overlay),
-      _tree([&overlay](const Tip& tip, QORMathPoint& position) { return GetTipPosition(overlay, tip, position); }) {}
+    : _overlay(overlay), _tree([&overlay](const Tip& tip, QORMathPoint& position) {
+        return GetTipPosition(overlay, tip, position);
+      }) {}
 
 QORPolyOverlayTipKDTree::~QORPolyOverlayTipKDTree() = default;
 
@@ -58,5 +62,6 @@ HRESULT QORPolyOverlayTipKDTree::Build() {
 }
 
 void QORPolyOverlayTipKDTree::AddTip(const Tip& tip) {
-  if (QORMathPoint position; SUCCEEDED(GetTipPosition(_overlay, tip, position))) _tree.Append({tip, position});
+  if (QORMathPoint position; SUCCEEDED(GetTipPosition(_overlay, tip, position)))
+    _tree.Append({tip, position});
 }
