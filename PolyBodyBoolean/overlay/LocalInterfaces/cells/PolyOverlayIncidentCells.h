@@ -3,6 +3,8 @@
 #include "PolyOverlayEdgeOrbitFaceIterator.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayVertex.h"
+#include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "QORPolyVertexEdgeIterator.h"
 #include "QORPolyVertexFaceIterator.h"
 
@@ -33,6 +35,31 @@ HRESULT IterateOnIncidentFaceCells(QORPolyOverlayCell* cell, Visitor&& visit) {
   for (QORPolyVertexFaceIterator walk(cell->cell->CastToVertex()); !walk.End() && SUCCEEDED(result); ++walk)
     if (QORPolyOverlayFace* const face = cell->operand->FindFace(walk.GetFace())) result = visit(face);
   return result;
+}
+
+/// Calls `visit(face, line)` for each line that a face has along the edge: twice for the face of a seam.
+template <class Visitor>
+void ForEachEdgeLine(const QORPolyOverlayEdge& edge, Visitor&& visit) {
+  for (const QORPolyEdge::Use& use : edge.GetPolyEdge()->GetUses())
+    if (QORPolyOverlayFace* const face = edge.operand->FindFace(use.face))
+      if (const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get())) visit(face, *line);
+}
+
+/// Calls `visit(face, faceVertex)` for each vertex of a mesh that is the given vertex of `owner`, the lowest
+/// cell that carries it. A face may have it more than once.
+template <class Visitor>
+void ForEachFaceVertex(const QORPolyOverlayCell& owner, int vertex, Visitor&& visit) {
+  if (const QORPolyOverlayFace* const face = owner.AsFace()) {
+    visit(const_cast<QORPolyOverlayFace*>(face), vertex);
+  } else if (const QORPolyOverlayEdge* const edge = owner.AsEdge()) {
+    ForEachEdgeLine(*edge, [&](QORPolyOverlayFace* beside, const QORPolySurfaceVertexLine& line) {
+      if (const int faceVertex = line.GetSurfaceVertex(vertex)) visit(beside, faceVertex);
+    });
+  } else if (const QORPolyOverlayVertex* const corner = owner.AsVertex()) {
+    for (const QORPolyVertex::PointUse& use : corner->GetPolyVertex()->GetPointUses())
+      if (QORPolyOverlayFace* const around = owner.operand->FindFace(use.face))
+        visit(around, static_cast<const QORPolySurfaceVertex&>(*use.point).GetSurfaceVertex());
+  }
 }
 
 }  // namespace PolyOverlay

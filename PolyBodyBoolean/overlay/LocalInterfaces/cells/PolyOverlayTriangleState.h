@@ -145,7 +145,7 @@ HRESULT MergeTriangleData(QORPolyOverlayFace* face, int target, int source, int 
 bool IsTriangleOwnReference(const QORPolyOverlayFace* face, int triangle);
 /// The first triangle on the bar between two tips whose corners run from a to b. E_FAIL when there is none.
 HRESULT GetTriangleAlongBar(QORPolyOverlayTip* a, QORPolyOverlayTip* b, QORPolyOverlayTriangle*& triangle);
-/// Runs the mesh check on all faces and returns the first failure.
+/// Runs `CheckFaceMesh` on all faces and returns the first failure.
 HRESULT CheckAllOperandMeshes(QORPolyBodyOverlay& overlay, bool verbose);
 
 }  // namespace PolyOverlay

@@ -46,6 +46,10 @@ class QORPolyOverlayCell {
   virtual HRESULT GetBarVertices(int bar, int& a, int& b) const;
   virtual HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const;
 
+  /// The lowest cell that carries a vertex or a bar of this one. The numbers become those of that cell.
+  virtual QORPolyOverlayCell* GetOwnerOfVertex(int& vertex) const;
+  virtual QORPolyOverlayCell* GetOwnerOfBar(int& a, int& b) const;
+
   // ---- records; null when there is none or none can be made ----
 
   virtual QORPolyOverlayTip* GetTip(int vertex) const;

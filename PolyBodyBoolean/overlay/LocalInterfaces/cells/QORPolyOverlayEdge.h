@@ -26,6 +26,7 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
   int GetOrAddBarIndex(int a, int b) override { return curve ? bars.FindOrAdd(a, b) : 0; }
   HRESULT GetBarVertices(int bar, int& a, int& b) const override;
   HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override;
+  QORPolyOverlayCell* GetOwnerOfVertex(int& vertex) const override;
   using QORPolyOverlayCell::GetBar;
   using QORPolyOverlayCell::GetOrAddBar;
   QORPolyOverlayTip* GetTip(int vertex) const override;
@@ -61,6 +62,8 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
 
   /// Makes the meshes of all faces around the edge editable. Returns the curve, or null after a failure.
   QORIPolyCurve* MakeEditable();
+  /// Takes the edge's first curve again, after the edge has lost a face.
+  void BindCurve();
   /// Returns true if the edge has a curve but no face.
   bool IsWire() const;
   /// Returns true if more than two sides of faces meet here.

@@ -72,6 +72,8 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override {
     return mesh->GetVertexPosition(vertex, position);
   }
+  QORPolyOverlayCell* GetOwnerOfVertex(int& vertex) const override;
+  QORPolyOverlayCell* GetOwnerOfBar(int& a, int& b) const override;
   using QORPolyOverlayCell::GetBar;
   using QORPolyOverlayCell::GetOrAddBar;
   QORPolyOverlayTip* GetTip(int vertex) const override;
@@ -114,6 +116,11 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   /// Returns the mesh for editing, or null after a failure. A mesh that is shared with the caller is replaced
   /// by a copy with the same numbers first; then `mesh`, `neighborhood` and `normals` are other objects.
   QORPolyMeshImpl* RebuildEditableMesh();
+
+  /// Brings the records and tables around a vertex up to date after it has moved, and tells the observers.
+  void RefreshAroundVertex(int vertex);
+  /// Computes the box, the normal and the flatness of a triangle again, as far as they are stored.
+  void RefreshTriangleData(int triangle);
 
   // ---- winding numbers of the whole face; operands count from 0 ----
 

@@ -38,7 +38,7 @@ class QORPolyOverlayOperandEditor {
   /// Adds a vertex with the position and normal of another. With `connect` its tip gets a point with the tip
   /// of the other and with all tips that touch that one.
   static HRESULT DuplicateFaceVertex(QORPolyOverlayFace* face, int vertex, int& duplicate, bool connect);
-  /// Gives a new vertex of a face the normal and the other values that the face has at `point`, which lies on
+  /// Gives a new vertex of a face the normal that the face has at `point`, which lies on
   /// the face or on one of its edges.
   static HRESULT RegisterCellPointVertex(const QORPolyCellPoint& point, QORPolyOverlayFace* face, int vertex);
 
