@@ -34,7 +34,7 @@ HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, do
 /// Appends every place at which the tip is known on the bar. Fails when the list is still empty.
 HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
                                   std::vector<BarParameters>& places);
-/// On a tip all parameters are 0. On a triangle an explicit tip gets its own point, if it has none yet.
+/// By the kind of the element, one of the operations before and after this one. On a tip all parameters are 0.
 HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element,
                                   double parameters[3]);
 /// The tip must be a corner of the triangle, or an implicit tip in it or on one of its sides.

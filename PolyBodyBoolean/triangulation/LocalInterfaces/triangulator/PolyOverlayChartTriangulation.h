@@ -1,0 +1,29 @@
+#pragma once
+
+#include <vector>
+
+#include "PolyOverlayTipInsertion.h"
+#include "QORPolyOverlayTriangulatorN.h"
+
+class QORPolyFace2D;
+class QORPolyVertex2D;
+
+/// Triangulates the polygon that an overlay triangle carries, and writes the pieces into the face's mesh.
+namespace PolyOverlay {
+
+/// Cuts the faces of the polygon into triangles, which `made` receives when it is given. They are Delaunay in the
+/// chart or, with `tipPosition`, in space. That matters: the tips of one straight cut are not quite in line in the
+/// chart, and a sliver between three of them would be flat or folded in space. Without a polygon it does nothing.
+HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                                   std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
+
+/// Adds the triangles of the polygon, whose tips must be vertices by now, to the mesh as children of the triangle,
+/// and drops the polygon. A polygon of one face adds nothing. Returns S_FALSE when there is no polygon.
+HRESULT WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback);
+
+/// Judges the flip of the bar from a to b into the one from c to d, for `QORPolyRegularizeOper2D`. A bar along a
+/// side of the triangle that passes over a tip is to go, and none is to come.
+int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a, const QORPolyVertex2D* b,
+                      const QORPolyVertex2D* c, const QORPolyVertex2D* d);
+
+}  // namespace PolyOverlay

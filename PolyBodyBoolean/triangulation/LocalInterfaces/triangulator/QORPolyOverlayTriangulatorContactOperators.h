@@ -1,0 +1,46 @@
+#pragma once
+
+#include "PolyOverlayKeySet.h"
+#include "QORPolyOverlayTriangulatorN.h"
+
+/// The work of the triangulator's first stage: splits the bars that carry tips, and resolves the contacts that
+/// cross inside a triangle, until every triangle's drawing is a subdivision of it.
+///
+/// A bar is split by making an implicit bar between each two tips along it and moving its segments onto these.
+/// Whatever coincides with a bar gets the same cuts first, so that a segment always covers two whole bars.
+class QORPolyOverlayTriangulatorN::ContactOperators {
+ public:
+  using BarSet = PolyOverlay::KeySet<QORPolyOverlayBar*>;
+  using TriangleSet = PolyOverlay::KeySet<QORPolyOverlayTriangle*>;
+
+  /// The operand may be null. The options are read at every use.
+  ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Options& options,
+                   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager, TransferElement& transferElement);
+
+  /// Splits all bars that carry points.
+  HRESULT SplitBarsWithTransfer();
+  /// Runs the stages that the options' `triangleContactMode` names.
+  HRESULT ProcessTriangleContacts();
+
+  /// Carries the tips on these bars over to the bars that coincide with them, which join the set.
+  HRESULT CompleteSetOfBarsToSplit(BarSet& bars);
+  /// Splits the bars at their tips and empties the set. `pieces` receives the bars that they were split into.
+  /// Implicit bars are removed afterwards; explicit ones stay until the meshes are edited.
+  HRESULT SplitBars(BarSet& bars, BarSet& pieces);
+
+ private:
+  class CrossingRounds;
+
+  bool IsOurs(const QORPolyOverlayElement* element) const;
+  HRESULT CompleteAndSplit(BarSet& bars);
+  HRESULT ProcessFirstTrianglesIntersections();
+  HRESULT ProcessTrianglesContactsIntersections(TriangleSet& triangles);
+  HRESULT TransferBarThroughPatches(TriangleSet& triangles);
+  HRESULT ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround);
+
+  QORPolyBodyOverlay& _overlay;
+  QORPolyOverlayOperand* _operand;
+  const Options& _options;
+  std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
+  TransferElement& _transferElement;
+};
