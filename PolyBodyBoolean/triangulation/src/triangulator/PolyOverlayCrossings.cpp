@@ -1,0 +1,229 @@
+#include "PolyOverlayCrossings.h"
+
+//INCLUDES
+
+namespace PolyOverlay {
+namespace {
+
+/// How near, in the chart, a crossing has to be to an end to be put there.
+constexpr double ChartSnappingDistance = 1e-13;
+
+QORPolyOverlayBar* BarOf(const QORPolyBar2D* bar) { return Poly::GetAttribute<QORPolyOverlayBar>(bar); }
+
+const QORPolyVertex2D* EndOf(const QORPolyBar2D* bar, int end) { return end ? Poly::EndVertex(bar) : Poly::StartVertex(bar); }
+
+/// Puts the side on the bar, or on an end of it when the other end has no weight.
+void PlaceOnBar(QORPolyCopoint& side, QORPolyOverlayBar* bar, const double barWeights[2]) {
+  QORPolyOverlayElement* support = bar;
+  double weights[3] = {barWeights[0], barWeights[1], 0};
+  ReduceToSubElement(support, weights);
+  side.SetSupportAndCoordinates(support, weights, true);
+}
+
+void PlaceOnTip(QORPolyCopoint& side, QORPolyOverlayTip* tip) {
+  constexpr double OnTip[3] = {1, 0, 0};
+  side.SetSupportAndCoordinates(tip, OnTip, true);
+}
+
+CrossingRecord MakeRecord(const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+  CrossingRecord record;
+  PlaceOnBar(record.side[0], BarOf(first), meeting.weights[0]);
+  PlaceOnBar(record.side[1], BarOf(second), meeting.weights[1]);
+  return record;
+}
+
+/// The end of one of the two bars that is nearest to their crossing.
+struct NearestEnd {
+  void Offer(int side_, QORPolyOverlayTip* tip_, double squareDistance_) {
+    if (squareDistance_ < squareDistance) *this = {side_, tip_, squareDistance_};
+  }
+  void OfferEnds(int side_, const QORPolyOverlayBar* bar, const QORMathPoint& position) {
+    for (const int end : {0, 1}) Offer(side_, bar->FindTip(end), position.SquareDistanceTo(bar->FindTip(end)->position));
+  }
+
+  int side = 0;
+  QORPolyOverlayTip* tip = nullptr;
+  double squareDistance = std::numeric_limits<double>::max();
+};
+
+CrossingRecord RecordSingleCrossing(const QORPolyBodyOverlayOptions& options, const QORPolyBar2D* first, const QORPolyBar2D* second,
+                                    const QORPolyIntersection& meeting) {
+  CrossingRecord record = MakeRecord(first, second, meeting);
+  const QORPolyBar2D* const bars[2] = {first, second};
+  double tolerance = options.GetReclassificationTolerance();
+  NearestEnd nearest;
+  if (!options.IsOverlayChangeActive(OverlayLevel::NaryCombineAllAtOnce)) {
+    for (const int side : {0, 1}) nearest.OfferEnds(side, BarOf(bars[side]), record.GetPosition());
+  } else if (options.IsOverlayChangeActive(OverlayLevel::HWOOnePassProcess)) {
+    tolerance = ChartSnappingDistance;
+    for (const int side : {0, 1})
+      for (const int end : {0, 1})
+        nearest.Offer(side, BarOf(bars[side])->FindTip(end), (EndOf(bars[side], end)->position - meeting.position).SquareNorm());
+  }
+  if (nearest.squareDistance < tolerance * tolerance) PlaceOnTip(record.side[nearest.side], nearest.tip);
+  return record;
+}
+
+/// Appends a record for each end of one of two overlapping bars that lies on the other.
+HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, const QORPolyBar2D* first, const QORPolyBar2D* second,
+                          std::vector<CrossingRecord>& records) {
+  int count = 0;
+  for (const auto& [bar, other] : {std::pair(first, second), std::pair(second, first)})
+    for (const int end : {0, 1}) {
+      const QORPolyVertex2D* vertex = EndOf(bar, end);
+      double weights[2];
+      if (vertex == EndOf(other, 0) || vertex == EndOf(other, 1) || !intersector.IsPointOnBar(vertex->position, other, weights)) continue;
+      if (++count > 2) return E_FAIL;
+      CrossingRecord& record = records.emplace_back();
+      PlaceOnTip(record.side[0], Poly::GetAttribute<QORPolyOverlayTip>(vertex));
+      PlaceOnBar(record.side[1], BarOf(other), weights);
+    }
+  return S_OK;
+}
+
+/// Gives the tip that the mesh element under a bar has at this place, which is made when there is none.
+HRESULT FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar, bool looksAmongNeighbors, QORPolyOverlayTip*& tip) {
+  QORPolyOverlayElement* host = nullptr;
+  double place[3];
+  HRESULT code = TransferParametersToExplicitElement(onBar.weight, onBar.support->AsBar(), host, place);
+  if (FAILED(code) || !host) return E_FAIL;
+  tip = host->AsTip();
+  if (!tip) FindCoincidentMateTip(host, place, tip, GetSquareWeightTolerance(overlay));
+  if (tip) return S_OK;
+
+  code = overlay.AddTip(QORPolyOverlayTip(host->cell, onBar.GetPosition()), tip);
+  if (!tip) return E_FAIL;
+  if (looksAmongNeighbors) tip->flags |= QORPolyOverlayElement::LookAmongNeighbors;
+  QORPolyOverlayPoint* link = nullptr;
+  return AddPointOnElement(overlay, tip, host, true, place, link);
+}
+
+/// Puts the tip on those bars of the record that do not end at it.
+HRESULT AttachToBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, const CrossingRecord& record, KeySet<QORPolyOverlayBar*>& bars) {
+  for (const QORPolyCopoint& side : record.side) {
+    QORPolyOverlayBar* bar = side.support->AsBar();
+    if (!bar || bar->FindTip(0) == tip || bar->FindTip(1) == tip) continue;
+    QORPolyOverlayPoint* point = nullptr;
+    if (const HRESULT code = AddPointOnElement(overlay, tip, bar, false, side.weight, point); FAILED(code)) return code;
+    if (point) bars.Insert(bar);
+  }
+  return S_OK;
+}
+
+HRESULT JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b, KeySet<QORPolyOverlayPoint*>& joinedTips) {
+  if (a == b) return E_FAIL;
+  QORPolyOverlayPoint* point = nullptr;
+  const HRESULT code = overlay.AddPointOnElements(a, b, point);
+  if (point) joinedTips.Insert(point);
+  return code;
+}
+
+/// Two tips can become one when they coincide within the overlay's tolerance, and one lies on the border of the
+/// other's element or on that element itself.
+bool CanBecomeOne(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
+  const QORPolyOverlayElement *underA = GetExplicitElement(a), *underB = GetExplicitElement(b);
+  const double tolerance = GetTolerance(overlay);
+  return a->position.SquareDistanceTo(b->position) <= tolerance * tolerance &&
+         (IsSameOrSubElement(underA, underB) || IsSameOrSubElement(underB, underA));
+}
+
+/// Moves the crossing to the nearest end of its bars, or to an end of each where these can become one tip.
+void SnapToEnds(const QORPolyBodyOverlay& overlay, CrossingRecord& record) {
+  NearestEnd nearest[2];
+  for (const int side : {0, 1}) {
+    QORPolyOverlayElement* support = record.side[side].support;
+    if (support->IsTip())
+      nearest[side].Offer(side, support->AsTip(), 0);
+    else
+      nearest[side].OfferEnds(side, support->AsBar(), record.GetPosition());
+  }
+  const int nearer = nearest[1].squareDistance < nearest[0].squareDistance;
+  PlaceOnTip(record.side[nearer], nearest[nearer].tip);
+  if (CanBecomeOne(overlay, nearest[0].tip, nearest[1].tip))
+    PlaceOnTip(record.side[1 - nearer], nearest[1 - nearer].tip);
+  else if (record.side[1 - nearer].support->IsBar())
+    record.side[1 - nearer].ProjectOnSupport(nearest[nearer].tip->position);
+}
+
+HRESULT ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* first, const QORPolyBar2D* second,
+                            const QORPolyIntersection& meeting, KeySet<QORPolyOverlayBar*>& bars,
+                            KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
+  const QORPolyOverlayElement* const hosts[2] = {GetExplicitElement(BarOf(first)), GetExplicitElement(BarOf(second))};
+  if (!hosts[0] || !hosts[1]) return E_FAIL;
+  CrossingRecord record = MakeRecord(first, second, meeting);
+  if (snapToEnds)
+    SnapToEnds(overlay, record);
+  else if (overlay.GetOptions().DoTolerant())
+    return E_NOTIMPL;  // Needs the reclassification of contacts within a tolerance.
+
+  QORPolyOverlayTip* const tips[2] = {record.side[0].support->AsTip(), record.side[1].support->AsTip()};
+  if (tips[0] && tips[1]) return JoinTips(overlay, tips[0], tips[1], joinedTips);
+  if (hosts[0] != hosts[1] && hosts[0]->GetDimension() == hosts[1]->GetDimension()) return E_FAIL;
+  // A side of the triangle has the say over a bar inside: the tip has to lie on it.
+  const int owner = hosts[0] == hosts[1] ? tips[1] != nullptr : hosts[1]->GetDimension() < hosts[0]->GetDimension();
+  QORPolyOverlayTip* tip = tips[owner];
+  if (!tip) {
+    const bool areBothOriginal = IsNotImplicitFlagged(BarOf(first)) && IsNotImplicitFlagged(BarOf(second));
+    if (const HRESULT code = FindOrAddTip(overlay, record.side[owner], areBothOriginal, tip); FAILED(code)) return code;
+  }
+  return AttachToBars(overlay, tip, record, bars);
+}
+
+HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& search, const QORPolyBar2D* first, const QORPolyBar2D* second,
+                         KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips) {
+  std::vector<CrossingRecord> records;
+  HRESULT code = RecordOverlapEnds(search.GetIntersector(), first, second, records);
+  for (const CrossingRecord& record : records) {
+    if (FAILED(code)) break;
+    QORPolyOverlayTip *tip = record.side[0].support->AsTip(), *other = record.side[1].support->AsTip();
+    code = other ? JoinTips(overlay, tip, other, joinedTips) : AttachToBars(overlay, tip, record, bars);
+  }
+  return code;
+}
+
+}  // namespace
+
+double GetSquareWeightTolerance(const QORPolyBodyOverlay& overlay) {
+  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
+  const double epsilon = (given ? *given : QORGetDefaultTolerance()).GetNumericEpsilon();
+  return epsilon * epsilon;
+}
+
+HRESULT FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search, const QORPolyOverlayTriangle* triangle,
+                              std::vector<CrossingRecord>& records) {
+  QORPolyPolygon2D polygon;
+  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr); FAILED(code)) return code;
+  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+    if (meeting.type == QORPolyIntersection::Overlap) return RecordOverlapEnds(search.GetIntersector(), first, second, records);
+    records.push_back(RecordSingleCrossing(overlay.GetOptions(), first, second, meeting));
+    return S_OK;
+  });
+}
+
+bool CrossingRecordLess(const CrossingRecord& a, const CrossingRecord& b) {
+  const auto keyOf = [](const CrossingRecord& record) {
+    const bool isSwapped = record.side[1].support->id < record.side[0].support->id;
+    const QORPolyCopoint &low = record.side[isSwapped], &high = record.side[!isSwapped];
+    return std::tuple(low.support->id, high.support->id, low.weight[0], low.weight[1], high.weight[0], high.weight[1]);
+  };
+  return keyOf(a) < keyOf(b);
+}
+
+HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& record, KeySet<QORPolyOverlayBar*>& bars) {
+  QORPolyOverlayTip* tip = record.side[record.side[0].support->IsTip() ? 0 : 1].support->AsTip();
+  if (!tip) {
+    const QORPolyCopoint& owner = record.side[record.side[1].support->id < record.side[0].support->id];
+    if (FAILED(FindOrAddTip(overlay, owner, true, tip))) return E_FAIL;
+  }
+  return AttachToBars(overlay, tip, record, bars);
+}
+
+HRESULT ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon, CrossingSearch& search,
+                                 KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
+  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+    if (meeting.type == QORPolyIntersection::Overlap) return ApplyOverlapEnds(overlay, search, first, second, bars, joinedTips);
+    return ApplySingleCrossing(overlay, first, second, meeting, bars, joinedTips, snapToEnds);
+  });
+}
+
+}  // namespace PolyOverlay
