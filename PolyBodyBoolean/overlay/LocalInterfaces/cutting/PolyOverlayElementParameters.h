@@ -41,6 +41,9 @@ HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement*
 HRESULT GetTipCoordinatesOnElement(QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle,
                                    double parameters[3]);
 
+/// Returns the tips that a bar carries between two tips on it, either of which may be an end, in the bar's order.
+std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
+
 /// Expresses a place on a bar, which may be implicit, on the smallest element of the mesh that holds it.
 HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverlayBar* bar,
                                             QORPolyOverlayElement*& element, double parameters[3]);

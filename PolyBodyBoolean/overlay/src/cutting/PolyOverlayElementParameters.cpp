@@ -37,28 +37,11 @@ HRESULT GetCornerParameters(const QORPolyOverlayElement* tip, const QORPolyOverl
   return E_FAIL;
 }
 
-/// A place with a parameter 0 lies on the border of its element: moves it to the bar or tip there.
-void ReduceToBorder(QORPolyOverlayElement*& element, double parameters[3]) {
-  const int nbVertices = element->GetDimension() + 1;
-  const int nbZeros = static_cast<int>(std::count(parameters, parameters + nbVertices, 0.0));
-  if (nbZeros == 0 || nbZeros == nbVertices) return;
-  if (nbZeros == nbVertices - 1) {
-    element = GetTip(element, parameters[0] != 0 ? 0 : parameters[1] != 0 ? 1 : 2);
-    SetParameters(parameters, 1, 0, 0);
-    return;
-  }
-  const int side = (static_cast<int>(std::find(parameters, parameters + 3, 0.0) - parameters) + 1) % 3;
-  const double first = parameters[side], second = parameters[(side + 1) % 3];
-  const QORPolyOverlayTriangle* triangle = element->AsTriangle();
-  GetOrCreateTriangleBar(triangle, side);
-  int orientation = 0;
-  element = FindTriangleBarAndOrientation(triangle, side, orientation);
-  SetParameters(parameters, orientation > 0 ? first : second, orientation > 0 ? second : first, 0);
-}
-
-/// Where an end of an implicit bar lies on the bar's counterpart.
-HRESULT GetEndParameters(QORPolyOverlayTip* tip, QORPolyOverlayElement* counterpart, double parameters[3]) {
-  return tip ? GetTipParametersOnElement(tip, counterpart, parameters) : E_FAIL;
+/// The side on the bar of the point that joins a tip to it, or null.
+const QORPolyCopoint* FindPlaceOnBar(const QORPolyOverlayTip* tip, const QORPolyOverlayBar* bar) {
+  for (const QORPolyCopoint* side : tip->Points())
+    if (side->GetMate()->support == bar) return side->GetMate();
+  return nullptr;
 }
 
 }  // namespace
@@ -113,12 +96,22 @@ HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, do
     parameters[1 - end] = 0;
     return S_OK;
   }
-  for (const QORPolyCopoint* side : tip->Points())
-    if (side->GetMate()->support == bar) {
-      std::ranges::copy(ReadBarCoordinates(side->GetMate()), parameters);
-      return S_OK;
-    }
-  return E_FAIL;
+  const QORPolyCopoint* place = FindPlaceOnBar(tip, bar);
+  if (!place) return E_FAIL;
+  std::ranges::copy(ReadBarCoordinates(place), parameters);
+  return S_OK;
+}
+
+std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
+  const QORPolyCopoint *first = FindPlaceOnBar(a, bar), *last = FindPlaceOnBar(b, bar);
+  const auto along = [bar](const QORPolyCopoint* place, const QORPolyOverlayTip* tip) { return place ? place->weight[1] : FindEnd(tip, bar); };
+  const double from = along(first, a), to = along(last, b);
+  if (from < 0 || to < 0 || from == to) return {};
+  if (to < from) std::swap(first, last);
+  std::vector<QORPolyOverlayTip*> tips;
+  for (const QORPolyCopoint* place = first ? first->GetNext() : bar->points; place != last; place = place->GetNext())
+    if (QORPolyOverlayTip* tip = place->GetMate()->support->AsTip()) tips.push_back(tip);
+  return tips;
 }
 
 HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, std::vector<BarParameters>& places) {
@@ -148,7 +141,7 @@ HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverla
 
   double ends[2][3] = {};
   for (const int end : {0, 1})
-    if (const HRESULT code = GetEndParameters(bar->GetTip(end), element, ends[end]); FAILED(code)) return code;
+    if (const HRESULT code = GetTipParametersOnElement(bar->GetTip(end), element, ends[end]); FAILED(code)) return code;
   if (const double sum = parameters[0] + parameters[1]; sum > 0) {
     const double share = parameters[1] / sum;
     for (int i = 0; i < 3; ++i) parameters[i] = ends[0][i] + share * (ends[1][i] - ends[0][i]);
@@ -156,7 +149,7 @@ HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverla
   if (parameters[0] + parameters[1] >= 1) parameters[2] = 0;
   if (parameters[2] + parameters[1] >= 1) parameters[0] = 0;
   if (parameters[2] + parameters[0] >= 1) parameters[1] = 0;
-  ReduceToBorder(element, parameters);
+  ReduceToSubElement(element, parameters);
   return S_OK;
 }
 

@@ -37,7 +37,7 @@ class ElementsList::Observer : public PolyOverlay::ScopedObserver {
         PolyOverlay::GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) > _list.squareMoveThreshold)
       _list.farMovedTips.Insert(tip);
     _list.changedTips.Insert(tip);
-    for (const Triangle& triangle : PolyOverlay::TipTriangleIterator(cell, vertex)) _list.changedTriangles.Insert(triangle);
+    for (const PolyOverlay::OrientedTriangle& triangle : PolyOverlay::TipTriangleIterator(cell, vertex)) _list.changedTriangles.Insert(triangle.GetKey());
   }
 
   void ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int, int) override {

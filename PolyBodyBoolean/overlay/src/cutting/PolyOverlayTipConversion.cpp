@@ -181,7 +181,7 @@ HRESULT MakeTipTipSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* op
     if (!IsOnOperand(supports[i], operand)) continue;
     if (const HRESULT code = ConvertSupport(overlay, source.side[i], begin, end, supports[i]); FAILED(code)) return code;
   }
-  const HRESULT code = AddSegmentWithMultiplicity(overlay, supports[0], supports[1], begin, end, source.multiplicity, segment);
+  const HRESULT code = overlay.AddSegmentWithMultiplicity(supports[0], supports[1], begin, end, source.multiplicity, segment);
   if (segment) segment->UpdateFlags(&source);
   return code;
 }

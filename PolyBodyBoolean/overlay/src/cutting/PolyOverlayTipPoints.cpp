@@ -14,8 +14,7 @@ double GetPlaceAlong(const QORPolyOverlayPoint* tipPoint, const QORPolyOverlayBa
 
 QORPolyOverlayBar* GetMeshBar(QORPolyOverlayCell* cell, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
   const int first = cell->GetVertexIndex(a->cell, a->index), second = cell->GetVertexIndex(b->cell, b->index);
-  const int index = first && second ? cell->FindOrAddBarIndex(first, second) : 0;
-  return index ? cell->GetOrAddBar(index) : nullptr;
+  return first && second && first != second ? GetOrCreateBarOfVertexPair(cell, first, second) : nullptr;
 }
 
 }  // namespace

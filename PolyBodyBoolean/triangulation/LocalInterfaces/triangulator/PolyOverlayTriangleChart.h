@@ -34,4 +34,7 @@ HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Targe
 HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
                                     std::unique_ptr<QORPolyPolygon2D>& polygon);
 
+/// Returns the bar of the side on which both tips lie, as corners or implicit tips; null when there is none.
+QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
+
 }  // namespace PolyOverlay

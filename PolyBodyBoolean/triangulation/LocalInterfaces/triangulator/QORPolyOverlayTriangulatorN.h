@@ -116,6 +116,8 @@ class QORPolyOverlayTriangulatorN {
  private:
   HRESULT MergeCoincidentTips();
   HRESULT SplitBars();
+  HRESULT Abandon(HRESULT failure);
+  void FlushPolygons();
 
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand = nullptr;

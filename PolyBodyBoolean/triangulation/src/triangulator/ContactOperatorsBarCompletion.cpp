@@ -127,17 +127,6 @@ class BarCompletion : private ScopedObserver {
     AddPointOnElement(_overlay, tip, target, false, weights, point);
   }
 
-  /// The explicit bar that holds both tips, or null.
-  static QORPolyOverlayBar* FindCommonSide(QORPolyOverlayTip* p, QORPolyOverlayTip* q, const QORPolyOverlayTriangle* triangle) {
-    const QORPolyOverlayElement *underP = GetExplicitElement(p), *underQ = GetExplicitElement(q);
-    if (!underP || !underQ || underP->IsTriangle() || underQ->IsTriangle()) return nullptr;
-    for (int number = 0; number < 3; ++number) {
-      QORPolyOverlayBar* side = FindTriangleBar(triangle, number);
-      if (side && IsSameOrSubElement(underP, side) && IsSameOrSubElement(underQ, side)) return side;
-    }
-    return nullptr;
-  }
-
   /// Where a bar inside a triangle runs along a side, it takes the tips that the side has there.
   void WalkSpans(QORPolyOverlayBar* bar, const TipsOfInterest& interest) {
     const QORPolyOverlayTriangle* triangle = GetExplicitElement(bar)->AsTriangle();
@@ -146,7 +135,7 @@ class BarCompletion : private ScopedObserver {
     tips.push_back(bar->GetTip(1));
     for (std::size_t i = 1; i < tips.size(); ++i) {
       QORPolyOverlayTip *p = tips[i - 1], *q = tips[i];
-      QORPolyOverlayBar* side = interest.Contains(p) || interest.Contains(q) ? FindCommonSide(p, q, triangle) : nullptr;
+      QORPolyOverlayBar* side = interest.Contains(p) || interest.Contains(q) ? FindCommonSide(triangle, p, q) : nullptr;
       if (!side) continue;
       for (QORPolyOverlayTip* tip : GetTipsBetween(side, p, q)) InterpolateTipOntoBar(tip, p, q, side, bar);
     }

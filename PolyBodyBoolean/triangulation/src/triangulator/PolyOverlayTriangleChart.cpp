@@ -30,7 +30,7 @@ class ChartDrawer {
     if (SUCCEEDED(code)) code = AddTipsInside();
     for (int side = 0; side < 3 && SUCCEEDED(code); ++side) code = AddBarsOfSide(side);
     if (SUCCEEDED(code)) code = AddBarsInside();
-    if (SUCCEEDED(code) && IsFlatAndInPlay()) code = LinkContactMates();
+    if (SUCCEEDED(code) && IsTriangleOneSided(_triangle) && !IsTriangleForced(_triangle)) code = LinkContactMates();
     return code;
   }
 
@@ -131,11 +131,6 @@ class ChartDrawer {
     return S_OK;
   }
 
-  bool IsFlatAndInPlay() const {
-    const QORPolyOverlayFace* face = _triangle->GetFace();
-    return GetTriangleSideCount(face, _triangle->index) == 1 && !IsTriangleForced(face, _triangle->index);
-  }
-
   /// In a flat triangle the tips on the long side coincide with those on the short ones. A bar between each two
   /// keeps the pieces from reaching past them.
   HRESULT LinkContactMates() {
@@ -227,6 +222,17 @@ HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QOR
   const HRESULT code = builder.Run(rule);
   polygon->UnregisterObserver(&observer);
   return rule.HasOnlyUnitFaces() ? FirstFailure(code, observer.GetResult()) : E_FAIL;
+}
+
+QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
+  QORPolyOverlayElement *underA = GetExplicitElement(a), *underB = GetExplicitElement(b);
+  if (!underA || !underB || underA->IsTriangle() || underB->IsTriangle()) return nullptr;
+  if (underB->IsBar()) std::swap(underA, underB);
+  if (QORPolyOverlayBar* bar = underA->AsBar())
+    return underB == bar || underB == bar->FindTip(0) || underB == bar->FindTip(1) ? bar : nullptr;
+  for (int side = 0; side < 3; ++side)
+    if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && IsSubElementOf(a, bar) && IsSubElementOf(b, bar)) return bar;
+  return nullptr;
 }
 
 }  // namespace PolyOverlay

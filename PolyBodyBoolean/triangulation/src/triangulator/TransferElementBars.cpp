@@ -45,7 +45,7 @@ class TransferElement::BarImage {
       if (const HRESULT code = polygon.AddVertex({weights[0], weights[1]}, vertices.emplace_back()); FAILED(code)) return code;
       Poly::SetAttribute(vertices.back(), tip);
     }
-    HULL;
+    if (const HRESULT code = QORPolyConvexHullOper2D(*_overlay.GetArithmetic()).Run(polygon, hull); FAILED(code)) return code;
     for (std::size_t i = 0; i < hull.size(); ++i) {
       QORPolyOverlayTip* a = Poly::GetAttribute<QORPolyOverlayTip>(hull[i]);
       QORPolyOverlayTip* b = Poly::GetAttribute<QORPolyOverlayTip>(hull[(i + 1) % hull.size()]);

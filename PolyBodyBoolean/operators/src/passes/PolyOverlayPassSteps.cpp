@@ -1,0 +1,130 @@
+#include "PolyOverlayPassSteps.h"
+
+//INCLUDES
+
+namespace PolyOverlay {
+namespace {
+
+using PostProcess = QORPolyOverlayTriangulatorN::PostProcess;
+using Triangulator = QORPolyOverlayTriangulatorN;
+
+/// From this pass on a tolerant run no longer merges the joined tips one by one.
+constexpr int FirstLateTolerantPass = 5;
+
+bool IsActive(const ContactCondition& pass, OverlayLevel change) { return pass.overlay->GetOptions().IsOverlayChangeActive(change); }
+
+HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
+  if (pass.clusterManager) pass.clusterManager->ActivateTipClusters();
+  const HRESULT code = PostProcessContacts(pass, elements);
+  if (pass.clusterManager) pass.clusterManager->Deactivate();
+  return code;
+}
+
+HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsList& elements, std::span<QORPolyOverlayPoint* const> points) {
+  const bool isLate = pass.passIndex >= (pass.overlayingTolerance != 0 ? FirstLateTolerantPass : 1);
+  if (isLate) return PostProcessWhileTracking(pass, elements);
+  if (IsActive(pass, OverlayLevel::Decimation9)) return E_NOTIMPL;  // Needs the decimation of tips by their valence.
+  KeySet<QORPolyOverlayPoint*> work;
+  for (QORPolyOverlayPoint* point : points) work.Insert(point);
+  const HRESULT code = MergeMatchingTips(*pass.overlay, work);
+  return FAILED(code) ? code : PostProcessWhileTracking(pass, elements);
+}
+
+}  // namespace
+
+double GetResolutionOrDefault(const ContactCondition& pass) { return pass.resolution != 0 ? pass.resolution : GetBoxScale(*pass.overlay); }
+
+HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                            const Poly::Overlay::ElementsConditions::TipPairCondition& condition) {
+  QORPolyBodyOverlay& overlay = *pass.overlay;
+  if (pass.clusterManager) pass.clusterManager->Deactivate();
+  const bool isFirstPass = pass.passIndex == 0;
+  Poly::Overlay::ConformalPointOperator joiner(overlay, elements.changedTips, elements.tipsToProcess,
+                                               isFirstPass ? pass.overlayingTolerance : pass.resolution);
+  if (condition) joiner.SetFilter(condition);
+  joiner.SetSelectTips(!isFirstPass);
+  joiner.SetKeepExistingPoints(!isFirstPass);
+
+  std::vector<QORPolyOverlayPoint*> points;
+  HRESULT code = GetTipKDTree(overlay) ? S_OK : BuildTipKDTree(overlay);
+  if (SUCCEEDED(code)) code = joiner.GetConformalPoints(*GetTipKDTree(overlay), points);
+  if (SUCCEEDED(code)) code = MergeJoinedTips(pass, elements, points);
+  if (FAILED(code)) return code;
+  elements.tipsToProcess.RemoveAll();
+  elements.addedPoints.RemoveAll();
+  ResetPointPositions(overlay);
+  return overlay.UpgradeContactsAsPermanent({});
+}
+
+HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayContactDetector& detector) {
+  detector.SetTolerance(pass.overlayingTolerance);
+  detector.SkipVertexProximity = true;
+  detector.ComputeOrientation = false;
+  detector.SetFlags(!pass.overlay->GetOptions().AcceptNonManifoldElement(), false);
+  return S_OK;
+}
+
+Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
+  const QORPolyBodyOverlayOptions& given = pass.overlay->GetOptions();
+  Triangulator::Options options;
+  if (given.DoDisableIterativeConvergence() || pass.passIndex == pass.passLimit - 1) {
+    // No search follows that could find the patches again.
+    options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+    options.runPrePass = !IsActive(pass, OverlayLevel::IteratifImplicitGeo);
+    return options;
+  }
+  if (!IsActive(pass, given.DoTolerant() ? OverlayLevel::TolerantNoTriInternalConstruction : OverlayLevel::ActivateIterativeOverlay))
+    options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+  options.SetFlagA(IsActive(pass, OverlayLevel::IterativePermanentMigration));
+  options.SetFlagB(options.GetFlagA());
+  if (!IsActive(pass, OverlayLevel::Decimation7)) return options;
+  if (given.DoTolerant() && pass.passIndex == 0)
+    options.SetTolerance(pass.clusterPosition, pass.overlayingTolerance * (IsActive(pass, OverlayLevel::Transitivity2Tol) ? 2 : 1), true);
+  else
+    options.transferMode = Triangulator::NoTransfer;
+  return options;
+}
+
+HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options, const Triangulator::TipPosition* tipPosition) {
+  Triangulator triangulator(*pass.overlay, nullptr);
+  triangulator.options = options;
+  triangulator.Initialize(pass.clusterManager);
+  const HRESULT code = triangulator.ProcessContacts(nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));
+  return FAILED(code) ? code : triangulator.Triangulate(tipPosition, nullptr, pass.debug);
+}
+
+HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
+  QORPolyBodyOverlay& overlay = *pass.overlay;
+  const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;
+  if (!pass.clusterManager) return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);
+  if (!elements.recordsPoints || overlay.GetArithmetic()->GetMode() == QORPolyExactArithmetic::IntegerGrid)
+    return PostProcess::Run(overlay, nullptr, pass.clusterManager, position, pass.debug, !overlay.GetOptions().DoIterativeRemoveThinTriangles());
+
+  const auto addedPoints = [&] { return std::vector(elements.addedPoints.begin(), elements.addedPoints.end()); };
+  HRESULT code = PostProcess::OptimizeCollectedTips(addedPoints(), position, pass.clusterManager);
+  if (SUCCEEDED(code)) code = PostProcess().OptimizeTipsCluster(overlay, nullptr, pass.clusterManager, pass.debug);
+  if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
+  return FAILED(code) ? code : AddImplicitElements(overlay, addedPoints());
+}
+
+void ResetPointPositions(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayPoint* point : overlay.Points()) {
+    point->flags &= ~QORPolyOverlayPoint::OwnPosition;
+    point->position = {};
+  }
+}
+
+std::vector<int> SortOperandsBySize(const QORPolyBodyOverlay& overlay) {
+  std::vector<std::pair<int, int>> sizes;
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    int count = 0;
+    for (const QORPolyOverlayFace* face : operand->faces) count += CountFaceTriangles(face);
+    sizes.emplace_back(count, operand->index);
+  }
+  std::sort(sizes.begin(), sizes.end());
+  std::vector<int> indices;
+  for (const auto& size : sizes) indices.push_back(size.second);
+  return indices;
+}
+
+}  // namespace PolyOverlay

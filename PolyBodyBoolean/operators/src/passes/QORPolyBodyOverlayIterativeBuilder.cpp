@@ -1,0 +1,157 @@
+#include "QORPolyBodyOverlayIterativeBuilder.h"
+
+//INCLUDES
+
+using namespace PolyOverlay;
+using namespace Poly::Overlay;
+using Builder = QORPolyBodyOverlayIterativeBuilder;
+
+namespace {
+
+constexpr int PassLimit = 10, TolerantPassLimit = 100;
+/// The later passes may add this many times the points that the first of them found, or of the least count.
+constexpr int GrowthFactor = 5, LeastGrowth = 5000;
+
+// In percent of the whole run.
+constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
+
+HRESULT Report(QORProgressCallback* progress, double percent) {
+  return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
+}
+
+HRESULT SetUpExactDetector(QORPolyOverlayContactDetector& detector) {
+  detector.SetTolerance(0);
+  detector.ComputeOrientation = false;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT Builder::PassProcessor::ReportProgress(double percent) { return Report(_progress.get(), percent); }
+
+Builder::QORPolyBodyOverlayIterativeBuilder(QORPolyBodyOverlay& overlay)
+    : _overlay(overlay),
+      _overlayingTolerance(overlay.GetOptions().DoTolerant() ? overlay.GetOptions().GetOverlayingTolerance() : 0),
+      _resolution(overlay.GetOptions().GetGMResolution()),
+      _elements(overlay),
+      _passLimit(overlay.GetOptions().DoTolerant() ? TolerantPassLimit : PassLimit) {
+  if (overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation))
+    _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(overlay, true);
+  _positions = std::make_shared<PositionClusterSave>(overlay, _clusterManager, GetPositionFromTipsCluster);
+}
+
+Builder::~QORPolyBodyOverlayIterativeBuilder() = default;
+
+HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
+  const QORExpRounding rounding;
+  _debug = debug;
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
+
+  HRESULT code = RunFirstPass();
+  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips();
+  if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
+  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
+  if (SUCCEEDED(code)) code = AddImplicitElements(_overlay, std::vector(_elements.addedPoints.begin(), _elements.addedPoints.end()));
+  if (SUCCEEDED(code) && doFreezePatches) code = _overlay.FreezePatches();
+  if (SUCCEEDED(code) && doFinalDecimation) code = RunStage(MakeCondition(), Debug::eFinalDecimation, [&] { return Decimate(); });
+  return FAILED(code) ? code : S_OK;
+}
+
+ContactCondition Builder::MakeCondition() const {
+  ContactCondition pass;
+  pass.overlay = &_overlay;
+  pass.overlayingTolerance = _overlayingTolerance;
+  pass.resolution = _resolution;
+  pass.passIndex = _passCount;
+  pass.passLimit = _passLimit;
+  pass.clusterManager = _clusterManager;
+  pass.debug = _debug;
+  pass.tipPosition = [positions = _positions](const QORPolyOverlayTip& tip) { return positions->GetPosition(const_cast<QORPolyOverlayTip*>(&tip)); };
+  _positions->CopyCallback(pass.clusterPosition);
+  return pass;
+}
+
+HRESULT Builder::RunFirstPass() {
+  if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
+  const auto progress = MAKEPROGRESS;
+  _processor->SetProgressCallback(progress.get());
+  const HRESULT code = _processor->Run(MakeCondition(), _elements);
+  ++_passCount;
+  return code;
+}
+
+HRESULT Builder::Converge() {
+  const std::int64_t pointsAtStart = _overlay.GetNbPoints();
+  std::int64_t growthLimit = 0;
+  for (double progress = ProgressAtConvergence;;) {
+    HRESULT code = RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
+    if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
+
+    const std::int64_t growth = _overlay.GetNbPoints() - pointsAtStart;
+    if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
+    if (growth > growthLimit) return E_FAIL;
+
+    if (_resolution == 0) _resolution = GetBoxScale(_overlay);
+    code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess, [&] { return ProcessContacts(); });
+    if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips();
+    progress = std::min(progress + ProgressOfPass, FullProgress);
+    if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
+    if (FAILED(code)) return code;
+  }
+}
+
+HRESULT Builder::DetectContacts() {
+  HRESULT code = GetTriangleKDTree(_overlay) ? _overlay.UpdateKDTrees(ApplyChangesAndRebuild) : BuildKDTrees(_overlay, GetResolutionOrDefault(MakeCondition()));
+  if (SUCCEEDED(code)) code = GetTTContacts();
+  if (SUCCEEDED(code)) code = GetVTContacts();
+  _elements.ClearSecondAndFourthSets();
+  return code;
+}
+
+HRESULT Builder::GetTTContacts() {
+  const bool migrates = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
+  TriangleContactOperator search(_overlay);
+  search.PermanentMode = migrates;
+  search.SetFilter([&](const Triangle& a, const Triangle& b) {
+    if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
+    return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) && conditions.trianglePair(a, b);
+  });
+  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0, true);
+}
+
+/// Vertices without edges and faces are on no triangle that could find their contacts.
+HRESULT Builder::GetVTContacts() {
+  KeySet<Tip> tips;
+  for (const Tip& tip : _elements.changedTips) {
+    const QORPolyOverlayCell* cell = _overlay.GetCell(tip.cellId);
+    if (cell && cell->AsVertex() && cell->AsVertex()->IsIsolated() && GetPermanentRefKey(_overlay, tip) == tip) tips.Insert(tip);
+  }
+  TipContactOperator search(_overlay);
+  search.PermanentMode = true;
+  search.SetFilter([&](const Tip& tip, const Triangle& triangle) { return IsPermanentRef(_overlay, triangle) && conditions.tipAndTriangle(tip, triangle); });
+  return search.GetContacts(tips, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0, true);
+}
+
+HRESULT Builder::ProcessContacts() {
+  const ContactCondition pass = MakeCondition();
+  HRESULT code = CutAlongContacts(pass, GetTriangulatorOptions(pass), &pass.tipPosition);
+  if (SUCCEEDED(code)) code = PostProcessContacts(pass, _elements);
+  if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
+  ResetPointPositions(_overlay);
+  return code;
+}
+
+HRESULT Builder::RegularizeAndMergeTips() {
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  if (_overlayingTolerance != 0 && (options.DoIterativeRemoveThinTriangles() || options.DoRegularization()))
+    return E_NOTIMPL;  // Needs the regularisation of thin triangles.
+  const ContactCondition pass = MakeCondition();
+  return RunStage(pass, Debug::eConvergenceMergeTips, [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
+}
+
+HRESULT Builder::Decimate() {
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation()) return S_FALSE;
+  return E_NOTIMPL;  // Needs the decimation of the overlay by quadrics.
+}

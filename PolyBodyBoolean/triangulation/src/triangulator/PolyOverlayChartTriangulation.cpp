@@ -1,0 +1,76 @@
+#include "PolyOverlayChartTriangulation.h"
+
+//INCLUDES
+
+namespace PolyOverlay {
+namespace {
+
+/// Drops the coordinate of a triangle's main direction, so that the triangle turns counter-clockwise.
+QORMathPoint2D ProjectAlong(const QORMathPoint& position, int direction) {
+  const int axis = std::abs(direction) - 1;
+  const double u = position.data()[(axis + 1) % 3], v = position.data()[(axis + 2) % 3];
+  return direction > 0 ? QORMathPoint2D(u, v) : QORMathPoint2D(v, u);
+}
+
+/// What a pair of vertices is to the sides of the triangle.
+enum class PairKind { NotOnOneSide, SidePiece, PassesOverTip };
+
+PairKind Classify(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* first, const QORPolyVertex2D* second) {
+  QORPolyOverlayTip *a = Poly::GetAttribute<QORPolyOverlayTip>(first), *b = Poly::GetAttribute<QORPolyOverlayTip>(second);
+  const QORPolyOverlayBar* side = a && b ? FindCommonSide(triangle, a, b) : nullptr;
+  if (!side) return PairKind::NotOnOneSide;
+  return GetTipsBetween(side, a, b).empty() ? PairKind::SidePiece : PairKind::PassesOverTip;
+}
+
+}  // namespace
+
+int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a, const QORPolyVertex2D* b,
+                      const QORPolyVertex2D* c, const QORPolyVertex2D* d) {
+  const bool isBadNow = Classify(triangle, a, b) == PairKind::PassesOverTip;
+  switch (Classify(triangle, c, d)) {
+    case PairKind::NotOnOneSide:
+      return isBadNow ? QORPolyRegularizeOper2D::Flip : QORPolyRegularizeOper2D::NoOpinion;
+    case PairKind::PassesOverTip:
+      return isBadNow ? QORPolyRegularizeOper2D::NoOpinion : QORPolyRegularizeOper2D::NeverFlip;
+    default:
+      return QORPolyRegularizeOper2D::NoOpinion;
+  }
+}
+
+HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                                   std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
+  if (!triangle->polygon) return S_OK;
+  HRESULT result = S_OK;
+  QORPolyRegularizeOper2D regularizer(*overlay.GetArithmetic());
+  regularizer.SetExternalFlipBarFunction([triangle](auto* a, auto* b, auto* c, auto* d) { return SidePieceFlipRule(triangle, a, b, c, d); });
+  if (const int direction = tipPosition ? GetMainTriangleDirection(triangle) : 0)
+    regularizer.SetPositionProvider([&result, tipPosition, direction](const QORPolyVertex2D* vertex) {
+      const QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
+      if (!tip) result = E_FAIL;
+      return tip ? ProjectAlong(*tipPosition ? (*tipPosition)(*tip) : tip->position, direction) : QORMathPoint2D();
+    });
+
+  QORPolyTriangulateOper2D triangulator(*overlay.GetArithmetic(), overlay.GetOptions().GetSoftwareConfiguration());
+  triangulator.SetRegularizeOperator(&regularizer);
+  return triangulator.Run(*triangle->polygon, nullptr, nullptr, made) == S_OK ? result : E_FAIL;
+}
+
+HRESULT WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback) {
+  QORPolyOverlayFace* face = triangle->GetFace();
+  const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
+  if (!face || !polygon) return S_FALSE;
+  if (polygon->GetNbFaces() <= 1) return S_OK;
+
+  ChildWriter writer(face, triangle->index);
+  HRESULT code = S_OK;
+  for (QORPolyFaceIter2D pieces(*polygon); !pieces.End() && SUCCEEDED(code); ++pieces) {
+    std::array<int, 3> vertices;
+    int child = 0;
+    code = writer.GetVertices(*pieces, vertices);
+    if (SUCCEEDED(code)) code = writer.AddChild(vertices, child);
+    if (SUCCEEDED(code)) code = callback(Triangle(face, child));
+  }
+  return code;
+}
+
+}  // namespace PolyOverlay

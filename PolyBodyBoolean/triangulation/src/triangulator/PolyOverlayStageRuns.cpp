@@ -1,0 +1,69 @@
+#include "PolyOverlayStageRuns.h"
+
+//INCLUDES
+
+namespace PolyOverlay {
+namespace {
+
+using Triangulator = QORPolyOverlayTriangulatorN;
+
+HRESULT EnsureEditableBody(QORPolyOverlayOperand& operand) {
+  const bool isNeeded = IsEditableBodyMode() && !(operand.flags & QORPolyOverlayOperand::HasEditableBody);
+  return isNeeded && !operand.BuildPolyBody() ? E_FAIL : S_OK;
+}
+
+HRESULT PostProcess(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+  if (overlay.GetOptions().DoConformalRegularization()) return S_OK;
+  return Triangulator::PostProcess::MergeAndReconcile(overlay, operand, position, debug, false);
+}
+
+}  // namespace
+
+HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition* tipPosition, QORPolyOverlayDebug* debug) {
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (const HRESULT code = EnsureEditableBody(*operand); FAILED(code)) return code;
+  ReleaseFaceCaches(overlay);
+  if (overlay.GetOptions().DoPreprocessing()) return E_NOTIMPL;  // Needs the refinement of triangles in contact.
+  if (overlay.AreAllPointsConformal()) return S_FALSE;
+  return Triangulator(overlay, nullptr).Run(tipPosition, nullptr, debug);
+}
+
+HRESULT Triangulate(QORPolyOverlayOperand& operand, const Triangulator::TipPosition* tipPosition, QORPolyOverlayDebug* debug) {
+  if (const HRESULT code = EnsureEditableBody(operand); FAILED(code)) return code;
+  ReleaseFaceCaches(*operand.overlay);
+  if (operand.overlay->AreAllPointsConformal()) return S_OK;
+  Triangulator triangulator(operand, nullptr);
+  triangulator.options.SetFlagC();
+  return triangulator.Run(tipPosition, nullptr, debug);
+}
+
+HRESULT PostProcessContacts(QORPolyBodyOverlay& overlay, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+  return PostProcess(overlay, nullptr, position, debug);
+}
+
+HRESULT PostProcessContacts(QORPolyOverlayOperand& operand, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+  return PostProcess(*operand.overlay, &operand, position, debug);
+}
+
+HRESULT CompleteTipContacts(QORPolyBodyOverlay& overlay, unsigned mode) {
+  const std::vector<QORPolyOverlayTip*> tips = overlay.Tips().ToVector();
+  if (mode & AddImplicitSegmentsAndPatches) return AddImplicitElementsOnTips(overlay, tips);
+  const HRESULT code = AddTransitivityContactsOnTips(overlay, tips);
+  return FAILED(code) ? code : AddTransitivityContactsOnBarsOfTips(overlay, tips);
+}
+
+HRESULT CompleteTipContacts(QORPolyOverlayOperand& operand, unsigned mode) { return CompleteTipContacts(*operand.overlay, mode); }
+
+int IsEditableBodyMode() {
+  static const int mode = QORGetEnvInteger("QORPolyBodyOverlayWithEditableBody");
+  return mode;
+}
+
+void ReleaseFaceCaches(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    face->FreeTriangleBoxes();
+    face->FreeTriangleNormals();
+  }
+}
+
+}  // namespace PolyOverlay

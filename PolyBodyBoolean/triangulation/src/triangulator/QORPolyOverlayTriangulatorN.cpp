@@ -1,0 +1,140 @@
+#include "QORPolyOverlayTriangulatorN.h"
+
+//INCLUDES
+
+using namespace PolyOverlay;
+using namespace Poly::Overlay::Debug;
+
+namespace {
+
+/// The grid on which tips at one place of a triangle are looked for.
+constexpr unsigned CoincidenceCellsAlong = 65;
+
+}  // namespace
+
+QORPolyOverlayTriangulatorN::Options::Options() : tipClusterPosition(GetReferenceTipPosition) {}
+
+void QORPolyOverlayTriangulatorN::Options::SetTolerance(ClusterPosition position, double distance, bool withContactMode) {
+  tipClusterPosition = std::move(position);
+  SetTipClusterTolerance(distance, withContactMode);
+  tolerantTipClustering = false;
+}
+
+void QORPolyOverlayTriangulatorN::Options::SetTipClusterTolerance(double distance, bool withContactMode) {
+  tolerant = true;
+  tolerance = distance;
+  tolerantTipClustering = true;
+  trackPendingElements = false;
+  transferMode = withContactMode ? TransferWithAllClusters : TransferWithTipClusters;
+  if (withContactMode && triangleContactMode == NoTriangleContacts) triangleContactMode = IntersectionsWithoutConstruction;
+}
+
+bool QORPolyOverlayTriangulatorN::Options::GetTolerance(double* distance) const {
+  if (distance) *distance = tolerance;
+  return tolerant;
+}
+
+bool QORPolyOverlayTriangulatorN::Options::GetTipClusterTolerance(double* distance) const {
+  return GetTolerance(distance) && tolerantTipClustering;
+}
+
+QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(QORPolyBodyOverlay& overlay, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
+    : _overlay(overlay) {
+  Initialize(std::move(clusterManager));
+}
+
+QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(QORPolyOverlayOperand& operand, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
+    : _overlay(*operand.overlay), _operand(&operand) {
+  Initialize(std::move(clusterManager));
+}
+
+QORPolyOverlayTriangulatorN::~QORPolyOverlayTriangulatorN() = default;
+
+void QORPolyOverlayTriangulatorN::Initialize(std::shared_ptr<QORPolyOverlayClusterManager> clusterManager) {
+  Clear();
+  _clusterManager = std::move(clusterManager);
+  if (!_clusterManager) _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(_overlay, options.clusterManagerFlag);
+  _clusterManager->SetTrackingOnly(options.clusterManagerFlag);
+  _transferElement = std::make_unique<TransferElement>(_overlay, options, _clusterManager);
+  _contactOperators = std::make_unique<ContactOperators>(_overlay, _operand, options, _clusterManager, *_transferElement);
+}
+
+HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDebug* debug, bool skipSubstitution) {
+  if (!_contactOperators) Initialize(nullptr);
+  if (debug) debug->BeginStage(eGeneral, eSubstituteContact);
+  RemoveBareElements(_overlay);
+  HRESULT code = CompleteElementIncidences(_overlay);
+  if (SUCCEEDED(code) && !skipSubstitution) code = CheckCopoints(_overlay, _operand);
+  if (SUCCEEDED(code) && options.usePermanentClusters) code = E_NOTIMPL;  // Needs the manager of permanent clusters.
+  if (SUCCEEDED(code)) code = MergeCoincidentTips();
+  if (SUCCEEDED(code)) code = SplitBars();
+  if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
+  if (SUCCEEDED(code) && debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
+  return code;
+}
+
+/// Each contact has got tips of its own, so contacts at one place have left several there.
+HRESULT QORPolyOverlayTriangulatorN::MergeCoincidentTips() {
+  KeySet<QORPolyOverlayPoint*> points;
+  HRESULT code = LinkCoincidentTipPointsOnBars(_overlay, _operand, points);
+  if (SUCCEEDED(code) && !points.IsEmpty()) code = MergeMatchingTips(_overlay, points);
+  if (FAILED(code)) return code;
+
+  const QORPolySpatialPartition2D grid(QORMathBox2D({0, 0}, {1, 1}), CoincidenceCellsAlong, 0.0);
+  code = LinkCoincidentTipPointsOnTriangles(_overlay, _operand, grid, points);
+  return SUCCEEDED(code) && !points.IsEmpty() ? MergeMatchingTips(_overlay, points) : code;
+}
+
+HRESULT QORPolyOverlayTriangulatorN::SplitBars() {
+  if (options.transferMode == NoTransfer) return E_NOTIMPL;  // Needs the subdivision of each bar by itself.
+  HRESULT code = options.transferMode == TransferWithTipClusters ? _clusterManager->ActivateTipClusters()
+                                                                 : _clusterManager->Activate(options.trackPendingElements);
+  if (!options.trackPendingElements) _clusterManager->SetPendingQueueDisabled(true);
+  if (SUCCEEDED(code)) code = _clusterManager->ProcessPending();
+  if (SUCCEEDED(code)) code = _contactOperators->SplitBarsWithTransfer();
+  return FAILED(code) ? code : _clusterManager->ProcessPending();
+}
+
+HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition, Observer* observer, QORPolyOverlayDebug* debug) {
+  if (!_transferElement) Initialize(nullptr);
+  if (debug) debug->BeginStage(eGeneral, eTriangulate);
+  HRESULT code = _clusterManager->IsActive() ? S_OK : _clusterManager->Activate(false);
+  if (SUCCEEDED(code)) code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, tipPosition, observer).Run();
+  // The meshes of a run that failed may be half edited: nothing walks them any more.
+  if (FAILED(code)) return Abandon(code);
+  Finish();
+  if (debug) debug->EndStage(eGeneral, eTriangulate, &_overlay, code);
+  return code;
+}
+
+HRESULT QORPolyOverlayTriangulatorN::Run(const TipPosition* tipPosition, Observer* observer, QORPolyOverlayDebug* debug) {
+  const HRESULT code = ProcessContacts(observer, debug, false);
+  return FAILED(code) ? Abandon(code) : Triangulate(tipPosition, observer, debug);
+}
+
+HRESULT QORPolyOverlayTriangulatorN::Abandon(HRESULT failure) {
+  FlushPolygons();
+  Clear();
+  return failure;
+}
+
+void QORPolyOverlayTriangulatorN::FlushPolygons() {
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles()) triangle->polygon.reset();
+}
+
+void QORPolyOverlayTriangulatorN::ResetClusterManager() {
+  if (_clusterManager) _clusterManager->Deactivate();
+}
+
+void QORPolyOverlayTriangulatorN::Clear() {
+  _contactOperators.reset();
+  _transferElement.reset();
+  _clusterManager.reset();
+}
+
+void QORPolyOverlayTriangulatorN::Finish() {
+  FlushPolygons();
+  RemoveNotUsefulConformalContacts(_overlay, [](QORPolyOverlayFace&, int) { return true; }, true);
+  RemoveBareElements(_overlay);
+  Clear();
+}

@@ -1,0 +1,149 @@
+// The second half of the triangulator's second stage: the drawings are written into the meshes.
+
+#include "QORPolyOverlayTriangulatorUpdateOperator.h"
+
+//INCLUDES
+
+using namespace PolyOverlay;
+using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
+
+/// Patches go with the triangles that are replaced. This notes beforehand which pieces cover each other, by the
+/// three segments between their bars, and ties them by new patches once they are triangles.
+class UpdateOperator::PatchRebuilder {
+ public:
+  PatchRebuilder(QORPolyBodyOverlay& overlay, TransferElement& transferElement) : _overlay(overlay), _transferElement(transferElement) {}
+
+  HRESULT Collect(QORPolyOverlayTriangle* triangle) {
+    TransferElement::DirectTransfer transfer(_transferElement);
+    TransferElement::FaceMap faceMap;
+    const HRESULT code = _transferElement.CollectPatchSidesByFace(triangle, *triangle->polygon, transfer, faceMap, true,
+                                                                  [](const QORPolyOverlayPatch*) { return true; });
+    if (FAILED(code)) return code;
+    for (QORPolyFaceIter2D pieces(*triangle->polygon); !pieces.End(); ++pieces)
+      for (const QORPolyCopatch* side : faceMap[(*pieces)->index])
+        if (const QORPolyOverlayElement* mate = side->GetMate()->support; mate->IsTriangle() && !_collected.Has(mate)) Collect(*pieces, side);
+    _collected.Set(triangle);
+    return S_OK;
+  }
+
+  HRESULT AddPatches() {
+    for (const Record& record : _records) {
+      QORPolyOverlayPatch prototype;
+      prototype.flags |= record.orientationFlag;
+      for (const int side : {0, 1}) prototype.side[side].SetSupport(FindTriangle(record.bars[side], record.faces[side]));
+      if (!prototype.side[0].support || !prototype.side[1].support) continue;
+      for (QORPolyOverlaySegment* segment : record.segments) prototype.InsertSegment(segment);
+      QORPolyOverlayPatch* patch = nullptr;
+      if (const HRESULT code = _overlay.AddPatch(prototype, patch); FAILED(code)) return code;
+    }
+    return S_OK;
+  }
+
+ private:
+  using Bars = std::array<QORPolyOverlayBar*, 3>;
+  struct Record {
+    QORPolyOverlayCell* faces[2];
+    Bars bars[2];
+    std::array<QORPolyOverlaySegment*, 3> segments;
+    unsigned orientationFlag;
+  };
+
+  /// The one segment from a bar to a bar on the mate; null when there is none or several.
+  static const QORPolyCosegment* FindSegmentTo(const QORPolyOverlayBar* bar, const QORPolyOverlayElement* mate) {
+    const QORPolyCosegment* found = nullptr;
+    for (const QORPolyCosegment* side : bar->Segments()) {
+      const QORPolyOverlayElement* other = side->GetMate()->support;
+      if (side->GetSegment()->IsExplicitLink() || !other->IsBar() || !IsSameOrSubElement(GetExplicitElement(other), mate)) continue;
+      if (found) return nullptr;
+      found = side;
+    }
+    return found;
+  }
+
+  void Collect(const QORPolyFace2D* piece, const QORPolyCopatch* side) {
+    const int own = side->IsSecondSide();
+    Record record;
+    record.orientationFlag = side->GetPatch()->flags & QORPolyOverlayPatch::Opposite;
+    for (const int i : {0, 1}) record.faces[i] = side->GetPatch()->side[i].support->cell;
+    QORPolyLoopBarIter2D drawn(*QORPolyFaceLoopIter2D(piece));
+    for (int i = 0; i < 3; ++i, ++drawn) {
+      QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(*drawn);
+      const QORPolyCosegment* stretch = FindSegmentTo(bar, side->GetMate()->support);
+      if (!stretch) return;
+      record.bars[own][i] = bar;
+      record.bars[1 - own][i] = GetBarOfSide(stretch->GetMate());
+      record.segments[i] = stretch->GetSegment();
+    }
+    _records.push_back(record);
+  }
+
+  /// The triangle of the face that has these three bars, or null.
+  static QORPolyOverlayElement* FindTriangle(const Bars& bars, const QORPolyOverlayCell* face) {
+    if (!std::all_of(bars.begin(), bars.end(), [](const QORPolyOverlayBar* bar) { return bar->IsLive(); })) return nullptr;
+    QORPolyOverlayElement* triangle = GetFirstCommonSupport(bars[0], bars[1], face);
+    const bool isThirdBar = bars[2] != bars[0] && bars[2] != bars[1];
+    return triangle && triangle->IsTriangle() && isThirdBar && IsSubElementOf(bars[2], triangle) ? triangle : nullptr;
+  }
+
+  QORPolyBodyOverlay& _overlay;
+  TransferElement& _transferElement;
+  std::vector<Record> _records;
+  Marks _collected;
+};
+
+HRESULT UpdateOperator::UpdateOverlay() {
+  std::vector<QORPolyOverlayTriangle*> triangles;
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
+    if (triangle->polygon && IsOurs(triangle)) triangles.push_back(triangle);
+
+  PatchRebuilder patches(_overlay, _transferElement);
+  for (QORPolyOverlayTriangle* triangle : triangles)
+    if (_options.runPrePass && triangle->patches)
+      if (const HRESULT code = patches.Collect(triangle); FAILED(code)) return code;
+
+  if (const HRESULT code = WriteTipsAndBars(); FAILED(code)) return code;
+  KeySet<Triangle> clusterChildren;
+  for (QORPolyOverlayTriangle* triangle : triangles)
+    if (const HRESULT code = ReplaceTriangle(triangle, clusterChildren); FAILED(code)) return code;
+
+  if (const HRESULT code = patches.AddPatches(); FAILED(code)) return code;
+  const bool tiesChildren = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);
+  return tiesChildren ? MergeTipsOfDegeneratedTriangles(_overlay, clusterChildren) : S_OK;
+}
+
+/// Makes all implicit tips and bars explicit, and removes the bars that they replace.
+HRESULT UpdateOperator::WriteTipsAndBars() {
+  std::vector<QORPolyOverlayBar*> splitBars;
+  for (QORPolyOverlayBar* bar : _overlay.Bars())
+    if (IsOurs(bar) && HasImplicitCounterpart(bar)) splitBars.push_back(bar);
+  for (QORPolyOverlayBar* bar : splitBars)
+    if (const HRESULT code = MakeAdult(bar); FAILED(code)) return code;
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
+    if (IsOurs(triangle))
+      if (const HRESULT code = MakeAdult(triangle); FAILED(code)) return code;
+  for (QORPolyOverlayBar* bar : splitBars)
+    if (const HRESULT code = _overlay.RemoveBar(bar); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet<Triangle>& clusterChildren) {
+  const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
+  QORPolyOverlayFace* face = triangle->GetFace();
+  const int parent = triangle->index;
+  if (_observer) _observer->PrepareToReplaceTriangle(face, parent, *polygon);
+  if (polygon->GetNbFaces() <= 1) return S_OK;
+
+  const bool isInCluster = HasPermanentMate(triangle);
+  ChildWriter writer(face, parent);
+  for (QORPolyFaceIter2D pieces(*polygon); !pieces.End(); ++pieces) {
+    std::array<int, 3> vertices;
+    if (const HRESULT code = writer.GetVertices(*pieces, vertices); FAILED(code)) return code;
+    const int existing = writer.FindTriangle(vertices);
+    int child = existing;
+    if (const HRESULT code = existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child); FAILED(code)) return code;
+    if (_observer && !existing) _observer->ReactToNewTriangle(face, child);
+    if (isInCluster) clusterChildren.Insert(Triangle(face, child));
+  }
+  const HRESULT code = _overlay.RemoveTriangle(triangle);
+  return FAILED(code) ? code : face->mesh->RemoveTriangle(parent);
+}

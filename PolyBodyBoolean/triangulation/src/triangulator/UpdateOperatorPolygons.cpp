@@ -1,0 +1,137 @@
+// The first half of the triangulator's second stage: each touched triangle gets its triangulated drawing.
+
+#include "QORPolyOverlayTriangulatorUpdateOperator.h"
+
+//INCLUDES
+
+using namespace PolyOverlay;
+using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
+
+namespace {
+
+constexpr double SearchCellSize = 0.05;
+
+bool IsToBeCut(const QORPolyOverlayTriangle* triangle) {
+  if (triangle->points) return true;
+  for (int side = 0; side < 3; ++side)
+    if (const QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && bar->points) return true;
+  return false;
+}
+
+}  // namespace
+
+struct UpdateOperator::WorkingData {
+  explicit WorkingData(const QORPolyExactArithmetic& arithmetic) : search(arithmetic, SearchCellSize) {}
+
+  CrossingSearch search;
+  QORPolyPolygon2D scratch;
+  /// The images that triangles have got of the diagonals of others. They are wishes: one that is in the way goes.
+  KeySet<QORPolyOverlayBar*> candidates;
+  Marks carriedPatches;
+};
+
+/// Watches what the transfer from one triangle adds elsewhere, and notes what must not stay.
+class UpdateOperator::ElementObserver : public ScopedObserver {
+ public:
+  ElementObserver(QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle, KeySet<QORPolyOverlayBar*>& candidates)
+      : ScopedObserver(overlay), _triangle(triangle), _candidates(candidates) {}
+
+  void RemoveUnwanted() {
+    for (QORPolyOverlaySegment* segment : _unwantedSegments) _overlay.RemoveSegment(segment);
+    while (!_unwantedBars.IsEmpty()) _overlay.RemoveBar(_unwantedBars[0]);
+  }
+
+ private:
+  void RemoveBar(QORPolyOverlayBar* bar) override {
+    _unwantedBars.Remove(bar);
+    _candidates.Remove(bar);
+  }
+
+  /// An image along a side of its triangle would lie on top of the pieces of that side.
+  void AddSegment(QORPolyOverlaySegment* segment) override {
+    if (!segment->IsExplicitLink()) {
+      if (HasImplicitCounterpart(segment->side[0].support) || HasImplicitCounterpart(segment->side[1].support)) _unwantedSegments.Insert(segment);
+      return;
+    }
+    QORPolyOverlayBar* bar = GetBarOfSide(&segment->side[0]);
+    const QORPolyOverlayElement* host = segment->side[1].support;
+    if (bar && !IsSameOrSubElement(host, _triangle)) (host->IsTriangle() ? _candidates : _unwantedBars).Insert(bar);
+  }
+
+  const QORPolyOverlayTriangle* _triangle;
+  KeySet<QORPolyOverlayBar*>& _candidates;
+  KeySet<QORPolyOverlayBar*> _unwantedBars;
+  KeySet<QORPolyOverlaySegment*> _unwantedSegments;
+};
+
+HRESULT UpdateOperator::Run() {
+  const HRESULT code = BuildAndTriangulatePolygons();
+  return FAILED(code) ? code : UpdateOverlay();
+}
+
+bool UpdateOperator::IsOurs(const QORPolyOverlayElement* element) const { return !_operand || element->GetOperand() == _operand; }
+
+HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
+  const auto hasPoints = [](const QORPolyOverlayBar* bar) { return bar->points != nullptr; };
+  const HRESULT added = _operand ? AddTrianglesIncidentToBars(_operand, hasPoints) : AddTrianglesIncidentToBars(_overlay, hasPoints);
+  if (FAILED(added)) return added;
+  if (_options.tolerant || _options.transferMode < TransferWithAllClusters)
+    return E_NOTIMPL;  // Needs the drawings that are made from the graph of tip clusters.
+
+  WorkingData data(*_overlay.GetArithmetic());
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
+    if (IsOurs(triangle) && !triangle->polygon && IsToBeCut(triangle))
+      if (const HRESULT code = BuildAndTriangulatePolygon(triangle, data); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data) {
+  for (int i = 0; i < 3; ++i)
+    if (!GetOrCreateTriangleTip(triangle, i) || (triangle->patches && !GetOrCreateTriangleBar(triangle, i))) return E_FAIL;
+  RemoveCrossingBars(triangle, data);
+  HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon);
+  if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
+  return SUCCEEDED(code) && triangle->patches ? CarryPatches(triangle, data) : code;
+}
+
+/// Of two bars that meet, the candidate goes; of two candidates, the older one. Failures are left to the check
+/// of the drawing.
+void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data) {
+  bool hasCandidate = false;
+  for (const QORPolyCosegment* side : triangle->Segments()) hasCandidate |= data.candidates.Contains(GetBarOfSide(side->GetMate()));
+  data.scratch.Clear();
+  if (!hasCandidate || FAILED(BuildTriangleSimplePolygon(triangle, data.scratch, true, nullptr, nullptr))) return;
+
+  KeySet<QORPolyOverlayBar*> chosen;
+  data.search.Run(data.scratch, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection&) {
+    QORPolyOverlayBar *a = Poly::GetAttribute<QORPolyOverlayBar>(first), *b = Poly::GetAttribute<QORPolyOverlayBar>(second);
+    const bool isA = data.candidates.Contains(a), isB = data.candidates.Contains(b);
+    if ((isA || isB) && !chosen.Contains(a) && !chosen.Contains(b)) chosen.Insert(isA && (!isB || a->id <= b->id) ? a : b);
+    return S_OK;
+  });
+  for (QORPolyOverlayBar* bar : chosen) {
+    data.candidates.Remove(bar);
+    _overlay.RemoveBar(bar);
+  }
+}
+
+HRESULT UpdateOperator::CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data) {
+  for (QORPolyBarIter2D drawn(*triangle->polygon); !drawn.End(); ++drawn) {
+    if (Poly::GetAttribute(*drawn)) continue;
+    QORPolyOverlayTip* start = Poly::GetAttribute<QORPolyOverlayTip>(Poly::StartVertex(*drawn));
+    QORPolyOverlayTip* end = Poly::GetAttribute<QORPolyOverlayTip>(Poly::EndVertex(*drawn));
+    QORPolyOverlayBar* diagonal = nullptr;
+    const HRESULT code = GetOrAddBarBetweenTips(_overlay, start, end, diagonal, triangle, true);
+    if (!diagonal) return FirstFailure(code, E_FAIL);
+    Poly::SetAttribute(*drawn, diagonal);
+  }
+
+  ElementObserver observer(_overlay, triangle, data.candidates);
+  TransferElement::DirectTransfer transfer(_transferElement);
+  const HRESULT code = _transferElement.TransferThroughPolygon(triangle, *triangle->polygon, transfer, [&](const QORPolyOverlayPatch* patch) {
+    return !data.carriedPatches.Has(patch) && patch->side[0].support->IsTriangle() && patch->side[1].support->IsTriangle();
+  });
+  observer.RemoveUnwanted();
+  for (const QORPolyCopatch* side : triangle->Patches()) data.carriedPatches.Set(side->GetPatch());
+  return code;
+}
