@@ -66,7 +66,6 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT ProcessContacts();
   HRESULT RegularizeAndMergeTips();
   HRESULT Decimate();
-  HRESULT ReportProgress(double percent);
 
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;

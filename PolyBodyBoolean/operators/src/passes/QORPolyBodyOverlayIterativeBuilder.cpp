@@ -74,8 +74,7 @@ ContactCondition Builder::MakeCondition() const {
 
 HRESULT Builder::RunFirstPass() {
   if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
-  const auto progress = MAKEPROGRESS;
-  _processor->SetProgressCallback(progress.get());
+  _processor->SetProgressCallback(zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
   const HRESULT code = _processor->Run(MakeCondition(), _elements);
   ++_passCount;
   return code;
@@ -125,7 +124,7 @@ HRESULT Builder::GetVTContacts() {
   KeySet<Tip> tips;
   for (const Tip& tip : _elements.changedTips) {
     const QORPolyOverlayCell* cell = _overlay.GetCell(tip.cellId);
-    if (cell && cell->AsVertex() && cell->AsVertex()->IsIsolated() && GetPermanentRefKey(_overlay, tip) == tip) tips.Insert(tip);
+    if (cell && cell->AsVertex() && IsIsolatedVertexCell(cell->AsVertex()) && GetPermanentRefKey(_overlay, tip) == tip) tips.Insert(tip);
   }
   TipContactOperator search(_overlay);
   search.PermanentMode = true;

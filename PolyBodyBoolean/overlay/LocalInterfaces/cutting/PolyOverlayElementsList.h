@@ -4,7 +4,7 @@
 
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeySet.h"
-#include "PolySet.h"
+#include "PolyOverlayKeys.h"
 
 namespace Poly::Overlay {
 
@@ -28,12 +28,12 @@ class ElementsList {
   /// Empties `changedTriangles` and `changedTips`.
   void ClearSecondAndFourthSets();
 
-  PolyOverlay::KeySet trianglesToProcess;       ///< filled by the passes
-  PolyOverlay::KeySet changedTriangles;         ///< new, or with a corner that has moved
-  PolyOverlay::KeySet tipsToProcess;            ///< filled by the passes; the observer never touches it
-  PolyOverlay::KeySet changedTips;              ///< new or moved
-  Poly::Set<QORPolyOverlayPoint*> addedPoints;  ///< filled only while `recordsPoints` is on
-  PolyOverlay::KeySet farMovedTips;             ///< moved, in one step, by more than the threshold
+  PolyOverlay::KeySet<PolyOverlay::Triangle> trianglesToProcess;       ///< filled by the passes
+  PolyOverlay::KeySet<PolyOverlay::Triangle> changedTriangles;         ///< new, or with a corner that has moved
+  PolyOverlay::KeySet<PolyOverlay::Tip> tipsToProcess;            ///< filled by the passes; the observer never touches it
+  PolyOverlay::KeySet<PolyOverlay::Tip> changedTips;              ///< new or moved
+  PolyOverlay::KeySet<QORPolyOverlayPoint*> addedPoints;  ///< filled only while `recordsPoints` is on
+  PolyOverlay::KeySet<PolyOverlay::Tip> farMovedTips;             ///< moved, in one step, by more than the threshold
   double squareMoveThreshold = 0;               ///< 0 leaves `farMovedTips` empty
   bool recordsPoints = false;
 

@@ -1,6 +1,13 @@
 #include "PolyOverlayMatePropagation.h"
 
-//INCLUDES
+#include <vector>
+
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayMateCorrespondence.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "PolyOverlayTipPoints.h"
+#include "QORPolyBodyOverlay.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,14 @@
 #include "PolyOverlayElementParameters.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,16 @@
 #include "PolyOverlayElementsList.h"
 
-//INCLUDES
+#include <vector>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTrackers.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
 
 namespace Poly::Overlay {
 

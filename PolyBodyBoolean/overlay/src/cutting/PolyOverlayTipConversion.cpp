@@ -1,6 +1,12 @@
 #include "PolyOverlayTipConversion.h"
 
-//INCLUDES
+#include <algorithm>
+#include <vector>
+
+#include "PolyMap.h"
+#include "PolyOverlayTipPoints.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,15 @@
 #include "PolyOverlayTipPoints.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+
+#include "PolyOverlayCommonSupports.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayCell.h"
 
 namespace PolyOverlay {
 namespace {

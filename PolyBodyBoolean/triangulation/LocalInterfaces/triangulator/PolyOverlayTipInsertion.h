@@ -32,7 +32,7 @@ HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& triangl
 
 /// Ties each triangle of the set that is not flat to all triangles that have the same three clusters of tips.
 /// Empties the set.
-HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet& triangles);
+HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles);
 
 /// Adds the two children of a triangle whose side `bar` carries a new vertex; the parent stays.
 HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
