@@ -28,7 +28,5 @@ HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& r
 HRESULT ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon, CrossingSearch& search,
                                  KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds);
 
-/// Two places on an element are the same when their weights are nearer than the root of this.
-double GetSquareWeightTolerance(const QORPolyBodyOverlay& overlay);
 
 }  // namespace PolyOverlay

@@ -183,12 +183,6 @@ HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& sear
 
 }  // namespace
 
-double GetSquareWeightTolerance(const QORPolyBodyOverlay& overlay) {
-  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
-  const double epsilon = (given ? *given : QORGetDefaultTolerance()).GetNumericEpsilon();
-  return epsilon * epsilon;
-}
-
 HRESULT FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search, const QORPolyOverlayTriangle* triangle,
                               std::vector<CrossingRecord>& records) {
   QORPolyPolygon2D polygon;

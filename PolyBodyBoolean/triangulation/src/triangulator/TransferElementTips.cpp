@@ -223,7 +223,6 @@ HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOve
   CollectCoincidentMateTips(bar, place, candidates, squareTolerance);
   if (candidates.IsEmpty() && host->IsTip()) candidates.Insert(host->AsTip());
   if (candidates.IsEmpty() && host != bar) CollectCoincidentMateTips(host, onHost, candidates, squareTolerance);
-  candidates.Remove(nullptr);
   if (candidates.IsEmpty()) CollectKnownImages(source, host, candidates);
 
   QORPolyOverlayTip* image = nullptr;
@@ -273,7 +272,6 @@ HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyO
   if (mate->IsBar()) return FindOrAddTipOnBar(tip, mate->AsBar(), weights, images, isCreated);
 
   CollectCoincidentMateTips(mate, weights, images, squareTolerance);
-  images.Remove(nullptr);
   if (!images.IsEmpty()) return S_OK;
   const QORMathPoint* corner = mate->AsTriangle()->corner;
   QORPolyOverlayTip* image = nullptr;

@@ -1,0 +1,123 @@
+#include "QORPolyOverlayTriangulatorPostProcess.h"
+
+//INCLUDES
+
+using namespace PolyOverlay;
+using namespace Poly::Overlay::Debug;
+using PostProcess = QORPolyOverlayTriangulatorN::PostProcess;
+using ClusterPosition = QORPolyOverlayTriangulatorN::ClusterPosition;
+
+namespace {
+
+bool IsWithin(const QORPolyOverlayPoint* point, const QORPolyOverlayOperand* operand) {
+  return !operand || (point->side[0].support->GetOperand() == operand && point->side[1].support->GetOperand() == operand);
+}
+
+bool JoinsTipsApart(const QORPolyOverlayPoint* point) {
+  const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
+  return tips[0] && tips[1] && tips[0]->position != tips[1]->position;
+}
+
+/// Moves the cluster of each point whose tips are still apart. Without a manager it is found through the points.
+HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPolyOverlayOperand* operand, const ClusterPosition* position,
+                     const QORPolyOverlayClusterManager* manager) {
+  KeySet<QORPolyOverlayTip*> cluster;
+  for (const QORPolyOverlayPoint* point : points) {
+    if (!JoinsTipsApart(point) || !IsWithin(point, operand)) continue;
+    const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
+    cluster.RemoveAll();
+    if (manager) manager->GetTrackedElements(tips[0]).FillSet(cluster);
+    for (QORPolyOverlayTip* tip : tips) cluster.Insert(tip);
+    if (!manager) ExpandTipClusterByContacts(cluster, operand);
+    const QORMathPoint target = position && *position ? (*position)(cluster) : GetReferenceTipPosition(cluster);
+    if (const HRESULT code = SetTipsPosition(cluster, target); FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+HRESULT EndStage(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug, HRESULT code) {
+  overlay.ReleaseTipBarMap();
+  if (debug && SUCCEEDED(code)) debug->EndStage(eGeneral, ePostProcessContacts, &overlay, code);
+  return code;
+}
+
+}  // namespace
+
+HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterManager& manager,
+                         const ClusterPosition* position, QORPolyOverlayDebug* debug, bool markCollapsedTriangles) {
+  if (!manager) return E_FAIL;
+  if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
+  const PostProcess process{manager->IsTrackingOnly(), markCollapsedTriangles};
+  HRESULT code = ReconcileTipPositionsAndNormal(overlay, operand, position, manager);
+  if (SUCCEEDED(code)) code = process.OptimizeTipsCluster(overlay, operand, manager, debug);
+  if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
+  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, CloseBarContacts);
+  return EndStage(overlay, debug, code);
+}
+
+HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterPosition* position,
+                                       QORPolyOverlayDebug* debug, bool permissiveMerge) {
+  if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
+  HRESULT code = ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr);
+  if (SUCCEEDED(code) && !operand) code = CompleteTipContacts(overlay, CloseBarContacts);
+  if (SUCCEEDED(code)) code = PostProcess{permissiveMerge, true}.MergeTipsOnSameCell(overlay, operand);
+  if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
+  return EndStage(overlay, debug, code);
+}
+
+HRESULT PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                                    const ClusterPosition* position, const ClusterManager& manager) {
+  return SnapClusters(overlay.Points().ToVector(), operand, position, manager.get());
+}
+
+HRESULT PostProcess::OptimizeCollectedTips(std::span<QORPolyOverlayPoint* const> points, const ClusterPosition* position, const ClusterManager& manager) {
+  return manager ? SnapClusters(points, nullptr, position, manager.get()) : E_FAIL;
+}
+
+bool PostProcess::AreTipsMergeable(QORPolyOverlayTip* a, QORPolyOverlayTip* b) const {
+  if (a->GetOperand() != b->GetOperand()) return false;
+  if (permissiveMerge && (a->cell == b->cell || a->cell->AsFace() || b->cell->AsFace())) return true;
+  return GetFirstCommonSupport(a, b) != nullptr;
+}
+
+HRESULT PostProcess::OptimizeTipsCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterManager& manager, QORPolyOverlayDebug*) const {
+  if (!manager) return E_FAIL;
+  KeySet<QORPolyOverlayElement*> pending;
+  KeySet<QORPolyOverlayTip*> members;
+  // The manager keeps no cluster for two tips that are joined only to each other.
+  const auto gatherMembers = [&](QORPolyOverlayTip* tip) {
+    manager->GetTrackedElements(tip).FillSet(members);
+    if (members.Size() == 1) ExpandTipClusterByContacts(members);
+  };
+  for (QORPolyOverlayTip* tip : overlay.Tips()) {
+    if (operand && tip->GetOperand() != operand) continue;
+    gatherMembers(tip);
+    if (members.Size() > 2 || (members.Size() == 2 && AreTipsMergeable(members[0], members[1])))
+      pending.Insert(std::min(members[0], members[1], ElementLess));
+  }
+
+  const TipTracker tracker(overlay, pending, false);
+  while (!pending.IsEmpty()) {
+    QORPolyOverlayTip* representative = pending[0]->AsTip();
+    pending.Remove(representative);
+    gatherMembers(representative);
+    std::vector<QORPolyOverlayTip*> tips(members.begin(), members.end());
+    if (operand) std::erase_if(tips, [&](const QORPolyOverlayTip* tip) { return tip->GetOperand() != operand; });
+    const HRESULT code = markCollapsedTriangles ? OptimizeTipClusterAndUpdate(overlay, tips) : OptimizeTipCluster(overlay, tips);
+    if (FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+HRESULT PostProcess::MergeTipsOnSameCell(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand) const {
+  const auto isMergeable = [&](QORPolyOverlayPoint* point) {
+    const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
+    return tips[0] && tips[1] && tips[0] != tips[1] && IsWithin(point, operand) && AreTipsMergeable(tips[0], tips[1]);
+  };
+  KeySet<QORPolyOverlayPoint*> points;
+  for (QORPolyOverlayPoint* point : overlay.Points()) {
+    if (IsWithin(point, operand) && !point->IsBetweenTips()) return E_FAIL;
+    if (isMergeable(point)) points.Insert(point);
+  }
+  return MergeMatchingTips(overlay, points, isMergeable);
+}
