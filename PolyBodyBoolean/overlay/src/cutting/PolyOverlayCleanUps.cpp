@@ -1,0 +1,154 @@
+#include "PolyOverlayCleanUps.h"
+
+//INCLUDES
+
+namespace PolyOverlay {
+namespace {
+
+bool IsRedundant(const QORPolyOverlaySegment* segment) {
+  return HaveSameSupportsAsSegment(segment->begin, segment) || HaveSameSupportsAsSegment(segment->end, segment);
+}
+
+/// The redundant segments of an overlay, at any time.
+class RedundantSegments : public ScopedObserver {
+ public:
+  explicit RedundantSegments(QORPolyBodyOverlay& overlay) : ScopedObserver(overlay) {
+    for (QORPolyOverlaySegment* segment : overlay.Segments()) RedundantSegments::AddSegment(segment);
+  }
+  void AddSegment(QORPolyOverlaySegment* segment) override {
+    if (IsRedundant(segment)) segments.Insert(segment);
+  }
+  void RemoveSegment(QORPolyOverlaySegment* segment) override { segments.Remove(segment); }
+
+  KeySet<QORPolyOverlaySegment*> segments;
+};
+
+}  // namespace
+
+double GetTolerance(const QORPolyBodyOverlay& overlay) {
+  const double resolution = overlay.GetOptions().GetGMResolution();
+  return resolution != 0 ? resolution : GetBoxScale(overlay);
+}
+
+double GetBoxScale(const QORPolyBodyOverlay& overlay) {
+  const QORMathVector diagonal = overlay.GetBox().GetDiagonal();
+  const double extents[3] = {diagonal.x, diagonal.y, diagonal.z};
+  const auto count = std::count_if(extents, extents + 3, [](double extent) { return extent != 0; });
+  double mean = count > 0 ? 1 : 0;
+  // Root by root, since the product of three extents may overflow.
+  for (const double extent : extents)
+    if (extent != 0) mean *= std::pow(extent, 1.0 / count);
+  return mean * QORGetDefaultTolerance().GetRelativeFactor();
+}
+
+HRESULT RemoveContactsOnDegeneratedElements(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayBar* bar : overlay.Bars())
+    if (const HRESULT code = RemoveSegmentsOnDegenerateBar(bar); FAILED(code)) return code;
+  for (QORPolyOverlayTriangle* triangle : overlay.Triangles())
+    if (const HRESULT code = RemovePatchesOnDegenerateTriangle(triangle); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT RemoveSegmentsOnDegenerateBar(QORPolyOverlayBar* bar) {
+  if (!bar->segments || !IsBarDegenerated(bar)) return S_OK;
+  while (bar->segments)
+    if (bar->GetOverlay()->RemoveSegment(bar->segments->GetSegment()) != S_OK) return E_FAIL;
+  return S_OK;
+}
+
+HRESULT RemovePatchesOnDegenerateTriangle(QORPolyOverlayTriangle* triangle) {
+  if (!triangle->patches || !IsOverlayTriangleDegenerated(triangle)) return S_OK;
+  while (triangle->patches)
+    if (triangle->GetOverlay()->RemovePatch(triangle->patches->GetPatch()) != S_OK) return E_FAIL;
+  return S_OK;
+}
+
+HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face, Poly::FunctionRef<HRESULT(int, QORPolyOverlayCell*, int)> visit) {
+  std::vector<int> isolated;
+  for (const int vertex : QORIPolySurfaceVertexIterator(*face->mesh))
+    if (TipTriangleIterator(face, vertex).GetCount() == 0) isolated.push_back(vertex);
+  for (const int vertex : isolated) {
+    int number = vertex;
+    QORPolyOverlayCell* owner = GetOverlayCellOfVertex(face, number);
+    if (const HRESULT code = visit(vertex, owner, number); FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+HRESULT RemoveIsolatedVertex(QORPolyOverlayFace* face) {
+  return IterateOnIsolatedFaceVertices(face, [face](int vertex, QORPolyOverlayCell* owner, int) {
+    if (owner && owner != face)
+      if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(owner, false); FAILED(code)) return code;
+    QORPolyMeshImpl* mesh = face->RebuildEditableMesh();
+    return mesh ? mesh->RemoveVertex(vertex) : E_FAIL;
+  });
+}
+
+HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    if (const HRESULT code = RemoveIsolatedVertex(face); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool) {
+  std::vector<int> triangles;
+  for (const Triangle& key : BodyCellCursor(face)) triangles.push_back(key.triangle);
+  KeySet<int> removed;
+  if (const HRESULT code = RemoveDuplicateTriangles(face, triangles, removed); FAILED(code)) return code;
+
+  QORPolyMeshChecker checker(*face->GetOverlay().GetArithmetic());
+  if (const HRESULT code = checker.Run(*face->mesh); FAILED(code)) return code;
+  for (const int triangle : checker.GetDegenerateTriangles()) {
+    SetTriangleForced(face, triangle);
+    SetTriangleSided(face, triangle);
+  }
+  return S_OK;
+}
+
+HRESULT CheckOperandFaceMeshes(QORPolyBodyOverlay& overlay, int operandIndex, bool verbose) {
+  HRESULT code = S_OK;
+  if (const QORPolyOverlayOperand* operand = overlay.GetOperand(operandIndex))
+    for (QORPolyOverlayFace* face : operand->faces) code = FirstFailure(code, CheckFaceMesh(face, verbose));
+  return code;
+}
+
+HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles, KeySet<int>& removed) {
+  for (const int triangle : triangles) {
+    int corners[3];
+    if (removed.Contains(triangle) || FAILED(GetTriangleVertices(face, triangle, corners))) continue;
+    for (const OrientedTriangle& other : EdgeTriangles(face, corners[0], corners[1])) {
+      if (other.face != face || other.triangle == triangle || other.vertex[2] != corners[2] || removed.Contains(other.triangle)) continue;
+      QORPolyMeshImpl* mesh = face->RebuildEditableMesh();
+      HRESULT code = mesh ? MergeTriangleData(face, triangle, other.triangle, other.GetOrientation()) : E_FAIL;
+      if (SUCCEEDED(code)) code = mesh->RemoveTriangle(other.triangle);
+      if (FAILED(code)) return code;
+      removed.Insert(other.triangle);
+    }
+  }
+  return S_OK;
+}
+
+HRESULT CollapseRedundantSegments(QORPolyBodyOverlay& overlay) {
+  RedundantSegments redundant(overlay);
+  while (!redundant.segments.IsEmpty()) {
+    const QORPolyOverlaySegment* segment = redundant.segments[0];
+    const bool keepsEnd = HaveSameSupportsAsSegment(segment->begin, segment);
+    if (const HRESULT code = overlay.MergePoints(segment->GetPoint(keepsEnd), segment->GetPoint(!keepsEnd)); code != S_OK)
+      return FirstFailure(code, E_FAIL);
+  }
+  return S_OK;
+}
+
+void ClearProcessedFlag(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) face->flags &= ~QORPolyOverlayFace::Reached;
+}
+
+void ResetFaceMarks(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands()) ResetFaceMarks(operand);
+}
+
+void ResetFaceMarks(QORPolyOverlayOperand* operand) {
+  for (QORPolyOverlayFace* face : operand->faces) face->ResetTriangleMarks();
+}
+
+}  // namespace PolyOverlay
