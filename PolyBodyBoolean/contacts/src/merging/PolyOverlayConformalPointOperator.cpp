@@ -1,6 +1,16 @@
 #include "PolyOverlayConformalPointOperator.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyForEachRange.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMarks.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayTipKDTree.h"
 
 namespace Poly::Overlay {
 

@@ -2,7 +2,24 @@
 
 #include <map>
 
-//INCLUDES
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayIncidentCells.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentMates.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "PolyOverlayTipMerging.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,19 @@
 #include "PolyOverlayTipMerging.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCommonSupports.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayTrackers.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,28 @@
 #include "PolyOverlayPassSteps.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayConformalPointOperator.h"
+#include "PolyOverlayContactCondition.h"
+#include "PolyOverlayElementsConditions.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTipMerging.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorPostProcess.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,23 @@
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 
-//INCLUDES
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlayContactOperator.h"
+#include "PolyOverlayElementsInRangeOperator.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlayPassSteps.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlaySearchTrees.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayIterativeBuilder.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayCell.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;

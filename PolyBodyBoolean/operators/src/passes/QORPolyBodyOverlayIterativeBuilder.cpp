@@ -1,6 +1,29 @@
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 
-//INCLUDES
+#include <algorithm>
+#include <cstdint>
+#include <vector>
+
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayContactCondition.h"
+#include "PolyOverlayContactOperator.h"
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlayPassSteps.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPositionClusterSave.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTipGeometry.h"
+#include "QORExpRounding.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayFirstPassProcessor.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayVertex.h"
+#include "QORProgressCallback.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;

@@ -1,6 +1,29 @@
 #include "PolyOverlayCleanUps.h"
 
-//INCLUDES
+#include <vector>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayEdgeTriangles.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayOrderings.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyMeshChecker.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
+#include "QORTolerance.h"
+#include "QORIPolySurfaceVertexIterator.h"
 
 namespace PolyOverlay {
 namespace {
@@ -65,7 +88,7 @@ HRESULT RemovePatchesOnDegenerateTriangle(QORPolyOverlayTriangle* triangle) {
 
 HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face, Poly::FunctionRef<HRESULT(int, QORPolyOverlayCell*, int)> visit) {
   std::vector<int> isolated;
-  for (const int vertex : QORIPolySurfaceVertexIterator(*face->mesh))
+  for (const int vertex : QORIPolySurfaceVertexIterator(face->mesh.get()))
     if (TipTriangleIterator(face, vertex).GetCount() == 0) isolated.push_back(vertex);
   for (const int vertex : isolated) {
     int number = vertex;

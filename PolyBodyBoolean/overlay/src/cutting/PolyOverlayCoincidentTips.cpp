@@ -1,6 +1,14 @@
 #include "PolyOverlayCoincidentTips.h"
 
-//INCLUDES
+#include <cmath>
+#include <vector>
+
+#include "PolyOverlayContactQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolySpatialPartition2D.h"
+#include "QORTolerance.h"
 
 namespace PolyOverlay {
 namespace {

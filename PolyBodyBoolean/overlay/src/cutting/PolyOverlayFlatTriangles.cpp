@@ -1,6 +1,18 @@
 #include "PolyOverlayFlatTriangles.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 namespace {

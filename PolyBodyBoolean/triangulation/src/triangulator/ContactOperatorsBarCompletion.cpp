@@ -6,7 +6,21 @@
 
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
-//INCLUDES
+#include <utility>
+#include <vector>
+
+#include "PolyMap.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayTipBarMap.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleChart.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
 
 using namespace PolyOverlay;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;

@@ -2,7 +2,17 @@
 
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyMap.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayTipPoints.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
 
 using namespace PolyOverlay;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;

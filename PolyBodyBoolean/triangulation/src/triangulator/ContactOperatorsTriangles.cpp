@@ -2,7 +2,28 @@
 
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
-//INCLUDES
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyForEachRange.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCrossingSearch.h"
+#include "PolyOverlayCrossings.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayMergedTipCollector.h"
+#include "PolyOverlayTipMerging.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleChart.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
+#include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
 using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;

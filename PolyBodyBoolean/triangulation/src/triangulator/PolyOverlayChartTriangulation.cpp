@@ -1,6 +1,23 @@
 #include "PolyOverlayChartTriangulation.h"
 
-//INCLUDES
+#include <array>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayChildWriter.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayTriangleChart.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyFaceIter2D.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyRegularizeOper2D.h"
+#include "QORPolyTriangulateOper2D.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,16 @@
 #include "PolyOverlayChildWriter.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonTools2D.h"
 
 namespace PolyOverlay {
 

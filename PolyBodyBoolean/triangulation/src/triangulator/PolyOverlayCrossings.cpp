@@ -1,6 +1,25 @@
 #include "PolyOverlayCrossings.h"
 
-//INCLUDES
+#include <limits>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayCoincidentTips.h"
+#include "PolyOverlayCrossingSearch.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTriangleChart.h"
+#include "QORPolyBarDefaultIntersector2D.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyIntersection.h"
+#include "QORPolyPolygon2D.h"
+#include "PolyOverlayCleanUps.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,19 @@
 #include "PolyOverlayFlatTriangleClusters.h"
 
-//INCLUDES
+#include <algorithm>
+
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipInsertion.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayTriangleStateTable.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,17 @@
 #include "PolyOverlayStageRuns.h"
 
-//INCLUDES
+#include <vector>
+
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayTransitivity.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorPostProcess.h"
 
 namespace PolyOverlay {
 namespace {

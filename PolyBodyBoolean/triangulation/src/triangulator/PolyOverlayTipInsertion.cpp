@@ -1,6 +1,40 @@
 #include "PolyOverlayTipInsertion.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "PolyMap.h"
+#include "PolyOverlayChartTriangulation.h"
+#include "PolyOverlayChildWriter.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayEdgeTriangles.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMatePropagation.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentMates.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTriangleChart.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyCellPoint.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyMeshPointDef.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperandEditor.h"
+#include "QORPolyPolygon2D.h"
 
 namespace PolyOverlay {
 namespace {

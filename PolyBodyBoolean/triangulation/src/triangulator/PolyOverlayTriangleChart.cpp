@@ -1,6 +1,22 @@
 #include "PolyOverlayTriangleChart.h"
 
-//INCLUDES
+#include <algorithm>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayOrderings.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonObserver2D.h"
+#include "QORPolyPolygonTools2D.h"
+#include "QORPolyPolygonWNBuilder2D.h"
 
 namespace PolyOverlay {
 namespace {

@@ -1,6 +1,22 @@
 #include "QORPolyOverlayTriangulatorN.h"
 
-//INCLUDES
+#include <utility>
+
+#include "PolyOverlayCoincidentTips.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayTipConversion.h"
+#include "PolyOverlayTipMerging.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorContactOperators.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
+#include "QORPolyOverlayTriangulatorUpdateOperator.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolySpatialPartition2D.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay::Debug;

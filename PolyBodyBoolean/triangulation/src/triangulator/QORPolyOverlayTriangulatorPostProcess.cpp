@@ -1,6 +1,23 @@
 #include "QORPolyOverlayTriangulatorPostProcess.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayCommonSupports.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayOrderings.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipMerging.h"
+#include "PolyOverlayTrackers.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay::Debug;

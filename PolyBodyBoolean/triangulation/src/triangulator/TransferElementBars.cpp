@@ -2,7 +2,19 @@
 
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
-//INCLUDES
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayTipPoints.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyConvexHullOper2D.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyPolygon2D.h"
+#include "PolyOverlayElementQueries.h"
 
 using namespace PolyOverlay;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;

@@ -6,7 +6,20 @@
 
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
-//INCLUDES
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "QORPolyBarIter2D.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyFaceLoopIter2D.h"
+#include "QORPolyLoopBarIter2D.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonTools2D.h"
 
 using namespace PolyOverlay;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;

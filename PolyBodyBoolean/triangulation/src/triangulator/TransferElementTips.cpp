@@ -2,7 +2,24 @@
 
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayCoincidentTips.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayTipPoints.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;

@@ -2,7 +2,30 @@
 
 #include "QORPolyOverlayTriangulatorUpdateOperator.h"
 
-//INCLUDES
+#include <algorithm>
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayChildWriter.h"
+#include "PolyOverlayCommonSupports.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlayMarks.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayTipInsertion.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyFaceIter2D.h"
+#include "QORPolyFaceLoopIter2D.h"
+#include "QORPolyLoopBarIter2D.h"
+#include "QORPolyOverlayCell.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
+#include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
 using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;

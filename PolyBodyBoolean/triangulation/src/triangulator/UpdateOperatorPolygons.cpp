@@ -2,7 +2,26 @@
 
 #include "QORPolyOverlayTriangulatorUpdateOperator.h"
 
-//INCLUDES
+
+#include "PolyOverlayChartTriangulation.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCrossingSearch.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayMarks.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTrackers.h"
+#include "PolyOverlayTriangleChart.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "QORPolyBarIter2D.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyIntersection.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangulatorN.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
+#include "QORPolyPolygon2D.h"
 
 using namespace PolyOverlay;
 using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
