@@ -4,7 +4,7 @@
 
 #include "DetectionChunks.h"
 #include "PolyOverlayContactRegistration.h"
-#include "PolyOverlayDegenerateTriangles.h"
+#include "PolyOverlayFlatTriangles.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayOperand.h"
@@ -17,13 +17,15 @@ using namespace PolyOverlay;
 namespace {
 
 template <class Element>
-using GeometryOf = std::conditional_t<std::is_same_v<Element, Tip>, TipGeometryRecord,
-                                      std::conditional_t<std::is_same_v<Element, Bar>, BarGeometryRecord, TriangleGeometryRecord>>;
+using GeometryOf = std::conditional_t<
+    std::is_same_v<Element, Tip>, TipGeometryRecord,
+    std::conditional_t<std::is_same_v<Element, Bar>, BarGeometryRecord, TriangleGeometryRecord>>;
 
 /// The trees take a tip or a bar as a triangle that repeats its last corner.
 template <int NbVertices>
 std::array<QORMathPoint, 3> AsTriangle(const GeometryRecord<NbVertices>& record) {
-  return {record.positions[0], record.positions[std::min(1, NbVertices - 1)], record.positions[NbVertices - 1]};
+  return {record.positions[0], record.positions[std::min(1, NbVertices - 1)],
+          record.positions[NbVertices - 1]};
 }
 
 template <class Element>
@@ -57,8 +59,10 @@ ContactOperator<Element, Other>::ContactOperator(QORPolyBodyOverlay& overlay)
 }
 
 template <class Element, class Other>
-HRESULT ContactOperator<Element, Other>::GetContacts(KeySet<Element>& elements, const QORPolyOverlayTriangleKDTree& tree,
-                                                     const Condition& condition, double tolerance, bool clearAfter) {
+HRESULT ContactOperator<Element, Other>::GetContacts(KeySet<Element>& elements,
+                                                     const QORPolyOverlayTriangleKDTree& tree,
+                                                     const Condition& condition, double tolerance,
+                                                     bool clearAfter) {
   const HRESULT code = GetContacts({elements.begin(), elements.end()}, tree, condition, tolerance);
   if (clearAfter) elements.RemoveAll();
   return code;
@@ -79,7 +83,8 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
 }
 
 template <class Element, class Other>
-HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element, const QORPolyOverlayTriangleKDTree& tree,
+HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element,
+                                                        const QORPolyOverlayTriangleKDTree& tree,
                                                         double tolerance, ThreadState& state) const {
   GeometryOf<Element> own;
   HRESULT code = FillGeometryRecord(_overlay, element, own);
@@ -89,7 +94,8 @@ HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element, 
     return code;
   }
   const int skippedOperand = _skipsOwnOperand ? own.cell->operand->index : -1;
-  if (FAILED(code = tree.FindCandidates(AsTriangle(own).data(), tolerance, skippedOperand, state.candidates))) return code;
+  if (FAILED(code = tree.FindCandidates(AsTriangle(own).data(), tolerance, skippedOperand, state.candidates)))
+    return code;
 
   TriangleGeometryRecord other;
   for (const Triangle& candidate : state.candidates.keys) {
@@ -113,7 +119,8 @@ HRESULT ContactOperator<Element, Other>::HandOut(std::vector<ThreadState>& state
     for (ContactRecord& record : state.contacts) contacts.push_back(&record);
   }
   std::sort(flatElements.begin(), flatElements.end());
-  std::sort(contacts.begin(), contacts.end(), [](const ContactRecord* a, const ContactRecord* b) { return *a < *b; });
+  std::sort(contacts.begin(), contacts.end(),
+            [](const ContactRecord* a, const ContactRecord* b) { return *a < *b; });
 
   HRESULT code = S_FALSE;
   for (const Element& element : flatElements)

@@ -13,6 +13,7 @@
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
@@ -23,13 +24,13 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayOperandEditor.h"
 #include "QORTolerance.h"
-#include "QORIPolySurfaceVertexIterator.h"
 
 namespace PolyOverlay {
 namespace {
 
 bool IsRedundant(const QORPolyOverlaySegment* segment) {
-  return HaveSameSupportsAsSegment(segment->begin, segment) || HaveSameSupportsAsSegment(segment->end, segment);
+  return HaveSameSupportsAsSegment(segment->begin, segment) ||
+         HaveSameSupportsAsSegment(segment->end, segment);
 }
 
 /// The redundant segments of an overlay, at any time.
@@ -86,7 +87,8 @@ HRESULT RemovePatchesOnDegenerateTriangle(QORPolyOverlayTriangle* triangle) {
   return S_OK;
 }
 
-HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face, Poly::FunctionRef<HRESULT(int, QORPolyOverlayCell*, int)> visit) {
+HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face,
+                                      Poly::FunctionRef<HRESULT(int, QORPolyOverlayCell*, int)> visit) {
   std::vector<int> isolated;
   for (const int vertex : QORIPolySurfaceVertexIterator(face->mesh.get()))
     if (TipTriangleIterator(face, vertex).GetCount() == 0) isolated.push_back(vertex);
@@ -101,7 +103,8 @@ HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face, Poly::FunctionRe
 HRESULT RemoveIsolatedVertex(QORPolyOverlayFace* face) {
   return IterateOnIsolatedFaceVertices(face, [face](int vertex, QORPolyOverlayCell* owner, int) {
     if (owner && owner != face)
-      if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(owner, false); FAILED(code)) return code;
+      if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(owner, false); FAILED(code))
+        return code;
     QORPolyMeshImpl* mesh = face->RebuildEditableMesh();
     return mesh ? mesh->RemoveVertex(vertex) : E_FAIL;
   });
@@ -135,14 +138,18 @@ HRESULT CheckOperandFaceMeshes(QORPolyBodyOverlay& overlay, int operandIndex, bo
   return code;
 }
 
-HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles, KeySet<int>& removed) {
+HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles,
+                                 KeySet<int>& removed) {
   for (const int triangle : triangles) {
     int corners[3];
     if (removed.Contains(triangle) || FAILED(GetTriangleVertices(face, triangle, corners))) continue;
     for (const OrientedTriangle& other : EdgeTriangles(face, corners[0], corners[1])) {
-      if (other.face != face || other.triangle == triangle || other.vertex[2] != corners[2] || removed.Contains(other.triangle)) continue;
+      if (other.face != face || other.triangle == triangle || other.vertex[2] != corners[2] ||
+          removed.Contains(other.triangle))
+        continue;
       QORPolyMeshImpl* mesh = face->RebuildEditableMesh();
-      HRESULT code = mesh ? MergeTriangleData(face, triangle, other.triangle, other.GetOrientation()) : E_FAIL;
+      HRESULT code =
+          mesh ? MergeTriangleData(face, triangle, other.triangle, other.GetOrientation()) : E_FAIL;
       if (SUCCEEDED(code)) code = mesh->RemoveTriangle(other.triangle);
       if (FAILED(code)) return code;
       removed.Insert(other.triangle);
@@ -156,7 +163,8 @@ HRESULT CollapseRedundantSegments(QORPolyBodyOverlay& overlay) {
   while (!redundant.segments.IsEmpty()) {
     const QORPolyOverlaySegment* segment = redundant.segments[0];
     const bool keepsEnd = HaveSameSupportsAsSegment(segment->begin, segment);
-    if (const HRESULT code = overlay.MergePoints(segment->GetPoint(keepsEnd), segment->GetPoint(!keepsEnd)); code != S_OK)
+    if (const HRESULT code = overlay.MergePoints(segment->GetPoint(keepsEnd), segment->GetPoint(!keepsEnd));
+        code != S_OK)
       return FirstFailure(code, E_FAIL);
   }
   return S_OK;

@@ -5,6 +5,7 @@
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTransitivity.h"
+#include "QORGetEnv.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayDebug.h"
@@ -23,23 +24,27 @@ HRESULT EnsureEditableBody(QORPolyOverlayOperand& operand) {
   return isNeeded && !operand.BuildPolyBody() ? E_FAIL : S_OK;
 }
 
-HRESULT PostProcess(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+HRESULT PostProcess(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                    const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
   if (overlay.GetOptions().DoConformalRegularization()) return S_OK;
   return Triangulator::PostProcess::MergeAndReconcile(overlay, operand, position, debug, false);
 }
 
 }  // namespace
 
-HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition* tipPosition, QORPolyOverlayDebug* debug) {
+HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition* tipPosition,
+                    QORPolyOverlayDebug* debug) {
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (const HRESULT code = EnsureEditableBody(*operand); FAILED(code)) return code;
   ReleaseFaceCaches(overlay);
-  if (overlay.GetOptions().DoPreprocessing()) return E_NOTIMPL;  // Needs the refinement of triangles in contact.
+  if (overlay.GetOptions().DoPreprocessing())
+    return E_NOTIMPL;  // Needs the refinement of triangles in contact.
   if (overlay.AreAllPointsConformal()) return S_FALSE;
   return Triangulator(overlay, nullptr).Run(tipPosition, nullptr, debug);
 }
 
-HRESULT Triangulate(QORPolyOverlayOperand& operand, const Triangulator::TipPosition* tipPosition, QORPolyOverlayDebug* debug) {
+HRESULT Triangulate(QORPolyOverlayOperand& operand, const Triangulator::TipPosition* tipPosition,
+                    QORPolyOverlayDebug* debug) {
   if (const HRESULT code = EnsureEditableBody(operand); FAILED(code)) return code;
   ReleaseFaceCaches(*operand.overlay);
   if (operand.overlay->AreAllPointsConformal()) return S_OK;
@@ -48,11 +53,13 @@ HRESULT Triangulate(QORPolyOverlayOperand& operand, const Triangulator::TipPosit
   return triangulator.Run(tipPosition, nullptr, debug);
 }
 
-HRESULT PostProcessContacts(QORPolyBodyOverlay& overlay, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+HRESULT PostProcessContacts(QORPolyBodyOverlay& overlay, const Triangulator::ClusterPosition* position,
+                            QORPolyOverlayDebug* debug) {
   return PostProcess(overlay, nullptr, position, debug);
 }
 
-HRESULT PostProcessContacts(QORPolyOverlayOperand& operand, const Triangulator::ClusterPosition* position, QORPolyOverlayDebug* debug) {
+HRESULT PostProcessContacts(QORPolyOverlayOperand& operand, const Triangulator::ClusterPosition* position,
+                            QORPolyOverlayDebug* debug) {
   return PostProcess(*operand.overlay, &operand, position, debug);
 }
 
@@ -63,7 +70,9 @@ HRESULT CompleteTipContacts(QORPolyBodyOverlay& overlay, unsigned mode) {
   return FAILED(code) ? code : AddTransitivityContactsOnBarsOfTips(overlay, tips);
 }
 
-HRESULT CompleteTipContacts(QORPolyOverlayOperand& operand, unsigned mode) { return CompleteTipContacts(*operand.overlay, mode); }
+HRESULT CompleteTipContacts(QORPolyOverlayOperand& operand, unsigned mode) {
+  return CompleteTipContacts(*operand.overlay, mode);
+}
 
 int IsEditableBodyMode() {
   static const int mode = QORGetEnvInteger("QORPolyBodyOverlayWithEditableBody");

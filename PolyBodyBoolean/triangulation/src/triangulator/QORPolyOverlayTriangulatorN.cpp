@@ -7,6 +7,7 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayTipConversion.h"
 #include "PolyOverlayTipMerging.h"
+#include "PolyOverlayUselessContacts.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayDebug.h"
@@ -30,7 +31,8 @@ constexpr unsigned CoincidenceCellsAlong = 65;
 
 QORPolyOverlayTriangulatorN::Options::Options() : tipClusterPosition(GetReferenceTipPosition) {}
 
-void QORPolyOverlayTriangulatorN::Options::SetTolerance(ClusterPosition position, double distance, bool withContactMode) {
+void QORPolyOverlayTriangulatorN::Options::SetTolerance(ClusterPosition position, double distance,
+                                                        bool withContactMode) {
   tipClusterPosition = std::move(position);
   SetTipClusterTolerance(distance, withContactMode);
   tolerantTipClustering = false;
@@ -42,7 +44,8 @@ void QORPolyOverlayTriangulatorN::Options::SetTipClusterTolerance(double distanc
   tolerantTipClustering = true;
   trackPendingElements = false;
   transferMode = withContactMode ? TransferWithAllClusters : TransferWithTipClusters;
-  if (withContactMode && triangleContactMode == NoTriangleContacts) triangleContactMode = IntersectionsWithoutConstruction;
+  if (withContactMode && triangleContactMode == NoTriangleContacts)
+    triangleContactMode = IntersectionsWithoutConstruction;
 }
 
 bool QORPolyOverlayTriangulatorN::Options::GetTolerance(double* distance) const {
@@ -54,12 +57,14 @@ bool QORPolyOverlayTriangulatorN::Options::GetTipClusterTolerance(double* distan
   return GetTolerance(distance) && tolerantTipClustering;
 }
 
-QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(QORPolyBodyOverlay& overlay, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
+QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(
+    QORPolyBodyOverlay& overlay, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
     : _overlay(overlay) {
   Initialize(std::move(clusterManager));
 }
 
-QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(QORPolyOverlayOperand& operand, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
+QORPolyOverlayTriangulatorN::QORPolyOverlayTriangulatorN(
+    QORPolyOverlayOperand& operand, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
     : _overlay(*operand.overlay), _operand(&operand) {
   Initialize(std::move(clusterManager));
 }
@@ -69,19 +74,23 @@ QORPolyOverlayTriangulatorN::~QORPolyOverlayTriangulatorN() = default;
 void QORPolyOverlayTriangulatorN::Initialize(std::shared_ptr<QORPolyOverlayClusterManager> clusterManager) {
   Clear();
   _clusterManager = std::move(clusterManager);
-  if (!_clusterManager) _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(_overlay, options.clusterManagerFlag);
+  if (!_clusterManager)
+    _clusterManager = std::make_shared<QORPolyOverlayClusterManager>(_overlay, options.clusterManagerFlag);
   _clusterManager->SetTrackingOnly(options.clusterManagerFlag);
   _transferElement = std::make_unique<TransferElement>(_overlay, options, _clusterManager);
-  _contactOperators = std::make_unique<ContactOperators>(_overlay, _operand, options, _clusterManager, *_transferElement);
+  _contactOperators =
+      std::make_unique<ContactOperators>(_overlay, _operand, options, _clusterManager, *_transferElement);
 }
 
-HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDebug* debug, bool skipSubstitution) {
+HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDebug* debug,
+                                                     bool skipSubstitution) {
   if (!_contactOperators) Initialize(nullptr);
   if (debug) debug->BeginStage(eGeneral, eSubstituteContact);
   RemoveBareElements(_overlay);
   HRESULT code = CompleteElementIncidences(_overlay);
   if (SUCCEEDED(code) && !skipSubstitution) code = CheckCopoints(_overlay, _operand);
-  if (SUCCEEDED(code) && options.usePermanentClusters) code = E_NOTIMPL;  // Needs the manager of permanent clusters.
+  if (SUCCEEDED(code) && options.usePermanentClusters)
+    code = E_NOTIMPL;  // Needs the manager of permanent clusters.
   if (SUCCEEDED(code)) code = MergeCoincidentTips();
   if (SUCCEEDED(code)) code = SplitBars();
   if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
@@ -103,19 +112,23 @@ HRESULT QORPolyOverlayTriangulatorN::MergeCoincidentTips() {
 
 HRESULT QORPolyOverlayTriangulatorN::SplitBars() {
   if (options.transferMode == NoTransfer) return E_NOTIMPL;  // Needs the subdivision of each bar by itself.
-  HRESULT code = options.transferMode == TransferWithTipClusters ? _clusterManager->ActivateTipClusters()
-                                                                 : _clusterManager->Activate(options.trackPendingElements);
+  HRESULT code = options.transferMode == TransferWithTipClusters
+                     ? _clusterManager->ActivateTipClusters()
+                     : _clusterManager->Activate(options.trackPendingElements);
   if (!options.trackPendingElements) _clusterManager->SetPendingQueueDisabled(true);
   if (SUCCEEDED(code)) code = _clusterManager->ProcessPending();
   if (SUCCEEDED(code)) code = _contactOperators->SplitBarsWithTransfer();
   return FAILED(code) ? code : _clusterManager->ProcessPending();
 }
 
-HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition, Observer* observer, QORPolyOverlayDebug* debug) {
+HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition, Observer* observer,
+                                                 QORPolyOverlayDebug* debug) {
   if (!_transferElement) Initialize(nullptr);
   if (debug) debug->BeginStage(eGeneral, eTriangulate);
   HRESULT code = _clusterManager->IsActive() ? S_OK : _clusterManager->Activate(false);
-  if (SUCCEEDED(code)) code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, tipPosition, observer).Run();
+  if (SUCCEEDED(code))
+    code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, tipPosition, observer)
+               .Run();
   // The meshes of a run that failed may be half edited: nothing walks them any more.
   if (FAILED(code)) return Abandon(code);
   Finish();
@@ -123,7 +136,8 @@ HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition,
   return code;
 }
 
-HRESULT QORPolyOverlayTriangulatorN::Run(const TipPosition* tipPosition, Observer* observer, QORPolyOverlayDebug* debug) {
+HRESULT QORPolyOverlayTriangulatorN::Run(const TipPosition* tipPosition, Observer* observer,
+                                         QORPolyOverlayDebug* debug) {
   const HRESULT code = ProcessContacts(observer, debug, false);
   return FAILED(code) ? Abandon(code) : Triangulate(tipPosition, observer, debug);
 }
@@ -150,7 +164,8 @@ void QORPolyOverlayTriangulatorN::Clear() {
 
 void QORPolyOverlayTriangulatorN::Finish() {
   FlushPolygons();
-  RemoveNotUsefulConformalContacts(_overlay, [](QORPolyOverlayFace&, int) { return true; }, true);
+  RemoveNotUsefulConformalContacts(
+      _overlay, [](QORPolyOverlayFace*, int) { return true; }, true);
   RemoveBareElements(_overlay);
   Clear();
 }
