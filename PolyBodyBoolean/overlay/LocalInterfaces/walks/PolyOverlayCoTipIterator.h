@@ -17,7 +17,8 @@ class CoTipIterator : public TipTriangleIterator {
   void Reset();
 
  private:
-  QORPolyOverlayCell* _cell = nullptr;
+  QORPolyOverlayTip* _tip = nullptr;
+  QORPolyOverlayCell* _cell = nullptr;  ///< the owner of the vertex, when that has no tip
   int _vertex = 0;
 };
 

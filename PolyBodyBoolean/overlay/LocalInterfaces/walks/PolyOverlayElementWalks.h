@@ -9,7 +9,7 @@ namespace PolyOverlay {
 
 // Walks over the records of an overlay, in the order of its tables. They stop at the first negative code of
 // the action and return it; otherwise they return S_OK. An empty filter accepts everything. The action may
-// add and remove records: what it adds is not visited, nor what it has removed.
+// add and remove records: what it has removed is not visited, what it adds may be.
 
 using TipFilter = Poly::FunctionRef<bool(QORPolyOverlayTip*)>;
 using TipAction = Poly::FunctionRef<HRESULT(QORPolyOverlayTip*)>;

@@ -7,13 +7,14 @@
 
 namespace PolyOverlay {
 
-/// For each tip the bars that end at it. An implicit bar is in no mesh, so this is the only way to find it
+/// For each tip the implicit bars that end at it. Such a bar is in no mesh, so this is the only way to find it
 /// from its ends. The overlay makes the map when it first needs it and tells it of every bar and tip.
 class TipBarMap {
  public:
-  /// Lists all bars that the overlay has.
+  /// Lists all implicit bars that the overlay has.
   explicit TipBarMap(QORPolyBodyOverlay& overlay);
 
+  /// Explicit bars are ignored. One that is made explicit stays listed until it is removed.
   void AddBar(QORPolyOverlayBar* bar);
   void RemoveBar(QORPolyOverlayBar* bar);
   /// The tip's bars stay listed under their other ends.

@@ -1,0 +1,199 @@
+#include "PolyOverlayCellQueries.h"
+
+
+#include "PolyOverlayCellWalks.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayIncidentCells.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyCellQueries.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+QORPolyCell* GetBodyCellOfEdgeVertex(const QORPolyOverlayEdge* edge, int& vertex) {
+  const QORPolyEdge* const polyEdge = edge->GetPolyEdge();
+  if (!edge->curve) return edge->cell;
+  QORPolyVertex* end = nullptr;
+  if (vertex == edge->curve->GetFirstVertex())
+    end = polyEdge->GetStartVertex();
+  else if (vertex == edge->curve->GetLastVertex() && !edge->curve->IsClosed())
+    end = polyEdge->GetEndVertex();
+  if (!end) return edge->cell;
+  vertex = 0;
+  return end;
+}
+
+QORPolyCell* GetBodyCellOfFaceVertex(const QORPolyOverlayFace* face, int& vertex) {
+  QORPolyCell* border = face->vertexCells->Find(vertex);
+  if (!border) return face->cell;
+  if (border->GetDimension() == 0)
+    vertex = 0;
+  else
+    face->vertexCells->GetCell(vertex, border, vertex);
+  return border;
+}
+
+template <class Uses>
+bool IsUsedBy(const Uses& uses, const QORPolyCell* face) {
+  return std::any_of(uses.begin(), uses.end(), [face](const auto& use) { return use.face == face; });
+}
+
+}  // namespace
+
+QORPolyCell* GetBodyCellOfVertex(const QORPolyOverlayCell* cell, int vertex, int& number) {
+  number = vertex;
+  if (!cell) return nullptr;
+  if (const QORPolyOverlayFace* const face = cell->AsFace()) return GetBodyCellOfFaceVertex(face, number);
+  if (const QORPolyOverlayEdge* const edge = cell->AsEdge()) return GetBodyCellOfEdgeVertex(edge, number);
+  number = 0;
+  return cell->cell;
+}
+
+QORPolyOverlayCell* GetOverlayCellOfVertex(const QORPolyOverlayCell* cell, int& vertex) {
+  if (!cell) return nullptr;
+  int number = 0;
+  const QORPolyCell* const bodyCell = GetBodyCellOfVertex(cell, vertex, number);
+  QORPolyOverlayCell* const self = const_cast<QORPolyOverlayCell*>(cell);
+  QORPolyOverlayCell* const owner = bodyCell == cell->cell ? self : cell->operand->FindCell(bodyCell);
+  if (!owner) return self;
+  vertex = number;
+  return owner;
+}
+
+QORPolyOverlayEdge* FindEdgeOfBar(const QORPolyOverlayFace* face, int a, int b, int& edgeA, int& edgeB) {
+  if (!face->vertexCells->Find(a) || !face->vertexCells->Find(b)) return nullptr;
+  QORPolyEdge* polyEdge = nullptr;
+  int onEdgeA = 0, onEdgeB = 0;
+  if (!Poly::IsBarOnAnEdge(*face->vertexCells, a, b, polyEdge, onEdgeA, onEdgeB)) return nullptr;
+  QORPolyOverlayEdge* const edge = face->operand->FindEdge(polyEdge);
+  if (!edge) return nullptr;
+  edgeA = onEdgeA;
+  edgeB = onEdgeB;
+  return edge;
+}
+
+QORPolyCell* GetBodyCellOfBar(const QORPolyOverlayCell* cell, int a, int b, int& ownerA, int& ownerB) {
+  ownerA = a;
+  ownerB = b;
+  const QORPolyOverlayCell* const owner = GetOverlayCellOfBar(cell, ownerA, ownerB);
+  return owner ? owner->cell : nullptr;
+}
+
+QORPolyOverlayCell* GetOverlayCellOfBar(const QORPolyOverlayCell* cell, int& a, int& b) {
+  if (const QORPolyOverlayFace* const face = cell ? cell->AsFace() : nullptr)
+    if (QORPolyOverlayEdge* const edge = FindEdgeOfBar(face, a, b, a, b)) return edge;
+  return const_cast<QORPolyOverlayCell*>(cell);
+}
+
+Bar GetBarKeyOfCell(const QORPolyOverlayCell* cell, int a, int b) { return MakeBarKey(cell, a, b); }
+
+bool AreAdjacentVertices(const QORPolyOverlayCell* cell, int a, int b) {
+  if (!cell) return false;
+  if (const QORPolyOverlayEdge* const edge = cell->AsEdge()) return IsNextVertexOnEdge(edge, a, b);
+  const QORPolyOverlayFace* const face = cell->AsFace();
+  if (!face) return false;
+  // While a face is being cut, the new bars of its edges have no triangles yet.
+  return !GetTrianglesAtBar(face, a, b).IsEmpty() || FindEdgeOfBar(face, a, b, a, b);
+}
+
+bool IsNextVertexOnEdge(const QORPolyOverlayEdge* edge, int a, int b) {
+  if (a == 0 || b == 0) return false;
+  int previous = 0, next = 0;
+  edge->GetCurveNeighbours(a, previous, next);
+  return b == previous || b == next;
+}
+
+int RotateTriangleToVertex(int vertex, int corners[3]) {
+  const int place = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
+  const int before[3] = {corners[0], corners[1], corners[2]};
+  for (int i = 0; i < 3; ++i) corners[i] = before[(place + i) % 3];
+  return place;
+}
+
+QORPolyOverlayFace* GetIncidentFaceCell(QORPolyOverlayCell* cell) {
+  QORPolyOverlayFace* first = nullptr;
+  IterateOnIncidentFaceCells(cell, [&](QORPolyOverlayFace* face) {
+    first = face;
+    return E_FAIL;  // ends the walk
+  });
+  return first;
+}
+
+void CollectIncidentFaceCells(QORPolyOverlayCell* cell, KeySet<QORPolyOverlayFace*>& faces) {
+  IterateOnIncidentFaceCells(cell, [&](QORPolyOverlayFace* face) { return faces.Insert(face); });
+}
+
+void CollectCommonFaceCells(QORPolyOverlayCell* a, QORPolyOverlayCell* b,
+                            std::vector<QORPolyOverlayFace*>& faces) {
+  IterateOnIncidentFaceCells(a, [&](QORPolyOverlayFace* face) {
+    if (IsSubCellOf(b, face)) faces.push_back(face);
+    return S_OK;
+  });
+}
+
+bool IsSubCellOf(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b) {
+  if (!a || !b) return false;
+  if (a == b) return true;
+  if (const QORPolyOverlayVertex* const vertex = a->AsVertex()) {
+    if (const QORPolyOverlayEdge* const edge = b->AsEdge())
+      return edge->IsStartVertex(vertex) || edge->IsEndVertex(vertex);
+    return b->AsFace() && IsUsedBy(vertex->GetPolyVertex()->GetPointUses(), b->cell);
+  }
+  const QORPolyOverlayEdge* const edge = a->AsEdge();
+  return edge && b->AsFace() && IsUsedBy(edge->GetPolyEdge()->GetUses(), b->cell);
+}
+
+int CountCommonEdgeCells(const QORPolyOverlayVertex* a, const QORPolyOverlayVertex* b) {
+  int count = 0;
+  for (const QORPolyOverlayEdge* const edge : VertexEdgeCellIterator(a)) count += IsSubCellOf(b, edge);
+  return count;
+}
+
+double GetMaxSagOfCells(const QORPolyBodyOverlay& overlay, const KeySet<unsigned>& cellIds) {
+  double largest = -1;
+  // A body has one sag for all its cells.
+  for (const unsigned id : cellIds)
+    if (const QORPolyOverlayCell* const cell = overlay.GetCell(id))
+      largest = std::max(largest, QORPolyGetSag(*(cell->origin ? cell->origin : cell->cell)->GetBody()));
+  return largest;
+}
+
+int GetMaxOperandDimension(const QORPolyBodyOverlay& overlay) {
+  unsigned dimensions = 0;
+  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands()) dimensions |= operand->dimensions;
+  if (dimensions & QORPolyOverlayOperand::Solids) return 3;
+  if (dimensions & QORPolyOverlayOperand::FreeFaces) return 2;
+  return dimensions & QORPolyOverlayOperand::FreeEdges ? 1 : 0;
+}
+
+bool HasOperandWithVolumeList(const QORPolyBodyOverlay& overlay) {
+  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
+    if (!operand->volumes.empty()) return true;
+  return false;
+}
+
+int CountProcessedFaces(const QORPolyBodyOverlay& overlay) {
+  int count = 0;
+  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands()) count += CountProcessedFaces(operand);
+  return count;
+}
+
+int CountProcessedFaces(const QORPolyOverlayOperand* operand) {
+  int count = 0;
+  for (const QORPolyOverlayFace* const face : operand->faces)
+    if (face->flags & QORPolyOverlayFace::Reached) ++count;
+  return count;
+}
+
+int CountFaceTriangles(const QORPolyBodyOverlay& overlay) {
+  int count = 0;
+  for (const QORPolyOverlayFace* const face : OperandFaceIterator(overlay)) count += CountFaceTriangles(face);
+  return count;
+}
+
+int CountFaceTriangles(const QORPolyOverlayFace* face) { return face->mesh->GetNbTriangles(); }
+
+}  // namespace PolyOverlay

@@ -1,0 +1,40 @@
+#include "PolyOverlayTipBarMap.h"
+
+
+#include "QORPolyBodyOverlay.h"
+
+namespace PolyOverlay {
+
+TipBarMap::TipBarMap(QORPolyBodyOverlay& overlay) {
+  for (QORPolyOverlayBar* const bar : overlay.Bars()) AddBar(bar);
+}
+
+void TipBarMap::AddBar(QORPolyOverlayBar* bar) {
+  if (!bar->IsImplicit()) return;
+  for (const QORPolyOverlayTip* const tip : bar->tip) {
+    if (!tip) continue;
+    if (!_bars.Contains(tip) && FAILED(_bars.Insert(tip, {}))) throw std::bad_alloc();
+    _bars.Find(tip)->push_back(bar);
+  }
+}
+
+void TipBarMap::RemoveBar(QORPolyOverlayBar* bar) {
+  for (int end = 0; end < 2; ++end)
+    if (std::vector<QORPolyOverlayBar*>* const bars = _bars.Find(bar->FindTip(end))) std::erase(*bars, bar);
+}
+
+void TipBarMap::RemoveTip(const QORPolyOverlayTip* tip) { _bars.Remove(tip); }
+
+std::span<QORPolyOverlayBar* const> TipBarMap::GetBars(const QORPolyOverlayTip* tip) const {
+  const std::vector<QORPolyOverlayBar*>* const bars = _bars.Find(tip);
+  return bars ? std::span<QORPolyOverlayBar* const>(*bars) : std::span<QORPolyOverlayBar* const>();
+}
+
+QORPolyOverlayBar* TipBarMap::FindBar(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b,
+                                      const QORPolyOverlayCell* cell) const {
+  for (QORPolyOverlayBar* const bar : GetBars(a))
+    if ((!cell || bar->cell == cell) && (bar->FindTip(0) == b || bar->FindTip(1) == b)) return bar;
+  return nullptr;
+}
+
+}  // namespace PolyOverlay
