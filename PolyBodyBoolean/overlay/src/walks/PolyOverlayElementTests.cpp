@@ -1,7 +1,7 @@
 #include "PolyOverlayElementTests.h"
 
-
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCellWalks.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayEdgeOrbitFaceIterator.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -12,7 +12,7 @@
 #include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
-#include "PolyOverlayCellWalks.h"
+#include "QORIPolySurfaceVertexFacetNeighborhood.h"
 #include "QORPolyBodyOverlay.h"
 
 namespace PolyOverlay {
@@ -24,13 +24,15 @@ bool IsAmongVertices(const QORPolyOverlayElement* tip, const QORPolyOverlayCell*
                      std::span<const int> vertices) {
   if (tip->cell == cell) return std::find(vertices.begin(), vertices.end(), tip->index) != vertices.end();
   if (tip->cell->operand != cell->operand || tip->cell->GetDimension() >= cell->GetDimension()) return false;
-  return std::any_of(vertices.begin(), vertices.end(), [&](int vertex) { return cell->GetTip(vertex) == tip; });
+  return std::any_of(vertices.begin(), vertices.end(),
+                     [&](int vertex) { return cell->GetTip(vertex) == tip; });
 }
 
 bool IsSideOf(const QORPolyOverlayBar* bar, const QORPolyOverlayTriangle* triangle) {
   const int* const corners = triangle->vertex;
   if (bar->cell == triangle->cell)
-    return std::count(corners, corners + 3, bar->vertex[0]) && std::count(corners, corners + 3, bar->vertex[1]);
+    return std::count(corners, corners + 3, bar->vertex[0]) &&
+           std::count(corners, corners + 3, bar->vertex[1]);
   if (bar->cell->operand != triangle->cell->operand || !bar->cell->AsEdge()) return false;
   for (int i = 0; i < 3; ++i)
     if (triangle->cell->GetBar(corners[i], corners[(i + 1) % 3]) == bar) return true;
@@ -67,6 +69,15 @@ bool IsOnFreeEdge(QORPolyOverlayEdge* edge, int vertex) {
   return EdgeTriangles(edge, vertex, next ? next : previous).size() % 2 == 1;
 }
 
+/// Returns true if two vertices have exact points that differ, although they may be rounded alike.
+bool AreExactlyApart(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
+  if (!overlay.IsExactArithmetic()) return false;
+  HRESULT statusA = S_OK, statusB = S_OK;
+  const QORPolyOverlayExactPoint atA = GetExactPosition(overlay, a, &statusA);
+  const QORPolyOverlayExactPoint atB = GetExactPosition(overlay, b, &statusB);
+  return SUCCEEDED(statusA) && SUCCEEDED(statusB) && !ImplicitArePointsEqual3D(atA, atB);
+}
+
 bool IsEdgeCell(const QORPolyOverlayCell* cell) { return cell && cell->AsEdge(); }
 
 }  // namespace
@@ -76,7 +87,8 @@ bool IsSubElementOf(const QORPolyOverlayElement* a, const QORPolyOverlayElement*
   if (b->IsImplicit()) return IsPartOfImplicit(a, b);
   if (a->IsImplicit()) return false;
   if (b->IsBar()) return IsAmongVertices(a, b->cell, b->AsBar()->vertex);
-  return a->IsTip() ? IsAmongVertices(a, b->cell, b->AsTriangle()->vertex) : IsSideOf(a->AsBar(), b->AsTriangle());
+  return a->IsTip() ? IsAmongVertices(a, b->cell, b->AsTriangle()->vertex)
+                    : IsSideOf(a->AsBar(), b->AsTriangle());
 }
 
 bool IsSameOrSubElement(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b) {
@@ -119,9 +131,7 @@ bool IsZeroLengthBarOnOneSidedTriangle(const QORPolyBodyOverlay& overlay, const 
 
 bool AreTipsAtOnePlace(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
   if (a->position != b->position) return false;
-  // Equal exact points are rounded alike, but different ones may be too.
-  return a == b || !a->GetOverlay()->IsExactArithmetic() ||
-         ImplicitArePointsEqual3D(GetExactPosition(a), GetExactPosition(b));
+  return a == b || a->IsImplicit() || b->IsImplicit() || !AreExactlyApart(*a->GetOverlay(), Tip(a), Tip(b));
 }
 
 bool IsBarDegenerated(const QORPolyOverlayBar* bar) {
@@ -130,9 +140,7 @@ bool IsBarDegenerated(const QORPolyOverlayBar* bar) {
   const QORPolyBodyOverlay& overlay = *bar->GetOverlay();
   if (GetCellVertexPosition(bar->cell, bar->vertex[0]) != GetCellVertexPosition(bar->cell, bar->vertex[1]))
     return false;
-  return !overlay.IsExactArithmetic() ||
-         ImplicitArePointsEqual3D(GetExactPosition(overlay, Tip(bar->cell, bar->vertex[0])),
-                                  GetExactPosition(overlay, Tip(bar->cell, bar->vertex[1])));
+  return !AreExactlyApart(overlay, Tip(bar->cell, bar->vertex[0]), Tip(bar->cell, bar->vertex[1]));
 }
 
 bool AreAllTrianglesAroundTipForced(const QORPolyBodyOverlay& overlay, const Tip& key) {

@@ -1,7 +1,6 @@
 #include "PolyOverlayOrientedTriangle.h"
 
-
-#include "PolyOverlayTipGeometry.h"
+#include "PolyOverlayExactVertexCache.h"
 #include "PolyOverlayFaceUses.h"
 
 namespace PolyOverlay {
@@ -52,7 +51,8 @@ OrientedTriangle::OrientedTriangle(QORPolyOverlayCell* cell, int first, int seco
     });
 }
 
-OrientedTriangle::OrientedTriangle(QORPolyOverlayFace* face_, int triangle_, const int vertices[3], int corner)
+OrientedTriangle::OrientedTriangle(QORPolyOverlayFace* face_, int triangle_, const int vertices[3],
+                                   int corner)
     : OrientedTriangle(face_, vertices[corner], vertices[(corner + 1) % 3], face_, triangle_) {}
 
 void OrientedTriangle::Permute(int i, int j, int k) {
@@ -80,7 +80,8 @@ QORMathPoint OrientedTriangle::GetPosition(int corner) const {
 }
 
 QORPolyOverlayExactPoint OrientedTriangle::GetExactPosition(int corner) const {
-  return face ? PolyOverlay::GetExactPosition(face, vertex[corner]) : QORPolyOverlayExactPoint(QORMathPoint());
+  return face && face->exact ? face->exact->GetVertexPoint(vertex[corner])
+                             : QORPolyOverlayExactPoint(GetPosition(corner));
 }
 
 }  // namespace PolyOverlay
