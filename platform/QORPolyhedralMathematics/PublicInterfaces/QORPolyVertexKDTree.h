@@ -150,11 +150,22 @@ class QORPolyVertexKDTree {
   static bool HasNaN(const QORMathPoint& p) { return std::isnan(p.x) || std::isnan(p.y) || std::isnan(p.z); }
 
   /// Returns the start of the first run of equal coordinates beyond the middle, else that of the last run.
-  static std::size_t FindSplit(std::span<const PointTraverser> sorted, int axis) {
-    std::size_t start = 0;
-    for (std::size_t i = 1; i < sorted.size() && start <= sorted.size() / 2; ++i)
-      if (sorted[i].position[axis] != sorted[start].position[axis]) start = i;
-    return start;
+  /// The points are ordered only so far that this one stands in its place.
+  static std::size_t FindSplit(std::span<PointTraverser> points, int axis) {
+    const auto isLower = [axis](const PointTraverser& a, const PointTraverser& b) {
+      return a.position[axis] < b.position[axis];
+    };
+    const auto middle = points.begin() + points.size() / 2;
+    std::nth_element(points.begin(), middle, points.end(), isLower);
+    const PointTraverser median = *middle;
+    auto start =
+        std::partition(middle, points.end(), [&](const PointTraverser& p) { return !isLower(median, p); });
+    if (start != points.end())
+      std::iter_swap(start, std::min_element(start, points.end(), isLower));
+    else
+      start =
+          std::partition(points.begin(), middle, [&](const PointTraverser& p) { return isLower(p, median); });
+    return start - points.begin();
   }
 
   /// Makes the node hold the points. Its children are built as tasks, for which the caller waits.
@@ -162,11 +173,8 @@ class QORPolyVertexKDTree {
     const bool isRoot = &node == _root.get();
     std::size_t split = 0;
     if (isRoot || points.size() > _leafSize) {
-      const int axis = node.axis = ComputeSplitAxis(points);
-      std::sort(points.begin(), points.end(), [axis](const PointTraverser& a, const PointTraverser& b) {
-        return a.position[axis] < b.position[axis];
-      });
-      split = FindSplit(points, axis);
+      node.axis = ComputeSplitAxis(points);
+      split = FindSplit(points, node.axis);
     }
     node.keys = {};
     if (split == 0 && !isRoot) {
@@ -177,6 +185,8 @@ class QORPolyVertexKDTree {
     node.split = points[split].position[node.axis];
     node.children = {std::make_unique<Node>(), std::make_unique<Node>()};
     const auto push = [this](std::span<PointTraverser> part, Node* child) {
+      constexpr std::size_t WorthATask = 256;
+      if (part.size() < WorthATask) return BuildNode(part, *child);
       return _tasks.PushTask([this, part, child](bool) { return BuildNode(part, *child); });
     };
     const HRESULT result = push(points.first(split), node.children[0].get());

@@ -1,8 +1,8 @@
 #include "QORPolyOverlayTriangleKDTree.h"
 
+#include "PolyOverlayCellEditObserver.h"
 #include "PolyOverlayIterators.h"
-#include "PolyOverlayTipTriangleIterator.h"
-#include "PolyOverlayTrackers.h"
+#include "PolyOverlayKeySet.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -12,7 +12,9 @@ using namespace PolyOverlay;
 
 class QORPolyOverlayTriangleKDTree::Observer final : public CellEditObserver {
  public:
-  explicit Observer(QORPolyOverlayTriangleKDTree& tree) : _owner(tree) { _owner._overlay.AddCellObserver(this); }
+  explicit Observer(QORPolyOverlayTriangleKDTree& tree) : _owner(tree) {
+    _owner._overlay.AddCellObserver(this);
+  }
   ~Observer() override { _owner._overlay.RemoveCellObserver(this); }
 
   void ReactToAddTriangle(QORPolyOverlayFace* face, int triangle) override { Note(face, triangle); }
@@ -24,17 +26,7 @@ class QORPolyOverlayTriangleKDTree::Observer final : public CellEditObserver {
     Note(face, formerTriangle);
     Note(face, triangle);
   }
-  void PrepareToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override {
-    if (QORMathPoint position; SUCCEEDED(cell->GetVertexPosition(vertex, position)))
-      _positionsBeforeMove.Insert(Tip(cell, vertex), position);
-  }
-  void ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override {
-    QORMathPoint before, now;
-    const bool isAnnounced = _positionsBeforeMove.Locate(Tip(cell, vertex), before);
-    _positionsBeforeMove.Remove(Tip(cell, vertex));
-    if (isAnnounced && SUCCEEDED(cell->GetVertexPosition(vertex, now)) && now == before) return;
-    for (const OrientedTriangle& around : TipTriangleIterator(cell, vertex)) Note(around.face, around.triangle);
-  }
+  void ReactToTriangleChange(QORPolyOverlayFace* face, int triangle) override { Note(face, triangle); }
 
  private:
   void Note(const QORPolyOverlayFace* face, int triangle) {
@@ -43,7 +35,6 @@ class QORPolyOverlayTriangleKDTree::Observer final : public CellEditObserver {
   }
 
   QORPolyOverlayTriangleKDTree& _owner;
-  Poly::Map<Tip, QORMathPoint> _positionsBeforeMove;
 };
 
 QORPolyOverlayTriangleKDTree::QORPolyOverlayTriangleKDTree(QORPolyBodyOverlay& overlay)
@@ -56,7 +47,8 @@ QORPolyOverlayTriangleKDTree::~QORPolyOverlayTriangleKDTree() = default;
 /// Returns the index of the triangle's operand, or -1 when it has no place in the tree.
 int QORPolyOverlayTriangleKDTree::GetTrianglePosition(const Triangle& key, QORMathPoint corners[3]) const {
   const QORPolyOverlayFace* face = _overlay.GetFace(key.cellId);
-  if (!face || FAILED(face->mesh->GetTrianglePoints(key.triangle, corners[0], corners[1], corners[2]))) return -1;
+  if (!face || FAILED(face->mesh->GetTrianglePoints(key.triangle, corners[0], corners[1], corners[2])))
+    return -1;
   if (_excludesAbsorbed && face->states && face->states->GetActiveFlag(key.triangle)) return -1;
   return face->operand->index;
 }
@@ -96,13 +88,14 @@ HRESULT QORPolyOverlayTriangleKDTree::FindCandidates(const QORMathPoint triangle
                                                      int skippedOperand, Candidates& candidates) const {
   if (!_tree.IsUpToDate()) return E_FAIL;
   const bool hasOwnGroup = skippedOperand >= 0 && _overlay.GetNbOperands() <= NbGroups;
-  _tree.GetPieces().FindNear(triangle, distance + _tolerance, hasOwnGroup ? ~MaskOfGroup(skippedOperand) : AllGroups,
-                             candidates.items);
+  _tree.GetPieces().FindNear(triangle, distance + _tolerance,
+                             hasOwnGroup ? ~MaskOfGroup(skippedOperand) : AllGroups, candidates.items);
   FillKeys(candidates);
   return S_OK;
 }
 
-HRESULT QORPolyOverlayTriangleKDTree::FindCandidatesBelow(const QORMathPoint& point, Candidates& candidates) const {
+HRESULT QORPolyOverlayTriangleKDTree::FindCandidatesBelow(const QORMathPoint& point,
+                                                          Candidates& candidates) const {
   if (!_tree.IsUpToDate()) return E_FAIL;
   _tree.GetPieces().FindBelow(point, candidates.items);
   FillKeys(candidates);

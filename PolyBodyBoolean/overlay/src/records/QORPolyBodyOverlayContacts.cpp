@@ -6,6 +6,7 @@
 #include "PolyOverlayOverlappingTriangles.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlaySideLists.h"
+#include "PolyOverlayTouchedCells.h"
 #include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayCell.h"
@@ -25,11 +26,6 @@ void Attach(QORPolyOverlayContact* contact) {
   PolyOverlay::LinkSides(contact);
 }
 
-void MarkCellsTouched(const QORPolyOverlayContact* contact) {
-  for (int i = 0; i < 2; ++i)
-    if (const QORPolyOverlayElement* const support = contact->GetSupport(i)) support->cell->MarkTouched();
-}
-
 /// Adds a multiplicity that is counted from the point `from` to that of the segment.
 void AddMultiplicity(QORPolyOverlaySegment* segment, const QORPolyOverlayPoint* from, int multiplicity) {
   segment->SetMultiplicity(segment->multiplicity + (segment->begin == from ? multiplicity : -multiplicity));
@@ -47,7 +43,7 @@ HRESULT QORPolyBodyOverlay::AddPoint(const QORPolyOverlayPoint& prototype, QORPo
   Attach(added);
   ++_nbPoints;
   if (!added->IsBetweenTips()) SetState(AllPointsConformal, false);
-  MarkCellsTouched(added);
+  PolyOverlay::MarkSideCellsOfNewElement(added);
   NotifyObservers(&ElementObserver::AddPoint, added);
   return S_OK;
 }
@@ -60,7 +56,8 @@ QORPolyOverlayPoint* QORPolyBodyOverlay::FindPoint(const QORPolyOverlayElement* 
   return _tables->points.Find(prototype);
 }
 
-HRESULT QORPolyBodyOverlay::AddSegment(const QORPolyOverlaySegment& prototype, QORPolyOverlaySegment*& segment) {
+HRESULT QORPolyBodyOverlay::AddSegment(const QORPolyOverlaySegment& prototype,
+                                       QORPolyOverlaySegment*& segment) {
   segment = nullptr;
   if (!prototype.IsAttached() || !prototype.begin->IsStored() || !prototype.end->IsStored()) return E_FAIL;
   if (prototype.begin == prototype.end) return S_FALSE;
@@ -72,7 +69,7 @@ HRESULT QORPolyBodyOverlay::AddSegment(const QORPolyOverlaySegment& prototype, Q
   Attach(added);
   added->LinkToPoints();
   ++_nbSegments;
-  MarkCellsTouched(added);
+  PolyOverlay::MarkSideCellsOfNewElement(added);
   NotifyObservers(&ElementObserver::AddSegment, added);
   return S_OK;
 }
@@ -132,8 +129,8 @@ HRESULT QORPolyBodyOverlay::RemoveContact(QORPolyOverlayContact* contact) {
 
 // ---- Moving a side
 
-QORPolyOverlayContact* QORPolyBodyOverlay::MoveSide(QORPolyOverlayCoelement* side, QORPolyOverlayElement* element,
-                                                    const double* weights) {
+QORPolyOverlayContact* QORPolyBodyOverlay::MoveSide(QORPolyOverlayCoelement* side,
+                                                    QORPolyOverlayElement* element, const double* weights) {
   QORPolyOverlayContact* const contact = side->owner;
   QOR_ASSERT(contact->IsStored() && element);
   if (contact->IsPoint()) return MoveCopoint(static_cast<QORPolyCopoint*>(side), element, weights);
@@ -163,7 +160,7 @@ QORPolyOverlayContact* QORPolyBodyOverlay::MoveSide(QORPolyOverlayCoelement* sid
   if (contact->IsPatch()) {
     _tables->patches.Refile(contact->AsPatch());
   } else {  // a segment is filed under its ends alone
-    MarkCellsTouched(contact);
+    PolyOverlay::MarkSideCellsOfNewElement(contact);
     NotifyObservers(&ElementObserver::UpdateSegment, contact->AsSegment());
   }
   return contact;
@@ -192,7 +189,7 @@ QORPolyOverlayPoint* QORPolyBodyOverlay::MoveCopoint(QORPolyCopoint* side, QORPo
   _tables->points.Refile(point);
   Attach(point);
   if (!point->IsBetweenTips()) SetState(AllPointsConformal, false);
-  MarkCellsTouched(point);
+  PolyOverlay::MarkSideCellsOfNewElement(point);
   NotifyObservers(&ElementObserver::ReactUpdatePoint, point);
   return point;
 }
@@ -220,8 +217,8 @@ void QORPolyBodyOverlay::AbsorbPoint(QORPolyOverlayPoint* target, QORPolyOverlay
   NotifyObservers(&ElementObserver::ReactPointSubstitution, target);
 }
 
-/// Hands the multiplicity and the patches of `source` over to `target`, and removes `source`. `from` is the end
-/// of `target` at which `source` begins.
+/// Hands the multiplicity and the patches of `source` over to `target`, and removes `source`. `from` is the
+/// end of `target` at which `source` begins.
 void QORPolyBodyOverlay::AbsorbSegment(QORPolyOverlaySegment* target, QORPolyOverlaySegment* source,
                                        const QORPolyOverlayPoint* from) {
   if (source->HasMultiplicity()) AddMultiplicity(target, from, source->multiplicity);
@@ -252,11 +249,13 @@ HRESULT QORPolyBodyOverlay::MergePoints(QORPolyOverlayPoint* target, QORPolyOver
     if (other == target) continue;
 
     QORPolyOverlaySegment* segment = nullptr;
-    if (const HRESULT code = AddSegmentBetweenPoints(target, other, nullptr, nullptr, false, segment); FAILED(code))
+    if (const HRESULT code = AddSegmentBetweenPoints(target, other, nullptr, nullptr, false, segment);
+        FAILED(code))
       return code;
     if (!segment) continue;
     segment->flags |= former.flags & QORPolyOverlaySegment::Detected;
-    if (former.HasMultiplicity()) AddMultiplicity(segment, former.begin == source ? target : other, former.multiplicity);
+    if (former.HasMultiplicity())
+      AddMultiplicity(segment, former.begin == source ? target : other, former.multiplicity);
   }
   RemovePoint(source);
   NotifyObservers(&ElementObserver::ReactPointSubstitution, target);
