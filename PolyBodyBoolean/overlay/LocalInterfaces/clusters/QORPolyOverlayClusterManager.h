@@ -79,9 +79,7 @@ class QORPolyOverlayClusterManager : public PolyOverlay::ElementObserver {
   HRESULT BuildBarClusters();
   void Register();
   HRESULT JoinTips(QORPolyOverlayTip* first, QORPolyOverlayTip* second, bool queue);
-  void TakeIn(const std::shared_ptr<TipCluster>& cluster, QORPolyOverlayTip* tip);
   void JoinSides(QORPolyOverlayElement* first, QORPolyOverlayElement* second);
-  void TakeIn(const std::shared_ptr<BarCluster>& cluster, QORPolyOverlayBar* bar);
   std::shared_ptr<TipCluster> FindTipCluster(const QORPolyOverlayElement* tip) const;
   std::shared_ptr<BarCluster> FindBarCluster(QORPolyOverlayElement* element) const;
 

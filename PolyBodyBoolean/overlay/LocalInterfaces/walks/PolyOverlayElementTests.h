@@ -22,8 +22,9 @@ bool HasFewerThanTwoUnkeptTrianglesAround(const QORPolyBodyOverlay& overlay, con
 bool HasMoreThanTwoTrianglesAround(const QORPolyOverlayBar* bar);
 /// Returns true if the bar has no length and the first triangle around it is marked as flat.
 bool IsZeroLengthBarOnOneSidedTriangle(const QORPolyBodyOverlay& overlay, const Bar& key);
-/// Returns true if two tips are at exactly one place. Where the faces carry exact points, these decide.
+/// Return true if two tips are at exactly one place. Where the faces carry exact points, these decide.
 bool AreTipsAtOnePlace(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
+bool AreVerticesAtOnePlace(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b);
 /// Returns true if the two ends of the bar are at one place.
 bool IsBarDegenerated(const QORPolyOverlayBar* bar);
 bool AreAllTrianglesAroundTipForced(const QORPolyBodyOverlay& overlay, const Tip& key);

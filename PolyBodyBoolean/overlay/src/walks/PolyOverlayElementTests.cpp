@@ -137,10 +137,11 @@ bool AreTipsAtOnePlace(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
 bool IsBarDegenerated(const QORPolyOverlayBar* bar) {
   if (!bar || !bar->cell) return false;
   if (bar->IsImplicit()) return bar->tip[0] && bar->tip[1] && AreTipsAtOnePlace(bar->tip[0], bar->tip[1]);
-  const QORPolyBodyOverlay& overlay = *bar->GetOverlay();
-  if (GetCellVertexPosition(bar->cell, bar->vertex[0]) != GetCellVertexPosition(bar->cell, bar->vertex[1]))
-    return false;
-  return !AreExactlyApart(overlay, Tip(bar->cell, bar->vertex[0]), Tip(bar->cell, bar->vertex[1]));
+  return AreVerticesAtOnePlace(*bar->GetOverlay(), Tip(bar->cell, bar->vertex[0]), Tip(bar->cell, bar->vertex[1]));
+}
+
+bool AreVerticesAtOnePlace(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
+  return a == b || (GetTipHandlePosition(overlay, a) == GetTipHandlePosition(overlay, b) && !AreExactlyApart(overlay, a, b));
 }
 
 bool AreAllTrianglesAroundTipForced(const QORPolyBodyOverlay& overlay, const Tip& key) {

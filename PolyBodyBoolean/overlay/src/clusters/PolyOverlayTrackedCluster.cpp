@@ -1,0 +1,23 @@
+#include "PolyOverlayTrackedCluster.h"
+
+
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayRecords.h"
+
+namespace PolyOverlay {
+
+bool TrackedTips::Contains(const QORPolyOverlayElement* element) const {
+  if (!element || !element->IsTip() || empty()) return false;
+  if (_items.Contains(const_cast<QORPolyOverlayTip*>(element->AsTip()))) return true;
+  const QORPolyOverlayPoint* const point = _tracked ? nullptr : FindLinkingPoint(_items[0], element);
+  return point && !point->IsExplicitLink();
+}
+
+void TrackedTips::FillSet(KeySet<QORPolyOverlayTip*>& tips) const { tips = _items; }
+
+QORPolyOverlayTip* GetSmallerOfTwo(const TrackedTips& tips) {
+  if (tips.empty()) return nullptr;
+  return tips.size() > 1 && tips[1]->id < tips[0]->id ? tips[1] : tips[0];
+}
+
+}  // namespace PolyOverlay
