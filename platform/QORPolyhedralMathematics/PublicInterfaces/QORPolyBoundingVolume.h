@@ -8,7 +8,7 @@
 /// QORPolyBVProperties and QORPolyBVBVOperations.
 class QOR_EXPORT QORPolyBoundingVolume {
  public:
-  enum TypeID : std::uint8_t { AABB = 0, OBB = 2, Cylinder = 4 };
+  enum TypeID : std::uint8_t { AABB = 0, Sphere = 1, OBB = 2, Cylinder = 4 };
 
   TypeID GetTypeID() const { return _type; }
 

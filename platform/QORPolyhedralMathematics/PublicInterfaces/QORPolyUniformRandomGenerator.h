@@ -14,6 +14,8 @@ class QORPolyUniformRandomGenerator {
   std::uint32_t GetSeed() const { return _seed; }
   Type GetType() const { return _type; }
 
+  /// At least 0, below 2^31.
+  int Rand() { return static_cast<int>(Next() >> 1); }
   /// At least 0, below 1.
   double DoubleRand() { return Next() / 4294967296.0; }
 

@@ -5,6 +5,7 @@
 
 #include "QORPolyAABB.h"
 #include "QORPolyBoundingCylinder.h"
+#include "QORPolyBoundingSphere.h"
 #include "QORPolyOBB.h"
 
 namespace {
@@ -30,6 +31,14 @@ QORPlacedVolume::QORPlacedVolume(const QORPolyBoundingVolume& volume, const QORM
       if (empty) return;
       center = box.GetBoxCenter();
       half = box.GetDiagonal() * 0.5;
+      break;
+    }
+    case QORPolyBoundingVolume::Sphere: {
+      const QORPolyBoundingSphere& sphere = static_cast<const QORPolyBoundingSphere&>(volume);
+      empty = !(sphere.GetRadius() >= 0.0);
+      if (empty) return;
+      center = sphere.GetCenter();
+      radius = sphere.GetRadius();
       break;
     }
     case QORPolyBoundingVolume::OBB: {

@@ -1,0 +1,155 @@
+#include "QORPolyHoleFilling.h"
+
+#include "QORFrontRule.h"
+#include "QORIPolyHoleBoundary.h"
+#include "QORIPolyMesh.h"
+#include "QORMathDebug.h"
+#include "QORPolyMeshQueries.h"
+#include "QORProgressCallback.h"
+#include "QORZULOutput.h"
+
+using namespace QORPolyHoleFillingUtils;
+
+namespace {
+
+/// Stops the front after so many steps, to look at it on its way; 0 lets it finish.
+const int DebugStepLimit = QORMathDebug::_integerGetEnv("PolyHoleFilling_DbgVqe3");
+
+/// The three rules, and the queue in which each node has the best of their candidates.
+class Candidates {
+ public:
+  Candidates(QORIPolyMesh& mesh, QORFront& front)
+      : _front(front), _close(mesh, front), _insert(mesh, front), _split(mesh, front), _queue(front) {}
+
+  HRESULT PushBestAt(int nodeId);
+  bool Pop(Candidate& candidate) { return _queue.Pop(candidate); }
+  /// Rates the nodes again that a step may have concerned: those along the front and those nearby.
+  HRESULT UpdateCandidatesAround(int nodeId, double radius);
+
+ private:
+  QORFront& _front;
+  QORCloseAngle _close;
+  QORInsertPoint _insert;
+  QORSplitFront _split;
+  CandidateQueue _queue;
+  std::vector<QORFront::Node*> _near;
+  std::vector<int> _ids;
+};
+
+HRESULT Candidates::PushBestAt(int nodeId) {
+  Candidate best;
+  for (QORFrontRule* const rule : std::initializer_list<QORFrontRule*>{&_close, &_insert, &_split}) {
+    Candidate candidate;
+    if (const HRESULT result = rule->EvaluateCandidate(nodeId, candidate); FAILED(result)) return result;
+    if (rule == &_close || candidate.score > best.score) best = candidate;
+  }
+  _queue.Push(best);
+  return S_OK;
+}
+
+HRESULT Candidates::UpdateCandidatesAround(int nodeId, double radius) {
+  constexpr int StepsBack = 3, NbSteps = 6;
+  if (QORFront::Node* const node = _front.NodeOfId(nodeId)) _front.current = node;
+  if (!_front.current) return S_FALSE;
+
+  _ids.clear();
+  for (int step = 0; step < StepsBack; ++step) _front.current = _front.current->prev;
+  for (int step = 0; step < NbSteps; ++step, _front.current = _front.current->next) {
+    // A search covers the successor as well, so every other one adds nothing, save the last.
+    if (step % 2 == 1 && step + 1 < NbSteps) continue;
+    _front.NodesNear(radius, _near);
+    for (const QORFront::Node* const node : _near) _ids.push_back(node->id);
+  }
+
+  std::sort(_ids.begin(), _ids.end());
+  _ids.erase(std::unique(_ids.begin(), _ids.end()), _ids.end());
+  for (const int id : _ids)
+    if (const HRESULT result = PushBestAt(id); FAILED(result)) return result;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT QORPolyHoleFilling::AddBoundary(QORIPolyHoleBoundary& boundary) {
+  if (boundary.GetNbNodes() < 1) return E_INVALIDARG;
+  _boundaries.push_back(&boundary);
+  return S_OK;
+}
+
+HRESULT QORPolyHoleFilling::Run(QORIPolyMesh& mesh) {
+  if (!Poly::IsEditable(&mesh)) return E_FAIL;
+  QORFront front(mesh.GetVertexPositionConstLayer());
+  HRESULT result = AddBoundariesToMeshAndFront(mesh, front);
+  if (SUCCEEDED(result)) {
+    if (_observer) _observer->BeginHoleFilling(mesh);
+    result = AFMGeom(mesh, front);
+  }
+  _nbOpenSides = front.GetNbNodes();
+  if (SUCCEEDED(result)) {
+    if (_observer) _observer->EndHoleFilling();
+    result = Fair(mesh);
+  }
+  if (_progress) _progress->SetProgress(100.0, 100.0);
+  return result;
+}
+
+HRESULT QORPolyHoleFilling::Fair(QORIPolyMesh& mesh) const {
+  QORProgressCallback progress(_progress, 80.0, 100.0);
+  QORPolyMeshOptimizer optimizer = _optimizer;
+  optimizer.SetObserver(_observer);
+  optimizer.SetProgressCallback(progress);
+  for (const QORIPolyHoleBoundary* const boundary : _boundaries) optimizer.AddBoundaryInformation(*boundary);
+  return optimizer.Run(mesh);
+}
+
+HRESULT QORPolyHoleFilling::AddBoundariesToMeshAndFront(QORIPolyMesh& mesh, QORFront& front) {
+  for (QORIPolyHoleBoundary* const boundary : _boundaries)
+    if (const HRESULT result = AddBoundaryToMeshAndFront(mesh, *boundary, front); FAILED(result))
+      return result;
+  return S_OK;
+}
+
+HRESULT QORPolyHoleFilling::AddBoundaryToMeshAndFront(QORIPolyMesh& mesh, QORIPolyHoleBoundary& boundary,
+                                                      QORFront& front) {
+  const auto normals = mesh.GetVertexNormalLayer();
+  if (!normals) return E_FAIL;
+  front.current = nullptr;
+  HRESULT result = S_OK;
+  for (int node = 0; node < boundary.GetNbNodes() && SUCCEEDED(result); ++node) {
+    int vertex = boundary.GetMeshIndex(node);
+    if (vertex == 0) {
+      result = mesh.AddVertex(boundary.GetPosition(node), vertex);
+      boundary.SetMeshIndex(node, vertex);
+    }
+    if (SUCCEEDED(result)) result = front.AddNode(vertex);
+    if (SUCCEEDED(result)) result = normals->Set(vertex, boundary.GetNormal(node));
+  }
+  return result;
+}
+
+HRESULT QORPolyHoleFilling::AFMGeom(QORIPolyMesh& mesh, QORFront& front) {
+  QORProgressCallback progress(_progress, 0.0, 80.0);
+  const int nbNodes = front.GetNbNodes();
+  Candidates candidates(mesh, front);
+  HRESULT result = front.BuildTree();
+  for (int id = 0; id < front.GetNbIds() && SUCCEEDED(result); ++id)
+    if (front.NodeOfId(id)) result = candidates.PushBestAt(id);
+  if (FAILED(result)) return result;
+
+  if (DebugStepLimit != 0)
+    QORZULOutput::GetOut() << "WARNING : DBG VQE3 ACTIVATED, only " << DebugStepLimit
+                           << " iterations in the hole filling"
+                           << "\n";
+  Candidate step;
+  for (int nbSteps = 0; (DebugStepLimit == 0 || nbSteps < DebugStepLimit) && candidates.Pop(step);
+       ++nbSteps) {
+    result = step.rule->Apply(step);
+    if (SUCCEEDED(result)) result = candidates.UpdateCandidatesAround(step.nodeId, step.radius);
+    if (SUCCEEDED(result) && step.secondNodeId != -1)
+      result = candidates.UpdateCandidatesAround(step.secondNodeId, step.radius);
+    if (_observer) _observer->ReactToStep();
+    if (FAILED(result)) return result;
+    if (!progress.SetProgress(100.0 * (nbNodes - front.GetNbNodes()) / nbNodes, 100.0)) return E_ABORT;
+  }
+  return progress.SetProgress(100.0, 100.0) ? S_OK : E_ABORT;
+}
