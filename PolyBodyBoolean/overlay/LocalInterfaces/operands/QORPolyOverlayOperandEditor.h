@@ -14,6 +14,9 @@ class QORPolyCellPoint;
 /// operation that fails is not undone, but the body stays whole.
 class QORPolyOverlayOperandEditor {
  public:
+  /// Builds bodies, and so belongs to the stage of results.
+  class ExportOperandBodies;
+
   // ---- cells ----
 
   /// Deletes a face, an edge, or a vertex with its edges; volumes stay. With `keepContacts` the vertices of
