@@ -6,7 +6,6 @@
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyBarLight.h"
-#include "QORPolyEdgeFaceIterator.h"
 
 /// Small questions about the bars of a body.
 namespace BarOps {
@@ -25,19 +24,23 @@ void GetNeighbors(const QORIPolyMesh& mesh, int vertex, QORRawCollint& triangles
 /// seam. A further bar between them would pinch the body.
 bool AreJoinedElsewhere(const QORPolyFace& face, int a, int b);
 
-/// Calls `test(face, first, second)` for the bar's face, or for each face beside its edge, with the ends as
-/// vertices of that face's mesh. Stops and returns false as soon as one fails.
+/// Whether a collapse of the bar would pinch the body somewhere around its edges and vertices: the ends have
+/// a common neighbour, counted through all faces that they lie in, that is no corner of a triangle on the
+/// bar. False for a bar whose ends both lie inside a face.
+bool WouldPinchAcrossFaces(const QORPolyBodyBarLight& bar);
+
+/// Calls `test(face, first, second)` for the bar's face, or for each side of a face along its edge, with the
+/// ends as vertices of that face's mesh. Stops and returns false as soon as one fails.
 template <class Test>
 bool HoldsInAllFaces(const QORPolyBodyBarLight& bar, Test test) {
   if (!bar.cell) return true;
   if (QORPolyFace* const face = bar.cell->CastToFace()) return test(*face, bar.first, bar.second);
-  for (QORPolyEdgeFaceIterator faces(bar.cell->CastToEdge()); !faces.End(); ++faces) {
-    int first, second;
-    if (bar.GetFaceVertexIdentifier(*faces.GetFace(), first, second) == S_OK &&
-        !test(*faces.GetFace(), first, second))
-      return false;
-  }
-  return true;
+  const QORPolyEdge* const edge = bar.cell->CastToEdge();
+  return !edge || std::ranges::all_of(edge->GetUses(), [&](const QORPolyEdge::Use& use) {
+    const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+    return !line || !use.face ||
+           test(*use.face, line->GetSurfaceVertex(bar.first), line->GetSurfaceVertex(bar.second));
+  });
 }
 
 /// Filters with a reference on each, in the order of their adding.

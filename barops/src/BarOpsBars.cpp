@@ -21,7 +21,54 @@ bool AnyImage(const QORPolyFace& face, int vertex, Test test) {
   return false;
 }
 
+/// A point of a body: the tag of the lowest cell that has it, and its number there.
+using PointName = std::pair<unsigned, int>;
+
+PointName NameOf(const QORPolyFace& face, int vertex) {
+  QORPolyCell* cell;
+  int number;
+  if (FAILED(face.GetSurfaceVertexCellLayer()->GetCell(vertex, cell, number))) return {};
+  return {cell->GetTag(), cell->CastToVertex() ? 0 : number};
+}
+
+/// The neighbours of a vertex in all faces that have it, sorted.
+std::vector<PointName> ListNeighbors(const QORPolyFace& face, int vertex) {
+  std::vector<PointName> names;
+  std::vector<int> neighbors;
+  QORRawCollint triangles;
+  const auto add = [&](const QORPolyFace& around, int image) {
+    if (!around.GetMesh()) return false;
+    BarOps::GetNeighbors(*around.GetMesh(), image, triangles, neighbors);
+    for (const int neighbor : neighbors) names.push_back(NameOf(around, neighbor));
+    return false;
+  };
+  AnyImage(face, vertex, add);
+  if (names.empty()) add(face, vertex);
+  std::sort(names.begin(), names.end());
+  return names;
+}
+
 }  // namespace
+
+bool BarOps::WouldPinchAcrossFaces(const QORPolyBodyBarLight& bar) {
+  QORPolyFace* face;
+  int a, b;
+  if (FAILED(bar.GetFirstFaceInformation(face, a, b))) return false;
+  if (NameOf(*face, a).first == face->GetTag() && NameOf(*face, b).first == face->GetTag()) return false;
+
+  std::vector<PointName> wings;
+  QORRawCollint triangles;
+  HoldsInAllFaces(bar, [&](const QORPolyFace& beside, int first, int second) {
+    beside.GetMesh()->GetTriangleNeighborsOfBar(first, second, triangles);
+    for (const int triangle : triangles)
+      wings.push_back(NameOf(beside, GetOppositeVertex(*beside.GetMesh(), triangle, first, second)));
+    return true;
+  });
+  const std::vector<PointName> ofFirst = ListNeighbors(*face, a);
+  return std::ranges::any_of(ListNeighbors(*face, b), [&](const PointName& neighbor) {
+    return std::ranges::binary_search(ofFirst, neighbor) && std::ranges::find(wings, neighbor) == wings.end();
+  });
+}
 
 bool BarOps::AreJoinedElsewhere(const QORPolyFace& face, int a, int b) {
   QORRawCollint triangles;

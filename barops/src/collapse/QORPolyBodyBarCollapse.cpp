@@ -157,14 +157,11 @@ class CollapseRun {
   /// The bars at both ends, under the names that they have before the collapse.
   void GatherAffectedBars(const Bar_Data& bar) {
     _outdated.clear();
-    const auto addBarsAt = [this](QORPolyFace* face, int a, int b) {
-      AddBarsAt(*face, a, _outdated);
-      AddBarsAt(*face, b, _outdated);
-    };
-    if (QORPolyFace* const face = bar.cell->CastToFace()) return addBarsAt(face, bar.first, bar.second);
-    for (const QORPolyEdge::Use& use : bar.cell->CastToEdge()->GetUses())
-      if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && use.face)
-        addBarsAt(use.face, line->GetSurfaceVertex(bar.first), line->GetSurfaceVertex(bar.second));
+    BarOps::HoldsInAllFaces(bar, [this](QORPolyFace& face, int a, int b) {
+      AddBarsAt(face, a, _outdated);
+      AddBarsAt(face, b, _outdated);
+      return true;
+    });
   }
 
   /// The bars at the survivor enter anew. Those around it, which may have become eligible, enter unless they

@@ -18,7 +18,7 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
   bool IsEligibleBarToCollapse(const QORIPolyBodyBarCache::Bar_Data& bar, bool keepFirst, double ratio,
                                const QORMathPoint& point) override {
     const bool moves = BarOps::Moves(keepFirst, ratio), isOnEdge = bar.cell && bar.cell->CastToEdge();
-    return BarOps::HoldsInAllFaces(bar, [&](const QORPolyFace& face, int survivor, int removed) {
+    const auto passes = [&](const QORPolyFace& face, int survivor, int removed) {
       if (!keepFirst) std::swap(survivor, removed);
       _mesh = face.GetMesh();
       if (!_mesh) return false;
@@ -29,7 +29,8 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
       if (CountCommonNeighbors() > (isOnEdge ? 1 : 2)) return false;
       if (isOnEdge || !(_featureCosine > -1)) return true;
       return IsSmooth(_atRemoved, survivor) && (!moves || IsSmooth(_atSurvivor, removed));
-    });
+    };
+    return BarOps::HoldsInAllFaces(bar, passes) && !BarOps::WouldPinchAcrossFaces(bar);
   }
 
  private:

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "Bodies.h"
+#include "BodyRules.h"
 #include "Measures.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBoundingEdgesChecker.h"
@@ -41,82 +42,9 @@
 
 namespace {
 
-/// Faces of a random solid, grown over its triangles.
-std::vector<int> RandomFaces(const test::Soup& soup, int count, test::Random& random) {
-  std::map<std::pair<int, int>, std::vector<int>> onBar;
-  for (int t = 0; t < static_cast<int>(soup.triangles.size()); ++t)
-    for (int i = 0; i < 3; ++i)
-      onBar[std::minmax(soup.triangles[t][i], soup.triangles[t][(i + 1) % 3])].push_back(t);
-  std::vector<int> faces(soup.triangles.size(), -1), front;
-  for (int face = 0; face < count; ++face) {
-    int t;
-    do t = test::UniformInt(random, 0, static_cast<int>(faces.size()) - 1);
-    while (faces[t] >= 0);
-    faces[t] = face;
-    front.push_back(t);
-  }
-  while (!front.empty()) {
-    std::swap(front[test::UniformInt(random, 0, static_cast<int>(front.size()) - 1)], front.back());
-    const int t = front.back();
-    front.pop_back();
-    for (int i = 0; i < 3; ++i)
-      for (const int next : onBar[std::minmax(soup.triangles[t][i], soup.triangles[t][(i + 1) % 3])])
-        if (faces[next] < 0) {
-          faces[next] = faces[t];
-          front.push_back(next);
-        }
-  }
-  return faces;
-}
+using test::RandomFaces;
 
-/// All rules that hold in every body.
-void Check(const QORPolyBody& body) {
-  for (const QORPolyEdge* const edge : body.GetEdges()) {
-    for (const auto& use : edge->GetUses()) {
-      const auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
-      if (!use.face) continue;
-      ASSERT_TRUE(line);
-      ASSERT_EQ(line->GetSurface(), use.face->GetSurface());
-      const QORIPolyCurve& first = *edge->GetUses().front().curve;
-      int before = 0;
-      for (const int row : QORPolyCurveVertexIterator(*line)) {
-        // The same curve vertex is the same point on all faces.
-        QORMathPoint here, there;
-        ASSERT_EQ(line->GetVertexPosition(row, here), S_OK);
-        ASSERT_EQ(first.GetVertexPosition(row, there), S_OK);
-        ASSERT_EQ(here, there);
-        QORPolyCell* cell;
-        int number;
-        const int vertex = line->GetSurfaceVertex(row);
-        const auto layer = use.face->GetSurfaceVertexCellLayer();
-        ASSERT_EQ(layer->GetCell(vertex, cell, number), S_OK);
-        if (row == line->GetFirstVertex() && edge->GetStartVertex())
-          ASSERT_EQ(cell, edge->GetStartVertex());
-        else if (row == line->GetLastVertex() && edge->GetEndVertex())
-          ASSERT_EQ(cell, edge->GetEndVertex());
-        else
-          ASSERT_TRUE(cell == edge && number == row);
-        if (before) {
-          QORPolyEdge* found;
-          int a, b;
-          ASSERT_TRUE(Poly::IsBarOnAnEdge(*layer, line->GetSurfaceVertex(before), vertex, found, a, b));
-          ASSERT_TRUE(found == edge && a == before && b == row);
-          ASSERT_TRUE(Poly::IsBarOnAnEdge(*layer, vertex, line->GetSurfaceVertex(before), found, a, b));
-          ASSERT_TRUE(found == edge && a == row && b == before);
-        }
-        before = row;
-      }
-    }
-  }
-  for (const QORPolyVertex* const vertex : body.GetVertices()) {
-    QORMathPoint position, other;
-    ASSERT_EQ(Poly::GetPosition(vertex, position), S_OK);
-    for (const auto& use : vertex->GetPointUses()) {
-      ASSERT_EQ(use.point->GetPosition(other), S_OK);
-      ASSERT_EQ(position, other);
-    }
-  }
-}
+void Check(const QORPolyBody& body) { ASSERT_EQ(test::FindBrokenRule(body), ""); }
 
 /// Everything that can be read off a body, in one list.
 std::vector<double> Describe(const QORPolyBody& body) {

@@ -1,0 +1,64 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "BarOpsSupport.h"
+#include "QORIPolyBodyBarCache.h"
+
+namespace {
+
+using Bar_Data = QORIPolyBodyBarCache::Bar_Data;
+
+/// Keeps bars with the first vertex 13 out.
+struct Doorman final : QORIPolyBodyBarCache::Observer {
+  bool AcceptBar(const Bar_Data& bar) override { return bar.first != 13; }
+  HRESULT ReactToAddBar(const Bar_Data&) override { return ++nbQueued; }
+  HRESULT ReactToRemoveBar(const Bar_Data&) override { return --nbQueued; }
+  HRESULT ReactToFreeBar(const Bar_Data&) override { return ++nbFreed; }
+  int nbQueued = 0, nbFreed = 0;
+};
+
+TEST(BarCache, BehavesLikeASortedMap) {
+  test::Random random(3);
+  const auto body = test::MakeBlock({1, 1, 1});
+  const auto cache = test::Own(CreateBarBucketsQueueCache());
+  const auto doorman = zul::MakeShared<Doorman>();
+  ASSERT_EQ(cache->RegisterObserver(doorman.get()), S_OK);
+  EXPECT_EQ(cache->RegisterObserver(doorman.get()), E_INVALIDARG);
+
+  std::map<std::array<int, 3>, Bar_Data*> model;
+  const int nbSteps = 20000;
+  int nbMade = 0;
+  for (int step = 0; step < nbSteps; ++step) {
+    const std::array key{test::UniformInt(random, 1, 20), test::UniformInt(random, 21, 50),
+                         test::UniformInt(random, 1, 6)};
+    const QORPolyBodyBarLight bar(key[0], key[1], body->GetFace(key[2]));
+    if (test::UniformInt(random, 0, nbSteps) < step) {  // the cache fills, then empties
+      ASSERT_EQ(cache->Remove(bar), model.erase(key) ? S_OK : S_FALSE);
+    } else {
+      Bar_Data* const record = cache->New();
+      ++nbMade;
+      static_cast<QORPolyBodyBarLight&>(*record) = bar;
+      Bar_Data* const expected = key[0] == 13 ? nullptr : model.emplace(key, record).first->second;
+      ASSERT_EQ(cache->Add(record), expected);
+      if (expected && expected != record) {
+        ASSERT_EQ(cache->Remove(record, true, true), S_FALSE);
+        cache->Free(record);
+      }
+    }
+    ASSERT_EQ(cache->Size(), static_cast<int>(model.size()));
+    ASSERT_EQ(doorman->nbQueued, cache->Size());
+    if (step % 500) continue;
+    const auto walk = test::Own(cache->GetIterator());
+    for (const auto& [unused, record] : model) {
+      ASSERT_EQ(walk->Get(), record);
+      walk->Next();
+    }
+    ASSERT_TRUE(walk->End());
+  }
+  cache->Clear();
+  EXPECT_EQ(doorman->nbQueued, 0);
+  EXPECT_EQ(doorman->nbFreed, nbMade);
+}
+
+}  // namespace
