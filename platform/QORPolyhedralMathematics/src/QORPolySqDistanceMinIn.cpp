@@ -78,7 +78,7 @@ double SquareHeight(const Vector<Exact>& normal, const QORMathPoint& origin, con
 
 bool PointSegment(const QORPolyExactArithmetic&, const QORMathPoint& p, const QORMathPoint& a,
                   const QORMathPoint& b, double& square, double& t) {
-  std::array<double, 2> weights;
+  std::array<double, 2> weights{};
   if (!ComputeShares([&]<class Number>() { return WeightsAcross(Vector<Number>::Between(a, b), p, a, b); },
                      weights))
     return false;
@@ -91,7 +91,7 @@ bool PointSegment(const QORPolyExactArithmetic&, const QORMathPoint& p, const QO
 bool PointTriangle(const QORPolyExactArithmetic&, const QORMathPoint& p, const QORMathPoint& a,
                    const QORMathPoint& b, const QORMathPoint& c, double& square, double& wa, double& wb,
                    double& wc, double maxSquare) {
-  std::array<double, 3> weights;
+  std::array<double, 3> weights{};
   if (!ComputeShares([&]<class Number>() { return WeightsAlong(Across<Number>(a, b, a, c), p, a, b, c); },
                      weights))
     return false;
@@ -115,7 +115,7 @@ bool SegmentSegment(const QORPolyExactArithmetic&, const QORMathPoint& a0, const
         },
         weights);
   };
-  std::array<double, 2> onFirst, onSecond;
+  std::array<double, 2> onFirst{}, onSecond{};
   if (!cut(a0, b0, a1, b1, onFirst) || !cut(a1, b1, a0, b0, onSecond)) return false;
   square = SquareHeight(Across<Exact>(a0, b0, a1, b1), a0, a1);
   t0 = onFirst[1];
@@ -126,8 +126,8 @@ bool SegmentSegment(const QORPolyExactArithmetic&, const QORMathPoint& a0, const
 bool SegmentTriangle(const QORPolyExactArithmetic&, const QORMathPoint& p, const QORMathPoint& q,
                      const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c, double& t,
                      double& wa, double& wb, double& wc) {
-  std::array<double, 2> onSegment;
-  std::array<double, 3> weights;
+  std::array<double, 2> onSegment{};
+  std::array<double, 3> weights{};
   if (!ComputeShares([&]<class Number>() { return WeightsAcross(Across<Number>(a, b, a, c), a, p, q); },
                      onSegment) ||
       !ComputeShares([&]<class Number>() { return WeightsAlong(Vector<Number>::Between(p, q), p, a, b, c); },
