@@ -1,0 +1,37 @@
+#pragma once
+
+#include <vector>
+
+#include "PolyOverlayForward.h"
+
+namespace PolyOverlay {
+
+/// The neighbours of a face's triangles across its *plain* bars. A bar is plain when it lies inside the face, has
+/// exactly two triangles that turn the same way, and nothing else touches it along its length. Nearly all bars
+/// are, and whatever holds on one side of a triangle holds on the same side of such a neighbour.
+///
+/// It is a flat array that is filled once, and does not follow edits.
+class PlainBars {
+ public:
+  /// Edge `edge` of `triangle`; the triangle is 0 for none.
+  struct Side {
+    int triangle;
+    int edge;
+  };
+
+  bool IsBuilt() const { return !_across.empty(); }
+  void Build(const QORPolyOverlayFace& face);
+
+  /// The same bar as its other triangle has it; none when the bar is not plain.
+  Side GetAcross(int triangle, int edge) const {
+    const int side = _across[3 * triangle + edge];
+    return {side / 3, side % 3};
+  }
+  /// Returns true if plain bars lead from any triangle of the face to any other.
+  bool IsConnected(const QORPolyOverlayFace& face) const;
+
+ private:
+  std::vector<int> _across;  ///< by 3 * triangle + edge, and in the same form
+};
+
+}  // namespace PolyOverlay

@@ -1,0 +1,146 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "PolyOverlayFindTriangleBelow.h"
+#include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayPlainBars.h"
+#include "PolySmallVector.h"
+#include "QORSharedPtr.h"
+
+class QORPolyOverlayDebug;
+namespace PolyOverlay {
+class PropagationDebugObserver;
+struct SeedEdgeRecord;
+}  // namespace PolyOverlay
+
+/// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides, and
+/// on request numbers the volumes into which the triangles divide space.
+///
+/// What is known on one side of a triangle is carried around its bars to all triangles there, and so over a whole
+/// shell. A shell gets its first value from the triangle straight below one of its vertices. An untouched face
+/// takes part as a whole.
+///
+/// An object serves one run. It uses the flood marks, so no `FloodScope` may be open. The jumps must be in place.
+class QORPolyOverlayWNPropagator {
+ public:
+  /// Chooses triangles by face and number; 0 stands for a whole untouched face.
+  using FaceFilter = std::function<bool(QORPolyOverlayFace*, int triangle)>;
+  /// The wanted side of an operand that makes the run bear inconsistent numbers for it. Others are 0, 1 and -1.
+  static constexpr int BothSides = 2;
+
+  /// `debug` may be null.
+  QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug);
+  /// With the wanted sides of operands 0 and 1, for RunWithSides.
+  QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay, const int sides[2], QORPolyOverlayDebug* debug);
+  ~QORPolyOverlayWNPropagator();
+
+  /// Triangles that the filter refuses take no part, and neither do those that are out of play.
+  void SetFaceFilter(const FaceFilter& filter) { _filter = filter; }
+  /// Only the winding numbers of this operand are computed.
+  void SetOperandFilter(int operand) { _operandFilter = operand; }
+
+  /// Computes the winding numbers of the solid operands that do not have them yet. Returns S_FALSE, with nothing
+  /// written, when the overlay is not conformal or all operands are done. Fails when the numbers contradict each
+  /// other, as they do for a solid that is not closed; what was stored until then stays.
+  HRESULT Run();
+  /// The same for exactly two operands. E_NOTIMPL when a side is wanted of an operand that is a surface.
+  HRESULT RunWithSides();
+  /// Numbers the volumes and writes no winding number. Does nothing in an overlay that is not conformal.
+  HRESULT ComputeAllOperands();
+
+  /// Whether a run also numbers the volumes, unless that has been done. The unbounded one gets the number 1;
+  /// the others are not consecutive.
+  bool FlagVolumes = false;
+
+ private:
+  using Face = QORPolyOverlayFace;
+  using Point = QORPolyOverlayExactPoint;
+  using OrientedTriangle = PolyOverlay::OrientedTriangle;
+  using SeedEdgeRecord = PolyOverlay::SeedEdgeRecord;
+
+  /// The back of a triangle is the side to which its normal points.
+  enum Side { Back, Front };
+  static Side Opposite(Side side) { return side == Back ? Front : Back; }
+
+  /// What holds in the space on one side of a triangle.
+  struct Region {
+    Poly::SmallVector<int, 4> windings;  ///< of the selected operands, in their order
+    unsigned volume = 0;                 ///< 0 unless volumes are being numbered
+  };
+
+  // The run, and the stores: QORPolyOverlayWNPropagator.cpp
+  HRESULT PrepareOperands();
+  HRESULT PrepareSearch();
+  bool SelectOperands();
+  int GetDimension(int operand) const;
+  HRESULT PropagateSelected();
+  HRESULT PropagateWindingNumbers();
+  void GiveUpScatteredFaces();
+  HRESULT SweepFaces(bool& complete);
+  bool Accepts(Face* face, int triangle) const;
+  bool IsResolved(const Face* face, int triangle) const;
+  bool IsTolerated(int operand) const { return operand < 2 && _sides[operand] == BothSides; }
+  Region GetUnboundedRegion() const;
+  void ReadRegion(Face* face, int triangle, Side side, Region& region);
+  HRESULT SetTriangleWindingNumbers(Face* face, int triangle, Side side, Region& region);
+  HRESULT ProcessPendingElements();
+
+  // First values: QORPolyOverlayWNPropagatorSeeds.cpp
+  HRESULT ProcessStack(std::vector<PolyOverlay::Triangle>& stack);
+  HRESULT PropagateFromTriangleBelow(Face* face, int triangle, int seedVertex, Face* faceBelow, int triangleBelow,
+                                     int orientationBelow);
+  HRESULT PropagateAroundSeedVertex(Face* face, int seedVertex);
+  HRESULT CarryAcrossFan(const Point& seed, const SeedEdgeRecord& known, const SeedEdgeRecord& unknown);
+  HRESULT GetWindingNumbersAroundBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
+                                     Region& region);
+  HRESULT PropagateAlongRay(Face* face, int triangle);
+  std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
+
+  // Around bars: QORPolyOverlayWNPropagatorBars.cpp
+  void CollectBarList(Face* face, int a, int b, int skippedTriangle);
+  HRESULT ProcessBar(const OrientedTriangle& reference, const Region& back, const Region& front);
+  HRESULT ProcessBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference, const Region& region);
+  HRESULT WalkAroundBar(const Point& a, const Point& b, const Point& reference, const Region& start,
+                        const Region& end);
+  HRESULT CrossSingleTriangle(Face* face, int triangle, int edge, Side side, const Region& start, const Region& end);
+  HRESULT CrossTriangle(Face* face, int triangle, int edge, Side side, Region& region);
+  HRESULT CloseWalk(Face* lastFace, int lastTriangle, Side farSide, const Region& reached, const Region& end);
+  HRESULT ProcessFaceEdge(Face* face, const QORPolyEdge* edge, const Region& back, const Region& front);
+  HRESULT ProcessPendingFaces();
+  HRESULT ProcessPendingTriangles();
+
+  // Volumes: QORPolyOverlayWNPropagatorVolumes.cpp
+  unsigned GetOrCreateVolumeIndex(Face* face, int triangle, Side side);
+  void SetVolumeIndex(Face* face, int triangle, Side side, unsigned volume);
+  unsigned FindVolumeGroup(unsigned volume);
+  void UniteVolumeIndices(unsigned a, unsigned b);
+  HRESULT FlagVolumeIndices();
+
+  QORPolyBodyOverlay& _overlay;
+  int _sides[2] = {0, 0};
+  FaceFilter _filter;        ///< empty: all
+  int _operandFilter = -1;   ///< negative: all
+  std::vector<int> _selected;  ///< the operands whose numbers this run writes
+
+  // One of the two trees serves the rays.
+  const QORPolyOverlayTriangleKDTree* _triangleTree = nullptr;
+  zul::SharedPtr<QORBVHTree> _faceTree;
+  PolyOverlay::FindTriangleBelow _finder;
+
+  // What has its numbers, but has not yet handed them on.
+  std::vector<Face*> _pendingFaces;
+  std::vector<std::pair<Face*, int>> _pendingTriangles;
+  std::size_t _nbResolved = 0;
+  std::vector<PolyOverlay::PlainBars> _plainBars;  ///< by the id of the face; built when it is first walked
+  std::vector<OrientedTriangle> _barList;          ///< the triangles around the bar in hand
+
+  bool _numbersVolumes = false;
+  /// By volume index: a smaller index of the same volume, or the index itself.
+  std::vector<unsigned> _volumeGroups;
+
+  QORPolyOverlayDebug* _debug;
+  std::unique_ptr<PolyOverlay::PropagationDebugObserver> _debugObserver;
+};

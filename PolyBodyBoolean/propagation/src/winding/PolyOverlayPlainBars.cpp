@@ -1,0 +1,95 @@
+#include "PolyOverlayPlainBars.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayRecords.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyFacePlaces.h"
+#include "QORPolyOverlayFace.h"
+
+namespace PolyOverlay {
+namespace {
+
+/// An edge of a triangle, filed under its smaller vertex.
+struct HalfBar {
+  int largerVertex;
+  int side;  ///< 3 * triangle + edge
+};
+
+/// Returns the corners of all triangles by 3 * triangle + corner, with zeros for those that were removed.
+std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh) {
+  std::vector<int> corners(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}));
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) mesh.GetTriangle(triangle, &corners[3 * triangle]);
+  return corners;
+}
+
+int NextSide(int side) { return side % 3 == 2 ? side - 2 : side + 1; }
+
+/// Flags the vertices that have a tip or lie on a border cell. Only a bar between two of them can be shared.
+std::vector<bool> FlagSharedVertices(const QORPolyOverlayFace& face) {
+  std::vector<bool> shared(face.mesh->GetMaxVertexIndex() + 1);
+  for (unsigned i = 0; i < face.tips.Size(); ++i) shared[face.tips.GetKey(i)] = true;
+  if (face.vertexCells && !face.vertexCells->IsEmpty())
+    for (int vertex = 1; vertex < static_cast<int>(shared.size()); ++vertex)
+      if (face.vertexCells->Find(vertex)) shared[vertex] = true;
+  return shared;
+}
+
+bool IsShared(const QORPolyOverlayFace& face, int a, int b) {
+  const QORPolyOverlayBar* const bar = face.GetBar(a, b);
+  return (bar && bar->segments) || GetOverlayCellOfBar(&face, a, b) != &face;
+}
+
+}  // namespace
+
+void PlainBars::Build(const QORPolyOverlayFace& face) {
+  const std::vector<int> corners = ReadCorners(*face.mesh);
+  const int nbSides = static_cast<int>(corners.size());
+  const int maxVertex = face.mesh->GetMaxVertexIndex();
+
+  // A counting sort. Afterwards those of vertex v stand from start[v] to start[v + 1].
+  std::vector<int> start(maxVertex + 2);
+  for (int side = 0; side < nbSides; ++side) ++start[std::min(corners[side], corners[NextSide(side)])];
+  std::partial_sum(start.begin(), start.end(), start.begin());
+  std::vector<HalfBar> halves(nbSides);
+  for (int side = 0; side < nbSides; ++side) {
+    const int a = corners[side], b = corners[NextSide(side)];
+    halves[--start[std::min(a, b)]] = {std::max(a, b), side};
+  }
+
+  const std::vector<bool> shared = FlagSharedVertices(face);
+  _across.assign(nbSides, 0);
+  for (int vertex = 1; vertex <= maxVertex; ++vertex) {
+    HalfBar* const end = halves.data() + start[vertex + 1];
+    HalfBar* bar = halves.data() + start[vertex];
+    std::sort(bar, end, [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
+    for (HalfBar* next = bar; bar != end; bar = next) {
+      while (next != end && next->largerVertex == bar->largerVertex) ++next;
+      if (next - bar != 2 || corners[bar[0].side] == corners[bar[1].side]) continue;
+      if (shared[vertex] && shared[bar->largerVertex] && IsShared(face, vertex, bar->largerVertex)) continue;
+      _across[bar[0].side] = bar[1].side;
+      _across[bar[1].side] = bar[0].side;
+    }
+  }
+}
+
+bool PlainBars::IsConnected(const QORPolyOverlayFace& face) const {
+  const QORIPolyMeshTriangleIterator first(*face.mesh);
+  if (first.End()) return true;
+  std::vector<bool> isReached(_across.size() / 3);
+  std::vector<int> reached = {first.Get()};
+  isReached[0] = isReached[reached[0]] = true;
+  for (std::size_t i = 0; i < reached.size(); ++i) {
+    for (int edge = 0; edge < 3; ++edge) {
+      const int neighbor = GetAcross(reached[i], edge).triangle;
+      if (isReached[neighbor]) continue;
+      isReached[neighbor] = true;
+      reached.push_back(neighbor);
+    }
+  }
+  return static_cast<int>(reached.size()) == face.mesh->GetNbTriangles();
+}
+
+}  // namespace PolyOverlay

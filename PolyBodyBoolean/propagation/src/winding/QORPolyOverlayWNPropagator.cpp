@@ -1,0 +1,236 @@
+// The entry points, the sweep over the faces, and the one place where winding numbers are stored.
+//
+// A triangle is *resolved* when it has its numbers in this run, which its flood mark says (that of the face, when
+// the face is untouched). Inside the propagator E_ABORT means that two numbers contradict each other.
+
+#include "QORPolyOverlayWNPropagator.h"
+
+#include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayFloodScope.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayPropagationDebugObserver.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
+#include "QORBVHTree.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangleKDTree.h"
+
+using namespace PolyOverlay;
+using Poly::Overlay::Debug::ePropagate;
+using Poly::Overlay::Debug::eWindingNumbers;
+
+QORPolyOverlayWNPropagator::QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug)
+    : _overlay(overlay), _debug(debug) {
+  _finder.SetFilter([this](Face* face, int triangle) { return Accepts(face, triangle); });
+  _finder.SetStopCondition([this](Face* face, int triangle) { return IsResolved(face, triangle); });
+  const QORPolyBodyOverlayDebug* const callbacks = debug ? overlay.GetOptions().GetDebugOverlay() : nullptr;
+  if (auto* const hook = callbacks ? callbacks->Get<QORPolyBodyOverlayDebug::WNPropagateObserver>() : nullptr)
+    _debugObserver = std::make_unique<WNPropagationDebugObserver>(*hook);
+}
+
+QORPolyOverlayWNPropagator::QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay, const int sides[2],
+                                                       QORPolyOverlayDebug* debug)
+    : QORPolyOverlayWNPropagator(overlay, debug) {
+  _sides[0] = sides[0];
+  _sides[1] = sides[1];
+}
+
+QORPolyOverlayWNPropagator::~QORPolyOverlayWNPropagator() = default;
+
+// ---- Entry points
+
+HRESULT QORPolyOverlayWNPropagator::Run() {
+  if (const HRESULT code = PrepareOperands(); code != S_OK) return code;
+  const HRESULT code = PropagateSelected();
+  if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
+  return code;
+}
+
+HRESULT QORPolyOverlayWNPropagator::RunWithSides() {
+  HRESULT code = _overlay.GetNbOperands() == 2 ? PrepareOperands() : E_FAIL;
+  if (code == S_OK) code = PropagateSelected();
+  for (int operand = 0; operand < 2 && code == S_OK; ++operand) {
+    const bool isWanted = _sides[operand] != 0 && (_operandFilter < 0 || _operandFilter == operand);
+    // The sides of a surface need a pass of their own, which is not there yet.
+    if (isWanted && GetDimension(operand) == 2 && !_overlay.IsOperandDone(operand)) code = E_NOTIMPL;
+  }
+  if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
+  return code;
+}
+
+HRESULT QORPolyOverlayWNPropagator::ComputeAllOperands() {
+  if (!_overlay.AreAllPointsConformal()) return S_OK;
+  _selected.clear();
+  const bool wasAsked = std::exchange(FlagVolumes, true);
+  const HRESULT code = PropagateWindingNumbers();
+  FlagVolumes = wasAsked;
+  return code;
+}
+
+HRESULT QORPolyOverlayWNPropagator::PrepareOperands() {
+  bool allDone = true;
+  for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) allDone &= _overlay.IsOperandDone(operand);
+  if (allDone || !_overlay.AreAllPointsConformal()) return S_FALSE;
+  if (_debug) _debug->BeginStage(ePropagate, eWindingNumbers);
+  return S_OK;
+}
+
+/// An operand of points counts as a surface, and an empty one as a solid.
+int QORPolyOverlayWNPropagator::GetDimension(int operand) const {
+  const unsigned dimensions = _overlay.GetOperand(operand)->dimensions;
+  if (dimensions == 0 || (dimensions & QORPolyOverlayOperand::Solids)) return 3;
+  if (dimensions & QORPolyOverlayOperand::FreeFaces) return 2;
+  return dimensions & QORPolyOverlayOperand::FreeEdges ? 1 : 2;
+}
+
+bool QORPolyOverlayWNPropagator::SelectOperands() {
+  _selected.clear();
+  for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) {
+    if (_operandFilter >= 0 && _operandFilter != operand) continue;
+    if (GetDimension(operand) == 3 && !_overlay.IsOperandDone(operand)) _selected.push_back(operand);
+  }
+  return !_selected.empty();
+}
+
+HRESULT QORPolyOverlayWNPropagator::PropagateSelected() { return SelectOperands() ? PropagateWindingNumbers() : S_OK; }
+
+/// The tree of triangles knows only rounded positions, so exact points need the tree of faces.
+HRESULT QORPolyOverlayWNPropagator::PrepareSearch() {
+  QORPolyOverlayTriangleKDTree* const tree = _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
+  _triangleTree = tree;
+  if (tree) return tree->Build(ApplyChanges);
+  _faceTree = BuildOperandBVHTree(_overlay, 2, AllOperands);
+  return _faceTree ? S_OK : E_FAIL;
+}
+
+// ---- The sweep
+
+HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
+  if (const HRESULT code = PrepareSearch(); FAILED(code)) return code;
+  const FloodScope marks(_overlay);
+  _numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
+  _volumeGroups = {0, 1};
+  GiveUpScatteredFaces();
+
+  // A triangle that finds no first value may still be reached from a later one.
+  HRESULT code = S_OK;
+  for (bool complete = false; !complete && SUCCEEDED(code);) {
+    const std::size_t nbResolvedBefore = _nbResolved;
+    code = SweepFaces(complete);
+    if (SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore) code = E_FAIL;
+  }
+  if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
+  if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();
+  _faceTree.Reset();
+  _plainBars.clear();
+  if (FAILED(code)) return code == E_ABORT ? E_FAIL : code;
+
+  if (_numbersVolumes) _overlay.SetState(QORPolyBodyOverlay::VolumesKnown, true);
+  for (const int operand : _selected) _overlay.SetOperandDone(operand, true);
+  return S_OK;
+}
+
+/// One value can stand for a whole face only if the face is of one piece. A face of several shells may have one
+/// inside another operand and one outside, so from here on its triangles speak for themselves.
+void QORPolyOverlayWNPropagator::GiveUpScatteredFaces() {
+  _plainBars.assign(_overlay.GetMaxCellId() + 1, {});
+  for (Face* face : CollectFaceCells(_overlay)) {
+    if (!face->IsUntouched() || !Accepts(face, 0)) continue;
+    PlainBars bars;
+    bars.Build(*face);
+    if (bars.IsConnected(*face)) continue;
+    face->MarkTouched();
+    _plainBars[face->id] = std::move(bars);
+  }
+}
+
+HRESULT QORPolyOverlayWNPropagator::SweepFaces(bool& complete) {
+  complete = true;
+  std::vector<Triangle> stack;
+  for (Face* face : CollectFaceCells(_overlay)) {
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (face->flags & Face::Visited) break;
+      // The search may slide off to another shell and resolve that one first.
+      while (!IsResolved(face, triangle) && Accepts(face, triangle)) {
+        const std::size_t nbResolvedBefore = _nbResolved;
+        stack.assign(1, Triangle(face, triangle));
+        if (const HRESULT code = ProcessStack(stack); FAILED(code)) return code;
+        if (_nbResolved != nbResolvedBefore) continue;
+        complete = false;
+        break;
+      }
+    }
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyOverlayWNPropagator::ProcessPendingElements() {
+  HRESULT code = S_OK;
+  while (SUCCEEDED(code) && !(_pendingFaces.empty() && _pendingTriangles.empty()))
+    code = _pendingFaces.empty() ? ProcessPendingTriangles() : ProcessPendingFaces();
+  return code;
+}
+
+// ---- Reading and storing
+
+bool QORPolyOverlayWNPropagator::Accepts(Face* face, int triangle) const {
+  return !IsTriangleKept(face, triangle) && (!_filter || _filter(face, triangle));
+}
+
+bool QORPolyOverlayWNPropagator::IsResolved(const Face* face, int triangle) const {
+  return (face->flags & Face::Visited) || face->IsTriangleVisited(triangle);
+}
+
+QORPolyOverlayWNPropagator::Region QORPolyOverlayWNPropagator::GetUnboundedRegion() const {
+  Region region;
+  for (std::size_t i = 0; i < _selected.size(); ++i) region.windings.push_back(0);
+  region.volume = _numbersVolumes ? 1 : 0;
+  return region;
+}
+
+void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side, Region& region) {
+  const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
+  region.windings.clear();
+  for (const int operand : _selected) {
+    if (table)
+      region.windings.push_back(side == Back ? table->GetSecondWN(triangle, operand) : table->GetTotalWN(triangle, operand));
+    else
+      region.windings.push_back(face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
+  }
+  region.volume = _numbersVolumes ? GetOrCreateVolumeIndex(face, triangle, side) : 0;
+}
+
+/// Stores the winding numbers of `region` on one side of the triangle, and replaces them by those on the other
+/// side. A triangle that was not resolved joins the pending ones.
+HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side, Region& region) {
+  TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
+  face->flags |= Face::Reached;
+  for (std::size_t i = 0; i < _selected.size(); ++i) {
+    const int operand = _selected[i];
+    int& value = region.windings[i];
+    HRESULT code = S_OK;
+    if (table)
+      code = side == Back ? table->AccumulateSecondWN(triangle, operand, value)
+                          : table->DeduceSecondWN(triangle, operand, value);
+    else
+      code = side == Back ? face->SetBackWNGetFrontWN(value, operand) : face->SetFrontWN(value, operand);
+    if (FAILED(code) && !IsTolerated(operand)) return E_ABORT;
+  }
+
+  if (table ? table->HasTriangleFlag(triangle) : (face->flags & Face::Visited) != 0) return S_OK;
+  ++_nbResolved;
+  if (table) {
+    face->MarkTriangleVisited(triangle);
+    _pendingTriangles.emplace_back(face, triangle);
+  } else {
+    face->flags |= Face::Visited;
+    _pendingFaces.push_back(face);
+  }
+  return S_OK;
+}
