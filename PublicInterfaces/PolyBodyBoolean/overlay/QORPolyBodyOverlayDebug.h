@@ -6,6 +6,7 @@
 
 #include "PolyOverlayStages.h"
 #include "QORListValQORMathPoint.h"
+#include "QORResult.h"
 
 class QORPolyBody;
 
@@ -70,6 +71,20 @@ class QOR_EXPORT QORPolyBodyOverlayDebug {
     virtual void ReactToEndStage(Poly::Overlay::Debug::PropagateStage) {}
     virtual void ReactToEndStage(Poly::Overlay::Debug::OverlayStage) {}
     virtual void ReactToEndStage(Poly::Overlay::Debug::GeneralStage) {}
+  };
+
+  /// Is shown small bodies from the computation of winding numbers. They live for the call.
+  class QOR_EXPORT WNPropagateObserver {
+   public:
+    static std::string GetName() { return "WNPropagateObserver"; }
+
+    virtual ~WNPropagateObserver() = default;
+
+    virtual void CaptureVertexFan(QORPolyBody&, unsigned /*index*/, HRESULT /*result*/) {}
+    virtual void CaptureBar(QORPolyBody&, unsigned /*index*/, HRESULT /*result*/) {}
+    /// After a failure: a face or a triangle that was reached, with the numbers of the first two operands on
+    /// its two sides. The back is the side to which the normal points.
+    virtual void ReceiveWindingNumbers(QORPolyBody&, const int /*front*/[2], const int /*back*/[2]) {}
   };
 
   /// Callbacks by the name of their kind. Each pointer is one to the interface of that kind.

@@ -7,13 +7,15 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 namespace {
 
 void AddTriangleFace(QORPolyBody& body, const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
-  const auto mesh = zul::Adopt(QORPolyMeshImpl::New(Poly::DoublePrecision, /*normals=*/true));
+  const auto mesh =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, /*normals=*/true));
   const QORMathVector normal = QORPolyComputeTriangleNormal(a, b, c);
   int vertices[3] = {}, triangle = 0;
   for (int i = 0; i < 3; ++i) {
@@ -67,10 +69,11 @@ void WNPropagationDebugObserver::DumpOverlay(QORPolyBodyOverlay& overlay) {
   const auto show = [&](QORPolyOverlayFace* face, int triangle) {
     int front[2] = {}, back[2] = {};
     if (!GetTriangleSideFlag(face, triangle, 0) || !GetTriangleSideFlag(face, triangle, 1)) return;
-    if (FAILED(GetTotalWNPair(face, triangle, front)) || FAILED(GetSecondWNPair(face, triangle, back))) return;
+    if (FAILED(GetTotalWNPair(face, triangle, front)) || FAILED(GetSecondWNPair(face, triangle, back)))
+      return;
     const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative();
     if (triangle == 0)
-      body->MakeFace(zul::Adopt(QORPolyMeshImpl::New(face->mesh.get())).get());
+      body->MakeFace(zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face->mesh.get())).get());
     else
       AddTriangleFace(*body, OrientedTriangle(face, triangle, 0));
     _hook.ReceiveWindingNumbers(*body, front, back);

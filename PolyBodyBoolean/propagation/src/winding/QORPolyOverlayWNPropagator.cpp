@@ -1,7 +1,7 @@
 // The entry points, the sweep over the faces, and the one place where winding numbers are stored.
 //
-// A triangle is *resolved* when it has its numbers in this run, which its flood mark says (that of the face, when
-// the face is untouched). Inside the propagator E_ABORT means that two numbers contradict each other.
+// A triangle is *resolved* when it has its numbers in this run, which its flood mark says (that of the face,
+// when the face is untouched). Inside the propagator E_ABORT means that two numbers contradict each other.
 
 #include "QORPolyOverlayWNPropagator.h"
 
@@ -12,6 +12,7 @@
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
+#include "PolyOverlayWindingState.h"
 #include "QORBVHTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -25,7 +26,8 @@ using namespace PolyOverlay;
 using Poly::Overlay::Debug::ePropagate;
 using Poly::Overlay::Debug::eWindingNumbers;
 
-QORPolyOverlayWNPropagator::QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug)
+QORPolyOverlayWNPropagator::QORPolyOverlayWNPropagator(QORPolyBodyOverlay& overlay,
+                                                       QORPolyOverlayDebug* debug)
     : _overlay(overlay), _debug(debug) {
   _finder.SetFilter([this](Face* face, int triangle) { return Accepts(face, triangle); });
   _finder.SetStopCondition([this](Face* face, int triangle) { return IsResolved(face, triangle); });
@@ -75,7 +77,8 @@ HRESULT QORPolyOverlayWNPropagator::ComputeAllOperands() {
 
 HRESULT QORPolyOverlayWNPropagator::PrepareOperands() {
   bool allDone = true;
-  for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) allDone &= _overlay.IsOperandDone(operand);
+  for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand)
+    allDone &= _overlay.IsOperandDone(operand);
   if (allDone || !_overlay.AreAllPointsConformal()) return S_FALSE;
   if (_debug) _debug->BeginStage(ePropagate, eWindingNumbers);
   return S_OK;
@@ -98,11 +101,14 @@ bool QORPolyOverlayWNPropagator::SelectOperands() {
   return !_selected.empty();
 }
 
-HRESULT QORPolyOverlayWNPropagator::PropagateSelected() { return SelectOperands() ? PropagateWindingNumbers() : S_OK; }
+HRESULT QORPolyOverlayWNPropagator::PropagateSelected() {
+  return SelectOperands() ? PropagateWindingNumbers() : S_OK;
+}
 
 /// The tree of triangles knows only rounded positions, so exact points need the tree of faces.
 HRESULT QORPolyOverlayWNPropagator::PrepareSearch() {
-  QORPolyOverlayTriangleKDTree* const tree = _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
+  QORPolyOverlayTriangleKDTree* const tree =
+      _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
   _triangleTree = tree;
   if (tree) return tree->Build(ApplyChanges);
   _faceTree = BuildOperandBVHTree(_overlay, 2, AllOperands);
@@ -115,6 +121,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (const HRESULT code = PrepareSearch(); FAILED(code)) return code;
   const FloodScope marks(_overlay);
   _numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
+  if (_numbersVolumes) ClearVolume(_overlay);  // a run that failed may have left some
   _volumeGroups = {0, 1};
   GiveUpScatteredFaces();
 
@@ -136,8 +143,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   return S_OK;
 }
 
-/// One value can stand for a whole face only if the face is of one piece. A face of several shells may have one
-/// inside another operand and one outside, so from here on its triangles speak for themselves.
+/// One value can stand for a whole face only if the face is of one piece. A face of several shells may have
+/// one inside another operand and one outside, so from here on its triangles speak for themselves.
 void QORPolyOverlayWNPropagator::GiveUpScatteredFaces() {
   _plainBars.assign(_overlay.GetMaxCellId() + 1, {});
   for (Face* face : CollectFaceCells(_overlay)) {
@@ -199,16 +206,18 @@ void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side,
   region.windings.clear();
   for (const int operand : _selected) {
     if (table)
-      region.windings.push_back(side == Back ? table->GetSecondWN(triangle, operand) : table->GetTotalWN(triangle, operand));
+      region.windings.push_back(side == Back ? table->GetSecondWN(triangle, operand)
+                                             : table->GetTotalWN(triangle, operand));
     else
       region.windings.push_back(face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
   }
   region.volume = _numbersVolumes ? GetOrCreateVolumeIndex(face, triangle, side) : 0;
 }
 
-/// Stores the winding numbers of `region` on one side of the triangle, and replaces them by those on the other
-/// side. A triangle that was not resolved joins the pending ones.
-HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side, Region& region) {
+/// Stores the winding numbers of `region` on one side of the triangle, and replaces them by those on the
+/// other side. A triangle that was not resolved joins the pending ones.
+HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side,
+                                                              Region& region) {
   TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
   face->flags |= Face::Reached;
   for (std::size_t i = 0; i < _selected.size(); ++i) {

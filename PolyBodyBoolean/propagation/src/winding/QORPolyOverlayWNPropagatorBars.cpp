@@ -1,5 +1,5 @@
-// Carrying the numbers around bars. A walk starts in one region, crosses the triangles on the bar in their turning
-// order, and has to arrive with the numbers that are known for the region where it ends.
+// Carrying the numbers around bars. A walk starts in one region, crosses the triangles on the bar in their
+// turning order, and has to arrive with the numbers that are known for the region where it ends.
 
 #include <algorithm>
 
@@ -9,7 +9,6 @@
 #include "PolyOverlaySeeding.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolySurfaceVertexLine.h"
-#include "QORPolyFaceOrbitEdgeIterator.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayWNPropagator.h"
 
@@ -22,7 +21,8 @@ int EdgeOnBar(const OrientedTriangle& triangle) { return triangle.code & Oriente
 
 }  // namespace
 
-/// Fills the bar list with the accepted triangles around the bar (a, b) of the face, but for one of that face.
+/// Fills the bar list with the accepted triangles around the bar (a, b) of the face, but for one of that
+/// face.
 void QORPolyOverlayWNPropagator::CollectBarList(Face* face, int a, int b, int skippedTriangle) {
   _barList.clear();
   for (const OrientedTriangle& around : EdgeOrbit(face, a, b)) {
@@ -40,20 +40,22 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBar(const OrientedTriangle& reference
     if (_numbersVolumes) UniteVolumeIndices(back.volume, front.volume);
   } else if (_barList.size() == 1) {
     const OrientedTriangle& other = _barList[0];
-    code = CrossSingleTriangle(other.face, other.triangle, EdgeOnBar(other), other.IsReversed() ? Back : Front, back, front);
+    code = CrossSingleTriangle(other.face, other.triangle, EdgeOnBar(other),
+                               other.IsReversed() ? Back : Front, back, front);
   } else {
-    code = WalkAroundBar(reference.GetExactPosition(0), reference.GetExactPosition(1), reference.GetExactPosition(2),
-                         back, front);
+    code = WalkAroundBar(reference.GetExactPosition(0), reference.GetExactPosition(1),
+                         reference.GetExactPosition(2), back, front);
   }
   if (_debugObserver) _debugObserver->EndBar(code);
   return code;
 }
 
 /// Walks once around a bar at a seed, from the region that holds the reference point.
-HRESULT QORPolyOverlayWNPropagator::ProcessBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
-                                               const Region& region) {
+HRESULT QORPolyOverlayWNPropagator::ProcessBar(const SeedEdgeRecord& bar, const Point& seed,
+                                               const Point& reference, const Region& region) {
   CollectBarList(bar.face, bar.seedVertex, bar.otherVertex, 0);
-  const HRESULT code = _barList.empty() ? S_FALSE : WalkAroundBar(seed, bar.otherEnd, reference, region, region);
+  const HRESULT code =
+      _barList.empty() ? S_FALSE : WalkAroundBar(seed, bar.otherEnd, reference, region, region);
   if (_debugObserver) _debugObserver->EndBar(code);
   return code;
 }
@@ -65,10 +67,13 @@ HRESULT QORPolyOverlayWNPropagator::WalkAroundBar(const Point& a, const Point& b
   for (int i = 0;; ++i) {
     const OrientedTriangle& crossed = order[i];
     const Side side = crossed.IsReversed() ? Back : Front;
-    if (const HRESULT code = CrossTriangle(crossed.face, crossed.triangle, EdgeOnBar(crossed), side, region); FAILED(code))
+    if (const HRESULT code = CrossTriangle(crossed.face, crossed.triangle, EdgeOnBar(crossed), side, region);
+        FAILED(code))
       return code;
-    if (i + 1 == order.GetCount()) return CloseWalk(crossed.face, crossed.triangle, Opposite(side), region, end);
-    if (_numbersVolumes) region.volume = GetOrCreateVolumeIndex(crossed.face, crossed.triangle, Opposite(side));
+    if (i + 1 == order.GetCount())
+      return CloseWalk(crossed.face, crossed.triangle, Opposite(side), region, end);
+    if (_numbersVolumes)
+      region.volume = GetOrCreateVolumeIndex(crossed.face, crossed.triangle, Opposite(side));
   }
 }
 
@@ -81,14 +86,15 @@ HRESULT QORPolyOverlayWNPropagator::CrossSingleTriangle(Face* face, int triangle
 
 /// Steps through a triangle, beside one of its edges, from the region at `side`. The region's winding numbers
 /// become those beyond it.
-HRESULT QORPolyOverlayWNPropagator::CrossTriangle(Face* face, int triangle, int edge, Side side, Region& region) {
+HRESULT QORPolyOverlayWNPropagator::CrossTriangle(Face* face, int triangle, int edge, Side side,
+                                                  Region& region) {
   if (!face->IsUntouched()) face->SetTriangleBarMark(triangle, edge);
   if (_numbersVolumes) SetVolumeIndex(face, triangle, side, region.volume);
   return SetTriangleWindingNumbers(face, triangle, side, region);
 }
 
-HRESULT QORPolyOverlayWNPropagator::CloseWalk(Face* lastFace, int lastTriangle, Side farSide, const Region& reached,
-                                              const Region& end) {
+HRESULT QORPolyOverlayWNPropagator::CloseWalk(Face* lastFace, int lastTriangle, Side farSide,
+                                              const Region& reached, const Region& end) {
   if (_numbersVolumes) SetVolumeIndex(lastFace, lastTriangle, farSide, end.volume);
   for (std::size_t i = 0; i < _selected.size(); ++i)
     if (reached.windings[i] != end.windings[i] && !IsTolerated(_selected[i])) return E_ABORT;
@@ -101,7 +107,8 @@ HRESULT QORPolyOverlayWNPropagator::ProcessFaceEdge(Face* face, const QORPolyEdg
   const QORIPolySurfaceVertexLine* const line = face->GetEdgeLineOfPolyEdge(edge);
   if (!line) return S_FALSE;
   const int first = line->GetFirstVertex();
-  const EdgeTriangles onBar(face, line->GetSurfaceVertex(first), line->GetSurfaceVertex(line->GetNextVertex(first)));
+  const EdgeTriangles onBar(face, line->GetSurfaceVertex(first),
+                            line->GetSurfaceVertex(line->GetNextVertex(first)));
   if (onBar.empty()) return S_FALSE;
   OrientedTriangle reference = onBar[0];
   if (reference.IsReversed()) reference.Permute(1, 0, 2);
