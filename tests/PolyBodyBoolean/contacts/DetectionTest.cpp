@@ -1,0 +1,143 @@
+#include <gtest/gtest.h>
+
+#include <set>
+
+#include "Measures.h"
+#include "Overlays.h"
+#include "PolyOverlayContactOperator.h"
+#include "PolyOverlayElementsInRangeOperator.h"
+#include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTriangleIntersectionIterator.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
+
+namespace {
+
+using namespace PolyOverlay;
+using Poly::Overlay::TriangleContactOperator;
+using Pairs = std::vector<std::pair<int, int>>;
+
+HRESULT Exactly(QORPolyOverlayContactDetector&) { return S_OK; }
+
+HRESULT DetectFromFirstOperand(QORPolyBodyOverlay& overlay, TriangleContactOperator& search) {
+  BuildKDTrees(overlay, 0);
+  search.SetFilter([&](const Triangle&, const Triangle& b) { return overlay.GetFace(b.cellId)->operand->index == 1; });
+  return search.GetContacts(OperandFaceCellIterator(overlay.GetOperand(0)), *GetTriangleKDTree(overlay), Exactly, 0);
+}
+
+TEST(Detection, CubesSideBySideTouchInFourPointsFiveSegmentsAndTwoPatches) {
+  const test::Soup cube = test::Box({0, 0, 0}, {2, 2, 2});
+  test::Soup mirrored = test::Reversed(cube);  // so that the diagonals of the common face agree
+  for (QORMathPoint& p : mirrored.points) p.x = 4 - p.x;
+  const auto overlay = test::MakeOverlay({test::MakeBody(cube), test::MakeBody(mirrored)});
+  TriangleContactOperator search(*overlay);
+  ASSERT_GE(DetectFromFirstOperand(*overlay, search), 0);
+  EXPECT_EQ(overlay->GetNbPoints(), 4u);
+  EXPECT_EQ(overlay->GetNbSegments(), 5u);
+  EXPECT_EQ(overlay->GetNbPatches(), 2u);
+  for (const QORPolyOverlayPatch* patch : overlay->Patches()) EXPECT_TRUE(patch->flags & QORPolyOverlayPatch::Opposite);
+}
+
+TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
+  test::Random random(1);
+  for (const auto& [scale, shift] : {std::pair(1.0, 0.0), {0x1p-40, 0.0}, {0x1p40, 0.0}, {1.0, 1e9}}) {
+    // The prism has long slanted triangles, which the tree clips.
+    test::Soup soups[2] = {test::RandomPolyhedron(random, 5),
+                           test::Moved(test::Prism(test::RegularPolygon(60, 0.7), -2, 2), test::RandomMotion(random))};
+    for (test::Soup& soup : soups)
+      for (QORMathPoint& p : soup.points) p = p * scale + QORMathVector(shift, 0, shift);
+    const auto overlay = test::MakeOverlay({test::MakeBody(soups[0]), test::MakeBody(soups[1])});
+
+    Pairs found;
+    TriangleContactOperator search(*overlay);
+    search.SetContactCallback([&](ContactRecord& record) {
+      found.emplace_back(record.sides[0].number - 1, record.sides[1].number - 1);
+      for (TriangleIntersectionIterator point(record); !point.IsEnd(); ++point) {
+        QORMathPoint onSide[2];
+        for (int side = 0; side < 2; ++side) {
+          int place = 0;
+          double weights[3];
+          EXPECT_EQ(point.GetLocation(side, place, weights), S_OK);
+          for (int k = 0; k < 3; ++k) onSide[side] = onSide[side] + soups[side].Corner(record.sides[side].number - 1, k) * weights[k];
+        }
+        EXPECT_LT(onSide[0].DistanceTo(onSide[1]), 1e-14 * (scale + shift));
+      }
+      return S_OK;
+    });
+    ASSERT_EQ(DetectFromFirstOperand(*overlay, search), S_OK);
+    EXPECT_EQ(found, test::MeetingPairs(soups[0], soups[1]));
+
+    std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
+    std::vector<Triangle> none;
+    const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
+    ASSERT_EQ(search.GetNonTolerantContactInfo(*first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none), S_OK);
+    Pairs ofTrees;
+    for (const auto& contact : contacts) ofTrees.emplace_back(contact.sides[0].number - 1, contact.sides[1].number - 1);
+    EXPECT_EQ(ofTrees, found);
+
+    KeySet<Triangle> withHits;
+    KeySet<Tip> tips;
+    Poly::Overlay::ElementsInRangeOperator<Triangle, Triangle> inRange(*overlay);
+    inRange.SkipOwnOperand(true);
+    inRange.GetElementsInRange(*GetTriangleKDTree(*overlay), nullptr, OperandFaceCellIterator(overlay->GetOperand(0)), 0, withHits, tips);
+    for (const auto& pair : found) EXPECT_TRUE(withHits.Contains({overlay->GetOperand(0)->faces[0], pair.first + 1}));
+    EXPECT_LT(withHits.Size(), soups[0].triangles.size());
+  }
+}
+
+TEST(Detection, TheTreesFollowSplitsAndMoves) {
+  test::Random random(2);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto overlay = test::MakeOverlay({test::MakeBody(box, test::SidesOfBox(box))});
+  ASSERT_EQ(BuildKDTrees(*overlay, 0), S_OK);
+  overlay->GetOperand(0)->BuildPolyBody();
+  KeySet<Triangle> near;
+  for (int round = 0; round < 6; ++round) {
+    for (int edit = 0; edit < 100; ++edit) {
+      const std::vector<Triangle> all = OverlayFaceIterator(*overlay);
+      const Triangle key = all[random() % all.size()];
+      QORPolyOverlayFace* face = overlay->GetFace(key.cellId);
+      int corners[3], middle = 0;
+      QORMathPoint p[3];
+      GetTriangleVerticesAndPositions(face, key.triangle, corners, p);
+      if (const int k = edit % 3; edit % 4)
+        ASSERT_EQ(face->mesh->SplitBar(corners[k], corners[(k + 1) % 3], middle), S_OK);
+      else
+        ASSERT_GE(QORPolyOverlayOperandEditor::SetVertexPosition(face, corners[k], p[k] + QORMathVector(0.1, 0.05, -0.07)), 0);
+    }
+    EXPECT_EQ(GetTriangleKDTree(*overlay)->GetElementsInRange(QORMathPoint(), 1, near), E_FAIL);
+    ASSERT_GE(overlay->UpdateKDTrees(ApplyChangesAndRebuild), 0);
+
+    const std::vector<Triangle> triangles = OverlayFaceIterator(*overlay);
+    for (const Triangle& key : triangles) {
+      QORMathPoint p[3];
+      GetTrianglePositions(*overlay, key, p);
+      near.RemoveAll();
+      GetTriangleKDTree(*overlay)->GetElementsInRange(p[round % 3], 0, near);
+      ASSERT_TRUE(near.Contains(key));
+    }
+    near.RemoveAll();
+    GetTriangleKDTree(*overlay)->GetElementsInRange(QORMathPoint(), 100, near);
+    EXPECT_EQ(near.Size(), triangles.size());
+
+    KeySet<Bar> bars;
+    GetEdgeBarKDTree(*overlay)->GetElementsInRange(QORMathPoint(), 100, bars);
+    const std::vector<Bar> edgeBars = OverlayEdgeBarIterator(*overlay);
+    EXPECT_EQ(std::set(bars.begin(), bars.end()), std::set(edgeBars.begin(), edgeBars.end()));
+
+    std::vector<std::pair<Tip, double>> found;
+    const std::vector<Tip> tips = OverlayTipIterator(*overlay);
+    for (const Tip& tip : tips) GetTipKDTree(*overlay)->FindTipsInRadius(GetTipHandlePosition(*overlay, tip), 0, found);
+    EXPECT_GE(found.size(), tips.size());
+    found.clear();
+    GetTipKDTree(*overlay)->FindTipsInRadius(QORMathPoint(), 100, found);
+    EXPECT_EQ(found.size(), tips.size());
+  }
+}
+
+}  // namespace
