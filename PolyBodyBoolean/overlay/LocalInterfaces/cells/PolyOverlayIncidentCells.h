@@ -37,7 +37,7 @@ HRESULT IterateOnIncidentFaceCells(QORPolyOverlayCell* cell, Visitor&& visit) {
   return result;
 }
 
-/// Calls `visit(face, line)` for each line that a face has along the edge: twice for the face of a seam.
+/// Calls `visit(face, line)` for each face around the edge, with its line along it.
 template <class Visitor>
 void ForEachEdgeLine(const QORPolyOverlayEdge& edge, Visitor&& visit) {
   for (const QORPolyEdge::Use& use : edge.GetPolyEdge()->GetUses())
@@ -46,7 +46,7 @@ void ForEachEdgeLine(const QORPolyOverlayEdge& edge, Visitor&& visit) {
 }
 
 /// Calls `visit(face, faceVertex)` for each vertex of a mesh that is the given vertex of `owner`, the lowest
-/// cell that carries it. A face may have it more than once.
+/// cell that carries it.
 template <class Visitor>
 void ForEachFaceVertex(const QORPolyOverlayCell& owner, int vertex, Visitor&& visit) {
   if (const QORPolyOverlayFace* const face = owner.AsFace()) {

@@ -33,8 +33,7 @@ class QORPolyOverlayCell {
   // ---- numbers ----
 
   /// The number here of a vertex of another cell of the same operand, or 0 when it does not lie on this one.
-  /// A face knows the vertices of its border cells, an edge also those of its faces. Where a face has a point
-  /// twice, at a seam, this is the first of them.
+  /// A face knows the vertices of its border cells, an edge also those of its faces.
   virtual int GetVertexIndex(const QORPolyOverlayCell* other, int vertex) const;
   /// The same for an explicit tip.
   int GetVertexIndexOfElement(const QORPolyOverlayElement* tip) const;

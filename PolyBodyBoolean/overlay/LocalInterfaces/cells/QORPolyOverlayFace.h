@@ -103,7 +103,7 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   QORPolySurfaceVertex* GetFacePointAtVertex(const QORPolyOverlayVertex* vertex) const;
   QORPolySurfaceVertex* GetFacePointAtPolyVertex(const QORPolyVertex* vertex) const;
   int GetVertexIndexOfVertexCell(const QORPolyOverlayVertex* vertex) const;
-  /// The face's line along an edge; the first of the two at a seam.
+  /// The face's line along an edge.
   QORIPolySurfaceVertexLine* GetEdgeLine(const QORPolyOverlayEdge* edge) const;
   QORIPolySurfaceVertexLine* GetEdgeLineOfPolyEdge(const QORPolyEdge* edge) const;
   /// The same line, after the edge has been made editable.

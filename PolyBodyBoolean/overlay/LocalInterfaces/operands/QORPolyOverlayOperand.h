@@ -13,8 +13,9 @@
 ///
 /// The caller's body is never touched. The operand works on a copy, the *working body*, which is placed in
 /// the overlay's frame, lies on the grid if there is one, and shares frozen meshes with the caller until they
-/// are edited. A mirroring placement has turned its triangles, so that a solid is still one. Cells have the
-/// same tags in both bodies, and every cell of the working body has its overlay cell from `InitCells` on.
+/// are edited. A mirroring placement has turned its triangles, so that a solid is still one. Seams are
+/// welded, so that a face has each point of its border once. Cells have the same tags in both bodies, and
+/// every cell of the working body has its overlay cell from `InitCells` on.
 class QORPolyOverlayOperand {
  public:
   /// The kinds of cells that bound no higher cell.
@@ -109,6 +110,7 @@ class QORPolyOverlayOperand {
 
   std::vector<QORPolyOverlayCell*> _cellsByTag;
   Poly::Map<int, std::vector<int>> _formerVertices;  ///< by the tag of the face
+  QORSetOfInt _weldedFaces;                          ///< the tags of those that had a seam
   bool _hasCells = false;
   bool _isMovingVertex = false;
 };

@@ -12,6 +12,7 @@
 #include "QORPolyCellQueries.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayVolume.h"
+#include "WeldSeams.h"
 
 using namespace PolyOverlay;
 
@@ -122,6 +123,7 @@ void QORPolyOverlayOperand::Init() {
     result =
         FirstFailure(result, _formerVertices.Insert(static_cast<int>(face->GetTag()), std::move(former)));
   }
+  if (SUCCEEDED(result)) result = WeldSeams(*editable, _weldedFaces);
   if (GetGrid(*overlay) && SUCCEEDED(result)) result = SnapWorkingBody(*this);
   if (FAILED(result)) editable.Reset();
 }
@@ -150,6 +152,7 @@ HRESULT QORPolyOverlayOperand::CreateAllCells() {
   for (QORPolyFace* const face : editable->GetFaces()) AddFaceCell(face);
   for (QORPolyVertex* const vertex : editable->GetVertices()) AddVertexCell(vertex);
   for (QORPolyEdge* const edge : editable->GetEdges()) AddEdgeCell(edge);
+  for (const int faceTag : _weldedFaces) _cellsByTag[faceTag]->SetModified();
   if (GetGrid(*overlay))
     for (QORPolyOverlayCell* const cell : _cellsByTag)
       if (cell && !cell->AsVolume()) cell->SetModified();

@@ -128,15 +128,6 @@ HRESULT MergeVertices(const Merge& merge) {
   return result;
 }
 
-/// The number of the kept tip in the face of the other; at a seam the one that is its neighbour.
-int FindInFace(const QORPolyOverlayTip& kept, const QORPolyOverlayFace& face, int removed) {
-  int found = 0;
-  ForEachFaceVertex(*kept.cell, kept.index, [&](const QORPolyOverlayFace* around, int vertex) {
-    if (around == &face && (!found || AreAdjacentVertices(&face, vertex, removed))) found = vertex;
-  });
-  return found;
-}
-
 /// The number of the kept tip on the edge of the other, if it is its neighbour there.
 int FindOnEdge(const QORPolyOverlayTip& kept, const QORPolyOverlayEdge& edge, int removed) {
   int previous = 0, next = 0;
@@ -150,7 +141,7 @@ HRESULT PlanMerge(QORPolyOverlayTip& kept, QORPolyOverlayTip& removed, Merge& me
   if (kept.cell != removed.cell && kept.cell->GetDimension() == removed.cell->GetDimension())
     return E_NOTIMPL;
   if (const QORPolyOverlayFace* const face = removed.cell->AsFace())
-    merge.kept = FindInFace(kept, *face, removed.index);
+    merge.kept = face->GetVertexIndexOfElement(&kept);
   if (const QORPolyOverlayEdge* const edge = removed.cell->AsEdge())
     merge.kept = FindOnEdge(kept, *edge, removed.index);
   if (merge.kept) return S_OK;
