@@ -7,9 +7,9 @@
 #include <tuple>
 
 #include "PolyBarTriangles.h"
+#include "PolyDisjointSets.h"
 #include "PolyForEachRange.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyMeshCopier.h"
 
 using namespace Poly::Builders;
@@ -105,12 +105,12 @@ std::vector<int> FindPieces(const QORPolyDecoMeshBars& decorated) {
   const QORPolySupportLayer& faces = *decorated.GetFacetSupportLayer();
   const QORPolyBars& bars = *decorated.GetPolyBars();
   const Corners corners = ReadCorners(mesh);
-  QORPolyIntegerSetPartition pieces(static_cast<int>(corners.size()));
+  Poly::DisjointSets pieces(static_cast<int>(corners.size()));
   PolyBarTriangles(corners, mesh.GetMaxVertexIndex()).ForEachPair([&](const auto& a, const auto& b) {
     if (faces.Get(a.triangle) != faces.Get(b.triangle)) return;
     const std::array<int, 3>& ends = corners[a.triangle];
     if (!bars.GetMaxBarIndex() || !bars.FindBar(ends[a.corner], ends[(a.corner + 1) % 3]))
-      pieces.Join(a.triangle, b.triangle);
+      pieces.Unite(a.triangle, b.triangle);
   });
   return pieces.FindAll();
 }

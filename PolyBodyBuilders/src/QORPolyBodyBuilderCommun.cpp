@@ -174,7 +174,7 @@ HRESULT QORPolyBodyBuilderCommun::FlagConnectedFaces(QORMapOfIntToInt* previous)
   return S_OK;
 }
 
-HRESULT QORPolyBodyBuilderCommun::FillTriangleSupportFromPartition(QORPolyIntegerSetPartition& partition) {
+HRESULT QORPolyBodyBuilderCommun::FillTriangleSupportFromPartition(Poly::DisjointSets& partition) {
   if (!IsInitialised(_decorated)) return E_FAIL;
   for (const int triangle : QORIPolyMeshTriangleIterator(_decorated->GetPolyMesh()))
     if (const int subset = triangle < partition.Size() ? partition.Find(triangle) : 0)

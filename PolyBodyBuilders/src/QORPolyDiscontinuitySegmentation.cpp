@@ -5,12 +5,12 @@
 
 #include "PolyBarTriangles.h"
 #include "PolyDecoMeshEdits.h"
+#include "PolyDisjointSets.h"
 #include "PolyIdenticalVertices.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBuilderCommun.h"
 #include "QORPolyDecoMeshBarsUnZipper.h"
 #include "QORPolyDecoMeshBarsZipper.h"
-#include "QORPolyIntegerSetPartition.h"
 
 using namespace Poly::Builders;
 
@@ -58,15 +58,15 @@ HRESULT MergeSmoothVertices(QORPolyDecoMeshBars& decorated, std::span<const int>
   const Poly::Corners vertices = Poly::ReadCorners(mesh), corners = Poly::ReadCorners(mesh, points);
   const PolyBarTriangles table(corners, mesh.GetMaxVertexIndex());
   const std::vector<QORMathVector> normals = ComputeNormals(mesh, table);
-  QORPolyIntegerSetPartition groups(mesh.GetMaxVertexIndex() + 1);
+  Poly::DisjointSets groups(mesh.GetMaxVertexIndex() + 1);
   table.ForEachPair([&](const auto& a, const auto& b) {
     const bool isSameWay = a.isForward == b.isForward;  // one of them is turned over
     const QORMathVector &normal = normals[a.triangle], &other = normals[b.triangle];
     if (normal * other * (isSameWay ? -1 : 1) < PolyBarTriangles::CosSharp * normal.Norm() * other.Norm())
       return;
     const auto &ofA = vertices[a.triangle], &ofB = vertices[b.triangle];
-    groups.Join(ofA[a.corner], ofB[(b.corner + !isSameWay) % 3]);
-    groups.Join(ofA[(a.corner + 1) % 3], ofB[(b.corner + isSameWay) % 3]);
+    groups.Unite(ofA[a.corner], ofB[(b.corner + !isSameWay) % 3]);
+    groups.Unite(ofA[(a.corner + 1) % 3], ofB[(b.corner + isSameWay) % 3]);
   });
   return decorated.MergeVertices(groups.FindAll());
 }

@@ -17,7 +17,7 @@ HRESULT QORPolyFrontSegmentation::Run(QORIPolyMesh* mesh, zul::SharedPtr<QORPoly
 
   const std::vector<int> points = PolyIdenticalVertices(*mesh).FindPoints();
   if (result = Poly::RemoveDegenerateTriangles(*made, points); FAILED(result)) return result;
-  QORPolyIntegerSetPartition partition;
+  Poly::DisjointSets partition;
   QORPolyMeshSegmentOper::Run(*mesh, points, partition, segments);
   QORPolyBodyBuilderCommun common(made.get());
   common.FillTriangleSupportFromPartition(partition);

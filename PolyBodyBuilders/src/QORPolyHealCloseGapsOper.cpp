@@ -5,9 +5,9 @@
 
 #include "PolyBarTriangles.h"
 #include "PolyDecoMeshEdits.h"
+#include "PolyDisjointSets.h"
 #include "PolyProjection.h"
 #include "QORPolyBarsSpatialPartitionOper.h"
-#include "QORPolyIntegerSetPartition.h"
 
 using namespace Poly::Builders;
 
@@ -70,13 +70,13 @@ HRESULT QORPolyHealCloseGapsOper::JoinVertices(Borders borders) {
   std::ranges::sort(pairs);
 
   // No piece may come to one vertex twice: it would lose a side.
-  QORPolyIntegerSetPartition groups(_mesh.GetMaxVertexIndex() + 1);
+  Poly::DisjointSets groups(_mesh.GetMaxVertexIndex() + 1);
   for (const auto& [square, a, b] : pairs) {
     const std::vector<int>&one = borders.piecesAt[groups.Find(a)], &other = borders.piecesAt[groups.Find(b)];
     std::vector<int> both;
     std::ranges::set_union(one, other, std::back_inserter(both));
     if (both.size() < one.size() + other.size()) continue;
-    groups.Join(a, b);
+    groups.Unite(a, b);
     borders.piecesAt[groups.Find(a)] = std::move(both);
   }
   return _decorated.MergeVertices(groups.FindAll());

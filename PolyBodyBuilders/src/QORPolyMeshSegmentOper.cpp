@@ -80,14 +80,14 @@ class Completion {
           CosTangent)
         creases[{one, other}] += length;
     });
-    QORPolyIntegerSetPartition rows(static_cast<int>(extents.size()));
+    Poly::DisjointSets rows(static_cast<int>(extents.size()));
     for (const auto& [regions, length] : creases) {
       const auto [one, other] = regions;
       const auto [smaller, larger] = std::minmax(extents[one].area, extents[other].area);
       if ((KindOf(one) == QORPolyGeometricForm::Plane) == (KindOf(other) == QORPolyGeometricForm::Plane) &&
           larger <= Mesh::UnlikeAreas * smaller &&
           length > LeastContact * std::max(extents[one].border, extents[other].border))
-        rows.Join(one, other);
+        rows.Unite(one, other);
     }
     std::vector<int> lengths(extents.size());
     for (const int row : rows.FindAll()) ++lengths[row];
@@ -153,8 +153,8 @@ class Completion {
   }
 
   /// The parts of the free triangles that have no edge in them. Needles are in none, and part nothing.
-  QORPolyIntegerSetPartition FindFreeParts() const {
-    QORPolyIntegerSetPartition parts(_mesh.Size());
+  Poly::DisjointSets FindFreeParts() const {
+    Poly::DisjointSets parts(_mesh.Size());
     const auto isFree = [&](const Neighbour& next) {
       return next.isSmooth && !_mesh.regionOf[next.triangle] && !_mesh.IsNeedle(next.triangle);
     };
@@ -163,17 +163,17 @@ class Completion {
         const Neighbour &next = _mesh.neighbours[t][side], &beyond = _mesh.neighbours[t][(side + 1) % 3];
         if (!isFree(next)) continue;
         if (!_mesh.IsNeedle(t))
-          parts.Join(t, next.triangle);
+          parts.Unite(t, next.triangle);
         else if (isFree(beyond) &&
                  _mesh.normals[next.triangle] * _mesh.normals[beyond.triangle] >= PolyBarTriangles::CosSharp)
-          parts.Join(beyond.triangle, next.triangle);
+          parts.Unite(beyond.triangle, next.triangle);
       }
     return parts;
   }
 
   /// Each part of the rest is a region: a plane if it is one, else a free form.
   void NumberTheRest() {
-    QORPolyIntegerSetPartition parts = FindFreeParts();
+    Poly::DisjointSets parts = FindFreeParts();
     std::vector<int> largest(_mesh.Size(), -1);
     for (int t = 0; t < _mesh.Size(); ++t) {
       if (_mesh.regionOf[t] || _mesh.IsNeedle(t)) continue;
@@ -242,17 +242,17 @@ class Completion {
 }  // namespace
 
 void QORPolyMeshSegmentOper::Run(const QORIPolyMesh& mesh, std::span<const int> points,
-                                 QORPolyIntegerSetPartition& partition, QORPolySegmentLayer* segments) {
+                                 Poly::DisjointSets& partition, QORPolySegmentLayer* segments) {
   PolySegmentedMesh segmented(mesh, points);
   Poly::GrowRegions(segmented);
   Completion(segmented).Run();
 
-  partition = QORPolyIntegerSetPartition(mesh.GetMaxTriangleIndex() + 1);
+  partition = Poly::DisjointSets(mesh.GetMaxTriangleIndex() + 1);
   std::vector<int> members(segmented.forms.size());  // one triangle of each region
   for (int t = 0; t < segmented.Size(); ++t) {
     int& member = members[segmented.regionOf[t] - 1];
     if (!member) member = segmented.triangles[t];
-    partition.Join(member, segmented.triangles[t]);
+    partition.Unite(member, segmented.triangles[t]);
   }
   for (std::size_t i = 0; segments && i < members.size(); ++i)
     segments->SetGeometricForm(partition.Find(members[i]), segmented.forms[i].GetGeometricForm());

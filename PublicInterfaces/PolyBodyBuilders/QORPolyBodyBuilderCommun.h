@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "QORPolyDecoMeshBars.h"
-#include "QORPolyIntegerSetPartition.h"
 
 /// The steps that the body builders have in common, each one pass over a decorated mesh. All answer E_FAIL
 /// without an initialised one.
@@ -51,7 +51,7 @@ class QOR_EXPORT QORPolyBodyBuilderCommun {
   HRESULT FlagConnectedFaces(QORMapOfIntToInt* previous = nullptr);
   /// Each triangle whose number is in the partition gets the number of its subset as its face, unless that is
   /// 0.
-  HRESULT FillTriangleSupportFromPartition(QORPolyIntegerSetPartition& partition);
+  HRESULT FillTriangleSupportFromPartition(Poly::DisjointSets& partition);
 
   // ---- making bars; their support is 0 ----
 

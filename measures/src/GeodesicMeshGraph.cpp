@@ -5,6 +5,8 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 
+using namespace Poly::Bodies;
+
 HRESULT GeodesicMeshGraph::Build(const QORPolyBody& body) {
   if (const HRESULT result = _joined.Build(body); FAILED(result)) return result;
   _positions = std::move(_joined.points);

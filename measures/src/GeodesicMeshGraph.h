@@ -94,7 +94,7 @@ class GeodesicMeshGraph {
   /// The number of a corner of the triangle in the mesh of its face.
   int MeshVertexOf(int triangle, int vertex) const;
 
-  JoinedMesh _joined;  ///< only its tables of vertices
+  Poly::Bodies::JoinedMesh _joined;  ///< only its tables of vertices
   std::vector<QORMathPoint> _positions;
   std::vector<int> _corners, _across;             ///< by side
   std::vector<int> _firstSide, _sides;            ///< sides by the vertex where they start

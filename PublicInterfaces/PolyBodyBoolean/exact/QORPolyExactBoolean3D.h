@@ -30,7 +30,8 @@ class QORTolerance;
 ///
 /// Runs work on a mesh of the caller and leave the triangles of the result in it; those that it had already
 /// keep their numbers. Its QORPolyMeshTriangleMultiplicityLayer then tells from which operand each one was
-/// cut. A run that fails changes neither that mesh nor the result pointer.
+/// cut. A run that fails changes neither that mesh nor the result pointer; nor does one that runs out of
+/// memory, if the mesh is a QORPolyMeshImpl.
 ///
 /// `result` may be null. The body stands on the working mesh. It has a face for each shell and a volume for
 /// each piece of material and each cavity; cavities carry the flag Poly::VoidVolume. eBooleanNone gives one
@@ -71,7 +72,7 @@ class QOR_EXPORT QORPolyExactBoolean3D {
 
  private:
   template <class Steps>
-  HRESULT RunOn(QORIPolyMesh& working, const Steps& steps) const;
+  HRESULT RunOn(QORIPolyMesh& working, const Steps& steps, bool renumbers = false) const;
 
   double _snap;  ///< smaller coordinates of the result become 0
   Poly::ThreadMode _mode;

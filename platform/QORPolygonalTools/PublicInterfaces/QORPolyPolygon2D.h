@@ -12,8 +12,12 @@
 #include "QORResult.h"
 
 class QORPolyPolygonObserver2D;
+namespace Poly::Planar {
+
 class PolygonGraph2D;
 struct SweepMemory2D;
+
+}  // namespace Poly::Planar
 
 /// A planar graph of vertices and bars, with the faces between them.
 ///
@@ -67,7 +71,7 @@ class QOR_EXPORT QORPolyPolygon2D {
   void UnregisterObserver(QORPolyPolygonObserver2D*);
 
  private:
-  friend class PolygonGraph2D;
+  friend class Poly::Planar::PolygonGraph2D;
 
   template <class Element>
   static Element* Alive(const QORPolyElementPool2D<Element>& pool, int number) {
@@ -91,8 +95,9 @@ class QOR_EXPORT QORPolyPolygon2D {
   /// While ordered: each ring starts with the lowest bar that leaves to the right, if there is one.
   bool _doRingsStartLow = false;
   std::vector<QORPolyPolygonObserver2D*> _observers;
-  HRESULT _operatorCode = S_OK;            ///< first failure of an observer during the present operator
-  std::unique_ptr<SweepMemory2D> _memory;  ///< working arrays of the operators, kept for the next run
+  HRESULT _operatorCode = S_OK;  ///< first failure of an observer during the present operator
+  std::unique_ptr<Poly::Planar::SweepMemory2D>
+      _memory;  ///< working arrays of the operators, kept for the next run
 };
 
 namespace Poly {

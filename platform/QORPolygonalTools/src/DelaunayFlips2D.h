@@ -8,9 +8,9 @@
 
 /// Fills `places` of the working memory; false when the coordinates do not know a vertex even roughly.
 template <class Coordinates>
-bool EstimatePlaces(PolygonGraph2D& graph, Coordinates& coordinates,
+bool EstimatePlaces(Poly::Planar::PolygonGraph2D& graph, Coordinates& coordinates,
                     const QORPolyRegularizeOper2D* regularizer) {
-  SweepMemory2D& memory = graph.Memory();
+  Poly::Planar::SweepMemory2D& memory = graph.Memory();
   memory.places.resize(graph.VertexLimit() + 1);
   if (regularizer && regularizer->GetPositionProvider()) {
     for (const int vertex : memory.order)
@@ -20,6 +20,8 @@ bool EstimatePlaces(PolygonGraph2D& graph, Coordinates& coordinates,
   return std::all_of(memory.order.begin(), memory.order.end(),
                      [&](int vertex) { return coordinates.Estimate(vertex, memory.places[vertex]); });
 }
+
+namespace Poly::Planar {
 
 /// Improves triangles by flipping the bars between them until they are Delaunay, or until 8 flips a bar are
 /// spent: a smooth border of many points in front of a large face would ask for millions that gain nothing.
@@ -128,3 +130,5 @@ class DelaunayFlips2D {
   const QORPolyRegularizeOper2D* _regularizer;  ///< may be null
   bool _doTell;
 };
+
+}  // namespace Poly::Planar

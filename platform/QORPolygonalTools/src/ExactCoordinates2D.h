@@ -3,6 +3,8 @@
 #include "PolygonGraph2D.h"
 #include "QORPolyExactCoordinateInterface2D.h"
 
+namespace Poly::Planar {
+
 /// A bar under the sweep line by numbers: the ends of its line in sweep order, and its right end.
 struct SweptBar2D {
   int bar, lineStart, lineEnd, right;
@@ -42,3 +44,5 @@ class ExactCoordinates2D {
   PolygonGraph2D& _graph;
   QORPolyExactCoordinateInterface2D& _caller;
 };
+
+}  // namespace Poly::Planar

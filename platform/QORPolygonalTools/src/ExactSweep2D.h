@@ -3,6 +3,8 @@
 #include "ExactCoordinates2D.h"
 #include "PlaneSweepBase2D.h"
 
+namespace Poly::Planar {
+
 /// The sweep where the caller answers all geometric questions. One pass is final, and since a zero is the
 /// dearest answer to prove, nothing is asked that the graph knows.
 class ExactSweep2D : PlaneSweepBase2D<ExactSweep2D, ExactCoordinates2D> {
@@ -121,3 +123,5 @@ class ExactSweep2D : PlaneSweepBase2D<ExactSweep2D, ExactCoordinates2D> {
                    [this](auto& x, auto& y) { return IsLater(x, y); });
   }
 };
+
+}  // namespace Poly::Planar

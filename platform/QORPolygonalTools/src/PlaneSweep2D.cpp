@@ -6,6 +6,8 @@
 #include "QORExpRounding.h"
 #include "RoundedSweep2D.h"
 
+using namespace Poly::Planar;
+
 namespace {
 
 /// Beyond this the in-circle test, which multiplies four coordinates, would overflow.

@@ -10,6 +10,8 @@
 // them from bottom to top. While the sweep runs, the rank of a vertex is its place in sweep order once the
 // line has passed it, and minus its place among the input vertices before.
 
+namespace Poly::Planar {
+
 /// What the sweeps over a graph have in common: the order of the vertices, the bars under the line, the rings
 /// and the faces. The derived class finds the crossings and says which bars hold a vertex:
 /// - Merge(kept, gone) merges two vertices at one place;
@@ -320,3 +322,5 @@ class PlaneSweepBase2D {
   SweepMemory2D& _memory;
   size_t _next = 0;  ///< in the sorted input vertices
 };
+
+}  // namespace Poly::Planar

@@ -1,5 +1,7 @@
 #include "PolygonGraph2D.h"
 
+using namespace Poly::Planar;
+
 SweepMemory2D& PolygonGraph2D::Memory() {
   if (!_polygon._memory) _polygon._memory = std::make_unique<SweepMemory2D>();
   return *_polygon._memory;

@@ -6,6 +6,8 @@
 #include "QORPolyPolygonObserver2D.h"
 #include "SweepMemory2D.h"
 
+namespace Poly::Planar {
+
 /// The edits of a planar graph of which all operators are made. Each keeps the rings whole and is told to the
 /// observers; `code` collects their first failure.
 class PolygonGraph2D {
@@ -88,3 +90,5 @@ class PolygonGraph2D {
   QORPolyPolygon2D& _polygon;
   bool _isFrozen;
 };
+
+}  // namespace Poly::Planar

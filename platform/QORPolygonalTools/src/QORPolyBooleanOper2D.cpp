@@ -4,6 +4,8 @@
 #include "PolygonGraph2D.h"
 #include "QORPolyPolygon2D.h"
 
+using namespace Poly::Planar;
+
 namespace {
 
 bool IsOperand(int operand) { return operand == 0 || operand == 1; }

@@ -5,6 +5,8 @@
 
 #include "PolygonGraph2D.h"
 
+using namespace Poly::Planar;
+
 QORPolyPolygon2D::QORPolyPolygon2D() = default;
 QORPolyPolygon2D::~QORPolyPolygon2D() = default;
 

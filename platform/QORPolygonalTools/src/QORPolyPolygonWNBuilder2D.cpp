@@ -3,6 +3,8 @@
 #include "PlaneSweep2D.h"
 #include "PolygonGraph2D.h"
 
+using namespace Poly::Planar;
+
 HRESULT QORPolyPolygonWNBuilder2D::AddVertex(const QORMathPoint2D& position, QORPolyVertex2D*& vertex) {
   return _polygon.AddVertex(position, vertex);
 }

@@ -5,6 +5,8 @@
 #include "PlaneSweep2D.h"
 #include "StoredCoordinates2D.h"
 
+using namespace Poly::Planar;
+
 namespace {
 
 /// Whether this bar end has a triangle on its left, without anything in it.

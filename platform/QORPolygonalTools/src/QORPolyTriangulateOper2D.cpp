@@ -7,6 +7,8 @@
 #include "StoredCoordinates2D.h"
 #include "Triangulation2D.h"
 
+using namespace Poly::Planar;
+
 namespace {
 
 /// Writes the triangles of the memory into the graph, face by face. The first triangle of a face keeps the

@@ -5,6 +5,8 @@
 
 #include "QORExpFloatRingExtension.h"
 
+using namespace Poly::Planar;
+
 namespace {
 
 /// Crossing of the lines ab and cd, rounded once.

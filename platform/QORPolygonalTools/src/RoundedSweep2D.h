@@ -3,6 +3,8 @@
 #include "PlaneSweepBase2D.h"
 #include "StoredCoordinates2D.h"
 
+namespace Poly::Planar {
+
 /// The sweep over stored positions. Signs are exact, but a crossing is rounded to doubles, which bends its
 /// bars a little and may make new crossings. So the sweep runs again until a pass bends nothing; that pass is
 /// exact.
@@ -51,3 +53,5 @@ class RoundedSweep2D : PlaneSweepBase2D<RoundedSweep2D, StoredCoordinates2D> {
   double _reach = 0;
   bool _mustRepeat = false;
 };
+
+}  // namespace Poly::Planar

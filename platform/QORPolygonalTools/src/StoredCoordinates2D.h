@@ -3,6 +3,8 @@
 #include "PolygonGraph2D.h"
 #include "QORExpShewchuk.h"
 
+namespace Poly::Planar {
+
 /// Exact signs about vertices at their stored positions.
 class StoredCoordinates2D {
  public:
@@ -25,3 +27,5 @@ class StoredCoordinates2D {
  private:
   PolygonGraph2D& _graph;
 };
+
+}  // namespace Poly::Planar

@@ -7,6 +7,8 @@
 
 #include "QORMathPoint2D.h"
 
+namespace Poly::Planar {
+
 /// Pairs of numbers, for the question whether a pair came before.
 class PairSet2D {
  public:
@@ -104,3 +106,5 @@ struct SweepMemory2D {
   std::vector<int> flipping;           ///< bars still to look at
   std::vector<Cut> cuts;               ///< by face number
 };
+
+}  // namespace Poly::Planar

@@ -2,6 +2,8 @@
 
 #include "PolygonGraph2D.h"
 
+namespace Poly::Planar {
+
 /// Cuts faces into triangles in one sweep over an ordered graph.
 ///
 /// Each gap between two neighbours under the sweep line whose face is to be cut keeps a frontier: the chain
@@ -210,3 +212,5 @@ class Triangulation2D {
   Coordinates _coordinates;
   SweepMemory2D& _memory;
 };
+
+}  // namespace Poly::Planar

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+#include "PolyBodyInternals.h"
 #include "QORIPolyObject.h"
 #include "QORIPolyVertexLayer.h"
 #include "QORPolyObserverList.h"
@@ -56,7 +57,7 @@ class QOR_EXPORT QORIPolyCurve : public QORIPolyObject {
   HRESULT UnregisterObserver(QORIPolyCurveObserver* observer) { return _observers.Remove(observer); }
 
  protected:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   QORPolyObserverList<QORIPolyCurveObserver> _observers;
 };

@@ -27,6 +27,9 @@ class QOR_EXPORT QORIPolyObject : public QORPolyRefCounted {
   }
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetLayers() const { return _layers.GetAll(); }
 
+ protected:
+  void RestoreLayers(std::vector<zul::SharedPtr<QORIPolyLayer>>& earlier) { _layers.Restore(earlier); }
+
  private:
   QORPolyLayerList _layers;
 };

@@ -23,6 +23,8 @@ class QOR_EXPORT QORPolyLayerList {
   /// The newest of that class and name, or null.
   zul::SharedPtr<QORIPolyLayer> Find(const QORPolyClassId& id, const char* name = "") const;
   std::vector<zul::SharedPtr<QORIPolyLayer>> GetAll() const;
+  /// Takes back a list that `GetAll` gave earlier, and gives the present one in exchange. Allocates nothing.
+  void Restore(std::vector<zul::SharedPtr<QORIPolyLayer>>& earlier);
 
  private:
   struct Layers;

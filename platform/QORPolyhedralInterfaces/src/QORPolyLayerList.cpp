@@ -57,3 +57,10 @@ std::vector<zul::SharedPtr<QORIPolyLayer>> QORPolyLayerList::GetAll() const {
   const std::scoped_lock lock(layers->mutex);
   return layers->all;
 }
+
+void QORPolyLayerList::Restore(std::vector<zul::SharedPtr<QORIPolyLayer>>& earlier) {
+  Layers* const layers = _layers.load();
+  if (!layers) return;  // it never had any
+  const std::scoped_lock lock(layers->mutex);
+  layers->all.swap(earlier);
+}

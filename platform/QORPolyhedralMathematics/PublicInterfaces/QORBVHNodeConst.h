@@ -6,6 +6,9 @@
 
 class QORBVHAttribute;
 class QORBVHTree;
+namespace Poly::Volumes {
+class QORBVHTreeBuilding;
+}
 
 /// A node of a tree of volumes. Nodes fill one array of their tree, a cache line each; a node's address is
 /// its identity for as long as the tree lives.
@@ -35,7 +38,7 @@ class alignas(64) QORBVHNodeConst {
 
  private:
   friend class QORBVHTree;
-  friend class QORBVHTreeBuilding;
+  friend class Poly::Volumes::QORBVHTreeBuilding;
   friend class QORBVHTreeSet;
   QORBVHNodeConst() = default;
   void FitToChildren() {

@@ -66,7 +66,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   }
 
  private:
-  friend class QORBVHTreeBuilding;
+  friend class Poly::Volumes::QORBVHTreeBuilding;
   friend class QORBVHTreeSet;
   QORBVHTree() = default;
   ~QORBVHTree() override = default;

@@ -103,6 +103,8 @@ bool Prepare(std::vector<QORBVHItem>& items, double inflate, Poly::ThreadMode mo
 
 }  // namespace
 
+namespace Poly::Volumes {
+
 /// Fills a new tree.
 class QORBVHTreeBuilding {
  public:
@@ -293,6 +295,10 @@ class QORBVHTreeBuilding {
   QORTaskGroup _tasks;
   zul::SharedPtr<QORBVHTree> _tree;
 };
+
+}  // namespace Poly::Volumes
+
+using Poly::Volumes::QORBVHTreeBuilding;
 
 QORBVHTree* QORBVHTree::New(std::vector<QORBVHItem> items, int leafSize, double inflate,
                             Poly::ThreadMode mode) {

@@ -5,6 +5,8 @@
 #include "QORBVHTreeSetObserver.h"
 #include "QORPlacedVolume.h"
 
+using namespace Poly::Volumes;
+
 HRESULT QORBVHTreeSet::FindBox(const QORBVHTree& tree, const QORMathTransformation& position,
                                QORPolyBoxf& box) {
   double coefficients[12];

@@ -8,6 +8,8 @@
 #include "QORPolyBoundingSphere.h"
 #include "QORPolyOBB.h"
 
+using namespace Poly::Volumes;
+
 namespace {
 
 constexpr double Rounding = 1e-14;  // relative to the coordinates; more than placing a volume costs

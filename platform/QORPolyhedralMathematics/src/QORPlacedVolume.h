@@ -7,6 +7,8 @@
 #include "QORMathTransformation.h"
 #include "QORPolyBoundingVolume.h"
 
+namespace Poly::Volumes {
+
 /// A volume of any kind where a transformation puts it, as one shape: a box that lies freely in space,
 /// thickened by a radius. It contains the volume, with room for rounding.
 class QORPlacedVolume {
@@ -33,3 +35,5 @@ class QORPlacedVolume {
   void Place(const QORMathTransformation& placement);
   double SizeOfCoordinates() const { return center.ToVector().Norm() + (IsEndless() ? 0.0 : half.Norm()); }
 };
+
+}  // namespace Poly::Volumes

@@ -7,6 +7,8 @@
 #include "QORPlacedVolume.h"
 #include "QORPolyAABB.h"
 
+using namespace Poly::Volumes;
+
 namespace {
 
 constexpr double Infinite = std::numeric_limits<double>::infinity();

@@ -3,6 +3,8 @@
 #include "QORPlacedVolume.h"
 #include "QORPolyAABB.h"
 
+using namespace Poly::Volumes;
+
 double QORPolyBVProperties::GetVolume(const QORPolyBoundingVolume& volume) {
   if (volume.GetTypeID() == QORPolyBoundingVolume::AABB)
     return QORMathBox(static_cast<const QORPolyAABB&>(volume).GetBox()).Volume();

@@ -5,8 +5,10 @@
 #include <unordered_map>
 #include <vector>
 
+#include "PolyDisjointSets.h"
 #include "QORPolyBody.h"
-#include "QORPolyIntegerSetPartition.h"
+
+namespace Poly::Bodies {
 
 /// All triangles of a body on common points. Points are numbered from 1, those of the first face first.
 class JoinedMesh {
@@ -37,7 +39,7 @@ class JoinedMesh {
   static const QORIPolyMesh* GetRoot(const QORPolyFace& face);
   /// Writes the negative number of a group into the tables at each vertex that has a place; the groups of one
   /// subset are one point.
-  QORPolyIntegerSetPartition GroupSharedPoints(const QORPolyBody& body);
+  Poly::DisjointSets GroupSharedPoints(const QORPolyBody& body);
   /// Their corners are still vertices of the mesh.
   std::span<Triangle> AddTriangles(const QORIPolyMesh& mesh, int orientation);
   template <class Test>
@@ -47,3 +49,5 @@ class JoinedMesh {
   /// For each mesh the point by vertex number; faces that are parts of one mesh have one table.
   std::unordered_map<const QORIPolyMesh*, QORRawCollint> _tables;
 };
+
+}  // namespace Poly::Bodies

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "PolyBodyInternals.h"
 #include "QORIPolyPoint.h"
 
 /// A point that lies on a surface or a curve. Its position is read off there unless one was set: setting it
@@ -23,7 +24,7 @@ class QOR_EXPORT QORPolyAttachedPoint : public QORIPolyPoint {
   virtual HRESULT ReadPosition(QORMathPoint& position) const = 0;
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   std::optional<QORMathPoint> _own;
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "QORPolyEdge.h"
 #include "QORPolyFace.h"
 #include "QORPolyLayerList.h"
@@ -118,7 +119,7 @@ class QOR_EXPORT QORPolyBody final : public QORPolyRefCounted {
   bool Owns(const Cell* cell) const {
     return cell && cell->GetBody() == this;
   }
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
   friend class QORPolyBodyCopier;
   // These tell no observer.
   QORPolyVertex* NewVertex();

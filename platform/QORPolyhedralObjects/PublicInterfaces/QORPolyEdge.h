@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "QORPolyCell.h"
 
 /// A line where faces meet, or a free wire. Each face beside it has a curve of its own along its surface; the
@@ -19,7 +20,7 @@ class QOR_EXPORT QORPolyEdge final : public QORPolyCell {
   int GetNbOrbits() const { return _uses.empty() ? 0 : _uses.back().orbit; }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "QORPolyCell.h"
 #include "QORPolyFacePlaces.h"
 #include "QORPolyVolume.h"
@@ -30,7 +31,7 @@ class QOR_EXPORT QORPolyFace final : public QORPolyCell {
   zul::SharedPtr<QORIPolySurfaceVertexCellLayer> GetSurfaceVertexCellLayer() const { return _places; }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
   friend class QORPolyBody;
   QORPolyFace(QORPolyBody* body, unsigned tag, QORIPolySurface* surface);
   ~QORPolyFace();

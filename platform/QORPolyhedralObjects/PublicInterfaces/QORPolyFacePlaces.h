@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "PolyMap.h"
 #include "QORIPolySurfaceVertexCellLayer.h"
 
@@ -20,7 +21,7 @@ class QOR_EXPORT QORPolyFacePlaces final : public QORIPolySurfaceVertexCellLayer
   bool IsEmpty() const { return _places.IsEmpty(); }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyFace;
   struct Place {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyBodyInternals.h"
 #include "QORPolyCurveBase.h"
 
 /// A free polyline in space.
@@ -27,7 +28,7 @@ class QOR_EXPORT QORPolyLine final : public QORPolyCurveBase<QORIPolyCurve> {
   bool IsFilled(int row) const override { return !_isRemoved[row - 1]; }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   std::vector<QORMathPoint> _positions;  ///< by curve vertex
   std::vector<bool> _isRemoved;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyBodyInternals.h"
 #include "QORIPolyMeshCurve.h"
 #include "QORPolyCurveBase.h"
 
@@ -20,7 +21,7 @@ class QOR_EXPORT QORPolyMeshCurve final : public QORPolyCurveBase<QORIPolyMeshCu
   bool IsFilled(int) const override { return true; }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   zul::SharedPtr<QORIPolyMesh> _mesh;
   std::vector<QORPolyMeshPointDef> _points;  ///< by curve vertex

@@ -3,6 +3,7 @@
 #include <array>
 #include <vector>
 
+#include "PolyBodyInternals.h"
 #include "QORIPolyMesh.h"
 #include "QORLazy.h"
 #include "QORPolyPrecision.h"
@@ -110,9 +111,10 @@ class QOR_EXPORT QORPolyMeshImpl final : public QORIPolyMesh {
   HRESULT GetTriangleNeighborsOfBar(int a, int b, QORRawCollint& triangles) const override;
 
  private:
-  friend class BodySurgery;
-  friend class SharedBar;
-  friend class SharedMerge;
+  friend class Poly::Bodies::BodySurgery;
+  friend class QORPolyMeshCheckpoint;
+  friend class Poly::Bodies::SharedBar;
+  friend class Poly::Bodies::SharedMerge;
 
   /// A triangle that was cut in two.
   struct Halves {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "QORIPolySurface.h"
 #include "QORPolyAttachedPoint.h"
 
@@ -20,7 +21,7 @@ class QOR_EXPORT QORPolySurfaceVertex final : public QORPolyAttachedPoint {
   HRESULT ReadPosition(QORMathPoint& position) const override;
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   zul::SharedPtr<QORIPolySurface> _surface;
   int _vertex = 0;

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyBodyInternals.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyCurveBase.h"
 
@@ -52,7 +53,7 @@ class QOR_EXPORT QORPolySurfaceVertexLine final : public QORPolyCurveBase<QORIPo
   }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
 
   using QORPolyCurveBase::QORPolyCurveBase;
   ~QORPolySurfaceVertexLine() override;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyBodyInternals.h"
 #include "QORPolyCell.h"
 
 /// A corner of a body, or a free point. It has a point on the surface of each face that it belongs to.
@@ -14,7 +15,7 @@ class QOR_EXPORT QORPolyVertex final : public QORPolyCell {
   std::span<QORPolyEdge* const> GetEdges() const { return _edges; }
 
  private:
-  friend class BodySurgery;
+  friend class Poly::Bodies::BodySurgery;
   friend class QORPolyBody;
   friend class QORPolyBodyCopier;
   using QORPolyCell::QORPolyCell;

@@ -8,6 +8,8 @@
 #include "QORPolyMeshCurve.h"
 #include "QORPolySurfaceVertex.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 template <class Use>

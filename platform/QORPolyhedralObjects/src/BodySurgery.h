@@ -9,6 +9,8 @@
 
 class QORPolyLine;
 
+namespace Poly::Bodies {
+
 /// The single steps of edits that reach through cells, curves and meshes at once. No step leaves a body whole
 /// by itself, and none checks its arguments.
 class BodySurgery {
@@ -82,3 +84,5 @@ class BodySurgery {
   static zul::SharedPtr<QORIPolyCurve> CutCurve(QORIPolyCurve& curve, int row,
                                                 const QORPolySurfaceVertexLine* sibling);
 };
+
+}  // namespace Poly::Bodies

@@ -8,6 +8,8 @@
 #include "QORPolyPoint.h"
 #include "TransformNormals.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 template <class T>

@@ -9,6 +9,8 @@
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceVertexLine.h"
 
+namespace Poly::Bodies {
+
 /// Copies and moves the geometry of a body: each surface once, however many cells lie on it. Null stands for
 /// what cannot be read, or is not finite once it is moved.
 class GeometryCopier {
@@ -40,3 +42,5 @@ class GeometryCopier {
   const QORPolySurfaceVertexLine* _lastLine = nullptr;
   zul::SharedPtr<QORPolySurfaceVertexLine> _lastLineCopy;
 };
+
+}  // namespace Poly::Bodies

@@ -9,6 +9,8 @@
 #include "QORPolySubMesh.h"
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
 
+using namespace Poly::Bodies;
+
 const QORIPolyMesh* JoinedMesh::GetRoot(const QORPolyFace& face) {
   QORIPolyMesh* mesh = face.GetMesh();
   while (const auto* const part = QORPolySubMesh::Cast(mesh)) mesh = part->GetParent();
@@ -21,7 +23,7 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
     if (!mesh) return E_FAIL;
     _tables[mesh].Resize(mesh->GetMaxVertexIndex());
   }
-  QORPolyIntegerSetPartition groups = byCells ? GroupSharedPoints(body) : QORPolyIntegerSetPartition(1);
+  Poly::DisjointSets groups = byCells ? GroupSharedPoints(body) : Poly::DisjointSets(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
   for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
@@ -48,13 +50,13 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
   return S_OK;
 }
 
-QORPolyIntegerSetPartition JoinedMesh::GroupSharedPoints(const QORPolyBody& body) {
-  QORPolyIntegerSetPartition groups(1);  // 0 is no group
+Poly::DisjointSets JoinedMesh::GroupSharedPoints(const QORPolyBody& body) {
+  Poly::DisjointSets groups(1);  // 0 is no group
   const auto enter = [&](const QORPolyFace* face, int vertex, int group) {
     QORRawCollint& table = _tables[GetRoot(*face)];
     if (vertex < 1 || vertex > table.Size()) return;
     if (table[vertex])
-      groups.Join(-table[vertex], group);
+      groups.Unite(-table[vertex], group);
     else
       table[vertex] = -group;
   };

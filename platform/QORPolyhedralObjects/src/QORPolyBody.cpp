@@ -3,14 +3,16 @@
 #include <algorithm>
 
 #include "BodySurgery.h"
+#include "PolyDisjointSets.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyObserver.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyLine.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
 #include "SharedBar.h"
+
+using namespace Poly::Bodies;
 
 namespace {
 
@@ -289,7 +291,7 @@ void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
     return;
   }
   const int count = static_cast<int>(uses.size());
-  QORPolyIntegerSetPartition groups(count);
+  Poly::DisjointSets groups(count);
   QORMapOfPtrToInt firstUseOfVolume;
   int single = -1;  // a use without a volume that waits for its partner
   for (int i = 0; i < count; ++i) {
@@ -297,11 +299,11 @@ void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
     if (face && !face->_volumes.empty()) {
       for (const auto& use : face->_volumes)
         if (firstUseOfVolume.Insert(use.volume, i) == S_FALSE)
-          groups.Join(*firstUseOfVolume.Find(use.volume), i);
+          groups.Unite(*firstUseOfVolume.Find(use.volume), i);
     } else if (single < 0) {
       single = i;
     } else {
-      groups.Join(std::exchange(single, -1), i);
+      groups.Unite(std::exchange(single, -1), i);
     }
   }
   int orbits = 0;

@@ -10,6 +10,8 @@
 #include "QORPolyFaceIteratorImpl.h"
 #include "TransformNormals.h"
 
+using namespace Poly::Bodies;
+
 using SurfaceLayers = QORPolyBodyBarGraphSurfaceLayers;
 
 HRESULT QORPolyBodyBarGraph::GetNodePosition(int frame, int node, QORMathPoint& position) const {

@@ -10,6 +10,8 @@
 #include "QORPolyCellQueries.h"
 #include "QORPolySurfaceVertex.h"
 
+using namespace Poly::Bodies;
+
 /// Adds the twin of one cell after the other to a body, with the same flags, and then tells where they come
 /// from.
 class QORPolyBodyCopier::CellCopier {

@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "BodySurgery.h"
+#include "PolyDisjointSets.h"
 #include "QORPolyBodyObserver.h"
 #include "QORPolyCellQueries.h"
-#include "QORPolyIntegerSetPartition.h"
 #include "QORPolyLine.h"
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
@@ -15,6 +15,8 @@
 #include "QORPolySurfaceVertexLine.h"
 #include "SharedMerge.h"
 #include "SharedPoint.h"
+
+using namespace Poly::Bodies;
 
 namespace {
 
@@ -38,7 +40,7 @@ bool BoundSameVolumes(const QORPolyFace& a, const QORPolyFace& b) {
 }
 
 /// Makes one vertex of each subset, and tells for each vertex which one that is.
-QORRawCollint MergeSubsets(QORIPolyMesh& mesh, QORPolyIntegerSetPartition& subsets) {
+QORRawCollint MergeSubsets(QORIPolyMesh& mesh, Poly::DisjointSets& subsets) {
   QORRawCollint map;
   for (int vertex = 1; vertex < subsets.Size(); ++vertex) {
     map.Append(subsets.Find(vertex));
@@ -165,7 +167,7 @@ HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& mer
   // Along the edges between them both meshes have the same points already. Points of the first that lie at
   // one point of the second come together.
   const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face.GetMesh()));
-  QORPolyIntegerSetPartition together(whole->GetMaxVertexIndex() + 1);
+  Poly::DisjointSets together(whole->GetMaxVertexIndex() + 1);
   QORRawCollint map;
   map.Resize(merged->GetMesh()->GetMaxVertexIndex());
   Poly::Set<QORPolyVertex*> ends;
@@ -175,7 +177,7 @@ HRESULT Poly::MergeFaces(QORPolyBody& body, QORPolyFace& face, QORPolyFace*& mer
     for (const int row : QORPolyCurveVertexIterator(*from)) {
       const int vertex = from->GetSurfaceVertex(row), own = to->GetSurfaceVertex(row);
       if (!vertex || !own) continue;
-      if (map[vertex]) together.Join(map[vertex], own);
+      if (map[vertex]) together.Unite(map[vertex], own);
       map[vertex] = own;
     }
     for (QORPolyVertex* const end : {edge->GetStartVertex(), edge->GetEndVertex()})

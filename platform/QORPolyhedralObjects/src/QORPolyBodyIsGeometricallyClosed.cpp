@@ -2,6 +2,8 @@
 
 #include "JoinedMesh.h"
 
+using namespace Poly::Bodies;
+
 HRESULT QORPolyBodyIsGeometricallyClosed::IsBodyClosed(const QORPolyBody& body) {
   JoinedMesh joined;
   const HRESULT result = joined.Build(body, false);

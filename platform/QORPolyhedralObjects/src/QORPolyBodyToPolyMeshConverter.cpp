@@ -4,6 +4,8 @@
 #include "QORIPolyMesh.h"
 #include "QORMathTransformation.h"
 
+using namespace Poly::Bodies;
+
 HRESULT QORPolyBodyToPolyMeshConverter::Run(const QORPolyBody& body, QORIPolyMesh& target,
                                             const QORMathTransformation* transformation) {
   JoinedMesh joined;

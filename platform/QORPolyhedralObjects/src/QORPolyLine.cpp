@@ -2,6 +2,8 @@
 
 #include "BodySurgery.h"
 
+using namespace Poly::Bodies;
+
 using Observer = QORIPolyCurveObserver;
 
 QORPolyLine* QORPolyLine::New() { return new QORPolyLine; }

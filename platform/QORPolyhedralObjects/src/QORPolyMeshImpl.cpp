@@ -15,6 +15,8 @@
 
 #include "TriangleCorners.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 constexpr int MostReserved = 1 << 20;  // counts given in advance may be anything

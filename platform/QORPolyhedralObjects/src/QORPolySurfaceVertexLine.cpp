@@ -5,6 +5,8 @@
 #include "BodySurgery.h"
 #include "QORIPolyMesh.h"
 
+using namespace Poly::Bodies;
+
 QORPolySurfaceVertexLine* QORPolySurfaceVertexLine::New(QORIPolySurface* surface) {
   if (!surface) return nullptr;
   auto* const line = new QORPolySurfaceVertexLine;

@@ -7,6 +7,8 @@
 #include "QORPolyMeshQueries.h"
 #include "SharedPoint.h"
 
+using namespace Poly::Bodies;
+
 bool SharedBar::Find(QORPolyMeshImpl& mesh, int a, int b) { return Add(&mesh, a, b) && Complete(); }
 bool SharedBar::Find(QORPolyEdge& edge, int a, int b) { return Add(OnEdge{&edge, a, b}) && Complete(); }
 

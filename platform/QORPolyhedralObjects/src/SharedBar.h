@@ -6,6 +6,8 @@
 #include "QORPolyMeshImpl.h"
 #include "QORPolySurfaceVertexLine.h"
 
+namespace Poly::Bodies {
+
 /// A bar of a mesh wherever else it lies: on an edge of a body, and from there in the meshes of all faces
 /// beside that edge. Its ends are called a and b in all of them alike.
 class SharedBar {
@@ -50,3 +52,5 @@ class SharedBar {
   bool Complete();
   void SplitLine(OnLine& on);
 };
+
+}  // namespace Poly::Bodies

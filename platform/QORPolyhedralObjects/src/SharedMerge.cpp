@@ -8,6 +8,8 @@
 #include "QORPolySurfaceVertex.h"
 #include "SharedPoint.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 QORMathPoint PositionOf(const QORIPolyMesh& mesh, int vertex) {

@@ -2,6 +2,8 @@
 
 #include "SharedBar.h"
 
+namespace Poly::Bodies {
+
 /// Makes one point of two, in all meshes, lines and cells that have them. Everything is checked before
 /// anything changes.
 class SharedMerge {
@@ -40,3 +42,5 @@ class SharedMerge {
   /// The faces on the meshes, which may be deleted on the way, by body and tag.
   std::vector<std::pair<QORPolyBody*, unsigned>> _faces;
 };
+
+}  // namespace Poly::Bodies

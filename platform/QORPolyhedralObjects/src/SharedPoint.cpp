@@ -8,6 +8,8 @@
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceVertex.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 /// Returns true if the item is new.

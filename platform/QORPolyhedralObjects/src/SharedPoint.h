@@ -6,6 +6,8 @@
 
 class QORPolyMeshImpl;
 
+namespace Poly::Bodies {
+
 /// One point of a body wherever it is stored: in the meshes of its faces, on the curves of its edges and in
 /// the points of its body vertex.
 class SharedPoint {
@@ -40,3 +42,5 @@ class SharedPoint {
   std::vector<Image<QORIPolyCurve>> _curves;
   std::vector<QORIPolyPoint*> _points;
 };
+
+}  // namespace Poly::Bodies

@@ -6,6 +6,8 @@
 #include "QORPolySubMesh.h"
 #include "TriangleCorners.h"
 
+using namespace Poly::Bodies;
+
 namespace {
 
 /// Of several steps: the first failure, else S_OK if any of them has done something, else S_FALSE.

@@ -22,6 +22,8 @@
 #include <tbb/task_group.h>
 #endif
 
+using namespace Poly::Threads;
+
 using Task = std::function<void()>;
 using Team = Poly::ThreadLimit::Team;
 

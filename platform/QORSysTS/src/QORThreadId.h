@@ -2,6 +2,8 @@
 
 #include <utility>
 
+namespace Poly::Threads {
+
 /// Sets the id that the running task sees, and puts the surrounding task's id back at its end.
 class QORThreadId {
  public:
@@ -16,3 +18,5 @@ class QORThreadId {
   static thread_local unsigned _current;
   unsigned _outer;
 };
+
+}  // namespace Poly::Threads

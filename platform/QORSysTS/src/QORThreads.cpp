@@ -4,6 +4,8 @@
 
 #include "QORThreadId.h"
 
+using namespace Poly::Threads;
+
 thread_local unsigned QORThreadId::_current = 0;
 
 unsigned QORThreads::GetCurrentThreadId() { return QORThreadId::Current(); }

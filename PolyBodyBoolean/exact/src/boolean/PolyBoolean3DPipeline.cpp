@@ -107,8 +107,9 @@ void Pipeline::KeepArrangement(zul::SharedPtr<QORPolyBody>* result) {
   writer.WriteMultiplicities();
   if (!result) return;
   QORIPolyMesh& mesh = _operands.GetWorkingMesh();
-  *result = QORPolyBody::NewNative(false);
-  if (mesh.GetNbTriangles() > 0) (*result)->MakeFace(&mesh);
+  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(false);
+  if (mesh.GetNbTriangles() > 0) body->MakeFace(&mesh);
+  *result = body;
 }
 
 void Pipeline::Round(Boundary& boundary, const QORPolyMeshArrangement& arrangement) const {

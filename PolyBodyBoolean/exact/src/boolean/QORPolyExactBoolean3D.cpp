@@ -5,6 +5,7 @@
 #include "PolyExceptionHR.h"
 #include "QORExpRounding.h"
 #include "QORMathDebug.h"
+#include "QORPolyMeshCheckpoint.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
 #include "QORTolerance.h"
@@ -21,11 +22,13 @@ QORPolyExactBoolean3D::QORPolyExactBoolean3D(const QORSoftwareConfiguration*, co
 
 /// What all runs have in common: `steps` fills the operands and starts the pipeline.
 template <class Steps>
-HRESULT QORPolyExactBoolean3D::RunOn(QORIPolyMesh& working, const Steps& steps) const try {
+HRESULT QORPolyExactBoolean3D::RunOn(QORIPolyMesh& working, const Steps& steps, bool renumbers) const try {
   const QORExpRounding nearest;
+  QORPolyMeshCheckpoint checkpoint(working, renumbers);
   Operands operands(working, _mode);
   Pipeline pipeline(operands, _snap, _mode);
   steps(operands, pipeline);
+  checkpoint.Keep();
   return S_OK;
 } catch (const Poly::ExceptionHR& failure) {
   return failure.code;
@@ -74,8 +77,11 @@ HRESULT QORPolyExactBoolean3D::Run(const WindingRule& rule, QORIPolyMesh& mesh,
 
 HRESULT QORPolyExactBoolean3D::RunEnvelopComputation(QORIPolyMesh& mesh,
                                                      zul::SharedPtr<QORPolyBody>* result) {
-  return RunOn(mesh, [&](Operands& operands, Pipeline& pipeline) {
-    operands.CopyMesh(mesh, nullptr, {1, 0});
-    pipeline.KeepEnvelope(result);
-  });
+  return RunOn(
+      mesh,
+      [&](Operands& operands, Pipeline& pipeline) {
+        operands.CopyMesh(mesh, nullptr, {1, 0});
+        pipeline.KeepEnvelope(result);
+      },
+      /*renumbers=*/true);
 }

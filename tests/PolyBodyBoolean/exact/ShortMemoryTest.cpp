@@ -1,0 +1,85 @@
+// This file replaces the allocator of the whole test program by one that can be told to fail.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <functional>
+#include <new>
+
+#include "Bodies.h"
+#include "PolyThreadLimit.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshTriangleMultiplicityLayer.h"
+
+namespace {
+
+std::atomic<int> allocationsBeforeFailure = -1;  ///< below 0: none fails
+
+/// Every number that can be read from the mesh.
+std::vector<double> Describe(const QORIPolyMesh& mesh) {
+  std::vector<double> numbers{1.0 * mesh.GetMaxVertexIndex(), 1.0 * mesh.GetMaxTriangleIndex(),
+                              1.0 * mesh.GetNbTriangles()};
+  const auto layer = QORPolyMeshTriangleMultiplicityLayer::Find(mesh);
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    int values[6] = {triangle};
+    mesh.GetTriangle(triangle, values + 1);
+    if (layer) layer->Get(triangle, values[4], values[5]);
+    numbers.insert(numbers.end(), values, values + 6);
+  }
+  for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
+    if (QORMathPoint p; SUCCEEDED(mesh.GetVertexPosition(vertex, p)))
+      numbers.insert(numbers.end(), {p.x, p.y, p.z});
+  return numbers;
+}
+
+TEST(ExactBooleanInPlace, LeavesTheMeshAloneWhicheverAllocationFails) {
+  const test::Soup first =
+      test::Together({test::Box({0, 0, 0}, {4, 4, 4}), test::Box({9, 0, 0}, {10, 1, 1})});
+  const test::Soup second = test::Box({1, 2, 3}, {5, 6, 7});
+  const auto tool = test::MakeMesh(second);
+  const Poly::ThreadLimit oneAfterTheOther(1);
+  for (const int form : {0, 1, 2}) {
+    int nbFailures = 0;
+    for (bool hasFailed = true; hasFailed; nbFailures += hasFailed) {
+      const auto mesh = test::MakeMesh(form == 0 ? first : test::Together({first, second}));
+      if (form > 0) {
+        const auto layer = QORPolyMeshTriangleMultiplicityLayer::New(*mesh);
+        for (int triangle = 1; triangle <= 36; ++triangle)
+          layer->Set(triangle, triangle <= 24, triangle > 24);
+      }
+      const std::vector<double> before = Describe(*mesh);
+      zul::SharedPtr<QORPolyBody> body;
+      HRESULT code = E_OUTOFMEMORY;
+      allocationsBeforeFailure = nbFailures;
+      try {
+        QORPolyExactBoolean3D oper;
+        code = form == 0
+                   ? oper.Run(QORPolyBoolean::eBooleanUnion, *mesh, nullptr, *tool, nullptr, *mesh, &body)
+               : form == 1 ? oper.Run(QORPolyBoolean::eBooleanSubtraction, *mesh, &body)
+                           : oper.RunEnvelopComputation(*mesh, &body);
+      } catch (const std::bad_alloc&) {
+      }
+      hasFailed = allocationsBeforeFailure.exchange(-1) < 0;
+      ASSERT_TRUE(hasFailed || code == S_OK);
+      ASSERT_EQ(FAILED(code), !body);
+      ASSERT_EQ(FAILED(code), Describe(*mesh) == before) << "form " << form << ", allocation " << nbFailures;
+    }
+    EXPECT_GT(nbFailures, 100);
+  }
+}
+
+}  // namespace
+
+// Not inlined: the compiler would take `free` for the wrong partner of `new`.
+[[gnu::noinline]] void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
+  const bool fails =
+      allocationsBeforeFailure.load(std::memory_order_relaxed) >= 0 && allocationsBeforeFailure-- == 0;
+  return fails ? nullptr : std::malloc(size ? size : 1);
+}
+[[gnu::noinline]] void* operator new(std::size_t size) {
+  if (void* const block = operator new(size, std::nothrow)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
+[[gnu::noinline]] void operator delete(void* block, std::size_t) noexcept { std::free(block); }
