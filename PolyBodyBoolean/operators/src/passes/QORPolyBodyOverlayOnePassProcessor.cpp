@@ -1,7 +1,25 @@
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 
 #include "QORPolyOverlayCell.h"
-//INCLUDES
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlayContactCondition.h"
+#include "PolyOverlayContactOperator.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementsInRangeOperator.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlayPassSteps.h"
+#include "PolyOverlaySearchTrees.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayIterativeBuilder.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTriangleKDTree.h"
+#include "QORPolyOverlayTriangulatorN.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;

@@ -1,6 +1,11 @@
 #include "PolyOverlayOverlayRule.h"
 
-//INCLUDES
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlaySegmentChains.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 namespace {
