@@ -20,6 +20,7 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangleKDTree.h"
 #include "QORPolyOverlayTriangulatorN.h"
+#include "PolyOverlayElementLookups.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;

@@ -6,6 +6,8 @@
 #include "PolyOverlaySegmentChains.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
+#include "PolyOverlayKeySet.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 namespace {
