@@ -8,6 +8,7 @@
 #include "QORPolyOverlayFace.h"
 #include "PolyOverlayKeySet.h"
 #include "QORPolyOverlayOperand.h"
+#include "PolyOverlayShapes.h"
 
 namespace PolyOverlay {
 namespace {
