@@ -6,6 +6,7 @@
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "Overlays.h"
 #include "PolyOverlayConsistency.h"
 #include "PolyOverlayCreation.h"
 #include "QORPolyBodyGeoChecker.h"
@@ -20,15 +21,20 @@ namespace test {
 /// An overlay of solids, and the judge of what cutting has made of them. It knows nothing of winding numbers.
 class CutSolids {
  public:
-  /// With `withEdges` each solid has up to six faces, by the directions in which its triangles look; else one.
-  explicit CutSolids(std::vector<Soup> solids, bool withEdges = false, const QORPolyBodyOverlayOptions& options = {}) : _solids(std::move(solids)) {
+  /// With `withEdges` each solid has up to six faces, by the directions in which its triangles look; else
+  /// one.
+  explicit CutSolids(std::vector<Soup> solids, bool withEdges = false,
+                     const QORPolyBodyOverlayOptions& options = {})
+      : _solids(std::move(solids)) {
     std::vector<QORPolyBodyOperandInfo> operands;
     for (const Soup& solid : _solids) {
       _bodies.push_back(withEdges ? MakeBody(solid, FacesByDirection(solid), true) : MakeBody(solid));
       operands.push_back({_bodies.back().get(), nullptr, static_cast<int>(operands.size())});
     }
     const QORMathTransformation* frame = nullptr;
-    EXPECT_EQ(PolyOverlay::ComputeOverlayRange(std::make_shared<QORPolyBodyOverlayOptions>(options), operands, overlay, frame, nullptr), S_OK);
+    EXPECT_EQ(PolyOverlay::ComputeOverlayRange(std::make_shared<QORPolyBodyOverlayOptions>(options), operands,
+                                               overlay, frame, nullptr),
+              S_OK);
     PolyOverlay::InitializeMultiplicities(*overlay, false);
   }
 
@@ -38,12 +44,14 @@ class CutSolids {
   testing::AssertionResult AreIntact(double precision = 1e-12) const {
     std::ostringstream report;
     if (!PolyOverlay::CheckBookkeeping(*overlay, report)) return testing::AssertionFailure() << report.str();
-    if (overlay->GetNbImplicitTips() + overlay->GetNbImplicitBars() > 0) return testing::AssertionFailure() << "something is still implicit";
+    if (overlay->GetNbImplicitTips() + overlay->GetNbImplicitBars() > 0)
+      return testing::AssertionFailure() << "something is still implicit";
     const double size = overlay->GetBox().GetDiagonal().Norm();
     for (int i = 0; i < overlay->GetNbOperands(); ++i) {
       const Soup cut = GetOperand(i);
       if (!IsClosed(Welded(cut))) return testing::AssertionFailure() << "operand " << i << " is open";
-      if (std::abs(Volume(cut) - Volume(_solids[i])) > precision * size * size * size || std::abs(Area(cut) - Area(_solids[i])) > 10 * precision * size * size)
+      if (std::abs(Volume(cut) - Volume(_solids[i])) > precision * size * size * size ||
+          std::abs(Area(cut) - Area(_solids[i])) > 10 * precision * size * size)
         return testing::AssertionFailure() << "operand " << i << " has another size";
     }
     return testing::AssertionSuccess();
@@ -56,25 +64,17 @@ class CutSolids {
     for (int i = 0; i < overlay->GetNbOperands(); ++i) operands.push_back(GetOperand(i));
     Soup all = Welded(Together(operands));
     std::set<std::set<int>> seen;
-    std::erase_if(all.triangles, [&](const std::array<int, 3>& corners) { return !seen.emplace(corners.begin(), corners.end()).second; });
-    if (QORPolyBodyGeoChecker().CheckSelfIntersecting(*MakeBody(all)) != S_OK) return testing::AssertionFailure() << "triangles still cross";
+    std::erase_if(all.triangles, [&](const std::array<int, 3>& corners) {
+      return !seen.emplace(corners.begin(), corners.end()).second;
+    });
+    if (QORPolyBodyGeoChecker().CheckSelfIntersecting(*MakeBody(all)) != S_OK)
+      return testing::AssertionFailure() << "triangles still cross";
     return testing::AssertionSuccess();
   }
 
   std::shared_ptr<QORPolyBodyOverlay> overlay;
 
  private:
-  static std::vector<int> FacesByDirection(const Soup& soup) {
-    std::vector<int> faces;
-    std::map<std::ptrdiff_t, int> faceOfDirection;
-    for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
-      const QORMathVector normal = (soup.Corner(t, 1) - soup.Corner(t, 0)) ^ (soup.Corner(t, 2) - soup.Corner(t, 0));
-      const std::array along{normal.x, -normal.x, normal.y, -normal.y, normal.z, -normal.z};
-      faces.push_back(faceOfDirection.emplace(std::max_element(along.begin(), along.end()) - along.begin(), faceOfDirection.size()).first->second);
-    }
-    return faces;
-  }
-
   std::vector<Soup> _solids;
   std::vector<zul::SharedPtr<QORPolyBody>> _bodies;
 };
