@@ -4,17 +4,18 @@
 
 #include "PolyMap.h"
 #include "PolyOverlayForward.h"
+#include "PolySmallVector.h"
 
 namespace PolyOverlay {
 
-/// For each tip the implicit bars that end at it. Such a bar is in no mesh, so this is the only way to find it
-/// from its ends. The overlay makes the map when it first needs it and tells it of every bar and tip.
+/// For each tip the implicit bars that end at it. Such a bar is in no mesh, so this is the only way to find
+/// it from its ends. The overlay makes the map when it first needs it and tells it of every bar and tip.
 class TipBarMap {
  public:
   /// Lists all implicit bars that the overlay has.
   explicit TipBarMap(QORPolyBodyOverlay& overlay);
 
-  /// Explicit bars are ignored. One that is made explicit stays listed until it is removed.
+  /// These two ignore explicit bars. A bar is taken out before it is made explicit.
   void AddBar(QORPolyOverlayBar* bar);
   void RemoveBar(QORPolyOverlayBar* bar);
   /// The tip's bars stay listed under their other ends.
@@ -27,7 +28,8 @@ class TipBarMap {
                              const QORPolyOverlayCell* cell) const;
 
  private:
-  Poly::Map<const QORPolyOverlayTip*, std::vector<QORPolyOverlayBar*>> _bars;
+  using BarList = Poly::SmallVector<QORPolyOverlayBar*, 4>;
+  Poly::Map<const QORPolyOverlayTip*, BarList> _bars;
 };
 
 }  // namespace PolyOverlay

@@ -199,8 +199,12 @@ HRESULT QORPolyBodyOverlay::MakeBarExplicit(QORPolyOverlayBar* bar, int barIndex
   if (!bar || !bar->IsImplicit() || barIndex == 0) return S_FALSE;
   if (!PolyOverlay::GetExplicitBar(bar)) return E_FAIL;
   const QORPolyOverlayTip* const formerFirstTip = bar->tip[0];
+  if (_implicitBars) _implicitBars->RemoveBar(bar);
   bar->MakeExplicit(barIndex);
-  if (bar->IsImplicit()) return E_FAIL;
+  if (bar->IsImplicit()) {
+    if (_implicitBars) _implicitBars->AddBar(bar);
+    return E_FAIL;
+  }
   const HRESULT answer = bar->cell->AttachBar(bar);
   --_nbImplicitBars;
   NotifyObservers(&ElementObserver::BarMadeExplicit, bar, bar->FindTip(0) != formerFirstTip);

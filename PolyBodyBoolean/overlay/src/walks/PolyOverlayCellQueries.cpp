@@ -1,40 +1,15 @@
 #include "PolyOverlayCellQueries.h"
 
-
 #include "PolyOverlayCellWalks.h"
 #include "PolyOverlayElementLookups.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayIncidentCells.h"
+#include "PolyOverlayMeshRings.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyQueries.h"
-#include "QORPolyCellQueries.h"
 
 namespace PolyOverlay {
 
 namespace {
-
-QORPolyCell* GetBodyCellOfEdgeVertex(const QORPolyOverlayEdge* edge, int& vertex) {
-  const QORPolyEdge* const polyEdge = edge->GetPolyEdge();
-  if (!edge->curve) return edge->cell;
-  QORPolyVertex* end = nullptr;
-  if (vertex == edge->curve->GetFirstVertex())
-    end = polyEdge->GetStartVertex();
-  else if (vertex == edge->curve->GetLastVertex() && !edge->curve->IsClosed())
-    end = polyEdge->GetEndVertex();
-  if (!end) return edge->cell;
-  vertex = 0;
-  return end;
-}
-
-QORPolyCell* GetBodyCellOfFaceVertex(const QORPolyOverlayFace* face, int& vertex) {
-  QORPolyCell* border = face->vertexCells->Find(vertex);
-  if (!border) return face->cell;
-  if (border->GetDimension() == 0)
-    vertex = 0;
-  else
-    face->vertexCells->GetCell(vertex, border, vertex);
-  return border;
-}
 
 template <class Uses>
 bool IsUsedBy(const Uses& uses, const QORPolyCell* face) {
@@ -45,33 +20,18 @@ bool IsUsedBy(const Uses& uses, const QORPolyCell* face) {
 
 QORPolyCell* GetBodyCellOfVertex(const QORPolyOverlayCell* cell, int vertex, int& number) {
   number = vertex;
-  if (!cell) return nullptr;
-  if (const QORPolyOverlayFace* const face = cell->AsFace()) return GetBodyCellOfFaceVertex(face, number);
-  if (const QORPolyOverlayEdge* const edge = cell->AsEdge()) return GetBodyCellOfEdgeVertex(edge, number);
-  number = 0;
-  return cell->cell;
+  return cell ? cell->GetOwnerOfVertex(number)->cell : nullptr;
 }
 
 QORPolyOverlayCell* GetOverlayCellOfVertex(const QORPolyOverlayCell* cell, int& vertex) {
-  if (!cell) return nullptr;
-  int number = 0;
-  const QORPolyCell* const bodyCell = GetBodyCellOfVertex(cell, vertex, number);
-  QORPolyOverlayCell* const self = const_cast<QORPolyOverlayCell*>(cell);
-  QORPolyOverlayCell* const owner = bodyCell == cell->cell ? self : cell->operand->FindCell(bodyCell);
-  if (!owner) return self;
-  vertex = number;
-  return owner;
+  return cell ? cell->GetOwnerOfVertex(vertex) : nullptr;
 }
 
 QORPolyOverlayEdge* FindEdgeOfBar(const QORPolyOverlayFace* face, int a, int b, int& edgeA, int& edgeB) {
-  if (!face->vertexCells->Find(a) || !face->vertexCells->Find(b)) return nullptr;
-  QORPolyEdge* polyEdge = nullptr;
-  int onEdgeA = 0, onEdgeB = 0;
-  if (!Poly::IsBarOnAnEdge(*face->vertexCells, a, b, polyEdge, onEdgeA, onEdgeB)) return nullptr;
-  QORPolyOverlayEdge* const edge = face->operand->FindEdge(polyEdge);
+  QORPolyOverlayEdge* const edge = face->GetOwnerOfBar(a, b)->AsEdge();
   if (!edge) return nullptr;
-  edgeA = onEdgeA;
-  edgeB = onEdgeB;
+  edgeA = a;
+  edgeB = b;
   return edge;
 }
 
@@ -83,9 +43,7 @@ QORPolyCell* GetBodyCellOfBar(const QORPolyOverlayCell* cell, int a, int b, int&
 }
 
 QORPolyOverlayCell* GetOverlayCellOfBar(const QORPolyOverlayCell* cell, int& a, int& b) {
-  if (const QORPolyOverlayFace* const face = cell ? cell->AsFace() : nullptr)
-    if (QORPolyOverlayEdge* const edge = FindEdgeOfBar(face, a, b, a, b)) return edge;
-  return const_cast<QORPolyOverlayCell*>(cell);
+  return cell ? cell->GetOwnerOfBar(a, b) : nullptr;
 }
 
 Bar GetBarKeyOfCell(const QORPolyOverlayCell* cell, int a, int b) { return MakeBarKey(cell, a, b); }
@@ -177,7 +135,8 @@ bool HasOperandWithVolumeList(const QORPolyBodyOverlay& overlay) {
 
 int CountProcessedFaces(const QORPolyBodyOverlay& overlay) {
   int count = 0;
-  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands()) count += CountProcessedFaces(operand);
+  for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
+    count += CountProcessedFaces(operand);
   return count;
 }
 

@@ -1,11 +1,10 @@
 #include "PolyOverlayCommonSupports.h"
 
-
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementTests.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayIncidentCells.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayRecords.h"
 #include "PolySmallVector.h"
 
@@ -39,11 +38,11 @@ Placements PlaceIn(const QORPolyOverlayCell* cell, const QORPolyOverlayElement* 
     if (edge->IsStartVertex(corner)) add(first, first);
     if (edge->IsEndVertex(corner)) add(last, last);
   } else if (corner) {
-    ForEachFacePoint(corner, [&](const QORPolyOverlayFace* face, int vertex) {
+    ForEachFaceVertex(*corner, 0, [&](const QORPolyOverlayFace* face, int vertex) {
       if (face == cell) add(vertex, vertex);
     });
   } else if (const QORPolyOverlayEdge* const border = element->cell->AsEdge()) {
-    ForEachFaceLine(border, [&](const QORPolyOverlayFace* face, const QORIPolySurfaceVertexLine& line) {
+    ForEachEdgeLine(*border, [&](const QORPolyOverlayFace* face, const QORPolySurfaceVertexLine& line) {
       if (face == cell) add(line.GetSurfaceVertex(own.first), line.GetSurfaceVertex(own.second));
     });
   }
@@ -72,8 +71,8 @@ QORPolyOverlayElement* GetElementOfVertices(QORPolyOverlayCell* cell, const Ends
 /// The search for the supports of two tips or bars, neither of which is a part of the other.
 class SupportSearch {
  public:
-  SupportSearch(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b, const QORPolyOverlayCell* filter,
-                KeySet<QORPolyOverlayElement*>& supports, bool firstOnly)
+  SupportSearch(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b,
+                const QORPolyOverlayCell* filter, KeySet<QORPolyOverlayElement*>& supports, bool firstOnly)
       : _a(a), _b(b), _filter(filter), _supports(supports), _firstOnly(firstOnly) {}
 
   void Run() {

@@ -1,7 +1,6 @@
 #include "PolyOverlayEdgeTriangles.h"
 
-
-#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayMeshRings.h"
 #include "QORPolyBodyOverlay.h"
 
 namespace PolyOverlay {
@@ -21,7 +20,7 @@ void EdgeTriangles::Build(QORPolyOverlayCell* cell, int a, int b) {
   if (QORPolyOverlayFace* const face = cell->AsFace())
     AddFace(face, a, b);
   else if (const QORPolyOverlayEdge* const edge = cell->AsEdge())
-    ForEachFaceLine(edge, [&](QORPolyOverlayFace* user, const QORIPolySurfaceVertexLine& line) {
+    ForEachEdgeLine(*edge, [&](QORPolyOverlayFace* user, const QORPolySurfaceVertexLine& line) {
       AddFace(user, line.GetSurfaceVertex(a), line.GetSurfaceVertex(b));
     });
 }

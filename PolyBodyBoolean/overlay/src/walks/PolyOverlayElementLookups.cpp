@@ -1,13 +1,12 @@
 #include "PolyOverlayElementLookups.h"
 
-
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementSetWithIterator.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleQueries.h"
@@ -34,7 +33,8 @@ void InsertTrianglesAround(QORPolyOverlayElement* element, Set& set) {
 
 int CountPoints(const QORPolyOverlayElement* element) {
   int count = 0;
-  for (const QORPolyCopoint* side = element ? element->points : nullptr; side; side = side->GetNext()) ++count;
+  for (const QORPolyCopoint* side = element ? element->points : nullptr; side; side = side->GetNext())
+    ++count;
   return count;
 }
 
@@ -120,8 +120,8 @@ HRESULT GetBarTipHandles(const QORPolyBodyOverlay& overlay, const Bar& key, Tip&
   return S_OK;
 }
 
-HRESULT GetBarTipHandlesAndPositions(const QORPolyBodyOverlay& overlay, const Bar& key, Tip& first, Tip& second,
-                                     QORMathPoint& firstPosition, QORMathPoint& secondPosition) {
+HRESULT GetBarTipHandlesAndPositions(const QORPolyBodyOverlay& overlay, const Bar& key, Tip& first,
+                                     Tip& second, QORMathPoint& firstPosition, QORMathPoint& secondPosition) {
   const HRESULT result = GetBarTipHandles(overlay, key, first, second);
   return FAILED(result) ? result : GetBarPositions(overlay, key, firstPosition, secondPosition);
 }
@@ -194,7 +194,8 @@ HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip) {
   return tip ? S_OK : E_FAIL;
 }
 
-int CompareAlongEdge(QORPolyOverlayEdge* edge, const QORPolyOverlayElement* a, const QORPolyOverlayElement* b) {
+int CompareAlongEdge(QORPolyOverlayEdge* edge, const QORPolyOverlayElement* a,
+                     const QORPolyOverlayElement* b) {
   if (const int end = GetEndOfEdge(edge, a)) return end;
   if (const int end = GetEndOfEdge(edge, b)) return -end;
   if (a->cell != edge || b->cell != edge || !edge->curve) return 0;

@@ -5,8 +5,8 @@
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayEdgeOrbitFaceIterator.h"
 #include "PolyOverlayEdgeTriangles.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipGeometry.h"
@@ -137,11 +137,13 @@ bool AreTipsAtOnePlace(const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
 bool IsBarDegenerated(const QORPolyOverlayBar* bar) {
   if (!bar || !bar->cell) return false;
   if (bar->IsImplicit()) return bar->tip[0] && bar->tip[1] && AreTipsAtOnePlace(bar->tip[0], bar->tip[1]);
-  return AreVerticesAtOnePlace(*bar->GetOverlay(), Tip(bar->cell, bar->vertex[0]), Tip(bar->cell, bar->vertex[1]));
+  return AreVerticesAtOnePlace(*bar->GetOverlay(), Tip(bar->cell, bar->vertex[0]),
+                               Tip(bar->cell, bar->vertex[1]));
 }
 
 bool AreVerticesAtOnePlace(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
-  return a == b || (GetTipHandlePosition(overlay, a) == GetTipHandlePosition(overlay, b) && !AreExactlyApart(overlay, a, b));
+  return a == b || (GetTipHandlePosition(overlay, a) == GetTipHandlePosition(overlay, b) &&
+                    !AreExactlyApart(overlay, a, b));
 }
 
 bool AreAllTrianglesAroundTipForced(const QORPolyBodyOverlay& overlay, const Tip& key) {

@@ -1,11 +1,10 @@
 #include "PolyOverlayMinBars.h"
 
-
 #include "PolyAStar.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCellWalks.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPermanentMates.h"
 #include "PolyOverlayTipFaceCellIterator.h"
@@ -34,8 +33,8 @@ HRESULT BuildMinBars(QORPolyOverlayCell* cell, int i, int j, CellBarVisitor visi
 
 HRESULT IterateThroughMinBars(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b,
                               BarKeyVisitor visitor) {
-  return IterateThroughMinBars(overlay, a, b,
-                               [&](QORPolyOverlayCell* cell, int i, int j) { return visitor(Bar(cell, i, j)); });
+  return IterateThroughMinBars(
+      overlay, a, b, [&](QORPolyOverlayCell* cell, int i, int j) { return visitor(Bar(cell, i, j)); });
 }
 
 HRESULT IterateThroughMinBars(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b,

@@ -1,7 +1,7 @@
 #include "PolyOverlayOrientedTriangle.h"
 
 #include "PolyOverlayExactVertexCache.h"
-#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayMeshRings.h"
 
 namespace PolyOverlay {
 
@@ -46,7 +46,7 @@ OrientedTriangle::OrientedTriangle(QORPolyOverlayCell* cell, int first, int seco
   if (cell == face)
     beginWith(first, second);
   else if (const QORPolyOverlayEdge* const edge = cell->AsEdge())
-    ForEachFaceLine(edge, [&](QORPolyOverlayFace* user, const QORIPolySurfaceVertexLine& line) {
+    ForEachEdgeLine(*edge, [&](QORPolyOverlayFace* user, const QORPolySurfaceVertexLine& line) {
       if (user == face) beginWith(line.GetSurfaceVertex(first), line.GetSurfaceVertex(second));
     });
 }

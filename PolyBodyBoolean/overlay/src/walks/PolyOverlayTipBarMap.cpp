@@ -1,6 +1,5 @@
 #include "PolyOverlayTipBarMap.h"
 
-
 #include "QORPolyBodyOverlay.h"
 
 namespace PolyOverlay {
@@ -14,19 +13,22 @@ void TipBarMap::AddBar(QORPolyOverlayBar* bar) {
   for (const QORPolyOverlayTip* const tip : bar->tip) {
     if (!tip) continue;
     if (!_bars.Contains(tip) && FAILED(_bars.Insert(tip, {}))) throw std::bad_alloc();
-    _bars.Find(tip)->push_back(bar);
+    _bars.Find(tip)->AppendIfNew(bar);
   }
 }
 
 void TipBarMap::RemoveBar(QORPolyOverlayBar* bar) {
-  for (int end = 0; end < 2; ++end)
-    if (std::vector<QORPolyOverlayBar*>* const bars = _bars.Find(bar->FindTip(end))) std::erase(*bars, bar);
+  if (!bar->IsImplicit()) return;
+  for (const QORPolyOverlayTip* const tip : bar->tip) {
+    BarList* const bars = _bars.Find(tip);
+    if (bars && std::remove(bars->begin(), bars->end(), bar) != bars->end()) bars->pop_back();
+  }
 }
 
 void TipBarMap::RemoveTip(const QORPolyOverlayTip* tip) { _bars.Remove(tip); }
 
 std::span<QORPolyOverlayBar* const> TipBarMap::GetBars(const QORPolyOverlayTip* tip) const {
-  const std::vector<QORPolyOverlayBar*>* const bars = _bars.Find(tip);
+  const BarList* const bars = _bars.Find(tip);
   return bars ? std::span<QORPolyOverlayBar* const>(*bars) : std::span<QORPolyOverlayBar* const>();
 }
 

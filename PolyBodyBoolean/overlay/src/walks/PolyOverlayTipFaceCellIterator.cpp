@@ -1,7 +1,6 @@
 #include "PolyOverlayTipFaceCellIterator.h"
 
-
-#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayIncidentCells.h"
 #include "QORPolyOverlayTip.h"
 
 namespace PolyOverlay {
@@ -11,17 +10,9 @@ TipFaceCellIterator::TipFaceCellIterator(const QORPolyOverlayTip* tip)
 
 TipFaceCellIterator::TipFaceCellIterator(QORPolyOverlayCell* cell, int vertex) {
   if (!cell) return;
-  const auto add = [this](QORPolyOverlayFace* face, int number) {
+  ForEachFaceVertex(*cell, vertex, [this](QORPolyOverlayFace* face, int number) {
     if (number != 0) _items.AppendIfNew({face, number});
-  };
-  if (QORPolyOverlayFace* const face = cell->AsFace())
-    add(face, vertex);
-  else if (const QORPolyOverlayEdge* const edge = cell->AsEdge())
-    ForEachFaceLine(edge, [&](QORPolyOverlayFace* user, const QORIPolySurfaceVertexLine& line) {
-      add(user, line.GetSurfaceVertex(vertex));
-    });
-  else if (const QORPolyOverlayVertex* const corner = cell->AsVertex())
-    ForEachFacePoint(corner, add);
+  });
 }
 
 }  // namespace PolyOverlay

@@ -4,8 +4,8 @@
 #include "PolyOverlayCellWalks.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementSetWithIterator.h"
-#include "PolyOverlayFaceUses.h"
 #include "PolyOverlayKeySetWithIterator.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayTipNeighbourIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -62,9 +62,9 @@ void ForEachNeighbour(QORPolyOverlayCell* cell, int vertex, const Visitor& visit
 }  // namespace
 
 KeySetWithIterator::KeySetWithIterator(const QORPolyBodyOverlay& overlay, const Tip& key) {
-  ForEachNeighbour(overlay.GetCell(key.cellId), key.vertex, [this](QORPolyOverlayCell* cell, int, int neighbour) {
-    _items.Insert(MakeTipKey(cell, neighbour));
-  });
+  ForEachNeighbour(
+      overlay.GetCell(key.cellId), key.vertex,
+      [this](QORPolyOverlayCell* cell, int, int neighbour) { _items.Insert(MakeTipKey(cell, neighbour)); });
 }
 
 void TipNeighbourIterator::Begin(const QORPolyOverlayTip* tip, bool existingOnly, Filter filter) {

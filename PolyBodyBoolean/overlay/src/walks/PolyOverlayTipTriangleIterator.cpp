@@ -1,8 +1,7 @@
 #include "PolyOverlayTipTriangleIterator.h"
 
-
 #include "PolyOverlayCellQueries.h"
-#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "QORPolyBodyOverlay.h"
 

@@ -1,4 +1,4 @@
-#include "PolyOverlayFaceUses.h"
+#include "PolyOverlayMeshRings.h"
 
 
 
