@@ -31,6 +31,9 @@ enum TipCompletion : unsigned {
 HRESULT CompleteTipContacts(QORPolyBodyOverlay& overlay, unsigned mode);
 /// Works on the whole overlay of the operand.
 HRESULT CompleteTipContacts(QORPolyOverlayOperand& operand, unsigned mode);
+inline HRESULT CompleteImplicitElementsDefault(QORPolyBodyOverlay& overlay) {
+  return CompleteTipContacts(overlay, CloseBarContacts);
+}
 
 /// The value of the environment variable "QORPolyBodyOverlayWithEditableBody", read once; 0 without it.
 int IsEditableBodyMode();
