@@ -1,0 +1,75 @@
+#pragma once
+
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "QORPolyBodyBooleanOptions.h"
+#include "QORPolyBodyOperandInfo.h"
+#include "QORPolyBoolean.h"
+#include "QORProgressCallback.h"
+
+class QORPolyBodyBooleanObserver;
+class QORPolyBodyNaryObserver;
+class QORPolyBodyOverlay;
+class QORPolyBodyOverlayBuilder;
+class QORPolyOverlayDebug;
+
+/// Makes single attempts at a boolean of two bodies. `QORPolyBodyBoolean` decides which ones, and in which
+/// order.
+class QORPolyBodyBooleanImpl {
+ public:
+  /// Null stands for the default options.
+  explicit QORPolyBodyBooleanImpl(const QORPolyBodyBooleanOptions* options = nullptr);
+  ~QORPolyBodyBooleanImpl();
+
+  /// Returns true for union, intersection and subtraction.
+  static bool IsProvided(QORPolyBoolean::BooleanOperation operation);
+
+  /// Sets the caller's options, and discards the overlay.
+  void SetOptions(const QORPolyBodyBooleanOptions& options);
+  /// The options of the next attempt.
+  const QORPolyBodyBooleanOptions& GetOptions() const { return _options; }
+  /// The options as they were before any of them was relaxed for a retry.
+  const QORPolyBodyBooleanOptions& GetRequestedOptions() const { return _requestedOptions; }
+  /// No stage reads this option, so the overlay stays as good as it is.
+  void SwitchOffFiltering();
+  /// Discards the overlay.
+  void SwitchToGrid();
+
+  void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+  void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
+  std::span<const QORPolyBodyOperandInfo> GetOperands() const { return _operands; }
+
+  /// Builds the overlay by passes over rounded points. Without exactly two operands it answers E_FAIL and
+  /// changes nothing; after any other failure there is no overlay.
+  HRESULT Run(QORPolyBodyBooleanObserver* captureObserver = nullptr);
+  /// The same in one step on exact points, with the requested options, which are in force again afterwards.
+  HRESULT RunExactConformity();
+  /// The overlay of the last successful run, or null.
+  QORPolyBodyOverlay* GetOverlay() const;
+  void DestroyBuilder();
+
+  /// Builds a body from the overlay. The caller releases it; an empty result is a success with a null body.
+  HRESULT GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                    QORPolyBoolean::BooleanOperation operation);
+
+  /// Joins each of the first two operands into one mesh and combines these, without an overlay.
+  HRESULT RunOnMeshes(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result);
+
+  /// Its owner is about to delete the capture observer.
+  void ForgetCaptureObserver() { _captureObserver = nullptr; }
+
+ private:
+  void CreateBuilder();
+  void TellCaptureObserverOfRun() const;
+  /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
+  bool UsesRules() const;
+
+  QORPolyBodyBooleanOptions _options, _requestedOptions;
+  std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches
+  QORPolyBodyBooleanObserver* _captureObserver = nullptr;
+  std::vector<QORPolyBodyOperandInfo> _operands;
+  zul::SharedPtr<QORProgressCallback> _progress;
+  std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;
+};

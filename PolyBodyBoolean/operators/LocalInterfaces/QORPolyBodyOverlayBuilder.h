@@ -1,0 +1,63 @@
+#pragma once
+
+#include <memory>
+
+#include "QORProgressCallback.h"
+#include "QORResult.h"
+
+class QORMathTransformation;
+class QORPolyBody;
+class QORPolyBodyOverlay;
+class QORPolyBodyOverlayOptions;
+class QORPolyExactArithmetic;
+class QORPolyOverlayDebug;
+
+/// Creates the overlay of two bodies and runs the stages that make it conformal. All of them work in the
+/// frame of the first body. Bodies and transformations must outlive the overlay; transformations may be null.
+class QORPolyBodyOverlayBuilder {
+ public:
+  /// The options are copied. The debug context is not owned and may be null.
+  QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayOptions& options, QORPolyOverlayDebug* debug);
+  ~QORPolyBodyOverlayBuilder();
+  QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayBuilder&) = delete;
+  QORPolyBodyOverlayBuilder& operator=(const QORPolyBodyOverlayBuilder&) = delete;
+
+  void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+
+  /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
+  HRESULT Reset();
+
+  /// Makes an overlay that holds the two bodies and no contact yet. E_FAIL when there is an overlay already,
+  /// the tags are equal, a body is refused, or the options ask for both a tolerance and the grid.
+  HRESULT CreateOverlay(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+                        int firstTag, const QORPolyBody& second,
+                        const QORMathTransformation* secondTransformation, int secondTag);
+
+  /// Makes a new overlay and finds its contacts. The iterative construction always leaves it conformal; the
+  /// other one cuts the triangles only with `postProcess`.
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation, int firstTag,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag,
+              bool postProcess);
+
+  /// Makes a new overlay conformal in one step, on exact points. Each body is also cut along itself.
+  HRESULT RunExactConformity(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+                             int firstTag, const QORPolyBody& second,
+                             const QORMathTransformation* secondTransformation, int secondTag);
+
+  /// Null before the first run and after `Reset`.
+  const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
+  /// The transformation of the first body: it places the overlay, and what is built from it, in the world.
+  const QORMathTransformation* GetTransformation() const { return _transformation; }
+
+ private:
+  HRESULT RunPasses();
+  HRESULT CutExactly();
+
+  std::shared_ptr<QORPolyBodyOverlayOptions> _options;
+  std::shared_ptr<QORPolyExactArithmetic> _arithmetic;
+  zul::SharedPtr<QORProgressCallback> _progress;
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;
+  const QORMathTransformation* _transformation = nullptr;
+  QORPolyOverlayDebug* _debug;
+  HRESULT _result = S_FALSE;  ///< of the last stage that ran
+};

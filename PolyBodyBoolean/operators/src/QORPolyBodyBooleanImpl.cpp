@@ -1,0 +1,186 @@
+#include "QORPolyBodyBooleanImpl.h"
+
+#include <algorithm>
+
+#include "PolyOverlayRelativeTransformation.h"
+#include "QORGetEnv.h"
+#include "QORPolyBodyBooleanObserver.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyBooleanOper.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyMeshNormalComputer.h"
+#include "QORPolyOverlayBooleanOperator.h"
+#include "QORPolyOverlayDebug.h"
+
+using PolyOverlay::OverlayLevel;
+
+namespace {
+
+using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
+
+/// Returns null after a failure.
+MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transformation) {
+  const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
+  return SUCCEEDED(QORPolyBodyToPolyMeshConverter().Run(body, *mesh, transformation)) ? mesh : nullptr;
+}
+
+std::optional<double> GetSag(const QORPolyBody& body) {
+  return body.GetAttributes() ? body.GetAttributes()->sag : std::nullopt;
+}
+
+/// The result replaces the first mesh, and gets normals.
+HRESULT CombineMeshes(QORPolyMeshImpl& first, const QORPolyMeshImpl& second,
+                      QORPolyBoolean::BooleanOperation operation, const QORPolyBodyBooleanOptions& options) {
+  static const bool usesExactBoolean = QORGetEnv("UseExactBooleanInMeshBoolean") != nullptr;
+  HRESULT code = S_OK;
+  if (usesExactBoolean) {
+    QORPolyExactBoolean3D boolean(options.GetSoftwareConfiguration(), options.GetGMTolerance());
+    code = boolean.Run(operation, first, nullptr, second, nullptr, first, nullptr);
+  } else {
+    QORPolyBooleanOper boolean;
+    boolean.SetBooleanOperation(operation);
+    code = boolean.Run(first, second);
+  }
+  // The vertices of the triangles that went are still there.
+  if (SUCCEEDED(code)) code = first.Compact();
+  if (SUCCEEDED(code)) code = first.AddVertexNormalLayer();
+  return FAILED(code) ? code : QORPolyMeshNormalComputer::ComputeVertexNormals(first);
+}
+
+}  // namespace
+
+QORPolyBodyBooleanImpl::QORPolyBodyBooleanImpl(const QORPolyBodyBooleanOptions* options) {
+  SetOptions(options ? *options : QORPolyBodyBooleanOptions());
+}
+
+QORPolyBodyBooleanImpl::~QORPolyBodyBooleanImpl() = default;
+
+bool QORPolyBodyBooleanImpl::IsProvided(QORPolyBoolean::BooleanOperation operation) {
+  return operation == QORPolyBoolean::eBooleanUnion || operation == QORPolyBoolean::eBooleanIntersection ||
+         operation == QORPolyBoolean::eBooleanSubtraction;
+}
+
+// ---- options ----
+
+void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options) {
+  _requestedOptions = options;
+  if (!options.DoTolerant())
+    _requestedOptions.SetDisableIterativeOverlay(false);
+  else if (!options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean))
+    _requestedOptions.SetDisableIterativeOverlay(true);
+  _options = _requestedOptions;
+
+  DestroyBuilder();
+  _debug.reset();
+  if (options.GetDebugOverlay() || QORPolyBodyOverlayDebug::Level() != 0)
+    _debug = std::make_unique<QORPolyOverlayDebug>(options.GetDebugOverlay());
+}
+
+void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }
+
+void QORPolyBodyBooleanImpl::SwitchToGrid() {
+  DestroyBuilder();
+  _options.SetDoFiltering(false);
+  _options.SetDoGriddedArithmetic(true, nullptr);
+}
+
+bool QORPolyBodyBooleanImpl::UsesRules() const {
+  return _options.IsOverlayChangeActive(OverlayLevel::WithRules) && _options.DoTolerant() &&
+         !_options.DoIterativeConstruction();
+}
+
+// ---- the overlay ----
+
+void QORPolyBodyBooleanImpl::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
+                                        int tag) {
+  _operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+}
+
+QORPolyBodyOverlay* QORPolyBodyBooleanImpl::GetOverlay() const {
+  return _builder ? _builder->GetOverlay().get() : nullptr;
+}
+
+void QORPolyBodyBooleanImpl::DestroyBuilder() { _builder.reset(); }
+
+void QORPolyBodyBooleanImpl::CreateBuilder() {
+  DestroyBuilder();
+  if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
+  _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
+  _builder->SetProgressCallback(_progress.get());
+}
+
+void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
+  if (_captureObserver)
+    _captureObserver->ReactToRun(*_operands[0].body, _operands[0].transformation, *_operands[1].body,
+                                 _operands[1].transformation, _options);
+}
+
+HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
+  if (_operands.size() != 2) return E_FAIL;
+  _captureObserver = captureObserver;
+  TellCaptureObserverOfRun();
+  CreateBuilder();
+  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+  const HRESULT code =
+      _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, !UsesRules());
+  if (FAILED(code)) DestroyBuilder();
+  return code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::RunExactConformity() {
+  if (_operands.size() != 2) return E_FAIL;
+  _options = _requestedOptions;
+  CreateBuilder();
+  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+  const HRESULT code =
+      _builder->RunExactConformity(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag);
+  if (FAILED(code)) DestroyBuilder();
+  return code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                                          QORPolyBoolean::BooleanOperation operation) {
+  result = nullptr;
+  if (_debug) _debug->TraceGetResult(QORPolyOverlayDebug::eBoolean, operation);
+  if (_captureObserver) {
+    _captureObserver->ReactToGetResult(operation, observer);
+    observer = _captureObserver;
+  }
+  QORPolyBodyOverlay* const overlay = GetOverlay();
+  if (!IsProvided(operation) || !overlay) return E_FAIL;
+  if (UsesRules()) return E_NOTIMPL;  // The tolerant boolean is not written yet.
+  if (!overlay->AreAllPointsConformal()) return E_FAIL;
+
+  const HRESULT code = QORPolyOverlayBooleanOperator(operation, observer)
+                           .BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
+  return result ? S_OK : code;
+}
+
+// ---- the mesh route ----
+
+HRESULT QORPolyBodyBooleanImpl::RunOnMeshes(QORPolyBoolean::BooleanOperation operation,
+                                            QORPolyBody*& result) {
+  result = nullptr;
+  if (_operands.size() < 2 || !IsProvided(operation)) return E_FAIL;
+  TellCaptureObserverOfRun();
+  if (_captureObserver) _captureObserver->ReactToGetResult(operation, nullptr);
+
+  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+  const auto relative = PolyOverlay::NewRelativeTransformation(a.transformation, b.transformation);
+  const MeshPtr first = JoinFaces(*a.body, nullptr), second = JoinFaces(*b.body, relative.get());
+  if (!first || !second) return E_FAIL;
+  if (const HRESULT code = CombineMeshes(*first, *second, operation, _options); FAILED(code)) return code;
+
+  zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(false);
+  body->GetAttributes()->dimensions[3] = true;
+  if (GetSag(*a.body) && GetSag(*b.body))
+    body->GetAttributes()->sag = std::max(GetSag(*a.body), GetSag(*b.body));
+  if (first->GetNbTriangles() > 0) body->MakeFace(first.get());
+  result = body.Detach();
+  return S_OK;
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "PolyOverlayBooleanBodyBuilder.h"
+
+namespace PolyOverlay {
+
+/// Builds the union, intersection or difference of two solids, or the part of a surface that lies inside or
+/// outside a solid. Any other pair of operands is refused with E_FAIL.
+class BooleanOperationBodyBuilder : public BooleanBodyBuilder {
+ public:
+  /// The type is a `QORPolyBoolean::BooleanOperation`.
+  BooleanOperationBodyBuilder(QORPolyOverlayDebug* debug, int type)
+      : BooleanBodyBuilder(debug), _type(type) {}
+
+ protected:
+  bool IsInsideResult(const std::vector<int>& windingNumbers) const override;
+  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
+                             bool dimensions[4]) override;
+  /// True when the winding numbers of the solids were found for the face as a whole, even if it was touched
+  /// since.
+  bool IsUniformFace(const QORPolyOverlayFace* face) const override;
+  int ClassifyByWindingNumbers(int orientation, const int first[2], const int second[2], bool dividing,
+                               int& position) const override;
+
+ private:
+  bool IsInside(const int windingNumbers[2]) const;
+
+  int _type;
+};
+
+}  // namespace PolyOverlay

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "PolyOverlayOperation.h"
+
+class QORPolyBodyNaryObserver;
+
+/// Makes the boolean of the two operands of an overlay: finds the winding numbers, then builds the body.
+class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
+ public:
+  /// The type is a `QORPolyBoolean::BooleanOperation`. The observer may be null.
+  QORPolyOverlayBooleanOperator(int type, QORPolyBodyNaryObserver* observer)
+      : _type(type), _observer(observer) {}
+
+  /// Cuts the triangles along the contacts first. Only the observer gets the result. E_FAIL when the overlay
+  /// does not become conformal.
+  HRESULT Run(QORPolyBodyOverlay& overlay, const QORMathTransformation* transformation,
+              QORPolyOverlayDebug* debug) override;
+
+  /// The caller releases the result, which is null when it is empty. S_FALSE when the overlay is not
+  /// conformal.
+  HRESULT BuildResult(QORPolyBodyOverlay& overlay, const QORMathTransformation* transformation,
+                      QORPolyBody*& result, QORPolyOverlayDebug* debug);
+
+ private:
+  int _type;
+  QORPolyBodyNaryObserver* _observer;
+};

@@ -1,0 +1,261 @@
+#include "QORPolyOverlayBodyBuilder.h"
+
+#include <algorithm>
+#include <exception>
+
+#include "PolyOverlayContactClusters.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayFaceGrouping.h"
+#include "PolyOverlayOperandCellsBuilder.h"
+#include "PolyOverlayResultFaceBuilder.h"
+#include "PolyOverlayResultServices.h"
+#include "PolyOverlayResultVolumeBuilder.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayUselessContacts.h"
+#include "PolyOverlayVertexAndEdgeBuilder.h"
+#include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodySmallCellRemoval.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTip.h"
+#include "QORTolerance.h"
+
+using namespace PolyOverlay;
+namespace Debug = Poly::Overlay::Debug;
+
+namespace {
+
+/// The label of the certificate which says that a tolerant overlay has made the body.
+constexpr int BooleanOriginLabel = 2;
+
+bool VouchesForResults(const QORPolyBodyOverlayOptions& options) {
+  return options.GetGMTolerance() && options.DoTolerant() && options.DoIterativeConstruction() &&
+         options.DoRemoveNonManifoldInnerFaceBar() && !options.DoDisableIterativeConvergence();
+}
+
+}  // namespace
+
+/// Puts the independent vertices into their volumes. Volumes do not list the wires in them.
+class QORPolyOverlayBodyBuilder::VertexAndEdgeBuilderObserver final : public VertexAndEdgeBuilder::Observer {
+ public:
+  explicit VertexAndEdgeBuilderObserver(QORPolyOverlayBodyBuilder& builder) : _builder(builder) {}
+
+  void ReactToNewIndepVertex(const Tip& tip, QORPolyVertex* vertex) override {
+    int volume = 0;
+    _builder._independentVertices.Locate(tip, volume);
+    if (QORPolyOverlayTip* const record = FindTip(_builder._assembly.overlay, tip))
+      for (const QORPolyOverlayTip* mate : TipClusterIterator(record))
+        if (volume < 1) _builder._independentVertices.Locate(Tip(mate), volume);
+    if (volume >= 1 && _builder._volumes) _builder._volumes->AddVertex(vertex, volume);
+  }
+
+ private:
+  QORPolyOverlayBodyBuilder& _builder;
+};
+
+QORPolyOverlayBodyBuilder::QORPolyOverlayBodyBuilder(QORPolyBodyOverlay& overlay,
+                                                     const QORMathTransformation* transformation,
+                                                     QORPolyBodyNaryObserver* observer, bool removeSmallCells,
+                                                     QORPolyOverlayDebug* debug)
+    : _assembly(overlay),
+      _transformation(transformation),
+      _debug(debug),
+      _triangleTest([&overlay](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); }),
+      _removeSmallCells(removeSmallCells && overlay.GetOptions().GetGMTolerance()),
+      _useVertexAndEdgeBuilder(overlay.GetOptions().DoIterativeConstruction()) {
+  if (observer && _removeSmallCells)
+    _concatenator = std::make_unique<QORPolyBodyNaryObserverConcatenator>(observer);
+  _assembly.observer = _concatenator ? _concatenator->LocalObserver() : observer;
+}
+
+// The faces still note into which result face each of their triangles goes.
+QORPolyOverlayBodyBuilder::QORPolyOverlayBodyBuilder(const QORPolyBodyOverlay& overlay,
+                                                     const QORMathTransformation* transformation,
+                                                     QORPolyBodyNaryObserver* observer, bool removeSmallCells,
+                                                     QORPolyOverlayDebug* debug)
+    : QORPolyOverlayBodyBuilder(const_cast<QORPolyBodyOverlay&>(overlay), transformation, observer,
+                                removeSmallCells, debug) {
+  _mayAddContacts = false;
+}
+
+QORPolyOverlayBodyBuilder::~QORPolyOverlayBodyBuilder() {
+  if (std::uncaught_exceptions() == 0) AbandonBody(E_FAIL);
+}
+
+HRESULT QORPolyOverlayBodyBuilder::BeginBody(const QORSetOfInt& keptOperands, const bool dimensions[4],
+                                             bool rebuildOperand, bool native, bool solid) {
+  if (_assembly.body) return E_FAIL;
+  QORPolyBodyOverlay& overlay = _assembly.overlay;
+  _assembly.keptOperands = keptOperands;
+  _assembly.rebuildsOperand = rebuildOperand;
+  if (_debug) _debug->BeginStage(Debug::eGeneral, Debug::eBuildBodyResult);
+
+  std::vector<QORPolyBodyOperandInfo> operands;
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    for (QORPolyOverlayFace* face : operand->faces) face->ResetTriangleMarks();
+    operands.push_back({operand->body.get(), operand->GetTransformation(), operand->tag});
+  }
+
+  _assembly.body = NewResultBody(overlay, keptOperands, dimensions, native, solid);
+  if (_assembly.body->HasVolumeList() && !rebuildOperand)
+    _volumes = std::make_unique<ResultVolumeBuilder>(_assembly);
+  _faces = std::make_unique<ResultFaceBuilder>(_assembly, _volumes.get());
+  if (_concatenator) _concatenator->Begins(operands);
+  if (_assembly.observer) _assembly.observer->Begins(operands);
+
+  const HRESULT code = rebuildOperand ? S_OK : PrepareOverlay();
+  return FAILED(code) ? AbandonBody(code) : S_OK;
+}
+
+/// Leaves in the overlay just the contacts that say something about the result.
+HRESULT QORPolyOverlayBodyBuilder::PrepareOverlay() {
+  QORPolyBodyOverlay& overlay = _assembly.overlay;
+  if (static_cast<int>(_assembly.keptOperands.Size()) == overlay.GetNbOperands())
+    if (const HRESULT code = CompleteTipContacts(overlay, CloseBarContacts); FAILED(code)) return code;
+  const HRESULT code = RemoveNotUsefulConformalContacts(
+      overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
+  RemoveUselessElements(overlay);
+  return code;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::BuildFaces(QORPolyOverlayFace* face, bool sameOrientation) {
+  HRESULT code = _assembly.body && face && !_triangles.empty() ? S_OK : E_FAIL;
+  if (SUCCEEDED(code) && _mayAddContacts && _assembly.overlay.GetOptions().DoRemoveNonManifoldInnerFaceBar())
+    code = GroupAtNonManifoldBars(face, _triangles, _triangleTest);
+
+  for (auto first = _triangles.begin(); first != _triangles.end() && SUCCEEDED(code);) {
+    const auto end = std::find_if(first, _triangles.end(), [&](const TriangleToAdd& triangle) {
+      return triangle.group != first->group;
+    });
+    code = _faces->BuildFromTriangles(face, {first, end}, sameOrientation);
+    first = end;
+  }
+  _triangles.clear();
+  return code;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::AddFaceFromMesh(QORPolyOverlayFace* face, int orientation,
+                                                   bool sameOrientation) {
+  if (!_assembly.body) return S_FALSE;
+  return face ? _faces->BuildFromMesh(face, orientation < 0 ? -1 : 1, sameOrientation) : E_FAIL;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::MergeVolumes(const QORMapOfIntToInt& representatives,
+                                                const QORSetOfInt& keptVolumes,
+                                                const QORSetOfInt& volumesWithoutFiliation) {
+  return _volumes ? _volumes->Merge(representatives, keptVolumes, volumesWithoutFiliation) : S_OK;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::EndBody(QORPolyBody*& result) {
+  result = nullptr;
+  if (!_assembly.body) return S_FALSE;
+
+  HRESULT code = S_OK;
+  if (_assembly.body->GetNbFaces() > 0 || !_independentVertices.IsEmpty() || !_independentEdges.IsEmpty())
+    code = BuildVerticesAndEdges();
+  if (SUCCEEDED(code) && _volumes) code = _volumes->BuildVolumes();
+  if (FAILED(code)) return AbandonBody(code);
+
+  UpdateDimensions();
+  const QORPolyBody& body = *_assembly.body;
+  if (body.GetNbFaces() + body.GetNbEdges() + body.GetNbVertices() == 0) _assembly.body.Reset();
+
+  // With a concatenator this ends only the first step; the removal of small cells is the second.
+  if (_concatenator) {
+    if (_assembly.body) _assembly.observer->Result(_assembly.body.get(), _transformation);
+    _assembly.observer->Ends(S_OK);
+  }
+  return Finish(_assembly.body ? PostProcess() : S_OK, result);
+}
+
+HRESULT QORPolyOverlayBodyBuilder::AbandonBody(HRESULT code) {
+  if (!_assembly.body) return code;
+  if (_concatenator) _assembly.observer->Ends(code);
+  _assembly.body.Reset();
+  QORPolyBody* none = nullptr;
+  return Finish(code, none);
+}
+
+HRESULT QORPolyOverlayBodyBuilder::Finish(HRESULT code, QORPolyBody*& result) {
+  zul::SharedPtr<QORPolyBody> body = std::exchange(_assembly.body, nullptr);
+  if (FAILED(code)) body.Reset();
+  _assembly.vertexMaps.RemoveAll();
+
+  if (body && _debug) _debug->CaptureResult(&_assembly.overlay, *body);
+  const auto tell = [&](auto& observer) {
+    if (body) observer.Result(body.get(), _transformation);
+    observer.Ends(code);
+  };
+  if (_concatenator)
+    tell(*_concatenator);
+  else if (_assembly.observer)
+    tell(*_assembly.observer);
+  if (_debug) _debug->EndStage(Debug::eGeneral, Debug::eBuildBodyResult, &_assembly.overlay, code);
+  result = body.Detach();
+  return code;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::BuildVerticesAndEdges() {
+  if (_assembly.rebuildsOperand || !_useVertexAndEdgeBuilder) return OperandCellsBuilder(_assembly).Run();
+
+  VertexAndEdgeBuilderObserver observer(*this);
+  VertexAndEdgeBuilder builder(_assembly, _strictContinuation);
+  builder.SetObserver(&observer);
+  if (!_independentVertices.IsEmpty())
+    builder.SetIndependentTipTest([this](const Tip& tip) { return _independentVertices.Contains(tip); });
+  if (!_independentEdges.IsEmpty())
+    builder.SetIndependentBarTest([this](const Bar& bar) { return _independentEdges.Contains(bar); });
+  return builder.Run();
+}
+
+/// Makes the body declare the kinds of cells that it has turned out to have.
+void QORPolyOverlayBodyBuilder::UpdateDimensions() {
+  const QORPolyBody& body = *_assembly.body;
+  QORPolyBodyNativeAttributes* const attributes = body.GetAttributes();
+  if (!attributes) return;
+  const auto any = [](const auto& cells, const auto& test) {
+    return std::any_of(cells.begin(), cells.end(), test);
+  };
+  std::optional<bool>* const dimensions = attributes->dimensions;
+
+  const bool mayHaveSkins = _volumes || !dimensions[3].value_or(false);
+  if (body.GetNbVolumes() > 0) dimensions[3] = true;
+  if (mayHaveSkins &&
+      any(body.GetFaces(), [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); }))
+    dimensions[2] = true;
+  if (any(body.GetEdges(), [](const QORPolyEdge* edge) { return !Poly::GetAdjacentFace(edge); }))
+    dimensions[1] = true;
+  if (any(body.GetVertices(), [](const QORPolyVertex* vertex) {
+        return vertex->GetEdges().empty() &&
+               (vertex->GetPointUses().empty() || !vertex->GetPointUses()[0].face);
+      }))
+    dimensions[0] = true;
+
+  if (body.GetNbFaces() > 0) return;
+  dimensions[2] = dimensions[3] = false;
+  if (body.GetNbEdges() == 0) dimensions[1] = false;
+}
+
+HRESULT QORPolyOverlayBodyBuilder::PostProcess() {
+  QORPolyBody& body = *_assembly.body;
+  const QORPolyBodyOverlayOptions& options = _assembly.overlay.GetOptions();
+  if (VouchesForResults(options))
+    QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(body, options.GetSoftwareConfiguration(),
+                                                         BooleanOriginLabel,
+                                                         options.GetGMTolerance()->GetScaleCategory());
+  if (!_removeSmallCells) return S_OK;
+
+  const auto observer = _concatenator ? QORPolyBodySmallCellRemoval::New(body, *_concatenator) : nullptr;
+  const HRESULT code =
+      QORPolyBodySmallCellRemoval(*options.GetGMTolerance(), options.GetSoftwareConfiguration())
+          .Run(body, observer.get());
+  return FAILED(code) ? code : S_OK;
+}

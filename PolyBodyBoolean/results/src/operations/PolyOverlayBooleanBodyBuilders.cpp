@@ -1,0 +1,98 @@
+// The line of builders that ends in the rule of the boolean.
+#include "PolyOverlayBooleanOperationBodyBuilder.h"
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBoolean.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+HRESULT OperandsBodyBuilder::SetOperandDimensions(const QORPolyBodyOverlay& overlay) {
+  if (overlay.GetNbOperands() != 2) return E_FAIL;
+  for (const int index : {0, 1}) {
+    const unsigned kinds = overlay.GetOperand(index)->dimensions;
+    const bool isWire =
+        (kinds & QORPolyOverlayOperand::FreeEdges) && !(kinds & QORPolyOverlayOperand::FreeFaces);
+    _dimensions[index] = kinds & QORPolyOverlayOperand::Solids ? Volume : isWire ? Wire : Surface;
+  }
+  return S_OK;
+}
+
+bool OperandsBodyBuilder::IsSolidResult(const QORPolyBodyOverlay& overlay) const {
+  return HasOperandWithVolumeList(overlay);
+}
+
+HRESULT BooleanBodyBuilder::ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side,
+                                             int& position) const {
+  if (triangle != 0 && IsTriangleKept(face, triangle)) return S_FALSE;
+  bool dividing = true;
+  if (const HRESULT code = IsDividingTriangle(face, triangle, dividing); FAILED(code)) return code;
+
+  const bool isUniform = IsUniformFace(face);
+  int first[2], second[2];
+  for (const int operand : {0, 1}) {
+    const bool isKnown = isUniform ? face->side[operand].fixed : GetTriangleSideFlag(face, triangle, operand);
+    if (!isKnown && GetOperandDimension(operand) == Volume) return E_FAIL;
+    if (isUniform) {
+      first[operand] = face->side[operand].back;
+      second[operand] = first[operand] + face->jump[operand];
+    } else if (FAILED(
+                   GetTriangleSecondAndTotalWN(face, triangle, operand, first[operand], second[operand]))) {
+      return E_FAIL;
+    }
+  }
+  side = ClassifyByWindingNumbers(GetTriangleOrientation(face, triangle), first, second, dividing, position);
+  return S_OK;
+}
+
+bool BooleanOperationBodyBuilder::IsInside(const int windingNumbers[2]) const {
+  const bool inFirst = windingNumbers[0] > 0, inSecond = windingNumbers[1] > 0;
+  switch (_type) {
+    case QORPolyBoolean::eBooleanUnion:
+      return inFirst || inSecond;
+    case QORPolyBoolean::eBooleanIntersection:
+      return inFirst && inSecond;
+    case QORPolyBoolean::eBooleanSubtraction:
+      return inFirst && !inSecond;
+    default:
+      return false;
+  }
+}
+
+bool BooleanOperationBodyBuilder::IsInsideResult(const std::vector<int>& windingNumbers) const {
+  return windingNumbers.size() == 2 && IsInside(windingNumbers.data());
+}
+
+int BooleanOperationBodyBuilder::ClassifyByWindingNumbers(int orientation, const int first[2],
+                                                          const int second[2], bool dividing,
+                                                          int& position) const {
+  const bool isAtBack = IsInside(first), isInFront = IsInside(second);
+  position = ClassifyWNPair(isAtBack, isInFront);
+  if (position != Interior) return isInFront - isAtBack;
+  if (!dividing) return KeepsFullFaces() ? orientation : 0;
+  if (!KeepsDividingFaces()) return 0;
+  // A wall that is kept turns as the first operand that it bounds.
+  for (const int operand : {0, 1})
+    if (second[operand] != first[operand]) return second[operand] > first[operand] ? 1 : -1;
+  return orientation;
+}
+
+bool BooleanOperationBodyBuilder::IsUniformFace(const QORPolyOverlayFace* face) const {
+  return (GetOperandDimension(0) != Volume || face->side[0].fixed) &&
+         (GetOperandDimension(1) != Volume || face->side[1].fixed);
+}
+
+HRESULT BooleanOperationBodyBuilder::GetResultDimension(const QORPolyBodyOverlay& overlay,
+                                                        QORSetOfInt& operands, bool dimensions[4]) {
+  if (FAILED(SetOperandDimensions(overlay)) || GetOperandDimension(1) != Volume) return E_FAIL;
+  const OperandDimension dimension = GetOperandDimension(0);
+  if (dimension == Wire || (dimension == Surface && _type == QORPolyBoolean::eBooleanUnion)) return E_FAIL;
+  for (int d = 0; d < 4; ++d) dimensions[d] = d == dimension;
+  operands.Insert(0);
+  if (dimension == Volume) operands.Insert(1);
+  return S_OK;
+}
+
+}  // namespace PolyOverlay

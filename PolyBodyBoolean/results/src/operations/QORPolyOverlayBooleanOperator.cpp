@@ -1,0 +1,43 @@
+#include "QORPolyOverlayBooleanOperator.h"
+
+#include "PolyOverlayBooleanOperationBodyBuilder.h"
+#include "PolyOverlayStageRuns.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayWNPropagator.h"
+
+HRESULT QORPolyOverlayBooleanOperator::Run(QORPolyBodyOverlay& overlay,
+                                           const QORMathTransformation* transformation,
+                                           QORPolyOverlayDebug* debug) {
+  HRESULT code = PolyOverlay::Triangulate(overlay, nullptr, debug);
+  if (SUCCEEDED(code)) code = PolyOverlay::PostProcessContacts(overlay, nullptr, debug);
+  if (FAILED(code)) return code;
+  if (!overlay.AreAllPointsConformal()) return E_FAIL;
+
+  QORPolyBody* result = nullptr;
+  code = BuildResult(overlay, transformation, result, debug);
+  if (result) result->Release();
+  return code;
+}
+
+HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
+                                                   const QORMathTransformation* transformation,
+                                                   QORPolyBody*& result, QORPolyOverlayDebug* debug) {
+  result = nullptr;
+  if (!overlay.AreAllPointsConformal()) return S_FALSE;
+
+  QORPolyOverlayWNPropagator propagator(overlay, debug);
+  propagator.FlagVolumes = true;
+  // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
+  if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
+
+  // The builder for overlays that were cut in one run belongs to the tolerant boolean, which is not written
+  // yet.
+  if (!overlay.GetOptions().DoIterativeConstruction()) return E_NOTIMPL;
+
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
+  return PolyOverlay::BooleanOperationBodyBuilder(debug, _type)
+      .Run(overlay, transformation, _observer, result);
+}

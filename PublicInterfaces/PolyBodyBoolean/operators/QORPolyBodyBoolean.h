@@ -1,0 +1,107 @@
+#pragma once
+
+#include <memory>
+
+#include "QORPolyBody.h"
+#include "QORPolyBodyBooleanOptions.h"
+#include "QORPolyBoolean.h"
+
+class QORMathTransformation;
+class QORPolyBodyBooleanImpl;
+class QORPolyBodyBooleanObserver;
+class QORPolyBodyNaryObserver;
+class QORProgressCallback;
+
+/// Union, intersection and subtraction of two bodies that keep their faces, edges and vertices.
+///
+///     QORPolyBody* result = nullptr;
+///     HRESULT code = QORPolyBodyBoolean().Run(a, nullptr, b, &placement, QORPolyBoolean::eBooleanUnion,
+///     result);
+///
+/// Both operands are solids, or the first is a surface of which the part inside (intersection) or outside
+/// (subtraction) of the second is wanted. They are never changed. Each connected piece of an operand's face
+/// that is left becomes a face of the result, with edges and vertices where faces meet. The result has
+/// volumes if an operand can have some. It stands in the frame of the first operand, and an empty result is a
+/// success with a null body. An observer hears from which cells of the operands each cell comes.
+///
+/// One `Run` can serve several calls of `GetResult`. Operands cannot be taken away, so make one object for
+/// each pair. An object is used by one thread at a time; its result does not depend on how many threads work
+/// for it.
+///
+/// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT):
+/// 1. with filtering off;
+/// 2. on the integer grid, which moves points by up to about 1e-7 of the largest coordinate;
+/// 3. with exact points, which are rounded to doubles only in the result.
+///
+/// The last two are not made when the options ask for a tolerance or for the grid. The options of a
+/// successful first or second retry stay in force. An observer gets `Begins` and `Ends` from every attempt
+/// that comes as far as building a body, and must forget at `Begins` what it has heard before; `Result` comes
+/// at most once.
+class QOR_EXPORT QORPolyBodyBoolean {
+ public:
+  /// The default options with this overlaying tolerance.
+  explicit QORPolyBodyBoolean(double tolerance);
+  /// The options are copied; null stands for the defaults.
+  explicit QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options = nullptr);
+  ~QORPolyBodyBoolean();
+  QORPolyBodyBoolean(const QORPolyBodyBoolean&) = delete;
+  QORPolyBodyBoolean& operator=(const QORPolyBodyBoolean&) = delete;
+
+  /// Discards what `Run` has computed. Options without an overlaying tolerance get that of the constructor.
+  void SetOptions(const QORPolyBodyBooleanOptions& options);
+  /// The callback is counted and may be null.
+  void SetProgressCallback(QORProgressCallback* progress);
+
+  // ---- operands: neither body nor transformation is copied, and both must outlive the operator's use ----
+
+  /// The tag names the operand to the observer; the two tags must differ.
+  void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
+  /// The tag is the operand's position, counted from 0.
+  void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation = nullptr,
+                  int* tag = nullptr);
+
+  // ---- one result; the caller releases it ----
+
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation,
+              QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
+              QORPolyBodyNaryObserver* observer = nullptr);
+  /// The same on the operands that were added. Only these two forms can take the mesh route of the options,
+  /// or the older boolean that the environment variable SwitchOffQORPolyBodyOverlay asks for.
+  HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
+              QORPolyBodyNaryObserver* observer = nullptr);
+
+  // ---- cut the operands along each other once, then take results ----
+
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation, int firstTag,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag);
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation);
+  /// E_FAIL unless exactly two operands were added.
+  HRESULT Run();
+
+  /// The caller releases the result. E_FAIL for other operations than union, intersection and subtraction.
+  HRESULT GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                    QORPolyBoolean::BooleanOperation operation);
+  /// Null after a failure, and for an empty result.
+  zul::SharedPtr<QORPolyBody> GetResult(QORPolyBodyNaryObserver* observer,
+                                        QORPolyBoolean::BooleanOperation operation);
+
+  // ---- for a recorder of runs ----
+
+  /// The operator owns the observer, and deletes it before its next attempt.
+  void SetCaptureObserver(QORPolyBodyBooleanObserver* observer) { _captureObserver = observer; }
+  QORPolyBodyBooleanObserver* GetCaptureObserver() const { return _captureObserver; }
+
+ private:
+  template <class Finish>
+  HRESULT Retry(HRESULT code, const Finish& finish);
+  HRESULT RunLegacyRoute(QORPolyBoolean::BooleanOperation operation, QORPolyBody*& result,
+                         QORPolyBodyNaryObserver* observer);
+  void RestartCapture();
+  void CloseCapture();
+
+  std::unique_ptr<QORPolyBodyBooleanImpl> _implementation;
+  QORPolyBodyBooleanObserver* _captureObserver = nullptr;
+  double _tolerance = 0;  ///< that of the constructor
+};

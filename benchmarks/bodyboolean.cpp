@@ -1,0 +1,76 @@
+// Unions of bodies beside the exact boolean of the same meshes, on one thread (threads:0) and on all
+// (threads:1).
+#include <benchmark/benchmark.h>
+
+#include "Bodies.h"
+#include "PolyThreadLimit.h"
+#include "QORPolyBodyBooleanImpl.h"
+#include "QORPolyExactBoolean3D.h"
+
+namespace {
+
+enum Road { ExactBoolean, Passes, ExactConformity };
+
+HRESULT UniteBodies(Road road, const QORPolyBody& first, const QORPolyBody& second) {
+  QORPolyBodyBooleanImpl boolean;
+  boolean.AddOperand(first, nullptr, 0);
+  boolean.AddOperand(second, nullptr, 1);
+  QORPolyBody* result = nullptr;
+  HRESULT code = road == Passes ? boolean.Run() : boolean.RunExactConformity();
+  if (SUCCEEDED(code)) code = boolean.GetResult(result, nullptr, QORPolyBoolean::eBooleanUnion);
+  if (result) result->Release();
+  return code;
+}
+
+void Unite(benchmark::State& state, const test::Soup& a, const test::Soup& b) {
+  const auto road = static_cast<Road>(state.range(1));
+  std::optional<Poly::ThreadLimit> limit;
+  if (state.range(2) == 0) limit.emplace(1);
+  for (auto _ : state) {
+    // New bodies each time: meshes keep their neighbourhoods once they were asked for them.
+    state.PauseTiming();
+    const auto first = test::MakeBody(a), second = test::MakeBody(b);
+    state.ResumeTiming();
+    const bool isDone =
+        road == ExactBoolean
+            ? !!QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *first->GetFace(1)->GetMesh(),
+                                            nullptr, *second->GetFace(1)->GetMesh(), nullptr)
+            : SUCCEEDED(UniteBodies(road, *first, *second));
+    if (!isDone) return state.SkipWithError("refused");
+  }
+  state.SetLabel(std::array{"exact boolean", "passes", "exact conformity"}[road]);
+  state.counters["in"] = static_cast<double>(a.triangles.size() + b.triangles.size());
+}
+
+template <int... Sizes>
+void Over(benchmark::internal::Benchmark* benchmark) {
+  benchmark->ArgNames({"n", "road", "threads"})
+      ->ArgsProduct({{Sizes...}, {ExactBoolean, Passes, ExactConformity}, {0, 1}});
+  benchmark->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
+}
+
+/// Two spheres that overlap by half, of 8 n^2 triangles each.
+void Spheres(benchmark::State& state) {
+  const int n = static_cast<int>(state.range(0));
+  Unite(state, test::Sphere({0, 0, 0}, 1, n), test::Sphere({0.5, 0.31, 0.17}, 1, n));
+}
+BENCHMARK(Spheres)->Apply(Over<16, 64, 128, 256>);
+
+/// A small cube that dips into a large sphere.
+void SmallTool(benchmark::State& state) {
+  Unite(state, test::Sphere({0, 0, 0}, 1, static_cast<int>(state.range(0))),
+        test::Box({0.56, 0.55, 0.57}, {0.6, 0.61, 0.62}));
+}
+BENCHMARK(SmallTool)->Apply(Over<64, 256>);
+
+/// A sphere against a bumpy copy of itself: they cross in thousands of places.
+void SmallContacts(benchmark::State& state) {
+  const int n = static_cast<int>(state.range(0));
+  test::Random random(1);
+  test::Soup bumpy = test::Sphere({0.001, 0.002, 0.003}, 1, n);
+  for (QORMathPoint& p : bumpy.points) p = p * test::Uniform(random, 0.99, 1.01);
+  Unite(state, test::Sphere({0, 0, 0}, 1, n), bumpy);
+}
+BENCHMARK(SmallContacts)->Apply(Over<16, 64>);
+
+}  // namespace

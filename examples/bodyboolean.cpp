@@ -1,0 +1,83 @@
+// bodyboolean A.obj OPERATION B.obj [RESULT.obj] [--level L]
+//
+// Combines two solids as bodies with faces, edges and vertices, prints what came out and writes it. OPERATION
+// is union, intersection or difference; the files are OBJ or OFF. The faces of the operands are the planes,
+// cylinders, cones, spheres and free forms that are found in the meshes. L is the level of behaviour, from 0
+// to 32767.
+
+#include <cmath>
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+#include <string>
+
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyQueries.h"
+#include "QORSoftwareConfiguration.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+const std::map<std::string, QORPolyBoolean::BooleanOperation> Operations = {
+    {"union", QORPolyBoolean::eBooleanUnion},
+    {"intersection", QORPolyBoolean::eBooleanIntersection},
+    {"difference", QORPolyBoolean::eBooleanSubtraction}};
+
+QORPolyBodyBooleanOptions TakeOptions(Arguments& arguments) {
+  if (arguments.TakeOption("--tolerance"))
+    throw std::runtime_error("booleans with a tolerance are not provided yet");
+
+  QORPolyBodyBooleanOptions options;
+  if (const auto word = arguments.TakeOption("--level")) {
+    const double level = ToNumber(*word);
+    if (level < 0 || level > INT16_MAX || level != std::floor(level))
+      throw std::runtime_error("the level must be a whole number from 0 to 32767, not " + *word);
+    options.SetSoftwareConfiguration(
+        zul::MakeShared<QORSoftwareConfiguration>(static_cast<std::int16_t>(level)).get());
+  }
+  return options;
+}
+
+BodyPtr ReadSolid(const std::string& fileName) {
+  const Mesh mesh = ReadMesh(fileName);
+  if (mesh.triangles.empty()) return QORPolyBody::New();
+  const BodyPtr body = MakeBody(mesh);
+  if (QORPolyIsSolidBody(*body) != S_OK)
+    throw std::runtime_error(
+        fileName + " is not closed: it has a hole, or triangles that are turned over or given twice");
+  return body;
+}
+
+void Run(Arguments& arguments) {
+  const QORPolyBodyBooleanOptions options = TakeOptions(arguments);
+  arguments.Expect(3, 4);
+  const auto operation = Operations.find(arguments[1]);
+  if (operation == Operations.end()) throw std::runtime_error("unknown operation: " + arguments[1]);
+  const BodyPtr first = ReadSolid(arguments[0]);
+  const BodyPtr second = ReadSolid(arguments[2]);
+
+  Stopwatch watch;
+  QORPolyBody* made = nullptr;
+  const HRESULT code = watch.Time([&] {
+    return QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, operation->second, made);
+  });
+  Check(code, "the boolean");
+  // An empty result comes without a body.
+  const BodyPtr body = made ? BodyPtr::Attach(made) : QORPolyBody::New();
+
+  const Mesh result = GetMesh(*body);
+  if (arguments.size() == 4) WriteMesh(arguments[3], result);
+  std::printf("%d faces, %d edges and %d vertices\n", body->GetNbFaces(), body->GetNbEdges(),
+              body->GetNbVertices());
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv,
+                    "bodyboolean A.obj union|intersection|difference B.obj [RESULT.obj] [--level L]", Run);
+}

@@ -1,0 +1,291 @@
+// What callers of QORPolyBodyBoolean rely on besides the shape: frames, filiation, failures, threads, routes.
+#include <map>
+#include <set>
+
+#include "BooleanJudge.h"
+#include "PolyThreadLimit.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMeshQueries.h"
+#include "QORProgressCallback.h"
+
+namespace {
+
+using namespace test;
+
+const Soup FirstCube = Box({0, 0, 0}, {4, 4, 4}), SecondCube = Box({1, 2, 3}, {5, 6, 7});
+
+HRESULT Combine(QORPolyBodyBoolean&& boolean, const QORPolyBody& a, const QORPolyBody& b, Operation operation,
+                BodyPtr& result, QORPolyBodyNaryObserver* observer = nullptr) {
+  QORPolyBody* made = nullptr;
+  const HRESULT code = boolean.Run(a, nullptr, b, nullptr, operation, made, observer);
+  result = BodyPtr::Attach(made);
+  return code;
+}
+
+/// Keeps all that it hears since the last `Begins`.
+struct Recorder : QORPolyBodyNaryObserver {
+  struct Parent {
+    int triangle;
+    QORPolyFace* face;
+    int faceTriangle;
+  };
+
+  bool RequestGeometryEvents() const override { return true; }
+  void Begins(Operands) override {
+    calls += 'B';
+    origins.clear();
+    parents.clear();
+    unedited.clear();
+  }
+  void Result(QORPolyBody*, const QORMathTransformation* transformation) override {
+    calls += 'R';
+    frame = transformation;
+  }
+  void Ends(HRESULT code) override { calls += FAILED(code) ? 'f' : 'E'; }
+  void AddTriangle(int triangle, QORPolyFace* face, int faceTriangle) override {
+    pending.push_back({triangle, face, faceTriangle});
+  }
+  void EndVertex(QORPolyVertex* cell, Origins from) override { Note(cell, from); }
+  void EndEdge(QORPolyEdge* cell, Origins from) override { Note(cell, from); }
+  void EndFace(QORPolyFace* cell, Origins from) override {
+    Note(cell, from);
+    parents[cell] = std::exchange(pending, {});
+  }
+  void EndVolume(QORPolyVolume* cell, Origins from) override { Note(cell, from); }
+  void UneditedSurface(QORPolyFace*, QORPolyFace* origin, QORPolyBody*, int, int,
+                       const QORMapOfIntToInt&) override {
+    unedited.insert(origin);
+  }
+  void UneditedCurves(QORPolyEdge*, QORPolyEdge* origin, QORPolyBody*, int, int) override {
+    unedited.insert(origin);
+  }
+  void UneditedPoints(QORPolyVertex*, QORPolyVertex* origin, QORPolyBody*, int) override {
+    unedited.insert(origin);
+  }
+  void Note(const QORPolyCell* cell, Origins from) {
+    EXPECT_TRUE(origins.emplace(cell, std::vector(from.begin(), from.end())).second);
+  }
+
+  std::string calls;
+  const QORMathTransformation* frame = nullptr;
+  std::map<const QORPolyCell*, std::vector<QORPolyBodyOperandCell>> origins;
+  std::map<const QORPolyFace*, std::vector<Parent>> parents;
+  std::set<const QORPolyCell*> unedited;
+  std::vector<Parent> pending;
+};
+
+bool LiesIn(const QORMathPoint& p, const QORIPolyMesh& mesh, int triangle) {
+  QORMathPoint a, b, c;
+  if (FAILED(mesh.GetTrianglePoints(triangle, a, b, c))) return false;
+  const auto area = [](const QORMathPoint& u, const QORMathPoint& v, const QORMathPoint& w) {
+    return ((v - u) ^ (w - u)).Norm();
+  };
+  return area(p, a, b) + area(p, b, c) + area(p, c, a) <= area(a, b, c) * (1 + 1e-10);
+}
+
+TEST(BodyBoolean, EveryCellAndTriangleNamesItsOrigin) {
+  for (int i = 0; i < 4 + Cases(4); ++i) {
+    Random random(i);
+    const BodyPtr operands[] = {
+        MakeSolid(i < 4 ? FirstCube : RandomPolyhedron(random, 3)),
+        MakeSolid(i < 4 ? Box({1, 2, 0}, {5, 6, 2.0 + i}) : RandomPolyhedron(random, 3))};
+    BooleanRun run(i % 2 ? Road::Exact : Road::Passes, *operands[0], *operands[1]);
+    for (const Operation operation : AllOperations) {
+      Recorder recorder;
+      const BodyPtr result = run(operation, &recorder);
+      EXPECT_EQ(recorder.calls, "BRE");
+      EXPECT_EQ(std::ssize(recorder.origins), result->GetNbVertices() + result->GetNbEdges() +
+                                                  result->GetNbFaces() + result->GetNbVolumes());
+      for (const auto& [cell, origins] : recorder.origins) {
+        EXPECT_FALSE(origins.empty());
+        for (const QORPolyBodyOperandCell& origin : origins) {
+          EXPECT_EQ(origin.body, operands[origin.tag].get());
+          EXPECT_EQ(origin.cell->GetBody(), origin.body);
+          EXPECT_GE(origin.cell->GetDimension(), cell->GetDimension());
+        }
+      }
+      for (const QORPolyFace* face : result->GetFaces()) {
+        const QORPolyBodyOperandCell origin = recorder.origins[face].at(0);
+        EXPECT_EQ(origin.orientation, operation == Subtraction && origin.tag == 1 ? -1 : 1);
+        ASSERT_EQ(std::ssize(recorder.parents[face]), face->GetMesh()->GetNbTriangles());
+        for (const Recorder::Parent& parent : recorder.parents[face]) {
+          QORMathPoint corners[3];
+          ASSERT_EQ(face->GetMesh()->GetTrianglePoints(parent.triangle, corners[0], corners[1], corners[2]),
+                    S_OK);
+          ASSERT_EQ(parent.face, origin.cell);
+          for (const QORMathPoint& p : corners)
+            ASSERT_TRUE(LiesIn(p, *parent.face->GetMesh(), parent.faceTriangle)) << i;
+        }
+      }
+    }
+  }
+}
+
+TEST(BodyBoolean, TellsWhichCellsAreUnedited) {
+  const BodyPtr a = MakeSolid(FirstCube), b = MakeSolid(SecondCube);
+  Recorder recorder;
+  BooleanRun(Road::Operator, *a, *b)(Union, &recorder);
+  int counts[3] = {};
+  for (const QORPolyCell* cell : recorder.unedited) ++counts[cell->GetDimension()];
+  // Each cube loses a corner, and with it parts of three edges and three faces.
+  EXPECT_EQ(counts[0], 2 * 7);
+  EXPECT_EQ(counts[1], 2 * 9);
+  EXPECT_EQ(counts[2], 2 * 3);
+}
+
+TEST(BodyBoolean, PlacedAndMirroredOperands) {
+  for (int i = 0; i < 4 + Cases(8); ++i) {
+    Random random(i);
+    const Soup a = RandomPolyhedron(random, 3), b = RandomPolyhedron(random, 3);
+    const QORMathTransformation mirror = QORMathTransformation::Scaling(-1, {0.1, 0, 0});
+    const QORMathTransformation first = i & 1 ? mirror * RandomMotion(random) : RandomMotion(random);
+    const QORMathTransformation second = i & 2 ? mirror * RandomMotion(random) : RandomMotion(random);
+    const BodyPtr firstBody = MakeSolid(a), secondBody = MakeSolid(b);
+    Recorder recorder;
+    QORPolyBodyBoolean boolean;
+    ASSERT_EQ(boolean.Run(*firstBody, &first, 7, *secondBody, &second, 3), S_OK);
+    const BodyPtr result = boolean.GetResult(&recorder, Union);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(recorder.frame, &first);
+    QORMathTransformation inverse;
+    first.ComputeInverse(inverse);
+    EXPECT_TRUE(IsResultOf(*result, Union, a, Moved(b, inverse * second))) << i;
+    for (const auto& [cell, origins] : recorder.origins)
+      for (const QORPolyBodyOperandCell& origin : origins)
+        EXPECT_EQ(origin.tag, origin.body == firstBody.get() ? 7 : 3);
+  }
+}
+
+TEST(BodyBoolean, TrimsASurface) {
+  Random random(1);
+  const BodyPtr sheet = MakeBody(Sheet(10, 10, 3, 3, 0, random), std::vector<int>(18, 0));
+  const BodyPtr cube = MakeSolid(Box({1, 1, -1}, {3, 5, 1}));
+  QORPolyBodyBoolean boolean;
+  ASSERT_EQ(boolean.Run(*sheet, nullptr, *cube, nullptr), S_OK);
+  for (const auto& [operation, area] : {std::pair{Intersection, 8}, {Subtraction, 92}}) {
+    const BodyPtr result = boolean.GetResult(nullptr, operation);
+    ASSERT_TRUE(result);
+    EXPECT_NEAR(Area(ToSoup(*result)), area, 1e-12);
+    EXPECT_EQ(result->GetNbFaces(), 1);
+    EXPECT_EQ(result->GetNbVolumes(), 0);
+  }
+}
+
+TEST(BodyBoolean, DISABLED_RefusesBadInput) {
+  const BodyPtr cube = MakeSolid(FirstCube), other = MakeSolid(SecondCube);
+  Soup holed = SecondCube;
+  holed.triangles.pop_back();
+  const BodyPtr open = MakeBody(holed), claimsToBeSolid = MakeSolid(holed);
+  const std::string before = Describe(*cube);
+
+  BodyPtr result;
+  for (const auto& [a, b, operation] : {std::tuple{cube, open, Union},
+                                        {open, cube, Union},
+                                        {cube, open, Subtraction},
+                                        {cube, claimsToBeSolid, Union},
+                                        {cube, other, QORPolyBoolean::eBooleanNone},
+                                        {cube, other, QORPolyBoolean::eBooleanSymmetricDifference}}) {
+    Recorder recorder;
+    EXPECT_EQ(Combine(QORPolyBodyBoolean(), *a, *b, operation, result, &recorder), E_FAIL);
+    EXPECT_FALSE(result);
+    for (std::size_t i = 0; i < recorder.calls.size(); i += 2) EXPECT_EQ(recorder.calls.substr(i, 2), "Bf");
+  }
+
+  QORPolyBodyBoolean counted;
+  int tag = -1;
+  for (const HRESULT expected : {E_FAIL, S_OK, E_FAIL}) {
+    const int previous = tag;
+    counted.AddOperand(*cube, nullptr, &tag);
+    EXPECT_EQ(tag, previous + 1);
+    EXPECT_EQ(counted.Run(), expected);
+  }
+  EXPECT_EQ(QORPolyBodyBoolean().Run(*cube, nullptr, 5, *other, nullptr, 5), E_FAIL);
+  for (const double bad : {std::nan(""), HUGE_VAL}) {
+    const QORMathTransformation nowhere(QORMathVector(bad, 0, 0));
+    EXPECT_EQ(QORPolyBodyBoolean().Run(*cube, nullptr, *other, &nowhere), E_FAIL);
+    EXPECT_EQ(QORPolyBodyBoolean().Run(*cube, &nowhere, *other, nullptr), E_FAIL);
+  }
+  EXPECT_EQ(Describe(*cube), before);
+}
+
+TEST(BodyBoolean, AStopIsFinal) {
+  struct Stopper : QORProgressCallback {
+    bool SetProgress(double, double) override {
+      ++nbCalls;
+      return false;
+    }
+    int nbCalls = 0;
+  };
+  const BodyPtr a = MakeSolid(FirstCube), b = MakeSolid(SecondCube);
+  const std::string before = Describe(*a) + Describe(*b);
+  const auto stopper = zul::MakeShared<Stopper>();
+  QORPolyBodyBoolean boolean;
+  boolean.SetProgressCallback(stopper.get());
+  BodyPtr result;
+  EXPECT_EQ(Combine(std::move(boolean), *a, *b, Union, result), E_ABORT);
+  EXPECT_FALSE(result);
+  EXPECT_LE(stopper->nbCalls, 3);  // one attempt asks that often before it looks at the answer
+  EXPECT_EQ(Describe(*a) + Describe(*b), before);
+}
+
+TEST(BodyBoolean, SameBodyOnAnyThreadsAndWhileWatched) {
+  struct Watcher : QORPolyBodyOverlayDebug::StageCallBack, QORPolyBodyOverlayDebug::Callbacks {
+    void ReactBeginStage(Poly::Overlay::Debug::GeneralStage) override { ++nbBegun; }
+    void ReactToEndStage(Poly::Overlay::Debug::GeneralStage) override { ++nbEnded; }
+    bool DoBuildOperandBodies(OperationType, unsigned) override { return true; }
+    bool DoBuildPoints(OperationType, unsigned) override { return true; }
+    bool DoBuildSegments(OperationType, unsigned) override { return true; }
+    int nbBegun = 0, nbEnded = 0;
+  };
+  Random random(1);
+  const BodyPtr a = MakeSolid(RandomPolyhedron(random, 12)), b = MakeBody(RandomPolyhedron(random, 14));
+  const std::string before = Describe(*a) + Describe(*b);
+  for (const Road road : {Road::Passes, Road::Exact}) {
+    const std::string onMany = Describe(*BooleanRun(road, *a, *b)(Subtraction));
+
+    QORPolyBodyBooleanOptions options;
+    options.SetDisableMultithreading(true);
+    EXPECT_TRUE(Describe(*BooleanRun(road, *a, *b, options)(Subtraction)) == onMany) << GetName(road);
+
+    Watcher watcher;
+    QORPolyBodyOverlayDebug debug;
+    debug.Set<QORPolyBodyOverlayDebug::StageCallBack>(&watcher);
+    debug.Set<QORPolyBodyOverlayDebug::Callbacks>(&watcher);
+    options.SetDebugOverlay(&debug);
+    EXPECT_TRUE(Describe(*BooleanRun(road, *a, *b, options)(Subtraction)) == onMany) << GetName(road);
+    EXPECT_GT(watcher.nbBegun, 0);
+    EXPECT_GE(watcher.nbEnded, watcher.nbBegun);
+  }
+  EXPECT_TRUE(Describe(*a) + Describe(*b) == before);
+}
+
+TEST(BodyBoolean, OptionsAndRoutesKeepTheShape) {
+  Random random(2);
+  const Soup a = RandomPolyhedron(random, 3), b = RandomPolyhedron(random, 4);
+  const BodyPtr first = MakeSolid(a), second = MakeSolid(b);
+  for (const Operation operation : AllOperations) {
+    EXPECT_TRUE(IsResultOf(*BooleanRun(Road::Grid, *first, *second)(operation), operation, a, b,
+                           {.precision = 1e-6}));
+
+    BodyPtr result;
+    QORPolyBodyBooleanOptions onMeshes;
+    onMeshes.SetDoMeshBoolean(true);
+    ASSERT_EQ(Combine(QORPolyBodyBoolean(&onMeshes), *first, *second, operation, result), S_OK);
+    EXPECT_EQ(result->GetNbFaces(), 1);
+    EXPECT_TRUE(IsResultOf(*result, operation, a, b));
+
+    for (const bool isEditable : {false, true}) {
+      QORPolyBodyBooleanOptions options;
+      options.BuildEditableResult(isEditable);
+      ASSERT_EQ(Combine(QORPolyBodyBoolean(&options), *first, *second, operation, result), S_OK);
+      EXPECT_TRUE(IsResultOf(*result, operation, a, b));
+      for (const QORPolyFace* face : result->GetFaces())
+        EXPECT_EQ(Poly::IsEditable(face->GetSurface()), isEditable);
+    }
+  }
+}
+
+}  // namespace
