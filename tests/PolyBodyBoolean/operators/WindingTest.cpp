@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "../support/Overlays.h"
+#include "Overlays.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTriangleState.h"
@@ -49,7 +49,7 @@ AssertionResult Propagate(const OverlayPtr& overlay, std::vector<Probe>& probes)
   if (const HRESULT code = propagator.Run(); code != S_OK) return AssertionFailure() << "code " << code;
 
   constexpr double offset = 1e-7, smallestArea = 1e-3;
-  for (const Triangle& key : OverlayFaceIterator(*overlay)) {
+  for (const PolyOverlay::Triangle& key : OverlayFaceIterator(*overlay)) {
     QORMathPoint p[3];
     GetTrianglePositions(*overlay, key, p);
     const QORMathVector normal = (p[1] - p[0]) ^ (p[2] - p[0]);

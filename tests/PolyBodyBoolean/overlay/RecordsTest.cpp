@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <set>
 
-#include "../support/Overlays.h"
+#include "Overlays.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayIterators.h"
@@ -330,7 +330,7 @@ TEST(OverlayRecords, ListsNameEveryVertexAndBarOnce) {
   const OverlayPtr overlay = MakeOverlay({MakeBody(sphere, FacesByDirection(sphere), true)});
   std::set<Tip> corners;
   std::set<Bar> onEdges;
-  for (const Triangle& triangle : OverlayFaceIterator(*overlay)) {
+  for (const PolyOverlay::Triangle& triangle : OverlayFaceIterator(*overlay)) {
     Bar bars[3];
     Tip tips[3];
     ASSERT_EQ(GetTriangleTipAndBarHandles(*overlay, triangle, bars, tips), S_OK);
