@@ -119,7 +119,7 @@ HRESULT QORPolyOverlayBodyBuilder::BeginBody(const QORSetOfInt& keptOperands, co
 HRESULT QORPolyOverlayBodyBuilder::PrepareOverlay() {
   QORPolyBodyOverlay& overlay = _assembly.overlay;
   if (static_cast<int>(_assembly.keptOperands.Size()) == overlay.GetNbOperands())
-    if (const HRESULT code = CompleteTipContacts(overlay, CloseBarContacts); FAILED(code)) return code;
+    if (const HRESULT code = CompleteImplicitElementsDefault(overlay); FAILED(code)) return code;
   const HRESULT code = RemoveNotUsefulConformalContacts(
       overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
   RemoveUselessElements(overlay);

@@ -1,0 +1,59 @@
+// Operands that share vertices, edges and faces, on both ways of cutting.
+
+#include "BooleanJudge.h"
+#include "LatticeBoxes.h"
+
+namespace test {
+namespace {
+
+class CoincidentOperands : public testing::TestWithParam<Road> {};
+
+/// Its cubes touch along edges and at corners too, and enclose cavities.
+Soup RandomHeapOfCubes(Random& random, int size) {
+  std::vector<bool> isFull(size * size * size);
+  for (std::size_t i = 0; i < isFull.size(); ++i) isFull[i] = i == 0 || random() % 2;
+  return LatticeSolid(
+      size, [&](const LatticePoint& cube) { return isFull[cube[0] + size * (cube[1] + size * cube[2])]; });
+}
+
+QORMathPoint RandomGridPoint(Random& random, int low, int high) {
+  return {1.0 * UniformInt(random, low, high), 1.0 * UniformInt(random, low, high),
+          1.0 * UniformInt(random, low, high)};
+}
+
+TEST_P(CoincidentOperands, EqualOnesInAnotherOrder) {
+  Random random(1);
+  for (const Soup& soup : {Sphere({0, 0, 0}, 1, 4), Torus({1, 2, 3}, 2, 1, 9, 5), RandomPolyhedron(random, 3),
+                           UVSphere({0, 0, 0}, 1, 40, 3), RandomHeapOfCubes(random, 3)})
+    EXPECT_TRUE(IsRight(GetParam(), soup, Shuffled(soup, random)));
+}
+
+TEST_P(CoincidentOperands, OneFillsTheCavityOfTheOther) {
+  Random random(2);
+  const Soup core = RandomPolyhedron(random, 3);
+  EXPECT_TRUE(
+      IsRight(GetParam(), Together({Box({-2, -2, -2}, {2, 2, 2}), Reversed(core)}), Shuffled(core, random)));
+}
+
+TEST_P(CoincidentOperands, HeapsOfCubes) {
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const Soup a = RandomHeapOfCubes(random, 3);
+    ASSERT_TRUE(IsRight(GetParam(), a, Shuffled(RandomHeapOfCubes(random, 3), random))) << i;
+  }
+}
+
+TEST_P(CoincidentOperands, FacesInOnePlaneThatAreCutDifferently) {
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const QORMathPoint low = RandomGridPoint(random, 0, 1), high = RandomGridPoint(random, 2, 3);
+    const Soup fine = i % 2 ? RandomLatticeBox(random, 3) : RandomHeapOfCubes(random, 3);
+    ASSERT_TRUE(IsRight(GetParam(), Shuffled(fine, random), Box(low, high))) << i;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Roads, CoincidentOperands, testing::Values(Road::Passes, Road::Exact),
+                         [](const auto& road) { return GetName(road.param); });
+
+}  // namespace
+}  // namespace test
