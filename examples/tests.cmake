@@ -26,3 +26,5 @@ add_test(NAME example_geodesic COMMAND example_geodesic ${data}/block.obj -20 -2
 set_tests_properties(example_geodesic PROPERTIES PASS_REGULAR_EXPRESSION "# 89.4427 mm")
 add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_BINARY_DIR}/remesh.obj 5)
 set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9][0-9][0-9] volume 64000 area 9600")
+add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJECT_BINARY_DIR}/closed.obj)
+set_tests_properties(example_fillholes PROPERTIES PASS_REGULAR_EXPRESSION "2 holes, 0 stay open.*triangles 16 volume 1036 ")

@@ -1,5 +1,7 @@
 #include "CheckedEditorSpatialIndex.h"
 
+#include <cfloat>
+
 #include "CheckedEditorImpl.h"
 #include "QORAssert.h"
 #include "QORMathLine.h"
@@ -23,39 +25,88 @@ using Distances = QORPolyMathGeoDistanceUtil;
 /// Far more than the relative rounding error of a computed distance.
 constexpr double Rounding = 1e-9;
 
-QORPolyBoxf GetBox(const Positions& p) { return QORPolyBoxf(QORMathBox(p[0], p[1], p[2])); }
+/// The box is a unit or two in the last place wider than it has to be, which is much quicker than exact
+/// rounding.
+QORPolyBoxf GetBox(const Positions& p) {
+  const auto round = [](double value, float direction) {
+    const auto nearest = static_cast<float>(std::clamp<double>(value, -FLT_MAX, FLT_MAX));
+    return nearest + direction * (std::abs(nearest) * FLT_EPSILON + FLT_MIN);
+  };
+  QORPolyBoxf box;
+  for (int axis = 0; axis < 3; ++axis) {
+    box.low[axis] = round(std::min(std::min(p[0][axis], p[1][axis]), p[2][axis]), -1.0f);
+    box.high[axis] = round(std::max(std::max(p[0][axis], p[1][axis]), p[2][axis]), 1.0f);
+  }
+  return box;
+}
+
 Item MakeItem(Triangle triangle, const Positions& positions) {
   return {GetBox(positions), triangle.GetValue()};
 }
 
-/// Tells which boxes a triangle may meet: those that meet its box and its plane. The second test matters for
-/// a large slanted triangle, whose box holds much that is far from it.
+/// Tells quickly what a triangle cannot meet: whatever lies outside its box, on one side of its plane, or
+/// beyond one of its sides. The box alone would let much through for a triangle that is large, thin or
+/// slanted.
 class TriangleVolume {
  public:
-  explicit TriangleVolume(const Positions& p)
-      : _box(GetBox(p)), _origin(p[0]), _normal(QORPolyComputeTriangleNormal(p[0], p[1], p[2])) {
-    for (const QORMathPoint& corner : p)
-      _thickness += std::abs((corner - _origin) * _normal) + Rounding * corner.ToVector().Norm();
+  explicit TriangleVolume(const Positions& p) : _box(GetBox(p)), _origin(p[0]) {
+    const QORMathVector normal = QORPolyComputeTriangleNormal(p[0], p[1], p[2]);
+    _slabs[0].direction = normal;
+    for (int k = 0; k < 3; ++k) _slabs[k + 1].direction = (normal ^ (p[(k + 1) % 3] - p[k])).Normalized();
+    const double margin = Rounding * (p[0].DistanceTo(p[1]) + p[0].DistanceTo(p[2]));
+    for (Slab& slab : _slabs) {
+      const auto [low, high] = GetRange(p, slab.direction);
+      slab.low = low - margin;
+      slab.high = high + margin;
+    }
   }
 
   bool MayMeet(const QORPolyBoxf& box) const {
     if (!_box.IsIntersecting(box)) return false;
-    double low = 0.0, high = 0.0;
+    // Only the part within the triangle's own box counts, which also keeps the rounding errors small.
+    QORMathVector center, half;
     for (int axis = 0; axis < 3; ++axis) {
-      const double a = (box.low[axis] - _origin[axis]) * _normal[axis];
-      const double b = (box.high[axis] - _origin[axis]) * _normal[axis];
-      low += std::min(a, b);
-      high += std::max(a, b);
+      const double low = std::max(box.low[axis], _box.low[axis]) - _origin[axis];
+      const double high = std::min(box.high[axis], _box.high[axis]) - _origin[axis];
+      center[axis] = 0.5 * (low + high);
+      half[axis] = 0.5 * (high - low);
     }
-    const double margin = _thickness + Rounding * (high - low);
-    return !(low > margin || high < -margin);
+    return std::none_of(std::begin(_slabs), std::end(_slabs), [&](const Slab& slab) {
+      const QORMathVector& d = slab.direction;
+      const double reach =
+          (1.0 + Rounding) * (QORMathVector(std::abs(d.x), std::abs(d.y), std::abs(d.z)) * half);
+      return center * d - reach > slab.high || center * d + reach < slab.low;
+    });
   }
 
+  bool MayMeet(const Positions& p) const {
+    return std::none_of(std::begin(_slabs), std::end(_slabs), [&](const Slab& slab) {
+      const auto [low, high] = GetRange(p, slab.direction);
+      if (!(low > slab.high || high < slab.low)) return false;
+      const double margin =
+          Rounding * (_origin.DistanceTo(p[0]) + _origin.DistanceTo(p[1]) + _origin.DistanceTo(p[2]));
+      return low - margin > slab.high || high + margin < slab.low;
+    });
+  }
+
+  const QORPolyBoxf& GetBounds() const { return _box; }
+
  private:
+  /// The triangle lies between two planes across a direction; distances count from its first corner.
+  struct Slab {
+    QORMathVector direction;
+    double low = 0.0, high = 0.0;
+  };
+
+  std::pair<double, double> GetRange(const Positions& p, const QORMathVector& direction) const {
+    const double a = (p[0] - _origin) * direction, b = (p[1] - _origin) * direction,
+                 c = (p[2] - _origin) * direction;
+    return {std::min(std::min(a, b), c), std::max(std::max(a, b), c)};
+  }
+
   QORPolyBoxf _box;
   QORMathPoint _origin;
-  QORMathVector _normal;
-  double _thickness = 0.0;
+  Slab _slabs[4];
 };
 
 PositionOnTriangle Locate(Triangle triangle, const Positions& p, const QORMathPoint& position) {
@@ -195,17 +246,17 @@ std::vector<Triangle> CheckedEditorSpatialIndex::FindClashList(const Positions& 
                                                                bool stopAtFirst) {
   const TriangleVolume volume(positions);
   std::vector<Triangle> clashes;
-  GetTree().Descend([&](const QORPolyBoxf& box) { return volume.MayMeet(box); },
-                    [&](Items items) {
-                      for (const Item& item : items) {
-                        if (item.key == self.GetValue() || !volume.MayMeet(item.box) ||
-                            !_clashTest.DoClash(positions, GetPositions(item.key)))
-                          continue;
-                        clashes.push_back(item.key);
-                        if (stopAtFirst) return false;
-                      }
-                      return true;
-                    });
+  const auto visit = [&](Items items) {
+    for (const Item& item : items) {
+      if (item.key == self.GetValue() || !volume.GetBounds().IsIntersecting(item.box)) continue;
+      const Positions other = GetPositions(item.key);
+      if (!volume.MayMeet(other) || !_clashTest.DoClash(positions, other)) continue;
+      clashes.push_back(item.key);
+      if (stopAtFirst) return false;
+    }
+    return true;
+  };
+  GetTree().Descend([&](const QORPolyBoxf& box) { return volume.MayMeet(box); }, visit);
   std::sort(clashes.begin(), clashes.end());
   return clashes;
 }

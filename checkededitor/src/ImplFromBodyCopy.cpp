@@ -20,6 +20,10 @@ class ForwardingObserver final : public QORPolyBodyUnaryObserver {
   void EndVertex(QORPolyVertex* result, Origins origins) override { _next.EndVertex(result, origins); }
   void EndEdge(QORPolyEdge* result, Origins origins) override { _next.EndEdge(result, origins); }
   void EndFace(QORPolyFace* result, Origins origins) override { _next.EndFace(result, origins); }
+  void BeginVertex(const QORPolyCellPoint* origin) override { _next.BeginVertex(origin); }
+  void EndVertex(QORPolyVertex* result, QORPolyCell* origin) override { _next.EndVertex(result, origin); }
+  void EndEdge(QORPolyEdge* result, QORPolyCell* origin) override { _next.EndEdge(result, origin); }
+  void EndFace(QORPolyFace* result, QORPolyCell* origin) override { _next.EndFace(result, origin); }
 
  private:
   QORPolyBodyUnaryObserver& _next;

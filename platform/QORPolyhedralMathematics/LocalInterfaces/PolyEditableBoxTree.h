@@ -8,8 +8,10 @@
 
 namespace Poly {
 
-/// A tree of boxes whose items come and go. Boxes shrink again when items leave, full leaves are split, and a
-/// branch that has become lopsided is built anew, so that searches stay as fast as in a new tree.
+/// A tree of boxes whose items come and go. It starts as one leaf, and a leaf with many items is split when a
+/// search first enters it: so a few edits of a large mesh pay only for the branches that they use. Boxes
+/// shrink again when items leave, and a branch that has become lopsided turns back into one leaf. Since
+/// searches change the tree, one thread uses it at a time.
 class EditableBoxTree {
  public:
   struct Item {
@@ -26,20 +28,20 @@ class EditableBoxTree {
   /// Calls `visit(items)` for every leaf for whose box, and all boxes above, `enters(box)` is true, until a
   /// call answers false.
   template <class Enters, class Visit>
-  void Descend(const Enters& enters, const Visit& visit) const {
+  void Descend(const Enters& enters, const Visit& visit) {
     Walk(enters, [&](int leaf) { return visit(std::span<const Item>(_items[leaf])); });
   }
 
   /// Calls `visit(items)` for leaves, the near ones first, as long as `measure(box)` does not exceed `limit`,
   /// which the visits may lower.
   template <class Measure, class Visit>
-  void DescendNearest(const Measure& measure, const double& limit, const Visit& visit) const {
+  void DescendNearest(const Measure& measure, const double& limit, const Visit& visit) {
     std::vector<std::pair<double, int>> pending{{0.0, Root}};
     while (!pending.empty()) {
       const auto [distance, index] = pending.back();
       pending.pop_back();
-      const Node& node = _nodes[index];
-      if (node.count == 0 || distance > limit) continue;
+      if (_nodes[index].count == 0 || distance > limit) continue;
+      const Node& node = Enter(index);
       if (node.IsLeaf()) {
         visit(std::span<const Item>(_items[index]));
         continue;
@@ -63,14 +65,20 @@ class EditableBoxTree {
     int count = 0;  ///< of the items below
   };
   static constexpr int Root = 0;
+  static constexpr int FullLeafSize = 12;
+
+  /// Returns the node, which is split first if it is a leaf that is too full.
+  const Node& Enter(int index) {
+    if (_nodes[index].IsLeaf() && _nodes[index].count > FullLeafSize) Split(index);
+    return _nodes[index];
+  }
 
   /// Goes up by the parents, so that it needs no stack.
   template <class Enters, class Visit>
-  void Walk(const Enters& enters, const Visit& visit) const {
+  void Walk(const Enters& enters, const Visit& visit) {
     for (int index = Root;;) {
-      const Node& node = _nodes[index];
-      if (node.count > 0 && enters(node.box)) {
-        if (!node.IsLeaf()) {
+      if (_nodes[index].count > 0 && enters(_nodes[index].box)) {
+        if (const Node& node = Enter(index); !node.IsLeaf()) {
           index = node.child;
           continue;
         }
@@ -83,11 +91,12 @@ class EditableBoxTree {
     }
   }
 
-  int ChooseLeaf(const QORPolyBoxf& box) const;
+  int ChooseLeaf(const QORPolyBoxf& box);
   QORPolyBoxf GetContentBox(int index) const;
   int GetContentCount(int index) const;
-  void Build(int index, std::span<Item> items);
-  void Rebuild(int index);
+  void SetItems(int leaf, std::vector<Item> items);
+  void Split(int leaf);
+  void Collapse(int index);
   int NewPair();
 
   std::vector<Node> _nodes;

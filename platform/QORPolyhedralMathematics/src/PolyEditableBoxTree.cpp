@@ -1,11 +1,10 @@
 #include "PolyEditableBoxTree.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Poly {
 namespace {
-
-constexpr int NewLeafSize = 8, FullLeafSize = 16;
 
 /// Returns the square of the sum of the sides, which tells flat and thin boxes apart too.
 double GetSize(const QORPolyBoxf& box) {
@@ -33,12 +32,38 @@ float GetCenter(const QORPolyBoxf& box, int axis) {
   return center == center ? center : 0.0f;
 }
 
+/// Reorders the items so that those of two halves of space follow each other, and returns where the second
+/// starts.
+auto Partition(std::vector<EditableBoxTree::Item>& items) {
+  // A sample is enough to find the axis along which the centres spread most, and their median there.
+  constexpr std::size_t SampleSize = 64;
+  const std::size_t stride = items.size() / SampleSize + 1;
+  float centers[3][SampleSize], spreads[3];
+  std::size_t count = 0;
+  for (std::size_t i = 0; i < items.size(); i += stride, ++count)
+    for (int axis = 0; axis < 3; ++axis) centers[axis][count] = GetCenter(items[i].box, axis);
+  for (int axis = 0; axis < 3; ++axis) {
+    const auto [low, high] = std::minmax_element(centers[axis], centers[axis] + count);
+    spreads[axis] = *high - *low;
+  }
+  const int axis = static_cast<int>(std::max_element(spreads, spreads + 3) - spreads);
+  std::nth_element(centers[axis], centers[axis] + count / 2, centers[axis] + count);
+  const float median = centers[axis][count / 2];
+  const auto second = std::partition(items.begin(), items.end(),
+                                     [&](const auto& item) { return GetCenter(item.box, axis) < median; });
+  if (3 * std::min(second - items.begin(), items.end() - second) >= std::ssize(items)) return second;
+
+  const auto middle = items.begin() + std::ssize(items) / 2;
+  std::nth_element(items.begin(), middle, items.end(), [axis](const auto& a, const auto& b) {
+    return GetCenter(a.box, axis) < GetCenter(b.box, axis);
+  });
+  return middle;
+}
+
 }  // namespace
 
 EditableBoxTree::EditableBoxTree(std::vector<Item> items) : _nodes(1), _items(1) {
-  _nodes.reserve(4 * items.size() / NewLeafSize);
-  _items.reserve(_nodes.capacity());
-  Build(Root, items);
+  SetItems(Root, std::move(items));
 }
 
 int EditableBoxTree::NewPair() {
@@ -52,36 +77,26 @@ int EditableBoxTree::NewPair() {
   return pair;
 }
 
-void EditableBoxTree::Build(int index, std::span<Item> items) {
-  _nodes[index].count = static_cast<int>(items.size());
-  _nodes[index].child = 0;
-  if (items.size() <= NewLeafSize) {
-    _items[index].assign(items.begin(), items.end());
-    _nodes[index].box = GetContentBox(index);
-    return;
-  }
-
-  // A sample is enough to find the axis along which the centres spread most.
-  constexpr std::size_t SampleSize = 64;
-  QORMathBox centers;
-  for (std::size_t i = 0; i < items.size(); i += items.size() / SampleSize + 1)
-    centers.AddInside(GetCenter(items[i].box, 0), GetCenter(items[i].box, 1), GetCenter(items[i].box, 2));
-  const QORMathVector spread = centers.GetDiagonal();
-  const int axis = spread.x >= spread.y && spread.x >= spread.z ? 0 : spread.y >= spread.z ? 1 : 2;
-  const std::size_t half = items.size() / 2;
-  std::nth_element(items.begin(), items.begin() + half, items.end(), [axis](const Item& a, const Item& b) {
-    return GetCenter(a.box, axis) < GetCenter(b.box, axis);
-  });
-
-  const int child = NewPair();
-  _nodes[index].child = child;
-  _nodes[child].parent = _nodes[child + 1].parent = index;
-  Build(child, items.first(half));
-  Build(child + 1, items.subspan(half));
-  _nodes[index].box = GetContentBox(index);
+void EditableBoxTree::SetItems(int leaf, std::vector<Item> items) {
+  _nodes[leaf].child = 0;
+  _nodes[leaf].count = static_cast<int>(items.size());
+  _items[leaf] = std::move(items);
+  _nodes[leaf].box = GetContentBox(leaf);
 }
 
-void EditableBoxTree::Rebuild(int index) {
+void EditableBoxTree::Split(int leaf) {
+  std::vector<Item> items = std::exchange(_items[leaf], {});
+  const auto second = Partition(items);
+  const int child = NewPair();
+  _nodes[leaf].child = child;
+  _nodes[child].parent = _nodes[child + 1].parent = leaf;
+  SetItems(child + 1, {second, items.end()});
+  items.erase(second, items.end());
+  if (std::ssize(items) <= FullLeafSize) items.shrink_to_fit();
+  SetItems(child, std::move(items));
+}
+
+void EditableBoxTree::Collapse(int index) {
   std::vector<Item> items;
   items.reserve(_nodes[index].count);
   for (std::vector<int> pending{index}; !pending.empty();) {
@@ -93,12 +108,16 @@ void EditableBoxTree::Rebuild(int index) {
     pending.insert(pending.end(), {child, child + 1});
     _freePairs.push_back(child);
   }
-  Build(index, items);
+  SetItems(index, std::move(items));
 }
 
 QORPolyBoxf EditableBoxTree::GetContentBox(int index) const {
-  QORPolyBoxf box;
-  for (const Item& item : _items[index]) box.AddInside(item.box);
+  QORPolyBoxf box = _items[index].empty() ? QORPolyBoxf() : _items[index].front().box;
+  for (const Item& item : _items[index])
+    for (int axis = 0; axis < 3; ++axis) {
+      box.low[axis] = std::min(box.low[axis], item.box.low[axis]);
+      box.high[axis] = std::max(box.high[axis], item.box.high[axis]);
+    }
   if (const int child = _nodes[index].child) {
     box.AddInside(_nodes[child].box);
     box.AddInside(_nodes[child + 1].box);
@@ -111,7 +130,7 @@ int EditableBoxTree::GetContentCount(int index) const {
   return child ? _nodes[child].count + _nodes[child + 1].count : static_cast<int>(_items[index].size());
 }
 
-int EditableBoxTree::ChooseLeaf(const QORPolyBoxf& box) const {
+int EditableBoxTree::ChooseLeaf(const QORPolyBoxf& box) {
   // A leaf that the box touches is a better place than any that the large boxes near the root would suggest.
   constexpr int MostCompared = 16;
   int best = -1, nbCompared = 0;
@@ -127,7 +146,7 @@ int EditableBoxTree::ChooseLeaf(const QORPolyBoxf& box) const {
        });
   if (best >= 0) return best;
 
-  for (best = Root; !_nodes[best].IsLeaf();) {
+  for (best = Root; !Enter(best).IsLeaf();) {
     const Node &first = _nodes[_nodes[best].child], &second = _nodes[_nodes[best].child + 1];
     const bool takesSecond =
         first.count == 0 || (second.count > 0 && GetGrowth(second.box, box) < GetGrowth(first.box, box));
@@ -139,16 +158,16 @@ int EditableBoxTree::ChooseLeaf(const QORPolyBoxf& box) const {
 void EditableBoxTree::Insert(const Item& item) {
   const int leaf = ChooseLeaf(item.box);
   _items[leaf].push_back(item);
-  int rebuilt = std::ssize(_items[leaf]) > FullLeafSize ? leaf : -1;
+  int lopsided = -1;
   for (int index = leaf, below = 0; index >= 0; index = _nodes[index].parent) {
     Node& node = _nodes[index];
     node.box.AddInside(item.box);
     ++node.count;
     // The highest node with more than three quarters of its items on one side, as in a scapegoat tree.
-    if (node.count > 2 * FullLeafSize && below > node.count - node.count / 4) rebuilt = index;
+    if (node.count > 2 * FullLeafSize && below > node.count - node.count / 4) lopsided = index;
     below = node.count;
   }
-  if (rebuilt >= 0) Rebuild(rebuilt);
+  if (lopsided >= 0) Collapse(lopsided);
 }
 
 bool EditableBoxTree::Remove(const Item& item) {

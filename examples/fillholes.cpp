@@ -1,0 +1,220 @@
+// Closes the holes of a mesh and keeps all its triangles.
+//
+//   fillholes IN RESULT
+//
+// A hole in a curved surface gets a patch from the advancing front, which continues the surface. A hole with
+// a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes through the
+// editor, which refuses what would cross the surface; a hole then gets the other filler, and next a tauter
+// patch. Only when all that fails is a patch kept that crosses something, and the program says so.
+
+#include <cstdio>
+#include <numeric>
+
+#include "HoleRims.h"
+#include "MeshBody.h"
+#include "PolyComparePoints.h"
+#include "Program.h"
+#include "QORPolyBody.h"
+#include "QORPolyBodyFillHoles.h"
+#include "QORPolyHoleFilling.h"
+#include "QORTolerance.h"
+
+namespace {
+
+using Editor = QORPolyBodyCheckedEditor;
+using Point = Editor::Handle<0>;
+using Patch = std::vector<std::array<Point, 3>>;
+
+/// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
+enum class Fairing { Plate, Membrane };
+
+template <class Element>
+std::vector<Element> ToVector(const Editor::IteratorPtr<Element>& walk) {
+  std::vector<Element> elements;
+  for (walk->Begin(); !walk->End(); ++*walk) elements.push_back(walk->Get());
+  return elements;
+}
+
+/// Joins points at the same position, as many programs write every triangle with points of its own. Takes out
+/// the triangles that lose a corner by that, and returns them.
+std::vector<std::array<int, 3>> JoinEqualPoints(Mesh& mesh) {
+  std::vector<int> order(mesh.points.size()), joined(order.size());
+  std::iota(order.begin(), order.end(), 0);
+  std::stable_sort(order.begin(), order.end(),
+                   [&](int a, int b) { return Poly::CompareLeftRight(mesh.points[a], mesh.points[b]) < 0; });
+  for (std::size_t i = 0; i < order.size(); ++i)
+    joined[order[i]] =
+        i > 0 && mesh.points[order[i]] == mesh.points[order[i - 1]] ? joined[order[i - 1]] : order[i];
+  std::vector<std::array<int, 3>> collapsed;
+  for (const auto& corners : std::exchange(mesh.triangles, {})) {
+    const int a = joined[corners[0]], b = joined[corners[1]], c = joined[corners[2]];
+    (a == b || b == c || c == a ? collapsed : mesh.triangles).push_back({a, b, c});
+  }
+  return collapsed;
+}
+
+/// Grows a patch for a hole, adds its inner points to the mesh and returns its triangles, which are not added
+/// yet.
+Patch GrowPatch(Hole& hole, Fairing fairing, QORPolyMeshImpl& mesh) {
+  // The front leaves a patch that bulges, and many passes would make it too flat: its triangles are larger
+  // than those around it.
+  constexpr int NbPlatePasses = 15, NbMembranePasses = 100;
+  constexpr double LargestBulge = 0.4;  // of the rim's diagonal
+  constexpr double SmallestMovePerSide = 1e-3;
+  QORPolyHoleFilling front;
+  front.SetNbMaxIteFirst(fairing == Fairing::Membrane ? NbMembranePasses : 0);
+  front.SetNbMaxIteSecond(fairing == Fairing::Plate ? NbPlatePasses : 0);
+  front.SetEpsChange(SmallestMovePerSide * hole[0].Length() / hole[0].GetNbNodes());
+
+  // The front works in a mesh of its own, in which a vertex that the rims pass twice stands once.
+  const auto grown =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true));
+  std::vector<int> inMesh{0};
+  std::map<int, int> inGrown;
+  for (Rim& rim : hole) {
+    for (int node = 0; node < rim.GetNbNodes(); ++node) {
+      int& vertex = inGrown[rim.vertices[node]];
+      if (vertex == 0 && SUCCEEDED(grown->AddVertex(rim.GetPosition(node), vertex)))
+        inMesh.push_back(rim.vertices[node]);
+      rim.SetMeshIndex(node, vertex);
+    }
+    front.AddBoundary(rim);
+  }
+  if (FAILED(front.Run(*grown)) || front.GetNbOpenSides() > 0) return {};
+
+  for (int vertex = static_cast<int>(inMesh.size()); vertex <= grown->GetNbVertices(); ++vertex) {
+    QORMathPoint position;
+    grown->GetVertexPosition(vertex, position);
+    if (!hole[0].IsNear(position, LargestBulge)) return {};
+    Check(mesh.AddVertex(position, inMesh.emplace_back()), "adding a point");
+  }
+  Patch patch;
+  for (int triangle = 1, a, b, c; SUCCEEDED(grown->GetTriangle(triangle, a, b, c)); ++triangle)
+    patch.push_back({inMesh[a], inMesh[b], inMesh[c]});
+  return patch;
+}
+
+/// Whether the triangle would be new, and at most the second on each of its bars.
+bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
+  std::vector<Editor::Handle<2>> neighbors[3];
+  for (int k = 0; k < 3; ++k) {
+    Editor::IteratorPtr<Editor::Handle<2>> onBar;
+    Check(editor.GetTriangleNeighbors({points[k], points[(k + 1) % 3]}, onBar), "reading a bar");
+    neighbors[k] = ToVector(onBar);
+    if (neighbors[k].size() > 1) return false;
+  }
+  return neighbors[0].empty() || neighbors[0] != neighbors[1];
+}
+
+/// Adds all triangles of a patch or, if one does not fit or more than so many cross something, none.
+bool AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor) {
+  std::vector<Editor::Handle<2>> added;
+  for (const auto& points : patch) {
+    Editor::Handle<2> triangle;
+    if (Fits(points, editor) && FAILED(editor.AddTriangle(points.data(), triangle)) && mostCrossing-- > 0)
+      editor.ForceAddTriangle(points.data(), triangle);
+    if (!triangle) {
+      for (const Editor::Handle<2> made : added) editor.RemoveTriangle(made);
+      return false;
+    }
+    added.push_back(triangle);
+  }
+  return !added.empty();
+}
+
+/// Closes the holes of a mesh in rounds; each takes what the one before has left open.
+class Closer {
+ public:
+  explicit Closer(const Mesh& mesh) {
+    Edit(*ToPolyMesh(mesh));
+    FindHoles();
+    _nbHoles = _nbOpen;
+    AddPatches(Fairing::Plate, Holes::Curved);
+    if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
+    AddPatches(Fairing::Membrane, Holes::All);
+    _nbCrossing = AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
+  }
+
+  const QORIPolyMesh& GetResult() const { return *_editor->GetBody()->GetFace(1)->GetMesh(); }
+  void Report() const {
+    std::printf("%zu holes, %zu stay open; %zu patches cross the surface\n", _nbHoles, _nbOpen, _nbCrossing);
+  }
+
+ private:
+  enum class Holes { Curved, All, AllEvenIfCrossing };
+
+  void Edit(const QORIPolyMesh& mesh) {
+    _editor = std::make_unique<Editor>(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating);
+  }
+
+  void FindHoles() {
+    const QORPolyBodyFillHoles finder(*_editor);
+    QORPolyBodyFillHoles::Bars bars;
+    QORPolyBodyFillHoles::Holes holes;
+    Check(finder.GetOpenBarIterator(bars), "looking for open bars");
+    Check(finder.GetHolesIterator(holes, QORPolyBodyFillHoles::AllHoles), "looking for holes");
+    std::multimap<int, int> sides;
+    for (const Editor::Bar& bar : ToVector(bars)) sides.emplace(bar.first.GetValue(), bar.second.GetValue());
+    _nbOpenBars = sides.size();
+    _loops = FindLoops(GetResult(), std::move(sides));
+    _nbOpen = ToVector(holes).size();
+  }
+
+  /// Returns how many patches were added.
+  std::size_t AddPatches(Fairing fairing, Holes which) {
+    if (_nbOpen == 0) return 0;
+    std::vector<Hole> holes;
+    if (which == Holes::AllEvenIfCrossing) _loops = SplitAtRepeats(_loops);
+    for (const Loop& loop : _loops) holes.push_back({Rim(GetResult(), loop)});
+    if (which != Holes::AllEvenIfCrossing) holes = GatherIslands(std::move(holes));
+    if (which == Holes::Curved)
+      std::erase_if(holes, [](const Hole& hole) { return hole.size() == 1 && hole[0].WantsLid(); });
+    if (holes.empty()) return 0;
+
+    // The editor adds no points, so it gets a new mesh that has those of the patches.
+    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&GetResult()));
+    std::vector<Patch> patches;
+    for (Hole& hole : holes) patches.push_back(GrowPatch(hole, fairing, *mesh));
+    Edit(*mesh);
+
+    // A patch that mostly crosses closes no hole: it is a second skin over an open sheet.
+    std::size_t nbAdded = 0;
+    for (std::size_t i = 0; i < holes.size(); ++i) {
+      if (!AddPatch(patches[i], which == Holes::AllEvenIfCrossing ? patches[i].size() / 2 : 0, *_editor))
+        continue;
+      ++nbAdded;
+      for (const Rim& rim : holes[i]) _nbOpenBars -= rim.vertices.size();
+    }
+    if (_nbOpenBars == 0)
+      _nbOpen = 0;
+    else if (nbAdded > 0)
+      FindHoles();
+    return nbAdded;
+  }
+
+  std::unique_ptr<Editor> _editor;
+  std::vector<Loop> _loops;
+  std::size_t _nbHoles = 0, _nbOpenBars = 0, _nbOpen = 0, _nbCrossing = 0;
+};
+
+void Run(Arguments& arguments) {
+  arguments.Expect(2, 2);
+  Mesh mesh = ReadMesh(arguments[0]);
+  const auto collapsed = JoinEqualPoints(mesh);
+  Stopwatch watch;
+  const Closer closer = watch.Time([&] { return Closer(mesh); });
+
+  Mesh result = GetMesh(closer.GetResult());
+  for (const auto& corners : collapsed) {
+    const int first = static_cast<int>(result.points.size());
+    for (const int corner : corners) result.points.push_back(mesh.points[corner]);
+    result.triangles.push_back({first, first + 1, first + 2});
+  }
+  WriteMesh(arguments[1], result);
+  closer.Report();
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "fillholes IN RESULT", Run); }

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <map>
+#include <vector>
+
+#include "QORIPolyHoleBoundary.h"
+#include "QORMathBox.h"
+
+class QORIPolyMesh;
+
+/// The vertices along a border of a mesh, which lies on their left.
+using Loop = std::vector<int>;
+
+/// Returns the closed loops of the open bars, each given from vertex to vertex as it lies in its triangle.
+/// Where several bars leave a vertex, a loop goes on with the one that makes the smallest angle across its
+/// hole.
+std::vector<Loop> FindLoops(const QORIPolyMesh& mesh, std::multimap<int, int> bars);
+/// Cuts the loops apart wherever they pass a vertex twice.
+std::vector<Loop> SplitAtRepeats(const std::vector<Loop>& loops);
+
+/// A loop as the advancing front reads it.
+class Rim : public QORIPolyHoleBoundary {
+ public:
+  Rim(const QORIPolyMesh& mesh, const Loop& loop);
+
+  /// Whether a lid on its own points suits the hole better than a grown patch. It does when the rim is flat
+  /// and the surface runs along its plane or steeply into it, as at the end of a tube; and when a few sides
+  /// are far longer than most, as in machine parts.
+  bool WantsLid() const;
+  /// Whether the loop runs around a piece of surface, and not around a gap in it.
+  bool IsShore() const { return _area * _surroundings < 0; }
+  /// Whether the other is the shore of an island in this hole.
+  bool Surrounds(const Rim& other) const;
+  /// Whether a point lies in the rim's box, widened by that share of its diagonal.
+  bool IsNear(const QORMathPoint& point, double share) const {
+    return _box.IsContaining(point, share * _box.GetDiagonal().Norm());
+  }
+
+  Loop vertices;  ///< of the mesh, for each node
+
+ private:
+  QORMathBox _box;
+  QORMathVector _area;          ///< the way in which a lid faces
+  QORMathVector _surroundings;  ///< the sum of the normals
+  double _length = 0;
+};
+
+/// The rim of a hole, followed by the shores of the islands in it.
+using Hole = std::vector<Rim>;
+
+/// Takes holes of one rim each, and gives each island to the smallest hole around it.
+std::vector<Hole> GatherIslands(std::vector<Hole> holes);

@@ -1,0 +1,194 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "Holes.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyNormalComputerImpl.h"
+#include "QORPolyHoleBoundary.h"
+#include "QORPolyHoleFilling.h"
+#include "QORTolerance.h"
+
+namespace test {
+namespace {
+
+using Boundaries = std::vector<std::unique_ptr<QORPolyHoleBoundary>>;
+
+zul::SharedPtr<QORPolyBody> MakeBodyWithNormals(const Soup& soup, std::vector<int> faces = {}) {
+  faces.resize(soup.triangles.size());
+  const auto body = MakeBody(soup, faces);
+  QORPolyBodyNormalComputerImpl::ComputeVertexNormals(*body, 1.0);
+  return body;
+}
+
+Boundaries GetBoundaries(QORPolyBody& body, bool withLongest = true) {
+  Boundaries boundaries;
+  QORPolyHoleBoundary::GetBoundaries(body, boundaries, withLongest);
+  return boundaries;
+}
+
+/// Fills each hole into a face of its own, or all into one, and returns the patches.
+Soup FillHoles(QORPolyBody& body, int nbPasses, bool together = false) {
+  std::vector<Soup> patches;
+  const Boundaries boundaries = GetBoundaries(body);
+  for (std::size_t first = 0, end; first < boundaries.size(); first = end) {
+    end = together ? boundaries.size() : first + 1;
+    QORPolyHoleFilling filling;
+    filling.SetNbMaxIteSecond(nbPasses);
+    for (std::size_t i = first; i < end; ++i) EXPECT_EQ(filling.AddBoundary(*boundaries[i]), S_OK);
+    const auto mesh = MakeMesh({}, true);
+    EXPECT_EQ(filling.Run(*mesh), S_OK);
+    EXPECT_EQ(filling.GetNbOpenSides(), 0);
+    QORPolyFace* const face = body.MakeFace(mesh.get());
+    for (std::size_t i = first; i < end; ++i) EXPECT_EQ(boundaries[i]->TopologicalLink(*face, *mesh), S_OK);
+    patches.push_back(ToSoup(*mesh));
+  }
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(body), S_OK);
+  EXPECT_EQ(QORPolyBodyChecker::FullCheck(body), S_OK);
+  return Together(patches);
+}
+
+TEST(HoleFilling, PatchesContinueABall) {
+  Random random(1);
+  const Soup ball = Sphere({}, 10, 24);
+  for (int i = 0; i < Cases(12); ++i) {
+    const Soup turned = Moved(ball, QORMathTransformation(RandomMotion(random).GetMatrix(), {}));
+    const double radius = 1.0 + 0.4 * (i % 12);
+    const Soup open = WithHole(turned, [&](const QORMathPoint& p) {
+      return p.DistanceTo({6, 8, 0}) < radius;
+    });
+    const auto body = MakeBodyWithNormals(open, SixFaces(open, {}));
+    const Soup patch = FillHoles(*body, 15);
+    EXPECT_TRUE(IsManifold(Welded(ToSoup(*body))));
+    EXPECT_EQ(NbCrossings(patch), 0);
+    // A flat lid would lie deeper by radius^2 / 20.
+    for (const QORMathPoint& p : patch.points)
+      ASSERT_NEAR(p.DistanceTo({}), 10, 0.03 + radius * radius / 60) << i;
+  }
+}
+
+TEST(HoleFilling, FlatHolesStayFlat) {
+  const auto isIn = [](const QORMathPoint& p, double low, double high) {
+    return p.z == 0 && std::min(p.x, p.y) > low && std::max(p.x, p.y) < high;
+  };
+  const std::function<bool(const QORMathPoint&)> holes[] = {
+      [&](const QORMathPoint& p) { return isIn(p, 2, 3) && p.x > p.y; },
+      [&](const QORMathPoint& p) { return isIn(p, 2, 3); },
+      [&](const QORMathPoint& p) { return isIn(p, 1, 11); },
+      [&](const QORMathPoint& p) { return isIn(p, 1, 4) || isIn(p, 4, 7) || isIn(p, 7, 9); },
+      [&](const QORMathPoint& p) { return isIn(p, 1, 11) && !isIn(p, 3, 12); },
+      [&](const QORMathPoint& p) { return isIn(p, 2, 9) && !isIn(p, 3, 8); }};
+  for (const auto& hole : holes) {
+    SCOPED_TRACE(&hole - holes);
+    const auto body = MakeBodyWithNormals(WithHole(GridCube(12), hole));
+    const bool hasIsland = &hole == std::end(holes) - 1;
+    FillHoles(*body, 0, hasIsland);
+    const Soup closed = Welded(ToSoup(*body));
+    EXPECT_TRUE(IsManifold(closed));
+    EXPECT_NEAR(Area(closed), 6 * 12 * 12, 1e-9);
+  }
+}
+
+TEST(HoleFilling, AHoleOfManySidesCloses) {
+  const int nbSides = 20 + Cases(1980);
+  const Soup open = WithHole(UVSphere({}, 10, nbSides, 8), [](const QORMathPoint& p) { return p.z > 9.24; });
+  const auto body = MakeBodyWithNormals(open);
+  EXPECT_EQ(QORPolyHoleBoundary(*body).GetNbNodes(), nbSides);
+  FillHoles(*body, 10);
+  EXPECT_TRUE(IsManifold(Welded(ToSoup(*body))));
+}
+
+TEST(HoleBoundary, FindsClosedChainsOnly) {
+  Random random(2);
+  const Soup frame = WithHole(Sheet(5, 5, 5, 5, 0, random), [](const QORMathPoint& p) {
+    return std::floor(p.x) == std::floor(p.y) && p.x > 1 && p.x < 3;
+  });
+  const auto body = MakeBodyWithNormals(frame);
+  EXPECT_EQ(GetBoundaries(*body).size(), 3u);
+  for (const auto& boundary : GetBoundaries(*body, false)) EXPECT_EQ(boundary->Length(), 4.0);
+  for (QORPolyEdge* const edge : body->GetEdges())
+    EXPECT_GE(QORPolyHoleBoundary(*body, *edge).GetNbNodes(), 4);
+  EXPECT_EQ(QORPolyHoleBoundary(*MakeBody(frame, std::vector<int>(frame.triangles.size()))).GetNbNodes(), 0)
+      << "without normals";
+
+  const auto halves =
+      MakeBodyWithNormals({{{0, 0, 0}, {1, 0, 0}, {1, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}}, {0, 1});
+  QORPolyEdge* border = halves->GetEdge(1);
+  ASSERT_EQ(border->GetUses().size(), 1u);
+  halves->DeleteEdge(border);
+  QORPolyHoleBoundary open(*halves);
+  EXPECT_EQ(open.GetNbNodes(), 0);
+  EXPECT_EQ(QORPolyHoleFilling().AddBoundary(open), E_INVALIDARG);
+}
+
+TEST(HoleFilling, TellsOfAHoleThatNoRuleFitsAndRefusesUnfitMeshes) {
+  QORPolyHoleBoundary point(*QORPolyBody::New(), 3, false);
+  QORPolyHoleFilling filling;
+  filling.AddBoundary(point);
+  EXPECT_EQ(filling.Run(*MakeMesh({})), E_FAIL);
+  EXPECT_EQ(filling.Run(*MakeMesh({}, true)), S_OK);
+  EXPECT_EQ(filling.GetNbOpenSides(), 3);
+}
+
+TEST(HoleFilling, StopsWheneverItIsAsked) {
+  struct Steps : QORPolyHoleFilling::Observer {
+    void BeginHoleFilling(QORIPolyMesh&) override { events += 'H'; }
+    void EndHoleFilling() override { events += 'h'; }
+    void BeginMeshOptimizer(QORIPolyMesh&) override { events += 'O'; }
+    void EndMeshOptimizer() override { events += 'o'; }
+    void ReactToStep() override { events += events.back() == '.' ? "" : "."; }
+    std::string events;
+  };
+  const auto body =
+      MakeBodyWithNormals(WithHole(Sphere({}, 10, 8), [](const QORMathPoint& p) { return p.z > 8; }));
+  for (int n = 1;; ++n) {
+    QORPolyHoleBoundary boundary(*body);
+    RefusingProgress progress(n);
+    Steps steps;
+    QORPolyHoleFilling filling;
+    filling.AddBoundary(boundary);
+    filling.SetNbMaxIteFirst(2);
+    filling.SetNbMaxIteSecond(2);
+    filling.SetProgressCallback(progress);
+    filling.SetObserver(&steps);
+    const auto mesh = MakeMesh({}, true);
+    const HRESULT result = QORPolyHoleFilling(filling).Run(*mesh);
+    // The answer to the last report is not asked for.
+    ASSERT_EQ(result, progress.left >= 0 ? S_OK : E_ABORT);
+    ASSERT_EQ(mesh->RemoveVertex(1), S_OK);
+    if (result != S_OK) continue;
+    EXPECT_EQ(steps.events, "H.hO.o");
+    break;
+  }
+}
+
+TEST(MeshOptimizer, MovesTheInnerVertexByItsWeights) {
+  const Soup fan{{{0.5, 0, 0}, {2, 0, 0}, {0, 2, 0}, {-2, 0, 0}, {0, -2, 0}},
+                 {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}, {0, 4, 1}}};
+  const auto run = [](const Soup& soup, QORPolyMeshOptimizer optimizer) {
+    const auto mesh = MakeMesh(soup);
+    optimizer.SetNbMaxIteFirst(1);
+    EXPECT_EQ(optimizer.Run(*mesh), S_OK);
+    QORMathPoint inner, border;
+    mesh->GetVertexPosition(1, inner);
+    mesh->GetVertexPosition(2, border);
+    EXPECT_EQ(border, soup.points[1]);
+    return inner;
+  };
+  QORPolyMeshOptimizer optimizer;
+  EXPECT_EQ(run(fan, optimizer), QORMathPoint(0, 0, 0));
+  optimizer.SetLaplacianType(QORPolyMeshOptimizer::InverseDistance);
+  EXPECT_NEAR(run(fan, optimizer).x, (2 / 1.5 - 2 / 2.5) / (1 / 1.5 + 1 / 2.5 + 2 / std::sqrt(4.25)), 1e-15);
+  Soup pinched = fan;
+  pinched.points[0] = pinched.points[1];
+  EXPECT_TRUE(run(pinched, optimizer).IsFinite());
+  optimizer.SetLaplacianType(QORPolyMeshOptimizer::Cotangent);
+  optimizer.SetTolerance(QORGetDefaultTolerance());
+  EXPECT_EQ(run(fan, optimizer), fan.points[0]) << "cotangents keep a flat surface as it is";
+  const QORPolyMeshOptimizer::Gradient up = [](const QORMathPoint&) { return QORMathVector(0, 0, 1); };
+  optimizer.AddGrad(&up);
+  EXPECT_EQ(run(fan, optimizer).z, 0.9);
+}
+
+}  // namespace
+}  // namespace test
