@@ -9,6 +9,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "SimpleFanCorners.h"
 
 namespace Poly::Overlay {
 
@@ -16,41 +17,45 @@ using namespace PolyOverlay;
 
 namespace {
 
+struct NearTriangle : TriangleGeometryRecord {
+  SimpleFanCorners::Corners fans;
+};
+
 /// What one stretch of the descent has found.
 struct NodeQuery {
   std::vector<NonTolerantContactInfo> contacts;
   HRESULT code = S_OK;  ///< the first failure
   // Scratch, made at the first pair of leaves.
   std::optional<QORPolyOverlayContactDetector> detector;
-  std::vector<TriangleGeometryRecord> near[2];
+  std::vector<NearTriangle> near[2];
 };
 
 /// Loads the triangles of a leaf that reach into a box.
-HRESULT LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box,
-                          std::vector<TriangleGeometryRecord>& records) {
+HRESULT LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box, const SimpleFanCorners& fans,
+                          std::vector<NearTriangle>& records) {
   records.clear();
   QORPolyOverlayFace* face = CellBVHAttribute::GetOverlayFace(leaf);
   if (!face) return E_FAIL;
   for (const QORBVHItem& item : leaf.GetTree().GetItems(leaf)) {
     if (!item.box.IsIntersecting(box)) continue;
-    TriangleGeometryRecord& record = records.emplace_back();
+    NearTriangle& record = records.emplace_back();
     record.cell = face;
     record.number = item.number;
     if (const HRESULT code = record.ComputeBox(); FAILED(code)) return code;
+ record.fans = fans.Get(record);
   }
   return S_OK;
 }
 
-HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const TriangleContactOperator::Filter& filter,
-                     NodeQuery& query) {
-  HRESULT code = LoadNearTriangles(a, b.GetBox(), query.near[0]);
-  if (FAILED(code) || query.near[0].empty() || FAILED(code = LoadNearTriangles(b, a.GetBox(), query.near[1]))) return code;
+HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const TriangleContactOperator::Filter& filter, const SimpleFanCorners& fans, NodeQuery& query) {
+  HRESULT code = LoadNearTriangles(a, b.GetBox(), fans, query.near[0]);
+  if (FAILED(code) || query.near[0].empty() || FAILED(code = LoadNearTriangles(b, a.GetBox(), fans, query.near[1]))) return code;
   for (std::size_t i = 0; i < query.near[0].size(); ++i) {
-    const TriangleGeometryRecord& first = query.near[0][i];
+    const NearTriangle& first = query.near[0][i];
     if (FAILED(code = query.detector->SetSide(0, first))) return code;
     for (std::size_t j = &a == &b ? i + 1 : 0; j < query.near[1].size(); ++j) {
-      const TriangleGeometryRecord& second = query.near[1][j];
-      if (!first.box.IsIntersecting(second.box)) continue;
+      const NearTriangle& second = query.near[1][j];
+      if (SimpleFanCorners::HaveOneInCommon(first.fans, second.fans) || !first.box.IsIntersecting(second.box)) continue;
       const Triangle firstKey(first.cell->id, first.number), secondKey(second.cell->id, second.number);
       if (firstKey == secondKey || !filter(firstKey, secondKey)) continue;
       NonTolerantContactInfo info;
@@ -68,6 +73,7 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(
     const QORBVHNodeConst& first, const QORBVHNodeConst& second, const std::function<bool(int, int)>& operandFilter,
     const std::function<bool(const Triangle&)>&, bool dropMultiPoint, std::vector<NonTolerantContactInfo>& contacts,
     std::vector<Triangle>& triangles) const {
+  const SimpleFanCorners fans = &first == &second ? SimpleFanCorners(_overlay) : SimpleFanCorners();
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
     if (!a.GetBox().IsIntersecting(b.GetBox())) return false;
     if (!a.GetAttribute() || !b.GetAttribute()) return true;
@@ -81,7 +87,7 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(
       query.detector->ComputeOrientation = false;
       query.detector->SetDropMultiPoint(dropMultiPoint);
     }
-    if (SUCCEEDED(query.code)) query.code = TestLeafPair(a, b, _filter, query);
+    if (SUCCEEDED(query.code)) query.code = TestLeafPair(a, b, _filter, fans, query);
   };
   const QORExpRounding nearest;
   const ThreadMode mode = _overlay.GetThreadMode();
