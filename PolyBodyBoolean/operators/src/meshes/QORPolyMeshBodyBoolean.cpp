@@ -1,0 +1,76 @@
+#include "QORPolyMeshBodyBoolean.h"
+
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyMeshNormalComputer.h"
+
+namespace {
+
+zul::SharedPtr<QORPolyBody> MakeSolid(QORIPolyMesh& mesh) {
+  zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(false);
+  return body->MakeFace(&mesh) && SUCCEEDED(Poly::SetSolidType(*body)) ? body : nullptr;
+}
+
+}  // namespace
+
+QORPolyMeshBodyBoolean::QORPolyMeshBodyBoolean(double tolerance) : _tolerance(tolerance) {
+  _options.SetDoFiltering(false);
+  Reset();
+}
+
+QORPolyMeshBodyBoolean::QORPolyMeshBodyBoolean(const QORPolyMeshBodyBoolean& other)
+    : _tolerance(other._tolerance), _options(other._options) {
+  Reset();
+}
+
+QORPolyMeshBodyBoolean& QORPolyMeshBodyBoolean::operator=(const QORPolyMeshBodyBoolean& other) {
+  if (this == &other) return *this;
+  _tolerance = other._tolerance;
+  SetOptions(other._options);
+  return *this;
+}
+
+QORPolyMeshBodyBoolean::~QORPolyMeshBodyBoolean() = default;
+
+/// A boolean of bodies keeps its operands for good, so each run needs a new one.
+void QORPolyMeshBodyBoolean::Reset() {
+  _boolean = std::make_unique<QORPolyBodyBoolean>(_tolerance);
+  _boolean->SetOptions(_options);
+  _firstBody = _secondBody = nullptr;
+}
+
+void QORPolyMeshBodyBoolean::SetOptions(const QORPolyBodyBooleanOptions& options) {
+  _options = options;
+  Reset();
+}
+
+HRESULT QORPolyMeshBodyBoolean::Run(QORIPolyMesh& first, const QORMathTransformation* firstTransformation,
+                                    QORIPolyMesh& second, const QORMathTransformation* secondTransformation) {
+  const zul::SharedPtr<QORPolyBody> firstBody = MakeSolid(first), secondBody = MakeSolid(second);
+  Reset();
+  if (!firstBody || !secondBody) return E_FAIL;
+  _firstBody = firstBody;
+  _secondBody = secondBody;
+  return _boolean->Run(*_firstBody, firstTransformation, 0, *_secondBody, secondTransformation, 1);
+}
+
+HRESULT QORPolyMeshBodyBoolean::GetResult(QORPolyBody*& result, QORPolyBoolean::BooleanOperation operation) {
+  return _boolean->GetResult(result, nullptr, operation);
+}
+
+HRESULT QORPolyMeshBodyBoolean::GetResult(QORIPolyMesh*& result, QORPolyBoolean::BooleanOperation operation) {
+  result = nullptr;
+  QORPolyBody* made = nullptr;
+  const HRESULT code = GetResult(made, operation);
+  if (!made) return code;
+  const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
+  const auto mesh =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true));
+  if (FAILED(QORPolyBodyToPolyMeshConverter().Run(*body, *mesh)) ||
+      FAILED(QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh)))
+    return E_FAIL;
+  mesh->AddRef();
+  result = mesh.get();
+  return code;
+}

@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORPolyMeshBodyBoolean.h"
+#include "QORPolyMidSurfacer.h"
+
+namespace {
+
+double VolumeOfResult(QORPolyMeshBodyBoolean& boolean, QORPolyBoolean::BooleanOperation operation) {
+  QORIPolyMesh* made = nullptr;
+  EXPECT_EQ(boolean.GetResult(made, operation), S_OK);
+  if (!made) return 0;
+  const test::Soup soup = test::ToSoup(*zul::SharedPtr<QORIPolyMesh>::Attach(made));
+  EXPECT_TRUE(test::IsManifold(soup));
+  return test::Volume(soup);
+}
+
+TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
+  const auto cube = test::MakeMesh(test::Box({0, 0, 0}, {4, 4, 4}));
+  const QORMathTransformation near(QORMathVector(1, 2, 3)), far(QORMathVector(9, 0, 0));
+  QORPolyMeshBodyBoolean boolean;
+  QORPolyBody* body = nullptr;
+  EXPECT_EQ(boolean.GetResult(body, QORPolyBoolean::eBooleanUnion), E_FAIL);
+
+  ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &near), S_OK);
+  EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanUnion), 122, 1e-12);
+  EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanSubtraction), 58, 1e-12);
+  EXPECT_EQ(QORPolyMeshBodyBoolean(boolean).GetResult(body, QORPolyBoolean::eBooleanUnion), E_FAIL);
+
+  ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &far), S_OK);
+  EXPECT_EQ(VolumeOfResult(boolean, QORPolyBoolean::eBooleanIntersection), 0);
+  EXPECT_EQ(cube->GetNbTriangles(), 12);
+  EXPECT_EQ(QORPolyMidSurfacer().Run(*cube, *cube, cube.get(), nullptr), E_FAIL);
+}
+
+}  // namespace
