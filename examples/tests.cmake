@@ -28,3 +28,5 @@ add_test(NAME example_remesh COMMAND example_remesh ${data}/block.obj ${PROJECT_
 set_tests_properties(example_remesh PROPERTIES PASS_REGULAR_EXPRESSION "triangles [0-9][0-9][0-9][0-9] volume 64000 area 9600")
 add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJECT_BINARY_DIR}/closed.obj)
 set_tests_properties(example_fillholes PROPERTIES PASS_REGULAR_EXPRESSION "2 holes, 0 stay open.*triangles 16 volume 1036 ")
+add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:example_bodyboolean> -DDATA=${data}
+                                          -DWORK=${PROJECT_BINARY_DIR}/bodyboolean -P ${PROJECT_SOURCE_DIR}/tests/examples/bodyboolean.cmake)

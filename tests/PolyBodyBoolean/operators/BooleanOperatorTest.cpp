@@ -7,8 +7,11 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyLine.h"
 #include "QORPolyMeshQueries.h"
+#include "QORPolyPoint.h"
 #include "QORProgressCallback.h"
 
 namespace {
@@ -174,11 +177,41 @@ TEST(BodyBoolean, TrimsASurface) {
   }
 }
 
-TEST(BodyBoolean, DISABLED_RefusesBadInput) {
+TEST(BodyBoolean, KeepsWallsAndFreeCellsOnRequest) {
+  const BodyPtr a = MakeSolid(Box({0, 0, 0}, {2, 2, 2})), b = MakeSolid(Box({2, 0, 0}, {4, 2, 2}));
+  for (const double x : {1.0, 3.0, 9.0}) {
+    a->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New({x, 0.5, 1.2})).get());
+    const auto wire = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+    for (const double y : {0.3, 0.9, 1.5}) wire->AppendVertex({x, y, 0.4});
+    a->MakeEdge(wire.get(), a->MakeVertex(), a->MakeVertex());
+  }
+  for (const Road road : {Road::Passes, Road::Exact}) {
+    const auto count = [&](const QORPolyBodyBooleanOptions& options) {
+      const BodyPtr result = BooleanRun(road, *a, *b, options)(Union);
+      int nbInVolumes = 0;
+      for (const QORPolyVolume* volume : result->GetVolumes())
+        nbInVolumes += static_cast<int>(volume->GetVertices().size());
+      return std::array{result->GetNbVolumes(), result->GetNbFaces(), result->GetNbEdges(),
+                        result->GetNbVertices(), nbInVolumes};
+    };
+    QORPolyBodyBooleanOptions options;
+    EXPECT_EQ(count(options), (std::array{1, 10, 20, 12, 0}));
+    options.SetKeepDividingInnerSurfaces(true);
+    EXPECT_EQ(count(options), (std::array{2, 11, 20, 12, 0}));
+    options.SetKeepFull(0, 3, true);
+    EXPECT_EQ(count(options), (std::array{2, 11, 20, 14, 2}));
+    options.SetKeepExternal(1, true);
+    EXPECT_EQ(count(options), (std::array{2, 11, 21, 16, 2}));
+  }
+}
+
+TEST(BodyBoolean, RefusesBadInput) {
   const BodyPtr cube = MakeSolid(FirstCube), other = MakeSolid(SecondCube);
   Soup holed = SecondCube;
   holed.triangles.pop_back();
   const BodyPtr open = MakeBody(holed), claimsToBeSolid = MakeSolid(holed);
+  const BodyPtr farAway = MakeBody(Moved(holed, QORMathTransformation(QORMathVector(50, 0, 0))));
+  Poly::SetSolidType(*farAway);
   const std::string before = Describe(*cube);
 
   BodyPtr result;
@@ -186,10 +219,11 @@ TEST(BodyBoolean, DISABLED_RefusesBadInput) {
                                         {open, cube, Union},
                                         {cube, open, Subtraction},
                                         {cube, claimsToBeSolid, Union},
+                                        {cube, farAway, Union},
                                         {cube, other, QORPolyBoolean::eBooleanNone},
                                         {cube, other, QORPolyBoolean::eBooleanSymmetricDifference}}) {
     Recorder recorder;
-    EXPECT_EQ(Combine(QORPolyBodyBoolean(), *a, *b, operation, result, &recorder), E_FAIL);
+    EXPECT_EQ(Combine(QORPolyBodyBoolean(), *a, *b, operation, result, &recorder), E_FAIL) << operation;
     EXPECT_FALSE(result);
     for (std::size_t i = 0; i < recorder.calls.size(); i += 2) EXPECT_EQ(recorder.calls.substr(i, 2), "Bf");
   }

@@ -6,9 +6,9 @@
 
 namespace PolyOverlay {
 
-/// The neighbours of a face's triangles across its *plain* bars. A bar is plain when it lies inside the face, has
-/// exactly two triangles that turn the same way, and nothing else touches it along its length. Nearly all bars
-/// are, and whatever holds on one side of a triangle holds on the same side of such a neighbour.
+/// The neighbours of a face's triangles across its *plain* bars. A bar is plain when it lies inside the face,
+/// has exactly two triangles that turn the same way, and nothing else touches it along its length. Nearly all
+/// bars are, and whatever holds on one side of a triangle holds on the same side of such a neighbour.
 ///
 /// It is a flat array that is filled once, and does not follow edits.
 class PlainBars {
@@ -29,9 +29,12 @@ class PlainBars {
   }
   /// Returns true if plain bars lead from any triangle of the face to any other.
   bool IsConnected(const QORPolyOverlayFace& face) const;
+  /// Returns true if some bar has one triangle only, and lies on no edge.
+  bool HasBorderWithoutEdge() const { return _hasBorderWithoutEdge; }
 
  private:
   std::vector<int> _across;  ///< by 3 * triangle + edge, and in the same form
+  bool _hasBorderWithoutEdge = false;
 };
 
 }  // namespace PolyOverlay

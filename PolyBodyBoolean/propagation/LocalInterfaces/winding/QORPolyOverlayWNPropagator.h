@@ -16,19 +16,21 @@ class PropagationDebugObserver;
 struct SeedEdgeRecord;
 }  // namespace PolyOverlay
 
-/// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides, and
-/// on request numbers the volumes into which the triangles divide space.
+/// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides,
+/// and on request numbers the volumes into which the triangles divide space.
 ///
-/// What is known on one side of a triangle is carried around its bars to all triangles there, and so over a whole
-/// shell. A shell gets its first value from the triangle straight below one of its vertices. An untouched face
-/// takes part as a whole.
+/// What is known on one side of a triangle is carried around its bars to all triangles there, and so over a
+/// whole shell. A shell gets its first value from the triangle straight below one of its vertices. An
+/// untouched face takes part as a whole.
 ///
-/// An object serves one run. It uses the flood marks, so no `FloodScope` may be open. The jumps must be in place.
+/// An object serves one run. It uses the flood marks, so no `FloodScope` may be open. The jumps must be in
+/// place.
 class QORPolyOverlayWNPropagator {
  public:
   /// Chooses triangles by face and number; 0 stands for a whole untouched face.
   using FaceFilter = std::function<bool(QORPolyOverlayFace*, int triangle)>;
-  /// The wanted side of an operand that makes the run bear inconsistent numbers for it. Others are 0, 1 and -1.
+  /// The wanted side of an operand that makes the run bear inconsistent numbers for it. Others are 0, 1 and
+  /// -1.
   static constexpr int BothSides = 2;
 
   /// `debug` may be null.
@@ -42,9 +44,9 @@ class QORPolyOverlayWNPropagator {
   /// Only the winding numbers of this operand are computed.
   void SetOperandFilter(int operand) { _operandFilter = operand; }
 
-  /// Computes the winding numbers of the solid operands that do not have them yet. Returns S_FALSE, with nothing
-  /// written, when the overlay is not conformal or all operands are done. Fails when the numbers contradict each
-  /// other, as they do for a solid that is not closed; what was stored until then stays.
+  /// Computes the winding numbers of the solid operands that do not have them yet. Returns S_FALSE, with
+  /// nothing written, when the overlay is not conformal or all operands are done. Fails when the numbers
+  /// contradict each other, as they do for a solid that is not closed; what was stored until then stays.
   HRESULT Run();
   /// The same for exactly two operands. E_NOTIMPL when a side is wanted of an operand that is a surface.
   HRESULT RunWithSides();
@@ -54,6 +56,9 @@ class QORPolyOverlayWNPropagator {
   /// Whether a run also numbers the volumes, unless that has been done. The unbounded one gets the number 1;
   /// the others are not consecutive.
   bool FlagVolumes = false;
+  /// Whether a run fails where the surface of a solid ends. Otherwise the numbers on its two sides are taken
+  /// as they come, as if the hole were not there.
+  bool RefuseBorders = false;
 
  private:
   using Face = QORPolyOverlayFace;
@@ -90,8 +95,8 @@ class QORPolyOverlayWNPropagator {
 
   // First values: QORPolyOverlayWNPropagatorSeeds.cpp
   HRESULT ProcessStack(std::vector<PolyOverlay::Triangle>& stack);
-  HRESULT PropagateFromTriangleBelow(Face* face, int triangle, int seedVertex, Face* faceBelow, int triangleBelow,
-                                     int orientationBelow);
+  HRESULT PropagateFromTriangleBelow(Face* face, int triangle, int seedVertex, Face* faceBelow,
+                                     int triangleBelow, int orientationBelow);
   HRESULT PropagateAroundSeedVertex(Face* face, int seedVertex);
   HRESULT CarryAcrossFan(const Point& seed, const SeedEdgeRecord& known, const SeedEdgeRecord& unknown);
   HRESULT GetWindingNumbersAroundBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
@@ -102,10 +107,12 @@ class QORPolyOverlayWNPropagator {
   // Around bars: QORPolyOverlayWNPropagatorBars.cpp
   void CollectBarList(Face* face, int a, int b, int skippedTriangle);
   HRESULT ProcessBar(const OrientedTriangle& reference, const Region& back, const Region& front);
-  HRESULT ProcessBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference, const Region& region);
+  HRESULT ProcessBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
+                     const Region& region);
   HRESULT WalkAroundBar(const Point& a, const Point& b, const Point& reference, const Region& start,
                         const Region& end);
-  HRESULT CrossSingleTriangle(Face* face, int triangle, int edge, Side side, const Region& start, const Region& end);
+  HRESULT CrossSingleTriangle(Face* face, int triangle, int edge, Side side, const Region& start,
+                              const Region& end);
   HRESULT CrossTriangle(Face* face, int triangle, int edge, Side side, Region& region);
   HRESULT CloseWalk(Face* lastFace, int lastTriangle, Side farSide, const Region& reached, const Region& end);
   HRESULT ProcessFaceEdge(Face* face, const QORPolyEdge* edge, const Region& back, const Region& front);
@@ -121,8 +128,8 @@ class QORPolyOverlayWNPropagator {
 
   QORPolyBodyOverlay& _overlay;
   int _sides[2] = {0, 0};
-  FaceFilter _filter;        ///< empty: all
-  int _operandFilter = -1;   ///< negative: all
+  FaceFilter _filter;          ///< empty: all
+  int _operandFilter = -1;     ///< negative: all
   std::vector<int> _selected;  ///< the operands whose numbers this run writes
 
   // One of the two trees serves the rays.

@@ -21,7 +21,8 @@ struct HalfBar {
 /// Returns the corners of all triangles by 3 * triangle + corner, with zeros for those that were removed.
 std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh) {
   std::vector<int> corners(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}));
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) mesh.GetTriangle(triangle, &corners[3 * triangle]);
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
+    mesh.GetTriangle(triangle, &corners[3 * triangle]);
   return corners;
 }
 
@@ -67,6 +68,7 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
     std::sort(bar, end, [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
     for (HalfBar* next = bar; bar != end; bar = next) {
       while (next != end && next->largerVertex == bar->largerVertex) ++next;
+      if (next - bar == 1 && !IsShared(face, vertex, bar->largerVertex)) _hasBorderWithoutEdge = true;
       if (next - bar != 2 || corners[bar[0].side] == corners[bar[1].side]) continue;
       if (shared[vertex] && shared[bar->largerVertex] && IsShared(face, vertex, bar->largerVertex)) continue;
       _across[bar[0].side] = bar[1].side;

@@ -151,7 +151,8 @@ void QORPolyOverlayWNPropagator::GiveUpScatteredFaces() {
     if (!face->IsUntouched() || !Accepts(face, 0)) continue;
     PlainBars bars;
     bars.Build(*face);
-    if (bars.IsConnected(*face)) continue;
+    // The walk over an untouched face sees only those of its borders that are edges.
+    if (bars.IsConnected(*face) && !(RefuseBorders && bars.HasBorderWithoutEdge())) continue;
     face->MarkTouched();
     _plainBars[face->id] = std::move(bars);
   }

@@ -38,6 +38,8 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBar(const OrientedTriangle& reference
   HRESULT code = S_OK;
   if (_barList.empty()) {
     if (_numbersVolumes) UniteVolumeIndices(back.volume, front.volume);
+    for (std::size_t i = 0; i < _selected.size() && RefuseBorders; ++i)
+      if (back.windings[i] != front.windings[i]) code = E_ABORT;
   } else if (_barList.size() == 1) {
     const OrientedTriangle& other = _barList[0];
     code = CrossSingleTriangle(other.face, other.triangle, EdgeOnBar(other),
