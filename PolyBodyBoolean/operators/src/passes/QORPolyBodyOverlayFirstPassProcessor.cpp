@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementsInRangeOperator.h"
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayIterators.h"
@@ -15,9 +16,9 @@
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayOperand.h"
-#include "QORPolyOverlayCell.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;
@@ -32,12 +33,14 @@ constexpr double ShareAfterRangeSearch = 0.2, ShareAfterDetection = 0.4;
 
 HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList&) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
-  _migratesPermanentContacts = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
+  _migratesPermanentContacts =
+      overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   _isProcessed.assign(overlay.GetNbOperands(), false);
   if (const HRESULT code = BuildKDTrees(overlay, GetResolutionOrDefault(pass)); FAILED(code)) return code;
 
   std::vector<int> operands = SortOperandsBySize(overlay);
-  if (usesOperandSubset) std::erase_if(operands, [&](int operand) { return !operandSubset.Contains(operand); });
+  if (usesOperandSubset)
+    std::erase_if(operands, [&](int operand) { return !operandSubset.Contains(operand); });
   // All others have been cut along the last operand when its turn would come.
   if (!_findsSelfContacts && !operands.empty()) operands.pop_back();
   _stepsDone = 0;
@@ -49,20 +52,25 @@ HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList&) {
     if (FAILED(code)) return code;
   }
   for (const int operand : operands) {
-    if (const HRESULT code = RunOnePass(pass, OperandFaceCellIterator(overlay.GetOperand(operand))); FAILED(code)) return code;
+    if (const HRESULT code = RunOnePass(pass, OperandFaceCellIterator(overlay.GetOperand(operand)));
+        FAILED(code))
+      return code;
     _isProcessed[operand] = true;
   }
   return S_OK;
 }
 
 bool FirstPassProcessor::AcceptsCells(const PassCondition& pass, unsigned a, unsigned b) const {
-  const int first = pass.overlay->GetCell(a)->operand->index, second = pass.overlay->GetCell(b)->operand->index;
+  const int first = pass.overlay->GetCell(a)->operand->index,
+            second = pass.overlay->GetCell(b)->operand->index;
   return !_isProcessed[first] && !_isProcessed[second] && (_findsSelfContacts || first != second);
 }
 
 bool FirstPassProcessor::Accepts(const PassCondition& pass, const Triangle& a, const Triangle& b) const {
-  if ((_triangleCondition && !_triangleCondition(a, b)) || !AcceptsCells(pass, a.cellId, b.cellId)) return false;
-  return !_migratesPermanentContacts || (IsPermanentRef(*pass.overlay, a) && IsPermanentRef(*pass.overlay, b));
+  if ((_triangleCondition && !_triangleCondition(a, b)) || !AcceptsCells(pass, a.cellId, b.cellId))
+    return false;
+  return !_migratesPermanentContacts ||
+         (IsPermanentRef(*pass.overlay, a) && IsPermanentRef(*pass.overlay, b));
 }
 
 bool FirstPassProcessor::Accepts(const PassCondition& pass, const Tip& a, const Tip& b) const {
@@ -74,14 +82,17 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
   ElementsList elements(overlay);
   elements.recordsPoints = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
 
-  HRESULT code = RunStage(pass, Debug::eFirstPassElementInRange, [&] { return GetElementsInRange(pass, triangles, elements); });
+  HRESULT code = RunStage(pass, Debug::eFirstPassElementInRange,
+                          [&] { return GetElementsInRange(pass, triangles, elements); });
   if (SUCCEEDED(code)) code = ReportStepProgress(ShareAfterRangeSearch);
   if (SUCCEEDED(code))
     code = RunStage(pass, Debug::eFirstPassMergeTips, [&] {
-      return MergeTooClosePoints(pass, elements, [&](const Tip& a, const Tip& b) { return Accepts(pass, a, b); });
+      return MergeTooClosePoints(pass, elements,
+                                 [&](const Tip& a, const Tip& b) { return Accepts(pass, a, b); });
     });
   if (SUCCEEDED(code)) code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
-  if (SUCCEEDED(code)) code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return DetectContacts(pass, elements); });
+  if (SUCCEEDED(code))
+    code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return DetectContacts(pass, elements); });
   if (SUCCEEDED(code)) code = ReportStepProgress(ShareAfterDetection);
   if (SUCCEEDED(code)) code = ReactToContactDetection(overlay);
   if (SUCCEEDED(code) && !overlay.AreAllPointsConformal())
@@ -92,22 +103,32 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
   return code;
 }
 
-HRESULT FirstPassProcessor::GetElementsInRange(const PassCondition& pass, std::span<const Triangle> triangles, ElementsList& elements) {
+HRESULT FirstPassProcessor::GetElementsInRange(const PassCondition& pass, std::span<const Triangle> triangles,
+                                               ElementsList& elements) {
   ElementsInRangeOperator<Triangle, Triangle> search(*pass.overlay);
   search.SetFilter([&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
   search.SkipOwnOperand(!_findsSelfContacts);
-  return search.GetElementsInRange(*GetTriangleKDTree(*pass.overlay), nullptr, triangles, std::max(pass.resolution, pass.overlayingTolerance),
+  return search.GetElementsInRange(*GetTriangleKDTree(*pass.overlay), nullptr, triangles,
+                                   std::max(pass.resolution, pass.overlayingTolerance),
                                    elements.trianglesToProcess, elements.tipsToProcess);
 }
 
 HRESULT FirstPassProcessor::DetectContacts(const PassCondition& pass, ElementsList& elements) {
   for (const Triangle& triangle : elements.changedTriangles) elements.trianglesToProcess.Insert(triangle);
+  // A flat triangle finds nothing and is found by nothing, but the stages that follow must know of each.
+  if (_stepsDone == 0)
+    if (const HRESULT code = FindDegeneratedTriangles(*pass.overlay, elements.trianglesToProcess);
+        FAILED(code))
+      return code;
   TriangleContactOperator search(*pass.overlay);
   search.SetFilter([&](const Triangle& a, const Triangle& b) { return Accepts(pass, a, b); });
   search.SkipOwnOperand(!_findsSelfContacts);
   search.PermanentMode = _migratesPermanentContacts;
-  const auto setUp = [&](QORPolyOverlayContactDetector& detector) { return SetUpFirstPassDetector(pass, detector); };
-  const HRESULT code = search.GetContacts(elements.trianglesToProcess, *GetTriangleKDTree(*pass.overlay), setUp, pass.overlayingTolerance, true);
+  const auto setUp = [&](QORPolyOverlayContactDetector& detector) {
+    return SetUpFirstPassDetector(pass, detector);
+  };
+  const HRESULT code = search.GetContacts(elements.trianglesToProcess, *GetTriangleKDTree(*pass.overlay),
+                                          setUp, pass.overlayingTolerance, true);
   elements.ClearSecondAndFourthSets();
   return code;
 }
@@ -116,7 +137,8 @@ HRESULT FirstPassProcessor::ProcessContacts(const PassCondition& pass, ElementsL
   QORPolyBodyOverlay& overlay = *pass.overlay;
   const bool staysInChart = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::RegulTriPerfo) &&
                             overlay.GetArithmetic()->GetMode() != QORPolyExactArithmetic::IntegerGrid;
-  HRESULT code = CutAlongContacts(pass, GetTriangulatorOptions(pass), staysInChart ? nullptr : &pass.tipPosition);
+  HRESULT code =
+      CutAlongContacts(pass, GetTriangulatorOptions(pass), staysInChart ? nullptr : &pass.tipPosition);
   if (SUCCEEDED(code)) code = PostProcessContacts(pass, elements);
   return FAILED(code) ? code : overlay.UpdateKDTrees(ApplyChangesAndRebuild);
 }

@@ -1,0 +1,162 @@
+// Operands of all the forms that a body can have: placed, mirrored, with seams, with flat triangles, in parts
+// of a mesh.
+
+#include <numeric>
+
+#include "BooleanJudge.h"
+#include "Overlays.h"
+#include "PolyOverlayExportOperandBodies.h"
+#include "QORPolyBodyBooleanImpl.h"
+#include "QORPolySubMesh.h"
+#include "SeamedCylinder.h"
+
+using namespace test;
+
+namespace {
+
+class BooleanOperands : public testing::TestWithParam<Road> {
+ protected:
+  /// Judges all three results, and whether the operands are as they were. B is placed by the transformation.
+  testing::AssertionResult Judge(QORPolyBody& a, QORPolyBody& b,
+                                 const QORMathTransformation* placement = nullptr,
+                                 const Demands& demands = {}) const {
+    const std::string before = Describe(a) + Describe(b);
+    QORPolyBodyBooleanImpl attempt;
+    attempt.AddOperand(a, nullptr, 0);
+    attempt.AddOperand(b, placement, 1);
+    if (const HRESULT code = GetParam() == Road::Exact ? attempt.RunExactConformity() : attempt.Run();
+        FAILED(code))
+      return testing::AssertionFailure() << "not cut: " << std::hex << code;
+    if (auto consistent = IsConsistent(*attempt.GetOverlay()); !consistent) return consistent;
+    const Soup soupA = Welded(ToSoup(a)),
+               soupB = Welded(placement ? Moved(ToSoup(b), *placement) : ToSoup(b));
+    for (const Operation operation : AllOperations) {
+      QORPolyBody* made = nullptr;
+      if (FAILED(attempt.GetResult(made, nullptr, operation)))
+        return testing::AssertionFailure() << "no result " << operation;
+      const BodyPtr result = made ? BodyPtr::Attach(made) : QORPolyBody::New();
+      if (auto right = IsResultOf(*result, operation, soupA, soupB, demands); !right)
+        return right << " in " << operation;
+    }
+    if (Describe(a) + Describe(b) != before) return testing::AssertionFailure() << "an operand has changed";
+    return testing::AssertionSuccess();
+  }
+};
+
+Soup DrawGridBox(Random& random) {
+  QORMathPoint low, high;
+  for (int axis = 0; axis < 3; ++axis) {
+    low[axis] = UniformInt(random, 0, 3);
+    high[axis] = low[axis] + UniformInt(random, 1, 3);
+  }
+  return Box(low, high);
+}
+
+/// Puts a vertex on a side of a triangle, in that triangle alone, and closes the gap by a flat triangle. At
+/// the shares 0 and 1 the flat triangle is a needle. The new triangles get the face of the old one.
+void AddFlatTriangle(Soup& soup, std::vector<int>& faces, Random& random) {
+  const int t = UniformInt(random, 0, static_cast<int>(soup.triangles.size()) - 1),
+            side = UniformInt(random, 0, 2);
+  const int a = soup.triangles[t][side], b = soup.triangles[t][(side + 1) % 3],
+            c = soup.triangles[t][(side + 2) % 3];
+  const int middle = static_cast<int>(soup.points.size());
+  soup.points.push_back(soup.points[a] +
+                        (soup.points[b] - soup.points[a]) * (UniformInt(random, 0, 4) / 4.0));
+  soup.triangles[t] = {a, middle, c};
+  soup.triangles.insert(soup.triangles.end(), {{middle, b, c}, {a, b, middle}});
+  faces.insert(faces.end(), 2, faces[t]);
+}
+
+TEST_P(BooleanOperands, PlacedAndMirrored) {
+  Random random(1);
+  const QORMathTransformation mirror(QORMath3x3Matrix(-1, 0, 0, 0, 1, 0, 0, 0, 1), {5, 0, 0});
+  for (int round = 0; round < Cases(10); ++round) {
+    const BodyPtr a = MakeSolid(RandomPolyhedron(random, 3)), b = MakeSolid(RandomPolyhedron(random, 2));
+    QORMathTransformation placement = RandomMotion(random);
+    if (round % 2) placement = placement * QORMathTransformation::Scaling(-0.9);
+    EXPECT_TRUE(Judge(*a, *b, &placement)) << round;
+    const BodyPtr box = MakeSolid(DrawGridBox(random));
+    EXPECT_TRUE(Judge(*box, *box, &mirror)) << round;
+  }
+}
+
+TEST_P(BooleanOperands, EveryTriangleAFace) {
+  Random random(2);
+  const auto makeFaces = [](const Soup& soup) {
+    std::vector<int> faces(soup.triangles.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    return MakeBody(soup, faces, true);
+  };
+  for (int round = 0; round < Cases(20); ++round) {
+    const BodyPtr a = makeFaces(round % 2 ? DrawGridBox(random) : RandomPolyhedron(random, 2));
+    const BodyPtr b = makeFaces(round % 2 ? DrawGridBox(random) : RandomPolyhedron(random, 2));
+    EXPECT_TRUE(Judge(*a, *b)) << round;
+  }
+}
+
+TEST_P(BooleanOperands, WithSeams) {
+  Random random(3);
+  const BodyPtr a = MakeSeamedCylinder(8, 2, 1, 2), b = MakeSeamedCylinder(6, 1, 0.7, 3);
+  EXPECT_TRUE(Judge(*a, *a));
+  EXPECT_TRUE(Judge(*a, *MakeSolid(Box({0.5, -0.25, 0.5}, {2, 0.25, 1.5}))));
+  EXPECT_TRUE(Judge(*a, *MakeSolid(Box({0.5, 0, 0}, {2, 2, 1}))));
+  for (int round = 0; round < Cases(20); ++round) {
+    const QORMathTransformation placement = RandomMotion(random);
+    EXPECT_TRUE(Judge(*a, *b, &placement)) << round;
+  }
+}
+
+TEST_P(BooleanOperands, WithFlatTriangles) {
+  Random random(4);
+  for (int round = 0; round < Cases(40); ++round) {
+    BodyPtr bodies[2];
+    for (BodyPtr& body : bodies) {
+      Soup soup = DrawGridBox(random);
+      std::vector<int> faces = SidesOfBox(soup);
+      for (int count = UniformInt(random, 0, 3); count > 0; --count) AddFlatTriangle(soup, faces, random);
+      body = round % 2 ? MakeBody(soup) : MakeBody(soup, faces, true);
+    }
+    const QORMathTransformation shift(QORMathVector(0.125, 0.3125, 0.4375));
+    EXPECT_TRUE(Judge(*bodies[0], *bodies[1], round % 4 < 2 ? nullptr : &shift)) << round;
+  }
+}
+
+TEST_P(BooleanOperands, FacesThatArePartsOfOneMesh) {
+  const auto mesh = MakeMesh(Together({Box({0, 0, 0}, {2, 2, 2}), Box({3, 0, 0}, {5, 2, 2})}));
+  const BodyPtr parts = QORPolyBody::New();
+  for (int first : {13, 1}) {
+    const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
+    for (int triangle = first; triangle < first + 12; ++triangle) part->AddParentTriangle(triangle);
+    parts->MakeFace(part.get());
+  }
+  EXPECT_TRUE(Judge(*parts, *MakeSolid(Box({1, 1, 1}, {4, 3, 3}))));
+  const OverlayPtr overlay = MakeOverlay({parts});
+  EXPECT_EQ(overlay->GetOperand(0)->faces[0]->GetOriginTriangle(1), 13);
+  EXPECT_EQ(overlay->GetOperand(0)->faces[0]->GetOriginVertex(1), 9);
+}
+
+TEST_P(BooleanOperands, ComeOutOfTheOverlayCutButWhole) {
+  struct Bodies : QORPolyOverlayOperandEditor::ExportOperandBodies::Receiver {
+    void EndOperand(int, QORPolyBody* body) override { soups.push_back(Welded(ToSoup(*body))); }
+    std::vector<Soup> soups;
+  } bodies;
+  const BodyPtr a = MakeSolid(Box({0, 0, 0}, {4, 4, 4})), b = MakeSolid(Box({1, 2, 3}, {5, 6, 8}));
+  QORPolyBodyBooleanImpl attempt;
+  attempt.AddOperand(*a, nullptr, 0);
+  attempt.AddOperand(*b, nullptr, 1);
+  ASSERT_TRUE(SUCCEEDED(GetParam() == Road::Exact ? attempt.RunExactConformity() : attempt.Run()));
+  ASSERT_EQ(
+      QORPolyOverlayOperandEditor::ExportOperandBodies(bodies).Run(*attempt.GetOverlay(), nullptr, nullptr),
+      S_OK);
+  ASSERT_EQ(bodies.soups.size(), 2u);
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_TRUE(IsManifold(bodies.soups[i]));
+    EXPECT_GT(bodies.soups[i].triangles.size(), 12u);
+    EXPECT_NEAR(Volume(bodies.soups[i]), i == 0 ? 64 : 80, 1e-12);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Roads, BooleanOperands, testing::Values(Road::Passes, Road::Exact),
+                         [](const auto& road) { return GetName(road.param); });
+
+}  // namespace
