@@ -29,8 +29,10 @@ OverlayPtr MakeConformal(const std::vector<Soup>& soups, Cutter cutter, bool man
   for (const Soup& soup : soups)
     bodies.push_back(manyFaces ? MakeBody(soup, FacesByDirection(soup), true) : MakeBody(soup));
   OverlayPtr overlay = MakeOverlay(bodies);
-  for (QORPolyOverlayOperand* operand : overlay->GetOperands()) operand->dimensions = QORPolyOverlayOperand::Solids;
-  if (cutter == Cutter::Passes) return SUCCEEDED(QORPolyBodyOverlayIterativeBuilder(*overlay).Run(nullptr)) ? overlay : nullptr;
+  for (QORPolyOverlayOperand* operand : overlay->GetOperands())
+    operand->dimensions = QORPolyOverlayOperand::Solids;
+  if (cutter == Cutter::Passes)
+    return SUCCEEDED(QORPolyBodyOverlayIterativeBuilder(*overlay).Run(nullptr)) ? overlay : nullptr;
   const bool isCut = SUCCEEDED(QORPolyOverlayExactConformity(*overlay, nullptr).Run());
   return isCut && SUCCEEDED(overlay->FreezePatches()) ? overlay : nullptr;
 }
@@ -68,22 +70,26 @@ AssertionResult Propagate(const OverlayPtr& overlay, std::vector<Probe>& probes)
 AssertionResult AgreeWithSolidAngles(const std::vector<Probe>& probes, const std::vector<Soup>& soups) {
   std::map<unsigned, std::vector<int>> windingsOfVolume = {{1, std::vector<int>(soups.size())}};
   for (const Probe& probe : probes)
-    if (probe.volume == 0 || windingsOfVolume.emplace(probe.volume, probe.windings).first->second != probe.windings)
+    if (probe.volume == 0 ||
+        windingsOfVolume.emplace(probe.volume, probe.windings).first->second != probe.windings)
       return AssertionFailure() << "volume " << probe.volume << " at " << probe.position;
   // Most probes only repeat their neighbours.
   const std::size_t stride = probes.size() / 100 | 1;
   for (std::size_t i = 0; i < probes.size(); i += stride)
     for (std::size_t k = 0; k < soups.size(); ++k)
       if (std::lround(WindingNumber(soups[k], probes[i].position)) != probes[i].windings[k])
-        return AssertionFailure() << "operand " << k << " has " << probes[i].windings[k] << " at " << probes[i].position;
+        return AssertionFailure() << "operand " << k << " has " << probes[i].windings[k] << " at "
+                                  << probes[i].position;
   return testing::AssertionSuccess();
 }
 
 /// `nbVolumes` counts the unbounded one too; 0 when it is not known.
-void ExpectRight(const std::vector<Soup>& soups, int nbVolumes, std::vector<Cutter> cutters = {Cutter::Passes, Cutter::Exact}) {
+void ExpectRight(const std::vector<Soup>& soups, int nbVolumes,
+                 std::vector<Cutter> cutters = {Cutter::Passes, Cutter::Exact}) {
   for (const Cutter cutter : cutters) {
     for (const bool manyFaces : {false, true}) {
-      SCOPED_TRACE(testing::Message() << (cutter == Cutter::Exact ? "exact" : "passes") << ", many faces " << manyFaces);
+      SCOPED_TRACE(testing::Message()
+                   << (cutter == Cutter::Exact ? "exact" : "passes") << ", many faces " << manyFaces);
       std::vector<Probe> probes;
       ASSERT_TRUE(Propagate(MakeConformal(soups, cutter, manyFaces), probes));
       ASSERT_TRUE(AgreeWithSolidAngles(probes, soups));
@@ -106,7 +112,13 @@ TEST(Winding, OfNestedTouchingAndEqualSolids) {
   ExpectRight({Cube(2, 4), Cube(0, 2)}, 3);
   ExpectRight({Cube(0, 4), Tetrahedron({0, 0, 0}, {3, 1, 1}, {1, 3, 1}, {1, 1, 3})}, 3);
   ExpectRight({Cube(0, 4), Together({Cube(1, 2), Cube(5, 6), Cube(-3, -2)})}, 5);
-  ExpectRight({Together({Cube(0, 9), Reversed(Cube(1, 8)), Cube(4, 5)}), Together({Cube(2, 7), Reversed(Cube(3, 6))})}, 6);
+  ExpectRight({Together({Cube(0, 9), Reversed(Cube(1, 8)), Cube(4, 5)}),
+               Together({Cube(2, 7), Reversed(Cube(3, 6))})},
+              6);
+  // The ray from the second one grazes the first in its lowest corner, along an upright triangle.
+  ExpectRight({Tetrahedron({0, 0, 0}, {1, 0, 3}, {2, 0, 3}, {1, 1, 1}),
+               Tetrahedron({1, 1, 2}, {0, 0, 2}, {1, 1, 3}, {1, 2, 1})},
+              3);
   ExpectRight({Cube(0, 4), Cube(1, 5), Cube(2, 6)}, 0, {Cutter::Exact});
   ExpectRight({Together({Cube(0, 4), Cube(1, 5)}), Cube(2, 3)}, 5, {Cutter::Exact});
 }
@@ -128,7 +140,8 @@ TEST(Winding, OfTetrahedraOnAGrid) {
     for (;;) {
       QORMathPoint p[4];
       for (QORMathPoint& corner : p)
-        corner = {x + UniformInt(random, 0, 2), 1.0 * UniformInt(random, 0, 2), 1.0 * UniformInt(random, 0, 4)};
+        corner = {x + UniformInt(random, 0, 2), 1.0 * UniformInt(random, 0, 2),
+                  1.0 * UniformInt(random, 0, 4)};
       if (((p[1] - p[0]) ^ (p[2] - p[0])) * (p[3] - p[0]) > 0) return Tetrahedron(p[0], p[1], p[2], p[3]);
     }
   };
@@ -192,7 +205,9 @@ TEST(Winding, RunsOnceForEachOperandUntilItIsReset) {
 
 TEST(Winding, AContradictionFailsAndIsShownToTheHook) {
   struct Hook : QORPolyBodyOverlayDebug::WNPropagateObserver {
-    void ReceiveWindingNumbers(QORPolyBody& body, const int[2], const int[2]) override { nbFaces += body.GetNbFaces(); }
+    void ReceiveWindingNumbers(QORPolyBody& body, const int[2], const int[2]) override {
+      nbFaces += body.GetNbFaces();
+    }
     int nbFaces = 0;
   } hook;
   QORPolyBodyOverlayDebug callbacks;

@@ -14,7 +14,8 @@ namespace PolyOverlay {
 /// Finds what lies straight below a triangle of a conformal overlay, along -z.
 ///
 /// The ray starts at a *seed*: the lowest corner of the triangle, slid down along upright triangles as far as
-/// they lead, so that the ray leaves it through open space. Triangles that have the seed as a corner are not met.
+/// they lead, so that the ray leaves it through open space. Triangles that have the seed as a corner are not
+/// met.
 class FindTriangleBelow {
  public:
   using Condition = std::function<bool(QORPolyOverlayFace*, int triangle)>;
@@ -28,9 +29,10 @@ class FindTriangleBelow {
   void SetFilter(Condition filter) { _accepts = std::move(filter); }
 
   /// `face` and `triangle` come back as a triangle at the seed, whose vertex in that face is `seedVertex`.
-  /// `faceBelow` is null when nothing lies below; `orientationBelow` is +1 when that triangle faces upwards, else
-  /// -1. Returns S_FALSE when the stop condition has held. Fails where the overlay is not conformal: when the seed
-  /// touches a triangle of which the records do not know, or the two nearest triangles below lie on each other.
+  /// `faceBelow` is null when nothing lies below; `orientationBelow` is +1 when that triangle faces upwards,
+  /// else -1. Returns S_FALSE when the stop condition has held. Fails where the overlay is not conformal:
+  /// when the seed touches a triangle of which the records do not know, or the two nearest triangles below
+  /// lie on each other.
   HRESULT Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
               QORPolyOverlayFace*& faceBelow, int& triangleBelow, int& orientationBelow) const;
   /// The same through the tree of triangles, for an overlay without exact points.
@@ -44,6 +46,9 @@ class FindTriangleBelow {
                                                 const QORMathPoint& point) const;
 
  private:
+  template <class Tree>
+  HRESULT Search(const Tree& tree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
+                 QORPolyOverlayFace*& faceBelow, int& triangleBelow, int& orientationBelow) const;
   HRESULT SlideDown(QORPolyOverlayFace*& face, int& triangle, int& seedVertex) const;
   void AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point,
                     std::vector<ProjectedTriangle>& candidates) const;

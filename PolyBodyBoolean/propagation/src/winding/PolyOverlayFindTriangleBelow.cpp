@@ -7,7 +7,6 @@
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlaySeeding.h"
-#include "PolyOverlayTriangleBelowPoint.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORBVHTree.h"
 #include "QORPolyBodyOverlay.h"
@@ -23,9 +22,11 @@ using Point = QORPolyOverlayExactPoint;
 bool RemoveFan(std::vector<ProjectedTriangle>& candidates, QORPolyOverlayFace* face, int seedVertex) {
   KeySet<Triangle> fan;
   for (const OrientedTriangle& around : CoTipIterator(face, seedVertex)) fan.Insert(around.GetKey());
-  std::erase_if(candidates, [&](const auto& other) { return fan.Contains(Triangle(other.face, other.triangle)); });
+  std::erase_if(candidates,
+                [&](const auto& other) { return fan.Contains(Triangle(other.face, other.triangle)); });
   const Point seed = GetVertexHandle(face, seedVertex);
-  return std::none_of(candidates.begin(), candidates.end(), [&](const auto& other) { return other.Contains(seed); });
+  return std::none_of(candidates.begin(), candidates.end(),
+                      [&](const auto& other) { return other.Contains(seed); });
 }
 
 /// Finds the highest candidate below the seed, or null. Fails when another one lies on it.
@@ -58,7 +59,8 @@ HRESULT FindTriangleBelow::SlideDown(QORPolyOverlayFace*& face, int& triangle, i
     for (const OrientedTriangle& around : CoTipIterator(face, seedVertex)) {
       if (!_accepts(around.face, around.triangle)) continue;
       if (_stopsAt(around.face, around.triangle)) return S_FALSE;
-      const Point corners[3] = {around.GetExactPosition(0), around.GetExactPosition(1), around.GetExactPosition(2)};
+      const Point corners[3] = {around.GetExactPosition(0), around.GetExactPosition(1),
+                                around.GetExactPosition(2)};
       const int lowest = ImplicitLowestCornerZYX(corners);
       if (lowest == 0) continue;
       if (ImplicitArePointsEqual3D(corners[0], corners[lowest])) return E_FAIL;
@@ -110,13 +112,15 @@ std::vector<ProjectedTriangle> FindTriangleBelow::FindCandidates(const QORPolyOv
   return candidates;
 }
 
-HRESULT FindTriangleBelow::Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
-                               QORPolyOverlayFace*& faceBelow, int& triangleBelow, int& orientationBelow) const {
+template <class Tree>
+HRESULT FindTriangleBelow::Search(const Tree& tree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
+                                  QORPolyOverlayFace*& faceBelow, int& triangleBelow,
+                                  int& orientationBelow) const {
   faceBelow = nullptr;
   seedVertex = triangleBelow = orientationBelow = 0;
   if (const HRESULT code = SlideDown(face, triangle, seedVertex); code != S_OK) return code;
 
-  std::vector<ProjectedTriangle> candidates = FindCandidates(faceTree, GetCellVertexPosition(face, seedVertex));
+  std::vector<ProjectedTriangle> candidates = FindCandidates(tree, GetCellVertexPosition(face, seedVertex));
   const ProjectedTriangle* below = nullptr;
   if (!RemoveFan(candidates, face, seedVertex)) return E_FAIL;
   if (FAILED(FindHighest(candidates, GetVertexHandle(face, seedVertex), below))) return E_FAIL;
@@ -128,30 +132,19 @@ HRESULT FindTriangleBelow::Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& 
   return S_OK;
 }
 
+HRESULT FindTriangleBelow::Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& face, int& triangle,
+                               int& seedVertex, QORPolyOverlayFace*& faceBelow, int& triangleBelow,
+                               int& orientationBelow) const {
+  return Search(faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
+}
+
+// FindTriangleBelowPoint would decide at a vertex from the fan that the records know, and so take the wrong
+// shell where two shells of one operand touch. The line that is moved aside needs no fan.
 HRESULT FindTriangleBelow::FindSeedVertexAndTriangleBelow(const QORPolyOverlayTriangleKDTree& tree,
-                                                          QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
-                                                          QORPolyOverlayFace*& faceBelow, int& triangleBelow,
-                                                          int& orientationBelow) const {
-  faceBelow = nullptr;
-  seedVertex = triangleBelow = orientationBelow = 0;
-  if (const HRESULT code = SlideDown(face, triangle, seedVertex); code != S_OK) return code;
-
-  // The tree's own search would pass over shells of one operand that touch, so those are looked for first.
-  const QORMathPoint seed = GetCellVertexPosition(face, seedVertex);
-  std::vector<ProjectedTriangle> candidates = FindCandidates(tree, seed);
-  const ProjectedTriangle* highest = nullptr;
-  if (!RemoveFan(candidates, face, seedVertex) || FAILED(FindHighest(candidates, Point(seed), highest))) return E_FAIL;
-
-  const QORPolyBodyOverlay& overlay = tree.GetOverlay();
-  Triangle below;
-  const HRESULT code = FindTriangleBelowPoint(
-      tree, seed, below, [&](const Triangle& key) { return _accepts(overlay.GetFace(key.cellId), key.triangle); });
-  if (code != S_OK) return FAILED(code) ? code : S_OK;
-  faceBelow = overlay.GetFace(below.cellId);
-  if (!faceBelow) return E_FAIL;
-  triangleBelow = below.triangle;
-  orientationBelow = ProjectedTriangle(faceBelow, triangleBelow).orientation;
-  return S_OK;
+                                                          QORPolyOverlayFace*& face, int& triangle,
+                                                          int& seedVertex, QORPolyOverlayFace*& faceBelow,
+                                                          int& triangleBelow, int& orientationBelow) const {
+  return Search(tree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
 }
 
 }  // namespace PolyOverlay

@@ -23,11 +23,13 @@ const QORPolyExactArithmetic Exactly(QORPolyExactArithmetic::Floating);
 
 bool IsBelow(const QORMathPoint p[3], const QORMathPoint& q) {
   const int turn = OrientationXY(p[0], p[1], p[2]);
-  return turn != 0 && std::find(p, p + 3, q) == p + 3 && LocateInTriangle2D(p[0], p[1], p[2], q) != OutsideTriangle &&
+  return turn != 0 && std::find(p, p + 3, q) == p + 3 &&
+         LocateInTriangle2D(p[0], p[1], p[2], q) != OutsideTriangle &&
          Exactly.Orientation3D(p[0], p[1], p[2], q) * turn >= 0;
 }
 
-HRESULT FindHighest(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& q, Triangle& found, Filter accept) {
+HRESULT FindHighest(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& q, Triangle& found,
+                    Filter accept) {
   QORPolyOverlayTriangleKDTree::Candidates candidates;
   if (const HRESULT code = tree.FindCandidatesBelow(q, candidates); FAILED(code)) return code;
   HRESULT result = S_FALSE;
@@ -43,7 +45,9 @@ HRESULT FindHighest(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint
   return result;
 }
 
-bool IsAbsorbed(const QORPolyOverlayFace* face, int triangle) { return face->states && face->states->GetActiveFlag(triangle); }
+bool IsAbsorbed(const QORPolyOverlayFace* face, int triangle) {
+  return face->states && face->states->GetActiveFlag(triangle);
+}
 
 HRESULT ReplaceByAbsorber(const QORPolyOverlayFace* face, Triangle& found) {
   if (const QORPolyOverlayTriangle* record = face->GetTriangle(found.triangle))
@@ -78,17 +82,23 @@ HRESULT ChooseAroundBar(QORPolyOverlayFace* face, int a, int b, Triangle& found,
 }
 
 /// Of the bars at a vertex that no triangle there hides from q, takes the one with the highest far end.
-HRESULT ChooseAroundVertex(QORPolyOverlayFace* face, int vertex, const QORMathPoint& q, Triangle& found, Filter accept) {
+HRESULT ChooseAroundVertex(QORPolyOverlayFace* face, int vertex, const QORMathPoint& q, Triangle& found,
+                           Filter accept) {
   std::vector<OrientedTriangle> fan;
   for (const OrientedTriangle& around : CoTipIterator(face, vertex))
-    if (accept(around.GetKey()) && OrientationXY(around.GetPosition(0), around.GetPosition(1), around.GetPosition(2)) != 0)
+    if (accept(around.GetKey()) &&
+        OrientationXY(around.GetPosition(0), around.GetPosition(1), around.GetPosition(2)) != 0)
       fan.push_back(around);
   if (fan.empty()) return E_FAIL;
 
   QORPolyGeodesicIntersector arcs(fan[0].GetPosition(0));
   const auto isHidden = [&](const QORMathPoint& end) {
     return std::any_of(fan.begin(), fan.end(), [&](const OrientedTriangle& other) {
-      return arcs.Intersect(q, end, other.GetPosition(1), other.GetPosition(2)) == QORPolyGeodesicIntersector::Crossing;
+      using Arcs = QORPolyGeodesicIntersector;
+      const int meeting = arcs.Intersect(q, end, other.GetPosition(1), other.GetPosition(2));
+      // A bar straight above this one hides it too.
+      return meeting == Arcs::Crossing ||
+             (meeting == Arcs::Touching && arcs.GetTouch().endOfFirst == Arcs::Touch::NoEnd);
     });
   };
   const OrientedTriangle* best = nullptr;
@@ -96,16 +106,19 @@ HRESULT ChooseAroundVertex(QORPolyOverlayFace* face, int vertex, const QORMathPo
   for (const OrientedTriangle& around : fan)
     for (const int corner : {1, 2}) {
       const QORMathPoint end = around.GetPosition(corner);
-      if ((best && Poly::CompareBelowAbove(end, best->GetPosition(bestCorner)) <= 0) || isHidden(end)) continue;
+      if ((best && Poly::CompareBelowAbove(end, best->GetPosition(bestCorner)) <= 0) || isHidden(end))
+        continue;
       best = &around;
       bestCorner = corner;
     }
-  return best ? ChooseAroundBar(best->face, best->vertex[0], best->vertex[bestCorner], found, accept) : E_FAIL;
+  return best ? ChooseAroundBar(best->face, best->vertex[0], best->vertex[bestCorner], found, accept)
+              : E_FAIL;
 }
 
 }  // namespace
 
-HRESULT FindTriangleBelowPoint(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& q, Triangle& found, Filter accept) {
+HRESULT FindTriangleBelowPoint(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& q,
+                               Triangle& found, Filter accept) {
   const QORPolyBodyOverlay& overlay = tree.GetOverlay();
   if (const HRESULT code = FindHighest(tree, q, found, accept); code != S_OK) return code;
   if (const QORPolyOverlayFace* face = overlay.GetFace(found.cellId); IsAbsorbed(face, found.triangle))
@@ -114,7 +127,8 @@ HRESULT FindTriangleBelowPoint(const QORPolyOverlayTriangleKDTree& tree, const Q
   QORPolyOverlayFace* face = overlay.GetFace(found.cellId);
   int vertices[3], edge = 0;
   QORMathPoint p[3];
-  if (const HRESULT code = GetTriangleVerticesAndPositions(face, found.triangle, vertices, p); FAILED(code)) return code;
+  if (const HRESULT code = GetTriangleVerticesAndPositions(face, found.triangle, vertices, p); FAILED(code))
+    return code;
   if (LocateInTriangle2D(p[0], p[1], p[2], q, &edge) != OnTriangleEdge) return S_OK;
   for (int k = 0; k < 3; ++k)
     if (ArePointsEqual2D(p[k], q)) return ChooseAroundVertex(face, vertices[k], q, found, accept);
