@@ -12,15 +12,15 @@
 
 /// Takes the ids of an arrangement to cells and vertices of the overlay, and rebuilds the overlay from them.
 ///
-/// An id has at most one image inside each face, so places of one face that coincide become one vertex. On edges
-/// and body vertices every place is an image of its own. The constructor only reads the overlay; then come
-/// `Subdivide` and `MergeImages`. Failures are thrown as ExceptionHR.
+/// An id has at most one image inside each face, so places of one face that coincide become one vertex. On
+/// edges and body vertices every place is an image of its own. The constructor only reads the overlay; then
+/// come `Subdivide` and `MergeImages`. Failures are thrown as ExceptionHR.
 class QORPolyOverlayExactConformity::IdToCV {
  public:
   using Triangulator = Poly::MeshArrangement::TriangulatorWithFiliation;
 
-  IdToCV(QORPolyBodyOverlay& overlay, const QORPolyOverlayPermanentMesh& mesh, const Triangulator& triangulator,
-         const std::vector<std::shared_ptr<Observer>>& observers);
+  IdToCV(QORPolyBodyOverlay& overlay, const QORPolyOverlayPermanentMesh& mesh,
+         const Triangulator& triangulator, const std::vector<std::shared_ptr<Observer>>& observers);
 
   /// Gives every image its vertex, and replaces the cut triangles by their pieces.
   void Subdivide();
@@ -68,7 +68,7 @@ class QORPolyOverlayExactConformity::IdToCV {
   void SetExactPoint(int id, QORPolyOverlayFace* face, int vertex) const;
   int GetFaceVertex(const CutTriangle& cut, const int corners[3], const int cornerIds[3], int id);
   bool ReplaceTriangle(const CutTriangle& cut);
-  void AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps);
+  int AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps);
 
   QORPolyBodyOverlay& _overlay;
   const QORPolyOverlayPermanentMesh& _mesh;
@@ -77,8 +77,8 @@ class QORPolyOverlayExactConformity::IdToCV {
   int _firstNewId;
   std::vector<QORMathPoint> _positions;              ///< by id; rounded for a new one
   std::vector<Poly::SmallVector<Image, 2>> _images;  ///< by id
-  std::vector<int> _idOfVertex;                      ///< by vertex of the mesh: the smallest one at its position
-  std::vector<FacePlace> _facePlaces;                ///< by ascending id
+  std::vector<int> _idOfVertex;        ///< by vertex of the mesh: the smallest one at its position
+  std::vector<FacePlace> _facePlaces;  ///< by ascending id
   PolyOverlay::KeySet<PolyOverlay::Bar> _barsToSplit;
   std::map<PolyOverlay::Bar, std::vector<int>> _idsOnEdgeBars;
   Poly::Map<BorderKey, int> _borderVertices;

@@ -16,8 +16,8 @@ using namespace PolyOverlay;
 using Poly::ThrowIfFailed;
 using IdToCV = QORPolyOverlayExactConformity::IdToCV;
 
-IdToCV::IdToCV(QORPolyBodyOverlay& overlay, const QORPolyOverlayPermanentMesh& mesh, const Triangulator& triangulator,
-               const std::vector<std::shared_ptr<Observer>>& observers)
+IdToCV::IdToCV(QORPolyBodyOverlay& overlay, const QORPolyOverlayPermanentMesh& mesh,
+               const Triangulator& triangulator, const std::vector<std::shared_ptr<Observer>>& observers)
     : _overlay(overlay),
       _mesh(mesh),
       _triangulator(triangulator),
@@ -81,7 +81,8 @@ QORPolyCellPoint IdToCV::LocateOnBar(int id, const QORPolyOverlayCell* cell, int
   QORMathPoint from, to;
   ThrowIfFailed(FirstFailure(cell->GetVertexPosition(a, from), cell->GetVertexPosition(b, to)));
   const double square = from.SquareDistanceTo(to);
-  const double t = square > 0 ? std::min(1.0, std::sqrt(from.SquareDistanceTo(GetPosition(id)) / square)) : 0.0;
+  const double t =
+      square > 0 ? std::min(1.0, std::sqrt(from.SquareDistanceTo(GetPosition(id)) / square)) : 0.0;
   return {cell->cell, QORPolyMeshPointDef(a, b, 1 - t, t)};
 }
 
@@ -102,7 +103,8 @@ void IdToCV::RegisterInTriangle(int id, QORPolyOverlayFace* face, int triangle) 
   ThrowIfFailed(GetTriangleVerticesAndPositions(face, triangle, v, p));
   double square = 0, w[3] = {1, 0, 0};
   Poly::SqDistanceMin::PointTriangle(GetPosition(id), p[0], p[1], p[2], square, w[0], w[1], w[2], HUGE_VAL);
-  _facePlaces.push_back({id, face, {face->cell, QORPolyMeshPointDef(triangle, v[0], v[1], v[2], w[0], w[1], w[2])}});
+  _facePlaces.push_back(
+      {id, face, {face->cell, QORPolyMeshPointDef(triangle, v[0], v[1], v[2], w[0], w[1], w[2])}});
   Register(id, face, 0);
 }
 
@@ -113,10 +115,12 @@ void IdToCV::MergeImages() {
   for (int id = 1; id < std::ssize(_images); ++id) {
     auto& images = _images[id];
     if (images.size() == 1) Tell(&Observer::ReactToSingleImage, id, *images[0].cell, images[0].vertex);
+    // Faces that share a vertex may have got the same bars and pieces there, which have to be tied as well.
+    if (images.size() == 1 && !images[0].cell->AsFace())
+      allTips.push_back(images[0].cell->GetOrAddTip(images[0].vertex));
     if (images.size() < 2) continue;
-    std::sort(images.begin(), images.end(), [](const Image& a, const Image& b) {
-      return Tip(a.cell, a.vertex) < Tip(b.cell, b.vertex);
-    });
+    std::sort(images.begin(), images.end(),
+              [](const Image& a, const Image& b) { return Tip(a.cell, a.vertex) < Tip(b.cell, b.vertex); });
     tips.RemoveAll();
     for (const Image& image : images) {
       QORPolyOverlayTip* tip = image.cell->GetOrAddTip(image.vertex);
@@ -125,7 +129,8 @@ void IdToCV::MergeImages() {
     }
     QORPolyOverlayPoint* point = nullptr;
     for (unsigned i = 0; i < tips.Size(); ++i)
-      for (unsigned j = i + 1; j < tips.Size(); ++j) ThrowIfFailed(AddPermanentPoint(_overlay, tips[i], tips[j], point));
+      for (unsigned j = i + 1; j < tips.Size(); ++j)
+        ThrowIfFailed(AddPermanentPoint(_overlay, tips[i], tips[j], point));
     allTips.insert(allTips.end(), tips.begin(), tips.end());
     Tell(&Observer::ReactToMergedTips, id, tips);
   }

@@ -2,17 +2,17 @@
 #include <algorithm>
 
 #include "ExactConformityIdToCV.h"
+#include "PolyExactPredicates.h"
 #include "PolyExceptionHR.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayExactVertexCache.h"
 #include "PolyOverlayKeyQueries.h"
-#include "QORPolyOverlayExactPoint.h"
-#include "PolyExactPredicates.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayExactPoint.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayOperandEditor.h"
@@ -31,7 +31,8 @@ QORPolyMeshImpl& EditMesh(QORPolyOverlayFace* face) {
   return *mesh;
 }
 
-/// Returns +1 when both name one triangle and turn the same way, -1 when they turn against each other, else 0.
+/// Returns +1 when both name one triangle and turn the same way, -1 when they turn against each other, else
+/// 0.
 int CompareCorners(const int a[3], const int b[3]) {
   for (int k = 0; k < 3; ++k) {
     if (a[0] != b[k]) continue;
@@ -55,7 +56,8 @@ void OfferNormal(QORPolyOverlayFace* face, int vertex, const QORPolyMeshPointDef
   }
   sum.Normalize();
   ThrowIfFailed(face->normals->Get(vertex, normal));
-  if (normal == QORMathVector() || !IsSmallerNormal(normal, sum)) ThrowIfFailed(face->normals->Set(vertex, sum));
+  if (normal == QORMathVector() || !IsSmallerNormal(normal, sum))
+    ThrowIfFailed(face->normals->Set(vertex, sum));
 }
 
 }  // namespace
@@ -71,7 +73,8 @@ void IdToCV::Subdivide() {
   std::vector<const CutTriangle*> replaced;
   for (const CutTriangle& cut : cuts)
     if (ReplaceTriangle(cut)) replaced.push_back(&cut);
-  for (const CutTriangle* cut : replaced) ThrowIfFailed(EditMesh(cut->face).RemoveTriangle(cut->triangle, true));
+  for (const CutTriangle* cut : replaced)
+    ThrowIfFailed(EditMesh(cut->face).RemoveTriangle(cut->triangle, true));
 }
 
 std::vector<IdToCV::CutTriangle> IdToCV::CollectCutTriangles() const {
@@ -79,16 +82,19 @@ std::vector<IdToCV::CutTriangle> IdToCV::CollectCutTriangles() const {
   KeySet<Triangle> taken;
   for (int t = 1; t <= _triangulator.GetNbInputTriangles(); ++t) {
     if (_triangulator.GetRecords(t).empty()) continue;
-    ThrowIfFailed(_mesh.VisitTriangleElements(Poly::MeshElement32::Triangle(t), [&](QORPolyOverlayFace* face, int triangle, int sign) {
-      if (taken.Insert(Triangle(face, triangle)) == S_OK) cuts.push_back({face, triangle, t, sign});
-      return S_OK;
-    }));
+    ThrowIfFailed(_mesh.VisitTriangleElements(Poly::MeshElement32::Triangle(t),
+                                              [&](QORPolyOverlayFace* face, int triangle, int sign) {
+                                                if (taken.Insert(Triangle(face, triangle)) == S_OK)
+                                                  cuts.push_back({face, triangle, t, sign});
+                                                return S_OK;
+                                              }));
   }
   return cuts;
 }
 
 void IdToCV::SetExactPoint(int id, QORPolyOverlayFace* face, int vertex) const {
-  if (IsNew(id)) face->GetExactVertexCache()->SetVertexPoint(vertex, _triangulator.GetNewVertexPoint(id).get());
+  if (IsNew(id))
+    face->GetExactVertexCache()->SetVertexPoint(vertex, _triangulator.GetNewVertexPoint(id).get());
 }
 
 void IdToCV::SortAlongBar(const QORPolyOverlayEdge* edge, int a, int b, std::vector<int>& ids) const {
@@ -118,7 +124,8 @@ void IdToCV::SplitEdgeBar(const Bar& bar, std::vector<int>& ids) {
   int previous = a;
   for (const int id : ids) {
     int vertex = 0;
-    ThrowIfFailed(QORPolyOverlayOperandEditor::SplitEdgeBar(edge, previous, b, LocateOnBar(id, edge, a, b), GetPosition(id), vertex));
+    ThrowIfFailed(QORPolyOverlayOperandEditor::SplitEdgeBar(edge, previous, b, LocateOnBar(id, edge, a, b),
+                                                            GetPosition(id), vertex));
     _images[id].push_back({edge, vertex});
     previous = vertex;
     for (const QORPolyEdge::Use& use : edge->GetPolyEdge()->GetUses()) {
@@ -148,7 +155,8 @@ void IdToCV::AddFaceVertex(const FacePlace& place) {
 int IdToCV::GetFaceVertex(const CutTriangle& cut, const int corners[3], const int cornerIds[3], int id) {
   for (int k = 0; k < 3; ++k) {
     if (cornerIds[k] == id && MakeTipKey(cut.face, corners[k]).cellId != cut.face->id) return corners[k];
-    if (const int* onBorder = _borderVertices.Find({Bar(cut.face, corners[k], corners[(k + 1) % 3]), id})) return *onBorder;
+    if (const int* onBorder = _borderVertices.Find({Bar(cut.face, corners[k], corners[(k + 1) % 3]), id}))
+      return *onBorder;
   }
   const Image* image = FindImage(id, cut.face);
   if (!image) ThrowExceptionHR(E_FAIL);
@@ -168,31 +176,35 @@ bool IdToCV::ReplaceTriangle(const CutTriangle& cut) {
   for (const Triangulator::Record& piece : _triangulator.GetRecords(cut.meshTriangle)) {
     int vertices[3];
     for (int k = 0; k < 3; ++k) vertices[k] = GetFaceVertex(cut, corners, cornerIds, piece.vertices[k]);
-    if (CompareCorners(vertices, corners) != 0) return false;
     if (cut.sign < 0) std::swap(vertices[1], vertices[2]);
-    AddPiece(cut, vertices, jumps);
+    if (AddPiece(cut, vertices, jumps) == cut.triangle) return false;
   }
   return true;
 }
 
-void IdToCV::AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps) {
+/// Returns the triangle that stands for the piece: the first one with its vertices, or a new one.
+int IdToCV::AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps) {
   QORPolyOverlayFace* const face = cut.face;
-  QORPolyMeshImpl& mesh = EditMesh(face);
-  ThrowIfFailed(mesh.GetTriangleNeighborsOfBar(vertices[0], vertices[1], _around));
+  ThrowIfFailed(face->mesh->GetTriangleNeighborsOfBar(vertices[0], vertices[1], _around));
   for (const int existing : _around) {
     int corners[3];
-    ThrowIfFailed(mesh.GetTriangle(existing, corners));
+    ThrowIfFailed(face->mesh->GetTriangle(existing, corners));
     if (const int sign = CompareCorners(vertices, corners)) {
+      if (existing == cut.triangle) return existing;
       ThrowIfFailed(MergeTriangleData(face, existing, cut.triangle, sign));
-      return Tell(&Observer::ReactToReusedTriangle, *face, existing, cut.triangle, sign);
+      Tell(&Observer::ReactToReusedTriangle, *face, existing, cut.triangle, sign);
+      return existing;
     }
   }
 
+  QORPolyMeshImpl& mesh = EditMesh(face);
   int piece = 0;
   ThrowIfFailed(mesh.AddTriangle(vertices[0], vertices[1], vertices[2], piece));
   ThrowIfFailed(mesh.SetParentTriangle(piece, mesh.GetParentTriangle(cut.triangle)));
   if (IsTriangleForced(face, cut.triangle)) SetTriangleForced(face, piece);
   ThrowIfFailed(SetTriangleFirstWNs(face, piece, jumps));
-  if (face->lists && face->lists->HasList(cut.triangle)) ThrowIfFailed(face->lists->CopyList(piece, cut.triangle));
+  if (face->lists && face->lists->HasList(cut.triangle))
+    ThrowIfFailed(face->lists->CopyList(piece, cut.triangle));
   Tell(&Observer::ReactToNewTriangle, *face, piece, cut.triangle, 1);
+  return piece;
 }
