@@ -30,3 +30,6 @@ add_test(NAME example_fillholes COMMAND example_fillholes ${data}/cup.obj ${PROJ
 set_tests_properties(example_fillholes PROPERTIES PASS_REGULAR_EXPRESSION "2 holes, 0 stay open.*triangles 16 volume 1036 ")
 add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FILE:example_bodyboolean> -DDATA=${data}
                                           -DWORK=${PROJECT_BINARY_DIR}/bodyboolean -P ${PROJECT_SOURCE_DIR}/tests/examples/bodyboolean.cmake)
+# The patch has to bulge: a flat lid would give less than 3,600 mm3.
+add_test(NAME example_fillholes_curved COMMAND example_fillholes ${data}/bowl.obj ${PROJECT_BINARY_DIR}/ball.obj)
+set_tests_properties(example_fillholes_curved PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 3[789]")

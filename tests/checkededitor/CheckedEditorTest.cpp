@@ -4,8 +4,12 @@
 #include "EditorTools.h"
 #include "MeshImpl.h"
 #include "PlainDistances.h"
+#include "QORPolyBodyFillHoles.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyUnaryObserver.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyLine.h"
+#include "QORPolySurfaceVertexLine.h"
 
 namespace test {
 namespace {
@@ -142,7 +146,8 @@ bool ShareFace(const Public& editor, const Triple& points) {
 
 /// Makes one random edit and compares its outcome with what rational numbers say.
 void EditAtRandom(Public& editor, Model& model, Random& random, bool keepsClosed) {
-  const auto [triangle, points] = DrawEntry(model.triangles, random);
+  const TriangleHandle triangle = DrawEntry(model.triangles, random).first;
+  const Triple points = model.triangles[triangle];
   const Model before = model;
   HRESULT result = S_OK;
   switch (const int kind = UniformInt(random, keepsClosed ? 6 : 0, 19); kind) {
@@ -374,6 +379,53 @@ TEST(CheckedEditor, TheCopyKeepsWhatJoinsFacesAndTellsItsOrigins) {
     EXPECT_EQ(editor->RemoveTriangle(editor->GetTriangle(*editor->GetBody()->GetFace(1), 1)), E_FAIL);
     body->MakeVolume();
   }
+}
+
+TEST(CheckedEditor, ASeamHoldsAndAWireFollowsItsVertex) {
+  // A tube of one face: six columns of three points, and a seventh that lies on the first.
+  Soup tube;
+  for (int column = 0; column <= 6; ++column)
+    for (int row = 0; row < 3; ++row) {
+      const int p = static_cast<int>(tube.points.size());
+      tube.points.emplace_back(std::cos(column % 6 * QORPI / 3), std::sin(column % 6 * QORPI / 3), row);
+      if (column < 6 && row < 2)
+        tube.triangles.insert(tube.triangles.end(), {{p, p + 3, p + 4}, {p, p + 4, p + 1}});
+    }
+  const auto body = MakeBody(tube);
+  QORPolyFace* const face = body->GetFace(1);
+  const auto makeLine = [&](int first) {
+    const auto line =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
+    for (int row = 0; row < 3; ++row) line->AppendSurfaceVertex(first + row);
+    return line;
+  };
+  QORPolyVertex *const bottom = body->MakeVertex(), *const top = body->MakeVertex();
+  ASSERT_EQ(
+      body->FaceAddEdge(face, body->MakeFaceEdge(face, bottom, top, makeLine(1).get()), makeLine(19).get()),
+      S_OK);
+  const auto wire = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const double x : {1, 2, 3}) wire->AppendVertex({x, 0, 2});
+  body->MakeEdge(wire.get(), top, body->MakeVertex());
+
+  const EditorPtr editor = MakeEditor(*body);
+  const QORPolyBody& copy = *editor->GetBody();
+  EXPECT_EQ(List(*editor, &Public::GetPointIterator).size(), 18u + 2);
+  EXPECT_EQ(GetOpenBars(*editor).size(), 12u);
+  const Point middle = editor->GetPoint(*copy.GetFace(1), 20), end = editor->GetPoint(*copy.GetFace(1), 3);
+  EXPECT_EQ(editor->FlipBar({middle, end}), E_FAIL);
+  EXPECT_EQ(editor->MergePoints(end, middle), E_FAIL);
+  EXPECT_EQ(editor->SetPointPosition(end, {1.1, 0, 2}), S_OK);
+  EXPECT_EQ(editor->MergePoints(middle, end), S_OK);
+  EXPECT_EQ(Poly::GetCurve(copy.GetEdge(1))->GetNbVertices(), 2);
+  QORMathPoint moved, kept;
+  Poly::GetCurve(copy.GetEdge(2))->GetVertexPosition(1, moved);
+  wire->GetVertexPosition(1, kept);
+  EXPECT_EQ(moved.x, 1.1);
+  EXPECT_EQ(kept.x, 1.0);
+
+  EXPECT_EQ(QORPolyBodyFillHoles(*editor).FillAllHoles(nullptr), S_OK);
+  EXPECT_TRUE(IsManifold(GetSoup(*editor)));
+  EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(copy), S_OK);
 }
 
 TEST(CheckedEditor, QuestionsAboutNeighboursAndShapes) {

@@ -3,6 +3,7 @@
 #include "QORPolyBodyFillHoles.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyRemoveIntersectingSlivers.h"
+#include "QORPolySubMesh.h"
 
 namespace test {
 namespace {
@@ -89,9 +90,13 @@ TEST(FillHoles, HolesBetweenFacesAreJoinedToThem) {
 
 TEST(FillHoles, ATubeOfManySidesGetsBothLids) {
   for (const int nbSides : {3, 4, 2000}) {
-    const Soup prism = Prism(RegularPolygon(nbSides, 10), 0, 3);
-    const EditorPtr editor =
-        MakeEditor(WithHole(prism, [](const QORMathPoint& p) { return p.z < 0.1 || p.z > 2.9; }));
+    Soup tube;
+    for (const QORMathPoint2D& p : RegularPolygon(nbSides, 10)) {
+      const int low = static_cast<int>(tube.points.size()), next = (low + 2) % (2 * nbSides);
+      tube.points.insert(tube.points.end(), {{p.x, p.y, 0}, {p.x, p.y, 3}});
+      tube.triangles.insert(tube.triangles.end(), {{low, next, next + 1}, {low, next + 1, low + 1}});
+    }
+    const EditorPtr editor = MakeEditor(tube);
     Filler filler(*editor);
     Filler::Bars bars;
     filler.GetOpenBarIterator(bars);
@@ -104,7 +109,7 @@ TEST(FillHoles, ATubeOfManySidesGetsBothLids) {
     EXPECT_EQ(filler.FillHole({}, nullptr), E_FAIL);
     EXPECT_EQ(filler.FillAllHoles(nullptr), S_FALSE) << "the first hole cannot be filled again";
     EXPECT_TRUE(IsManifold(GetSoup(*editor)));
-    EXPECT_NEAR(Volume(GetSoup(*editor)), Volume(prism), 1e-9);
+    EXPECT_NEAR(Volume(GetSoup(*editor)), 150 * nbSides * std::sin(QOR2PI / nbSides), 1e-9);
   }
 }
 
@@ -216,6 +221,29 @@ TEST(RemoveIntersectingSlivers, TakesAnomaliesOfTheInputBody) {
   EXPECT_EQ(Remover(*editor, bad).Run(), E_FAIL);
   EXPECT_EQ(Remover(*editor, all).Run(), S_OK);
   EXPECT_NEAR(Area(GetSoup(*editor)), 384, 1e-9);
+}
+
+TEST(RemoveIntersectingSlivers, FindsAnomaliesInFacesThatArePartsOfOneMesh) {
+  Random random(6);
+  const Soup clean = GridCube(2),
+             folded = Moved(CubeWithFolds(random), QORMathTransformation(QORMath3x3Matrix(), {20, 0, 0}));
+  const auto whole = MakeMesh(Together({clean, folded}));
+  const auto body = QORPolyBody::New();
+  QORPolyBodyIntersectionAnomalyList anomalies;
+  int triangle = 0;
+  for (const Soup* const shell : {&clean, &folded}) {
+    const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(whole.get()));
+    QORPolyFace* const face = body->MakeFace(part.get());
+    for (std::size_t i = 0; i < shell->triangles.size(); ++i) {
+      part->AddParentTriangle(++triangle);
+      anomalies.AddPair(triangle, face, triangle, face);
+    }
+  }
+  const EditorPtr editor = MakeEditor(*body);
+  EXPECT_EQ(editor->GetBody()->GetFace(1)->GetMesh()->GetMaxTriangleIndex(), 48);
+  EXPECT_EQ(Remover(*editor, anomalies).Run(), S_OK);
+  EXPECT_NEAR(Area(GetSoup(*editor)), 24 + 384, 1e-9);
+  EXPECT_EQ(whole->GetMaxTriangleIndex(), triangle);
 }
 
 TEST(RemoveIntersectingSlivers, StopsWheneverItIsAsked) {
