@@ -63,7 +63,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT DetectContacts();
   HRESULT GetTTContacts();
   HRESULT GetVTContacts();
-  HRESULT ProcessContacts();
+  HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT RegularizeAndMergeTips();
   HRESULT Decimate();
 

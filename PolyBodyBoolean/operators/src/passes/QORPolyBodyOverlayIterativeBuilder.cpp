@@ -34,6 +34,10 @@ namespace {
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// The later passes may add this many times the points that the first of them found, or of the least count.
 constexpr int GrowthFactor = 5, LeastGrowth = 5000;
+/// A later pass may make that many times as many tips as the first pass has changed triangles, or as this
+/// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
+/// then fail.
+constexpr unsigned LeastChangedTriangles = 100;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -54,7 +58,8 @@ HRESULT Builder::PassProcessor::ReportProgress(double percent) { return Report(_
 
 Builder::QORPolyBodyOverlayIterativeBuilder(QORPolyBodyOverlay& overlay)
     : _overlay(overlay),
-      _overlayingTolerance(overlay.GetOptions().DoTolerant() ? overlay.GetOptions().GetOverlayingTolerance() : 0),
+      _overlayingTolerance(overlay.GetOptions().DoTolerant() ? overlay.GetOptions().GetOverlayingTolerance()
+                                                             : 0),
       _resolution(overlay.GetOptions().GetGMResolution()),
       _elements(overlay),
       _passLimit(overlay.GetOptions().DoTolerant() ? TolerantPassLimit : PassLimit) {
@@ -75,9 +80,12 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips();
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
-  if (SUCCEEDED(code)) code = AddImplicitElements(_overlay, std::vector(_elements.addedPoints.begin(), _elements.addedPoints.end()));
+  if (SUCCEEDED(code))
+    code = AddImplicitElements(_overlay,
+                               std::vector(_elements.addedPoints.begin(), _elements.addedPoints.end()));
   if (SUCCEEDED(code) && doFreezePatches) code = _overlay.FreezePatches();
-  if (SUCCEEDED(code) && doFinalDecimation) code = RunStage(MakeCondition(), Debug::eFinalDecimation, [&] { return Decimate(); });
+  if (SUCCEEDED(code) && doFinalDecimation)
+    code = RunStage(MakeCondition(), Debug::eFinalDecimation, [&] { return Decimate(); });
   return FAILED(code) ? code : S_OK;
 }
 
@@ -90,14 +98,17 @@ ContactCondition Builder::MakeCondition() const {
   pass.passLimit = _passLimit;
   pass.clusterManager = _clusterManager;
   pass.debug = _debug;
-  pass.tipPosition = [positions = _positions](const QORPolyOverlayTip& tip) { return positions->GetPosition(const_cast<QORPolyOverlayTip*>(&tip)); };
+  pass.tipPosition = [positions = _positions](const QORPolyOverlayTip& tip) {
+    return positions->GetPosition(const_cast<QORPolyOverlayTip*>(&tip));
+  };
   _positions->CopyCallback(pass.clusterPosition);
   return pass;
 }
 
 HRESULT Builder::RunFirstPass() {
   if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
-  _processor->SetProgressCallback(zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
+  _processor->SetProgressCallback(
+      zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
   const HRESULT code = _processor->Run(MakeCondition(), _elements);
   ++_passCount;
   return code;
@@ -106,8 +117,11 @@ HRESULT Builder::RunFirstPass() {
 HRESULT Builder::Converge() {
   const std::int64_t pointsAtStart = _overlay.GetNbPoints();
   std::int64_t growthLimit = 0;
+  const unsigned newTipLimit =
+      GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   for (double progress = ProgressAtConvergence;;) {
-    HRESULT code = RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
+    HRESULT code =
+        RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
 
     const std::int64_t growth = _overlay.GetNbPoints() - pointsAtStart;
@@ -115,7 +129,8 @@ HRESULT Builder::Converge() {
     if (growth > growthLimit) return E_FAIL;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
-    code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess, [&] { return ProcessContacts(); });
+    code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
+                    [&] { return ProcessContacts(newTipLimit); });
     if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips();
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
@@ -124,7 +139,9 @@ HRESULT Builder::Converge() {
 }
 
 HRESULT Builder::DetectContacts() {
-  HRESULT code = GetTriangleKDTree(_overlay) ? _overlay.UpdateKDTrees(ApplyChangesAndRebuild) : BuildKDTrees(_overlay, GetResolutionOrDefault(MakeCondition()));
+  HRESULT code = GetTriangleKDTree(_overlay)
+                     ? _overlay.UpdateKDTrees(ApplyChangesAndRebuild)
+                     : BuildKDTrees(_overlay, GetResolutionOrDefault(MakeCondition()));
   if (SUCCEEDED(code)) code = GetTTContacts();
   if (SUCCEEDED(code)) code = GetVTContacts();
   _elements.ClearSecondAndFourthSets();
@@ -132,14 +149,17 @@ HRESULT Builder::DetectContacts() {
 }
 
 HRESULT Builder::GetTTContacts() {
-  const bool migrates = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
+  const bool migrates =
+      _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   TriangleContactOperator search(_overlay);
   search.PermanentMode = migrates;
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
-    return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) && conditions.trianglePair(a, b);
+    return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
+           conditions.trianglePair(a, b);
   });
-  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0, true);
+  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0,
+                            true);
 }
 
 /// Vertices without edges and faces are on no triangle that could find their contacts.
@@ -147,17 +167,23 @@ HRESULT Builder::GetVTContacts() {
   KeySet<Tip> tips;
   for (const Tip& tip : _elements.changedTips) {
     const QORPolyOverlayCell* cell = _overlay.GetCell(tip.cellId);
-    if (cell && cell->AsVertex() && IsIsolatedVertexCell(cell->AsVertex()) && GetPermanentRefKey(_overlay, tip) == tip) tips.Insert(tip);
+    if (cell && cell->AsVertex() && IsIsolatedVertexCell(cell->AsVertex()) &&
+        GetPermanentRefKey(_overlay, tip) == tip)
+      tips.Insert(tip);
   }
   TipContactOperator search(_overlay);
   search.PermanentMode = true;
-  search.SetFilter([&](const Tip& tip, const Triangle& triangle) { return IsPermanentRef(_overlay, triangle) && conditions.tipAndTriangle(tip, triangle); });
+  search.SetFilter([&](const Tip& tip, const Triangle& triangle) {
+    return IsPermanentRef(_overlay, triangle) && conditions.tipAndTriangle(tip, triangle);
+  });
   return search.GetContacts(tips, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0, true);
 }
 
-HRESULT Builder::ProcessContacts() {
+HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
   const ContactCondition pass = MakeCondition();
-  HRESULT code = CutAlongContacts(pass, GetTriangulatorOptions(pass), &pass.tipPosition);
+  QORPolyOverlayTriangulatorN::Options options = GetTriangulatorOptions(pass);
+  options.newTipLimit = newTipLimit;
+  HRESULT code = CutAlongContacts(pass, options, &pass.tipPosition);
   if (SUCCEEDED(code)) code = PostProcessContacts(pass, _elements);
   if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
   ResetPointPositions(_overlay);
@@ -169,11 +195,13 @@ HRESULT Builder::RegularizeAndMergeTips() {
   if (_overlayingTolerance != 0 && (options.DoIterativeRemoveThinTriangles() || options.DoRegularization()))
     return E_NOTIMPL;  // Needs the regularisation of thin triangles.
   const ContactCondition pass = MakeCondition();
-  return RunStage(pass, Debug::eConvergenceMergeTips, [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
+  return RunStage(pass, Debug::eConvergenceMergeTips,
+                  [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
 }
 
 HRESULT Builder::Decimate() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation()) return S_FALSE;
+  if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation())
+    return S_FALSE;
   return E_NOTIMPL;  // Needs the decimation of the overlay by quadrics.
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <memory>
 #include <span>
 
@@ -69,6 +70,8 @@ class QORPolyOverlayTriangulatorN {
     bool trackPendingElements =
         false;  ///< tips of one operand that fall into one cluster are merged on the way
     int transferMode = TransferWithAllClusters;
+    /// The first stage fails as soon as it has made more tips than this.
+    unsigned newTipLimit = std::numeric_limits<unsigned>::max();
     ClusterPosition tipClusterPosition;  ///< by default that of the tip of the lowest operand
   };
 

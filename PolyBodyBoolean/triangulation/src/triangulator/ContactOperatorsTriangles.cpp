@@ -33,13 +33,15 @@ namespace {
 constexpr double FirstSearchCellSize = 0.1;
 constexpr double SearchCellSize = 0.05;
 constexpr std::size_t TrianglesPerTask = 100;
-/// Each round resolves what the rounding of the one before has caused. Two or three do it; this many never end.
+/// Each round resolves what the rounding of the one before has caused. Two or three do it; this many never
+/// end.
 constexpr int MaxRounds = 100;
 
 /// Keeps the set of bars to split true while tips are merged: it gets the bars whose cuts have changed.
 class BarSetObserver : public ScopedObserver {
  public:
-  BarSetObserver(QORPolyBodyOverlay& overlay, ContactOperators::BarSet& bars) : ScopedObserver(overlay), _bars(bars) {}
+  BarSetObserver(QORPolyBodyOverlay& overlay, ContactOperators::BarSet& bars)
+      : ScopedObserver(overlay), _bars(bars) {}
 
   void RemoveBar(QORPolyOverlayBar* bar) override { _bars.Remove(bar); }
 
@@ -78,18 +80,22 @@ bool TriangleNeedsNewPass(const QORPolyOverlayTriangle* triangle) {
 
 }  // namespace
 
-/// Searches triangles for crossings, splits the bars that cross, and searches the triangles around these again.
+/// Searches triangles for crossings, splits the bars that cross, and searches the triangles around these
+/// again.
 class ContactOperators::CrossingRounds {
  public:
   explicit CrossingRounds(ContactOperators& operators)
-      : _operators(operators), _overlay(operators._overlay), _search(*_overlay.GetArithmetic(), SearchCellSize) {
+      : _operators(operators),
+        _overlay(operators._overlay),
+        _search(*_overlay.GetArithmetic(), SearchCellSize) {
     _overlay.AddObserver(&_mergedTips);
   }
   CrossingRounds(const CrossingRounds&) = delete;
   CrossingRounds& operator=(const CrossingRounds&) = delete;
   ~CrossingRounds() { _overlay.RemoveObserver(&_mergedTips); }
 
-  /// Starts with these triangles, or with all when there are none. Leaves those in the set that it came back to.
+  /// Starts with these triangles, or with all when there are none. Leaves those in the set that it came back
+  /// to.
   HRESULT Run(TriangleSet& triangles) {
     HRESULT code = triangles.IsEmpty() ? SearchAll() : SearchGiven(triangles);
     triangles.RemoveAll();
@@ -103,9 +109,12 @@ class ContactOperators::CrossingRounds {
  private:
   HRESULT ProcessTriangleCrossings(QORPolyOverlayTriangle* triangle, bool snapToEnds) {
     if (!_operators.IsOurs(triangle) || !triangle->segments) return S_OK;
+    if (_overlay.GetNbImplicitTips() > _operators._options.newTipLimit) return E_FAIL;
     _polygon.Clear();
     const HRESULT code = BuildTriangleSimplePolygon(triangle, _polygon, true, nullptr, &_vertices);
-    return FAILED(code) ? code : ResolveTriangleCrossings(_overlay, _polygon, _search, _bars, _joinedTips, snapToEnds);
+    return FAILED(code)
+               ? code
+               : ResolveTriangleCrossings(_overlay, _polygon, _search, _bars, _joinedTips, snapToEnds);
   }
 
   HRESULT SearchAll() {
@@ -118,7 +127,8 @@ class ContactOperators::CrossingRounds {
     for (QORPolyOverlayTriangle* triangle : triangles) {
       if (const HRESULT code = ProcessTriangleCrossings(triangle, false); FAILED(code)) return code;
       for (int side = 0; side < 3; ++side)
-        if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && HasImplicitCounterpart(bar)) _bars.Insert(bar);
+        if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && HasImplicitCounterpart(bar))
+          _bars.Insert(bar);
     }
     return S_OK;
   }
@@ -138,11 +148,13 @@ class ContactOperators::CrossingRounds {
     return code;
   }
 
-  /// Two tips at one place of a triangle have to become one, whether or not the cluster manager keeps a queue.
+  /// Two tips at one place of a triangle have to become one, whether or not the cluster manager keeps a
+  /// queue.
   HRESULT MergeTips() {
     const BarSetObserver observer(_overlay, _bars);
-    const HRESULT code = _operators._options.trackPendingElements ? _operators._clusterManager->ProcessPending()
-                                                                  : MergeMatchingTips(_overlay, _joinedTips);
+    const HRESULT code = _operators._options.trackPendingElements
+                             ? _operators._clusterManager->ProcessPending()
+                             : MergeMatchingTips(_overlay, _joinedTips);
     _joinedTips.RemoveAll();
     return code;
   }
@@ -157,11 +169,19 @@ class ContactOperators::CrossingRounds {
   MergedTipCollector _mergedTips;
 };
 
-ContactOperators::ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Options& options,
-                                   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager, TransferElement& transferElement)
-    : _overlay(overlay), _operand(operand), _options(options), _clusterManager(std::move(clusterManager)), _transferElement(transferElement) {}
+ContactOperators::ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                   const Options& options,
+                                   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
+                                   TransferElement& transferElement)
+    : _overlay(overlay),
+      _operand(operand),
+      _options(options),
+      _clusterManager(std::move(clusterManager)),
+      _transferElement(transferElement) {}
 
-bool ContactOperators::IsOurs(const QORPolyOverlayElement* element) const { return !_operand || element->GetOperand() == _operand; }
+bool ContactOperators::IsOurs(const QORPolyOverlayElement* element) const {
+  return !_operand || element->GetOperand() == _operand;
+}
 
 HRESULT ContactOperators::ProcessTriangleContacts() {
   const unsigned mode = _options.triangleContactMode;
@@ -215,14 +235,16 @@ HRESULT ContactOperators::ProcessTrianglesContactsIntersections(TriangleSet& tri
   return _overlay.GetNbTriangles() == 0 ? S_OK : CrossingRounds(*this).Run(triangles);
 }
 
-/// Gives what lies inside the patches of these triangles its image, and leaves the triangles in the set that got one.
+/// Gives what lies inside the patches of these triangles its image, and leaves the triangles in the set that
+/// got one.
 HRESULT ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
   // All drawings are made first: an image may cross what its triangle has, until the next search.
   std::vector<std::pair<QORPolyOverlayTriangle*, std::unique_ptr<QORPolyPolygon2D>>> drawings;
   for (QORPolyOverlayTriangle* triangle : triangles) {
     if (!triangle->IsLive() || !triangle->patches || !IsOurs(triangle)) continue;
     std::unique_ptr<QORPolyPolygon2D>& polygon = drawings.emplace_back(triangle, nullptr).second;
-    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code)) return code;
+    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code))
+      return code;
   }
   triangles.RemoveAll();
 
@@ -231,7 +253,8 @@ HRESULT ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
     const TransferElement::AffectedElementsObserver observer(_overlay, triangles, &newBars);
     TransferElement::DirectTransfer transfer(_transferElement);
     for (auto& [triangle, polygon] : drawings) {
-      const HRESULT code = _transferElement.TransferThroughPolygon(triangle, *polygon, transfer, [](const QORPolyOverlayPatch*) { return true; });
+      const HRESULT code = _transferElement.TransferThroughPolygon(
+          triangle, *polygon, transfer, [](const QORPolyOverlayPatch*) { return true; });
       if (FAILED(code)) return code;
       polygon.reset();
     }
@@ -243,7 +266,8 @@ HRESULT ContactOperators::ProcessBarsToSplit(BarSet& bars, TriangleSet& triangle
   if (bars.IsEmpty()) return S_OK;
   if (const HRESULT code = CompleteSetOfBarsToSplit(bars); FAILED(code)) return code;
   for (QORPolyOverlayBar* bar : bars)
-    if (QORPolyOverlayElement* host = GetExplicitElement(bar); host && bar->points && !HasImplicitCounterpart(bar))
+    if (QORPolyOverlayElement* host = GetExplicitElement(bar);
+        host && bar->points && !HasImplicitCounterpart(bar))
       CollectIncidentTriangles(host, trianglesAround);
   BarSet pieces;
   return SplitBars(bars, pieces);

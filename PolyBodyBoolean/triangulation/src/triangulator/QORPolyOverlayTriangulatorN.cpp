@@ -92,7 +92,7 @@ HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDe
   if (SUCCEEDED(code) && options.usePermanentClusters)
     code = E_NOTIMPL;  // Needs the manager of permanent clusters.
   if (SUCCEEDED(code)) code = MergeCoincidentTips();
-  if (SUCCEEDED(code)) code = SplitBars();
+  if (SUCCEEDED(code)) code = _overlay.GetNbImplicitTips() <= options.newTipLimit ? SplitBars() : E_FAIL;
   if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
   if (SUCCEEDED(code) && debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
   return code;
