@@ -2,6 +2,7 @@
 
 #include "BooleanJudge.h"
 #include "LatticeBoxes.h"
+#include "SeamedCylinder.h"
 
 namespace test {
 namespace {
@@ -50,6 +51,19 @@ TEST_P(CoincidentOperands, FacesInOnePlaneThatAreCutDifferently) {
     const Soup fine = i % 2 ? RandomLatticeBox(random, 3) : RandomHeapOfCubes(random, 3);
     ASSERT_TRUE(IsRight(GetParam(), Shuffled(fine, random), Box(low, high))) << i;
   }
+}
+
+TEST_P(CoincidentOperands, AFaceAlongEveryBarOfALoop) {
+  // The rims are loops. Each box cuts one bar of the upper rim and lies in the plane of the cap.
+  const BodyPtr cylinder = MakeSeamedCylinder(4, 1, 4, 2);
+  for (const double x : {-5, 1})
+    for (const double y : {-5, 1}) {
+      const Soup box = Box({x, y, 1}, {x + 4, y + 4, 2});
+      const BodyPtr tool = MakeSolid(box);
+      BooleanRun run(GetParam(), *cylinder, *tool);
+      for (const Operation operation : AllOperations)
+        EXPECT_TRUE(IsResultOf(*run(operation), operation, Welded(ToSoup(*cylinder)), box));
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Roads, CoincidentOperands, testing::Values(Road::Passes, Road::Exact),

@@ -97,7 +97,12 @@ TEST(Walks, FindWhatLiesAroundEveryTipAndBar) {
                   ring.size() == bars.size());
       for (QORPolyOverlayTip* const neighbour : ring) {
         ASSERT_TRUE(ringKeys.Contains(PolyOverlay::Tip(neighbour)));
-        ASSERT_TRUE(barKeys.Contains(PolyOverlay::Bar(PolyOverlay::FindBarBetweenTips(tip, neighbour))));
+        // Also at both ends of a loop, whose vertex has two numbers.
+        const QORPolyOverlayBar* const bar = PolyOverlay::FindBarBetweenTips(tip, neighbour);
+        int a = 0, b = 0;
+        bar->cell->GetVertexIndicesOfEnds(tip, neighbour, a, b);
+        ASSERT_EQ(bar->cell->GetBar(a, b), bar);
+        ASSERT_TRUE(barKeys.Contains(PolyOverlay::Bar(bar)));
       }
     }
   }

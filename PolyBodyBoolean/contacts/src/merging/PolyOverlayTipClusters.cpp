@@ -20,6 +20,7 @@
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayVertex.h"
 
 namespace PolyOverlay {
 namespace {
@@ -37,10 +38,13 @@ using CellMap = std::map<QORPolyOverlayCell*, TipSet, FacesFirst>;
 
 bool HasTwoOfOneOperand(TipSpan tips) {
   KeySet<const QORPolyOverlayOperand*> operands;
-  return std::any_of(tips.begin(), tips.end(), [&](const QORPolyOverlayTip* tip) { return operands.Insert(tip->GetOperand()) != S_OK; });
+  return std::any_of(tips.begin(), tips.end(), [&](const QORPolyOverlayTip* tip) {
+    return operands.Insert(tip->GetOperand()) != S_OK;
+  });
 }
 
-/// Nothing is to be done in a cell with one tip, so the usual cluster, of one tip an operand, gets an empty map.
+/// Nothing is to be done in a cell with one tip, so the usual cluster, of one tip an operand, gets an empty
+/// map.
 CellMap MakeCellMap(TipSpan tips) {
   CellMap map;
   if (!HasTwoOfOneOperand(tips)) return map;
@@ -52,11 +56,12 @@ CellMap MakeCellMap(TipSpan tips) {
   return map;
 }
 
-/// Merges the tips of a cluster, one cell at a time. It listens to the overlay, because a merge removes tips and
-/// may change cells.
+/// Merges the tips of a cluster, one cell at a time. It listens to the overlay, because a merge removes tips
+/// and may change cells.
 class ClusterOptimizer : private ScopedObserver {
  public:
-  ClusterOptimizer(QORPolyBodyOverlay& overlay, TipSpan tips) : ScopedObserver(overlay), _cells(MakeCellMap(tips)) {}
+  ClusterOptimizer(QORPolyBodyOverlay& overlay, TipSpan tips)
+      : ScopedObserver(overlay), _cells(MakeCellMap(tips)) {}
 
   HRESULT Run() {
     HRESULT code = S_OK;
@@ -82,14 +87,16 @@ class ClusterOptimizer : private ScopedObserver {
   }
 
   static HRESULT MergePair(QORPolyOverlayTip*& a, QORPolyOverlayTip*& b) {
-    return MergeTips(a, b, a->cell->AsVertex() && b->cell->AsVertex() ? KeepFirst : GetTipMergeDirection(a, b));
+    return MergeTips(a, b,
+                     a->cell->AsVertex() && b->cell->AsVertex() ? KeepFirst : GetTipMergeDirection(a, b));
   }
 
   HRESULT MergeInFace(const QORPolyOverlayCell* face) {
     if (_tips.IsEmpty()) return S_OK;
-    QORPolyOverlayTip* reference = *std::min_element(_tips.begin(), _tips.end(), [](const auto* a, const auto* b) {
-      return std::pair(a->cell->GetDimension(), a->id) < std::pair(b->cell->GetDimension(), b->id);
-    });
+    QORPolyOverlayTip* reference =
+        *std::min_element(_tips.begin(), _tips.end(), [](const auto* a, const auto* b) {
+          return std::pair(a->cell->GetDimension(), a->id) < std::pair(b->cell->GetDimension(), b->id);
+        });
     HRESULT code = S_OK;
     for (QORPolyOverlayTip* tip : std::vector(_tips.begin(), _tips.end())) {
       if (_hasCellChanged || FAILED(code)) break;
@@ -111,11 +118,15 @@ class ClusterOptimizer : private ScopedObserver {
     return code;
   }
 
-  /// Merges the anchor with its neighbours in one direction, as long as these are of the cluster and it can be done.
+  /// Merges the anchor with its neighbours in one direction, as long as these are of the cluster and it can
+  /// be done.
   HRESULT MergeNeighbours(const QORPolyOverlayEdge* edge, QORPolyOverlayTip*& anchor, bool forwards) {
     while (!_hasCellChanged) {
       int previous = 0, next = 0;
-      edge->GetCurveNeighbours(edge->GetVertexIndexOfElement(anchor), previous, next);
+      // The vertex of a loop is at both ends of the curve.
+      const bool isAtEnd = !forwards && anchor->cell == edge->GetEndVertexCell();
+      edge->GetCurveNeighbours(isAtEnd ? edge->curve->GetLastVertex() : edge->GetVertexIndexOfElement(anchor),
+                               previous, next);
       QORPolyOverlayTip* neighbour = edge->GetTip(forwards ? next : previous);
       if (!neighbour || neighbour == anchor || !_tips.Contains(neighbour)) break;
       const HRESULT code = forwards ? MergePair(anchor, neighbour) : MergePair(neighbour, anchor);
@@ -132,15 +143,20 @@ class ClusterOptimizer : private ScopedObserver {
 
 /// The tip of the lowest cell; among those the one nearest to the position, and then the first.
 QORPolyOverlayTip* ChooseLowestAndNearest(TipSpan tips, const QORMathPoint& position) {
-  const auto rank = [&](const QORPolyOverlayTip* tip) { return std::pair(tip->cell->GetDimension(), tip->position.SquareDistanceTo(position)); };
-  return *std::min_element(tips.begin(), tips.end(), [&](const auto* a, const auto* b) { return rank(a) < rank(b); });
+  const auto rank = [&](const QORPolyOverlayTip* tip) {
+    return std::pair(tip->cell->GetDimension(), tip->position.SquareDistanceTo(position));
+  };
+  return *std::min_element(tips.begin(), tips.end(),
+                           [&](const auto* a, const auto* b) { return rank(a) < rank(b); });
 }
 
 HRESULT TieAllPairs(QORPolyBodyOverlay& overlay, const KeySet<QORPolyOverlayElement*>& tips) {
   for (unsigned i = 0; i < tips.Size(); ++i)
     for (unsigned j = i + 1; j < tips.Size(); ++j) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = overlay.AddPointOnElements(tips[i]->AsTip(), tips[j]->AsTip(), point); FAILED(code)) return code;
+      if (const HRESULT code = overlay.AddPointOnElements(tips[i]->AsTip(), tips[j]->AsTip(), point);
+          FAILED(code))
+        return code;
       point->SetPermanent();
     }
   return S_OK;
@@ -165,7 +181,8 @@ HRESULT OptimizeTipCluster(QORPolyBodyOverlay& overlay, TipSpan tips, const TipA
   return acceptance && !tips.empty() ? E_NOTIMPL : ClusterOptimizer(overlay, tips).Run();
 }
 
-HRESULT OptimizeTipClusterAndUpdate(QORPolyBodyOverlay& overlay, TipSpan tips, const TipAcceptance* acceptance) {
+HRESULT OptimizeTipClusterAndUpdate(QORPolyBodyOverlay& overlay, TipSpan tips,
+                                    const TipAcceptance* acceptance) {
   KeySet<Triangle> around, collapsing;
   for (const QORPolyOverlayTip* tip : tips)
     for (const OrientedTriangle& triangle : TipTriangleIterator(tip))
@@ -173,8 +190,11 @@ HRESULT OptimizeTipClusterAndUpdate(QORPolyBodyOverlay& overlay, TipSpan tips, c
 
   class RemovedTriangles : public ScopedObserver {
    public:
-    RemovedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& keys) : ScopedObserver(overlay), _keys(keys) {}
-    void PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) override { _keys.Remove(Triangle(face, triangle)); }
+    RemovedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& keys)
+        : ScopedObserver(overlay), _keys(keys) {}
+    void PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) override {
+      _keys.Remove(Triangle(face, triangle));
+    }
 
    private:
     KeySet<Triangle>& _keys;
@@ -216,7 +236,8 @@ QORMathPoint GetTipClusterPosition(TipSpan tips) {
   return chosen->cell->AsFace() ? mean : chosen->position;
 }
 
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position, QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
+HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& position,
+                               QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
   if (!tip) return S_OK;
   const bool joinsTwo = other && other != tip;
   TipSet members;
@@ -241,7 +262,8 @@ HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, const QORMathPoint& 
   return FAILED(code) ? code : AddImplicitPermanentPatchAndUpgrade(overlay, tip);
 }
 
-HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip, QORPolyOverlayTip* other) {
+HRESULT ReconcileAndTryToMerge(QORPolyBodyOverlay& overlay, QORPolyOverlayTip*& tip,
+                               QORPolyOverlayTip* other) {
   return tip ? ReconcileAndTryToMerge(overlay, tip->position, tip, other) : E_FAIL;
 }
 

@@ -37,6 +37,10 @@ class QORPolyOverlayCell {
   virtual int GetVertexIndex(const QORPolyOverlayCell* other, int vertex) const;
   /// The same for an explicit tip.
   int GetVertexIndexOfElement(const QORPolyOverlayElement* tip) const;
+  /// The same for the two ends of a bar. An edge that is a loop has its vertex twice, and takes the number
+  /// beside the other end.
+  virtual void GetVertexIndicesOfEnds(const QORPolyOverlayElement* first, const QORPolyOverlayElement* second,
+                                      int& a, int& b) const;
   /// The number of the bar between two vertices, in either order, or 0 when it has not got one. Bars are
   /// numbered on demand, and nobody checks that the two vertices are neighbours.
   virtual int GetBarIndex(int a, int b) const;

@@ -22,6 +22,8 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
   QORPolyEdge* GetPolyEdge() const { return static_cast<QORPolyEdge*>(cell); }
 
   int GetVertexIndex(const QORPolyOverlayCell* other, int vertex) const override;
+  void GetVertexIndicesOfEnds(const QORPolyOverlayElement* first, const QORPolyOverlayElement* second, int& a,
+                              int& b) const override;
   int GetBarIndex(int a, int b) const override { return bars.Find(a, b); }
   int GetOrAddBarIndex(int a, int b) override { return curve ? bars.FindOrAdd(a, b) : 0; }
   HRESULT GetBarVertices(int bar, int& a, int& b) const override;

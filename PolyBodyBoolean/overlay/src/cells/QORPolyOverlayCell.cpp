@@ -24,6 +24,12 @@ int QORPolyOverlayCell::GetVertexIndexOfElement(const QORPolyOverlayElement* tip
   return tip && !tip->IsImplicit() ? GetVertexIndex(tip->cell, tip->index) : 0;
 }
 
+void QORPolyOverlayCell::GetVertexIndicesOfEnds(const QORPolyOverlayElement* first,
+                                                const QORPolyOverlayElement* second, int& a, int& b) const {
+  a = GetVertexIndexOfElement(first);
+  b = GetVertexIndexOfElement(second);
+}
+
 QORPolyOverlayVolume* QORPolyOverlayCell::AsVolume() {
   return _dimension == 3 ? static_cast<QORPolyOverlayVolume*>(this) : nullptr;
 }

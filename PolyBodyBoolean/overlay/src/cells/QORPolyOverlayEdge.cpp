@@ -35,6 +35,17 @@ int QORPolyOverlayEdge::GetVertexIndex(const QORPolyOverlayCell* other, int vert
   return other ? GetEndVertexIndex(other->AsVertex()) : 0;
 }
 
+void QORPolyOverlayEdge::GetVertexIndicesOfEnds(const QORPolyOverlayElement* first,
+                                                const QORPolyOverlayElement* second, int& a, int& b) const {
+  QORPolyOverlayCell::GetVertexIndicesOfEnds(first, second, a, b);
+  const QORPolyVertex* const start = GetPolyEdge()->GetStartVertex();
+  if (!curve || curve->IsClosed() || !start || start != GetPolyEdge()->GetEndVertex()) return;
+  const int head = curve->GetFirstVertex(), tail = curve->GetLastVertex();
+  const int beforeTail = curve->GetPreviousVertex(tail);
+  if (a == head && b == beforeTail) a = tail;
+  if (b == head && a == beforeTail) b = tail;
+}
+
 QORPolyOverlayCell* QORPolyOverlayEdge::GetOwnerOfVertex(int& vertex) const {
   QORPolyOverlayVertex* end = nullptr;
   if (curve && vertex == curve->GetFirstVertex())

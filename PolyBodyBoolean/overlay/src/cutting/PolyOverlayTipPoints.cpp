@@ -21,8 +21,10 @@ double GetPlaceAlong(const QORPolyOverlayPoint* tipPoint, const QORPolyOverlayBa
   return place.support == bar->FindTip(0) ? 0 : 1;
 }
 
-QORPolyOverlayBar* GetMeshBar(QORPolyOverlayCell* cell, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
-  const int first = cell->GetVertexIndex(a->cell, a->index), second = cell->GetVertexIndex(b->cell, b->index);
+QORPolyOverlayBar* GetMeshBar(QORPolyOverlayCell* cell, const QORPolyOverlayTip* a,
+                              const QORPolyOverlayTip* b) {
+  int first = 0, second = 0;
+  cell->GetVertexIndicesOfEnds(a, b, first, second);
   return first && second && first != second ? GetOrCreateBarOfVertexPair(cell, first, second) : nullptr;
 }
 
@@ -55,7 +57,9 @@ HRESULT AddTipPointOnBar(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, QO
   code = FirstFailure(code, GetTipParametersOnBar(bar->GetTip(1), host, end));
   if (FAILED(code)) return code;
   code = GetTipParametersOnBar(tip, host, place);
-  const auto isWithin = [&] { return std::min(start[1], end[1]) <= place[1] && place[1] <= std::max(start[1], end[1]); };
+  const auto isWithin = [&] {
+    return std::min(start[1], end[1]) <= place[1] && place[1] <= std::max(start[1], end[1]);
+  };
   if (otherPlace && (FAILED(code) || !isWithin()))
     std::copy_n(otherPlace, 2, place);
   else if (FAILED(code))
@@ -70,9 +74,11 @@ HRESULT AddTipPointOnBar(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, QO
   return support == tip ? S_FALSE : AddPointOnElement(overlay, tip, support, false, coordinates, point);
 }
 
-HRESULT AddTipPointOnSegmentBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, QORPolyOverlaySegment* segment) {
+HRESULT AddTipPointOnSegmentBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip,
+                                 QORPolyOverlaySegment* segment) {
   QORPolyOverlayPoint* point = nullptr;
-  return AddTipPointOnBar(overlay, tip, segment->side[0].support->AsBar(), segment->side[1].support->AsBar(), nullptr, point);
+  return AddTipPointOnBar(overlay, tip, segment->side[0].support->AsBar(), segment->side[1].support->AsBar(),
+                          nullptr, point);
 }
 
 HRESULT GetOrAddBarBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
@@ -82,7 +88,8 @@ HRESULT GetOrAddBarBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a
     return S_OK;
   }
   QORPolyOverlayPoint *begin = GetTipPoint(a), *end = GetTipPoint(b);
-  if (host->IsBar() && begin && end && GetPlaceAlong(begin, host->AsBar()) > GetPlaceAlong(end, host->AsBar())) {
+  if (host->IsBar() && begin && end &&
+      GetPlaceAlong(begin, host->AsBar()) > GetPlaceAlong(end, host->AsBar())) {
     std::swap(a, b);
     std::swap(begin, end);
   }
@@ -104,7 +111,8 @@ HRESULT GetOrAddBarBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a
 HRESULT AddSegmentBetweenTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
                               QORPolyOverlayBar*& bar, QORPolyOverlayCell* hint, bool addLink) {
   bar = nullptr;
-  QORPolyOverlayElement *underA = a ? GetExplicitElement(a) : nullptr, *underB = b ? GetExplicitElement(b) : nullptr;
+  QORPolyOverlayElement *underA = a ? GetExplicitElement(a) : nullptr,
+                        *underB = b ? GetExplicitElement(b) : nullptr;
   QORPolyOverlayElement* host = underA && underB ? GetFirstCommonSupport(underA, underB, hint) : nullptr;
   return host ? GetOrAddBarBetweenTips(overlay, a, b, bar, host, addLink) : E_FAIL;
 }

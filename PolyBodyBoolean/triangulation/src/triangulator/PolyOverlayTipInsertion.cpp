@@ -39,7 +39,8 @@
 namespace PolyOverlay {
 namespace {
 
-/// The implicit elements of one dimension whose explicit counterpart is this element, each with its side here.
+/// The implicit elements of one dimension whose explicit counterpart is this element, each with its side
+/// here.
 template <class Side>
 std::vector<Side*> GetLinkedSides(ContactLinkIterator<Side> sides) {
   std::vector<Side*> linked;
@@ -56,7 +57,8 @@ QORPolyCellPoint GetCellPoint(const QORPolyCopoint* place) {
     point.point = QORPolyMeshPointDef(bar->vertex[0], bar->vertex[1], weight[0], weight[1]);
   } else {
     const QORPolyOverlayTriangle* triangle = place->support->AsTriangle();
-    point.point = QORPolyMeshPointDef(triangle->index, triangle->vertex[0], triangle->vertex[1], triangle->vertex[2], weight[0], weight[1], weight[2]);
+    point.point = QORPolyMeshPointDef(triangle->index, triangle->vertex[0], triangle->vertex[1],
+                                      triangle->vertex[2], weight[0], weight[1], weight[2]);
   }
   return point;
 }
@@ -69,7 +71,8 @@ HRESULT MakeTipsExplicit(QORPolyOverlayElement* element) {
     HRESULT code = S_OK;
     if (edge) {
       int vertex = 0;
-      code = QORPolyOverlayOperandEditor::SplitEdgeBar(edge, previous, element->AsBar()->vertex[1], GetCellPoint(place), tip->position, vertex);
+      code = QORPolyOverlayOperandEditor::SplitEdgeBar(edge, previous, element->AsBar()->vertex[1],
+                                                       GetCellPoint(place), tip->position, vertex);
       if (SUCCEEDED(code)) code = element->GetOverlay()->MakeTipExplicit(tip, vertex);
       previous = vertex;
     } else {
@@ -85,7 +88,8 @@ QORPolyOverlayTip* GetNewTip(const QORPolyOverlayElement* element) {
   return element->points ? GetTipOfSide(element->points->GetMate()) : nullptr;
 }
 
-HRESULT AddChildren(QORPolyOverlayFace* face, int parent, std::span<const std::array<int, 3>> children, const ChildCallback& callback) {
+HRESULT AddChildren(QORPolyOverlayFace* face, int parent, std::span<const std::array<int, 3>> children,
+                    const ChildCallback& callback) {
   ChildWriter writer(face, parent);
   for (const std::array<int, 3>& vertices : children) {
     int child = 0;
@@ -96,7 +100,8 @@ HRESULT AddChildren(QORPolyOverlayFace* face, int parent, std::span<const std::a
 }
 
 /// Adds the implicit bar between two tips on `host`, and its copies on the permanent mates of the host.
-HRESULT AddBarOnAllMates(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b, QORPolyOverlayElement* host) {
+HRESULT AddBarOnAllMates(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
+                         QORPolyOverlayElement* host) {
   QORPolyOverlayBar* bar = nullptr;
   const HRESULT code = a && b ? GetOrAddBarBetweenTips(overlay, a, b, bar, host, true) : E_FAIL;
   QORPolyCosegment* onHost = bar ? GetReferenceCosegment(bar) : nullptr;
@@ -124,20 +129,24 @@ class Insertion {
       for (const OrientedTriangle& around : EdgeTriangles(mate)) {
         QORPolyOverlayTriangle* triangle = around.GetOrAddTriangle();
         barOfTriangle.Insert(triangle, mate);
-        if (SUCCEEDED(code)) code = AddChildrenOrPolygon(triangle, GetNewTip(mate), around.face->GetOrAddTip(around.vertex[2]));
+        if (SUCCEEDED(code))
+          code = AddChildrenOrPolygon(triangle, GetNewTip(mate), around.face->GetOrAddTip(around.vertex[2]));
       }
     for (unsigned i = 0; i < barOfTriangle.Size(); ++i) _parents.Insert(barOfTriangle.GetKey(i));
     if (SUCCEEDED(code)) code = MakeParentsAdult();
-    for (unsigned i = 0; i < barOfTriangle.Size() && SUCCEEDED(code); ++i) code = Subdivide(barOfTriangle.GetKey(i), barOfTriangle.GetValue(i));
+    for (unsigned i = 0; i < barOfTriangle.Size() && SUCCEEDED(code); ++i)
+      code = Subdivide(barOfTriangle.GetKey(i), barOfTriangle.GetValue(i));
     return FAILED(code) ? code : Finish();
   }
 
   HRESULT RunInTriangle(QORPolyOverlayTriangle* triangle, const double weights[3], QORPolyOverlayTip*& tip) {
-    IterateOnContactMatesTriangle(triangle, [&](QORPolyOverlayTriangle* mate) { return _parents.Insert(mate); });
+    IterateOnContactMatesTriangle(triangle,
+                                  [&](QORPolyOverlayTriangle* mate) { return _parents.Insert(mate); });
     HRESULT code = AddTipOnAllMates(triangle, weights, tip);
     if (SUCCEEDED(code)) code = MakeParentsAdult();
     for (QORPolyOverlayElement* parent : _parents)
-      if (SUCCEEDED(code)) code = SplitTriangleAtInnerTip(parent->cell->AsFace(), parent->index, NoteChildrenOf(parent));
+      if (SUCCEEDED(code))
+        code = SplitTriangleAtInnerTip(parent->cell->AsFace(), parent->index, NoteChildrenOf(parent));
     return FAILED(code) ? code : Finish();
   }
 
@@ -149,12 +158,15 @@ class Insertion {
   }
 
   /// A flat triangle may have new tips on two sides, so it goes through its chart.
-  HRESULT AddChildrenOrPolygon(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* newTip, QORPolyOverlayTip* opposite) {
-    if (!IsTriangleOneSided(triangle)) return triangle->segments ? S_OK : AddBarOnAllMates(_overlay, newTip, opposite, triangle);
+  HRESULT AddChildrenOrPolygon(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* newTip,
+                               QORPolyOverlayTip* opposite) {
+    if (!IsTriangleOneSided(triangle))
+      return triangle->segments ? S_OK : AddBarOnAllMates(_overlay, newTip, opposite, triangle);
     if (triangle->polygon) return S_OK;
     for (int corner = 0; corner < 3; ++corner) GetOrCreateTriangleTip(triangle, corner);
     std::unique_ptr<QORPolyPolygon2D> polygon;
-    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code)) return code;
+    if (const HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, polygon); FAILED(code))
+      return code;
     triangle->polygon = std::move(polygon);
     return TriangulateTrianglePolygon(_overlay, triangle, nullptr, nullptr);
   }
@@ -167,12 +179,15 @@ class Insertion {
   }
 
   ChildCallback NoteChildrenOf(const QORPolyOverlayElement* parent) {
-    return [this, isInCluster = HasPermanentMate(parent)](const Triangle& child) { return isInCluster ? _clusterChildren.Insert(child) : S_OK; };
+    return [this, isInCluster = HasPermanentMate(parent)](const Triangle& child) {
+      return isInCluster ? _clusterChildren.Insert(child) : S_OK;
+    };
   }
 
   HRESULT Subdivide(QORPolyOverlayTriangle* triangle, QORPolyOverlayBar* bar) {
     QORPolyOverlayFace* face = triangle->GetFace();
-    if (!IsTriangleOneSided(triangle)) return SplitTriangleAtSideTip(face, triangle->index, bar, NoteChildrenOf(triangle));
+    if (!IsTriangleOneSided(triangle))
+      return SplitTriangleAtSideTip(face, triangle->index, bar, NoteChildrenOf(triangle));
     return WriteTrianglePolygon(triangle, [face](const Triangle& child) {
       SetTriangleSided(face, child.triangle);
       return S_OK;
@@ -181,8 +196,9 @@ class Insertion {
 
   HRESULT RemoveParentElements() {
     for (QORPolyOverlayElement* parent : _parents) {
-      const HRESULT code = parent->IsTriangle() ? parent->cell->AsFace()->RebuildEditableMesh()->RemoveTriangle(parent->index)
-                                                : _overlay.RemoveElement(parent);
+      const HRESULT code = parent->IsTriangle()
+                               ? parent->cell->AsFace()->RebuildEditableMesh()->RemoveTriangle(parent->index)
+                               : _overlay.RemoveElement(parent);
       if (FAILED(code)) return code;
     }
     return S_OK;
@@ -210,7 +226,8 @@ HRESULT InsertImplicitTip(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* el
   return point ? code : FirstFailure(code, E_FAIL);
 }
 
-HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double weights[2], QORPolyOverlayTip*& tip, const QORMathPoint* target) {
+HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double weights[2],
+                       QORPolyOverlayTip*& tip, const QORMathPoint* target) {
   tip = nullptr;
   QORPolyOverlayBar* bar = GetOrCreateBar(overlay, key);
   if (!bar) return E_FAIL;
@@ -219,10 +236,12 @@ HRESULT InsertTipOnBar(QORPolyBodyOverlay& overlay, const Bar& key, const double
   const double onBar[2] = {weights[isReversed], weights[!isReversed]};
   if (const HRESULT code = Insertion(overlay).RunOnBar(bar, onBar, tip); FAILED(code)) return code;
   tip = GetPermanentRefElement(tip);
-  return target ? ReconcileAndTryToMerge(overlay, *target, tip, tip) : ReconcileAndTryToMerge(overlay, tip, tip);
+  return target ? ReconcileAndTryToMerge(overlay, *target, tip, tip)
+                : ReconcileAndTryToMerge(overlay, tip, tip);
 }
 
-HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& key, const double weights[3], QORPolyOverlayTip*& tip) {
+HRESULT InsertTipInTriangle(QORPolyBodyOverlay& overlay, const Triangle& key, const double weights[3],
+                            QORPolyOverlayTip*& tip) {
   tip = nullptr;
   QORPolyOverlayTriangle* triangle = GetOrCreateTriangle(overlay, key);
   const HRESULT code = triangle ? Insertion(overlay).RunInTriangle(triangle, weights, tip) : E_FAIL;
@@ -237,7 +256,9 @@ HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Tria
     if (!triangle || IsTriangleOneSided(triangle)) continue;
     QORPolyOverlayTip* tips[3];
     FindTriangleTips(triangle, tips);
-    if (!tips[0] || !tips[1] || !tips[2] || overlay.GetArithmetic()->AreColinear(tips[0]->position, tips[1]->position, tips[2]->position)) continue;
+    if (!tips[0] || !tips[1] || !tips[2] ||
+        overlay.GetArithmetic()->AreColinear(tips[0]->position, tips[1]->position, tips[2]->position))
+      continue;
 
     KeySet<QORPolyOverlayTriangle*> cluster;
     if (const HRESULT code = GetTrianglesPermanentCluster(tips, cluster); FAILED(code)) return code;
@@ -250,7 +271,8 @@ HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Tria
   return S_OK;
 }
 
-HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar, const ChildCallback& callback) {
+HRESULT SplitTriangleAtSideTip(QORPolyOverlayFace* face, int triangle, QORPolyOverlayBar* bar,
+                               const ChildCallback& callback) {
   const QORPolyOverlayTip* tip = GetNewTip(bar);
   int corners[3];
   if (!tip || FAILED(GetTriangleVertices(face, triangle, corners))) return E_FAIL;
@@ -269,7 +291,8 @@ HRESULT SplitTriangleAtInnerTip(QORPolyOverlayFace* face, int triangle, const Ch
   if (!tip) return E_FAIL;
   const int middle = face->GetVertexIndexOfElement(tip);
   const int* corner = parent->vertex;
-  const std::array<int, 3> children[] = {{middle, corner[0], corner[1]}, {middle, corner[1], corner[2]}, {middle, corner[2], corner[0]}};
+  const std::array<int, 3> children[] = {
+      {middle, corner[0], corner[1]}, {middle, corner[1], corner[2]}, {middle, corner[2], corner[0]}};
   return AddChildren(face, triangle, children, callback);
 }
 
@@ -292,8 +315,11 @@ HRESULT MakeBarsExplicit(QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayBa
   for (QORPolyOverlayBar* bar : bars) {
     const QORPolyOverlayTip *first = bar->FindTip(0), *second = bar->FindTip(1);
     if (!bar->cell || !first || !second || first->IsImplicit() || second->IsImplicit()) return E_FAIL;
-    const int index = bar->cell->GetOrAddBarIndex(bar->cell->GetVertexIndexOfElement(first), bar->cell->GetVertexIndexOfElement(second));
-    if (const HRESULT code = overlay.MakeBarExplicit(bar, index); code != S_OK) return FirstFailure(code, E_FAIL);
+    int a = 0, b = 0;
+    bar->cell->GetVertexIndicesOfEnds(first, second, a, b);
+    const int index = bar->cell->GetOrAddBarIndex(a, b);
+    if (const HRESULT code = overlay.MakeBarExplicit(bar, index); code != S_OK)
+      return FirstFailure(code, E_FAIL);
   }
   return S_OK;
 }
