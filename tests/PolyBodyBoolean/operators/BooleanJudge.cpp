@@ -68,11 +68,35 @@ BodyPtr MakeSolid(const Soup& soup) {
   return MakeBody(soup, faces, true);
 }
 
+namespace {
+
+/// All its curves have the same points, and lead from its start vertex to its end vertex.
+bool IsConsistent(const QORPolyEdge& edge) {
+  const auto getPoints = [](const QORIPolyCurve& curve) {
+    std::vector<QORMathPoint> points;
+    for (const int row : QORPolyCurveVertexIterator(curve))
+      curve.GetVertexPosition(row, points.emplace_back());
+    return points;
+  };
+  const std::vector<QORMathPoint> points = getPoints(*Poly::GetCurve(&edge));
+  for (const QORPolyEdge::Use& use : edge.GetUses())
+    if (getPoints(*use.curve) != points) return false;
+  QORMathPoint start, end;
+  return edge.GetStartVertex() != edge.GetEndVertex() &&
+         Poly::GetPosition(edge.GetStartVertex(), start) == S_OK &&
+         Poly::GetPosition(edge.GetEndVertex(), end) == S_OK && start == points.front() &&
+         end == points.back();
+}
+
+}  // namespace
+
 AssertionResult IsSound(QORPolyBody& body) {
   if (body.GetNbFaces() == 0) return AssertionSuccess();
   if (!IsClosed(Welded(ToSoup(body)))) return AssertionFailure() << "open by its positions";
   if (QORPolyBodyChecker::FullCheck(body) != S_OK) return AssertionFailure() << "refused by the checker";
   if (QORPolyBodyIsClosed::IsBodyClosed(body) != S_OK) return AssertionFailure() << "open by its edges";
+  for (const QORPolyEdge* edge : body.GetEdges())
+    if (!IsConsistent(*edge)) return AssertionFailure() << "an edge whose curves or vertices disagree";
   for (const QORPolyVolume* volume : body.GetVolumes()) {
     std::vector<Soup> faces;
     for (const auto& use : volume->GetFaceUses()) {

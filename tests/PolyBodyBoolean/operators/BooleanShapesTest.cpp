@@ -1,5 +1,9 @@
 // Whether the booleans of bodies give the right shapes. Each way of cutting is tried by itself.
+#include <set>
+
 #include "BooleanJudge.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -188,6 +192,49 @@ TEST(BodyBoolean, DISABLED_OperandsThatCrossThemselves) {
       for (const Operation operation : AllOperations)
         ASSERT_TRUE(IsResultOf(*run(operation), operation, a, b, {.precision = 1e-6, .sameShape = false}))
             << i << ' ' << GetName(road) << ' ' << operation;
+    }
+  }
+}
+
+/// Cubes of one face each are set into a block of one face and taken out again, so that faces come to touch
+/// each other and themselves along edges and in corners. Every other chain has all later rules for cells
+/// switched on.
+TEST_P(EachRoad, CellsOfAGrid) {
+  for (int chain = 0; chain < std::max(2, Cases(10)); ++chain) {
+    Random random(chain);
+    QORPolyBodyBooleanOptions options;
+    if (chain % 2) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+    const Road road = chain % 2 ? Road::Exact : GetParam();
+    const Soup block = Cube(0, 3);
+    BodyPtr body = MakeBody(block, std::vector<int>(block.triangles.size()), true);
+    for (int step = 0; step < 15; ++step) {
+      const QORMathPoint low{1.0 * UniformInt(random, 0, 2), 1.0 * UniformInt(random, 0, 2),
+                             1.0 * UniformInt(random, 0, 2)};
+      const Soup cell = Shuffled(Box(low, low + QORMathVector(1, 1, 1)), random);
+      const Operation operation = step % 4 == 3 ? Union : Subtraction;
+      const BodyPtr next = BooleanRun(road, *body, *MakeBody(cell), options)(operation);
+      ASSERT_TRUE(IsResultOf(*next, operation, Welded(ToSoup(*body)), cell)) << chain << ' ' << step;
+      body = next;
+    }
+  }
+}
+
+/// Two prisms that share an edge and belong to one face, joined by a plate, are cut to length.
+TEST(BodyBoolean, AFaceThatTouchesItselfIsSplitThere) {
+  const Soup towers =
+      Together({Box({0, 0, 0}, {1, 1, 4}), Box({1, 1, 0}, {2, 2, 4}), Box({-1, -1, -1}, {3, 3, 1})});
+  const BodyPtr joined =
+      QORPolyExactBoolean3D().Run(Union, *MakeMesh(towers), nullptr, *MakeMesh({}), nullptr);
+  const Soup soup = Welded(ToSoup(*joined)), saw = Box({-5, -5, 3}, {5, 5, 5});
+  const BodyPtr body = MakeBody(soup, std::vector<int>(soup.triangles.size()), true), tool = MakeSolid(saw);
+  for (const Road road : {Road::Passes, Road::Exact}) {
+    const BodyPtr result = BooleanRun(road, *body, *tool)(Subtraction);
+    EXPECT_TRUE(IsResultOf(*result, Subtraction, soup, saw)) << GetName(road);
+    for (const QORPolyFace* face : result->GetFaces()) {
+      std::set<std::pair<int, int>> bars;
+      for (const auto& [a, b, c] : ToSoup(*face->GetMesh()).triangles)
+        EXPECT_TRUE(bars.emplace(a, b).second && bars.emplace(b, c).second && bars.emplace(c, a).second)
+            << GetName(road);
     }
   }
 }

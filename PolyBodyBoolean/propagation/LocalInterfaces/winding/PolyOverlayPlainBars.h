@@ -27,8 +27,6 @@ class PlainBars {
     const int side = _across[3 * triangle + edge];
     return {side / 3, side % 3};
   }
-  /// Returns true if plain bars lead from any triangle of the face to any other.
-  bool IsConnected(const QORPolyOverlayFace& face) const;
   /// Returns true if some bar has one triangle only, and lies on no edge.
   bool HasBorderWithoutEdge() const { return _hasBorderWithoutEdge; }
 

@@ -6,7 +6,7 @@
 
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayOrientedTriangle.h"
-#include "PolyOverlayPlainBars.h"
+#include "PolyOverlayPlainSheets.h"
 #include "PolySmallVector.h"
 #include "QORSharedPtr.h"
 
@@ -60,6 +60,10 @@ class QORPolyOverlayWNPropagator {
   /// as they come, as if the hole were not there.
   bool RefuseBorders = false;
 
+  /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be
+  /// nothing.
+  std::vector<PolyOverlay::PlainBars> TakePlainBars() { return std::move(_plainBars); }
+
  private:
   using Face = QORPolyOverlayFace;
   using Point = QORPolyOverlayExactPoint;
@@ -83,7 +87,7 @@ class QORPolyOverlayWNPropagator {
   int GetDimension(int operand) const;
   HRESULT PropagateSelected();
   HRESULT PropagateWindingNumbers();
-  void GiveUpScatteredFaces();
+  void FindSheets();
   HRESULT SweepFaces(bool& complete);
   bool Accepts(Face* face, int triangle) const;
   bool IsResolved(const Face* face, int triangle) const;
@@ -118,6 +122,7 @@ class QORPolyOverlayWNPropagator {
   HRESULT ProcessFaceEdge(Face* face, const QORPolyEdge* edge, const Region& back, const Region& front);
   HRESULT ProcessPendingFaces();
   HRESULT ProcessPendingTriangles();
+  HRESULT FillSheet(Face* face, int sheet, const Region& back, const Region& front);
 
   // Volumes: QORPolyOverlayWNPropagatorVolumes.cpp
   unsigned GetOrCreateVolumeIndex(Face* face, int triangle, Side side);
@@ -141,8 +146,11 @@ class QORPolyOverlayWNPropagator {
   std::vector<Face*> _pendingFaces;
   std::vector<std::pair<Face*, int>> _pendingTriangles;
   std::size_t _nbResolved = 0;
-  std::vector<PolyOverlay::PlainBars> _plainBars;  ///< by the id of the face; built when it is first walked
-  std::vector<OrientedTriangle> _barList;          ///< the triangles around the bar in hand
+  // By the id of the face, for those that are not taken as a whole.
+  std::vector<PolyOverlay::PlainBars> _plainBars;
+  std::vector<PolyOverlay::PlainSheets> _sheets;
+  std::vector<std::vector<bool>> _isSheetFilled;
+  std::vector<OrientedTriangle> _barList;  ///< the triangles around the bar in hand
 
   bool _numbersVolumes = false;
   /// By volume index: a smaller index of the same volume, or the index itself.

@@ -1,16 +1,21 @@
 #include "PolyOverlayPlainBars.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 
+#include "PolyForEachRange.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayRecords.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
 #include "QORPolyFacePlaces.h"
 #include "QORPolyOverlayFace.h"
 
 namespace PolyOverlay {
 namespace {
+
+constexpr std::size_t VerticesPerTask = 4096;
 
 /// An edge of a triangle, filed under its smaller vertex.
 struct HalfBar {
@@ -62,36 +67,25 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
 
   const std::vector<bool> shared = FlagSharedVertices(face);
   _across.assign(nbSides, 0);
-  for (int vertex = 1; vertex <= maxVertex; ++vertex) {
+  std::atomic<bool> hasBorderWithoutEdge = false;
+  const auto pairBarsAt = [&](int vertex) {
     HalfBar* const end = halves.data() + start[vertex + 1];
     HalfBar* bar = halves.data() + start[vertex];
     std::sort(bar, end, [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
     for (HalfBar* next = bar; bar != end; bar = next) {
       while (next != end && next->largerVertex == bar->largerVertex) ++next;
-      if (next - bar == 1 && !IsShared(face, vertex, bar->largerVertex)) _hasBorderWithoutEdge = true;
-      if (next - bar != 2 || corners[bar[0].side] == corners[bar[1].side]) continue;
       if (shared[vertex] && shared[bar->largerVertex] && IsShared(face, vertex, bar->largerVertex)) continue;
+      if (next - bar == 1) hasBorderWithoutEdge = true;
+      if (next - bar != 2 || corners[bar[0].side] == corners[bar[1].side]) continue;
       _across[bar[0].side] = bar[1].side;
       _across[bar[1].side] = bar[0].side;
     }
-  }
-}
-
-bool PlainBars::IsConnected(const QORPolyOverlayFace& face) const {
-  const QORIPolyMeshTriangleIterator first(*face.mesh);
-  if (first.End()) return true;
-  std::vector<bool> isReached(_across.size() / 3);
-  std::vector<int> reached = {first.Get()};
-  isReached[0] = isReached[reached[0]] = true;
-  for (std::size_t i = 0; i < reached.size(); ++i) {
-    for (int edge = 0; edge < 3; ++edge) {
-      const int neighbor = GetAcross(reached[i], edge).triangle;
-      if (isReached[neighbor]) continue;
-      isReached[neighbor] = true;
-      reached.push_back(neighbor);
-    }
-  }
-  return static_cast<int>(reached.size()) == face.mesh->GetNbTriangles();
+  };
+  const auto pairBars = [&](std::size_t first, std::size_t end, unsigned) {
+    for (std::size_t i = first; i < end; ++i) pairBarsAt(static_cast<int>(i) + 1);
+  };
+  Poly::ForEachRange(maxVertex, VerticesPerTask, pairBars, face.GetOverlay().GetThreadMode());
+  _hasBorderWithoutEdge = hasBorderWithoutEdge;
 }
 
 }  // namespace PolyOverlay

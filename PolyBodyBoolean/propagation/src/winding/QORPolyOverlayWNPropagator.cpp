@@ -5,6 +5,7 @@
 
 #include "QORPolyOverlayWNPropagator.h"
 
+#include "PolyForEachRange.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayIterators.h"
@@ -123,7 +124,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _numbersVolumes = FlagVolumes && !_overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
   if (_numbersVolumes) ClearVolume(_overlay);  // a run that failed may have left some
   _volumeGroups = {0, 1};
-  GiveUpScatteredFaces();
+  FindSheets();
 
   // A triangle that finds no first value may still be reached from a later one.
   HRESULT code = S_OK;
@@ -135,7 +136,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
   if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();
   _faceTree.Reset();
-  _plainBars.clear();
+  _sheets.clear();
   if (FAILED(code)) return code == E_ABORT ? E_FAIL : code;
 
   if (_numbersVolumes) _overlay.SetState(QORPolyBodyOverlay::VolumesKnown, true);
@@ -145,17 +146,31 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
 
 /// One value can stand for a whole face only if the face is of one piece. A face of several shells may have
 /// one inside another operand and one outside, so from here on its triangles speak for themselves.
-void QORPolyOverlayWNPropagator::GiveUpScatteredFaces() {
+void QORPolyOverlayWNPropagator::FindSheets() {
   _plainBars.assign(_overlay.GetMaxCellId() + 1, {});
-  for (Face* face : CollectFaceCells(_overlay)) {
-    if (!face->IsUntouched() || !Accepts(face, 0)) continue;
+  _sheets.assign(_plainBars.size(), {});
+  _isSheetFilled.assign(_plainBars.size(), {});
+  const std::vector<Face*> faces = CollectFaceCells(_overlay);
+  const auto find = [&](Face* face) {
+    const bool isWhole = face->IsUntouched();
+    if (isWhole && !Accepts(face, 0)) return;
     PlainBars bars;
     bars.Build(*face);
+    PlainSheets sheets;
+    sheets.Build(*face, bars, [&](int triangle) { return isWhole || Accepts(face, triangle); });
     // The walk over an untouched face sees only those of its borders that are edges.
-    if (bars.IsConnected(*face) && !(RefuseBorders && bars.HasBorderWithoutEdge())) continue;
-    face->MarkTouched();
+    if (isWhole && sheets.GetNbSheets() <= 1 && !(RefuseBorders && bars.HasBorderWithoutEdge())) return;
+    _isSheetFilled[face->id].resize(sheets.GetNbSheets());
     _plainBars[face->id] = std::move(bars);
-  }
+    _sheets[face->id] = std::move(sheets);
+  };
+  const auto findInRange = [&](std::size_t first, std::size_t end, unsigned) {
+    std::for_each(faces.begin() + first, faces.begin() + end, find);
+  };
+  // A caller's filter need not bear several threads.
+  Poly::ForEachRange(faces.size(), 1, findInRange, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
+  for (Face* face : faces)
+    if (_sheets[face->id].IsBuilt()) face->MarkTouched();
 }
 
 HRESULT QORPolyOverlayWNPropagator::SweepFaces(bool& complete) {

@@ -7,6 +7,8 @@
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "PolyOverlaySeeding.h"
+#include "PolyOverlayTrianglePairTable.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyOverlayFace.h"
@@ -137,17 +139,50 @@ HRESULT QORPolyOverlayWNPropagator::ProcessPendingTriangles() {
     _pendingTriangles.pop_back();
     ReadRegion(face, triangle, Back, back);
     ReadRegion(face, triangle, Front, front);
-    PlainBars& plainBars = _plainBars[face->id];
-    if (!plainBars.IsBuilt()) plainBars.Build(*face);
+    const PlainSheets& sheets = _sheets[face->id];
+    if (const int sheet = sheets.GetSheet(triangle);
+        sheet != PlainSheets::NoSheet && !_isSheetFilled[face->id][sheet])
+      if (const HRESULT code = FillSheet(face, sheet, back, front); FAILED(code)) return code;
 
     for (int edge = 0; edge < 3; ++edge) {
-      if (face->TestTriangleBarMark(triangle, edge)) continue;
-      const PlainBars::Side across = plainBars.GetAcross(triangle, edge);
-      const HRESULT code = across.triangle != 0 && Accepts(face, across.triangle)
-                               ? CrossSingleTriangle(face, across.triangle, across.edge, Back, back, front)
-                               : ProcessBar(OrientedTriangle(face, triangle, edge), back, front);
-      if (FAILED(code)) return code;
+      const int across = _plainBars[face->id].GetAcross(triangle, edge).triangle;
+      if (sheets.GetSheet(across) != PlainSheets::NoSheet || face->TestTriangleBarMark(triangle, edge))
+        continue;
+      if (const HRESULT code = ProcessBar(OrientedTriangle(face, triangle, edge), back, front); FAILED(code))
+        return code;
     }
+  }
+  return S_OK;
+}
+
+/// Gives all triangles of a sheet the regions of one of them. Only those on its rim have anything to hand on.
+HRESULT QORPolyOverlayWNPropagator::FillSheet(Face* face, int sheet, const Region& back,
+                                              const Region& front) {
+  _isSheetFilled[face->id][sheet] = true;
+  const PlainBars& bars = _plainBars[face->id];
+  const PlainSheets& sheets = _sheets[face->id];
+  TriangleStateTable& table = *face->GetTriangleStateTable();
+  for (const int triangle : sheets.GetTriangles(sheet)) {
+    for (std::size_t i = 0; i < _selected.size(); ++i) {
+      int value = back.windings[i];
+      const bool agrees =
+          SUCCEEDED(table.AccumulateSecondWN(triangle, _selected[i], value)) && value == front.windings[i];
+      if (!agrees && !IsTolerated(_selected[i])) return E_ABORT;
+    }
+    if (table.HasTriangleFlag(triangle)) {
+      if (_numbersVolumes) SetVolumeIndex(face, triangle, Back, back.volume);
+      if (_numbersVolumes) SetVolumeIndex(face, triangle, Front, front.volume);
+      continue;
+    }
+
+    if (_numbersVolumes) face->volumePairs->SetFirst(triangle, back.volume);
+    if (_numbersVolumes) face->volumePairs->SetSecond(triangle, front.volume);
+    table.SetTriangleFlag(triangle);
+    ++_nbResolved;
+    const auto leaves = [&](int edge) {
+      return sheets.GetSheet(bars.GetAcross(triangle, edge).triangle) != sheet;
+    };
+    if (leaves(0) || leaves(1) || leaves(2)) _pendingTriangles.emplace_back(face, triangle);
   }
   return S_OK;
 }

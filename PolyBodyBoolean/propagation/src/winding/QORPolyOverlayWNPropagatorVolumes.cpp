@@ -1,5 +1,5 @@
-// Numbering the volumes. A side that is first met from within gets a new index; indices that turn out to name the
-// same volume form a group, and in the end the smallest of each group stands for it.
+// Numbering the volumes. A side that is first met from within gets a new index; indices that turn out to name
+// the same volume form a group, and in the end the smallest of each group stands for it.
 
 #include <algorithm>
 
@@ -20,7 +20,8 @@ unsigned Load(const QORPolyOverlayFace* face, int triangle, bool back) {
 
 void Store(QORPolyOverlayFace* face, int triangle, bool back, unsigned volume) {
   if (face->IsUntouched()) return back ? face->SetBackVolume(volume) : face->SetFrontVolume(volume);
-  TrianglePairTable* const table = face->volumePairs ? face->volumePairs.get() : face->CreateVolumePairTable();
+  TrianglePairTable* const table =
+      face->volumePairs ? face->volumePairs.get() : face->CreateVolumePairTable();
   back ? table->SetFirst(triangle, volume) : table->SetSecond(triangle, volume);
 }
 
@@ -71,8 +72,16 @@ HRESULT QORPolyOverlayWNPropagator::FlagVolumeIndices() {
       if (face->mesh->GetNbTriangles() > 0 && !settle(face, 0)) return E_FAIL;
       continue;
     }
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-      if (!settle(face, triangle)) return E_FAIL;
+    const PlainSheets& sheets = _sheets[face->id];
+    for (int sheet = 0; sheet < sheets.GetNbSheets(); ++sheet) {
+      const std::span<const int> triangles = sheets.GetTriangles(sheet);
+      if (!settle(face, triangles[0])) return E_FAIL;
+      const auto [back, front] = face->volumePairs->Get(triangles[0]);
+      for (const int triangle : triangles) {
+        face->volumePairs->SetFirst(triangle, back);
+        face->volumePairs->SetSecond(triangle, front);
+      }
+    }
   }
   return S_OK;
 }

@@ -5,6 +5,7 @@
 
 #include "PolyMap.h"
 #include "PolyOverlayOrientedTriangle.h"
+#include "PolyOverlayPlainBars.h"
 #include "PolyOverlayVolumeFiliation.h"
 
 class QORPolyBodyNaryObserver;
@@ -21,6 +22,10 @@ class QORPolyOverlayOperatorBodyBuilder {
   QORPolyOverlayOperatorBodyBuilder(QORPolyOverlayDebug* debug, bool removeSmallCells)
       : _debug(debug), _removeSmallCells(removeSmallCells) {}
   virtual ~QORPolyOverlayOperatorBodyBuilder() = default;
+
+  /// Spares the run the search for neighbouring triangles in the faces whose ids have an entry that is built.
+  /// Their meshes must not have been edited since.
+  void SetPlainBars(std::vector<PolyOverlay::PlainBars> bars) { _plainBars = std::move(bars); }
 
   /// The caller releases the result, which is null when it is empty. S_FALSE, and nothing is built, when the
   /// overlay is not conformal. Transformation and observer may be null.
@@ -88,6 +93,7 @@ class QORPolyOverlayOperatorBodyBuilder {
   QORPolyOverlayDebug* _debug;
   bool _removeSmallCells;
   QORPolyBodyOverlay* _overlay = nullptr;  ///< that of the run
+  std::vector<PolyOverlay::PlainBars> _plainBars;
   bool _keepDividing = false, _keepFull = false;
   bool _followsVolumes = false;  ///< the result gets volumes
 

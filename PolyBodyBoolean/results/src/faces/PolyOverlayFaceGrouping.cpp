@@ -52,12 +52,15 @@ class FaceGrouping {
   /// Two vertices of the face.
   using Ends = std::pair<int, int>;
 
-  /// Returns the vertex that stands for all those of the face whose tips coincide; 0 for one without a tip.
-  int FindReference(int vertex) const { return GetLowestCoincidentVertex(_face, vertex); }
+  /// Returns the vertex that stands for all those of the face whose tips coincide; 0 for one that has no tip
+  /// and lies on no edge.
+  int FindReference(int vertex) const {
+    const int lowest = GetLowestCoincidentVertex(_face, vertex);
+    return lowest || !_face->vertexCells->Find(vertex) ? lowest : vertex;
+  }
   Ends GetKey(int a, int b) const { return std::minmax({FindReference(a), FindReference(b)}); }
 
   void FindNonManifoldBars() {
-    if (_face->tips.IsEmpty()) return;
     struct Census {
       Ends bar;
       int count, sum;

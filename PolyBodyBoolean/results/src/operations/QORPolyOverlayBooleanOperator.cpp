@@ -39,6 +39,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
 
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
-  return PolyOverlay::BooleanOperationBodyBuilder(debug, _type)
-      .Run(overlay, transformation, _observer, result);
+  PolyOverlay::BooleanOperationBodyBuilder builder(debug, _type);
+  builder.SetPlainBars(propagator.TakePlainBars());
+  return builder.Run(overlay, transformation, _observer, result);
 }

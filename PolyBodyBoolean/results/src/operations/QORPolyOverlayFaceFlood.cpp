@@ -1,5 +1,8 @@
 #include "QORPolyOverlayFaceFlood.h"
 
+#include <algorithm>
+#include <numeric>
+
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementQueries.h"
@@ -22,11 +25,12 @@ QORPolyOverlayOperatorBodyBuilder::FaceFlood::FaceFlood(QORPolyOverlayOperatorBo
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddFace(QORPolyOverlayFace* face) {
   _face = face;
   HRESULT code = ClassifyAll();
-  FindSharedVertices();
-  for (std::size_t triangle = 1; triangle < _states.size() && SUCCEEDED(code); ++triangle)
-    if (_states[triangle].side != 0 && !_states[triangle].isVisited)
-      code = AddPatch(static_cast<int>(triangle));
-  return code;
+  FindPlainBars();
+  _lower.resize(_states.size());
+  std::iota(_lower.begin(), _lower.end(), 0);
+  for (int triangle = 1; triangle < std::ssize(_states) && SUCCEEDED(code); ++triangle)
+    if (_states[triangle].side != 0) code = CrossBars(triangle);
+  return FAILED(code) ? code : AddPatches();
 }
 
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::ClassifyAll() {
@@ -42,41 +46,27 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::ClassifyAll() {
   return S_OK;
 }
 
-void QORPolyOverlayOperatorBodyBuilder::FaceFlood::FindSharedVertices() {
-  _isShared.assign(_face->mesh->GetMaxVertexIndex() + 1, false);
-  for (unsigned i = 0; i < _face->tips.Size(); ++i) _isShared[_face->tips.GetKey(i)] = true;
-  if (_face->vertexCells->IsEmpty()) return;
-  for (const int vertex : QORIPolySurfaceVertexIterator(*_face->mesh))
-    if (_face->vertexCells->Find(vertex)) _isShared[vertex] = true;
+void QORPolyOverlayOperatorBodyBuilder::FaceFlood::FindPlainBars() {
+  _plainBars = _face->id < _rules._plainBars.size() ? std::move(_rules._plainBars[_face->id]) : PlainBars();
+  if (!_plainBars.IsBuilt()) _plainBars.Build(*_face);
+  _hasTip.assign(_face->mesh->GetMaxVertexIndex() + 1, false);
+  for (unsigned i = 0; i < _face->tips.Size(); ++i) _hasTip[_face->tips.GetKey(i)] = true;
 }
 
-HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddPatch(int seed) {
-  int side = 0, position = Exterior;
-  HRESULT code = _rules.ClassifyTriangle(_face, seed, side, position);
-  if (SUCCEEDED(code)) code = _rules.RecordKeptVolumes(_face, seed, side, position);
-  if (_comparesFiliation) GetTriangleFiliationSet(_face, seed, _seedFiliation);
+// ---- bars ----
 
-  _stack.clear();
-  Visit(seed);
-  while (!_stack.empty() && SUCCEEDED(code)) {
-    const int triangle = _stack.back();
-    _stack.pop_back();
-    int vertices[3];
-    _face->mesh->GetTriangle(triangle, vertices);
-    _builder.AddTriangle(triangle, vertices, _states[triangle].side);
-    for (int corner = 0; corner < 3 && SUCCEEDED(code); ++corner) {
-      if (_states[triangle].handledBars & (1 << corner)) continue;
-      const OrientedTriangle current(_face, triangle, vertices, corner);
-      if (!CrossPlainBar(current)) code = CrossBar(current);
-    }
+HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBars(int triangle) {
+  OrientedTriangle current;
+  current.face = _face;
+  current.triangle = triangle;
+  _face->mesh->GetTriangle(triangle, current.vertex);
+  for (current.code = 0; current.code < 3; ++current.code) {
+    const bool isHandled = _states[triangle].handledBars & (1 << current.code);
+    if (!isHandled && !CrossPlainBar(current))
+      if (const HRESULT code = CrossBar(current); FAILED(code)) return code;
+    std::rotate(current.vertex, current.vertex + 1, current.vertex + 3);
   }
-  return FAILED(code) ? code : _builder.BuildFaces(_face, position == Interior);
-}
-
-void QORPolyOverlayOperatorBodyBuilder::FaceFlood::Visit(int triangle) {
-  if (_states[triangle].isVisited) return;
-  _states[triangle].isVisited = true;
-  _stack.push_back(triangle);
+  return S_OK;
 }
 
 bool QORPolyOverlayOperatorBodyBuilder::FaceFlood::IsConsistent(const OrientedTriangle& current,
@@ -85,32 +75,39 @@ bool QORPolyOverlayOperatorBodyBuilder::FaceFlood::IsConsistent(const OrientedTr
   if (next.face != _face ||
       _states[next.triangle].side * -next.GetOrientation() != _states[current.triangle].side)
     return false;
-  return !_comparesFiliation || (SUCCEEDED(GetTriangleFiliationSet(_face, next.triangle, _filiation)) &&
-                                 _filiation == _seedFiliation);
+  if (!_comparesFiliation) return true;
+  GetTriangleFiliationSet(_face, current.triangle, _filiations[0]);
+  GetTriangleFiliationSet(_face, next.triangle, _filiations[1]);
+  return _filiations[0] == _filiations[1];
 }
 
 /// Nearly all bars lie inside the face, away from all contacts, between two triangles. Such a bar is crossed
 /// here, with the mesh alone. Returns false, having done nothing, for all others.
 bool QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossPlainBar(const OrientedTriangle& current) {
-  const int a = current.vertex[0], b = current.vertex[1];
-  int first = 0, second = 0;
-  if ((_isShared[a] && _isShared[b]) || FAILED(_face->mesh->GetTriangleNeighborsOfBar(a, b, first, second)) ||
-      !second)
+  const PlainBars::Side across = _plainBars.GetAcross(current.triangle, static_cast<int>(current.code));
+  if (across.triangle == 0) return false;
+  // The bar may have got a contact since it was found to be plain.
+  if (_hasTip[current.vertex[0]] && _hasTip[current.vertex[1]] &&
+      HasContact(current.vertex[0], current.vertex[1]))
     return false;
 
-  const int triangle = first == current.triangle ? second : first;
   int vertices[3];
-  _face->mesh->GetTriangle(triangle, vertices);
-  const int corner = vertices[0] == b ? 0 : vertices[1] == b ? 1 : 2;
-  if (vertices[(corner + 1) % 3] != a) return false;
-  OrientedTriangle next(_face, triangle, vertices, corner);
-  std::swap(next.vertex[0], next.vertex[1]);
-  next.code |= OrientedTriangle::ReversedBit;
+  _face->mesh->GetTriangle(across.triangle, vertices);
+  OrientedTriangle next = current;
+  next.triangle = across.triangle;
+  next.vertex[2] = vertices[(across.edge + 2) % 3];
+  next.code = across.edge | OrientedTriangle::ReversedBit;
   if (!IsConsistent(current, next) || !_rules.CanMergeAcrossBar(false, current, {&next, 1}, {})) return false;
 
-  _states[triangle].handledBars |= 1 << corner;
-  Visit(triangle);
+  _states[next.triangle].handledBars |= 1 << across.edge;
+  Join(current.triangle, next.triangle);
   return true;
+}
+
+/// Returns true if a segment lies on the bar between two tips, or if a point joins them.
+bool QORPolyOverlayOperatorBodyBuilder::FaceFlood::HasContact(int a, int b) const {
+  const QORPolyOverlayBar* const bar = _face->GetBar(a, b);
+  return (bar && bar->segments) || FindLinkingPoint(_face->GetTip(a), _face->GetTip(b));
 }
 
 HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBar(const OrientedTriangle& current) {
@@ -125,7 +122,7 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::CrossBar(const OrientedTri
   const bool hasSegment = bar && bar->segments;
   if (_kept.size() == 1 && IsConsistent(current, _kept[0]) &&
       _rules.CanMergeAcrossBar(hasSegment, current, _kept, _others)) {
-    Visit(_kept[0].triangle);
+    Join(current.triangle, _kept[0].triangle);
     return S_OK;
   }
   if (hasSegment) return S_FALSE;
@@ -151,4 +148,43 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::SortTrianglesAround(const 
     (side ? _kept : _others).push_back(around);
   }
   return S_OK;
+}
+
+// ---- patches ----
+
+int QORPolyOverlayOperatorBodyBuilder::FaceFlood::FindSeed(int triangle) {
+  while (_lower[triangle] != triangle) triangle = _lower[triangle] = _lower[_lower[triangle]];
+  return triangle;
+}
+
+void QORPolyOverlayOperatorBodyBuilder::FaceFlood::Join(int a, int b) {
+  const int first = FindSeed(a), second = FindSeed(b);
+  _lower[std::max(first, second)] = std::min(first, second);
+}
+
+HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddPatches() {
+  // The triangles of each patch are strung up behind its seed, from the highest down.
+  const int end = static_cast<int>(_states.size());
+  std::vector<int> next(end);
+  for (int triangle = end - 1; triangle > 0; --triangle)
+    if (const int seed = FindSeed(triangle); seed != triangle)
+      next[triangle] = std::exchange(next[seed], triangle);
+
+  HRESULT code = S_OK;
+  for (int seed = 1; seed < end && SUCCEEDED(code); ++seed)
+    if (_states[seed].side != 0 && _lower[seed] == seed) code = AddPatch(seed, next);
+  return code;
+}
+
+HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddPatch(int seed, const std::vector<int>& next) {
+  int side = 0, position = Exterior;
+  HRESULT code = _rules.ClassifyTriangle(_face, seed, side, position);
+  if (SUCCEEDED(code)) code = _rules.RecordKeptVolumes(_face, seed, side, position);
+  if (FAILED(code)) return code;
+  for (int triangle = seed; triangle != 0; triangle = next[triangle]) {
+    int vertices[3];
+    _face->mesh->GetTriangle(triangle, vertices);
+    _builder.AddTriangle(triangle, vertices, _states[triangle].side);
+  }
+  return _builder.BuildFaces(_face, position == Interior);
 }
