@@ -214,7 +214,7 @@ HRESULT EditAtRandom(QORPolyBody& body, Edit edit, test::Random& random) {
 TEST(SharedEdits, RandomEditsKeepTheBodyWholeAndAreAllTold) {
   test::Random random(11);
   int nbDone[NbEdits] = {}, nbFacesGone = 0;
-  for (int round = 0; round < test::Cases(60); ++round) {
+  for (int round = 0; round < std::max(test::Cases(60), 20); ++round) {
     const bool isRing = round % 4 == 0;
     const test::Soup soup = isRing ? test::Torus({}, 2, 0.7, 6, 4) : test::RandomPolyhedron(random, 2);
     const auto body = round % 4 >= 2
