@@ -24,9 +24,9 @@ void GetNeighbors(const QORIPolyMesh& mesh, int vertex, QORRawCollint& triangles
 /// seam. A further bar between them would pinch the body.
 bool AreJoinedElsewhere(const QORPolyFace& face, int a, int b);
 
-/// Whether a collapse of the bar would pinch the body somewhere around its edges and vertices: the ends have
-/// a common neighbour, counted through all faces that they lie in, that is no corner of a triangle on the
-/// bar. False for a bar whose ends both lie inside a face.
+/// Whether a collapse of the bar would pinch the body, seen through all faces that its ends lie in: they have
+/// a common neighbour that is no corner of a triangle on the bar, or two triangles would come to lie on each
+/// other. False for a bar whose ends both lie inside a face.
 bool WouldPinchAcrossFaces(const QORPolyBodyBarLight& bar);
 
 /// Calls `test(face, first, second)` for the bar's face, or for each side of a face along its edge, with the

@@ -31,22 +31,32 @@ PointName NameOf(const QORPolyFace& face, int vertex) {
   return {cell->GetTag(), cell->CastToVertex() ? 0 : number};
 }
 
-/// The neighbours of a vertex in all faces that have it, sorted.
-std::vector<PointName> ListNeighbors(const QORPolyFace& face, int vertex) {
-  std::vector<PointName> names;
-  std::vector<int> neighbors;
-  QORRawCollint triangles;
-  const auto add = [&](const QORPolyFace& around, int image) {
-    if (!around.GetMesh()) return false;
-    BarOps::GetNeighbors(*around.GetMesh(), image, triangles, neighbors);
-    for (const int neighbor : neighbors) names.push_back(NameOf(around, neighbor));
+/// The points and bars around a vertex, in all faces that have it. Both lists are sorted.
+struct Link {
+  Link(const QORPolyFace& face, int vertex) {
+    AnyImage(face, vertex, [this](const QORPolyFace& around, int image) { return Add(around, image); });
+    if (points.empty()) Add(face, vertex);
+    std::sort(points.begin(), points.end());
+    std::sort(bars.begin(), bars.end());
+  }
+
+  /// Returns false, so that a search goes on.
+  bool Add(const QORPolyFace& face, int vertex) {
+    QORRawCollint triangles;
+    if (face.GetMesh()) face.GetMesh()->GetTriangleNeighborsOfVertex(vertex, triangles);
+    for (const int triangle : triangles) {
+      int a, b, c;
+      face.GetMesh()->GetTriangle(triangle, a, b, c);
+      const PointName first = NameOf(face, a == vertex ? c : a), second = NameOf(face, b == vertex ? c : b);
+      points.insert(points.end(), {first, second});
+      bars.push_back(std::minmax(first, second));
+    }
     return false;
-  };
-  AnyImage(face, vertex, add);
-  if (names.empty()) add(face, vertex);
-  std::sort(names.begin(), names.end());
-  return names;
-}
+  }
+
+  std::vector<PointName> points;
+  std::vector<std::pair<PointName, PointName>> bars;
+};
 
 }  // namespace
 
@@ -64,10 +74,16 @@ bool BarOps::WouldPinchAcrossFaces(const QORPolyBodyBarLight& bar) {
       wings.push_back(NameOf(beside, GetOppositeVertex(*beside.GetMesh(), triangle, first, second)));
     return true;
   });
-  const std::vector<PointName> ofFirst = ListNeighbors(*face, a);
-  return std::ranges::any_of(ListNeighbors(*face, b), [&](const PointName& neighbor) {
-    return std::ranges::binary_search(ofFirst, neighbor) && std::ranges::find(wings, neighbor) == wings.end();
-  });
+  const Link ofFirst(*face, a), ofSecond(*face, b);
+  const auto isCommonPoint = [&](const PointName& point) {
+    return std::ranges::binary_search(ofFirst.points, point) &&
+           std::ranges::find(wings, point) == wings.end();
+  };
+  const auto isCommonBar = [&](const auto& around) {
+    return std::ranges::binary_search(ofFirst.bars, around);
+  };
+  return std::ranges::any_of(ofSecond.points, isCommonPoint) ||
+         std::ranges::any_of(ofSecond.bars, isCommonBar);
 }
 
 bool BarOps::AreJoinedElsewhere(const QORPolyFace& face, int a, int b) {

@@ -60,6 +60,19 @@ TEST(BarCollapse, BodiesOfManyFacesStayWhatTheyAre) {
   }
 }
 
+TEST(BarCollapse, AFlatTetrahedronStays) {
+  const test::Soup soup = test::Tetrahedron({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0.3, 0.3, 0.01});
+  for (int alone = 0; alone <= 4; ++alone) {  // in one face, or with one triangle as a second
+    std::vector<int> faces(4);
+    if (alone < 4) faces[alone] = 1;
+    const auto body = test::MakeBody(soup, faces);
+    Collapse collapse(CollapseInput<1>{10, nullptr});
+    collapse.AddGeoFilter(1, pi, 1e-15);
+    ASSERT_EQ(collapse.Run(*body), S_OK);
+    EXPECT_EQ(Poly::GetNbFacets(*body), 4);
+  }
+}
+
 TEST(BarCollapse, QuadricsKeepABallRoundAndCarryItsNormals) {
   const test::Soup soup = test::Sphere({}, 1, 12);
   const auto body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()));

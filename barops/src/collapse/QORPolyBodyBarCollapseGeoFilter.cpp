@@ -26,7 +26,7 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
       ReadStar(survivor, _atSurvivor);
       if (!StaysInShape(_atRemoved, survivor, point) || (moves && !StaysInShape(_atSurvivor, removed, point)))
         return false;
-      if (CountCommonNeighbors() > (isOnEdge ? 1 : 2)) return false;
+      if (CountCommonNeighbors() > (isOnEdge ? 1 : 2) || WouldDoubleATriangle()) return false;
       if (isOnEdge || !(_featureCosine > -1)) return true;
       return IsSmooth(_atRemoved, survivor) && (!moves || IsSmooth(_atSurvivor, removed));
     };
@@ -76,6 +76,17 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
     list(_atRemoved, _ofRemoved);
     return static_cast<int>(std::ranges::count_if(
         _ofRemoved, [this](int vertex) { return std::ranges::binary_search(_ofSurvivor, vertex); }));
+  }
+
+  /// As on a tetrahedron, whose next collapse would leave nothing.
+  bool WouldDoubleATriangle() const {
+    return std::ranges::any_of(_atRemoved.wedges, [this](const Wedge& wedge) {
+      const auto isMirror = [&](const Wedge& other) {
+        return other.after == wedge.before && other.before == wedge.after;
+      };
+      return std::ranges::binary_search(_ofSurvivor, wedge.after) &&
+             std::ranges::any_of(_atSurvivor.wedges, isMirror);
+    });
   }
 
   /// Whether the triangles that do not vanish with the bar to `other` allow that their centre goes to

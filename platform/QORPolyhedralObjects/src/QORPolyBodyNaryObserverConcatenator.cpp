@@ -30,6 +30,10 @@ struct Concatenator::Records {
   };
 
   struct LocalUnary final : Local<QORPolyBodyUnaryObserver> {
+    using Local::EndEdge;
+    using Local::EndFace;
+    using Local::EndVertex;
+    using Local::EndVolume;
     using Local::Local;
     void EndVertex(QORPolyVertex* result, QORPolyCell* origin) override {
       records.Record(result, origin, nullptr);
@@ -46,6 +50,10 @@ struct Concatenator::Records {
   };
 
   struct LocalBinary final : Local<QORPolyBodyBinaryObserver> {
+    using Local::EndEdge;
+    using Local::EndFace;
+    using Local::EndVertex;
+    using Local::EndVolume;
     using Local::Local;
     void EndVertex(QORPolyVertex* result, QORPolyCell* a, QORPolyCell* b) override {
       records.Record(result, a, b);
