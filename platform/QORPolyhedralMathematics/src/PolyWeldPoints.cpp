@@ -1,13 +1,10 @@
 #include "PolyWeldPoints.h"
 
 #include <bit>
-#include <cstdint>
 
 #include "PolyWeld.h"
 
-namespace {
-
-std::uint64_t HashOf(const QORMathPoint& p) {
+std::uint64_t Poly::HashOfPoint(const QORMathPoint& p) {
   std::uint64_t hash = 0;
   for (double c : {p.x, p.y, p.z}) {
     hash = (hash ^ std::bit_cast<std::uint64_t>(c + 0.0)) * 0x9E3779B97F4A7C15u;  // -0.0 + 0.0 is 0.0
@@ -16,9 +13,7 @@ std::uint64_t HashOf(const QORMathPoint& p) {
   return hash;
 }
 
-}  // namespace
-
 std::vector<int> Poly::WeldPoints(std::vector<QORMathPoint>& points, ThreadMode mode) {
   return Weld(
-      points, [](const QORMathPoint& p) { return HashOf(p); }, mode);
+      points, [](const QORMathPoint& p) { return HashOfPoint(p); }, mode);
 }
