@@ -59,6 +59,7 @@ class QORPolyOverlayContactDetector {
   bool SharesDoubledEdge(int nbShared) const;
   HRESULT IntersectTriangles();
   HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
+  QORMathPoint GetNearestPosition(QORPolyIntersectionPoint place) const;
   bool AddKnownPoint(QORPolyIntersectionPoint place);
 
   QORPolyExactArithmetic _arithmetic;

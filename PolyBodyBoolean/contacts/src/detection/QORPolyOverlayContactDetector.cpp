@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "PolyExactLineLinePoint.h"
+#include "PolyExactLinePlanePoint.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayTriangleStateTable.h"
@@ -31,7 +33,8 @@ int ToElementEdges(int edges, const Order& order) {
 }
 
 /// The record of the vertex, edge or triangle at a place, or null.
-const QORPolyOverlayElement* FindElement(const QORPolyOverlayCell* cell, const ContactSide& side, int kind, int k) {
+const QORPolyOverlayElement* FindElement(const QORPolyOverlayCell* cell, const ContactSide& side, int kind,
+                                         int k) {
   if (kind == Place::Corner) return cell->GetTip(side.vertices[k]);
   if (kind == Place::Edge) return cell->GetBar(side.vertices[k], side.vertices[Next(k)]);
   return cell->AsFace()->GetTriangle(side.number);
@@ -49,8 +52,9 @@ QORPolyOverlayContactDetector::QORPolyOverlayContactDetector(const QORPolyBodyOv
                                           : QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)),
       _intersector(_arithmetic) {}
 
-HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* cell, int nbVertices, int number,
-                                               const int* vertices, const QORMathPoint* positions) {
+HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* cell, int nbVertices,
+                                               int number, const int* vertices,
+                                               const QORMathPoint* positions) {
   if (!cell || !vertices || !positions || nbVertices < 1 || nbVertices > 3) return E_FAIL;
   if (nbVertices == 3 && cell->GetDimension() != 2) return E_FAIL;
   Side& side = _sides[index];
@@ -94,12 +98,14 @@ int QORPolyOverlayContactDetector::MoveSharedVerticesFirst() {
   return nbShared;
 }
 
-/// Returns true if two shared vertices are joined by several edges, so that the triangles need not share a bar.
+/// Returns true if two shared vertices are joined by several edges, so that the triangles need not share a
+/// bar.
 bool QORPolyOverlayContactDetector::SharesDoubledEdge(int nbShared) const {
   const Side& side = _sides[0];
   for (int k = 0; k < nbShared; ++k) {
     const QORPolyOverlayVertex* from = FindVertexCell(side.cell, side.vertices[side.order[k]]);
-    const QORPolyOverlayVertex* to = from ? FindVertexCell(side.cell, side.vertices[side.order[Next(k)]]) : nullptr;
+    const QORPolyOverlayVertex* to =
+        from ? FindVertexCell(side.cell, side.vertices[side.order[Next(k)]]) : nullptr;
     if (to && CountCommonEdgeCells(from, to) > 1) return true;
   }
   return false;
@@ -115,7 +121,8 @@ HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
     return _sides[side].positions[_sides[side].order[k]];
   };
   _intersector.ComputeBarycentricCoordinates(!_wantsCodesOnly);
-  const int nbFound = _intersector.Intersect(corner(0, 0), corner(0, 1), corner(0, 2), corner(1, 0), corner(1, 1), corner(1, 2));
+  const int nbFound = _intersector.Intersect(corner(0, 0), corner(0, 1), corner(0, 2), corner(1, 0),
+                                             corner(1, 1), corner(1, 2));
   if (nbFound <= std::min(nbShared, 2)) return S_OK;
 
   if (ComputeOrientation)
@@ -145,6 +152,21 @@ bool QORPolyOverlayContactDetector::AddKnownPoint(Place place) {
   return point != nullptr;
 }
 
+/// The exact place, rounded once. So a corner stays where it is and a point in a plane along the axes stays
+/// in it, where weighted sums would leave it by a few units in the last place and cost further passes.
+QORMathPoint QORPolyOverlayContactDetector::GetNearestPosition(Place place) const {
+  const auto corner = [&](int s, int k) { return _sides[s].positions[(place.GetNumber(s) + k) % 3]; };
+  for (const int s : {0, 1})
+    if (place.GetKind(s) == Place::Corner) return corner(s, 0);
+  if (place.GetKind(0) == Place::Edge && place.GetKind(1) == Place::Edge)
+    return Poly::Exact::UncachedLineLinePoint(corner(0, 0), corner(0, 1), corner(1, 0), corner(1, 1))
+        .GetApproximation();
+  const int line = place.GetKind(1) == Place::Edge;
+  const auto& plane = _sides[1 - line].positions;
+  return Poly::Exact::UncachedLinePlanePoint(corner(line, 0), corner(line, 1), plane[0], plane[1], plane[2])
+      .GetApproximation();
+}
+
 HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   if (found.code == 0) return E_FAIL;
   const Place place{static_cast<std::uint8_t>(ToElementEdges(found.GetEdges(0), _sides[0].order) |
@@ -156,18 +178,14 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   if (AddKnownPoint(place)) return S_OK;
 
   double coordinates[2][3];
-  QORMathPoint onSide[2];
   for (int s = 0; s < 2; ++s) {
     const Side& side = _sides[s];
     const double* weights = _intersector.GetBarycentricCoordinates(index, s);
     // On an edge the weights are stored from that edge's first vertex on.
     const int start = place.GetKind(s) == Place::Edge ? place.GetNumber(s) : 0;
-    for (int k = 0; k < 3; ++k) {
-      coordinates[s][(side.order[k] + 3 - start) % 3] = weights[k];
-      onSide[s] = onSide[s] + side.positions[side.order[k]] * weights[k];
-    }
+    for (int k = 0; k < 3; ++k) coordinates[s][(side.order[k] + 3 - start) % 3] = weights[k];
   }
-  QORMathPoint position = (onSide[0] + onSide[1]) * 0.5;
+  QORMathPoint position = GetNearestPosition(place);
   _arithmetic.Normalize(position);
   _points.emplace_back(place, coordinates, position);
   return S_OK;
