@@ -108,12 +108,12 @@ TEST_P(BooleanOperands, WithSeams) {
 
 TEST_P(BooleanOperands, WithFlatTriangles) {
   Random random(4);
-  for (int round = 0; round < Cases(40); ++round) {
+  for (int round = 0; round < Cases(80); ++round) {
     BodyPtr bodies[2];
     for (BodyPtr& body : bodies) {
       Soup soup = DrawGridBox(random);
       std::vector<int> faces = SidesOfBox(soup);
-      for (int count = UniformInt(random, 0, 3); count > 0; --count) AddFlatTriangle(soup, faces, random);
+      for (int count = UniformInt(random, 0, 8); count > 0; --count) AddFlatTriangle(soup, faces, random);
       body = round % 2 ? MakeBody(soup) : MakeBody(soup, faces, true);
     }
     const QORMathTransformation shift(QORMathVector(0.125, 0.3125, 0.4375));

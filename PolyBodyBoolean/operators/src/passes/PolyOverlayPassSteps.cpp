@@ -33,7 +33,22 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 /// From this pass on a tolerant run no longer merges the joined tips one by one.
 constexpr int FirstLateTolerantPass = 5;
 
-bool IsActive(const ContactCondition& pass, OverlayLevel change) { return pass.overlay->GetOptions().IsOverlayChangeActive(change); }
+bool IsActive(const ContactCondition& pass, OverlayLevel change) {
+  return pass.overlay->GetOptions().IsOverlayChangeActive(change);
+}
+
+/// Without a tolerance, joined tips lie at one place but for rounding. If two do not, a stage has mixed them
+/// up, and to reconcile them would change the shape of an operand without a word.
+bool AreJoinedTipsClose(const ContactCondition& pass) {
+  constexpr double Slack = 1000;  // clusters are chains, and a cut at a shallow angle rounds badly
+  const QORPolyBodyOverlay& overlay = *pass.overlay;
+  const double limit = Slack * std::max(GetResolutionOrDefault(pass), overlay.GetArithmetic()->GetStep());
+  for (const QORPolyOverlayPoint* point : overlay.Points())
+    if (point->IsBetweenTips() && point->side[0].support->AsTip()->position.SquareDistanceTo(
+                                      point->side[1].support->AsTip()->position) > limit * limit)
+      return false;
+  return true;
+}
 
 HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   if (pass.clusterManager) pass.clusterManager->ActivateTipClusters();
@@ -42,10 +57,12 @@ HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::El
   return code;
 }
 
-HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsList& elements, std::span<QORPolyOverlayPoint* const> points) {
+HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                        std::span<QORPolyOverlayPoint* const> points) {
   const bool isLate = pass.passIndex >= (pass.overlayingTolerance != 0 ? FirstLateTolerantPass : 1);
   if (isLate) return PostProcessWhileTracking(pass, elements);
-  if (IsActive(pass, OverlayLevel::Decimation9)) return E_NOTIMPL;  // Needs the decimation of tips by their valence.
+  if (IsActive(pass, OverlayLevel::Decimation9))
+    return E_NOTIMPL;  // Needs the decimation of tips by their valence.
   KeySet<QORPolyOverlayPoint*> work;
   for (QORPolyOverlayPoint* point : points) work.Insert(point);
   const HRESULT code = MergeMatchingTips(*pass.overlay, work);
@@ -54,7 +71,9 @@ HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsLis
 
 }  // namespace
 
-double GetResolutionOrDefault(const ContactCondition& pass) { return pass.resolution != 0 ? pass.resolution : GetBoxScale(*pass.overlay); }
+double GetResolutionOrDefault(const ContactCondition& pass) {
+  return pass.resolution != 0 ? pass.resolution : GetBoxScale(*pass.overlay);
+}
 
 HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
                             const Poly::Overlay::ElementsConditions::TipPairCondition& condition) {
@@ -95,36 +114,47 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
     options.runPrePass = !IsActive(pass, OverlayLevel::IteratifImplicitGeo);
     return options;
   }
-  if (!IsActive(pass, given.DoTolerant() ? OverlayLevel::TolerantNoTriInternalConstruction : OverlayLevel::ActivateIterativeOverlay))
+  if (!IsActive(pass, given.DoTolerant() ? OverlayLevel::TolerantNoTriInternalConstruction
+                                         : OverlayLevel::ActivateIterativeOverlay))
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
   options.SetFlagA(IsActive(pass, OverlayLevel::IterativePermanentMigration));
   options.SetFlagB(options.GetFlagA());
   if (!IsActive(pass, OverlayLevel::Decimation7)) return options;
   if (given.DoTolerant() && pass.passIndex == 0)
-    options.SetTolerance(pass.clusterPosition, pass.overlayingTolerance * (IsActive(pass, OverlayLevel::Transitivity2Tol) ? 2 : 1), true);
+    options.SetTolerance(pass.clusterPosition,
+                         pass.overlayingTolerance * (IsActive(pass, OverlayLevel::Transitivity2Tol) ? 2 : 1),
+                         true);
   else
     options.transferMode = Triangulator::NoTransfer;
   return options;
 }
 
-HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options, const Triangulator::TipPosition* tipPosition) {
+HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options,
+                         const Triangulator::TipPosition* tipPosition) {
   Triangulator triangulator(*pass.overlay, nullptr);
   triangulator.options = options;
   triangulator.Initialize(pass.clusterManager);
-  const HRESULT code = triangulator.ProcessContacts(nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));
+  const HRESULT code = triangulator.ProcessContacts(
+      nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));
   return FAILED(code) ? code : triangulator.Triangulate(tipPosition, nullptr, pass.debug);
 }
 
 HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
+  if (pass.overlayingTolerance == 0 && !AreJoinedTipsClose(pass)) return E_FAIL;
   const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;
-  if (!pass.clusterManager) return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);
+  if (!pass.clusterManager)
+    return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);
   if (!elements.recordsPoints || overlay.GetArithmetic()->GetMode() == QORPolyExactArithmetic::IntegerGrid)
-    return PostProcess::Run(overlay, nullptr, pass.clusterManager, position, pass.debug, !overlay.GetOptions().DoIterativeRemoveThinTriangles());
+    return PostProcess::Run(overlay, nullptr, pass.clusterManager, position, pass.debug,
+                            !overlay.GetOptions().DoIterativeRemoveThinTriangles());
 
-  const auto addedPoints = [&] { return std::vector(elements.addedPoints.begin(), elements.addedPoints.end()); };
+  const auto addedPoints = [&] {
+    return std::vector(elements.addedPoints.begin(), elements.addedPoints.end());
+  };
   HRESULT code = PostProcess::OptimizeCollectedTips(addedPoints(), position, pass.clusterManager);
-  if (SUCCEEDED(code)) code = PostProcess().OptimizeTipsCluster(overlay, nullptr, pass.clusterManager, pass.debug);
+  if (SUCCEEDED(code))
+    code = PostProcess().OptimizeTipsCluster(overlay, nullptr, pass.clusterManager, pass.debug);
   if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
   return FAILED(code) ? code : AddImplicitElements(overlay, addedPoints());
 }

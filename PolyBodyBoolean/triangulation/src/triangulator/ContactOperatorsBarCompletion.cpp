@@ -1,8 +1,8 @@
 // How the contact operators give all bars that coincide the same tips, before any of them is split.
 //
-// Bars coincide in three ways: a segment between tips joins two whole bars; an explicit link ties an implicit bar
-// to a stretch of an explicit one; and an implicit bar inside a triangle runs along a side of it wherever two
-// neighbouring tips of the bar both lie on that side.
+// Bars coincide in three ways: a segment between tips joins two whole bars; an explicit link ties an implicit
+// bar to a stretch of an explicit one; and an implicit bar inside a triangle runs along a side of it wherever
+// two neighbouring tips of the bar both lie on that side.
 
 #include "QORPolyOverlayTriangulatorContactOperators.h"
 
@@ -55,12 +55,17 @@ class BarCompletion : private ScopedObserver {
  public:
   BarCompletion(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand, bool linksCollapsedBars,
                 TransferElement& transfer, ContactOperators::BarSet& bars)
-      : ScopedObserver(overlay), _operand(operand), _linksCollapsedBars(linksCollapsedBars), _transfer(transfer), _bars(bars) {
+      : ScopedObserver(overlay),
+        _operand(operand),
+        _linksCollapsedBars(linksCollapsedBars),
+        _transfer(transfer),
+        _bars(bars) {
     for (QORPolyOverlayBar* bar : bars) _pending.Insert(bar, {true, {}});
   }
 
   HRESULT Run() {
-    for (std::size_t walksLeft = MaxWalksPerPoint * _overlay.GetNbPoints() + _pending.Size(); !_pending.IsEmpty(); --walksLeft) {
+    for (std::size_t walksLeft = MaxWalksPerPoint * _overlay.GetNbPoints() + _pending.Size();
+         !_pending.IsEmpty(); --walksLeft) {
       if (walksLeft == 0) return E_FAIL;
       QORPolyOverlayBar* bar = _pending.GetKey(0);
       const TipsOfInterest tips = std::move(_pending.GetValue(0));
@@ -84,7 +89,12 @@ class BarCompletion : private ScopedObserver {
   void EnqueueBarTip(QORPolyOverlayBar* bar, QORPolyOverlayTip* tip) {
     _pending.Insert(bar, {});
     _pending.Find(bar)->tips.Insert(tip);
-    _bars.Insert(bar);
+    AddBarToSplit(bar);
+  }
+
+  /// The tips that a newcomer has already are news to the bars that coincide with it.
+  void AddBarToSplit(QORPolyOverlayBar* bar) {
+    if (_bars.Insert(bar) == S_OK) _pending.Update(bar, {true, {}});
   }
 
   // ---- Across segments
@@ -92,7 +102,8 @@ class BarCompletion : private ScopedObserver {
   HRESULT PassTipsOn(QORPolyOverlayBar* bar, const TipsOfInterest& interest) {
     std::vector<QORPolyOverlayTip*> tips;
     for (const QORPolyCopoint* place : bar->Points())
-      if (QORPolyOverlayTip* tip = GetTipOfSide(place->GetMate()); tip && interest.Contains(tip)) tips.push_back(tip);
+      if (QORPolyOverlayTip* tip = GetTipOfSide(place->GetMate()); tip && interest.Contains(tip))
+        tips.push_back(tip);
 
     std::vector<std::pair<QORPolyOverlayTip*, QORPolyCosegment*>> transfers;
     for (QORPolyCosegment* side : bar->Segments()) {
@@ -108,8 +119,9 @@ class BarCompletion : private ScopedObserver {
     }
     for (const auto& [tip, side] : transfers) {
       bool isCreated = false;
-      if (const HRESULT code = _transfer.TransferToTip(tip, side, _images, isCreated, false); FAILED(code)) return code;
-      if (QORPolyOverlayBar* mate = GetBarOfSide(side->GetMate()); mate && mate->points) _bars.Insert(mate);
+      if (const HRESULT code = _transfer.TransferToTip(tip, side, _images, isCreated, false); FAILED(code))
+        return code;
+      if (QORPolyOverlayBar* mate = GetBarOfSide(side->GetMate()); mate && mate->points) AddBarToSplit(mate);
     }
     return _linksCollapsedBars ? LinkTipsOfCollapsedBar(bar, tips) : S_OK;
   }
@@ -130,8 +142,8 @@ class BarCompletion : private ScopedObserver {
   // ---- Between the sides of a triangle and the bars inside that run along them
 
   /// Puts a tip that lies between p and q on `source` at the same share of the way from p to q on `target`.
-  void InterpolateTipOntoBar(QORPolyOverlayTip* tip, QORPolyOverlayTip* p, QORPolyOverlayTip* q, QORPolyOverlayBar* source,
-                             QORPolyOverlayBar* target) {
+  void InterpolateTipOntoBar(QORPolyOverlayTip* tip, QORPolyOverlayTip* p, QORPolyOverlayTip* q,
+                             QORPolyOverlayBar* source, QORPolyOverlayBar* target) {
     const double start = GetPlace(p, source), length = GetPlace(q, source) - start;
     if (length == 0 || GetPlace(tip, target) >= 0) return;
     const double share = (GetPlace(tip, source) - start) / length;
@@ -149,7 +161,8 @@ class BarCompletion : private ScopedObserver {
     tips.push_back(bar->GetTip(1));
     for (std::size_t i = 1; i < tips.size(); ++i) {
       QORPolyOverlayTip *p = tips[i - 1], *q = tips[i];
-      QORPolyOverlayBar* side = interest.Contains(p) || interest.Contains(q) ? FindCommonSide(triangle, p, q) : nullptr;
+      QORPolyOverlayBar* side =
+          interest.Contains(p) || interest.Contains(q) ? FindCommonSide(triangle, p, q) : nullptr;
       if (!side) continue;
       for (QORPolyOverlayTip* tip : GetTipsBetween(side, p, q)) InterpolateTipOntoBar(tip, p, q, side, bar);
     }
@@ -159,17 +172,20 @@ class BarCompletion : private ScopedObserver {
   std::vector<QORPolyOverlayBar*> GetInnerBarsAt(const QORPolyOverlayTip* tip) const {
     std::vector<QORPolyOverlayBar*> bars;
     for (const QORPolyCopoint* place : tip->Points())
-      if (QORPolyOverlayBar* bar = GetBarOfSide(place->GetMate()); bar && IsInsideTriangle(bar)) bars.push_back(bar);
+      if (QORPolyOverlayBar* bar = GetBarOfSide(place->GetMate()); bar && IsInsideTriangle(bar))
+        bars.push_back(bar);
     if (const TipBarMap* map = _overlay.GetTipBarMap())
       for (QORPolyOverlayBar* bar : map->GetBars(tip))
         if (IsInsideTriangle(bar)) bars.push_back(bar);
     return bars;
   }
 
-  /// A new tip on an explicit bar goes to the bars inside triangles that run from the tip before it to the next.
+  /// A new tip on an explicit bar goes to the bars inside triangles that run from the tip before it to the
+  /// next.
   void PropagateLinkPoint(QORPolyOverlayTip* tip, const QORPolyCopoint* place) {
     QORPolyOverlayBar* side = GetBarOfSide(place);
-    QORPolyOverlayTip* p = place->GetPrevious() ? GetTipOfSide(place->GetPrevious()->GetMate()) : side->GetTip(0);
+    QORPolyOverlayTip* p =
+        place->GetPrevious() ? GetTipOfSide(place->GetPrevious()->GetMate()) : side->GetTip(0);
     QORPolyOverlayTip* q = place->GetNext() ? GetTipOfSide(place->GetNext()->GetMate()) : side->GetTip(1);
     if (!p || !q) return;
     for (QORPolyOverlayBar* bar : GetInnerBarsAt(p->IsImplicit() ? p : q))
