@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <limits>
 #include <vector>
 
 #include "PolyOverlayVerticalOrder.h"
@@ -40,17 +41,20 @@ class FindTriangleBelow {
                                          int& triangle, int& seedVertex, QORPolyOverlayFace*& faceBelow,
                                          int& triangleBelow, int& orientationBelow) const;
 
-  /// Both return at least those accepted triangles that the ray from the point towards -z meets or touches.
-  std::vector<ProjectedTriangle> FindCandidates(const QORBVHTree& faceTree, const QORMathPoint& point) const;
-  std::vector<ProjectedTriangle> FindCandidates(const QORPolyOverlayTriangleKDTree& tree,
-                                                const QORMathPoint& point) const;
+  static constexpr double NoFloor = -std::numeric_limits<double>::infinity();
+  /// Both write at least those accepted triangles that the ray from the point towards -z meets or touches
+  /// before it passes the height `floor`.
+  HRESULT FindCandidates(const QORBVHTree& faceTree, const QORMathPoint& point, double floor,
+                         std::vector<ProjectedTriangle>& candidates) const;
+  HRESULT FindCandidates(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& point, double floor,
+                         std::vector<ProjectedTriangle>& candidates) const;
 
  private:
   template <class Tree>
   HRESULT Search(const Tree& tree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
                  QORPolyOverlayFace*& faceBelow, int& triangleBelow, int& orientationBelow) const;
   HRESULT SlideDown(QORPolyOverlayFace*& face, int& triangle, int& seedVertex) const;
-  void AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point,
+  void AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point, double floor,
                     std::vector<ProjectedTriangle>& candidates) const;
 
   Condition _stopsAt;

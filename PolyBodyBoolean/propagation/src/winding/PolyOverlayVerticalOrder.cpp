@@ -27,18 +27,19 @@ int GetHeightAtCrossing(const Point& a0, const Point& a1, const Point& b0, const
 
 }  // namespace
 
-ProjectedTriangle::ProjectedTriangle(QORPolyOverlayFace* face_, int triangle_) : face(face_), triangle(triangle_) {
+ProjectedTriangle::ProjectedTriangle(QORPolyOverlayFace* face_, int triangle_)
+    : face(face_), triangle(triangle_) {
   const OrientedTriangle corners(face, triangle, 0);
   for (int i = 0; i < 3; ++i) corner[i] = corners.GetExactPosition(i);
   orientation = ImplicitOrientationXY(corner[0], corner[1], corner[2]);
 }
 
-// The line is moved a little towards +y, and by much less towards -x.
-bool ProjectedTriangle::IsMetByLineThrough(const Point& point) const {
+bool ProjectedTriangle::IsMetBy(const VerticalLine& line) const {
   if (orientation == 0) return false;
   for (int i = 0; i < 3; ++i) {
-    int side = ImplicitOrientationXY(corner[i], corner[Next(i)], point);
-    if (side == 0) side = ImplicitCompareXY(corner[Next(i)], corner[i]);
+    int side = ImplicitOrientationXY(corner[i], corner[Next(i)], line.point);
+    if (side == 0) side = line.senseOfY * ImplicitCompareX(corner[Next(i)], corner[i]);
+    if (side == 0) side = -line.senseOfX * ImplicitCompareY(corner[Next(i)], corner[i]);
     if (side != orientation) return false;
   }
   return true;
@@ -57,9 +58,9 @@ bool ProjectedTriangle::Contains(const Point& point) const {
   return true;
 }
 
-// The difference of the heights is linear over the polygon in which the two overlap, and does not change its sign
-// there. So any vertex of the polygon decides at which it is not 0: a corner of one triangle over the other, or a
-// crossing of two edges.
+// The difference of the heights is linear over the polygon in which the two overlap, and does not change its
+// sign there. So any vertex of the polygon decides at which it is not 0: a corner of one triangle over the
+// other, or a crossing of two edges.
 int CompareHeights(const ProjectedTriangle& a, const ProjectedTriangle& b) {
   for (int i = 0; i < 3; ++i) {
     if (const int height = GetHeightOfCorner(a.corner[i], b)) return height;
@@ -67,7 +68,8 @@ int CompareHeights(const ProjectedTriangle& a, const ProjectedTriangle& b) {
   }
   for (int i = 0; i < 3; ++i)
     for (int j = 0; j < 3; ++j)
-      if (const int height = GetHeightAtCrossing(a.corner[i], a.corner[Next(i)], b.corner[j], b.corner[Next(j)]))
+      if (const int height =
+              GetHeightAtCrossing(a.corner[i], a.corner[Next(i)], b.corner[j], b.corner[Next(j)]))
         return height;
   return 0;
 }

@@ -1,8 +1,8 @@
-// First values for a shell that nothing has reached: from the triangle below one of its vertices, the seed, or from
-// resolved triangles that meet it there.
+// First values for a shell that nothing has reached: from the triangle below one of its vertices, the seed,
+// or from resolved triangles that meet it there.
 //
-// A seed can be useless where an operand touches itself without the records knowing. That is no failure: these
-// functions then resolve nothing, and another way or another triangle is tried.
+// A seed can be useless where an operand touches itself without the records knowing. That is no failure:
+// these functions then resolve nothing, and another way or another triangle is tried.
 
 #include <algorithm>
 #include <cmath>
@@ -28,20 +28,23 @@ using Intersector = QORPolyGeodesicIntersector;
 
 /// The bar from the seed, at which the triangle begins, to its corner 1 or 2.
 SeedEdgeRecord BarOfFan(const OrientedTriangle& around, int corner) {
-  return {around.face, around.vertex[0], around.vertex[corner], around.triangle, around.GetExactPosition(corner)};
+  return {around.face, around.vertex[0], around.vertex[corner], around.triangle,
+          around.GetExactPosition(corner)};
 }
 
 /// Returns true if no triangle of the fan comes between two of its bars.
 bool AreInSight(std::span<const OrientedTriangle> fan, Intersector& view, const SeedEdgeRecord& a,
                 const SeedEdgeRecord& b) {
   return std::all_of(fan.begin(), fan.end(), [&](const OrientedTriangle& around) {
-    const int meeting = view.Intersect(a.otherEnd, b.otherEnd, around.GetExactPosition(1), around.GetExactPosition(2));
-    return meeting == Intersector::Apart || (meeting == Intersector::Touching && view.GetTouch().IsEndToEnd());
+    const int meeting =
+        view.Intersect(a.otherEnd, b.otherEnd, around.GetExactPosition(1), around.GetExactPosition(2));
+    return meeting == Intersector::Apart ||
+           (meeting == Intersector::Touching && view.GetTouch().IsEndToEnd());
   });
 }
 
-/// The order from the bottom up. Of two triangles that lie on each other, one that closes a solid upwards comes
-/// first: two shells that touch face to face have a gap of no width between them, and do not overlap.
+/// The order from the bottom up. Of two triangles that lie on each other, one that closes a solid upwards
+/// comes first: two shells that touch face to face have a gap of no width between them, and do not overlap.
 bool IsBelow(const ProjectedTriangle& a, const ProjectedTriangle& b) {
   if (const int height = CompareHeights(a, b)) return height < 0;
   const auto rank = [](const ProjectedTriangle& t) {
@@ -60,7 +63,8 @@ std::vector<OrientedTriangle> QORPolyOverlayWNPropagator::CollectFan(Face* face,
   return fan;
 }
 
-/// Resolves the triangles on the stack, each after the one below it. Gives up, with S_FALSE, at one that it cannot.
+/// Resolves the triangles on the stack, each after the one below it. Gives up, with S_FALSE, at one that it
+/// cannot.
 HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
   while (!stack.empty()) {
     const Triangle start = stack.back();
@@ -74,9 +78,10 @@ HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
     Face* faceBelow = nullptr;
     int triangle = start.triangle, seedVertex = 0, triangleBelow = 0, orientationBelow = 0;
     const HRESULT found =
-        _triangleTree ? _finder.FindSeedVertexAndTriangleBelow(*_triangleTree, face, triangle, seedVertex, faceBelow,
-                                                               triangleBelow, orientationBelow)
-                      : _finder.Run(*_faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
+        _triangleTree
+            ? _finder.FindSeedVertexAndTriangleBelow(*_triangleTree, face, triangle, seedVertex, faceBelow,
+                                                     triangleBelow, orientationBelow)
+            : _finder.Run(*_faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
     if (faceBelow && !IsResolved(faceBelow, triangleBelow)) {
       stack.emplace_back(faceBelow, triangleBelow);  // its seed is lower, so this ends
       continue;
@@ -85,10 +90,12 @@ HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
     const std::size_t nbResolvedBefore = _nbResolved;
     HRESULT code = S_OK;
     if (found == S_OK)
-      code = PropagateFromTriangleBelow(face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
+      code =
+          PropagateFromTriangleBelow(face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
     else if (found == S_FALSE)
       code = PropagateAroundSeedVertex(face, seedVertex);
-    if (SUCCEEDED(code) && _nbResolved == nbResolvedBefore) code = PropagateAlongRay(startFace, start.triangle);
+    if (SUCCEEDED(code) && _nbResolved == nbResolvedBefore)
+      code = PropagateAlongRay(startFace, start.triangle);
     if (FAILED(code)) return code;
     if (_nbResolved == nbResolvedBefore) return S_FALSE;
   }
@@ -106,7 +113,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateFromTriangleBelow(Face* face, int t
   const QORMathPoint position = GetCellVertexPosition(face, seedVertex);
   const double step = std::max({GetTriangleVertexSpread(face, triangle, seedVertex), std::abs(position.z),
                                 std::numeric_limits<double>::min()});
-  const zul::SharedPtr<Poly::Exact::Point> lowered = seed.tag ? Poly::Exact::CreateShiftedZPoint(seed, step) : nullptr;
+  const zul::SharedPtr<Poly::Exact::Point> lowered =
+      seed.tag ? Poly::Exact::CreateShiftedZPoint(seed, step) : nullptr;
   const Point down = lowered ? Point(lowered.get()) : Point(position - QORMathVector(0, 0, step));
 
   const std::vector<OrientedTriangle> fan = CollectFan(face, seedVertex);
@@ -168,21 +176,25 @@ HRESULT QORPolyOverlayWNPropagator::GetWindingNumbersAroundBar(const SeedEdgeRec
   return S_OK;
 }
 
-/// The last resort, which needs no vertex: climbs the vertical line through the middle of the triangle, from below
-/// everything up to the triangle, and resolves what it meets.
+/// The last resort, which needs no vertex: climbs the vertical line through the middle of the triangle, from
+/// below everything up to the triangle, and resolves what it meets.
 HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) {
   QORMathPoint a, b, c;
   face->mesh->GetTrianglePoints(triangle, a, b, c);
   QORMathPoint top = a + ((b - a) + (c - a)) * (1.0 / 3);
   top.z = std::max({a.z, b.z, c.z});
+  const VerticalLine line = {Point(top)};
   const ProjectedTriangle target(face, triangle);
-  if (!target.IsMetByLineThrough(Point(top))) return S_FALSE;
+  if (!target.IsMetBy(line)) return S_FALSE;
 
-  const std::vector<ProjectedTriangle> candidates =
-      _triangleTree ? _finder.FindCandidates(*_triangleTree, top) : _finder.FindCandidates(*_faceTree, top);
+  std::vector<ProjectedTriangle> candidates;
+  constexpr double noFloor = FindTriangleBelow::NoFloor;
+  const HRESULT searched = _triangleTree ? _finder.FindCandidates(*_triangleTree, top, noFloor, candidates)
+                                         : _finder.FindCandidates(*_faceTree, top, noFloor, candidates);
+  if (FAILED(searched)) return searched;
   std::vector<const ProjectedTriangle*> met;
   for (const ProjectedTriangle& other : candidates)
-    if (other.IsMetByLineThrough(Point(top)) && IsBelow(other, target)) met.push_back(&other);
+    if (other.IsMetBy(line) && IsBelow(other, target)) met.push_back(&other);
   // This sort stays within its bounds also where crossing triangles have no true order.
   std::stable_sort(met.begin(), met.end(), [](const auto* p, const auto* q) { return IsBelow(*p, *q); });
   met.push_back(&target);
