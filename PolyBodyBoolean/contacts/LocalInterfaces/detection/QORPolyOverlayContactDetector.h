@@ -57,6 +57,7 @@ class QORPolyOverlayContactDetector {
   bool IsSameVertex(int first, int second) const;
   int MoveSharedVerticesFirst();
   bool SharesDoubledEdge(int nbShared) const;
+  bool AreClearlySideBySide(int nbShared) const;
   HRESULT IntersectTriangles();
   HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
   QORMathPoint GetNearestPosition(QORPolyIntersectionPoint place) const;
@@ -67,6 +68,7 @@ class QORPolyOverlayContactDetector {
   double _tolerance = 0;
   bool _checksOrder = false, _noPolygonOrdering = false, _dropsMultiPoint = false, _wantsCodesOnly = false;
   Side _sides[2];
+  int _viewAxis = 2;  ///< the one nearest to the normal of side 0
   std::vector<PolyOverlay::ContactPointRecord> _points;
   int _orientation = 0;
 };

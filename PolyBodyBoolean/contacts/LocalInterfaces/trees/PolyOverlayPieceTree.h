@@ -48,11 +48,16 @@ class PieceTree {
   /// Splits the leaves that have grown too large since the last time.
   void Rebuild(Poly::ThreadMode mode);
 
-  /// Replaces `items` by those of some groups that may come within a distance of a triangle, ascending. The
+  /// What a search has found. One for each thread spares all allocations.
+  struct Found {
+    std::vector<int> items;     ///< each once
+    std::vector<bool> isAmong;  ///< by item; all false between searches
+  };
+  /// Finds the items of some groups that may come within a distance of a triangle. The
   /// distance counts along each axis.
-  void FindNear(const QORMathPoint corners[3], double distance, GroupMask groups, std::vector<int>& items) const;
+  void FindNear(const QORMathPoint corners[3], double distance, GroupMask groups, Found& found) const;
   /// The same for those that the vertical ray from a point downwards may meet.
-  void FindBelow(const QORMathPoint& point, std::vector<int>& items) const;
+  void FindBelow(const QORMathPoint& point, Found& found) const;
 
  private:
   struct Piece;
@@ -69,7 +74,7 @@ class PieceTree {
   template <class NodeType, class Visit>
   static void ForEachLeaf(NodeType& node, const Shape& shape, QORPolyBoxf box, GroupMask groups, int nbForks,
                           const Visit& visit);
-  void Find(const Shape& shape, GroupMask groups, std::vector<int>& items) const;
+  void Find(const Shape& shape, GroupMask groups, Found& found) const;
 
   CornerSource _source;
   /// Boxes are floats, measured from a place amid the items and in a unit of their size, so that they stay

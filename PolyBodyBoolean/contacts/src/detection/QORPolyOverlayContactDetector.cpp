@@ -45,6 +45,32 @@ const QORPolyOverlayVertex* FindVertexCell(const QORPolyOverlayCell* cell, int v
   return owner ? owner->AsVertex() : nullptr;
 }
 
+/// Two triangles seen along an axis; their first `nbShared` corners are the same.
+struct Shadows {
+  double corners[2][3][2];
+  int nbShared;
+
+  /// +1 or -1 when a, b, c clearly turn that way; 0 when it is too close to tell in doubles.
+  static int ClearTurn(const double a[2], const double b[2], const double c[2]) {
+    const double left = (a[0] - c[0]) * (b[1] - c[1]), right = (a[1] - c[1]) * (b[0] - c[0]);
+    const double error = 7e-16 * (std::fabs(left) + std::fabs(right)) + 1e-300;
+    return (left - right > error) - (right - left > error);
+  }
+
+  /// Returns true if the other triangle lies beyond an edge of this one, but for shared ends of that edge.
+  bool HasSeparatingEdge(int side) const {
+    const auto &own = corners[side], &other = corners[1 - side];
+    const int outside = -ClearTurn(own[0], own[1], own[2]);
+    for (int e = 0; e < 3 && outside != 0; ++e) {
+      if (Next(Next(e)) < nbShared) continue;
+      int k = nbShared;
+      while (k < 3 && ClearTurn(own[e], own[Next(e)], other[k]) == outside) ++k;
+      if (k == 3) return true;
+    }
+    return false;
+  }
+};
+
 }  // namespace
 
 QORPolyOverlayContactDetector::QORPolyOverlayContactDetector(const QORPolyBodyOverlay& overlay)
@@ -66,6 +92,11 @@ HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* ce
     side.vertices[k] = k < nbVertices ? vertices[k] : 0;
     if (k < nbVertices) side.positions[k] = positions[k];
   }
+  if (index == 0 && nbVertices == 3) {
+    const QORMathVector normal = (positions[1] - positions[0]) ^ (positions[2] - positions[0]);
+    _viewAxis = std::fabs(normal.x) > std::fabs(normal.y) ? 0 : 1;
+    if (std::fabs(normal.z) > std::fabs(normal[_viewAxis])) _viewAxis = 2;
+  }
   side.isFlat = !NoFlatnessTest && IsFlat(side);
   return side.isFlat ? S_FALSE : S_OK;
 }
@@ -79,7 +110,7 @@ bool QORPolyOverlayContactDetector::IsFlat(const Side& side) const {
 
 bool QORPolyOverlayContactDetector::IsSameVertex(int first, int second) const {
   const Side &a = _sides[0], &b = _sides[1];
-  if (a.positions[first] != b.positions[second] || a.cell->operand != b.cell->operand) return false;
+  if (a.cell->operand != b.cell->operand) return false;
   if (a.cell == b.cell && a.vertices[first] == b.vertices[second]) return true;
   return MakeTipKey(a.cell, a.vertices[first]) == MakeTipKey(b.cell, b.vertices[second]);
 }
@@ -88,9 +119,9 @@ bool QORPolyOverlayContactDetector::IsSameVertex(int first, int second) const {
 int QORPolyOverlayContactDetector::MoveSharedVerticesFirst() {
   Order &first = _sides[0].order = AsGiven, &second = _sides[1].order = AsGiven;
   int nbShared = 0;
-  for (int i = 0; i < 3; ++i)
-    for (int j = nbShared; j < 3; ++j)
-      if (IsSameVertex(i, second[j])) {
+  if (_sides[0].cell->operand != _sides[1].cell->operand) return nbShared;
+  for (int i = 0; i < 3; ++i) for (int j = nbShared; j < 3; ++j)
+      if (_sides[0].positions[i] == _sides[1].positions[second[j]] && IsSameVertex(i, second[j])) {
         std::swap(first[i], first[nbShared]);
         std::swap(second[j], second[nbShared++]);
         break;
@@ -111,12 +142,29 @@ bool QORPolyOverlayContactDetector::SharesDoubledEdge(int nbShared) const {
   return false;
 }
 
+/// Returns true if a look along the first triangle's normal proves that only the shared corners and the edge
+/// between them are common. That settles the pieces of one flat region, which are in one plane only up to
+/// rounding and so are the dearest pairs in space.
+bool QORPolyOverlayContactDetector::AreClearlySideBySide(int nbShared) const {
+  Shadows shadows;
+  shadows.nbShared = nbShared;
+  const int u = Next(_viewAxis), v = Next(u);
+  for (int s = 0; s < 2; ++s)
+    for (int k = 0; k < 3; ++k) {
+      const QORMathPoint& corner = _sides[s].positions[_sides[s].order[k]];
+      shadows.corners[s][k][0] = corner[u];
+      shadows.corners[s][k][1] = corner[v];
+    }
+  return shadows.HasSeparatingEdge(0) || shadows.HasSeparatingEdge(1);
+}
+
 HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
   int nbShared = MoveSharedVerticesFirst();
   if (nbShared >= 2 && SharesDoubledEdge(nbShared)) {
     _sides[0].order = _sides[1].order = AsGiven;
     nbShared = 0;
   }
+  if (AreClearlySideBySide(nbShared)) return S_OK;
   const auto corner = [this](int side, int k) -> const QORMathPoint& {
     return _sides[side].positions[_sides[side].order[k]];
   };

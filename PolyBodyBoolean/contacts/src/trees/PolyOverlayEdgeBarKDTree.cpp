@@ -82,9 +82,9 @@ HRESULT EdgeBarKDTree::Update(unsigned mode) {
 HRESULT EdgeBarKDTree::GetElementsInRange(const QORMathPoint& point, double distance, KeySet<Bar>& found) const {
   if (!_tree.IsUpToDate()) return E_FAIL;
   const QORMathPoint corners[3] = {point, point, point};
-  std::vector<int> items;
-  _tree.GetPieces().FindNear(corners, distance + _tolerance, AllGroups, items);
-  for (const int item : items) found.Insert(_tree.GetKey(item));
+  thread_local PieceTree::Found near;
+  _tree.GetPieces().FindNear(corners, distance + _tolerance, AllGroups, near);
+  for (const int item : near.items) found.Insert(_tree.GetKey(item));
   return S_OK;
 }
 

@@ -343,28 +343,31 @@ void PieceTree::Rebuild(Poly::ThreadMode mode) {
   _grownLeaves.clear();
 }
 
-void PieceTree::Find(const Shape& shape, GroupMask groups, std::vector<int>& items) const {
-  items.clear();
+void PieceTree::Find(const Shape& shape, GroupMask groups, Found& found) const {
+  found.items.clear();
+  found.isAmong.resize(_isRemoved.size());
   ForEachLeaf<const Node>(*_root, shape, shape.box, groups, 0, [&](const Node& leaf, const QORPolyBoxf& box) {
-    for (const Piece& piece : leaf.pieces)
-      if ((Meet(piece.box, box) & ((MaskOfGroup(piece.group) & groups) != 0)) && !_isRemoved[piece.item])
-        items.push_back(piece.item);
+    for (const Piece& piece : leaf.pieces) {
+      if (!(Meet(piece.box, box) & ((MaskOfGroup(piece.group) & groups) != 0))) continue;
+      if (found.isAmong[piece.item] || _isRemoved[piece.item]) continue;
+      found.isAmong[piece.item] = true;
+      found.items.push_back(piece.item);
+    }
   });
-  std::sort(items.begin(), items.end());
-  items.erase(std::unique(items.begin(), items.end()), items.end());
+  for (const int item : found.items) found.isAmong[item] = false;
 }
 
 void PieceTree::FindNear(const QORMathPoint corners[3], double distance, GroupMask groups,
-                         std::vector<int>& items) const {
-  Find(MakeShape(corners, distance), groups, items);
+                         Found& found) const {
+  Find(MakeShape(corners, distance), groups, found);
 }
 
-void PieceTree::FindBelow(const QORMathPoint& point, std::vector<int>& items) const {
+void PieceTree::FindBelow(const QORMathPoint& point, Found& found) const {
   const QORMathPoint corners[3] = {point, point, point};
   Shape ray = MakeShape(corners, 0);
   ray.box.low[2] = -HUGE_VALF;
   ray.canBeClipped = false;
-  Find(ray, AllGroups, items);
+  Find(ray, AllGroups, found);
 }
 
 }  // namespace PolyOverlay

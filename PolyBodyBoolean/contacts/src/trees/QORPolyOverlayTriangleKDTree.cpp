@@ -81,7 +81,7 @@ void QORPolyOverlayTriangleKDTree::ReleaseObserver() { _observer.reset(); }
 
 void QORPolyOverlayTriangleKDTree::FillKeys(Candidates& candidates) const {
   candidates.keys.clear();
-  for (const int item : candidates.items) candidates.keys.push_back(_tree.GetKey(item));
+  for (const int item : candidates.found.items) candidates.keys.push_back(_tree.GetKey(item));
 }
 
 HRESULT QORPolyOverlayTriangleKDTree::FindCandidates(const QORMathPoint triangle[3], double distance,
@@ -89,7 +89,7 @@ HRESULT QORPolyOverlayTriangleKDTree::FindCandidates(const QORMathPoint triangle
   if (!_tree.IsUpToDate()) return E_FAIL;
   const bool hasOwnGroup = skippedOperand >= 0 && _overlay.GetNbOperands() <= NbGroups;
   _tree.GetPieces().FindNear(triangle, distance + _tolerance,
-                             hasOwnGroup ? ~MaskOfGroup(skippedOperand) : AllGroups, candidates.items);
+                             hasOwnGroup ? ~MaskOfGroup(skippedOperand) : AllGroups, candidates.found);
   FillKeys(candidates);
   return S_OK;
 }
@@ -97,14 +97,14 @@ HRESULT QORPolyOverlayTriangleKDTree::FindCandidates(const QORMathPoint triangle
 HRESULT QORPolyOverlayTriangleKDTree::FindCandidatesBelow(const QORMathPoint& point,
                                                           Candidates& candidates) const {
   if (!_tree.IsUpToDate()) return E_FAIL;
-  _tree.GetPieces().FindBelow(point, candidates.items);
+  _tree.GetPieces().FindBelow(point, candidates.found);
   FillKeys(candidates);
   return S_OK;
 }
 
 HRESULT QORPolyOverlayTriangleKDTree::GetElementsInRange(const QORMathPoint triangle[3], double distance,
                                                          KeySet<Triangle>& found) const {
-  Candidates candidates;
+  thread_local Candidates candidates;
   const HRESULT code = FindCandidates(triangle, distance, -1, candidates);
   for (const Triangle& key : candidates.keys) found.Insert(key);
   return code;

@@ -121,7 +121,7 @@ HRESULT FindTriangleBelow::FindCandidates(const QORBVHTree& faceTree, const QORM
 HRESULT FindTriangleBelow::FindCandidates(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& point,
                                           double floor, std::vector<ProjectedTriangle>& candidates) const {
   candidates.clear();
-  QORPolyOverlayTriangleKDTree::Candidates near;
+  thread_local QORPolyOverlayTriangleKDTree::Candidates near;
   const QORMathPoint stretch[3] = {point, point, {point.x, point.y, floor}};
   const HRESULT code =
       floor == NoFloor ? tree.FindCandidatesBelow(point, near) : tree.FindCandidates(stretch, 0, -1, near);

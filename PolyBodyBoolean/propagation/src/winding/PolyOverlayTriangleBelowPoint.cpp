@@ -30,7 +30,7 @@ bool IsBelow(const QORMathPoint p[3], const QORMathPoint& q) {
 
 HRESULT FindHighest(const QORPolyOverlayTriangleKDTree& tree, const QORMathPoint& q, Triangle& found,
                     Filter accept) {
-  QORPolyOverlayTriangleKDTree::Candidates candidates;
+  thread_local QORPolyOverlayTriangleKDTree::Candidates candidates;
   if (const HRESULT code = tree.FindCandidatesBelow(q, candidates); FAILED(code)) return code;
   HRESULT result = S_FALSE;
   QORMathPoint best[3], corners[3];
