@@ -66,7 +66,7 @@ class ContactOperator {
 
   QORPolyBodyOverlay& _overlay;
   Filter _filter;
-  ContactCallback _onContact;
+  ContactCallback _onContact;  ///< empty: contacts are registered
   DegenerateCallback _onDegenerate;
   bool _skipsOwnOperand = false;
 };

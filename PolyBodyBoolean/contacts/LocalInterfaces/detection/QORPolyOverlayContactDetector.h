@@ -24,6 +24,9 @@ class QORPolyOverlayContactDetector {
   /// While this is on, an overlap with an area is no contact.
   void SetDropMultiPoint(bool on) { _dropsMultiPoint = on; }
 
+  /// While this is on, a single point that the overlay has already is no contact.
+  void SetDropKnownPoint(bool on) { _dropsKnownPoint = on; }
+
   bool SkipVertexProximity = false;
   bool NoFlatnessTest = false;     ///< `SetSide` then takes no element for flat
   bool ComputeOrientation = true;  ///< whether a record tells how two triangles of one plane turn
@@ -67,6 +70,7 @@ class QORPolyOverlayContactDetector {
   QORPolyTriangleIntersector _intersector;
   double _tolerance = 0;
   bool _checksOrder = false, _noPolygonOrdering = false, _dropsMultiPoint = false, _wantsCodesOnly = false;
+  bool _dropsKnownPoint = false;
   Side _sides[2];
   int _viewAxis = 2;  ///< the one nearest to the normal of side 0
   std::vector<PolyOverlay::ContactPointRecord> _points;

@@ -51,7 +51,8 @@ class PieceTree {
   /// What a search has found. One for each thread spares all allocations.
   struct Found {
     std::vector<int> items;     ///< each once
-    std::vector<bool> isAmong;  ///< by item; all false between searches
+    std::vector<int> hits;  ///< scratch
+ std::vector<bool> isAmong;  ///< by item; all false between searches
   };
   /// Finds the items of some groups that may come within a distance of a triangle. The
   /// distance counts along each axis.

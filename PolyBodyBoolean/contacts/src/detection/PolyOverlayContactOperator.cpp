@@ -50,7 +50,7 @@ template <class Element, class Other>
 ContactOperator<Element, Other>::ContactOperator(QORPolyBodyOverlay& overlay)
     : _overlay(overlay),
       _filter([](const Element&, const Other&) { return true; }),
-      _onContact([this](ContactRecord& record) { return RegisterContact(record, _overlay, PermanentMode); }),
+      
       _onDegenerate([](QORPolyBodyOverlay&, const Element&) { return S_OK; }) {
   if constexpr (std::is_same_v<Element, Triangle>)
     _onDegenerate = [this](QORPolyBodyOverlay& owner, const Triangle& triangle) {
@@ -75,7 +75,11 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
   if (PermanentMode && _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))
     return E_NOTIMPL;  // Contacts are not repeated across permanent clusters yet.
   std::vector<ThreadState> states(CountThreadSlots(_overlay), ThreadState(_overlay));
-  for (ThreadState& state : states) condition(state.detector);
+  for (ThreadState& state : states) {
+    // After a cut most pairs touch in one known point, whose registration would add nothing.
+    state.detector.SetDropKnownPoint(!_onContact);
+    condition(state.detector);
+  }
   const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
     return ProcessElement(elements[i], tree, tolerance, states[thread]);
   });
@@ -126,7 +130,7 @@ HRESULT ContactOperator<Element, Other>::HandOut(std::vector<ThreadState>& state
   for (const Element& element : flatElements)
     if (FAILED(code = _onDegenerate(_overlay, element))) return code;
   for (ContactRecord* record : contacts)
-    if (FAILED(code = _onContact(*record))) return code;
+    if (FAILED(code = _onContact ? _onContact(*record) : RegisterContact(*record, _overlay, PermanentMode))) return code;
   return code;
 }
 

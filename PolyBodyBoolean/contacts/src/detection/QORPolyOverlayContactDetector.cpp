@@ -245,6 +245,7 @@ HRESULT QORPolyOverlayContactDetector::Run() {
   if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3)
     if (const HRESULT code = IntersectTriangles(); FAILED(code)) return code;
   if (_dropsMultiPoint && _points.size() >= 3) Clear();
+  if (_dropsKnownPoint && _points.size() == 1 && _points[0].registered) Clear();
   return _points.empty() ? S_FALSE : S_OK;
 }
 

@@ -345,15 +345,25 @@ void PieceTree::Rebuild(Poly::ThreadMode mode) {
 
 void PieceTree::Find(const Shape& shape, GroupMask groups, Found& found) const {
   found.items.clear();
-  found.isAmong.resize(_isRemoved.size());
+  if (found.isAmong.size() < _isRemoved.size()) found.isAmong.resize(_isRemoved.size());
+  std::size_t nbHits = 0;
   ForEachLeaf<const Node>(*_root, shape, shape.box, groups, 0, [&](const Node& leaf, const QORPolyBoxf& box) {
+    if (found.hits.size() < nbHits + leaf.pieces.size()) found.hits.resize(2 * (nbHits + leaf.pieces.size()));
+    const QORPolyBoxf reach = box;
+    int* const hits = found.hits.data();
+    std::size_t count = nbHits;
     for (const Piece& piece : leaf.pieces) {
-      if (!(Meet(piece.box, box) & ((MaskOfGroup(piece.group) & groups) != 0))) continue;
-      if (found.isAmong[piece.item] || _isRemoved[piece.item]) continue;
-      found.isAmong[piece.item] = true;
-      found.items.push_back(piece.item);
+      hits[count] = piece.item;
+      count += Meet(piece.box, reach) & ((MaskOfGroup(piece.group) & groups) != 0);
     }
+    nbHits = count;
   });
+  for (std::size_t i = 0; i < nbHits; ++i) {
+    const int item = found.hits[i];
+    if (found.isAmong[item] || _isRemoved[item]) continue;
+    found.isAmong[item] = true;
+    found.items.push_back(item);
+  }
   for (const int item : found.items) found.isAmong[item] = false;
 }
 
