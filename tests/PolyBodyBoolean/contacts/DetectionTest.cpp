@@ -5,6 +5,9 @@
 #include "Measures.h"
 #include "Overlays.h"
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayContactRegistration.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementsInRangeOperator.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayIterators.h"
@@ -26,8 +29,10 @@ HRESULT Exactly(QORPolyOverlayContactDetector&) { return S_OK; }
 
 HRESULT DetectFromFirstOperand(QORPolyBodyOverlay& overlay, TriangleContactOperator& search) {
   BuildKDTrees(overlay, 0);
-  search.SetFilter([&](const Triangle&, const Triangle& b) { return overlay.GetFace(b.cellId)->operand->index == 1; });
-  return search.GetContacts(OperandFaceCellIterator(overlay.GetOperand(0)), *GetTriangleKDTree(overlay), Exactly, 0);
+  search.SetFilter(
+      [&](const Triangle&, const Triangle& b) { return overlay.GetFace(b.cellId)->operand->index == 1; });
+  return search.GetContacts(OperandFaceCellIterator(overlay.GetOperand(0)), *GetTriangleKDTree(overlay),
+                            Exactly, 0);
 }
 
 TEST(Detection, CubesSideBySideTouchInFourPointsFiveSegmentsAndTwoPatches) {
@@ -40,15 +45,85 @@ TEST(Detection, CubesSideBySideTouchInFourPointsFiveSegmentsAndTwoPatches) {
   EXPECT_EQ(overlay->GetNbPoints(), 4u);
   EXPECT_EQ(overlay->GetNbSegments(), 5u);
   EXPECT_EQ(overlay->GetNbPatches(), 2u);
-  for (const QORPolyOverlayPatch* patch : overlay->Patches()) EXPECT_TRUE(patch->flags & QORPolyOverlayPatch::Opposite);
+  for (const QORPolyOverlayPatch* patch : overlay->Patches())
+    EXPECT_TRUE(patch->flags & QORPolyOverlayPatch::Opposite);
+}
+
+TEST(Detection, RegisteredPointsLieWhereTheirWeightsSayAndInPermanentModeOnTips) {
+  const test::Soup a = test::Box({0, 0, 0}, {4, 4, 4}), b = test::Box({1, 2, 3}, {5, 6, 7});
+  unsigned nbPoints = 0, nbSegments = 0;
+  for (const bool permanent : {false, true}) {
+    const auto overlay = test::MakeOverlay({test::MakeBody(a, test::SidesOfBox(a)), test::MakeBody(b)});
+    TriangleContactOperator search(*overlay);
+    search.SetContactCallback([&](ContactRecord& record) {
+      for (TriangleIntersectionIterator point(record); !point.IsEnd(); ++point) {
+        double weights[2][3];
+        QORPolyOverlayElement* supports[2];
+        for (int side = 0; side < 2; ++side)
+          EXPECT_EQ(point.GetSupportCoordinates(*overlay, side, weights[side], supports[side]), S_OK);
+        EXPECT_LT(
+            WeightedVertexSum(supports[0], weights[0]).DistanceTo(WeightedVertexSum(supports[1], weights[1])),
+            1e-14);
+        EXPECT_FALSE(point.IsSameTip(*overlay));
+      }
+      const HRESULT code = RegisterContact(record, *overlay, permanent);
+      for (TriangleIntersectionIterator point(record); !point.IsEnd(); ++point)
+        EXPECT_EQ(GetExplicitElement(point.GetCopointOnSide(1)->support)->GetOperand()->index, 1);
+      return code;
+    });
+    ASSERT_GE(DetectFromFirstOperand(*overlay, search), 0);
+    EXPECT_TRUE(test::IsConsistent(*overlay));
+
+    unsigned points = 0, segments = 0;
+    const auto joinsOperands = [](const QORPolyOverlayContact* c) {
+      return c->GetSupport(0)->GetOperand() != c->GetSupport(1)->GetOperand();
+    };
+    for (const QORPolyOverlaySegment* segment : overlay->Segments()) segments += joinsOperands(segment);
+    for (const QORPolyOverlayPoint* point : overlay->Points()) {
+      if (!joinsOperands(point)) continue;
+      ++points;
+      EXPECT_EQ(point->IsBetweenTips(), permanent);
+      EXPECT_LT(point->GetCopointSquareDistance(), 1e-28);
+    }
+    // The surfaces meet in one closed curve, the same in both modes.
+    EXPECT_EQ(points, segments);
+    EXPECT_TRUE(!permanent || (points == nbPoints && segments == nbSegments)) << points << ' ' << nbPoints;
+    nbPoints = points;
+    nbSegments = segments;
+  }
+}
+
+TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
+  const test::Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto overlay =
+      test::MakeOverlay({test::MakeBody(cube), test::MakeBody(cube, test::SidesOfBox(cube))});
+  TriangleContactOperator search(*overlay);
+  ASSERT_GE(DetectFromFirstOperand(*overlay, search), 0);
+  ASSERT_GE(overlay->FreezePatches(), 0);
+  QORPolyOverlayTriangleKDTree& tree = *GetTriangleKDTree(*overlay);
+  ASSERT_EQ(tree.ExcludeOverlappingTriangles(), S_OK);
+  KeySet<Triangle> left;
+  tree.GetElementsInRange(QORMathPoint(), 10, left);
+  EXPECT_EQ(left.Size(), 12u);
+
+  std::vector<Bar> bars;
+  for (const QORPolyOverlayBar* bar : overlay->Bars()) bars.emplace_back(bar);
+  EXPECT_EQ(Poly::Overlay::BarContactOperator(*overlay).GetContacts(bars, tree, Exactly, 0), S_FALSE);
+
+  const auto edges = BuildOperandBVHTree(*overlay, 1, AllOperands),
+             faces = BuildOperandBVHTree(*overlay, 2, 0);
+  EXPECT_EQ(edges->GetItems(*edges->GetRoot()).size(), 12u);
+  const CellBVHAttribute* leaf = CellBVHAttribute::Get(faces->GetNode(faces->GetNbNodes() - 1));
+  EXPECT_EQ(leaf->GetCellId()->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
 }
 
 TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   test::Random random(1);
   for (const auto& [scale, shift] : {std::pair(1.0, 0.0), {0x1p-40, 0.0}, {0x1p40, 0.0}, {1.0, 1e9}}) {
     // The prism has long slanted triangles, which the tree clips.
-    test::Soup soups[2] = {test::RandomPolyhedron(random, 5),
-                           test::Moved(test::Prism(test::RegularPolygon(60, 0.7), -2, 2), test::RandomMotion(random))};
+    test::Soup soups[2] = {
+        test::RandomPolyhedron(random, 5),
+        test::Moved(test::Prism(test::RegularPolygon(60, 0.7), -2, 2), test::RandomMotion(random))};
     for (test::Soup& soup : soups)
       for (QORMathPoint& p : soup.points) p = p * scale + QORMathVector(shift, 0, shift);
     const auto overlay = test::MakeOverlay({test::MakeBody(soups[0]), test::MakeBody(soups[1])});
@@ -63,7 +138,8 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
           int place = 0;
           double weights[3];
           EXPECT_EQ(point.GetLocation(side, place, weights), S_OK);
-          for (int k = 0; k < 3; ++k) onSide[side] = onSide[side] + soups[side].Corner(record.sides[side].number - 1, k) * weights[k];
+          for (int k = 0; k < 3; ++k)
+            onSide[side] = onSide[side] + soups[side].Corner(record.sides[side].number - 1, k) * weights[k];
         }
         EXPECT_LT(onSide[0].DistanceTo(onSide[1]), 1e-14 * (scale + shift));
       }
@@ -75,17 +151,23 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
     std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
     std::vector<Triangle> none;
     const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);
-    ASSERT_EQ(search.GetNonTolerantContactInfo(*first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none), S_OK);
+    ASSERT_EQ(
+        search.GetNonTolerantContactInfo(
+            *first->GetRoot(), *second->GetRoot(), [](int, int) { return true; }, {}, false, contacts, none),
+        S_OK);
     Pairs ofTrees;
-    for (const auto& contact : contacts) ofTrees.emplace_back(contact.sides[0].number - 1, contact.sides[1].number - 1);
+    for (const auto& contact : contacts)
+      ofTrees.emplace_back(contact.sides[0].number - 1, contact.sides[1].number - 1);
     EXPECT_EQ(ofTrees, found);
 
     KeySet<Triangle> withHits;
     KeySet<Tip> tips;
     Poly::Overlay::ElementsInRangeOperator<Triangle, Triangle> inRange(*overlay);
     inRange.SkipOwnOperand(true);
-    inRange.GetElementsInRange(*GetTriangleKDTree(*overlay), nullptr, OperandFaceCellIterator(overlay->GetOperand(0)), 0, withHits, tips);
-    for (const auto& pair : found) EXPECT_TRUE(withHits.Contains({overlay->GetOperand(0)->faces[0], pair.first + 1}));
+    inRange.GetElementsInRange(*GetTriangleKDTree(*overlay), nullptr,
+                               OperandFaceCellIterator(overlay->GetOperand(0)), 0, withHits, tips);
+    for (const auto& pair : found)
+      EXPECT_TRUE(withHits.Contains({overlay->GetOperand(0)->faces[0], pair.first + 1}));
     EXPECT_LT(withHits.Size(), soups[0].triangles.size());
   }
 }
@@ -108,7 +190,9 @@ TEST(Detection, TheTreesFollowSplitsAndMoves) {
       if (const int k = edit % 3; edit % 4)
         ASSERT_EQ(face->mesh->SplitBar(corners[k], corners[(k + 1) % 3], middle), S_OK);
       else
-        ASSERT_GE(QORPolyOverlayOperandEditor::SetVertexPosition(face, corners[k], p[k] + QORMathVector(0.1, 0.05, -0.07)), 0);
+        ASSERT_GE(QORPolyOverlayOperandEditor::SetVertexPosition(face, corners[k],
+                                                                 p[k] + QORMathVector(0.1, 0.05, -0.07)),
+                  0);
     }
     EXPECT_EQ(GetTriangleKDTree(*overlay)->GetElementsInRange(QORMathPoint(), 1, near), E_FAIL);
     ASSERT_GE(overlay->UpdateKDTrees(ApplyChangesAndRebuild), 0);
@@ -132,7 +216,8 @@ TEST(Detection, TheTreesFollowSplitsAndMoves) {
 
     std::vector<std::pair<Tip, double>> found;
     const std::vector<Tip> tips = OverlayTipIterator(*overlay);
-    for (const Tip& tip : tips) GetTipKDTree(*overlay)->FindTipsInRadius(GetTipHandlePosition(*overlay, tip), 0, found);
+    for (const Tip& tip : tips)
+      GetTipKDTree(*overlay)->FindTipsInRadius(GetTipHandlePosition(*overlay, tip), 0, found);
     EXPECT_GE(found.size(), tips.size());
     found.clear();
     GetTipKDTree(*overlay)->FindTipsInRadius(QORMathPoint(), 100, found);

@@ -6,10 +6,12 @@
 #include "Overlays.h"
 #include "PolyOverlayConsistency.h"
 #include "PolyOverlayExactVertexCache.h"
+#include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayPredicates.h"
+#include "PolyOverlayTriangleState.h"
 #include "QORBVHTree.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
@@ -34,7 +36,8 @@ std::vector<ExactTriangle> ReadTriangles(const QORPolyBodyOverlay& overlay) {
     QORMathPoint p[3];
     GetTriangleVerticesAndPositions(overlay, key, vertices, p);
     GetTriangleReferenceTipHandles(overlay, key, triangle.clusters);
-    for (int k = 0; k < 3; ++k) overlay.GetFace(key.cellId)->exact->GetExactPosition(vertices[k], triangle.corners[k]);
+    for (int k = 0; k < 3; ++k)
+      overlay.GetFace(key.cellId)->exact->GetExactPosition(vertices[k], triangle.corners[k]);
     triangle.box = QORMathBox(p[0], p[1], p[2]);
   }
   return triangles;
@@ -45,8 +48,11 @@ bool IsEdgeInConflict(const ExactTriangle& a, int k, const ExactTriangle& b) {
   const Handle &p = a.corners[k], &q = a.corners[(k + 1) % 3], *t = b.corners;
   int turn = 0;
   const unsigned axis = ImplicitFindProjectionOrientation(t[0], t[1], t[2], &turn);
-  const auto sideOfEdge = [&](int e, const Handle& x) { return turn * ImplicitProjectedOrientation(t[e], t[(e + 1) % 3], x, axis); };
-  const int sideOfP = ImplicitOrientation3D(t[0], t[1], t[2], p), sideOfQ = ImplicitOrientation3D(t[0], t[1], t[2], q);
+  const auto sideOfEdge = [&](int e, const Handle& x) {
+    return turn * ImplicitProjectedOrientation(t[e], t[(e + 1) % 3], x, axis);
+  };
+  const int sideOfP = ImplicitOrientation3D(t[0], t[1], t[2], p),
+            sideOfQ = ImplicitOrientation3D(t[0], t[1], t[2], q);
   if (sideOfP == 0 && sideOfEdge(0, p) >= 0 && sideOfEdge(1, p) >= 0 && sideOfEdge(2, p) >= 0 &&
       std::find(b.clusters, b.clusters + 3, a.clusters[k]) == b.clusters + 3)
     return true;
@@ -66,7 +72,8 @@ int CountConflicts(const QORPolyBodyOverlay& overlay) {
   int count = 0;
   for (const ExactTriangle& a : triangles)
     for (const ExactTriangle& b : triangles)
-      for (int k = 0; k < 3 && &a != &b && a.box.IsIntersecting(b.box); ++k) count += IsEdgeInConflict(a, k, b);
+      for (int k = 0; k < 3 && &a != &b && a.box.IsIntersecting(b.box); ++k)
+        count += IsEdgeInConflict(a, k, b);
   return count;
 }
 
@@ -89,7 +96,8 @@ TEST(ExactConformity, LeavesNoCrossingAndKeepsTheShapeOfEveryOperand) {
       for (test::Soup& soup : soups) soup = test::Moved(soup, motion);
     std::vector<zul::SharedPtr<QORPolyBody>> bodies;
     for (const test::Soup& soup : soups)
-      bodies.push_back(run % 3 ? test::MakeBody(soup, test::FacesByDirection(soup), true) : test::MakeBody(soup));
+      bodies.push_back(run % 3 ? test::MakeBody(soup, test::FacesByDirection(soup), true)
+                               : test::MakeBody(soup));
     const auto overlay = test::MakeOverlay(bodies);
 
     ASSERT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK) << run;
@@ -111,7 +119,8 @@ TEST(ExactConformity, TwoShiftedCubesGetTenTiedVerticesAndTheObserverHearsOfThem
     void ReactToNewTriangle(const QORPolyOverlayCell&, int, int, int) override { ++nbPieces; }
     int nbTips = 0, nbPieces = 0;
   };
-  const auto overlay = test::MakeOverlay({test::MakeBody(test::Box({0, 0, 0}, {4, 4, 4})), test::MakeBody(test::Box({1, 2, 3}, {5, 6, 7}))});
+  const auto overlay = test::MakeOverlay(
+      {test::MakeBody(test::Box({0, 0, 0}, {4, 4, 4})), test::MakeBody(test::Box({1, 2, 3}, {5, 6, 7}))});
   const auto counter = std::make_shared<Counter>();
   QORPolyOverlayExactConformity conformity(*overlay);
   conformity.AddObserver(counter);
@@ -125,12 +134,41 @@ TEST(ExactConformity, TwoShiftedCubesGetTenTiedVerticesAndTheObserverHearsOfThem
   EXPECT_EQ(CountConflicts(*overlay), 0);
 }
 
+TEST(ExactConformity, TrianglesOnTheSameVerticesBecomeOneThatCountsTwice) {
+  const test::Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto overlay = test::MakeOverlay({test::MakeBody(test::Welded(test::Together({cube, cube})))});
+  ASSERT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK);
+  const std::vector<Triangle> triangles = OverlayFaceIterator(*overlay);
+  EXPECT_EQ(triangles.size(), 12u);
+  for (const Triangle& key : triangles) EXPECT_EQ(GetTriangleFirstWNOfOwnOperand(*overlay, key), 2);
+}
+
+TEST(ExactConformity, OperandsThatAreTiedAlreadyAreCutAlikeAndKeepTheirDirections) {
+  const test::Soup cube = test::Box({0, 0, 0}, {4, 4, 4});
+  const auto overlay = test::MakeOverlay({test::MakeBody(cube), test::MakeBody(test::Reversed(cube)),
+                                          test::MakeBody(test::Box({1, 2, 3}, {5, 6, 7}))});
+  std::vector<QORPolyOverlayTip*> tips;
+  for (int vertex = 1; vertex <= 8; ++vertex) {
+    for (int operand : {0, 1}) tips.push_back(overlay->GetOperand(operand)->faces[0]->GetOrAddTip(vertex));
+    ASSERT_GE(MergePermanentCluster(*overlay, tips.end()[-2], tips.back()), 0);
+  }
+  ASSERT_GE(AddImplicitElementsOnTips(*overlay, tips), 0);
+  QORPolyOverlayExactConformity conformity(*overlay);
+  conformity.SetOperandFilter([](int a, int b) { return a != 1 && b != 1; });
+  ASSERT_EQ(conformity.Run(), S_OK);
+  EXPECT_EQ(CountConflicts(*overlay), 0);
+  EXPECT_NEAR(test::Volume(test::ToSoup(*overlay->GetOperand(1)->editable)), -64, 1e-12);
+  EXPECT_EQ(overlay->GetNbPatches(), OperandFaceCellIterator(overlay->GetOperand(1)).size());
+}
+
 TEST(ExactConformity, InBorderModeFacesOfOnePlaneAreCutOnlyWhereTheirOverlapEnds) {
   std::size_t nbTriangles[2];
   for (const bool bordersOnly : {false, true}) {
     test::Random random(2);
-    const test::Soup fine = test::Moved(test::Sheet(4, 4, 5, 5, 0, random), QORMathTransformation(QORMathVector(1, 1.1, 0)));
-    const auto overlay = test::MakeOverlay({test::MakeBody(test::Sheet(6, 6, 3, 3, 0, random)), test::MakeBody(fine)});
+    const test::Soup fine =
+        test::Moved(test::Sheet(4, 4, 5, 5, 0, random), QORMathTransformation(QORMathVector(1, 1.1, 0)));
+    const auto overlay =
+        test::MakeOverlay({test::MakeBody(test::Sheet(6, 6, 3, 3, 0, random)), test::MakeBody(fine)});
     QORPolyOverlayExactConformity conformity(*overlay);
     conformity.SetCoplanarConstraintMode(bordersOnly);
     ASSERT_EQ(conformity.Run(), S_OK);
