@@ -103,14 +103,18 @@ struct PieceTree::Split {
   QORPolyBoxf cell;  ///< around the pieces
 };
 
-/// Counts where pieces begin and end along an axis. The first and the last bin also take all beyond the range.
+/// Counts where pieces begin and end along an axis. The first and the last bin also take all beyond the
+/// range.
 class PieceTree::Histogram {
  public:
-  Histogram(int axis, float low, float high) : _axis(axis), _low(low), _width((double{high} - low) / NbBins) {}
+  Histogram(int axis, float low, float high)
+      : _axis(axis), _low(low), _width((double{high} - low) / NbBins) {}
 
   void Count(const std::vector<Piece>& pieces, std::size_t stride) {
     const double perWidth = 1 / _width;
-    const auto binOf = [&](float x) { return static_cast<int>(std::clamp((x - _low) * perWidth, 0.0, NbBins - 1.0)); };
+    const auto binOf = [&](float x) {
+      return static_cast<int>(std::clamp((x - _low) * perWidth, 0.0, NbBins - 1.0));
+    };
     for (std::size_t i = 0; i < pieces.size(); i += stride, ++_total) {
       ++_starts[binOf(pieces[i].box.low[_axis])];
       ++_ends[binOf(pieces[i].box.high[_axis])];
@@ -151,7 +155,8 @@ PieceTree::Shape PieceTree::MakeShape(const QORMathPoint corners[3], double dist
   for (int k = 0; k < 3; ++k) shape.corners[k] = QORMathPoint() + (corners[k] - _origin) * _scale;
   const QORMathBox box(shape.corners[0], shape.corners[1], shape.corners[2]);
   double largest = 0;
-  for (int axis = 0; axis < 3; ++axis) largest = std::max({largest, -box.GetLow()[axis], box.GetHigh()[axis]});
+  for (int axis = 0; axis < 3; ++axis)
+    largest = std::max({largest, -box.GetLow()[axis], box.GetHigh()[axis]});
   shape.margin = distance * _scale + largest * ClipError;
   shape.box = RoundedOutwards(box, shape.margin);
   return shape;
@@ -222,7 +227,8 @@ PieceTree::Split PieceTree::ChooseSplit(const std::vector<Piece>& pieces) {
     if (lengthOf(axes[k]) < lengthOf(axes[k + 1])) std::swap(axes[k], axes[k + 1]);
   for (const int axis : axes) {
     std::array<float, 2> range = {best.cell.low[axis], best.cell.high[axis]};
-    for (int pass = 0; pass <= MaxNarrowings && range[0] < range[1] && std::isfinite(range[1] - range[0]); ++pass) {
+    for (int pass = 0; pass <= MaxNarrowings && range[0] < range[1] && std::isfinite(range[1] - range[0]);
+         ++pass) {
       Histogram histogram(axis, range[0], range[1]);
       histogram.Count(pieces, stride);
       range = histogram.Sweep(best);
@@ -242,6 +248,8 @@ void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
   }
   SplitPolygons(node, split);
   for (Node* child : {&node.children[0], &node.children[1]}) {
+    // Among pieces that are only a few floats wide, the rounded split can miss the gap that was counted.
+    if (child->pieces.size() >= size) continue;
     if (child->pieces.size() < TaskSize) {
       BuildChild(*child, tasks);
       continue;
@@ -290,11 +298,11 @@ void PieceTree::SplitPolygons(Node& node, const Split& split) const {
   pieces.resize(nbLower);
 }
 
-/// Calls `visit(leaf, box)` for the leaves that a shape reaches, with the box of its part there. On a tree that
-/// may be changed, the groups are added to the nodes on the way instead of being asked for.
+/// Calls `visit(leaf, box)` for the leaves that a shape reaches, with the box of its part there. On a tree
+/// that may be changed, the groups are added to the nodes on the way instead of being asked for.
 template <class NodeType, class Visit>
-void PieceTree::ForEachLeaf(NodeType& start, const Shape& shape, QORPolyBoxf box, GroupMask groups, int nbForks,
-                            const Visit& visit) {
+void PieceTree::ForEachLeaf(NodeType& start, const Shape& shape, QORPolyBoxf box, GroupMask groups,
+                            int nbForks, const Visit& visit) {
   for (NodeType* node = &start;;) {
     if constexpr (!std::is_const_v<NodeType>) node->groups |= groups;
     if ((node->groups & groups) == 0) return;
