@@ -29,7 +29,7 @@ T* Required(T* made) {
 
 struct EdgeRecord {
   std::vector<int> points;
-  std::vector<int> records;       ///< around it
+  std::vector<int> records;  ///< around it
   QORPolyEdge* edge = nullptr;
 };
 
@@ -54,7 +54,7 @@ class BodyBuilder {
                 const QORIPolySurfaceVertexLine& line, const QORMapOfIntToInt& vertices);
   void TraceBorders();
   bool IsCorner(int point) const;
-  void TraceEdge(int start, int second, int end = 0);
+  void TraceEdge(int start, int second);
   EdgeRecord& AddEdgeRecord(std::vector<int> points);
   void RebuildFace(int place);
   void AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side);
@@ -63,8 +63,8 @@ class BodyBuilder {
     return {_records.operands[record.operand].body, cell, record.operand, record.isTurned ? -1 : 1};
   }
   bool ReportsAsUnedited(const FaceRecord& record) const {
-    return _observer && !_records.operands[0].transformation && !_records.operands[record.operand].transformation &&
-           _isOnGrid;
+    return _observer && !_records.operands[0].transformation &&
+           !_records.operands[record.operand].transformation && _isOnGrid;
   }
 
   const Records& _records;
@@ -124,7 +124,8 @@ void BodyBuilder::CopyFace(const FaceRecord& record) {
     _observer->UneditedSurface(face, record.face, origin.body, origin.tag, origin.orientation, vertices);
   for (QORPolyEdge* edge : record.face->GetEdges())
     for (const QORPolyEdge::Use& use : edge->GetUses())
-      if (const auto* line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && use.face == record.face)
+      if (const auto* line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+          line && use.face == record.face)
         CopyEdge(record, face, edge, *line, vertices);
 }
 
@@ -162,12 +163,14 @@ void BodyBuilder::CopyEdge(const FaceRecord& record, QORPolyFace* face, QORPolyE
 
 EdgeRecord& BodyBuilder::AddEdgeRecord(std::vector<int> points) {
   const int place = static_cast<int>(_edges.size());
-  for (std::size_t i = 1; i < points.size(); ++i) ThrowIfFailed(_edgeOfBar.Insert(BarOf(points[i - 1], points[i]), place));
+  for (std::size_t i = 1; i < points.size(); ++i)
+    ThrowIfFailed(_edgeOfBar.Insert(BarOf(points[i - 1], points[i]), place));
   EdgeRecord& edge = _edges.emplace_back();
   edge.records = _records.GetRecordsOfBar(points[0], points[1]);
   edge.points = std::move(points);
   for (const int record : edge.records)
-    if (_edgesOfFace[record].empty() || _edgesOfFace[record].back() != place) _edgesOfFace[record].push_back(place);
+    if (_edgesOfFace[record].empty() || _edgesOfFace[record].back() != place)
+      _edgesOfFace[record].push_back(place);
   return edge;
 }
 
@@ -178,12 +181,16 @@ bool BodyBuilder::IsCorner(int point) const {
          _records.GetRecordsOfBar(point, next[0]) != _records.GetRecordsOfBar(point, next[1]);
 }
 
-/// Follows the border from a bar to the next corner, or to `end`.
-void BodyBuilder::TraceEdge(int start, int second, int end) {
+/// Follows the border from a bar to the next corner. A loop gives an edge of one bar, and one for the rest.
+void BodyBuilder::TraceEdge(int start, int second) {
   std::vector<int> points{start, second};
-  while (points.back() != end && !IsCorner(points.back())) {
+  while (points.back() != start && !IsCorner(points.back())) {
     const std::vector<int>& next = _borderNeighbours.at(points.back());
     points.push_back(next[0] == points[points.size() - 2] ? next[1] : next[0]);
+  }
+  if (points.back() == start) {
+    AddEdgeRecord({start, second});
+    points.erase(points.begin());
   }
   AddEdgeRecord(std::move(points));
 }
@@ -210,13 +217,9 @@ void BodyBuilder::TraceBorders() {
     if (!_edgeOfBar.Contains(BarOf(a, b)) && IsCorner(a)) TraceEdge(a, b);
   for (const auto& [a, b] : bars)
     if (!_edgeOfBar.Contains(BarOf(a, b)) && IsCorner(b)) TraceEdge(b, a);
-  // A loop without corners gives an edge of one bar, and one for the rest.
-  for (const auto& [a, b] : bars) {
-    if (_edgeOfBar.Contains(BarOf(a, b))) continue;
-    AddEdgeRecord({a, b});
-    const std::vector<int>& next = _borderNeighbours.at(b);
-    TraceEdge(b, next[0] == a ? next[1] : next[0], a);
-  }
+  // What is left are loops without corners.
+  for (const auto& [a, b] : bars)
+    if (!_edgeOfBar.Contains(BarOf(a, b))) TraceEdge(a, b);
 }
 
 void BodyBuilder::RebuildFace(int place) {
@@ -252,9 +255,11 @@ void BodyBuilder::RebuildFace(int place) {
     for (const int point : edge.points) vertices.push_back(*Required(vertexOfPoint.Find(point)));
     const bool isNew = !edge.edge;
     constexpr int OnBothSides = 3;
-    AttachEdge(face, edge, vertices, std::count(edge.records.begin(), edge.records.end(), place) == 2 ? OnBothSides : 0);
+    AttachEdge(face, edge, vertices,
+               std::count(edge.records.begin(), edge.records.end(), place) == 2 ? OnBothSides : 0);
     if (!isNew || !_observer) continue;
-    const FaceRecord &one = _records.faces[edge.records.back()], &other = _records.faces[edge.records.front()];
+    const FaceRecord &one = _records.faces[edge.records.back()],
+                     &other = _records.faces[edge.records.front()];
     QORPolyBodyOperandCell origins[2] = {OriginOf(one, one.face), OriginOf(other, other.face)};
     if (one.operand > other.operand) std::swap(origins[0], origins[1]);
     _observer->BeginEdge();
@@ -262,8 +267,10 @@ void BodyBuilder::RebuildFace(int place) {
   }
 }
 
-void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices, int side) {
-  const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
+void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vector<int>& vertices,
+                             int side) {
+  const auto line =
+      zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
   for (const int vertex : vertices) ThrowIfFailed(line->AppendSurfaceVertex(vertex));
   QORPolyVertex* start = AttachVertex(face, edge.points.front(), vertices.front());
   QORPolyVertex* end = AttachVertex(face, edge.points.back(), vertices.back());
@@ -274,7 +281,8 @@ void BodyBuilder::AttachEdge(QORPolyFace* face, EdgeRecord& edge, const std::vec
 }
 
 QORPolyVertex* BodyBuilder::AttachVertex(QORPolyFace* face, int point, int vertex) {
-  const auto place = zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), vertex));
+  const auto place =
+      zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), vertex));
   QORPolyVertex* made = nullptr;
   if (!_vertexOfPoint.Locate(point, made)) {
     made = Required(_body->MakeFaceVertex(face, place.get()));
@@ -282,7 +290,8 @@ QORPolyVertex* BodyBuilder::AttachVertex(QORPolyFace* face, int point, int verte
     return made;
   }
   for (const QORPolyVertex::PointUse& use : made->GetPointUses())
-    if (use.face == face && QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex() == vertex) return made;
+    if (use.face == face && QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex() == vertex)
+      return made;
   ThrowIfFailed(_body->FaceAddVertex(face, made, place.get()));
   return made;
 }
