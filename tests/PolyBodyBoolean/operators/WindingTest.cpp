@@ -153,6 +153,25 @@ TEST(Winding, OfTetrahedraOnAGrid) {
   }
 }
 
+// Where faces lie in one plane only up to rounding, the passes may give up. But what they call conformal has
+// to be so, also where a cut has folded two triangles of one operand onto each other.
+TEST(Winding, NeverContradictsItselfAfterThePasses) {
+  Random random(4);
+  int nbCut = 0;
+  for (int i = 0; i < Cases(100); ++i) {
+    const QORMathTransformation tilt = RandomMotion(random);
+    const Soup a = Moved(Box({2, 0, 2}, {3, 1, 3}), tilt), b = Moved(Box({2, 0, 1}, {4, 4, 3}), tilt);
+    const OverlayPtr overlay = MakeConformal({a, b}, Cutter::Passes, true);
+    if (!overlay) continue;
+    ++nbCut;
+    std::vector<Probe> probes;
+    ASSERT_TRUE(Propagate(overlay, probes)) << i;
+    for (const Probe& probe : probes)
+      for (const int winding : probe.windings) ASSERT_TRUE(winding == 0 || winding == 1) << i;
+  }
+  EXPECT_GT(2 * nbCut, Cases(100));
+}
+
 TEST(Winding, VolumesAreThoseOfAFloodOfVoxels) {
   Random random(3);
   for (int i = 0; i < Cases(40); ++i) {

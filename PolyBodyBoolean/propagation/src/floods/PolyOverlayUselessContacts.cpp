@@ -47,6 +47,9 @@ bool IsConformalSegmentUseful(FaceTriangleFilter filter, const QORPolyOverlaySeg
                               bool selfContactsOnly) {
   const bool isOnOneBar = segment->IsSingleSided();
   if ((!isOnOneBar && selfContactsOnly) || !segment->IsBetweenTips()) return true;
+  // Two triangles of one operand that are folded onto each other have a common bar; their patch would go with
+  // it.
+  if (isOnOneBar && segment->firstPatch) return true;
   const auto around = [segment](int side) { return EdgeOrbit(segment->GetSupport(side)->AsBar()); };
   if (!isOnOneBar) return HasAccepted(filter, around(0)) && HasAccepted(filter, around(1));
 
