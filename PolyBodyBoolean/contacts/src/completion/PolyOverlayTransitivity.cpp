@@ -1,6 +1,5 @@
 #include "PolyOverlayTransitivity.h"
 
-
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayElementSetWithIterator.h"
 #include "PolyOverlayMarks.h"
@@ -36,6 +35,25 @@ KeySet<Element*> GetContactComponent(Element* element) {
   return component;
 }
 
+/// Returns the only element of its own kind that a contact joins to the element; the element itself when
+/// there is none, and null when there are several.
+const QORPolyOverlayElement* GetOnlyMate(const QORPolyOverlayElement* element) {
+  const QORPolyOverlayElement* only = element;
+  for (const QORPolyOverlayCoelement* side = GetContactList(element); side; side = side->next) {
+    const QORPolyOverlayElement* const mate = side->GetMate()->support;
+    if (!mate || mate == element || mate == only || mate->GetKind() != element->GetKind()) continue;
+    if (only != element) return nullptr;
+    only = mate;
+  }
+  return only;
+}
+
+void CollectNotPermanent(const QORPolyOverlayElement* element,
+                         std::vector<QORPolyOverlayContact*>& contacts) {
+  for (const QORPolyOverlayCoelement* side = GetContactList(element); side; side = side->next)
+    if (!side->IsPermanent()) contacts.push_back(side->owner);
+}
+
 /// Notes every two members of the element's component that no contact joins.
 template <class Element>
 HRESULT CollectTransitivityPairs(Element* element, TransitivityQuery<Element>& query) {
@@ -68,7 +86,8 @@ HRESULT AddTransitivityContact(QORPolyBodyOverlay& overlay, std::span<Element* c
   SortUnique(query.pairs, [](const Pair& a, const Pair& b) {
     return std::pair(a.first->id, a.second->id) < std::pair(b.first->id, b.second->id);
   });
-  return VisitUntilFailure(query.pairs, [&](const Pair& pair) { return Tie(overlay, pair.first, pair.second); });
+  return VisitUntilFailure(query.pairs,
+                           [&](const Pair& pair) { return Tie(overlay, pair.first, pair.second); });
 }
 
 template <class Element>
@@ -77,14 +96,18 @@ HRESULT CloseContactComponents(QORPolyBodyOverlay& overlay, std::span<Element* c
   std::vector<Element*> representatives;
   std::vector<QORPolyOverlayContact*> notPermanent;
   for (Element* const element : elements) {
-    if (!element || visited.Has(element)) continue;
-    const KeySet<Element*> component = GetContactComponent(element);
-    for (const Element* const member : component) {
-      visited.Set(member);
-      for (const QORPolyOverlayCoelement* side = GetContactList(member); side; side = side->next)
-        if (!side->IsPermanent()) notPermanent.push_back(side->owner);
+    if (!element) continue;
+    // Nearly all components are pairs, which lack no contact and need no marks.
+    if (const QORPolyOverlayElement* const mate = GetOnlyMate(element); mate && GetOnlyMate(mate)) {
+      CollectNotPermanent(element, notPermanent);
+      CollectNotPermanent(mate, notPermanent);
+    } else if (!visited.Has(element)) {
+      representatives.push_back(element);
+      for (const Element* const member : GetContactComponent(element)) {
+        visited.Set(member);
+        CollectNotPermanent(member, notPermanent);
+      }
     }
-    if (component.Size() > 2) representatives.push_back(element);
   }
 
   // An upgrade looks at all contacts of the overlay, so there is one for all components.

@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "PolyMap.h"
 #include "PolyOverlayForward.h"
+#include "QORResult.h"
 
 namespace PolyOverlay {
 
@@ -15,6 +15,7 @@ class BarTable {
   struct Entry {
     int low = 0, high = 0;  ///< the vertices; both 0 when the number is not in use
     QORPolyOverlayBar* bar = nullptr;
+    int nextInBucket = 0;
   };
 
   int Find(int a, int b) const;        ///< 0 when the pair has no number
@@ -27,7 +28,10 @@ class BarTable {
   std::vector<QORPolyOverlayBar*> GetBars() const;
 
  private:
-  Poly::Map<std::pair<int, int>, int> _numbers;
+  std::size_t GetBucket(int low, int high) const;
+  void Link(int number);
+
+  std::vector<int> _buckets;    ///< the first number in each, or 0; their count is a power of two
   std::vector<Entry> _entries;  ///< number n at n - 1
 };
 

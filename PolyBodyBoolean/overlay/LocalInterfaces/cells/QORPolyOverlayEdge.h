@@ -3,6 +3,7 @@
 #include <memory>
 
 #include "PolyOverlayBarTable.h"
+#include "PolyOverlayRecordsByNumber.h"
 #include "QORPolyEdge.h"
 #include "QORPolyOverlayCell.h"
 
@@ -71,8 +72,9 @@ class QORPolyOverlayEdge final : public QORPolyOverlayCell {
   /// Returns true if more than two sides of faces meet here.
   bool IsNonManifold() const;
 
-  zul::SharedPtr<QORIPolyCurve> curve;      ///< the edge's first curve; null when it has none
-  Poly::Map<int, QORPolyOverlayTip*> tips;  ///< by curve vertex, those of the end vertices included
+  zul::SharedPtr<QORIPolyCurve> curve;  ///< the edge's first curve; null when it has none
+  PolyOverlay::RecordsByNumber<QORPolyOverlayTip>
+      tips;  ///< by curve vertex, those of the end vertices included
   PolyOverlay::BarTable bars;
 
  private:

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "PolyOverlayBarTable.h"
+#include "PolyOverlayRecordsByNumber.h"
 #include "PolyOverlayTriangleIndexMap.h"
 #include "QORPolyFace.h"
 #include "QORPolyMeshImpl.h"
@@ -190,9 +191,9 @@ class QORPolyOverlayFace final : public QORPolyOverlayCell {
   std::unique_ptr<PolyOverlay::ExactVertexCache> exact;
 
   // Records by their numbers here; those of the border cells are included.
-  Poly::Map<int, QORPolyOverlayTip*> tips;
+  PolyOverlay::RecordsByNumber<QORPolyOverlayTip> tips;
   PolyOverlay::BarTable bars;
-  Poly::Map<int, QORPolyOverlayTriangle*> triangles;
+  PolyOverlay::RecordsByNumber<QORPolyOverlayTriangle> triangles;
 
   // Tables by triangle, null until they are asked for. All of them follow the edits of the mesh.
   std::unique_ptr<PolyOverlay::TriangleIndexMap> rows;

@@ -1,28 +1,56 @@
 #include "PolyOverlayBarTable.h"
 
 #include <algorithm>
+#include <cstdint>
+#include <utility>
+
+#include <algorithm>
 #include <new>
 
 namespace PolyOverlay {
 
+std::size_t BarTable::GetBucket(int low, int high) const {
+  // Bars with near numbers get near buckets, so that a walk over a mesh stays in the cache. Only whole blocks
+  // of vertices are scattered, which keeps any pattern of numbers from filling one bucket.
+  constexpr int blockBits = 5;
+  constexpr std::uint64_t scatter = 0x9e3779b97f4a7c15u;
+  const std::uint64_t block = static_cast<std::uint64_t>(low >> blockBits) * scatter >> 32;
+  return (block + 2 * static_cast<std::uint64_t>(low) + high) & (_buckets.size() - 1);
+}
+
+void BarTable::Link(int number) {
+  Entry& entry = _entries[number - 1];
+  if (entry.low) entry.nextInBucket = std::exchange(_buckets[GetBucket(entry.low, entry.high)], number);
+}
+
 int BarTable::Find(int a, int b) const {
-  const int* const number = _numbers.Find({std::min(a, b), std::max(a, b)});
-  return number ? *number : 0;
+  if (_buckets.empty()) return 0;
+  const int low = std::min(a, b), high = std::max(a, b);
+  int number = _buckets[GetBucket(low, high)];
+  while (number && (_entries[number - 1].low != low || _entries[number - 1].high != high))
+    number = _entries[number - 1].nextInBucket;
+  return number;
 }
 
 int BarTable::FindOrAdd(int a, int b) {
   if (a <= 0 || b <= 0 || a == b) return 0;
   if (const int number = Find(a, b)) return number;
-  const Entry& entry = _entries.emplace_back(Entry{std::min(a, b), std::max(a, b), nullptr});
-  const int number = static_cast<int>(_entries.size());
-  if (FAILED(_numbers.Insert({entry.low, entry.high}, number))) throw std::bad_alloc();
+  const int number = static_cast<int>(_entries.size()) + 1;
+  if (2 * _entries.size() >= _buckets.size()) {
+    _buckets = std::vector<int>(std::max<std::size_t>(2 * _buckets.size(), 8));
+    for (int older = 1; older < number; ++older) Link(older);
+  }
+  _entries.push_back({std::min(a, b), std::max(a, b)});
+  Link(number);
   return number;
 }
 
 HRESULT BarTable::Remove(int number) {
   const Entry* const entry = Get(number);
   if (!entry) return S_FALSE;
-  _numbers.Remove({entry->low, entry->high});
+  int* link = &_buckets[GetBucket(entry->low, entry->high)];
+  while (*link != number) link = &_entries[*link - 1].nextInBucket;
+  *link = entry->nextInBucket;
   _entries[number - 1] = Entry();
   return S_OK;
 }

@@ -80,7 +80,7 @@ HRESULT QORPolyOverlayEdge::GetVertexPosition(int vertex, QORMathPoint& position
 
 // ---- records ----
 
-QORPolyOverlayTip* QORPolyOverlayEdge::GetTip(int vertex) const { return FindRecord(tips, vertex); }
+QORPolyOverlayTip* QORPolyOverlayEdge::GetTip(int vertex) const { return tips.Find(vertex); }
 
 QORPolyOverlayBar* QORPolyOverlayEdge::GetBar(int bar) const {
   const BarTable::Entry* const entry = bars.Get(bar);
@@ -100,13 +100,13 @@ QORPolyOverlayBar* QORPolyOverlayEdge::GetOrAddBar(int number) {
 
 HRESULT QORPolyOverlayEdge::AttachTip(QORPolyOverlayTip* tip) {
   MirrorTip(tip->index, tip);
-  EnterRecord(tips, tip->index, tip);
+  tips.Set(tip->index, tip);
   return S_OK;
 }
 
 HRESULT QORPolyOverlayEdge::DetachTip(QORPolyOverlayTip* tip) {
   MirrorTip(tip->index, nullptr);
-  tips.Remove(tip->index);
+  tips.Set(tip->index, nullptr);
   return S_OK;
 }
 
@@ -124,9 +124,8 @@ HRESULT QORPolyOverlayEdge::DetachBar(QORPolyOverlayBar* bar) {
 }
 
 void QORPolyOverlayEdge::MirrorTip(int vertex, QORPolyOverlayTip* value) const {
-  ForEachFaceVertex(*this, vertex, [value](QORPolyOverlayFace* face, int faceVertex) {
-    EnterRecord(face->tips, faceVertex, value);
-  });
+  ForEachFaceVertex(*this, vertex,
+                    [value](QORPolyOverlayFace* face, int faceVertex) { face->tips.Set(faceVertex, value); });
 }
 
 void QORPolyOverlayEdge::MirrorBar(int number, QORPolyOverlayBar* value) const {
@@ -141,7 +140,7 @@ void QORPolyOverlayEdge::MirrorBar(int number, QORPolyOverlayBar* value) const {
 }
 
 HRESULT QORPolyOverlayEdge::DetachAll() {
-  const HRESULT result = RemoveOwnRecords(*this, GetRecords(tips));
+  const HRESULT result = RemoveOwnRecords(*this, tips.GetRecords());
   return FirstFailure(result, RemoveOwnRecords(*this, bars.GetBars()));
 }
 

@@ -136,7 +136,7 @@ int QORPolyOverlayFace::GetOriginVertex(int vertex) const {
 
 // ---- records ----
 
-QORPolyOverlayTip* QORPolyOverlayFace::GetTip(int vertex) const { return FindRecord(tips, vertex); }
+QORPolyOverlayTip* QORPolyOverlayFace::GetTip(int vertex) const { return tips.Find(vertex); }
 
 QORPolyOverlayBar* QORPolyOverlayFace::GetBar(int bar) const {
   const BarTable::Entry* const entry = bars.Get(bar);
@@ -144,7 +144,7 @@ QORPolyOverlayBar* QORPolyOverlayFace::GetBar(int bar) const {
 }
 
 QORPolyOverlayTriangle* QORPolyOverlayFace::GetTriangle(int triangle) const {
-  return FindRecord(triangles, triangle);
+  return triangles.Find(triangle);
 }
 
 QORPolyOverlayTip* QORPolyOverlayFace::GetOrAddTip(int vertex) {
@@ -169,12 +169,12 @@ QORPolyOverlayTriangle* QORPolyOverlayFace::GetOrAddTriangle(int number) {
 }
 
 HRESULT QORPolyOverlayFace::AttachTip(QORPolyOverlayTip* tip) {
-  EnterRecord(tips, tip->index, tip);
+  tips.Set(tip->index, tip);
   return S_OK;
 }
 
 HRESULT QORPolyOverlayFace::DetachTip(QORPolyOverlayTip* tip) {
-  tips.Remove(tip->index);
+  tips.Set(tip->index, nullptr);
   return S_OK;
 }
 
@@ -185,19 +185,19 @@ HRESULT QORPolyOverlayFace::AttachBar(QORPolyOverlayBar* bar) {
 HRESULT QORPolyOverlayFace::DetachBar(QORPolyOverlayBar* bar) { return bars.Remove(bar->index); }
 
 HRESULT QORPolyOverlayFace::AttachTriangle(QORPolyOverlayTriangle* triangle) {
-  EnterRecord(triangles, triangle->index, triangle);
+  triangles.Set(triangle->index, triangle);
   return S_OK;
 }
 
 HRESULT QORPolyOverlayFace::DetachTriangle(QORPolyOverlayTriangle* triangle) {
-  triangles.Remove(triangle->index);
+  triangles.Set(triangle->index, nullptr);
   return S_OK;
 }
 
 HRESULT QORPolyOverlayFace::DetachAll() {
-  HRESULT result = RemoveOwnRecords(*this, GetRecords(triangles));
+  HRESULT result = RemoveOwnRecords(*this, triangles.GetRecords());
   result = FirstFailure(result, RemoveOwnRecords(*this, bars.GetBars()));
-  return FirstFailure(result, RemoveOwnRecords(*this, GetRecords(tips)));
+  return FirstFailure(result, RemoveOwnRecords(*this, tips.GetRecords()));
 }
 
 void QORPolyOverlayFace::RefreshAroundVertex(int vertex) {

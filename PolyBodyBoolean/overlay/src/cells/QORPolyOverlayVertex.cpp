@@ -39,11 +39,11 @@ void QORPolyOverlayVertex::Mirror(QORPolyOverlayTip* value) const {
   for (const QORPolyEdge* const polyEdge : GetPolyVertex()->GetEdges()) {
     QORPolyOverlayEdge* const edge = operand->FindEdge(polyEdge);
     if (!edge || !edge->curve) continue;
-    if (edge->IsStartVertex(this)) EnterRecord(edge->tips, edge->curve->GetFirstVertex(), value);
-    if (edge->IsEndVertex(this)) EnterRecord(edge->tips, edge->curve->GetLastVertex(), value);
+    if (edge->IsStartVertex(this)) edge->tips.Set(edge->curve->GetFirstVertex(), value);
+    if (edge->IsEndVertex(this)) edge->tips.Set(edge->curve->GetLastVertex(), value);
   }
-  ForEachFaceVertex(
-      *this, 0, [value](QORPolyOverlayFace* face, int vertex) { EnterRecord(face->tips, vertex, value); });
+  ForEachFaceVertex(*this, 0,
+                    [value](QORPolyOverlayFace* face, int vertex) { face->tips.Set(vertex, value); });
 }
 
 HRESULT QORPolyOverlayVertex::DetachAll() {

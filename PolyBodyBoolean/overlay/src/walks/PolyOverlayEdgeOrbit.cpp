@@ -1,7 +1,5 @@
 #include "PolyOverlayEdgeOrbit.h"
 
-
-#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "QORPolyBodyOverlay.h"
@@ -48,10 +46,9 @@ EdgeOrbit::EdgeOrbit(QORPolyOverlaySegment* segment) {
 void EdgeOrbit::Init(QORPolyOverlayCell* cell, int a, int b) {
   Clear();
   if (!cell || a == 0 || b == 0 || a == b) return;
-  QORPolyOverlayCell* const owner = GetOverlayCellOfBar(cell, a, b);
-  if (!owner) return;
+  QORPolyOverlayBar* const bar = cell->GetBar(a, b);
+  QORPolyOverlayCell* const owner = bar && bar->cell == cell ? cell : cell->GetOwnerOfBar(a, b);
   AddAround(owner, a, b);
-  QORPolyOverlayBar* const bar = owner->GetBar(a, b);
   if (bar && bar->segments) AddAroundMates(bar, owner->GetTip(a));
 }
 

@@ -36,7 +36,7 @@ int NextSide(int side) { return side % 3 == 2 ? side - 2 : side + 1; }
 /// Flags the vertices that have a tip or lie on a border cell. Only a bar between two of them can be shared.
 std::vector<bool> FlagSharedVertices(const QORPolyOverlayFace& face) {
   std::vector<bool> shared(face.mesh->GetMaxVertexIndex() + 1);
-  for (unsigned i = 0; i < face.tips.Size(); ++i) shared[face.tips.GetKey(i)] = true;
+  face.tips.ForEach([&](int vertex, const QORPolyOverlayTip*) { shared[vertex] = true; });
   if (face.vertexCells && !face.vertexCells->IsEmpty())
     for (int vertex = 1; vertex < static_cast<int>(shared.size()); ++vertex)
       if (face.vertexCells->Find(vertex)) shared[vertex] = true;

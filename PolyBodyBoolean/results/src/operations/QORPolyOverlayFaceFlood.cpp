@@ -50,7 +50,7 @@ void QORPolyOverlayOperatorBodyBuilder::FaceFlood::FindPlainBars() {
   _plainBars = _face->id < _rules._plainBars.size() ? std::move(_rules._plainBars[_face->id]) : PlainBars();
   if (!_plainBars.IsBuilt()) _plainBars.Build(*_face);
   _hasTip.assign(_face->mesh->GetMaxVertexIndex() + 1, false);
-  for (unsigned i = 0; i < _face->tips.Size(); ++i) _hasTip[_face->tips.GetKey(i)] = true;
+  _face->tips.ForEach([&](int vertex, const QORPolyOverlayTip*) { _hasTip[vertex] = true; });
 }
 
 // ---- bars ----

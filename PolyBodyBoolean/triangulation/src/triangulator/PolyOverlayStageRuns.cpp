@@ -67,7 +67,12 @@ HRESULT CompleteTipContacts(QORPolyBodyOverlay& overlay, unsigned mode) {
   const std::vector<QORPolyOverlayTip*> tips = overlay.Tips().ToVector();
   if (mode & AddImplicitSegmentsAndPatches) return AddImplicitElementsOnTips(overlay, tips);
   const HRESULT code = AddTransitivityContactsOnTips(overlay, tips);
-  return FAILED(code) ? code : AddTransitivityContactsOnBarsOfTips(overlay, tips);
+  if (FAILED(code)) return code;
+  // The bars at all tips are all bars of the meshes, and the table has them without a walk.
+  std::vector<QORPolyOverlayBar*> bars;
+  for (QORPolyOverlayBar* const bar : overlay.Bars())
+    if (bar->segments && !bar->IsImplicit()) bars.push_back(bar);
+  return AddTransitivityContactsOnBars(overlay, bars);
 }
 
 HRESULT CompleteTipContacts(QORPolyOverlayOperand& operand, unsigned mode) {
