@@ -169,7 +169,7 @@ TEST(BodyBoolean, TetrahedraOnAGrid) {
 }
 
 /// Here the passes need not end. A retry on the grid is right only up to the grid's step.
-TEST(BodyBoolean, DISABLED_FacesThatNearlyCoincide) {
+TEST(BodyBoolean, FacesThatNearlyCoincide) {
   for (int i = 0; i < Cases(26); ++i) {
     Random random(i);
     const QORMathTransformation tilt = RandomMotion(random);
@@ -181,7 +181,7 @@ TEST(BodyBoolean, DISABLED_FacesThatNearlyCoincide) {
 }
 
 /// A place is inside an operand that encloses it at least once.
-TEST(BodyBoolean, DISABLED_OperandsThatCrossThemselves) {
+TEST(BodyBoolean, OperandsThatCrossThemselves) {
   for (int i = 0; i < Cases(20); ++i) {
     Random random(i);
     const auto part = [&] { return i % 2 ? BoxOnAGrid(random) : Moved(Cube(-1, 1), RandomMotion(random)); };
