@@ -30,12 +30,18 @@ class QORPolyBodyBooleanImpl {
   void SetOptions(const QORPolyBodyBooleanOptions& options);
   /// The options of the next attempt.
   const QORPolyBodyBooleanOptions& GetOptions() const { return _options; }
-  /// The options as they were before any of them was relaxed for a retry.
-  const QORPolyBodyBooleanOptions& GetRequestedOptions() const { return _requestedOptions; }
   /// No stage reads this option, so the overlay stays as good as it is.
   void SwitchOffFiltering();
   /// Discards the overlay.
   void SwitchToGrid();
+
+  /// Says that the caller will fall back on `RunExactConformity` wherever the options allow it. The passes
+  /// then leave operands with overlapping shells to that attempt, which alone cuts an operand along itself.
+  void ExpectLastAttempt() { _expectsLastAttempt = true; }
+  /// Returns false if the caller has asked for a tolerance or for the grid.
+  bool AllowsLastAttempt() const {
+    return !_requestedOptions.DoTolerant() && !_requestedOptions.DoGriddedArithmetic();
+  }
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
@@ -66,9 +72,11 @@ class QORPolyBodyBooleanImpl {
   /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
   bool UsesRules() const;
 
-  QORPolyBodyBooleanOptions _options, _requestedOptions;
+  QORPolyBodyBooleanOptions _options;
+  QORPolyBodyBooleanOptions _requestedOptions;  ///< as they were before any of them was relaxed for a retry
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches
   QORPolyBodyBooleanObserver* _captureObserver = nullptr;
+  bool _expectsLastAttempt = false;
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

@@ -30,7 +30,9 @@ QORPolyBodyBoolean::QORPolyBodyBoolean(double tolerance) : QORPolyBodyBoolean() 
 }
 
 QORPolyBodyBoolean::QORPolyBodyBoolean(const QORPolyBodyBooleanOptions* options)
-    : _implementation(std::make_unique<QORPolyBodyBooleanImpl>(options)) {}
+    : _implementation(std::make_unique<QORPolyBodyBooleanImpl>(options)) {
+  _implementation->ExpectLastAttempt();
+}
 
 QORPolyBodyBoolean::~QORPolyBodyBoolean() {
   _implementation.reset();
@@ -101,8 +103,7 @@ HRESULT QORPolyBodyBoolean::Run(const QORPolyBody& first, const QORMathTransform
 template <class Finish>
 HRESULT QORPolyBodyBoolean::Retry(HRESULT code, const Finish& finish) {
   QORPolyBodyBooleanImpl& implementation = *_implementation;
-  const QORPolyBodyBooleanOptions& requested = implementation.GetRequestedOptions();
-  if (requested.DoTolerant() || requested.DoGriddedArithmetic()) return code;
+  if (!implementation.AllowsLastAttempt()) return code;
 
   if (CallsForRetry(code) && !implementation.GetOptions().DoGriddedArithmetic()) {
     RestartCapture();

@@ -156,8 +156,9 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   if (UsesRules()) return E_NOTIMPL;  // The tolerant boolean is not written yet.
   if (!overlay->AreAllPointsConformal()) return E_FAIL;
 
-  const HRESULT code = QORPolyOverlayBooleanOperator(operation, observer)
-                           .BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
+  QORPolyOverlayBooleanOperator boolean(operation, observer);
+  boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
+  const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
   return result ? S_OK : code;
 }
 

@@ -24,6 +24,9 @@ class QORProgressCallback;
 /// volumes if an operand can have some. It stands in the frame of the first operand, and an empty result is a
 /// success with a null body. An observer hears from which cells of the operands each cell comes.
 ///
+/// Operands should not cross themselves. Where one does, a place is inside when it is enclosed at least once,
+/// but the crossing may stay in the result as it is.
+///
 /// One `Run` can serve several calls of `GetResult`. Operands cannot be taken away, so make one object for
 /// each pair. An object is used by one thread at a time; its result does not depend on how many threads work
 /// for it.

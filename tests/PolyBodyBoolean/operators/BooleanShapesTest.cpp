@@ -196,6 +196,11 @@ TEST(BodyBoolean, OperandsThatCrossThemselves) {
   }
 }
 
+/// The lowest corner of one shell lies in the other, and the second operand touches neither.
+TEST(BodyBoolean, AShellThatBeginsInAnotherIsNotLost) {
+  EXPECT_TRUE(IsRight(Road::Operator, Together({Cube(0, 2), Cube(1, 3)}), Cube(5, 6)));
+}
+
 /// Cubes of one face each are set into a block of one face and taken out again, so that faces come to touch
 /// each other and themselves along edges and in corners. Every other chain has all later rules for cells
 /// switched on.

@@ -59,6 +59,10 @@ class QORPolyOverlayWNPropagator {
   /// Whether a run fails where the surface of a solid ends. Otherwise the numbers on its two sides are taken
   /// as they come, as if the hole were not there.
   bool RefuseBorders = false;
+  /// Whether a run fails when it finds a winding number other than 0 and 1. Such a number says that shells of
+  /// an operand lie in each other, and where these have not been cut along each other it may hold for a part
+  /// only.
+  bool RefuseOverlaps = false;
 
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be
   /// nothing.

@@ -246,6 +246,7 @@ HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int tr
     else
       code = side == Back ? face->SetBackWNGetFrontWN(value, operand) : face->SetFrontWN(value, operand);
     if (FAILED(code) && !IsTolerated(operand)) return E_ABORT;
+    if (RefuseOverlaps && value != 0 && value != 1) return E_ABORT;
   }
 
   if (table ? table->HasTriangleFlag(triangle) : (face->flags & Face::Visited) != 0) return S_OK;

@@ -11,6 +11,9 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   QORPolyOverlayBooleanOperator(int type, QORPolyBodyNaryObserver* observer)
       : _type(type), _observer(observer) {}
 
+  /// Makes the operation fail for an operand that encloses some place twice, or turned inside out.
+  void SetRefuseOverlaps(bool on) { _refusesOverlaps = on; }
+
   /// Cuts the triangles along the contacts first. Only the observer gets the result. E_FAIL when the overlay
   /// does not become conformal.
   HRESULT Run(QORPolyBodyOverlay& overlay, const QORMathTransformation* transformation,
@@ -24,4 +27,5 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
  private:
   int _type;
   QORPolyBodyNaryObserver* _observer;
+  bool _refusesOverlaps = false;
 };

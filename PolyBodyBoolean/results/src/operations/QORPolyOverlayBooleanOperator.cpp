@@ -30,6 +30,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   QORPolyOverlayWNPropagator propagator(overlay, debug);
   propagator.FlagVolumes = true;
   propagator.RefuseBorders = true;
+  propagator.RefuseOverlaps = _refusesOverlaps;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
   if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
 
