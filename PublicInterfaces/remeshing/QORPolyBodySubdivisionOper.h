@@ -16,6 +16,12 @@ class QOR_EXPORT QORPolyBodySubdivisionOper : public QORPolyRemeshedBody {
   /// triangle mesh; E_INVALIDARG for a level above 12; E_OUTOFMEMORY for more than 67 million triangles.
   HRESULT Run();
 
+  using QORPolyRemeshedBody::GetBodyResult;
+  /// Leaves both arguments as they are when there is no result.
+  void GetBodyResult(zul::SharedPtr<QORPolyBody>& body, std::unique_ptr<QORMapOfPtrToPtr>& faces) const {
+    if (_result) body = GetBodyResult(faces);
+  }
+
  private:
   const QORPolyBody* _body;
   int _level;

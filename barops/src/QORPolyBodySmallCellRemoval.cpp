@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "PolyGetLength.h"
+#include "PolyMap.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyObserver.h"
@@ -154,11 +155,13 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
     for (QORPolyEdge* edge : body.GetEdges()) {
       const double length = LengthOf(*edge);
       if (!(length <= _length) || !IsValidCollapse(*edge)) continue;
-      if (!smallest || length < least) {
-        std::swap(smallest, edge);
-        least = length;
+      if (smallest && length >= least) {
+        _candidates.Insert(edge, length);
+        continue;
       }
-      if (edge) _candidates.Insert(edge);
+      if (smallest) _candidates.Insert(smallest, least);
+      smallest = edge;
+      least = length;
     }
     return smallest;
   }
@@ -176,9 +179,9 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
   QORPolyEdge* FindSmallestEdgeCandidate() {
     QORPolyEdge* smallest = nullptr;
     double least = 0;
-    for (QORPolyEdge* const edge : _candidates)
-      if (const double length = LengthOf(*edge); length <= _length && (!smallest || length < least)) {
-        smallest = edge;
+    for (unsigned k = 0; k < _candidates.Size(); ++k)
+      if (const double length = _candidates.GetValue(k); length <= _length && (!smallest || length < least)) {
+        smallest = _candidates.GetKey(k);
         least = length;
       }
     if (smallest) _candidates.Remove(smallest);
@@ -209,7 +212,10 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
     const HRESULT result = Poly::MergeCurveVertices(
         _body, &edge, startIsWeaker ? curve->GetLastVertex() : curve->GetFirstVertex());
     if (_observer) _observer->ReactToCollapse();
-    return SUCCEEDED(result) && GetSurvivor() ? OpenLoops(*GetSurvivor()) : result;
+    if (FAILED(result) || !GetSurvivor()) return result;
+    for (QORPolyEdge* const changed : GetSurvivor()->GetEdges())
+      if (double* const length = _candidates.Find(changed)) *length = LengthOf(*changed);
+    return OpenLoops(*GetSurvivor());
   }
 
   /// Cuts each edge that leaves the vertex and comes back to it; what is short becomes a candidate.
@@ -227,7 +233,8 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
         HandOnOrigins(*first, *second);
       }
       for (QORPolyEdge* const half : {first, second})
-        if (half && LengthOf(*half) <= _length) _candidates.Insert(half);
+        if (half && (LengthOf(*half) <= _length || _candidates.Contains(half)))
+          _candidates.Update(half, LengthOf(*half));
     }
     return S_OK;
   }
@@ -246,7 +253,7 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
   Observer* const _observer;
   const double _length;  ///< of the longest edge that goes
   const bool _takesVolumes;
-  Poly::Set<QORPolyEdge*> _candidates;
+  Poly::Map<QORPolyEdge*, double> _candidates;  ///< with their lengths
 };
 
 std::unique_ptr<QORPolyBodySmallCellRemoval::Observer> QORPolyBodySmallCellRemoval::New(

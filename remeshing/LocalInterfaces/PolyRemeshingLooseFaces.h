@@ -36,6 +36,11 @@ class LooseFaces {
     bool operator==(const Use&) const = default;
   };
 
+  /// A bar of the mesh of one face.
+  struct Bar {
+    int face, a, b;
+  };
+
   /// Copies the meshes, with normals and texture coordinates and without unused vertices. Returns false when
   /// a face has no triangle mesh or an edge does not lie on the vertices of faces. The body has to outlive
   /// this object.
@@ -44,6 +49,11 @@ class LooseFaces {
   /// The uses of each edge. All its polylines run the same way and are equally long.
   const std::vector<std::vector<Use>>& GetEdges() const { return _edges; }
 
+  /// Whether the polylines of each edge are still equally long, and not empty.
+  bool DoPolylinesMatch(const Faces& faces) const;
+  /// Returns the bars that join the same two points of the body as another one, or a point to itself: the
+  /// surface is pinched there. The polylines of each edge have to be equally long.
+  std::vector<Bar> FindDoubleBars(const Faces& faces) const;
   /// Moves the inner points of each edge to their mean over its faces.
   void AveragePolylines(Faces& faces) const;
   /// Returns the body, which has no volumes, on these very meshes; null when the polylines of an edge differ
@@ -54,7 +64,8 @@ class LooseFaces {
  private:
   bool ReadEdges(Faces& faces, const std::vector<QORRawCollint>& numbers);
   void ReadVertices(Faces& faces, const std::vector<QORRawCollint>& numbers);
-  bool Weld(Faces& faces) const;
+  std::vector<std::vector<int>> NameSharedPoints(const Faces& faces) const;
+  void Weld(Faces& faces) const;
 
   const QORPolyBody* _body = nullptr;
   std::vector<std::vector<Use>> _edges, _vertices;

@@ -18,6 +18,8 @@ class QORMeshStar {
     *this = QORMeshStar(vertex, mesh, tag, checkSharpness, maxSharpness, maxSpread);
   }
 
+  /// Lays the ring flat, where its vertices are now, and returns `isMapValid`.
+  bool ComputePlanarMap();
   /// Returns how many triangles on the bar pq do not belong to the star.
   int CountOutsideTriangles(int p, int q) const;
   /// Whether these triangles, in place of the star's, leave at most two triangles on each of their bars.
@@ -36,6 +38,5 @@ class QORMeshStar {
 
  private:
   void Measure();
-  void ComputePlanarMap();
   bool IsBorderCorner() const;
 };

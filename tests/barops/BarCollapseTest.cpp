@@ -73,6 +73,21 @@ TEST(BarCollapse, AFlatTetrahedronStays) {
   }
 }
 
+TEST(BarCollapse, ASheetWithoutEdgesKeepsItsHoles) {
+  test::Random random(3);
+  test::Soup sheet = test::Sheet(2, 2, 8, 8, 0, random);
+  for (const int hole : {90, 36}) sheet.triangles.erase(sheet.triangles.begin() + hole);
+  for (const bool byLength : {false, true}) {
+    const auto body = QORPolyBodyCopier(QORPolyBodyCopier::Editable).DoCopy(*test::MakeBody(sheet));
+    const auto collapse = byLength ? std::make_unique<Collapse>(CollapseInput<1>{10, nullptr})
+                                   : std::make_unique<Collapse>(CollapseInput<2>{1, body.get()});
+    collapse->AddGeoFilter(1, pi, 1e-9);
+    ASSERT_EQ(collapse->Run(*body), S_OK);
+    EXPECT_LT(Poly::GetNbFacets(*body), 40);
+    EXPECT_EQ(test::EulerNumber(test::ToSoup(*body)), -1);
+  }
+}
+
 TEST(BarCollapse, QuadricsKeepABallRoundAndCarryItsNormals) {
   const test::Soup soup = test::Sphere({}, 1, 12);
   const auto body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()));

@@ -1,3 +1,4 @@
+#include "BodyRules.h"
 #include "PolyRemeshingVertexRemover.h"
 #include "QORMeshStar.h"
 #include "QORPolyBodyQueries.h"
@@ -127,6 +128,25 @@ TEST(Remesh, FacesStayJoinedAlongTheirEdges) {
         EXPECT_NEAR(Volume(ToSoup(*ResultOf(oper))) / Volume(soup), 1, 0.03);
       }
     }
+}
+
+TEST(Remesh, NoTwoFacesComeToJoinTheSameTwoPoints) {
+  for (const int seed : {96, 112, 256, 312}) {
+    Random random(seed);
+    const Soup bumpy = RandomPolyhedron(random, 3 + seed % 5);
+    const Soup soup = seed / 8 % 5 == 4 ? bumpy : Moved(bumpy, RandomMotion(random));
+    const auto body = MakeBody(soup, RandomFaces(soup, seed < 300 ? 6 : 20, random));
+    QORPolyBodySimplifyOper simplify(body.get());
+    ASSERT_EQ(simplify.Run(), S_OK);
+    EXPECT_EQ(FindBrokenRuleOfSolid(*ResultOf(simplify), 2), "") << seed;
+    EXPECT_LT(Poly::GetNbFacets(*ResultOf(simplify)), Poly::GetNbFacets(*body));
+
+    QORPolyBodyRemeshOper remesh(body.get());
+    remesh.ActivateEdgeSharpnessDetection(true);
+    remesh.SetLevelOfSubdivision(2);
+    ASSERT_EQ(remesh.Run(), S_OK);
+    EXPECT_EQ(FindBrokenRuleOfSolid(*ResultOf(remesh), 2), "") << seed;
+  }
 }
 
 TEST(Simplify, AFineCubeComesDownToFewTriangles) {

@@ -26,7 +26,9 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
       ReadStar(survivor, _atSurvivor);
       if (!StaysInShape(_atRemoved, survivor, point) || (moves && !StaysInShape(_atSurvivor, removed, point)))
         return false;
-      if (CountCommonNeighbors() > (isOnEdge ? 1 : 2) || WouldDoubleATriangle()) return false;
+      const int nbCommon = CountCommonNeighbors();
+      if (nbCommon > (isOnEdge ? 1 : 2) || WouldDoubleATriangle()) return false;
+      if (!isOnEdge && WouldChangeABareBorder(removed, nbCommon)) return false;
       if (isOnEdge || !(_featureCosine > -1)) return true;
       return IsSmooth(_atRemoved, survivor) && (!moves || IsSmooth(_atSurvivor, removed));
     };
@@ -76,6 +78,21 @@ class QORPolyBodyBarCollapseGeoFilter final : public QORPolyBodyBarCollapse::Fil
     list(_atRemoved, _ofRemoved);
     return static_cast<int>(std::ranges::count_if(
         _ofRemoved, [this](int vertex) { return std::ranges::binary_search(_ofSurvivor, vertex); }));
+  }
+
+  /// The link condition on a border of the mesh that has no edge to guard it: the collapse would join two
+  /// stretches of it, close a hole, or leave nothing of a triangle that has no neighbour.
+  bool WouldChangeABareBorder(int removed, int nbCommon) const {
+    const bool areBothOnBorder =
+        _ofSurvivor.size() > _atSurvivor.wedges.size() && _ofRemoved.size() > _atRemoved.wedges.size();
+    if (!areBothOnBorder) return false;
+    const auto countTrianglesTo = [](const Star& star, int other) {
+      return std::ranges::count_if(
+          star.wedges, [other](const Wedge& wedge) { return wedge.after == other || wedge.before == other; });
+    };
+    if (countTrianglesTo(_atSurvivor, removed) != 1 || nbCommon != 1) return true;
+    const int apex = *std::ranges::find_first_of(_ofSurvivor, _ofRemoved);
+    return countTrianglesTo(_atSurvivor, apex) == 1 && countTrianglesTo(_atRemoved, apex) == 1;
   }
 
   /// As on a tetrahedron, whose next collapse would leave nothing.

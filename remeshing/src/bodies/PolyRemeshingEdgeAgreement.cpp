@@ -8,17 +8,29 @@ namespace Poly::Remeshing {
 
 using Decimator = QORPolyMeshDecimatorForRemeshingOper;
 
+bool EdgeAgreement::Constraints::Add(int vertex, int status) {
+  if (places.Insert(vertex, vertices.Size() + 1) != S_OK) return false;
+  vertices.Append(vertex);
+  statuses.Append(status);
+  return true;
+}
+
+bool EdgeAgreement::Constraints::Lock(int vertex) {
+  return Add(vertex, Decimator::Locked) ||
+         std::exchange(StatusOf(vertex), Decimator::Locked) != Decimator::Locked;
+}
+
 EdgeAgreement::EdgeAgreement(const LooseFaces& loose, const LooseFaces::Faces& faces, bool locksFreeBorders)
-    : _loose(loose), _faces(faces), _locksFreeBorders(locksFreeBorders), _constraints(faces.size()) {
+    : _loose(loose),
+      _faces(faces),
+      _locksFreeBorders(locksFreeBorders),
+      _constraints(faces.size()),
+      _decimated(faces.size()),
+      _isDue(faces.size(), true) {
   for (std::size_t face = 0; face < faces.size(); ++face) {
     Constraints& constraints = _constraints[face];
     const auto add = [&](int vertex, int status) {
-      if (constraints.places.Insert(vertex, constraints.vertices.Size() + 1) != S_OK) {
-        constraints.StatusOf(vertex) = Decimator::Locked;  // edges meet there
-        return;
-      }
-      constraints.vertices.Append(vertex);
-      constraints.statuses.Append(status);
+      if (!constraints.Add(vertex, status)) constraints.Lock(vertex);  // edges meet there
     };
     for (const MeshWithBoundaries::Polyline& polyline : faces[face].polylines)
       for (std::size_t k = 0; k < polyline.size(); ++k)
@@ -28,22 +40,49 @@ EdgeAgreement::EdgeAgreement(const LooseFaces& loose, const LooseFaces::Faces& f
 }
 
 HRESULT EdgeAgreement::Run(const Decimate& decimate) {
-  // A round can only lock vertices, so the rounds end. A face whose locks are the same would come out the
-  // same.
-  std::vector<bool> isDue(_faces.size(), true);
-  while (std::find(isDue.begin(), isDue.end(), true) != isDue.end()) {
+  // A round can only add constraints, so the rounds end. A face whose constraints are the same would come out
+  // the same.
+  while (IsAnyDue()) {
     for (int face = 0; face < static_cast<int>(_faces.size()); ++face) {
-      if (!isDue[face]) continue;
-      isDue[face] = false;
+      if (!_isDue[face]) continue;
+      _isDue[face] = false;
       _constraints[face] = GetConstraints(face);
-      if (const HRESULT result = decimate(face, _constraints[face]); result != S_OK) return result;
+      MeshWithBoundaries& copy = _decimated[face] = _faces[face].Copy();
+      if (const HRESULT result = decimate(face, *copy.mesh, _constraints[face]); result != S_OK)
+        return result;
+      for (MeshWithBoundaries::Polyline& polyline : copy.polylines)
+        std::erase_if(polyline, [&](int vertex) { return !copy.mesh->IsVertex(vertex); });
     }
-    LockWhatStayed(isDue);
+    LockWhatStayed();
+    if (!IsAnyDue()) PreventDoubleBars();
   }
   return S_OK;
 }
 
-void EdgeAgreement::LockWhatStayed(std::vector<bool>& hasChanged) {
+bool EdgeAgreement::IsAnyDue() const { return std::find(_isDue.begin(), _isDue.end(), true) != _isDue.end(); }
+
+void EdgeAgreement::PreventDoubleBars() {
+  QORRawCollint neighbours;
+  for (const LooseFaces::Bar& bar : _loose.FindDoubleBars(_decimated)) {
+    _faces[bar.face].mesh->GetVertexNeighborsOfVertex(bar.a, neighbours);
+    if (neighbours.Locate(bar.b) != 0) continue;  // the input has it, too
+    // As long as all its neighbours stay, only a flip gives a vertex a new bar.
+    for (const int neighbour : neighbours)
+      if (_constraints[bar.face].Lock(neighbour)) _isDue[bar.face] = true;
+    if (!_isDue[bar.face]) StopFlips(bar.face);
+  }
+}
+
+bool EdgeAgreement::StopFlipsAtDoubleBars(const LooseFaces::Faces& results) {
+  for (const LooseFaces::Bar& bar : _loose.FindDoubleBars(results)) StopFlips(bar.face);
+  return IsAnyDue();
+}
+
+void EdgeAgreement::StopFlips(int face) {
+  if (std::exchange(_constraints[face].allowsFlips, false)) _isDue[face] = true;
+}
+
+void EdgeAgreement::LockWhatStayed() {
   for (const std::vector<LooseFaces::Use>& uses : _loose.GetEdges()) {
     if (uses.size() < 2 && !_locksFreeBorders) continue;
     for (std::size_t k = 0; k < _faces[uses[0].face].polylines[uses[0].item].size(); ++k) {
@@ -54,7 +93,7 @@ void EdgeAgreement::LockWhatStayed(std::vector<bool>& hasChanged) {
               uses, [&](const LooseFaces::Use& use) { return statusIn(use) == Decimator::Removed; }))
         continue;
       for (const LooseFaces::Use& use : uses)
-        if (std::exchange(statusIn(use), Decimator::Locked) != Decimator::Locked) hasChanged[use.face] = true;
+        if (std::exchange(statusIn(use), Decimator::Locked) != Decimator::Locked) _isDue[use.face] = true;
     }
   }
 }

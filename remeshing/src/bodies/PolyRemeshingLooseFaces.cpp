@@ -127,12 +127,19 @@ void LooseFaces::AveragePolylines(Faces& faces) const {
     }
 }
 
-bool LooseFaces::Weld(Faces& faces) const {
+bool LooseFaces::DoPolylinesMatch(const Faces& faces) const {
+  const auto sizeOf = [&](const Use& use) { return faces[use.face].polylines[use.item].size(); };
+  for (const std::vector<Use>& uses : _edges)
+    for (const Use& use : uses)
+      if (sizeOf(use) == 0 || sizeOf(use) != sizeOf(uses[0])) return false;
+  return true;
+}
+
+void LooseFaces::Weld(Faces& faces) const {
   for (const std::vector<Use>& uses : _edges) {
     const Polyline& first = faces[uses[0].face].polylines[uses[0].item];
     for (const Use& use : uses) {
       const Polyline& polyline = faces[use.face].polylines[use.item];
-      if (polyline.empty() || polyline.size() != first.size()) return false;
       for (std::size_t k = 0; k < first.size(); ++k)
         faces[use.face].mesh->SetVertexPosition(polyline[k], PositionOf(*faces[uses[0].face].mesh, first[k]));
     }
@@ -143,11 +150,11 @@ bool LooseFaces::Weld(Faces& faces) const {
       faces[use.face].mesh->SetVertexPosition(faces[use.face].points[use.item],
                                               PositionOf(*first.mesh, first.points[uses[0].item]));
     }
-  return true;
 }
 
 zul::SharedPtr<QORPolyBody> LooseFaces::Build(Faces& faces, QORMapOfPtrToPtr* origins) const {
-  if (!Weld(faces)) return nullptr;
+  if (!DoPolylinesMatch(faces)) return nullptr;
+  Weld(faces);
   const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(false);
   for (const MeshWithBoundaries& face : faces) body->MakeFace(face.mesh.get());
   const std::span<QORPolyFace* const> made = body->GetFaces();

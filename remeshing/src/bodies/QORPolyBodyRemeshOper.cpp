@@ -50,8 +50,8 @@ bool GetVertexLinesFromBoundary(MeshWithBoundaries& face, const QORIPolyMesh& in
 }
 
 /// Slides each inner point of an edge along its longer bar, by half the difference of its two bars, in all
-/// faces. Returns false when the faces do not have the same number of points there.
-bool EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& uses) {
+/// faces.
+void EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& uses) {
   constexpr int NbPasses = 5;
   std::vector<QORMathPoint> points;
   for (const int vertex : faces[uses[0].face].polylines[uses[0].item])
@@ -64,11 +64,9 @@ bool EvenOutEdge(LooseFaces::Faces& faces, const std::vector<LooseFaces::Use>& u
     }
   for (const auto& [face, item] : uses) {
     const Polyline& polyline = faces[face].polylines[item];
-    if (polyline.size() != points.size()) return false;
     for (std::size_t k = 1; k + 1 < points.size(); ++k)
       faces[face].mesh->SetVertexPosition(polyline[k], points[k]);
   }
-  return true;
 }
 
 }  // namespace
@@ -120,33 +118,43 @@ HRESULT QORPolyBodyRemeshOper::RunKeepEdgeMode() {
       !std::ranges::all_of(inputs, &MeshWithBoundaries::HasPolylinesOnItsBorder))
     return E_FAIL;
 
-  // Which vertices of the edges go is settled by the decimation alone.
-  EdgeAgreement agreement(loose, inputs, /*locksFreeBorders=*/false);
-  HRESULT result = agreement.Run([&](int face, EdgeAgreement::Constraints& constraints) {
-    const MeshPtr trial = CopyOf(*inputs[face].mesh), reference = CopyOf(*trial);
-    QORPolyMeshDecimatorForRemeshingOper decimator(trial.get(), reference.get());
-    decimator.SetBoundaryConstraints(constraints.vertices, constraints.statuses);
-    decimator.SetLevelOfSubdivisibility(_level);
-    return decimator.Run();
-  });
-  if (result != S_OK) return result;
-
-  LooseFaces::Faces faces;
-  std::deque<Surface> surfaces;
-  for (const MeshWithBoundaries& input : inputs) {
-    EdgeAgreement::Constraints constraints = agreement.GetConstraints(static_cast<int>(faces.size()));
-    MeshWithBoundaries& face = faces.emplace_back(input.Copy());
-    const MeshPtr reference = CopyOf(*input.mesh);
-    QORPolyMeshRemeshOper oper = MakeOperator(face.mesh.get(), reference.get());
+  const auto remesh = [&](QORIPolyMesh& mesh, EdgeAgreement::Constraints& constraints, bool isTrial) {
+    const MeshPtr reference = CopyOf(mesh);
+    QORPolyMeshRemeshOper oper = MakeOperator(&mesh, reference.get());
     oper.SetBoundaryConstraints(constraints.vertices, constraints.statuses);
-    if (result = oper.Run(); result != S_OK) return result;
-    if (!GetVertexLinesFromBoundary(face, *input.mesh)) return E_FAIL;
-    surfaces.emplace_back(*input.mesh);
-  }
+    oper.ActivateTheFlip(_flips && constraints.allowsFlips);
+    if (isTrial) {  // only the triangles of the base mesh count, not where its vertices lie
+      oper.ActivateLaplacianSmoothing(false);
+      oper.ActivateGetTheReferenceMesh(false);
+      oper.SetOnlyDecimate(true);
+      oper.SetLevelOfSubdivision(_level);
+    }
+    return oper.Run();
+  };
+  const auto decimate = [&](int, QORIPolyMesh& copy, EdgeAgreement::Constraints& constraints) {
+    return remesh(copy, constraints, /*isTrial=*/true);
+  };
 
+  EdgeAgreement agreement(loose, inputs, /*locksFreeBorders=*/false);
+  LooseFaces::Faces faces;
+  do {
+    if (const HRESULT result = agreement.Run(decimate); result != S_OK) return result;
+    faces.clear();
+    for (const MeshWithBoundaries& input : inputs) {
+      EdgeAgreement::Constraints constraints = agreement.GetConstraints(static_cast<int>(faces.size()));
+      MeshWithBoundaries& face = faces.emplace_back(input.Copy());
+      if (const HRESULT result = remesh(*face.mesh, constraints, /*isTrial=*/false); result != S_OK)
+        return result;
+      if (!GetVertexLinesFromBoundary(face, *input.mesh)) return E_FAIL;
+    }
+    if (!loose.DoPolylinesMatch(faces)) return E_FAIL;
+  } while (agreement.StopFlipsAtDoubleBars(faces));
+
+  std::deque<Surface> surfaces;
+  for (const MeshWithBoundaries& input : inputs) surfaces.emplace_back(*input.mesh);
   const QORPolyMeshRemeshOper smoother = MakeOperator(nullptr, nullptr);
   for (const std::vector<LooseFaces::Use>& uses : loose.GetEdges()) {
-    if (!EvenOutEdge(faces, uses)) return E_FAIL;
+    EvenOutEdge(faces, uses);
     // The vertices of edges lie on the border, where neither step moves any.
     for (const LooseFaces::Use& use : uses) {
       smoother.SmoothTheMesh(faces[use.face].mesh.get(), {});

@@ -17,26 +17,22 @@ HRESULT QORPolyBodySimplifyOper::Run() {
       !std::ranges::all_of(faces, &MeshWithBoundaries::HasPolylinesOnItsBorder))
     return S_FALSE;
 
-  LooseFaces::Faces decimated(faces.size()), projected(faces.size());
-  const auto decimate = [&](int face, EdgeAgreement::Constraints& constraints) {
-    decimated[face] = faces[face].Copy();
+  LooseFaces::Faces projected(faces.size());
+  const auto decimate = [&](int face, QORIPolyMesh& copy, EdgeAgreement::Constraints& constraints) {
     projected[face] = faces[face].Copy();
-    QORPolyMeshRemeshOper oper(decimated[face].mesh.get());
+    QORPolyMeshRemeshOper oper(&copy);
+    oper.ActivateTheFlip(constraints.allowsFlips);
     oper.referenceMesh = projected[face].mesh.get();
     oper.SetBoundaryConstraints(constraints.vertices, constraints.statuses);
     oper.SetOnlyDecimate(true);
     oper.SetLevelOfSubdivision(_level);
     return oper.Run();
   };
-  if (const HRESULT result = EdgeAgreement(loose, faces, /*locksFreeBorders=*/true).Run(decimate);
-      result != S_OK)
-    return result;
+  EdgeAgreement agreement(loose, faces, /*locksFreeBorders=*/true);
+  if (const HRESULT result = agreement.Run(decimate); result != S_OK) return result;
 
-  for (MeshWithBoundaries& face : decimated) {
-    for (MeshWithBoundaries::Polyline& polyline : face.polylines)
-      std::erase_if(polyline, [&](int vertex) { return !face.mesh->IsVertex(vertex); });
-    RenewNormals(*face.mesh);
-  }
+  LooseFaces::Faces& decimated = agreement.GetDecimated();
+  for (MeshWithBoundaries& face : decimated) RenewNormals(*face.mesh);
   for (MeshWithBoundaries& face : faces) RenewNormals(*face.mesh);
   // Each face has put the vertices that left an edge on its own triangles.
   loose.AveragePolylines(projected);

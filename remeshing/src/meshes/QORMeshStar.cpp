@@ -40,11 +40,14 @@ void QORMeshStar::Measure() {
   normal.Normalize();
 }
 
-void QORMeshStar::ComputePlanarMap() {
+bool QORMeshStar::ComputePlanarMap() {
+  if (fan.ring.empty()) return false;
+  centre = PositionOf(*mesh, vertex);
   std::vector<QORMathPoint> neighbours;
   for (const int neighbour : fan.ring) neighbours.push_back(PositionOf(*mesh, neighbour));
   isMapValid = flat.Flatten(centre, neighbours, fan.IsClosed() ? FlatRing::FullTurn : FlatRing::TrueAngles) &&
                neighbours.size() >= 3 && (fan.IsClosed() || !flat.IsChordCrossed());
+  return isMapValid;
 }
 
 bool QORMeshStar::IsBorderCorner() const {
