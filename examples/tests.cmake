@@ -33,3 +33,6 @@ add_test(NAME example_bodyboolean COMMAND ${CMAKE_COMMAND} -DPROGRAM=$<TARGET_FI
 # The patch has to bulge: a flat lid would give less than 3,600 mm3.
 add_test(NAME example_fillholes_curved COMMAND example_fillholes ${data}/bowl.obj ${PROJECT_BINARY_DIR}/ball.obj)
 set_tests_properties(example_fillholes_curved PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 3[789]")
+# The ring has 8,290 mm2; a patch that grows out of the crack as a fin adds thousands.
+add_test(NAME example_fillholes_crack COMMAND example_fillholes ${data}/cracked.obj ${PROJECT_BINARY_DIR}/ring.obj)
+set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*area 8[234][0-9][0-9]")

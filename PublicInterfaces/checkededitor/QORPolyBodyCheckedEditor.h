@@ -111,10 +111,10 @@ class QOR_EXPORT QORPolyBodyCheckedEditor {
   /// and turn the same way, and when the other diagonal is a bar already, the new triangles fold onto each
   /// other, or the number of clashes would grow.
   HRESULT FlipBar(const Bar& bar);
-  /// Gives the triangles of one point to another; the first stays without triangles. Triangles that have both
-  /// points go, and so do two that come to lie on the same points. Refused when the number of clashes would
-  /// grow or a bar would get more than two triangles. A point on an edge only merges along it, and a vertex
-  /// of the body never goes.
+  /// Gives the triangles of one point to another, and deletes the first. Triangles that have both points go.
+  /// So do two that come to lie on the same points, and their tip with them if it has no others. Refused when
+  /// the number of clashes would grow, a bar would get more than two triangles, or a bar of an edge would
+  /// lose one. A point on an edge only merges along it, and a vertex of the body never goes.
   HRESULT MergePoints(Handle<0> gone, Handle<0> kept);
   /// Moves a point in all its faces, if none of its triangles clashes afterwards.
   HRESULT SetPointPosition(Handle<0> point, const QORMathPoint& position);

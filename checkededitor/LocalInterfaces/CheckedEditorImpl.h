@@ -196,8 +196,8 @@ class QORPolyBodyCheckedEditor::Impl {
   bool IsShared(Point point) const;
   /// Whether the cells of the body can follow a merge.
   virtual bool CanMerge(Point /*gone*/, Point /*kept*/) const { return true; }
-  /// The point has lost its triangles to a merge.
-  virtual void RetirePoint(Point) {}
+  /// Takes a point that a merge has left without triangles out of the lines of its edge, if it lies on one.
+  virtual void TakeOffEdge(Point) {}
 
   zul::SharedPtr<QORPolyBody> _body;  ///< set by the back-end; all its meshes are editable
 
@@ -231,6 +231,8 @@ class QORPolyBodyCheckedEditor::Impl {
   double GetMaxDotProductChange() const;
   HRESULT PlanMerge(Point gone, Point kept, std::vector<TriangleRecord>& removed,
                     std::vector<TriangleRecord>& added) const;
+  /// Deletes the point that a merge has left without triangles, which a sound body must not have.
+  void RetirePoint(Point point);
   bool CollectSupportPlanes(const std::vector<Triangle>& triangles, int depth, std::vector<Triangle>& visited,
                             std::vector<QORMathPlane>& planes) const;
   HRESULT RemoveDuplicateMicroTopology(QORPolyFace& face);

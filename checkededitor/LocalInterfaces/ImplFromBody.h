@@ -35,7 +35,7 @@ class ImplFromBody final : public Editor {
   struct SeamBar;
 
   bool CanMerge(Point gone, Point kept) const override;
-  void RetirePoint(Point point) override;
+  void TakeOffEdge(Point point) override;
 
   /// Returns 0 for a cell that is not registered.
   std::uint64_t MakeHandle(const QORPolyCell* cell, int index) const;

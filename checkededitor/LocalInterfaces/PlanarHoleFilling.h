@@ -19,6 +19,7 @@ class PlanarHoleFilling {
 
   PlanarHoleFilling(Editor& editor, const Options& options) : _editor(editor), _options(options) {}
 
+  /// One side of the triangle may be a bar where several sheets meet.
   HRESULT FillTriangle(const Triple& points);
   /// Projects the bars into the plane and triangulates each region that they enclose. A loop that cannot be
   /// filled safely is given up and leaves nothing behind. E_FAIL when the projection meets itself.
@@ -44,8 +45,9 @@ class PlanarHoleFilling {
                 const QORPolyPolygon2D& polygon) const;
   /// Whether the triangles would run the same way as their first neighbour along their common bar.
   bool MustBeReversed(const std::vector<Triple>& triples) const;
-  /// Adds all or none; triangles that exist are passed over.
-  HRESULT AddTriangles(std::vector<Triple> triples, const std::vector<Point>& loop);
+  /// Adds all or none; triangles that exist are passed over. With `keepsManifold` no bar may get a third
+  /// triangle.
+  HRESULT AddTriangles(std::vector<Triple> triples, const std::vector<Point>& loop, bool keepsManifold);
 
   Editor& _editor;
   Options _options;

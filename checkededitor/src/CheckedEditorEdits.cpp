@@ -33,6 +33,31 @@ void RotateToBar(TriangleRecord& record, const Bar& bar) {
   }
 }
 
+bool IsSideOnAnEdge(const TriangleRecord& record, int k) {
+  QORPolyEdge* edge;
+  int rowA, rowB;
+  return Poly::IsBarOnAnEdge(*record.face->GetSurfaceVertexCellLayer(), record.corners[k],
+                             record.corners[(k + 1) % 3], edge, rowA, rowB);
+}
+
+/// Whether a merge would leave a bar of an edge without its triangle in one of the faces. The bars at the
+/// point that goes do not count, since they go with it.
+bool StripsAnEdge(Point gone, const std::vector<TriangleRecord>& removed,
+                  const std::vector<TriangleRecord>& added) {
+  for (const TriangleRecord& record : removed)
+    for (int k = 0; k < 3; ++k) {
+      const Bar side = GetSide(record.points, k);
+      const auto takesOver = [&](const TriangleRecord& other) {
+        return other.face == record.face && Holds(other.points, side.first) &&
+               Holds(other.points, side.second);
+      };
+      if (side.first != gone && side.second != gone && IsSideOnAnEdge(record, k) &&
+          std::none_of(added.begin(), added.end(), takesOver))
+        return true;
+    }
+  return false;
+}
+
 bool IsAcceptable(int change, const Editor::OperationOptions& options) {
   return change < 0 || (change == 0 && options.acceptUnchanged);
 }
@@ -264,12 +289,7 @@ HRESULT Editor::GetFlipRecords(const Bar& bar, TriangleRecord& first, TriangleRe
   if (second.points[1] != first.points[0] || second.points[2] == first.points[2]) return E_FAIL;
 
   // An edge may have one face on both sides, and its bars have to stay.
-  QORPolyEdge* edge;
-  int rowA, rowB;
-  return Poly::IsBarOnAnEdge(*first.face->GetSurfaceVertexCellLayer(), first.corners[0], first.corners[1],
-                             edge, rowA, rowB)
-             ? E_FAIL
-             : S_OK;
+  return IsSideOnAnEdge(first, 0) ? E_FAIL : S_OK;
 }
 
 HRESULT Editor::FlipBar(const Bar& bar, OperationOptions& options) {
@@ -339,17 +359,29 @@ HRESULT Editor::PlanMerge(Point gone, Point kept, std::vector<TriangleRecord>& r
     const int corner = FindCorner(record.points, gone);
     record.points[corner] = kept;
     if (HasRepeat(record.points)) continue;
-    if (const Triangle twin = GetTriangleFromPoints(record.points)) {
-      const auto isTwin = [twin](const TriangleRecord& other) { return other.triangle == twin; };
-      if (std::none_of(removed.begin(), removed.end(), isTwin))
-        GetTriangleRecord(twin, removed.emplace_back());
-      continue;
-    }
     record.corners[corner] = findVertex(record.face, record.corners[corner]);
     if (record.corners[corner] == 0) return E_FAIL;
-    added.push_back(record);
+
+    TriangleRecord twin;
+    if (FAILED(GetTriangleRecord(GetTriangleFromPoints(record.points), twin))) {
+      added.push_back(record);
+      continue;
+    }
+    // Across an edge or a seam, the neighbours of the two would meet where nothing joins their meshes.
+    if (twin.face != record.face ||
+        !std::is_permutation(twin.corners.begin(), twin.corners.end(), record.corners.begin()))
+      return E_FAIL;
+    const auto isTwin = [&](const TriangleRecord& other) { return other.triangle == twin.triangle; };
+    if (std::none_of(removed.begin(), removed.end(), isTwin)) removed.push_back(twin);
   }
-  return S_OK;
+  return StripsAnEdge(gone, removed, added) ? E_FAIL : S_OK;
+}
+
+void Editor::RetirePoint(Point point) {
+  std::vector<Place> places;
+  GetPointPlaces(point, places);
+  TakeOffEdge(point);
+  for (const Place& place : places) place.face->GetMesh()->RemoveVertex(place.index);
 }
 
 HRESULT Editor::MergePoints(Point gone, Point kept, OperationOptions& options) {
@@ -375,8 +407,16 @@ HRESULT Editor::MergePoints(Point gone, Point kept, OperationOptions& options) {
   Tell(steps);
   TellObservers([&](Observer& observer) { observer.ReactToMergePoints(gone, kept); });
   const HRESULT result = Keep(steps, options);
-  if (result == S_OK) RetirePoint(gone);
-  return result;
+  if (result != S_OK) return result;
+
+  RetirePoint(gone);
+  // Two triangles that have cancelled each other may have been all that was left around their tip.
+  for (const TriangleRecord& twin : removed)
+    for (const Point point : twin.points)
+      if (!Holds(twin.points, gone) && point != kept && !IsShared(point) &&
+          GetTriangleNeighbors(point).empty())
+        RetirePoint(point);
+  return S_OK;
 }
 
 bool Editor::CollectSupportPlanes(const std::vector<Triangle>& triangles, int depth,
@@ -435,8 +475,11 @@ HRESULT Editor::RemoveDuplicateMicroTopology(QORPolyFace& face) {
     QORMathPoint position;
     if (const HRESULT result = mesh.GetVertexPosition(vertex, position); FAILED(result)) return result;
     const auto [first, isNew] = firstAt.try_emplace(position, vertex);
+    if (isNew) continue;
+    if (!mesh.IsVertex(first->second))
+      first->second = vertex;  // it has gone with two triangles that cancelled
     OperationOptions options(false, true, false);
-    if (!isNew) MergePoints(GetFacePoint({vertex, &face}), GetFacePoint({first->second, &face}), options);
+    MergePoints(GetFacePoint({vertex, &face}), GetFacePoint({first->second, &face}), options);
   }
 
   std::set<Triple> seen;

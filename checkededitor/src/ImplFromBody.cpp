@@ -169,7 +169,7 @@ bool ImplFromBody::CanMerge(Point gone, Point kept) const {
           GetFaceAndIndex(triangles[0]).face == GetFaceAndIndex(triangles[1]).face);
 }
 
-void ImplFromBody::RetirePoint(Point point) {
+void ImplFromBody::TakeOffEdge(Point point) {
   if (const QORPolyEdge* const edge = GetCell(point.GetValue())->CastToEdge())
     for (const QORPolyEdge::Use& use : edge->GetUses())
       if (auto* const line = QORPolySurfaceVertexLine::Cast(use.curve.get()))

@@ -65,7 +65,7 @@ HRESULT Triangulate(QORPolyPolygon2D& polygon, std::vector<Triple>& triples) {
 }  // namespace
 
 HRESULT PlanarHoleFilling::FillTriangle(const Triple& points) {
-  return AddTriangles({points}, {points.begin(), points.end()});
+  return AddTriangles({points}, {points.begin(), points.end()}, false);
 }
 
 HRESULT PlanarHoleFilling::BuildArrangement(const std::vector<Bar>& bars, QORPolyPolygon2D& polygon) const {
@@ -106,7 +106,7 @@ void PlanarHoleFilling::FillLoop(const std::vector<Point>& loop) {
   if (!FindWitnesses(loop, witnesses) || FAILED(BuildLoopPolygon(loop, polygon))) return;
   if (_options.checksFolds && IsFolded(loop, witnesses, polygon)) return;
   if (std::vector<Triple> triples; SUCCEEDED(Triangulate(polygon, triples)))
-    AddTriangles(std::move(triples), loop);
+    AddTriangles(std::move(triples), loop, true);
 }
 
 bool PlanarHoleFilling::FindWitnesses(const std::vector<Point>& loop, std::vector<Witness>& witnesses) const {
@@ -170,7 +170,8 @@ bool PlanarHoleFilling::MustBeReversed(const std::vector<Triple>& triples) const
   return false;
 }
 
-HRESULT PlanarHoleFilling::AddTriangles(std::vector<Triple> triples, const std::vector<Point>& loop) {
+HRESULT PlanarHoleFilling::AddTriangles(std::vector<Triple> triples, const std::vector<Point>& loop,
+                                        bool keepsManifold) {
   // A triangle that exists would otherwise be taken for the neighbour that tells the orientation.
   std::erase_if(triples, [&](const Triple& points) { return _editor.TriangleExists(points); });
   if (MustBeReversed(triples))
@@ -180,7 +181,7 @@ HRESULT PlanarHoleFilling::AddTriangles(std::vector<Triple> triples, const std::
   HRESULT result = triples.empty() ? E_FAIL : S_OK;
   int nbClashes = 0;
   for (const Triple& points : triples) {
-    for (int k = 0; k < 3; ++k)
+    for (int k = 0; k < 3 && keepsManifold; ++k)
       if (_editor.GetTriangleNbrsOfBar(GetSide(points, k)).size() > 1) result = E_FAIL;
     Triangle triangle;
     if (SUCCEEDED(result))

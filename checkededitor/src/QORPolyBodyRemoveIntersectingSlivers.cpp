@@ -57,10 +57,14 @@ class QORPolyBodyRemoveIntersectingSlivers::Impl {
   bool Apply(const SliverCandidate& candidate);
   HRESULT WorkOffQueue();
   bool ReportProgress() const;
+  /// An edit may trade several close pairs for fewer distant ones, of which the count of close pairs knows
+  /// nothing.
+  bool DoesNewTriangleClash() const;
 
   const bool _checksAtRun;
   std::optional<ClosePairs> _pairs;
   std::vector<Triangle> _region;  ///< the triangles of the close pairs at the start
+  std::vector<Triangle> _made;    ///< by the edits that were kept; some have gone since
   std::set<SliverCandidate> _queue;
   int _nbInitialPairs = 0;
   bool _hasDistantPairs = false, _hasBadAnomaly = false;
@@ -170,6 +174,7 @@ bool QORPolyBodyRemoveIntersectingSlivers::Impl::Apply(const SliverCandidate& ca
     if (SUCCEEDED(result)) hasTopologyChanged = changesTopology;
   }
   if (result != S_OK) return SUCCEEDED(result);
+  _made.insert(_made.end(), made.begin(), made.end());
 
   std::vector<Triangle> around;
   for (const Triangle triangle : made)
@@ -184,6 +189,12 @@ bool QORPolyBodyRemoveIntersectingSlivers::Impl::ReportProgress() const {
                                            : 1.0 - static_cast<float>(_pairs->GetCount()) /
                                                        static_cast<float>(_nbInitialPairs);
   return !progress || progress->SetProgress(start + done * (100.0 - start), 100.0);
+}
+
+bool QORPolyBodyRemoveIntersectingSlivers::Impl::DoesNewTriangleClash() const {
+  return std::any_of(_made.begin(), _made.end(), [this](Triangle triangle) {
+    return !editor.GetSpatialIndex().GetClashingTriangles(triangle).empty();
+  });
 }
 
 HRESULT QORPolyBodyRemoveIntersectingSlivers::Impl::WorkOffQueue() {
@@ -212,7 +223,7 @@ HRESULT QORPolyBodyRemoveIntersectingSlivers::Impl::Run() {
   ChooseTolerance();
   QueueInitialCandidates();
   if (const HRESULT result = _queue.empty() ? S_OK : WorkOffQueue(); FAILED(result)) return result;
-  return _pairs->GetCount() > 0 || _hasDistantPairs ? S_FALSE : S_OK;
+  return _pairs->GetCount() > 0 || _hasDistantPairs || DoesNewTriangleClash() ? S_FALSE : S_OK;
 }
 
 QORPolyBodyRemoveIntersectingSlivers::QORPolyBodyRemoveIntersectingSlivers(QORPolyBodyCheckedEditor& editor)

@@ -78,9 +78,40 @@ Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
     }
   }
   _length = Length();
+  if (IsCrack()) TurnNormalsToCrack();
+}
+
+bool Rim::IsCrack() const {
+  constexpr double CrackWidth = 0.1;  // of a side's length
+  double squares = 0;
+  for (int node = 0; node < _nbNodes; ++node) squares += At(node).SquareDistanceTo(At(node + 1));
+  return _area.Norm() < CrackWidth * squares;
+}
+
+void Rim::TurnNormalsToCrack() {
+  const auto getAngle = [this](int node) {
+    return (At(node - 1) - At(node)).GetAngleTo(At(node + 1) - At(node));
+  };
+  int tip = 0;
+  for (int node = 1; node < _nbNodes; ++node)
+    if (getAngle(node) < getAngle(tip)) tip = node;
+
+  // Walks down both sides from the sharpest tip, always over the shorter bridge.
+  std::vector<QORMathVector> sums(_nbNodes);
+  for (int ahead = tip, behind = tip + _nbNodes - 1; behind - ahead > 1;) {
+    const bool goesAhead = At(ahead + 1).DistanceTo(At(behind)) < At(ahead).DistanceTo(At(behind - 1));
+    const int third = goesAhead ? ahead + 1 : behind - 1;
+    const QORMathVector normal = (At(behind) - At(ahead)) ^ (At(third) - At(ahead));
+    for (const int node : {ahead, behind, third}) sums[node % _nbNodes] += normal;
+    (goesAhead ? ahead : behind) = third;
+  }
+  for (int node = 0; node < _nbNodes; ++node)
+    if (sums[node] != QORMathVector()) _normals[node] = sums[node].Normalized();
 }
 
 bool Rim::WantsLid() const {
+  if (IsCrack()) return true;
+
   constexpr double FarLonger = 8;
   std::vector<double> sides;
   for (int node = 0; node < _nbNodes; ++node)

@@ -24,11 +24,15 @@ class Rim : public QORIPolyHoleBoundary {
   Rim(const QORIPolyMesh& mesh, const Loop& loop);
 
   /// Whether a lid on its own points suits the hole better than a grown patch. It does when the rim is flat
-  /// and the surface runs along its plane or steeply into it, as at the end of a tube; and when a few sides
-  /// are far longer than most, as in machine parts.
+  /// and the surface runs along its plane or steeply into it, as at the end of a tube; when a few sides are
+  /// far longer than most, as in machine parts; and when it is a crack, far narrower than its sides are long.
   bool WantsLid() const;
   /// Whether the loop runs around a piece of surface, and not around a gap in it.
-  bool IsShore() const { return _area * _surroundings < 0; }
+  /// The end of a tube does neither: its normals cancel each other, up to rounding.
+  bool IsShore() const {
+    constexpr double Upright = 1e-3;  // a cosine
+    return _area.Normalized() * _surroundings < -Upright * _nbNodes;
+  }
   /// Whether the other is the shore of an island in this hole.
   bool Surrounds(const Rim& other) const;
   /// Whether a point lies in the rim's box, widened by that share of its diagonal.
@@ -39,6 +43,13 @@ class Rim : public QORIPolyHoleBoundary {
   Loop vertices;  ///< of the mesh, for each node
 
  private:
+  const QORMathPoint& At(int node) const { return _positions[(node + _nbNodes) % _nbNodes]; }
+  /// Whether the hole is far narrower than its sides are long.
+  bool IsCrack() const;
+  /// The sides of a crack may lie over each other. By the normals of the surface the front would then see a
+  /// wide hole and grow a fin, so the nodes get the normals of the strip between the sides.
+  void TurnNormalsToCrack();
+
   QORMathBox _box;
   QORMathVector _area;          ///< the way in which a lid faces
   QORMathVector _surroundings;  ///< the sum of the normals

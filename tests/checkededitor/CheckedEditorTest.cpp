@@ -1,9 +1,11 @@
 #include <map>
 #include <set>
 
+#include "BodyRules.h"
 #include "EditorTools.h"
 #include "MeshImpl.h"
 #include "PlainDistances.h"
+#include "QORPolyBodyChecker.h"
 #include "QORPolyBodyFillHoles.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyUnaryObserver.h"
@@ -225,6 +227,50 @@ TEST(CheckedEditor, RandomEditsAgreeWithBruteForce) {
   EXPECT_GT(nbMerges, 2);
 }
 
+TEST(CheckedEditor, MergesLeaveASoundSolid) {
+  Random random(4);
+  for (int round = 0; round < 1 + Cases(20); ++round) {
+    const Soup ball = Sphere({}, 10, 4);
+    const EditorPtr editor = MakeEditor(*MakeBody(ball, RandomFaces(ball, 1 + round % 8, random), true));
+    QORPolyBody& body = const_cast<QORPolyBody&>(*editor->GetBody());
+    for (int step = 0; step < 80; ++step) {
+      const std::vector<Bar> bars = List(*editor, &Public::GetBarIterator);
+      if (bars.size() < 45) break;
+      const auto [gone, kept] = bars[random() % bars.size()];
+      if (FAILED(editor->MergePoints(gone, kept))) continue;
+      ASSERT_EQ(editor->SetPointPosition(gone, {}), E_FAIL);
+      ASSERT_EQ(FindBrokenRuleOfSolid(body, 2), "");
+      ASSERT_EQ(QORPolyBodyChecker::FullCheck(body), S_OK) << round << "/" << step;
+    }
+  }
+}
+
+TEST(CheckedEditor, ABallWithASeamStaysJoinedHoweverFarItShrinks) {
+  Random random(5);
+  for (int round = 0; round < Cases(100); ++round) {
+    const EditorPtr editor = MakeEditor(*MakeBallWithSeam(4, 4, round % 2 == 1));
+    for (int step = 0; step < 60; ++step) {
+      const std::vector<Bar> bars = List(*editor, &Public::GetBarIterator);
+      if (bars.size() < 12) break;
+      const Bar bar = bars[random() % bars.size()];
+      if (FAILED(step % 2 ? editor->FlipBar(bar) : editor->MergePoints(bar.first, bar.second))) continue;
+      ASSERT_EQ(QORPolyBodyChecker::FullCheck(const_cast<QORPolyBody&>(*editor->GetBody())), S_OK) << round;
+    }
+  }
+}
+
+TEST(CheckedEditor, TrianglesOfTwoFacesDoNotCancelEachOther) {
+  // The base is a face of its own. Merging the tip would take all triangles and leave the edge around it
+  // bare.
+  const Soup soup = Tetrahedron({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1});
+  const EditorPtr editor = MakeEditor(*MakeBody(soup, {0, 0, 0, 1}, true));
+  for (const Bar& bar : List(*editor, &Public::GetBarIterator)) {
+    EXPECT_EQ(editor->MergePoints(bar.first, bar.second), E_FAIL);
+    EXPECT_EQ(editor->MergePoints(bar.second, bar.first), E_FAIL);
+  }
+  EXPECT_EQ(GetSoup(*editor).triangles.size(), 4u);
+}
+
 TEST(CheckedEditor, TouchingAndFlatTrianglesOnAGrid) {
   Random random(2);
   Poly::CheckedEditor::TriangleClashTest exact{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
@@ -359,6 +405,13 @@ TEST(CheckedEditor, DuplicatePointsAndTrianglesGo) {
     EXPECT_TRUE(IsManifold(ToSoup(*editor->GetBody())));
     EXPECT_TRUE(GetOpenBars(*editor).empty());
   }
+
+  // The first two cancel each other as their points merge; the others still find together.
+  Soup square = Square();
+  square.triangles.insert(square.triangles.begin(), 2, {0, 1, 3});
+  const EditorPtr editor = MakeEditor(Exploded(square));
+  ASSERT_EQ(editor->RemoveDuplicateMicroTopology(), S_OK);
+  EXPECT_EQ(GetOpenBars(*editor).size(), 4u);
 }
 
 TEST(CheckedEditor, TheCopyKeepsWhatJoinsFacesAndTellsItsOrigins) {

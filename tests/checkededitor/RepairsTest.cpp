@@ -135,6 +135,16 @@ TEST(FillHoles, ALidThatCrossesSomethingLeavesNothingBehind) {
   }
 }
 
+TEST(FillHoles, ATriangleClosesAHoleAtABarThatTwoSolidsShare) {
+  const QORMathPoint low(0, 0, 0), high(0, 0, 1);
+  const Soup both = Welded(Together(
+      {Tetrahedron(low, {1, 0, 0}, {0, 1, 0}, high), Tetrahedron(low, {-1, 0, 0}, {0, -1, 0}, high)}));
+  const EditorPtr editor =
+      MakeEditor(WithHole(both, [](const QORMathPoint& p) { return p.y == 0 && p.x > 0; }));
+  EXPECT_EQ(Filler(*editor).FillAllHoles(nullptr), S_OK);
+  EXPECT_TRUE(IsClosed(GetSoup(*editor)));
+}
+
 TEST(FillHoles, OnlyASingleHoleIsCheckedForFolds) {
   const Soup dome = WithHole(UVSphere({}, 10, 12, 12), [](const QORMathPoint& p) { return p.z < 7.07; });
   const EditorPtr editor = MakeEditor(dome);
@@ -175,6 +185,7 @@ TEST(RemoveIntersectingSlivers, FoldsGoAndTheSolidStays) {
     EXPECT_GT(Area(soup), 384.001);
     EXPECT_NEAR(Area(mended), 384, 1e-9);
     EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*result), S_OK);
+    EXPECT_EQ(QORPolyBodyChecker::FullCheck(*result), S_OK);
     EXPECT_EQ(result->GetNbVolumes(), i % 2 ? 0 : 1);
   }
 }
@@ -197,6 +208,30 @@ TEST(RemoveIntersectingSlivers, CrumpledBallsNeverGetWorse) {
     EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*editor->GetBody()), S_OK);
     EXPECT_EQ(editor->CheckValidity(), S_OK);
     EXPECT_EQ(remover.GetResult(false) == nullptr, remover.TopologyChanged());
+  }
+}
+
+TEST(RemoveIntersectingSlivers, ACrossingWithADistantPartThatAnEditMakesIsReported) {
+  const auto mend = [](const Soup& soup, Soup& mended) {
+    const EditorPtr editor = MakeEditor(soup);
+    Remover remover(*editor);
+    remover.SetTolerance(20);
+    const HRESULT result = remover.Run();
+    mended = GetSoup(*editor);
+    return result;
+  };
+  Random random(8);
+  for (int i = 0; i < Cases(20); ++i) {
+    Soup soup = Sphere({}, 10, 3), mended;
+    soup.points[random() % soup.points.size()] = {Uniform(random, -12, 12), Uniform(random, -12, 12), 9};
+    mend(soup, mended);
+    // A splinter stands where the last triangle is going to be.
+    const QORMathPoint at = GetCenter(mended, mended.triangles.size() - 1);
+    const Soup splinter{{at + QORMathVector(0.01, 0, 0.01), at + QORMathVector(0, 0.01, -0.01),
+                         at + QORMathVector(-0.01, -0.01, 0)},
+                        {{0, 1, 2}}};
+    const HRESULT result = mend(Together({soup, splinter}), mended);
+    EXPECT_EQ(result, NbCrossings(mended) == 0 ? S_OK : S_FALSE) << i;
   }
 }
 

@@ -112,7 +112,8 @@ HRESULT QORPolyMeshOptimizer::Patch::ComputeMu(const QORIPolySurfaceVertexFacetN
     valences[vertex] = neighbors.Size();
     for (const int neighbor : neighbors) sums[neighbor] += 1.0 / neighbors.Size();
   }
-  for (const int vertex : _freeVertices) _umbrellas[vertex].mu = 1.0 + sums[vertex] / valences[vertex];
+  for (const int vertex : _freeVertices)
+    _umbrellas[vertex].mu = 1.0 + Quotient(sums[vertex], valences[vertex]);
   return S_OK;
 }
 
