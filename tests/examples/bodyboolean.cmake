@@ -24,6 +24,11 @@ expect(0 0 hollow.off intersection corner.off empty.obj)
 expect(4 36 empty.obj union corner.off corner.obj)
 expect(6 64000 hollow.off union corner.obj --level 32767)
 
+# The older boolean is chosen once in the life of a process.
+set(ENV{SwitchOffQORPolyBodyOverlay} 1)
+expect(10 63964 ${DATA}/block.obj difference corner.off)
+unset(ENV{SwitchOffQORPolyBodyOverlay})
+
 expect_refusal("open.obj is not closed" corner.off union open.obj)
 expect_refusal("unknown operation" corner.off symmetric corner.off)
 expect_refusal("whole number" corner.off union corner.off --level 1.5)

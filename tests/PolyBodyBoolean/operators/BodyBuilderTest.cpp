@@ -3,22 +3,53 @@
 #include "BooleanJudge.h"
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayFaceBuilderTriPropagationObserver.h"
+#include "PolyOverlayFloodScope.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayTipGraph.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesPatches.h"
+#include "PolyOverlayVolumeFiliation.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBooleanImpl.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMeshNormalComputer.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayVolume.h"
 #include "QORPolyOverlayWNPropagator.h"
+#include "QORTolerance.h"
 
 namespace {
 
 using namespace test;
 using namespace PolyOverlay;
+
+bool IsOnUnion(QORPolyOverlayFace* face, int triangle) {
+  int winding = 0;
+  GetTriangleSecondWN(face, triangle, 1 - face->operand->index, winding);
+  return winding == 0;
+}
+
+/// Builds the union of the two operands of a run, without volumes.
+BodyPtr BuildUnion(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder) {
+  QORPolyOverlayWNPropagator(overlay, nullptr).Run();
+  QORSetOfInt operands;
+  CollectOperandIds(overlay, operands);
+  const bool solid[4] = {false, false, false, true};
+  EXPECT_EQ(builder.BeginBody(operands, solid, false, true, false), S_OK);
+  const auto observer = zul::MakeShared<FaceBuilderTriPropagationObserver>(&builder, -1);
+  const PropagatorAroundBars::SideFilter filter = IsOnUnion;
+  const PropagatorAroundBars::Process process = [&](const auto& parameters, PropagationFront& front) {
+    return observer->CrossInFace(parameters, front);
+  };
+  EXPECT_EQ(Propagate(overlay, nullptr, &filter, &process, observer.get(), nullptr, nullptr, false), S_OK);
+  QORPolyBody* made = nullptr;
+  EXPECT_EQ(builder.EndBody(made), S_OK);
+  return BodyPtr::Attach(made);
+}
 
 /// The overlay of two cubes that have the box [1, 4] x [2, 4] x [3, 4] in common, with its winding numbers.
 class ShiftedCubes : public testing::Test {
@@ -31,12 +62,6 @@ class ShiftedCubes : public testing::Test {
     ASSERT_GE(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
   }
 
-  static bool IsOnUnion(QORPolyOverlayFace* face, int triangle) {
-    int winding = 0;
-    GetTriangleSecondWN(face, triangle, 1 - face->operand->index, winding);
-    return winding == 0;
-  }
-
   const BodyPtr a = MakeSolid(Box({0, 0, 0}, {4, 4, 4})), b = MakeSolid(Box({1, 2, 3}, {5, 6, 7}));
   QORPolyBodyBooleanImpl boolean;
   QORPolyBodyOverlay* overlay = nullptr;
@@ -45,22 +70,10 @@ class ShiftedCubes : public testing::Test {
 
 TEST_F(ShiftedCubes, AFloodBuildsTheUnionWithEitherKindOfEdges) {
   for (const bool fromFaces : {true, false}) {
-    QORSetOfInt operands;
-    CollectOperandIds(*overlay, operands);
     QORPolyOverlayBodyBuilder builder(*overlay, nullptr, nullptr, false, nullptr);
     builder.SetUseVertexAndEdgeBuilder(fromFaces);
-    ASSERT_EQ(builder.BeginBody(operands, solid, false, true, false), S_OK);
-
-    const auto observer = zul::MakeShared<FaceBuilderTriPropagationObserver>(&builder, -1);
-    const PropagatorAroundBars::SideFilter filter = IsOnUnion;
-    const PropagatorAroundBars::Process process = [&](const auto& parameters, PropagationFront& front) {
-      return observer->CrossInFace(parameters, front);
-    };
-    ASSERT_EQ(Propagate(*overlay, nullptr, &filter, &process, observer.get(), nullptr, nullptr, false), S_OK);
-
-    QORPolyBody* made = nullptr;
-    ASSERT_EQ(builder.EndBody(made), S_OK);
-    const BodyPtr result = BodyPtr::Attach(made);
+    const BodyPtr result = BuildUnion(*overlay, builder);
+    ASSERT_TRUE(result);
     EXPECT_TRUE(IsSound(*result));
     EXPECT_NEAR(Volume(ToSoup(*result)), 122, 1e-12);
     EXPECT_EQ((std::array{result->GetNbFaces(), result->GetNbEdges(), result->GetNbVertices()}),
@@ -105,6 +118,57 @@ TEST_F(ShiftedCubes, PatchesAreWalkedFromTheirSeeds) {
       return S_OK;
     });
     EXPECT_EQ(count, expected[patch]);
+  }
+}
+
+TEST_F(ShiftedCubes, WalksOverFacesAndAlongTheCrossing) {
+  QORPolyOverlayFace* const untouched = overlay->GetOperand(0)->faces[0];
+  FaceSet faces;
+  CollectConnectedFaces(untouched, faces);
+  EXPECT_EQ(faces.Size(), 6u);
+  {
+    const FloodScope scope(*overlay);
+    PropagationFront front;
+    faces.RemoveAll();
+    PropagateFromWholeFace(untouched, faces, &front, nullptr, 1);
+    EXPECT_EQ(faces.Size(), 2u);  // of its four neighbours, two are cut
+    EXPECT_EQ(front.GetKeys().Size(), 2u);
+  }
+
+  const auto crossing = [&] {
+    for (QORPolyOverlayBar* bar : overlay->Bars())
+      if (BarClusterIterator(bar).size() > 1) return bar;
+    return static_cast<QORPolyOverlayBar*>(nullptr);
+  };
+  double length = 0;
+  WalkBarChain(crossing(), {}, {}, [&](QORPolyOverlayBar* bar, int direction) {
+    length -= direction * (bar->end[1] - bar->end[0]).Norm();
+    return S_OK;
+  });
+  EXPECT_NEAR(length, 12, 1e-12);
+}
+
+TEST_F(ShiftedCubes, FacesAndPointsTellWhatLiesAtThem) {
+  for (QORPolyOverlayOperand* operand : overlay->GetOperands())
+    for (QORPolyOverlayFace* face : operand->faces) {
+      OperandVolumes behind, inFront, other;
+      const auto all = [](const QORPolyOverlayVolume&) { return true; };
+      ASSERT_EQ(GetVolumesFromFiliation(face, *QORIPolyMeshTriangleIterator(*face->mesh), behind, inFront,
+                                        other, all),
+                S_OK);
+      EXPECT_TRUE(behind.IsEmpty() && other.IsEmpty() && inFront.Size() == 1 &&
+                  inFront[0] == operand->volumes[0]);
+    }
+  for (const QORPolyOverlayPoint* point : overlay->Points()) {
+    QORPolyCellPoint onCells[2];
+    GetCellPoints(point, onCells);
+    for (const QORPolyCellPoint& onCell : onCells) {
+      QORMathPoint position;
+      if (QORPolyFace* const face = onCell.cell->CastToFace()) {
+        onCell.point.GetPosition(*face->GetMesh(), position);
+        EXPECT_EQ(position, point->GetPosition());
+      }
+    }
   }
 }
 
@@ -162,6 +226,58 @@ TEST_F(ShiftedCubes, TheSegmentsOfACrossingMakeOneCycle) {
   for (const QORPolyOverlaySegment* segment : cycles[0])
     length += (segment->end->GetPosition() - segment->begin->GetPosition()).Norm();
   EXPECT_NEAR(length, 12, 1e-12);
+}
+
+TEST(BodyBuilder, ACrossingOfFacesWithNormalsGetsTangents) {
+  const BodyPtr balls[] = {QORPolyBody::New(), QORPolyBody::New()};
+  QORPolyBodyBooleanImpl boolean;
+  for (const int i : {0, 1}) {
+    const auto mesh = MakeMesh(Sphere({0.9 * i, 0.01 * i, 0.02 * i}, 1, 8), true);
+    QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh);
+    balls[i]->MakeFace(mesh.get());
+    boolean.AddOperand(*balls[i], nullptr, i);
+  }
+  ASSERT_EQ(boolean.Run(), S_OK);
+  QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, nullptr, false, nullptr);
+  builder.SetUseVertexAndEdgeBuilder(false);
+  const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
+  ASSERT_TRUE(result && IsSound(*result));
+  ASSERT_EQ(result->GetNbEdges(), 2);
+  for (const QORPolyEdge* edge : result->GetEdges()) {
+    const QORIPolyCurve& curve = *Poly::GetCurve(edge);
+    ASSERT_TRUE(curve.GetVertexTangentLayer());
+    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+      QORMathPoint p;
+      QORMathVector tangent;
+      curve.GetVertexPosition(vertex, p);
+      curve.GetVertexTangentLayer()->Get(vertex, tangent);
+      EXPECT_GT(std::abs(tangent * QORMathVector(0, -p.z, p.y)), 0.6);  // the circle runs around the x axis
+    }
+  }
+}
+
+/// The second cube stands out from the first by less than the resolution, which leaves four tiny edges.
+TEST(BodyBuilder, SmallCellsGoAndTheObserverHearsOfWhatIsLeft) {
+  struct Counter : QORPolyBodyNaryObserver {
+    void EndEdge(QORPolyEdge*, Origins origins) override { nbEdges += !origins.empty(); }
+    void Result(QORPolyBody*, const QORMathTransformation*) override { ++nbResults; }
+    int nbEdges = 0, nbResults = 0;
+  } counter;
+  const BodyPtr a = MakeSolid(Box({0, 0, 0}, {4, 4, 4})), b = MakeSolid(Box({1, 1, 1}, {3, 3, 4.0001}));
+  const QORTolerance tolerance;
+  QORPolyBodyBooleanOptions options;
+  options.SetGMTolerance(&tolerance);
+  options.SetDoTolerant(false);
+  QORPolyBodyBooleanImpl boolean(&options);
+  boolean.AddOperand(*a, nullptr, 0);
+  boolean.AddOperand(*b, nullptr, 1);
+  ASSERT_EQ(boolean.RunExactConformity(), S_OK);
+  QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, &counter, true, nullptr);
+  const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
+  ASSERT_TRUE(result);
+  EXPECT_LT(result->GetNbEdges(), 12 + 12);
+  EXPECT_EQ(counter.nbEdges, result->GetNbEdges());
+  EXPECT_EQ(counter.nbResults, 1);
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyLine.h"
+#include "QORPolyMeshNormalComputer.h"
 #include "QORPolyMeshQueries.h"
 #include "QORPolyPoint.h"
 #include "QORProgressCallback.h"
@@ -137,6 +138,49 @@ TEST(BodyBoolean, TellsWhichCellsAreUnedited) {
   EXPECT_EQ(counts[0], 2 * 7);
   EXPECT_EQ(counts[1], 2 * 9);
   EXPECT_EQ(counts[2], 2 * 3);
+}
+
+TEST(BodyBoolean, AVolumeComesFromAllThatContainAPartOfIt) {
+  const BodyPtr a = MakeSolid(FirstCube);
+  for (const Soup& second : {SecondCube, Box({1, 1, 1}, {2, 2, 2}), Box({1, 1, 0}, {2, 2, 2})}) {
+    const BodyPtr b = MakeSolid(second);
+    BooleanRun run(Road::Operator, *a, *b);
+    for (const Operation operation : AllOperations) {
+      Recorder recorder;
+      const BodyPtr result = run(operation, &recorder);
+      std::vector<const QORPolyCell*> origins, expected = {a->GetVolume(1)};
+      for (const QORPolyBodyOperandCell& origin : recorder.origins[result->GetVolume(1)])
+        origins.push_back(origin.cell);
+      if (operation != Subtraction) expected.push_back(b->GetVolume(1));
+      EXPECT_EQ(origins, expected) << operation;
+    }
+  }
+}
+
+TEST(BodyBoolean, NormalsLookOutOfTheResult) {
+  const auto ball = [](const QORMathPoint& center) {
+    const auto mesh = MakeMesh(Sphere(center, 1, 6), true);
+    QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh);
+    const BodyPtr body = QORPolyBody::New();
+    body->MakeFace(mesh.get());
+    return body;
+  };
+  const QORMathPoint centers[] = {{0, 0, 0}, {0.7, 0.2, 0.1}};
+  const BodyPtr a = ball(centers[0]), b = ball(centers[1]);
+  for (const Road road : {Road::Passes, Road::Exact}) {
+    const BodyPtr result = BooleanRun(road, *a, *b)(Subtraction);
+    ASSERT_EQ(result->GetNbFaces(), 2);
+    for (const int operand : {0, 1}) {
+      const QORIPolyMesh& mesh = *result->GetFace(operand + 1)->GetMesh();
+      for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+        QORMathPoint position;
+        QORMathVector normal;
+        mesh.GetVertexPosition(vertex, position);
+        ASSERT_EQ(mesh.GetVertexNormalLayer()->Get(vertex, normal), S_OK);
+        ASSERT_NEAR(normal * (position - centers[operand]), operand == 0 ? 1 : -1, 0.05) << GetName(road);
+      }
+    }
+  }
 }
 
 TEST(BodyBoolean, PlacedAndMirroredOperands) {
