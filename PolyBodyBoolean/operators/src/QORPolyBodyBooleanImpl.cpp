@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyOverlayPatchRegionBody.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
@@ -77,8 +78,10 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
   DestroyBuilder();
   _debug.reset();
-  if (options.GetDebugOverlay() || QORPolyBodyOverlayDebug::Level() != 0)
-    _debug = std::make_unique<QORPolyOverlayDebug>(options.GetDebugOverlay());
+  if (!options.GetDebugOverlay() && QORPolyBodyOverlayDebug::Level() == 0) return;
+  _debug = std::make_unique<QORPolyOverlayDebug>(options.GetDebugOverlay());
+  // Bodies of the segments need the builder of intersection curves, which is not written yet.
+  _debug->SetContactBodyBuilders(nullptr, PolyOverlay::PatchRegionBody::Build);
 }
 
 void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }

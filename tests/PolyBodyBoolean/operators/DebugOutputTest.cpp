@@ -4,7 +4,10 @@
 #include <fstream>
 
 #include "BooleanJudge.h"
+#include "Overlays.h"
+#include "PolyOverlayPatchRegionBody.h"
 #include "QORPolyBodyOverlayDebugStreamer.h"
+#include "QORPolyOverlayExactConformity.h"
 
 namespace test {
 namespace {
@@ -45,6 +48,19 @@ void UniteWithAllSwitches(const fs::path& folder) {
   std::ofstream(folder / "result") << Unite(options);
   console.flush();
   std::_Exit(0);
+}
+
+TEST(DebugOutput, ShowsTheRegionsUnderPatches) {
+  const OverlayPtr overlay = MakeOverlay({GetOperand(0), GetOperand(1)});
+  ASSERT_EQ(QORPolyOverlayExactConformity(*overlay, nullptr).Run(), S_OK);
+  const unsigned nbSegments = overlay->GetNbSegments();
+  for (const int operand : {0, 1}) {
+    double area = 0;
+    const auto measure = [&](QORPolyBody& body) { area = body.GetNbFaces() == 1 ? Area(ToSoup(body)) : -1; };
+    EXPECT_EQ(PolyOverlay::PatchRegionBody::Build(*overlay, operand, measure), S_OK);
+    EXPECT_NEAR(area, 3 * 2, 1e-12);
+  }
+  EXPECT_EQ(overlay->GetNbSegments(), nbSegments);
 }
 
 TEST(DebugOutput, ReportsAndCapturesButChangesNoResult) {

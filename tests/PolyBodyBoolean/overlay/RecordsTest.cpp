@@ -9,11 +9,13 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayMarks.h"
+#include "PolyOverlayOrderings.h"
 #include "PolyOverlayPrinters.h"
 #include "PolyOverlaySegmentChains.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayWatchedKeySet.h"
+#include "QORPolyGeodesicIntersector.h"
 
 using namespace PolyOverlay;
 using namespace test;
@@ -105,15 +107,18 @@ struct Model {
 
   void RemoveElement(Element* element) {
     const auto rule = [&](Supports s) { return s.first == element || s.second == element ? Supports{} : s; };
-    Rewrite(rule, [&](const Segment& s) { return rule(s.first); }, [&](const Patch& p) { return rule(p.first); });
+    Rewrite(
+        rule, [&](const Segment& s) { return rule(s.first); }, [&](const Patch& p) { return rule(p.first); });
   }
 
   static Model Read(const QORPolyBodyOverlay& overlay) {
     Model model;
-    for (const QORPolyOverlayPoint* point : overlay.Points()) EXPECT_TRUE(model.points.insert(SupportsOf(point)).second);
+    for (const QORPolyOverlayPoint* point : overlay.Points())
+      EXPECT_TRUE(model.points.insert(SupportsOf(point)).second);
     for (const QORPolyOverlaySegment* s : overlay.Segments())
       model.AddSegment(SupportsOf(s), SupportsOf(s->begin), SupportsOf(s->end), s->multiplicity);
-    for (const QORPolyOverlayPatch* patch : overlay.Patches()) EXPECT_TRUE(model.patches.insert(NameOf(patch)).second);
+    for (const QORPolyOverlayPatch* patch : overlay.Patches())
+      EXPECT_TRUE(model.patches.insert(NameOf(patch)).second);
     EXPECT_EQ(model.segments.size(), overlay.GetNbSegments());
     return model;
   }
@@ -123,7 +128,9 @@ struct Model {
 struct EventBooks : ScopedObserver {
   using ScopedObserver::ScopedObserver;
   void Enter(const QORPolyOverlayContact* contact) { EXPECT_TRUE(contacts.insert(contact).second); }
-  void Leave(const QORPolyOverlayContact* contact, bool isFree) { EXPECT_TRUE(contacts.erase(contact) && isFree); }
+  void Leave(const QORPolyOverlayContact* contact, bool isFree) {
+    EXPECT_TRUE(contacts.erase(contact) && isFree);
+  }
   void AddPoint(QORPolyOverlayPoint* point) override { Enter(point); }
   void AddSegment(QORPolyOverlaySegment* segment) override { Enter(segment); }
   void AddPatch(QORPolyOverlayPatch* patch) override { Enter(patch); }
@@ -163,7 +170,8 @@ class RandomEditor {
   Element* MakeElement(int i) {
     Element* element = overlay->GetOperand(i % 2)->faces[0]->GetOrAddTriangle(1);
     if (i / 2 < 2) element = i / 2 == 0 ? GetTip(element, 0) : static_cast<Element*>(GetBar(element, 0));
-    element->flags = (element->flags & ~(Element::InsertionOrder | Element::PermanentGroupOrder)) | _listOrder;
+    element->flags =
+        (element->flags & ~(Element::InsertionOrder | Element::PermanentGroupOrder)) | _listOrder;
     return element;
   }
   template <class T>
@@ -178,7 +186,8 @@ class RandomEditor {
   }
   /// Segments and patches lie on the last three elements only.
   void PickSupports(QORPolyOverlayContact& prototype) {
-    for (int i = 0; i < 2; ++i) prototype.GetSide(i)->SetSupport(_elements[UniformInt(_random, 3, NbElements - 1)]);
+    for (int i = 0; i < 2; ++i)
+      prototype.GetSide(i)->SetSupport(_elements[UniformInt(_random, 3, NbElements - 1)]);
   }
 
   void AddAPoint() {
@@ -201,7 +210,8 @@ class RandomEditor {
   void AddAPatch() {
     QORPolyOverlayPatch prototype, *patch = nullptr;
     PickSupports(prototype);
-    for (int i = Pick<int>({1, 1, 2, 3, 9}); i > 0; --i) prototype.InsertSegment(Pick(overlay->Segments().ToVector()));
+    for (int i = Pick<int>({1, 1, 2, 3, 9}); i > 0; --i)
+      prototype.InsertSegment(Pick(overlay->Segments().ToVector()));
     const bool isNew = model.patches.insert(Model::NameOf(&prototype)).second;
     EXPECT_EQ(overlay->AddPatch(prototype, patch), isNew ? S_OK : S_FALSE);
   }
@@ -237,7 +247,8 @@ bool HasPermanentGroup(const Element* element) {
 }  // namespace
 
 TEST(OverlayRecords, FollowAPlainModel) {
-  for (const unsigned order : {0u, unsigned{Element::InsertionOrder}, unsigned{Element::PermanentGroupOrder}}) {
+  for (const unsigned order :
+       {0u, unsigned{Element::InsertionOrder}, unsigned{Element::PermanentGroupOrder}}) {
     RandomEditor editor(order, order);
     const QORPolyBodyOverlay& overlay = *editor.overlay;
     EventBooks events(*editor.overlay);
@@ -247,7 +258,8 @@ TEST(OverlayRecords, FollowAPlainModel) {
       ASSERT_TRUE(Model::Read(overlay) == editor.model) << step;
       ASSERT_TRUE(CheckOrderOfBarCopoints(overlay, nullptr, std::cout)) << step;
       ASSERT_TRUE(CheckCocontactElementConsistency(overlay, nullptr)) << step;
-      ASSERT_EQ(events.contacts.size(), overlay.GetNbPoints() + overlay.GetNbSegments() + overlay.GetNbPatches());
+      ASSERT_EQ(events.contacts.size(),
+                overlay.GetNbPoints() + overlay.GetNbSegments() + overlay.GetNbPatches());
       if (order != Element::PermanentGroupOrder) continue;
       for (const Element* tip : overlay.Tips()) ASSERT_TRUE(HasPermanentGroup(tip)) << step;
       for (const Element* triangle : overlay.Triangles()) ASSERT_TRUE(HasPermanentGroup(triangle)) << step;
@@ -309,7 +321,9 @@ TEST(OverlayRecords, TheReportFindsFaultsAndCountsChains) {
   std::ostringstream text;
   bool conformal = true;
   ReportContactCurves(text, *overlay);
-  EXPECT_EQ(text.str(), "Number of contact curves built from overlay: 2 (total of 6 curve-segments and 1 closed curve(s))\n");
+  EXPECT_EQ(
+      text.str(),
+      "Number of contact curves built from overlay: 2 (total of 6 curve-segments and 1 closed curve(s))\n");
   EXPECT_EQ(CheckOverlay(*overlay, nullptr, conformal, text), S_FALSE);
   EXPECT_FALSE(conformal);
   EXPECT_NE(text.str().find("multiplicities is not null: 3 **"), std::string::npos) << text.str();
@@ -388,7 +402,8 @@ TEST(OverlayWeights, AreClampedToTheInside) {
       for (const double w : values) {
         double p = u, q = v, r = w;
         ClampTriangleParameters(p, q, r);
-        EXPECT_TRUE(p > 0 && q > 0 && r > 0 && p + q < 1 && q + r < 1 && r + p < 1) << u << ' ' << v << ' ' << w;
+        EXPECT_TRUE(p > 0 && q > 0 && r > 0 && p + q < 1 && q + r < 1 && r + p < 1)
+            << u << ' ' << v << ' ' << w;
       }
     }
   }
@@ -417,4 +432,94 @@ TEST(OverlayWeights, APointFindsItsPlaceFromItsSupports) {
     }
   }
   EXPECT_EQ(nbPierced, 1);
+}
+
+TEST(OverlayWeights, APointOnAnEdgeGetsItsLengthOrMovesToTheEnd) {
+  const OverlayPtr overlay = TwoBoxes();
+  QORPolyOverlayEdge* const edge = overlay->GetOperand(0)->edges[0];
+  QORPolyOverlayBar* const bar = edge->GetBar(1);
+  QORPolyOverlayFace* const other = overlay->GetOperand(1)->faces[0];
+  QORPolyOverlayPoint* const inside = AddPoint(*overlay, bar, other->GetTip(1), 0.25);
+  QORPolyOverlayPoint* const twin = AddPoint(*overlay, bar, other->GetTip(2), 0.25);
+  QORPolyOverlayPoint* const atEnd = AddPoint(*overlay, bar, other->GetTip(3), 1);
+  EXPECT_TRUE(CopointComparator::Equal(inside->side, twin->side) &&
+              !CopointComparator::Equal(inside->side, atEnd->side));
+  EXPECT_EQ(SetCopointCurveParameter(edge, inside->side), S_OK);
+  EXPECT_EQ(SetCopointCurveParameter(edge, atEnd->side), S_OK);
+  EXPECT_EQ(inside->side[0].weight[2], 1);
+  EXPECT_EQ(atEnd->side[0].weight[2], 4);
+  EXPECT_EQ(overlay->FindPoint(bar->GetTip(1), other->GetTip(3)), atEnd);
+  EXPECT_TRUE(IsConsistent(*overlay));
+}
+
+TEST(OverlayRecords, TrianglesShareBarsAcrossFaces) {
+  const OverlayPtr overlay = TwoBoxes();
+  int nbNeighbors = 0;
+  for (const QORPolyOverlayTriangle* a : overlay->Triangles()) {
+    for (const QORPolyOverlayTriangle* b : overlay->Triangles()) {
+      const QORPolyOverlayBar* const bar = a == b ? nullptr : FindCommonBar(a, b);
+      if (!bar) continue;
+      ++nbNeighbors;
+      EXPECT_TRUE(IsVertexOfElement(bar, a) && IsVertexOfElement(b, bar) &&
+                  IsVertexOfElement(bar->GetTip(0), b));
+    }
+    for (int edge = 0; edge < 3; ++edge) {
+      int orientation = 0;
+      const QORPolyOverlayBar* const bar = FindTriangleBarAndOrientation(a, edge, orientation);
+      EXPECT_EQ(bar->end[orientation < 0], a->corner[edge]);
+      EXPECT_FALSE(IsVertexOfElement(bar, GetTip(a, (edge + 2) % 3)));
+    }
+    EXPECT_EQ(GetTriangleArea(a), 8);
+    EXPECT_EQ(GetTriangleMaxSquaredCosine(a->corner[0], a->corner[1], a->corner[2], 0), 0.5);
+  }
+  EXPECT_EQ(nbNeighbors, 3 * 24);
+}
+
+TEST(OverlayRecords, TrackersFollowTheEditsOfAMesh) {
+  const OverlayPtr overlay = TwoBoxes();
+  QORPolyOverlayFace* const face = overlay->GetOperand(1)->faces[0];
+  KeySet<Bar> bars;
+  KeySet<PolyOverlay::Triangle> triangles;
+  for (const PolyOverlay::Triangle& triangle : BodyCellCursor(face)) triangles.Insert(triangle);
+  CollectTrianglesReferenceBars(*overlay, triangles, bars, {});
+  const FreeBarPruner pruner(*overlay, bars);
+  const TriangleKeyTracker tracker(*overlay, triangles, /*trackNew=*/true);
+
+  // A bar goes with the second of its two triangles.
+  QORPolyMeshImpl* const mesh = face->RebuildEditableMesh();
+  int corners[3], neighbors[3], added = 0;
+  mesh->GetTriangle(1, corners);
+  mesh->GetTriangleNeighborsOfTriangle(1, neighbors);
+  mesh->RemoveTriangle(1);
+  EXPECT_EQ(bars.Size(), 18u);
+  mesh->RemoveTriangle(neighbors[0]);
+  EXPECT_EQ(bars.Size(), 17u);
+  mesh->AddTriangle(corners[0], corners[1], corners[2], added);
+  EXPECT_TRUE(triangles.Size() == 11 && triangles.Contains(PolyOverlay::Triangle(face, added)));
+}
+
+TEST(GeodesicIntersector, TellsHowTwoArcsMeet) {
+  using Arcs = QORPolyGeodesicIntersector;
+  constexpr int none = Arcs::Touch::NoEnd;
+  struct Case {
+    QORMathPoint a, b;
+    Arcs::Result result;
+    int endOfFirst = 0, endOfSecond = 0;
+  };
+  // Against the quarter of the equator from x to y.
+  const Case cases[] = {
+      {{1, 1, 1}, {1, 1, -1}, Arcs::Crossing},      {{-1, -1, 1}, {-1, -1, -1}, Arcs::Apart},
+      {{1, 1, 1}, {1, 2, 1}, Arcs::Apart},          {{0, 0, 1}, {3, 3, 0}, Arcs::Touching, none, 1},
+      {{0, 0, 1}, {-3, -3, 0}, Arcs::Apart},        {{0, 1, 1}, {0, 1, -1}, Arcs::Touching, 1, none},
+      {{2, 0, 0}, {0, 0, 1}, Arcs::Touching, 0, 0}, {{-1, 1, 0}, {0, 5, 0}, Arcs::Touching, 1, 1},
+      {{1, 1, 0}, {-1, 1, 0}, Arcs::Crossing},      {{0, 2, 0}, {2, 0, 0}, Arcs::Crossing},
+      {{-1, 0, 0}, {0, -1, 0}, Arcs::Apart},        {{0, 0, 1}, {0, 0, -2}, Arcs::SecondArcDegenerate}};
+  Arcs arcs((QORMathPoint()));
+  for (const Case& one : cases) {
+    SCOPED_TRACE(testing::Message() << one.a << one.b);
+    ASSERT_EQ(arcs.Intersect({1, 0, 0}, {0, 1, 0}, one.a, one.b), one.result);
+    if (one.result != Arcs::Touching) continue;
+    EXPECT_EQ(arcs.GetTouch().endOfFirst, one.endOfFirst);
+    EXPECT_EQ(arcs.GetTouch().endOfSecond, one.endOfSecond);
+  }
 }
