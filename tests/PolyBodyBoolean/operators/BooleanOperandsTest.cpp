@@ -121,6 +121,21 @@ TEST_P(BooleanOperands, WithFlatTriangles) {
   }
 }
 
+// Rounding opens the flat triangles to slivers, half of which are folded under their neighbours.
+TEST_P(BooleanOperands, WithFlatTrianglesAndPlaced) {
+  Random random(5);
+  const BodyPtr a = MakeSolid(Box({-1, -1, -1}, {1, 1, 1}));
+  for (int round = 0; round < Cases(60); ++round) {
+    Soup soup = DrawGridBox(random);
+    std::vector<int> faces = SidesOfBox(soup);
+    for (int count = 0; count < 4; ++count) AddFlatTriangle(soup, faces, random);
+    // With each triangle a face, the short side of a needle is a whole edge, whose ends cannot be merged.
+    if (round % 2) std::iota(faces.begin(), faces.end(), 0);
+    const QORMathTransformation placement = RandomMotion(random);
+    EXPECT_TRUE(Judge(*a, *MakeBody(soup, faces, true), &placement, {.sameShape = false})) << round;
+  }
+}
+
 TEST_P(BooleanOperands, FacesThatArePartsOfOneMesh) {
   const auto mesh = MakeMesh(Together({Box({0, 0, 0}, {2, 2, 2}), Box({3, 0, 0}, {5, 2, 2})}));
   const BodyPtr parts = QORPolyBody::New();

@@ -21,7 +21,8 @@ namespace {
 /// Takes the points that the overlay removes out of a set.
 class PointSetObserver : public ScopedObserver {
  public:
-  PointSetObserver(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points) : ScopedObserver(overlay), _points(points) {}
+  PointSetObserver(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points)
+      : ScopedObserver(overlay), _points(points) {}
   void RemovePoint(QORPolyOverlayPoint* point) override { _points.Remove(point); }
 
  private:
@@ -58,17 +59,21 @@ MergeDirection GetTipMergeDirection(QORPolyOverlayTip* a, QORPolyOverlayTip* b) 
   return first > second ? KeepSecond : KeepFirst;
 }
 
-bool HasNoOtherEdgeBetween(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b, const QORPolyOverlayCell* support) {
+bool HasNoOtherEdgeBetween(const QORPolyOverlayCell* a, const QORPolyOverlayCell* b,
+                           const QORPolyOverlayCell* support) {
   if (!a || !b || !support || !a->AsVertex() || !b->AsVertex() || !support->AsEdge()) return true;
-  return !IsSubCellOf(a, support) || !IsSubCellOf(b, support) || CountCommonEdgeCells(a->AsVertex(), b->AsVertex()) <= 1;
+  return !IsSubCellOf(a, support) || !IsSubCellOf(b, support) ||
+         CountCommonEdgeCells(a->AsVertex(), b->AsVertex()) <= 1;
 }
 
 HRESULT MergeTips(QORPolyOverlayTip*& a, QORPolyOverlayTip*& b, MergeDirection direction) {
   if (direction == NoMerge) return S_FALSE;
-  return direction == KeepFirst ? QORPolyOverlayOperandEditor::MergeTip(a, b) : QORPolyOverlayOperandEditor::MergeTip(b, a);
+  return direction == KeepFirst ? QORPolyOverlayOperandEditor::MergeTip(a, b)
+                                : QORPolyOverlayOperandEditor::MergeTip(b, a);
 }
 
-HRESULT MergeTipsOfPoints(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points, PairDecision decide, MergedPointFilter filter) {
+HRESULT MergeTipsOfPoints(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points,
+                          PairDecision decide, MergedPointFilter filter) {
   const PointSetObserver observer(overlay, points);
   HRESULT code = S_OK;
   while (!points.IsEmpty() && SUCCEEDED(code)) {
@@ -77,8 +82,11 @@ HRESULT MergeTipsOfPoints(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoin
     // A caller's set may have outlived some of its points.
     if (!point->IsStored()) continue;
     std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
-    const MergeDirection direction = tips[0] && tips[1] && tips[0] != tips[1] ? decide(tips[0], tips[1]) : NoMerge;
+    const MergeDirection direction =
+        tips[0] && tips[1] && tips[0] != tips[1] ? decide(tips[0], tips[1]) : NoMerge;
     code = MergeTips(tips[0], tips[1], direction);
+    // Tips whose merge would change how the body's cells hang together stay two, and their point ties them.
+    if (code == E_NOTIMPL) code = S_FALSE;
     if (code != S_OK || !filter) continue;
     for (const QORPolyCopoint* side : tips[direction == KeepSecond]->Points())
       if (filter(side->GetPoint())) points.Insert(side->GetPoint());
@@ -87,15 +95,20 @@ HRESULT MergeTipsOfPoints(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoin
 }
 
 HRESULT MergeMatchingTips(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points) {
-  const auto decide = [](QORPolyOverlayTip* a, QORPolyOverlayTip* b) { return DecideByExplicitElements(a, b); };
+  const auto decide = [](QORPolyOverlayTip* a, QORPolyOverlayTip* b) {
+    return DecideByExplicitElements(a, b);
+  };
   return MergeTipsOfPoints(overlay, points, decide, [](QORPolyOverlayPoint* point) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
     return tips[0] && tips[1] && DecideByExplicitElements(tips[0], tips[1]) != NoMerge;
   });
 }
 
-HRESULT MergeMatchingTips(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points, MergedPointFilter filter) {
-  return MergeTipsOfPoints(overlay, points, [](QORPolyOverlayTip* a, QORPolyOverlayTip* b) { return GetTipMergeDirection(a, b); }, filter);
+HRESULT MergeMatchingTips(QORPolyBodyOverlay& overlay, KeySet<QORPolyOverlayPoint*>& points,
+                          MergedPointFilter filter) {
+  return MergeTipsOfPoints(
+      overlay, points, [](QORPolyOverlayTip* a, QORPolyOverlayTip* b) { return GetTipMergeDirection(a, b); },
+      filter);
 }
 
 }  // namespace PolyOverlay

@@ -156,6 +156,7 @@ class QORPolyOverlayWNPropagator {
   std::vector<std::vector<bool>> _isSheetFilled;
   std::vector<OrientedTriangle> _barList;  ///< the triangles around the bar in hand
 
+  bool _avoidsSlivers = false;  ///< no seed is taken at a sliver, as long as there is another way
   bool _numbersVolumes = false;
   /// By volume index: a smaller index of the same volume, or the index itself.
   std::vector<unsigned> _volumeGroups;

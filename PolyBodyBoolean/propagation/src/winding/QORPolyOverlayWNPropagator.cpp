@@ -126,12 +126,15 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   _volumeGroups = {0, 1};
   FindSheets();
 
+  // Exact points are free of folds, as every operand has been cut along itself.
+  _avoidsSlivers = !_overlay.IsExactArithmetic();
   // A triangle that finds no first value may still be reached from a later one.
   HRESULT code = S_OK;
   for (bool complete = false; !complete && SUCCEEDED(code);) {
     const std::size_t nbResolvedBefore = _nbResolved;
     code = SweepFaces(complete);
-    if (SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore) code = E_FAIL;
+    const bool isStuck = SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore;
+    if (isStuck && !std::exchange(_avoidsSlivers, false)) code = E_FAIL;
   }
   if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
   if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();

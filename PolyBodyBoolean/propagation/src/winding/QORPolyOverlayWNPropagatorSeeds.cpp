@@ -54,6 +54,18 @@ bool IsBelow(const ProjectedTriangle& a, const ProjectedTriangle& b) {
   return rank(a) < rank(b);
 }
 
+/// Returns true if the triangle is so thin that rounding decides which way it looks. It may be folded under
+/// its neighbours, which then cross each other.
+bool IsSliver(const OrientedTriangle& triangle) {
+  constexpr double RoundingsOfACoordinate = 0x1p-42;  // a thousand units in the last place
+  const QORMathPoint a = triangle.GetPosition(0), b = triangle.GetPosition(1), c = triangle.GetPosition(2);
+  double largest = 0;
+  for (const QORMathPoint& corner : {a, b, c})
+    largest = std::max({largest, std::abs(corner.x), std::abs(corner.y), std::abs(corner.z)});
+  const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+  return ((b - a) ^ (c - a)).Norm() <= RoundingsOfACoordinate * largest * longest;
+}
+
 }  // namespace
 
 std::vector<OrientedTriangle> QORPolyOverlayWNPropagator::CollectFan(Face* face, int seedVertex) const {
@@ -89,7 +101,11 @@ HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
 
     const std::size_t nbResolvedBefore = _nbResolved;
     HRESULT code = S_OK;
-    if (found == S_OK)
+    const bool isSeedDoubtful =
+        _avoidsSlivers && SUCCEEDED(found) && std::ranges::any_of(CollectFan(face, seedVertex), IsSliver);
+    if (isSeedDoubtful) {
+      if (IsSliver(OrientedTriangle(startFace, start.triangle, 0))) return S_FALSE;
+    } else if (found == S_OK)
       code =
           PropagateFromTriangleBelow(face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
     else if (found == S_FALSE)
