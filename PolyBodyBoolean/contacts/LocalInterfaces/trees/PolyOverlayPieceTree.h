@@ -71,7 +71,7 @@ class PieceTree {
   void ChooseOrigin(int nbItems);
   static Split ChooseSplit(const std::vector<Piece>& pieces);
   void BuildChild(Node& node, Poly::TasksManager& tasks) const;
-  void SplitPolygons(Node& node, const Split& split) const;
+  bool SplitPolygons(Node& node, const Split& split) const;
   template <class NodeType, class Visit>
   static void ForEachLeaf(NodeType& node, const Shape& shape, QORPolyBoxf box, GroupMask groups, int nbForks,
                           const Visit& visit);

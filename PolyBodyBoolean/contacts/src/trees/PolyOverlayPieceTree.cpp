@@ -242,14 +242,12 @@ PieceTree::Split PieceTree::ChooseSplit(const std::vector<Piece>& pieces) {
 void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
   const std::size_t size = node.pieces.size();
   const Split split = size < 2 * LeafSize ? Split() : ChooseSplit(node.pieces);
-  if (split.share < LeastShare || split.share * size < LeafSize) {
+  if (split.share < LeastShare || split.share * size < LeafSize || !SplitPolygons(node, split)) {
     if (node.pieces.capacity() > 4 * size) node.pieces.shrink_to_fit();
     return;
   }
-  SplitPolygons(node, split);
   for (Node* child : {&node.children[0], &node.children[1]}) {
-    // Among pieces that are only a few floats wide, the rounded split can miss the gap that was counted.
-    if (child->pieces.size() >= size) continue;
+    
     if (child->pieces.size() < TaskSize) {
       BuildChild(*child, tasks);
       continue;
@@ -261,8 +259,17 @@ void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
   }
 }
 
-void PieceTree::SplitPolygons(Node& node, const Split& split) const {
+/// Returns false, and leaves the node a leaf, if the split parts far less than its histogram promised. That happens
+/// where the sample misleads, and among pieces that are only a few floats wide.
+bool PieceTree::SplitPolygons(Node& node, const Split& split) const {
   const int axis = split.axis;
+  std::size_t nbOnlyLower = 0, nbOnlyUpper = 0;
+  for (const Piece& piece : node.pieces) {
+    nbOnlyLower += piece.box.high[axis] < split.value;
+    nbOnlyUpper += piece.box.low[axis] > split.value;
+  }
+  if (std::min(nbOnlyLower, nbOnlyUpper) < 0.5 * LeastShare * node.pieces.size()) return false;
+
   node.axis = static_cast<std::uint8_t>(axis);
   node.split = split.value;
   node.children = std::make_unique<Node[]>(2);
@@ -271,9 +278,8 @@ void PieceTree::SplitPolygons(Node& node, const Split& split) const {
 
   // The lower child takes over the array; what stays in it moves to its front.
   std::vector<Piece>& pieces = lower.pieces = std::move(node.pieces);
-  std::size_t nbUpper = 0, nbLower = 0;
-  for (const Piece& piece : pieces) nbUpper += piece.box.high[axis] >= split.value;
-  upper.pieces.reserve(nbUpper);
+  upper.pieces.reserve(pieces.size() - nbOnlyLower);
+  std::size_t nbLower = 0;
   for (const Piece& piece : pieces) {
     Piece below = piece, above = piece;
     bool isBelow = piece.box.low[axis] <= split.value, isAbove = piece.box.high[axis] >= split.value;
@@ -296,6 +302,7 @@ void PieceTree::SplitPolygons(Node& node, const Split& split) const {
     }
   }
   pieces.resize(nbLower);
+  return true;
 }
 
 /// Calls `visit(leaf, box)` for the leaves that a shape reaches, with the box of its part there. On a tree
