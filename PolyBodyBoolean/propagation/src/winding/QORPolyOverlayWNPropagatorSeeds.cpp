@@ -16,6 +16,7 @@
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORBVHTree.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayWNPropagator.h"
@@ -52,6 +53,17 @@ bool IsBelow(const ProjectedTriangle& a, const ProjectedTriangle& b) {
     return std::pair(-t.orientation * jump, Triangle(t.face, t.triangle));
   };
   return rank(a) < rank(b);
+}
+
+/// The same order along one vertical line, for triangles on plain positions. It also holds for two that cross
+/// elsewhere, as the neighbours of a folded sliver do.
+bool IsBelowAt(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b) {
+  QORMathPoint p[3], q[3];
+  a.face->mesh->GetTrianglePoints(a.triangle, p[0], p[1], p[2]);
+  b.face->mesh->GetTrianglePoints(b.triangle, q[0], q[1], q[2]);
+  const int heightOfB =
+      QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).CompareTrianglesAlongVerticalRay(point, p, q);
+  return heightOfB != 0 ? heightOfB > 0 : IsBelow(a, b);
 }
 
 /// Returns true if the triangle is so thin that rounding decides which way it looks. It may be folded under
@@ -208,11 +220,14 @@ HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) 
   const HRESULT searched = _triangleTree ? _finder.FindCandidates(*_triangleTree, top, noFloor, candidates)
                                          : _finder.FindCandidates(*_faceTree, top, noFloor, candidates);
   if (FAILED(searched)) return searched;
+  const auto isBelow = [&](const ProjectedTriangle* p, const ProjectedTriangle* q) {
+    return _overlay.IsExactArithmetic() ? IsBelow(*p, *q) : IsBelowAt(top, *p, *q);
+  };
   std::vector<const ProjectedTriangle*> met;
   for (const ProjectedTriangle& other : candidates)
-    if (other.IsMetBy(line) && IsBelow(other, target)) met.push_back(&other);
+    if (other.IsMetBy(line) && isBelow(&other, &target)) met.push_back(&other);
   // This sort stays within its bounds also where crossing triangles have no true order.
-  std::stable_sort(met.begin(), met.end(), [](const auto* p, const auto* q) { return IsBelow(*p, *q); });
+  std::stable_sort(met.begin(), met.end(), isBelow);
   met.push_back(&target);
 
   Region region = GetUnboundedRegion();
