@@ -1,0 +1,29 @@
+// Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness.
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyBodyFPOffset.h"
+
+namespace {
+
+void Run(Arguments& arguments) {
+  arguments.Expect(4, 4);
+  const double distance = arguments.Number(2);
+  QORPolyBodyFPOffset::Options options(QORGetDefaultTolerance());
+  options.SetOffsetValue(std::abs(distance));
+  options.SetDir(distance < 0 ? -1 : 1);
+  options.SetSAG(arguments.Number(3));
+  if (options.GetSAG() <= 0) throw std::runtime_error("the sag has to be above 0");
+  const auto body = MakeBody(ReadMesh(arguments[0]));
+
+  Stopwatch watch;
+  QORPolyBodyFPOffset offset(options);
+  Check(watch.Time([&] { return offset.Run({body.get()}); }), "the offset");
+
+  const Mesh result = GetMesh(*offset.GetResult());
+  WriteMesh(arguments[1], result);
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "offset IN RESULT DISTANCE SAG", Run); }

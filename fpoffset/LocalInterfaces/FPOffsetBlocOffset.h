@@ -1,0 +1,39 @@
+#pragma once
+
+#include "FPOffsetBlockMesh.h"
+
+class QORPolyBodyOverlay;
+class QORPolyOverlayFace;
+
+namespace Poly::FPOffset {
+
+/// The stages of one offset, to be called in their order. Each throws `ExceptionHR`.
+///
+/// A solid shrinks as the space around it grows: then the winding number of "the solid" is 1 outside it and 0
+/// inside, and what is free at the end is the result.
+class BlocOffset {
+ public:
+  BlocOffset(const Operand& operand, const Options& options);
+
+  /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
+  void AddBlocs();
+  /// Cuts the triangles along each other.
+  void MakeConformal();
+  zul::SharedPtr<QORPolyBody> Extract();
+
+ private:
+  class ConformityObserver;
+
+  void BuildOverlay();
+  QORPolyOverlayFace& GetOffsetFace() const;
+  void Dump(const char* prefix) const;
+
+  const Operand& _operand;
+  const Options& _options;
+  const bool _shrinksSolid;
+  FPOffsetCellIndex _cells;
+  BlockMesh _blocks;                             ///< its labels and filiations go on with the overlay's mesh
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null when there is no triangle
+};
+
+}  // namespace Poly::FPOffset

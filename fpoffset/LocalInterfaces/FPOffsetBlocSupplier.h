@@ -1,0 +1,125 @@
+#pragma once
+
+#include <map>
+
+#include "FPOffsetDirections.h"
+#include "QORPolyExactArithmetic.h"
+
+namespace Poly::FPOffset {
+
+/// Two vertices, the smaller one first.
+using Bar = std::pair<int, int>;
+inline Bar MakeBar(int a, int b) { return {std::min(a, b), std::max(a, b)}; }
+
+/// The triangles of a block by their sorted corners, each with how often it stands in that orientation.
+class Block {
+ public:
+  void Add(Corners corners, int count) {
+    const int parity = Sort(corners);
+    if ((_counts[corners] += parity * count) == 0) _counts.erase(corners);
+  }
+  /// How often it stands as these corners run; below 0 when it runs the other way.
+  int Count(Corners corners) const {
+    const int parity = Sort(corners);
+    const auto found = _counts.find(corners);
+    return found == _counts.end() ? 0 : parity * found->second;
+  }
+  /// Each as it runs, and as often as it stands.
+  std::vector<Corners> GetTriangles() const;
+  const std::map<Corners, int>& GetCounts() const { return _counts; }
+  bool IsEmpty() const { return _counts.empty(); }
+
+ private:
+  std::map<Corners, int> _counts;
+};
+
+/// The arc around a sharp vertex, the *node*, between two of its offset vertices. All blocks that end there
+/// leave out the triangle between the three and follow the arc; the node adds what does not cancel of these
+/// caps.
+struct NodeTriangle {
+  int count = 0;              ///< how often the triangle (node, first, second) has been left out
+  bool isDegenerate = false;  ///< the chord runs through the node
+  std::vector<int> points;    ///< the vertices between the two, from the first on
+};
+using NodeArcs = std::map<Bar, NodeTriangle>;
+
+/// Adds the blocks to the mesh: closed sets of triangles, of which those that two blocks would have in
+/// opposite orientations are never made. Throws `ExceptionHR`.
+class BlocSupplier {
+ public:
+  BlocSupplier(const Operand& operand, const Options& options, BlockMesh& mesh);
+
+  void Run();
+
+ private:
+  class BarBlocBuilder;
+  class SAGSubdivider;
+
+  /// Whether the triangle and its offset bound a convex body with three sides.
+  bool IsPrism(int triangle) const;
+  void AddTriangleBlocs();
+  void AddPrism(int triangle);
+  void AddTriangleHull(int triangle);
+  void AddNodeBloc(int node);
+
+  /// The convex hull of vertices of the mesh; empty when they lie in one plane.
+  Block MakeHull(const std::vector<int>& vertices) const;
+  /// The wall from the bar (a, b) up to (x, y), so many times, folded outwards.
+  void AddRubanQuad(int a, int b, int x, int y, int count, Block& block) const;
+  void WriteBloc(const Block& block, const QORPolyCell* source);
+  /// +1 when the triangle runs from a to b, else -1.
+  int GetOrientation(int triangle, int a, int b) const;
+
+  /// A new arc is cut until it meets the sag.
+  NodeTriangle& GetOrAddArc(int node, Bar ends);
+  void SubdivideArc(int node, Bar ends, NodeTriangle& arc);
+  /// Rounds the block around a node (b is 0) or a bar. `followsArcs`: its ends take the points of their arcs.
+  void SubdivideBloc(Block& block, int a, int b, bool followsArcs, const QORPolyCell* source);
+
+  const Operand& _operand;
+  BlockMesh& _mesh;
+  const ThreadMode _mode;
+  const int _side;
+  const double _offset, _sag;
+  const double _squareDepth;  ///< what is nearer than this to the node or bar lies more than the sag inside
+  const QORPolyExactArithmetic _exact{QORPolyExactArithmetic::Floating};
+  FPOffsetDirections _directions;
+
+  std::vector<char> _isPrism;     ///< by triangle
+  std::vector<Bar> _rubanBars;    ///< those at a sharp vertex
+  std::vector<Bar> _twistedBars;  ///< the others, where prisms do not close each other
+  std::map<int, NodeArcs> _arcs;  ///< by node
+};
+
+/// Closes the prisms at sharp bars with walls, and fills the wedge between them where the bar is convex.
+class BlocSupplier::BarBlocBuilder {
+ public:
+  explicit BarBlocBuilder(BlocSupplier& supplier) : _supplier(supplier), _mesh(supplier._mesh) {}
+
+  void Build();
+
+ private:
+  void BuildRubanBar(Bar bar);
+  void AddTwistedRibbon(Bar bar);
+  /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
+  void CollectRubanEdges(Bar bar);
+  bool NeedsBloc() const;
+  /// Hands the caps at the ends over to the nodes, unless the block would twist between its arcs.
+  bool CaptureEndArcs();
+  bool AreArcsApart() const;
+  /// Takes the flanks of the block out, to be walls that may cancel those of the prisms.
+  void MoveBaseQuads();
+  void WriteWithRibbons();
+
+  BlocSupplier& _supplier;
+  BlockMesh& _mesh;
+
+  // Of one bar.
+  std::array<int, 2> _ends{};
+  QORRawCollint _triangles;
+  std::array<std::vector<int>, 2> _sides;          ///< the offset vertices of each end, ascending
+  std::map<std::pair<int, int>, int> _rubanEdges;  ///< walls by their offset vertex at each end
+  Block _block;
+};
+
+}  // namespace Poly::FPOffset

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "FPOffsetBlockMesh.h"
+
+namespace Poly {
+
+struct FPOffsetTriangleGeometry {
+  QORMathVector normal;  ///< of length 1; zero exactly when the triangle has no area
+  FPOffset::Corners vertices;
+  std::array<double, 3> angles;  ///< at these, in radians
+
+  double GetAngleAt(int vertex) const {
+    return angles[vertex == vertices[0] ? 0 : vertex == vertices[1] ? 1 : 2];
+  }
+};
+
+/// A *smooth* vertex has one direction, a *sharp* one a fan of them, each for some of its triangles. A
+/// direction is so long that it takes each of these at least one unit out of its plane.
+struct FPOffsetVertexDirections {
+  std::vector<QORMathVector> directions;
+  std::vector<int> offsetVertices;  ///< by direction; 0 until it is made
+  std::vector<std::pair<int, int>>
+      assignments;  ///< triangles, ascending, and their directions; empty if smooth
+};
+
+/// Where the vertices of the base go. Throws `ExceptionHR`.
+class FPOffsetDirections {
+ public:
+  FPOffsetDirections(const FPOffset::Operand& operand, const FPOffset::Options& options);
+
+  static FPOffsetTriangleGeometry EvaluateTriangle(const QORMathPoint& a, const QORMathPoint& b,
+                                                   const QORMathPoint& c);
+
+  int GetDirectionCount(int vertex) const { return static_cast<int>(_vertices[vertex].directions.size()); }
+  int GetDirectionOfTriangle(int vertex, int triangle) const;
+  /// Whether all these triangles at the vertex have the same direction.
+  bool HasSingleDirection(int vertex, const QORRawCollint& triangles) const;
+
+  QORMathPoint GetOffsetPoint(int vertex, int triangle) const;
+  /// The vertex of the block mesh at that point.
+  int GetOrAddOffsetVertex(int vertex, int triangle, FPOffset::BlockMesh& mesh);
+  /// Those of all directions.
+  const std::vector<int>& GetOffsetVertices(int vertex) const { return _vertices[vertex].offsetVertices; }
+
+ private:
+  class Fan;
+
+  void ComputeVertex(int vertex, QORRawCollint& triangles);
+
+  const FPOffset::Operand& _operand;
+  const double _signedOffset, _maxRatio, _maxPlaneError;
+  std::vector<FPOffsetTriangleGeometry> _triangles;  ///< by number
+  std::vector<FPOffsetVertexDirections> _vertices;   ///< by number
+};
+
+}  // namespace Poly

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "QORPolyBodyFPOffset.h"
+#include "QORPolyBodyToPolyMeshConverterMap.h"
+#include "QORPolyMeshImpl.h"
+
+class QORMathTransformation;
+
+namespace Poly::FPOffset {
+
+using Options = QORPolyBodyFPOffset::Options;
+using Corners = std::array<int, 3>;
+
+/// +1 along the normals, -1 against them.
+inline int GetSide(const Options& options) { return options.GetDir() < 0 ? -1 : 1; }
+
+/// The body as one mesh, the *base*: its normals point out of the solid, every triangle has an area, and its
+/// numbers have no gaps.
+class Operand {
+ public:
+  /// Throws `ExceptionHR`.
+  Operand(const QORPolyBody& body, const QORMathTransformation* transformation);
+
+  Corners GetCorners(int triangle) const;
+  QORMathPoint GetPosition(int vertex) const;
+  /// 1 when the solid lies behind the triangle and not in front of it, else 0.
+  int GetSolidJump(int triangle) const;
+  /// Whether any triangle bounds a solid.
+  bool HasSolid() const { return _hasSolid; }
+
+  const QORPolyBody& body;
+  zul::SharedPtr<QORPolyMeshImpl> mesh;
+  QORPolyBodyToPolyMeshConverterMap map;
+
+ private:
+  bool _isClosedWithoutVolumes = false, _hasSolid = false;
+};
+
+}  // namespace Poly::FPOffset

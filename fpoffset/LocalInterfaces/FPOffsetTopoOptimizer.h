@@ -1,0 +1,42 @@
+#pragma once
+
+#include "FPOffsetPatchQuery.h"
+
+namespace Poly::FPOffset {
+
+/// Makes the result of what the extractor has left: a face of each patch whose triangles come from the same
+/// cells.
+class TopoOptimizer {
+ public:
+  TopoOptimizer(const QORPolyMeshImpl& mesh, const FPOffsetTriangleLabels& labels,
+                const FPOffsetFiliation& filiation)
+      : _mesh(mesh), _labels(labels), _patches(mesh, filiation) {}
+
+  void Run(ThreadMode mode);
+  /// The normals point into the free space, or with the sign -1 out of it.
+  void BuildResultBody(QORPolyBody& body, int sign) const;
+
+ private:
+  class FiliationPatchQuery final : public SVPatchQuery {
+   public:
+    FiliationPatchQuery(const QORPolyMeshImpl& mesh, const FPOffsetFiliation& filiation)
+        : SVPatchQuery(mesh), _filiation(filiation) {}
+
+   private:
+    bool AreCompatible(int first, int second, int) const override {
+      return _filiation.SameSources(first, second);
+    }
+
+    const FPOffsetFiliation& _filiation;
+  };
+
+  /// A patch with an area beside the triangle, or `NoPatch`.
+  int FindNeighborPatch(int triangle) const;
+
+  const QORPolyMeshImpl& _mesh;
+  const FPOffsetTriangleLabels& _labels;
+  FiliationPatchQuery _patches;
+  std::vector<int> _faceOf;  ///< by triangle: the patch that takes it
+};
+
+}  // namespace Poly::FPOffset

@@ -1,0 +1,164 @@
+#include <algorithm>
+
+#include "FPOffsetBlocSupplier.h"
+#include "PolyExceptionHR.h"
+
+namespace Poly::FPOffset {
+
+namespace {
+
+/// The arc at one end of a bar.
+struct EndArc {
+  QORMathPoint center;
+  QORMathVector first, second;  ///< from the centre to its ends
+
+  QORMathVector GetNormal() const { return (first ^ second).Normalized(); }
+
+  /// Whether the arc, at that radius and with its ends drawn out to twice as far, meets a line in its plane.
+  bool Meets(const QORMathPoint& origin, const QORMathVector& along, double radius) const {
+    const QORMathVector normal = GetNormal(), across = normal ^ along;
+    const double height = (center - origin) * across;
+    for (const QORMathVector& end : {first, second}) {
+      const double rise = radius * (end.Normalized() * across);
+      if ((height + 2 * rise) * (height + rise) <= 0) return true;
+    }
+    if (std::abs(height) > radius) return false;
+    const double half = std::sqrt(radius * radius - height * height);
+    for (const double offset : {-half, half}) {
+      const QORMathVector toLine = offset * along - height * across;
+      if ((first ^ toLine) * normal >= 0 && (second ^ toLine) * normal <= 0) return true;
+    }
+    return false;
+  }
+};
+
+bool Contains(const std::vector<int>& side, int vertex) {
+  return std::binary_search(side.begin(), side.end(), vertex);
+}
+
+}  // namespace
+
+void BlocSupplier::BarBlocBuilder::Build() {
+  for (const Bar& bar : _supplier._rubanBars) BuildRubanBar(bar);
+  std::vector<Bar>& twisted = _supplier._twistedBars;
+  std::sort(twisted.begin(), twisted.end());
+  twisted.erase(std::unique(twisted.begin(), twisted.end()), twisted.end());
+  for (const Bar& bar : twisted) AddTwistedRibbon(bar);
+}
+
+void BlocSupplier::BarBlocBuilder::CollectRubanEdges(Bar bar) {
+  _ends = {bar.first, bar.second};
+  _sides = {}, _rubanEdges = {}, _block = {};
+  ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
+  for (const int triangle : _triangles) {
+    int offset[2];
+    for (int end = 0; end < 2; ++end) {
+      offset[end] = _supplier._directions.GetOrAddOffsetVertex(_ends[end], triangle, _mesh);
+      std::vector<int>& side = _sides[end];
+      if (!Contains(side, offset[end]))
+        side.insert(std::lower_bound(side.begin(), side.end(), offset[end]), offset[end]);
+    }
+    if (_supplier._isPrism[triangle])
+      _rubanEdges[{offset[0], offset[1]}] +=
+          _supplier._side * _supplier.GetOrientation(triangle, _ends[0], _ends[1]);
+  }
+}
+
+void BlocSupplier::BarBlocBuilder::WriteWithRibbons() {
+  for (const auto& [top, count] : _rubanEdges)
+    _supplier.AddRubanQuad(_ends[0], _ends[1], top.first, top.second, count, _block);
+  if (!_block.IsEmpty())
+    _supplier.WriteBloc(_block, _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
+}
+
+void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
+  CollectRubanEdges(bar);
+  WriteWithRibbons();
+}
+
+void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
+  CollectRubanEdges(bar);
+  if (_sides[0].size() == 1 && _sides[1].size() == 1) return _supplier._twistedBars.push_back(bar);
+  if (NeedsBloc()) {
+    std::vector<int> vertices{_ends[0], _ends[1]};
+    for (const std::vector<int>& side : _sides) vertices.insert(vertices.end(), side.begin(), side.end());
+    _block = _supplier.MakeHull(vertices);
+    const bool followsArcs = CaptureEndArcs();
+    if (followsArcs) MoveBaseQuads();
+    if (!_block.IsEmpty())
+      _supplier.SubdivideBloc(_block, _ends[0], _ends[1], followsArcs,
+                              _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
+    if (!followsArcs) MoveBaseQuads();
+  }
+  WriteWithRibbons();
+}
+
+bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
+  if (_triangles.Size() != 2) return true;
+  int along = _triangles[1], against = _triangles[2];
+  const int orientation = _supplier.GetOrientation(along, _ends[0], _ends[1]);
+  if (orientation == _supplier.GetOrientation(against, _ends[0], _ends[1])) return true;
+  if (orientation != _supplier._side) std::swap(along, against);
+  const FPOffsetDirections& directions = _supplier._directions;
+  return std::any_of(_ends.begin(), _ends.end(), [&](int end) {
+    return _supplier._exact.Orientation3D(_mesh.points[_ends[1]], _mesh.points[_ends[0]],
+                                          directions.GetOffsetPoint(end, against),
+                                          directions.GetOffsetPoint(end, along)) >= 0;
+  });
+}
+
+bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
+  if (_sides[0].size() > 2 || _sides[1].size() > 2) return false;
+  const auto capOf = [this](int end) { return Corners{_ends[end], _sides[end].front(), _sides[end].back()}; };
+  NodeTriangle* arcs[2] = {};
+  for (int end = 0; end < 2; ++end)
+    if (_block.Count(capOf(end)) != 0)
+      arcs[end] = &_supplier.GetOrAddArc(_ends[end], {_sides[end].front(), _sides[end].back()});
+  if (arcs[0] && arcs[1] && (arcs[0]->isDegenerate || arcs[1]->isDegenerate || !AreArcsApart())) return false;
+  for (int end = 0; end < 2; ++end) {
+    if (!arcs[end]) continue;
+    const int count = _block.Count(capOf(end));
+    arcs[end]->count += count;
+    _block.Add(capOf(end), -count);
+  }
+  return true;
+}
+
+bool BlocSupplier::BarBlocBuilder::AreArcsApart() const {
+  constexpr double Parallel = 0.99999, Perpendicular = 1e-6;  // squares of the cosine between their planes
+  EndArc arcs[2];
+  double squareRadius = 0;
+  for (int end = 0; end < 2; ++end) {
+    const QORMathPoint& center = _mesh.points[_ends[end]];
+    arcs[end] = {center, _mesh.points[_sides[end][0]] - center, _mesh.points[_sides[end][1]] - center};
+    squareRadius = std::max({squareRadius, arcs[end].first.SquareNorm(), arcs[end].second.SquareNorm()});
+  }
+  const QORMathVector normalA = arcs[0].GetNormal(), normalB = arcs[1].GetNormal();
+  const double squareCosine = std::pow(normalA * normalB, 2);
+  if (squareCosine >= Parallel) return true;
+  if (squareCosine <= Perpendicular) return false;
+  const QORMathVector bar = arcs[1].center - arcs[0].center;
+  if (std::min(std::pow(bar * normalA, 2), std::pow(bar * normalB, 2)) >= squareRadius * (1 - squareCosine))
+    return true;
+
+  // They count as interfering when both come to the line in which their planes meet, wherever on it.
+  const QORMathVector along = (normalA ^ normalB).Normalized(), across = normalB ^ along;
+  const QORMathPoint origin = arcs[1].center - across * (bar * normalA / (across * normalA));
+  const double radius = std::sqrt(squareRadius);
+  return !arcs[0].Meets(origin, along, radius) || !arcs[1].Meets(origin, along, radius);
+}
+
+void BlocSupplier::BarBlocBuilder::MoveBaseQuads() {
+  const auto [a, b] = _ends;
+  for (const int x : _sides[0])
+    for (const int y : _sides[1])
+      for (const int sign : {1, -1})
+        for (const auto& halves : {std::array{Corners{y, x, b}, Corners{a, b, x}},
+                                   std::array{Corners{y, x, a}, Corners{a, b, y}}}) {
+          if (_block.Count(halves[0]) != sign || _block.Count(halves[1]) != sign) continue;
+          for (const Corners& half : halves) _block.Add(half, -sign);
+          _rubanEdges[{x, y}] += sign;
+        }
+}
+
+}  // namespace Poly::FPOffset

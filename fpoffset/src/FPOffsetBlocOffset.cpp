@@ -1,0 +1,142 @@
+#include "FPOffsetBlocOffset.h"
+
+#include <algorithm>
+
+#include "FPOffsetDebug.h"
+#include "FPOffsetExtractor.h"
+#include "FPOffsetTopoOptimizer.h"
+#include "PolyExceptionHR.h"
+#include "PolyOverlayCreation.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayExactConformity.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyStreamPolyBody.h"
+
+namespace Poly::FPOffset {
+
+/// Hands labels and sources on to the pieces of triangles and to new vertices.
+class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformity::Observer {
+ public:
+  explicit ConformityObserver(BlocOffset& offset)
+      : _face(offset.GetOffsetFace()), _blocks(offset._blocks), _ids(offset._cells, offset._operand) {}
+
+  void ReactToNbIds(int count) override { _ids.Reserve(count); }
+  void ReactToBeginId(int id) override { _id = id; }
+  void ReactToEndId() override { _id = 0; }
+  void ReactToIdxFromVertex(const QORPolyOverlayCell&, int vertex) override {
+    _ids.AddSources(_id, _blocks.vertexFiliation.GetSources(vertex));
+  }
+  void ReactToIdxFromTriangle(const QORPolyOverlayCell&, int triangle) override {
+    _ids.AddSources(_id, _blocks.triangleFiliation.GetSources(triangle));
+  }
+  void ReactToIdxFromBar(const QORPolyOverlayCell&, int a, int b) override {
+    _cells.clear();
+    ThrowIfFailed(_face.mesh->GetTriangleNeighborsOfBar(a, b, _triangles));
+    for (const int triangle : _triangles)
+      _blocks.triangleFiliation.ForEachSource(triangle,
+                                              [this](QORPolyCell* cell) { _cells.push_back(cell); });
+    _blocks.vertexFiliation.ForEachSource(a, [&](QORPolyCell* ofA) {
+      _blocks.vertexFiliation.ForEachSource(b, [&](QORPolyCell* ofB) {
+        if (QORPolyCell* const support = FPOffsetFiliation::GetCommonSupport(ofA, ofB)) AddSupport(support);
+      });
+    });
+    for (const QORPolyCell* const cell : _cells) _ids.AddSource(_id, cell);
+  }
+  void ReactToSingleImage(int id, const QORPolyOverlayCell&, int vertex) override {
+    _blocks.vertexFiliation.AddSources(vertex, _ids.GetSources(id));
+  }
+
+  void ReactToNewTriangle(const QORPolyOverlayCell&, int triangle, int replaced, int orientation) override {
+    _blocks.labels.SetLabel(triangle, _blocks.labels.Get(replaced) * orientation);
+    _blocks.triangleFiliation.Merge(triangle, replaced);
+  }
+  void ReactToReusedTriangle(const QORPolyOverlayCell&, int triangle, int replaced,
+                             int orientation) override {
+    _blocks.labels.SetLabel(triangle,
+                            _blocks.labels.Get(triangle) + _blocks.labels.Get(replaced) * orientation);
+    _blocks.triangleFiliation.Merge(triangle, replaced);
+  }
+
+ private:
+  /// A vertex that carries the bar stands for its faces; an edge only when the bar lies between all of them.
+  void AddSupport(QORPolyCell* support) {
+    const auto isListed = [this](const QORPolyCell* cell) {
+      return std::count(_cells.begin(), _cells.end(), cell) > 0;
+    };
+    if (const QORPolyEdge* const edge = support->CastToEdge(); edge && !isListed(edge))
+      for (const QORPolyEdge::Use& use : edge->GetUses())
+        if (!isListed(use.face)) return;
+    std::erase_if(_cells,
+                  [support](const QORPolyCell* cell) { return FPOffsetFiliation::IsOnFace(support, cell); });
+    _cells.push_back(support);
+  }
+
+  const QORPolyOverlayFace& _face;
+  BlockMesh& _blocks;
+  FPOffsetFiliation _ids;  ///< of the vertices of the arrangement
+  int _id = 0;
+  std::vector<QORPolyCell*> _cells;  ///< the sources of one bar
+  QORRawCollint _triangles;
+};
+
+BlocOffset::BlocOffset(const Operand& operand, const Options& options)
+    : _operand(operand),
+      _options(options),
+      _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
+      _cells(operand.body),
+      _blocks(operand, _cells) {}
+
+void BlocOffset::AddBlocs() {
+  const int side = GetSide(_options);
+  for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
+    _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});
+  BlocSupplier(_operand, _options, _blocks).Run();
+  if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
+                  [](const Corners& c) { return c[0] != 0; }))
+    BuildOverlay();
+}
+
+void BlocOffset::BuildOverlay() {
+  const auto options = std::make_shared<QORPolyBodyOverlayOptions>();
+  options->SetSoftwareConfiguration(_options.GetConfig().get());
+  options->SetGMTolerance(&_options.GetGMTol());
+  options->SetAcceptNonManifoldElement(true);
+  options->SetDisableMultithreading(!_options.IsMTOn());
+  const auto body = _blocks.MakeBody();
+  _blocks.points = {}, _blocks.triangles = {};
+  const QORPolyBodyOperandInfo operand{body.get(), nullptr, 0};
+  const QORMathTransformation* frame = nullptr;
+  ThrowIfFailed(PolyOverlay::ComputeOverlayRange(
+      options, {&operand, 1}, std::make_shared<QORPolyExactArithmetic>(QORPolyExactArithmetic::Floating),
+      _overlay, frame, nullptr));
+}
+
+QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOperand(0)->faces.front(); }
+
+void BlocOffset::MakeConformal() {
+  if (!_overlay) return;
+  QORPolyOverlayExactConformity conformity(*_overlay);
+  conformity.AddObserver(std::make_shared<ConformityObserver>(*this));
+  ThrowIfFailed(conformity.Run());
+}
+
+void BlocOffset::Dump(const char* prefix) const {
+  if (IsStreamOn())
+    QORPolyStreamPolyBody(GetDumpPath(prefix) + "_0.poly", *_overlay->GetOperand(0)->editable);
+}
+
+zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
+  const auto result = QORPolyBody::New(true);
+  if (!_overlay) return result;
+  Dump("BeforeExtractor_");
+  Extractor(*_overlay, GetOffsetFace(), _blocks.labels, {_shrinksSolid ? 1 : 0, 0}).Run();
+  Dump("BeforeTopoOptim_");
+  TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
+  optimizer.Run(_overlay->GetThreadMode());
+  optimizer.BuildResultBody(*result, _shrinksSolid ? -1 : 1);
+  return result;
+}
+
+}  // namespace Poly::FPOffset

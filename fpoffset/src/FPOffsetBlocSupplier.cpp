@@ -1,0 +1,173 @@
+#include "FPOffsetBlocSupplier.h"
+
+#include <algorithm>
+
+#include "PolyExceptionHR.h"
+#include "PolyIndexLoops.h"
+#include "PolyQuickHull3D.h"
+
+namespace Poly::FPOffset {
+
+std::vector<Corners> Block::GetTriangles() const {
+  std::vector<Corners> triangles;
+  for (const auto& [sorted, count] : _counts)
+    triangles.insert(triangles.end(), std::abs(count),
+                     count > 0 ? sorted : Corners{sorted[0], sorted[2], sorted[1]});
+  return triangles;
+}
+
+BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, BlockMesh& mesh)
+    : _operand(operand),
+      _mesh(mesh),
+      _mode(options.IsMTOn() ? AllThreads : CallingThread),
+      _side(GetSide(options)),
+      _offset(options.GetOffsetValue()),
+      _sag(options.GetSAG()),
+      _squareDepth(std::pow(std::max(0.0, _offset - _sag), 2)),
+      _directions(operand, options),
+      _isPrism(operand.mesh->GetNbTriangles() + 1) {}
+
+void BlocSupplier::Run() {
+  const auto testPrisms = [this](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t t = begin + 1; t <= end; ++t) _isPrism[t] = IsPrism(static_cast<int>(t));
+  };
+  ForEachRange(_isPrism.size() - 1, IndexGrain / 16, testPrisms, _mode);
+  AddTriangleBlocs();
+  _mesh.Dump("fpoffset_aftertrianglesadd.poly");
+  BarBlocBuilder(*this).Build();
+  _mesh.Dump("fpOffset_afterBarBlocAdd.poly");
+  for (int node = 1; node <= _operand.mesh->GetNbVertices(); ++node) AddNodeBloc(node);
+  _mesh.Dump("fpOffset_afterNodeBlocAdd.poly");
+  FPOffsetMergeCoincidentTriangles(_mesh, _mode);
+}
+
+// ---- triangles ----
+
+bool BlocSupplier::IsPrism(int triangle) const {
+  const Corners corners = _operand.GetCorners(triangle);
+  QORMathPoint points[6];
+  for (int k = 0; k < 3; ++k) {
+    points[k] = _operand.GetPosition(corners[k]);
+    points[k + 3] = _directions.GetOffsetPoint(corners[k], triangle);
+    if (!points[k + 3].IsFinite()) ThrowExceptionHR(E_INVALIDARG);
+  }
+  std::vector<Corners> hull;
+  QuickHull3D(points, hull);
+  // Sets of the six points as bits: the base, the top, and the three upright edges.
+  const auto isInHull = [&hull](unsigned wanted) {
+    return std::any_of(hull.begin(), hull.end(), [wanted](const Corners& c) {
+      return ((1u << c[0] | 1u << c[1] | 1u << c[2]) & wanted) == wanted;
+    });
+  };
+  constexpr std::size_t NbTrianglesOfPrism = 8;
+  constexpr std::array Parts{0b000'111u, 0b111'000u, 0b001'001u, 0b010'010u, 0b100'100u};
+  return hull.size() == NbTrianglesOfPrism && std::all_of(Parts.begin(), Parts.end(), isInHull);
+}
+
+void BlocSupplier::AddTriangleBlocs() {
+  for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
+    _isPrism[triangle] ? AddPrism(triangle) : AddTriangleHull(triangle);
+  std::sort(_rubanBars.begin(), _rubanBars.end());
+  _rubanBars.erase(std::unique(_rubanBars.begin(), _rubanBars.end()), _rubanBars.end());
+}
+
+void BlocSupplier::AddPrism(int triangle) {
+  const Corners base = _operand.GetCorners(triangle);
+  Corners top;
+  for (int k = 0; k < 3; ++k) top[k] = _directions.GetOrAddOffsetVertex(base[k], triangle, _mesh);
+  Block block;
+  block.Add(top, _side);
+  QORRawCollint around;
+  for (int k = 0; k < 3; ++k) {
+    const int a = base[k], b = base[(k + 1) % 3];
+    ThrowIfFailed(_operand.mesh->GetTriangleNeighborsOfBar(a, b, around));
+    int balance = 0;
+    for (const int other : around) balance += GetOrientation(other, a, b);
+    if (around.Size() == 1)
+      AddRubanQuad(a, b, top[k], top[(k + 1) % 3], _side, block);
+    else if (_directions.GetDirectionCount(a) > 1 || _directions.GetDirectionCount(b) > 1)
+      _rubanBars.push_back(MakeBar(a, b));
+    else if (balance != 0)
+      _twistedBars.push_back(MakeBar(a, b));
+  }
+  WriteBloc(block, _operand.map.GetTriangle(triangle));
+}
+
+void BlocSupplier::AddTriangleHull(int triangle) {
+  const Corners base = _operand.GetCorners(triangle);
+  std::vector<int> vertices(base.begin(), base.end());
+  for (int k = 0; k < 3; ++k) {
+    const int a = base[k], b = base[(k + 1) % 3];
+    vertices.push_back(_directions.GetOrAddOffsetVertex(a, triangle, _mesh));
+    const bool isSmooth = _directions.GetDirectionCount(a) == 1 && _directions.GetDirectionCount(b) == 1;
+    (isSmooth ? _twistedBars : _rubanBars).push_back(MakeBar(a, b));
+  }
+  // The triangle stays even if the hull does without it, as it bounds the solid.
+  Block block = MakeHull(vertices);
+  const int count = block.Count(base);
+  block.Add(base, -count);
+  _mesh.labels.SetLabel(triangle, {_mesh.labels.Get(triangle).solid, count});
+  WriteBloc(block, _operand.map.GetTriangle(triangle));
+}
+
+// ---- nodes ----
+
+void BlocSupplier::AddNodeBloc(int node) {
+  if (_directions.GetDirectionCount(node) < 2) return;
+  const QORPolyCell* const source = _operand.map.GetVertex(node);
+  Block block;
+  if (_directions.GetDirectionCount(node) > 2) {
+    std::vector<int> vertices = _directions.GetOffsetVertices(node);
+    vertices.push_back(node);
+    block = MakeHull(vertices);
+    for (Corners cap : block.GetTriangles()) {
+      const int parity = Sort(cap);
+      if (cap[0] != node) continue;  // a vertex of the base comes first
+      GetOrAddArc(node, {cap[1], cap[2]}).count += parity;
+      block.Add(cap, -parity);
+    }
+    if (!block.IsEmpty()) SubdivideBloc(block, node, 0, true, source);
+  }
+  for (const auto& [ends, arc] : _arcs[node]) {
+    int previous = ends.first;
+    for (const int point : arc.points) block.Add({node, std::exchange(previous, point), point}, arc.count);
+    block.Add({node, previous, ends.second}, arc.count);
+  }
+  _arcs.erase(node);
+  WriteBloc(block, source);
+}
+
+// ---- what all blocks need ----
+
+Block BlocSupplier::MakeHull(const std::vector<int>& vertices) const {
+  std::vector<QORMathPoint> points;
+  for (const int vertex : vertices) points.push_back(_mesh.points[vertex]);
+  std::vector<Corners> hull;
+  QuickHull3D(points, hull);
+  Block block;
+  for (const Corners& c : hull) block.Add({vertices[c[0]], vertices[c[1]], vertices[c[2]]}, 1);
+  return block;
+}
+
+void BlocSupplier::AddRubanQuad(int a, int b, int x, int y, int count, Block& block) const {
+  if (count == 0) return;
+  std::array q = count > 0 ? std::array{a, b, x, y} : std::array{b, a, y, x};
+  const std::vector<QORMathPoint>& p = _mesh.points;
+  if (_exact.Orientation3D(p[q[0]], p[q[1]], p[q[3]], p[q[2]]) > 0) q = {q[2], q[0], q[3], q[1]};
+  block.Add({q[0], q[1], q[3]}, std::abs(count));
+  block.Add({q[0], q[3], q[2]}, std::abs(count));
+}
+
+void BlocSupplier::WriteBloc(const Block& block, const QORPolyCell* source) {
+  for (const auto& [sorted, count] : block.GetCounts()) {
+    const Corners corners = count > 0 ? sorted : Corners{sorted[1], sorted[0], sorted[2]};
+    _mesh.triangleFiliation.AddSource(_mesh.AddTriangle(corners, std::abs(count)), source);
+  }
+}
+
+int BlocSupplier::GetOrientation(int triangle, int a, int b) const {
+  const Corners corners = _operand.GetCorners(triangle);
+  return corners[(std::find(corners.begin(), corners.end(), a) - corners.begin() + 1) % 3] == b ? 1 : -1;
+}
+
+}  // namespace Poly::FPOffset

@@ -1,0 +1,203 @@
+#include "FPOffsetDirections.h"
+
+#include <algorithm>
+
+#include "PolyExceptionHR.h"
+#include "PolyIndexLoops.h"
+#include "QORPolyComputeTriangleNormal.h"
+
+namespace Poly {
+
+using namespace FPOffset;
+
+/// Groups the triangles around one vertex by their normals, into as few groups as the limits allow.
+class FPOffsetDirections::Fan {
+ public:
+  Fan(const FPOffsetDirections& owner, int vertex, const QORRawCollint& triangles)
+      : _owner(owner), _triangles(triangles) {
+    for (const int triangle : triangles)
+      _members.push_back({owner._triangles[triangle].normal, owner._triangles[triangle].GetAngleAt(vertex)});
+  }
+
+  bool ComputeSingleDirection() {
+    QORMathVector sum;
+    for (const Member& member : _members) sum += member.angle * member.normal;
+    _directions = {sum.Normalized()};
+    return IsWithinLimits();
+  }
+
+  void ComputeFan() {
+    for (std::size_t count = 2; count < _members.size(); ++count) {
+      SeedFan(count);
+      if (AssignFan() && Refine() && IsWithinLimits()) return;
+    }
+    SeedFan(_members.size());
+    if (!AssignFan()) ThrowExceptionHR(E_FAIL);
+  }
+
+  /// Directions without triangles are left out.
+  FPOffsetVertexDirections GetResult() const {
+    FPOffsetVertexDirections result;
+    for (std::size_t j = 0; j < _directions.size(); ++j) {
+      const Range range = GetRange(j);
+      if (range.IsEmpty()) continue;
+      for (int i = 0; _directions.size() > 1 && i < std::ssize(_members); ++i)
+        if (_members[i].direction == j)
+          result.assignments.emplace_back(_triangles[i + 1], static_cast<int>(result.directions.size()));
+      result.directions.push_back(_directions[j] / range.smallest);
+    }
+    std::sort(result.assignments.begin(), result.assignments.end());
+    result.offsetVertices.resize(result.directions.size());
+    return result;
+  }
+
+ private:
+  struct Member {
+    QORMathVector normal;
+    double angle;
+    std::size_t direction = 0;
+  };
+  /// The cosines between a direction and the normals of its triangles.
+  struct Range {
+    double smallest = 1, largest = -2;
+    bool IsEmpty() const { return largest == -2; }
+  };
+
+  Range GetRange(std::size_t direction) const {
+    Range range;
+    for (const Member& member : _members) {
+      if (member.direction != direction) continue;
+      const double cosine = member.normal * _directions[direction];
+      range = {std::min(range.smallest, cosine), std::max(range.largest, cosine)};
+    }
+    return range;
+  }
+
+  bool IsWithinLimits() const {
+    // Without it, the tightest limits would make a flat vertex sharp.
+    constexpr double Noise = QORGetDefaultTolerance().GetNumericEpsilon();
+    for (std::size_t j = 0; j < _directions.size(); ++j) {
+      const Range range = GetRange(j);
+      if (!range.IsEmpty() && (range.smallest <= 0 || 1 / range.smallest > _owner._maxRatio + Noise ||
+                               1 - range.smallest / range.largest > _owner._maxPlaneError + Noise))
+        return false;
+    }
+    return true;
+  }
+
+  /// Each further direction is the normal that is farthest from those before.
+  void SeedFan(std::size_t count) {
+    _directions = {_members.front().normal};
+    std::vector<double> nearness(_members.size(), -1);
+    while (_directions.size() < count) {
+      for (std::size_t i = 0; i < _members.size(); ++i)
+        nearness[i] = std::max(nearness[i], _members[i].normal * _directions.back());
+      _directions.push_back(
+          _members[std::min_element(nearness.begin(), nearness.end()) - nearness.begin()].normal);
+    }
+  }
+
+  /// False when a triangle faces away from all directions.
+  bool AssignFan() {
+    for (Member& member : _members) {
+      double best = 0;
+      for (std::size_t j = 0; j < _directions.size(); ++j)
+        if (const double cosine = member.normal * _directions[j]; cosine > best)
+          best = cosine, member.direction = j;
+      if (best == 0) return false;
+    }
+    return true;
+  }
+
+  double FanObjective() const {
+    double sum = 0;
+    for (const Member& member : _members) sum += 1 / (member.normal * _directions[member.direction]);
+    return sum;
+  }
+
+  bool Refine() {
+    constexpr int MaxRounds = 10;
+    constexpr double SmallestAngle = 1e-7, SmallestChange = 1e-7;
+    const double seeded = FanObjective();
+    for (int round = 0; round < MaxRounds; ++round) {
+      std::fill(_directions.begin(), _directions.end(), QORMathVector());
+      for (const Member& member : _members)
+        _directions[member.direction] += std::max(SmallestAngle, member.angle) * member.normal;
+      for (QORMathVector& direction : _directions) direction.Normalize();
+      if (!AssignFan()) return false;
+      if (FanObjective() - seeded <= static_cast<double>(_members.size()) * SmallestChange) break;
+    }
+    return true;
+  }
+
+  const FPOffsetDirections& _owner;
+  const QORRawCollint& _triangles;
+  std::vector<Member> _members;
+  std::vector<QORMathVector> _directions;  ///< of length 1
+};
+
+FPOffsetDirections::FPOffsetDirections(const Operand& operand, const Options& options)
+    : _operand(operand),
+      _signedOffset(GetSide(options) * options.GetOffsetValue()),
+      _maxRatio(options.GetMaxFPRatio()),
+      _maxPlaneError(options.GetMaxRelativePlaneError()),
+      _triangles(operand.mesh->GetNbTriangles() + 1),
+      _vertices(operand.mesh->GetNbVertices() + 1) {
+  const ThreadMode mode = options.IsMTOn() ? AllThreads : CallingThread;
+  ForEachIndex(_triangles.size() - 1, mode, [&](int i) {
+    const Corners v = operand.GetCorners(i + 1);
+    _triangles[i + 1] =
+        EvaluateTriangle(operand.GetPosition(v[0]), operand.GetPosition(v[1]), operand.GetPosition(v[2]));
+    _triangles[i + 1].vertices = v;
+  });
+  const auto computeVertices = [this](std::size_t begin, std::size_t end, unsigned) {
+    QORRawCollint triangles;
+    for (std::size_t i = begin; i < end; ++i) ComputeVertex(static_cast<int>(i) + 1, triangles);
+  };
+  ForEachRange(_vertices.size() - 1, IndexGrain / 8, computeVertices, mode);
+}
+
+FPOffsetTriangleGeometry FPOffsetDirections::EvaluateTriangle(const QORMathPoint& a, const QORMathPoint& b,
+                                                              const QORMathPoint& c) {
+  return {QORPolyComputeTriangleNormal(a, b, c),
+          {},
+          {(b - a).GetAngleTo(c - a), (c - b).GetAngleTo(a - b), (a - c).GetAngleTo(b - c)}};
+}
+
+void FPOffsetDirections::ComputeVertex(int vertex, QORRawCollint& triangles) {
+  ThrowIfFailed(_operand.mesh->GetTriangleNeighborsOfVertex(vertex, triangles));
+  if (triangles.Size() == 0) return;
+  Fan fan(*this, vertex, triangles);
+  if (!fan.ComputeSingleDirection()) fan.ComputeFan();
+  _vertices[vertex] = fan.GetResult();
+}
+
+int FPOffsetDirections::GetDirectionOfTriangle(int vertex, int triangle) const {
+  const auto& assignments = _vertices[vertex].assignments;
+  if (assignments.empty()) return 0;
+  const auto found = std::lower_bound(assignments.begin(), assignments.end(), std::pair(triangle, 0));
+  if (found == assignments.end() || found->first != triangle) ThrowExceptionHR(E_FAIL);
+  return found->second;
+}
+
+bool FPOffsetDirections::HasSingleDirection(int vertex, const QORRawCollint& triangles) const {
+  return std::all_of(triangles.begin(), triangles.end(), [&](int triangle) {
+    return GetDirectionOfTriangle(vertex, triangle) == GetDirectionOfTriangle(vertex, triangles[1]);
+  });
+}
+
+QORMathPoint FPOffsetDirections::GetOffsetPoint(int vertex, int triangle) const {
+  return _operand.GetPosition(vertex) +
+         _signedOffset * _vertices[vertex].directions[GetDirectionOfTriangle(vertex, triangle)];
+}
+
+int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, int triangle, BlockMesh& mesh) {
+  int& offsetVertex = _vertices[vertex].offsetVertices[GetDirectionOfTriangle(vertex, triangle)];
+  if (!offsetVertex) {
+    offsetVertex = mesh.AddVertex(GetOffsetPoint(vertex, triangle));
+    mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
+  }
+  return offsetVertex;
+}
+
+}  // namespace Poly

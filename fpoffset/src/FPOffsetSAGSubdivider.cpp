@@ -1,0 +1,258 @@
+// Rounds arcs and blocks until they lie no deeper than the sag inside their sphere or cylinder.
+
+#include <algorithm>
+#include <set>
+
+#include "FPOffsetBlocSupplier.h"
+#include "OpenQuickHull3D.h"
+#include "PolyExceptionHR.h"
+#include "QORPolySqDistanceMinIn.h"
+
+namespace Poly::FPOffset {
+
+using PolyOverlay::OpenQuickHull3D;
+namespace In = SqDistanceMin::In;
+
+namespace {
+
+void Toggle(std::set<Bar>& edges, const Corners& triangle) {
+  for (int k = 0; k < 3; ++k)
+    if (const Bar edge = MakeBar(triangle[k], triangle[(k + 1) % 3]); !edges.erase(edge)) edges.insert(edge);
+}
+
+}  // namespace
+
+NodeTriangle& BlocSupplier::GetOrAddArc(int node, Bar ends) {
+  const auto [entry, isNew] = _arcs[node].try_emplace(ends);
+  if (isNew) SubdivideArc(node, ends, entry->second);
+  return entry->second;
+}
+
+void BlocSupplier::SubdivideArc(int node, Bar ends, NodeTriangle& arc) {
+  const QORMathPoint center = _mesh.points[node];
+  const double squareNoise = std::max(_offset * _offset, center.ToVector().SquareNorm()) * 1e-28;
+  const double squareChordLimit = 2 * _offset * _sag;
+  // `done` runs from the first end on, `ahead` from the second one back; the chord lies between their last
+  // points.
+  std::vector<QORMathPoint> done{_mesh.points[ends.first]}, ahead{_mesh.points[ends.second]};
+  while (!ahead.empty()) {
+    const QORMathVector chord = ahead.back() - done.back();
+    const double foot =
+        chord.SquareNorm() > squareChordLimit ? (center - done.back()) * chord / chord.SquareNorm() : 0;
+    if (foot > 0 && foot < 1) {
+      const QORMathVector toChord = (done.back() - center) + foot * chord;
+      arc.isDegenerate = toChord.SquareNorm() < squareNoise;
+      if (arc.isDegenerate) return;
+      if (toChord.SquareNorm() < _squareDepth) {
+        ahead.push_back(center + _offset * toChord.Normalized());
+        continue;
+      }
+    }
+    done.push_back(ahead.back());
+    ahead.pop_back();
+  }
+  for (std::size_t i = 1; i + 1 < done.size(); ++i) {
+    arc.points.push_back(_mesh.AddVertex(done[i]));
+    _mesh.vertexFiliation.AddVertexSource(arc.points.back(), node);
+  }
+}
+
+/// Lays an open hull over a block, and pushes its deepest point out onto the round surface, again and again.
+/// Indices count the points of the hull.
+class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
+ public:
+  SAGSubdivider(BlocSupplier& supplier, const Block& block, int a, int b)
+      : _supplier(supplier),
+        _mesh(supplier._mesh),
+        _triangles(block.GetTriangles()),
+        _hull(_points, Prepare()) {
+    for (const int end : {a, b})
+      if (end) _ends.push_back(end);
+  }
+
+  void FollowArcs() {
+    std::set<Bar> border, rim;  // of the block, and of its part that does not touch the base
+    for (const Corners& triangle : _triangles) {
+      Toggle(border, triangle);
+      if (_mesh.IsAdded(*std::min_element(triangle.begin(), triangle.end()))) Toggle(rim, triangle);
+    }
+    rim.insert(border.begin(), border.end());
+    for (const Bar& edge : rim)
+      if (const int node = FindNodeOf(edge))
+        AddArc(edge, _supplier.GetOrAddArc(node, edge), border.contains(edge));
+    if (_ends.size() == 1)
+      for (const auto& [edge, arc] : _supplier._arcs[_ends[0]])
+        if (arc.count != 0 && !rim.contains(edge)) AddArc(edge, arc, false);
+  }
+
+  void AddSAGPoints(const QORPolyCell* source) {
+    for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) Toggle(_borderEdges, face.vertices);
+    for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) FaceAdded(face.identifier);
+    _hull.SetObserver(this);
+    while (!_queue.empty()) {
+      const Key key = _queue.begin()->second;
+      const Candidate candidate = _candidates.at(key);
+      Withdraw(key);
+      const QORMathPoint point =
+          candidate.center + _supplier._offset * (candidate.onHull - candidate.center).Normalized();
+      if (!IsWorthAdding(key, point - candidate.onHull)) continue;
+      _vertices.push_back(_mesh.AddVertex(point));
+      _mesh.vertexFiliation.AddSource(_vertices.back(), source);
+      _hull.AddPoint(point);
+    }
+    _hull.ClearObserver();
+  }
+
+  Block GetBlock() const {
+    Block block;
+    for (const OpenQuickHull3D::Face& face : _hull.GetFaces())
+      block.Add({_vertices[face.vertices[0]], _vertices[face.vertices[1]], _vertices[face.vertices[2]]}, 1);
+    return block;
+  }
+
+ private:
+  /// The indices of an edge, or `OfFace` and the identifier of a face.
+  using Key = std::pair<int, int>;
+  static constexpr int OfFace = -1;
+  struct Candidate {
+    QORMathPoint onHull, center;
+    double GetSquare() const { return (onHull - center).SquareNorm(); }
+  };
+  using Entry = std::pair<double, Key>;
+  struct IsDeeper {
+    bool operator()(const Entry& a, const Entry& b) const {
+      return a.first != b.first ? a.first < b.first : a.second > b.second;
+    }
+  };
+
+  /// Lists the vertices and gives the triangles by indices.
+  std::vector<Corners> Prepare() {
+    for (const Corners& triangle : _triangles)
+      _vertices.insert(_vertices.end(), triangle.begin(), triangle.end());
+    std::sort(_vertices.begin(), _vertices.end());
+    _vertices.erase(std::unique(_vertices.begin(), _vertices.end()), _vertices.end());
+    for (const int vertex : _vertices) _points.push_back(_mesh.points[vertex]);
+    std::vector<Corners> triangles = _triangles;
+    for (Corners& triangle : triangles)
+      for (int& corner : triangle) corner = IndexOf(corner);
+    return triangles;
+  }
+
+  int IndexOf(int vertex) const {
+    return static_cast<int>(std::find(_vertices.begin(), _vertices.end(), vertex) - _vertices.begin());
+  }
+
+  /// The end of the block to which both offset vertices belong, or 0.
+  int FindNodeOf(Bar edge) const {
+    for (const int end : _ends) {
+      const std::vector<int>& own = _supplier._directions.GetOffsetVertices(end);
+      if (std::count(own.begin(), own.end(), edge.first) && std::count(own.begin(), own.end(), edge.second))
+        return end;
+    }
+    return 0;
+  }
+
+  void AddArc(Bar edge, const NodeTriangle& arc, bool isBorder) {
+    std::vector<QORMathPoint> points;
+    for (const int vertex : arc.points) points.push_back(_mesh.points[vertex]);
+    if (isBorder)
+      _hull.AddPoints(points, IndexOf(edge.first), IndexOf(edge.second));
+    else
+      for (const QORMathPoint& point : points) _hull.AddPoint(point);
+    _vertices.insert(_vertices.end(), arc.points.begin(), arc.points.end());
+  }
+
+  void FaceAdded(int identifier) override {
+    const Corners v = _hull.GetFace(identifier).vertices;
+    for (int k = 0; k < 3; ++k) _edgeFaces[MakeBar(v[k], v[(k + 1) % 3])].push_back(identifier);
+    if (std::any_of(v.begin(), v.end(), [this](int index) { return !_mesh.IsAdded(_vertices[index]); }))
+      return;
+    for (int k = 0; k < 3; ++k) EvaluateEdge(MakeBar(v[k], v[(k + 1) % 3]));
+    EvaluateFace({OfFace, identifier}, _points[v[0]], _points[v[1]], _points[v[2]]);
+  }
+
+  void FaceRemoved(int identifier) override {
+    const Corners v = _hull.GetFace(identifier).vertices;
+    for (int k = 0; k < 3; ++k) {
+      const Key edge = MakeBar(v[k], v[(k + 1) % 3]);
+      std::erase(_edgeFaces[edge], identifier);
+      _examinedEdges.erase(edge);
+      Withdraw(edge);
+    }
+    Withdraw({OfFace, identifier});
+  }
+
+  /// A face is nearest to a bar at one of its edges or over an end of the bar.
+  void EvaluateFace(Key key, const QORMathPoint& p, const QORMathPoint& q, const QORMathPoint& r) {
+    for (const int end : _ends) {
+      const QORMathPoint& center = _mesh.points[end];
+      double square, wp, wq, wr;
+      if (In::PointTriangle(_supplier._exact, center, p, q, r, square, wp, wq, wr, _supplier._squareDepth))
+        return Offer(key, {p + wq * (q - p) + wr * (r - p), center});
+    }
+  }
+
+  void EvaluateEdge(Key edge) {
+    if (_borderEdges.contains(edge) || !_examinedEdges.insert(edge).second) return;
+    const QORMathPoint &p = _points[edge.first], &q = _points[edge.second];
+    const QORMathPoint &a = _mesh.points[_ends.front()], &b = _mesh.points[_ends.back()];
+    double square, onBar, onEdge;
+    if (_ends.size() == 2 && In::SegmentSegment(_supplier._exact, a, b, p, q, square, onBar, onEdge))
+      return OfferOnEdge(edge, onEdge, a + onBar * (b - a));
+    for (const int end : _ends)
+      if (In::PointSegment(_supplier._exact, _mesh.points[end], p, q, square, onEdge))
+        OfferOnEdge(edge, onEdge, _mesh.points[end]);
+  }
+
+  void OfferOnEdge(Key edge, double t, const QORMathPoint& center) {
+    constexpr double SquareNoise = 1e-26, StepAside = 1e-6;
+    const QORMathPoint &p = _points[edge.first], &q = _points[edge.second];
+    const double squareSize = std::max((q - p).SquareNorm(), center.ToVector().SquareNorm());
+    if ((p + t * (q - p) - center).SquareNorm() < squareSize * SquareNoise)
+      t += t > 0.5 ? -StepAside : StepAside;
+    Offer(edge, {p + t * (q - p), center});
+  }
+
+  /// The first candidate of a key stays.
+  void Offer(Key key, const Candidate& candidate) {
+    if (candidate.GetSquare() < _supplier._squareDepth && _candidates.emplace(key, candidate).second)
+      _queue.emplace(candidate.GetSquare(), key);
+  }
+
+  void Withdraw(Key key) {
+    if (const auto node = _candidates.extract(key)) _queue.erase({node.mapped().GetSquare(), key});
+  }
+
+  /// Whether the point rises clearly above a face of its candidate.
+  bool IsWorthAdding(Key key, const QORMathVector& rise) {
+    constexpr double ShareOfSag = 0.1;
+    const auto risesAbove = [&](int face) {
+      return rise * _hull.GetFace(face).normal > ShareOfSag * _supplier._sag;
+    };
+    if (key.first == OfFace) return risesAbove(key.second);
+    const std::vector<int>& faces = _edgeFaces[key];
+    return std::any_of(faces.begin(), faces.end(), risesAbove);
+  }
+
+  BlocSupplier& _supplier;
+  BlockMesh& _mesh;
+  const std::vector<Corners> _triangles;  ///< as the block came
+  std::vector<int> _vertices;             ///< of the mesh, by index
+  std::vector<QORMathPoint> _points;      ///< by index
+  OpenQuickHull3D _hull;
+  std::vector<int> _ends;  ///< the node, or the two of the bar
+
+  std::set<Key> _borderEdges, _examinedEdges;
+  std::map<Key, std::vector<int>> _edgeFaces;
+  std::map<Key, Candidate> _candidates;
+  std::set<Entry, IsDeeper> _queue;
+};
+
+void BlocSupplier::SubdivideBloc(Block& block, int a, int b, bool followsArcs, const QORPolyCell* source) {
+  SAGSubdivider subdivider(*this, block, a, b);
+  if (followsArcs) subdivider.FollowArcs();
+  subdivider.AddSAGPoints(source);
+  block = subdivider.GetBlock();
+}
+
+}  // namespace Poly::FPOffset

@@ -1,0 +1,45 @@
+#include "QORPolyBodyFPOffset.h"
+
+#include "FPOffsetBlocOffset.h"
+#include "PolyExceptionHR.h"
+
+using namespace Poly::FPOffset;
+
+class QORPolyBodyFPOffset::Impl {
+ public:
+  explicit Impl(const Options& options_) : options(options_) {}
+
+  HRESULT CheckOptions() const {
+    constexpr double SmallestSag = 1e-6;  // of the distance; a ball has ten million triangles then
+    const double offset = options.GetOffsetValue(), sag = options.GetSAG();
+    if (!std::isfinite(offset) || offset < 0 || !std::isfinite(sag) || sag <= 0 ||
+        std::isnan(options.GetMaxFPRatio()) || std::isnan(options.GetMaxRelativePlaneError()))
+      return E_INVALIDARG;
+    return sag < SmallestSag * offset ? E_OUTOFMEMORY : S_OK;
+  }
+
+  void Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
+    const Operand operand(body, transformation);
+    BlocOffset offset(operand, options);
+    offset.AddBlocs();
+    offset.MakeConformal();
+    result = offset.Extract();
+  }
+
+  const Options& options;
+  zul::SharedPtr<QORPolyBody> result;
+};
+
+QORPolyBodyFPOffset::QORPolyBodyFPOffset(const Options& options) : _impl(std::make_shared<Impl>(options)) {}
+
+HRESULT QORPolyBodyFPOffset::Run(const QORPolyBodyOperandInfo& operand) try {
+  if (!_impl) return E_FAIL;
+  if (!operand.body) return E_INVALIDARG;
+  Poly::ThrowIfFailed(_impl->CheckOptions());
+  _impl->Run(*operand.body, operand.transformation);
+  return S_OK;
+} catch (const Poly::ExceptionHR& exception) {
+  return exception.code;
+}
+
+zul::SharedPtr<QORPolyBody> QORPolyBodyFPOffset::GetResult() const { return _impl ? _impl->result : nullptr; }

@@ -1,0 +1,170 @@
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "Bodies.h"
+#include "BodyRules.h"
+#include "Measures.h"
+#include "PlainDistances.h"
+#include "QORMathConstants.h"
+#include "QORPolyBodyFPOffset.h"
+
+namespace {
+
+using namespace test;
+using Options = QORPolyBodyFPOffset::Options;
+
+constexpr double Sag = 0.01;
+
+Options MakeOptions(double distance, bool rounded, double sag = Sag) {
+  Options options(QORGetDefaultTolerance());
+  options.SetOffsetValue(std::abs(distance));
+  options.SetDir(distance < 0 ? -1 : 1);
+  options.SetSAG(sag);
+  if (rounded) options.SetMaxFPRatio(1);
+  return options;
+}
+
+Soup Offset(QORPolyBody& body, const Options& options, const QORMathTransformation* placement = nullptr) {
+  QORPolyBodyFPOffset offset(options);
+  EXPECT_EQ(offset.Run({&body, placement}), S_OK);
+  const Soup result = offset.GetResult() ? Welded(ToSoup(*offset.GetResult())) : Soup();
+  EXPECT_TRUE(IsClosed(result));
+  return result;
+}
+
+Soup Offset(const Soup& soup, double distance, bool rounded, double sag = Sag) {
+  return Offset(*MakeBody(soup), MakeOptions(distance, rounded, sag));
+}
+
+/// The volume within the distance of a convex solid: its own, prisms, wedges and one ball.
+double GetRoundedVolume(const Soup& solid, double distance) {
+  std::map<std::pair<int, int>, QORMathVector> normals;
+  for (std::size_t t = 0; t < solid.triangles.size(); ++t)
+    for (int k = 0; k < 3; ++k)
+      normals[{solid.triangles[t][k], solid.triangles[t][(k + 1) % 3]}] =
+          (solid.Corner(t, 1) - solid.Corner(t, 0)) ^ (solid.Corner(t, 2) - solid.Corner(t, 0));
+  double wedges = 0;
+  for (const auto& [bar, normal] : normals)
+    wedges += (solid.points[bar.first] - solid.points[bar.second]).Norm() *
+              normal.GetAngleTo(normals.at({bar.second, bar.first})) / 4;
+  return Volume(solid) + distance * (Area(solid) + distance * (wedges + distance * 4 * QORPI / 3));
+}
+
+TEST(FPOffset, CubesStaySharpBothWays) {
+  Random random(1);
+  const Soup box = Box({0, 0, 0}, {2, 2, 2});
+  for (const double scale : {1.0, 1e-5, 1e5})
+    for (const double distance : {0.5, 0.0, -0.25, -0.75, -1.0, -1.5, -5.0}) {
+      const auto body = MakeBody(box, SidesOfBox(box), true);
+      const QORMathTransformation placement =
+          scale == 1 ? QORMathTransformation()
+                     : QORMathTransformation::Scaling(-scale) * RandomMotion(random);
+      const Soup result = Offset(*body, MakeOptions(distance * scale, false, Sag * scale), &placement);
+      EXPECT_NEAR(Volume(result) / std::pow(scale, 3), std::pow(std::max(0.0, 2 + 2 * distance), 3), 1e-9)
+          << scale << " " << distance;
+    }
+}
+
+TEST(FPOffset, ConvexSolidsAreRoundedWithinTheSag) {
+  Random random(2);
+  std::vector<Soup> solids{Box({0, 0, 0}, {2, 2, 2}), Sphere({}, 2, 1),
+                           Tetrahedron({0, 0, 0}, {3, 0, 0}, {0, 3, 0}, {0, 0, 3})};
+  for (int i = 0; i < 3; ++i) solids.push_back(Moved(solids[i], RandomMotion(random)));
+  for (int i = 0; i < Cases(10); ++i) solids.push_back(RandomHull(random, 10));
+  for (const Soup& solid : solids) {
+    const double volume = Volume(Offset(solid, 0.7, true));
+    EXPECT_LT(volume, GetRoundedVolume(solid, 0.7));
+    EXPECT_GT(volume, GetRoundedVolume(solid, 0.7 - Sag));
+  }
+}
+
+TEST(FPOffset, AnOctahedronShrinksAboutItsCentre) {
+  const Soup octahedron = Sphere({}, 3, 1);
+  for (const bool rounded : {false, true})
+    EXPECT_NEAR(Volume(Offset(octahedron, -1, rounded)), 36 * std::pow(1 - 1 / std::sqrt(3.0), 3), 1e-9);
+}
+
+TEST(FPOffset, AnOpenSquareGivesASlabOnEitherSide) {
+  Random random(3);
+  for (const double distance : {0.5, -0.5}) {
+    const Soup slab = Offset(Sheet(4, 3, 2, 2, 0, random), distance, false);
+    EXPECT_NEAR(Volume(slab), 6, 1e-12);
+    EXPECT_NEAR(WindingNumber(slab, {1.1, 1.2, distance / 2}), 1, 1e-9);
+  }
+}
+
+TEST(FPOffset, PartsGrowTogetherAndCavitiesClose) {
+  const Soup pair = Together({Box({0, 0, 0}, {1, 1, 1}), Box({2, 0, 0}, {3, 1, 1})});
+  EXPECT_EQ(NbShells(Offset(pair, 0.25, false)), 2);
+  EXPECT_NEAR(Volume(Offset(pair, 0.5, false)), 4 * 2 * 2, 1e-12);
+  EXPECT_EQ(NbShells(Offset(pair, 0.75, false)), 1);
+  const Soup hollow = Together({Box({0, 0, 0}, {4, 4, 4}), Reversed(Box({1, 1, 1}, {3, 3, 3}))});
+  EXPECT_NEAR(Volume(Offset(hollow, 0.5, false)), 125 - 1, 1e-12);
+  EXPECT_NEAR(Volume(Offset(hollow, 1.5, false)), 343, 1e-12);
+  EXPECT_NEAR(Volume(Offset(hollow, -0.25, false)), std::pow(3.5, 3) - std::pow(2.5, 3), 1e-12);
+}
+
+TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
+  Soup box = Box({0, 0, 0}, {2, 2, 2});
+  for (int k = 0; k < 2; ++k) {  // a point in the middle of a side of the first triangle, then one at its end
+    const auto [a, b, c] = box.triangles[0];
+    const int middle = static_cast<int>(box.points.size());
+    box.points.push_back(box.points[a] + (box.points[b] - box.points[a]) * (k == 0 ? 0.5 : 1.0));
+    box.triangles[0] = {c, a, middle};
+    box.triangles.push_back({middle, b, c});
+    box.triangles.push_back({a, b, middle});
+  }
+  EXPECT_NEAR(Volume(Offset(box, 0.5, false)), 27, 1e-12);
+}
+
+TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
+  Random random(4);
+  for (int round = 0; round < Cases(20) + 3; ++round) {
+    const Soup notched = Prism({{-1, -1}, {1, -1}, {1, 1}, {0.1, -0.4}, {-1, 1}}, -0.6, 0.6);
+    const Soup solid = round % 5 == 0   ? Moved(notched, RandomMotion(random))
+                       : round % 5 == 1 ? Torus({}, 0.7, 0.3, 7, 4)
+                                        : RandomPolyhedron(random, 2);
+    const double distance = (round % 2 ? -0.6 : 1) * Uniform(random, 0.05, 0.3), reach = std::abs(distance);
+    const bool rounded = round % 4 < 2;
+    const auto body = MakeBody(solid, RandomFaces(solid, 3, random), true);
+    Options options = MakeOptions(distance, rounded);
+    const Soup result = Offset(*body, options);
+    options.SetMultiThread(false);
+    EXPECT_EQ(Offset(*body, options).points, result.points);
+
+    for (int sample = 0; sample < 300; ++sample) {
+      const QORMathPoint near =
+          solid.Corner(UniformInt(random, 0, static_cast<int>(solid.triangles.size()) - 1), 0);
+      const QORMathPoint p =
+          near + RandomMotion(random) * QORMathVector(Uniform(random, 0, 2.5 * reach), 0, 0);
+      const bool wasInside = WindingNumber(solid, p) > 0.5, isInside = WindingNumber(result, p) > 0.5;
+      double gap = HUGE_VAL;
+      for (std::size_t t = 0; t < solid.triangles.size(); ++t)
+        gap = std::min(gap, Distance(p, GetTriangle(solid, t)));
+      if (wasInside == (distance > 0) || gap > reach * options.GetMaxFPRatio()) {
+        ASSERT_EQ(isInside, wasInside) << round;
+      } else if (gap < reach * (rounded ? 1 : 0.9) - Sag) {
+        ASSERT_NE(isInside, wasInside) << round << " " << gap / reach;
+      }
+    }
+  }
+}
+
+TEST(FPOffset, RefusesBadNumbersAndKeepsItsResult) {
+  const auto body = MakeBody(Box({0, 0, 0}, {1, 1, 1}));
+  Options options = MakeOptions(1, false);
+  QORPolyBodyFPOffset offset(options);
+  ASSERT_EQ(offset.Run({body.get()}), S_OK);
+  const auto result = offset.GetResult();
+  for (const auto& [distance, sag] :
+       {std::pair{-1.0, 1.0}, {NAN, 1.0}, {INFINITY, 1.0}, {1.0, 0.0}, {1.0, NAN}}) {
+    options.SetOffsetValue(distance);
+    options.SetSAG(sag);
+    EXPECT_EQ(offset.Run({body.get()}), E_INVALIDARG);
+  }
+  EXPECT_EQ(offset.Run({}), E_INVALIDARG);
+  EXPECT_EQ(offset.GetResult(), result);
+}
+
+}  // namespace
