@@ -120,6 +120,7 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
 TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   test::Random random(1);
   for (const auto& [scale, shift] : {std::pair(1.0, 0.0), {0x1p-40, 0.0}, {0x1p40, 0.0}, {1.0, 1e9}}) {
+    const double precision = 1e-14 * (scale + shift);
     // The prism has long slanted triangles, which the tree clips.
     test::Soup soups[2] = {
         test::RandomPolyhedron(random, 5),
@@ -141,7 +142,7 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
           for (int k = 0; k < 3; ++k)
             onSide[side] = onSide[side] + soups[side].Corner(record.sides[side].number - 1, k) * weights[k];
         }
-        EXPECT_LT(onSide[0].DistanceTo(onSide[1]), 1e-14 * (scale + shift));
+        EXPECT_LT(onSide[0].DistanceTo(onSide[1]), precision);
       }
       return S_OK;
     });

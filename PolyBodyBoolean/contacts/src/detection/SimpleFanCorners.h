@@ -7,8 +7,9 @@
 
 namespace PolyOverlay {
 
-/// Knows the vertices of an overlay around which the triangles are proven to go exactly once, side by side. Two
-/// triangles at such a vertex have no contact, which spares a search within one operand most of its pairs.
+/// Knows the vertices of an overlay around which the triangles are proven to go exactly once, side by side.
+/// Two triangles at such a vertex have no contact, which spares a search within one operand most of its
+/// pairs.
 class SimpleFanCorners {
  public:
   /// For each corner a number that names its vertex in all faces; negative where nothing is proven.
@@ -21,7 +22,7 @@ class SimpleFanCorners {
   Corners Get(const TriangleGeometryRecord& triangle) const;
   static bool HaveOneInCommon(const Corners& a, const Corners& b) {
     bool any = false;
-    for (const int corner : a) any |= (corner >= 0) & ((corner == b[0]) | (corner == b[1]) | (corner == b[2]));
+    for (const int corner : a) any |= corner >= 0 && (corner == b[0] || corner == b[1] || corner == b[2]);
     return any;
   }
 

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cmath>
 #include <type_traits>
+#include <utility>
 
 #include "PolyIndexLoops.h"
 #include "PolyOverlayTrianglePolygon.h"
@@ -247,7 +248,6 @@ void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
     return;
   }
   for (Node* child : {&node.children[0], &node.children[1]}) {
-    
     if (child->pieces.size() < TaskSize) {
       BuildChild(*child, tasks);
       continue;
@@ -259,8 +259,8 @@ void PieceTree::BuildChild(Node& node, Poly::TasksManager& tasks) const {
   }
 }
 
-/// Returns false, and leaves the node a leaf, if the split parts far less than its histogram promised. That happens
-/// where the sample misleads, and among pieces that are only a few floats wide.
+/// Returns false, and leaves the node a leaf, if the split parts far less than its histogram promised. That
+/// happens where the sample misleads, and among pieces that are only a few floats wide.
 bool PieceTree::SplitPolygons(Node& node, const Split& split) const {
   const int axis = split.axis;
   std::size_t nbOnlyLower = 0, nbOnlyUpper = 0;
@@ -369,7 +369,8 @@ void PieceTree::Find(const Shape& shape, GroupMask groups, Found& found) const {
     std::size_t count = nbHits;
     for (const Piece& piece : leaf.pieces) {
       hits[count] = piece.item;
-      count += Meet(piece.box, reach) & ((MaskOfGroup(piece.group) & groups) != 0);
+      const bool isWanted = (MaskOfGroup(piece.group) & groups) != 0;
+      count += Meet(piece.box, reach) & isWanted;
     }
     nbHits = count;
   });
