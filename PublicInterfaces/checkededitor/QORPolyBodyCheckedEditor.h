@@ -112,7 +112,7 @@ class QOR_EXPORT QORPolyBodyCheckedEditor {
   /// other, or the number of clashes would grow.
   HRESULT FlipBar(const Bar& bar);
   /// Gives the triangles of one point to another, and deletes the first. Triangles that have both points go.
-  /// So do two that come to lie on the same points, and their tip with them if it has no others. Refused when
+  /// So do two that come to lie on the same points, with those points that have no others. Refused when
   /// the number of clashes would grow, a bar would get more than two triangles, or a bar of an edge would
   /// lose one. A point on an edge only merges along it, and a vertex of the body never goes.
   HRESULT MergePoints(Handle<0> gone, Handle<0> kept);

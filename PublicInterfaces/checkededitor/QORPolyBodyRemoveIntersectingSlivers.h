@@ -44,8 +44,9 @@ class QOR_EXPORT QORPolyBodyRemoveIntersectingSlivers {
   /// Not counted; may be null.
   HRESULT SetProgressCallback(QORProgressCallback* callback);
 
-  /// S_OK when no intersection is left, S_FALSE when some are. E_FAIL, without any edit, when an anomaly
-  /// names no triangle. After E_ABORT the edits made so far stay.
+  /// S_OK when no intersection is left; S_FALSE when some are, or when distant parts intersected at the
+  /// start. E_FAIL, without any edit, when an anomaly names no triangle. After E_ABORT the edits made so far
+  /// stay.
   HRESULT Run();
 
   /// Whether a merge, even one that was taken back, has pinched or glued the surface.

@@ -410,11 +410,10 @@ HRESULT Editor::MergePoints(Point gone, Point kept, OperationOptions& options) {
   if (result != S_OK) return result;
 
   RetirePoint(gone);
-  // Two triangles that have cancelled each other may have been all that was left around their tip.
+  // Two triangles that have cancelled each other may have been the last ones at their points.
   for (const TriangleRecord& twin : removed)
     for (const Point point : twin.points)
-      if (!Holds(twin.points, gone) && point != kept && !IsShared(point) &&
-          GetTriangleNeighbors(point).empty())
+      if (!Holds(twin.points, gone) && !IsShared(point) && GetTriangleNeighbors(point).empty())
         RetirePoint(point);
   return S_OK;
 }

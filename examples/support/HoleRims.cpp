@@ -78,17 +78,10 @@ Rim::Rim(const QORIPolyMesh& mesh, const Loop& loop)
     }
   }
   _length = Length();
-  if (IsCrack()) TurnNormalsToCrack();
+  _isCrack = TurnNormalsIfCrack();
 }
 
-bool Rim::IsCrack() const {
-  constexpr double CrackWidth = 0.1;  // of a side's length
-  double squares = 0;
-  for (int node = 0; node < _nbNodes; ++node) squares += At(node).SquareDistanceTo(At(node + 1));
-  return _area.Norm() < CrackWidth * squares;
-}
-
-void Rim::TurnNormalsToCrack() {
+bool Rim::TurnNormalsIfCrack() {
   const auto getAngle = [this](int node) {
     return (At(node - 1) - At(node)).GetAngleTo(At(node + 1) - At(node));
   };
@@ -98,19 +91,26 @@ void Rim::TurnNormalsToCrack() {
 
   // Walks down both sides from the sharpest tip, always over the shorter bridge.
   std::vector<QORMathVector> sums(_nbNodes);
+  double twiceArea = 0, squares = 0;
   for (int ahead = tip, behind = tip + _nbNodes - 1; behind - ahead > 1;) {
     const bool goesAhead = At(ahead + 1).DistanceTo(At(behind)) < At(ahead).DistanceTo(At(behind - 1));
     const int third = goesAhead ? ahead + 1 : behind - 1;
     const QORMathVector normal = (At(behind) - At(ahead)) ^ (At(third) - At(ahead));
     for (const int node : {ahead, behind, third}) sums[node % _nbNodes] += normal;
+    twiceArea += normal.Norm();
     (goesAhead ? ahead : behind) = third;
   }
+  constexpr double CrackWidth = 0.03;  // of a side's length
+  for (int node = 0; node < _nbNodes; ++node) squares += At(node).SquareDistanceTo(At(node + 1));
+  if (!(twiceArea < CrackWidth * squares)) return false;
+
   for (int node = 0; node < _nbNodes; ++node)
     if (sums[node] != QORMathVector()) _normals[node] = sums[node].Normalized();
+  return true;
 }
 
 bool Rim::WantsLid() const {
-  if (IsCrack()) return true;
+  if (_isCrack) return true;
 
   constexpr double FarLonger = 8;
   std::vector<double> sides;

@@ -44,16 +44,16 @@ class Rim : public QORIPolyHoleBoundary {
 
  private:
   const QORMathPoint& At(int node) const { return _positions[(node + _nbNodes) % _nbNodes]; }
-  /// Whether the hole is far narrower than its sides are long.
-  bool IsCrack() const;
-  /// The sides of a crack may lie over each other. By the normals of the surface the front would then see a
-  /// wide hole and grow a fin, so the nodes get the normals of the strip between the sides.
-  void TurnNormalsToCrack();
+  /// Returns whether the hole is a crack. The sides of one may lie over each other; by the normals of the
+  /// surface the front would then see a wide hole and grow a fin. So its nodes get the normals of the strip
+  /// between the sides.
+  bool TurnNormalsIfCrack();
 
   QORMathBox _box;
   QORMathVector _area;          ///< the way in which a lid faces
   QORMathVector _surroundings;  ///< the sum of the normals
   double _length = 0;
+  bool _isCrack = false;
 };
 
 /// The rim of a hole, followed by the shores of the islands in it.

@@ -239,7 +239,8 @@ TEST(CheckedEditor, MergesLeaveASoundSolid) {
       const auto [gone, kept] = bars[random() % bars.size()];
       if (FAILED(editor->MergePoints(gone, kept))) continue;
       ASSERT_EQ(editor->SetPointPosition(gone, {}), E_FAIL);
-      ASSERT_EQ(FindBrokenRuleOfSolid(body, 2), "");
+      ASSERT_EQ(FindBrokenRule(body), "");
+      ASSERT_TRUE(IsManifold(GetSoup(*editor)));
       ASSERT_EQ(QORPolyBodyChecker::FullCheck(body), S_OK) << round << "/" << step;
     }
   }

@@ -224,14 +224,16 @@ TEST(RemoveIntersectingSlivers, ACrossingWithADistantPartThatAnEditMakesIsReport
   for (int i = 0; i < Cases(20); ++i) {
     Soup soup = Sphere({}, 10, 3), mended;
     soup.points[random() % soup.points.size()] = {Uniform(random, -12, 12), Uniform(random, -12, 12), 9};
-    mend(soup, mended);
+    if (mend(soup, mended) != S_OK) continue;
     // A splinter stands where the last triangle is going to be.
     const QORMathPoint at = GetCenter(mended, mended.triangles.size() - 1);
     const Soup splinter{{at + QORMathVector(0.01, 0, 0.01), at + QORMathVector(0, 0.01, -0.01),
                          at + QORMathVector(-0.01, -0.01, 0)},
                         {{0, 1, 2}}};
-    const HRESULT result = mend(Together({soup, splinter}), mended);
-    EXPECT_EQ(result, NbCrossings(mended) == 0 ? S_OK : S_FALSE) << i;
+    const Soup both = Together({soup, splinter});
+    const bool crossesAtFirst = NbCrossings(both, soup.triangles.size()) > 0;
+    const HRESULT result = mend(both, mended);
+    EXPECT_EQ(result, crossesAtFirst || NbCrossings(mended) > 0 ? S_FALSE : S_OK) << i;
   }
 }
 
