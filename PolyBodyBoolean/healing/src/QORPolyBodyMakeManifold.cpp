@@ -1,0 +1,1 @@
+#include "QORPolyBodyMakeManifold.h"

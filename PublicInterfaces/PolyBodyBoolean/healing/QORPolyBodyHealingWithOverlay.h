@@ -1,0 +1,74 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "QORPolyBodyHealingWithOverlayOptions.h"
+#include "QORPolyBodyOperandInfo.h"
+
+class QORPolyBodyGeoCheckerObserver;
+class QORPolyBodyNaryObserver;
+class QORPolyBodyOverlay;
+class QORProgressCallback;
+namespace Poly::HWO {
+class Impl;
+}
+
+/// Makes a sound body of one with holes, gaps, overlaps, crossings and turned triangles. The body is laid
+/// over itself and cut wherever it meets itself; holes are filled; then the options say which pieces of space
+/// are solid and which sheets stay.
+///
+///     QORPolyBodyHealingWithOverlayVolumicOptions options;
+///     QORPolyBodyHealingWithOverlay healing(&options);
+///     if (SUCCEEDED(healing.Run(body, nullptr, 0))) result = healing.GetResult(nullptr);
+///
+/// The input is never changed, and must outlive the operator's use together with its transformation. The
+/// result stands in the frame of the first operand and does not depend on the number of threads. A progress
+/// callback that refuses ends a run with E_ABORT; the operator can then run again.
+class QOR_EXPORT QORPolyBodyHealingWithOverlay {
+ public:
+  /// The bits of the argument of `ContinueAndEndRun`: steps of `ContactBasic` that are left out.
+  enum SkippedStage : int { SelfIntersections = 0x1, MeshIntersections = 0x2, NonManifoldElements = 0x4 };
+
+  /// The options are copied; null stands for the defaults.
+  explicit QORPolyBodyHealingWithOverlay(const QORPolyBodyHealingWithOverlayOptions* options = nullptr);
+  /// The volumic preset, with these options in the place of its base.
+  explicit QORPolyBodyHealingWithOverlay(const QORPolyBodyOverlayOptions* options);
+  ~QORPolyBodyHealingWithOverlay();
+  QORPolyBodyHealingWithOverlay(const QORPolyBodyHealingWithOverlay&) = delete;
+  QORPolyBodyHealingWithOverlay& operator=(const QORPolyBodyHealingWithOverlay&) = delete;
+
+  /// These take effect only while the operator is being constructed: it keeps the options that it got first.
+  void SetOptions(const QORPolyBodyHealingWithOverlayOptions& options);
+  void SetOptions(const QORPolyBodyOverlayOptions& options);
+  /// Replaces the input status of the operator's options.
+  void SetPolyBodyStatus(int status);
+  /// The callback is counted and may be null.
+  void SetProgressCallback(QORProgressCallback* progress);
+
+  HRESULT Run(std::span<const QORPolyBodyOperandInfo> operands);
+  HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
+
+  // ---- a run in two halves, for a caller who searches the crossings with a checker of its own ----
+
+  HRESULT StartRun(std::span<const QORPolyBodyOperandInfo> operands);
+  HRESULT StartRun(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
+  /// Takes the reports of a checker on the first operand into the run. Null before `StartRun`; not counted.
+  QORPolyBodyGeoCheckerObserver* GetGeoObserver();
+  /// `stage` holds `SkippedStage` bits; after a full check through the observer it is 3.
+  HRESULT ContinueAndEndRun(int stage);
+
+  // ---- results ----
+
+  /// The caller releases the result, which is null when nothing is left. S_FALSE, with nothing written,
+  /// before a run; E_FAIL after one that has failed. A second call hands out the same body and tells the
+  /// observer nothing.
+  HRESULT GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
+  /// Null after a failure.
+  zul::SharedPtr<QORPolyBody> GetResult(QORPolyBodyNaryObserver* observer);
+  /// The overlay of the last run, which lives for as long as it is held. Null before `StartRun`.
+  std::shared_ptr<QORPolyBodyOverlay> GetOverlay();
+
+ private:
+  std::unique_ptr<Poly::HWO::Impl> _engine;
+};

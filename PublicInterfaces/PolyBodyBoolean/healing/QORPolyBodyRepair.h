@@ -1,0 +1,142 @@
+#pragma once
+
+#include <memory>
+
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORResult.h"
+
+class QORMathTransformation;
+class QORPolyBody;
+class QORPolyBodyNaryObserver;
+class QORProgressCallback;
+
+/// Heals a body with a ready-made choice of options: first without tolerance, and with one only if that gives
+/// no sound body. The kind of the options says what the body is for:
+///
+/// 0. solids and sheets as the body declares them, or the volumes that its faces enclose;
+/// 1. an operand of clash and contact tests, where some result is better than none;
+/// 2. every enclosed piece of space as a volume, with all walls, and holes filled on request.
+///
+/// Kinds 0 and 2 hand out only bodies that `QORPolyIsQORBodyReady` accepts.
+class QOR_EXPORT QORPolyBodyRepair {
+ public:
+  template <int Kind>
+  class Options;
+  class Impl;
+
+  class Status {
+   public:
+    /// Returns true if the last run needed its tolerant attempt.
+    bool GlobalTolerantUsed() const { return _globalTolerantUsed; }
+    void SetGlobalTolerantUsed(bool used) { _globalTolerantUsed = used; }
+
+   private:
+    bool _globalTolerantUsed = false;
+  };
+
+  /// The options are copied; their tolerance object must outlive the operator.
+  template <int Kind>
+  explicit QORPolyBodyRepair(const Options<Kind>& options);
+  ~QORPolyBodyRepair();
+  QORPolyBodyRepair(const QORPolyBodyRepair&) = delete;
+  QORPolyBodyRepair& operator=(const QORPolyBodyRepair&) = delete;
+
+  /// The callback is counted and may be null.
+  void SetProgressCallback(QORProgressCallback* progress);
+  /// Forgets the result and the status of an earlier run. Transformation and observer may be null.
+  HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation,
+              QORPolyBodyNaryObserver* observer);
+  /// The caller releases the result. E_FAIL, with nothing written, when there is none.
+  HRESULT GetResult(QORPolyBody*& result);
+  Status GetStatus() const;
+
+ private:
+  template <int Kind>
+  class ImplOfKind;
+
+  std::unique_ptr<Impl> _implementation;
+};
+
+template <>
+class QOR_EXPORT QORPolyBodyRepair::Options<0> : public QORPolyBodyOverlayOptions {
+ public:
+  enum VolumeExtractionMode : int { DeclaredVolumes = 0, ExternalHull = 1, AllSpacePartition = 2 };
+
+  explicit Options(const QORTolerance& tolerance);
+
+  VolumeExtractionMode GetVolumeExtractionMode() const { return _volumeExtraction; }
+  void SetVolumeExtraction(VolumeExtractionMode mode) { _volumeExtraction = mode; }
+  /// Sheets outside the solid stay. On by default.
+  bool CanHaveShellInResult() const { return _canHaveShell; }
+  void SetCanHaveShellInResult(bool on) { _canHaveShell = on; }
+  /// Walls that divide the solid stay. On by default.
+  bool IsItWithPartitionning() const { return _withPartitionning; }
+  void SetWithPartitionning(bool on) { _withPartitionning = on; }
+  /// Gaps up to this width are closed, and no attempt is made without tolerance. Any value but 0, the
+  /// default, is raised to the resolution.
+  double GetContactTolerance() const { return _contactTolerance; }
+  void SetContactTolerance(double tolerance);
+  /// The size below which volumes and sheets are dropped; by default the resolution.
+  double GetSAG() const { return _sag; }
+  void SetSAG(double sag) { _sag = sag; }
+
+ private:
+  VolumeExtractionMode _volumeExtraction = DeclaredVolumes;
+  bool _canHaveShell = true;
+  bool _withPartitionning = true;
+  double _contactTolerance = 0;
+  double _sag;
+};
+
+template <>
+class QOR_EXPORT QORPolyBodyRepair::Options<1> : public QORPolyBodyOverlayOptions {
+ public:
+  explicit Options(const QORTolerance& tolerance);
+
+  /// The size below which volumes and sheets are dropped; by default the resolution.
+  double GetSAG() const { return _sag; }
+  void SetSAG(double sag) { _sag = sag; }
+  /// Small and thin solids may vanish. On by default if the environment has "Conversion_ForceVolumeFilter".
+  bool DoAllowSolidRemove() const { return _allowSolidRemove; }
+  void SetSolidRemoval(bool on) { _allowSolidRemove = on; }
+
+ private:
+  double _sag;
+  bool _allowSolidRemove;
+};
+
+template <>
+class QOR_EXPORT QORPolyBodyRepair::Options<2> : public QORPolyBodyOverlayOptions {
+ public:
+  /// Holes that reach one of the two sizes stay open. Below 0, the default, there is no limit.
+  class FillHoleOptions {
+   public:
+    double GetHoleCycleMaxLength() const { return _holeCycleMaxLength; }
+    void SetHoleCycleMaxLength(double length) { _holeCycleMaxLength = length; }
+    double GetFillMaxArea() const { return _fillMaxArea; }
+    void SetFillMaxArea(double area) { _fillMaxArea = area; }
+
+   private:
+    double _holeCycleMaxLength = -1;
+    double _fillMaxArea = -1;
+  };
+
+  explicit Options(const QORTolerance& tolerance);
+
+  /// As in kind 0.
+  double GetContactTolerance() const { return _contactTolerance; }
+  void SetContactTolerance(double tolerance);
+  /// Sheets outside the solid stay. On by default.
+  bool DoKeepExternalSurface() const { return _keepExternalSurface; }
+  void SetKeepExternalSurface(bool on) { _keepExternalSurface = on; }
+  bool DoFillHole() const { return _fillHole; }
+  void SetFillHole(bool on) { _fillHole = on; }
+  const FillHoleOptions& GetFillHoleOptions() const { return _fillHoleOptions; }
+  void Set(const FillHoleOptions& options) { _fillHoleOptions = options; }
+
+ private:
+  double _contactTolerance = 0;
+  bool _keepExternalSurface = true;
+  bool _fillHole = false;
+  FillHoleOptions _fillHoleOptions;
+};
