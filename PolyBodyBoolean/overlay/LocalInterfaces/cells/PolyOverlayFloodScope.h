@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "PolyOverlayForward.h"
 
 namespace PolyOverlay {
@@ -20,6 +22,16 @@ class FloodScope {
 
  private:
   QORPolyBodyOverlay& _overlay;
+};
+
+/// Clears the flood marks for a flood that may or may not run inside the scope of its caller. Without such a
+/// scope it opens one.
+class FreshFloodMarks {
+ public:
+  explicit FreshFloodMarks(QORPolyBodyOverlay& overlay);
+
+ private:
+  std::optional<FloodScope> _scope;
 };
 
 }  // namespace PolyOverlay

@@ -1,5 +1,6 @@
 #include "PolyOverlayFloodScope.h"
 
+#include "PolyOverlayFaceMarks.h"
 #include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -28,6 +29,13 @@ void FloodScope::Clear() {
 bool FloodScope::IsOpen(const QORPolyBodyOverlay& overlay) {
   const QORPolyOverlayOperand* const first = overlay.GetOperand(0);
   return first && (first->flags & QORPolyOverlayOperand::InFlood);
+}
+
+FreshFloodMarks::FreshFloodMarks(QORPolyBodyOverlay& overlay) {
+  if (FloodScope::IsOpen(overlay))
+    ClearFaceVisitedFlag(overlay);
+  else
+    _scope.emplace(overlay);
 }
 
 }  // namespace PolyOverlay

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "PolyFunctionRef.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayTrianglePropagator.h"
 #include "QORMathPoint.h"
@@ -55,6 +56,18 @@ class PropagatorAroundBars : public ITrianglePropagationPolicy {
   EdgeOrbit _orbit;
 };
 
+/// Hands what a flood visits to a callback, which it does not own. Triangle 0 stands for a whole face.
+class TriangleVisitForwarder final : public TrianglePropagator::Observer {
+ public:
+  explicit TriangleVisitForwarder(Poly::FunctionRef<HRESULT(const Triangle&)> callback)
+      : _callback(callback) {}
+  HRESULT TriangleVisited(QORPolyOverlayFace* face, int triangle) override;
+  HRESULT FaceVisited(QORPolyOverlayFace* face) override { return TriangleVisited(face, 0); }
+
+ private:
+  Poly::FunctionRef<HRESULT(const Triangle&)> _callback;
+};
+
 /// Enters a triangle in the front, and marks the bar with which it begins so that the flood does not come
 /// back there.
 void PushTriangle(const OrientedTriangle& triangle, PropagationFront& front);
@@ -64,6 +77,9 @@ void PushTriangle(const OrientedTriangle& triangle, PropagationFront& front);
 /// Enters all accepted triangles; of an untouched face the whole face.
 HRESULT PushCrossedTriangles(const PropagatorAroundBars::PropagationParameters& parameters,
                              PropagationFront& front);
+/// Enters all accepted triangles, and never a whole face.
+HRESULT PushEachCrossedTriangle(const PropagatorAroundBars::PropagationParameters& parameters,
+                                PropagationFront& front);
 HRESULT PushFirstCrossedTriangle(const PropagatorAroundBars::PropagationParameters& parameters,
                                  PropagationFront& front);
 /// Enters the accepted triangle if there is just one.

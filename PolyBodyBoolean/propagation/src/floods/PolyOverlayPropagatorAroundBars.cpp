@@ -1,9 +1,6 @@
 #include "PolyOverlayPropagatorAroundBars.h"
 
-#include <optional>
-
 #include "PolyOverlayCellWalks.h"
-#include "PolyOverlayFaceMarks.h"
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayFloodScope.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -47,6 +44,10 @@ HRESULT PropagatorAroundBars::CrossEdge(QORPolyOverlayFace* face, QORPolyOverlay
   return S_OK;
 }
 
+HRESULT TriangleVisitForwarder::TriangleVisited(QORPolyOverlayFace* face, int triangle) {
+  return _callback(Triangle(face, triangle));
+}
+
 void PushTriangle(const OrientedTriangle& triangle, PropagationFront& front) {
   triangle.face->SetTriangleBarMark(triangle.triangle,
                                     static_cast<int>(triangle.code & OrientedTriangle::RotationMask));
@@ -59,6 +60,11 @@ HRESULT PushCrossedTriangles(const Parameters& parameters, PropagationFront& fro
       front.Insert(Triangle(next.face, 0));
     else
       PushTriangle(next, front);
+  return S_OK;
+}
+
+HRESULT PushEachCrossedTriangle(const Parameters& parameters, PropagationFront& front) {
+  for (const OrientedTriangle& next : parameters.crossed) PushTriangle(next, front);
   return S_OK;
 }
 
@@ -76,11 +82,7 @@ HRESULT Propagate(QORPolyBodyOverlay& overlay, const std::function<bool(QORPolyO
                   const PropagatorAroundBars::Process* process, TrianglePropagator::Observer* observer,
                   const PropagatorAroundBars::BarFilter* barFilter,
                   const PropagatorAroundBars::ParametersCallback* parametersCallback, bool wholeFaces) {
-  std::optional<FloodScope> scope;
-  if (FloodScope::IsOpen(overlay))
-    ClearFaceVisitedFlag(overlay);
-  else
-    scope.emplace(overlay);
+  const FreshFloodMarks marks(overlay);
 
   const auto accepts = [&](QORPolyOverlayFace* face, int triangle) {
     return (!faceFilter || (*faceFilter)(face)) &&

@@ -1,8 +1,5 @@
 #include "PolyOverlayTrianglesPatches.h"
 
-#include <optional>
-
-#include "PolyOverlayFaceMarks.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayPropagatorAroundBars.h"
 #include "PolyOverlayTriangleState.h"
@@ -10,23 +7,7 @@
 
 namespace PolyOverlay {
 
-namespace {
-
 using TriangleCallback = Poly::FunctionRef<HRESULT(const Triangle&)>;
-
-class TriangleVisitForwarder final : public TrianglePropagator::Observer {
- public:
-  explicit TriangleVisitForwarder(TriangleCallback callback) : _callback(callback) {}
-  HRESULT TriangleVisited(QORPolyOverlayFace* face, int triangle) override {
-    return _callback(Triangle(face, triangle));
-  }
-  HRESULT FaceVisited(QORPolyOverlayFace* face) override { return _callback(Triangle(face, 0)); }
-
- private:
-  TriangleCallback _callback;
-};
-
-}  // namespace
 
 unsigned ITrianglesPatches::GetNbPatches() const {
   unsigned count = 0;
@@ -80,11 +61,7 @@ HRESULT ConnexeTrianglesPatchLayerInfo::VisitPatches(Poly::FunctionRef<HRESULT(i
 }
 
 HRESULT ConnexeTrianglesPatchLayerInfo::Visit(int patch, TriangleCallback callback) const {
-  std::optional<FloodScope> scope;
-  if (FloodScope::IsOpen(_overlay))
-    ClearFaceVisitedFlag(_overlay);
-  else
-    scope.emplace(_overlay);
+  const FreshFloodMarks marks(_overlay);
   if (!Exists(patch) || !_patches[patch].isActive || !_patches[patch].seedFace) return S_OK;
 
   const auto isInPatch = [&](QORPolyOverlayFace* face, int triangle) {

@@ -1,0 +1,117 @@
+#include <algorithm>
+#include <cstdlib>
+#include <map>
+
+#include "PolyHWOPatches.h"
+#include "PolyOverlayFloodScope.h"
+#include "PolyOverlayPropagatorAroundBars.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+#include "QORProgressCallback.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+namespace {
+
+using FaceTriangle = std::pair<QORPolyOverlayFace*, int>;
+
+/// Hands the values of an untouched face to its triangles, before one of these gets a value of its own. Such
+/// a face may hold several patches, or triangles that turn against each other.
+void SpreadFaceValues(QORPolyOverlayFace* face) {
+  if (!face->IsUntouched()) return;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+    SetTriangleFirstWNs(face, triangle, face->jump);
+    SetTriangleOrientation(face, triangle, face->reversed ? -1 : 1);
+  }
+}
+
+/// Chooses the jump of a patch from the oriented jumps of its triangles: the smallest magnitude, with the
+/// sign of the majority. Returns false when all of them have one sign, or all are 0, so that nothing is to be
+/// written.
+bool ChooseOperandWindingNumber(const std::vector<FaceTriangle>& triangles, int operand, int& jump) {
+  int negative = 0, positive = 0, zero = 0, magnitude = 0;
+  for (const auto& [face, triangle] : triangles) {
+    const int value = GetTriangleOrientedFirstWN(face, triangle, operand);
+    ++(value < 0 ? negative : value > 0 ? positive : zero);
+    if (value != 0 && (magnitude == 0 || std::abs(value) < magnitude)) magnitude = std::abs(value);
+  }
+  jump = zero >= negative && zero >= positive ? 0 : negative > positive ? -magnitude : magnitude;
+  return std::max({negative, positive, zero}) < std::ssize(triangles);
+}
+
+/// Walks a patch from its seed and turns each triangle like the one from which it is reached. Patches are
+/// disjoint, so the flood marks of one never stop the walk of another.
+HRESULT ReorientPatch(const QORPolyBodyOverlay& overlay, int patch, const TrianglePatchLayerLocal& layer,
+                      const std::function<bool(int)>& operandFilter) {
+  std::vector<FaceTriangle> triangles{layer.GetSeedTriangle(patch)};
+  KeySet<Triangle> reached;
+  reached.Insert(Triangle(triangles[0].first, triangles[0].second));
+  const auto isInPatch = [&](QORPolyOverlayFace* face, int triangle) {
+    return layer.GetPatchOf(Triangle(face, triangle)) == patch;
+  };
+  const PropagatorAroundBars::Process turn = [&](const PropagatorAroundBars::PropagationParameters& bar,
+                                                 PropagationFront& front) {
+    if (bar.crossed.size() != 1) return S_OK;
+    // Where another patch has a triangle too, the bar says nothing about how this one goes on.
+    for (const OrientedTriangle& other : bar.blocked)
+      if (layer.GetPatchOf(other.GetKey()) >= 0) return S_OK;
+    const OrientedTriangle& next = bar.crossed.front();
+    if (reached.Insert(next.GetKey()) != S_OK) return S_OK;
+    const int desired =
+        -next.GetOrientation() * GetTriangleOrientation(bar.triangle.face, bar.triangle.triangle);
+    if (GetTriangleOrientation(next.face, next.triangle) != desired) {
+      SpreadFaceValues(next.face);
+      SetTriangleOrientation(next.face, next.triangle, desired);
+    }
+    PushTriangle(next, front);
+    triangles.emplace_back(next.face, next.triangle);
+    return S_OK;
+  };
+  TrianglePropagator flood(zul::MakeShared<PropagatorAroundBars>(isInPatch, &turn, nullptr, nullptr).get());
+  const HRESULT code = flood.RunFromTriangle(triangles[0].first, triangles[0].second);
+
+  for (int operand = 0; operand < overlay.GetNbOperands() && SUCCEEDED(code); ++operand) {
+    int jump;
+    if ((operandFilter && !operandFilter(operand)) || !ChooseOperandWindingNumber(triangles, operand, jump))
+      continue;
+    for (const auto& [face, triangle] : triangles) {
+      if (GetTriangleOrientedFirstWN(face, triangle, operand) == jump) continue;
+      SpreadFaceValues(face);
+      SetTriangleOrientedFirstWN(face, triangle, jump, operand);
+    }
+  }
+  return code;
+}
+
+}  // namespace
+
+HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const FacePredicate& faces,
+                             QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  return ReconcileOrientation(overlay, CellPredicate(), faces, {}, progress, debug);
+}
+
+HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const FacePredicate& faces,
+                             const std::function<bool(int)>& operandFilter, QORProgressCallback* progress,
+                             QORPolyOverlayDebug* debug) {
+  return ReconcileOrientation(overlay, CellPredicate(), faces, operandFilter, progress, debug);
+}
+
+HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const CellPredicate& cells,
+                             const FacePredicate& faces, const std::function<bool(int)>& operandFilter,
+                             QORProgressCallback* progress, QORPolyOverlayDebug*) {
+  TrianglePatchLayerLocal layer(overlay);
+  HRESULT code = CreatePatches(overlay, cells, faces, false, layer, false);
+  const FreshFloodMarks marks(overlay);
+  const int count = static_cast<int>(layer.patches.size());
+  for (int patch = 0; patch < count && SUCCEEDED(code); ++patch) {
+    code = ReorientPatch(overlay, patch, layer, operandFilter);
+    if (progress && !progress->SetProgress(100.0 * patch / count, 100)) return FirstFailure(code, E_ABORT);
+  }
+  return progress && !progress->SetProgress(100, 100) ? FirstFailure(code, E_ABORT) : code;
+}
+
+}  // namespace Poly::HWO

@@ -1,0 +1,86 @@
+#include <gtest/gtest.h>
+
+#include "Measures.h"
+#include "Overlays.h"
+#include "PolyHWOExternalHulls.h"
+#include "PolyHWOPatches.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayShapes.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyOverlayExactConformity.h"
+#include "RandomCases.h"
+
+namespace {
+
+using namespace PolyOverlay;
+using namespace Poly::HWO;
+
+test::Soup WithTrianglesTurnedAtRandom(test::Soup soup, test::Random& random) {
+  for (auto& corners : soup.triangles)
+    if (random() % 2) std::swap(corners[0], corners[1]);
+  return soup;
+}
+
+/// The volume that the triangles enclose when each counts as often as `weight` says.
+template <class Weight>
+double WeightedVolume(const QORPolyBodyOverlay& overlay, const Weight& weight) {
+  double volume = 0;
+  for (const Triangle& key : OverlayFaceIterator(overlay))
+    volume += weight(overlay.GetFace(key.cellId), key.triangle) * GetTriangleVolumeContribution(overlay, key);
+  return volume;
+}
+
+double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}) {
+  const auto overlay = test::MakeOverlay({test::MakeBody(soup)});
+  InitializeMultiplicities(*overlay, true);
+  EXPECT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK);
+  for (const Triangle& key : OverlayFaceIterator(*overlay))
+    SetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, 0, 0);
+  int state = 0;
+  EXPECT_EQ(ExtractExternalHulls(*overlay, options, state, nullptr, nullptr), S_OK);
+  return WeightedVolume(*overlay,
+                        [](auto* face, int triangle) { return GetTriangleFirstWN(face, triangle, 0); });
+}
+
+TEST(ExternalHulls, EncloseTheUnionHoweverTheTrianglesTurn) {
+  test::Random random(1);
+  for (int run = 0; run < test::Cases(30); ++run) {
+    const test::Soup hull = test::RandomHull(random, 4);
+    EXPECT_NEAR(VolumeOfHulls(WithTrianglesTurnedAtRandom(hull, random)), test::Volume(hull), 1e-12) << run;
+    const test::Soup crossing =
+        test::Together({test::Box({0, 0, 0}, {4, 4, 4}), test::Box({1, 2, 3}, {5, 6, 7})});
+    const test::Soup turned =
+        test::Moved(WithTrianglesTurnedAtRandom(crossing, random), test::RandomMotion(random));
+    EXPECT_NEAR(VolumeOfHulls(turned), 122, 1e-9) << run;
+  }
+}
+
+TEST(ExternalHulls, OfTwoThatTouchOnlyTheLargerStays) {
+  const test::Soup touching =
+      test::Together({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({1, 1, 1}, {3, 3, 3})});
+  EXPECT_NEAR(VolumeOfHulls(touching), 8, 1e-12);
+  EXPECT_NEAR(VolumeOfHulls(touching, {0, true}), 9, 1e-12);
+}
+
+TEST(Patches, AreShellsAndTurnOneWayAfterTheyAreReconciled) {
+  test::Random random(2);
+  const test::Soup ball = test::Sphere({0, 0, 0}, 1, 16);
+  const auto overlay =
+      test::MakeOverlay(WithTrianglesTurnedAtRandom(ball, random), test::Box({3, 0, 0}, {4, 1, 1}));
+  std::shared_ptr<ITrianglesPatches> layer;
+  ASSERT_EQ(GetPatchCPMB(*overlay, layer, false), S_OK);
+  EXPECT_EQ(layer->GetNbPatches(), 2u);
+  std::size_t count = 0;
+  layer->Visit(0, [&](const Triangle&) { return ++count ? S_OK : E_FAIL; });
+  EXPECT_EQ(count, ball.triangles.size());
+
+  ASSERT_EQ(ReconcileOrientation(*overlay, FacePredicate(), nullptr, nullptr), S_OK);
+  const auto ofBall = [](auto* face, int t) {
+    return face->operand->index == 0 ? GetTriangleOrientation(face, t) : 0;
+  };
+  EXPECT_NEAR(std::abs(WeightedVolume(*overlay, ofBall)), test::Volume(ball), 1e-12);
+  const auto jumpOfBall = [](auto* face, int t) { return GetTriangleFirstWN(face, t, 0); };
+  EXPECT_NEAR(std::abs(WeightedVolume(*overlay, jumpOfBall)), test::Volume(ball), 1e-12);
+}
+
+}  // namespace
