@@ -8,6 +8,9 @@
 
 /// Finds where two elements of an overlay touch: a tip, bar or triangle (side 0) and a triangle (side 1).
 ///
+/// With a tolerance, every corner, edge and inside of the one is tried against those of the other, the lowest
+/// first, and each pair that is that close gives a point.
+///
 /// Without a tolerance only two triangles have contacts, and these are exact. Vertices and edges that the two
 /// share are no contact by themselves, and a point that the overlay has already is named instead of computed.
 /// The detector only reads the overlay: each thread has its own, and uses it for pair after pair. It expects
@@ -66,6 +69,22 @@ class QORPolyOverlayContactDetector {
   QORMathPoint GetNearestPosition(QORPolyIntersectionPoint place) const;
   bool AddKnownPoint(QORPolyIntersectionPoint place);
 
+  // The search within a tolerance. `s` is the side of the corner or edge, the other side is 1 - s.
+  struct Edge;
+  Edge GetEdge(int s, int k) const;
+  void FindNearFeatures();
+  bool IsSettled(QORPolyIntersectionPoint place);
+  void TestCorners(int first, int second);
+  void TestCornerAndEdge(int s, int corner, int edge);
+  void TestCornerAndTriangle(int s, int corner);
+  void TestEdges(int first, int second);
+  void TestEdgeAndTriangle(int s, int edge);
+
+  // The order of the corners of an overlap that was found within a tolerance.
+  HRESULT GetParameters(int s, std::vector<QORMathPoint2D>& parameters) const;
+  HRESULT OrderPolygon();
+  HRESULT OrientPolygon();
+
   QORPolyExactArithmetic _arithmetic;
   QORPolyTriangleIntersector _intersector;
   double _tolerance = 0;
@@ -75,4 +94,8 @@ class QORPolyOverlayContactDetector {
   int _viewAxis = 2;  ///< the one nearest to the normal of side 0
   std::vector<PolyOverlay::ContactPointRecord> _points;
   int _orientation = 0;
+  bool _isAmbiguous = false;
+  bool _crossesStrictly;  ///< an edge that only touches a triangle is left to the tests of corners and edges
+  double _reach = 0;      ///< the tolerance, widened by what the quick tests in doubles can be wrong by
+  QORMathVector _normals[2];
 };

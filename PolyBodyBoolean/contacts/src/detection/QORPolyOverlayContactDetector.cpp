@@ -8,6 +8,7 @@
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayFace.h"
 
 using namespace PolyOverlay;
@@ -76,7 +77,8 @@ struct Shadows {
 QORPolyOverlayContactDetector::QORPolyOverlayContactDetector(const QORPolyBodyOverlay& overlay)
     : _arithmetic(overlay.GetArithmetic() ? *overlay.GetArithmetic()
                                           : QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)),
-      _intersector(_arithmetic) {}
+      _intersector(_arithmetic),
+      _crossesStrictly(overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::TolerantEAOptimisation)) {}
 
 HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* cell, int nbVertices,
                                                int number, const int* vertices,
@@ -120,7 +122,8 @@ int QORPolyOverlayContactDetector::MoveSharedVerticesFirst() {
   Order &first = _sides[0].order = AsGiven, &second = _sides[1].order = AsGiven;
   int nbShared = 0;
   if (_sides[0].cell->operand != _sides[1].cell->operand) return nbShared;
-  for (int i = 0; i < 3; ++i) for (int j = nbShared; j < 3; ++j)
+  for (int i = 0; i < 3; ++i)
+    for (int j = nbShared; j < 3; ++j)
       if (_sides[0].positions[i] == _sides[1].positions[second[j]] && IsSameVertex(i, second[j])) {
         std::swap(first[i], first[nbShared]);
         std::swap(second[j], second[nbShared++]);
@@ -241,10 +244,17 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
 
 HRESULT QORPolyOverlayContactDetector::Run() {
   Clear();
-  if (_tolerance != 0) return E_NOTIMPL;  // The tests of proximity are not written yet.
-  if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3)
+  if (_tolerance != 0) {
+    FindNearFeatures();
+  } else if (_sides[0].nbVertices == 3 && _sides[1].nbVertices == 3) {
     if (const HRESULT code = IntersectTriangles(); FAILED(code)) return code;
+  }
   if (_dropsMultiPoint && _points.size() >= 3) Clear();
+  if (_tolerance != 0 && !_noPolygonOrdering && !_wantsCodesOnly) {
+    HRESULT code = OrderPolygon();
+    if (SUCCEEDED(code) && ComputeOrientation && _points.size() > 2) code = OrientPolygon();
+    if (FAILED(code)) return code;
+  }
   if (_dropsKnownPoint && _points.size() == 1 && _points[0].registered) Clear();
   return _points.empty() ? S_FALSE : S_OK;
 }
@@ -253,7 +263,7 @@ HRESULT QORPolyOverlayContactDetector::ComputeContact(ContactRecord& record) {
   if (_sides[0].isFlat || _sides[1].isFlat) return S_FALSE;
   const HRESULT code = Run();
   if (code == S_OK) {
-    record = {{_sides[0], _sides[1]}, 0, _points};
+    record = {{_sides[0], _sides[1]}, _isAmbiguous ? ContactRecord::AmbiguousPolygon : 0u, _points};
     record.SetOrientation(_orientation);
   }
   Clear();
@@ -277,4 +287,5 @@ HRESULT QORPolyOverlayContactDetector::ComputeLocationCodes(Poly::Overlay::NonTo
 void QORPolyOverlayContactDetector::Clear() {
   _points.clear();
   _orientation = 0;
+  _isAmbiguous = false;
 }

@@ -1,0 +1,164 @@
+#include "PolyOverlayImplicitSegments.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlayContactClusters.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayMarks.h"
+#include "PolyOverlayOrderings.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayTipPolyOverlayBarIterator.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+/// Returns true if the first end of one bar belongs to the second end of the other.
+bool RunAgainstEachOther(const QORPolyOverlayBar* a, const QORPolyOverlayBar* b) {
+  const auto gap = [&](int i, int j) { return a->end[i].SquareDistanceTo(b->end[j]); };
+  return gap(0, 0) + gap(1, 1) > gap(0, 1) + gap(1, 0);
+}
+
+HRESULT JoinBars(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b) {
+  const bool isReversed = RunAgainstEachOther(a, b);
+  QORPolyOverlayPoint* ends[2];
+  for (const int i : {0, 1}) {
+    QORPolyOverlayTip* const own = a->GetTip(i);
+    ends[i] = FindOrCreateTipTipPoint(overlay, own, b->GetTip(i ^ isReversed));
+  }
+  QORPolyOverlaySegment* segment = nullptr;
+  return ends[0] && ends[1] ? overlay.AddSegmentOnElements(a, b, ends[0], ends[1], segment) : E_FAIL;
+}
+
+HRESULT CompleteBarCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* seed, Marks& visited) {
+  KeySet<QORPolyOverlayBar*> bars;
+  std::vector<const QORPolyCosegment*> alongside;  // one for each other element and place on it
+  bars.Insert(seed);
+  for (unsigned i = 0; i < bars.Size(); ++i) {
+    visited.Set(bars[i]);
+    for (const QORPolyCosegment* side : bars[i]->Segments()) {
+      const QORPolyCosegment* const mate = side->GetMate();
+      const auto isEqual = [&](const QORPolyCosegment* known) {
+        return CosegmentComparator::Equal(known, mate);
+      };
+      if (!side->IsConformal() || !mate->support) continue;
+      if (mate->IsConformal())
+        bars.Insert(mate->support->AsBar());
+      else if (std::none_of(alongside.begin(), alongside.end(), isEqual))
+        alongside.push_back(mate);
+    }
+  }
+  if (bars.Size() <= 2) return S_OK;
+
+  for (QORPolyOverlayBar* bar : bars) {
+    for (QORPolyOverlayBar* other : bars)
+      if (other != bar && !FindLinkingContact(bar, other) && FAILED(JoinBars(overlay, bar, other)))
+        return E_FAIL;
+    QORPolyOverlaySegment* segment = nullptr;
+    for (const QORPolyCosegment* side : alongside)
+      if (FAILED(AddSegmentAlongCosegment(overlay, bar, side, segment))) return E_FAIL;
+  }
+  return S_OK;
+}
+
+/// A bar at a tip, which need not have a record, and the tip at its other end.
+struct Spoke {
+  Bar bar;
+  QORPolyOverlayTip* farTip;
+};
+
+/// A far end without a record is on no point, so its bar is left out unless `all` is set.
+Poly::SmallVector<Spoke, 16> GetSpokes(QORPolyBodyOverlay& overlay, const QORPolyOverlayTip* tip, bool all) {
+  Poly::SmallVector<Spoke, 16> spokes;
+  for (const Bar& bar : QORPolyOverlayTipPolyOverlayBarIterator(overlay, Tip(tip), /*referenceMode=*/true)) {
+    Tip first, second;
+    if (FAILED(GetBarTipHandles(overlay, bar, first, second))) continue;
+    const Tip& far = first == Tip(tip) ? second : first;
+    if (QORPolyOverlayTip* const farTip = all ? GetOrCreateTip(overlay, far) : FindTip(overlay, far))
+      spokes.push_back({bar, farTip});
+  }
+  return spokes;
+}
+
+HRESULT JoinBarsAtPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayPoint* point) {
+  const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
+  if (!tips[0] || !tips[1] || tips[0]->IsImplicit() || tips[1]->IsImplicit()) return S_OK;
+  // Only within one operand can two bars have the same far tip.
+  const bool isOneOperand = tips[0]->GetOperand() == tips[1]->GetOperand();
+  const auto firstSpokes = GetSpokes(overlay, tips[0], isOneOperand);
+  for (const Spoke& second : GetSpokes(overlay, tips[1], isOneOperand))
+    for (const Spoke& first : firstSpokes) {
+      if (first.bar == second.bar) continue;
+      QORPolyOverlayPoint* const farPoint = first.farTip == second.farTip
+                                                ? FindOrCreateTipTipPoint(overlay, first.farTip, first.farTip)
+                                                : overlay.FindPoint(first.farTip, second.farTip);
+      if (!farPoint || farPoint == point) continue;
+      QORPolyOverlayBar* const a = GetOrCreateBar(overlay, first.bar);
+      QORPolyOverlayBar* const b = GetOrCreateBar(overlay, second.bar);
+      if (!a || !b) return E_FAIL;
+      if (IsBarDegenerated(a) || IsBarDegenerated(b)) continue;
+      QORPolyOverlaySegment* segment = nullptr;
+      if (FAILED(overlay.AddSegmentBetweenPoints(point, farPoint, a, b, false, segment))) return E_FAIL;
+    }
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT AddImplicitSegments(QORPolyBodyOverlay& overlay, unsigned mode, bool allPoints) {
+  if (mode & FromBarClusters) {
+    Marks visited;
+    for (QORPolyOverlayBar* bar : overlay.Bars().ToVector())
+      if (bar->segments && bar->segments->next && !visited.Has(bar))
+        if (const HRESULT code = CompleteBarCluster(overlay, bar, visited); FAILED(code)) return code;
+  }
+  return mode & FromTipPoints ? AddImplicitSegmentsWithGeometry(overlay, allPoints) : S_OK;
+}
+
+HRESULT AddImplicitSegmentsWithGeometry(QORPolyBodyOverlay& overlay, bool allPoints) {
+  for (QORPolyOverlayPoint* point : overlay.Points().ToVector())
+    if (allPoints || !point->IsSingleSided())
+      if (const HRESULT code = JoinBarsAtPoint(overlay, point); FAILED(code)) return code;
+  return S_OK;
+}
+
+QORPolyOverlayPoint* FindOrCreateTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a,
+                                             QORPolyOverlayTip* b) {
+  QORPolyOverlayPoint* point = nullptr;
+  overlay.AddPointOnElements(a, b, point);
+  return point;
+}
+
+QORPolyOverlayPoint* FindOrCreatePoint(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* a,
+                                       QORPolyOverlayElement* b, const QORMathPoint& position) {
+  if (!a || !b) return nullptr;
+  QORMathPoint nearest[2] = {position, position};
+  double square = 0;
+  GetElementsSquareDistance(a, b, nearest[0], nearest[1], square);
+  QORPolyOverlayPoint prototype;
+  for (const int i : {0, 1}) {
+    prototype.side[i].SetSupport(i == 0 ? a : b);
+    prototype.side[i].ProjectOnSupport(nearest[i]);
+  }
+  prototype.SetPosition(position);
+  QORPolyOverlayPoint* point = nullptr;
+  overlay.AddPoint(prototype, point);
+  return point;
+}
+
+HRESULT AddSegmentAlongCosegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
+                                 const QORPolyCosegment* side, QORPolyOverlaySegment*& segment) {
+  segment = nullptr;
+  if (!bar || !side) return E_FAIL;
+  QORPolyOverlayPoint* ends[2];
+  for (const int i : {0, 1})
+    if (!(ends[i] = FindOrCreatePoint(overlay, bar->GetTip(i), side->support, bar->end[i]))) return E_FAIL;
+  if (ends[1]->id < ends[0]->id) std::swap(ends[0], ends[1]);
+  return overlay.AddSegmentOnElements(bar, side->support, ends[0], ends[1], segment);
+}
+
+}  // namespace PolyOverlay
