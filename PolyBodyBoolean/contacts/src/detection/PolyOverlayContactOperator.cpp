@@ -5,6 +5,7 @@
 #include "DetectionChunks.h"
 #include "PolyOverlayContactRegistration.h"
 #include "PolyOverlayFlatTriangles.h"
+#include "PolyOverlayPermanentPropagationObserver.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayOperand.h"
@@ -50,7 +51,7 @@ template <class Element, class Other>
 ContactOperator<Element, Other>::ContactOperator(QORPolyBodyOverlay& overlay)
     : _overlay(overlay),
       _filter([](const Element&, const Other&) { return true; }),
-      
+
       _onDegenerate([](QORPolyBodyOverlay&, const Element&) { return S_OK; }) {
   if constexpr (std::is_same_v<Element, Triangle>)
     _onDegenerate = [this](QORPolyBodyOverlay& owner, const Triangle& triangle) {
@@ -72,8 +73,6 @@ template <class Element, class Other>
 HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> elements,
                                                      const QORPolyOverlayTriangleKDTree& tree,
                                                      const Condition& condition, double tolerance) {
-  if (PermanentMode && _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))
-    return E_NOTIMPL;  // Contacts are not repeated across permanent clusters yet.
   std::vector<ThreadState> states(CountThreadSlots(_overlay), ThreadState(_overlay));
   for (ThreadState& state : states) {
     // After a cut most pairs touch in one known point, whose registration would add nothing.
@@ -83,7 +82,13 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
   const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
     return ProcessElement(elements[i], tree, tolerance, states[thread]);
   });
-  return FAILED(code) ? code : HandOut(states);
+  if (FAILED(code)) return code;
+  if (!PermanentMode ||
+      !_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))
+    return HandOut(states);
+  const auto propagation = MakePermanentPropagationObserver(_overlay);
+  const HRESULT handed = HandOut(states);
+  return FAILED(propagation->GetResult()) ? propagation->GetResult() : handed;
 }
 
 template <class Element, class Other>
@@ -130,7 +135,8 @@ HRESULT ContactOperator<Element, Other>::HandOut(std::vector<ThreadState>& state
   for (const Element& element : flatElements)
     if (FAILED(code = _onDegenerate(_overlay, element))) return code;
   for (ContactRecord* record : contacts)
-    if (FAILED(code = _onContact ? _onContact(*record) : RegisterContact(*record, _overlay, PermanentMode))) return code;
+    if (FAILED(code = _onContact ? _onContact(*record) : RegisterContact(*record, _overlay, PermanentMode)))
+      return code;
   return code;
 }
 

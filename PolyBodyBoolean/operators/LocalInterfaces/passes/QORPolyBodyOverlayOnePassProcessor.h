@@ -4,11 +4,8 @@
 
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 
-/// A first pass that finds the contacts of all operands in one search and cuts them in one run, which pays when there
-/// are many. The conditions are asked from several threads at once.
-///
-/// It has the triangulator pass its cuts on through permanent clusters. As long as that answers E_NOTIMPL, so does
-/// this pass for operands that have to be cut.
+/// A first pass that finds the contacts of all operands in one search and cuts them in one run, which pays
+/// when there are many. The conditions are asked from several threads at once.
 class QORPolyBodyOverlayIterativeBuilder::OnePassProcessor : public PassProcessor {
  public:
   using TriangleCondition = Poly::Overlay::ElementsConditions::TrianglePairCondition;
@@ -38,7 +35,8 @@ class QORPolyBodyOverlayIterativeBuilder::OnePassProcessor : public PassProcesso
   bool ComesFirst(const Triangle& a, const Triangle& b) const;
   bool IsRepresentative(const Triangle& triangle) const;
 
-  HRESULT GetElementsInRange(const PassCondition& pass, const std::vector<int>& operands, Poly::Overlay::ElementsList& elements);
+  HRESULT GetElementsInRange(const PassCondition& pass, const std::vector<int>& operands,
+                             Poly::Overlay::ElementsList& elements);
   HRESULT MergeTooClosedPoint(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT AddContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT ProcessContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);

@@ -23,6 +23,7 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyOverlayTriangulatorPostProcess.h"
+#include "QORPolyOverlayValenceDecimator.h"
 
 namespace PolyOverlay {
 namespace {
@@ -62,7 +63,7 @@ HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsLis
   const bool isLate = pass.passIndex >= (pass.overlayingTolerance != 0 ? FirstLateTolerantPass : 1);
   if (isLate) return PostProcessWhileTracking(pass, elements);
   if (IsActive(pass, OverlayLevel::Decimation9))
-    return E_NOTIMPL;  // Needs the decimation of tips by their valence.
+    return QORPolyOverlayValenceDecimator(*pass.overlay, points, elements.tipsToProcess).Run();
   KeySet<QORPolyOverlayPoint*> work;
   for (QORPolyOverlayPoint* point : points) work.Insert(point);
   const HRESULT code = MergeMatchingTips(*pass.overlay, work);

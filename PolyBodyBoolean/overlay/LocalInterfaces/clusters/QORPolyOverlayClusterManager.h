@@ -50,6 +50,8 @@ class QORPolyOverlayClusterManager : public PolyOverlay::ElementObserver {
 
   /// Returns the tips of a tip's cluster as they are now, or the tip alone when it is in none.
   PolyOverlay::TrackedTips GetTrackedElements(QORPolyOverlayTip* tip) const;
+  /// The same, but of two tips that are only joined to each other it returns both.
+  PolyOverlay::TrackedTips GetCoincidingTips(QORPolyOverlayTip* tip) const;
   /// Returns the bars that coincide with a bar. For a tip: the bars that have shrunk to it, then its cluster.
   PolyOverlay::TrackedBars GetBarCluster(QORPolyOverlayElement* element) const;
 

@@ -1,11 +1,9 @@
 #include "QORPolyOverlayClusterManager.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
-
 
 using namespace PolyOverlay;
 
@@ -171,7 +169,8 @@ std::shared_ptr<QORPolyOverlayClusterManager::BarCluster> QORPolyOverlayClusterM
   return nullptr;
 }
 
-HRESULT QORPolyOverlayClusterManager::JoinTips(QORPolyOverlayTip* first, QORPolyOverlayTip* second, bool queue) {
+HRESULT QORPolyOverlayClusterManager::JoinTips(QORPolyOverlayTip* first, QORPolyOverlayTip* second,
+                                               bool queue) {
   std::shared_ptr<TipCluster> cluster = FindTipCluster(first);
   const std::shared_ptr<TipCluster> ofSecond = FindTipCluster(second);
   if (cluster && cluster == ofSecond) return S_FALSE;
@@ -204,7 +203,8 @@ void QORPolyOverlayClusterManager::JoinSides(QORPolyOverlayElement* first, QORPo
   for (QORPolyOverlayElement* const side : {first, second}) {
     if (QORPolyOverlayBar* const bar = side->AsBar(); bar && !_barClusters.Contains(bar)) {
       Enter(_barClusters, cluster, bar);
-      for (QORPolyOverlayBar* const mate : GetBarsAcross(bar)) EnterWithItsCluster(_barClusters, cluster, mate);
+      for (QORPolyOverlayBar* const mate : GetBarsAcross(bar))
+        EnterWithItsCluster(_barClusters, cluster, mate);
     } else if (const std::shared_ptr<TipCluster> tips = FindTipCluster(side)) {
       tips->link = cluster;
       cluster->link = tips;
@@ -220,6 +220,14 @@ TrackedTips QORPolyOverlayClusterManager::GetTrackedElements(QORPolyOverlayTip* 
   } else if (tip) {
     tips._items.Insert(tip);
   }
+  return tips;
+}
+
+TrackedTips QORPolyOverlayClusterManager::GetCoincidingTips(QORPolyOverlayTip* tip) const {
+  TrackedTips tips = GetTrackedElements(tip);
+  if (tip && !tips.IsTracked())
+    for (const QORPolyCopoint* const side : tip->Points())
+      if (Coincides(side->owner)) tips._items.Insert(GetTipOfSide(side->GetMate()));
   return tips;
 }
 
@@ -249,7 +257,8 @@ void QORPolyOverlayClusterManager::AddPoint(QORPolyOverlayPoint* point) {
     return IsWellConnected(tip) || _tipClusters.Contains(tip);
   };
   if (std::any_of(tips.begin(), tips.end(), needsCluster) && JoinTips(tips[0], tips[1], true) != S_OK) return;
-  for (Observer* const listener : _listeners) listener->ClustersMerged(first, second, GetTrackedElements(tips[0]));
+  for (Observer* const listener : _listeners)
+    listener->ClustersMerged(first, second, GetTrackedElements(tips[0]));
 }
 
 void QORPolyOverlayClusterManager::AddSegment(QORPolyOverlaySegment* segment) {
@@ -285,7 +294,8 @@ void CollectCornersIn(const Cluster& cluster, QORPolyOverlayElement* element,
     return;
   }
   for (int corner = 0; corner <= element->GetDimension(); ++corner)
-    if (QORPolyOverlayTip* const tip = FindTip(element, corner); tip && cluster.Contains(tip)) found.Insert(tip);
+    if (QORPolyOverlayTip* const tip = FindTip(element, corner); tip && cluster.Contains(tip))
+      found.Insert(tip);
 }
 
 void CollectMembersOn(const TrackedBars& cluster, const QORPolyOverlayElement* host,
@@ -313,10 +323,10 @@ HRESULT CollectBarClusterContacts(const QORPolyOverlayClusterManager& manager, Q
   if (!element->IsTip() && !element->IsImplicit()) CollectMembersOn(cluster, element, found);
   CollectCornersIn(cluster, element, found);
   for (int side = 0; element->IsTriangle() && side < 3; ++side)
-    if (const QORPolyOverlayBar* const bar = FindTriangleBar(element->AsTriangle(), side); bar && bar->segments)
+    if (const QORPolyOverlayBar* const bar = FindTriangleBar(element->AsTriangle(), side);
+        bar && bar->segments)
       CollectMembersOn(cluster, bar, found);
   return S_OK;
 }
 
 }  // namespace PolyOverlay
-

@@ -3,11 +3,12 @@
 #include "PolyOverlayKeySet.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
-/// The work of the triangulator's first stage: splits the bars that carry tips, and resolves the contacts that
-/// cross inside a triangle, until every triangle's drawing is a subdivision of it.
+/// The work of the triangulator's first stage: splits the bars that carry tips, and resolves the contacts
+/// that cross inside a triangle, until every triangle's drawing is a subdivision of it.
 ///
-/// A bar is split by making an implicit bar between each two tips along it and moving its segments onto these.
-/// Whatever coincides with a bar gets the same cuts first, so that a segment always covers two whole bars.
+/// A bar is split by making an implicit bar between each two tips along it and moving its segments onto
+/// these. Whatever coincides with a bar gets the same cuts first, so that a segment always covers two whole
+/// bars.
 class QORPolyOverlayTriangulatorN::ContactOperators {
  public:
   using BarSet = PolyOverlay::KeySet<QORPolyOverlayBar*>;
@@ -15,10 +16,18 @@ class QORPolyOverlayTriangulatorN::ContactOperators {
 
   /// The operand may be null. The options are read at every use.
   ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Options& options,
-                   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager, TransferElement& transferElement);
+                   std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
+                   TransferElement& transferElement);
+
+  void SetPermanentClusterManager(std::shared_ptr<Poly::Overlay::PermanentClusterManager> manager) {
+    _permanentClusters = std::move(manager);
+  }
 
   /// Splits all bars that carry points.
   HRESULT SplitBarsWithTransfer();
+  /// The same for each bar by itself, on all operands. The segments on these bars are lost, but for the
+  /// permanent ones.
+  HRESULT SubdivideTriangleBarsWithoutTransfer();
   /// Runs the stages that the options' `triangleContactMode` names.
   HRESULT ProcessTriangleContacts();
 
@@ -43,4 +52,5 @@ class QORPolyOverlayTriangulatorN::ContactOperators {
   const Options& _options;
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   TransferElement& _transferElement;
+  std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;  ///< may be null
 };

@@ -13,6 +13,10 @@ class QORPolyOverlayClusterManager;
 class QORPolyOverlayDebug;
 class QORPolyPolygon2D;
 
+namespace Poly::Overlay {
+class PermanentClusterManager;
+}
+
 /// Cuts the triangles of an overlay along its contacts, so that afterwards every point joins two tips.
 ///
 /// It works in two stages. `ProcessContacts` leaves the meshes alone: it turns contacts into implicit tips
@@ -125,6 +129,8 @@ class QORPolyOverlayTriangulatorN {
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand = nullptr;
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
+  std::shared_ptr<Poly::Overlay::PermanentClusterManager>
+      _permanentClusters;  ///< with `usePermanentClusters`
   std::unique_ptr<TransferElement> _transferElement;
   std::unique_ptr<ContactOperators> _contactOperators;
 };

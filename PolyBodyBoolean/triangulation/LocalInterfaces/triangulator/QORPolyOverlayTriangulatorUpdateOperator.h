@@ -1,19 +1,31 @@
 #pragma once
 
+#include <memory>
+#include "PolyOverlayMarks.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
-/// The triangulator's second stage: triangulates the drawing of every triangle that has tips on it or on its sides,
-/// and replaces the triangle by the pieces in the mesh of its face.
+/// The triangulator's second stage: triangulates the drawing of every triangle that has tips on it or on its
+/// sides, and replaces the triangle by the pieces in the mesh of its face.
 ///
-/// The diagonals that a triangle gets inside a patch are carried over to the triangle on the patch's other side
-/// before that one is triangulated, so both get the same pieces there.
+/// The diagonals that a triangle gets inside a patch are carried over to the triangle on the patch's other
+/// side before that one is triangulated, so both get the same pieces there. Where the first stage has not
+/// kept the patches, the graph of all bars between clusters of tips does that.
 class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
  public:
-  /// The operand, the positions and the observer may be null. Nothing is owned.
-  TriangulateAndUpdateOperator(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const Options& options,
-                               TransferElement& transferElement, const TipPosition* tipPosition, Observer* observer)
-      : _overlay(overlay), _operand(operand), _options(options), _transferElement(transferElement),
-        _tipPosition(tipPosition), _observer(observer) {}
+  /// The operand, the permanent clusters, the positions and the observer may be null.
+  TriangulateAndUpdateOperator(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                               const Options& options, TransferElement& transferElement,
+                               std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
+                               std::shared_ptr<Poly::Overlay::PermanentClusterManager> permanentClusters,
+                               const TipPosition* tipPosition, Observer* observer)
+      : _overlay(overlay),
+        _operand(operand),
+        _options(options),
+        _transferElement(transferElement),
+        _clusterManager(std::move(clusterManager)),
+        _permanentClusters(std::move(permanentClusters)),
+        _tipPosition(tipPosition),
+        _observer(observer) {}
 
   HRESULT Run();
 
@@ -29,14 +41,22 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   void RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data);
   HRESULT CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data);
 
+  HRESULT BuildAndTriangulatePolygonsBarGraph();
+  void SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, PolyOverlay::Marks& done);
+  HRESULT RemoveChildConformalContact();
+
   HRESULT UpdateOverlay();
   HRESULT WriteTipsAndBars();
-  HRESULT ReplaceTriangle(QORPolyOverlayTriangle* triangle, PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
+  HRESULT ReplaceTriangle(QORPolyOverlayTriangle* triangle,
+                          PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
 
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayOperand* _operand;
   const Options& _options;
   TransferElement& _transferElement;
+  std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
+  std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;
+  PolyOverlay::Marks _inCluster;  ///< the triangles that had permanent mates before their bars were split
   const TipPosition* _tipPosition;
   Observer* _observer;
 };

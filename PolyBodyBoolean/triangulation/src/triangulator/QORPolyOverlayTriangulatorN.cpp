@@ -5,6 +5,7 @@
 #include "PolyOverlayCoincidentTips.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayPermanentClusterManager.h"
 #include "PolyOverlayTipConversion.h"
 #include "PolyOverlayTipMerging.h"
 #include "PolyOverlayUselessContacts.h"
@@ -89,11 +90,14 @@ HRESULT QORPolyOverlayTriangulatorN::ProcessContacts(Observer*, QORPolyOverlayDe
   RemoveBareElements(_overlay);
   HRESULT code = CompleteElementIncidences(_overlay);
   if (SUCCEEDED(code) && !skipSubstitution) code = CheckCopoints(_overlay, _operand);
-  if (SUCCEEDED(code) && options.usePermanentClusters)
-    code = E_NOTIMPL;  // Needs the manager of permanent clusters.
+  if (SUCCEEDED(code) && options.usePermanentClusters) {
+    _permanentClusters = std::make_shared<Poly::Overlay::PermanentClusterManager>(_overlay, &_clusterManager);
+    _contactOperators->SetPermanentClusterManager(_permanentClusters);
+  }
   if (SUCCEEDED(code)) code = MergeCoincidentTips();
   if (SUCCEEDED(code)) code = _overlay.GetNbImplicitTips() <= options.newTipLimit ? SplitBars() : E_FAIL;
   if (SUCCEEDED(code)) code = _contactOperators->ProcessTriangleContacts();
+  if (SUCCEEDED(code) && _permanentClusters) code = _permanentClusters->GetResult();
   if (SUCCEEDED(code) && debug) debug->EndStage(eGeneral, eSubstituteContact, &_overlay, code);
   return code;
 }
@@ -111,7 +115,7 @@ HRESULT QORPolyOverlayTriangulatorN::MergeCoincidentTips() {
 }
 
 HRESULT QORPolyOverlayTriangulatorN::SplitBars() {
-  if (options.transferMode == NoTransfer) return E_NOTIMPL;  // Needs the subdivision of each bar by itself.
+  if (options.transferMode == NoTransfer) return _contactOperators->SubdivideTriangleBarsWithoutTransfer();
   HRESULT code = options.transferMode == TransferWithTipClusters
                      ? _clusterManager->ActivateTipClusters()
                      : _clusterManager->Activate(options.trackPendingElements);
@@ -127,7 +131,8 @@ HRESULT QORPolyOverlayTriangulatorN::Triangulate(const TipPosition* tipPosition,
   if (debug) debug->BeginStage(eGeneral, eTriangulate);
   HRESULT code = _clusterManager->IsActive() ? S_OK : _clusterManager->Activate(false);
   if (SUCCEEDED(code))
-    code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, tipPosition, observer)
+    code = TriangulateAndUpdateOperator(_overlay, _operand, options, *_transferElement, _clusterManager,
+                                        _permanentClusters, tipPosition, observer)
                .Run();
   // The meshes of a run that failed may be half edited: nothing walks them any more.
   if (FAILED(code)) return Abandon(code);
@@ -159,6 +164,7 @@ void QORPolyOverlayTriangulatorN::ResetClusterManager() {
 void QORPolyOverlayTriangulatorN::Clear() {
   _contactOperators.reset();
   _transferElement.reset();
+  _permanentClusters.reset();
   _clusterManager.reset();
 }
 

@@ -29,7 +29,8 @@ namespace {
 using TipSet = TransferElement::TipSet;
 
 /// Collects the tips on the side of a contact that is not the tip's.
-void CollectMateTipsOfContact(const QORPolyOverlayTip* tip, const QORPolyOverlayContact* contact, TipSet& tips) {
+void CollectMateTipsOfContact(const QORPolyOverlayTip* tip, const QORPolyOverlayContact* contact,
+                              TipSet& tips) {
   if (const QORPolyOverlayPatch* patch = contact->AsPatch()) {
     for (const QORPolyOverlaySegment* segment : patch->border) CollectMateTipsOfContact(tip, segment, tips);
     return;
@@ -64,14 +65,16 @@ QORPolyOverlayTip* FindTipWithSameNeighbours(const QORPolyOverlayTip* tip, const
     QORPolyOverlayTip* candidate = GetTipOfSide(place->GetMate());
     if (!candidate) continue;
     const KeySet<const QORPolyOverlayElement*> found = CollectExplicitNeighbours(candidate);
-    if (found.Size() == wanted.Size() && std::all_of(found.begin(), found.end(), [&](auto* element) { return wanted.Contains(element); }))
+    if (found.Size() == wanted.Size() &&
+        std::all_of(found.begin(), found.end(), [&](auto* element) { return wanted.Contains(element); }))
       return candidate;
   }
   return nullptr;
 }
 
 /// Of several tips near a place on `host`, the nearest of those that lie on it rather than at an end.
-QORPolyOverlayTip* ChooseNearest(const TipSet& candidates, QORPolyOverlayElement* host, const double place[3]) {
+QORPolyOverlayTip* ChooseNearest(const TipSet& candidates, QORPolyOverlayElement* host,
+                                 const double place[3]) {
   QORPolyOverlayTip* best = nullptr;
   std::pair<bool, double> bestRank;
   for (QORPolyOverlayTip* candidate : candidates) {
@@ -134,8 +137,8 @@ HRESULT GetChartPlace(QORPolyOverlayTip* tip, QORPolyOverlayElement* element, QO
   return code;
 }
 
-/// Maps a place inside a polygon to the polygon `to` by its mean value coordinates, which reproduce the affine
-/// map between two charts of one plane. A place within the tolerance of an edge stays on that edge.
+/// Maps a place inside a polygon to the polygon `to` by its mean value coordinates, which reproduce the
+/// affine map between two charts of one plane. A place within the tolerance of an edge stays on that edge.
 QORMathPoint2D InterpolateInPatchPolygon(const QORMathPoint2D& place, const std::vector<QORMathPoint2D>& from,
                                          const std::vector<QORMathPoint2D>& to, double squareTolerance) {
   const std::size_t count = from.size();
@@ -150,7 +153,8 @@ QORMathPoint2D InterpolateInPatchPolygon(const QORMathPoint2D& place, const std:
       if (dot < 0) return to[i] + (to[j] - to[i]) * (hereLength / (hereLength + nextLength));
       continue;
     }
-    const double tangentOfHalfAngle = dot < 0 ? (hereLength * nextLength - dot) / area : area / (hereLength * nextLength + dot);
+    const double tangentOfHalfAngle =
+        dot < 0 ? (hereLength * nextLength - dot) / area : area / (hereLength * nextLength + dot);
     for (const auto& [corner, length] : {std::pair(i, hereLength), std::pair(j, nextLength)}) {
       const double weight = tangentOfHalfAngle / length;
       sum += weight;
@@ -163,14 +167,14 @@ QORMathPoint2D InterpolateInPatchPolygon(const QORMathPoint2D& place, const std:
 
 }  // namespace
 
-TransferElement::TransferElement(QORPolyBodyOverlay& overlay, const Options& options, std::shared_ptr<QORPolyOverlayClusterManager> clusterManager)
-    : _overlay(overlay), _options(options), _clusterManager(std::move(clusterManager)) {}
-
-HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images, bool& isCreated,
-                                       bool noGeometricSearch) {
+HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images,
+                                       bool& isCreated, bool noGeometricSearch) {
   images.RemoveAll();
   isCreated = false;
-  if (_options.GetTolerance()) return E_NOTIMPL;  // Needs the test whether tips are compatible within a tolerance.
+  const auto dropIncompatibleImages = [&] {
+    for (unsigned i = images.Size(); i-- > 0;)
+      if (!AreTipsCompatibleIfTolerant(tip, images[i])) images.Remove(images[i]);
+  };
   QORPolyOverlayElement *own = side->support, *mate = side->GetMate()->support;
   if (!own || !mate || !GetExplicitElement(own) || !GetExplicitElement(mate)) return E_FAIL;
   const QORPolyOverlayContact* contact = side->owner;
@@ -179,6 +183,7 @@ HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoe
     images.Insert(mate->AsTip());
   } else if (own->IsTip()) {
     CollectMateTipsOfContact(tip, contact, images);
+    dropIncompatibleImages();
     return S_OK;
   } else {
     // Permanent clusters pass their tips on themselves.
@@ -193,6 +198,7 @@ HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoe
     }
   }
 
+  dropIncompatibleImages();
   for (QORPolyOverlayTip* image : images) {
     if (image == tip) continue;
     QORPolyOverlayPoint* point = nullptr;
@@ -204,16 +210,19 @@ HRESULT TransferElement::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoe
 }
 
 /// The tips of the same cluster that are ends or corners of `mate`, or else lie on it.
-void TransferElement::CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayElement* mate, TipSet& images) {
+void TransferElement::CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayElement* mate,
+                                         TipSet& images) {
   KeySet<QORPolyOverlayElement*> corners;
   CollectTrackedContacts(*_clusterManager, tip, mate, corners);
   for (QORPolyOverlayElement* corner : corners) images.Insert(corner->AsTip());
   if (!images.IsEmpty()) return;
   for (const QORPolyCopoint* place : tip->Points())
-    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate)) images.Insert(other);
+    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate))
+      images.Insert(other);
 }
 
-HRESULT TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images, bool& isCreated) {
+HRESULT TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                     TipSet& images, bool& isCreated) {
   QORPolyOverlaySegment* segment = side->owner->AsSegment();
   if (segment->IsExplicitLink()) {
     images.Insert(tip);
@@ -229,8 +238,8 @@ HRESULT TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QOR
 }
 
 /// Gives `source` its image at a place of a bar, and makes sure that the bar carries it.
-HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar, const double place[3], TipSet& images,
-                                           bool& isCreated) {
+HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOverlayBar* bar,
+                                           const double place[3], TipSet& images, bool& isCreated) {
   QORPolyOverlayElement* host = nullptr;
   double onHost[3];
   if (FAILED(TransferParametersToExplicitElement(place, bar, host, onHost)) || !host) return E_FAIL;
@@ -239,19 +248,22 @@ HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOve
   TipSet candidates;
   CollectCoincidentMateTips(bar, place, candidates, squareTolerance);
   if (candidates.IsEmpty() && host->IsTip()) candidates.Insert(host->AsTip());
-  if (candidates.IsEmpty() && host != bar) CollectCoincidentMateTips(host, onHost, candidates, squareTolerance);
+  if (candidates.IsEmpty() && host != bar)
+    CollectCoincidentMateTips(host, onHost, candidates, squareTolerance);
   if (candidates.IsEmpty()) CollectKnownImages(source, host, candidates);
 
   QORPolyOverlayTip* image = nullptr;
   if (!candidates.IsEmpty()) {
     image = candidates.Size() == 1 ? candidates[0] : ChooseNearest(candidates, host, onHost);
     if (!image) return E_FAIL;
-  } else if ((source->flags & QORPolyOverlayElement::LookAmongNeighbors) && IsNotImplicitFlagged(source) && host->IsBar()) {
+  } else if ((source->flags & QORPolyOverlayElement::LookAmongNeighbors) && IsNotImplicitFlagged(source) &&
+             host->IsBar()) {
     image = FindTipWithSameNeighbours(source, host);
   }
   if (!image) {
     QORMathPoint position;
     InterpolateOnSegment(place[0], place[1], bar->GetTip(0)->position, bar->GetTip(1)->position, position);
+    if (!MayHaveImageAt(source, position)) return S_OK;
     if (const HRESULT code = AddImageTip(host, onHost, position, image); FAILED(code)) return code;
     isCreated = true;
   }
@@ -260,12 +272,14 @@ HRESULT TransferElement::FindOrAddTipOnBar(QORPolyOverlayTip* source, QORPolyOve
   images.Insert(image);
   if (image == bar->GetTip(0) || image == bar->GetTip(1) || _overlay.FindPoint(image, bar)) return S_OK;
   QORPolyOverlayPoint* point = nullptr;
-  if (QORPolyOverlayBar* hostBar = GetExplicitElement(bar)->AsBar(); hostBar && _overlay.FindPoint(image, hostBar))
+  if (QORPolyOverlayBar* hostBar = GetExplicitElement(bar)->AsBar();
+      hostBar && _overlay.FindPoint(image, hostBar))
     return AddTipPointOnBar(_overlay, image, bar, hostBar, nullptr, point);
   return AddPointOnElement(_overlay, image, bar, false, place, point);
 }
 
-HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, TipSet& images, bool& isCreated) {
+HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                TipSet& images, bool& isCreated) {
   std::vector<PatchCorner> corners;
   if (const HRESULT code = GetPatchPolygon(side, corners); FAILED(code)) return code;
   for (const PatchCorner& corner : corners)
@@ -277,7 +291,8 @@ HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyO
   std::vector<QORMathPoint2D> from(corners.size()), to(corners.size());
   HRESULT code = GetChartPlace(tip, own, place);
   for (std::size_t i = 0; i < corners.size() && SUCCEEDED(code); ++i)
-    code = FirstFailure(GetChartPlace(corners[i].own, own, from[i]), GetChartPlace(corners[i].mate, mate, to[i]));
+    code = FirstFailure(GetChartPlace(corners[i].own, own, from[i]),
+                        GetChartPlace(corners[i].mate, mate, to[i]));
   if (FAILED(code)) return code;
 
   const double squareTolerance = GetSquareWeightTolerance(_overlay);
@@ -291,16 +306,20 @@ HRESULT TransferElement::TransferTipAcrossPatch(QORPolyOverlayTip* tip, QORPolyO
   CollectCoincidentMateTips(mate, weights, images, squareTolerance);
   if (!images.IsEmpty()) return S_OK;
   const QORMathPoint* corner = mate->AsTriangle()->corner;
+  const QORMathPoint position =
+      corner[0] + (corner[1] - corner[0]) * weights[1] + (corner[2] - corner[0]) * weights[2];
+  if (!MayHaveImageAt(tip, position)) return S_OK;
   QORPolyOverlayTip* image = nullptr;
-  code = AddImageTip(mate, weights, corner[0] + (corner[1] - corner[0]) * weights[1] + (corner[2] - corner[0]) * weights[2], image);
+  code = AddImageTip(mate, weights, position, image);
   if (FAILED(code)) return code;
   isCreated = true;
   return images.Insert(image);
 }
 
-HRESULT TransferElement::AddImageTip(QORPolyOverlayElement* host, const double place[3], const QORMathPoint& position,
-                                     QORPolyOverlayTip*& image) {
-  const HRESULT code = _overlay.AddTip(QORPolyOverlayTip(host->cell, host->GetOperand()->Snap(position)), image);
+HRESULT TransferElement::AddImageTip(QORPolyOverlayElement* host, const double place[3],
+                                     const QORMathPoint& position, QORPolyOverlayTip*& image) {
+  const HRESULT code =
+      _overlay.AddTip(QORPolyOverlayTip(host->cell, host->GetOperand()->Snap(position)), image);
   if (!image) return FirstFailure(code, E_FAIL);
   image->flags |= QORPolyOverlayElement::MadeByTransfer;
   QORPolyOverlayPoint* link = nullptr;

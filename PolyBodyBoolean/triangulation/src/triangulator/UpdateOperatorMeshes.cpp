@@ -30,21 +30,25 @@
 using namespace PolyOverlay;
 using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator;
 
-/// Patches go with the triangles that are replaced. This notes beforehand which pieces cover each other, by the
-/// three segments between their bars, and ties them by new patches once they are triangles.
+/// Patches go with the triangles that are replaced. This notes beforehand which pieces cover each other, by
+/// the three segments between their bars, and ties them by new patches once they are triangles.
 class UpdateOperator::PatchRebuilder {
  public:
-  PatchRebuilder(QORPolyBodyOverlay& overlay, TransferElement& transferElement) : _overlay(overlay), _transferElement(transferElement) {}
+  PatchRebuilder(QORPolyBodyOverlay& overlay, TransferElement& transferElement)
+      : _overlay(overlay), _transferElement(transferElement) {}
 
   HRESULT Collect(QORPolyOverlayTriangle* triangle) {
     TransferElement::DirectTransfer transfer(_transferElement);
     TransferElement::FaceMap faceMap;
-    const HRESULT code = _transferElement.CollectPatchSidesByFace(triangle, *triangle->polygon, transfer, faceMap, true,
-                                                                  [](const QORPolyOverlayPatch*) { return true; });
+    const HRESULT code =
+        _transferElement.CollectPatchSidesByFace(triangle, *triangle->polygon, transfer, faceMap, true,
+                                                 [](const QORPolyOverlayPatch*) { return true; });
     if (FAILED(code)) return code;
     for (QORPolyFaceIter2D pieces(*triangle->polygon); !pieces.End(); ++pieces)
       for (const QORPolyCopatch* side : faceMap[(*pieces)->index])
-        if (const QORPolyOverlayElement* mate = side->GetMate()->support; mate->IsTriangle() && !_collected.Has(mate)) Collect(*pieces, side);
+        if (const QORPolyOverlayElement* mate = side->GetMate()->support;
+            mate->IsTriangle() && !_collected.Has(mate))
+          Collect(*pieces, side);
     _collected.Set(triangle);
     return S_OK;
   }
@@ -53,7 +57,8 @@ class UpdateOperator::PatchRebuilder {
     for (const Record& record : _records) {
       QORPolyOverlayPatch prototype;
       prototype.flags |= record.orientationFlag;
-      for (const int side : {0, 1}) prototype.side[side].SetSupport(FindTriangle(record.bars[side], record.faces[side]));
+      for (const int side : {0, 1})
+        prototype.side[side].SetSupport(FindTriangle(record.bars[side], record.faces[side]));
       if (!prototype.side[0].support || !prototype.side[1].support) continue;
       for (QORPolyOverlaySegment* segment : record.segments) prototype.InsertSegment(segment);
       QORPolyOverlayPatch* patch = nullptr;
@@ -72,11 +77,14 @@ class UpdateOperator::PatchRebuilder {
   };
 
   /// The one segment from a bar to a bar on the mate; null when there is none or several.
-  static const QORPolyCosegment* FindSegmentTo(const QORPolyOverlayBar* bar, const QORPolyOverlayElement* mate) {
+  static const QORPolyCosegment* FindSegmentTo(const QORPolyOverlayBar* bar,
+                                               const QORPolyOverlayElement* mate) {
     const QORPolyCosegment* found = nullptr;
     for (const QORPolyCosegment* side : bar->Segments()) {
       const QORPolyOverlayElement* other = side->GetMate()->support;
-      if (side->GetSegment()->IsExplicitLink() || !other->IsBar() || !IsSameOrSubElement(GetExplicitElement(other), mate)) continue;
+      if (side->GetSegment()->IsExplicitLink() || !other->IsBar() ||
+          !IsSameOrSubElement(GetExplicitElement(other), mate))
+        continue;
       if (found) return nullptr;
       found = side;
     }
@@ -102,10 +110,12 @@ class UpdateOperator::PatchRebuilder {
 
   /// The triangle of the face that has these three bars, or null.
   static QORPolyOverlayElement* FindTriangle(const Bars& bars, const QORPolyOverlayCell* face) {
-    if (!std::all_of(bars.begin(), bars.end(), [](const QORPolyOverlayBar* bar) { return bar->IsLive(); })) return nullptr;
+    if (!std::all_of(bars.begin(), bars.end(), [](const QORPolyOverlayBar* bar) { return bar->IsLive(); }))
+      return nullptr;
     QORPolyOverlayElement* triangle = GetFirstCommonSupport(bars[0], bars[1], face);
     const bool isThirdBar = bars[2] != bars[0] && bars[2] != bars[1];
-    return triangle && triangle->IsTriangle() && isThirdBar && IsSubElementOf(bars[2], triangle) ? triangle : nullptr;
+    return triangle && triangle->IsTriangle() && isThirdBar && IsSubElementOf(bars[2], triangle) ? triangle
+                                                                                                 : nullptr;
   }
 
   QORPolyBodyOverlay& _overlay;
@@ -156,14 +166,16 @@ HRESULT UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet
   if (_observer) _observer->PrepareToReplaceTriangle(face, parent, *polygon);
   if (polygon->GetNbFaces() <= 1) return S_OK;
 
-  const bool isInCluster = HasPermanentMate(triangle);
+  const bool isInCluster = _inCluster.Has(triangle) || HasPermanentMate(triangle);
   ChildWriter writer(face, parent);
   for (QORPolyFaceIter2D pieces(*polygon); !pieces.End(); ++pieces) {
     std::array<int, 3> vertices;
     if (const HRESULT code = writer.GetVertices(*pieces, vertices); FAILED(code)) return code;
     const int existing = writer.FindTriangle(vertices);
     int child = existing;
-    if (const HRESULT code = existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child); FAILED(code)) return code;
+    if (const HRESULT code = existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child);
+        FAILED(code))
+      return code;
     if (_observer && !existing) _observer->ReactToNewTriangle(face, child);
     if (isInCluster) clusterChildren.Insert(Triangle(face, child));
   }

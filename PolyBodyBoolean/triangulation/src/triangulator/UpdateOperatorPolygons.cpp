@@ -2,22 +2,27 @@
 
 #include "QORPolyOverlayTriangulatorUpdateOperator.h"
 
-
+#include "PolyForEachRange.h"
 #include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCrossingSearch.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
+#include "PolyOverlayGraphPolygon.h"
+#include "PolyOverlayLevels.h"
 #include "PolyOverlayMarks.h"
+#include "PolyOverlayPermanentClusterManager.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleChart.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBarIter2D.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyIntersection.h"
+#include "QORPolyOverlayClusterGraph.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyOverlayTriangulatorTransferElement.h"
@@ -29,6 +34,7 @@ using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator
 namespace {
 
 constexpr double SearchCellSize = 0.05;
+constexpr std::size_t TrianglesPerTask = 100;
 
 bool IsToBeCut(const QORPolyOverlayTriangle* triangle) {
   if (triangle->points) return true;
@@ -44,7 +50,8 @@ struct UpdateOperator::WorkingData {
 
   CrossingSearch search;
   QORPolyPolygon2D scratch;
-  /// The images that triangles have got of the diagonals of others. They are wishes: one that is in the way goes.
+  /// The images that triangles have got of the diagonals of others. They are wishes: one that is in the way
+  /// goes.
   KeySet<QORPolyOverlayBar*> candidates;
   Marks carriedPatches;
 };
@@ -52,7 +59,8 @@ struct UpdateOperator::WorkingData {
 /// Watches what the transfer from one triangle adds elsewhere, and notes what must not stay.
 class UpdateOperator::ElementObserver : public ScopedObserver {
  public:
-  ElementObserver(QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle, KeySet<QORPolyOverlayBar*>& candidates)
+  ElementObserver(QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
+                  KeySet<QORPolyOverlayBar*>& candidates)
       : ScopedObserver(overlay), _triangle(triangle), _candidates(candidates) {}
 
   void RemoveUnwanted() {
@@ -69,12 +77,15 @@ class UpdateOperator::ElementObserver : public ScopedObserver {
   /// An image along a side of its triangle would lie on top of the pieces of that side.
   void AddSegment(QORPolyOverlaySegment* segment) override {
     if (!segment->IsExplicitLink()) {
-      if (HasImplicitCounterpart(segment->side[0].support) || HasImplicitCounterpart(segment->side[1].support)) _unwantedSegments.Insert(segment);
+      if (HasImplicitCounterpart(segment->side[0].support) ||
+          HasImplicitCounterpart(segment->side[1].support))
+        _unwantedSegments.Insert(segment);
       return;
     }
     QORPolyOverlayBar* bar = GetBarOfSide(&segment->side[0]);
     const QORPolyOverlayElement* host = segment->side[1].support;
-    if (bar && !IsSameOrSubElement(host, _triangle)) (host->IsTriangle() ? _candidates : _unwantedBars).Insert(bar);
+    if (bar && !IsSameOrSubElement(host, _triangle))
+      (host->IsTriangle() ? _candidates : _unwantedBars).Insert(bar);
   }
 
   const QORPolyOverlayTriangle* _triangle;
@@ -84,18 +95,26 @@ class UpdateOperator::ElementObserver : public ScopedObserver {
 };
 
 HRESULT UpdateOperator::Run() {
+  if (_permanentClusters) _permanentClusters->StopObserving();
   const HRESULT code = BuildAndTriangulatePolygons();
   return FAILED(code) ? code : UpdateOverlay();
 }
 
-bool UpdateOperator::IsOurs(const QORPolyOverlayElement* element) const { return !_operand || element->GetOperand() == _operand; }
+bool UpdateOperator::IsOurs(const QORPolyOverlayElement* element) const {
+  return !_operand || element->GetOperand() == _operand;
+}
 
 HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
   const auto hasPoints = [](const QORPolyOverlayBar* bar) { return bar->points != nullptr; };
-  const HRESULT added = _operand ? AddTrianglesIncidentToBars(_operand, hasPoints) : AddTrianglesIncidentToBars(_overlay, hasPoints);
+  const HRESULT added = _operand ? AddTrianglesIncidentToBars(_operand, hasPoints)
+                                 : AddTrianglesIncidentToBars(_overlay, hasPoints);
   if (FAILED(added)) return added;
-  if (_options.tolerant || _options.transferMode < TransferWithAllClusters)
-    return E_NOTIMPL;  // Needs the drawings that are made from the graph of tip clusters.
+  if (_options.tolerant || _options.transferMode < TransferWithAllClusters) {
+    const HRESULT code = BuildAndTriangulatePolygonsBarGraph();
+    return FAILED(code) || _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder)
+               ? code
+               : RemoveChildConformalContact();
+  }
 
   WorkingData data(*_overlay.GetArithmetic());
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
@@ -106,28 +125,34 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
 
 HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data) {
   for (int i = 0; i < 3; ++i)
-    if (!GetOrCreateTriangleTip(triangle, i) || (triangle->patches && !GetOrCreateTriangleBar(triangle, i))) return E_FAIL;
+    if (!GetOrCreateTriangleTip(triangle, i) || (triangle->patches && !GetOrCreateTriangleBar(triangle, i)))
+      return E_FAIL;
   RemoveCrossingBars(triangle, data);
   HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon);
   if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
   return SUCCEEDED(code) && triangle->patches ? CarryPatches(triangle, data) : code;
 }
 
-/// Of two bars that meet, the candidate goes; of two candidates, the older one. Failures are left to the check
-/// of the drawing.
+/// Of two bars that meet, the candidate goes; of two candidates, the older one. Failures are left to the
+/// check of the drawing.
 void UpdateOperator::RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data) {
   bool hasCandidate = false;
-  for (const QORPolyCosegment* side : triangle->Segments()) hasCandidate |= data.candidates.Contains(GetBarOfSide(side->GetMate()));
+  for (const QORPolyCosegment* side : triangle->Segments())
+    hasCandidate |= data.candidates.Contains(GetBarOfSide(side->GetMate()));
   data.scratch.Clear();
-  if (!hasCandidate || FAILED(BuildTriangleSimplePolygon(triangle, data.scratch, true, nullptr, nullptr))) return;
+  if (!hasCandidate || FAILED(BuildTriangleSimplePolygon(triangle, data.scratch, true, nullptr, nullptr)))
+    return;
 
   KeySet<QORPolyOverlayBar*> chosen;
-  data.search.Run(data.scratch, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection&) {
-    QORPolyOverlayBar *a = Poly::GetAttribute<QORPolyOverlayBar>(first), *b = Poly::GetAttribute<QORPolyOverlayBar>(second);
-    const bool isA = data.candidates.Contains(a), isB = data.candidates.Contains(b);
-    if ((isA || isB) && !chosen.Contains(a) && !chosen.Contains(b)) chosen.Insert(isA && (!isB || a->id <= b->id) ? a : b);
-    return S_OK;
-  });
+  data.search.Run(data.scratch,
+                  [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection&) {
+                    QORPolyOverlayBar *a = Poly::GetAttribute<QORPolyOverlayBar>(first),
+                                      *b = Poly::GetAttribute<QORPolyOverlayBar>(second);
+                    const bool isA = data.candidates.Contains(a), isB = data.candidates.Contains(b);
+                    if ((isA || isB) && !chosen.Contains(a) && !chosen.Contains(b))
+                      chosen.Insert(isA && (!isB || a->id <= b->id) ? a : b);
+                    return S_OK;
+                  });
   for (QORPolyOverlayBar* bar : chosen) {
     data.candidates.Remove(bar);
     _overlay.RemoveBar(bar);
@@ -147,10 +172,73 @@ HRESULT UpdateOperator::CarryPatches(QORPolyOverlayTriangle* triangle, WorkingDa
 
   ElementObserver observer(_overlay, triangle, data.candidates);
   TransferElement::DirectTransfer transfer(_transferElement);
-  const HRESULT code = _transferElement.TransferThroughPolygon(triangle, *triangle->polygon, transfer, [&](const QORPolyOverlayPatch* patch) {
-    return !data.carriedPatches.Has(patch) && patch->side[0].support->IsTriangle() && patch->side[1].support->IsTriangle();
-  });
+  const HRESULT code = _transferElement.TransferThroughPolygon(
+      triangle, *triangle->polygon, transfer, [&](const QORPolyOverlayPatch* patch) {
+        return !data.carriedPatches.Has(patch) && patch->side[0].support->IsTriangle() &&
+               patch->side[1].support->IsTriangle();
+      });
   observer.RemoveUnwanted();
   for (const QORPolyCopatch* side : triangle->Patches()) data.carriedPatches.Set(side->GetPatch());
   return code;
+}
+
+// ---- The road by the graph of bars
+
+HRESULT UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
+  std::vector<QORPolyOverlayTriangle*> triangles;
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles()) {
+    if (!IsOurs(triangle) || !IsToBeCut(triangle)) continue;
+    for (int corner = 0; corner < 3; ++corner)
+      if (!GetOrCreateTriangleTip(triangle, corner)) return E_FAIL;
+    triangles.push_back(triangle);
+  }
+  // A drawing that is no subdivision as it stands is mended when its turn comes.
+  const auto draw = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (QORPolyOverlayTriangle* triangle : std::span(triangles).subspan(begin, end - begin))
+      if (FAILED(BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)))
+        triangle->polygon.reset();
+  };
+  Poly::ForEachRange(triangles.size(), TrianglesPerTask, draw, _overlay.GetThreadMode());
+
+  QORPolyOverlayClusterGraph graph(_overlay, _clusterManager);
+  if (const HRESULT code = graph.Initialisation(); FAILED(code)) return code;
+  CrossingSearch search(*_overlay.GetArithmetic(), SearchCellSize);
+  Marks done;
+  for (QORPolyOverlayTriangle* triangle : triangles) {
+    if (!done.Set(triangle)) continue;
+    HRESULT code = BuildTrianglePolygonFromGraph(_overlay, triangle, graph, search);
+    if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
+    if (FAILED(code)) return code;
+    const auto nodeOf = [&](const QORPolyVertex2D* vertex) {
+      return graph.GetNode(Poly::GetAttribute<QORPolyOverlayTip>(vertex));
+    };
+    for (QORPolyBarIter2D drawn(*triangle->polygon); !drawn.End(); ++drawn) {
+      if (Poly::GetAttribute(*drawn)) continue;
+      const int start = nodeOf(Poly::StartVertex(*drawn)), end = nodeOf(Poly::EndVertex(*drawn));
+      graph.AddEdge(start, end);
+    }
+    if (_options.perTriangleBarGraphStep && _permanentClusters) SharePolygonWithCluster(triangle, done);
+  }
+  return S_OK;
+}
+
+/// A member whose tips differ, because some have been merged there, is drawn by itself.
+void UpdateOperator::SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, Marks& done) {
+  for (const auto& member : _permanentClusters->GetTriangleCluster(triangle)) {
+    QORPolyOverlayTriangle* mate = member.element->AsTriangle();
+    if (done.Has(mate) || !IsOurs(mate) ||
+        FAILED(TransferTrianglePolygon(triangle, mate, member.GetOrientation())))
+      continue;
+    done.Set(mate);
+    _inCluster.Set(mate);
+    _inCluster.Set(triangle);
+  }
+}
+
+HRESULT UpdateOperator::RemoveChildConformalContact() {
+  for (QORPolyOverlaySegment* segment : _overlay.Segments())
+    if (segment->side[1].support->IsImplicit() ||
+        (segment->IsBetweenTips() && segment->side[0].support->IsImplicit()))
+      if (const HRESULT code = _overlay.RemoveSegment(segment); FAILED(code)) return code;
+  return S_OK;
 }

@@ -1,0 +1,214 @@
+#include "QORPolyOverlayBaseDecimator.h"
+
+#include <algorithm>
+
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayContactClusters.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayFace.h"
+
+using namespace PolyOverlay;
+using BaseDecimator = QORPolyOverlayBaseDecimator;
+
+namespace {
+
+constexpr unsigned CollapsesBetweenRebuilds = 512;
+
+bool AreBoxesApart(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
+  for (int axis = 0; axis < 3; ++axis) {
+    const auto [lowA, highA] = std::minmax({a[0][axis], a[1][axis], a[2][axis]});
+    const auto [lowB, highB] = std::minmax({b[0][axis], b[1][axis], b[2][axis]});
+    if (highA < lowB || highB < lowA) return true;
+  }
+  return false;
+}
+
+/// Removes the record of a bar or triangle that is about to collapse, and those of its kind that coincide
+/// with it.
+HRESULT RemoveWithMates(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element) {
+  if (!element) return S_OK;
+  KeySet<QORPolyOverlayElement*> records;
+  records.Insert(element);
+  for (const QORPolyOverlayCoelement* side = GetContactList(element); side; side = side->next)
+    if (QORPolyOverlayElement* mate = side->GetMate()->support; mate->GetKind() == element->GetKind())
+      records.Insert(mate);
+  for (QORPolyOverlayElement* record : records)
+    if (const HRESULT code = overlay.RemoveElement(record); FAILED(code)) return code;
+  return S_OK;
+}
+
+}  // namespace
+
+BaseDecimator::QORPolyOverlayBaseDecimator(QORPolyBodyOverlay& overlay)
+    : ScopedObserver(overlay), _intersector(*overlay.GetArithmetic()) {}
+
+HRESULT BaseDecimator::PrepareTree() {
+  QORPolyOverlayTriangleKDTree* tree = GetTriangleKDTree(_overlay);
+  return tree ? tree->Build(ApplyChanges) : BuildTriangleKDTree(_overlay, GetTolerance(_overlay));
+}
+
+HRESULT BaseDecimator::AddTipWithMates(QORPolyOverlayTip* tip) {
+  if (!tip) return E_FAIL;
+  HRESULT code = S_OK;
+  for (QORPolyOverlayTip* member : TipClusterIterator(tip)) code = _collapseTips.Insert(member);
+  return code;
+}
+
+void BaseDecimator::ClearCollapse() {
+  _collapseTips.RemoveAll();
+  _degenerateTriangles.RemoveAll();
+  _movingTriangles.RemoveAll();
+  _geometries.clear();
+}
+
+void BaseDecimator::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) {
+  _degenerateTriangles.Remove(Triangle(face, triangle));
+}
+
+void BaseDecimator::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int,
+                                          int) {
+  if (formerTriangle != triangle && _degenerateTriangles.Remove(Triangle(face, formerTriangle)) == S_OK)
+    _degenerateTriangles.Insert(Triangle(face, triangle));
+}
+
+// ---- The test
+
+/// Corners that the two have in common, and a side between such corners, do not count.
+bool BaseDecimator::DoTrianglesCross(std::array<QORMathPoint, 3> a, std::array<QORMathPoint, 3> b) {
+  if (AreBoxesApart(a, b)) return false;
+  int nbShared = 0;
+  for (int i = 0; i < 3; ++i) {
+    const auto same = std::find(b.begin() + nbShared, b.end(), a[i]);
+    if (same == b.end()) continue;
+    std::swap(a[nbShared], a[i]);
+    std::swap(b[nbShared], *same);
+    ++nbShared;
+  }
+  switch (nbShared) {
+    case 0:
+      return _intersector.Intersect(a.data(), b.data()) > QORPolyTriangleIntersector::Nothing;
+    case 1:
+      return _intersector.Intersect(a[0], a[1], a[2], b[1], b[2]) > QORPolyTriangleIntersector::OnePoint;
+    case 2:
+      return _intersector.Intersect(a[0], a[1], a[2], b[2]) > QORPolyTriangleIntersector::OneSegment;
+    default:
+      return false;
+  }
+}
+
+/// A collapse moves about a dozen triangles, too few to share among threads.
+HRESULT BaseDecimator::IsCollapseIntersectionFree(TrianglePair& pair) {
+  const QORPolyOverlayTriangleKDTree* tree = GetTriangleKDTree(_overlay);
+  if (!tree) return E_FAIL;
+  for (std::size_t i = 0; i < _geometries.size(); ++i) {
+    const TriangleGeometry& moved = _geometries[i];
+    for (std::size_t j = 0; j < i; ++j)
+      if (DoTrianglesCross(moved.corners, _geometries[j].corners)) {
+        pair = {moved.key, _geometries[j].key};
+        return S_FALSE;
+      }
+    if (const HRESULT code = tree->FindCandidates(moved.corners.data(), 0, -1, _candidates); FAILED(code))
+      return code;
+    for (const Triangle& key : _candidates.keys) {
+      if (_movingTriangles.Contains(key) || _degenerateTriangles.Contains(key) ||
+          IsTriangleKept(_overlay, key))
+        continue;
+      std::array<QORMathPoint, 3> corners;
+      if (const HRESULT code = GetTrianglePositions(_overlay, key, corners.data()); FAILED(code)) return code;
+      if (DoTrianglesCross(moved.corners, corners)) {
+        pair = {moved.key, key};
+        return S_FALSE;
+      }
+    }
+  }
+  return S_OK;
+}
+
+// ---- The collapse
+
+HRESULT BaseDecimator::CollapseTips(const QORMathPoint& position) {
+  if (_collapseTips.IsEmpty()) return S_FALSE;
+  _nbCollapsed += _collapseTips.Size() - 1;
+  const QORMathPoint target = position;  // It may be that of a tip that goes.
+  const std::vector<QORPolyOverlayTip*> tips(_collapseTips.begin(), _collapseTips.end());
+
+  HRESULT code = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::NormalFix)
+                     ? SetTipsPosition(tips, target)
+                     : MoveTipsTo(tips, target);
+  for (const Triangle& key : _degenerateTriangles)
+    if (SUCCEEDED(code)) code = CleanDegenerateTriangle(key);
+  if (SUCCEEDED(code)) code = OptimizeTipClusterAndUpdate(_overlay, tips);
+  if (SUCCEEDED(code)) code = TieTips();
+  for (const Triangle& key : _degenerateTriangles)
+    if (SUCCEEDED(code)) code = GlueDegenerateTriangle(key);
+  if (FAILED(code)) return code;
+
+  const bool rebuilds = _nbCollapsed > CollapsesBetweenRebuilds;
+  if (rebuilds) _nbCollapsed %= CollapsesBetweenRebuilds;
+  return GetTriangleKDTree(_overlay)->Build(rebuilds ? ApplyChangesAndRebuild : ApplyChanges);
+}
+
+std::vector<int> BaseDecimator::GetStayingCorners(const QORPolyOverlayFace* face,
+                                                  const int vertices[3]) const {
+  std::vector<int> corners;
+  for (int corner = 0; corner < 3; ++corner)
+    if (!_collapseTips.Contains(face->GetTip(vertices[corner]))) corners.push_back(corner);
+  return corners;
+}
+
+/// Takes away the contacts of the triangle and of those of its sides that shrink to nothing.
+HRESULT BaseDecimator::CleanDegenerateTriangle(const Triangle& key) {
+  QORPolyOverlayFace* face = _overlay.GetFace(key.cellId);
+  int vertices[3];
+  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return S_FALSE;
+  const std::vector<int> staying = GetStayingCorners(face, vertices);
+  for (int corner = 0; corner < 3; ++corner) {
+    if (!staying.empty() && corner != staying[0]) continue;
+    QORPolyOverlayBar* opposite =
+        FindBarOfVertexPair(face, vertices[(corner + 1) % 3], vertices[(corner + 2) % 3]);
+    if (const HRESULT code = RemoveWithMates(_overlay, opposite); FAILED(code)) return code;
+  }
+  return RemoveWithMates(_overlay, face->GetTriangle(key.triangle));
+}
+
+HRESULT BaseDecimator::TieTips() {
+  for (unsigned i = 0; i < _collapseTips.Size(); ++i)
+    for (unsigned j = i + 1; j < _collapseTips.Size(); ++j) {
+      QORPolyOverlayPoint* point = nullptr;
+      if (const HRESULT code = _overlay.AddPointOnElements(_collapseTips[i], _collapseTips[j], point);
+          FAILED(code))
+        return code;
+    }
+  return S_OK;
+}
+
+/// A triangle whose corners could not be merged stays as a needle without width. Its two long sides are
+/// joined.
+HRESULT BaseDecimator::GlueDegenerateTriangle(const Triangle& key) {
+  QORPolyOverlayFace* face = _overlay.GetFace(key.cellId);
+  int vertices[3];
+  if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return S_FALSE;
+  SetTriangleSided(face, key.triangle);
+  const std::vector<int> staying = GetStayingCorners(face, vertices);
+  if (staying.size() != 1) return staying.empty() ? S_FALSE : E_FAIL;
+
+  const int apex = vertices[staying[0]], left = vertices[(staying[0] + 1) % 3],
+            right = vertices[(staying[0] + 2) % 3];
+  QORPolyOverlayBar *first = GetOrCreateBarOfVertexPair(face, apex, left),
+                    *second = GetOrCreateBarOfVertexPair(face, apex, right);
+  QORPolyOverlayPoint *atApex = nullptr,
+                      *atBase = _overlay.FindPoint(face->GetTip(left), face->GetTip(right));
+  _overlay.GetOrAddPointOfElement(face->GetOrAddTip(apex), atApex);
+  if (!first || !second || !atApex || !atBase) return E_FAIL;
+  QORPolyOverlaySegment* segment = nullptr;
+  return _overlay.AddSegmentOnElements(first, second, atApex, atBase, segment);
+}
