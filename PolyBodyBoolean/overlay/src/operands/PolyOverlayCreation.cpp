@@ -98,7 +98,8 @@ HRESULT ComputeOverlayRange(std::shared_ptr<QORPolyBodyOverlayOptions> options,
 void InitializeMultiplicities(QORPolyBodyOverlay& overlay, bool volumesOnly) {
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands())
     for (QORPolyOverlayFace* const face : operand->faces)
-      if (const std::optional<int> multiplicity = GetMultiplicity(*face->GetPolyFace(), volumesOnly))
+      if (const std::optional<int> multiplicity = GetMultiplicity(
+              *face->GetPolyFace(), volumesOnly && operand->dimensions != QORPolyOverlayOperand::Solids))
         face->jump[operand->index] = *multiplicity;
 }
 

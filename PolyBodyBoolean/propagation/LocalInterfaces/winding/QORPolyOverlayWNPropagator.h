@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -14,6 +15,7 @@ class QORPolyOverlayDebug;
 namespace PolyOverlay {
 class PropagationDebugObserver;
 struct SeedEdgeRecord;
+struct SideInfo;
 }  // namespace PolyOverlay
 
 /// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides,
@@ -43,12 +45,17 @@ class QORPolyOverlayWNPropagator {
   void SetFaceFilter(const FaceFilter& filter) { _filter = filter; }
   /// Only the winding numbers of this operand are computed.
   void SetOperandFilter(int operand) { _operandFilter = operand; }
+  /// Gives the number that stands for a volume which has been merged, for the sides of a surface.
+  void SetVolumeIdMap(std::function<unsigned(unsigned)>&& map) { _volumeIdMap = std::move(map); }
 
   /// Computes the winding numbers of the solid operands that do not have them yet. Returns S_FALSE, with
   /// nothing written, when the overlay is not conformal or all operands are done. Fails when the numbers
   /// contradict each other, as they do for a solid that is not closed; what was stored until then stays.
   HRESULT Run();
-  /// The same for exactly two operands. E_NOTIMPL when a side is wanted of an operand that is a surface.
+  /// The same for exactly two operands, and then for each surface with a side other than 0. A surface
+  /// encloses nothing, so its numbers are a convention: 0 where its normals point, and carried from there
+  /// over all that hangs together with it. Other triangles get none. E_ABORT when the surface does not part
+  /// the other operand into two sides.
   HRESULT RunWithSides();
   /// Numbers the volumes and writes no winding number. Does nothing in an overlay that is not conformal.
   HRESULT ComputeAllOperands();
@@ -128,6 +135,21 @@ class QORPolyOverlayWNPropagator {
   HRESULT ProcessPendingTriangles();
   HRESULT FillSheet(Face* face, int sheet, const Region& back, const Region& front);
 
+  // The sides of a surface: QORPolyOverlayWNPropagatorSurfaces.cpp
+  HRESULT SeedSurfaceWindingNumbers(int surface);
+  HRESULT ApplyWN(const std::map<int, PolyOverlay::SideInfo>& sides, Face* face, int triangle);
+  HRESULT Seed(Face* face, int triangle, Side side, int value);
+  HRESULT SeedAtLowerSide(Face* face, int triangle);
+  HRESULT SeedSurfaceWindingNumbersFromTriangles();
+  HRESULT SeedSurfaceWindingNumbersFromShells();
+  HRESULT SeedFromShellMap(const std::map<unsigned, int>& shells, Face* face, int triangle);
+  HRESULT ProcessDeferredTriangles();
+  HRESULT ProcessBarOfSurface(const OrientedTriangle& reference, const Region& back, const Region& front,
+                              bool& isHandled);
+  HRESULT SeedAroundSurfaceBar(const OrientedTriangle& reference, int start, int end);
+  void FlipOtherOperand(Face* face, int triangle);
+  void Defer(const OrientedTriangle& triangle, std::vector<PolyOverlay::Triangle>& list);
+
   // Volumes: QORPolyOverlayWNPropagatorVolumes.cpp
   unsigned GetOrCreateVolumeIndex(Face* face, int triangle, Side side);
   void SetVolumeIndex(Face* face, int triangle, Side side, unsigned volume);
@@ -157,6 +179,12 @@ class QORPolyOverlayWNPropagator {
   std::vector<OrientedTriangle> _barList;  ///< the triangles around the bar in hand
 
   bool _avoidsSlivers = false;  ///< no seed is taken at a sliver, as long as there is another way
+  int _surface = -1;            ///< the operand whose sides are being found; negative at other times
+  bool _flips = false;          ///< the other operand is turned over on the triangles that are reached
+  /// The triangles at the border of the surface that get no number from there.
+  std::vector<PolyOverlay::Triangle> _deferred, _flipped;
+  std::function<unsigned(unsigned)> _volumeIdMap = [](unsigned volume) { return volume; };
+
   bool _numbersVolumes = false;
   /// By volume index: a smaller index of the same volume, or the index itself.
   std::vector<unsigned> _volumeGroups;

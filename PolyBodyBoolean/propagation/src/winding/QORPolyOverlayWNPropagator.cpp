@@ -13,6 +13,7 @@
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
+#include "PolyOverlayWholeFaces.h"
 #include "PolyOverlayWindingState.h"
 #include "QORBVHTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -58,10 +59,10 @@ HRESULT QORPolyOverlayWNPropagator::Run() {
 HRESULT QORPolyOverlayWNPropagator::RunWithSides() {
   HRESULT code = _overlay.GetNbOperands() == 2 ? PrepareOperands() : E_FAIL;
   if (code == S_OK) code = PropagateSelected();
-  for (int operand = 0; operand < 2 && code == S_OK; ++operand) {
+  for (int operand = 1; operand >= 0 && code == S_OK; --operand) {
     const bool isWanted = _sides[operand] != 0 && (_operandFilter < 0 || _operandFilter == operand);
-    // The sides of a surface need a pass of their own, which is not there yet.
-    if (isWanted && GetDimension(operand) == 2 && !_overlay.IsOperandDone(operand)) code = E_NOTIMPL;
+    if (isWanted && GetDimension(operand) == 2 && !_overlay.IsOperandDone(operand))
+      code = SeedSurfaceWindingNumbers(operand);
   }
   if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
   return code;
@@ -162,7 +163,8 @@ void QORPolyOverlayWNPropagator::FindSheets() {
     PlainSheets sheets;
     sheets.Build(*face, bars, [&](int triangle) { return isWhole || Accepts(face, triangle); });
     // The walk over an untouched face sees only those of its borders that are edges.
-    if (isWhole && sheets.GetNbSheets() <= 1 && !(RefuseBorders && bars.HasBorderWithoutEdge())) return;
+    const bool needsBorders = RefuseBorders || _numbersVolumes;
+    if (isWhole && sheets.GetNbSheets() <= 1 && !(needsBorders && bars.HasBorderWithoutEdge())) return;
     _isSheetFilled[face->id].resize(sheets.GetNbSheets());
     _plainBars[face->id] = std::move(bars);
     _sheets[face->id] = std::move(sheets);
@@ -173,7 +175,7 @@ void QORPolyOverlayWNPropagator::FindSheets() {
   // A caller's filter need not bear several threads.
   Poly::ForEachRange(faces.size(), 1, findInRange, _filter ? Poly::CallingThread : _overlay.GetThreadMode());
   for (Face* face : faces)
-    if (_sheets[face->id].IsBuilt()) face->MarkTouched();
+    if (_sheets[face->id].IsBuilt()) SpreadOverTriangles(face);
 }
 
 HRESULT QORPolyOverlayWNPropagator::SweepFaces(bool& complete) {
@@ -254,6 +256,7 @@ HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int tr
 
   if (table ? table->HasTriangleFlag(triangle) : (face->flags & Face::Visited) != 0) return S_OK;
   ++_nbResolved;
+  if (_flips) FlipOtherOperand(face, table ? triangle : 0);
   if (table) {
     face->MarkTriangleVisited(triangle);
     _pendingTriangles.emplace_back(face, triangle);

@@ -37,7 +37,9 @@ void QORPolyOverlayWNPropagator::CollectBarList(Face* face, int a, int b, int sk
 HRESULT QORPolyOverlayWNPropagator::ProcessBar(const OrientedTriangle& reference, const Region& back,
                                                const Region& front) {
   CollectBarList(reference.face, reference.vertex[0], reference.vertex[1], reference.triangle);
-  HRESULT code = S_OK;
+  bool isHandled = false;
+  HRESULT code = _surface < 0 ? S_OK : ProcessBarOfSurface(reference, back, front, isHandled);
+  if (isHandled) return code;
   if (_barList.empty()) {
     if (_numbersVolumes) UniteVolumeIndices(back.volume, front.volume);
     for (std::size_t i = 0; i < _selected.size() && RefuseBorders; ++i)
@@ -177,6 +179,7 @@ HRESULT QORPolyOverlayWNPropagator::FillSheet(Face* face, int sheet, const Regio
 
     if (_numbersVolumes) face->volumePairs->SetFirst(triangle, back.volume);
     if (_numbersVolumes) face->volumePairs->SetSecond(triangle, front.volume);
+    if (_flips) FlipOtherOperand(face, triangle);
     table.SetTriangleFlag(triangle);
     ++_nbResolved;
     const auto leaves = [&](int edge) {

@@ -53,7 +53,8 @@ class QORPolyOverlayOperatorBodyBuilder {
   /// and solids. By default these are all operands and the highest dimension among them.
   virtual HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
                                      bool dimensions[4]);
-  /// Returns true if the face-wide values stand for all triangles; by default, if the face is untouched.
+  /// Returns true if the face-wide values stand for all triangles; by default, if the face was untouched
+  /// when the run began. Building edges may touch it later.
   virtual bool IsUniformFace(const QORPolyOverlayFace* face) const;
   /// Is asked before a face of the result grows from `current` across its first bar. The lists hold the
   /// further triangles there: the one in the result, and the others.
@@ -62,12 +63,25 @@ class QORPolyOverlayOperatorBodyBuilder {
     return true;
   }
 
+  /// What a triangle knows of one operand. The back is the side to which its normal points.
+  struct Windings {
+    int back = 0, jump = 0;
+    bool isKnown = false;                                  ///< else only the jump counts
+    bool isBackIncluded = false, isFrontIncluded = false;  ///< known, and not excluded
+    int GetFront() const { return back + jump; }
+  };
+  // These three answer from the face-wide values of a uniform face.
+  Windings GetWindings(const QORPolyOverlayFace* face, int triangle, int operand) const;
+  int GetOrientation(const QORPolyOverlayFace* face, int triangle) const;
+  bool IsEnabled(const QORPolyOverlayFace* face, int triangle) const;
   /// Gives the overlay volumes at the back and in front of a triangle. One on the side that the triangle's
   /// result side names is noted as having no origin.
   HRESULT GetTriangleVolumeIds(const QORPolyOverlayFace* face, int triangle, int& first, int& second);
   /// The same with the volumes that stand for them by now.
   HRESULT GetTriangleRepresentativeVolumeIds(const QORPolyOverlayFace* face, int triangle, int& first,
                                              int& second);
+  /// The volumes at the back and in front, and nothing is noted.
+  std::pair<int, int> GetSideVolumes(const QORPolyOverlayFace* face, int triangle) const;
   bool IsTriangleInResult(QORPolyOverlayFace* face, int triangle) const;
   /// Tells whether different overlay volumes lie on the two sides.
   HRESULT IsDividingTriangle(const QORPolyOverlayFace* face, int triangle, bool& dividing) const;
@@ -85,7 +99,6 @@ class QORPolyOverlayOperatorBodyBuilder {
   bool KeepsFreeCell(int dimension, const std::vector<int>& windingNumbers) const;
   HRESULT PrepareToLocateFreeCells();
 
-  std::pair<int, int> GetSideVolumes(const QORPolyOverlayFace* face, int triangle) const;
   HRESULT RecordKeptVolumes(const QORPolyOverlayFace* face, int triangle, int side, int position);
   HRESULT UniteRejectedVolumes(const QORPolyOverlayFace* face, int triangle);
   HRESULT MergeVolumes(QORPolyOverlayBodyBuilder& builder) const;
@@ -94,6 +107,7 @@ class QORPolyOverlayOperatorBodyBuilder {
   bool _removeSmallCells;
   QORPolyBodyOverlay* _overlay = nullptr;  ///< that of the run
   std::vector<PolyOverlay::PlainBars> _plainBars;
+  std::vector<bool> _wasUntouched;  ///< by the id of a face
   bool _keepDividing = false, _keepFull = false;
   bool _followsVolumes = false;  ///< the result gets volumes
 

@@ -24,6 +24,9 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::Run(QORPolyBodyOverlay& overlay,
                                                QORPolyBodyNaryObserver* observer, QORPolyBody*& result) {
   if (!overlay.AreAllPointsConformal()) return S_FALSE;
   _overlay = &overlay;
+  _wasUntouched.assign(overlay.GetMaxCellId() + 1, false);
+  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    _wasUntouched[face->id] = face->IsUntouched();
   _keepDividing = overlay.GetOptions().DoKeepDividing(2);
   _keepFull = overlay.GetOptions().DoKeepFull(2, 3);
 
@@ -83,7 +86,31 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::GetResultDimension(const QORPolyBodyO
 }
 
 bool QORPolyOverlayOperatorBodyBuilder::IsUniformFace(const QORPolyOverlayFace* face) const {
-  return face->IsUntouched();
+  return _wasUntouched[face->id];
+}
+
+QORPolyOverlayOperatorBodyBuilder::Windings QORPolyOverlayOperatorBodyBuilder::GetWindings(
+    const QORPolyOverlayFace* face, int triangle, int operand) const {
+  if (IsUniformFace(face)) {
+    const SideRecord& side = face->side[operand];
+    return {side.fixed ? side.back : 0, face->jump[operand], side.fixed, side.fixed && !side.backExcluded,
+            side.fixed && !side.frontExcluded};
+  }
+  Windings windings = {0, GetTriangleFirstWN(face, triangle, operand),
+                       GetTriangleSideFlag(face, triangle, operand)};
+  if (!windings.isKnown) return windings;
+  GetTriangleSecondWN(face, triangle, operand, windings.back);
+  windings.isBackIncluded = IsTriangleSecondSideIncluded(face, triangle, operand);
+  windings.isFrontIncluded = IsTriangleFirstSideIncluded(face, triangle, operand);
+  return windings;
+}
+
+int QORPolyOverlayOperatorBodyBuilder::GetOrientation(const QORPolyOverlayFace* face, int triangle) const {
+  return !IsUniformFace(face) ? GetTriangleOrientation(face, triangle) : face->reversed ? -1 : 1;
+}
+
+bool QORPolyOverlayOperatorBodyBuilder::IsEnabled(const QORPolyOverlayFace* face, int triangle) const {
+  return IsUniformFace(face) ? face->enabled : IsTriangleEnabled(face, triangle);
 }
 
 bool QORPolyOverlayOperatorBodyBuilder::IsTriangleInResult(QORPolyOverlayFace* face, int triangle) const {
