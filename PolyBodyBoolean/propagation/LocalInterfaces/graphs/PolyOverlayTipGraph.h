@@ -21,6 +21,8 @@ class TipGraph {
   int GetNode(const Tip& tip);
   /// A bar that is there already stays as it is.
   HRESULT AddBar(const Tip& a, const Tip& b, bool isBorder);
+  /// Returns false only if a bar that is no border joins the two tips.
+  bool IsBorder(const Tip& a, const Tip& b) const;
 
   /// Joins the ends of each open chain of borders by the shortest path over the overlay's triangles, if that
   /// is clearly shorter than the chain. Its bars are no borders.

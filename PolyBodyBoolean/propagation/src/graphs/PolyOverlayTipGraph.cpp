@@ -29,6 +29,12 @@ HRESULT TipGraph::AddBar(const Tip& a, const Tip& b, bool isBorder) {
   return code;
 }
 
+bool TipGraph::IsBorder(const Tip& a, const Tip& b) const {
+  const int *const first = _nodes.Find(a), *const second = _nodes.Find(b);
+  const int bar = first && second ? _graph.FindBar(*first, *second) : 0;
+  return bar == 0 || _isBorder[bar - 1];
+}
+
 QORPolyOverlayGraph::NodePosition TipGraph::GetPositions() const {
   return [this](const int& node) { return GetTipHandlePosition(_overlay, _nodes.GetKey(node - 1)); };
 }

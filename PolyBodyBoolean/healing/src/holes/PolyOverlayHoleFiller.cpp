@@ -1,0 +1,103 @@
+#include "PolyOverlayHoleFiller.h"
+
+#include <algorithm>
+
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayCurrentFill.h"
+#include "PolyOverlayFillOneHole.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+/// A fill is compared with the sheet that has its border only if their areas differ by less than this factor.
+constexpr double SimilarAreas = 1.1;
+
+double GetArea(const QORPolyMeshImpl& mesh) {
+  double area = 0;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    QORMathPoint a, b, c;
+    mesh.GetTrianglePoints(triangle, a, b, c);
+    area += ((b - a) ^ (c - a)).Norm() / 2;
+  }
+  return area;
+}
+
+}  // namespace
+
+HRESULT HoleFiller::FillAllHoles(Mesh& output) {
+  std::vector<HoleCycle> cycles;
+  const HRESULT code = FindHoleCycles(_overlay, _options, cycles);
+  return FAILED(code) ? code : FillCycles(cycles, output);
+}
+
+HRESULT HoleFiller::FillHolesAlongBars(const TipPairSet& borders, const TipPairSet& others, Mesh& output) {
+  std::vector<HoleCycle> cycles;
+  const HRESULT code = FindHoleCyclesFromBars(_overlay, _options, cycles, borders, others);
+  return FAILED(code) ? code : FillCycles(cycles, output);
+}
+
+HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& output) {
+  HRESULT result = S_OK;
+  const double share = 100.0 / std::max<std::size_t>(cycles.size(), 1);
+  for (std::size_t i = 0; i < cycles.size(); ++i) {
+    const auto progress = zul::MakeShared<QORProgressCallback>(_progress.get(), share * i, share * (i + 1));
+    const Mesh fill = Mesh::Attach(QORPolyMeshImpl::New());
+    std::vector<int> vertices;
+    HRESULT code = AddBoundaryVertices(cycles[i], *fill, vertices);
+    if (SUCCEEDED(code)) code = FillOneHole(_overlay, cycles[i], *fill, _options, vertices, progress.get());
+    if (code == S_OK && IsWanted(cycles[i], *fill)) code = Append(cycles[i], *fill, output);
+    if (FAILED(code)) return code;
+    result |= code;
+  }
+  return result;
+}
+
+/// The tip at position i becomes the vertex i + 1.
+HRESULT HoleFiller::AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill, std::vector<int>& vertices) const {
+  for (const Tip& tip : cycle)
+    if (const HRESULT code = fill.AddVertex(GetTipHandlePosition(_overlay, tip), vertices.emplace_back()); FAILED(code)) return code;
+  return S_OK;
+}
+
+bool HoleFiller::IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) const {
+  const double area = GetArea(fill);
+  if (_options.GetMaxArea() >= 0 && area >= _options.GetMaxArea()) return false;
+
+  KeySet<Triangle> sheet;
+  double sheetArea = 0;
+  GetCurrentManifoldFill(_overlay, cycle, sheet, sheetArea, SimilarAreas * area);
+  if (sheet.IsEmpty() || SimilarAreas * sheetArea <= area) return true;
+
+  // Without a tolerance, the rounding of the distances alone would part a fill from the sheet in which it lies.
+  MeshPatchOverlapQuery query(_overlay, fill, sheet);
+  query.distance = 2 * std::max(_overlay.GetOptions().GetOverlayingTolerance(), GetBoxScale(_overlay));
+  HRESULT status = S_OK;
+  return FindUncoveredTriangle(query, _overlay, &status) || FAILED(status);
+}
+
+HRESULT HoleFiller::Append(const HoleCycle& cycle, const QORPolyMeshImpl& fill, Mesh& output) {
+  if (!output) output = Mesh::Attach(QORPolyMeshImpl::New());
+  std::vector<int> images;
+  for (const Tip& tip : cycle) {
+    int& image = _vertexOfTip[tip];
+    if (image == 0) image = GetPermanentTipOnMesh(_overlay, tip, output.get()).vertex;
+    if (image == 0)
+      if (const HRESULT code = output->AddVertex(GetTipHandlePosition(_overlay, tip), image); FAILED(code)) return code;
+    images.push_back(image);
+  }
+  for (const int triangle : QORIPolyMeshTriangleIterator(fill)) {
+    int corners[3], copy = 0;
+    fill.GetTriangle(triangle, corners);
+    const int a = images[corners[0] - 1], b = images[corners[1] - 1], c = images[corners[2] - 1];
+    if (a == b || b == c || c == a) continue;  // The cycle has passed a tip twice.
+    if (const HRESULT code = output->AddTriangle(a, b, c, copy); FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+}  // namespace PolyOverlay
