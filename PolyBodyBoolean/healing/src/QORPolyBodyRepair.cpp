@@ -1,1 +1,214 @@
 #include "QORPolyBodyRepair.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
+#include "QORGetEnv.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodyToQORBodyChecker.h"
+#include "QORProgressCallback.h"
+
+using HealingOptions = QORPolyBodyHealingWithOverlayOptions;
+using Poly::HWO::GetResolution;
+
+namespace {
+
+constexpr int Skin = 2, Solid = 3;
+
+double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) { return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance); }
+
+/// What the options of all kinds have in common. Volumes that are smaller than `size` join a neighbour.
+HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double size) {
+  constexpr double ThicknessOfSize = 1.2;
+  HealingOptions options;
+  options.SetSoftwareConfiguration(given.GetSoftwareConfiguration());
+  options.SetGMTolerance(given.GetGMTolerance());
+  options.SetDisableMultithreading(given.DoDisableMultithreading());
+  options.SetKeepDividing(Skin, true);
+  options.SetVolumesRatio(0, true);
+  options.SetMinSpacePartitionValue(size * size * size);
+  options.SetMinSpacePartitionThickness(ThicknessOfSize * size);
+  options.SetMinScalesArea(size * size);
+  options.SetSpacePartitionNoSolidRemoval(true);
+  return options;
+}
+
+bool Declares(const QORPolyBody& body, int dimension) { return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false); }
+
+}  // namespace
+
+// ---- options ----
+
+QORPolyBodyRepair::Options<0>::Options(const QORTolerance& tolerance) : _sag(tolerance.GetResolution()) { SetGMTolerance(&tolerance); }
+
+void QORPolyBodyRepair::Options<0>::SetContactTolerance(double tolerance) { _contactTolerance = RaiseToResolution(tolerance, *this); }
+
+QORPolyBodyRepair::Options<1>::Options(const QORTolerance& tolerance) : _sag(tolerance.GetResolution()) {
+  static const bool forcesVolumeFilter = QORGetEnv("Conversion_ForceVolumeFilter") != nullptr;
+  _allowSolidRemove = forcesVolumeFilter;
+  SetGMTolerance(&tolerance);
+}
+
+QORPolyBodyRepair::Options<2>::Options(const QORTolerance& tolerance) { SetGMTolerance(&tolerance); }
+
+void QORPolyBodyRepair::Options<2>::SetContactTolerance(double tolerance) { _contactTolerance = RaiseToResolution(tolerance, *this); }
+
+// ---- the attempts ----
+
+/// Makes the attempts; the kinds differ in their options of healing.
+class QORPolyBodyRepair::Impl {
+ public:
+  /// With `checksResults`, a body that is not ready counts as a failure.
+  Impl(double contactTolerance, bool checksResults) : _contactTolerance(contactTolerance), _checksResults(checksResults) {}
+  virtual ~Impl() = default;
+
+  HRESULT Run(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserver* observer) {
+    constexpr double ShareOfAttempts = 70;
+    result.Reset();
+    status = {};
+    std::optional<QORPolyBodyNaryObserverConcatenator> origins;
+    if (observer) origins.emplace(observer).Begins({&operand, 1});
+
+    HRESULT code = RunAttempts(operand, origins ? &*origins : nullptr, zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
+    if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
+    if (FAILED(code)) result.Reset();
+    if (origins && result) origins->Result(result.get(), nullptr);
+    if (origins) origins->Ends(code);
+    return code;
+  }
+
+  zul::SharedPtr<QORProgressCallback> progress;
+  zul::SharedPtr<QORPolyBody> result;
+  Status status;
+
+ private:
+  virtual HealingOptions GetHealingOptions(const QORPolyBody& body) const = 0;
+
+  HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+    constexpr double ShareOfBasicAttempt = 50;
+    HealingOptions options = GetHealingOptions(*operand.body);
+    if (_contactTolerance == 0) {
+      const HRESULT code = Attempt(options, operand, origins, true, zul::MakeShared<QORProgressCallback>(share, 0, ShareOfBasicAttempt).get());
+      if (code == E_ABORT || result) return code;
+      if (origins) origins->FlushLocalOperand(origins->GetTagOfLocalResult());
+    }
+    status.SetGlobalTolerantUsed(true);
+    const double resolution = GetResolution(options);
+    options.SetContactMode(_contactTolerance > resolution ? HealingOptions::ContactIterativeOffsetFilter : HealingOptions::ContactIterativeConvergence);
+    options.SetOverlayingTolerance(std::max(resolution, _contactTolerance));
+    return Attempt(options, operand, origins, _checksResults, zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get());
+  }
+
+  HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady, QORProgressCallback* share) {
+    QORPolyBodyHealingWithOverlay healing(&options);
+    healing.SetProgressCallback(share);
+    HRESULT code = healing.Run({&operand, 1});
+    QORPolyBody* made = nullptr;
+    if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
+    const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
+    if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
+    if (mustBeReady && QORPolyIsQORBodyReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK) return E_FAIL;
+    result = body;
+    return S_OK;
+  }
+
+  double _contactTolerance;
+  bool _checksResults;
+};
+
+template <>
+class QORPolyBodyRepair::ImplOfKind<0> final : public Impl {
+ public:
+  explicit ImplOfKind(const Options<0>& options) : Impl(options.GetContactTolerance(), true), _options(options) {}
+
+ private:
+  HealingOptions GetHealingOptions(const QORPolyBody&) const override {
+    HealingOptions options = GetCommonOptions(_options, _options.GetSAG());
+    options.SetKeepDividing(Skin, _options.IsItWithPartitionning());
+    options.SetKeepExternal(Skin, _options.CanHaveShellInResult());
+    options.SetBuildExternalHullVolumes(_options.GetVolumeExtractionMode() == Options<0>::ExternalHull);
+    options.SetAllSpacePartitionAsVolume(_options.GetVolumeExtractionMode() == Options<0>::AllSpacePartition);
+    return options;
+  }
+
+  Options<0> _options;
+};
+
+template <>
+class QORPolyBodyRepair::ImplOfKind<1> final : public Impl {
+ public:
+  explicit ImplOfKind(const Options<1>& options) : Impl(0, false), _options(options) {}
+
+ private:
+  HealingOptions GetHealingOptions(const QORPolyBody& body) const override {
+    const auto isFree = [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); };
+    // A body without a list of volumes can only declare that it is solid.
+    const bool hasVolumes = body.GetNbVolumes() > 0 || Declares(body, Solid);
+    const bool hasSurfaces = Declares(body, Skin) || ((body.HasVolumeList() || !hasVolumes) && std::any_of(body.GetFaces().begin(), body.GetFaces().end(), isFree));
+    HealingOptions options = GetCommonOptions(_options, _options.GetSAG());
+    options.SetKeepExternal(Skin, hasSurfaces);
+    options.SetNotKeepElementFromDegeneration(Skin, true);
+    options.SetBuildExternalHullVolumes(hasVolumes && !hasSurfaces);
+    options.SetSpacePartitionNoSolidRemoval(!_options.DoAllowSolidRemove());
+    options.GetFillHoleOptions().SetOrderAndActifMethodPriv(QORPolyOverlayFillHoleOptions::Robust);
+    return options;
+  }
+
+  Options<1> _options;
+};
+
+template <>
+class QORPolyBodyRepair::ImplOfKind<2> final : public Impl {
+ public:
+  explicit ImplOfKind(const Options<2>& options) : Impl(options.GetContactTolerance(), true), _options(options) {}
+
+ private:
+  HealingOptions GetHealingOptions(const QORPolyBody&) const override {
+    constexpr double SizeOfResolution = 20, ScaleAreaOfSquare = 100;
+    const double size = SizeOfResolution * GetResolution(_options);
+    HealingOptions options = GetCommonOptions(_options, size);
+    options.SetKeepFull(Skin, Solid, true);
+    options.SetKeepExternal(Skin, _options.DoKeepExternalSurface());
+    options.SetAllSpacePartitionAsVolume(true);
+    options.SetMinScalesArea(ScaleAreaOfSquare * size * size);
+    options.SetFillTheHoles(_options.DoFillHole());
+    if (_options.DoFillHole()) {
+      QORPolyOverlayFillHoleOptions& holes = options.GetFillHoleOptions();
+      holes.SetOrderAndActifMethodPriv(QORPolyOverlayFillHoleOptions::Robust);
+      holes.SetMaxLength(_options.GetFillHoleOptions().GetHoleCycleMaxLength());
+      holes.SetMaxArea(_options.GetFillHoleOptions().GetFillMaxArea());
+    }
+    return options;
+  }
+
+  Options<2> _options;
+};
+
+// ---- the operator ----
+
+template <int Kind>
+QORPolyBodyRepair::QORPolyBodyRepair(const Options<Kind>& options) : _implementation(std::make_unique<ImplOfKind<Kind>>(options)) {}
+
+template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<0>&);
+template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<1>&);
+template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<2>&);
+
+QORPolyBodyRepair::~QORPolyBodyRepair() = default;
+
+void QORPolyBodyRepair::SetProgressCallback(QORProgressCallback* progress) { _implementation->progress = progress; }
+
+HRESULT QORPolyBodyRepair::Run(const QORPolyBody& body, const QORMathTransformation* transformation, QORPolyBodyNaryObserver* observer) {
+  return _implementation->Run({const_cast<QORPolyBody*>(&body), transformation, 0}, observer);
+}
+
+HRESULT QORPolyBodyRepair::GetResult(QORPolyBody*& result) {
+  if (!_implementation->result) return E_FAIL;
+  result = zul::SharedPtr<QORPolyBody>(_implementation->result).Detach();
+  return S_OK;
+}
+
+QORPolyBodyRepair::Status QORPolyBodyRepair::GetStatus() const { return _implementation->status; }

@@ -7,6 +7,7 @@
 #include "PolyOverlayFillOneHole.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentTriangles.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 

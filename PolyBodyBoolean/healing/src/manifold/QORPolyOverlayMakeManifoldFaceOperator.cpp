@@ -6,6 +6,7 @@
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayTipTriangleIterator.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperandEditor.h"
 

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <memory>
+
+#include "PolyOverlayForward.h"
+#include "QORPolyBodyHealingWithOverlayOptions.h"
+
+namespace Poly::HWO {
+
+/// The options that an overlay has while it is being healed. They lead the stages to the options of healing, which
+/// they share with the engine, since the overlay may outlive that.
+class EngineOptions final : public QORPolyBodyOverlayOptions {
+ public:
+  explicit EngineOptions(std::shared_ptr<QORPolyBodyHealingWithOverlayOptions> healingOptions);
+
+  QORPolyBodyHealingWithOverlayOptions& GetHealingOptions() const { return *_healingOptions; }
+  bool IsHealingChangeActive(PolyOverlay::HWOLevel change) const { return (_healingLevel >> static_cast<int>(change)) & 1; }
+  /// Makes the run tolerant, with this length for all its tolerances.
+  void SetAllTolerances(double tolerance);
+
+ private:
+  void UpdateLevel() override;
+
+  std::shared_ptr<QORPolyBodyHealingWithOverlayOptions> _healingOptions;
+  std::uint32_t _healingLevel = 0;
+};
+
+/// Null for an overlay that no healing engine has made.
+QORPolyBodyHealingWithOverlayOptions* GetHealingOptions(const QORPolyBodyOverlay& overlay);
+/// False for such an overlay.
+bool IsHealingChangeActive(const QORPolyBodyOverlay& overlay, PolyOverlay::HWOLevel change);
+
+/// The distance within which the basic contact mode takes two points for one.
+double GetLengthTolerance(const QORPolyBodyOverlayOptions& options);
+/// That of the tolerance object, or of the default one.
+double GetResolution(const QORPolyBodyOverlayOptions& options);
+
+}  // namespace Poly::HWO

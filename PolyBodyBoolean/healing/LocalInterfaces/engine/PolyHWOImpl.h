@@ -1,0 +1,88 @@
+#pragma once
+
+#include <iosfwd>
+#include <memory>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "PolyHWOEngineOptions.h"
+#include "PolyHWOSelfIntersectionObserver.h"
+#include "PolyOverlayElementsList.h"
+#include "QORMapOfIntToInt.h"
+#include "QORPolyBodyOperandInfo.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORProgressCallback.h"
+
+class QORPolyBodyNaryObserver;
+
+/// Healing with overlay.
+namespace Poly::HWO {
+
+/// The engine behind `QORPolyBodyHealingWithOverlay`. It owns the overlay of one run and calls the stages in their order;
+/// the first failure ends the run.
+class Impl {
+ public:
+  explicit Impl(const QORPolyBodyHealingWithOverlayOptions& options);
+  ~Impl();
+
+  void SetPolyBodyStatus(int status) { _options->SetStatus(status); }
+  void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+
+  HRESULT Run(std::span<const QORPolyBodyOperandInfo> operands);
+  HRESULT StartRun(std::span<const QORPolyBodyOperandInfo> operands);
+  HRESULT ContinueAndEndRun(int stage);
+  HRESULT Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
+
+  const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
+  QORPolyBodyGeoCheckerObserver* GetGeoObserver() const { return _observers.empty() ? nullptr : _observers[0].get(); }
+
+ private:
+  class ResultBuilder;
+  using Options = QORPolyBodyHealingWithOverlayOptions;
+  enum class State { Empty, Started, Failed, Ended };
+
+  // PolyHWOImpl.cpp
+  void Clear();
+  void DumpOptions(std::ostream& out) const;
+  bool IsBasic() const;
+  bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
+  bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
+  /// The share of the engine's callback between two percentages.
+  zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
+  HRESULT RunStages(int stage);
+  HRESULT PrepareOperands(int stage);
+  HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);
+  HRESULT OrientAndPartition(QORProgressCallback* progress);
+
+  // PolyHWOImplContacts.cpp
+  HRESULT Contacts(int stage, QORProgressCallback* progress);
+  HRESULT BasicContacts(int stage, QORProgressCallback* progress);
+  HRESULT IterativeContacts(QORProgressCallback* progress);
+  HRESULT OffsetFilterContacts(QORProgressCallback* progress);
+  HRESULT BorderHoleFillingContacts(QORProgressCallback* progress);
+  HRESULT ExactContacts(QORProgressCallback* progress);
+
+  // PolyHWOImplResult.cpp
+  HRESULT NonManifoldRepairs(QORProgressCallback* progress);
+  HRESULT FilterScales();
+  HRESULT ReconcileKeptOrientation();
+  /// Returns true if the triangle belongs to the result. `both` becomes true when it has solid on both sides.
+  bool IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) const;
+
+  std::shared_ptr<Options> _options;
+  std::shared_ptr<EngineOptions> _engineOptions;  ///< those of the overlay
+  std::shared_ptr<QORPolyOverlayDebug> _debug;    ///< null unless somebody watches
+  zul::SharedPtr<QORProgressCallback> _progress;
+
+  State _state = State::Empty;
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;
+  const QORMathTransformation* _transformation = nullptr;  ///< that of the first operand
+  std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
+  std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
+  int _healState = 0;
+  QORMapOfIntToInt _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
+  std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty
+};
+
+}  // namespace Poly::HWO

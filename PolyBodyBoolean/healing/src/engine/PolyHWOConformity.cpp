@@ -1,0 +1,119 @@
+#include "PolyHWOConformity.h"
+
+#include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayFlatTriangles.h"
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlayOverlappingTriangles.h"
+#include "PolyOverlayPassSteps.h"
+#include "PolyOverlayRecords.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayUselessContacts.h"
+#include "QORExpRounding.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayTriangulatorPostProcess.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+using Poly::Overlay::ElementsList;
+using Triangulator = QORPolyOverlayTriangulatorN;
+
+namespace {
+
+constexpr int MostDegeneratePasses = 100;
+constexpr int HealStateAfterFailure = 0x2;
+
+HRESULT CutAndMerge(QORPolyBodyOverlay& overlay, bool permissiveMerge, QORPolyOverlayDebug* debug) {
+  const QORExpRounding nearest;
+  HRESULT code = S_OK;
+  if (!overlay.AreAllPointsConformal() || overlay.GetNbImplicitTips() > 0) {
+    Triangulator triangulator(overlay, nullptr);
+    triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+    triangulator.options.transferMode = Triangulator::TransferWithAllClusters;
+    const Triangulator::TipPosition position = [](const QORPolyOverlayTip& tip) { return tip.position; };
+    code = triangulator.Run(&position, nullptr, debug);
+  }
+  if (SUCCEEDED(code)) code = Triangulator::PostProcess::MergeAndReconcile(overlay, nullptr, nullptr, debug, permissiveMerge);
+  ResetPointPositions(overlay);
+  return code;
+}
+
+HRESULT CompleteAroundRecordedPoints(QORPolyBodyOverlay& overlay, ElementsList& elements) {
+  const bool wasRecording = std::exchange(elements.recordsPoints, false);
+  const HRESULT code = AddImplicitElements(overlay, std::vector(elements.addedPoints.begin(), elements.addedPoints.end()));
+  elements.addedPoints.RemoveAll();
+  elements.recordsPoints = wasRecording;
+  return FirstFailure(code, overlay.UpgradeContactsAsPermanent({}));
+}
+
+HRESULT Finish(QORPolyBodyOverlay& overlay, HRESULT code, int& healState, QORProgressCallback* progress) {
+  if (SUCCEEDED(code)) code = ReportDone(progress, RemoveUselessRecords(overlay));
+  if (FAILED(code)) healState &= HealStateAfterFailure;
+  return code;
+}
+
+}  // namespace
+
+HRESULT AbsorbCoincidentTriangles(QORPolyBodyOverlay& overlay) {
+  const HRESULT code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  return FAILED(code) ? code : Poly::Overlay::ProcessOverlappingTriangles(overlay, /*removePatches=*/false);
+}
+
+HRESULT RemoveUselessRecords(QORPolyBodyOverlay& overlay) {
+  const HRESULT code = RemoveNotUsefulConformalContacts(overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
+  RemoveUselessElements(overlay);
+  return code;
+}
+
+HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  HRESULT code = CutAndMerge(overlay, IsHealingChangeActive(overlay, HWOLevel::AgressiveMerge), debug);
+  if (SUCCEEDED(code) && completeFromBars && IsHealingChangeActive(overlay, HWOLevel::HWO_BasicMakeOverlayAddPatch)) code = AbsorbCoincidentTriangles(overlay);
+  return Finish(overlay, code, healState, progress);
+}
+
+HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
+  if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
+  if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  if (SUCCEEDED(code)) code = CompleteAroundRecordedPoints(overlay, elements);
+  return Finish(overlay, code, healState, progress);
+}
+
+HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, ElementsList& elements, QORPolyOverlayDebug* debug) {
+  const HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
+  return FAILED(code) ? code : CompleteAroundRecordedPoints(overlay, elements);
+}
+
+HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay) {
+  ElementsList listed(overlay), elements(overlay);
+  elements.recordsPoints = true;
+  const HRESULT code = FindDegeneratedTriangles(overlay, listed.changedTriangles);
+  return FAILED(code) ? code : FixListedTriangles(overlay, listed, elements, /*areAllFlat=*/true);
+}
+
+HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, ElementsList& elements, bool areAllFlat) {
+  for (int pass = 0; pass < MostDegeneratePasses; ++pass) {
+    KeySet<Triangle> flat;
+    for (const Triangle& key : listed.changedTriangles)
+      if (!IsTriangleForced(overlay, key) && ((areAllFlat && pass == 0) || IsTriangleDegenerated(overlay.GetFace(key.cellId), key.triangle))) flat.Insert(key);
+    listed.Clear();
+    if (flat.IsEmpty()) return S_OK;
+
+    HRESULT code = overlay.UpgradeContactsAsPermanent({});
+    if (SUCCEEDED(code)) code = AddDegenerateTrianglesContacts(overlay, flat, /*snap=*/false, /*checkOrbit=*/true, /*areAllFlat=*/true);
+    if (FAILED(code) || overlay.AreAllPointsConformal()) return code;
+    if (code = ConformAroundElements(overlay, elements, nullptr); FAILED(code)) return code;
+  }
+  return E_FAIL;
+}
+
+bool HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles) {
+  return FAILED(AddContactsIntersection(overlay, triangles, nullptr)) || !overlay.AreAllPointsConformal();
+}
+
+}  // namespace Poly::HWO

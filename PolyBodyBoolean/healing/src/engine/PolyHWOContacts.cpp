@@ -1,0 +1,97 @@
+#include "PolyHWOContacts.h"
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayContactOperator.h"
+#include "PolyOverlayContactRegistration.h"
+#include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayFlatTriangles.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORExpRounding.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORProgressCallback.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+namespace {
+
+HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector) {
+  detector.SetTolerance(0);
+  detector.SetDropKnownPoint(true);
+  detector.ComputeOrientation = false;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT ReportDone(QORProgressCallback* progress, HRESULT code) {
+  return SUCCEEDED(code) && progress && !progress->SetProgress(100, 100) ? E_ABORT : code;
+}
+
+HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector, const Triangle& a, const Triangle& b) {
+  const Triangle keys[2] = {a, b};
+  TriangleGeometryRecord geometry;
+  for (int side = 0; side < 2; ++side) {
+    HRESULT code = FillGeometryRecord(overlay, keys[side], geometry);
+    if (SUCCEEDED(code)) code = detector.SetSide(side, geometry);
+    if (code == S_FALSE && !IsTriangleOneSided(overlay, keys[side])) return AddDegenerateTriangleContacts(overlay, keys[side], /*snap=*/false, /*checkOrbit=*/false);
+    if (code != S_OK) return code;
+  }
+  ContactRecord record;
+  const HRESULT code = detector.ComputeContact(record);
+  return code == S_OK ? RegisterContact(record, overlay, /*permanent=*/false) : code;
+}
+
+HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay, std::span<const std::pair<Triangle, Triangle>> pairs) {
+  const QORExpRounding nearest;
+  QORPolyOverlayContactDetector detector(overlay);
+  SetUpDetector(detector);
+  for (const auto& [a, b] : pairs)
+    if (const HRESULT code = AddTriangleContact(overlay, detector, a, b); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  using namespace Poly::Overlay;
+  if (CountFaceTriangles(overlay) == 0) return ReportDone(progress);
+  if (debug) debug->BeginStage(Debug::eOverlay, Debug::eBVH);
+  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, AllOperands);
+  if (!tree) return E_FAIL;
+
+  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
+  TriangleContactOperator search(overlay);
+  search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
+  std::vector<NonTolerantContactInfo> contacts;
+  std::vector<Triangle> none;
+  HRESULT code = S_OK;
+  if (const QORBVHNodeConst* const root = tree->GetRoot())
+    code = search.GetNonTolerantContactInfo(*root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
+
+  std::vector<std::pair<Triangle, Triangle>> pairs;
+  for (const NonTolerantContactInfo& contact : contacts) pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
+  if (SUCCEEDED(code)) code = AddTriangleContacts(overlay, pairs);
+  if (debug) debug->EndStage(Debug::eOverlay, Debug::eBVH, &overlay, code);
+  return ReportDone(progress, code);
+}
+
+HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, QORProgressCallback* progress) {
+  if (triangles.IsEmpty()) return ReportDone(progress);
+  HRESULT code = GetTriangleKDTree(overlay) ? overlay.UpdateKDTrees(ApplyChangesAndRebuild) : BuildTriangleKDTree(overlay, 0);
+  if (FAILED(code)) return code;
+
+  std::vector<Triangle> inPlay;
+  for (const Triangle& triangle : triangles)
+    if (!IsTriangleKept(overlay, triangle)) inPlay.push_back(triangle);
+  const QORExpRounding nearest;
+  Poly::Overlay::TriangleContactOperator search(overlay);
+  // A pair of two given triangles is found from the smaller one.
+  search.SetFilter([&](const Triangle& a, const Triangle& b) { return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b)); });
+  return ReportDone(progress, search.GetContacts(inPlay, *GetTriangleKDTree(overlay), SetUpDetector, 0));
+}
+
+}  // namespace Poly::HWO

@@ -1,0 +1,115 @@
+#include "PolyHWOFillHoles.h"
+
+#include "PolyHWOConformity.h"
+#include "PolyHWOContacts.h"
+#include "PolyHWOEngineOptions.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayHoleFiller.h"
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "PolyOverlaySearchTrees.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayFirstPassProcessor.h"
+#include "QORPolyMeshNormalComputer.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+using Options = QORPolyBodyHealingWithOverlayOptions;
+
+namespace {
+
+HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {
+  QORPolyOverlayOperand* const operand = overlay.GetOperand(0);
+  if (!operand) return E_FAIL;
+  if (!operand->faces.empty() && operand->faces[0]->normals && SUCCEEDED(mesh.AddVertexNormalLayer())) QORPolyMeshNormalComputer::ComputeVertexNormals(mesh);
+  if (const HRESULT code = QORPolyOverlayOperandEditor::AddFace(operand, &mesh, face); FAILED(code)) return code;
+  face->jump[operand->index] = 0;
+  face->MarkTouched();
+
+  // No edit has announced the new triangles and vertices to the trees.
+  if (QORPolyOverlayTriangleKDTree* const tree = GetTriangleKDTree(overlay))
+    for (const Triangle& triangle : BodyCellCursor(face))
+      if (const HRESULT code = tree->AddTriangle(triangle); FAILED(code)) return code;
+  if (QORPolyOverlayTipKDTree* const tree = GetTipKDTree(overlay))
+    for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) tree->AddTip(Tip(face, vertex));
+  return CheckFaceMesh(face, /*verbose=*/false);
+}
+
+/// A search would find these contacts too, but not those of a fill triangle without area.
+HRESULT TieToBorders(QORPolyBodyOverlay& overlay, const HoleFiller& filler, QORPolyOverlayFace* face) {
+  std::map<Tip, int> vertices;
+  filler.CopyTipVertexMap(vertices);
+  std::vector<QORPolyOverlayTip*> tips;
+  for (const auto& [key, vertex] : vertices) {
+    tips.push_back(face->GetOrAddTip(vertex));
+    if (const HRESULT code = MergePermanentCluster(overlay, GetOrCreateTip(overlay, key), tips.back()); FAILED(code)) return code;
+  }
+  return AddImplicitElementsOnTips(overlay, tips);
+}
+
+HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int& healState, QORPolyOverlayDebug* debug) {
+  Poly::Overlay::ElementsList elements(overlay);
+  elements.recordsPoints = true;
+  KeySet<Triangle> triangles;
+  for (const Triangle& triangle : BodyCellCursor(face)) triangles.Insert(triangle);
+  const HRESULT code = AddContactsIntersection(overlay, triangles, nullptr);
+  return FAILED(code) ? code : MakeBasicConformal(overlay, elements, healState, nullptr, debug);
+}
+
+HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  using Processor = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
+  const auto processor = std::make_shared<Processor>(/*findsSelfContacts=*/true);
+  // Only the triangles of the fill get a turn.
+  processor->usesOperandSubset = true;
+  for (const Triangle& triangle : BodyCellCursor(face)) processor->extraTriangles.Insert(triangle);
+  const auto involvesFill = [id = face->id](const auto& a, const auto& b) { return a.cellId == id || b.cellId == id; };
+  processor->SetContactCondition(Processor::TriangleCondition(involvesFill));
+
+  QORPolyBodyOverlayIterativeBuilder passes(overlay);
+  passes.SetPassProcessor(processor);
+  passes.SetProgressCallback(progress);
+  passes.doFreezePatches = false;
+  HRESULT code = passes.Run(debug);
+  if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
+}
+
+}  // namespace
+
+HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  constexpr double ShareOfFilling = 50;
+  const Options* const options = GetHealingOptions(overlay);
+  if (!options) return E_FAIL;
+  HoleFiller filler(overlay);
+  filler.SetOptions(options->GetFillHoleOptions());
+  filler.SetProgressCallback(zul::MakeShared<QORProgressCallback>(progress, 0, ShareOfFilling).get());
+  HoleFiller::Mesh mesh;
+  const HRESULT filled = filler.FillAllHoles(mesh);
+  if (FAILED(filled) || !mesh) return filled;
+
+  QORPolyOverlayFace* face = nullptr;
+  HRESULT code = AddFillingFace(overlay, *mesh, face);
+  if (SUCCEEDED(code)) code = TieToBorders(overlay, filler, face);
+  if (FAILED(code)) return code;
+  switch (options->GetContactMode()) {
+    case Options::ContactIterativeConvergence:
+    case Options::ContactIterativeOffsetFilter:
+    case Options::ContactBorderHoleFilling:
+      code = CutInPasses(overlay, face, zul::MakeShared<QORProgressCallback>(progress, ShareOfFilling, 100).get(), debug);
+      break;
+    case Options::ContactExactConformity:
+      break;
+    default:
+      code = CutExactly(overlay, face, healState, debug);
+  }
+  return FirstFailure(code, filled);
+}
+
+}  // namespace Poly::HWO

@@ -1,0 +1,204 @@
+#include "PolyHWOImpl.h"
+
+#include <sstream>
+
+#include "PolyHWOConformity.h"
+#include "PolyHWOContacts.h"
+#include "PolyHWOExternalHulls.h"
+#include "PolyHWOFillHoles.h"
+#include "PolyHWOPatches.h"
+#include "PolyHWOSpacePartition.h"
+#include "PolyHWOWindingNumbers.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayConformalPointOperator.h"
+#include "PolyOverlayCreation.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayRemoveInvalidTopology.h"
+#include "QORPolyOverlayTipKDTree.h"
+#include "QORPolyOverlayTriangulatorPostProcess.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+Impl::Impl(const Options& options) : _options(std::make_shared<Options>(options)) {
+  if (_options->GetContactMode() == Options::ContactBasic) {
+    _options->SetDisableIterativeConvergence(true);
+    _options->SetDisableIterativeOverlay(true);
+  }
+  if (QORPolyBodyOverlayDebug::Level() != 0) _debug = std::make_shared<QORPolyOverlayDebug>(options.GetDebugOverlay());
+}
+
+Impl::~Impl() { Clear(); }
+
+void Impl::Clear() {
+  _elements.reset();
+  _observers.clear();
+  _overlay.reset();
+  _transformation = nullptr;
+  _healState = 0;
+  _volumeMap.RemoveAll();
+  _result.reset();
+  _state = State::Empty;
+}
+
+bool Impl::IsBasic() const { return _options->GetContactMode() <= Options::ContactBasic || _options->GetContactMode() > Options::ContactExactConformity; }
+
+zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const { return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to); }
+
+HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
+  const HRESULT code = StartRun(operands);
+  return FAILED(code) ? code : ContinueAndEndRun(0);
+}
+
+HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {
+  Clear();
+  if (_debug) {
+    std::ostringstream description;
+    DumpOptions(description);
+    _debug->OpenCaptureSeries(QORPolyOverlayDebug::eHealingWithOverlay, description);
+  }
+  _engineOptions = std::make_shared<EngineOptions>(_options);
+  const HRESULT code = ComputeOverlayRange(_engineOptions, operands, _overlay, _transformation, _debug.get());
+  if (FAILED(code)) _state = State::Failed;
+  if (FAILED(code) || !_overlay) return code;
+
+  InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
+  for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
+    if (IsOpenMode() && !_options->IsOriented()) face->jump[face->operand->index] = 0;
+    // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
+    face->MarkTouched();
+    face->GetTriangleStateTable();
+  }
+  if (IsBasic() && !_options->DoGriddedArithmetic()) _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
+  for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand) _observers.push_back(zul::MakeShared<OperandGeoCheckerObserver>(*_overlay, operand));
+  _state = State::Started;
+  return code;
+}
+
+HRESULT Impl::ContinueAndEndRun(int stage) {
+  if (_state != State::Started) return E_FAIL;
+  _state = State::Failed;
+  const HRESULT code = ReportDone(_progress.get(), RunStages(stage));
+  _elements.reset();
+  if (_debug) _debug->EndOverlay(*_overlay, code);
+  if (FAILED(code)) return code;
+  _state = State::Ended;
+  return S_OK;
+}
+
+HRESULT Impl::RunStages(int stage) {
+  const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
+  HRESULT code = PrepareOperands(stage);
+  if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
+  if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
+  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce) code = NewFillHole(*_overlay, _healState, GetShare(35, 70).get(), _debug.get());
+  if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
+  if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
+  if (SUCCEEDED(code)) code = _overlay->FreezePatches();
+  return FAILED(code) ? code : FilterScales();
+}
+
+HRESULT Impl::PrepareOperands(int stage) {
+  QORPolyBodyOverlay& overlay = *_overlay;
+  HRESULT code = S_OK;
+  for (const auto& observer : _observers)
+    if (SUCCEEDED(code)) code = observer->Flush();
+  if (SUCCEEDED(code) && IsBasic() && overlay.GetNbPoints() > 0) {
+    _elements = std::make_unique<Poly::Overlay::ElementsList>(overlay);
+    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, nullptr, nullptr);
+  }
+
+  if (SUCCEEDED(code)) {
+    QORPolyOverlayRemoveInvalidTopology remover(overlay);
+    remover.SetStitchMode(true);
+    remover.SetFillHoleOptions(_options->GetFillHoleOptions());
+    code = remover.Run();
+  }
+  if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
+
+  // Exact conformity needs no stitching, but the holes are looked for before it.
+  const bool stitches = IsBasic() || (_options->GetContactMode() == Options::ContactExactConformity && FillsHoles());
+  constexpr int Searches = QORPolyBodyHealingWithOverlay::SelfIntersections | QORPolyBodyHealingWithOverlay::MeshIntersections;
+  if (SUCCEEDED(code) && stitches && !_options->IsIntersectionFree()) code = StitchVertices(GetShare(0, 5).get(), (stage & Searches) == 0);
+  if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
+  return FAILED(code) ? code : RemoveIsolatedVertex(overlay);
+}
+
+HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
+  std::vector<QORPolyOverlayPoint*> points;
+  {
+    QORPolyOverlayTipKDTree tree(*_overlay);
+    tree.SetThreadMode(_overlay->GetThreadMode());
+    if (const HRESULT code = tree.Build(); code != S_OK) return ReportDone(progress, code);
+    KeySet<Tip> all, none;
+    for (const Tip& tip : OverlayTipIterator(*_overlay)) all.Insert(tip);
+    Poly::Overlay::ConformalPointOperator joiner(*_overlay, none, all, GetLengthTolerance(*_options));
+    if (const HRESULT code = joiner.GetConformalPoints(tree, points); FAILED(code)) return code;
+  }
+  HRESULT code = S_OK;
+  if (reconcile && !points.empty()) code = QORPolyOverlayTriangulatorN::PostProcess::MergeAndReconcile(*_overlay, nullptr, nullptr, nullptr, /*permissiveMerge=*/true);
+  return ReportDone(progress, code);
+}
+
+HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
+  QORPolyBodyOverlay& overlay = *_overlay;
+  if (_elements && !IsOpenMode() && HasConformityIssue(overlay, _elements->changedTriangles)) return E_FAIL;
+  _elements.reset();
+
+  HRESULT code = AbsorbCoincidentTriangles(overlay);
+  if (SUCCEEDED(code)) code = ReconcileOrientation(overlay, {}, nullptr, _debug.get());
+  // CONSISTENCY
+  if (FAILED(code)) return code;
+
+  if (IsOpenMode()) {
+    if (_options->IsOriented() || !_options->DoBuildExternalHullVolumes()) return ReportDone(progress);
+    return ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress, _debug.get());
+  }
+  // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
+  code = Compute3DPartition(overlay);
+  if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
+  if (_options->DoAllSpacePartitionAsVolume()) return ReportDone(progress, SetWNForAllSpacePartition(overlay));
+  if (_options->DoBuildExternalHullVolumes()) code = ComputeExternalHullFrom3DPartition(overlay);
+  return ReportDone(progress, FAILED(code) ? code : ComputeSolidWN(overlay));
+}
+
+void Impl::DumpOptions(std::ostream& out) const {
+  const Options& options = *_options;
+  const auto tell = [&out](bool isSet, const char* text) { out << (isSet ? text : ""); };
+  if (const QORSoftwareConfiguration* const configuration = options.GetSoftwareConfiguration())
+    out << "GMLevel : " << GetZULLevel(configuration, "") << '\n';
+  else
+    out << " /!\\ NO SOFTWARE CONFIGURATION DETECTED /!\\ \n";
+  out << "Contact Mode : ";
+  tell(options.GetContactMode() == Options::ContactBasic, "Basic - non tolerant.\n");
+  tell(options.GetContactMode() == Options::ContactIterativeConvergence, "Iterative Convergence.\n");
+  tell(options.GetContactMode() == Options::ContactIterativeOffsetFilter, "Iterative Convergence with offset filter.\n");
+  out << "Input Poly Body Status:";
+  tell(options.IsIntersectionFree(), " Is free from intersection.");
+  tell(options.IsClosed(), " Is Closed.");
+  tell(options.IsOriented(), " Is Oriented.");
+  tell(options.GetStatus() == 0, " None.");
+  out << '\n';
+  tell(options.DoBuildExternalHullVolumes(), "Build external hull volumes requested\n");
+  tell(options.DoFillTheHoles(), "Fill hole requested\n");
+  tell(options.HasVolumesConnexityGroup(), "Keep volume connexity \n");
+  out << "Keep volume ratio = " << options.GetVolumesRatio() << '\n';
+  out << "Keep space partition min value = " << options.GetMinSpacePartitionValue() << '\n';
+  out << "Keep space partition min thickness = " << options.GetMinThicknessSpacePartition() << '\n';
+  out << "Keep internal space partition min thickness = " << options.GetSolidInternalMinThicknessSpacePartition() << '\n';
+  out << "Min scale value = " << options.GetMinScalesArea() << '\n';
+  tell(options.DoKeepExternal(2), "Keep external surfaces\n");
+  tell(options.HasInflateRemainingNMBars(), " Inflate non manifold bar requested \n");
+  out << "Segmentation sharp bar limits = " << options.GetSegmentationSharpBarLimit() << '\n';
+  tell(options.HasStrictFiliationCut(), "has strict filiation cut \n");
+}
+
+}  // namespace Poly::HWO

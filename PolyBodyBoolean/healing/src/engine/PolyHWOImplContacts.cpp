@@ -1,0 +1,101 @@
+// The five ways to make an overlay agree with itself.
+
+#include "PolyHWOConformity.h"
+#include "PolyHWOContacts.h"
+#include "PolyHWOFillHoles.h"
+#include "PolyHWOImpl.h"
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayFirstPassProcessor.h"
+#include "QORPolyBodyOverlayOnePassProcessor.h"
+#include "QORPolyOverlayExactConformity.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+using Poly::Overlay::ElementsList;
+
+HRESULT Impl::Contacts(int stage, QORProgressCallback* progress) {
+  switch (_options->GetContactMode()) {
+    case Options::ContactIterativeConvergence:
+      return IterativeContacts(progress);
+    case Options::ContactIterativeOffsetFilter:
+      return OffsetFilterContacts(progress);
+    case Options::ContactBorderHoleFilling:
+      return BorderHoleFillingContacts(progress);
+    case Options::ContactExactConformity:
+      return ExactContacts(progress);
+    default:
+      return BasicContacts(stage, progress);
+  }
+}
+
+HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
+  using Front = QORPolyBodyHealingWithOverlay;
+  QORPolyBodyOverlay& overlay = *_overlay;
+  const auto share = [progress](double from, double to) { return zul::MakeShared<QORProgressCallback>(progress, from, to); };
+  const bool searches = !_options->IsIntersectionFree();
+  const bool cutsOnce = _engineOptions->IsHealingChangeActive(HWOLevel::HWOBasicMultiThread);
+  if (!_elements) _elements = std::make_unique<ElementsList>(overlay);
+  _elements->recordsPoints = true;
+
+  HRESULT code = S_OK;
+  if (searches && !(stage & Front::SelfIntersections)) code = AddContactsFromSelfIntersectionChecker(overlay, share(0, 40).get(), _debug.get());
+  if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
+    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/!cutsOnce, share(40, 50).get(), _debug.get());
+    if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
+  }
+  if (SUCCEEDED(code) && !(stage & Front::NonManifoldElements)) code = AddNonManifoldElements(overlay);
+
+  // Only what the first cut has changed can have new contacts.
+  if (searches && SUCCEEDED(code) && !cutsOnce && !(stage & Front::MeshIntersections) && !_elements->changedTriangles.IsEmpty()) {
+    code = AddContactsIntersection(overlay, _elements->changedTriangles, share(50, 90).get());
+    if (SUCCEEDED(code)) code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, share(90, 100).get(), _debug.get());
+  }
+
+  if (SUCCEEDED(code)) {
+    ElementsList listed(overlay);
+    listed.changedTriangles = _elements->changedTriangles;
+    code = FixListedTriangles(overlay, listed, *_elements, /*areAllFlat=*/false);
+  }
+  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  if (SUCCEEDED(code)) code = RemoveUselessRecords(overlay);
+  return ReportDone(progress, FirstFailure(code, overlay.UpgradeContactsAsPermanent({})));
+}
+
+HRESULT Impl::IterativeContacts(QORProgressCallback* progress) {
+  using Builder = QORPolyBodyOverlayIterativeBuilder;
+  Builder passes(*_overlay);
+  if (_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess)) {
+    const auto processor = std::make_shared<Builder::OnePassProcessor>();
+    processor->SetOperandCondition([](int, int) { return true; });
+    passes.SetPassProcessor(processor);
+  } else {
+    passes.SetPassProcessor(std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true));
+  }
+  passes.SetProgressCallback(progress);
+  passes.doFreezePatches = false;  // A fill may still bring patches.
+  HRESULT code = passes.Run(_debug.get());
+  if (SUCCEEDED(code)) code = AddNonManifoldElements(*_overlay);
+  if (SUCCEEDED(code)) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
+  return ReportDone(progress, FirstFailure(code, _overlay->UpgradeContactsAsPermanent({})));
+}
+
+HRESULT Impl::OffsetFilterContacts(QORProgressCallback*) { return E_NOTIMPL; }
+
+HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback*) { return E_NOTIMPL; }
+
+/// An overlay can be cut on exact points only once, so here the holes are filled first.
+HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
+  HRESULT code = FixDegeneratedTriangles(*_overlay);
+  if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
+  if (SUCCEEDED(code) && FillsHoles()) code = NewFillHole(*_overlay, _healState, zul::MakeShared<QORProgressCallback>(progress, 0, 50).get(), _debug.get());
+  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
+  return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));
+}
+
+}  // namespace Poly::HWO

@@ -1,0 +1,87 @@
+// heal IN.obj RESULT.obj TOLERANCE
+//
+// Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files are OBJ or
+// OFF. Holes get lids, crossings are resolved and inner walls go. Gaps up to the tolerance are closed; 0 closes none.
+// Cavities stay if the mesh is closed and turns one way, and are filled otherwise.
+
+#include <cstdio>
+#include <stdexcept>
+#include <vector>
+
+#include "MeshBody.h"
+#include "MeshFile.h"
+#include "Program.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyIsClosed.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+using Options = QORPolyBodyHealingWithOverlayOptions;
+
+/// Returns +1 for a closed mesh that turns outwards, -1 for one that turns inwards, and 0 for any other.
+int GetOrientation(const Mesh& mesh) {
+  std::vector<std::pair<int, int>> sides[2];
+  double volume = 0;
+  for (const auto& corners : mesh.triangles) {
+    for (int i = 0; i < 3; ++i) sides[corners[i] < corners[(i + 1) % 3]].push_back(std::minmax(corners[i], corners[(i + 1) % 3]));
+    const QORMathPoint& origin = mesh.points[0];
+    volume += (mesh.points[corners[0]] - origin) * ((mesh.points[corners[1]] - origin) ^ (mesh.points[corners[2]] - origin));
+  }
+  for (auto& list : sides) std::sort(list.begin(), list.end());
+  return sides[0] != sides[1] ? 0 : volume < 0 ? -1 : 1;
+}
+
+/// Healing believes the turn of those faces only that bound a volume.
+BodyPtr MakeInput(const Mesh& mesh) {
+  const BodyPtr body = QORPolyBody::New(/*withVolumes=*/true);
+  QORPolyFace* const face = body->MakeFace(ToPolyMesh(mesh).get());
+  if (const int orientation = GetOrientation(mesh)) Check(body->VolumeAddFace(body->MakeVolume(), face, orientation), "making a body");
+  return body;
+}
+
+/// Returns null unless the attempt ends with a closed body.
+BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double tolerance) {
+  Options options;
+  options.SetContactMode(mode);
+  options.SetDoTolerant(tolerance > 0);
+  options.SetOverlayingTolerance(tolerance);
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  options.SetSpacePartitionNoSolidRemoval(true);
+
+  QORPolyBodyHealingWithOverlay healing(&options);
+  const HRESULT code = healing.Run(body, nullptr, 0);
+  const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
+  if (getenv("HV")) std::printf("mode %d code %x result %d closed %d\n", mode, code, !!result, result ? QORPolyBodyIsClosed::IsBodyClosed(*result) : -1);
+  return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
+}
+
+BodyPtr Heal(const QORPolyBody& body, double tolerance) {
+  if (getenv("HM")) return Attempt(body, Options::ContactMode(atoi(getenv("HM"))), tolerance);
+  if (tolerance > 0) return Attempt(body, Options::ContactIterativeConvergence, tolerance);
+  for (const Options::ContactMode mode : {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactExactConformity})
+    if (const BodyPtr result = Attempt(body, mode, 0)) return result;
+  return nullptr;
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(3, 3);
+  const double tolerance = arguments.Number(2);
+  if (tolerance < 0) throw std::runtime_error("the tolerance must not be negative");
+  const BodyPtr input = MakeInput(ReadMesh(arguments[0]));
+
+  Stopwatch watch;
+  const BodyPtr solid = watch.Time([&] { return Heal(*input, tolerance); });
+  if (!solid) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
+  const Mesh result = GetMesh(*solid);
+  WriteMesh(arguments[1], result);
+  std::printf("%d volumes and %d faces\n", solid->GetNbVolumes(), solid->GetNbFaces());
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "heal IN.obj RESULT.obj TOLERANCE", Run); }
