@@ -5,7 +5,9 @@
 #include <numbers>
 
 #include "PolyHWOContacts.h"
+#include "PolyHWOExternalHulls.h"
 #include "PolyHWOImpl.h"
+#include "PolyHWOInflation.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
@@ -107,7 +109,8 @@ HRESULT Impl::ReconcileKeptOrientation() {
 
 HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
   if (!_options->HasInflateRemainingNMBars()) return ReportDone(progress);
-  return E_NOTIMPL;  // INFLATE
+  const HRESULT code = HealValidNonManifoldBarWithInflation(*_overlay, {_options->GetVolumesRatio(), IsBasic()}, _options->GetOverlayingTolerance(), progress);
+  return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
 HRESULT Impl::FilterScales() {

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "PolyHWOIPatchInfo.h"
+#include "PolyHWOTriangleOffsetTetrahedra.h"
+
+namespace Poly::HWO {
+
+/// Takes two triangles for touching when their prisms of half the overlaying tolerance overlap. So neighbours on one smooth
+/// sheet never touch, however small they are.
+///
+/// At first it *collects*: it tests the pairs that it is asked about, from any thread, and notes those that touch. After
+/// `EndCollection` it knows only these.
+class TolerantContactFilter {
+ public:
+  /// Patches and provider may be empty.
+  TolerantContactFilter(const QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches, PositionProvider provider);
+
+  /// Starts to collect anew.
+  void Reset(std::shared_ptr<const IPatchInfo> patches, PositionProvider provider);
+  /// With +1 or -1 the prisms reach only out of or into the material.
+  void SetOffsetSign(int sign) { _offsetSign = sign; }
+  void EndCollection();
+
+  bool AreTrianglesInContact(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const;
+  /// Returns true if a triangle at one of them touches one at the other.
+  bool AreTipsInContact(const PolyOverlay::Tip& a, const PolyOverlay::Tip& b) const;
+
+ private:
+  bool Test(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const;
+
+  const QORPolyBodyOverlay& _overlay;
+  int _offsetSign = 0;
+  std::shared_ptr<const IPatchInfo> _patches;
+  PositionProvider _provider;
+  bool _isCollecting = true;
+  mutable std::mutex _mutex;
+  mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> _pairs;  ///< the smaller key first
+};
+
+}  // namespace Poly::HWO

@@ -1,0 +1,122 @@
+#include "PolyHWOInflation.h"
+
+#include <algorithm>
+#include <set>
+
+#include "PolyHWOConformity.h"
+#include "PolyHWOContacts.h"
+#include "PolyHWOExternalHulls.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayRecords.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORProgressCallback.h"
+
+namespace Poly::HWO {
+
+using namespace PolyOverlay;
+
+namespace {
+
+constexpr int MostPasses = 50;
+
+/// The valid bars that are not manifold: for each tip, the tips to which one leads.
+using BarGraph = std::map<Tip, std::map<Tip, Bar>>;
+
+BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
+  std::vector<Bar> keys = OverlayEdgeBarIterator(overlay, [](const QORPolyOverlayCell* edge) { return edge->AsEdge()->IsNonManifold(); });
+  for (const QORPolyOverlayBar* bar : overlay.Bars()) keys.emplace_back(bar);
+  BarGraph graph;
+  std::vector<OrientedTriangle> triangles;
+  for (const Bar& key : keys) {
+    Tip a, b;
+    if (FAILED(GetBarTipHandles(overlay, key, a, b)) || !IsValidNonManifoldBar(overlay, key, triangles)) continue;
+    a = GetPermanentRefKey(overlay, a);
+    b = GetPermanentRefKey(overlay, b);
+    if (a != b) graph[a][b] = graph[b][a] = key;
+  }
+  return graph;
+}
+
+/// Returns the longest chain through the bar from a to b that does not branch. A ring is left open at one bar.
+std::vector<Tip> BuildNMCurve(const BarGraph& graph, const Tip& a, const Tip& b) {
+  std::vector<Tip> curve{a, b};
+  for (int direction = 0; direction < 2; ++direction) {
+    for (;;) {
+      const std::map<Tip, Bar>& bars = graph.at(curve.back());
+      if (bars.size() != 2) break;
+      const Tip& next = bars.begin()->first != curve[curve.size() - 2] ? bars.begin()->first : bars.rbegin()->first;
+      if (next == curve.front()) break;
+      curve.push_back(next);
+    }
+    std::reverse(curve.begin(), curve.end());
+  }
+  return curve;
+}
+
+/// Inflates one wedge of each curve, unless that lies beside one that has just been inflated.
+HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double distance, KeySet<Triangle>& added) {
+  std::set<Tip> disturbed;
+  const auto isDisturbed = [&](const Tip& tip) { return disturbed.contains(tip); };
+  std::vector<OrientedTriangle> triangles;
+  for (const auto& [a, bars] : graph)
+    for (const auto& [b, bar] : bars) {
+      if (isDisturbed(a) || isDisturbed(b)) continue;
+      const std::vector<Tip> curve = BuildNMCurve(graph, a, b);
+      if (std::any_of(curve.begin(), curve.end(), isDisturbed) || !IsValidNonManifoldBar(overlay, graph.at(curve[0]).at(curve[1]), triangles)) continue;
+      NMCurveMFan fan(overlay);
+      for (std::size_t wedge = 0; wedge < triangles.size(); wedge += 2) {
+        if (FAILED(fan.BuildFan(curve, triangles[wedge].GetKey(), triangles[wedge + 1].GetKey()))) continue;
+        for (const Tip& tip : fan.GetCorners()) disturbed.insert(tip);
+        if (const HRESULT code = fan.InflateFan(distance, added); FAILED(code)) return code;
+        break;
+      }
+    }
+  return S_OK;
+}
+
+}  // namespace
+
+bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar, std::vector<OrientedTriangle>& triangles) {
+  std::vector<OrientedTriangle> skin;
+  for (const OrientedTriangle& around : EdgeOrbit(overlay, bar))
+    if (!IsTriangleKept(around.face, around.triangle) && GetTriangleFirstWN(around.face, around.triangle, 0) != 0) skin.push_back(around);
+  if (skin.size() < 4 || skin.size() % 2 != 0) return false;
+
+  const TrianglesAroundBarOrder order(skin);
+  const auto facesForwards = [](const OrientedTriangle& triangle) { return triangle.GetOrientation() * GetTriangleFirstWN(triangle.face, triangle.triangle, 0) > 0; };
+  const int count = order.GetCount(), first = facesForwards(order[0]) ? 0 : 1;
+  triangles.clear();
+  for (int i = 0; i < count; ++i)
+    if (facesForwards(triangles.emplace_back(order[(first + i) % count])) != (i % 2 == 0)) return false;
+  return true;
+}
+
+HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const HullOptions& options, double distance, QORProgressCallback* progress) {
+  if (!(distance > 0)) distance = GetBoxScale(overlay);
+  for (int pass = 0; pass < MostPasses; ++pass) {
+    const BarGraph graph = FindValidNonManifoldBars(overlay);
+    if (graph.empty()) return ReportDone(progress);
+    if (overlay.IsExactArithmetic()) return E_NOTIMPL;  // Such an overlay cannot be cut again.
+    if (progress && !progress->SetProgress(pass, MostPasses)) return E_ABORT;
+
+    Poly::Overlay::ElementsList elements(overlay);
+    elements.recordsPoints = true;
+    KeySet<Triangle> added;
+    int healState = 0;
+    HRESULT code = InflateCurves(overlay, graph, distance, added);
+    if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : AddContactsIntersection(overlay, added, nullptr);
+    if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr);
+    if (SUCCEEDED(code)) code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);
+    if (FAILED(code)) return code;
+  }
+  return E_FAIL;
+}
+
+}  // namespace Poly::HWO

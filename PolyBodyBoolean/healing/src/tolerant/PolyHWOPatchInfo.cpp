@@ -1,0 +1,160 @@
+#include "PolyHWOPatchInfo.h"
+
+#include <algorithm>
+
+#include "PolyForEachRange.h"
+#include "PolyHWOPatches.h"
+#include "PolyHWOTriangleOffsetTetrahedra.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTipGeometry.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayElementsList.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodySelfClearanceObserver.h"
+#include "QORPolyBodySelfIntersector.h"
+#include "QORPolyBodyThicknessOperator.h"
+#include "QORPolyCellId.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayMakeManifold.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace Poly::HWO {
+
+using PolyOverlay::Tip;
+
+namespace {
+
+/// Remembers over which triangle of the operand each triangle of the two sheets lies.
+class ThicknessFiliationObserver final : public QORPolyBodyThicknessOperator::AdvancedGeoObserver {
+ public:
+  explicit ThicknessFiliationObserver(const QORPolyOverlayOperand& operand) : _operand(operand) {}
+
+  void AddTriangle(int triangle, QORPolyFace* origin, int originTriangle, int) override {
+    const QORPolyOverlayFace* const face = _operand.FindFace(origin);
+    if (triangle >= std::ssize(_current)) _current.resize(triangle + 1);
+    if (face) _current[triangle] = {face->id, originTriangle};
+  }
+  void EndFace(QORPolyFace* face, QORPolyFace*) override { _origins[face->GetTag()] = std::exchange(_current, {}); }
+
+  /// The id of the face is 0 for a triangle of a border face.
+  Poly::Triangle GetOrigin(const QORPolyCell* face, int triangle) const {
+    const auto origins = _origins.find(face->GetTag());
+    return origins != _origins.end() && triangle < std::ssize(origins->second) ? origins->second[triangle] : Poly::Triangle();
+  }
+
+ private:
+  const QORPolyOverlayOperand& _operand;
+  std::vector<Poly::Triangle> _current;
+  std::map<unsigned, std::vector<Poly::Triangle>> _origins;  ///< by the tag of the face
+};
+
+class ThicknessSelfIntersectionObserver final : public QORPolyBodySelfClearanceObserver {
+ public:
+  ThicknessSelfIntersectionObserver(const ThicknessFiliationObserver& origins, std::set<Poly::Triangle>& triangles) : _origins(origins), _triangles(triangles) {}
+
+  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&, double) override {}
+  void AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace, int secondTriangle, const QORListValQORMathPoint&) override {
+    for (const Poly::Triangle& origin : {_origins.GetOrigin(firstFace->GetCell(), firstTriangle), _origins.GetOrigin(secondFace->GetCell(), secondTriangle)})
+      if (origin.cellId != 0) _triangles.insert(origin);
+  }
+
+ private:
+  const ThicknessFiliationObserver& _origins;
+  std::set<Poly::Triangle>& _triangles;
+};
+
+HRESULT MakeFacesManifold(QORPolyOverlayOperand& operand) {
+  Poly::Overlay::ElementsList changes(*operand.overlay);
+  const HRESULT code = QORPolyOverlayMakeManifold(operand).RunFaces(/*repairFlag=*/true);
+  changes.DetachObserver();
+  for (const Tip& tip : changes.changedTips) PolyOverlay::UpdateTipNormals(*operand.overlay, tip);
+  return code;
+}
+
+HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign, const QORTolerance& tolerance, std::set<Poly::Triangle>& triangles) {
+  QORPolyBodyThicknessOperator thickness;
+  thickness.SetOrthogonalBorderShift(true);
+  thickness.CleanInvalidityInput(false);
+  thickness.SetThicknessValues(distance, distance);
+  thickness.SetVolumeThickness(offsetSign, distance);
+  thickness.SetHeterogeneousMode(true);
+  ThicknessFiliationObserver origins(operand);
+  const HRESULT code = thickness.Run(*operand.editable, nullptr, &origins);
+  const zul::SharedPtr<QORPolyBody> shell = thickness.GetResult();
+  if (FAILED(code) || !shell) return FirstFailure(code, E_FAIL);
+
+  QORPolyBodySelfIntersector checker(*shell, tolerance);
+  const auto observer = zul::MakeShared<ThicknessSelfIntersectionObserver>(origins, triangles);
+  checker.RegisterObserver(observer.get());
+  bool intersects = false;
+  return checker.Check(intersects);
+}
+
+/// Adds all triangles at the corners of those whose own offset folds.
+void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign, std::set<Poly::Triangle>& triangles) {
+  constexpr std::size_t TrianglesPerTask = 1000;
+  const QORPolyBodyOverlay& overlay = *operand.overlay;
+  const std::vector<PolyOverlay::Triangle> all = PolyOverlay::OperandFaceCellIterator(&operand);
+  std::vector<char> folds(all.size());
+  const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i)
+      folds[i] = !triangles.contains({all[i].cellId, all[i].triangle}) &&
+                 HasTriangleOffsetSelfIntersection(overlay, all[i], distance, offsetSign * PolyOverlay::GetTriangleFirstWNOfOwnOperand(overlay, all[i]), {});
+  };
+  Poly::ForEachRange(all.size(), TrianglesPerTask, test, overlay.GetThreadMode());
+  for (std::size_t i = 0; i < all.size(); ++i) {
+    Tip tips[3];
+    if (!folds[i] || FAILED(PolyOverlay::GetTriangleTipHandles(overlay, all[i], tips))) continue;
+    for (const Tip& tip : tips)
+      for (const PolyOverlay::OrientedTriangle& around : PolyOverlay::TipTriangleIterator(overlay, tip)) triangles.insert({around.face->id, around.triangle});
+  }
+}
+
+}  // namespace
+
+int OperandPatchInfo::GetPatchId(const Poly::Triangle& triangle) const {
+  const auto face = _patchOfTriangle.find(triangle.cellId);
+  return face != _patchOfTriangle.end() && static_cast<std::size_t>(triangle.triangle) < face->second.size() ? face->second[triangle.triangle] : NoPatch;
+}
+
+unsigned OperandPatchInfo::GetPatchSize(int id) const { return id - _firstId < _sizes.size() ? _sizes[id - _firstId] : 0; }
+
+HRESULT OperandPatchInfo::BuildPatches(const QORPolyOverlayOperand& operand) {
+  TrianglePatchLayerLocal layer(*operand.overlay);
+  const auto isOwn = [&](const QORPolyOverlayCell& cell) { return cell.operand == &operand; };
+  const auto isFree = [this](const QORPolyOverlayFace& face, int triangle) { return !IsSelfIntersectionTriangle({face.id, triangle}); };
+  if (const HRESULT code = CreatePatches(*operand.overlay, isOwn, isFree, /*useWinding=*/false, layer, /*merge=*/false); FAILED(code)) return code;
+
+  _sizes.resize(layer.patches.size());
+  for (const QORPolyOverlayFace* face : operand.faces) {
+    std::vector<int>& patches = _patchOfTriangle[face->id];
+    patches.assign(face->mesh->GetMaxTriangleIndex() + 1, NoPatch);
+    for (const PolyOverlay::Triangle& triangle : PolyOverlay::BodyCellCursor(face))
+      if (const int patch = layer.GetPatchOf(triangle); patch >= 0) {
+        patches[triangle.triangle] = static_cast<int>(_firstId) + patch;
+        ++_sizes[patch];
+      }
+  }
+  return S_OK;
+}
+
+void OverlayPatchInfo::Merge(OperandPatchInfo& operand) {
+  _selfIntersections.merge(operand._selfIntersections);
+  _patchOfTriangle.merge(operand._patchOfTriangle);
+  _sizes.resize(std::max(_sizes.size(), operand._firstId + operand._sizes.size()));
+  std::copy(operand._sizes.begin(), operand._sizes.end(), _sizes.begin() + operand._firstId);
+}
+
+HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign, const QORTolerance& tolerance, unsigned firstId, std::shared_ptr<OperandPatchInfo>& info) {
+  const auto made = std::make_shared<OperandPatchInfo>(firstId);
+  HRESULT code = operand.BuildPolyBody() ? MakeFacesManifold(operand) : E_FAIL;
+  if (SUCCEEDED(code) && !operand.faces.empty()) code = GetThicknessSelfIntersectionTriangles(operand, distance, offsetSign, tolerance, made->_selfIntersections);
+  if (FAILED(code)) return code;
+  GetLocalSelfIntersectionTriangles(operand, distance, offsetSign, made->_selfIntersections);
+  info = made;
+  return made->BuildPatches(operand);
+}
+
+}  // namespace Poly::HWO
