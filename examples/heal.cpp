@@ -1,9 +1,10 @@
 // heal IN.obj RESULT.obj TOLERANCE
 //
-// Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files are OBJ or
-// OFF. Holes get lids, crossings are resolved and inner walls go. Gaps up to the tolerance are closed; 0 closes none.
-// Cavities stay if the mesh is closed and turns one way, and are filled otherwise.
+// Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
+// are OBJ or OFF. Holes get lids, crossings are resolved and inner walls go. Gaps up to the tolerance are
+// closed; 0 closes none. Cavities stay if the mesh is closed and turns one way, and are filled otherwise.
 
+#include <algorithm>
 #include <cstdio>
 #include <stdexcept>
 #include <vector>
@@ -24,9 +25,11 @@ int GetOrientation(const Mesh& mesh) {
   std::vector<std::pair<int, int>> sides[2];
   double volume = 0;
   for (const auto& corners : mesh.triangles) {
-    for (int i = 0; i < 3; ++i) sides[corners[i] < corners[(i + 1) % 3]].push_back(std::minmax(corners[i], corners[(i + 1) % 3]));
+    for (int i = 0; i < 3; ++i)
+      sides[corners[i] < corners[(i + 1) % 3]].push_back(std::minmax(corners[i], corners[(i + 1) % 3]));
     const QORMathPoint& origin = mesh.points[0];
-    volume += (mesh.points[corners[0]] - origin) * ((mesh.points[corners[1]] - origin) ^ (mesh.points[corners[2]] - origin));
+    volume += (mesh.points[corners[0]] - origin) *
+              ((mesh.points[corners[1]] - origin) ^ (mesh.points[corners[2]] - origin));
   }
   for (auto& list : sides) std::sort(list.begin(), list.end());
   return sides[0] != sides[1] ? 0 : volume < 0 ? -1 : 1;
@@ -36,7 +39,8 @@ int GetOrientation(const Mesh& mesh) {
 BodyPtr MakeInput(const Mesh& mesh) {
   const BodyPtr body = QORPolyBody::New(/*withVolumes=*/true);
   QORPolyFace* const face = body->MakeFace(ToPolyMesh(mesh).get());
-  if (const int orientation = GetOrientation(mesh)) Check(body->VolumeAddFace(body->MakeVolume(), face, orientation), "making a body");
+  if (const int orientation = GetOrientation(mesh))
+    Check(body->VolumeAddFace(body->MakeVolume(), face, orientation), "making a body");
   return body;
 }
 
@@ -55,14 +59,13 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
   QORPolyBodyHealingWithOverlay healing(&options);
   const HRESULT code = healing.Run(body, nullptr, 0);
   const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
-  if (getenv("HV")) std::printf("mode %d code %x result %d closed %d\n", mode, code, !!result, result ? QORPolyBodyIsClosed::IsBodyClosed(*result) : -1);
   return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
 }
 
 BodyPtr Heal(const QORPolyBody& body, double tolerance) {
-  if (getenv("HM")) return Attempt(body, Options::ContactMode(atoi(getenv("HM"))), tolerance);
   if (tolerance > 0) return Attempt(body, Options::ContactIterativeConvergence, tolerance);
-  for (const Options::ContactMode mode : {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactExactConformity})
+  for (const Options::ContactMode mode :
+       {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactExactConformity})
     if (const BodyPtr result = Attempt(body, mode, 0)) return result;
   return nullptr;
 }

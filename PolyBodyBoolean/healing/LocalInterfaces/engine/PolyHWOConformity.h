@@ -3,29 +3,37 @@
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayForward.h"
 
+class QORPolyOverlayDebug;
 class QORProgressCallback;
 
-// The cuts of the basic contact mode. Each is one run of the triangulator, and nothing here looks for the contacts that
-// its rounding may cause. After a failure `healState` keeps only its bit 0x2. Callbacks and debug contexts may be null.
+// The cuts of the basic contact mode. Each is one run of the triangulator, and nothing here looks for the
+// contacts that its rounding may cause. After a failure `healState` keeps only its bit 0x2. Callbacks and
+// debug contexts may be null.
 namespace Poly::HWO {
 
-/// Cuts along all contacts and merges the tips that have met. With `completeFromBars`, and from the level that allows
-/// it, triangles that then coincide absorb each other.
-HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
-/// The same for an overlay that was conformal before the points which the list has recorded came. It also cleans the
-/// meshes, and completes the contacts around these points.
-HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
+/// Cuts along all contacts and merges the tips that have met. With `completeFromBars`, and from the level
+/// that allows it, triangles that then coincide absorb each other.
+HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars,
+                                QORProgressCallback* progress, QORPolyOverlayDebug* debug);
+/// The same for an overlay that was conformal before the points which the list has recorded came. It also
+/// cleans the meshes, and completes the contacts around these points.
+HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements, int& healState,
+                           QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// The same without the cleaning. The list forgets its points.
-HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements, QORPolyOverlayDebug* debug);
+HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements,
+                              QORPolyOverlayDebug* debug);
 
-/// Makes the triangles beside each flat one neighbours of each other, in passes, since a cut may make further flat ones.
+/// Makes the triangles beside each flat one neighbours of each other, in passes, since a cut may make further
+/// flat ones.
 HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay);
 /// The same for the changed triangles of `listed`, which is used up.
-HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& listed, Poly::Overlay::ElementsList& elements, bool areAllFlat);
+HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& listed,
+                           Poly::Overlay::ElementsList& elements, bool areAllFlat);
 
-/// Returns true if one of the triangles meets another one elsewhere than in tips, or if the search fails. The contacts
-/// that it finds stay in the overlay.
-bool HasConformityIssue(QORPolyBodyOverlay& overlay, const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles);
+/// Returns true if one of the triangles meets another one elsewhere than in tips, or if the search fails. The
+/// contacts that it finds stay in the overlay.
+bool HasConformityIssue(QORPolyBodyOverlay& overlay,
+                        const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles);
 
 /// Ties all bars and triangles whose tips coincide, and lets one of coinciding triangles absorb the others.
 HRESULT AbsorbCoincidentTriangles(QORPolyBodyOverlay& overlay);

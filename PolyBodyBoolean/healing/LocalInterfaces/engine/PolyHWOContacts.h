@@ -8,22 +8,29 @@
 #include "PolyOverlayKeys.h"
 
 class QORPolyOverlayContactDetector;
+class QORPolyOverlayDebug;
 class QORProgressCallback;
 
-// The exact searches of the basic contact mode. They leave out the triangles that are out of play, and enter what they
-// find in the order of the keys. Callbacks and debug contexts may be null.
+// The exact searches of the basic contact mode. They leave out the triangles that are out of play, and enter
+// what they find in the order of the keys. Callbacks and debug contexts may be null.
 namespace Poly::HWO {
 
 /// Enters where two triangles meet. A flat one gets the contacts within itself instead.
-HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector, const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b);
-HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay, std::span<const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> pairs);
+HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector,
+                           const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b);
+HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
+                            std::span<const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> pairs);
 
 /// Searches all triangles of all operands against each other.
-HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
+HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress,
+                                               QORPolyOverlayDebug* debug);
 /// Searches these triangles against all.
-HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles, QORProgressCallback* progress);
+HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay,
+                                const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles,
+                                QORProgressCallback* progress);
 
-/// Returns E_ABORT if the callback, which may be null, refuses; otherwise the code. After a failure it is not asked.
+/// Returns E_ABORT if the callback, which may be null, refuses; otherwise the code. After a failure it is not
+/// asked.
 HRESULT ReportDone(QORProgressCallback* progress, HRESULT code = S_OK);
 
 }  // namespace Poly::HWO

@@ -3,13 +3,15 @@
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
+class QORPolyOverlayDebug;
 class QORProgressCallback;
 
 namespace Poly::HWO {
 
-/// Fills the holes of an overlay that is being healed with one new face, which has no jump, and makes that agree with the
-/// rest in the way of the contact mode. With exact conformity the face is only added, so call this before the cut.
-/// S_FALSE when some hole stays open. The callback and the debug context may be null.
-HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug);
+/// Fills the holes of an overlay that is being healed with one new face, which has no jump, and makes that
+/// agree with the rest in the way of the contact mode. With exact conformity the face is only added, so call
+/// this before the cut. S_FALSE when some hole stays open. The callback and the debug context may be null.
+HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress,
+                    QORPolyOverlayDebug* debug);
 
 }  // namespace Poly::HWO

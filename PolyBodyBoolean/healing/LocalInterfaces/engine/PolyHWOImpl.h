@@ -8,8 +8,8 @@
 
 #include "PolyHWOEngineOptions.h"
 #include "PolyHWOSelfIntersectionObserver.h"
+#include "PolyMap.h"
 #include "PolyOverlayElementsList.h"
-#include "QORMapOfIntToInt.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORProgressCallback.h"
@@ -19,8 +19,8 @@ class QORPolyBodyNaryObserver;
 /// Healing with overlay.
 namespace Poly::HWO {
 
-/// The engine behind `QORPolyBodyHealingWithOverlay`. It owns the overlay of one run and calls the stages in their order;
-/// the first failure ends the run.
+/// The engine behind `QORPolyBodyHealingWithOverlay`. It owns the overlay of one run and calls the stages in
+/// their order; the first failure ends the run.
 class Impl {
  public:
   explicit Impl(const QORPolyBodyHealingWithOverlayOptions& options);
@@ -35,7 +35,9 @@ class Impl {
   HRESULT Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
 
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
-  QORPolyBodyGeoCheckerObserver* GetGeoObserver() const { return _observers.empty() ? nullptr : _observers[0].get(); }
+  QORPolyBodyGeoCheckerObserver* GetGeoObserver() const {
+    return _observers.empty() ? nullptr : _observers[0].get();
+  }
 
  private:
   class ResultBuilder;
@@ -77,11 +79,12 @@ class Impl {
 
   State _state = State::Empty;
   std::shared_ptr<QORPolyBodyOverlay> _overlay;
-  const QORMathTransformation* _transformation = nullptr;  ///< that of the first operand
+  const QORMathTransformation* _transformation = nullptr;             ///< that of the first operand
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
-  QORMapOfIntToInt _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
+  QORMapOfIntToInt
+      _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty
 };
 

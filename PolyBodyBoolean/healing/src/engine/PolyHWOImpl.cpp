@@ -15,6 +15,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumeConsistencyRepairOperator.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
@@ -33,7 +34,8 @@ Impl::Impl(const Options& options) : _options(std::make_shared<Options>(options)
     _options->SetDisableIterativeConvergence(true);
     _options->SetDisableIterativeOverlay(true);
   }
-  if (QORPolyBodyOverlayDebug::Level() != 0) _debug = std::make_shared<QORPolyOverlayDebug>(options.GetDebugOverlay());
+  if (QORPolyBodyOverlayDebug::Level() != 0)
+    _debug = std::make_shared<QORPolyOverlayDebug>(options.GetDebugOverlay());
 }
 
 Impl::~Impl() { Clear(); }
@@ -49,9 +51,14 @@ void Impl::Clear() {
   _state = State::Empty;
 }
 
-bool Impl::IsBasic() const { return _options->GetContactMode() <= Options::ContactBasic || _options->GetContactMode() > Options::ContactExactConformity; }
+bool Impl::IsBasic() const {
+  return _options->GetContactMode() <= Options::ContactBasic ||
+         _options->GetContactMode() > Options::ContactExactConformity;
+}
 
-zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const { return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to); }
+zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const {
+  return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to);
+}
 
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   const HRESULT code = StartRun(operands);
@@ -77,8 +84,10 @@ HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {
     face->MarkTouched();
     face->GetTriangleStateTable();
   }
-  if (IsBasic() && !_options->DoGriddedArithmetic()) _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
-  for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand) _observers.push_back(zul::MakeShared<OperandGeoCheckerObserver>(*_overlay, operand));
+  if (IsBasic() && !_options->DoGriddedArithmetic())
+    _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
+  for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand)
+    _observers.push_back(zul::MakeShared<OperandGeoCheckerObserver>(*_overlay, operand));
   _state = State::Started;
   return code;
 }
@@ -99,7 +108,8 @@ HRESULT Impl::RunStages(int stage) {
   HRESULT code = PrepareOperands(stage);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
-  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce) code = NewFillHole(*_overlay, _healState, GetShare(35, 70).get(), _debug.get());
+  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce)
+    code = NewFillHole(*_overlay, _healState, GetShare(35, 70).get(), _debug.get());
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
@@ -125,9 +135,12 @@ HRESULT Impl::PrepareOperands(int stage) {
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);
 
   // Exact conformity needs no stitching, but the holes are looked for before it.
-  const bool stitches = IsBasic() || (_options->GetContactMode() == Options::ContactExactConformity && FillsHoles());
-  constexpr int Searches = QORPolyBodyHealingWithOverlay::SelfIntersections | QORPolyBodyHealingWithOverlay::MeshIntersections;
-  if (SUCCEEDED(code) && stitches && !_options->IsIntersectionFree()) code = StitchVertices(GetShare(0, 5).get(), (stage & Searches) == 0);
+  const bool stitches =
+      IsBasic() || (_options->GetContactMode() == Options::ContactExactConformity && FillsHoles());
+  constexpr int Searches =
+      QORPolyBodyHealingWithOverlay::SelfIntersections | QORPolyBodyHealingWithOverlay::MeshIntersections;
+  if (SUCCEEDED(code) && stitches && !_options->IsIntersectionFree())
+    code = StitchVertices(GetShare(0, 5).get(), (stage & Searches) == 0);
   if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   return FAILED(code) ? code : RemoveIsolatedVertex(overlay);
 }
@@ -144,7 +157,9 @@ HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
     if (const HRESULT code = joiner.GetConformalPoints(tree, points); FAILED(code)) return code;
   }
   HRESULT code = S_OK;
-  if (reconcile && !points.empty()) code = QORPolyOverlayTriangulatorN::PostProcess::MergeAndReconcile(*_overlay, nullptr, nullptr, nullptr, /*permissiveMerge=*/true);
+  if (reconcile && !points.empty())
+    code = QORPolyOverlayTriangulatorN::PostProcess::MergeAndReconcile(*_overlay, nullptr, nullptr, nullptr,
+                                                                       /*permissiveMerge=*/true);
   return ReportDone(progress, code);
 }
 
@@ -155,17 +170,21 @@ HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
 
   HRESULT code = AbsorbCoincidentTriangles(overlay);
   if (SUCCEEDED(code)) code = ReconcileOrientation(overlay, {}, nullptr, _debug.get());
-  // CONSISTENCY
+  if (SUCCEEDED(code) && !IsBasic() && !IsOpenMode() &&
+      _options->GetContactMode() != Options::ContactExactConformity)
+    code = VolumeConsistencyRepairOperator(overlay).DetectAndRepair();
   if (FAILED(code)) return code;
 
   if (IsOpenMode()) {
     if (_options->IsOriented() || !_options->DoBuildExternalHullVolumes()) return ReportDone(progress);
-    return ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress, _debug.get());
+    return ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress,
+                                _debug.get());
   }
   // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
   code = Compute3DPartition(overlay);
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
-  if (_options->DoAllSpacePartitionAsVolume()) return ReportDone(progress, SetWNForAllSpacePartition(overlay));
+  if (_options->DoAllSpacePartitionAsVolume())
+    return ReportDone(progress, SetWNForAllSpacePartition(overlay));
   if (_options->DoBuildExternalHullVolumes()) code = ComputeExternalHullFrom3DPartition(overlay);
   return ReportDone(progress, FAILED(code) ? code : ComputeSolidWN(overlay));
 }
@@ -180,7 +199,8 @@ void Impl::DumpOptions(std::ostream& out) const {
   out << "Contact Mode : ";
   tell(options.GetContactMode() == Options::ContactBasic, "Basic - non tolerant.\n");
   tell(options.GetContactMode() == Options::ContactIterativeConvergence, "Iterative Convergence.\n");
-  tell(options.GetContactMode() == Options::ContactIterativeOffsetFilter, "Iterative Convergence with offset filter.\n");
+  tell(options.GetContactMode() == Options::ContactIterativeOffsetFilter,
+       "Iterative Convergence with offset filter.\n");
   out << "Input Poly Body Status:";
   tell(options.IsIntersectionFree(), " Is free from intersection.");
   tell(options.IsClosed(), " Is Closed.");
@@ -193,7 +213,8 @@ void Impl::DumpOptions(std::ostream& out) const {
   out << "Keep volume ratio = " << options.GetVolumesRatio() << '\n';
   out << "Keep space partition min value = " << options.GetMinSpacePartitionValue() << '\n';
   out << "Keep space partition min thickness = " << options.GetMinThicknessSpacePartition() << '\n';
-  out << "Keep internal space partition min thickness = " << options.GetSolidInternalMinThicknessSpacePartition() << '\n';
+  out << "Keep internal space partition min thickness = "
+      << options.GetSolidInternalMinThicknessSpacePartition() << '\n';
   out << "Min scale value = " << options.GetMinScalesArea() << '\n';
   tell(options.DoKeepExternal(2), "Keep external surfaces\n");
   tell(options.HasInflateRemainingNMBars(), " Inflate non manifold bar requested \n");

@@ -12,6 +12,7 @@
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayResultServices.h"
+#include "PolyOverlayScalesFilterOperator.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -42,22 +43,29 @@ double GetDihedralAngle(const OrientedTriangle& a, const OrientedTriangle& b) {
 /// Takes the triangles that the engine keeps, and ends faces where the options say.
 class Impl::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder {
  public:
-  explicit ResultBuilder(const Impl& engine) : QORPolyOverlayOperatorBodyBuilder(engine._debug.get(), /*removeSmallCells=*/engine.IsBasic()), _engine(engine) {}
+  explicit ResultBuilder(const Impl& engine)
+      : QORPolyOverlayOperatorBodyBuilder(engine._debug.get(), /*removeSmallCells=*/engine.IsBasic()),
+        _engine(engine) {}
 
  private:
-  bool IsInsideResult(const std::vector<int>& windingNumbers) const override { return !windingNumbers.empty() && windingNumbers[0] > 0; }
+  bool IsInsideResult(const std::vector<int>& windingNumbers) const override {
+    return !windingNumbers.empty() && windingNumbers[0] > 0;
+  }
   bool IsSolidResult(const QORPolyBodyOverlay&) const override { return !_engine.IsOpenMode(); }
   bool IsUniformFace(const QORPolyOverlayFace*) const override { return false; }
 
   HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override {
     if (IsTriangleKept(face, triangle)) return S_FALSE;
     bool isInterior = false;
-    side = !_engine.IsFaceKept(*face, triangle, &isInterior) ? 0 : GetTriangleFirstWNOrSign(face, triangle, 0) > 0 ? 1 : -1;
+    side = !_engine.IsFaceKept(*face, triangle, &isInterior) ? 0
+           : GetTriangleFirstWNOrSign(face, triangle, 0) > 0 ? 1
+                                                             : -1;
     position = isInterior ? Interior : GetTriangleFirstWN(face, triangle, 0) != 0 ? Boundary : Exterior;
     return S_OK;
   }
 
-  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands, bool dimensions[4]) override {
+  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
+                             bool dimensions[4]) override {
     CollectOperandIds(overlay, operands);
     const bool keepsSheets = _engine._options->DoKeepExternal(Skin);
     dimensions[Skin] = keepsSheets && _engine.IsOpenMode();
@@ -65,21 +73,25 @@ class Impl::ResultBuilder final : public QORPolyOverlayOperatorBodyBuilder {
     for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
         int side = 0, position = Exterior;
-        if (ClassifyTriangle(face, triangle, side, position) == S_OK && side != 0) dimensions[position == Exterior ? Skin : Solid] = true;
+        if (ClassifyTriangle(face, triangle, side, position) == S_OK && side != 0)
+          dimensions[position == Exterior ? Skin : Solid] = true;
         if (dimensions[Solid] && dimensions[Skin] == keepsSheets) return S_OK;
       }
     return S_OK;
   }
 
-  bool CanMergeAcrossBar(bool, const OrientedTriangle& current, OrientedTriangles kept, OrientedTriangles) const override {
+  bool CanMergeAcrossBar(bool, const OrientedTriangle& current, OrientedTriangles kept,
+                         OrientedTriangles) const override {
     const Options& options = *_engine._options;
     const double limit = options.GetSegmentationSharpBarLimit();
-    if (limit < std::numbers::pi && GetDihedralAngle(current, kept[0]) < std::numbers::pi - limit) return false;
+    if (limit < std::numbers::pi && GetDihedralAngle(current, kept[0]) < std::numbers::pi - limit)
+      return false;
     if (!options.HasStrictFiliationCut()) return true;
     FiliationList origins[2];
     GetTriangleFiliationSet(current.face, current.triangle, origins[0]);
     GetTriangleFiliationSet(kept[0].face, kept[0].triangle, origins[1]);
-    return std::equal(origins[0].begin(), origins[0].end(), origins[1].begin(), origins[1].end(), [](const FiliationEntry& a, const FiliationEntry& b) { return a.face == b.face; });
+    return std::equal(origins[0].begin(), origins[0].end(), origins[1].begin(), origins[1].end(),
+                      [](const FiliationEntry& a, const FiliationEntry& b) { return a.face == b.face; });
   }
 
   const Impl& _engine;
@@ -96,20 +108,26 @@ bool Impl::IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) 
     if (both) *both = true;
     unsigned volumes[2];
     GetTriangleSideVolumes(&face, triangle, volumes[0], volumes[1]);
-    const bool divides = FindRepresentativeId(static_cast<int>(volumes[0]), _volumeMap) != FindRepresentativeId(static_cast<int>(volumes[1]), _volumeMap);
+    const bool divides = FindRepresentativeId(static_cast<int>(volumes[0]), _volumeMap) !=
+                         FindRepresentativeId(static_cast<int>(volumes[1]), _volumeMap);
     return (divides && _options->DoKeepDividing(Skin)) || _options->DoKeepFull(Skin, Solid);
   }
   if (back != 0 || front != 0 || !_options->DoKeepExternal(Skin)) return false;
-  return !_options->DoNotKeepElementFromDegeneration(Skin) || !HasVolumeInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle);
+  return !_options->DoNotKeepElementFromDegeneration(Skin) ||
+         !HasVolumeInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle);
 }
 
 HRESULT Impl::ReconcileKeptOrientation() {
-  return ReconcileOrientation(*_overlay, [this](const QORPolyOverlayFace& face, int triangle) { return IsFaceKept(face, triangle, nullptr); }, nullptr, _debug.get());
+  return ReconcileOrientation(
+      *_overlay,
+      [this](const QORPolyOverlayFace& face, int triangle) { return IsFaceKept(face, triangle, nullptr); },
+      nullptr, _debug.get());
 }
 
 HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
   if (!_options->HasInflateRemainingNMBars()) return ReportDone(progress);
-  const HRESULT code = HealValidNonManifoldBarWithInflation(*_overlay, {_options->GetVolumesRatio(), IsBasic()}, _options->GetOverlayingTolerance(), progress);
+  const HRESULT code = HealValidNonManifoldBarWithInflation(
+      *_overlay, {_options->GetVolumesRatio(), IsBasic()}, _options->GetOverlayingTolerance(), progress);
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
@@ -117,8 +135,14 @@ HRESULT Impl::FilterScales() {
   if (IsOpenMode()) return S_OK;
   HRESULT code = FilterVolumes(*_overlay, _volumeMap);
   if (SUCCEEDED(code)) code = ReconcileKeptOrientation();
-  // SCALES
-  return code;
+  if (FAILED(code) || !_options->DoKeepExternal(Skin)) return code;
+
+  ScalesFilterOperator scales(*_overlay);
+  scales.SetTrianglesFilter(
+      [this](QORPolyOverlayFace* face, int triangle) { return IsFaceKept(*face, triangle, nullptr); });
+  scales.SetAreaThreshold(std::max(_options->GetMinScalesArea(), std::pow(GetLengthTolerance(*_options), 2)));
+  code = scales.Run();
+  return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
 HRESULT Impl::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {

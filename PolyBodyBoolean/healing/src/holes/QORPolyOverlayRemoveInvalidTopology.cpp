@@ -9,11 +9,11 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayRecords.h"
+#include "QORIPolyCurve.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
-#include "QORIPolyCurve.h"
 #include "QORPolyOverlayOperandEditor.h"
 
 using namespace PolyOverlay;
@@ -29,13 +29,16 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::GetBadTopo(QORPolyOverlayOperand& o
   if (!body || FAILED(QORPolyBodyChecker::FullCheck(*body))) return E_FAIL;
 
   for (const QORPolyBodyDiagnosis::Error& error : Poly::GetDiagnosis(*body)->GetErrors()) {
-    QORPolyOverlayCell* const cell = error.nbCells > 0 ? operand.FindCell(body->FindCell(error.dimensions[0], error.tags[0])) : nullptr;
+    QORPolyOverlayCell* const cell =
+        error.nbCells > 0 ? operand.FindCell(body->FindCell(error.dimensions[0], error.tags[0])) : nullptr;
     if (!cell) continue;
     if (cell->AsVertex()) _badVertices.insert(cell->id);
     if (cell->AsEdge()) _badEdges.insert(cell->id);
     if (error.code == QORPolyBodyChecker::BorderWithoutEdge)
       for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(cell->AsFace())) _badEdges.insert(edge->id);
-    if (error.code == QORPolyBodyChecker::VerticesWithoutTriangle && cell->AsFace()->mesh->GetNbTriangles() > 0) NoteDanglingVertices(cell->AsFace());
+    if (error.code == QORPolyBodyChecker::VerticesWithoutTriangle &&
+        cell->AsFace()->mesh->GetNbTriangles() > 0)
+      NoteDanglingVertices(cell->AsFace());
   }
   Poly::GetDiagnosis(*body)->Clear();
   for (const QORPolyOverlayFace* face : operand.faces)
@@ -57,7 +60,8 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::RemoveBadTopology() {
     if (!uses.empty() && uses.back().qualifier != Poly::BothSidesOrbit) _volumeFaces.insert(face->id);
   }
   for (const unsigned id : _badVertices)
-    for (const QORPolyOverlayEdge* edge : VertexEdgeCellIterator(_overlay.GetCell(id)->AsVertex())) _badEdges.insert(edge->id);
+    for (const QORPolyOverlayEdge* edge : VertexEdgeCellIterator(_overlay.GetCell(id)->AsVertex()))
+      _badEdges.insert(edge->id);
 
   HRESULT code = DetachBadEdges();
   if (SUCCEEDED(code)) code = WeldVertexTips();
@@ -67,8 +71,8 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::RemoveBadTopology() {
   return FAILED(code) ? code : EnsureVolumeAreClosed();
 }
 
-/// The faces stay tied along the whole edge. If they were so only at its ends, the outline of each would be taken for
-/// a hole.
+/// The faces stay tied along the whole edge. If they were so only at its ends, the outline of each would be
+/// taken for a hole.
 HRESULT QORPolyOverlayRemoveInvalidTopology::DetachBadEdges() {
   for (const unsigned id : _badEdges) {
     QORPolyOverlayCell* cell = _overlay.GetCell(id);
@@ -76,11 +80,14 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::DetachBadEdges() {
       int previous = 0;
       for (const int row : QORPolyCurveVertexIterator(line)) {
         const int vertex = line.GetSurfaceVertex(row);
-        if (previous && vertex && AreAdjacentVertices(face, previous, vertex)) _freeBars.Insert(Bar(face, previous, vertex));
+        if (previous && vertex && AreAdjacentVertices(face, previous, vertex))
+          _freeBars.Insert(Bar(face, previous, vertex));
         previous = vertex;
       }
     });
-    if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(cell, /*keepContacts=*/true); FAILED(code)) return code;
+    if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(cell, /*keepContacts=*/true);
+        FAILED(code))
+      return code;
   }
   return S_OK;
 }
@@ -93,10 +100,12 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::WeldVertexTips() {
     if (SUCCEEDED(code)) code = QORPolyOverlayOperandEditor::DeleteCell(cell, /*keepContacts=*/true);
     if (FAILED(code)) return code;
   }
-  return _badEdges.empty() && _badVertices.empty() ? S_OK : AddImplicitElementsOnTips(_overlay, _overlay.Tips().ToVector());
+  return _badEdges.empty() && _badVertices.empty()
+             ? S_OK
+             : AddImplicitElementsOnTips(_overlay, _overlay.Tips().ToVector());
 }
 
 HRESULT QORPolyOverlayRemoveInvalidTopology::StitchFreeBars(Bars& bars) {
   if (!_overlay.GetOptions().GetGMTolerance() || bars.IsEmpty()) return S_FALSE;
-  return S_FALSE; // STITCH
+  return S_FALSE;
 }
