@@ -64,6 +64,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   HRESULT GetTTContacts();
   HRESULT GetVTContacts();
   HRESULT ProcessContacts(unsigned newTipLimit);
+  HRESULT Regularize();
   HRESULT RegularizeAndMergeTips();
   HRESULT Decimate();
 

@@ -12,8 +12,10 @@
 #include "PolyOverlayPassSteps.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPositionClusterSave.h"
+#include "PolyOverlayRegularizeOperator.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTipGeometry.h"
+#include "PolyOverlayTipInsertion.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
@@ -22,6 +24,7 @@
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayVertex.h"
 #include "QORProgressCallback.h"
 
@@ -190,10 +193,22 @@ HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
   return code;
 }
 
-HRESULT Builder::RegularizeAndMergeTips() {
+HRESULT Builder::Regularize() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  if (_overlayingTolerance != 0 && (options.DoIterativeRemoveThinTriangles() || options.DoRegularization()))
-    return E_NOTIMPL;  // Needs the regularisation of thin triangles.
+  if (_overlayingTolerance == 0 || (!options.DoIterativeRemoveThinTriangles() && !options.DoRegularization()))
+    return S_FALSE;
+  KeySet<Triangle> changed = _elements.changedTriangles;
+  HRESULT code = _overlay.UpgradeContactsAsPermanent({});
+  if (SUCCEEDED(code)) code = MergeTipsOfDegeneratedTriangles(_overlay, changed);
+  if (SUCCEEDED(code) && options.DoIterativeRemoveThinTriangles())
+    code = RegularizeOperator(_overlay).RemoveThinTriangles(_elements.changedTriangles);
+  if (SUCCEEDED(code) && options.DoRegularization())
+    code = RegularizeOperator(_overlay).Optimize(_elements.changedTriangles);
+  return code;
+}
+
+HRESULT Builder::RegularizeAndMergeTips() {
+  if (const HRESULT code = Regularize(); FAILED(code)) return code;
   const ContactCondition pass = MakeCondition();
   return RunStage(pass, Debug::eConvergenceMergeTips,
                   [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
@@ -203,5 +218,7 @@ HRESULT Builder::Decimate() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   if (!options.IsOverlayChangeActive(OverlayLevel::Decimation8) || options.DoDisableDecimation())
     return S_FALSE;
-  return S_FALSE;  // The decimation by quadrics is not written yet; the overlay is right without it.
+  constexpr double ShareOfResolution = 0.1;
+  const double tolerance = ShareOfResolution * GetResolutionOrDefault(MakeCondition());
+  return QORPolyOverlayQMDecimator(_overlay, tolerance, tolerance).Run();
 }

@@ -16,7 +16,8 @@ namespace PolyOverlay {
 /// A triangle as it would be after a collapse.
 struct TriangleGeometry {
   Triangle key;
-  std::array<QORMathPoint, 3> corners;
+  std::array<QORMathPoint, 3> corners;  ///< the first is the one that moves
+  QORMathPoint formerPosition;          ///< of that corner
 };
 
 }  // namespace PolyOverlay
@@ -39,6 +40,9 @@ class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
 
   /// Adds the tip, and those that a point joins to it, to the tips to collapse.
   HRESULT AddTipWithMates(QORPolyOverlayTip* tip);
+  /// Sorts the triangles in play around the tips that are not at the target into those that collapse and
+  /// those that move.
+  void CollectTriangles(const QORMathPoint& target);
   /// Returns S_FALSE, and writes the first pair, if one of the geometries crosses another one or a triangle
   /// that stays.
   HRESULT IsCollapseIntersectionFree(TrianglePair& pair);
@@ -46,6 +50,7 @@ class QORPolyOverlayBaseDecimator : protected PolyOverlay::ScopedObserver {
   /// tips.
   HRESULT CollapseTips(const QORMathPoint& position);
   void ClearCollapse();
+  static std::vector<QORPolyOverlayTip*> GetLiveTips(PolyOverlay::ElementSetObserver& touched);
 
   void RemoveTip(QORPolyOverlayTip* tip) override { _collapseTips.Remove(tip); }
   void PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) override;

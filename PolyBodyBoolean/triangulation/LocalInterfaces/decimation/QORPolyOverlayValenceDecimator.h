@@ -44,7 +44,7 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   void Enqueue(int node);
   void RemoveNode(int node);
   HRESULT Collapse(int node);
-  HRESULT CollectTriangles(const QORMathPoint& target);
+
   void ReleaseNodesBlockedBy(const PolyOverlay::Triangle& key);
 
   void RemoveTip(QORPolyOverlayTip* tip) override;

@@ -45,6 +45,10 @@ class QORPolyOverlayTriangulatorN::ContactOperators {
   HRESULT ProcessFirstTrianglesIntersections();
   HRESULT ProcessTrianglesContactsIntersections(TriangleSet& triangles);
   HRESULT TransferBarThroughPatches(TriangleSet& triangles);
+  HRESULT ProcessTriangleContactsIntersectionsNoConstruction();
+  HRESULT ResolvePass(TriangleSet& triangles);
+  HRESULT ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles, BarSet& bars);
+  HRESULT TransferBarThroughPatchesNoConstruction(TriangleSet& triangles);
   HRESULT ProcessBarsToSplit(BarSet& bars, TriangleSet& trianglesAround);
 
   QORPolyBodyOverlay& _overlay;

@@ -11,6 +11,7 @@
 #include "PolyOverlayLevels.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -61,6 +62,28 @@ HRESULT BaseDecimator::AddTipWithMates(QORPolyOverlayTip* tip) {
   HRESULT code = S_OK;
   for (QORPolyOverlayTip* member : TipClusterIterator(tip)) code = _collapseTips.Insert(member);
   return code;
+}
+
+void BaseDecimator::CollectTriangles(const QORMathPoint& target) {
+  for (const QORPolyOverlayTip* tip : _collapseTips) {
+    if (tip->position == target) continue;
+    for (const OrientedTriangle& around : TipTriangleIterator(tip)) {
+      if (IsTriangleKept(around.face, around.triangle)) continue;
+      if (_collapseTips.Contains(around.face->GetTip(around.vertex[1])) ||
+          _collapseTips.Contains(around.face->GetTip(around.vertex[2])))
+        _degenerateTriangles.Insert(around.GetKey());
+      else if (_movingTriangles.Insert(around.GetKey()) == S_OK)
+        _geometries.push_back(
+            {around.GetKey(), {target, around.GetPosition(1), around.GetPosition(2)}, tip->position});
+    }
+  }
+}
+
+std::vector<QORPolyOverlayTip*> BaseDecimator::GetLiveTips(ElementSetObserver& touched) {
+  std::vector<QORPolyOverlayTip*> tips;
+  for (QORPolyOverlayElement* element : touched.GetElements())
+    if (element->IsLive()) tips.push_back(element->AsTip());
+  return tips;
 }
 
 void BaseDecimator::ClearCollapse() {

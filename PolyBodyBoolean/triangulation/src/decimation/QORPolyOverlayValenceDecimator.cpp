@@ -30,10 +30,7 @@ HRESULT ValenceDecimator::Run() {
 
   if (!_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo))
     return CompleteTipContacts(_overlay, AddImplicitSegmentsAndPatches);
-  std::vector<QORPolyOverlayTip*> tips;
-  for (QORPolyOverlayElement* element : touched.GetElements())
-    if (element->IsLive()) tips.push_back(element->AsTip());
-  return AddImplicitElementsOnTips(_overlay, tips);
+  return AddImplicitElementsOnTips(_overlay, GetLiveTips(touched));
 }
 
 // ---- The graph
@@ -104,8 +101,8 @@ HRESULT ValenceDecimator::Collapse(int number) {
 
   Node& node = _nodes[number];
   const QORMathPoint target = node.tips[0]->position;
-  HRESULT code = CollectTriangles(target);
-  if (SUCCEEDED(code) && !node.isBlocked) code = IsCollapseIntersectionFree(node.obstacle);
+  CollectTriangles(target);
+  HRESULT code = node.isBlocked ? S_OK : IsCollapseIntersectionFree(node.obstacle);
   if (code == S_FALSE) {
     node.isBlocked = true;
     for (const Triangle& key : {node.obstacle.first, node.obstacle.second}) {
@@ -122,24 +119,6 @@ HRESULT ValenceDecimator::Collapse(int number) {
   for (const int other : _nodesToUpdate)
     if (_nodes[other].isQueued) Enqueue(other);
   _nodesToUpdate.RemoveAll();
-  return S_OK;
-}
-
-/// Sorts the triangles around the tips into those that collapse and those that move.
-HRESULT ValenceDecimator::CollectTriangles(const QORMathPoint& target) {
-  const auto staysPut = [&](const QORPolyOverlayTip* tip) { return tip->position == target; };
-  if (std::all_of(_collapseTips.begin(), _collapseTips.end(), staysPut)) return S_OK;
-  for (const QORPolyOverlayTip* tip : _collapseTips) {
-    if (staysPut(tip)) continue;
-    for (const OrientedTriangle& around : TipTriangleIterator(tip)) {
-      if (IsTriangleKept(around.face, around.triangle)) continue;
-      if (_collapseTips.Contains(around.face->GetTip(around.vertex[1])) ||
-          _collapseTips.Contains(around.face->GetTip(around.vertex[2])))
-        _degenerateTriangles.Insert(around.GetKey());
-      else if (_movingTriangles.Insert(around.GetKey()) == S_OK)
-        _geometries.push_back({around.GetKey(), {target, around.GetPosition(1), around.GetPosition(2)}});
-    }
-  }
   return S_OK;
 }
 

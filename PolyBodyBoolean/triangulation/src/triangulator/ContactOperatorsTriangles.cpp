@@ -188,7 +188,8 @@ HRESULT ContactOperators::ProcessTriangleContacts() {
   HRESULT code = mode & FirstIntersections ? ProcessFirstTrianglesIntersections() : S_OK;
   if (FAILED(code)) return code;
   if (!(mode & IntersectionsWithCompletion))
-    return mode & IntersectionsWithoutConstruction ? E_NOTIMPL : code;  // Serves tolerant overlays only.
+    return mode & IntersectionsWithoutConstruction ? ProcessTriangleContactsIntersectionsNoConstruction()
+                                                   : code;
 
   TriangleSet triangles;
   if (code = ProcessTrianglesContactsIntersections(triangles); FAILED(code)) return code;

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCoincidentTips.h"
 #include "PolyOverlayCrossingSearch.h"
 #include "PolyOverlayElementLookups.h"
@@ -18,8 +19,8 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyIntersection.h"
+#include "QORPolyOverlayReclassifier.h"
 #include "QORPolyPolygon2D.h"
-#include "PolyOverlayCleanUps.h"
 
 namespace PolyOverlay {
 namespace {
@@ -29,7 +30,9 @@ constexpr double ChartSnappingDistance = 1e-13;
 
 QORPolyOverlayBar* BarOf(const QORPolyBar2D* bar) { return Poly::GetAttribute<QORPolyOverlayBar>(bar); }
 
-const QORPolyVertex2D* EndOf(const QORPolyBar2D* bar, int end) { return end ? Poly::EndVertex(bar) : Poly::StartVertex(bar); }
+const QORPolyVertex2D* EndOf(const QORPolyBar2D* bar, int end) {
+  return end ? Poly::EndVertex(bar) : Poly::StartVertex(bar);
+}
 
 /// Puts the side on the bar, or on an end of it when the other end has no weight.
 void PlaceOnBar(QORPolyCopoint& side, QORPolyOverlayBar* bar, const double barWeights[2]) {
@@ -44,7 +47,8 @@ void PlaceOnTip(QORPolyCopoint& side, QORPolyOverlayTip* tip) {
   side.SetSupportAndCoordinates(tip, OnTip, true);
 }
 
-CrossingRecord MakeRecord(const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
+CrossingRecord MakeRecord(const QORPolyBar2D* first, const QORPolyBar2D* second,
+                          const QORPolyIntersection& meeting) {
   CrossingRecord record;
   PlaceOnBar(record.side[0], BarOf(first), meeting.weights[0]);
   PlaceOnBar(record.side[1], BarOf(second), meeting.weights[1]);
@@ -57,7 +61,8 @@ struct NearestEnd {
     if (squareDistance_ < squareDistance) *this = {side_, tip_, squareDistance_};
   }
   void OfferEnds(int side_, const QORPolyOverlayBar* bar, const QORMathPoint& position) {
-    for (const int end : {0, 1}) Offer(side_, bar->FindTip(end), position.SquareDistanceTo(bar->FindTip(end)->position));
+    for (const int end : {0, 1})
+      Offer(side_, bar->FindTip(end), position.SquareDistanceTo(bar->FindTip(end)->position));
   }
 
   int side = 0;
@@ -65,8 +70,8 @@ struct NearestEnd {
   double squareDistance = std::numeric_limits<double>::max();
 };
 
-CrossingRecord RecordSingleCrossing(const QORPolyBodyOverlayOptions& options, const QORPolyBar2D* first, const QORPolyBar2D* second,
-                                    const QORPolyIntersection& meeting) {
+CrossingRecord RecordSingleCrossing(const QORPolyBodyOverlayOptions& options, const QORPolyBar2D* first,
+                                    const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
   CrossingRecord record = MakeRecord(first, second, meeting);
   const QORPolyBar2D* const bars[2] = {first, second};
   double tolerance = options.GetReclassificationTolerance();
@@ -77,21 +82,24 @@ CrossingRecord RecordSingleCrossing(const QORPolyBodyOverlayOptions& options, co
     tolerance = ChartSnappingDistance;
     for (const int side : {0, 1})
       for (const int end : {0, 1})
-        nearest.Offer(side, BarOf(bars[side])->FindTip(end), (EndOf(bars[side], end)->position - meeting.position).SquareNorm());
+        nearest.Offer(side, BarOf(bars[side])->FindTip(end),
+                      (EndOf(bars[side], end)->position - meeting.position).SquareNorm());
   }
   if (nearest.squareDistance < tolerance * tolerance) PlaceOnTip(record.side[nearest.side], nearest.tip);
   return record;
 }
 
 /// Appends a record for each end of one of two overlapping bars that lies on the other.
-HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, const QORPolyBar2D* first, const QORPolyBar2D* second,
-                          std::vector<CrossingRecord>& records) {
+HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, const QORPolyBar2D* first,
+                          const QORPolyBar2D* second, std::vector<CrossingRecord>& records) {
   int count = 0;
   for (const auto& [bar, other] : {std::pair(first, second), std::pair(second, first)})
     for (const int end : {0, 1}) {
       const QORPolyVertex2D* vertex = EndOf(bar, end);
       double weights[2];
-      if (vertex == EndOf(other, 0) || vertex == EndOf(other, 1) || !intersector.IsPointOnBar(vertex->position, other, weights)) continue;
+      if (vertex == EndOf(other, 0) || vertex == EndOf(other, 1) ||
+          !intersector.IsPointOnBar(vertex->position, other, weights))
+        continue;
       if (++count > 2) return E_FAIL;
       CrossingRecord& record = records.emplace_back();
       PlaceOnTip(record.side[0], Poly::GetAttribute<QORPolyOverlayTip>(vertex));
@@ -101,7 +109,8 @@ HRESULT RecordOverlapEnds(const QORPolyBarDefaultIntersector2D& intersector, con
 }
 
 /// Gives the tip that the mesh element under a bar has at this place, which is made when there is none.
-HRESULT FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar, bool looksAmongNeighbors, QORPolyOverlayTip*& tip) {
+HRESULT FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar, bool looksAmongNeighbors,
+                     QORPolyOverlayTip*& tip) {
   QORPolyOverlayElement* host = nullptr;
   double place[3];
   HRESULT code = TransferParametersToExplicitElement(onBar.weight, onBar.support->AsBar(), host, place);
@@ -118,18 +127,21 @@ HRESULT FindOrAddTip(QORPolyBodyOverlay& overlay, const QORPolyCopoint& onBar, b
 }
 
 /// Puts the tip on those bars of the record that do not end at it.
-HRESULT AttachToBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, const CrossingRecord& record, KeySet<QORPolyOverlayBar*>& bars) {
+HRESULT AttachToBars(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* tip, const CrossingRecord& record,
+                     KeySet<QORPolyOverlayBar*>& bars) {
   for (const QORPolyCopoint& side : record.side) {
     QORPolyOverlayBar* bar = side.support->AsBar();
     if (!bar || bar->FindTip(0) == tip || bar->FindTip(1) == tip) continue;
     QORPolyOverlayPoint* point = nullptr;
-    if (const HRESULT code = AddPointOnElement(overlay, tip, bar, false, side.weight, point); FAILED(code)) return code;
+    if (const HRESULT code = AddPointOnElement(overlay, tip, bar, false, side.weight, point); FAILED(code))
+      return code;
     if (point) bars.Insert(bar);
   }
   return S_OK;
 }
 
-HRESULT JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b, KeySet<QORPolyOverlayPoint*>& joinedTips) {
+HRESULT JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
+                 KeySet<QORPolyOverlayPoint*>& joinedTips) {
   if (a == b) return E_FAIL;
   QORPolyOverlayPoint* point = nullptr;
   const HRESULT code = overlay.AddPointOnElements(a, b, point);
@@ -137,8 +149,8 @@ HRESULT JoinTips(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, QORPolyOverl
   return code;
 }
 
-/// Two tips can become one when they coincide within the overlay's tolerance, and one lies on the border of the
-/// other's element or on that element itself.
+/// Two tips can become one when they coincide within the overlay's tolerance, and one lies on the border of
+/// the other's element or on that element itself.
 bool CanBecomeOne(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
   const QORPolyOverlayElement *underA = GetExplicitElement(a), *underB = GetExplicitElement(b);
   const double tolerance = GetTolerance(overlay);
@@ -164,32 +176,51 @@ void SnapToEnds(const QORPolyBodyOverlay& overlay, CrossingRecord& record) {
     record.side[1 - nearer].ProjectOnSupport(nearest[nearer].tip->position);
 }
 
-HRESULT ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* first, const QORPolyBar2D* second,
-                            const QORPolyIntersection& meeting, KeySet<QORPolyOverlayBar*>& bars,
-                            KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
-  const QORPolyOverlayElement* const hosts[2] = {GetExplicitElement(BarOf(first)), GetExplicitElement(BarOf(second))};
+/// Moves a crossing that is close to an end of its bars there, unless that joins two tips which cannot become
+/// one.
+void ReclassifyCrossing(const QORPolyBodyOverlay& overlay, CrossingRecord& record) {
+  CrossingRecord moved = record;
+  if (QORPolyOverlayReclassifier(overlay.GetOptions()).ReclassifyTipContact(moved) != S_OK) return;
+  if (moved.IsBetweenTips()) {
+    const QORPolyOverlayElement *first = GetExplicitElement(moved.side[0].support),
+                                *second = GetExplicitElement(moved.side[1].support);
+    if (moved.IsSingleSided() || (!IsSameOrSubElement(first, second) && !IsSameOrSubElement(second, first)))
+      return;
+  }
+  record = moved;
+}
+
+HRESULT ApplySingleCrossing(QORPolyBodyOverlay& overlay, const QORPolyBar2D* first,
+                            const QORPolyBar2D* second, const QORPolyIntersection& meeting,
+                            KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips,
+                            bool snapToEnds) {
+  const QORPolyOverlayElement* const hosts[2] = {GetExplicitElement(BarOf(first)),
+                                                 GetExplicitElement(BarOf(second))};
   if (!hosts[0] || !hosts[1]) return E_FAIL;
   CrossingRecord record = MakeRecord(first, second, meeting);
   if (snapToEnds)
     SnapToEnds(overlay, record);
   else if (overlay.GetOptions().DoTolerant())
-    return E_NOTIMPL;  // Needs the reclassification of contacts within a tolerance.
+    ReclassifyCrossing(overlay, record);
 
   QORPolyOverlayTip* const tips[2] = {record.side[0].support->AsTip(), record.side[1].support->AsTip()};
   if (tips[0] && tips[1]) return JoinTips(overlay, tips[0], tips[1], joinedTips);
   if (hosts[0] != hosts[1] && hosts[0]->GetDimension() == hosts[1]->GetDimension()) return E_FAIL;
   // A side of the triangle has the say over a bar inside: the tip has to lie on it.
-  const int owner = hosts[0] == hosts[1] ? tips[1] != nullptr : hosts[1]->GetDimension() < hosts[0]->GetDimension();
+  const int owner =
+      hosts[0] == hosts[1] ? tips[1] != nullptr : hosts[1]->GetDimension() < hosts[0]->GetDimension();
   QORPolyOverlayTip* tip = tips[owner];
   if (!tip) {
     const bool areBothOriginal = IsNotImplicitFlagged(BarOf(first)) && IsNotImplicitFlagged(BarOf(second));
-    if (const HRESULT code = FindOrAddTip(overlay, record.side[owner], areBothOriginal, tip); FAILED(code)) return code;
+    if (const HRESULT code = FindOrAddTip(overlay, record.side[owner], areBothOriginal, tip); FAILED(code))
+      return code;
   }
   return AttachToBars(overlay, tip, record, bars);
 }
 
-HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& search, const QORPolyBar2D* first, const QORPolyBar2D* second,
-                         KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips) {
+HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& search, const QORPolyBar2D* first,
+                         const QORPolyBar2D* second, KeySet<QORPolyOverlayBar*>& bars,
+                         KeySet<QORPolyOverlayPoint*>& joinedTips) {
   std::vector<CrossingRecord> records;
   HRESULT code = RecordOverlapEnds(search.GetIntersector(), first, second, records);
   for (const CrossingRecord& record : records) {
@@ -202,12 +233,16 @@ HRESULT ApplyOverlapEnds(QORPolyBodyOverlay& overlay, const CrossingSearch& sear
 
 }  // namespace
 
-HRESULT FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search, const QORPolyOverlayTriangle* triangle,
-                              std::vector<CrossingRecord>& records) {
+HRESULT FindTriangleCrossings(const QORPolyBodyOverlay& overlay, CrossingSearch& search,
+                              const QORPolyOverlayTriangle* triangle, std::vector<CrossingRecord>& records) {
   QORPolyPolygon2D polygon;
-  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr); FAILED(code)) return code;
-  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
-    if (meeting.type == QORPolyIntersection::Overlap) return RecordOverlapEnds(search.GetIntersector(), first, second, records);
+  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr);
+      FAILED(code))
+    return code;
+  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
+                                 const QORPolyIntersection& meeting) {
+    if (meeting.type == QORPolyIntersection::Overlap)
+      return RecordOverlapEnds(search.GetIntersector(), first, second, records);
     records.push_back(RecordSingleCrossing(overlay.GetOptions(), first, second, meeting));
     return S_OK;
   });
@@ -217,12 +252,14 @@ bool CrossingRecordLess(const CrossingRecord& a, const CrossingRecord& b) {
   const auto keyOf = [](const CrossingRecord& record) {
     const bool isSwapped = record.side[1].support->id < record.side[0].support->id;
     const QORPolyCopoint &low = record.side[isSwapped], &high = record.side[!isSwapped];
-    return std::tuple(low.support->id, high.support->id, low.weight[0], low.weight[1], high.weight[0], high.weight[1]);
+    return std::tuple(low.support->id, high.support->id, low.weight[0], low.weight[1], high.weight[0],
+                      high.weight[1]);
   };
   return keyOf(a) < keyOf(b);
 }
 
-HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& record, KeySet<QORPolyOverlayBar*>& bars) {
+HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& record,
+                            KeySet<QORPolyOverlayBar*>& bars) {
   QORPolyOverlayTip* tip = record.side[record.side[0].support->IsTip() ? 0 : 1].support->AsTip();
   if (!tip) {
     const QORPolyCopoint& owner = record.side[record.side[1].support->id < record.side[0].support->id];
@@ -231,10 +268,13 @@ HRESULT ApplyCrossingRecord(QORPolyBodyOverlay& overlay, const CrossingRecord& r
   return AttachToBars(overlay, tip, record, bars);
 }
 
-HRESULT ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon, CrossingSearch& search,
-                                 KeySet<QORPolyOverlayBar*>& bars, KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
-  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second, const QORPolyIntersection& meeting) {
-    if (meeting.type == QORPolyIntersection::Overlap) return ApplyOverlapEnds(overlay, search, first, second, bars, joinedTips);
+HRESULT ResolveTriangleCrossings(QORPolyBodyOverlay& overlay, const QORPolyPolygon2D& polygon,
+                                 CrossingSearch& search, KeySet<QORPolyOverlayBar*>& bars,
+                                 KeySet<QORPolyOverlayPoint*>& joinedTips, bool snapToEnds) {
+  return search.Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
+                                 const QORPolyIntersection& meeting) {
+    if (meeting.type == QORPolyIntersection::Overlap)
+      return ApplyOverlapEnds(overlay, search, first, second, bars, joinedTips);
     return ApplySingleCrossing(overlay, first, second, meeting, bars, joinedTips, snapToEnds);
   });
 }

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <functional>
+
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayKeys.h"
+#include "QORMathPoint.h"
+
+namespace PolyOverlay {
+
+/// The shape of a triangle, and where it is best split.
+struct TriangleAnalysis {
+  static constexpr int AtCircumcentre = -1;
+
+  int vertices[3] = {};
+  QORMathPoint positions[3];
+  double weights[3] = {};  ///< of the place of the split
+  double squareSize = 0;   ///< of the circumradius, or of the side that is split
+  double squareThickness = 0;
+  int side = AtCircumcentre;  ///< or the side that is split in the middle
+};
+
+/// Improves the triangles of a conformal overlay by Delaunay refinement: it splits the worst first, flips the
+/// bars around each new tip, and after each pass collapses the bars that have become very short. Its lengths
+/// come from the tolerance object of the overlay's options, and are 0 without one.
+class DelaunayRefiner {
+ public:
+  /// A triangle with a negative cost is left alone.
+  using CostFunction = std::function<double(const Triangle&, const TriangleAnalysis&)>;
+
+  explicit DelaunayRefiner(QORPolyBodyOverlay& overlay);
+
+  /// The default is `GetAspectCost`.
+  void SetCostFunction(CostFunction cost) { _cost = std::move(cost); }
+  /// The squared size over the squared thickness.
+  static double GetAspectCost(const TriangleAnalysis& analysis);
+
+  /// The triangles that one pass makes are looked at in the next one.
+  HRESULT Run(const KeySet<Triangle>& triangles, int nbPasses);
+  /// Splits the triangle, or its neighbour if that has the better place.
+  HRESULT Refine(const Triangle& triangle);
+  /// Fails when there is no such triangle.
+  HRESULT AnalyseTriangle(const Triangle& triangle, TriangleAnalysis& analysis) const;
+
+ private:
+  HRESULT FlipAround(const QORPolyOverlayTip* tip);
+
+  QORPolyBodyOverlay& _overlay;
+  CostFunction _cost;
+  double _length = 0;         ///< what is nearer to a side than this lies on it
+  double _areaThreshold = 0;  ///< below this, twice the squared normal gives no circumcentre
+};
+
+}  // namespace PolyOverlay

@@ -1,0 +1,188 @@
+// What the decimator by quadrics does before its first collapse.
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayContactClusters.h"
+#include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayLevels.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTipFaceCellIterator.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyComputeTriangleNormal.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayQMDecimator.h"
+
+using namespace PolyOverlay;
+using QMDecimator = QORPolyOverlayQMDecimator;
+
+namespace {
+
+bool IsAbsorbed(const QORPolyOverlayFace* face, int triangle) {
+  return face->states && face->states->GetActiveFlag(triangle) && !IsTriangleOneSided(face, triangle);
+}
+
+template <class Cluster>
+bool HasMemberBelowFaces(const Cluster& cluster) {
+  return std::any_of(cluster.begin(), cluster.end(),
+                     [](const QORPolyOverlayElement* member) { return !member->cell->AsFace(); });
+}
+
+bool IsConstraintBar(QORPolyOverlayFace* face, int a, int b) {
+  QORPolyOverlayBar* bar = FindBarOfVertexPair(face, a, b);
+  if (bar ? HasMemberBelowFaces(BarClusterIterator(bar)) : GetBarKeyOfCell(face, a, b).cellId != face->id)
+    return true;
+  std::vector<OrientedTriangle> inPlay;
+  for (const OrientedTriangle& around : EdgeOrbit(face, a, b))
+    if (!IsTriangleKept(around.face, around.triangle)) inPlay.push_back(around);
+  if (inPlay.size() != 2 || inPlay[0].face != inPlay[1].face) return true;
+  // The border of an absorbed surface need not be an edge.
+  std::vector<int> jumps[2];
+  for (const int i : {0, 1}) GetTriangleFirstWNs(inPlay[i].face, inPlay[i].triangle, jumps[i]);
+  return jumps[0] != jumps[1];
+}
+
+}  // namespace
+
+/// Frees the triangles in play from those that they have absorbed, except along the border of these.
+HRESULT QMDecimator::RemovePatches() {
+  if (!_overlay.HasState(QORPolyBodyOverlay::PatchesFrozen)) return S_FALSE;
+  HRESULT code = GetTriangleKDTree(_overlay)->ExcludeOverlappingTriangles();
+  const std::vector<QORPolyOverlayTriangle*> triangles = _overlay.Triangles().ToVector();
+  KeySet<QORPolyOverlayTip*> tips;
+  KeySet<QORPolyOverlayBar*> bars;
+  for (const QORPolyOverlayTriangle* triangle : triangles)
+    for (int i = 0; i < 3 && IsAbsorbed(triangle->GetFace(), triangle->index); ++i) {
+      if (QORPolyOverlayTip* tip = FindTriangleTip(triangle, i)) tips.Insert(tip);
+      if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, i)) bars.Insert(bar);
+    }
+
+  KeySet<const QORPolyOverlayElement*> staying;
+  if (_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::EdgeVertexDecimFiliation)) {
+    for (QORPolyOverlayTip* tip : tips)
+      if (HasMemberBelowFaces(TipClusterIterator(tip))) staying.Insert(tip);
+    for (QORPolyOverlayBar* bar : bars)
+      if (HasMemberBelowFaces(BarClusterIterator(bar))) staying.Insert(bar);
+  }
+  for (const QORPolyOverlayTip* tip : tips)
+    for (const OrientedTriangle& around : TipTriangleIterator(tip))
+      for (int i = 0; i < 3 && !IsAbsorbed(around.face, around.triangle); ++i) {
+        staying.Insert(around.face->GetTip(around.vertex[i]));
+        staying.Insert(FindBarOfVertexPair(around.face, around.vertex[i], around.vertex[(i + 1) % 3]));
+      }
+
+  for (QORPolyOverlayTriangle* triangle : triangles)
+    if (SUCCEEDED(code)) code = _overlay.RemoveTriangle(triangle);
+  for (QORPolyOverlayBar* bar : bars)
+    if (SUCCEEDED(code) && !staying.Contains(bar)) code = _overlay.RemoveBar(bar);
+  for (QORPolyOverlayTip* tip : tips)
+    if (SUCCEEDED(code) && !staying.Contains(tip)) code = _overlay.RemoveElementContacts(tip, 1);
+  return code;
+}
+
+HRESULT QMDecimator::BuildBarGraph() {
+  std::vector<Triangle> forced;
+  for (QORPolyOverlayFace* face : CollectFaceCells(_overlay)) {
+    if (!face->IsModified()) continue;
+    for (const Triangle& key : BodyCellCursor(face)) {
+      if (IsTriangleKeptNotForced(face, key.triangle)) continue;
+      if (IsTriangleForced(face, key.triangle))
+        forced.push_back(key);
+      else if (const HRESULT code = AddTriangle(face, key.triangle); FAILED(code))
+        return code;
+    }
+  }
+  for (const Triangle& key : forced) AddIgnoredTriangleConstraint(_overlay.GetFace(key.cellId), key.triangle);
+  ClassifyNodes();
+  return S_OK;
+}
+
+int QMDecimator::GetNode(const QORPolyOverlayFace* face, int vertex) const {
+  const int* node = _nodeOfTip.Find(face->GetTip(vertex));
+  return node ? *node : 0;
+}
+
+/// True for a vertex that the overlay has added to some face, unless it is a vertex of a body or lies in an
+/// untouched face.
+bool QMDecimator::MayMove(QORPolyOverlayFace* face, int vertex) const {
+  QORPolyOverlayTip* tip = face->GetTip(vertex);
+  if (!tip && face->GetOriginVertex(vertex) != 0) return false;
+  if (const int node = GetNode(face, vertex)) return !_nodes[node].isFixed;
+  bool isAdded = false;
+  for (const QORPolyOverlayTip* member : TipClusterIterator(tip ? tip : face->GetOrAddTip(vertex))) {
+    if (member->cell->AsVertex()) return false;
+    const TipFaceCellIterator places(member);
+    if (places.empty()) return false;  // It lies on a wire.
+    for (const FaceVertex& place : places) {
+      if (!place.face->IsModified()) return false;
+      isAdded |= place.face->GetOriginVertex(place.vertex) == 0;
+    }
+  }
+  return isAdded;
+}
+
+int QMDecimator::GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove) {
+  if (const int* known = _nodeOfTip.Find(tip)) return *known;
+  int number = 0;
+  if (!tip || FAILED(_graph.AddNode(number))) return 0;
+  Node& node = _nodes.emplace_back();
+  node.isFixed = !mayMove;
+  for (QORPolyOverlayTip* member : TipClusterIterator(tip))
+    if (_nodeOfTip.Insert(member, number) == S_OK) node.tips.push_back(member);
+  return number;
+}
+
+HRESULT QMDecimator::AddTriangle(QORPolyOverlayFace* face, int triangle) {
+  int vertices[3], nodes[3];
+  if (const HRESULT code = GetTriangleVertices(face, triangle, vertices); FAILED(code)) return code;
+  const bool mayMove[3] = {MayMove(face, vertices[0]), MayMove(face, vertices[1]),
+                           MayMove(face, vertices[2])};
+  if (!mayMove[0] && !mayMove[1] && !mayMove[2]) return S_FALSE;
+  for (int i = 0; i < 3; ++i) nodes[i] = GetOrAddNode(face->GetOrAddTip(vertices[i]), mayMove[i]);
+
+  for (int i = 0, previous = 2; i < 3; previous = i++) {
+    const bool isFirstLarger = _graph.GetNbBars(nodes[previous]) > _graph.GetNbBars(nodes[i]);
+    if (_graph.FindBar(nodes[isFirstLarger ? i : previous], nodes[isFirstLarger ? previous : i])) continue;
+    int bar = 0;
+    if (const HRESULT code = _graph.AddBar(nodes[previous], nodes[i], bar); FAILED(code)) return code;
+    _bars.emplace_back().isConstraint =
+        (mayMove[previous] || mayMove[i]) && IsConstraintBar(face, vertices[previous], vertices[i]);
+  }
+  AddPlaneToCorners(face, vertices);
+  return S_OK;
+}
+
+/// A triangle that is forced out of play is not decimated, but its plane holds the nodes at its corners.
+void QMDecimator::AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int triangle) {
+  if (int vertices[3]; SUCCEEDED(GetTriangleVertices(face, triangle, vertices)))
+    AddPlaneToCorners(face, vertices);
+}
+
+void QMDecimator::AddPlaneToCorners(QORPolyOverlayFace* face, const int vertices[3]) {
+  const QORMathPoint origin = GetCellVertexPosition(face, vertices[0]);
+  const QORMathVector normal = QORPolyComputeTriangleNormal(origin, GetCellVertexPosition(face, vertices[1]),
+                                                            GetCellVertexPosition(face, vertices[2]));
+  for (int i = 0; i < 3; ++i)
+    if (const int node = GetNode(face, vertices[i]); node && !_nodes[node].isFixed)
+      _nodes[node].quadric.AddPlane(normal, origin);
+}
+
+void QMDecimator::ClassifyNodes() {
+  for (const int number : QORPolyBarGraphNodeIterator(_graph)) {
+    Node& node = _nodes[number];
+    if (node.isFixed) continue;
+    int nbConstraints = 0;
+    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, number))
+      nbConstraints += _bars[bar].isConstraint;
+    node.isOnLine = nbConstraints == 2;
+    node.isFixed = nbConstraints != 0 && !node.isOnLine;
+  }
+}

@@ -1,0 +1,95 @@
+#include "PolyOverlayBarFlips.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipInsertion.h"
+#include "PolyOverlayTrackers.h"
+#include "QORMathPoint2D.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+
+namespace PolyOverlay {
+namespace {
+
+/// For the bar from p0 to p1, with the vertices q0 and q1 opposite.
+bool IsFlipPossible(const QORPolyExactArithmetic& arithmetic, double distance, double angle,
+                    const QORMathPoint p[2], const QORMathPoint q[2]) {
+  const QORMathVector first = (p[1] - p[0]) ^ (q[0] - p[0]), second = (p[0] - p[1]) ^ (q[1] - p[1]);
+  const double product = first * second;
+  if (!(product * product > std::cos(angle) * first.SquareNorm() * second.SquareNorm())) return false;
+
+  // Opposite normals of equal length give no plane; then all places are 0 and the signs refuse.
+  const QORMathVector normal = (first + second).Normalized(), across = (normal ^ (p[1] - p[0])).Normalized(),
+                      along = across ^ normal;
+  const auto project = [&](const QORMathPoint& point) {
+    return QORMathPoint2D((point - p[0]) * along, (point - p[0]) * across);
+  };
+  const QORMathPoint2D p0 = project(p[0]), p1 = project(p[1]), q0 = project(q[0]), q1 = project(q[1]);
+  if (arithmetic.Orientation2D(p0, q1, q0) <= 0 || arithmetic.Orientation2D(p1, q0, q1) <= 0) return false;
+  if (arithmetic.InCircle(p0, p1, q0, q1) <= 0 && arithmetic.InCircle(p0, q1, p1, q0) <= 0) return false;
+  return QORPolyMathGeoDistanceUtil::SqDistanceMin_SegmentSegment({p[0], p[1]}, {q[0], q[1]}) <
+         distance * distance;
+}
+
+}  // namespace
+
+HRESULT TryFlip(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, double distance, double angle,
+                int nbPasses) {
+  KeySet<Bar> bars;
+  const HRESULT code = CollectTrianglesReferenceBars(
+      overlay, triangles, bars, [&](const Bar& bar) { return !IsOnEdgePermanentCluster(overlay, bar); });
+  return FAILED(code) ? code : TryFlip(overlay, bars, distance, angle, nbPasses);
+}
+
+HRESULT TryFlip(QORPolyBodyOverlay& overlay, KeySet<Bar>& bars, double distance, double angle, int nbPasses) {
+  const FreeBarPruner pruner(overlay, bars);
+  for (int pass = 0; pass < nbPasses; ++pass)
+    for (const Bar& bar : std::vector(bars.begin(), bars.end())) {
+      if (bars.Remove(bar) != S_OK) continue;
+      const HRESULT code = TryFlip(overlay, bar, distance, angle,
+                                   [&](const Bar& rim) { return rim.IsNull() ? S_OK : bars.Insert(rim); });
+      if (FAILED(code)) return code;
+    }
+  return S_OK;
+}
+
+HRESULT TryFlip(QORPolyBodyOverlay& overlay, const Bar& bar, double distance, double angle,
+                Poly::FunctionRef<HRESULT(const Bar&)> callback) {
+  std::vector<Tip> opposite;
+  IterateThroughRefPermanentTriangles(overlay, bar, [&](const Triangle&, const Tip& apex) {
+    opposite.push_back(apex);
+    return S_OK;
+  });
+  Tip ends[2];
+  QORMathPoint p[2], q[2];
+  if (opposite.size() != 2 || IsOnEdgePermanentCluster(overlay, bar) ||
+      FAILED(GetBarTipHandlesAndPositions(overlay, bar, ends[0], ends[1], p[0], p[1])) ||
+      FAILED(GetTipPosition(overlay, opposite[0], q[0])) ||
+      FAILED(GetTipPosition(overlay, opposite[1], q[1])) ||
+      !IsFlipPossible(*overlay.GetArithmetic(), distance, angle, p, q))
+    return S_FALSE;
+  // A second bar between the two vertices would pinch the surface.
+  if (!GetPermanentRef(overlay, opposite[0], opposite[1]).IsNull()) return S_FALSE;
+
+  constexpr double Middle[2] = {0.5, 0.5};
+  QORPolyOverlayTip* middle = nullptr;
+  HRESULT code = InsertTipOnBar(overlay, bar, Middle, middle, nullptr);
+  QORPolyOverlayTip* apex =
+      SUCCEEDED(code) ? GetOrCreateTip(overlay, std::min(opposite[0], opposite[1])) : nullptr;
+  if (!apex || !middle) return code;
+  code = ReconcileAndTryToMerge(overlay, apex, middle);
+  for (const Tip& end : ends)
+    for (const Tip& other : opposite)
+      if (SUCCEEDED(code)) code = callback(GetPermanentRef(overlay, end, other));
+  return FAILED(code) ? code : S_OK;
+}
+
+}  // namespace PolyOverlay

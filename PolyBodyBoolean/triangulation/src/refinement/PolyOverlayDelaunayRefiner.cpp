@@ -1,0 +1,140 @@
+#include "PolyOverlayDelaunayRefiner.h"
+
+#include <algorithm>
+#include <limits>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayBarFlips.h"
+#include "PolyOverlayCollapseOperator.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayTipInsertion.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyTriangleUtil.h"
+#include "QORTolerance.h"
+
+namespace PolyOverlay {
+namespace {
+
+constexpr double FlipAngle = 1;
+constexpr int FlipPasses = 10;
+/// Bars that are shorter than this many of the refiner's length are collapsed.
+constexpr double ShortBarFactor = 10;
+
+}  // namespace
+
+DelaunayRefiner::DelaunayRefiner(QORPolyBodyOverlay& overlay)
+    : _overlay(overlay),
+      _cost([](const Triangle&, const TriangleAnalysis& analysis) { return GetAspectCost(analysis); }) {
+  if (const QORTolerance* tolerance = overlay.GetOptions().GetGMTolerance()) {
+    _length = tolerance->GetLengthEpsilon();
+    _areaThreshold = _length * _length * _length * _length;
+  }
+}
+
+double DelaunayRefiner::GetAspectCost(const TriangleAnalysis& analysis) {
+  return analysis.squareThickness == 0 ? std::numeric_limits<double>::max()
+                                       : analysis.squareSize / analysis.squareThickness;
+}
+
+HRESULT DelaunayRefiner::AnalyseTriangle(const Triangle& triangle, TriangleAnalysis& analysis) const {
+  analysis = {};
+  const QORMathPoint* p = analysis.positions;
+  if (const HRESULT code =
+          GetTriangleVerticesAndPositions(_overlay, triangle, analysis.vertices, analysis.positions);
+      FAILED(code))
+    return code;
+  analysis.squareThickness = QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], analysis.side);
+
+  const QORMathVector edge[3] = {p[1] - p[0], p[2] - p[1], p[0] - p[2]};
+  const double divisor = 2 * (edge[2] ^ edge[1]).SquareNorm();
+  double* weights = analysis.weights;
+  if (analysis.squareThickness > _length * _length && divisor > _areaThreshold)
+    for (int i = 0; i < 3; ++i)
+      weights[i] = -(edge[(i + 2) % 3] * edge[i]) * edge[(i + 1) % 3].SquareNorm() / divisor;
+  if (std::all_of(weights, weights + 3, [](double weight) { return 0 < weight && weight < 1; })) {
+    const QORMathPoint centre = p[0] + edge[0] * weights[1] - edge[2] * weights[2];
+    double toSide[3];
+    for (int i = 0; i < 3; ++i) toSide[i] = ((centre - p[i]) ^ edge[i]).SquareNorm() / edge[i].SquareNorm();
+    analysis.side = static_cast<int>(std::min_element(toSide, toSide + 3) - toSide);
+    if (toSide[analysis.side] > _length * _length) {
+      analysis.side = TriangleAnalysis::AtCircumcentre;
+      analysis.squareSize = centre.SquareDistanceTo(p[0]);
+      return S_OK;
+    }
+  }
+  for (int i = 0; i < 3; ++i) weights[i] = i == (analysis.side + 2) % 3 ? 0 : 0.5;
+  analysis.squareSize = edge[analysis.side].SquareNorm();
+  return S_OK;
+}
+
+HRESULT DelaunayRefiner::Refine(const Triangle& triangle) {
+  TriangleAnalysis own, other;
+  HRESULT code = AnalyseTriangle(triangle, own);
+  if (FAILED(code)) return code;
+  QORPolyOverlayTip* tip = nullptr;
+  if (own.side == TriangleAnalysis::AtCircumcentre) {
+    code = InsertTipInTriangle(_overlay, triangle, own.weights, tip);
+  } else {
+    QORPolyOverlayFace* face = _overlay.GetFace(triangle.cellId);
+    const int a = own.vertices[own.side], b = own.vertices[(own.side + 1) % 3];
+    constexpr double Middle[2] = {0.5, 0.5};
+    Triangle neighbour;
+    if (GetUniqueNeighbRef(face, a, b, triangle.triangle, neighbour) &&
+        SUCCEEDED(AnalyseTriangle(neighbour, other)) && other.side == TriangleAnalysis::AtCircumcentre)
+      code = InsertTipInTriangle(_overlay, neighbour, other.weights, tip);
+    else
+      code =
+          InsertTipOnBar(_overlay, MakeBarKey(_overlay.GetCell(triangle.cellId), a, b), Middle, tip, nullptr);
+  }
+  return FAILED(code) || !tip ? code : FlipAround(tip);
+}
+
+HRESULT DelaunayRefiner::FlipAround(const QORPolyOverlayTip* tip) {
+  KeySet<Triangle> around;
+  IterateThroughRefPermanentTriangles(
+      _overlay, Tip(tip),
+      [&](const Triangle& triangle, const Tip&, const Tip&) { return around.Insert(triangle); });
+  return TryFlip(_overlay, around, _length, FlipAngle, FlipPasses);
+}
+
+HRESULT DelaunayRefiner::Run(const KeySet<Triangle>& triangles, int nbPasses) {
+  Poly::Overlay::ElementsList edits(_overlay);
+  KeySet<Triangle>&touched = edits.changedTriangles, &waiting = edits.trianglesToProcess;
+  touched = triangles;
+  for (int pass = 0; pass < nbPasses; ++pass) {
+    std::vector<std::pair<double, Triangle>> order;
+    waiting.RemoveAll();
+    for (const Triangle& member : touched) {
+      const Triangle key = GetPermanentRefKey(_overlay, member);
+      TriangleAnalysis analysis;
+      if (IsTriangleOneSided(_overlay, key) || waiting.Insert(key) != S_OK ||
+          FAILED(AnalyseTriangle(key, analysis)))
+        continue;
+      if (const double cost = _cost(key, analysis); cost >= 0) order.emplace_back(-cost, key);
+    }
+    if (order.empty()) break;
+    std::sort(order.begin(), order.end());
+
+    // Those that go are no longer waiting, and those that change are looked at again in the next pass.
+    touched.RemoveAll();
+    for (const auto& entry : order)
+      if (waiting.Contains(entry.second) && !touched.Contains(entry.second))
+        if (const HRESULT code = Refine(entry.second); FAILED(code)) return code;
+
+    KeySet<Bar> bars;
+    HRESULT code = CollectTrianglesReferenceBars(_overlay, touched, bars, [](const Bar&) { return true; });
+    if (SUCCEEDED(code))
+      code = CollapseOperator(_overlay, true, ShortBarFactor * ShortBarFactor * _length * _length).Run(bars);
+    if (FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+}  // namespace PolyOverlay

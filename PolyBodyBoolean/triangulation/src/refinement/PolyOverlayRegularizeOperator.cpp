@@ -1,0 +1,103 @@
+#include "PolyOverlayRegularizeOperator.h"
+
+#include "PolyOverlayBarFlips.h"
+#include "PolyOverlayDelaunayRefiner.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipInsertion.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyTriangleUtil.h"
+#include "QORTolerance.h"
+
+namespace Poly::Overlay {
+
+using namespace PolyOverlay;
+
+namespace {
+
+/// That of an angle of about 0.0256 degrees.
+constexpr double LeastSquareCosine = 0.9999999 * 0.9999999;
+constexpr double CircumradiusInResolutions = 10;
+constexpr int MaxSplitsOfBar = 6;
+/// Splits make new bars, which the limit above does not stop. So many steps for each triangle of the set do.
+constexpr std::size_t MaxStepsPerTriangle = 100;
+constexpr double FlipAngle = 1;
+constexpr int NbPasses = 10;
+
+}  // namespace
+
+RegularizeOperator::RegularizeOperator(QORPolyBodyOverlay& overlay) : _overlay(overlay) {
+  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
+  const QORTolerance& tolerance = given ? *given : QORGetDefaultTolerance();
+  const double circumradius = CircumradiusInResolutions * overlay.GetOptions().GetGMResolution();
+  _leastSquareCircumradius = circumradius * circumradius;
+  _squareThinness = tolerance.GetLengthEpsilon() * tolerance.GetLengthEpsilon();
+  _mergeDistance = tolerance.GetResolution();
+}
+
+HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
+  ElementsList edits(_overlay);
+  edits.changedTriangles = triangles;
+  std::map<Bar, int> nbSplits;
+  HRESULT code = S_OK;
+  Triangle key;
+  for (std::size_t stepsLeft = MaxStepsPerTriangle * triangles.Size();
+       stepsLeft > 0 && SUCCEEDED(code) && edits.changedTriangles.GetOneElement(key) == S_OK; --stepsLeft) {
+    edits.changedTriangles.Remove(key);
+    code = RemoveIfThin(key, nbSplits);
+  }
+  return code;
+}
+
+HRESULT RegularizeOperator::RemoveIfThin(const Triangle& triangle, std::map<Bar, int>& nbSplits) {
+  if (IsTriangleOneSided(_overlay, triangle)) return S_FALSE;
+  int vertices[3], start = 0;
+  QORMathPoint p[3];
+  if (const HRESULT code = GetTriangleVerticesAndPositions(_overlay, triangle, vertices, p); FAILED(code))
+    return code;
+  if (!(QORPolyTriangleUtil::GetTriangleSqThickness(p[0], p[1], p[2], start) < _squareThinness)) return S_OK;
+
+  QORPolyOverlayFace* face = _overlay.GetFace(triangle.cellId);
+  const int end = (start + 1) % 3, apex = (start + 2) % 3;
+  for (const int corner : {start, end})
+    if (p[apex].DistanceTo(p[corner]) < _mergeDistance) {
+      QORPolyOverlayTip* kept = face->GetOrAddTip(vertices[corner]);
+      return ReconcileAndTryToMerge(_overlay, kept, face->GetOrAddTip(vertices[apex]));
+    }
+
+  int orientation = 0;
+  const Bar base = MakeBarKey(face, vertices[start], vertices[end], &orientation);
+  if (++nbSplits[base] > MaxSplitsOfBar) return S_FALSE;
+  const QORMathVector along = p[end] - p[start];
+  const double share = (p[apex] - p[start]) * along / along.SquareNorm();
+  if (!(0 < share && share < 1)) return E_FAIL;
+  const double weights[2] = {orientation > 0 ? 1 - share : share, orientation > 0 ? share : 1 - share};
+  QORPolyOverlayTip* foot = nullptr;
+  const HRESULT code = InsertTipOnBar(_overlay, base, weights, foot, nullptr);
+  return FAILED(code) ? code : ReconcileAndTryToMerge(_overlay, foot, face->GetOrAddTip(vertices[apex]));
+}
+
+HRESULT RegularizeOperator::Optimize(const Triangles& triangles) {
+  ElementsList edits(_overlay);
+  edits.changedTriangles = triangles;
+  if (const HRESULT code = TryFlip(_overlay, edits.changedTriangles, _mergeDistance, FlipAngle, NbPasses);
+      FAILED(code))
+    return code;
+
+  DelaunayRefiner refiner(_overlay);
+  refiner.SetCostFunction([&](const Triangle&, const TriangleAnalysis& analysis) {
+    const QORMathPoint* p = analysis.positions;
+    const bool isBad = GetTriangleMaxSquaredCosine(p[0], p[1], p[2], _squareThinness) > LeastSquareCosine &&
+                       analysis.squareSize > _leastSquareCircumradius;
+    return isBad ? DelaunayRefiner::GetAspectCost(analysis) : -1;
+  });
+  return refiner.Run(edits.changedTriangles, NbPasses);
+}
+
+}  // namespace Poly::Overlay

@@ -1,0 +1,189 @@
+// The stage of the contact operators that makes no tip at a crossing. It serves tolerant overlays: their
+// contacts are projections, which cross for no good reason, and whatever is dropped here the exact search of
+// the next pass finds again.
+#include <algorithm>
+#include <memory>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "PolyForEachRange.h"
+#include "PolyOverlayCrossingSearch.h"
+#include "PolyOverlayElementPass.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayMergedTipCollector.h"
+#include "PolyOverlayOrderings.h"
+#include "PolyOverlayTriangleChart.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayTriangulatorContactOperators.h"
+#include "QORPolyOverlayTriangulatorTransferElement.h"
+#include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonTools2D.h"
+
+using namespace PolyOverlay;
+using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
+using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
+
+namespace {
+
+constexpr double SearchCellSize = 0.05;
+/// The first passes always run their transfer. Images of images end soon after; the limit is for those that
+/// do not.
+constexpr int LeastPasses = 2, MaxPasses = 20;
+
+/// What a search of some triangles has found.
+struct NoConstructionContext {
+  std::vector<QORPolyOverlayBar*> barsToRemove;
+  std::unique_ptr<CrossingSearch> search;
+
+  void Append(const NoConstructionContext& other) { AppendAll(barsToRemove, other.barsToRemove); }
+};
+
+/// Chooses a bar of each two that meet inside the triangle. Only reads the overlay.
+HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
+                                      NoConstructionContext& context) {
+  if (!context.search)
+    context.search =
+        std::make_unique<CrossingSearch>(*triangle->GetOverlay()->GetArithmetic(), SearchCellSize);
+  QORPolyPolygon2D polygon;
+  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, polygon, true, nullptr, nullptr);
+      FAILED(code))
+    return code;
+
+  // Each conflict names the bars whose inside is met, and that lie inside the triangle.
+  std::vector<std::array<QORPolyOverlayBar*, 2>> conflicts;
+  Poly::Map<const QORPolyOverlayBar*, int> nbCrossings;
+  context.search->Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
+                                   const QORPolyIntersection& meeting) {
+    std::array<QORPolyOverlayBar*, 2>& conflict = conflicts.emplace_back();
+    for (const int side : {0, 1}) {
+      QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(side ? second : first);
+      const bool isAtEnd = meeting.type != QORPolyIntersection::Overlap &&
+                           (meeting.weights[side][0] == 0 || meeting.weights[side][1] == 0);
+      if (isAtEnd || GetExplicitBar(bar) != triangle) continue;
+      conflict[side] = bar;
+      nbCrossings.Insert(bar, 0);
+      ++*nbCrossings.Find(bar);
+    }
+    return S_OK;
+  });
+
+  KeySet<QORPolyOverlayBar*> chosen;
+  for (const auto& [a, b] : conflicts) {
+    if ((!a && !b) || chosen.Contains(a) || chosen.Contains(b)) continue;
+    const bool takesFirst =
+        !b || (a && std::pair(*nbCrossings.Find(a), b->id) > std::pair(*nbCrossings.Find(b), a->id));
+    chosen.Insert(takesFirst ? a : b);
+  }
+  context.barsToRemove.insert(context.barsToRemove.end(), chosen.begin(), chosen.end());
+  return S_OK;
+}
+
+struct TransferContext {
+  std::vector<TransferElement::TransferRecord> records;
+
+  void Append(const TransferContext& other) { AppendAll(records, other.records); }
+};
+
+}  // namespace
+
+HRESULT ContactOperators::ProcessTriangleContactsIntersectionsNoConstruction() {
+  TriangleSet triangles;
+  for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
+    if (IsOurs(triangle) && (triangle->points || triangle->segments || triangle->patches))
+      triangles.Insert(triangle);
+
+  unsigned nbTips = _overlay.GetNbImplicitTips();
+  for (int pass = 0; !triangles.IsEmpty(); ++pass) {
+    if (const HRESULT code = ResolvePass(triangles); FAILED(code)) return code;
+    const bool hasNewTips =
+        std::exchange(nbTips, _overlay.GetNbImplicitTips()) < _overlay.GetNbImplicitTips();
+    if (pass == MaxPasses || (pass >= LeastPasses && !hasNewTips)) break;
+    if (const HRESULT code = TransferBarThroughPatchesNoConstruction(triangles); FAILED(code)) return code;
+  }
+  return S_OK;
+}
+
+/// Adds the triangles that it comes back to.
+HRESULT ContactOperators::ResolvePass(TriangleSet& triangles) {
+  TriangleSet waiting = triangles;
+  for (int round = 0; !waiting.IsEmpty() && round < MaxPasses; ++round) {
+    BarSet bars;
+    HRESULT code = ResolveTriangleContactsIntersectionsNoConstruction(waiting, bars);
+    waiting.RemoveAll();
+    if (SUCCEEDED(code)) code = ProcessBarsToSplit(bars, waiting);
+    if (SUCCEEDED(code) && _options.trackPendingElements) {
+      MergedTipCollector mergedTips;
+      _overlay.AddObserver(&mergedTips);
+      code = _clusterManager->ProcessPending();
+      _overlay.RemoveObserver(&mergedTips);
+      mergedTips.CollectTriangles(waiting);
+    }
+    if (FAILED(code)) return code;
+    for (QORPolyOverlayTriangle* triangle : waiting) triangles.Insert(triangle);
+  }
+  return S_OK;
+}
+
+/// `bars` receives the sides of the triangles that carry tips.
+HRESULT ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(const TriangleSet& triangles,
+                                                                             BarSet& bars) {
+  std::vector<QORPolyOverlayTriangle*> withBars;
+  for (QORPolyOverlayTriangle* triangle : triangles)
+    if (triangle->segments && IsOurs(triangle)) withBars.push_back(triangle);
+  NoConstructionContext found;
+  if (const HRESULT code =
+          RunElementPass<QORPolyOverlayTriangle>(_overlay, withBars, ResolveTriangleNoConstruction, found);
+      FAILED(code))
+    return code;
+  SortUnique(found.barsToRemove, ElementLess);
+  for (QORPolyOverlayBar* bar : found.barsToRemove)
+    if (const HRESULT code = _overlay.RemoveBar(bar); FAILED(code)) return code;
+
+  for (const QORPolyOverlayTriangle* triangle : triangles)
+    for (int side = 0; side < 3; ++side)
+      if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && bar->points && IsOurs(bar))
+        bars.Insert(bar);
+  return S_OK;
+}
+
+/// Leaves the triangles in the set that got an image. What cannot be drawn or has no place on the other side
+/// is left to the next search.
+HRESULT ContactOperators::TransferBarThroughPatchesNoConstruction(TriangleSet& triangles) {
+  std::vector<QORPolyOverlayTriangle*> withPatches;
+  for (QORPolyOverlayTriangle* triangle : triangles) {
+    if (!triangle->patches || !IsOurs(triangle)) continue;
+    for (int side = 0; side < 3; ++side) GetOrCreateTriangleBar(triangle, side);
+    withPatches.push_back(triangle);
+  }
+  triangles.RemoveAll();
+
+  const auto record = [&](QORPolyOverlayTriangle* triangle, TransferContext& context) {
+    std::unique_ptr<QORPolyPolygon2D> polygon;
+    TransferElement::RecordingTransfer transfer(_options.GetTolerance());
+    if (SUCCEEDED(BuildCheckedTrianglePolygon(_overlay, triangle, polygon)) &&
+        SUCCEEDED(_transferElement.TransferThroughPolygon(triangle, *polygon, transfer,
+                                                          [](const QORPolyOverlayPatch*) { return true; })))
+      AppendAll(context.records, transfer.GetRecords());
+    return S_OK;
+  };
+  TransferContext all;
+  RunElementPass<QORPolyOverlayTriangle>(_overlay, withPatches, record, all);
+  const auto keyOf = [](const TransferElement::TransferRecord& entry) {
+    return std::tuple(entry.target->GetDimension(), entry.target->id, entry.side->owner->id,
+                      entry.side->support->id);
+  };
+  std::stable_sort(all.records.begin(), all.records.end(),
+                   [&](const auto& a, const auto& b) { return keyOf(a) < keyOf(b); });
+
+  BarSet bars;
+  {
+    const TransferElement::AffectedElementsObserver observer(_overlay, triangles, &bars);
+    for (const TransferElement::TransferRecord& entry : all.records)
+      if (const HRESULT code = _transferElement.ReplayRecords({&entry, 1}); FAILED(code) && code != E_FAIL)
+        return code;
+  }
+  return ProcessBarsToSplit(bars, triangles);
+}
