@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "PolyOverlayPatchRegionBody.h"
+#include "PolyOverlayDebugContext.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
@@ -77,11 +77,7 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
   _options = _requestedOptions;
 
   DestroyBuilder();
-  _debug.reset();
-  if (!options.GetDebugOverlay() && QORPolyBodyOverlayDebug::Level() == 0) return;
-  _debug = std::make_unique<QORPolyOverlayDebug>(options.GetDebugOverlay());
-  // Bodies of the segments need the builder of intersection curves, which is not written yet.
-  _debug->SetContactBodyBuilders(nullptr, PolyOverlay::PatchRegionBody::Build);
+  _debug = PolyOverlay::NewDebugContext(options);
 }
 
 void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }

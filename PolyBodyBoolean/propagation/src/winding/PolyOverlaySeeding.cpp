@@ -1,11 +1,65 @@
 #include "PolyOverlaySeeding.h"
 
+#include <algorithm>
+#include <limits>
+
+#include "PolyExactShiftedZPoint.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayExactVertexCache.h"
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayTipGeometry.h"
+#include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
+
+namespace {
+
+using Intersector = QORPolyGeodesicIntersector;
+
+/// The bar from the seed, at which the triangle begins, to its corner 1 or 2.
+SeedEdgeRecord BarOfFan(const OrientedTriangle& around, int corner) {
+  return {around.face, around.vertex[0], around.vertex[corner], around.triangle,
+          around.GetExactPosition(corner)};
+}
+
+/// Returns true if no triangle of the fan comes between two of its bars.
+bool AreInSight(std::span<const OrientedTriangle> fan, Intersector& view, const SeedEdgeRecord& a,
+                const SeedEdgeRecord& b) {
+  return std::all_of(fan.begin(), fan.end(), [&](const OrientedTriangle& around) {
+    const int meeting =
+        view.Intersect(a.otherEnd, b.otherEnd, around.GetExactPosition(1), around.GetExactPosition(2));
+    return meeting == Intersector::Apart ||
+           (meeting == Intersector::Touching && view.GetTouch().IsEndToEnd());
+  });
+}
+
+/// The order from the bottom up. Of two triangles that lie on each other, one that closes a solid upwards
+/// comes first: two shells that touch face to face have a gap of no width between them, and do not overlap.
+bool IsBelow(const ProjectedTriangle& a, const ProjectedTriangle& b) {
+  if (const int height = CompareHeights(a, b)) return height < 0;
+  const auto rank = [](const ProjectedTriangle& t) {
+    const int jump = GetTriangleFirstWNOrSign(t.face, t.triangle, t.face->operand->index);
+    return std::pair(-t.orientation * jump, Triangle(t.face, t.triangle));
+  };
+  return rank(a) < rank(b);
+}
+
+/// The same order along one vertical line, for triangles on plain positions. It also holds for two that cross
+/// elsewhere, as the neighbours of a folded sliver do.
+bool IsBelowAt(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b) {
+  QORMathPoint p[3], q[3];
+  a.face->mesh->GetTrianglePoints(a.triangle, p[0], p[1], p[2]);
+  b.face->mesh->GetTrianglePoints(b.triangle, q[0], q[1], q[2]);
+  const int heightOfB =
+      QORPolyExactArithmetic(QORPolyExactArithmetic::Floating).CompareTrianglesAlongVerticalRay(point, p, q);
+  return heightOfB != 0 ? heightOfB > 0 : IsBelow(a, b);
+}
+
+}  // namespace
 
 QORPolyOverlayExactPoint GetVertexHandle(QORPolyOverlayFace* face, int vertex) {
   OrientedTriangle corner;
@@ -23,10 +77,10 @@ bool AreTipsCoinciding(const QORPolyOverlayFace* faceA, int a, const QORPolyOver
 
 HRESULT IsCoTipEdgeHidden(std::span<const OrientedTriangle> fan, QORPolyGeodesicIntersector& view,
                           const QORPolyOverlayExactPoint& from, const SeedEdgeRecord& bar) {
-  using Intersector = QORPolyGeodesicIntersector;
   constexpr HRESULT visible = 0, hidden = 1;
   for (const OrientedTriangle& around : fan) {
-    const int meeting = view.Intersect(from, bar.otherEnd, around.GetExactPosition(1), around.GetExactPosition(2));
+    const int meeting =
+        view.Intersect(from, bar.otherEnd, around.GetExactPosition(1), around.GetExactPosition(2));
     if (meeting < 0) return E_FAIL;
     if (meeting == Intersector::Crossing) return hidden;
     if (meeting == Intersector::Apart) continue;
@@ -37,6 +91,76 @@ HRESULT IsCoTipEdgeHidden(std::span<const OrientedTriangle> fan, QORPolyGeodesic
       return E_FAIL;
   }
   return visible;
+}
+
+SeedView::SeedView(QORPolyOverlayFace* face, int triangle, int seedVertex)
+    : seed(GetVertexHandle(face, seedVertex)) {
+  // Only the direction counts, but rounding must not undo the step.
+  const QORMathPoint position = GetCellVertexPosition(face, seedVertex);
+  const double step = std::max({GetTriangleVertexSpread(face, triangle, seedVertex), std::abs(position.z),
+                                std::numeric_limits<double>::min()});
+  if (seed.tag) _lowered = Poly::Exact::CreateShiftedZPoint(seed, step);
+  down = _lowered ? QORPolyOverlayExactPoint(_lowered.get())
+                  : QORPolyOverlayExactPoint(position - QORMathVector(0, 0, step));
+}
+
+std::optional<SeedEdgeRecord> SeedView::FindBarSeenFromBelow(std::span<const OrientedTriangle> fan) const {
+  Intersector view(seed);
+  for (std::size_t i = 0; i < 2 * fan.size(); ++i) {
+    const SeedEdgeRecord bar = BarOfFan(fan[i / 2], 1 + i % 2);
+    if (view.ArePointsAndOriginColinear(down, bar.otherEnd)) continue;
+    const HRESULT hidden = IsCoTipEdgeHidden(fan, view, down, bar);
+    if (FAILED(hidden)) break;
+    if (!hidden) return bar;
+  }
+  return std::nullopt;
+}
+
+HRESULT CarryThroughFan(std::span<const OrientedTriangle> fan, const QORPolyOverlayExactPoint& seed,
+                        Poly::FunctionRef<bool(const SeedEdgeRecord&)> isResolved,
+                        Poly::FunctionRef<HRESULT(const SeedEdgeRecord&, const SeedEdgeRecord&)> carry) {
+  std::vector<SeedEdgeRecord> known, pending;
+  KeySet<Bar> seen;
+  for (std::size_t i = 0; i < 2 * fan.size(); ++i) {
+    const SeedEdgeRecord bar = BarOfFan(fan[i / 2], 1 + i % 2);
+    if (seen.Insert(Bar(bar.face, bar.seedVertex, bar.otherVertex)) == S_OK)
+      (isResolved(bar) ? known : pending).push_back(bar);
+  }
+
+  Intersector view(seed);
+  for (std::size_t i = 0; i < known.size() && !pending.empty(); ++i) {
+    for (const SeedEdgeRecord& unknown : pending) {
+      if (isResolved(unknown) || !AreInSight(fan, view, known[i], unknown)) continue;
+      if (const HRESULT code = carry(known[i], unknown); FAILED(code)) return code;
+    }
+    std::copy_if(pending.begin(), pending.end(), std::back_inserter(known), isResolved);
+    std::erase_if(pending, isResolved);
+  }
+  return S_OK;
+}
+
+HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch search,
+                        std::vector<ProjectedTriangle>& met) {
+  QORMathPoint a, b, c;
+  face->mesh->GetTrianglePoints(triangle, a, b, c);
+  QORMathPoint top = a + ((b - a) + (c - a)) * (1.0 / 3);
+  top.z = std::max({a.z, b.z, c.z});
+  const VerticalLine line = {QORPolyOverlayExactPoint(top)};
+  const ProjectedTriangle target(face, triangle);
+  if (!target.IsMetBy(line)) return S_FALSE;
+
+  met.clear();
+  if (const HRESULT code = search(top, met); FAILED(code)) return code;
+  const bool isExact = face->GetOverlay().IsExactArithmetic();
+  const auto isBelow = [&](const ProjectedTriangle& p, const ProjectedTriangle& q) {
+    return isExact ? IsBelow(p, q) : IsBelowAt(top, p, q);
+  };
+  std::erase_if(
+      met, [&](const ProjectedTriangle& other) { return !other.IsMetBy(line) || !isBelow(other, target); });
+  // This sort stays within its bounds also where crossing triangles have no true order.
+  std::stable_sort(met.begin(), met.end(), isBelow);
+  met.push_back(target);
+  return S_OK;
 }
 
 }  // namespace PolyOverlay

@@ -1,0 +1,236 @@
+#include "QORPolyBodyClipping.h"
+
+#include "PolyOverlayCreation.h"
+#include "PolyOverlayDebugContext.h"
+#include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayOperandsBodyBuilder.h"
+#include "PolyOverlaySolidWNFromSegments.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayWNPatchPropagator.h"
+#include "PolyOverlayWNQueries.h"
+#include "PolyOverlayWholeFaces.h"
+#include "QORBVHTree.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayExactConformity.h"
+#include "QORPolyOverlayOperand.h"
+
+using namespace PolyOverlay;
+
+namespace {
+
+using Face = QORPolyOverlayFace;
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+/// Returns the side with which a triangle enters the result, from the winding numbers of the body (0) and of
+/// the clipping solid (1) at its back and in front.
+int ClassifyForClipping(Face* face, int triangle, const int back[2], const int front[2], int& position) {
+  const bool isAtBack = back[0] > 0 && back[1] > 0, isInFront = front[0] > 0 && front[1] > 0;
+  position = ClassifyWNPair(isAtBack, isInFront);
+  if (position == Boundary) return isInFront ? 1 : -1;
+  if ((back[1] <= 0 && front[1] <= 0) || !HasOperandInFiliation(face, triangle, 0)) return 0;
+  return front[0] < back[0] ? -1 : 1;
+}
+
+/// The same with the numbers that the overlay has now.
+int ClassifyForClipping(Face* face, int triangle, int& position) {
+  if (IsTriangleKept(face, triangle)) return 0;
+  int back[2] = {0, 0}, front[2] = {0, 0};
+  for (const int operand : {0, 1})
+    GetTriangleSecondAndTotalWN(face, triangle, operand, back[operand], front[operand]);
+  return ClassifyForClipping(face, triangle, back, front, position);
+}
+
+class Extractor final : public OperandsBodyBuilder {
+ public:
+  using OperandsBodyBuilder::OperandsBodyBuilder;
+
+ private:
+  bool IsInsideResult(const std::vector<int>& windingNumbers) const override {
+    return windingNumbers.size() == 2 && windingNumbers[0] > 0 && windingNumbers[1] > 0;
+  }
+
+  HRESULT ClassifyTriangle(Face* face, int triangle, int& side, int& position) const override {
+    if (!IsUniformFace(face) && IsTriangleKept(face, triangle)) return S_FALSE;
+    const Windings body = GetWindings(face, triangle, 0), solid = GetWindings(face, triangle, 1);
+    const int back[2] = {body.back, solid.back}, front[2] = {body.GetFront(), solid.GetFront()};
+    side = ClassifyForClipping(face, triangle, back, front, position);
+    return S_OK;
+  }
+
+  bool IsSolidResult(const QORPolyBodyOverlay& overlay) const override {
+    return overlay.GetOperand(0)->body->HasVolumeList();
+  }
+
+  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
+                             bool dimensions[4]) override {
+    const auto isInResult = [this](Face* face, int triangle) { return IsTriangleInResult(face, triangle); };
+    const auto isInside = [this](const std::vector<int>& numbers) { return IsInsideResult(numbers); };
+    const auto isSkin = [&](const std::vector<int>& back, const std::vector<int>& front) {
+      return !isInside(back) && !isInside(front);
+    };
+    dimensions[0] = dimensions[1] = false;
+    dimensions[2] = HasWNConfig(overlay, isInResult, isSkin);
+    dimensions[3] = HasWNConfig(overlay, isInResult, isInside);
+    for (const int operand : {0, 1}) operands.Insert(operand);
+    return S_OK;
+  }
+};
+
+/// Gathers triangles of an overlay in one mesh, in which tips that coincide are one vertex.
+class OneMesh {
+ public:
+  /// Triangle 0 stands for all of the face; with a negative side they are turned over.
+  HRESULT Add(Face* face, int triangle, int side) {
+    if (triangle != 0) return AddMeshTriangle(face, triangle, side);
+    for (const int each : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (const HRESULT code = AddMeshTriangle(face, each, side); FAILED(code)) return code;
+    return S_OK;
+  }
+
+  BodyPtr MakeBody() const {
+    const BodyPtr body = QORPolyBody::NewNative(false);
+    return body->MakeFace(_mesh.get()) ? body : nullptr;
+  }
+
+ private:
+  HRESULT AddMeshTriangle(Face* face, int triangle, int side) {
+    Tip tips[3];
+    int corners[3] = {}, added = 0;
+    HRESULT code = GetTrianglePermanentRefKeys(face, triangle, tips);
+    for (int i = 0; i < 3 && SUCCEEDED(code); ++i) {
+      if (_vertices.Locate(tips[i], corners[i])) continue;
+      code = _mesh->AddVertex(GetTipHandlePosition(face->GetOverlay(), tips[i]), corners[i]);
+      _vertices.Insert(tips[i], corners[i]);
+    }
+    if (side < 0) std::swap(corners[1], corners[2]);
+    return FAILED(code) ? code : _mesh->AddTriangle(corners[0], corners[1], corners[2], added);
+  }
+
+  zul::SharedPtr<QORPolyMeshImpl> _mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  Poly::Map<Tip, int> _vertices;
+};
+
+/// Returns true if all of the body is in the result and nothing of the clipping solid. Every lump of either
+/// has a say: a cavity of the solid may lie within the body.
+bool IsOp0InsideOp1(const QORPolyBodyOverlay& overlay) {
+  return SUCCEEDED(ForEachTriangleOrWhole(overlay, [](Face* face, int triangle) {
+    int position = Exterior;
+    const bool isInResult = ClassifyForClipping(face, triangle, position) != 0;
+    return IsTriangleKept(face, triangle) || isInResult == (face->operand->index == 0) ? S_OK : E_FAIL;
+  }));
+}
+
+}  // namespace
+
+class QORPolyBodyClipping::Impl {
+ public:
+  HRESULT Clip(const QORPolyBodyOperandInfo& body, const QORPolyBodyOperandInfo& solid) {
+    const BodyPtr former = std::exchange(result, nullptr);  // it may be one of the operands
+    const QORPolyBodyOperandInfo operands[] = {body, solid};
+    const std::shared_ptr<QORPolyBodyOverlayOptions> options = MakeOptions();
+    _debug = NewDebugContext(*options);
+    std::shared_ptr<QORPolyBodyOverlay> overlay;
+    const QORMathTransformation* frame = nullptr;
+    HRESULT code = ComputeOverlayRange(options, operands, overlay, frame, _debug.get());
+    if (FAILED(code) || overlay->GetOperand(1)->dimensions != QORPolyOverlayOperand::Solids)
+      code = E_FAIL;
+    else if (!overlay->GetOperand(0)->faces.empty())
+      code = CutAndBuild(*overlay, frame);
+    if (_debug && overlay) _debug->EndOverlay(*overlay, code);
+    return code;
+  }
+
+  zul::SharedPtr<QORSoftwareConfiguration> configuration;
+  bool isMultithreaded = true, makesOneMesh = false, acceptsNonManifoldElement = false;
+  QORPolyBodyNaryObserver* observer = nullptr;
+  BodyPtr result;
+
+ private:
+  std::shared_ptr<QORPolyBodyOverlayOptions> MakeOptions() const {
+    auto options = std::make_shared<QORPolyBodyOverlayOptions>();
+    options->SetSoftwareConfiguration(configuration.get());
+    options->SetKeepFull(2, 3, true);
+    options->SetKeepDividing(2, true);
+    options->SetKeepExternal(2, true);
+    options->SetRemoveNonManifoldInnerFaceBar(false);
+    options->SetDisableMultithreading(!isMultithreaded);
+    options->SetAcceptNonManifoldElement(acceptsNonManifoldElement);
+    return options;
+  }
+
+  HRESULT CutAndBuild(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
+    InitializeMultiplicities(overlay, /*volumesOnly=*/true);
+    KeySet<Triangle> flat;
+    HRESULT code = FindDegeneratedTriangles(overlay, flat);
+    for (const Triangle& triangle : flat) {
+      SpreadOverTriangles(overlay.GetFace(triangle.cellId));
+      SetTriangleSided(overlay.GetFace(triangle.cellId), triangle.triangle);
+    }
+
+    // The quick way to one mesh reads the sides from the jumps, and a surface has none.
+    const bool isQuick = makesOneMesh && overlay.GetOperand(0)->dimensions == QORPolyOverlayOperand::Solids;
+    QORPolyOverlayExactConformity conformity(overlay, _debug);
+    conformity.SetOperandFilter(std::not_equal_to<int>());
+    conformity.SetCoplanarConstraintMode(isQuick);
+    zul::SharedPtr<QORBVHTree> trees[2];
+    if (SUCCEEDED(code)) code = conformity.Run(trees[0], trees[1]);
+    if (SUCCEEDED(code)) code = overlay.FreezePatches();
+    if (SUCCEEDED(code) && !isQuick) code = WNPatchPropagator(overlay).ComputeSolidWN();
+    if (FAILED(code)) return code;
+    return makesOneMesh ? BuildOneMesh(overlay, isQuick, trees[1].get()) : BuildBody(overlay, frame);
+  }
+
+  HRESULT BuildBody(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
+    if (overlay.GetNbTips() == 0 && IsOp0InsideOp1(overlay)) {
+      result = overlay.GetOperand(0)->body;
+      return S_OK;
+    }
+    if (!overlay.AreAllPointsConformal()) return E_FAIL;
+    QORPolyBody* body = nullptr;
+    const HRESULT code = Extractor(_debug.get()).Run(overlay, frame, observer, body);
+    result = BodyPtr::Attach(body);
+    return code;
+  }
+
+  HRESULT BuildOneMesh(QORPolyBodyOverlay& overlay, bool isQuick, const QORBVHTree* treeOfSolid) {
+    OneMesh mesh;
+    const auto addSelected = [&](Face* face, int triangle) {
+      return mesh.Add(face, triangle, GetTriangleFirstWN(face, triangle, face->operand->index));
+    };
+    const auto addIfInside = [&](Face* face, int triangle) {
+      int position = Exterior;
+      const int side = ClassifyForClipping(face, triangle, position);
+      return side == 0 ? S_OK : mesh.Add(face, triangle, side);
+    };
+    const HRESULT code = isQuick ? SolidWNFromSegments(overlay, treeOfSolid, {1, 1}, addSelected)
+                                 : ForEachTriangleOrWhole(overlay, addIfInside);
+    if (FAILED(code)) return code;
+    result = mesh.MakeBody();
+    if (result && _debug) _debug->CaptureResult(&overlay, *result);
+    return result ? S_OK : E_FAIL;
+  }
+
+  std::shared_ptr<QORPolyOverlayDebug> _debug;
+};
+
+QORPolyBodyClipping::QORPolyBodyClipping() : _implementation(std::make_shared<Impl>()) {}
+
+void QORPolyBodyClipping::Set(const zul::SharedPtr<QORSoftwareConfiguration>& configuration) {
+  _implementation->configuration = configuration;
+}
+
+void QORPolyBodyClipping::SetDisableMT(bool on) { _implementation->isMultithreaded = !on; }
+void QORPolyBodyClipping::SetOneMeshResult(bool on) { _implementation->makesOneMesh = on; }
+void QORPolyBodyClipping::SetAcceptNonManifoldElement(bool on) {
+  _implementation->acceptsNonManifoldElement = on;
+}
+void QORPolyBodyClipping::SetObserver(QORPolyBodyNaryObserver* observer) {
+  _implementation->observer = observer;
+}
+
+HRESULT QORPolyBodyClipping::Clip(const QORPolyBodyOperandInfo& body, const QORPolyBodyOperandInfo& solid) {
+  return _implementation->Clip(body, solid);
+}
+
+zul::SharedPtr<QORPolyBody> QORPolyBodyClipping::GetResult() const { return _implementation->result; }
