@@ -14,6 +14,7 @@
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -47,6 +48,7 @@ BodyPtr MakeInput(const Mesh& mesh) {
 /// Returns null unless the attempt ends with a closed body.
 BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double tolerance) {
   Options options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetContactMode(mode);
   options.SetDoTolerant(tolerance > 0);
   options.SetOverlayingTolerance(tolerance);

@@ -4,6 +4,8 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOFillHoles.h"
 #include "PolyHWOImpl.h"
+#include "PolyHWOOffsetFirstPassProcessor.h"
+#include "PolyHWOPatchInfo.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayStageRuns.h"
@@ -13,11 +15,28 @@
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 #include "QORPolyOverlayExactConformity.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
 using Poly::Overlay::ElementsList;
+
+namespace {
+
+HRESULT RunPasses(QORPolyBodyOverlay& overlay, std::shared_ptr<QORPolyBodyOverlayIterativeBuilder::PassProcessor> processor, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  QORPolyBodyOverlayIterativeBuilder passes(overlay);
+  passes.SetPassProcessor(std::move(processor));
+  passes.SetProgressCallback(progress);
+  passes.doFreezePatches = false;  // A fill may still bring patches.
+  HRESULT code = passes.Run(debug);
+  if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  return ReportDone(progress, FirstFailure(code, overlay.UpgradeContactsAsPermanent({})));
+}
+
+}  // namespace
 
 HRESULT Impl::Contacts(int stage, QORProgressCallback* progress) {
   switch (_options->GetContactMode()) {
@@ -69,23 +88,25 @@ HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
 
 HRESULT Impl::IterativeContacts(QORProgressCallback* progress) {
   using Builder = QORPolyBodyOverlayIterativeBuilder;
-  Builder passes(*_overlay);
-  if (_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess)) {
-    const auto processor = std::make_shared<Builder::OnePassProcessor>();
-    processor->SetOperandCondition([](int, int) { return true; });
-    passes.SetPassProcessor(processor);
-  } else {
-    passes.SetPassProcessor(std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true));
-  }
-  passes.SetProgressCallback(progress);
-  passes.doFreezePatches = false;  // A fill may still bring patches.
-  HRESULT code = passes.Run(_debug.get());
-  if (SUCCEEDED(code)) code = AddNonManifoldElements(*_overlay);
-  if (SUCCEEDED(code)) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
-  return ReportDone(progress, FirstFailure(code, _overlay->UpgradeContactsAsPermanent({})));
+  if (!_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess)) return RunPasses(*_overlay, std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true), progress, _debug.get());
+  const auto processor = std::make_shared<Builder::OnePassProcessor>();
+  processor->SetOperandCondition([](int, int) { return true; });
+  return RunPasses(*_overlay, processor, progress, _debug.get());
 }
 
-HRESULT Impl::OffsetFilterContacts(QORProgressCallback*) { return E_NOTIMPL; }
+HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
+  const QORTolerance& tolerance = _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
+  const auto patches = std::make_shared<OverlayPatchInfo>();
+  for (QORPolyOverlayOperand* operand : _overlay->GetOperands()) {
+    std::shared_ptr<OperandPatchInfo> own;
+    HRESULT code = BuildOperandPatchInfo(*operand, _options->GetOverlayingTolerance() / 2, /*offsetSign=*/0, tolerance, patches->GetNbPatches(), own);
+    for (const auto& observer : _options->GetObs())
+      if (SUCCEEDED(code)) code = observer->EndBuildTolerantPatch(Options::Observer::OperandPatchesBuilt, *operand->editable, *own);
+    if (FAILED(code)) return code;
+    patches->Merge(*own);
+  }
+  return RunPasses(*_overlay, std::make_shared<OffsetFirstPassProcessor>(*_overlay, patches), progress, _debug.get());
+}
 
 HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback*) { return E_NOTIMPL; }
 
