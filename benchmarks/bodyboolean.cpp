@@ -2,6 +2,9 @@
 // (threads:1).
 #include <benchmark/benchmark.h>
 
+#include <array>
+#include <optional>
+
 #include "Bodies.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyBooleanImpl.h"

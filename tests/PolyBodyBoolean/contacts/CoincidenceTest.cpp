@@ -25,6 +25,11 @@
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyOverlayClusterBarConcatenator.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayContactSupports.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayPermanentMerge.h"
+#include "QORPolyOverlayClusterManager.h"
 #include "QORSoftwareConfiguration.h"
 
 namespace test {
@@ -260,6 +265,85 @@ TEST(Coincidence, TheLineWhereTwoBoxesCrossIsOneClosedChain) {
   EXPECT_EQ(chains.places.front(), chains.places.back());
   for (std::size_t i = 1; i < chains.places.size(); ++i)
     EXPECT_EQ(chains.places[i].DistanceTo(chains.places[i - 1]), 1);
+}
+
+TEST(Coincidence, SheetsThatMeetHaveNoBorderThere) {
+  const auto square = [](double x) {
+    return Soup{{{x, 0, 0}, {x + 1, 0, 0}, {x + 1, 1, 0}, {x, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  };
+  const OverlayPtr overlay = MakeOverlay(square(0), square(1));
+  for (const QORPolyOverlayOperand* const operand : overlay->GetOperands()) AddAllElements(*operand);
+  const std::vector<QORPolyOverlayTip*> tips = overlay->Tips().ToVector();
+  for (QORPolyOverlayTip* const a : tips)
+    for (QORPolyOverlayTip* const b : tips)
+      ASSERT_EQ(SUCCEEDED(PolyOverlay::MergePermanentCluster(*overlay, a, b)), a->position == b->position);
+  ASSERT_GE(PolyOverlay::AddImplicitSegmentsOnTips(*overlay, tips), S_OK);
+
+  for (QORPolyOverlayBar* const bar : overlay->Bars()) {
+    const QORMathPoint middle = (bar->end[0] + bar->end[1]) * 0.5;
+    const bool isInner = middle.y == 0.5 && middle.x > 0 && middle.x < 2;
+    EXPECT_EQ(PolyOverlay::IsBorderPermanentContact(bar), !isInner);
+    EXPECT_EQ(PolyOverlay::HasFewerThanTwoUnkeptTrianglesAround(*overlay, Bar(bar)), !isInner);
+    EXPECT_EQ(PolyOverlay::HasFewerThanTwoFaceSides(bar->GetTip(0), bar->GetTip(1)), !isInner || middle.x == 1);
+  }
+  for (QORPolyOverlayTip* const tip : tips) EXPECT_TRUE(PolyOverlay::IsBorderPermanentContact(tip));
+}
+
+TEST(Coincidence, QueriesLeadFromOneOfTwoEqualCubesToTheOther) {
+  using namespace PolyOverlay;
+  Random random(3);
+  const Soup cube = LatticeBox({0, 0, 0}, {1, 1, 1});
+  const OverlayPtr overlay = MakeTied({cube, Shuffled(cube, random)});
+  QORPolyOverlayFace* const whole = overlay->GetOperand(1)->faces[0];
+  QORPolyOverlayClusterManager manager(*overlay, true);
+  manager.Activate(false);
+
+  for (QORPolyOverlayPatch* const patch : overlay->Patches()) {
+    QORPolyOverlayTriangle *const first = patch->GetSupport(0)->AsTriangle(), *const second = patch->GetSupport(1)->AsTriangle();
+    ASSERT_EQ(second->cell, whole);
+    TriangleKey smallest;
+    GetMinContactTriangleKey(*overlay, TriangleKey(second), smallest);
+    EXPECT_EQ(smallest, TriangleKey(first));
+    EXPECT_EQ(ReduceSupportsOfPatch(patch), S_OK);
+    EXPECT_TRUE(patch->GetSupport(0) == first && patch->GetSupport(1) == second);
+
+    for (int i = 0; i < 3; ++i) {
+      QORPolyOverlayTip* const tip = FindTriangleTip(second, i);
+      QORPolyOverlayTip* const mateTip = GetPermanentTipOnElement(tip, first);
+      ASSERT_TRUE(mateTip && mateTip != tip && mateTip->position == tip->position);
+      EXPECT_EQ(GetLowestCellPermanentTipKey(*overlay, Tip(tip)), Tip(mateTip));
+      EXPECT_EQ(GetPermanentTipOnMesh(*overlay, Tip(mateTip), whole->mesh.get()), Tip(tip));
+
+      QORPolyOverlayBar* const bar = FindTriangleBar(second, i);
+      QORPolyOverlayBar* const mateBar = GetPermanentBarOnElement(bar, first);
+      QORPolyOverlaySegment* const segment = FindPermanentSegment(bar, mateBar);
+      ASSERT_TRUE(segment);
+      EXPECT_EQ(GetSegmentOrientation(segment), bar->end[0] == mateBar->end[0] ? 1 : -1);
+      EXPECT_EQ(GetBarOrientationInTriangle(whole, second->index, bar), bar->end[0] == second->corner[i] ? 1 : -1);
+      EXPECT_EQ(IsOnEdgePermanentCluster(*overlay, Bar(bar)), GetBarLength(bar) == 1);
+      EXPECT_EQ(FindSideOnElement(second, second, first, segment)->support, bar);
+      EXPECT_EQ(GetContactSideOfElement(mateBar, segment)->support, mateBar);
+
+      KeySet<QORPolyOverlayElement*> found;
+      CollectTrackedContacts(manager, tip, first, found);
+      EXPECT_TRUE(found.Size() == 1 && found[0] == mateTip);
+      CollectBarClusterContacts(manager, bar, first, found);
+      EXPECT_TRUE(found.Size() == 1 && found[0] == mateBar);
+    }
+  }
+}
+
+TEST(Coincidence, ThreeEqualBarsAreOneTrackedCluster) {
+  const Soup cube = LatticeBox({0, 0, 0}, {1, 1, 1});
+  const OverlayPtr overlay = MakeTied({cube, cube, cube});
+  QORPolyOverlayClusterManager manager(*overlay, true);
+  manager.Activate(false);
+  for (QORPolyOverlayBar* const bar : overlay->Bars()) EXPECT_EQ(manager.GetBarCluster(bar).size(), 3u);
+
+  QORPolyOverlayBar* const bar = *overlay->Bars();
+  QORPolyOverlayElement* const mate = bar->segments->GetMate()->support;
+  overlay->RemoveBar(bar);
+  EXPECT_EQ(manager.GetBarCluster(mate).size(), 2u);
 }
 
 TEST(Coincidence, OnlyAContactThatIsNotStoredIsAnIssue) {
