@@ -23,6 +23,8 @@ class QORPolyBodyOverlayBuilder {
   QORPolyBodyOverlayBuilder& operator=(const QORPolyBodyOverlayBuilder&) = delete;
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
+  /// For callers who have another way to go: passes that do not seem to end fail sooner.
+  void SetGiveUpEarly(bool on) { _givesUpEarly = on; }
 
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
   HRESULT Reset();
@@ -59,5 +61,6 @@ class QORPolyBodyOverlayBuilder {
   std::shared_ptr<QORPolyBodyOverlay> _overlay;
   const QORMathTransformation* _transformation = nullptr;
   QORPolyOverlayDebug* _debug;
+  bool _givesUpEarly = false;
   HRESULT _result = S_FALSE;  ///< of the last stage that ran
 };

@@ -111,6 +111,7 @@ void QORPolyBodyBooleanImpl::CreateBuilder() {
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
+  _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
 }
 
 void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {

@@ -63,6 +63,7 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
+  passes.doGiveUpEarly = _givesUpEarly;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   return passes.Run(_debug);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <span>
 #include <vector>
@@ -39,6 +40,8 @@ class ContactOperator {
   void SetDegenerateCallback(DegenerateCallback callback) { _onDegenerate = std::move(callback); }
 
   bool PermanentMode = false;  ///< see RegisterContact
+  /// A search that finds more pairs in contact fails, and adds none of them.
+  std::size_t MaxNbContacts = SIZE_MAX;
 
   /// Tests the triangles whose boxes come within `tolerance`. Returns the first failure, else the code of the
   /// last callback, S_FALSE without one. With `clearAfter` the set is emptied, whatever the result.

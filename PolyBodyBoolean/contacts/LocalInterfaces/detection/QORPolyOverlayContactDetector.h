@@ -27,7 +27,7 @@ class QORPolyOverlayContactDetector {
   /// While this is on, an overlap with an area is no contact.
   void SetDropMultiPoint(bool on) { _dropsMultiPoint = on; }
 
-  /// While this is on, a single point that the overlay has already is no contact.
+  /// While this is on, a single point or segment that the overlay has already is no contact.
   void SetDropKnownPoint(bool on) { _dropsKnownPoint = on; }
 
   bool SkipVertexProximity = false;
@@ -67,6 +67,7 @@ class QORPolyOverlayContactDetector {
   HRESULT IntersectTriangles();
   HRESULT AddPoint(QORPolyIntersectionPoint found, int index);
   QORMathPoint GetNearestPosition(QORPolyIntersectionPoint place) const;
+  bool IsKnownContact() const;
   bool AddKnownPoint(QORPolyIntersectionPoint place);
 
   // The search within a tolerance. `s` is the side of the corner or edge, the other side is 1 - s.

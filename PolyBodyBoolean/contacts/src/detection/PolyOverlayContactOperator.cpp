@@ -1,6 +1,8 @@
 #include "PolyOverlayContactOperator.h"
 
 #include <algorithm>
+#include <atomic>
+#include <deque>
 
 #include "DetectionChunks.h"
 #include "PolyOverlayContactRegistration.h"
@@ -43,7 +45,7 @@ struct alignas(64) ContactOperator<Element, Other>::ThreadState {
 
   QORPolyOverlayContactDetector detector;
   QORPolyOverlayTriangleKDTree::Candidates candidates;
-  std::vector<ContactRecord> contacts;
+  std::deque<ContactRecord> contacts;
   std::vector<Element> flatElements;
 };
 
@@ -79,8 +81,13 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     state.detector.SetDropKnownPoint(!_onContact);
     condition(state.detector);
   }
+  std::atomic<std::size_t> nbFound = 0;
   const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
-    return ProcessElement(elements[i], tree, tolerance, states[thread]);
+    ThreadState& state = states[thread];
+    const std::size_t nbBefore = state.contacts.size();
+    const HRESULT processed = ProcessElement(elements[i], tree, tolerance, state);
+    if (const std::size_t nbNew = state.contacts.size() - nbBefore) nbFound += nbNew;
+    return nbFound > MaxNbContacts ? E_FAIL : processed;
   });
   if (FAILED(code)) return code;
   if (!PermanentMode ||

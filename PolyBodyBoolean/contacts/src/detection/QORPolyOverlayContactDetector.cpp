@@ -242,6 +242,26 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   return S_OK;
 }
 
+/// Returns true if the overlay has all that was found: one point, or a segment between a side of each triangle.
+bool QORPolyOverlayContactDetector::IsKnownContact() const {
+  if (_points.size() == 1) return _points[0].registered != nullptr;
+  if (_points.size() != 2 || !_points[0].registered || !_points[1].registered || _tolerance != 0) return false;
+  const Place common{static_cast<std::uint8_t>(_points[0].place.code & _points[1].place.code)};
+  const QORPolyOverlayElement* bars[2];
+  for (int side = 0; side < 2; ++side) {
+    if (common.GetKind(side) != Place::Edge) return false;
+    bars[side] = FindElement(_sides[side].cell, _sides[side], Place::Edge, common.GetNumber(side));
+  }
+  for (const QORPolyOverlaySegment* segment : SegmentsAround(_points[0].registered))
+  {
+    const int first = segment->side[0].support != bars[0];
+    if (segment->side[first].support == bars[0] && segment->side[1 - first].support == bars[1] &&
+        segment->GetOtherPoint(_points[0].registered) == _points[1].registered)
+      return true;
+  }
+  return false;
+}
+
 HRESULT QORPolyOverlayContactDetector::Run() {
   Clear();
   if (_tolerance != 0) {
@@ -255,7 +275,7 @@ HRESULT QORPolyOverlayContactDetector::Run() {
     if (SUCCEEDED(code) && ComputeOrientation && _points.size() > 2) code = OrientPolygon();
     if (FAILED(code)) return code;
   }
-  if (_dropsKnownPoint && _points.size() == 1 && _points[0].registered) Clear();
+  if (_dropsKnownPoint && IsKnownContact()) Clear();
   return _points.empty() ? S_FALSE : S_OK;
 }
 

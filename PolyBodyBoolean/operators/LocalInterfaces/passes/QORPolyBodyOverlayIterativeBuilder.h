@@ -55,6 +55,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   Poly::Overlay::ElementsConditions conditions{true};
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
+  /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they did
+  /// at first. They hardly ever recover from that, and each further one costs many times the one before.
+  bool doGiveUpEarly = false;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;

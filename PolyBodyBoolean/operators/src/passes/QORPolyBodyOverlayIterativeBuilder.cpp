@@ -41,6 +41,10 @@ constexpr int GrowthFactor = 5, LeastGrowth = 5000;
 /// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
 /// then fail.
 constexpr unsigned LeastChangedTriangles = 100;
+/// A run that gives up early does so when a search finds this many times the new points that the first search
+/// after a cut found, and that many more; or so many pairs in contact for each triangle that it looks at.
+constexpr int RelapseFactor = 2, RelapseMargin = 100;
+constexpr std::size_t ContactsPerTriangle = 40;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -119,10 +123,11 @@ HRESULT Builder::RunFirstPass() {
 
 HRESULT Builder::Converge() {
   const std::int64_t pointsAtStart = _overlay.GetNbPoints();
-  std::int64_t growthLimit = 0;
+  std::int64_t growthLimit = 0, relapseLimit = 0;
   const unsigned newTipLimit =
       GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   for (double progress = ProgressAtConvergence;;) {
+    const std::int64_t pointsBefore = _overlay.GetNbPoints();
     HRESULT code =
         RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
@@ -130,6 +135,8 @@ HRESULT Builder::Converge() {
     const std::int64_t growth = _overlay.GetNbPoints() - pointsAtStart;
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     if (growth > growthLimit) return E_FAIL;
+    if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
+    if (doGiveUpEarly && _overlay.GetNbPoints() - pointsBefore > relapseLimit) return E_FAIL;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
@@ -156,6 +163,8 @@ HRESULT Builder::GetTTContacts() {
       _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   TriangleContactOperator search(_overlay);
   search.PermanentMode = migrates;
+  if (doGiveUpEarly)
+    search.MaxNbContacts = ContactsPerTriangle * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&

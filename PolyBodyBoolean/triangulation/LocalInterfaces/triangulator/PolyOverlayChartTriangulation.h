@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <vector>
 
 #include "PolyOverlayTipInsertion.h"
@@ -16,6 +17,12 @@ namespace PolyOverlay {
 /// chart, and a sliver between three of them would be flat or folded in space. Without a polygon it does nothing.
 HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
                                    std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
+/// The same for a drawing that the triangle does not hold.
+HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, QORPolyPolygon2D& polygon,
+                           std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
+
+/// Gives the tips of each face of a triangulated drawing, or nothing when it has only one face.
+HRESULT CollectPieces(const QORPolyPolygon2D& polygon, std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces);
 
 /// Adds the triangles of the polygon, whose tips must be vertices by now, to the mesh as children of the triangle,
 /// and drops the polygon. A polygon of one face adds nothing. Returns S_FALSE when there is no polygon.

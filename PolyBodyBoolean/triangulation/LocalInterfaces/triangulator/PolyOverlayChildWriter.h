@@ -6,7 +6,6 @@
 #include "PolyOverlayTriangleListTable.h"
 #include "QORResult.h"
 
-class QORPolyFace2D;
 class QORPolyMeshImpl;
 
 namespace PolyOverlay {
@@ -24,7 +23,7 @@ class ChildWriter {
   /// Returns the triangle of the mesh with these vertices in this cyclic order, or 0.
   int FindTriangle(const std::array<int, 3>& vertices) const;
   /// Gives the vertices of the mesh for a triangle of the parent's polygon. Fails unless all three tips are vertices.
-  HRESULT GetVertices(const QORPolyFace2D* piece, std::array<int, 3>& vertices) const;
+  HRESULT GetVertices(const std::array<const QORPolyOverlayTip*, 3>& piece, std::array<int, 3>& vertices) const;
 
  private:
   QORPolyOverlayFace* _face;

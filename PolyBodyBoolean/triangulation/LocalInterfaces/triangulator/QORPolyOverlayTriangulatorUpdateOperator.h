@@ -1,6 +1,10 @@
 #pragma once
 
+#include <array>
 #include <memory>
+#include <span>
+#include <vector>
+
 #include "PolyOverlayMarks.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
@@ -33,11 +37,18 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   class ElementObserver;
   class PatchRebuilder;
   struct WorkingData;
+  using Piece = std::array<const QORPolyOverlayTip*, 3>;
+  /// What is left of the drawing of a triangle that nobody will look at again.
+  struct Subdivision {
+    QORPolyOverlayTriangle* triangle;
+    std::vector<Piece> pieces;
+  };
 
   bool IsOurs(const QORPolyOverlayElement* element) const;
 
   HRESULT BuildAndTriangulatePolygons();
   HRESULT BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data);
+  HRESULT SubdivideLoneTriangles();
   void RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data);
   HRESULT CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data);
 
@@ -47,6 +58,8 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
 
   HRESULT UpdateOverlay();
   HRESULT WriteTipsAndBars();
+  HRESULT WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
+                      PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
   HRESULT ReplaceTriangle(QORPolyOverlayTriangle* triangle,
                           PolyOverlay::KeySet<PolyOverlay::Triangle>& clusterChildren);
 
@@ -57,6 +70,7 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;
   PolyOverlay::Marks _inCluster;  ///< the triangles that had permanent mates before their bars were split
+  std::vector<Subdivision> _subdivisions;
   const TipPosition* _tipPosition;
   Observer* _observer;
 };

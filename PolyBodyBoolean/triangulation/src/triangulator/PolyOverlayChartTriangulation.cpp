@@ -16,6 +16,7 @@
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonTools2D.h"
 #include "QORPolyRegularizeOper2D.h"
 #include "QORPolyTriangulateOper2D.h"
 
@@ -56,7 +57,11 @@ int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVerte
 
 HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
                                    std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
-  if (!triangle->polygon) return S_OK;
+  return triangle->polygon ? TriangulatePolygon(overlay, triangle, *triangle->polygon, made, tipPosition) : S_OK;
+}
+
+HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, QORPolyPolygon2D& polygon,
+                           std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
   HRESULT result = S_OK;
   QORPolyRegularizeOper2D regularizer(*overlay.GetArithmetic());
   regularizer.SetExternalFlipBarFunction([triangle](auto* a, auto* b, auto* c, auto* d) { return SidePieceFlipRule(triangle, a, b, c, d); });
@@ -69,21 +74,34 @@ HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOve
 
   QORPolyTriangulateOper2D triangulator(*overlay.GetArithmetic(), overlay.GetOptions().GetSoftwareConfiguration());
   triangulator.SetRegularizeOperator(&regularizer);
-  return triangulator.Run(*triangle->polygon, nullptr, nullptr, made) == S_OK ? result : E_FAIL;
+  return triangulator.Run(polygon, nullptr, nullptr, made) == S_OK ? result : E_FAIL;
+}
+
+HRESULT CollectPieces(const QORPolyPolygon2D& polygon, std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces) {
+  if (polygon.GetNbFaces() <= 1) return S_OK;
+  pieces.reserve(polygon.GetNbFaces());
+  for (QORPolyFaceIter2D faces(polygon); !faces.End(); ++faces) {
+    std::array<QORPolyVertex2D*, 3> corners;
+    if (!QORPolyPolygonTools2D::GetTriangularFace(*faces, corners)) return E_FAIL;
+    auto& piece = pieces.emplace_back();
+    for (int i = 0; i < 3; ++i) piece[i] = Poly::GetAttribute<QORPolyOverlayTip>(corners[i]);
+  }
+  return S_OK;
 }
 
 HRESULT WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback) {
   QORPolyOverlayFace* face = triangle->GetFace();
   const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
   if (!face || !polygon) return S_FALSE;
-  if (polygon->GetNbFaces() <= 1) return S_OK;
+  std::vector<std::array<const QORPolyOverlayTip*, 3>> pieces;
+  HRESULT code = CollectPieces(*polygon, pieces);
+  if (pieces.empty()) return code;
 
   ChildWriter writer(face, triangle->index);
-  HRESULT code = S_OK;
-  for (QORPolyFaceIter2D pieces(*polygon); !pieces.End() && SUCCEEDED(code); ++pieces) {
+  for (std::size_t i = 0; i < pieces.size() && SUCCEEDED(code); ++i) {
     std::array<int, 3> vertices;
     int child = 0;
-    code = writer.GetVertices(*pieces, vertices);
+    code = writer.GetVertices(pieces[i], vertices);
     if (SUCCEEDED(code)) code = writer.AddChild(vertices, child);
     if (SUCCEEDED(code)) code = callback(Triangle(face, child));
   }

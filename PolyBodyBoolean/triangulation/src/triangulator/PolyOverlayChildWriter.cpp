@@ -9,8 +9,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayFace.h"
-#include "QORPolyPolygon2D.h"
-#include "QORPolyPolygonTools2D.h"
+#include "QORPolyOverlayTip.h"
 
 namespace PolyOverlay {
 
@@ -37,12 +36,9 @@ int ChildWriter::FindTriangle(const std::array<int, 3>& vertices) const {
   return 0;
 }
 
-HRESULT ChildWriter::GetVertices(const QORPolyFace2D* piece, std::array<int, 3>& vertices) const {
-  std::array<QORPolyVertex2D*, 3> corners;
-  if (!QORPolyPolygonTools2D::GetTriangularFace(piece, corners)) return E_FAIL;
+HRESULT ChildWriter::GetVertices(const std::array<const QORPolyOverlayTip*, 3>& piece, std::array<int, 3>& vertices) const {
   for (int i = 0; i < 3; ++i) {
-    const QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(corners[i]);
-    vertices[i] = tip && !tip->IsImplicit() ? _face->GetVertexIndexOfElement(tip) : 0;
+    vertices[i] = piece[i] && !piece[i]->IsImplicit() ? _face->GetVertexIndexOfElement(piece[i]) : 0;
     if (!vertices[i]) return E_FAIL;
   }
   return S_OK;

@@ -228,7 +228,10 @@ template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPo
 
 HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
                                     std::unique_ptr<QORPolyPolygon2D>& polygon) {
-  polygon = std::make_unique<QORPolyPolygon2D>();
+  if (polygon)
+    polygon->Clear();
+  else
+    polygon = std::make_unique<QORPolyPolygon2D>();
   QORPolyPolygonWNBuilder2D builder(*overlay.GetArithmetic(), *polygon);
   if (const HRESULT code = BuildTriangleSimplePolygon(triangle, builder, true, nullptr, nullptr); FAILED(code)) return code;
 

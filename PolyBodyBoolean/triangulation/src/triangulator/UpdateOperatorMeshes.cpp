@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayChildWriter.h"
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayContactQueries.h"
@@ -138,6 +139,8 @@ HRESULT UpdateOperator::UpdateOverlay() {
   KeySet<Triangle> clusterChildren;
   for (QORPolyOverlayTriangle* triangle : triangles)
     if (const HRESULT code = ReplaceTriangle(triangle, clusterChildren); FAILED(code)) return code;
+  for (const Subdivision& subdivision : _subdivisions)
+    if (const HRESULT code = WritePieces(subdivision.triangle, subdivision.pieces, clusterChildren); FAILED(code)) return code;
 
   if (const HRESULT code = patches.AddPatches(); FAILED(code)) return code;
   const bool tiesChildren = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);
@@ -161,16 +164,21 @@ HRESULT UpdateOperator::WriteTipsAndBars() {
 
 HRESULT UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet<Triangle>& clusterChildren) {
   const std::unique_ptr<QORPolyPolygon2D> polygon = std::move(triangle->polygon);
+  if (_observer) _observer->PrepareToReplaceTriangle(triangle->GetFace(), triangle->index, *polygon);
+  std::vector<Piece> pieces;
+  const HRESULT code = CollectPieces(*polygon, pieces);
+  return FAILED(code) ? code : WritePieces(triangle, pieces, clusterChildren);
+}
+
+HRESULT UpdateOperator::WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces, KeySet<Triangle>& clusterChildren) {
+  if (pieces.empty()) return S_OK;
   QORPolyOverlayFace* face = triangle->GetFace();
   const int parent = triangle->index;
-  if (_observer) _observer->PrepareToReplaceTriangle(face, parent, *polygon);
-  if (polygon->GetNbFaces() <= 1) return S_OK;
-
   const bool isInCluster = _inCluster.Has(triangle) || HasPermanentMate(triangle);
   ChildWriter writer(face, parent);
-  for (QORPolyFaceIter2D pieces(*polygon); !pieces.End(); ++pieces) {
+  for (const Piece& piece : pieces) {
     std::array<int, 3> vertices;
-    if (const HRESULT code = writer.GetVertices(*pieces, vertices); FAILED(code)) return code;
+    if (const HRESULT code = writer.GetVertices(piece, vertices); FAILED(code)) return code;
     const int existing = writer.FindTriangle(vertices);
     int child = existing;
     if (const HRESULT code = existing ? writer.AdoptChild(child) : writer.AddChild(vertices, child);

@@ -2,6 +2,8 @@
 
 #include "QORPolyOverlayTriangulatorUpdateOperator.h"
 
+#include <atomic>
+
 #include "PolyForEachRange.h"
 #include "PolyOverlayChartTriangulation.h"
 #include "PolyOverlayContactQueries.h"
@@ -120,13 +122,46 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (IsOurs(triangle) && !triangle->polygon && IsToBeCut(triangle))
       if (const HRESULT code = BuildAndTriangulatePolygon(triangle, data); FAILED(code)) return code;
-  return S_OK;
+  return SubdivideLoneTriangles();
+}
+
+/// Triangles without patches owe nothing to each other, so they are drawn side by side. Only their pieces are
+/// kept: a drawing takes several kilobytes.
+HRESULT UpdateOperator::SubdivideLoneTriangles() {
+  if (_subdivisions.empty()) return S_OK;
+  // The caller's function need not bear several threads.
+  std::vector<QORMathPoint> positions;
+  if (_tipPosition && *_tipPosition)
+    for (const QORPolyOverlayTip* tip : _overlay.Tips()) {
+      if (positions.size() <= tip->id) positions.resize(2 * tip->id);
+      positions[tip->id] = (*_tipPosition)(*tip);
+    }
+  const TipPosition lookUp = [&](const QORPolyOverlayTip& tip) { return positions[tip.id]; };
+  const TipPosition* const tipPosition = positions.empty() ? _tipPosition : &lookUp;
+
+  std::atomic<bool> hasFailed = false;
+  const auto subdivide = [&](std::size_t begin, std::size_t end, unsigned) {
+    std::unique_ptr<QORPolyPolygon2D> polygon;
+    for (Subdivision& subdivision : std::span(_subdivisions).subspan(begin, end - begin)) {
+      HRESULT code = BuildCheckedTrianglePolygon(_overlay, subdivision.triangle, polygon);
+      if (SUCCEEDED(code)) code = TriangulatePolygon(_overlay, subdivision.triangle, *polygon, nullptr, tipPosition);
+      if (SUCCEEDED(code)) code = CollectPieces(*polygon, subdivision.pieces);
+      if (FAILED(code)) hasFailed = true;
+    }
+  };
+  Poly::ForEachRange(_subdivisions.size(), TrianglesPerTask, subdivide, _overlay.GetThreadMode());
+  return hasFailed ? E_FAIL : S_OK;
 }
 
 HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* triangle, WorkingData& data) {
   for (int i = 0; i < 3; ++i)
     if (!GetOrCreateTriangleTip(triangle, i) || (triangle->patches && !GetOrCreateTriangleBar(triangle, i)))
       return E_FAIL;
+  if (!triangle->patches && !_observer) {
+    GetMainTriangleDirection(triangle);  // It is cached in the record, which the threads only read.
+    _subdivisions.push_back({triangle, {}});
+    return S_OK;
+  }
   RemoveCrossingBars(triangle, data);
   HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon);
   if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
