@@ -45,6 +45,9 @@ constexpr unsigned LeastChangedTriangles = 100;
 /// after a cut found, and that many more; or so many pairs in contact for each triangle that it looks at.
 constexpr int RelapseFactor = 2, RelapseMargin = 100;
 constexpr std::size_t ContactsPerTriangle = 40;
+/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
+/// cross.
+constexpr int TipsPerPoint = 4;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -136,11 +139,15 @@ HRESULT Builder::Converge() {
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     if (growth > growthLimit) return E_FAIL;
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
-    if (doGiveUpEarly && _overlay.GetNbPoints() - pointsBefore > relapseLimit) return E_FAIL;
+    const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
+    if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
+    const unsigned tipLimit =
+        doGiveUpEarly ? std::min(newTipLimit, static_cast<unsigned>(TipsPerPoint * nbFound + RelapseMargin))
+                      : newTipLimit;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
-                    [&] { return ProcessContacts(newTipLimit); });
+                    [&] { return ProcessContacts(tipLimit); });
     if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips();
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
@@ -164,7 +171,8 @@ HRESULT Builder::GetTTContacts() {
   TriangleContactOperator search(_overlay);
   search.PermanentMode = migrates;
   if (doGiveUpEarly)
-    search.MaxNbContacts = ContactsPerTriangle * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
+    search.MaxNbContacts =
+        ContactsPerTriangle * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&

@@ -257,6 +257,7 @@ HRESULT ContactOperators::TransferBarThroughPatches(TriangleSet& triangles) {
       const HRESULT code = _transferElement.TransferThroughPolygon(
           triangle, *polygon, transfer, [](const QORPolyOverlayPatch*) { return true; });
       if (FAILED(code)) return code;
+      if (_overlay.GetNbImplicitTips() > _options.newTipLimit) return E_FAIL;
       polygon.reset();
     }
   }
