@@ -36,9 +36,13 @@ class Curvature {
 };
 
 void Write(QORIPolySurfaceVertexDoublesLayer& layer, int vertex, double weight) { layer.Set(vertex, weight); }
-void Write(QORPolyBodyBarGraphSurfaceLayers::DataVector& layer, int vertex, double weight) {
-  layer.values[vertex - 1].x = weight;
-}
+
+/// One frame of a layer of a graph.
+struct GraphLayer {
+  QORPolyBodyBarGraphDataVector* values;
+  int frame;
+};
+void Write(GraphLayer& layer, int vertex, double weight) { layer.values->Set(layer.frame, vertex, {weight, 0, 0}); }
 
 /// Curvatures, and where their weights belong.
 template <class Layer>
@@ -70,38 +74,27 @@ void WriteWeights(const std::vector<Measured<Layer>>& measured, double exponent)
 }
 
 /// The weights of one node in one frame.
-void Measure(const QORPolyBodyBarGraph& graph, int frame, int node, const std::string& name,
-             std::vector<Measured<QORPolyBodyBarGraphSurfaceLayers::DataVector>>& measured) {
-  using Layers = QORPolyBodyBarGraphSurfaceLayers;
+void Measure(const QORPolyBodyBarGraph& graph, int node, GraphLayer& layer,
+             std::vector<Measured<GraphLayer>>& measured) {
   struct Group {
     Curvature curvature;
-    std::set<int> faces;
+    std::set<int> vertices;
   };
   std::map<std::array<double, 3>, Group> groups;  // by normal
-  QORMathPoint position;
-  graph.GetNodePosition(frame, node, position);
-  for (QORPolyBarGraphNodeBarIterator bar(graph, node); !bar.End(); ++bar) {
-    const int previous = graph.PreviousBarInFan(node, bar.GetBar());
-    int face;
-    if (!previous || !graph.GetAdjacentFace(node, bar.GetBar(), face)) continue;
-    QORMathPoint q, r;
-    graph.GetNodePosition(frame, bar.GetMate(), q);
-    graph.GetNodePosition(frame, graph.GetMate(previous, node), r);
-    Layers& layers = *graph.GetSurfaceLayers(face);
-    const int vertex = layers.GetSurfaceVertex(node);
-    const Layers::DataVector* const normals = layers.FindLayer(Layers::Normals, {}, frame);
-    const QORMathVector normal = normals && vertex ? normals->values[vertex - 1] : QORMathVector();
+  const auto* const normals = graph.GetSurfaceLayers().FindLayer(QORPolyBodyBarGraphDataVector::Normals);
+  for (const int bar : QORPolyBarGraphNodeBarIterator(graph, node)) {
+    QORPolyBodyBarGraph::Triangle triangle;
+    if (!graph.GetTriangle(node, bar, triangle)) continue;
+    const int vertex = graph.GetSurfaceVertex(node, bar);
+    const QORMathVector* const given = normals ? normals->Get(layer.frame, vertex) : nullptr;
+    const QORMathVector normal = given ? *given : QORMathVector();
+    const auto at = [&](int i) { return graph.GetPosition(triangle.nodes[i], layer.frame); };
     Group& group = groups[{normal.x, normal.y, normal.z}];
-    group.curvature.AddTriangle(position, q, r);
-    group.faces.insert(face);
+    group.curvature.AddTriangle(at(0), at(1), at(2));
+    group.vertices.insert(vertex);
   }
   for (const auto& [normal, group] : groups)
-    for (const int face : group.faces) {
-      Layers& layers = *graph.GetSurfaceLayers(face);
-      if (const int vertex = layers.GetSurfaceVertex(node))
-        measured.push_back(
-            {layers.FindLayer(Layers::Doubles, name, frame), vertex, group.curvature.GetMean()});
-    }
+    for (const int vertex : group.vertices) measured.push_back({&layer, vertex, group.curvature.GetMean()});
 }
 
 }  // namespace
@@ -148,17 +141,14 @@ HRESULT QORPolyBodyCurvatureForDecimation::Compute(std::span<QORPolyBody* const>
 }
 
 HRESULT QORPolyBodyCurvatureForDecimation::Compute(QORPolyBodyBarGraph& graph, double exponent) {
-  using Layers = QORPolyBodyBarGraphSurfaceLayers;
-  const std::string name = GetCurvatureLayerId().ToString();
-  std::vector<Measured<Layers::DataVector>> measured;
-  for (int frame = 0; frame < graph.GetNbFrames(); ++frame) {
-    for (int face = 1; face <= graph.GetNbFaces(); ++face)
-      if (const HRESULT result =
-              graph.GetSurfaceLayers(face)->AddVertexDataCoordLayer(Layers::Doubles, name, frame);
-          FAILED(result))
-        return result;
-    for (int node = 1; node <= graph.GetNbNodes(); ++node) Measure(graph, frame, node, name, measured);
-  }
+  QORPolyBodyBarGraphDataVector& values = graph.GetSurfaceLayers().AddVertexDataCoordLayer(
+      QORPolyBodyBarGraphDataVector::Doubles, GetCurvatureLayerId().ToString());
+  graph.CompleteSurfaceVertices();
+  std::vector<GraphLayer> layers;
+  for (int frame = 0; frame < graph.GetNbFrames(); ++frame) layers.push_back({&values, frame});
+  std::vector<Measured<GraphLayer>> measured;
+  for (GraphLayer& layer : layers)
+    for (const int node : QORPolyBarGraphNodeIterator(graph)) Measure(graph, node, layer, measured);
   WriteWeights(measured, exponent);
   return S_OK;
 }

@@ -2,6 +2,7 @@
 
 #include "Bodies.h"
 #include "QORPolyBodyBarGraph.h"
+#include "QORPolyBodyBarGraphBuilder.h"
 #include "QORPolyBodyCurvatureForDecimation.h"
 #include "QORPolyVertexArrayLayer.h"
 
@@ -26,8 +27,8 @@ TEST(Curvature, WeightsOfTori) {
       ASSERT_EQ(Curvature::Compute(bodies, name, exponent), S_OK);
       EXPECT_EQ(name, Curvature::GetCurvatureLayerId());
       QORPolyBodyBarGraph graph;
-      graph.AddBody(*first);
-      if (both) graph.AddBody(*second);
+      QORPolyBodyBarGraphBuilder().Run(*first, nullptr, nullptr, graph);
+      if (both) QORPolyBodyBarGraphBuilder().Run(*second, nullptr, nullptr, graph);
       ASSERT_EQ(Curvature::Compute(graph, exponent), S_OK);
 
       const double low = 0.25 / (both ? 1.25 : 1), high = 0.625;
@@ -44,17 +45,13 @@ TEST(Curvature, WeightsOfTori) {
           ASSERT_NEAR(weight, expected, 0.01);
         }
       }
+      const auto& weights =
+          *graph.GetSurfaceLayers().FindLayer(QORPolyBodyBarGraphDataVector::Doubles, name.ToString());
       for (int node = 1; node <= graph.GetNbNodes(); ++node)
-        for (int face = 1; face <= graph.GetNbFaces(); ++face) {
-          QORPolyBodyBarGraphSurfaceLayers& layers = *graph.GetSurfaceLayers(face);
-          const int vertex = layers.GetSurfaceVertex(node);
-          if (!vertex) continue;
-          QORMathPoint p;
-          graph.GetNodePosition(0, node, p);
-          const double weight =
-              layers.FindLayer(QORPolyBodyBarGraphSurfaceLayers::Doubles, name.ToString(), 0)
-                  ->values[vertex - 1]
-                  .x;
+        for (const int bar : QORPolyBarGraphNodeBarIterator(graph, node)) {
+          const int face = graph.GetAdjacentFace(node, bar);
+          const QORMathPoint p = graph.GetPosition(node);
+          const double weight = weights.Get(0, graph.GetSurfaceVertex(node, bar))->x;
           const double expected = std::pow((OnTorus(p, face == 2 ? 1.25 : 1) - low) / (high - low), exponent);
           ASSERT_NEAR(weight, expected, 0.01);
         }

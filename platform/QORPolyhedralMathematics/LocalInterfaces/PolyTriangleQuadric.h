@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "QORMathPoint.h"
@@ -20,5 +21,12 @@ void AddTriangleQuadric(const QORMathPoint corners[3], double* position);
 /// adds the terms in which the values stand to a data block and a cross block, of 9 numbers each.
 void AddTriangleQuadric(const QORMathPoint corners[3], const QORMathVector values[3], double* data,
                         double* cross);
+
+/// A corner with up to five coordinates, followed by up to three values.
+using QuadricCorner = std::array<double, 8>;
+
+/// The general form of both, for n coordinates. The second takes the m values behind them.
+void AddTriangleQuadric(const QuadricCorner corners[3], int n, double* position);
+void AddTriangleQuadric(const QuadricCorner corners[3], int n, int m, double* data, double* cross);
 
 }  // namespace Poly

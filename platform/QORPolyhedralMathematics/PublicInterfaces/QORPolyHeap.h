@@ -8,11 +8,12 @@
 
 /// Records of which the first is at hand at any time. Each can be changed or removed where it stands:
 /// positions count from 0, the first record's. The order of equal records depends on the calls alone.
-template <class Record>
+/// Naming a final class of evaluators spares the virtual calls.
+template <class Record, class Evaluator = QORPolyHeapEvaluator<Record>>
 class QORPolyHeap {
  public:
   /// The evaluator belongs to the caller.
-  explicit QORPolyHeap(QORPolyHeapEvaluator<Record>& evaluator, int expected = 0) : _evaluator(evaluator) {
+  explicit QORPolyHeap(Evaluator& evaluator, int expected = 0) : _evaluator(evaluator) {
     _records.reserve(expected > 0 ? expected : 0);
   }
 
@@ -63,6 +64,6 @@ class QORPolyHeap {
     _evaluator.SetPosition(_records[position], position);
   }
 
-  QORPolyHeapEvaluator<Record>& _evaluator;
+  Evaluator& _evaluator;
   std::vector<Record> _records;
 };

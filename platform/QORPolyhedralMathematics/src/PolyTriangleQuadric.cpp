@@ -6,30 +6,30 @@
 
 namespace {
 
-/// A plane in N dimensions, by two directions at right angles and of length 1.
-template <int N>
+/// A plane in n dimensions, by two directions at right angles and of length 1.
 struct Frame {
-  using Vector = std::array<double, N>;
+  using Vector = Poly::QuadricCorner;
 
-  Frame(const Vector& p, const Vector& q, const Vector& r) : origin(p) {
-    for (int i = 0; i < N; ++i) {
+  Frame(const Vector corners[3], int dimension) : n(dimension), origin(corners[0]) {
+    const Vector &p = corners[0], &q = corners[1], &r = corners[2];
+    for (int i = 0; i < n; ++i) {
       e1[i] = q[i] - p[i];
       e2[i] = r[i] - p[i];
     }
     Normalize(e1);
     const double along = Dot(e2, e1);
-    for (int i = 0; i < N; ++i) e2[i] -= along * e1[i];
+    for (int i = 0; i < n; ++i) e2[i] -= along * e1[i];
     Normalize(e2);
     alpha = Dot(p, e1);
     beta = Dot(p, e2);
   }
 
-  static double Dot(const Vector& u, const Vector& v) {
-    return std::inner_product(u.begin(), u.end(), v.begin(), 0.0);
+  double Dot(const Vector& u, const Vector& v) const {
+    return std::inner_product(u.begin(), u.begin() + n, v.begin(), 0.0);
   }
-  static void Normalize(Vector& v) {
+  void Normalize(Vector& v) const {
     const double length = std::sqrt(Dot(v, v));
-    for (double& coordinate : v) coordinate = length > 0 ? coordinate / length : 0.0;
+    for (int i = 0; i < n; ++i) v[i] = length > 0 ? v[i] / length : 0.0;
   }
 
   /// The squared distance to the plane is x'Ax + 2b'x + c.
@@ -37,14 +37,15 @@ struct Frame {
   double B(int i) const { return alpha * e1[i] + beta * e2[i] - origin[i]; }
   double C() const { return Dot(origin, origin) - alpha * alpha - beta * beta; }
 
-  /// Adds the lower triangle of A, then b, for three coordinates from `first` on.
+  /// Adds the lower triangle of A, then b, for the coordinates from `first` on.
   void AddBlock(int first, double* block) const {
-    for (int i = first; i < first + 3; ++i)
+    for (int i = first; i < n; ++i)
       for (int j = first; j <= i; ++j) *block++ += A(i, j);
-    for (int i = first; i < first + 3; ++i) *block++ += B(i);
+    for (int i = first; i < n; ++i) *block++ += B(i);
   }
 
-  Vector origin, e1, e2;
+  int n;
+  Vector origin, e1 = {}, e2 = {};
   double alpha, beta;  ///< the origin along e1 and e2
 };
 
@@ -65,20 +66,30 @@ bool Poly::OrderTriangleCorners(const QORMathPoint corners[3], const std::uint64
   return ((corners[next] - corners[first]) ^ (corners[previous] - corners[first])).SquareNorm() > 0;
 }
 
-void Poly::AddTriangleQuadric(const QORMathPoint corners[3], double* position) {
-  const auto corner = [&](int i) { return Frame<3>::Vector{corners[i].x, corners[i].y, corners[i].z}; };
-  const Frame<3> frame(corner(0), corner(1), corner(2));
+void Poly::AddTriangleQuadric(const QuadricCorner corners[3], int n, double* position) {
+  const Frame frame(corners, n);
   frame.AddBlock(0, position);
-  position[9] += frame.C();
+  position[n * (n + 3) / 2] += frame.C();
+}
+
+void Poly::AddTriangleQuadric(const QuadricCorner corners[3], int n, int m, double* data, double* cross) {
+  const Frame frame(corners, n + m);
+  frame.AddBlock(n, data);
+  for (int i = n; i < n + m; ++i)
+    for (int j = 0; j < n; ++j) *cross++ += frame.A(i, j);
+}
+
+void Poly::AddTriangleQuadric(const QORMathPoint corners[3], double* position) {
+  const auto at = [&](int i) { return QuadricCorner{corners[i].x, corners[i].y, corners[i].z}; };
+  const QuadricCorner all[3] = {at(0), at(1), at(2)};
+  AddTriangleQuadric(all, 3, position);
 }
 
 void Poly::AddTriangleQuadric(const QORMathPoint corners[3], const QORMathVector values[3], double* data,
                               double* cross) {
-  const auto corner = [&](int i) {
-    return Frame<6>::Vector{corners[i].x, corners[i].y, corners[i].z, values[i].x, values[i].y, values[i].z};
+  const auto at = [&](int i) {
+    return QuadricCorner{corners[i].x, corners[i].y, corners[i].z, values[i].x, values[i].y, values[i].z};
   };
-  const Frame<6> frame(corner(0), corner(1), corner(2));
-  frame.AddBlock(3, data);
-  for (int i = 3; i < 6; ++i)
-    for (int j = 0; j < 3; ++j) *cross++ += frame.A(i, j);
+  const QuadricCorner all[3] = {at(0), at(1), at(2)};
+  AddTriangleQuadric(all, 3, 3, data, cross);
 }

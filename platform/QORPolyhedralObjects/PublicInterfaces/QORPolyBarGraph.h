@@ -1,6 +1,7 @@
 #pragma once
 
 #include <iterator>
+#include <span>
 #include <vector>
 
 #include "QORExport.h"
@@ -72,22 +73,54 @@ class QOR_EXPORT QORPolyBarGraph {
   int Node0(int bar) const { return IsBarValid(bar) ? _bars[bar - 1].ends[0].node : 0; }
   int Node1(int bar) const { return IsBarValid(bar) ? _bars[bar - 1].ends[1].node : 0; }
   /// The other end; 0 when the node is not on the bar.
-  int GetMate(int bar, int node) const;
+  int GetMate(int bar, int node) const {
+    if (!IsBarValid(bar)) return 0;
+    const int first = _bars[bar - 1].ends[0].node, second = _bars[bar - 1].ends[1].node;
+    return first == node ? second : second == node ? first : 0;
+  }
   /// The lowest bar between two nodes, or 0.
   int FindBar(int node1, int node2) const;
   /// All bars between two nodes, in ascending number; the list is emptied first.
   void FindBars(int node1, int node2, QORRawCollint& bars) const;
 
   /// Neighbours around the node; 0 past the ends of an open fan.
-  int NextBarInFan(int node, int bar) const;
-  int PreviousBarInFan(int node, int bar) const;
+  int NextBarInFan(int node, int bar) const {
+    const End* const end = Find(bar, node);
+    return end && end->next > 0 ? end->next : 0;
+  }
+  int PreviousBarInFan(int node, int bar) const {
+    const End* const end = Find(bar, node);
+    return end && end->previous > 0 ? end->previous : 0;
+  }
   /// First bar of the node's first fan, then of the fan after the one that starts with `fan`; 0 at the end.
   int GetFirstFan(int node) const { return IsNodeValid(node) ? _nodes[node - 1].firstFan : 0; }
-  int GetNextFan(int node, int fan) const;
+  int GetNextFan(int node, int fan) const {
+    const End* const end = Find(fan, node);
+    return end ? end->nextFan : 0;
+  }
+
+  /// Room for that many elements in all; only a hint.
+  virtual void Reserve(int nbNodes, int nbBars);
 
  protected:
-  /// For graphs that keep data by side: the side (toNode, toBar) becomes what (node, bar) is.
-  virtual void CopySide(int /*node*/, int /*bar*/, int /*toNode*/, int /*toBar*/) {}
+  // For graphs that keep data beside their elements. No observer can cancel the edit any more.
+
+  /// There is one more node or bar.
+  virtual void GrowData() {}
+  /// The links are still those from before the merge.
+  virtual void MergeNodeData(int /*kept*/, int /*removed*/) {}
+  virtual void MergeBarData(int /*node1*/, int /*kept*/, int /*node2*/, int /*removed*/) {}
+  /// The links are already those after the split.
+  virtual void SplitBarData(int /*bar*/, int /*node*/, int /*newBar*/) {}
+
+  // Edits that tell no observer.
+
+  /// Cuts the fan at the node between `bar` and the next one.
+  void CutFan(int bar, int node);
+  /// Reverses the fans in which these bars lie, at both their ends. No other bar may lie in these fans.
+  void ReverseFans(std::span<const int> bars);
+  /// Gives the fan that starts with that bar to another node.
+  void MoveFan(int node, int fan, int heir);
 
  private:
   static constexpr int Removed = -1;
@@ -119,8 +152,14 @@ class QOR_EXPORT QORPolyBarGraph {
   std::vector<Link> GetLinks(int node) const;
   void SetLinks(int node, const std::vector<Link>& links);
   void MergeBarsAt(int node, int first, int second, int kept);
+  void MergeFans(int kept, int removed, std::span<const int> between);
+  bool SpliceClosedFans(int kept, int removed, int bar);
 
-  End* Find(int bar, int node);
+  End* Find(int bar, int node) {
+    if (!IsBarValid(bar)) return nullptr;
+    End* const ends = _bars[bar - 1].ends;
+    return ends[0].node == node ? ends : ends[1].node == node ? ends + 1 : nullptr;
+  }
   const End* Find(int bar, int node) const { return const_cast<QORPolyBarGraph*>(this)->Find(bar, node); }
 
   std::vector<Node> _nodes;

@@ -39,3 +39,5 @@ class QOR_EXPORT QORPolyBarGraphObserver {
     return S_OK;
   }
 };
+
+using QORPolyBodyBarGraphObserver = QORPolyBarGraphObserver;

@@ -20,6 +20,17 @@ class QOR_EXPORT QORPolyBodyPreAllocatedFrameLayers final : public QORPolyRefCou
                                                                                     int frame) {
     return FindOrMake(_textures, Poly::LayerClass::VertexTextureCoord, face, frame);
   }
+  /// These make nothing: null when the layer was never asked for.
+  const QORIPolySurfaceVertexPositionLayer* FindVertexPositionLayer(const QORPolyFace& face, int frame) const {
+    return Find(_positions, face, frame);
+  }
+  const QORIPolySurfaceVertexNormalLayer* FindVertexNormalLayer(const QORPolyFace& face, int frame) const {
+    return Find(_normals, face, frame);
+  }
+  const QORIPolySurfaceVertexTextureCoordLayer* FindVertexTextureCoordLayer(const QORPolyFace& face,
+                                                                            int frame) const {
+    return Find(_textures, face, frame);
+  }
   int GetNbFrames() const { return _nbFrames; }
 
  private:
@@ -27,6 +38,11 @@ class QOR_EXPORT QORPolyBodyPreAllocatedFrameLayers final : public QORPolyRefCou
   using Layers =
       std::map<std::pair<unsigned, int>, zul::SharedPtr<QORIPolyVertexLayer<Value>>>;  ///< by tag and frame
 
+  template <class Value>
+  static const QORIPolyVertexLayer<Value>* Find(const Layers<Value>& layers, const QORPolyFace& face, int frame) {
+    const auto found = layers.find({face.GetTag(), frame});
+    return found == layers.end() ? nullptr : found->second.get();
+  }
   template <class Value>
   zul::SharedPtr<QORIPolyVertexLayer<Value>> FindOrMake(Layers<Value>& layers, const QORPolyClassId& id,
                                                         const QORPolyFace& face, int frame) {

@@ -6,6 +6,7 @@
 #include "Measures.h"
 #include "QORPolyBarGraphObserver.h"
 #include "QORPolyBodyBarGraph.h"
+#include "QORPolyBodyBarGraphBuilder.h"
 
 namespace {
 
@@ -24,15 +25,10 @@ TEST(BarGraph, LoopsAreTheTriangles) {
       faces.push_back(static_cast<int>(t * 4 / soup.triangles.size()));
     const auto body = test::MakeBody(soup, faces);
     QORPolyBodyBarGraph graph;
-    ASSERT_EQ(graph.AddBody(*body), S_OK);
+    ASSERT_EQ(QORPolyBodyBarGraphBuilder().Run(*body, nullptr, nullptr, graph), S_OK);
     ASSERT_EQ(graph.GetNbNodes(), static_cast<int>(soup.points.size()));
-    ASSERT_EQ(graph.GetNbFaces(), 4);
 
-    const auto at = [&](int node) {
-      QORMathPoint p;
-      graph.GetNodePosition(0, node, p);
-      return p;
-    };
+    const auto at = [&](int node) { return graph.GetPosition(node); };
     using Corners = std::array<std::array<double, 3>, 3>;
     const auto canonical = [](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
       Corners corners{{{a.x, a.y, a.z}, {b.x, b.y, b.z}, {c.x, c.y, c.z}}};
@@ -56,7 +52,6 @@ TEST(BarGraph, LoopsAreTheTriangles) {
         ASSERT_EQ(graph.GetMate(last, third), node);
         ASSERT_EQ(graph.NextBarInFan(node, last), bars.GetBar());
         found.insert({face, canonical(at(node), at(second), at(third))});
-        ASSERT_GT(graph.GetSurfaceLayers(face)->GetSurfaceVertex(node), 0);
       }
     ASSERT_EQ(found, expected);
     ASSERT_EQ(nbEnds, 2 * graph.GetNbBars());
@@ -85,7 +80,7 @@ TEST(BarGraph, CollapsesLeaveTriangles) {
   test::Random random(8);
   const test::Soup soup = test::Sphere({}, 1, 5);
   QORPolyBodyBarGraph graph;
-  ASSERT_EQ(graph.AddBody(*test::MakeBody(soup)), S_OK);
+  ASSERT_EQ(QORPolyBodyBarGraphBuilder().Run(*test::MakeBody(soup), nullptr, nullptr, graph), S_OK);
   BarCounter counter;
   counter.count = graph.GetNbBars();
   graph.RegisterObserver(&counter);

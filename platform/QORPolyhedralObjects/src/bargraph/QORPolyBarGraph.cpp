@@ -4,17 +4,11 @@
 #include <cstdlib>
 #include <utility>
 
+#include "PolySmallVector.h"
 #include "QORAssert.h"
 #include "QORPolyBarGraphObserver.h"
 
 using Observer = QORPolyBarGraphObserver;
-
-QORPolyBarGraph::End* QORPolyBarGraph::Find(int bar, int node) {
-  if (!IsBarValid(bar) || node < 1) return nullptr;
-  for (End& end : _bars[bar - 1].ends)
-    if (end.node == node) return &end;
-  return nullptr;
-}
 
 // ---- steps ----
 
@@ -95,12 +89,87 @@ void QORPolyBarGraph::MergeBarsAt(int node, int first, int second, int kept) {
   SetLinks(node, links);
 }
 
+void QORPolyBarGraph::CutFan(int bar, int node) {
+  std::vector<Link> links = GetLinks(node);
+  std::ranges::find(links, bar, &Link::bar)->next = 0;
+  SetLinks(node, links);
+}
+
+void QORPolyBarGraph::ReverseFans(std::span<const int> bars) {
+  // An open fan starts at its other end afterwards.
+  for (const int bar : bars)
+    for (const End& end : _bars[bar - 1].ends)
+      if (end.previous < 0 && -end.previous != bar) ReplaceFan(bar, end.node, -end.previous);
+  for (const int bar : bars)
+    for (End& end : _bars[bar - 1].ends) std::swap(end.next, end.previous);
+}
+
+void QORPolyBarGraph::MoveFan(int node, int fan, int heir) {
+  ReplaceFan(fan, node, 0);
+  Node& to = _nodes[heir - 1];
+  Find(fan, node)->previousFan = to.lastFan;
+  (to.lastFan ? Find(to.lastFan, heir)->nextFan : to.firstFan) = fan;
+  to.lastFan = fan;
+  for (int bar = fan; End* const end = Find(bar, node); bar = std::abs(end->next)) {
+    end->node = heir;
+    --_nodes[node - 1].nbBars;
+    ++to.nbBars;
+  }
+}
+
+/// Where a fan comes to a bar between the two nodes, it goes on behind that bar at the other node.
+void QORPolyBarGraph::MergeFans(int kept, int removed, std::span<const int> between) {
+  const auto isBetween = [&](int bar) { return std::binary_search(between.begin(), between.end(), bar); };
+  std::vector<Link> links;
+  for (const int node : {kept, removed})
+    for (const int bar : QORPolyBarGraphNodeBarIterator(*this, node)) {
+      if (isBetween(bar)) continue;
+      int next = NextBarInFan(node, bar);
+      for (int at = node; isBetween(next); next = NextBarInFan(at, next)) at = kept + removed - at;
+      links.push_back({bar, next});
+    }
+  for (const int bar : between) Erase(bar);
+  for (const Link& link : links)
+    if (End* const end = Find(link.bar, removed)) end->node = kept;
+  SetLinks(kept, links);
+}
+
+/// The usual case of `MergeFans`, without any list. Returns false, and changes nothing, unless each of the
+/// two nodes has one closed fan of several bars.
+bool QORPolyBarGraph::SpliceClosedFans(int kept, int removed, int bar) {
+  for (const int node : {kept, removed}) {
+    const Node& at = _nodes[node - 1];
+    if (at.firstFan != at.lastFan || at.nbBars < 2 || !PreviousBarInFan(node, at.firstFan)) return false;
+  }
+  const End atKept = *Find(bar, kept), atRemoved = *Find(bar, removed);
+  for (int moved = atRemoved.next; moved != bar;) {
+    End& end = *Find(moved, removed);
+    end.node = kept;
+    moved = end.next;
+  }
+  Find(atKept.previous, kept)->next = atRemoved.next;
+  Find(atRemoved.next, kept)->previous = atKept.previous;
+  Find(atRemoved.previous, kept)->next = atKept.next;
+  Find(atKept.next, kept)->previous = atRemoved.previous;
+  Node& at = _nodes[kept - 1];
+  if (at.firstFan == bar) at.firstFan = at.lastFan = atKept.next;
+  at.nbBars += _nodes[removed - 1].nbBars - 2;
+  Erase(bar);
+  return true;
+}
+
 // ---- edits ----
+
+void QORPolyBarGraph::Reserve(int nbNodes, int nbBars) {
+  _nodes.reserve(nbNodes);
+  _bars.reserve(nbBars);
+}
 
 HRESULT QORPolyBarGraph::AddNode(int& node) {
   _nodes.emplace_back();
   ++_nbNodes;
   node = GetMaxNodeIndex();
+  GrowData();
   return _observers.Tell([&](Observer& observer) { return observer.ReactToAddNode(*this, node); });
 }
 
@@ -110,6 +179,7 @@ HRESULT QORPolyBarGraph::AddBar(int node1, int node2, int& bar) {
   _bars.push_back({{{node1}, {node2}}});
   ++_nbBars;
   bar = GetMaxBarIndex();
+  GrowData();
   AppendFan(bar, node1);
   AppendFan(bar, node2);
   return _observers.Tell(
@@ -131,9 +201,7 @@ HRESULT QORPolyBarGraph::UnlinkBar(int bar, int node) {
   if (!Find(bar, node)) return E_INVALIDARG;
   const int after = NextBarInFan(node, bar);
   if (!after) return S_FALSE;
-  std::vector<Link> links = GetLinks(node);
-  std::ranges::find(links, bar, &Link::bar)->next = 0;
-  SetLinks(node, links);
+  CutFan(bar, node);
   return _observers.Tell(
       [&](Observer& observer) { return observer.ReactToUnlinkBar(*this, bar, node, after); });
 }
@@ -171,25 +239,18 @@ HRESULT QORPolyBarGraph::MergeNodes(int kept, int removed) {
   HRESULT result =
       _observers.Tell([&](Observer& observer) { return observer.PrepareToMergeNodes(*this, kept, removed); });
   if (FAILED(result)) return result;
-  QORRawCollint between;
-  FindBars(kept, removed, between);
+  Poly::SmallVector<int, 4> between;
+  const int smaller = GetNbBars(kept) < GetNbBars(removed) ? kept : removed;
+  for (const int bar : QORPolyBarGraphNodeBarIterator(*this, smaller))
+    if (GetMate(bar, smaller) == kept + removed - smaller) between.push_back(bar);
+  std::sort(between.begin(), between.end());
   for (const int bar : between)
     result = FirstFailure(
         result, _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, bar); }));
 
-  // Where a fan comes to a bar between the two, it goes on behind that bar at the other node.
-  std::vector<Link> links;
-  for (const int node : {kept, removed})
-    for (const int bar : QORPolyBarGraphNodeBarIterator(*this, node)) {
-      if (between.Locate(bar)) continue;
-      int next = NextBarInFan(node, bar);
-      for (int at = node; between.Locate(next); next = NextBarInFan(at, next)) at = kept + removed - at;
-      links.push_back({bar, next});
-    }
-  for (const int bar : between) Erase(bar);
-  for (const Link& link : links)
-    if (End* const end = Find(link.bar, removed)) end->node = kept;
-  SetLinks(kept, links);
+  MergeNodeData(kept, removed);
+  if (between.size() != 1 || !SpliceClosedFans(kept, removed, between[0]))
+    MergeFans(kept, removed, {between.data(), between.size()});
   _nodes[removed - 1] = {0, 0, Removed};
   --_nbNodes;
   return FirstFailure(result, _observers.Tell([&](Observer& observer) {
@@ -204,7 +265,7 @@ HRESULT QORPolyBarGraph::MergeBars(int node1, int kept, int node2, int removed) 
       [&](Observer& observer) { return observer.PrepareToMergeBars(*this, node1, kept, node2, removed); });
   if (FAILED(result)) return result;
   result = _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, removed); });
-  CopySide(node2, removed, node2, kept);
+  MergeBarData(node1, kept, node2, removed);
   MergeBarsAt(node1, kept, removed, kept);
   MergeBarsAt(node2, removed, kept, kept);
   Erase(removed);
@@ -216,14 +277,13 @@ HRESULT QORPolyBarGraph::MergeBars(int node1, int kept, int node2, int removed) 
 HRESULT QORPolyBarGraph::SplitBar(int bar, int& node, int& newBar) {
   node = newBar = 0;
   if (!IsBarValid(bar)) return E_INVALIDARG;
-  const int first = Node0(bar), second = Node1(bar);
+  const int second = Node1(bar);
   std::vector<Link> links = GetLinks(second);
   HRESULT result = AddNode(node);
   _bars.push_back({{{node}, {second}}});
   ++_nbBars;
   newBar = GetMaxBarIndex();
-  CopySide(first, bar, node, newBar);
-  CopySide(second, bar, second, newBar);
+  GrowData();
 
   for (Link& link : links)
     for (int* const number : {&link.bar, &link.next})
@@ -231,6 +291,7 @@ HRESULT QORPolyBarGraph::SplitBar(int bar, int& node, int& newBar) {
   _bars[bar - 1].ends[1].node = node;
   SetLinks(second, links);
   SetLinks(node, {{bar, newBar}, {newBar, bar}});
+  SplitBarData(bar, node, newBar);
   result = FirstFailure(result, _observers.Tell([&](Observer& observer) {
     return observer.ReactToAddBar(*this, node, second, newBar);
   }));
@@ -261,25 +322,4 @@ HRESULT QORPolyBarGraph::GetBar(int bar, int& node1, int& node2) const {
   if (!IsBarValid(bar)) return E_FAIL;
   node1 = _bars[bar - 1].ends[0].node, node2 = _bars[bar - 1].ends[1].node;
   return S_OK;
-}
-
-int QORPolyBarGraph::GetMate(int bar, int node) const {
-  if (!Find(bar, node)) return 0;
-  const End(&ends)[2] = _bars[bar - 1].ends;
-  return ends[0].node == node ? ends[1].node : ends[0].node;
-}
-
-int QORPolyBarGraph::NextBarInFan(int node, int bar) const {
-  const End* const end = Find(bar, node);
-  return end && end->next > 0 ? end->next : 0;
-}
-
-int QORPolyBarGraph::PreviousBarInFan(int node, int bar) const {
-  const End* const end = Find(bar, node);
-  return end && end->previous > 0 ? end->previous : 0;
-}
-
-int QORPolyBarGraph::GetNextFan(int node, int fan) const {
-  const End* const end = Find(fan, node);
-  return end ? end->nextFan : 0;
 }

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <vector>
+
+#include "PolyMap.h"
+#include "QORPolyBarGraph.h"
+
+namespace Poly::Decimate {
+
+/// Knows which faces meet along cracks and whether they face the same way, and chooses those to turn over. A
+/// node stands for a face, a bar for two faces that meet.
+class FaceOrientationGraph {
+ public:
+  /// A face beside a crack.
+  struct Lip {
+    int face;
+    bool isOnLeft;  ///< of the direction in which both lips are walked
+    int seedBar;    ///< a boundary bar of the face
+  };
+
+  /// Returns the bar of the pair.
+  int AddFacePair(const Lip& a, const Lip& b);
+  /// Returns true if the two faces agree along one crack and disagree along another.
+  bool IsConflictingPair(int bar) const { return _relations[bar - 1] == Conflict; }
+  /// Appends a seed bar of each face to turn; the first face of each connected set stays. S_FALSE when not all
+  /// pairs can be made to agree.
+  HRESULT DecideFaceFlips(std::vector<int>& seedBars) const;
+
+ private:
+  enum Relation : char { Alike, Opposed, Conflict };
+  int GetNode(const Lip& lip);
+
+  QORPolyBarGraph _graph;
+  QORMapOfIntToInt _nodeOfFace;
+  std::vector<int> _seedBars;        ///< of node n at n-1
+  std::vector<Relation> _relations;  ///< of bar b at b-1
+};
+
+}  // namespace Poly::Decimate

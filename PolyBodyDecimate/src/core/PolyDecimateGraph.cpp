@@ -1,0 +1,23 @@
+#include "PolyDecimateGraph.h"
+
+#include "QORGetEnv.h"
+#include "QORPolyComputeTriangleNormal.h"
+
+namespace Poly::Decimate {
+
+double GetDihedralAngle(const Graph& graph, int bar) {
+  Graph::Triangle left, right;
+  if (!graph.GetTriangle(graph.Node0(bar), bar, left) || !graph.GetTriangle(graph.Node1(bar), bar, right)) return -1;
+  const auto normalOf = [&](const Graph::Triangle& triangle) {
+    const auto& [a, b, c] = triangle.nodes;
+    return QORPolyComputeTriangleNormal(graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c));
+  };
+  return normalOf(left).GetAngleTo(normalOf(right));
+}
+
+int GetDebugLevel() {
+  static const int level = QORGetEnvInteger("DebugQORPolyBodyDecimator");
+  return level;
+}
+
+}  // namespace Poly::Decimate

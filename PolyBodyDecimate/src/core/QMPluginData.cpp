@@ -1,0 +1,96 @@
+// The normals, texture coordinates and other values of the node that a collapse leaves. The graph itself then
+// gives the corners of the removed node the surface vertices of the kept one.
+
+#include <algorithm>
+#include <utility>
+
+#include "QORPolyBodyDecimatorQMPlugin.h"
+
+using namespace Poly::Decimate;
+using Plugin = QORPolyBodyDecimatorQMPlugin;
+
+namespace {
+
+constexpr int Stride = QORPolyQMSolver::MaxLayerSize;
+
+}  // namespace
+
+/// Finds the values at a solved placement, with the position quadrics still in the solver.
+HRESULT Plugin::SolveLayerData(const Collapse& collapse) {
+  const int nbLayers = _graph->GetNbDataLayers();
+  if (nbLayers == 0) return S_OK;
+  Frame& frame = _frames[collapse.frame];
+  for (int l = 0; l < nbLayers; ++l) {
+    QuadricLayer& quadrics = frame.dataQuadrics[l];
+    _solver->SetCoefficientsData(quadrics.GetDataBlock(collapse.kept), quadrics.GetDataBlock(collapse.removed), l);
+    _solver->SetCoefficientsDataPos(quadrics.GetCrossBlock(collapse.kept), quadrics.GetCrossBlock(collapse.removed), l);
+  }
+  Point point;
+  if (FAILED(_solver->Solve(point.data(), frame.solvedData.data()))) return E_FAIL;
+
+  int constraint = 3;
+  for (int l = 0; l < nbLayers; ++l) {
+    double* const values = &frame.solvedData[Stride * l];
+    const bool isConstraint = _graph->GetSurfaceLayers().GetLayer(l).isConstraint;
+    if (isConstraint && constraint < _dimension) values[0] = point[constraint++];
+    if (!(_layerWeights[l] > 0)) values[0] = QORdoubleMax;
+    if (values[0] == QORdoubleMax) continue;
+    for (int i = 0; i < Stride; ++i) values[i] /= _layerWeights[l];
+  }
+  return InterpolateLayerData(collapse, GetPosition(collapse, frame.placement));
+}
+
+/// Fills the layers that the solver has not placed from the two nodes, the nearer one counting more.
+HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoint& position) {
+  const double toKept = (position - _graph->GetPosition(collapse.kept, collapse.frame)).Norm();
+  const double toRemoved = (position - _graph->GetPosition(collapse.removed, collapse.frame)).Norm();
+  const double t = toKept + toRemoved > 0 ? toKept / (toKept + toRemoved) : 0.5;
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    double* const values = &_frames[collapse.frame].solvedData[Stride * l];
+    const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    const QORMathVector* const a = layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.kept, collapse.bar));
+    const QORMathVector* const b = layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.removed, collapse.bar));
+    if (values[0] != QORdoubleMax || (!a && !b)) continue;
+    if (!a || !b) return E_FAIL;
+    QORMathVector value = *a * (1 - t) + *b * t;
+    if (layer.type == DataVector::Normals) value.Normalize();
+    if (layer.type == DataVector::Normals && value == QORMathVector()) return E_FAIL;
+    std::copy_n(value.data(), Stride, values);
+  }
+  return S_OK;
+}
+
+/// On each side of the selected bar, the kept node takes the values of the removed one, or the mean of both.
+void Plugin::CopyMergedData(int frame, bool average) {
+  const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
+  const std::pair<int, int> left{_graph->GetSurfaceVertex(kept, bar), _graph->GetSurfaceVertexCW(removed, bar)};
+  std::pair<int, int> right{_graph->GetSurfaceVertexCW(kept, bar), _graph->GetSurfaceVertex(removed, bar)};
+  if (right.first == left.first) right = {};
+  for (const auto& [to, from] : {left, right})
+    for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+      DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+      const QORMathVector *const own = layer.Get(frame, to), *const other = layer.Get(frame, from);
+      if (other) layer.Set(frame, to, average && own ? (*own + *other) / 2 : *other);
+    }
+}
+
+/// A solved placement lies inside a face, away from cuts, so the node has one surface vertex on each side.
+void Plugin::WriteSolvedData(int frame) {
+  const int bar = _selected.bar, kept = _selected.kept;
+  if (_graph->GetSurfaceVertex(kept, bar) != _graph->GetSurfaceVertexCW(kept, bar) ||
+      _graph->GetNodeType(kept) != Graph::Face)
+    return CopyMergedData(frame, true);  // on an edge that was let go, each face keeps data of its own
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    const double* const values = &_frames[frame].solvedData[Stride * l];
+    if (values[0] != QORdoubleMax)
+      _graph->GetSurfaceLayers().GetLayer(l).Set(frame, _graph->GetSurfaceVertex(kept, bar), {values[0], values[1], values[2]});
+  }
+}
+
+void Plugin::AddMergedQuadrics(int kept, int removed) {
+  for (Frame& frame : _frames) {
+    frame.positionQuadrics.Add(kept, frame.positionQuadrics, removed);
+    if (_graph->GetNodeType(kept) == Graph::Face)
+      for (QuadricLayer& layer : frame.dataQuadrics) layer.Add(kept, layer, removed);
+  }
+}

@@ -1,0 +1,143 @@
+// The quadrics that the nodes have before the first collapse.
+
+#include <algorithm>
+#include <limits>
+
+#include "PolyTriangleQuadric.h"
+#include "QORMath3x3SymMatrix.h"
+#include "QORPolyBodyDecimatorQMPlugin.h"
+#include "QORTolerance.h"
+
+using namespace Poly::Decimate;
+using Plugin = QORPolyBodyDecimatorQMPlugin;
+
+namespace {
+
+/// A body that lies farther from the origin than so many diagonals is seen from its centre.
+constexpr double FarAway = 4;
+
+}  // namespace
+
+HRESULT Plugin::PrepareLayers() {
+  const QORMathBox box = _graph->GetBoundingBox();
+  _origin = box.IsEmpty() ? QORMathVector() : box.GetBoxCenter() - QORMathPoint();
+  if (_origin.Norm() <= FarAway * box.GetDiagonal().Norm()) _origin = {};
+
+  Frame frame{QuadricLayer(QuadricLayer::Position, _dimension, 0, 0), {}};
+  frame.solvedData.resize(QORPolyQMSolver::MaxLayerSize * _graph->GetNbDataLayers());
+  _layerWeights.assign(_graph->GetNbDataLayers(), 1.0);
+  std::size_t nbConstraints = 0;
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    if (layer.isConstraint) {
+      frame.dataQuadrics.emplace_back(QuadricLayer::Empty, 0, 0, 0);
+      if (nbConstraints < settings.constraintWeights.size()) _layerWeights[l] = settings.constraintWeights[nbConstraints];
+      ++nbConstraints;
+      continue;
+    }
+    frame.dataQuadrics.emplace_back(QuadricLayer::Data, _dimension, layer.GetDimension(), 0);
+    _solver->SetLayerSize(layer.GetDimension(), l);
+    // Normals have no unit, so they are made as long as the body is large.
+    if (layer.type == DataVector::Normals) _layerWeights[l] = ComputePrincipalExtents().Norm() / 2;
+    if (!(_layerWeights[l] > QORGetDefaultTolerance().GetLengthEpsilon())) return E_FAIL;
+  }
+  _frames.assign(_graph->GetNbFrames(), frame);
+  return S_OK;
+}
+
+/// The widths of the nodes of frame 0 along their principal axes.
+QORMathVector Plugin::ComputePrincipalExtents() const {
+  QORMathPoint mean;
+  for (const int node : Nodes(*_graph)) mean = mean + _graph->GetPosition(node) * (1.0 / _graph->GetNbNodes());
+  QORMath3x3SymMatrix covariance;
+  for (const int node : Nodes(*_graph)) {
+    const QORMathVector offset = _graph->GetPosition(node) - mean;
+    for (int i = 1; i <= 3; ++i)
+      for (int j = i; j <= 3; ++j) covariance.SetCoef(i, j, covariance.GetCoef(i, j) + offset[i - 1] * offset[j - 1]);
+  }
+  double values[3];
+  bool isValid[3];
+  QORMathVector axes[3];
+  if (covariance.EigenVectors(values, isValid, axes) < 3) return {};
+  QORMathBox box;
+  for (const int node : Nodes(*_graph)) {
+    const QORMathVector offset = _graph->GetPosition(node) - mean;
+    box.AddInside(offset * axes[0], offset * axes[1], offset * axes[2]);
+  }
+  return box.GetDiagonal();
+}
+
+/// Where constraint values are missing the point is infinitely far, so that no bar at it is ever queued.
+Plugin::Point Plugin::GetPoint(int node, int vertex, int frame) const {
+  const QORMathPoint position = _graph->GetPosition(node, frame) - _origin;
+  Point point{position.x, position.y, position.z};
+  int filled = 3;
+  for (int l = 0; filled < _dimension && l < _graph->GetNbDataLayers(); ++l) {
+    const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    if (const QORMathVector* const value = layer.isConstraint ? layer.Get(frame, vertex) : nullptr)
+      point[filled++] = _layerWeights[l] * value->x;
+  }
+  if (filled < _dimension) std::fill(point.begin() + 3, point.end(), std::numeric_limits<double>::infinity());
+  return point;
+}
+
+/// With the constraint values of the node's first corner. A node of wires alone has none, and needs none.
+Plugin::Point Plugin::GetPoint(int node, int frame) const {
+  if (_dimension > 3)
+    for (const int bar : BarsAt(*_graph, node))
+      if (_graph->GetAdjacentFace(node, bar)) return GetPoint(node, _graph->GetSurfaceVertex(node, bar), frame);
+  const QORMathPoint position = _graph->GetPosition(node, frame) - _origin;
+  return {position.x, position.y, position.z};
+}
+
+void Plugin::ComputeNodeQuadrics() {
+  const auto forEachLayer = [](Frame& frame, const auto& act) {
+    act(frame.positionQuadrics);
+    for (QuadricLayer& layer : frame.dataQuadrics) act(layer);
+  };
+  Frame scratch = _frames[0];
+  forEachLayer(scratch, [](QuadricLayer& layer) { layer.Resize(1); });
+  for (int frame = 0; frame < _graph->GetNbFrames(); ++frame) {
+    forEachLayer(_frames[frame], [&](QuadricLayer& layer) { layer.Resize(_graph->GetMaxNodeIndex()); });
+    _graph->ForEachTriangle([&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
+    forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
+  }
+}
+
+/// Adds the quadrics of one triangle to its three nodes; those of the data only to face nodes.
+void Plugin::AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, Frame& scratch) {
+  QORMathPoint positions[3];
+  std::uint64_t keys[3];
+  for (int i = 0; i < 3; ++i) {
+    positions[i] = _graph->GetPosition(triangle.nodes[i], frame);
+    keys[i] = triangle.bars[i];
+  }
+  int order[3], vertices[3];
+  if (!Poly::OrderTriangleCorners(positions, keys, order)) return;
+  Poly::QuadricCorner corners[3] = {};
+  for (int i = 0; i < 3; ++i) {
+    const int node = triangle.nodes[order[i]];
+    vertices[i] = _graph->GetSurfaceVertex(node, triangle.bars[order[i]]);
+    std::copy_n(GetPoint(node, vertices[i], frame).begin(), _dimension, corners[i].begin());
+  }
+
+  scratch.positionQuadrics.Clear();
+  Poly::AddTriangleQuadric(corners, _dimension, scratch.positionQuadrics.GetPositionBlock(1));
+  for (const int node : triangle.nodes) _frames[frame].positionQuadrics.Add(node, scratch.positionQuadrics, 1);
+
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    const auto hasValue = [&](int vertex) { return layer.Get(frame, vertex) != nullptr; };
+    if (layer.isConstraint || !std::all_of(vertices, vertices + 3, hasValue)) continue;
+    for (int i = 0; i < 3; ++i) {
+      const QORMathVector weighted = *layer.Get(frame, vertices[i]) * _layerWeights[l];
+      std::copy_n(weighted.data(), 3, corners[i].begin() + _dimension);
+    }
+    QuadricLayer& own = scratch.dataQuadrics[l];
+    own.Clear();
+    const QORPolyQMQuadricView view = own.GetView(1);
+    Poly::AddTriangleQuadric(corners, _dimension, layer.GetDimension(), view.data, view.cross);
+    for (const int node : triangle.nodes)
+      if (_graph->GetNodeType(node) == Graph::Face) _frames[frame].dataQuadrics[l].Add(node, own, 1);
+  }
+}

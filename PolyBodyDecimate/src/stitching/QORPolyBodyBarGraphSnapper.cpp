@@ -1,0 +1,151 @@
+#include "QORPolyBodyBarGraphSnapper.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORMathConstants.h"
+#include "QORPolyBodyBarGraphCollapser.h"
+#include "QORPolyBodyBarGraphStitcher.h"
+#include "QORTolerance.h"
+
+using namespace Poly::Decimate;
+using Snapper = QORPolyBodyBarGraphSnapper;
+
+namespace {
+
+constexpr int CellsPerAxis = 64;
+
+}  // namespace
+
+HRESULT Snapper::Begin(Graph& graph, double tolerance, double insideTolerance) {
+  if (_graph || graph.GetNbFrames() != 1) return E_FAIL;
+  if (!std::isfinite(tolerance) || !std::isfinite(insideTolerance)) return E_INVALIDARG;
+  _graph = &graph;
+  _tolerance = std::max(tolerance, 0.0);
+  _insideTolerance = std::max(insideTolerance, 0.0);
+  return S_OK;
+}
+
+HRESULT Snapper::Finalize(Graph& graph, double tolerance, double insideTolerance, bool flip) {
+  _flip = flip;
+  const HRESULT result = Begin(graph, tolerance, insideTolerance);
+  return FAILED(result) ? result : CloseBetweenFaces(-1, false);
+}
+
+HRESULT Snapper::Stitch(Graph& graph, double tolerance, double insideTolerance, bool flip, double edgeAngle,
+                        bool notFullEdges) {
+  _flip = flip;
+  HRESULT result = Begin(graph, tolerance, insideTolerance);
+  if (SUCCEEDED(result) && insideTolerance >= 0) result = SnapInsideFaces();
+  return FAILED(result) ? result : CloseBetweenFaces(edgeAngle, notFullEdges);
+}
+
+HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
+  const QORPolyBodyBarGraphStitcher stitcher(_flip);
+  QORSetOfInt stitched;
+  SnapRegistry registry;
+  HRESULT result = stitcher.StitchFaceAndWireBars(*_graph);
+  if (SUCCEEDED(result)) result = stitcher.SplitFacesAtEdgeBars(*_graph, {edgeAngle, false}, notFullEdges);
+  if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
+  if (SUCCEEDED(result)) result = MatchBoundaryNodes(registry);
+  if (SUCCEEDED(result)) result = ZipChains(registry, stitched);
+  if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
+  return SUCCEEDED(result) ? stitcher.MakeEdgeManifolds(*_graph) : result;
+}
+
+// ---- steps ----
+
+Snapper::Projection Snapper::ProjectNode(int node, int a, int b) const {
+  const QORMathVector along = _graph->GetPosition(b) - _graph->GetPosition(a);
+  const QORMathVector offset = _graph->GetPosition(node) - _graph->GetPosition(a);
+  if (!(along.SquareNorm() > 0)) return {QORMathInfinite, 0};
+  const double t = offset * along / along.SquareNorm();
+  return {(offset - along * t).Norm(), t};
+}
+
+/// Also cuts the triangles on the bar in two. With `makeEdge`, a bar between different faces, or beside one,
+/// becomes an edge bar first.
+HRESULT Snapper::SplitBarAt(int bar, double t, bool makeEdge, Split& split) {
+  const int a = _graph->Node0(bar), b = _graph->Node1(bar);
+  if (makeEdge && !_graph->IsEdgeBar(bar) && _graph->GetAdjacentFace(a, bar) != _graph->GetAdjacentFace(b, bar))
+    _graph->UpdateEdgeBar(bar, 0);
+  Graph::Triangle left, right;
+  const bool hasLeft = _graph->GetTriangle(a, bar, left), hasRight = _graph->GetTriangle(b, bar, right);
+  HRESULT result = _graph->SplitBar(bar, split.node, split.bar);
+  if (!split.node) return result;
+  _graph->PlaceSplitNode(bar, split.node, split.bar, t);
+  const auto cut = [&](int before, const Graph::Triangle& triangle) {
+    int added;
+    const int face = _graph->GetAdjacentFace(triangle.nodes[2], triangle.bars[2]);
+    result = FirstFailure(result, _graph->AddFaceBar(face, before, split.node, triangle.nodes[2], triangle.bars[2], added));
+  };
+  if (hasLeft) cut(bar, left);
+  if (hasRight) cut(split.bar, right);
+  return result;
+}
+
+/// Merges all into the first one that is left, along their bars where they have some.
+HRESULT Snapper::MergeNodes(std::span<const int> nodes, int face) {
+  const auto isValid = [&](int node) { return _graph->IsNodeValid(node); };
+  const auto first = std::find_if(nodes.begin(), nodes.end(), isValid);
+  if (first == nodes.end() || nodes.size() < 2) return S_OK;
+  const QORMathPoint position = _graph->GetPosition(*first);
+  for (const int node : nodes)
+    if (isValid(node)) _graph->SetPosition(node, position);
+  if (face) AverageSurfaceData(nodes, face);
+
+  QORPolyBodyBarGraphCollapser collapser(*_graph, true, false);
+  for (const bool alongBars : {true, false})
+    for (std::size_t i = 0; i < nodes.size(); ++i)
+      for (std::size_t j = i + 1; j < nodes.size() && isValid(nodes[i]); ++j) {
+        if (!isValid(nodes[j]) || nodes[j] == nodes[i] || (alongBars && !_graph->FindBar(nodes[i], nodes[j]))) continue;
+        if (const HRESULT result = collapser.Collapse(nodes[i], nodes[j]); FAILED(result)) return result;
+      }
+  return S_OK;
+}
+
+void Snapper::AverageSurfaceData(std::span<const int> nodes, int face) {
+  QORSetOfInt vertices;
+  for (const int node : nodes)
+    for (const int bar : BarsAt(*_graph, node))
+      if (_graph->GetAdjacentFace(node, bar) == face) vertices.Insert(_graph->GetSurfaceVertex(node, bar));
+  for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
+    DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
+    QORMathVector sum;
+    int count = 0;
+    for (const int vertex : vertices)
+      if (const QORMathVector* const value = layer.Get(0, vertex)) {
+        sum += *value;
+        ++count;
+      }
+    for (const int vertex : vertices)
+      if (count > 0) layer.Set(0, vertex, sum / count);
+  }
+}
+
+Snapper::Partition Snapper::MakePartition() const {
+  // The margin keeps nodes that are made by rounding inside, and gives a flat graph cells that are not thinner
+  // than the searches reach.
+  QORMathBox box = _graph->GetBoundingBox();
+  box.Inflate(QORGetDefaultTolerance().GetRelativeFactor() * (box.GetLow() - QORMathPoint()).Norm() +
+              box.GetDiagonal().Norm() / CellsPerAxis);
+  const double reach = 2 * std::max(_tolerance, _insideTolerance);
+  const auto count = [&](int axis) {
+    const double width = box.GetDiagonal()[axis];
+    return width < reach * CellsPerAxis ? static_cast<int>(width / reach) : CellsPerAxis;
+  };
+  Partition partition(count(0), count(1), count(2));
+  partition.SetBox(box);
+  partition.SetBarGraph(*_graph);
+  partition.AddNodesAndBars(Graph::AnyNode, Graph::AnyBar);
+  return partition;
+}
+
+std::vector<int> Snapper::GetFaces(int node) const {
+  std::vector<int> faces;
+  for (const int bar : BarsAt(*_graph, node))
+    if (const int face = _graph->GetAdjacentFace(node, bar)) faces.push_back(face);
+  std::sort(faces.begin(), faces.end());
+  faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+  return faces;
+}

@@ -1,0 +1,287 @@
+#include "QORPolyBodyBarGraphStitcher.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "PolyDecimateGraph.h"
+#include "PolyDisjointSets.h"
+#include "PolySmallVector.h"
+#include "PolyWeldPoints.h"
+#include "QORPolyBodyBarGraphCollapser.h"
+#include "QORPolyBodyBarGraphFaceFlip.h"
+#include "QORPolyBodyBarGraphManifolds.h"
+
+using namespace Poly::Decimate;
+using Stitcher = QORPolyBodyBarGraphStitcher;
+
+namespace {
+
+/// The nodes of a graph, listed by their exact positions.
+class EqualNodes {
+ public:
+  explicit EqualNodes(const Graph& graph) : _first(graph.GetMaxNodeIndex() + 1), _next(_first.size()) {
+    std::vector<QORMathPoint> positions;
+    for (const int node : Nodes(graph)) positions.push_back(graph.GetPosition(node));
+    const std::vector<int> places = Poly::WeldPoints(positions);
+    std::vector<int> last(positions.size());
+    std::size_t i = 0;
+    for (const int node : Nodes(graph)) {
+      const int previous = std::exchange(last[places[i++]], node);
+      _first[node] = previous ? _first[previous] : node;
+      if (previous) _next[previous] = node;
+    }
+  }
+  /// The lowest node at the position of this one, and the next higher one or 0. They may be gone by now.
+  int GetFirst(int node) const { return _first[node]; }
+  int GetNext(int node) const { return _next[node]; }
+
+  /// The lowest node below this one, at its position, that is still there and passes the test; else 0.
+  template <class Test>
+  int FindEarlier(const Graph& graph, int node, const Test& test) const {
+    for (int other = GetFirst(node); other != node; other = GetNext(other))
+      if (graph.IsNodeValid(other) && test(other)) return other;
+    return 0;
+  }
+
+ private:
+  std::vector<int> _first, _next;
+};
+
+/// That of the node's first corner.
+int GetSurfaceVertex(const Graph& graph, int node) {
+  const int fan = graph.GetFirstFan(node);
+  return fan ? graph.GetSurfaceVertexCW(node, fan) : 0;
+}
+
+HRESULT MergeAndTidy(Graph& graph, QORPolyBodyBarGraphCollapser& collapser, int kept, int merged) {
+  if (!graph.IsNodeValid(kept) || !graph.IsNodeValid(merged)) return S_FALSE;
+  const HRESULT result = collapser.Collapse(kept, merged);
+  const bool isLeftOver = result == S_OK && graph.GetNbBars(kept) == 0;
+  return isLeftOver ? graph.RemoveNode(kept) : result;
+}
+
+void AverageNormals(Graph& graph, const std::vector<int>& nodes) {
+  DataVector& normals = *graph.GetSurfaceLayers().FindLayer(DataVector::Normals);
+  QORMathVector sum;
+  for (const int node : nodes)
+    if (const QORMathVector* const normal = normals.Get(0, GetSurfaceVertex(graph, node))) sum += *normal;
+  for (const int node : nodes) normals.Set(0, GetSurfaceVertex(graph, node), sum.Normalized());
+}
+
+/// Makes edge bars of the face bars on which a wire bar lies, and takes that one away.
+HRESULT AbsorbWireBar(Graph& graph, const EqualNodes& equal, int wire) {
+  const int a = graph.Node0(wire), b = graph.Node1(wire);
+  const auto takeOver = [&](int node, int from) {
+    if (graph.GetNodeType(from) == Graph::Vertex && graph.GetNodeType(node) != Graph::Vertex)
+      graph.UpdateVertexNode(node, graph.GetNodeCell(from));
+    if (graph.GetNodeType(node) == Graph::Face) graph.UpdateEdgeNode(node, graph.GetBarCell(wire));
+  };
+  bool isAbsorbed = false;
+  for (int x = equal.GetFirst(a); x; x = equal.GetNext(x))
+    for (const int bar : BarsAt(graph, x)) {
+      const int y = graph.GetMate(bar, x);
+      if (graph.IsEdgeBar(bar) || equal.GetFirst(y) != equal.GetFirst(b)) continue;
+      graph.UpdateEdgeBar(bar, graph.GetBarCell(wire));
+      takeOver(x, a);
+      takeOver(y, b);
+      isAbsorbed = true;
+    }
+  if (!isAbsorbed) return S_FALSE;
+  HRESULT result = graph.RemoveBar(wire);
+  for (const int node : {a, b})
+    if (graph.GetNbBars(node) == 0) result = FirstFailure(result, graph.RemoveNode(node));
+  return result;
+}
+
+/// Two bars between the same nodes, each with one triangle.
+struct BarPair {
+  int low, high;
+
+  /// The node from which the triangle of a bar lies on the left.
+  static int GetStart(const Graph& graph, int bar) {
+    return graph.GetAdjacentFace(graph.Node0(bar), bar) ? graph.Node0(bar) : graph.Node1(bar);
+  }
+  bool RunAgainstEachOther(const Graph& graph) const { return GetStart(graph, low) != GetStart(graph, high); }
+};
+
+/// Pair after pair, turns the sheet of the higher bar when the two do not fit, as if each pair were merged at
+/// once. The turns are only noted at first, so that each sheet is turned once at most.
+void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
+  std::vector<int> sheetOfBar(graph.GetMaxBarIndex() + 1, -1), seeds;
+  const auto getSheet = [&](int bar) {
+    if (sheetOfBar[bar] < 0) {
+      for (const int member : QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar)) sheetOfBar[member] = static_cast<int>(seeds.size());
+      seeds.push_back(bar);
+    }
+    return sheetOfBar[bar];
+  };
+  if (std::all_of(pairs.begin(), pairs.end(), [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); })) return;
+  for (const BarPair& pair : pairs) getSheet(pair.low), getSheet(pair.high);
+
+  // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is chosen.
+  Poly::DisjointSets states(2 * static_cast<int>(seeds.size()));
+  std::vector<bool> isChosen(states.Size());
+  for (int state = 0; state < states.Size(); state += 2) isChosen[state] = true;
+  for (const BarPair& pair : pairs) {
+    const int low = 2 * getSheet(pair.low), high = 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph);
+    if (states.Find(low) == states.Find(high) || states.Find(low) == states.Find(high ^ 1)) continue;
+    const bool lowStays = isChosen[states.Find(low)];
+    states.Unite(low, high);
+    states.Unite(low ^ 1, high ^ 1);
+    isChosen[states.Find(low)] = lowStays;
+    isChosen[states.Find(low ^ 1)] = !lowStays;
+  }
+  for (std::size_t sheet = 0; sheet < seeds.size(); ++sheet)
+    if (!isChosen[states.Find(2 * static_cast<int>(sheet))]) QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
+}
+
+}  // namespace
+
+HRESULT Stitcher::Run(Graph& graph, bool flip, bool insideFaces, const MakeEdgeBarParameter& edgeBars,
+                      bool notFullEdges, bool differentNormals) {
+  _flip = flip;
+  _insideFaces = insideFaces;
+  _differentNormals = differentNormals;
+  if (graph.GetNbFrames() != 1) return S_FALSE;
+  QORSetOfInt stitched;
+  HRESULT result = StitchFaceAndWireBars(graph);
+  if (SUCCEEDED(result)) result = SplitFacesAtEdgeBars(graph, edgeBars, notFullEdges);
+  if (SUCCEEDED(result)) result = StitchManifolds(graph, stitched);
+  if (SUCCEEDED(result)) result = MakeEdgeManifolds(graph);
+  return SUCCEEDED(result) ? graph.DefragmentNode() : result;
+}
+
+// ---- within faces ----
+
+HRESULT Stitcher::StitchFaceAndWireBars(Graph& graph) const {
+  if (const HRESULT result = MergeEqualNodes(graph); FAILED(result)) return result;
+  QORSetOfInt boundary;
+  std::vector<int> wires;
+  for (const int bar : Bars(graph))
+    if (graph.IsWireBar(bar))
+      wires.push_back(bar);
+    else if (graph.IsBoundaryBar(bar))
+      boundary.Insert(bar);
+  if (const HRESULT result = MergeBarPairs(graph, boundary); FAILED(result)) return result;
+  if (wires.empty()) return S_FALSE;
+  const EqualNodes equal(graph);
+  for (const int wire : wires)
+    if (const HRESULT result = AbsorbWireBar(graph, equal, wire); FAILED(result)) return result;
+  return S_FALSE;
+}
+
+HRESULT Stitcher::MergeEqualNodes(Graph& graph) const {
+  const EqualNodes equal(graph);
+  QORPolyBodyBarGraphCollapser collapser(graph, true, false);
+  const auto agree = [&](int a, int b, int types) {
+    return graph.GetSurfaceLayers().HaveEqualData(GetSurfaceVertex(graph, a), GetSurfaceVertex(graph, b), types);
+  };
+  const int types = DataVector::AllTypes - (_differentNormals ? DataVector::Normals : 0);
+  Poly::Map<int, std::vector<int>> withOtherNormals;  // by the node that stays
+  for (const int node : Nodes(graph)) {
+    if (graph.GetNodeType(node) != Graph::Face) continue;
+    const int kept = equal.FindEarlier(graph, node, [&](int other) {
+      return graph.GetNodeType(other) == Graph::Face && graph.GetNodeCell(other) == graph.GetNodeCell(node) &&
+             agree(other, node, types);
+    });
+    if (!kept) continue;
+    if (!agree(kept, node, DataVector::Normals)) {
+      withOtherNormals.Insert(kept, {kept});
+      withOtherNormals.Find(kept)->push_back(node);
+    } else if (const HRESULT result = MergeAndTidy(graph, collapser, kept, node); FAILED(result)) {
+      return result;
+    }
+  }
+  for (unsigned i = 0; i < withOtherNormals.Size(); ++i) {
+    const std::vector<int>& nodes = withOtherNormals.GetValue(i);
+    AverageNormals(graph, nodes);
+    for (std::size_t k = 1; k < nodes.size(); ++k)
+      if (const HRESULT result = MergeAndTidy(graph, collapser, nodes[0], nodes[k]); FAILED(result)) return result;
+  }
+  return S_OK;
+}
+
+/// Merges each of the bars with its twin, where there are exactly two. Triangles that face opposite ways share
+/// no bar.
+HRESULT Stitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
+  std::vector<BarPair> pairs;
+  QORRawCollint twins;
+  const auto hasOneTriangle = [&](int bar) { return graph.IsBoundaryBar(bar) && !graph.IsWireBar(bar); };
+  for (const int bar : bars) {
+    graph.FindBars(graph.Node0(bar), graph.Node1(bar), twins);
+    if (twins.Size() == 2 && hasOneTriangle(twins[1]) && hasOneTriangle(twins[2])) pairs.push_back({twins[1], twins[2]});
+  }
+  if (_flip) FlipSheets(graph, pairs);
+  HRESULT result = S_FALSE;
+  for (const BarPair& pair : pairs) {
+    if (!graph.IsBarValid(pair.high) || !pair.RunAgainstEachOther(graph)) continue;
+    const int start = BarPair::GetStart(graph, pair.low);
+    result = graph.MergeBars(start, pair.low, graph.GetMate(pair.low, start), pair.high);
+    if (FAILED(result)) break;
+  }
+  return result;
+}
+
+// ---- edges ----
+
+HRESULT Stitcher::MakeEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter, QORSetOfInt& bars) {
+  if (parameter.angle < 0 && !parameter.mergedNodeBars) return S_FALSE;
+  for (const int bar : Bars(graph)) {
+    if (graph.IsEdgeBar(bar)) continue;
+    const int a = graph.Node0(bar), b = graph.Node1(bar);
+    const bool isStitched = graph.IsMergedBar(bar) && graph.IsMergedNode(a) && graph.IsMergedNode(b);
+    if (!(parameter.mergedNodeBars && isStitched) && !(parameter.angle >= 0 && GetDihedralAngle(graph, bar) >= parameter.angle))
+      continue;
+    graph.UpdateEdgeBar(bar, 0);
+    bars.Insert(bar);
+    for (const int node : {a, b})
+      if (graph.GetNodeType(node) == Graph::Face) graph.UpdateEdgeNode(node, 0);
+  }
+  return S_OK;
+}
+
+HRESULT Stitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars) {
+  for (const int bar : bars) {
+    const int face = graph.GetAdjacentFace(graph.Node0(bar), bar);
+    if (face && face == graph.GetAdjacentFace(graph.Node1(bar), bar)) graph.UpdateFaceBar(bar, face, false);
+  }
+  return S_OK;
+}
+
+HRESULT Stitcher::MakeFaceManifolds(Graph& graph) { return QORPolyBodyBarGraphManifolds::GroupFacetsIntoFaceSets(graph); }
+
+HRESULT Stitcher::MakeEdgeManifolds(Graph& graph) { return QORPolyBodyBarGraphManifolds::GroupBarsIntoEdgeSets(graph); }
+
+HRESULT Stitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter, bool notFullEdges) {
+  QORSetOfInt made;
+  HRESULT result = MakeEdgeBars(graph, parameter, made);
+  if (SUCCEEDED(result)) result = MakeFaceManifolds(graph);
+  if (SUCCEEDED(result) && notFullEdges) RemoveInnerEdgeBars(graph, made);
+  return result;
+}
+
+// ---- between faces ----
+
+HRESULT Stitcher::StitchManifolds(Graph& graph, QORSetOfInt& bars) const {
+  const EqualNodes equal(graph);
+  QORPolyBodyBarGraphCollapser collapser(graph, true, false);
+  const auto shareFace = [&](int a, int b) {
+    Poly::SmallVector<int, 16> faces;
+    for (const int bar : BarsAt(graph, a)) faces.push_back(graph.GetAdjacentFace(a, bar));
+    for (const int bar : BarsAt(graph, b))
+      if (const int face = graph.GetAdjacentFace(b, bar); face && faces.Contains(face)) return true;
+    return false;
+  };
+  for (const int node : Nodes(graph)) {
+    if (!graph.IsBoundaryNode(node)) continue;
+    const int kept = equal.FindEarlier(graph, node, [&](int other) {
+      return graph.IsBoundaryNode(other) && (_insideFaces || !shareFace(other, node));
+    });
+    if (!kept) continue;
+    for (const int bar : BarsAt(graph, node))
+      if (graph.IsBoundaryBar(bar)) bars.Insert(bar);
+    if (const HRESULT result = collapser.Collapse(kept, node); FAILED(result)) return result;
+  }
+  return MergeBarPairs(graph, bars);
+}
