@@ -38,3 +38,7 @@ add_test(NAME example_fillholes_crack COMMAND example_fillholes ${data}/cracked.
 set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*area 8[234][0-9][0-9]")
 add_test(NAME example_offset COMMAND example_offset ${data}/block.obj ${PROJECT_BINARY_DIR}/offset.obj -5 0.1)
 set_tests_properties(example_offset PROPERTIES PASS_REGULAR_EXPRESSION "volume 27000 area 5400")
+add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
+set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
+add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)
+set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")

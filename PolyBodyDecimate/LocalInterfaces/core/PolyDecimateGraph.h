@@ -15,9 +15,7 @@ using BarsAt = QORPolyBarGraphNodeBarIterator;
 /// Holds a cell observer in the slot of a graph while it lives.
 class CellObserverScope {
  public:
-  CellObserverScope(Graph& graph, Graph::CellObserver& observer) : _graph(graph) {
-    graph.SetCellObserver(&observer);
-  }
+  CellObserverScope(Graph& graph, Graph::CellObserver& observer);
   ~CellObserverScope() { _graph.SetCellObserver(nullptr); }
   CellObserverScope(const CellObserverScope&) = delete;
   CellObserverScope& operator=(const CellObserverScope&) = delete;

@@ -5,9 +5,14 @@
 
 namespace Poly::Decimate {
 
+CellObserverScope::CellObserverScope(Graph& graph, Graph::CellObserver& observer) : _graph(graph) {
+  graph.SetCellObserver(&observer);
+}
+
 double GetDihedralAngle(const Graph& graph, int bar) {
   Graph::Triangle left, right;
-  if (!graph.GetTriangle(graph.Node0(bar), bar, left) || !graph.GetTriangle(graph.Node1(bar), bar, right)) return -1;
+  if (!graph.GetTriangle(graph.Node0(bar), bar, left) || !graph.GetTriangle(graph.Node1(bar), bar, right))
+    return -1;
   const auto normalOf = [&](const Graph::Triangle& triangle) {
     const auto& [a, b, c] = triangle.nodes;
     return QORPolyComputeTriangleNormal(graph.GetPosition(a), graph.GetPosition(b), graph.GetPosition(c));

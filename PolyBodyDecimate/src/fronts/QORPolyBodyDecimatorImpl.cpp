@@ -4,7 +4,7 @@
 
 #include "QORGetEnv.h"
 #include "QORIPolyMesh.h"
-#include "QORIPolySurfaceIterator.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyBarGraphBodyBuilder.h"
 #include "QORPolyBodyBarGraphBuilder.h"
@@ -44,7 +44,9 @@ class QORPolyBodyDecimator::Impl::Origins final : public QORPolyBodyBarGraphBuil
     }
   }
 
-  bool IsEdgeCellMergeable(unsigned edge) const override { return Find(edge) && (*_query)(Find(edge)->CastToEdge()); }
+  bool IsEdgeCellMergeable(unsigned edge) const override {
+    return Find(edge) && (*_query)(Find(edge)->CastToEdge());
+  }
   bool IsBarMergeable(unsigned) const override { return false; }
 
  private:
@@ -96,7 +98,8 @@ HRESULT QORPolyBodyDecimator::Impl::Initialize(const QORPolyBody& body, const QO
   graph->SetTextureCoordinatesInsideCharts(options.insideCharts);
   const auto nbConstraints = static_cast<unsigned>(options.weights.size());
   Origins origins(*this, nullptr, nullptr);
-  HRESULT result = QORPolyBodyBarGraphBuilder({options.normals, options.textures || nbConstraints > 0, {}, {}, nbConstraints})
+  HRESULT result = QORPolyBodyBarGraphBuilder(
+                       {options.normals, options.textures || nbConstraints > 0, {}, {}, nbConstraints})
                        .Run(body, layers, transformation, *graph, &origins);
   if (SUCCEEDED(result)) {
     _graph = std::move(graph);
@@ -109,7 +112,8 @@ HRESULT QORPolyBodyDecimator::Impl::Initialize(const QORPolyBody& body, const QO
 }
 
 HRESULT QORPolyBodyDecimator::Impl::PrepareGraph(const QORPolyBodyDecimatorEdgeQuery* query) {
-  HRESULT result = query ? QORPolyBodyBarGraphFaceMerger::MergeFaces(*_graph, Origins(*this, query, nullptr), -1) : S_OK;
+  HRESULT result =
+      query ? QORPolyBodyBarGraphFaceMerger::MergeFaces(*_graph, Origins(*this, query, nullptr), -1) : S_OK;
   if (SUCCEEDED(result) && options.stitching) {
     Tell([&](Observer& observer) { observer.PrepareToStitch(*_graph); });
     result = QORPolyBodyBarGraphStitcher().Run(*_graph, false, false, {}, false, false);
@@ -163,8 +167,8 @@ HRESULT QORPolyBodyDecimator::Impl::Finalize(QORPolyBody*& result, QORIPolyBodyF
   return code;
 }
 
-HRESULT QORPolyBodyDecimator::Impl::BuildResult(Body& result, Layers& layers, QORPolyBodyUnaryObserver* observer,
-                                                MeshType meshType) {
+HRESULT QORPolyBodyDecimator::Impl::BuildResult(Body& result, Layers& layers,
+                                                QORPolyBodyUnaryObserver* observer, MeshType meshType) {
   QORPolyBodyBarGraphBodyBuilder builder(options.boundaryEdges, true, false);
   builder.SetMeshType(meshType);
   // Removing slivers copies the body, so its filiation is then put together from the steps. Frames would not
@@ -175,7 +179,8 @@ HRESULT QORPolyBodyDecimator::Impl::BuildResult(Body& result, Layers& layers, QO
   Origins origins(*this, nullptr, local);
   Body body;
   HRESULT code = builder.Run(*_graph, body, local ? &origins : nullptr, _inputLayers ? &layers : nullptr);
-  if (SUCCEEDED(code) && options.sliverTolerance) code = QORPolyBodyGeoChecker().FullCheck(*body, -1, *options.sliverTolerance);
+  if (SUCCEEDED(code) && options.sliverTolerance)
+    code = QORPolyBodyGeoChecker().FullCheck(*body, -1, *options.sliverTolerance);
   if (code == S_FALSE && mayRepair) code = RemoveSlivers(body, local, meshType);
   if (FAILED(code)) {
     layers.Reset();
@@ -200,7 +205,8 @@ HRESULT QORPolyBodyDecimator::Impl::BuildResult(Body& result, Layers& layers, QO
   return code;
 }
 
-HRESULT QORPolyBodyDecimator::Impl::RemoveSlivers(Body& body, QORPolyBodyUnaryObserver* observer, MeshType meshType) const {
+HRESULT QORPolyBodyDecimator::Impl::RemoveSlivers(Body& body, QORPolyBodyUnaryObserver* observer,
+                                                  MeshType meshType) const {
   QORPolyBodyCheckedEditor editor(*body, *options.sliverTolerance, observer, QORPolyExactArithmetic::Mode(2));
   const HRESULT code = QORPolyBodyRemoveIntersectingSlivers(editor).Run();
   if (FAILED(code) || !editor.GetBody()) return FirstFailure(code, E_FAIL);
@@ -229,10 +235,13 @@ HRESULT QORPolyBodyDecimator::Impl::FinalizeOldPath(Body& result, Layers& layers
   QORIPolyBodyFrameLayers selected;
   if (_inputLayers) {
     layers = zul::MakeShared<QORIPolyBodyFrameLayers>();
-    if (options.frame < 1 || options.frame > static_cast<unsigned>(_inputLayers->GetNbFrames())) return E_FAIL;
+    if (options.frame < 1 || options.frame > static_cast<unsigned>(_inputLayers->GetNbFrames()))
+      return E_FAIL;
     for (const QORPolyFace* const face : _input->GetFaces()) {
-      CopyLayer(*face, _inputLayers->FindVertexPositionLayer(*face, options.frame), [&] { return selected.GetVertexPositionLayer(*face, 1); });
-      CopyLayer(*face, _inputLayers->FindVertexNormalLayer(*face, options.frame), [&] { return selected.GetVertexNormalLayer(*face, 1); });
+      CopyLayer(*face, _inputLayers->FindVertexPositionLayer(*face, options.frame),
+                [&] { return selected.GetVertexPositionLayer(*face, 1); });
+      CopyLayer(*face, _inputLayers->FindVertexNormalLayer(*face, options.frame),
+                [&] { return selected.GetVertexNormalLayer(*face, 1); });
     }
   }
 
@@ -243,14 +252,17 @@ HRESULT QORPolyBodyDecimator::Impl::FinalizeOldPath(Body& result, Layers& layers
   plain.options.normals = true;
   QORPolyBody* body;
   QORIPolyBodyFrameLayers* oneFrame;
-  const HRESULT code = plain.Run(*_input, &selected, nullptr, nullptr, body, oneFrame, nullptr, QORPolyMeshTypeVisitor::Editable);
+  const HRESULT code = plain.Run(*_input, &selected, nullptr, nullptr, body, oneFrame, nullptr,
+                                 QORPolyMeshTypeVisitor::Editable);
   result = Body::Attach(body);
   Layers::Attach(oneFrame).Reset();
 
   for (int frame = 1; result && _inputLayers && frame <= _inputLayers->GetNbFrames(); ++frame)
     for (const QORPolyFace* const face : result->GetFaces()) {
-      CopyLayer(*face, face->GetMesh()->GetVertexPositionConstLayer().get(), [&] { return layers->GetVertexPositionLayer(*face, frame); });
-      CopyLayer(*face, face->GetMesh()->GetVertexNormalLayer().get(), [&] { return layers->GetVertexNormalLayer(*face, frame); });
+      CopyLayer(*face, face->GetMesh()->GetVertexPositionConstLayer().get(),
+                [&] { return layers->GetVertexPositionLayer(*face, frame); });
+      CopyLayer(*face, face->GetMesh()->GetVertexNormalLayer().get(),
+                [&] { return layers->GetVertexNormalLayer(*face, frame); });
     }
   return code;
 }
@@ -258,8 +270,8 @@ HRESULT QORPolyBodyDecimator::Impl::FinalizeOldPath(Body& result, Layers& layers
 HRESULT QORPolyBodyDecimator::Impl::Run(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
                                         const QORMathTransformation* transformation,
                                         const QORPolyBodyDecimatorEdgeQuery* query, QORPolyBody*& result,
-                                        QORIPolyBodyFrameLayers*& resultLayers, QORPolyBodyUnaryObserver* observer,
-                                        MeshType meshType) {
+                                        QORIPolyBodyFrameLayers*& resultLayers,
+                                        QORPolyBodyUnaryObserver* observer, MeshType meshType) {
   result = nullptr;
   resultLayers = nullptr;
   if (IsOnOldPath()) observer = nullptr;

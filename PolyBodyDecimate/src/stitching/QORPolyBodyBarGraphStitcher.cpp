@@ -6,6 +6,7 @@
 
 #include "PolyDecimateGraph.h"
 #include "PolyDisjointSets.h"
+#include "PolyMap.h"
 #include "PolySmallVector.h"
 #include "PolyWeldPoints.h"
 #include "QORPolyBodyBarGraphCollapser.h"
@@ -111,15 +112,19 @@ void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
   std::vector<int> sheetOfBar(graph.GetMaxBarIndex() + 1, -1), seeds;
   const auto getSheet = [&](int bar) {
     if (sheetOfBar[bar] < 0) {
-      for (const int member : QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar)) sheetOfBar[member] = static_cast<int>(seeds.size());
+      for (const int member : QORPolyBodyBarGraphFaceFlip::GetSheet(graph, bar))
+        sheetOfBar[member] = static_cast<int>(seeds.size());
       seeds.push_back(bar);
     }
     return sheetOfBar[bar];
   };
-  if (std::all_of(pairs.begin(), pairs.end(), [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); })) return;
+  if (std::all_of(pairs.begin(), pairs.end(),
+                  [&](const BarPair& pair) { return pair.RunAgainstEachOther(graph); }))
+    return;
   for (const BarPair& pair : pairs) getSheet(pair.low), getSheet(pair.high);
 
-  // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is chosen.
+  // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is
+  // chosen.
   Poly::DisjointSets states(2 * static_cast<int>(seeds.size()));
   std::vector<bool> isChosen(states.Size());
   for (int state = 0; state < states.Size(); state += 2) isChosen[state] = true;
@@ -133,7 +138,8 @@ void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
     isChosen[states.Find(low ^ 1)] = !lowStays;
   }
   for (std::size_t sheet = 0; sheet < seeds.size(); ++sheet)
-    if (!isChosen[states.Find(2 * static_cast<int>(sheet))]) QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
+    if (!isChosen[states.Find(2 * static_cast<int>(sheet))])
+      QORPolyBodyBarGraphFaceFlip::Flip(graph, seeds[sheet]);
 }
 
 }  // namespace
@@ -175,9 +181,11 @@ HRESULT Stitcher::MergeEqualNodes(Graph& graph) const {
   const EqualNodes equal(graph);
   QORPolyBodyBarGraphCollapser collapser(graph, true, false);
   const auto agree = [&](int a, int b, int types) {
-    return graph.GetSurfaceLayers().HaveEqualData(GetSurfaceVertex(graph, a), GetSurfaceVertex(graph, b), types);
+    return graph.GetSurfaceLayers().HaveEqualData(GetSurfaceVertex(graph, a), GetSurfaceVertex(graph, b),
+                                                  types);
   };
-  const int types = DataVector::AllTypes - (_differentNormals ? DataVector::Normals : 0);
+  const int types =
+      _differentNormals ? DataVector::Doubles | DataVector::TextureCoordinates : DataVector::AllTypes;
   Poly::Map<int, std::vector<int>> withOtherNormals;  // by the node that stays
   for (const int node : Nodes(graph)) {
     if (graph.GetNodeType(node) != Graph::Face) continue;
@@ -197,20 +205,22 @@ HRESULT Stitcher::MergeEqualNodes(Graph& graph) const {
     const std::vector<int>& nodes = withOtherNormals.GetValue(i);
     AverageNormals(graph, nodes);
     for (std::size_t k = 1; k < nodes.size(); ++k)
-      if (const HRESULT result = MergeAndTidy(graph, collapser, nodes[0], nodes[k]); FAILED(result)) return result;
+      if (const HRESULT result = MergeAndTidy(graph, collapser, nodes[0], nodes[k]); FAILED(result))
+        return result;
   }
   return S_OK;
 }
 
-/// Merges each of the bars with its twin, where there are exactly two. Triangles that face opposite ways share
-/// no bar.
+/// Merges each of the bars with its twin, where there are exactly two. Triangles that face opposite ways
+/// share no bar.
 HRESULT Stitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
   std::vector<BarPair> pairs;
   QORRawCollint twins;
   const auto hasOneTriangle = [&](int bar) { return graph.IsBoundaryBar(bar) && !graph.IsWireBar(bar); };
   for (const int bar : bars) {
     graph.FindBars(graph.Node0(bar), graph.Node1(bar), twins);
-    if (twins.Size() == 2 && hasOneTriangle(twins[1]) && hasOneTriangle(twins[2])) pairs.push_back({twins[1], twins[2]});
+    if (twins.Size() == 2 && hasOneTriangle(twins[1]) && hasOneTriangle(twins[2]))
+      pairs.push_back({twins[1], twins[2]});
   }
   if (_flip) FlipSheets(graph, pairs);
   HRESULT result = S_FALSE;
@@ -231,7 +241,8 @@ HRESULT Stitcher::MakeEdgeBars(Graph& graph, const MakeEdgeBarParameter& paramet
     if (graph.IsEdgeBar(bar)) continue;
     const int a = graph.Node0(bar), b = graph.Node1(bar);
     const bool isStitched = graph.IsMergedBar(bar) && graph.IsMergedNode(a) && graph.IsMergedNode(b);
-    if (!(parameter.mergedNodeBars && isStitched) && !(parameter.angle >= 0 && GetDihedralAngle(graph, bar) >= parameter.angle))
+    if (!(parameter.mergedNodeBars && isStitched) &&
+        !(parameter.angle >= 0 && GetDihedralAngle(graph, bar) >= parameter.angle))
       continue;
     graph.UpdateEdgeBar(bar, 0);
     bars.Insert(bar);
@@ -249,11 +260,16 @@ HRESULT Stitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars) {
   return S_OK;
 }
 
-HRESULT Stitcher::MakeFaceManifolds(Graph& graph) { return QORPolyBodyBarGraphManifolds::GroupFacetsIntoFaceSets(graph); }
+HRESULT Stitcher::MakeFaceManifolds(Graph& graph) {
+  return QORPolyBodyBarGraphManifolds::GroupFacetsIntoFaceSets(graph);
+}
 
-HRESULT Stitcher::MakeEdgeManifolds(Graph& graph) { return QORPolyBodyBarGraphManifolds::GroupBarsIntoEdgeSets(graph); }
+HRESULT Stitcher::MakeEdgeManifolds(Graph& graph) {
+  return QORPolyBodyBarGraphManifolds::GroupBarsIntoEdgeSets(graph);
+}
 
-HRESULT Stitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter, bool notFullEdges) {
+HRESULT Stitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter,
+                                       bool notFullEdges) {
   QORSetOfInt made;
   HRESULT result = MakeEdgeBars(graph, parameter, made);
   if (SUCCEEDED(result)) result = MakeFaceManifolds(graph);

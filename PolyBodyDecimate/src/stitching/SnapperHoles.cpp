@@ -16,8 +16,8 @@ constexpr double SearchMargin = 1.1;
 
 }  // namespace
 
-/// The nearest boundary node that shares a face with this one and is not in its group; or a bar, where that is
-/// nearer and the foot is not close to one of its ends.
+/// The nearest boundary node that shares a face with this one and is not in its group; or a bar, where that
+/// is nearer and the foot is not close to one of its ends.
 Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const SnapRegistry& registry) const {
   if (_graph->GetNodeType(node) != Graph::Vertex && !_graph->IsBoundaryNode(node)) return {};
   const std::vector<int> faces = GetFaces(node);
@@ -33,7 +33,9 @@ Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const Snap
   double nodeSquare = 0, barSquare = 0;
   for (const int other : partition.GetNodesNear(node, SearchMargin * t)) {
     const double square = position.SquareDistanceTo(_graph->GetPosition(other));
-    if ((snap.node ? square >= nodeSquare : square > t * t) || (group && registry.GetGroupOfNode(other) == group)) continue;
+    if ((snap.node ? square >= nodeSquare : square > t * t) ||
+        (group && registry.GetGroupOfNode(other) == group))
+      continue;
     for (const int bar : BarsAt(*_graph, other))
       if (const int face = sharedFace(other, bar)) {
         snap = {other, 0, face};
@@ -48,17 +50,19 @@ Snapper::Snap Snapper::FindSnap(int node, const Partition& partition, const Snap
     if (a == node || b == node || !face) continue;
     const auto [distance, s] = ProjectNode(node, a, b);
     const double square = distance * distance;
-    if (!(s > 0 && s < 1 && distance < t) || (snap.node && square >= nodeSquare) || (snap.bar && square >= barSquare)) continue;
+    if (!(s > 0 && s < 1 && distance < t) || (snap.node && square >= nodeSquare) ||
+        (snap.bar && square >= barSquare))
+      continue;
     const int end = s > 0.5 ? b : a;
     const double footToEnd = std::min(s, 1 - s) * (_graph->GetPosition(b) - _graph->GetPosition(a)).Norm();
-    const bool endIsBetter = !snap.node || nodeSquare > position.SquareDistanceTo(_graph->GetPosition(end)) ||
-                             (end == snap.node && !_graph->FindBar(node, end));
-    if (footToEnd < t && endIsBetter) {
-      snap = {end, 0, face};
-      nodeSquare = footToEnd * footToEnd;
-    } else {
+    if (footToEnd >= t) {
       snap = {snap.node, bar, face, s};
       barSquare = square;
+    } else if ((!snap.node || nodeSquare > position.SquareDistanceTo(_graph->GetPosition(end))) &&
+               !(group && registry.GetGroupOfNode(end) == group)) {
+      // A split so close to an end would leave a gap where three lips meet, so it is the end or nothing.
+      snap = {end, 0, face};
+      nodeSquare = footToEnd * footToEnd;
     }
   }
   return snap;
@@ -100,14 +104,16 @@ void Snapper::BuildHoles(SnapRegistry& registry) const {
         if (_graph->IsEdgeBar(bar) || _graph->IsBoundaryBar(bar)) touch(bar);
   }
   std::map<int, HoleRecord> holes;  // by their first groups
-  for (unsigned i = 0; i < groupOfBar.Size(); ++i) holes[sets.Find(groupOfBar.GetValue(i))].bars.push_back(groupOfBar.GetKey(i));
+  for (unsigned i = 0; i < groupOfBar.Size(); ++i)
+    holes[sets.Find(groupOfBar.GetValue(i))].bars.push_back(groupOfBar.GetKey(i));
   for (int group = 1; group <= registry.GetNbGroups(); ++group)
-    if (const auto hole = holes.find(sets.Find(group)); hole != holes.end()) hole->second.groups.push_back(group);
+    if (const auto hole = holes.find(sets.Find(group)); hole != holes.end())
+      hole->second.groups.push_back(group);
   for (auto& entry : holes) registry.holes.push_back(std::move(entry.second));
 }
 
-HRESULT Snapper::StitchHole(Graph& graph, double tolerance, double insideTolerance, const SnapRegistry& registry,
-                            int hole, int face) {
+HRESULT Snapper::StitchHole(Graph& graph, double tolerance, double insideTolerance,
+                            const SnapRegistry& registry, int hole, int face) {
   if (const HRESULT result = Begin(graph, tolerance, insideTolerance); FAILED(result)) return result;
   if (hole < 1 || hole > static_cast<int>(registry.holes.size())) return S_OK;
 
@@ -147,7 +153,8 @@ HRESULT Snapper::SnapInsideFaces() {
     if (snap.bar) {
       Split split;
       partition.RemoveBar(snap.bar);
-      if (const HRESULT result = SplitBarAt(snap.bar, snap.parameter, false, split); FAILED(result)) return result;
+      if (const HRESULT result = SplitBarAt(snap.bar, snap.parameter, false, split); FAILED(result))
+        return result;
       partition.AddBar(snap.bar);
       partition.AddBar(split.bar);
       snap.node = split.node;
@@ -160,7 +167,9 @@ HRESULT Snapper::SnapInsideFaces() {
   }
   // Nodes move only now, so that the grid has known where every bar lies.
   for (unsigned i = 0; i < faceOfGroup.Size(); ++i)
-    if (const HRESULT result = MergeNodes(registry.GetGroup(faceOfGroup.GetKey(i)).nodes, faceOfGroup.GetValue(i)); FAILED(result))
+    if (const HRESULT result =
+            MergeNodes(registry.GetGroup(faceOfGroup.GetKey(i)).nodes, faceOfGroup.GetValue(i));
+        FAILED(result))
       return result;
   return S_OK;
 }

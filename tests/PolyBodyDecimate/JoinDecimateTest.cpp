@@ -1,0 +1,200 @@
+#include <cmath>
+#include <map>
+
+#include "QORPolyBodyFromTrianglesBuilder.h"
+#include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyMathSurfaceSupport.h"
+#include "Shapes.h"
+
+namespace {
+
+using test::Body;
+using Builder = QORPolyBodyJoinDecimateBuilder;
+
+struct Filiation final : Builder::InputCellObserver, Builder::OutputCellObserver {
+  void ReactToInputCell(QORPolyCell* cell, unsigned tag) override {
+    EXPECT_TRUE(inputs.emplace(tag, cell).second);
+  }
+  void SetOutputBodyIndex(unsigned index) override { indices.push_back(index); }
+  void ReactToOutputCell(unsigned tag, QORPolyCell* cell) override { origins[cell] = inputs.at(tag); }
+
+  std::map<unsigned, QORPolyCell*> inputs;
+  std::map<const QORPolyCell*, QORPolyCell*> origins;
+  std::vector<unsigned> indices;
+};
+
+TEST(JoinDecimate, SixSidesJoinToOneCube) {
+  for (const double tolerance : {0.0, 0.01}) {
+    Builder builder;
+    builder.DoStitching(true, tolerance);
+    builder.DoFlipBadlyOrientedFaces(true);
+    builder.SetChordalDeviation(1e-3, 1e-3);
+    Filiation filiation;
+    std::vector<Body> sides;
+    for (int k = 0; k < 6; ++k) {
+      const test::Soup side = test::CubeSide(k, tolerance > 0 ? 2 + k : 4);
+      sides.push_back(test::MakeBody(k == 2 || k == 4 ? test::Reversed(side) : side));
+      const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+      support->identifier = 70 + k;
+      sides[k]->GetFace(1)->GetSurface()->AddLayer(support.get());
+      ASSERT_EQ(builder.AddPolyBody(*sides[k], nullptr, &filiation), S_OK);
+    }
+    const Body cube = builder.Run(&filiation);
+    ASSERT_TRUE(cube);
+    test::ExpectSolid(*cube, 2);
+    EXPECT_EQ(test::CountCells(*cube), (std::array{6, 12, 8}));
+    EXPECT_EQ(Poly::GetNbFacets(*cube), 12);
+    EXPECT_NEAR(std::abs(test::Volume(test::ToSoup(*cube))), 1, 1e-12);
+    for (int k = 0; k < 6; ++k) {
+      EXPECT_EQ(filiation.origins[cube->GetFace(k + 1)], sides[k]->GetFace(1));
+      EXPECT_EQ(QORPolyMathSurfaceSupport::Find(*cube->GetFace(k + 1)->GetSurface())->identifier, 70u + k);
+    }
+  }
+}
+
+TEST(JoinDecimate, TargetsAreMetRunAfterRun) {
+  const Body ball = test::MakeBody(test::Sphere({}, 1, 10)),
+             ring = test::MakeBody(test::Torus({5, 0, 0}, 2, 1, 25, 20));
+  Builder builder;
+  EXPECT_FALSE(builder.Run());
+  builder.SetChordalDeviation(100, 100);
+  builder.DoDecimateTargetPercentage(true, 0.25);
+  for (const bool isStrict : {false, true}) {
+    builder.DoStrictPercentage(isStrict);
+    builder.AddPolyBody(*ball);
+    const Body result = builder.Run();
+    EXPECT_EQ(Poly::GetNbFacets(*result), isStrict ? 202 : 200);
+    test::ExpectSolid(*result, 2);
+  }
+
+  Builder groups;
+  QORRawColldouble shares;
+  QORMapOfPtrToInt faces;
+  shares.Append(0.5);
+  shares.Append(0.1);
+  faces.Insert(ball->GetFace(1), 1);
+  faces.Insert(ring->GetFace(1), 2);
+  groups.DoDecimateTargetPercentage(true, shares, faces);
+  groups.SetChordalDeviation(100, 100);
+  Filiation filiation;
+  groups.AddPolyBody(*ball, nullptr, &filiation, false);
+  groups.AddPolyBody(*ring, nullptr, &filiation, true);
+  Builder::Bodies bodies;
+  ASSERT_EQ(groups.Run(bodies, nullptr, {}, QORPolyMeshTypeVisitor::Compact), S_OK);
+  ASSERT_EQ(filiation.indices, (std::vector{1u, 2u}));
+  ASSERT_EQ(bodies.size(), 2u);
+  EXPECT_EQ(Poly::GetNbFacets(*bodies[0]), 400);
+  EXPECT_EQ(Poly::GetNbFacets(*bodies[1]), 100);
+}
+
+TEST(JoinDecimate, FacesMergeAndPartByTheirAngles) {
+  // Each triangle of a fine cube is a face of its own.
+  const test::Soup soup = test::Welded(test::ToSoup(*test::FineCube(2)));
+  std::vector<int> faces;
+  for (std::size_t t = 0; t < soup.triangles.size(); ++t) faces.push_back(static_cast<int>(t));
+  const Body pieces = test::MakeBody(soup, faces);
+  for (const auto& [mergeAngle, partsAgain, nbFaces] :
+       {std::tuple(0.5, false, 6), {-1.0, false, 1}, {-1.0, true, 6}}) {
+    Builder builder;
+    builder.DoMergeFaces(true, mergeAngle);
+    builder.DoPostProcessSharpEdges(partsAgain, 0.5);
+    builder.AddPolyBody(*pieces);
+    const Body result = builder.Run();
+    EXPECT_EQ(result->GetNbFaces(), nbFaces);
+    test::ExpectSolid(*result, 2);
+  }
+}
+
+TEST(JoinDecimate, LooserRulesLetEdgesGoAndKeepTheSurfaceClosed) {
+  const test::Soup ball = test::Sphere({}, 1, 8);
+  std::vector<int> bands;
+  for (std::size_t t = 0; t < ball.triangles.size(); ++t) bands.push_back(static_cast<int>(t / 8));
+  const Body body = test::MakeBody(ball, bands);
+  int strictCount = 0;
+  for (int mode = 0; mode < 4; ++mode) {
+    Builder builder;
+    builder.SetChordalDeviation(0.5, 0.5);
+    builder.DoAllowVertexMerge(mode == 1);
+    builder.DoMergeEdgeBars(mode >= 2);
+    builder.DoDetectOutputSmoothEdgesAndRecomputeNormals(mode == 3);
+    builder.AddPolyBody(*body);
+    const Body result = builder.Run();
+    ASSERT_TRUE(result) << mode;
+    EXPECT_TRUE(test::IsClosed(test::Welded(test::ToSoup(*result)))) << mode;
+    EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*result), S_OK) << mode;
+    if (mode == 0) strictCount = Poly::GetNbFacets(*result);
+    EXPECT_LT(Poly::GetNbFacets(*result), strictCount + (mode == 0));
+    if (mode == 3)
+      test::ForEachVertex(*result, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+        QORMathVector normal;
+        mesh.GetVertexNormalLayer()->Get(vertex, normal);
+        EXPECT_LT(normal.GetAngleTo(p.ToVector()), 0.6);
+      });
+  }
+  Builder builder;
+  builder.SetChordalDeviation(10, 10);
+  builder.DoMergeEdgeBars(true);
+  builder.DoEnsureOneTriangle(true);
+  builder.AddPolyBody(*test::MakeBody(test::CubeSide(0, 4)));
+  EXPECT_GE(Poly::GetNbFacets(*builder.Run()), 1);
+}
+
+TEST(JoinDecimate, CurvatureKeepsMoreTriangles) {
+  const Body ring = test::MakeBody(test::Torus({}, 3, 1, 40, 20));
+  int counts[2];
+  for (const bool isConstrained : {false, true}) {
+    Builder builder;
+    ConstraintLayerIdentifierWeight constraints;
+    if (isConstrained) constraints.AddCurvatureConstraint(10, 1);
+    builder.DoProcessConstraints(constraints);
+    builder.SetChordalDeviation(0.5, 0.5);
+    builder.AddPolyBody(*ring);
+    counts[isConstrained] = Poly::GetNbFacets(*builder.Run());
+  }
+  EXPECT_GT(counts[1], counts[0]);
+  EXPECT_LT(counts[1], 1000);
+}
+
+TEST(FromTriangles, LooseTrianglesGiveTheirCells) {
+  const double g = (1 + std::sqrt(5.0)) / 2;
+  test::Soup icosahedron;
+  for (int i = 0; i < 12; ++i) {
+    QORMathPoint& p = icosahedron.points.emplace_back();
+    p[i / 4] = i & 1 ? 1 : -1;
+    p[(i / 4 + 1) % 3] = i & 2 ? g : -g;
+  }
+  const auto near = [&](int i, int j) {
+    return icosahedron.points[i].SquareDistanceTo(icosahedron.points[j]) < 5;
+  };
+  for (int a = 0; a < 12; ++a)
+    for (int b = a + 1; b < 12; ++b)
+      for (int c = a + 1; c < 12; ++c)
+        if (const auto& p = icosahedron.points;
+            near(a, b) && near(b, c) && near(c, a) && ((p[b] - p[a]) ^ (p[c] - p[a])) * p[a].ToVector() > 0)
+          icosahedron.triangles.push_back({a, b, c});
+
+  const std::pair<test::Soup, std::array<int, 3>> cases[] = {
+      {test::Tetrahedron({0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}), {4, 6, 4}},
+      {test::Sphere({}, 1, 1), {8, 12, 6}},
+      {icosahedron, {20, 30, 12}}};
+  for (const auto& [soup, cells] : cases)
+    for (const bool byAngle : {true, false}) {
+      QORPolyBodyFromTrianglesBuilder builder;
+      EXPECT_EQ(builder.NewFace(), E_INVALIDARG);
+      int unused;
+      for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
+        const QORMathPoint corners[] = {soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2)};
+        ASSERT_EQ(builder.AddTriangle(corners, unused), S_OK);
+        if (!byAngle) builder.NewFace();
+      }
+      const QORMathPoint flat[] = {{9, 9, 9}, {9, 9, 9 + 1e-12}, {8, 8, 8}};
+      EXPECT_EQ(builder.AddTriangle(flat, unused), E_INVALIDARG);
+      QORPolyBody* made;
+      ASSERT_EQ(builder.GetPolyBody(made, byAngle ? 0.1 : -1), S_OK);
+      const Body body = Body::Attach(made);
+      EXPECT_EQ(test::CountCells(*body), cells);
+      test::ExpectSolid(*body, 2);
+    }
+}
+
+}  // namespace

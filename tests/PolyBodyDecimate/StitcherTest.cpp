@@ -1,0 +1,165 @@
+#include <algorithm>
+#include <cmath>
+#include <map>
+#include <memory>
+#include <set>
+
+#include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyBodyStitcher.h"
+#include "QORPolyLine.h"
+#include "Shapes.h"
+
+namespace {
+
+using test::Body;
+using test::Soup;
+
+/// Cuts some of the triangles at the border in two.
+void DivideBorder(Soup& patch, test::Random& random) {
+  std::set<std::pair<int, int>> sides;
+  for (const auto& [a, b, c] : patch.triangles) sides.insert({{a, b}, {b, c}, {c, a}});
+  for (std::size_t t = 0, count = patch.triangles.size(); t < count; ++t) {
+    const auto [a, b, c] = patch.triangles[t];
+    if (sides.contains({b, a}) || test::UniformInt(random, 0, 1)) continue;
+    const int middle = static_cast<int>(patch.points.size());
+    const double share = 0.25 * test::UniformInt(random, 1, 3);
+    patch.points.push_back(patch.points[a] * share + patch.points[b] * (1 - share));
+    patch.triangles[t] = {a, middle, c};
+    patch.triangles.push_back({middle, b, c});
+  }
+}
+
+/// The triangles nearest to each of some points, each patch with its own border and a shift of at most
+/// `shift`.
+std::vector<Soup> Crack(const Soup& soup, int nbPatches, double shift, bool turnSome, test::Random& random) {
+  std::vector<QORMathPoint> centres;
+  for (int i = 0; i < nbPatches; ++i)
+    centres.push_back(
+        soup.Corner(test::UniformInt(random, 0, static_cast<int>(soup.triangles.size()) - 1), 0));
+  std::map<std::ptrdiff_t, Soup> byCentre;
+  for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
+    const QORMathPoint middle = (soup.Corner(t, 0) + soup.Corner(t, 1) + soup.Corner(t, 2)) * (1.0 / 3);
+    const auto nearest = std::min_element(centres.begin(), centres.end(), [&](const auto& p, const auto& q) {
+      return middle.SquareDistanceTo(p) < middle.SquareDistanceTo(q);
+    });
+    Soup& patch = byCentre[nearest - centres.begin()];
+    patch.points = soup.points;
+    patch.triangles.push_back(soup.triangles[t]);
+  }
+  std::vector<Soup> patches;
+  for (auto& [centre, patch] : byCentre) {
+    DivideBorder(patch, random);
+    const QORMathVector direction = test::RandomMotion(random) * QORMathVector(1, 0, 0);
+    patch = test::Shuffled(test::Moved(patch, QORMathTransformation(direction * shift)), random);
+    patches.push_back(turnSome && test::UniformInt(random, 0, 1) ? test::Reversed(patch) : patch);
+  }
+  std::shuffle(patches.begin(), patches.end(), random);
+  return patches;
+}
+
+TEST(Stitcher, ShiftedPatchesCloseAndWiderGapsStay) {
+  test::Random random(4);
+  for (int round = 0; round < test::Cases(40); ++round) {
+    const bool isRing = round % 2;
+    const Soup solid = test::Moved(isRing ? test::Torus({}, 10, 4, 20, 10) : test::Sphere({}, 10, 6),
+                                   test::RandomMotion(random));
+    const double shift = round % 8 == 7 ? 0 : 0.049;
+    const std::vector<Soup> patches = Crack(solid, 3 + round, shift, true, random);
+    for (const double tolerance : {0.1, 1e-4}) {
+      QORPolyBodyStitcher stitcher;
+      stitcher.SetStitchingTolerance(tolerance);
+      for (const Soup& patch : patches) ASSERT_EQ(stitcher.AddPolyBody(*test::MakeBody(patch)), S_OK);
+      const Body result = stitcher.Run();
+      ASSERT_TRUE(result);
+      const Soup soup = test::Welded(test::ToSoup(*result));
+      ASSERT_EQ(test::IsClosed(soup), tolerance > 2 * shift) << round;
+      if (tolerance < shift) continue;
+      test::ExpectSolid(*result, isRing ? 0 : 2);
+      EXPECT_NEAR(std::abs(test::Volume(soup)), test::Volume(solid), 1e-9 + shift * test::Area(solid));
+    }
+  }
+}
+
+TEST(Stitcher, CracksInsideAFaceCloseHoleByHoleOrAtOnce) {
+  test::Random random(5);
+  for (int round = 0; round < test::Cases(20); ++round) {
+    SCOPED_TRACE(round);
+    const Soup cracked =
+        test::Together(Crack(test::Sphere({}, 10, 5), 2 + round / 2, 0.04, round % 2, random));
+    const Body body = test::MakeBody(cracked);
+    QORPolyBodyStitcher stitcher;
+    stitcher.SetStitchingTolerance(0.1);
+    stitcher.AddPolyBody(*body);
+    const Body atOnce = stitcher.Run();
+    test::ExpectSolid(*atOnce, 2);
+
+    stitcher.AddPolyBody(*body);
+    QORPolyBodyBarGraphHoleIterator* found;
+    ASSERT_EQ(stitcher.Initialize(found), S_OK);
+    const std::unique_ptr<QORPolyBodyBarGraphHoleIterator> holes(found);
+    ASSERT_GT(holes->Size(), 0);
+    for (holes->Begin(); !holes->End(); ++*holes) {
+      QORPolyBodyBarGraphHoleBarIterator& bars = *holes->GetHoleBarIterator();
+      for (bars.Begin(); !bars.End(); ++bars) EXPECT_NEAR(bars.GetNode0Position().ToVector().Norm(), 10, 0.5);
+      ASSERT_EQ(stitcher.StitchHole(&bars, 0), S_OK);
+      EXPECT_EQ(bars.Size(), 0);
+    }
+    QORPolyBody* made;
+    ASSERT_EQ(stitcher.Finalize(made), S_OK);
+    EXPECT_EQ(test::ToSoup(*Body::Attach(made)).points, test::ToSoup(*atOnce).points);
+
+    SCOPED_TRACE("in one call");
+    QORPolyBodyJoinDecimateBuilder builder;
+    builder.DoStitching(true, 0.1);
+    builder.DoStitchingInsideFaces(true, 0.1);
+    builder.DoFlipBadlyOrientedFaces(true);
+    builder.AddPolyBody(*body);
+    test::ExpectSolid(*builder.Run(), 2);
+  }
+}
+
+TEST(Stitcher, NormalsTurnWithTheirFaces) {
+  QORPolyBodyStitcher stitcher;
+  for (int k = 0; k < 6; ++k) {
+    const Soup side = k % 2 ? test::Reversed(test::CubeSide(k, 2)) : test::CubeSide(k, 2);
+    const Body body = test::MakeBody(side, std::vector<int>(8));
+    test::ForEachVertex(*body, [&](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint&) {
+      mesh.AddVertexNormalLayer();
+      mesh.GetVertexNormalLayer()->Set(
+          vertex, (side.Corner(0, 1) - side.Corner(0, 0)) ^ (side.Corner(0, 2) - side.Corner(0, 0)));
+    });
+    stitcher.AddPolyBody(*body);
+  }
+  const Body cube = stitcher.Run();
+  test::ExpectSolid(*cube, 2);
+  test::ForEachVertex(*cube, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    QORMathVector normal;
+    mesh.GetVertexNormalLayer()->Get(vertex, normal);
+    EXPECT_DOUBLE_EQ(normal * (p - QORMathPoint(0.5, 0.5, 0.5)), 0.5);
+  });
+  QORPolyBody* made = nullptr;
+  EXPECT_EQ(stitcher.Run(made), E_FAIL);
+}
+
+TEST(Stitcher, ExactStitchingAbsorbsWiresAndMindsNormals) {
+  const Soup loose = test::Exploded(test::CubeSide(5, 2));
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const double y : {0.0, 0.5, 1.0}) line->AppendVertex({0.5, y, 1});
+  const Body plain = QORPolyBody::New();
+  const auto mesh = test::MakeMesh(loose, true);
+  plain->MakeFace(mesh.get());
+  plain->MakeEdge(line.get());
+  for (int vertex = 1; vertex <= 24; ++vertex)
+    mesh->GetVertexNormalLayer()->Set(vertex, {0.01 * vertex, 0, 1});
+  for (const bool averages : {false, true}) {
+    QORPolyBodyJoinDecimateBuilder builder;
+    builder.DoStitching(true, 0);
+    builder.DoStitchDifferentNormals(averages);
+    builder.AddPolyBody(*plain);
+    const Body result = builder.Run();
+    EXPECT_EQ(result->GetNbFaces(), averages ? 2 : 8);
+    for (const QORPolyEdge* const edge : result->GetEdges()) EXPECT_EQ(edge->GetUses().size(), 2u);
+  }
+}
+
+}  // namespace
