@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "PolyMap.h"
 #include "QORProgressCallback.h"
 #include "QORResult.h"
 
@@ -45,6 +46,14 @@ class QORPolyBodyOverlayBuilder {
   HRESULT RunExactConformity(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
                              int firstTag, const QORPolyBody& second,
                              const QORMathTransformation* secondTransformation, int secondTag);
+
+  /// Makes a new overlay conformal along those free edges of the two bodies that lie within the overlaying
+  /// tolerance of each other. `orientations`, when given, gets -1 for each face cell that has to be turned
+  /// over to agree with its neighbours, and +1 for the others.
+  HRESULT RunOverlayingEdgeEdge(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+                                int firstTag, const QORPolyBody& second,
+                                const QORMathTransformation* secondTransformation, int secondTag,
+                                QORMapOfPtrToInt* orientations);
 
   /// Null before the first run and after `Reset`.
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }

@@ -5,6 +5,7 @@
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOPatches.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyOverlayExactConformity.h"
@@ -34,6 +35,7 @@ double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}) {
   const auto overlay = test::MakeOverlay({test::MakeBody(soup)});
   InitializeMultiplicities(*overlay, true);
   EXPECT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK);
+  AddNonManifoldElements(*overlay);
   for (const Triangle& key : OverlayFaceIterator(*overlay))
     SetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, 0, 0);
   int state = 0;

@@ -4,10 +4,12 @@
 
 #include "PolyHWOPatches.h"
 #include "PolyOverlayFloodScope.h"
+#include "PolyOverlayPatchOrientation.h"
 #include "PolyOverlayPropagatorAroundBars.h"
 #include "PolyOverlayTriangleState.h"
-#include "QORIPolyMeshTriangleIterator.h"
+#include "PolyOverlayWholeFaces.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
 
@@ -18,16 +20,6 @@ using namespace PolyOverlay;
 namespace {
 
 using FaceTriangle = std::pair<QORPolyOverlayFace*, int>;
-
-/// Hands the values of an untouched face to its triangles, before one of these gets a value of its own. Such
-/// a face may hold several patches, or triangles that turn against each other.
-void SpreadFaceValues(QORPolyOverlayFace* face) {
-  if (!face->IsUntouched()) return;
-  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-    SetTriangleFirstWNs(face, triangle, face->jump);
-    SetTriangleOrientation(face, triangle, face->reversed ? -1 : 1);
-  }
-}
 
 /// Chooses the jump of a patch from the oriented jumps of its triangles: the smallest magnitude, with the
 /// sign of the majority. Returns false when all of them have one sign, or all are 0, so that nothing is to be
@@ -63,10 +55,8 @@ HRESULT ReorientPatch(const QORPolyBodyOverlay& overlay, int patch, const Triang
     if (reached.Insert(next.GetKey()) != S_OK) return S_OK;
     const int desired =
         -next.GetOrientation() * GetTriangleOrientation(bar.triangle.face, bar.triangle.triangle);
-    if (GetTriangleOrientation(next.face, next.triangle) != desired) {
-      SpreadFaceValues(next.face);
-      SetTriangleOrientation(next.face, next.triangle, desired);
-    }
+    if (GetTriangleOrientation(next.face, next.triangle) != desired)
+      StoreOrientation(next.face, next.triangle, desired);
     PushTriangle(next, front);
     triangles.emplace_back(next.face, next.triangle);
     return S_OK;
@@ -80,8 +70,7 @@ HRESULT ReorientPatch(const QORPolyBodyOverlay& overlay, int patch, const Triang
       continue;
     for (const auto& [face, triangle] : triangles) {
       if (GetTriangleOrientedFirstWN(face, triangle, operand) == jump) continue;
-      SpreadFaceValues(face);
-      SetTriangleOrientedFirstWN(face, triangle, jump, operand);
+      StoreJump(face, triangle, operand, jump * GetTriangleOrientation(face, triangle));
     }
   }
   return code;
@@ -102,7 +91,13 @@ HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const FacePredicate& f
 
 HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const CellPredicate& cells,
                              const FacePredicate& faces, const std::function<bool(int)>& operandFilter,
-                             QORProgressCallback* progress, QORPolyOverlayDebug*) {
+                             QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+  if (overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::ReorientUnedited))
+    return ReconcilePatchOrientation(
+        overlay, [&](const QORPolyOverlayCell& cell) { return !cells || cells(cell); },
+        [&](QORPolyOverlayFace* face, int triangle) { return !faces || faces(*face, triangle); },
+        operandFilter ? &operandFilter : nullptr, false, progress, debug);
+
   TrianglePatchLayerLocal layer(overlay);
   HRESULT code = CreatePatches(overlay, cells, faces, false, layer, false);
   const FreshFloodMarks marks(overlay);

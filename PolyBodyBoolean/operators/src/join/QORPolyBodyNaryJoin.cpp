@@ -1,0 +1,270 @@
+#include "QORPolyBodyNaryJoin.h"
+
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "PolyHWOPatches.h"
+#include "PolyOverlayConformityIssue.h"
+#include "PolyOverlayCreation.h"
+#include "PolyOverlayCurveRegularizer.h"
+#include "PolyOverlayFaceBuilderTriPropagationObserver.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayJoinFirstPass.h"
+#include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayResultServices.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORGetEnv.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBody.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyBodyOverlayDebug.h"
+#include "QORPolyOverlayBarStitcher.h"
+#include "QORPolyOverlayBodyBuilder.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayEdgeStitcher.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayNaryOperatorBodyBuilder.h"
+#include "QORPolyOverlayWNPropagator.h"
+
+using namespace PolyOverlay;
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+class QORPolyBodyNaryJoinImpl {
+ public:
+  void SetOptions(const QORPolyBodyJoinOptions& given);
+  HRESULT Run();
+
+  std::vector<QORPolyBodyOperandInfo> operands;
+  std::unique_ptr<QORPolyBodyNaryObserverConcatenator> observer;
+  std::unique_ptr<QORPolyOverlayDebug> debug;
+  HRESULT resultCode = E_FAIL;
+  BodyPtr result;
+
+ private:
+  HRESULT RunPairwise();
+  HRESULT RunAllAtOnce();
+  HRESULT Stitch(QORPolyBodyOverlay& overlay) const;
+  HRESULT BuildWithMultiplicities(QORPolyBodyOverlay& overlay);
+  HRESULT BuildFromFaces(QORPolyBodyOverlay& overlay, const QORMapOfPtrToInt& orientations);
+  QORPolyBodyNaryObserver* GetStepObserver() const { return observer ? observer->LocalObserver() : nullptr; }
+
+  double _tolerance = 0;
+  std::shared_ptr<QORPolyBodyJoinOptions> _options;
+};
+
+namespace {
+
+/// Returns the faces that touch themselves. Their meshes cannot be copied as they are.
+KeySet<QORPolyOverlayFace*> CollectFacesOfCoincidentCells(const QORPolyBodyOverlay& overlay) {
+  KeySet<QORPolyOverlayFace*> faces;
+  for (const QORPolyOverlayPoint* point : overlay.Points())
+    if (!point->IsSingleSided())
+      FindCommonFaces(point->GetSupport(0)->cell, point->GetSupport(1)->cell, &faces);
+  return faces;
+}
+
+HRESULT RebuildFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, int orientation) {
+  bool hasTriangles = false;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+    if (IsTriangleKept(face, triangle) || !IsTriangleFreeOfLinkedTips(face, triangle)) continue;
+    int vertices[3];
+    face->mesh->GetTriangle(triangle, vertices);
+    builder.AddTriangle(triangle, vertices, orientation);
+    hasTriangles = true;
+  }
+  return hasTriangles ? builder.BuildFaces(face, false) : S_FALSE;
+}
+
+HRESULT HealAfterStitching(QORPolyBodyOverlay& overlay, const JoinElementTracker& tracker,
+                           QORPolyOverlayDebug* debug) {
+  QORPolyBodyOverlayIterativeBuilder passes(overlay);
+  passes.SetPassProcessor(std::make_shared<JoinFirstPass>(overlay, tracker));
+  const HRESULT code = passes.Run(debug);
+  return FAILED(code) ? code : AddNonManifoldElements(overlay);
+}
+
+}  // namespace
+
+void QORPolyBodyNaryJoinImpl::SetOptions(const QORPolyBodyJoinOptions& given) {
+  constexpr double ShareForSnapping = 0.1;
+  if (_tolerance == 0) _tolerance = given.GetOverlayingTolerance();
+  _options = std::make_shared<QORPolyBodyJoinOptions>(given);
+  _options->SetDisableIterativeOverlay(true);
+  _options->SetDoTolerant(true);
+  _options->SetOverlayingTolerance(_tolerance);
+  // The two distances follow the resolution of a tolerance set, which may be missing or far smaller than the
+  // gaps. A corner would then be sewn to a place beside the other sheet's corner.
+  _options->SetReclassificationTolerance(ShareForSnapping * _tolerance);
+  _options->SetReclassificationToleranceDiffCell(_tolerance);
+  if (given.GetDebugOverlay() || QORPolyBodyOverlayDebug::Level() != 0)
+    debug = std::make_unique<QORPolyOverlayDebug>(given.GetDebugOverlay());
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::Run() {
+  result.Reset();
+  if (!_options || !std::isfinite(_tolerance) || _tolerance < 0) return resultCode = E_FAIL;
+  if (debug) debug->OpenCaptureSeries(QORPolyOverlayDebug::eNaryJoin);
+  if (observer) observer->Begins(operands);
+  resultCode = _options->IsJoinChangeActive(JoinLevel::JoinRunAllAtOnce) ? RunAllAtOnce() : RunPairwise();
+  if (FAILED(resultCode)) result.Reset();
+  if (result) resultCode = S_OK;
+  if (observer) observer->Ends(resultCode);
+  return resultCode;
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::RunPairwise() {
+  if (operands.size() < 2) return S_FALSE;
+  BodyPtr running = operands.front().body;
+  int runningTag = operands.front().tag;
+  for (const QORPolyBodyOperandInfo& next : std::span(operands).subspan(1)) {
+    QORPolyBodyOverlayBuilder builder(*_options, debug.get());
+    QORMapOfPtrToInt orientations;
+    HRESULT code = builder.RunOverlayingEdgeEdge(*running, operands.front().transformation, runningTag,
+                                                 *next.body, next.transformation, next.tag, &orientations);
+    if (SUCCEEDED(code)) code = BuildFromFaces(*builder.GetOverlay(), orientations);
+    if (FAILED(code)) return code;
+    if (!result) continue;  // Neither has a face.
+    running = result;
+    if (!observer) continue;
+    observer->FlushLocalOperand(runningTag);
+    runningTag = observer->GetTagOfLocalResult();
+  }
+  return S_OK;
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::RunAllAtOnce() {
+  std::shared_ptr<QORPolyBodyOverlay> overlay;
+  const QORMathTransformation* frame = nullptr;
+  HRESULT code = ComputeOverlayRange(_options, operands, overlay, frame, debug.get());
+  if (FAILED(code) || !overlay) return code;
+  InitializeMultiplicities(*overlay, /*volumesOnly=*/true);
+  QORPolyOverlayEdgeStitcher faceGraph(*_options);
+  faceGraph.BuildFaceGraph(*overlay);
+  code = Stitch(*overlay);
+  if (SUCCEEDED(code) && _options->IsJoinChangeActive(JoinLevel::JoinNewBuilderWithMult)) {
+    code = BuildWithMultiplicities(*overlay);
+  } else if (SUCCEEDED(code)) {
+    QORMapOfPtrToInt orientations;
+    faceGraph.RelateFaces(*overlay);
+    faceGraph.GetFaceOrientations(orientations);
+    code = BuildFromFaces(*overlay, orientations);
+  }
+  if (debug) debug->EndOverlay(*overlay, code);
+  return code;
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::Stitch(QORPolyBodyOverlay& overlay) const {
+  static const bool isForcedOnAllEdges = QORGetEnvInteger("JoinAllEdges") != 0;
+  const bool takesAllEdges = isForcedOnAllEdges || _options->IsWithInternalEdges();
+  QORMapOfPtrToInt priorities;
+  ComputeDefaultPriorityEdgeId(overlay, priorities);
+  const auto takes = [&](const QORPolyOverlayCell* cell) {
+    return cell && cell->AsEdge() && (takesAllEdges || IsFreeBorderEdge(cell));
+  };
+
+  Poly::Overlay::ElementsList changes(overlay);
+  JoinElementTracker tracker(overlay);
+  QORPolyOverlayBarStitcher stitcher(overlay);
+  stitcher.SetPairFilter([&](const Bar& a, const Bar& b) {
+    return (takesAllEdges || IsBorderPermanentContact(overlay, a) || IsBorderPermanentContact(overlay, b)) &&
+           AreBarClustersFaceDisjoint(overlay, a, b);
+  });
+  stitcher.SetPriority([&](const Bar& bar) {
+    const int* const priority = priorities.Find(overlay.GetCell(bar.cellId));
+    return priority ? *priority : std::numeric_limits<int>::max();
+  });
+  stitcher.SetBarFilter([&](const Bar& bar) { return takes(overlay.GetCell(bar.cellId)); });
+
+  // Two bars of one edge share a face, so it makes no difference that they meet here.
+  HRESULT code = stitcher.StitchInPartition(OverlayEdgeBarIterator(overlay, takes), true);
+  if (SUCCEEDED(code)) code = stitcher.MakeOverlayConformal(debug.get());
+  tracker.Finish();
+  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, CloseBarContacts);
+  changes.DetachObserver();
+  if (FAILED(code) || !_options->IsWithPostHealing() ||
+      !Poly::Overlay::HasConformityIssue(overlay, changes.changedTriangles))
+    return code;
+  return HealAfterStitching(overlay, tracker, debug.get());
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::BuildWithMultiplicities(QORPolyBodyOverlay& overlay) {
+  if (!overlay.AreAllPointsConformal()) return E_FAIL;
+  HRESULT code = overlay.FreezePatches();
+  if (SUCCEEDED(code))
+    code = Poly::HWO::ReconcileOrientation(overlay, Poly::HWO::FacePredicate(), nullptr, debug.get());
+  QORPolyOverlayWNPropagator propagator(overlay, debug.get());
+  propagator.FlagVolumes = true;
+  if (SUCCEEDED(code)) code = propagator.Run();
+  QORPolyBody* body = nullptr;
+  if (SUCCEEDED(code))
+    code = QORPolyOverlayNaryOperatorBodyBuilder(debug.get(), true)
+               .Run(overlay, operands.front().transformation, GetStepObserver(), body);
+  result = BodyPtr::Attach(body);
+  return code;
+}
+
+HRESULT QORPolyBodyNaryJoinImpl::BuildFromFaces(QORPolyBodyOverlay& overlay,
+                                                const QORMapOfPtrToInt& orientations) {
+  if (!overlay.AreAllPointsConformal()) return E_FAIL;
+  const KeySet<QORPolyOverlayFace*> facesToRebuild = CollectFacesOfCoincidentCells(overlay);
+  QORPolyOverlayBodyBuilder builder(overlay, operands.front().transformation, GetStepObserver(), true,
+                                    debug.get());
+  builder.SetUseVertexAndEdgeBuilder(false);
+  QORSetOfInt indices;
+  CollectOperandIds(overlay, indices);
+  constexpr bool Skin[4] = {false, false, true, false};
+  HRESULT code = builder.BeginBody(indices, Skin, false, true, false);
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    const int* const orientation = orientations.Find(face);
+    if (FAILED(code) || !orientation) return builder.AbandonBody(FirstFailure(code, E_FAIL));
+    code = facesToRebuild.Contains(face) ? RebuildFace(builder, face, *orientation)
+                                         : builder.AddFaceFromMesh(face, *orientation, false);
+  }
+  QORPolyBody* body = nullptr;
+  code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(body);
+  result = BodyPtr::Attach(body);
+  return code;
+}
+
+QORPolyBodyNaryJoin::QORPolyBodyNaryJoin() : _implementation(std::make_unique<QORPolyBodyNaryJoinImpl>()) {}
+QORPolyBodyNaryJoin::~QORPolyBodyNaryJoin() = default;
+
+void QORPolyBodyNaryJoin::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
+                                     int tag) {
+  // The overlay edits copies of its own.
+  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+}
+
+void QORPolyBodyNaryJoin::AddPolyBody(const QORPolyBody& body, const QORMathTransformation* transformation) {
+  AddOperand(body, transformation, static_cast<int>(_implementation->operands.size()));
+}
+
+void QORPolyBodyNaryJoin::SetOptions(const QORPolyBodyJoinOptions& options) {
+  _implementation->SetOptions(options);
+}
+void QORPolyBodyNaryJoin::SetOptions(const QORPolyBodyOverlayOptions& options) {
+  SetOptions(QORPolyBodyJoinOptions(options));
+}
+
+void QORPolyBodyNaryJoin::SetObserver(QORPolyBodyNaryObserver* observer) {
+  _implementation->observer =
+      observer ? std::make_unique<QORPolyBodyNaryObserverConcatenator>(observer) : nullptr;
+}
+
+HRESULT QORPolyBodyNaryJoin::Run() { return _implementation->Run(); }
+
+HRESULT QORPolyBodyNaryJoin::GetResult(QORPolyBody*& result) {
+  const QORPolyBodyNaryJoinImpl& join = *_implementation;
+  if (join.debug) join.debug->TraceGetResult(QORPolyOverlayDebug::eNaryJoin, 0);
+  if (join.observer && join.result)
+    join.observer->Result(join.result.get(), join.operands.front().transformation);
+  result = BodyPtr(join.result).Detach();
+  return join.resultCode;
+}

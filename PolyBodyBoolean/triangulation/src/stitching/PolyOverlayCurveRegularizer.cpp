@@ -1,0 +1,259 @@
+#include "PolyOverlayCurveRegularizer.h"
+
+#include <algorithm>
+#include <deque>
+#include <limits>
+#include <set>
+#include <tuple>
+
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayFaceWalks.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMateSides.h"
+#include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayRecords.h"
+#include "PolyOverlaySegmentChains.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+bool IsTemporary(const QORPolyOverlayContact* contact) {
+  return contact->IsStored() && !contact->IsPermanent() && !contact->IsExplicitLink() &&
+         !contact->IsSingleSided();
+}
+
+QORPolyCopoint* GetCopointAt(const QORPolyCosegment* side, const QORPolyOverlayPoint* point) {
+  return side->GetSegment()->begin == point ? side->GetBeginCopoint() : side->GetEndCopoint();
+}
+
+/// A chain of temporary segments, told by its side that stays.
+struct OverlayCurveInfo {
+  std::deque<QORPolyCopoint*> points;
+  std::deque<QORPolyCosegment*> segments;
+  double weight = 0;  ///< the sum of the squared lengths of the segments
+  double gap = 0;     ///< the largest squared distance between the two sides
+  unsigned minPriority = std::numeric_limits<unsigned>::max();
+  int operands[2] = {0, 0};
+  int sequence = 0;
+  bool isTaken = false;
+
+  auto GetOrder() const {
+    return std::tuple(-weight, gap, operands[0], operands[1], points.size(), minPriority, sequence);
+  }
+};
+
+class Curves {
+ public:
+  Curves(QORPolyBodyOverlay& overlay, const BarPriority& priority) : _overlay(overlay), _priority(priority) {}
+
+  HRESULT Run(QORMapOfPtrToInt& ranks) {
+    for (QORPolyOverlaySegment* segment : _overlay.Segments()) BuildCurve(segment);
+    while (!_queue.empty()) {
+      OverlayCurveInfo& curve = *_queue.extract(_queue.begin()).value();
+      curve.isTaken = true;
+      for (const QORPolyCopoint* side : curve.points) ranks.Insert(side, static_cast<int>(ranks.Size()));
+      GetContactsToRemove(curve);
+      if (const HRESULT code = RemoveAndRebuild(); FAILED(code)) return code;
+    }
+    return S_OK;
+  }
+
+ private:
+  struct Place {
+    OverlayCurveInfo* curve;
+    const QORPolyCosegment* staying;
+  };
+  struct ComesFirst {
+    bool operator()(const OverlayCurveInfo* a, const OverlayCurveInfo* b) const {
+      return a->GetOrder() < b->GetOrder();
+    }
+  };
+
+  void BuildCurve(QORPolyOverlaySegment* seed) {
+    if (!IsTemporary(seed) || _places.Contains(seed)) return;
+    OverlayCurveInfo& curve = _curves.emplace_back();
+    curve.sequence = static_cast<int>(_curves.size());
+    curve.segments = {&seed->side[0]};
+    curve.points = {seed->side[0].GetBeginCopoint(), seed->side[0].GetEndCopoint()};
+    _places.Insert(seed, {&curve, nullptr});
+    for (int end = 0; end < 2; ++end) {
+      while (Extend(curve)) continue;
+      std::reverse(curve.points.begin(), curve.points.end());
+      std::reverse(curve.segments.begin(), curve.segments.end());
+    }
+    MeasureAndChooseSide(curve);
+    for (const QORPolyCosegment* side : curve.segments) _places.Find(side->GetSegment())->staying = side;
+    _queue.insert(&curve);
+  }
+
+  bool Extend(OverlayCurveInfo& curve) {
+    const QORPolyCosegment* const last = curve.segments.back();
+    const QORPolyOverlayPoint* const point = curve.points.back()->GetPoint();
+    QORPolyOverlaySegment* const next =
+        IsTemporary(point) ? GetNextSegmentOfChain(point, last->GetSegment(), IsTemporary) : nullptr;
+    if (!next || _places.Contains(next)) return false;
+    QORPolyCosegment* const side = &next->side[GetCopointAt(&next->side[0], point) != curve.points.back()];
+    const auto turnsBack = [](const QORPolyCosegment* a, const QORPolyCosegment* b) {
+      return a->support->IsBar() && a->support == b->support;
+    };
+    if (turnsBack(side, last) || turnsBack(side->GetMate(), last->GetMate())) return false;
+    _places.Insert(next, {&curve, nullptr});
+    curve.segments.push_back(side);
+    curve.points.push_back(GetCopointAt(side, next->GetOtherPoint(point)));
+    return true;
+  }
+
+  /// The side with the smallest priority stays, unless it is a free border and the other is not.
+  void MeasureAndChooseSide(OverlayCurveInfo& curve) const {
+    int staying = 0;
+    bool isBorder[2] = {false, false};
+    for (const QORPolyCosegment* side : curve.segments) {
+      curve.weight += std::min(GetCosegmentSquareLength(side), GetCosegmentSquareLength(side->GetMate()));
+      for (int i = 0; i < 2; ++i) {
+        QORPolyOverlayElement* const support = i == 0 ? side->support : side->GetMate()->support;
+        curve.operands[i] = support->GetOperand()->index;
+        isBorder[i] = isBorder[i] || (support->IsBar() && IsBorderPermanentContact(support->AsBar()));
+        const auto priority = static_cast<unsigned>(GetPriorityIdOfElement(_priority, support));
+        if (priority < curve.minPriority) staying = i;
+        curve.minPriority = std::min(curve.minPriority, priority);
+      }
+    }
+    for (const QORPolyCopoint* side : curve.points)
+      curve.gap = std::max(curve.gap, side->GetPoint()->GetCopointSquareDistance());
+    if (isBorder[staying] && !isBorder[1 - staying]) staying = 1 - staying;
+    if (staying == 0) return;
+    for (QORPolyCopoint*& side : curve.points) side = side->GetMate();
+    for (QORPolyCosegment*& side : curve.segments) side = side->GetMate();
+  }
+
+  bool IsTaken(const QORPolyOverlaySegment* segment) const {
+    const Place* const place = _places.Find(segment);
+    return place && place->curve->isTaken;
+  }
+
+  void DoomSegment(QORPolyOverlaySegment* segment) {
+    if (IsTemporary(segment) && !IsTaken(segment)) _doomedSegments.Insert(segment);
+  }
+
+  void DoomPoint(QORPolyOverlayPoint* point) {
+    if (!IsTemporary(point)) return;
+    for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
+      if (IsTaken(segment)) return;
+    _doomedPoints.Insert(point);
+    for (QORPolyOverlaySegment* segment : SegmentsAround(point)) DoomSegment(segment);
+  }
+
+  /// Dooms the other curves' contacts that would move a tip.
+  void ExamineConflictingPoints(const QORPolyOverlayTip* tip) {
+    for (const QORPolyCopoint* side : tip->Points()) {
+      QORPolyOverlayPoint* const point = side->GetPoint();
+      if (!IsTemporary(point)) continue;
+      bool stays = false;
+      for (QORPolyOverlaySegment* segment : SegmentsAround(point)) {
+        const Place* const place = _places.Find(segment);
+        if (!place) continue;
+        if (place->curve->isTaken || GetCopointAt(place->staying, point) == side)
+          stays = true;
+        else
+          DoomSegment(segment);
+      }
+      if (!stays) DoomPoint(point);
+    }
+  }
+
+  void GetContactsToRemove(const OverlayCurveInfo& curve) {
+    KeySet<const QORPolyOverlayElement*> moving;
+    for (const QORPolyCopoint* side : curve.points) {
+      for (const QORPolyOverlayTip* tip : GetPermanentCluster(side->support->AsTip()))
+        ExamineConflictingPoints(tip);
+      if (!IsTemporary(side->GetPoint())) continue;
+      for (const QORPolyOverlayTip* tip : GetPermanentCluster(side->GetMate()->support->AsTip()))
+        moving.Insert(tip);
+    }
+    for (const QORPolyCosegment* side : curve.segments)
+      for (const QORPolyOverlayBar* bar : GetPermanentCluster(side->GetMate()->support->AsBar()))
+        moving.Insert(bar);
+    for (const QORPolyOverlayElement* element : moving) {
+      for (const QORPolyCosegment* side : element->Segments()) DoomSegment(side->GetSegment());
+      if (element->IsTip())
+        for (const QORPolyCopoint* side : element->Points()) DoomPoint(side->GetPoint());
+    }
+  }
+
+  /// What is left of the curves that lose segments enters the queue as new curves.
+  HRESULT RemoveAndRebuild() {
+    std::vector<QORPolyOverlaySegment*> seeds;
+    for (const QORPolyOverlaySegment* segment : _doomedSegments) {
+      const Place* const place = _places.Find(segment);
+      if (!place) continue;
+      OverlayCurveInfo* const impacted = place->curve;
+      _queue.erase(impacted);
+      for (const QORPolyCosegment* side : impacted->segments) {
+        seeds.push_back(side->GetSegment());
+        _places.Remove(side->GetSegment());
+      }
+    }
+    HRESULT code = S_OK;
+    for (QORPolyOverlaySegment* segment : _doomedSegments)
+      code = FirstFailure(code, _overlay.RemoveSegment(segment));
+    for (QORPolyOverlayPoint* point : _doomedPoints) code = FirstFailure(code, _overlay.RemovePoint(point));
+    _doomedSegments.RemoveAll();
+    _doomedPoints.RemoveAll();
+    for (QORPolyOverlaySegment* seed : seeds) BuildCurve(seed);
+    return code;
+  }
+
+  QORPolyBodyOverlay& _overlay;
+  const BarPriority& _priority;
+  std::deque<OverlayCurveInfo> _curves;
+  std::set<OverlayCurveInfo*, ComesFirst> _queue;
+  Poly::Map<const QORPolyOverlaySegment*, Place> _places;
+  KeySet<QORPolyOverlaySegment*> _doomedSegments;
+  KeySet<QORPolyOverlayPoint*> _doomedPoints;
+};
+
+double GetBorderLength(const QORPolyOverlayFace* face) {
+  double length = 0;
+  for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(face)) {
+    const auto points = GetEdgePoints(edge);
+    for (std::size_t i = 1; i < points.size(); ++i)
+      length += points[i].second.DistanceTo(points[i - 1].second);
+  }
+  return length;
+}
+
+}  // namespace
+
+std::vector<std::pair<int, QORMathPoint>> GetEdgePoints(const QORPolyOverlayEdge* edge) {
+  std::vector<std::pair<int, QORMathPoint>> points;
+  if (edge->curve)
+    for (const int vertex : QORPolyCurveVertexIterator(*edge->curve))
+      points.emplace_back(vertex, GetCellVertexPosition(edge, vertex));
+  return points;
+}
+
+void ComputeDefaultPriorityEdgeId(const QORPolyBodyOverlay& overlay, QORMapOfPtrToInt& numbers) {
+  numbers.RemoveAll();
+  const auto number = [&](const QORPolyOverlayEdge* edge) {
+    numbers.Insert(edge, static_cast<int>(numbers.Size()));
+  };
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    std::vector<std::pair<double, unsigned>> faces;
+    for (const QORPolyOverlayFace* face : operand->faces)
+      faces.emplace_back(-GetBorderLength(face), face->id);
+    std::sort(faces.begin(), faces.end());
+    for (const auto& face : faces)
+      for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(overlay.GetFace(face.second))) number(edge);
+    for (const QORPolyOverlayEdge* edge : operand->edges) number(edge);
+  }
+}
+
+HRESULT CurveRegularizer::Run(QORMapOfPtrToInt& ranks) { return Curves(_overlay, _priority).Run(ranks); }
+
+}  // namespace PolyOverlay

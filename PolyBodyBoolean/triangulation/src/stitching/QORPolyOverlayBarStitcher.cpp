@@ -1,0 +1,166 @@
+#include "QORPolyOverlayBarStitcher.h"
+
+#include "PolyComparePoints.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCurveRegularizer.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayElementsList.h"
+#include "PolyOverlayFlatTriangleClusters.h"
+#include "PolyOverlayJoinVoxelRunUpdater.h"
+#include "PolyOverlayRecords.h"
+#include "PolyOverlayTipInsertion.h"
+#include "PolyOverlayVoxels.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayClusterManager.h"
+#include "QORPolyOverlayTriangulatorPostProcess.h"
+
+using namespace PolyOverlay;
+using Triangulator = QORPolyOverlayTriangulatorN;
+
+namespace {
+
+constexpr int MostPasses = 1000;
+
+}  // namespace
+
+QORPolyOverlayBarStitcher::QORPolyOverlayBarStitcher(QORPolyBodyOverlay& overlay)
+    : tolerance(overlay.GetOptions().GetOverlayingTolerance()),
+      _overlay(overlay),
+      _priority([](const Bar& bar) { return static_cast<int>(bar.cellId); }),
+      _pairFilter(std::not_equal_to<Bar>()) {
+  SetBarFilter([&overlay](const Bar& bar) { return HasFewerThanTwoUnkeptTrianglesAround(overlay, bar); });
+  QORMathBox box;
+  const double size = GetVoxelSize(overlay, box);
+  InitPartition(size, box);
+}
+
+void QORPolyOverlayBarStitcher::InitPartition(double voxelSize, QORMathBox box) {
+  constexpr double MarginInTolerances = 10;
+  if (!(voxelSize > 0)) return;
+  box.Inflate(MarginInTolerances * tolerance);
+  _grid =
+      std::make_unique<BarVoxelGrid>(_overlay, QORPolyVoxelPartition(box, std::max(voxelSize, tolerance)));
+}
+
+void QORPolyOverlayBarStitcher::SetBarFilter(BarKeyFilter filter) {
+  _barFilter = [&overlay = _overlay, filter = std::move(filter)](const Bar& bar) {
+    return filter(bar) && !IsZeroLengthBarOnOneSidedTriangle(overlay, bar);
+  };
+}
+
+HRESULT QORPolyOverlayBarStitcher::StitchInPartition(std::span<const Bar> bars, bool withinSet) {
+  return _grid ? _grid->StitchBars(bars, _pairFilter, tolerance, withinSet) : E_FAIL;
+}
+
+HRESULT QORPolyOverlayBarStitcher::MakeOverlayConformal(QORPolyOverlayDebug* debug) {
+  if (!_grid) return E_FAIL;
+  JoinVoxelRunUpdater updater(_overlay, tolerance, _barFilter, _priority, _pairFilter, *_grid);
+  for (int pass = 0; pass < MostPasses; ++pass) {
+    HRESULT code = RunPass(updater, debug);
+    if (FAILED(code)) return code;
+    if (!updater.HasImpactedTips()) return S_OK;
+    code = updater.Update();
+    if (FAILED(code)) return code;
+  }
+  return E_FAIL;
+}
+
+HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, QORPolyOverlayDebug* debug) {
+  Poly::Overlay::ElementsList changes(_overlay);
+  const auto clusters = std::make_shared<QORPolyOverlayClusterManager>(_overlay, true);
+  Triangulator triangulator(_overlay, clusters);
+  triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+  triangulator.options.SetFlagC();
+
+  updater.suspended = true;
+  HRESULT code = triangulator.ProcessContacts(nullptr, debug, false);
+  triangulator.ResetClusterManager();
+  updater.suspended = false;
+  if (SUCCEEDED(code)) code = RegularizeAndReconcile();
+  if (FAILED(code)) return code;
+
+  updater.RemoveBarsBeforeTriangulation();
+  const Triangulator::ClusterPosition clusterPosition = [this](auto tips) {
+    return GetClusterPosition(tips);
+  };
+  const Triangulator::TipPosition tipPosition = [this](const QORPolyOverlayTip& tip) {
+    const QORMathPoint* const target = _targets.Find(tip.serial);
+    return target ? *target : tip.position;
+  };
+  updater.suspended = true;
+  code = triangulator.Triangulate(&tipPosition, nullptr, debug);
+  updater.suspended = false;
+  if (SUCCEEDED(code))
+    code = Triangulator::PostProcess::Run(_overlay, nullptr, clusters, &clusterPosition, debug, true);
+  clusters->Deactivate();
+  if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
+  return FAILED(code) ? code : SettleChangedTriangles(_overlay, changes);
+}
+
+HRESULT QORPolyOverlayBarStitcher::RegularizeAndReconcile() {
+  QORMapOfPtrToInt ranks;
+  HRESULT code = CurveRegularizer(_overlay, _priority).Run(ranks);
+  if (SUCCEEDED(code)) code = ReconcilePointChains(_overlay);
+  if (FAILED(code)) return code;
+
+  _targets.RemoveAll();
+  KeySet<QORPolyOverlayTip*> tips;
+  KeySet<QORPolyOverlayPoint*> points;
+  for (QORPolyOverlayTip* tip : _overlay.Tips()) {
+    if (!tip->points || _targets.Contains(tip->serial)) continue;
+    CollectTipContactCluster(tip, tips, points);
+    if (const QORPolyCopoint* const chosen = ChooseRepresentative(points, ranks))
+      for (const QORPolyOverlayTip* member : tips)
+        _targets.Insert(member->serial, chosen->support->AsTip()->position);
+  }
+  return S_OK;
+}
+
+const QORPolyCopoint* QORPolyOverlayBarStitcher::ChooseRepresentative(
+    std::span<QORPolyOverlayPoint* const> points, const QORMapOfPtrToInt& ranks) const {
+  Poly::SmallVector<const QORPolyCopoint*, 16> sides;
+  for (const QORPolyOverlayPoint* point : points)
+    if (!point->IsExplicitLink() && point->IsBetweenTips())
+      for (const QORPolyCopoint& side : point->side) sides.push_back(&side);
+  const auto isElsewhere = [&](const QORPolyCopoint* side) {
+    return side->support->AsTip()->position != sides[0]->support->AsTip()->position;
+  };
+  if (std::none_of(sides.begin(), sides.end(), isElsewhere)) return sides.empty() ? nullptr : sides[0];
+
+  const QORPolyCopoint* chosen = nullptr;
+  int best = 0;
+  for (const QORPolyCopoint* side : sides)
+    if (const int* const rank = ranks.Find(side); rank && (!chosen || *rank < best)) {
+      chosen = side;
+      best = *rank;
+    }
+  if (chosen) return chosen;
+  for (const QORPolyCopoint* side : sides) {
+    const int priority = GetPriorityIdOfElement(_priority, side->support);
+    if (!chosen || priority < best ||
+        (priority == best && Poly::CompareLeftRight(side->GetPosition(), chosen->GetPosition()) < 0)) {
+      chosen = side;
+      best = priority;
+    }
+  }
+  return chosen;
+}
+
+QORMathPoint QORPolyOverlayBarStitcher::GetClusterPosition(std::span<QORPolyOverlayTip* const> tips) const {
+  for (const QORPolyOverlayTip* tip : tips)
+    if (const QORMathPoint* const target = _targets.Find(tip->serial)) return *target;
+  return tips.front()->position;
+}
+
+HRESULT PolyOverlay::SettleChangedTriangles(QORPolyBodyOverlay& overlay,
+                                            Poly::Overlay::ElementsList& changes) {
+  KeySet<Triangle> copy = changes.changedTriangles;
+  HRESULT code = MergeTipsOfDegeneratedTriangles(overlay, copy);
+  for (Triangle triangle; SUCCEEDED(code) && changes.changedTriangles.GetOneElement(triangle) == S_OK;) {
+    changes.changedTriangles.Remove(triangle);
+    code = MakeDegenerateTrianglesPermanent(overlay, triangle, false);
+  }
+  return code;
+}

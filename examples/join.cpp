@@ -1,0 +1,74 @@
+// join TOLERANCE RESULT.obj PART.obj...
+//
+// Sews sheets into one body: borders that lie within the tolerance of each other become one edge, and the
+// sheets are turned alike. A file may hold several sheets. The files are OBJ or OFF.
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyBodyCopier.h"
+#include "QORPolyBodyFromMeshBuilder.h"
+#include "QORPolyBodyNaryJoin.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORZULOverlayLevels.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+/// All sheets go into one operand: the join keeps a few numbers for each pair of a face and an operand.
+void AppendSheets(const std::string& fileName, QORPolyBody& sheets) {
+  const BodyPtr part = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Discontinuities)
+                           .Run(*ToPolyMesh(ReadMesh(fileName)));
+  if (!part) throw std::runtime_error(fileName + " has no triangles");
+  Check(QORPolyBodyCopier().DoCopy(*part, nullptr, sheets), "reading " + fileName);
+}
+
+/// The join turns all faces like the first one, which may look inwards.
+void TurnOutwards(Mesh& shell) {
+  double volume = 0;
+  const QORMathPoint origin = shell.points.front();
+  for (const auto& [a, b, c] : shell.triangles)
+    volume += ((shell.points[a] - origin) ^ (shell.points[b] - origin)) * (shell.points[c] - origin);
+  if (volume < 0)
+    for (auto& corners : shell.triangles) std::swap(corners[1], corners[2]);
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(3);
+  QORPolyBodyJoinOptions options;
+  options.SetOverlayingTolerance(arguments.Number(0));
+  if (options.GetOverlayingTolerance() < 0) throw std::runtime_error("the tolerance must not be negative");
+  options.SetSoftwareConfiguration(
+      zul::MakeShared<QORSoftwareConfiguration>(QORZULVersionLevel_PolyOverlay_JoinRemoveElementPoint).get());
+  const BodyPtr sheets = QORPolyBody::New();
+  for (std::size_t i = 2; i < arguments.size(); ++i) AppendSheets(arguments[i], *sheets);
+
+  QORPolyBodyNaryJoin join;
+  join.SetOptions(options);
+  join.AddPolyBody(*sheets, nullptr);
+  Stopwatch watch;
+  Check(watch.Time([&] { return join.Run(); }), "the join");
+  QORPolyBody* made = nullptr;
+  join.GetResult(made);
+  if (!made) throw std::runtime_error("nothing is left of the sheets at this tolerance");
+  const BodyPtr body = BodyPtr::Attach(made);
+
+  const auto isFree = [](const QORPolyEdge* edge) { return edge->GetUses().size() < 2; };
+  const long nbFree = std::count_if(body->GetEdges().begin(), body->GetEdges().end(), isFree);
+  Mesh result = GetMesh(*body);
+  if (nbFree == 0) TurnOutwards(result);
+  WriteMesh(arguments[1], result);
+  std::printf("%d faces, %d edges and %d vertices; %ld edges are free\n", body->GetNbFaces(),
+              body->GetNbEdges(), body->GetNbVertices(), nbFree);
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "join TOLERANCE RESULT.obj PART.obj...", Run);
+}

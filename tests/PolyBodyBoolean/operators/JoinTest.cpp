@@ -1,0 +1,176 @@
+#include <gtest/gtest.h>
+
+#include "Bodies.h"
+#include "LoosePatches.h"
+#include "Measures.h"
+#include "Overlays.h"
+#include "PolyOverlayIterators.h"
+#include "PolyThreadLimit.h"
+#include "QORPolyBodyNaryJoin.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyOverlayBarStitcher.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORZULOverlayLevels.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+constexpr double Tolerance = 0.01;
+/// One after the other; at once; at once with the newer builder and with healing.
+constexpr int Levels[] = {0, QORZULVersionLevel_PolyOverlay_JoinRunAllAtOnce,
+                          QORZULVersionLevel_PolyOverlay_PostHealing};
+
+BodyPtr MakeSheet(const test::Soup& soup) {
+  return test::MakeBody(soup, std::vector<int>(soup.triangles.size(), 0));
+}
+
+QORPolyBodyJoinOptions OptionsAt(int level) {
+  QORPolyBodyJoinOptions options;
+  options.SetOverlayingTolerance(Tolerance);
+  if (level)
+    options.SetSoftwareConfiguration(
+        zul::MakeShared<QORSoftwareConfiguration>(static_cast<std::int16_t>(level)).get());
+  options.WithPostHealing(true);
+  return options;
+}
+
+BodyPtr Join(const std::vector<test::Soup>& patches, int level) {
+  std::vector<BodyPtr> sheets;
+  QORPolyBodyNaryJoin join;
+  join.SetOptions(OptionsAt(level));
+  for (const test::Soup& patch : patches) join.AddPolyBody(*sheets.emplace_back(MakeSheet(patch)), nullptr);
+  QORPolyBody* result = nullptr;
+  join.Run();
+  join.GetResult(result);
+  return BodyPtr::Attach(result);
+}
+
+testing::AssertionResult IsShellLike(const BodyPtr& body, const test::Soup& solid) {
+  if (!body) return testing::AssertionFailure() << "refused";
+  const test::Soup joined = test::Welded(test::ToSoup(*body));
+  if (!test::IsManifold(joined)) return testing::AssertionFailure() << "not closed";
+  if (const std::string rule = test::FindBrokenRuleOfSolid(*body, test::EulerNumber(solid)); !rule.empty())
+    return testing::AssertionFailure() << rule;
+  for (const QORPolyEdge* edge : body->GetEdges())
+    if (edge->GetUses().size() != 2) return testing::AssertionFailure() << "an edge has not two faces";
+  if (std::abs(std::abs(test::Volume(joined)) - test::Volume(solid)) > Tolerance * test::Area(solid))
+    return testing::AssertionFailure() << "volume " << test::Volume(joined);
+  return testing::AssertionSuccess();
+}
+
+TEST(Join, SidesOfABoxGetOneEdgeForEachSeam) {
+  test::Random random(1);
+  for (int run = 0; run < test::Cases(10); ++run)
+    for (const int level : Levels) {
+      const test::Soup straight = test::Box({0, 0, 0}, {1, 2, 3});
+      const test::Soup box = run % 2 ? test::Moved(straight, test::RandomMotion(random)) : straight;
+      const BodyPtr body = Join(
+          test::LoosePatches(box, test::SidesOfBox(straight), run < 2 ? 0 : Tolerance, 0.5, random), level);
+      const auto verdict = IsShellLike(body, box);
+      EXPECT_TRUE(verdict) << "run " << run << ", level " << level;
+      if (verdict) {
+        EXPECT_EQ(std::tuple(body->GetNbFaces(), body->GetNbEdges(), body->GetNbVertices()),
+                  std::tuple(6, 12, 8))
+            << "run " << run << ", level " << level;
+      }
+    }
+}
+
+TEST(Join, RaggedPatchesOfCurvedSolidsClose) {
+  test::Random random(2);
+  for (int run = 0; run < test::Cases(8); ++run)
+    for (const int level : Levels) {
+      const test::Soup solid =
+          run % 2 ? test::Torus({0, 0, 0}, 3, 1, 12, 8) : test::RandomPolyhedron(random, 3);
+      const std::vector<int> faces = test::RandomFaces(solid, test::UniformInt(random, 2, 12), random);
+      EXPECT_TRUE(IsShellLike(Join(test::LoosePatches(solid, faces, Tolerance, 0.4, random), level), solid))
+          << "run " << run << ", level " << level;
+    }
+}
+
+TEST(Join, GapsWiderThanTheToleranceStayOpen) {
+  test::Random random(3);
+  const test::Soup square = test::Sheet(1, 1, 2, 2, 0, random);
+  for (const int level : Levels)
+    for (const double gap : {0.9 * Tolerance, 1.1 * Tolerance}) {
+      const BodyPtr body =
+          Join({square, test::Moved(square, QORMathTransformation(QORMathVector(1 + gap, 0, 0)))}, level);
+      ASSERT_TRUE(body);
+      EXPECT_EQ(test::NbShells(test::Welded(test::ToSoup(*body))), gap < Tolerance ? 1 : 2) << level;
+    }
+}
+
+TEST(Join, PlacedOperandsRunTwiceAndFacesNameTheirSheets) {
+  test::Random random(4);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});
+  const std::vector<test::Soup> sides =
+      test::LoosePatches(box, test::SidesOfBox(box), Tolerance, 0.5, random);
+  for (const int level : Levels) {
+    std::vector<BodyPtr> sheets;
+    std::vector<QORMathTransformation> placements(sides.size());
+    QORPolyBodyNaryObserverConcatenator records;
+    QORPolyBodyNaryJoin join;
+    for (std::size_t i = 0; i < sides.size(); ++i) {
+      const QORMathTransformation motion = test::RandomMotion(random);
+      motion.ComputeInverse(placements[i]);
+      join.AddOperand(*sheets.emplace_back(MakeSheet(test::Moved(sides[i], motion))), &placements[i],
+                      1000 * static_cast<int>(i) - 7);
+    }
+    EXPECT_EQ(join.Run(), E_FAIL);
+    join.SetOptions(OptionsAt(level));
+    {
+      const Poly::ThreadLimit limit(1);
+      ASSERT_EQ(join.Run(), S_OK);
+    }
+    QORPolyBody *first = nullptr, *second = nullptr;
+    join.GetResult(first);
+    join.SetObserver(records.LocalObserver());
+    ASSERT_EQ(join.Run(), S_OK);
+    join.GetResult(second);
+    const BodyPtr before = BodyPtr::Attach(first), body = BodyPtr::Attach(second);
+    ASSERT_TRUE(IsShellLike(body, box));
+    EXPECT_EQ(test::ToSoup(*before).points, test::ToSoup(*body).points);
+    for (const QORPolyFace* face : body->GetFaces()) {
+      const QORPolyBodyOperandCells& origins = records.GetOperandCells(face);
+      ASSERT_EQ(origins.size(), 1u);
+      const int i = (origins[0].tag + 7) / 1000;
+      EXPECT_EQ(origins[0].body, sheets[i].get());
+      const test::Soup placed = test::Moved(test::ToSoup(*face->GetMesh()), placements[0]);
+      EXPECT_NEAR(test::Area(placed), test::Area(sides[i]), 10 * Tolerance);
+      EXPECT_LT(test::Distance(placed, sides[i]), Tolerance);
+    }
+    for (const QORPolyEdge* edge : body->GetEdges()) EXPECT_GE(records.GetOperandCells(edge).size(), 2u);
+  }
+}
+
+TEST(Join, ABrokenOperandInTheMiddleFailsTheRun) {
+  test::Random random(5);
+  const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
+  const std::vector<test::Soup> sides = test::LoosePatches(box, test::SidesOfBox(box), 0, 0, random);
+  const QORMathTransformation nowhere(QORMathVector(std::nan(""), 0, 0));
+  for (const int level : Levels) {
+    std::vector<BodyPtr> sheets;
+    QORPolyBodyNaryJoin join;
+    join.SetOptions(OptionsAt(level));
+    for (const test::Soup& side : sides)
+      join.AddPolyBody(*sheets.emplace_back(MakeSheet(side)), &side == &sides[3] ? &nowhere : nullptr);
+    QORPolyBody* result = nullptr;
+    EXPECT_LT(join.Run(), 0);
+    EXPECT_LT(join.GetResult(result), 0);
+    EXPECT_EQ(result, nullptr);
+  }
+}
+
+TEST(StitchBars, LeavesTheBarsThatHaveNoPartner) {
+  test::Random random(6);
+  const test::Soup beside =
+      test::Moved(test::Sheet(1, 1, 1, 3, 0, random), QORMathTransformation(QORMathVector(1.004, 0, 0)));
+  const auto overlay = test::MakeOverlay({MakeSheet(test::Sheet(1, 1, 1, 2, 0, random)), MakeSheet(beside)});
+  PolyOverlay::KeySet<PolyOverlay::Bar> bars;
+  for (const PolyOverlay::Bar& bar : PolyOverlay::OverlayEdgeBarIterator(*overlay)) bars.Insert(bar);
+  ASSERT_EQ(PolyOverlay::StitchBars(*overlay, bars, Tolerance), S_OK);
+  EXPECT_EQ(bars.Size(), (1 + 2 + 1) + (1 + 3 + 1u));
+}
+
+}  // namespace
