@@ -68,6 +68,17 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   }
   DepthPenetrationDirection GetDepthPenetrationDirection() const { return _moving; }
 
+  /// For the builders of records: all regions in which two objects clash take the sense of their ways out from
+  /// one of them, which asks for it.
+  void SetReferencePenetration(const QORMathVector& direction, DepthPenetrationDirection moving) {
+    _referenceDirection = direction;
+    _referenceMoving = moving;
+  }
+  const QORMathVector& GetReferencePenetrationVector() const { return _referenceDirection; }
+  DepthPenetrationDirection GetReferencePenetrationDirection() const { return _referenceMoving; }
+  void AskForReferenceDirection(bool asks) { _asksForReference = asks; }
+  bool IsAskingForReferenceDirection() const { return _asksForReference; }
+
   /// The closed surface around the space that both objects fill; null for none.
   void SetIntersection(QORIPolyMesh* mesh);
   const zul::SharedPtr<QORIPolyMesh>& GetIntersection() const { return _intersection; }
@@ -82,6 +93,9 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   double _depth = 0.0;
   QORMathVector _direction, _penetrationCenter;
   DepthPenetrationDirection _moving = FirstMoves;
+  QORMathVector _referenceDirection;
+  DepthPenetrationDirection _referenceMoving = FirstMoves;
+  bool _asksForReference = false;
   zul::SharedPtr<QORIPolyMesh> _intersection;
   double _volume = -1.0;
   QORMathPoint _centerOfGravity;

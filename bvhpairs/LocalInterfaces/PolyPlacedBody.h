@@ -19,9 +19,9 @@ struct PolyPlacedBody {
   QORMathTransformation GetCellPlacement() const;
   /// More than all rounding of placed points and boxes. Not finite when the placement is not.
   double GetRounding() const;
-  /// The test of a box of this tree against one of the other. It loses no two elements that touch in the
-  /// world. None when a placement is not finite or this one flattens space.
-  std::optional<Poly::BoxOverlap> GetOverlap(const PolyPlacedBody& other) const;
+  /// The test of a box of this tree against one of the other. It loses no two elements that come within the
+  /// tolerance in the world. None when a placement is not finite or this one flattens space.
+  std::optional<Poly::BoxOverlap> GetOverlap(const PolyPlacedBody& other, double tolerance = 0.0) const;
 };
 
 }  // namespace Poly::Clashes

@@ -37,13 +37,14 @@ double PolyPlacedBody::GetRounding() const {
   return 1e-14 * reach;
 }
 
-std::optional<Poly::BoxOverlap> PolyPlacedBody::GetOverlap(const PolyPlacedBody& other) const {
+std::optional<Poly::BoxOverlap> PolyPlacedBody::GetOverlap(const PolyPlacedBody& other, double tolerance) const {
   QORMathTransformation fromWorld;
   if (FAILED(placement.ComputeInverse(fromWorld))) return {};
   // Boxes are compared in the frame of this tree, elements in the world. Both are rounded on the way.
   const QORMath3x3Matrix& back = fromWorld.GetMatrix();
   const double stretch = back.GetColumn(1).Norm() + back.GetColumn(2).Norm() + back.GetColumn(3).Norm();
-  const double margin = stretch * (GetRounding() + other.GetRounding());
+  double margin = stretch * (GetRounding() + other.GetRounding());
+  if (tolerance > 0) margin += tolerance * fromWorld.GetLargestStretch();
   if (!std::isfinite(margin)) return {};
   const QORMathTransformation fromOther =
       placement == other.placement ? QORMathTransformation() : fromWorld * other.placement;

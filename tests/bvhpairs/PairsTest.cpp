@@ -8,7 +8,6 @@
 #include "QORBVHTree.h"
 #include "QORPolyBVBVOperator.h"
 #include "QORPolyBoxBoxIterator.h"
-#include "QORPolyInterfDecoratedPolyBody.h"
 #include "QORSharedPtr.h"
 #include "QORThreadSafeStack.h"
 #include "RandomCases.h"
@@ -203,8 +202,6 @@ TEST(VolumePairs, TellOverlapAndDistances) {
   oper.GetSquareMinMaxDistance(&cube, &cube, minimum, maximum, 0, nullptr, &aside);
   EXPECT_NEAR(minimum, 9, 1e-9);
   EXPECT_NEAR(maximum, 27, 1e-9);
-  EXPECT_TRUE(QORPolyInterfDecoratedPolyBody::IsTranslation(aside));
-  EXPECT_FALSE(QORPolyInterfDecoratedPolyBody::IsTranslation(QORMathTransformation::Scaling(2)));
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "QORBVHAttribute.h"
 #include "QORBVHTree.h"
 #include "QORMathTransformation.h"
@@ -43,6 +45,14 @@ class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
   /// On an edge's node and its leaf, else null.
   virtual QORIPolyCurve* GetPolyCurve() const;
 
+  /// What an operator has found out about a root's body, kept for all others that use the tree.
+  enum Flag : unsigned { ClosureTested = 1, BodyClosed = 2 };
+  void EnableFlag(Flag flag) { _flags |= flag; }
+  void DisableFlag(Flag flag) { _flags &= ~flag; }
+  bool TestFlag(Flag flag) const { return _flags & flag; }
+
  private:
+  std::atomic<unsigned> _flags = 0;
+
   static QORPolyFace* AsFace(QORPolyCell* cell) { return cell ? cell->CastToFace() : nullptr; }
 };

@@ -1,0 +1,62 @@
+// Tells which parts of an assembly clash, and which of the others come too near to each other.
+//
+//   interfere [--clearance D] FILE...     each file is one part; they are numbered from 1
+
+#include <cstdio>
+#include <stdexcept>
+#include <vector>
+
+#include "MeshBody.h"
+#include "PolyForEachRange.h"
+#include "Program.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyInterfClashClearanceOper.h"
+
+namespace {
+
+/// Only triangles matter here, so one face is enough, and the mesh may be open or cross itself.
+zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
+  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  return QORPolyBodyBVHTreeBuilder().Run(body.get());
+}
+
+zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh>& parts, double clearance) {
+  std::vector<zul::SharedPtr<QORBVHTree>> trees(parts.size());
+  Poly::ForEachRange(parts.size(), 1, [&](std::size_t i, std::size_t, unsigned) { trees[i] = MakeTree(parts[i]); });
+  QORBVHTreeSet assembly;
+  for (std::size_t i = 0; i < trees.size(); ++i)
+    Check(assembly.AddTree(static_cast<int>(i) + 1, trees[i].get()), "adding part " + std::to_string(i + 1));
+
+  QORPolyInterfClashClearanceOper oper;
+  oper.SetFirstOperand(&assembly);
+  oper.SetClearanceTolerance(clearance);
+  oper.ComputeMinDistance(true);
+  Check(oper.Run(), "the search for interferences");
+  return oper.GetResult();
+}
+
+void Run(Arguments& arguments) {
+  const double clearance = ToNumber(arguments.TakeOption("clearance").value_or("0"));
+  if (clearance < 0) throw std::runtime_error("the clearance must not be negative");
+  arguments.Expect(1);
+  std::vector<Mesh> parts;
+  for (std::size_t i = 0; i < arguments.size(); ++i) parts.push_back(ReadMesh(arguments[i]));
+
+  Stopwatch watch;
+  const auto found = watch.Time([&] { return FindInterferences(parts, clearance); });
+  // Records come in the order in which the parts were added.
+  for (auto iterator = found->GetIterator(); !iterator.End(); ++iterator) {
+    const QORIPolyInterference& record = *iterator;
+    std::printf("%d %d ", record.GetFirstInterferingObjectId(), record.GetSecondInterferingObjectId());
+    if (record.GetInterferenceType() == QORIPolyInterference::Clash)
+      std::printf("clash\n");
+    else
+      std::printf("clearance %.12g\n", static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance());
+  }
+  watch.Report();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "interfere [--clearance D] FILE...", Run); }

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <list>
+#include <vector>
+
+#include "QORIPolyInterfBuilder.h"
+#include "QORPolyInterfFaceTriangleSets.h"
+
+/// Makes one record for each **region**: a group of pairs of triangles in which each pair is adjacent to the
+/// others on both objects. Clash records are held back until the end of the two trees, since they share their way
+/// out.
+class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
+ public:
+  Answer EndProcessPolyBodies() override;
+  Answer EndProcessInputs() override;
+
+ protected:
+  struct Group {
+    /// What it becomes unless it turns out to be a clash.
+    QORIPolyInterference::InterferenceType type;
+    QORPolyInterfTrianglePairSets triangles{};
+    /// Where only some of those meet, these do.
+    std::optional<QORPolyInterfTrianglePairSets> clashing{};
+    OffsetFlags flags{};
+    bool isDiscarded = false;  ///< it is the rim of a contact, and gives no record
+    std::vector<Segment> segments{};
+    std::optional<Approach> closest{};
+
+    void Offer(const Approach& approach) {
+      if (!closest || approach.square < closest->square) closest = approach;
+    }
+  };
+
+  QORPolyInterfBuilderV2(const Settings& settings, const QORTolerance& tolerance);
+
+  /// Merges the groups of that type that the pair is adjacent to, adds the pair, and returns the group.
+  Group& AddPairToGroups(const Triangle& first, const Triangle& second, QORIPolyInterference::InterferenceType type);
+  /// Whether the pair is adjacent to a group of that type.
+  bool IsPairInGroups(const Triangle& first, const Triangle& second,
+                      QORIPolyInterference::InterferenceType type) const;
+  /// Enters a pair that is within the contact distance.
+  void AddContact(Triangle& first, Triangle& second, const Approach& approach);
+  /// Sets the accuracies, the contact distance and the descent's tolerance for triangles.
+  Answer BeginNearBodies();
+  /// The squared distance up to which a pair matters.
+  double GetSquareReach() const {
+    return std::max(_squareContact, _settings.clearanceDistance * _settings.clearanceDistance);
+  }
+
+  double _squareContact = 0.0;
+
+ private:
+  bool IsPairInGroup(const Triangle& first, const Triangle& second, const Group& group) const;
+  static void MergeGroups(Group& receiving, Group& absorbed);
+  std::unique_ptr<QORPolyClashInterf> MakeClash(const Group& group) const;
+  std::unique_ptr<QORPolyContactInterf> MakeNearness(const Group& group) const;
+  void FillTriangleMaps(const Group& group, QORPolyInterferenceImpl& record) const;
+  void SharePenetration();
+
+  std::list<Group> _groups;  ///< of the current bodies
+  std::vector<std::unique_ptr<QORPolyClashInterf>> _held;
+};

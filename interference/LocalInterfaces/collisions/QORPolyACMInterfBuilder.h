@@ -1,0 +1,27 @@
+#pragma once
+
+#include "CrossingBuilder.h"
+
+/// Makes a record of the triangles of each of two colliding bodies that cross the other or lie in it.
+class QORPolyACMInterfBuilder final : public Poly::Interferences::CrossingBuilder {
+ public:
+  QORPolyACMInterfBuilder(const Poly::Interferences::CrossingSettings& settings, const QORTolerance& tolerance)
+      : CrossingBuilder(settings, tolerance) {}
+
+  Answer ProcessSurfaces(Mesh& first, Mesh& second) override {
+    _meshes[0].Insert(&first);
+    _meshes[1].Insert(&second);
+    return Answer::Enter;
+  }
+
+ private:
+  void StartBodies() override {
+    for (Poly::Set<Mesh*>& meshes : _meshes) meshes.RemoveAll();
+  }
+  std::unique_ptr<QORIPolyInterference> MakeRecord(bool isInclusion) override;
+  void FillRecord(int side, QORPolyACMInterf& record) const;
+  /// Whether a region of so many triangles is large enough for groups to pay.
+  bool NeedsGroups(int side, unsigned nbTriangles) const;
+
+  Poly::Set<Mesh*> _meshes[2];  ///< that the descent has met in the current bodies
+};

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "Answer.h"
+#include "PolyDescendPairs.h"
+#include "QORPolyInterfDecoratedTree.h"
+#include "QORPolyInterferenceDecoratedMesh.h"
+
+class QORIPolyInterfBuilder;
+
+/// Descends two decorated trees at once and hands a builder the pairs of bodies, faces, leaves and triangles whose
+/// boxes meet. Of two nodes the one with the larger volume is split, so the order depends on the trees alone.
+///
+/// A builder that needs accurate normals gets the triangles of two bodies only after all of them are known, since
+/// the normal of a vertex depends on which faces touch there.
+class QORPolyInterfBVHDescent {
+ public:
+  using Answer = Poly::Interferences::Answer;
+
+  /// Makes the two known to each other. The builder is not owned.
+  void SetBuilder(QORIPolyInterfBuilder& builder);
+
+  /// Leads the builder through the two trees at their current positions, as often as it asks for. S_FALSE when it
+  /// wants the run to end, which is no failure. The boxes of the roots are only tested when the builder's
+  /// tolerance is clearly below the one that they are known to meet within.
+  HRESULT Run(QORPolyInterfDecoratedTree& first, QORPolyInterfDecoratedTree& second, double knownTolerance);
+
+  /// For the builder: how far apart the boxes of nodes may be, from the next pass on.
+  void SetBVTolerance(double tolerance) { _bvTolerance = tolerance; }
+  /// The same for the boxes of triangles, at once.
+  void SetTriangleBoxTolerance(double tolerance) { _triangleTolerance = tolerance; }
+
+  /// Pairs of nodes that were compared, also by the builder itself.
+  std::int64_t GetNbTests() const { return _nbTests; }
+  void CountTests(std::int64_t count) { _nbTests += count; }
+
+ private:
+  using Node = QORBVHNodeConst;
+  using Mesh = QORPolyInterferenceDecoratedMesh;
+  using Triangle = QORPolyInterfDecoratedTriangle;
+
+  Answer RunPass(bool checksRoots);
+  bool ContinueDescent(const Node& first, const Node& second);
+  /// Splits one of the two, which is not one that has to stay, and goes on with the pairs that meet.
+  template <bool Registers, class Descend>
+  Answer Split(const Node& first, bool firstStays, const Node& second, bool secondStays, const Descend& descend);
+
+  Answer DescentToPolyBody(const Node& first, const Node& second);
+  Answer GetPBPBInterferences();
+  Answer DescentToSurface(const Node& first, const Node& second);
+  Answer DescentDirectlyToSurface(const Node& first, const Node& second);
+  Answer ComputeSurfaceSurfaceInterferences(Mesh& first, Mesh& second);
+  Answer ClashMeshMesh(Mesh& first, Mesh& second);
+
+  Answer ComputeAccurateNormalsInterferences();
+  void ComputeVerticesNormals(int side);
+
+  QORIPolyInterfBuilder* _builder = nullptr;
+  QORPolyInterfDecoratedTree* _trees[2] = {};
+  QORPolyInterfDecoratedPolyBody* _bodies[2] = {};
+  double _bvTolerance = 0.0, _triangleTolerance = 0.0;
+  std::optional<Poly::BoxOverlap> _overlap;  ///< of the current pass
+  std::int64_t _nbTests = 0;
+  HRESULT _failure = S_OK;
+
+  std::vector<Triangle*> _candidates;
+  bool _defersPairs = false;
+  std::vector<std::array<Triangle*, 2>> _deferred;
+};

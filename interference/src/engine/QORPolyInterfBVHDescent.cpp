@@ -1,0 +1,216 @@
+#include "QORPolyInterfBVHDescent.h"
+
+#include <algorithm>
+
+#include "BodyNodes.h"
+#include "PolyComparePoints.h"
+#include "PolyPlacedBody.h"
+#include "QORIPolyInterfBuilder.h"
+
+using namespace Poly::Interferences;
+
+namespace {
+
+double GetVolume(const QORBVHNodeConst& node) { return QORMathBox(node.GetBox()).Volume(); }
+
+QORPolyBoxf Inflated(QORPolyBoxf box, double distance) {
+  box.Inflate(distance);
+  return box;
+}
+
+}  // namespace
+
+void QORPolyInterfBVHDescent::SetBuilder(QORIPolyInterfBuilder& builder) {
+  _builder = &builder;
+  builder.SetDescentToUpdate(this);
+}
+
+HRESULT QORPolyInterfBVHDescent::Run(QORPolyInterfDecoratedTree& first, QORPolyInterfDecoratedTree& second,
+                                     double knownTolerance) {
+  constexpr double ClearlyBelow = 0.9;
+  _trees[0] = &first;
+  _trees[1] = &second;
+  _failure = S_OK;
+  Answer answer = Answer::Enter;
+  while (answer == Answer::Enter) {
+    if (_builder->ProcessDecoratedTrees(first, second) != Answer::Enter) return E_FAIL;
+    const Answer state = RunPass(ClearlyBelow * knownTolerance > _bvTolerance);
+    _failure = FirstFailure(_failure, _builder->GetFailure());
+    if (FAILED(_failure)) return _failure;
+    answer = _builder->EndProcessInputs();
+    if (state == Answer::Stop) answer = Answer::Stop;
+  }
+  return answer == Answer::Continue ? S_OK : S_FALSE;
+}
+
+Answer QORPolyInterfBVHDescent::RunPass(bool checksRoots) {
+  const Node &first = *_trees[0]->GetTreeRoot(), &second = *_trees[1]->GetTreeRoot();
+  _overlap = Poly::Clashes::PolyPlacedBody{first, _trees[0]->GetCurrentPosition()}.GetOverlap(
+      {second, _trees[1]->GetCurrentPosition()}, _bvTolerance);
+  QORMathTransformation inverse;
+  if (!_overlap || FAILED(_trees[1]->GetCurrentPosition().ComputeInverse(inverse))) {
+    _failure = E_INVALIDARG;
+    return Answer::Stop;
+  }
+  if (checksRoots && !ContinueDescent(first, second)) return Answer::Continue;
+  return DescentToPolyBody(first, second);
+}
+
+bool QORPolyInterfBVHDescent::ContinueDescent(const Node& first, const Node& second) {
+  ++_nbTests;
+  return (*_overlap)(first, second);
+}
+
+template <bool Registers, class Descend>
+Answer QORPolyInterfBVHDescent::Split(const Node& first, bool firstStays, const Node& second, bool secondStays,
+                                      const Descend& descend) {
+  const int side = firstStays ? 1 : secondStays || GetVolume(first) > GetVolume(second) ? 0 : 1;
+  for (const Node& child : (side == 0 ? first : second).GetChildren()) {
+    const Node &a = side == 0 ? child : first, &b = side == 0 ? second : child;
+    if constexpr (Registers) _builder->RegisterNode(child, side);
+    if (!ContinueDescent(a, b)) continue;
+    if constexpr (Registers) _builder->RegisterOverlappingNode(child, side);
+    if (const Answer answer = descend(a, b); answer != Answer::Continue) return answer;
+  }
+  return Answer::Continue;
+}
+
+Answer QORPolyInterfBVHDescent::DescentToPolyBody(const Node& first, const Node& second) {
+  const bool isBody[2] = {IsPolyBodyNode(first), IsPolyBodyNode(second)};
+  if (isBody[0] && isBody[1]) {
+    _bodies[0] = _trees[0]->GetCorrespondingPolyBody(first);
+    _bodies[1] = _trees[1]->GetCorrespondingPolyBody(second);
+    return GetPBPBInterferences();
+  }
+  if ((!isBody[0] && first.IsLeaf()) || (!isBody[1] && second.IsLeaf())) {
+    _failure = E_FAIL;
+    return Answer::Stop;
+  }
+  return Split<true>(first, isBody[0], second, isBody[1],
+                     [this](const Node& a, const Node& b) { return DescentToPolyBody(a, b); });
+}
+
+Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
+  const Answer answer = _builder->ProcessDecoratedPolyBodies(*_bodies[0], *_bodies[1]);
+  if (answer == Answer::Known) return _builder->EndProcessPolyBodies();
+  if (answer != Answer::Enter) return answer;
+
+  if (_builder->NeedsPermanentAccurateNormals())
+    for (QORPolyInterfDecoratedPolyBody* const body : _bodies) body->ComputePermanentAccurateNormals();
+  _defersPairs = _builder->ComputeAccurateNormals();
+  _deferred.clear();
+  const Node &first = _bodies[0]->GetCorrespondingNode(), &second = _bodies[1]->GetCorrespondingNode();
+  Answer state = _builder->ProcessBaseSurfacesPair() ? DescentToSurface(first, second)
+                                                     : DescentDirectlyToSurface(first, second);
+  if (state != Answer::Stop && !_deferred.empty()) state = ComputeAccurateNormalsInterferences();
+  return state == Answer::Stop ? state : _builder->EndProcessPolyBodies();
+}
+
+Answer QORPolyInterfBVHDescent::DescentToSurface(const Node& first, const Node& second) {
+  const QORPolyFace* const faces[2] = {GetOwnerFace(first), GetOwnerFace(second)};
+  if (faces[0] && faces[1]) {
+    const bool enters = _builder->ProcessBaseSurfaces(*faces[0], *faces[1]) == Answer::Enter;
+    return enters ? DescentDirectlyToSurface(first, second) : Answer::Continue;
+  }
+  // A leaf without a face belongs to an edge or a vertex.
+  if ((!faces[0] && first.IsLeaf()) || (!faces[1] && second.IsLeaf())) return Answer::Continue;
+  return Split<false>(first, faces[0], second, faces[1],
+                      [this](const Node& a, const Node& b) { return DescentToSurface(a, b); });
+}
+
+Answer QORPolyInterfBVHDescent::DescentDirectlyToSurface(const Node& first, const Node& second) {
+  if (!first.IsLeaf() || !second.IsLeaf())
+    return Split<false>(first, first.IsLeaf(), second, second.IsLeaf(),
+                        [this](const Node& a, const Node& b) { return DescentDirectlyToSurface(a, b); });
+  const bool clusters = _defersPairs && _builder->ComputeInterfNormals();
+  QORPolyInterferenceDecoratedSurface* const a = _bodies[0]->GetCorrespondingSurface(first, false, clusters);
+  QORPolyInterferenceDecoratedSurface* const b = _bodies[1]->GetCorrespondingSurface(second, false, clusters);
+  if (!a || !b) return Answer::Continue;
+  return ComputeSurfaceSurfaceInterferences(*a->CastAsDecoMesh(), *b->CastAsDecoMesh());
+}
+
+Answer QORPolyInterfBVHDescent::ComputeSurfaceSurfaceInterferences(Mesh& first, Mesh& second) {
+  if (_defersPairs) return ClashMeshMesh(first, second);
+  if (const Answer answer = _builder->ProcessSurfaces(first, second); answer != Answer::Enter) return answer;
+  return ClashMeshMesh(first, second) == Answer::Stop ? Answer::Stop : _builder->EndProcessSurfaces();
+}
+
+Answer QORPolyInterfBVHDescent::ClashMeshMesh(Mesh& first, Mesh& second) {
+  const bool isFirstSmaller = first.GetNbTriangles() < second.GetNbTriangles();
+  Mesh &smaller = isFirstSmaller ? first : second, &larger = isFirstSmaller ? second : first;
+
+  const QORPolyBoxf aroundLarger = Inflated(larger.GetBoundingBoxf(), _triangleTolerance);
+  QORPolyBoxf aroundCandidates;
+  _candidates.clear();
+  for (Triangle& triangle : smaller.GetTriangles()) {
+    if (!triangle.box.IsIntersecting(aroundLarger)) continue;
+    _candidates.push_back(&triangle);
+    aroundCandidates.AddInside(triangle.box);
+  }
+  if (_candidates.empty()) return Answer::Continue;
+  aroundCandidates.Inflate(_triangleTolerance);
+
+  for (Triangle& triangle : larger.GetTriangles()) {
+    if (!triangle.box.IsIntersecting(aroundCandidates)) continue;
+    const QORPolyBoxf around = Inflated(triangle.box, _triangleTolerance);
+    for (Triangle* const candidate : _candidates) {
+      if (!around.IsIntersecting(candidate->box)) continue;
+      Triangle &a = isFirstSmaller ? *candidate : triangle, &b = isFirstSmaller ? triangle : *candidate;
+      if (_defersPairs) {
+        _deferred.push_back({&a, &b});
+        continue;
+      }
+      const Answer answer = _builder->ProcessTriangles(a, b);
+      if (answer == Answer::Settled || answer == Answer::Stop) return answer;
+    }
+  }
+  return Answer::Continue;
+}
+
+Answer QORPolyInterfBVHDescent::ComputeAccurateNormalsInterferences() {
+  ComputeVerticesNormals(0);
+  ComputeVerticesNormals(1);
+  for (auto begin = _deferred.begin(), end = begin; begin != _deferred.end(); begin = end) {
+    Mesh *const first = (*begin)[0]->mesh, *const second = (*begin)[1]->mesh;
+    end = std::find_if(begin, _deferred.end(),
+                       [&](const auto& pair) { return pair[0]->mesh != first || pair[1]->mesh != second; });
+    Answer answer = _builder->ProcessSurfaces(*first, *second);
+    if (answer == Answer::Enter) {
+      for (auto pair = begin; pair != end && answer != Answer::Settled && answer != Answer::Stop; ++pair)
+        answer = _builder->ProcessTriangles(*(*pair)[0], *(*pair)[1]);
+      if (answer != Answer::Stop) answer = _builder->EndProcessSurfaces();
+    }
+    if (answer != Answer::Continue) return answer;
+  }
+  return Answer::Continue;
+}
+
+void QORPolyInterfBVHDescent::ComputeVerticesNormals(int side) {
+  // What a mesh without normals gives depends on the body alone. That is left to the first request, which for
+  // most vertices of these pairs never comes.
+  _bodies[side]->ComputePermanentAccurateNormals();
+  Poly::Set<const Triangle*> triangles;
+  for (const auto& pair : _deferred) triangles.Insert(pair[side]);
+
+  std::vector<QORPolyInterfDecoratedVertex*> vertices;
+  const Mesh* last = nullptr;
+  bool hasNormals = false;
+  for (const Triangle* const triangle : triangles) {
+    if (std::exchange(last, triangle->mesh) != triangle->mesh) hasNormals = last->HasNormalLayer();
+    if (!hasNormals) continue;
+    for (const int corner : triangle->vertices) vertices.push_back(&triangle->mesh->GetVertexData(corner));
+  }
+  std::stable_sort(vertices.begin(), vertices.end(), [](const auto* a, const auto* b) {
+    return Poly::CompareLeftRight(a->position, b->position) < 0;
+  });
+
+  std::vector<const QORPolyInterfDecoratedVertex*> group;
+  for (auto begin = vertices.begin(), end = begin; begin != vertices.end(); begin = end) {
+    group.clear();
+    for (; end != vertices.end() && (*end)->position == (*begin)->position; ++end)
+      if (std::find(group.begin(), group.end(), *end) == group.end()) group.push_back(*end);
+    QORMathVector normal;
+    Mesh::ComputeInterferenceNormal(group, *_bodies[side], normal);
+    for (auto vertex = begin; vertex != end; ++vertex) (*vertex)->accurateNormal = normal;
+  }
+}
