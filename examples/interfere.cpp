@@ -37,7 +37,7 @@ zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh
 }
 
 void Run(Arguments& arguments) {
-  const double clearance = ToNumber(arguments.TakeOption("clearance").value_or("0"));
+  const double clearance = ToNumber(arguments.TakeOption("--clearance").value_or("0"));
   if (clearance < 0) throw std::runtime_error("the clearance must not be negative");
   arguments.Expect(1);
   std::vector<Mesh> parts;

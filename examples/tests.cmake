@@ -42,3 +42,5 @@ add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJE
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
+add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
+set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash\n1 3 clash\n2 3 clash\nseconds")

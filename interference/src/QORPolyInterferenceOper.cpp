@@ -50,7 +50,7 @@ void CheckAgainstItself(const QORBVHNodeConst& node, const QORMathTransformation
 
 QORPolyInterferenceOper::QORPolyInterferenceOper(const QORTolerance& tolerance)
     : _configuration(zul::MakeShared<QORSoftwareConfiguration>()), _tolerance(tolerance), _descent(tolerance) {
-  QORPolyInitializeStaticVariablesTS::InitializeStaticVariables();
+  QORPolyInitializeStaticVariablesTS().InitializeStaticVariables();
   if (const int forced = GetForcedMemoryHint(); forced >= 0)
     QORPolyInterferenceOper::SetMemoryConsumptionHint(static_cast<MemoryConsumption>(forced));
 }
