@@ -64,22 +64,35 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
   return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
 }
 
-BodyPtr Heal(const QORPolyBody& body, double tolerance) {
-  if (tolerance > 0) return Attempt(body, Options::ContactIterativeConvergence, tolerance);
-  for (const Options::ContactMode mode :
-       {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactExactConformity})
-    if (const BodyPtr result = Attempt(body, mode, 0)) return result;
-  return nullptr;
+/// Tries the ways that change the mesh least first. Rounding can defeat each but the last.
+BodyPtr Heal(const QORPolyBody& body, double tolerance, double size) {
+  if (tolerance > 0) {
+    for (const double share : {1.0, 0.5})
+      if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * tolerance)) return result;
+    std::printf("the gaps could not be closed; they get lids like holes\n");
+  }
+  if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
+  for (const double share : {1e-8, 1e-6})
+    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * size)) return result;
+  return Attempt(body, Options::ContactExactConformity, 0);
+}
+
+/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
+double GetReach(const Mesh& mesh) {
+  double size = 0;
+  for (const QORMathPoint& point : mesh.points) size = std::max(size, point.DistanceTo(QORMathPoint()));
+  return size;
 }
 
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
   const double tolerance = arguments.Number(2);
   if (tolerance < 0) throw std::runtime_error("the tolerance must not be negative");
-  const BodyPtr input = MakeInput(ReadMesh(arguments[0]));
+  const Mesh mesh = ReadMesh(arguments[0]);
+  const BodyPtr input = MakeInput(mesh);
 
   Stopwatch watch;
-  const BodyPtr solid = watch.Time([&] { return Heal(*input, tolerance); });
+  const BodyPtr solid = watch.Time([&] { return Heal(*input, tolerance, GetReach(mesh)); });
   if (!solid) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
   const Mesh result = GetMesh(*solid);
   WriteMesh(arguments[1], result);

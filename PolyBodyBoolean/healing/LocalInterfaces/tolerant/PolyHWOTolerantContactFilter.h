@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <vector>
@@ -30,6 +32,14 @@ class TolerantContactFilter {
   bool AreTipsInContact(const PolyOverlay::Tip& a, const PolyOverlay::Tip& b) const;
 
  private:
+  /// The prisms that have been made during a collection, in several lists so that threads seldom wait.
+  struct Prisms {
+    std::mutex mutex;
+    std::map<PolyOverlay::Triangle, TriangleOffsetTetrahedra> ofTriangle;
+  };
+  static constexpr int NbPrismLists = 64;
+
+  const TriangleOffsetTetrahedra& GetPrism(const PolyOverlay::Triangle& triangle) const;
   bool Test(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const;
 
   const QORPolyBodyOverlay& _overlay;
@@ -37,6 +47,7 @@ class TolerantContactFilter {
   std::shared_ptr<const IPatchInfo> _patches;
   PositionProvider _provider;
   bool _isCollecting = true;
+  mutable std::array<Prisms, NbPrismLists> _prisms;
   mutable std::mutex _mutex;
   mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> _pairs;  ///< the smaller key first
 };

@@ -36,6 +36,8 @@ constexpr unsigned MostFurtherPasses = 20;
 constexpr unsigned LastClusteringPass = 2;
 /// From this pass on the run ends when the triangles in contact have grown by the factor.
 constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
+/// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass fails.
+constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
 constexpr unsigned Seed = PassTracker::InContact | PassTracker::DoublyDisturbed;
 
 HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) { return AddDegenerateTriangleContacts(overlay, triangle, /*permanent=*/true, false); }
@@ -161,6 +163,7 @@ HRESULT OffsetFirstPassProcessor::AddContact(ContactRecord& contact) {
 
 Triangulator::Options OffsetFirstPassProcessor::GetTriangulatorOptions() const {
   Triangulator::Options options;
+  options.newTipLimit = LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(_overlay.GetNbPoints());
   if (_overlay.GetOptions().DoDisableIterativeConvergence() || _condition.passIndex == _condition.passLimit) {
     options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
     return options;

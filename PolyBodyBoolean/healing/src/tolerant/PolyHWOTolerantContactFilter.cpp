@@ -19,12 +19,14 @@ void TolerantContactFilter::Reset(std::shared_ptr<const IPatchInfo> patches, Pos
   _patches = std::move(patches);
   _provider = std::move(provider);
   _pairs.clear();
+  for (Prisms& prisms : _prisms) prisms.ofTriangle.clear();
   _isCollecting = true;
 }
 
 void TolerantContactFilter::EndCollection() {
   std::sort(_pairs.begin(), _pairs.end());
   _isCollecting = false;
+  for (Prisms& prisms : _prisms) prisms.ofTriangle.clear();
 }
 
 bool TolerantContactFilter::AreTrianglesInContact(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const {
@@ -44,11 +46,14 @@ bool TolerantContactFilter::Test(const PolyOverlay::Triangle& a, const PolyOverl
     const int patch = _patches->GetPatchId({a.cellId, a.triangle});
     if (patch >= 0 && patch == _patches->GetPatchId({b.cellId, b.triangle})) return false;
   }
-  const auto makePrism = [this](const PolyOverlay::Triangle& triangle) {
-    const int sign = _offsetSign * GetTriangleFirstWNOfOwnOperand(_overlay, triangle);
-    return TriangleOffsetTetrahedra(_overlay, triangle, _overlay.GetOptions().GetOverlayingTolerance() / 2, sign, _provider);
-  };
-  return makePrism(a).HasIntersectionWith(*_overlay.GetArithmetic(), makePrism(b));
+  return GetPrism(a).HasIntersectionWith(*_overlay.GetArithmetic(), GetPrism(b));
+}
+
+const TriangleOffsetTetrahedra& TolerantContactFilter::GetPrism(const PolyOverlay::Triangle& triangle) const {
+  Prisms& prisms = _prisms[static_cast<unsigned>(triangle.triangle) % _prisms.size()];
+  const std::lock_guard lock(prisms.mutex);
+  const int sign = _offsetSign * GetTriangleFirstWNOfOwnOperand(_overlay, triangle);
+  return prisms.ofTriangle.try_emplace(triangle, _overlay, triangle, _overlay.GetOptions().GetOverlayingTolerance() / 2, sign, _provider).first->second;
 }
 
 bool TolerantContactFilter::AreTipsInContact(const Tip& a, const Tip& b) const {

@@ -1,0 +1,206 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "QORMathTransformation.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyGeoChecker.h"
+#include "QORPolyBodyMakeManifold.h"
+#include "QORPolyBodyRepair.h"
+#include "QORProgressCallback.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
+#include "RandomCases.h"
+#include "Soup.h"
+
+namespace {
+
+using namespace test;
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+using Options = QORPolyBodyHealingWithOverlayOptions;
+
+Soup Cube(double x, double y, double z, double side) { return Box({x, y, z}, {x + side, y + side, z + side}); }
+
+/// Two cubes of volume 8 that have 1.5 * 1 * 0.5 in common.
+Soup OverlappingCubes() { return Together({Cube(0, 0, 0, 2), Cube(0.5, 1, 1.5, 2)}); }
+constexpr double VolumeOfUnion = 15.25;
+
+Soup CubesOnOneBar() { return Welded(Together({Cube(0, 0, 0, 1), Cube(1, 1, 0, 1)})); }
+
+/// The unit cube, with each side moved outwards so that the gaps between them have this width.
+Soup CubeWithGaps(double gap) {
+  const Soup cube = Cube(0, 0, 0, 1);
+  Soup apart = Exploded(cube);
+  for (std::size_t t = 0; t < apart.triangles.size(); ++t) {
+    const QORMathVector normal = (cube.Corner(t, 1) - cube.Corner(t, 0)) ^ (cube.Corner(t, 2) - cube.Corner(t, 0));
+    for (const int corner : apart.triangles[t]) apart.points[corner] = apart.points[corner] + normal * (gap / std::sqrt(2.0));
+  }
+  return Welded(apart);
+}
+
+BodyPtr MakeSolid(const Soup& soup) { return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true); }
+
+BodyPtr Heal(const QORPolyBody& body, const Options& options) {
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(body, nullptr, 0), S_OK);
+  return healing.GetResult(nullptr);
+}
+
+Soup SoupOf(const BodyPtr& body) { return body ? Welded(ToSoup(*body)) : Soup(); }
+
+void ExpectSolid(const BodyPtr& body, double volume, double precision = 1e-9) {
+  const Soup soup = SoupOf(body);
+  EXPECT_TRUE(IsManifold(soup));
+  EXPECT_NEAR(Volume(soup), volume, precision);
+}
+
+/// Without a configuration, and at the latest level.
+class Healing : public testing::TestWithParam<bool> {
+ protected:
+  template <class Preset = Options>
+  Options Make(Options::ContactMode mode = Options::ContactBasic, double tolerance = 0) const {
+    Preset options;
+    if (GetParam()) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+    options.SetContactMode(mode);
+    options.SetOverlayingTolerance(tolerance);
+    return options;
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Levels, Healing, testing::Bool());
+
+TEST_P(Healing, ASoundBodyComesBackAsItWas) {
+  const Soup ring = Torus({0, 0, 0}, 3, 1, 12, 8);
+  const BodyPtr once = Heal(*MakeSolid(ring), Make());
+  ASSERT_TRUE(once);
+  for (const BodyPtr& body : {once, Heal(*once, Make())}) {
+    ExpectSolid(body, Volume(ring));
+    EXPECT_EQ(SoupOf(body).triangles.size(), ring.triangles.size());
+    EXPECT_EQ(Welded(Together({ring, SoupOf(body)})).points.size(), ring.points.size());
+  }
+}
+
+TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
+  Random random(1);
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
+    for (const Soup& soup : {OverlappingCubes(), Shuffled(Moved(OverlappingCubes(), RandomMotion(random)), random)}) {
+      SCOPED_TRACE(mode);
+      ExpectSolid(Heal(*MakeSolid(soup), Make(mode, 1e-3)), VolumeOfUnion);
+    }
+}
+
+TEST_P(Healing, TheResultDoesNotDependOnTheThreads) {
+  const BodyPtr balls = MakeSolid(Together({Sphere({0, 0, 0}, 1, 12), Sphere({0.5, 0.3, 0.2}, 1, 12)}));
+  Options options = Make();
+  const Soup many = SoupOf(Heal(*balls, options));
+  options.SetDisableMultithreading(true);
+  const Soup one = SoupOf(Heal(*balls, options));
+  EXPECT_TRUE(IsManifold(one));
+  EXPECT_EQ(one.triangles, many.triangles);
+  EXPECT_EQ(Volume(one), Volume(many));
+}
+
+TEST_P(Healing, TurnedTrianglesAndHolesGiveTheOutwardSolid) {
+  Random random(2);
+  Soup soup = Prism(RegularPolygon(7, 2), 0, 3);
+  const double volume = Volume(soup);
+  std::erase_if(soup.triangles, [&](const auto& corners) { return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == 3; }); });
+  soup = Shuffled(soup, random);
+  for (std::size_t t = 0; t < soup.triangles.size(); t += 2) std::swap(soup.triangles[t][0], soup.triangles[t][1]);
+  const BodyPtr input = MakeBody(Exploded(soup));
+
+  Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>();
+  ExpectSolid(Heal(*input, options), volume);
+  options.SetAllowOpenExternalHull(false);
+  ExpectSolid(Heal(*input, options), volume);
+}
+
+TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {
+  constexpr double Tolerance = 0.01;
+  for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
+    SCOPED_TRACE(mode);
+    Options options = Make(mode, Tolerance);
+    options.SetBuildExternalHullVolumes(true);
+    ExpectSolid(Heal(*MakeBody(CubeWithGaps(Tolerance / 4)), options), 1, 2 * Tolerance);
+    EXPECT_FALSE(Heal(*MakeBody(CubeWithGaps(10 * Tolerance)), options));
+  }
+}
+
+TEST_P(Healing, InflationJoinsSolidsThatShareABar) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>(Options::ContactBasic, Tolerance);
+  options.SetInflateRemainingNMBars(true);
+  const BodyPtr result = Heal(*MakeSolid(CubesOnOneBar()), options);
+  ExpectSolid(result, 2, Tolerance);
+  EXPECT_EQ(NbShells(SoupOf(result)), 1);
+}
+
+TEST_P(Healing, ACheckerOfTheCallerMayFindTheCrossings) {
+  const BodyPtr input = MakeSolid(OverlappingCubes());
+  const Options options = Make();
+  QORPolyBodyHealingWithOverlay healing(&options);
+  ASSERT_EQ(healing.StartRun(*input, nullptr, 0), S_OK);
+  QORPolyBodyGeoChecker checker;
+  checker.RegisterObserver(healing.GetGeoObserver());
+  ASSERT_GE(checker.CheckSelfIntersecting(*input), S_OK);
+  ASSERT_EQ(healing.ContinueAndEndRun(3), S_OK);
+  ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
+}
+
+TEST_P(Healing, AStoppedOperatorRunsAgain) {
+  struct Stop : QORProgressCallback {
+    bool SetProgress(double, double) override { return false; }
+  };
+  const BodyPtr input = MakeSolid(OverlappingCubes());
+  const Options options = Make();
+  QORPolyBodyHealingWithOverlay healing(&options);
+  healing.SetProgressCallback(zul::MakeShared<Stop>().get());
+  EXPECT_EQ(healing.Run(*input, nullptr, 0), E_ABORT);
+  EXPECT_FALSE(healing.GetResult(nullptr));
+  healing.SetProgressCallback(nullptr);
+  ASSERT_EQ(healing.Run(*input, nullptr, 0), S_OK);
+  ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
+}
+
+TEST(MakeManifold, SolidsThatShareABarGetOneEach) {
+  QORPolyBody* result = nullptr;
+  ASSERT_EQ(QORPolyBodyMakeManifold().Run(*MakeBody(CubesOnOneBar()), result), S_OK);
+  const Soup soup = ToSoup(*BodyPtr::Attach(result));
+  EXPECT_TRUE(IsManifold(soup));
+  EXPECT_NEAR(Volume(soup), 2, 1e-12);
+}
+
+template <int Kind>
+BodyPtr Repair(const QORPolyBody& body, const QORPolyBodyRepair::Options<Kind>& options) {
+  QORPolyBodyRepair repair(options);
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(repair.Run(body, nullptr, nullptr), S_OK);
+  repair.GetResult(result);
+  return BodyPtr::Attach(result);
+}
+
+TEST(Repair, EachKindHasItsVolumes) {
+  const QORTolerance& tolerance = QORGetDefaultTolerance();
+  const BodyPtr input = MakeSolid(OverlappingCubes());
+  QORPolyBodyRepair::Options<0> united(tolerance);
+  united.SetWithPartitionning(false);
+  ExpectSolid(Repair(*input, united), VolumeOfUnion);
+  EXPECT_NEAR(Area(SoupOf(Repair(*input, QORPolyBodyRepair::Options<1>(tolerance)))), 48, 1e-9);
+
+  const BodyPtr cells = Repair(*input, QORPolyBodyRepair::Options<2>(tolerance));
+  ASSERT_TRUE(cells);
+  EXPECT_EQ(cells->GetNbVolumes(), 3);
+  EXPECT_NEAR(Area(SoupOf(cells)), 48, 1e-9);
+}
+
+TEST(Repair, ClosesGapsWithinTheContactTolerance) {
+  constexpr double Tolerance = 0.01;
+  QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());
+  options.SetContactTolerance(Tolerance);
+  ExpectSolid(Repair(*MakeBody(CubeWithGaps(Tolerance / 4)), options), 1, 2 * Tolerance);
+}
+
+}  // namespace
