@@ -38,14 +38,16 @@ HRESULT CutAndMerge(QORPolyBodyOverlay& overlay, bool permissiveMerge, QORPolyOv
     const Triangulator::TipPosition position = [](const QORPolyOverlayTip& tip) { return tip.position; };
     code = triangulator.Run(&position, nullptr, debug);
   }
-  if (SUCCEEDED(code)) code = Triangulator::PostProcess::MergeAndReconcile(overlay, nullptr, nullptr, debug, permissiveMerge);
+  if (SUCCEEDED(code))
+    code = Triangulator::PostProcess::MergeAndReconcile(overlay, nullptr, nullptr, debug, permissiveMerge);
   ResetPointPositions(overlay);
   return code;
 }
 
 HRESULT CompleteAroundRecordedPoints(QORPolyBodyOverlay& overlay, ElementsList& elements) {
   const bool wasRecording = std::exchange(elements.recordsPoints, false);
-  const HRESULT code = AddImplicitElements(overlay, std::vector(elements.addedPoints.begin(), elements.addedPoints.end()));
+  const HRESULT code =
+      AddImplicitElements(overlay, std::vector(elements.addedPoints.begin(), elements.addedPoints.end()));
   elements.addedPoints.RemoveAll();
   elements.recordsPoints = wasRecording;
   return FirstFailure(code, overlay.UpgradeContactsAsPermanent({}));
@@ -65,18 +67,23 @@ HRESULT AbsorbCoincidentTriangles(QORPolyBodyOverlay& overlay) {
 }
 
 HRESULT RemoveUselessRecords(QORPolyBodyOverlay& overlay) {
-  const HRESULT code = RemoveNotUsefulConformalContacts(overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
+  const HRESULT code = RemoveNotUsefulConformalContacts(
+      overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
   RemoveUselessElements(overlay);
   return code;
 }
 
-HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT MakeHWOOverlayConformal(QORPolyBodyOverlay& overlay, int& healState, bool completeFromBars,
+                                QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   HRESULT code = CutAndMerge(overlay, IsHealingChangeActive(overlay, HWOLevel::AgressiveMerge), debug);
-  if (SUCCEEDED(code) && completeFromBars && IsHealingChangeActive(overlay, HWOLevel::HWO_BasicMakeOverlayAddPatch)) code = AbsorbCoincidentTriangles(overlay);
+  if (SUCCEEDED(code) && completeFromBars &&
+      IsHealingChangeActive(overlay, HWOLevel::HWO_BasicMakeOverlayAddPatch))
+    code = AbsorbCoincidentTriangles(overlay);
   return Finish(overlay, code, healState, progress);
 }
 
-HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState,
+                           QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
   if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
@@ -84,7 +91,8 @@ HRESULT MakeBasicConformal(QORPolyBodyOverlay& overlay, ElementsList& elements, 
   return Finish(overlay, code, healState, progress);
 }
 
-HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, ElementsList& elements, QORPolyOverlayDebug* debug) {
+HRESULT ConformAroundElements(QORPolyBodyOverlay& overlay, ElementsList& elements,
+                              QORPolyOverlayDebug* debug) {
   const HRESULT code = CutAndMerge(overlay, /*permissiveMerge=*/true, debug);
   return FAILED(code) ? code : CompleteAroundRecordedPoints(overlay, elements);
 }
@@ -96,16 +104,21 @@ HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay) {
   return FAILED(code) ? code : FixListedTriangles(overlay, listed, elements, /*areAllFlat=*/true);
 }
 
-HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, ElementsList& elements, bool areAllFlat) {
+HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, ElementsList& elements,
+                           bool areAllFlat) {
   for (int pass = 0; pass < MostDegeneratePasses; ++pass) {
     KeySet<Triangle> flat;
     for (const Triangle& key : listed.changedTriangles)
-      if (!IsTriangleForced(overlay, key) && ((areAllFlat && pass == 0) || IsTriangleDegenerated(overlay.GetFace(key.cellId), key.triangle))) flat.Insert(key);
+      if (!IsTriangleForced(overlay, key) &&
+          ((areAllFlat && pass == 0) || IsTriangleDegenerated(overlay.GetFace(key.cellId), key.triangle)))
+        flat.Insert(key);
     listed.Clear();
     if (flat.IsEmpty()) return S_OK;
 
     HRESULT code = overlay.UpgradeContactsAsPermanent({});
-    if (SUCCEEDED(code)) code = AddDegenerateTrianglesContacts(overlay, flat, /*snap=*/false, /*checkOrbit=*/true, /*areAllFlat=*/true);
+    if (SUCCEEDED(code))
+      code = AddDegenerateTrianglesContacts(overlay, flat, /*snap=*/false, /*checkOrbit=*/true,
+                                            /*areAllFlat=*/true);
     if (FAILED(code) || overlay.AreAllPointsConformal()) return code;
     if (code = ConformAroundElements(overlay, elements, nullptr); FAILED(code)) return code;
   }
@@ -114,6 +127,19 @@ HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, El
 
 bool HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles) {
   return FAILED(AddContactsIntersection(overlay, triangles, nullptr)) || !overlay.AreAllPointsConformal();
+}
+
+HRESULT SettleRoundedCuts(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState) {
+  // Many new contacts mean that sheets lie within rounding of each other, where each cut brings more.
+  constexpr int MostCuts = 4, MostNewPoints = 200;
+  for (int cuts = 0;; ++cuts) {
+    const auto limit = overlay.GetNbPoints() + MostNewPoints;
+    if (!HasConformityIssue(overlay, elements.changedTriangles)) return S_OK;
+    if (cuts == MostCuts || overlay.GetNbPoints() > limit) return E_FAIL;
+    elements.Clear();
+    if (const HRESULT code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr); FAILED(code))
+      return code;
+  }
 }
 
 }  // namespace Poly::HWO

@@ -165,7 +165,8 @@ HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
 
 HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
   QORPolyBodyOverlay& overlay = *_overlay;
-  if (_elements && !IsOpenMode() && HasConformityIssue(overlay, _elements->changedTriangles)) return E_FAIL;
+  if (_elements && !IsOpenMode())
+    if (const HRESULT code = SettleRoundedCuts(overlay, *_elements, _healState); FAILED(code)) return code;
   _elements.reset();
 
   HRESULT code = AbsorbCoincidentTriangles(overlay);

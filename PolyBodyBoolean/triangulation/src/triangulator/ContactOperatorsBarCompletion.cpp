@@ -63,10 +63,10 @@ class BarCompletion : private ScopedObserver {
     for (QORPolyOverlayBar* bar : bars) _pending.Insert(bar, {true, {}});
   }
 
-  HRESULT Run() {
+  HRESULT Run(unsigned newTipLimit) {
     for (std::size_t walksLeft = MaxWalksPerPoint * _overlay.GetNbPoints() + _pending.Size();
          !_pending.IsEmpty(); --walksLeft) {
-      if (walksLeft == 0) return E_FAIL;
+      if (walksLeft == 0 || _overlay.GetNbImplicitTips() > newTipLimit) return E_FAIL;
       QORPolyOverlayBar* bar = _pending.GetKey(0);
       const TipsOfInterest tips = std::move(_pending.GetValue(0));
       _pending.Remove(bar);
@@ -204,5 +204,6 @@ class BarCompletion : private ScopedObserver {
 }  // namespace
 
 HRESULT ContactOperators::CompleteSetOfBarsToSplit(BarSet& bars) {
-  return BarCompletion(_overlay, _operand, !_options.clusterManagerFlag, _transferElement, bars).Run();
+  return BarCompletion(_overlay, _operand, !_options.clusterManagerFlag, _transferElement, bars)
+      .Run(_options.newTipLimit);
 }
