@@ -21,4 +21,11 @@ std::unique_ptr<QORPolyOverlayDebug> NewDebugContext(const QORPolyBodyOverlayOpt
   return debug;
 }
 
+void DescribeLevel(std::ostream& text, const QORSoftwareConfiguration* configuration) {
+  if (configuration)
+    text << "GMLevel : " << GetZULLevel(configuration, "") << '\n';
+  else
+    text << " !!! NO SOFTWARE CONFIGURATION DETECTED !!! \n";
+}
+
 }  // namespace PolyOverlay

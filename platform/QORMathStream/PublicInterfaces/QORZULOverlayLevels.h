@@ -22,6 +22,7 @@ inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_QMCollapse_IsAccept
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_IterativeTolConvergence = 340;
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_IterativePermanentMigration = 350;
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_NonManifoldInEdge = 360;
+inline constexpr std::int16_t QORZULVersionLevel_Velpoid_ActivatePolyVolumeMode = 365;
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_SplitVolumeKeepRemove = 370;
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_PermanentCCOrder = 380;
 inline constexpr std::int16_t QORZULVersionLevel_PolyOverlay_SplitWithCellsToDivide = 390;

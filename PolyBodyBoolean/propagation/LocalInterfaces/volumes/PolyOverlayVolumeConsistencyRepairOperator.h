@@ -18,7 +18,7 @@ class VolumeConsistencyRepairOperator {
   explicit VolumeConsistencyRepairOperator(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
 
   /// Only the volumes that the filter accepts are looked at; by default all.
-  void SetVolumeFilter(const Filter& filter) { _volumeFilter = filter; }
+  void SetVolumeFilter(Filter filter) { _volumeFilter = std::move(filter); }
 
   /// Finds the volumes whose boundary does not enter and leave in turn around some bar, and decides anew, by
   /// the majority of its triangles, which regions each of them contains. A failure with one volume does not

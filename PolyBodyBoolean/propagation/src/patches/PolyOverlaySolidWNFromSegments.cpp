@@ -27,8 +27,8 @@ class SolidWNFromSegmentPropagator {
  public:
   using Pair = std::array<int, 2>;
 
-  SolidWNFromSegmentPropagator(QORPolyBodyOverlay& overlay, const QORBVHTree* treeOfSecond, Pair target)
-      : _overlay(overlay), _trees{nullptr, treeOfSecond}, _target(target) {}
+  SolidWNFromSegmentPropagator(QORPolyBodyOverlay& overlay, Pair target)
+      : _overlay(overlay), _target(target) {}
 
   HRESULT Propagate(Poly::FunctionRef<HRESULT(QORPolyOverlayFace*, int)> callback) {
     HRESULT code = CreatePatchCPBMLocal(_overlay, {}, {}, nullptr, nullptr, _patches);
@@ -109,7 +109,7 @@ class SolidWNFromSegmentPropagator {
     // A wall inside its solid, or the place where two lumps of it touch, bounds nothing.
     if (GetTriangleFirstWN(seedFace, seed, own) == 0 || _overlay.GetOperand(other)->faces.empty())
       return S_OK;
-    if (!_trees[other]) _trees[other] = (_ownTrees[other] = BuildOperandBVHTree(_overlay, 2, other)).get();
+    if (!_trees[other]) _trees[other] = BuildOperandBVHTree(_overlay, 2, other);
     if (!_trees[other]) return E_FAIL;
 
     // Triangles that the other operand has lost to coinciding ones still bound it.
@@ -139,8 +139,7 @@ class SolidWNFromSegmentPropagator {
   }
 
   QORPolyBodyOverlay& _overlay;
-  const QORBVHTree* _trees[2];
-  zul::SharedPtr<QORBVHTree> _ownTrees[2];
+  zul::SharedPtr<QORBVHTree> _trees[2];  ///< by operand, made on first need
   Pair _target;
   std::shared_ptr<CPBMLayer> _patches;
   std::vector<Verdict> _verdicts;  ///< by patch
@@ -149,11 +148,10 @@ class SolidWNFromSegmentPropagator {
 
 }  // namespace
 
-HRESULT SolidWNFromSegments(QORPolyBodyOverlay& overlay, const QORBVHTree* treeOfSecond,
-                            std::array<int, 2> target,
+HRESULT SolidWNFromSegments(QORPolyBodyOverlay& overlay, std::array<int, 2> target,
                             Poly::FunctionRef<HRESULT(QORPolyOverlayFace*, int triangle)> callback) {
   if (overlay.GetNbOperands() != 2) return E_FAIL;
-  const HRESULT code = SolidWNFromSegmentPropagator(overlay, treeOfSecond, target).Propagate(callback);
+  const HRESULT code = SolidWNFromSegmentPropagator(overlay, target).Propagate(callback);
   if (FAILED(code)) return code;
   for (const int operand : {0, 1}) overlay.SetOperandDone(operand, true);
   return S_OK;

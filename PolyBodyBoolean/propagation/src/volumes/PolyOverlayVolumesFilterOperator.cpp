@@ -55,7 +55,7 @@ HRESULT VolumesFilterOperator::Initialize() {
 
   _volumes[OuterVolume].volume = Unbounded;
   for (auto& [id, volume] : _volumes)
-    if (id != OuterVolume && _minAcceptedThickness > 0 && SUCCEEDED(code)) code = MeasureThickness(volume);
+    if (id != OuterVolume && SUCCEEDED(code)) code = MeasureThickness(volume);
   return code;
 }
 
@@ -105,6 +105,12 @@ void VolumesFilterOperator::AddPatchToVolumes(int patch) {
 }
 
 HRESULT VolumesFilterOperator::MeasureThickness(Volume& volume) const {
+  // No slab that holds the volume is thinner than this, and mostly that settles it without a box.
+  double area = 0;
+  for (const int patch : volume.patchIds) area += _patches[patch].area;
+  volume.thickness = area > 0 ? 2 * volume.volume / area : 0;
+  if (volume.thickness >= std::max(_minThickness, _minAcceptedThickness)) return S_OK;
+
   KeySet<Triangle> boundary;
   for (const int patch : volume.patchIds)
     for (const Triangle& key : GetTriangles(patch)) boundary.Insert(key);

@@ -178,7 +178,7 @@ class QORPolyBodyClipping::Impl {
     if (SUCCEEDED(code)) code = overlay.FreezePatches();
     if (SUCCEEDED(code) && !isQuick) code = WNPatchPropagator(overlay).ComputeSolidWN();
     if (FAILED(code)) return code;
-    return makesOneMesh ? BuildOneMesh(overlay, isQuick, trees[1].get()) : BuildBody(overlay, frame);
+    return makesOneMesh ? BuildOneMesh(overlay, isQuick) : BuildBody(overlay, frame);
   }
 
   HRESULT BuildBody(QORPolyBodyOverlay& overlay, const QORMathTransformation* frame) {
@@ -193,7 +193,7 @@ class QORPolyBodyClipping::Impl {
     return code;
   }
 
-  HRESULT BuildOneMesh(QORPolyBodyOverlay& overlay, bool isQuick, const QORBVHTree* treeOfSolid) {
+  HRESULT BuildOneMesh(QORPolyBodyOverlay& overlay, bool isQuick) {
     OneMesh mesh;
     const auto addSelected = [&](Face* face, int triangle) {
       return mesh.Add(face, triangle, GetTriangleFirstWN(face, triangle, face->operand->index));
@@ -203,7 +203,7 @@ class QORPolyBodyClipping::Impl {
       const int side = ClassifyForClipping(face, triangle, position);
       return side == 0 ? S_OK : mesh.Add(face, triangle, side);
     };
-    const HRESULT code = isQuick ? SolidWNFromSegments(overlay, treeOfSolid, {1, 1}, addSelected)
+    const HRESULT code = isQuick ? SolidWNFromSegments(overlay, {1, 1}, addSelected)
                                  : ForEachTriangleOrWhole(overlay, addIfInside);
     if (FAILED(code)) return code;
     result = mesh.MakeBody();

@@ -1,0 +1,242 @@
+#include "QORPolyBodyNaryCombine.h"
+
+#include <optional>
+#include <sstream>
+
+#include "PolyHWOPatches.h"
+#include "PolyHWOWindingNumbers.h"
+#include "PolyOverlayCreation.h"
+#include "PolyOverlayDebugContext.h"
+#include "PolyOverlayNaryCombineBuilders.h"
+#include "PolyOverlayPatchOrientation.h"
+#include "PolyOverlayVolumeConsistencyRepairOperator.h"
+#include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOnePassProcessor.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayWNPropagator.h"
+#include "QORProgressCallback.h"
+#include "QORZULOverlayLevels.h"
+
+using namespace PolyOverlay;
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+using Options = QORPolyBodyNaryCombine::Options;
+using Operands = std::span<const QORPolyBodyOperandInfo>;
+using Passes = QORPolyBodyOverlayIterativeBuilder;
+
+/// One overlay, from the operands to a body. Each step returns the first failure so far.
+class CombineRun {
+ public:
+  CombineRun(const Options& options, Operands operands, QORPolyOverlayDebug* debug) : _debug(debug) {
+    _code = ComputeOverlayRange(std::make_shared<Options>(options), operands, _overlay, _frame, debug);
+    if (SUCCEEDED(_code)) InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
+  }
+  ~CombineRun() {
+    if (_debug && _overlay) _debug->EndOverlay(*_overlay, _code);
+  }
+  QORPolyBodyOverlay& GetOverlay() const { return *_overlay; }
+
+  /// Without a processor the operands are taken one at a time.
+  HRESULT Cut(std::shared_ptr<Passes::PassProcessor> processor, QORProgressCallback* progress) {
+    if (FAILED(_code)) return _code;
+    Passes passes(*_overlay);
+    passes.SetProgressCallback(progress);
+    if (processor) passes.SetPassProcessor(std::move(processor));
+    _code = passes.Run(_debug);
+    return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
+  }
+
+  HRESULT ComputeWindingNumbers(bool allSpacePartitionAsVolume) {
+    if (FAILED(_code)) return _code;
+    QORPolyOverlayWNPropagator propagator(*_overlay, _debug);
+    propagator.FlagVolumes = propagator.RefuseBorders = true;
+    _code = allSpacePartitionAsVolume ? propagator.ComputeAllOperands() : propagator.Run();
+    if (SUCCEEDED(_code) && allSpacePartitionAsVolume)
+      _code = Poly::HWO::SetWNForAllSpacePartition(*_overlay);
+    return _code;
+  }
+
+  HRESULT Build(QORPolyOverlayOperatorBodyBuilder&& builder, QORPolyBodyNaryObserver* observer,
+                BodyPtr& result) {
+    QORPolyBody* body = nullptr;
+    if (SUCCEEDED(_code)) _code = builder.Run(*_overlay, _frame, observer, body);
+    result = BodyPtr::Attach(body);
+    return _code;
+  }
+
+ private:
+  QORPolyOverlayDebug* _debug;
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;
+  const QORMathTransformation* _frame = nullptr;
+  HRESULT _code;
+};
+
+void DescribeOptions(std::ostream& text, const Options& options) {
+  DescribeLevel(text, options.GetSoftwareConfiguration());
+  if (options.DoKeepExternalSurfaces()) text << "Keep external surface\n";
+  if (options.DoKeepFull(2, 3)) text << "Keep all inner surface\n";
+  if (options.DoKeepDividing(2)) text << "Keep dividing surface\n";
+  if (options.DoBuildTopoConsistentFiliation()) text << "Consistent topo filiation build\n";
+}
+
+}  // namespace
+
+class QORPolyBodyNaryCombineImpl {
+ public:
+  HRESULT Run() {
+    if (!options) return E_FAIL;
+    _debug = NewDebugContext(*options);
+    if (_debug) {
+      std::ostringstream description;
+      DescribeOptions(description, *options);
+      _debug->OpenCaptureSeries(QORPolyOverlayDebug::eNaryCombine, description);
+    }
+    BodyPtr body;
+    const bool isAtOnce =
+        operands.size() > 1 && options->IsNaryCombineChangeActive(NaryCombineLevel::NaryCombineAllAtOnce);
+    const HRESULT code = isAtOnce ? RunAllAtOnce(body) : BinaryCombine(body);
+    _debug.reset();
+    if (FAILED(code)) return code;
+    result = body;
+    return S_OK;
+  }
+
+  std::optional<Options> options;
+  std::vector<QORPolyBodyOperandInfo> operands;
+  QORPolyBodyNaryObserver* observer = nullptr;
+  zul::SharedPtr<QORProgressCallback> progress;
+  BodyPtr result;
+
+ private:
+  HRESULT RunAllAtOnce(BodyPtr& body) {
+    constexpr double ShareOfCutting = 70;
+    CombineRun run(*options, operands, _debug.get());
+    const auto cutting = zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfCutting);
+    HRESULT code = run.Cut(std::make_shared<Passes::OnePassProcessor>(), cutting.get());
+    const auto isInContact = [](const QORPolyOverlayCell& cell) {
+      return (cell.operand->flags & QORPolyOverlayOperand::InContact) != 0;
+    };
+    if (SUCCEEDED(code))
+      code = ReconcilePatchOrientation(run.GetOverlay(), isInContact, {}, nullptr, /*flipByMajority=*/false,
+                                       nullptr, _debug.get());
+    if (SUCCEEDED(code)) code = run.ComputeWindingNumbers(options->DoAllSpacePartitionAsVolume());
+    if (SUCCEEDED(code))
+      return run.Build(NaryBuilder(_debug.get(), options->DoKeepExternalSurfaces()), observer, body);
+    // The builder would have told the observer.
+    if (observer) observer->Begins(operands);
+    if (observer) observer->Ends(code);
+    return code;
+  }
+
+  HRESULT BinaryCombine(BodyPtr& body) {
+    std::optional<QORPolyBodyNaryObserverConcatenator> adapter;
+    if (observer) adapter.emplace(observer).Begins(operands);
+    HRESULT code = S_OK;
+    QORPolyBodyOperandInfo running = operands.empty() ? QORPolyBodyOperandInfo() : operands.front();
+    const double share = 100.0 / std::max<double>(1, operands.size() - 1.0);
+    for (std::size_t next = 1; next < operands.size() && SUCCEEDED(code); ++next) {
+      const auto stepProgress =
+          zul::MakeShared<QORProgressCallback>(progress.get(), (next - 1) * share, next * share);
+      const QORPolyBodyOperandInfo pair[] = {running, operands[next]};
+      BodyPtr united;
+      code = RunStep(pair, next + 1 == operands.size(), adapter ? adapter->LocalObserver() : nullptr,
+                     *stepProgress, united);
+      if (FAILED(code)) break;
+      if (adapter && united) {
+        adapter->FlushLocalOperand(running.tag);
+        running.tag = adapter->GetTagOfLocalResult();
+      }
+      body = united ? united : QORPolyBody::NewNative();
+      running.body = body.get();
+      if (!stepProgress->SetProgress(100, 100)) code = E_ABORT;
+    }
+    if (adapter && body && SUCCEEDED(code)) adapter->Result(body.get(), running.transformation);
+    if (adapter) adapter->Ends(code);
+    return code;
+  }
+
+  HRESULT RunStep(Operands pair, bool isLast, QORPolyBodyNaryObserver* stepObserver,
+                  QORProgressCallback& stepProgress, BodyPtr& united) const {
+    if (GetZULLevel(options->GetSoftwareConfiguration(), "") <
+        QORZULVersionLevel_Velpoid_ActivatePolyVolumeMode)
+      return RunBoolean(pair, stepObserver, stepProgress, united);
+
+    // A face that divides or encloses nothing yet may do so together with a later operand.
+    Options stepOptions = *options;
+    if (!isLast && (options->DoKeepDividing(2) || options->DoAllSpacePartitionAsVolume())) {
+      stepOptions.SetKeepExternalSurfaces(true);
+      stepOptions.SetKeepFull(2, 3, true);
+    }
+    CombineRun run(stepOptions, pair, _debug.get());
+    if (SUCCEEDED(run.Cut(nullptr, &stepProgress)) && isLast) {
+      // Whatever these cannot mend makes the propagation fail.
+      VolumeConsistencyRepairOperator repair(run.GetOverlay());
+      if (SUCCEEDED(Poly::HWO::ReconcileOrientation(run.GetOverlay(), {}, nullptr, _debug.get())) &&
+          SUCCEEDED(repair.DetectAndRepair()))
+        repair.Run();
+    }
+    run.ComputeWindingNumbers(isLast && options->DoAllSpacePartitionAsVolume());
+    return run.Build(BinaryBuilder(_debug.get(), stepOptions.DoKeepExternalSurfaces()), stepObserver, united);
+  }
+
+  HRESULT RunBoolean(Operands pair, QORPolyBodyNaryObserver* stepObserver, QORProgressCallback& stepProgress,
+                     BodyPtr& united) const {
+    const QORPolyBodyBooleanOptions booleanOptions(*options);
+    QORPolyBodyBoolean boolean(&booleanOptions);
+    for (const QORPolyBodyOperandInfo& operand : pair)
+      boolean.AddOperand(*operand.body, operand.transformation, operand.tag);
+    boolean.SetProgressCallback(&stepProgress);
+    QORPolyBody* body = nullptr;
+    HRESULT code = boolean.Run();
+    if (SUCCEEDED(code)) code = boolean.GetResult(body, stepObserver, QORPolyBoolean::eBooleanUnion);
+    united = BodyPtr::Attach(body);
+    return code;
+  }
+
+  std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< during a run that somebody watches
+};
+
+QORPolyBodyNaryCombine::QORPolyBodyNaryCombine()
+    : _implementation(std::make_unique<QORPolyBodyNaryCombineImpl>()) {}
+QORPolyBodyNaryCombine::~QORPolyBodyNaryCombine() = default;
+
+void QORPolyBodyNaryCombine::AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation,
+                                        int tag) {
+  _implementation->operands.push_back({const_cast<QORPolyBody*>(&body), transformation, tag});
+}
+
+void QORPolyBodyNaryCombine::AddPolyBody(const QORPolyBody& body,
+                                         const QORMathTransformation* transformation) {
+  AddOperand(body, transformation, static_cast<int>(_implementation->operands.size()));
+}
+
+void QORPolyBodyNaryCombine::SetOptions(const QORPolyBodyOverlayOptions& options) {
+  SetOptions(Options(options));
+}
+void QORPolyBodyNaryCombine::SetOptions(const Options& options) { _implementation->options = options; }
+
+void QORPolyBodyNaryCombine::SetSurfacicMode(bool on) {
+  if (!_implementation->options) _implementation->options.emplace();
+  _implementation->options->SetKeepExternalSurfaces(on);
+}
+
+void QORPolyBodyNaryCombine::SetObserver(QORPolyBodyNaryObserver* observer) {
+  _implementation->observer = observer;
+}
+void QORPolyBodyNaryCombine::SetProgressCallback(QORProgressCallback* progress) {
+  _implementation->progress = progress;
+}
+
+HRESULT QORPolyBodyNaryCombine::Run() { return _implementation->Run(); }
+
+HRESULT QORPolyBodyNaryCombine::GetResult(QORPolyBody*& result) const {
+  result = GetResult().Detach();
+  return result ? S_OK : E_FAIL;
+}
+
+zul::SharedPtr<QORPolyBody> QORPolyBodyNaryCombine::GetResult() const { return _implementation->result; }

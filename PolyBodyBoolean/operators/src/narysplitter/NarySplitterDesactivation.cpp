@@ -1,0 +1,165 @@
+#include "NarySplitterDesactivation.h"
+
+#include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayShapes.h"
+#include "PolyOverlayTriangleBelowPoint.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayVolumeFiliation.h"
+#include "PolyOverlayWholeFaces.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayVolume.h"
+
+using namespace PolyOverlay;
+
+HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::Run() {
+  // The solid is parted into patches too, so that the patches of the splitters end where they meet it.
+  CollectFiliationOperands();
+  PatchCPBMBuilder builder(_overlay);
+  builder.trianglePairFilter = [this](const Triangle& a, const Triangle& b) {
+    return GetOperandSetId(a) == GetOperandSetId(b);
+  };
+  builder.collectCutBars = true;
+  HRESULT code = builder.Run();
+  if (FAILED(code)) return code;
+  _patches = builder.GetLayer();
+  _infos.assign(_patches->GetNbPatches(), {});
+
+  for (const Bar& bar : builder.GetCutBars())
+    if (SUCCEEDED(code)) code = ComputePatchInfoFromConnexity(bar);
+  std::vector<int> idle;
+  for (int patch = 0; patch < std::ssize(_infos) && SUCCEEDED(code); ++patch) {
+    if (IsOfSolid(_patches->GetMembers(patch).front())) continue;
+    if (!_infos[patch].isHandled) code = ComputePatchInfoFromRay(patch);
+    if (!_infos[patch].divides) idle.push_back(patch);
+  }
+  if (FAILED(code)) return code;
+  for (const int patch : idle) DesactivatePatch(patch);
+  return S_OK;
+}
+
+void QORPolyBodyNarySplitter::Impl::DesactivationOperator::CollectFiliationOperands() {
+  std::map<std::set<int>, int> ids;
+  const auto getId = [&](const std::set<int>& operands) {
+    const auto [entry, isNew] = ids.emplace(operands, static_cast<int>(ids.size()));
+    if (isNew) _operandSets.push_back(operands);
+    return entry->second;
+  };
+  for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) getId({operand});
+  ForEachTriangleOrWhole(_overlay, [&](QORPolyOverlayFace* face, int triangle) {
+    if (triangle == 0 || !HasTriangleFiliation(face, triangle)) return S_OK;
+    std::set<int> operands;
+    IterateOnTriangleFiliation(face, triangle, [&](const QORPolyOverlayFace* origin, int, int) {
+      operands.insert(origin->operand->index);
+      return S_OK;
+    });
+    return _operandSetOfTriangle.Insert(Triangle(face, triangle), getId(operands));
+  });
+}
+
+int QORPolyBodyNarySplitter::Impl::DesactivationOperator::GetOperandSetId(const Triangle& triangle) const {
+  const int* const id = _operandSetOfTriangle.Find(triangle);
+  return id ? *id : _splitter.GetOperandOfCell(triangle.cellId);
+}
+
+/// E_FAIL when the triangle bounds a volume more than once.
+HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::GetSideVolumes(const Triangle& triangle,
+                                                                             Volumes& atBack,
+                                                                             Volumes& inFront) const {
+  if (!IsOfSolid(triangle)) return S_OK;
+  if (_overlay.GetOperand(SplitNumber)->volumes.empty()) {
+    const int jump = GetTriangleFirstWN(_overlay.GetFace(triangle.cellId), triangle.triangle, SplitNumber);
+    return jump == 0 ? S_OK : (jump > 0 ? inFront : atBack).Insert(0);
+  }
+  OperandVolumes back, front, others;
+  const auto isOfSolid = [](const QORPolyOverlayVolume& volume) {
+    return volume.operand->index == SplitNumber;
+  };
+  const HRESULT code = GetVolumesFromFiliationOfKey(_overlay, triangle, back, front, others, isOfSolid);
+  for (const QORPolyOverlayVolume* volume : back) atBack.Insert(volume->id);
+  for (const QORPolyOverlayVolume* volume : front) inFront.Insert(volume->id);
+  return others.IsEmpty() ? code : E_FAIL;
+}
+
+bool QORPolyBodyNarySplitter::Impl::DesactivationOperator::MayDivide(const Triangle& triangle,
+                                                                     const Volumes& volumes) const {
+  for (const int operand : GetOperands(triangle))
+    for (const unsigned volume : volumes)
+      if (_splitter.Allows(operand, volume)) return true;
+  return false;
+}
+
+/// Goes twice around the bar. After the first turn it is known in which volumes each triangle lies.
+HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromConnexity(const Bar& bar) {
+  std::vector<OrientedTriangle> around;
+  for (const OrientedTriangle& triangle : EdgeOrbit(_overlay, bar))
+    if (_patches->GetPatchOf(triangle.GetKey()) >= 0) around.push_back(triangle);
+  if (around.empty()) return S_OK;
+
+  const TrianglesAroundBarOrder order(around);
+  Volumes open;
+  bool bordersVolume = false;
+  for (int step = 0; step < 2 * order.GetCount(); ++step) {
+    const OrientedTriangle& crossed = order[step % order.GetCount()];
+    const bool isSecondTurn = step >= order.GetCount();
+    if (isSecondTurn && !bordersVolume) break;
+    Volumes entered, left;
+    const HRESULT code = crossed.IsReversed() ? GetSideVolumes(crossed.GetKey(), left, entered)
+                                              : GetSideVolumes(crossed.GetKey(), entered, left);
+    if (FAILED(code)) return code;
+    bordersVolume |= !entered.IsEmpty() || !left.IsEmpty();
+    for (const unsigned volume : left)
+      if (open.Remove(volume) != S_OK && isSecondTurn) return E_FAIL;
+    for (const unsigned volume : entered)
+      if (open.Insert(volume) != S_OK) return E_FAIL;
+    if (!isSecondTurn) continue;
+    PatchInfo& info = _infos[_patches->GetPatchOf(crossed.GetKey())];
+    info.isHandled = true;
+    info.divides |= MayDivide(crossed.GetKey(), open);
+  }
+  return S_OK;
+}
+
+/// The ray starts in the middle of the patch's largest triangle, since a corner may touch the solid.
+HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromRay(int patch) {
+  std::pair<double, Triangle> largest;
+  for (Triangle member : _patches->GetMembers(patch)) {
+    if (member.triangle == 0)
+      member.triangle = *QORIPolyMeshTriangleIterator(*_overlay.GetFace(member.cellId)->mesh);
+    largest = std::max(largest, std::pair(GetTriangleArea(_overlay, member), member));
+  }
+  const Triangle seed = largest.second;
+  QORPolyOverlayTriangleKDTree* const tree = GetTriangleKDTree(_overlay);
+  QORMathPoint p[3];
+  if (!tree || FAILED(tree->Build(ApplyChanges)) || FAILED(GetTrianglePositions(_overlay, seed, p)))
+    return E_FAIL;
+
+  const auto stopsRay = [&](const Triangle& triangle) {
+    Volumes atBack, inFront;
+    return SUCCEEDED(GetSideVolumes(triangle, atBack, inFront)) &&
+           (MayDivide(seed, atBack) || MayDivide(seed, inFront));
+  };
+  Triangle below;
+  HRESULT code =
+      FindTriangleBelowPoint(*tree, p[0] + ((p[1] - p[0]) + (p[2] - p[0])) * (1.0 / 3), below, stopsRay);
+  if (code != S_OK) return code;
+  int upwards = 0;
+  Volumes atBack, inFront;
+  code = GetTriangleOrientation2D(_overlay.GetFace(below.cellId), below.triangle, upwards);
+  if (SUCCEEDED(code)) code = GetSideVolumes(below, atBack, inFront);
+  _infos[patch].divides = MayDivide(seed, upwards > 0 ? atBack : inFront);
+  return upwards == 0 ? E_FAIL : code;
+}
+
+void QORPolyBodyNarySplitter::Impl::DesactivationOperator::DesactivatePatch(int patch) {
+  for (const Triangle& member : _patches->GetMembers(patch)) {
+    QORPolyOverlayFace* const face = _overlay.GetFace(member.cellId);
+    if (member.triangle == 0)
+      face->kept = true;
+    else
+      SetTriangleForcedWithMates(face, member.triangle);
+  }
+}

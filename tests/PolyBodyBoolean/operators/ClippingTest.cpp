@@ -1,0 +1,109 @@
+#include "BooleanJudge.h"
+#include "Origins.h"
+#include "QORPolyBodyClipping.h"
+#include "QORSoftwareConfiguration.h"
+
+using namespace test;
+
+namespace {
+
+/// An empty result is a body without cells.
+BodyPtr Clip(const BodyPtr& body, const BodyPtr& solid, bool oneMesh, QORPolyBodyClipping clipping = {}) {
+  clipping.SetOneMeshResult(oneMesh);
+  EXPECT_EQ(clipping.Clip({body.get(), nullptr, 0}, {solid.get(), nullptr, 1}), S_OK);
+  return clipping.GetResult() ? clipping.GetResult() : QORPolyBody::New();
+}
+
+Soup Cube(double x, double y, double z, double size) {
+  return Box({x, y, z}, {x + size, y + size, z + size});
+}
+
+TEST(Clipping, EveryLumpIsJudgedByItself) {
+  const Soup hollow = Together({Cube(0, 0, 0, 10), Reversed(Cube(4, 4, 4, 1))});
+  const struct {
+    const char* name;
+    Soup body, solid;
+    double volume;
+  } cases[] = {
+      {"crossing", Cube(0, 0, 0, 4), Cube(1, 2, 3, 4), 6},
+      {"equal", Cube(0, 0, 0, 2), Cube(0, 0, 0, 2), 8},
+      {"apart", Cube(0, 0, 0, 1), Cube(0, 0, 3, 1), 0},
+      {"solid within the body", Cube(0, 0, 0, 5), Cube(1, 1, 1, 2), 8},
+      {"first lump outside", Together({Cube(20, 0, 0, 1), Cube(1, 1, 1, 2)}), Cube(0, 0, 0, 5), 8},
+      {"first lump inside", Together({Cube(1, 1, 1, 2), Cube(1, 1, -9, 1)}), Cube(0, 0, 0, 5), 8},
+      {"a lump above one that leaves", Together({Cube(1, 1, -1, 2), Cube(1.5, 1.5, 3, 1)}), Cube(0, 0, 0, 5),
+       5},
+      {"cavity within the body", Cube(3, 3, 3, 3), hollow, 26},
+      {"hollow body", hollow, Cube(-1, -1, -1, 12), 999},
+      {"touching at a corner from inside", Tetrahedron({0, 0, 0}, {2, 1, 1}, {1, 2, 1}, {1, 1, 2}),
+       Cube(0, 0, 0, 5), 2.0 / 3},
+  };
+  for (const auto& each : cases)
+    for (const bool oneMesh : {false, true})
+      for (const bool withCells : {false, true}) {
+        SCOPED_TRACE(testing::Message() << each.name << " " << oneMesh << withCells);
+        const auto make = [&](const Soup& soup) { return withCells ? MakeSolid(soup) : MakeBody(soup); };
+        const Soup result = Welded(ToSoup(*Clip(make(each.body), make(each.solid), oneMesh)));
+        EXPECT_TRUE(IsClosed(result));
+        EXPECT_NEAR(Volume(result), each.volume, 1e-11);
+      }
+}
+
+TEST(Clipping, BoxesOnAGridGiveTheirCommonBox) {
+  Random random(1);
+  for (int i = 0; i < Cases(100); ++i) {
+    QORMathPoint low[2], high[2];
+    double volume = 1;
+    for (int axis = 0; axis < 3; ++axis) {
+      for (const int k : {0, 1}) {
+        low[k][axis] = UniformInt(random, 0, 2);
+        high[k][axis] = low[k][axis] + UniformInt(random, 1, 3);
+      }
+      volume *= std::max(0.0, std::min(high[0][axis], high[1][axis]) - std::max(low[0][axis], low[1][axis]));
+    }
+    const BodyPtr a = MakeBox(Box(low[0], high[0])), b = MakeBox(Box(low[1], high[1]));
+    const std::vector<double> volumes = Volumes(*Clip(a, b, false));
+    ASSERT_EQ(volumes.size(), volume > 0 ? 1u : 0u) << i;
+    EXPECT_NEAR(volume > 0 ? volumes[0] : 0, volume, 1e-12) << i;
+    EXPECT_NEAR(Volume(ToSoup(*Clip(a, b, true))), volume, 1e-12) << i;
+  }
+}
+
+TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
+  Random random(2);
+  for (int i = 0; i < Cases(8); ++i) {
+    const Soup a = RandomPolyhedron(random, 3), b = Moved(RandomPolyhedron(random, 3), RandomMotion(random));
+    const BodyPtr first = MakeSolid(a), second = MakeSolid(b);
+    QORPolyBodyClipping clipping, serial;
+    OriginRecorder origins;
+    clipping.SetObserver(&origins);
+    serial.SetDisableMT(true);
+    if (i % 2)
+      for (QORPolyBodyClipping* each : {&clipping, &serial})
+        each->Set(zul::MakeShared<QORSoftwareConfiguration>());
+    const BodyPtr result = Clip(first, second, false, clipping);
+    EXPECT_TRUE(IsResultOf(*result, Intersection, a, b)) << i;
+    EXPECT_TRUE(result->GetNbFaces() == 0 || origins.AreTrueOf(*result)) << i;
+    EXPECT_EQ(Describe(*result), Describe(*Clip(first, second, false, serial)));
+    EXPECT_NEAR(Volume(ToSoup(*Clip(first, second, true))), Volume(ToSoup(*result)), 1e-12);
+  }
+}
+
+TEST(Clipping, SheetsPlacementsAndRefusals) {
+  const BodyPtr sheet = MakeSheet(Square(9, 1)), cube = MakeBox(Cube(0, 0, 0, 2)),
+                small = MakeBox(Cube(0.5, 0.5, 0.5, 1));
+  for (const bool oneMesh : {false, true}) EXPECT_NEAR(Area(ToSoup(*Clip(sheet, cube, oneMesh))), 4, 1e-12);
+  EXPECT_NEAR(Area(ToSoup(*Clip(MakeSheet(Square(9, 2)), cube, false))), 4, 1e-12);
+
+  QORPolyBodyClipping clipping;
+  const QORMathTransformation far(QORMathVector(100, 0, 0)), farther(QORMathVector(101, 0, 0));
+  ASSERT_EQ(clipping.Clip({cube.get(), &far, 0}, {cube.get(), &farther, 1}), S_OK);
+  EXPECT_NEAR(WindingNumber(ToSoup(*clipping.GetResult()), {1.5, 1, 1}), 1, 1e-9);
+  EXPECT_EQ(Clip(small, cube, false, clipping), small);
+  EXPECT_EQ(clipping.Clip({cube.get(), nullptr, 0}, {cube.get(), &far, 1}), S_OK);
+  EXPECT_FALSE(clipping.GetResult());
+  EXPECT_EQ(clipping.Clip({cube.get(), nullptr, 0}, {sheet.get(), nullptr, 1}), E_FAIL);
+  EXPECT_EQ(clipping.Clip({nullptr, nullptr, 0}, {cube.get(), nullptr, 1}), E_FAIL);
+}
+
+}  // namespace

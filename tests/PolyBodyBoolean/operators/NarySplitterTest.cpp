@@ -1,0 +1,124 @@
+#include <numeric>
+
+#include "BooleanJudge.h"
+#include "Origins.h"
+#include "QORPolyBodyNarySplitter.h"
+#include "QORTolerance.h"
+
+using namespace test;
+
+namespace {
+
+/// A large square across one axis.
+Soup Plane(int axis, double at) {
+  Soup square = Square(20, at);
+  for (QORMathPoint& p : square.points)
+    p = QORMathPoint(p[(5 - axis) % 3], p[(6 - axis) % 3], p[(7 - axis) % 3]);
+  return square;
+}
+
+class NarySplitter : public testing::TestWithParam<bool> {
+ protected:
+  /// The tools get the tags -1, -2 and so on.
+  QORPolyBodyNarySplitter Prepare(const BodyPtr& solid, const std::vector<BodyPtr>& tools) {
+    QORPolyBodyNarySplitter::Options options(QORGetDefaultTolerance());
+    if (GetParam()) options.Set(zul::MakeShared<QORSoftwareConfiguration>());
+    QORPolyBodyNarySplitter splitter;
+    splitter.SetOptions(options);
+    splitter.SetOperandToSplit(*_bodies.emplace_back(solid), nullptr, 2'000'000'000);
+    int tag = 0;
+    for (const BodyPtr& tool : tools)
+      splitter.AddSplitterOperand(*_bodies.emplace_back(tool), nullptr, --tag);
+    return splitter;
+  }
+
+  static testing::AssertionResult Gives(QORPolyBodyNarySplitter splitter,
+                                        const std::vector<double>& expected) {
+    if (const HRESULT code = splitter.Run(); code != S_OK)
+      return testing::AssertionFailure() << "code " << code;
+    const std::vector<double> found = Volumes(*splitter.GetResult());
+    if (std::ranges::equal(found, expected, [](double a, double b) { return std::abs(a - b) < 1e-9; }))
+      return testing::AssertionSuccess();
+    return testing::AssertionFailure() << testing::PrintToString(found);
+  }
+
+  const Soup _box = Box({0, 0, 0}, {4, 4, 4});
+  std::vector<BodyPtr> _bodies;
+};
+
+TEST_P(NarySplitter, PiecesHaveTheirVolumes) {
+  const auto sheet = [](int axis, double at) { return MakeSheet(Plane(axis, at)); };
+  const struct {
+    const char* name;
+    std::vector<BodyPtr> tools;
+    std::vector<double> volumes;
+  } cases[] = {
+      {"none", {}, {64}},
+      {"parallel", {sheet(2, 1), sheet(2, 2.5)}, {16, 24, 24}},
+      {"crossing", {sheet(0, 1), sheet(1, 1), sheet(2, 2)}, {2, 2, 6, 6, 6, 6, 18, 18}},
+      {"twice the same", {sheet(0, 1), sheet(0, 1)}, {16, 48}},
+      {"outside, on a face, ending inside", {sheet(0, 9), sheet(1, 4), MakeSheet(Square(2, 1))}, {64}},
+      {"solids", {MakeBox(Box({1, 1, 1}, {2, 2, 2})), MakeBody(Box({3, 3, 3}, {9, 9, 9}))}, {1, 1, 62}},
+  };
+  for (const auto& each : cases) {
+    EXPECT_TRUE(Gives(Prepare(MakeBox(_box), each.tools), each.volumes)) << each.name;
+    EXPECT_TRUE(Gives(Prepare(MakeBody(_box), {each.tools.rbegin(), each.tools.rend()}), each.volumes))
+        << each.name;
+  }
+}
+
+TEST_P(NarySplitter, ASliceThinnerThanTwiceTheToleranceGoesToItsNeighbour) {
+  EXPECT_TRUE(Gives(Prepare(MakeBox(_box), {MakeSheet(Plane(2, 1)), MakeSheet(Plane(2, 1.0019))}), {16, 48}));
+}
+
+TEST_P(NarySplitter, SlantedSheetsPartASolidCompletely) {
+  Random random(3);
+  for (int i = 0; i < Cases(6); ++i) {
+    const Soup solid = Moved(Box({-3, -3, -3}, {3, 3, 3}), RandomMotion(random));
+    std::vector<BodyPtr> tools;
+    for (int k = 0; k < 3; ++k) tools.push_back(MakeSheet(Moved(Square(20), RandomMotion(random))));
+    QORPolyBodyNarySplitter splitter = Prepare(MakeSolid(solid), tools);
+    OriginRecorder origins;
+    splitter.SetObserver(&origins);
+    ASSERT_EQ(splitter.Run(), S_OK) << i;
+    const std::vector<double> volumes = Volumes(*splitter.GetResult());
+    EXPECT_GE(volumes.size(), 4u);
+    EXPECT_GT(volumes.front(), 0);
+    EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), 216,
+                0.05);  // points move by the tolerance
+    EXPECT_TRUE(origins.AreTrueOf(*splitter.GetResult(), 1e-3));
+    const std::string first = Describe(*splitter.GetResult());
+    ASSERT_EQ(splitter.Run(), S_OK);
+    EXPECT_EQ(Describe(*splitter.GetResult()), first);
+  }
+}
+
+TEST_P(NarySplitter, VolumesThatAreNotNamedStayWhole) {
+  QORPolyBodyNarySplitter halves = Prepare(MakeBox(_box), {MakeSheet(Plane(0, 1))});
+  ASSERT_TRUE(Gives(halves, {16, 48}));
+  const BodyPtr two = halves.GetResult();
+  QORPolyVolume* const small = two->GetVolume(Volume(ToSoup(*two->GetVolume(1))) < 20 ? 1 : 2);
+
+  QORPolyBodyNarySplitter splitter = Prepare(two, {MakeSheet(Plane(2, 1)), MakeSheet(Plane(1, 2))});
+  splitter.AddSplitterInfo(-1, {small});
+  splitter.AddSplitterInfo(small, {77});
+  EXPECT_TRUE(Gives(splitter, {2, 2, 6, 6, 24, 24}));
+}
+
+TEST_P(NarySplitter, Refusals) {
+  const BodyPtr box = MakeBox(_box), sheet = MakeSheet(Plane(0, 1));
+  QORPolyBodyNarySplitter withoutOptions;
+  withoutOptions.SetOperandToSplit(*box, nullptr, 0);
+  EXPECT_EQ(withoutOptions.Run(), E_FAIL);
+
+  QORPolyBodyNarySplitter stopped = Prepare(box, {sheet}), foreign = Prepare(box, {sheet});
+  stopped.SetProgressCallback(zul::MakeShared<RefusingProgress>().get());
+  EXPECT_EQ(stopped.Run(), E_ABORT);
+  EXPECT_FALSE(stopped.GetResult());
+  foreign.AddSplitterInfo(-1, {sheet->GetFace(1)});
+  EXPECT_EQ(foreign.Run(), E_FAIL);
+}
+
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, NarySplitter, testing::Bool());
+
+}  // namespace
