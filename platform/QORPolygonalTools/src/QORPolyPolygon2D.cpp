@@ -4,6 +4,7 @@
 #include <new>
 
 #include "PolygonGraph2D.h"
+#include "QORPolyPolygonTools2D.h"
 
 using namespace Poly::Planar;
 
@@ -38,6 +39,22 @@ HRESULT QORPolyPolygon2D::AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, Q
 HRESULT QORPolyPolygon2D::RemoveBar(QORPolyBar2D* bar) {
   if (!Holds(_bars, bar)) return E_INVALIDARG;
   PolygonGraph2D graph(*this);
+  graph.RemoveBar(bar->index);
+  return graph.code;
+}
+
+HRESULT QORPolyPolygon2D::CollapseBar(QORPolyBar2D* bar, QORPolyVertex2D* kept) {
+  if (!Holds(_bars, bar) || !Holds(_vertices, kept)) return E_FAIL;
+  if (bar->ends[0].vertex != kept->index && bar->ends[1].vertex != kept->index) return E_FAIL;
+  PolygonGraph2D graph(*this);
+  const int gone = 2 * bar->index + (bar->ends[0].vertex == kept->index), other = graph.End(gone).next;
+  if (other == gone || graph.End(other).next != gone) return S_FALSE;
+  const int far = graph.VertexBeyond(other);
+  if (far == kept->index || QORPolyPolygonTools2D::GetBar(kept, GetVertex(far))) return S_FALSE;
+
+  QORPolyBar2D& added = graph.Bar(other & 1 ? graph.AddBar(far, kept->index) : graph.AddBar(kept->index, far));
+  std::copy_n(graph.Bar(other >> 1).multiplicity, 2, added.multiplicity);
+  graph.RemoveBar(other >> 1);
   graph.RemoveBar(bar->index);
   return graph.code;
 }
