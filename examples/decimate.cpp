@@ -40,9 +40,9 @@ void Run(Arguments& arguments) {
     // One face, so that no edge holds a collapse back.
     auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());
-    // A run can end short of its target; the next one tries the refused bars again, and frees the borders
+    // Borders may move about as far as the surface has to, which is the less the more triangles stay. A run can end short of its target; the next one tries the refused bars again, and frees the borders
     // more.
-    for (double border = std::min(1e-4 / share, 0.01); border < 1 && Poly::GetNbFacets(*body) > wanted + 1;
+    for (double border = std::min(4 / wanted, 0.01); border < 1 && Poly::GetNbFacets(*body) > wanted + 1;
          border *= 4)
       body = Decimate(*body, wanted / Poly::GetNbFacets(*body), border);
     return GetMesh(*body);

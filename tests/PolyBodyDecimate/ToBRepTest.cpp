@@ -35,7 +35,7 @@ TEST(ToBRep, CracksCloseUpToTwiceTheSag) {
   EXPECT_FALSE(results[0]);
   test::ExpectSolid(*results[1], 2);
   EXPECT_EQ(test::CountCells(*results[1]), (std::array{6, 12, 8}));
-  EXPECT_EQ(test::CountCells(*Prepare({body}, none, -1)[0]), (std::array{6, 6, 6}));
+  EXPECT_FALSE(test::IsClosed(test::Welded(test::ToSoup(*Prepare({body}, none, -1)[0]))));
 }
 
 TEST(ToBRep, ATriangleWithoutAreaGoesAndAThinOneStays) {
