@@ -1,4 +1,5 @@
-// Lays each cluster into its plane, unites its triangles there, simplifies the outline and triangulates it anew.
+// Lays each cluster into its plane, unites its triangles there, simplifies the outline and triangulates it
+// anew.
 
 #include <algorithm>
 #include <cmath>
@@ -8,6 +9,7 @@
 #include "GriddedMesh.h"
 #include "QORPolyBodyPlaneSimplifier.h"
 #include "QORPolyBooleanOper2D.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyFaceIter2D.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonObserver2D.h"
@@ -21,8 +23,8 @@ namespace {
 /// So many triangles are added before the polygon is brought down to its outline again.
 constexpr std::size_t BatchSize = 250;
 
-/// The planar polygon of one cluster. It observes itself, to give texture coordinates to the vertices that are
-/// made where bars cross.
+/// The planar polygon of one cluster. It observes itself, to give texture coordinates to the vertices that
+/// are made where bars cross.
 class Outline final : private QORPolyPolygonObserver2D {
  public:
   Outline(const QORMathPlane& plane, bool withTextures) : _plane(plane), _withTextures(withTextures) {
@@ -66,20 +68,25 @@ class Outline final : private QORPolyPolygonObserver2D {
   }
 
   zul::SharedPtr<QORPolyMeshImpl> Lift() const {
-    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true, _withTextures));
+    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(
+        QORPolyMeshImpl::New(Poly::DoublePrecision, true, _withTextures));
     std::vector<int> numbers(_polygon.GetMaxVertexIndex() + 1);
-    const auto place = [&](const QORPolyVertex2D* vertex) { return _plane.EvalPoint(vertex->position.x, vertex->position.y); };
+    const auto place = [&](const QORPolyVertex2D* vertex) {
+      return _plane.EvalPoint(vertex->position.x, vertex->position.y);
+    };
     const auto numberOf = [&](const QORPolyVertex2D* vertex) {
       int& number = numbers[vertex->index];
       if (number) return number;
       mesh->AddVertex(place(vertex), number);
       mesh->GetVertexNormalLayer()->Set(number, _plane.GetNormal());
-      if (const QORMathPoint2D* const uv = FindTexture(vertex)) mesh->GetVertexTextureCoordLayer()->Set(number, *uv);
+      if (const QORMathPoint2D* const uv = FindTexture(vertex))
+        mesh->GetVertexTextureCoordLayer()->Set(number, *uv);
       return number;
     };
     for (QORPolyFaceIter2D face(_polygon, true); !face.End(); ++face) {
       std::array<QORPolyVertex2D*, 3> v;
-      if (!QORPolyPolygonTools2D::GetTriangularFace(*face, v) || _arithmetic.AreColinear(place(v[0]), place(v[1]), place(v[2])))
+      if (!QORPolyPolygonTools2D::GetTriangularFace(*face, v) ||
+          _arithmetic.AreColinear(place(v[0]), place(v[1]), place(v[2])))
         continue;
       const int corners[] = {numberOf(v[0]), numberOf(v[1]), numberOf(v[2])};
       int triangle;
@@ -117,7 +124,7 @@ class Outline final : private QORPolyPolygonObserver2D {
 
   const QORMathPlane& _plane;
   const bool _withTextures;
-  const QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Mode(2)};
+  const QORPolyExactArithmetic _arithmetic{QORPolyExactArithmetic::Floating};
   QORPolyPolygon2D _polygon;
   QORPolyBooleanOper2D _boolean{_arithmetic};
   std::map<std::pair<double, double>, QORMathPoint2D> _textures;  ///< by position in the plane
@@ -128,8 +135,11 @@ class Outline final : private QORPolyPolygonObserver2D {
 
 HRESULT QORPolyBodyPlaneSimplifier::ProjectAndSimplify(const GriddedMesh& mesh, Clusters& clusters) const {
   for (auto& [identifier, cluster] : clusters) {
-    const auto hasTextures = [&](unsigned triangle) { return mesh.GetTriangles()[triangle].textures.has_value(); };
-    Outline outline(cluster.plane, std::all_of(cluster.triangles.begin(), cluster.triangles.end(), hasTextures));
+    const auto hasTextures = [&](unsigned triangle) {
+      return mesh.GetTriangles()[triangle].textures.has_value();
+    };
+    Outline outline(cluster.plane,
+                    std::all_of(cluster.triangles.begin(), cluster.triangles.end(), hasTextures));
     for (std::size_t i = 1; i <= cluster.triangles.size(); ++i) {
       outline.AddTriangle(mesh, cluster.triangles[i - 1]);
       if (i % BatchSize == 0 || i == cluster.triangles.size()) outline.Unite();
@@ -141,6 +151,8 @@ HRESULT QORPolyBodyPlaneSimplifier::ProjectAndSimplify(const GriddedMesh& mesh, 
     }
     if (FAILED(outline.GetResult())) return outline.GetResult();
   }
-  std::erase_if(clusters, [](const auto& entry) { return entry.second.surface && entry.second.surface->GetNbTriangles() == 0; });
+  std::erase_if(clusters, [](const auto& entry) {
+    return entry.second.surface && entry.second.surface->GetNbTriangles() == 0;
+  });
   return S_OK;
 }

@@ -31,7 +31,8 @@ class FixedAccuracy final : public QORPolyInterfClashContactOper::AccuracyChoose
 
 }  // namespace
 
-HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& transformation, QORPolyBody*& result) const {
+HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& transformation,
+                        QORPolyBody*& result) const {
   result = nullptr;
   Clusters clusters;
   if (const HRESULT code = Run(body, transformation, clusters); FAILED(code)) return code;
@@ -42,7 +43,8 @@ HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& tr
   return S_OK;
 }
 
-HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& transformation, Clusters& result) const {
+HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& transformation,
+                        Clusters& result) const {
   std::ostream& out = QORZULOutput::GetOut();
   QORMathBox box;
   QORPolyGetBoundingBox(body, &transformation, box);
@@ -52,7 +54,8 @@ HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& tr
 
   out << "Gridding Mesh... " << std::flush;
   if (const HRESULT code = GridMesh(body, transformation, mesh); FAILED(code)) return code;
-  out << "OK\n" << "Detecting clusters... " << std::flush;
+  out << "OK\n"
+      << "Detecting clusters... " << std::flush;
   DetectPlaneClusters(mesh, clusters);
   out << clusters.size() << " OK\n";
   if (_minArea > 0 || _minTriangles >= 1) {
@@ -75,7 +78,8 @@ HRESULT Simplifier::Run(const QORPolyBody& body, const QORMathTransformation& tr
   return S_OK;
 }
 
-HRESULT Simplifier::GridMesh(const QORPolyBody& body, const QORMathTransformation& transformation, GriddedMesh& mesh) const {
+HRESULT Simplifier::GridMesh(const QORPolyBody& body, const QORMathTransformation& transformation,
+                             GriddedMesh& mesh) const {
   const TransformNormals moveNormal(transformation);
   for (const QORPolyFace* const face : body.GetFaces()) {
     const QORIPolyMesh* const source = face->GetMesh();
@@ -92,7 +96,8 @@ HRESULT Simplifier::GridMesh(const QORPolyBody& body, const QORMathTransformatio
         if (FAILED(source->GetVertexPosition(vertices[i], corners[i]))) return E_FAIL;
         corners[i] = transformation * corners[i];
         if (!corners[i].IsFinite()) return E_INVALIDARG;
-        if (QORMathVector normal; normals && SUCCEEDED(normals->Get(vertices[i], normal))) sum += moveNormal(normal);
+        if (QORMathVector normal; normals && SUCCEEDED(normals->Get(vertices[i], normal)))
+          sum += moveNormal(normal);
       }
       GriddedMesh::Triangle* const triangle = mesh.AddTriangle(corners, sum / 3);
       if (!triangle || !textures) continue;
@@ -121,7 +126,8 @@ void Simplifier::DetectPlaneClusters(const GriddedMesh& mesh, Clusters& clusters
     for (queue.push_back(seed); !queue.empty(); queue.pop_front()) {
       const unsigned number = queue.front();
       const GriddedMesh::Triangle& triangle = triangles[number];
-      if (isTaken[number] || triangle.isDegenerate || (number != seed && !AreParallel(triangle.normal, triangles[seed].normal)))
+      if (isTaken[number] || triangle.isDegenerate ||
+          (number != seed && !AreParallel(triangle.normal, triangles[seed].normal)))
         continue;
       isTaken[number] = true;
       const auto [a, b, c] = mesh.GetCorners(number);
@@ -163,12 +169,12 @@ void Simplifier::OptimizeClusters(const GriddedMesh& mesh, Clusters& clusters) {
 
 HRESULT Simplifier::MergeClusters(const GriddedMesh& mesh, Clusters& clusters) const {
   if (clusters.size() < 2) return S_OK;
-  const auto scene = zul::MakeShared<QORPolyBodyBVHTreeSet>(1);
+  QORPolyBodyBVHTreeSet scene(1);
   for (auto& [identifier, cluster] : clusters) {
     cluster.surface = mesh.BuildMesh(cluster.triangles, cluster.plane.GetNormal());
     const auto body = QORPolyBody::New(false);
     body->MakeFace(cluster.surface.get());
-    const HRESULT result = scene->AddPolyBody(identifier, *body, nullptr, QORPolyBodyBVHTreeSet::Unspecified);
+    const HRESULT result = scene.AddPolyBody(identifier, *body, nullptr, QORPolyBodyBVHTreeSet::Unspecified);
     if (FAILED(result)) return result;
   }
 
@@ -180,7 +186,7 @@ HRESULT Simplifier::MergeClusters(const GriddedMesh& mesh, Clusters& clusters) c
   oper.DetectInclusion(false);
   oper.CheckInclusionInsideOpenObjects(false);
   oper.SetContactAccuracyChooser(&accuracy);
-  oper.SetFirstOperand(scene.get());
+  oper.SetFirstOperand(&scene);
   if (const HRESULT result = oper.Run(); FAILED(result)) return result;
   const auto contacts = oper.GetResult();
   if (!contacts) return S_OK;
@@ -192,7 +198,8 @@ HRESULT Simplifier::MergeClusters(const GriddedMesh& mesh, Clusters& clusters) c
     return &clusters.at(identifier);
   };
   for (QORPolyInterferenceList::Iterator contact(*contacts); !contact.End(); ++contact) {
-    Cluster *small = rootOf((*contact).GetFirstInterferingObjectId()), *large = rootOf((*contact).GetSecondInterferingObjectId());
+    Cluster *small = rootOf((*contact).GetFirstInterferingObjectId()),
+            *large = rootOf((*contact).GetSecondInterferingObjectId());
     if (small == large || !AreParallel(small->plane.GetNormal(), large->plane.GetNormal())) continue;
     if (small->area > large->area) std::swap(small, large);
     large->triangles.insert(large->triangles.end(), small->triangles.begin(), small->triangles.end());

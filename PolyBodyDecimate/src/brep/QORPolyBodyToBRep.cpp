@@ -66,7 +66,8 @@ std::vector<std::pair<int, int>> FindCoincidentVertices(const QORPolyBody& body)
 
 HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
                                QORRawCollPV& results, const QORRawCollint&, const QORRawCollfloat& sags,
-                               unsigned char convertWires, unsigned char deleteWires, unsigned char removeIntersectingTriangles) {
+                               unsigned char convertWires, unsigned char deleteWires,
+                               unsigned char removeIntersectingTriangles) {
   HRESULT code = S_OK;
   QORRawCollPV prepared;
   QORRawColldouble tolerances;
@@ -78,7 +79,8 @@ HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTran
     if (body) {
       HRESULT result = Rebuild(body, 0, 0, false);
       if (SUCCEEDED(result)) result = Poly::SubstituteWithEditableGeometry(*body);
-      if (SUCCEEDED(result) && removeIntersectingTriangles) result = QORPolyBodyRemoveBestSetIntersectingTriangles(*body).Run();
+      if (SUCCEEDED(result) && removeIntersectingTriangles)
+        result = QORPolyBodyRemoveBestSetIntersectingTriangles(*body).Run();
       if (SUCCEEDED(result)) result = RemoveDegenerateTrianglesFromPolyBody(*body);
       if (FAILED(result)) body.Reset();
       code = FirstFailure(code, result);
@@ -86,13 +88,14 @@ HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTran
     heights.Insert(body.get(), height);
     prepared.Append(body.Detach());
   }
-  if (convertWires) code = FirstFailure(code, RunWireConversionIntoEdges(prepared, transformations, tolerances, deleteWires));
+  if (convertWires)
+    code = FirstFailure(code, RunWireConversionIntoEdges(prepared, transformations, tolerances, deleteWires));
 
   for (int i = 1; i <= prepared.Size(); ++i) {
     Body body = Body::Attach(static_cast<QORPolyBody*>(prepared[i]));
     if (body && body->GetNbFaces() > 0) {
       code = FirstFailure(code, Rebuild(body, tolerances[i], JustBelow * *heights.Find(body.get()), true));
-      if (QORPolyBody* merged; body && MergeCoincidentVertices(*body, merged)) body = Body::Attach(merged);
+      if (QORPolyBody * merged; body && MergeCoincidentVertices(*body, merged)) body = Body::Attach(merged);
     }
     results.Append(body.Detach());
   }
@@ -115,15 +118,18 @@ double QORPolyBodyToBRep::GetMinTriangleHeightInBody(const QORPolyBody& body) {
 
 HRESULT QORPolyBodyToBRep::RemoveDegenerateTrianglesFromPolyBody(QORPolyBody& body) {
   for (const QORPolyFace* const face : body.GetFaces()) {
-    QORPolyMeshChecker checker{QORPolyExactArithmetic(QORPolyExactArithmetic::Mode(2))};
+    QORPolyMeshChecker checker{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
     if (!face->GetMesh()) continue;
     if (const HRESULT result = checker.Run(*face->GetMesh()); FAILED(result)) return result;
-    QORPolyFixSmallAngleTrianglesOper(*face->GetMesh()).RunOnSelectedTriangles(checker.GetDegenerateTriangles());
+    QORPolyFixSmallAngleTrianglesOper(*face->GetMesh())
+        .RunOnSelectedTriangles(checker.GetDegenerateTriangles());
   }
   return S_OK;
 }
 
-bool QORPolyBodyToBRep::AreSeveralVerticesCoincident(const QORPolyBody& body) { return !FindCoincidentVertices(body).empty(); }
+bool QORPolyBodyToBRep::AreSeveralVerticesCoincident(const QORPolyBody& body) {
+  return !FindCoincidentVertices(body).empty();
+}
 
 bool QORPolyBodyToBRep::MergeCoincidentVertices(const QORPolyBody& body, QORPolyBody*& result) {
   result = nullptr;

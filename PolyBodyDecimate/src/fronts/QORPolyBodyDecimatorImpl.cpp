@@ -207,7 +207,8 @@ HRESULT QORPolyBodyDecimator::Impl::BuildResult(Body& result, Layers& layers,
 
 HRESULT QORPolyBodyDecimator::Impl::RemoveSlivers(Body& body, QORPolyBodyUnaryObserver* observer,
                                                   MeshType meshType) const {
-  QORPolyBodyCheckedEditor editor(*body, *options.sliverTolerance, observer, QORPolyExactArithmetic::Mode(2));
+  QORPolyBodyCheckedEditor editor(*body, *options.sliverTolerance, observer,
+                                  QORPolyExactArithmetic::Floating);
   const HRESULT code = QORPolyBodyRemoveIntersectingSlivers(editor).Run();
   if (FAILED(code) || !editor.GetBody()) return FirstFailure(code, E_FAIL);
   const bool isFrozen = meshType != QORPolyMeshTypeVisitor::Editable;

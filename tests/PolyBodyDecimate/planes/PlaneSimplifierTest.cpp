@@ -3,8 +3,10 @@
 
 #include "../Shapes.h"
 #include "DecimateOutline.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyPlaneSimplifier.h"
 #include "QORPolyBooleanOper2D.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyPolygon2D.h"
 #include "QORZULOutput.h"
 
@@ -16,7 +18,8 @@ class PlaneSimplifier : public testing::Test {
  protected:
   ~PlaneSimplifier() override { QORZULOutput::SetOut(_before); }
 
-  Body Run(const QORPolyBody& body, const QORMathTransformation& transformation = QORMathTransformation::Scaling(20)) {
+  Body Run(const QORPolyBody& body,
+           const QORMathTransformation& transformation = QORMathTransformation::Scaling(20)) {
     QORPolyBody* result;
     EXPECT_EQ(simplifier.Run(body, transformation, result), S_OK);
     return Body::Attach(result);
@@ -31,7 +34,8 @@ class PlaneSimplifier : public testing::Test {
 
 TEST_F(PlaneSimplifier, AFineCubeGivesTwelveTriangles) {
   simplifier.SetDecimateClusterTolerance(0.1);
-  const Body cube = Run(*test::FineCube(20), QORMathTransformation(QORMathVector(-50, 7, 3)) * QORMathTransformation::Scaling(20));
+  const Body cube = Run(*test::FineCube(20),
+                        QORMathTransformation(QORMathVector(-50, 7, 3)) * QORMathTransformation::Scaling(20));
   EXPECT_EQ(test::CountCells(*cube), (std::array{6, 0, 0}));
   EXPECT_NEAR(test::Area(test::ToSoup(*cube)), 2400, 1e-9);
   EXPECT_NEAR(test::Volume(test::ToSoup(*cube)), 8000, 1e-6);
@@ -67,7 +71,8 @@ TEST_F(PlaneSimplifier, HolesAreFilledOnRequestAndTexturesFollow) {
 
 TEST_F(PlaneSimplifier, NearClustersMergeAndSmallOnesGo) {
   const auto at = [](double x, double z, double size) {
-    return test::Moved(test::CubeSide(2, 1), QORMathTransformation(QORMathVector(x, 0, z)) * QORMathTransformation::Scaling(size));
+    return test::Moved(test::CubeSide(2, 1),
+                       QORMathTransformation(QORMathVector(x, 0, z)) * QORMathTransformation::Scaling(size));
   };
   const Body plates = test::MakeBody(test::Together({at(0, 0, 10), at(5, 1, 10), at(0, 20, 2)}));
   EXPECT_EQ(Run(*plates, {})->GetNbFaces(), 3);
@@ -81,7 +86,8 @@ TEST(DecimateOutline, NoVertexIsLeftFartherThanTheTolerance) {
   const std::vector<QORMathPoint2D> circle = test::RegularPolygon(100, 10);
   for (const double tolerance : {0.0, 0.1, 0.5, 1.0, 100.0}) {
     QORPolyPolygon2D polygon;
-    QORPolyBooleanOper2D boolean{QORPolyExactArithmetic(QORPolyExactArithmetic::Mode(2))};
+    const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+    QORPolyBooleanOper2D boolean(arithmetic);
     boolean.Set(polygon);
     QORPolyVertex2D* vertices[100];
     QORPolyBar2D* bar;
