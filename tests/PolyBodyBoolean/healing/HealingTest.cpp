@@ -7,8 +7,8 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORMathTransformation.h"
-#include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyGeoChecker.h"
+#include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyMakeManifold.h"
 #include "QORPolyBodyRepair.h"
 #include "QORProgressCallback.h"
@@ -23,7 +23,9 @@ using namespace test;
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 using Options = QORPolyBodyHealingWithOverlayOptions;
 
-Soup Cube(double x, double y, double z, double side) { return Box({x, y, z}, {x + side, y + side, z + side}); }
+Soup Cube(double x, double y, double z, double side) {
+  return Box({x, y, z}, {x + side, y + side, z + side});
+}
 
 /// Two cubes of volume 8 that have 1.5 * 1 * 0.5 in common.
 Soup OverlappingCubes() { return Together({Cube(0, 0, 0, 2), Cube(0.5, 1, 1.5, 2)}); }
@@ -36,13 +38,17 @@ Soup CubeWithGaps(double gap) {
   const Soup cube = Cube(0, 0, 0, 1);
   Soup apart = Exploded(cube);
   for (std::size_t t = 0; t < apart.triangles.size(); ++t) {
-    const QORMathVector normal = (cube.Corner(t, 1) - cube.Corner(t, 0)) ^ (cube.Corner(t, 2) - cube.Corner(t, 0));
-    for (const int corner : apart.triangles[t]) apart.points[corner] = apart.points[corner] + normal * (gap / std::sqrt(2.0));
+    const QORMathVector normal =
+        (cube.Corner(t, 1) - cube.Corner(t, 0)) ^ (cube.Corner(t, 2) - cube.Corner(t, 0));
+    for (const int corner : apart.triangles[t])
+      apart.points[corner] = apart.points[corner] + normal * (gap / std::sqrt(2.0));
   }
   return Welded(apart);
 }
 
-BodyPtr MakeSolid(const Soup& soup) { return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true); }
+BodyPtr MakeSolid(const Soup& soup) {
+  return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true);
+}
 
 BodyPtr Heal(const QORPolyBody& body, const Options& options) {
   QORPolyBodyHealingWithOverlay healing(&options);
@@ -85,8 +91,10 @@ TEST_P(Healing, ASoundBodyComesBackAsItWas) {
 
 TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
   Random random(1);
-  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
-    for (const Soup& soup : {OverlappingCubes(), Shuffled(Moved(OverlappingCubes(), RandomMotion(random)), random)}) {
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
+    for (const Soup& soup :
+         {OverlappingCubes(), Shuffled(Moved(OverlappingCubes(), RandomMotion(random)), random)}) {
       SCOPED_TRACE(mode);
       ExpectSolid(Heal(*MakeSolid(soup), Make(mode, 1e-3)), VolumeOfUnion);
     }
@@ -107,9 +115,12 @@ TEST_P(Healing, TurnedTrianglesAndHolesGiveTheOutwardSolid) {
   Random random(2);
   Soup soup = Prism(RegularPolygon(7, 2), 0, 3);
   const double volume = Volume(soup);
-  std::erase_if(soup.triangles, [&](const auto& corners) { return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == 3; }); });
+  std::erase_if(soup.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == 3; });
+  });
   soup = Shuffled(soup, random);
-  for (std::size_t t = 0; t < soup.triangles.size(); t += 2) std::swap(soup.triangles[t][0], soup.triangles[t][1]);
+  for (std::size_t t = 0; t < soup.triangles.size(); t += 2)
+    std::swap(soup.triangles[t][0], soup.triangles[t][1]);
   const BodyPtr input = MakeBody(Exploded(soup));
 
   Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>();
@@ -126,6 +137,20 @@ TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {
     options.SetBuildExternalHullVolumes(true);
     ExpectSolid(Heal(*MakeBody(CubeWithGaps(Tolerance / 4)), options), 1, 2 * Tolerance);
     EXPECT_FALSE(Heal(*MakeBody(CubeWithGaps(10 * Tolerance)), options));
+  }
+}
+
+TEST_P(Healing, ABridgeJoinsBallsWithinTheToleranceOnly) {
+  constexpr double Tolerance = 0.05;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  for (const double gap : {Tolerance / 4, 10 * Tolerance}) {
+    const Soup balls =
+        Together({Sphere({0, 0, 0}, 1, 12), Sphere({1.2 + 0.6 * gap, 1.6 + 0.8 * gap, 0}, 1, 11)});
+    const BodyPtr result = Heal(*MakeSolid(balls), options);
+    ExpectSolid(result, Volume(balls), Tolerance / 5);
+    EXPECT_EQ(NbShells(SoupOf(result)), gap < Tolerance ? 1 : 2);
   }
 }
 

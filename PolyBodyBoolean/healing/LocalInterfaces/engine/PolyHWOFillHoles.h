@@ -4,6 +4,7 @@
 #include "QORResult.h"
 
 class QORPolyOverlayDebug;
+class QORPolyMeshImpl;
 class QORProgressCallback;
 
 namespace Poly::HWO {
@@ -13,5 +14,7 @@ namespace Poly::HWO {
 /// this before the cut. S_FALSE when some hole stays open. The callback and the debug context may be null.
 HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress,
                     QORPolyOverlayDebug* debug);
+/// Adds a copy of the mesh to the first operand, as a face that bounds no material.
+HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
 
 }  // namespace Poly::HWO

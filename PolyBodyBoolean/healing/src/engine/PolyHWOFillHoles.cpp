@@ -25,23 +25,6 @@ using Options = QORPolyBodyHealingWithOverlayOptions;
 
 namespace {
 
-HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {
-  QORPolyOverlayOperand* const operand = overlay.GetOperand(0);
-  if (!operand) return E_FAIL;
-  if (!operand->faces.empty() && operand->faces[0]->normals && SUCCEEDED(mesh.AddVertexNormalLayer())) QORPolyMeshNormalComputer::ComputeVertexNormals(mesh);
-  if (const HRESULT code = QORPolyOverlayOperandEditor::AddFace(operand, &mesh, face); FAILED(code)) return code;
-  face->jump[operand->index] = 0;
-  face->MarkTouched();
-
-  // No edit has announced the new triangles and vertices to the trees.
-  if (QORPolyOverlayTriangleKDTree* const tree = GetTriangleKDTree(overlay))
-    for (const Triangle& triangle : BodyCellCursor(face))
-      if (const HRESULT code = tree->AddTriangle(triangle); FAILED(code)) return code;
-  if (QORPolyOverlayTipKDTree* const tree = GetTipKDTree(overlay))
-    for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) tree->AddTip(Tip(face, vertex));
-  return CheckFaceMesh(face, /*verbose=*/false);
-}
-
 /// A search would find these contacts too, but not those of a fill triangle without area.
 HRESULT TieToBorders(QORPolyBodyOverlay& overlay, const HoleFiller& filler, QORPolyOverlayFace* face) {
   std::map<Tip, int> vertices;
@@ -49,12 +32,15 @@ HRESULT TieToBorders(QORPolyBodyOverlay& overlay, const HoleFiller& filler, QORP
   std::vector<QORPolyOverlayTip*> tips;
   for (const auto& [key, vertex] : vertices) {
     tips.push_back(face->GetOrAddTip(vertex));
-    if (const HRESULT code = MergePermanentCluster(overlay, GetOrCreateTip(overlay, key), tips.back()); FAILED(code)) return code;
+    if (const HRESULT code = MergePermanentCluster(overlay, GetOrCreateTip(overlay, key), tips.back());
+        FAILED(code))
+      return code;
   }
   return AddImplicitElementsOnTips(overlay, tips);
 }
 
-HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int& healState, QORPolyOverlayDebug* debug) {
+HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int& healState,
+                   QORPolyOverlayDebug* debug) {
   Poly::Overlay::ElementsList elements(overlay);
   elements.recordsPoints = true;
   KeySet<Triangle> triangles;
@@ -63,13 +49,16 @@ HRESULT CutExactly(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int& h
   return FAILED(code) ? code : MakeBasicConformal(overlay, elements, healState, nullptr, debug);
 }
 
-HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
+                    QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   using Processor = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
   const auto processor = std::make_shared<Processor>(/*findsSelfContacts=*/true);
   // Only the triangles of the fill get a turn.
   processor->usesOperandSubset = true;
   for (const Triangle& triangle : BodyCellCursor(face)) processor->extraTriangles.Insert(triangle);
-  const auto involvesFill = [id = face->id](const auto& a, const auto& b) { return a.cellId == id || b.cellId == id; };
+  const auto involvesFill = [id = face->id](const auto& a, const auto& b) {
+    return a.cellId == id || b.cellId == id;
+  };
   processor->SetContactCondition(Processor::TriangleCondition(involvesFill));
 
   QORPolyBodyOverlayIterativeBuilder passes(overlay);
@@ -83,7 +72,27 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
 
 }  // namespace
 
-HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {
+  QORPolyOverlayOperand* const operand = overlay.GetOperand(0);
+  if (!operand) return E_FAIL;
+  if (!operand->faces.empty() && operand->faces[0]->normals && SUCCEEDED(mesh.AddVertexNormalLayer()))
+    QORPolyMeshNormalComputer::ComputeVertexNormals(mesh);
+  if (const HRESULT code = QORPolyOverlayOperandEditor::AddFace(operand, &mesh, face); FAILED(code))
+    return code;
+  face->jump[operand->index] = 0;
+  face->MarkTouched();
+
+  // No edit has announced the new triangles and vertices to the trees.
+  if (QORPolyOverlayTriangleKDTree* const tree = GetTriangleKDTree(overlay))
+    for (const Triangle& triangle : BodyCellCursor(face))
+      if (const HRESULT code = tree->AddTriangle(triangle); FAILED(code)) return code;
+  if (QORPolyOverlayTipKDTree* const tree = GetTipKDTree(overlay))
+    for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex) tree->AddTip(Tip(face, vertex));
+  return CheckFaceMesh(face, /*verbose=*/false);
+}
+
+HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCallback* progress,
+                    QORPolyOverlayDebug* debug) {
   constexpr double ShareOfFilling = 50;
   const Options* const options = GetHealingOptions(overlay);
   if (!options) return E_FAIL;
@@ -102,7 +111,8 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
     case Options::ContactIterativeConvergence:
     case Options::ContactIterativeOffsetFilter:
     case Options::ContactBorderHoleFilling:
-      code = CutInPasses(overlay, face, zul::MakeShared<QORProgressCallback>(progress, ShareOfFilling, 100).get(), debug);
+      code = CutInPasses(overlay, face,
+                         zul::MakeShared<QORProgressCallback>(progress, ShareOfFilling, 100).get(), debug);
       break;
     case Options::ContactExactConformity:
       break;

@@ -1,9 +1,11 @@
 // The five ways to make an overlay agree with itself.
 
+#include "HealWithHoleFilling.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOFillHoles.h"
 #include "PolyHWOImpl.h"
+#include "PolyHWOOffsetContactBorderDetector.h"
 #include "PolyHWOOffsetFirstPassProcessor.h"
 #include "PolyHWOPatchInfo.h"
 #include "PolyOverlayCellQueries.h"
@@ -25,7 +27,30 @@ using Poly::Overlay::ElementsList;
 
 namespace {
 
-HRESULT RunPasses(QORPolyBodyOverlay& overlay, std::shared_ptr<QORPolyBodyOverlayIterativeBuilder::PassProcessor> processor, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+/// Tells the observers of the healing options what the hole filler does.
+class ForwardingObserver final : public QORPolyHoleFilling::Observer {
+ public:
+  using Target = QORPolyBodyHealingWithOverlayOptions::Observer;
+  explicit ForwardingObserver(const std::vector<Target*>& targets) : _targets(targets) {}
+
+  void BeginHoleFilling(QORIPolyMesh& mesh) override { Tell(&Target::BeginHoleFilling, mesh); }
+  void EndHoleFilling() override { Tell(&Target::EndHoleFilling); }
+  void BeginMeshOptimizer(QORIPolyMesh& mesh) override { Tell(&Target::BeginMeshOptimizer, mesh); }
+  void EndMeshOptimizer() override { Tell(&Target::EndMeshOptimizer); }
+  void ReactToStep() override { Tell(&Target::ReactToStep); }
+
+ private:
+  template <class Event, class... Arguments>
+  void Tell(Event event, Arguments&... arguments) const {
+    for (Target* target : _targets) (target->*event)(arguments...);
+  }
+
+  std::vector<Target*> _targets;
+};
+
+HRESULT RunPasses(QORPolyBodyOverlay& overlay,
+                  std::shared_ptr<QORPolyBodyOverlayIterativeBuilder::PassProcessor> processor,
+                  QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   QORPolyBodyOverlayIterativeBuilder passes(overlay);
   passes.SetPassProcessor(std::move(processor));
   passes.SetProgressCallback(progress);
@@ -56,24 +81,31 @@ HRESULT Impl::Contacts(int stage, QORProgressCallback* progress) {
 HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
   using Front = QORPolyBodyHealingWithOverlay;
   QORPolyBodyOverlay& overlay = *_overlay;
-  const auto share = [progress](double from, double to) { return zul::MakeShared<QORProgressCallback>(progress, from, to); };
+  const auto share = [progress](double from, double to) {
+    return zul::MakeShared<QORProgressCallback>(progress, from, to);
+  };
   const bool searches = !_options->IsIntersectionFree();
   const bool cutsOnce = _engineOptions->IsHealingChangeActive(HWOLevel::HWOBasicMultiThread);
   if (!_elements) _elements = std::make_unique<ElementsList>(overlay);
   _elements->recordsPoints = true;
 
   HRESULT code = S_OK;
-  if (searches && !(stage & Front::SelfIntersections)) code = AddContactsFromSelfIntersectionChecker(overlay, share(0, 40).get(), _debug.get());
+  if (searches && !(stage & Front::SelfIntersections))
+    code = AddContactsFromSelfIntersectionChecker(overlay, share(0, 40).get(), _debug.get());
   if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
-    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/!cutsOnce, share(40, 50).get(), _debug.get());
+    code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/!cutsOnce, share(40, 50).get(),
+                                   _debug.get());
     if (SUCCEEDED(code)) code = CheckAllOperandMeshes(overlay, /*verbose=*/false);
   }
   if (SUCCEEDED(code) && !(stage & Front::NonManifoldElements)) code = AddNonManifoldElements(overlay);
 
   // Only what the first cut has changed can have new contacts.
-  if (searches && SUCCEEDED(code) && !cutsOnce && !(stage & Front::MeshIntersections) && !_elements->changedTriangles.IsEmpty()) {
+  if (searches && SUCCEEDED(code) && !cutsOnce && !(stage & Front::MeshIntersections) &&
+      !_elements->changedTriangles.IsEmpty()) {
     code = AddContactsIntersection(overlay, _elements->changedTriangles, share(50, 90).get());
-    if (SUCCEEDED(code)) code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, share(90, 100).get(), _debug.get());
+    if (SUCCEEDED(code))
+      code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, share(90, 100).get(),
+                                     _debug.get());
   }
 
   if (SUCCEEDED(code)) {
@@ -88,34 +120,56 @@ HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
 
 HRESULT Impl::IterativeContacts(QORProgressCallback* progress) {
   using Builder = QORPolyBodyOverlayIterativeBuilder;
-  if (!_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess)) return RunPasses(*_overlay, std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true), progress, _debug.get());
+  if (!_engineOptions->IsHealingChangeActive(HWOLevel::HWOOnePassProcess))
+    return RunPasses(*_overlay, std::make_shared<Builder::FirstPassProcessor>(/*findsSelfContacts=*/true),
+                     progress, _debug.get());
   const auto processor = std::make_shared<Builder::OnePassProcessor>();
   processor->SetOperandCondition([](int, int) { return true; });
   return RunPasses(*_overlay, processor, progress, _debug.get());
 }
 
 HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
-  const QORTolerance& tolerance = _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
+  const QORTolerance& tolerance =
+      _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
   const auto patches = std::make_shared<OverlayPatchInfo>();
   for (QORPolyOverlayOperand* operand : _overlay->GetOperands()) {
     std::shared_ptr<OperandPatchInfo> own;
-    HRESULT code = BuildOperandPatchInfo(*operand, _options->GetOverlayingTolerance() / 2, /*offsetSign=*/0, tolerance, patches->GetNbPatches(), own);
+    HRESULT code = BuildOperandPatchInfo(*operand, _options->GetOverlayingTolerance() / 2, /*offsetSign=*/0,
+                                         tolerance, patches->GetNbPatches(), own);
     for (const auto& observer : _options->GetObs())
-      if (SUCCEEDED(code)) code = observer->EndBuildTolerantPatch(Options::Observer::OperandPatchesBuilt, *operand->editable, *own);
+      if (SUCCEEDED(code))
+        code =
+            observer->EndBuildTolerantPatch(Options::Observer::OperandPatchesBuilt, *operand->editable, *own);
     if (FAILED(code)) return code;
     patches->Merge(*own);
   }
-  return RunPasses(*_overlay, std::make_shared<OffsetFirstPassProcessor>(*_overlay, patches), progress, _debug.get());
+  return RunPasses(*_overlay, std::make_shared<OffsetFirstPassProcessor>(*_overlay, patches), progress,
+                   _debug.get());
 }
 
-HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback*) { return E_NOTIMPL; }
+HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
+  const double tolerance = _options->GetOverlayingTolerance();
+  std::vector<GapCurve> curves;
+  ForwardingObserver observer(_options->GetObs());
+  HRESULT code = OffsetContactBorderDetector().Run(*_overlay, tolerance / 2, curves);
+  if (SUCCEEDED(code))
+    code = HealWithHoleFilling().Run(curves, *_overlay, tolerance, &observer,
+                                     zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
+  if (FAILED(code)) return code;
+  // The bridges are tied to the sheets, and what crosses is cut, without tolerance.
+  _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
+  return BasicContacts(/*stage=*/0, zul::MakeShared<QORProgressCallback>(progress, 50, 100).get());
+}
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.
 HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
   HRESULT code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
-  if (SUCCEEDED(code) && FillsHoles()) code = NewFillHole(*_overlay, _healState, zul::MakeShared<QORProgressCallback>(progress, 0, 50).get(), _debug.get());
-  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0) code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
+  if (SUCCEEDED(code) && FillsHoles())
+    code = NewFillHole(*_overlay, _healState, zul::MakeShared<QORProgressCallback>(progress, 0, 50).get(),
+                       _debug.get());
+  if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
+    code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
   return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));
 }
 

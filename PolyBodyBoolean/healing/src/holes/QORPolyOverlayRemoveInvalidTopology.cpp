@@ -14,6 +14,7 @@
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayBarStitcher.h"
 #include "QORPolyOverlayOperandEditor.h"
 
 using namespace PolyOverlay;
@@ -107,5 +108,5 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::WeldVertexTips() {
 
 HRESULT QORPolyOverlayRemoveInvalidTopology::StitchFreeBars(Bars& bars) {
   if (!_overlay.GetOptions().GetGMTolerance() || bars.IsEmpty()) return S_FALSE;
-  return S_FALSE;
+  return StitchBars(_overlay, bars, _overlay.GetOptions().GetGMResolution());
 }
