@@ -18,14 +18,14 @@ class QORPolyBodyRayCastingObserverList final : public QORPolyBodyRayCastingObse
       return observer.ReactToIntersection(rayId, point, normal, object, face, faceIndex, triangle);
     });
   }
-  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection& result) override {
+  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) override {
     return Ask([&](auto& observer) { return observer.ReactToRayResult(rayId, result); });
   }
   void BeginCastRay(int checkPoint, const QORMathPoint& origin, const QORMathVector& direction, double radius,
                     int rayId) override {
     Tell([&](auto& observer) { observer.BeginCastRay(checkPoint, origin, direction, radius, rayId); });
   }
-  void EndCastRay(int checkPoint, HRESULT code, QORPolyBodyRayCastingIntersection& result) override {
+  void EndCastRay(int checkPoint, HRESULT code, QORPolyBodyRayCastingIntersection* result) override {
     Tell([&](auto& observer) { observer.EndCastRay(checkPoint, code, result); });
   }
   void BeginCastMultipleRays(int checkPoint, const QORMathSetOfPoints& origins,
@@ -35,7 +35,7 @@ class QORPolyBodyRayCastingObserverList final : public QORPolyBodyRayCastingObse
     });
   }
   void EndCastMultipleRays(int checkPoint, HRESULT code,
-                           QORPolyBodyRayCastingIntersections& results) override {
+                           QORPolyBodyRayCastingIntersections* results) override {
     Tell([&](auto& observer) { observer.EndCastMultipleRays(checkPoint, code, results); });
   }
 

@@ -45,7 +45,7 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
   const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
   const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, objects.get(), nullptr)
                            .Run(origin, direction, radius, rayId, result);
-  if (_observers) _observers->EndCastRay(CheckPoint, code, result);
+  if (_observers) _observers->EndCastRay(CheckPoint, code, &result);
   return code;
 }
 
@@ -75,6 +75,6 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   for (const HRESULT packCode : codes) code = FirstFailure(code, packCode);
 
   if (SUCCEEDED(code)) results = QORPolyBodyRayCastingIntersections(std::move(hits));
-  if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, results);
+  if (_observers) _observers->EndCastMultipleRays(CheckPoint, code, &results);
   return code;
 }

@@ -51,7 +51,7 @@ HRESULT QORPolyBodyRayTreeSetDescent::RunPack(std::span<const std::uint32_t> pac
     if (const HRESULT code = Run(origins[i], directions[i], radius, rayId, results[i]); FAILED(code))
       return code;
     if (!_oper._observers || results[i].IsEmpty()) continue;
-    const int answer = _oper._observers->ReactToRayResult(rayId, results[i]);
+    const int answer = _oper._observers->ReactToRayResult(rayId, &results[i]);
     results[i].Begin();
     if (_descent.IsDropped() || (answer & Observer::DropResult)) results[i] = {};
     if (answer & Observer::StopAll) *_stop = true;

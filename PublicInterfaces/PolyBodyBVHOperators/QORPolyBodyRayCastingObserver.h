@@ -25,7 +25,7 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   virtual Status ReactToIntersection(int rayId, const QORMathPoint& point, const QORMathVector& normal,
                                      int object, QORCellId* face, int faceIndex, int triangle) = 0;
   /// Each ray of many that has hits.
-  virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection& result) = 0;
+  virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) = 0;
 
   // When the observer is added.
   virtual void SetTreeSet(const QORBVHTreeSet*) {}
@@ -34,10 +34,10 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   // Around each cast. The check point is always 0, and many rays have the id -1.
   virtual void BeginCastRay(int /*checkPoint*/, const QORMathPoint& /*origin*/,
                             const QORMathVector& /*direction*/, double /*radius*/, int /*rayId*/) {}
-  virtual void EndCastRay(int /*checkPoint*/, HRESULT, QORPolyBodyRayCastingIntersection& /*result*/) {}
+  virtual void EndCastRay(int /*checkPoint*/, HRESULT, QORPolyBodyRayCastingIntersection* /*result*/) {}
   virtual void BeginCastMultipleRays(int /*checkPoint*/, const QORMathSetOfPoints& /*origins*/,
                                      const QORMathSetOfVectors& /*directions*/, double /*radius*/,
                                      int /*rayId*/) {}
   virtual void EndCastMultipleRays(int /*checkPoint*/, HRESULT,
-                                   QORPolyBodyRayCastingIntersections& /*results*/) {}
+                                   QORPolyBodyRayCastingIntersections* /*results*/) {}
 };

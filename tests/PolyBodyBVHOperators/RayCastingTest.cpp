@@ -211,9 +211,14 @@ class Steering final : public QORPolyBodyRayCastingObserver {
     ++nbHits;
     return rayId % 4 == 1 && object == 1 ? IgnoreHit : rayId % 4 == 2 ? StopRay : Continue;
   }
-  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection&) override {
+  Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection*) override {
     return rayId % 4 == 3 ? DropResult : rayId == stopAt ? StopAll : Continue;
   }
+  void BeginCastMultipleRays(int, const QORMathSetOfPoints&, const QORMathSetOfVectors&, double, int) override {
+    ended = nullptr;
+  }
+  void EndCastMultipleRays(int, HRESULT, QORPolyBodyRayCastingIntersections* results) override { ended = results; }
+  QORPolyBodyRayCastingIntersections* ended = nullptr;
   int nbHits = 0;  // without a lock: calls never overlap
   int stopAt = -1;
 };
@@ -246,6 +251,7 @@ TEST(RayCasting, ObserversAndFiltersSteer) {
     for (int ray = 0; ray < nbRays; ++ray)
       ASSERT_EQ(getNbHits(ray), (std::vector<std::size_t>{6, 4, 3, 0}[ray % 4]));  // of one stopped: one each
     EXPECT_EQ(observer->nbHits, nbRays / 4 * (6 + 6 + 3 + 6));
+    EXPECT_EQ(observer->ended, &results);
 
     observer->stopAt = 1000;
     ASSERT_EQ(caster.CastMultipleRays(origins, directions, results), S_OK);
