@@ -73,8 +73,9 @@ class BlocSupplier {
   /// A new arc is cut until it meets the sag.
   NodeTriangle& GetOrAddArc(int node, Bar ends);
   void SubdivideArc(int node, Bar ends, NodeTriangle& arc);
-  /// Rounds the block around a node (b is 0) or a bar. `followsArcs`: its ends take the points of their arcs.
-  void SubdivideBloc(Block& block, int a, int b, bool followsArcs, const QORPolyCell* source);
+  /// Rounds the block around a node (b is 0) or a bar. Its ends take the points of their arcs.
+  /// Returns false when the hull has folded on the way; the block then has its border, but is not round.
+  bool SubdivideBloc(Block& block, int a, int b, const QORPolyCell* source);
 
   const Operand& _operand;
   BlockMesh& _mesh;
@@ -104,7 +105,12 @@ class BlocSupplier::BarBlocBuilder {
   /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
   void CollectRubanEdges(Bar bar);
   bool NeedsBloc() const;
-  /// Hands the caps at the ends over to the nodes, unless the block would twist between its arcs.
+  /// Rounds the block between the arcs of its ends, and hands its caps over to the nodes. Returns false, with
+  /// nothing changed, when it would twist between them.
+  bool RoundBetweenArcs();
+  /// Rounds the block with its caps on. Being closed, it stays convex.
+  void RoundClosed();
+  /// Takes the caps out of the block and notes them in `_caps`, unless the arcs interfere.
   bool CaptureEndArcs();
   bool AreArcsApart() const;
   /// Takes the flanks of the block out, to be walls that may cancel those of the prisms.
@@ -120,6 +126,7 @@ class BlocSupplier::BarBlocBuilder {
   std::array<std::vector<int>, 2> _sides;          ///< the offset vertices of each end, ascending
   std::map<std::pair<int, int>, int> _rubanEdges;  ///< walls by their offset vertex at each end
   Block _block;
+  std::vector<std::pair<NodeTriangle*, int>> _caps;  ///< those taken out, by their arcs, with their counts
 };
 
 }  // namespace Poly::FPOffset

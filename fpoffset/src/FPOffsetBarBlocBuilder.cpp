@@ -83,14 +83,33 @@ void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
     std::vector<int> vertices{_ends[0], _ends[1]};
     for (const std::vector<int>& side : _sides) vertices.insert(vertices.end(), side.begin(), side.end());
     _block = _supplier.MakeHull(vertices);
-    const bool followsArcs = CaptureEndArcs();
-    if (followsArcs) MoveBaseQuads();
-    if (!_block.IsEmpty())
-      _supplier.SubdivideBloc(_block, _ends[0], _ends[1], followsArcs,
-                              _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
-    if (!followsArcs) MoveBaseQuads();
+    if (!RoundBetweenArcs()) RoundClosed();
   }
   WriteWithRibbons();
+}
+
+// At the edge of a blade the arcs span about half a turn, and may pass the bar on opposite sides although
+// their planes are parallel. No convex surface lies between them then.
+bool BlocSupplier::BarBlocBuilder::RoundBetweenArcs() {
+  const Block closed = _block;
+  const auto walls = _rubanEdges;
+  if (!CaptureEndArcs()) return false;
+  MoveBaseQuads();
+  const QORPolyCell* const source = _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]);
+  if (!_block.IsEmpty() && !_supplier.SubdivideBloc(_block, _ends[0], _ends[1], source)) {
+    _block = closed;
+    _rubanEdges = walls;
+    return false;
+  }
+  for (const auto& [arc, count] : _caps) arc->count += count;
+  return true;
+}
+
+void BlocSupplier::BarBlocBuilder::RoundClosed() {
+  if (_block.IsEmpty()) return;
+  _supplier.SubdivideBloc(_block, _ends[0], _ends[1],
+                          _mesh.triangleFiliation.GetBarSupport(_ends[0], _ends[1]));
+  MoveBaseQuads();
 }
 
 bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
@@ -115,10 +134,11 @@ bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
     if (_block.Count(capOf(end)) != 0)
       arcs[end] = &_supplier.GetOrAddArc(_ends[end], {_sides[end].front(), _sides[end].back()});
   if (arcs[0] && arcs[1] && (arcs[0]->isDegenerate || arcs[1]->isDegenerate || !AreArcsApart())) return false;
+  _caps.clear();
   for (int end = 0; end < 2; ++end) {
     if (!arcs[end]) continue;
     const int count = _block.Count(capOf(end));
-    arcs[end]->count += count;
+    _caps.emplace_back(arcs[end], count);
     _block.Add(capOf(end), -count);
   }
   return true;

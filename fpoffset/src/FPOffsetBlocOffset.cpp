@@ -89,6 +89,8 @@ BlocOffset::BlocOffset(const Operand& operand, const Options& options)
       _blocks(operand, _cells) {}
 
 void BlocOffset::AddBlocs() {
+  // Nothing would be left, and the blocks would all cross each other to show it.
+  if (_shrinksSolid && _operand.IsShallowerThan(_options.GetOffsetValue())) return;
   const int side = GetSide(_options);
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
     _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});

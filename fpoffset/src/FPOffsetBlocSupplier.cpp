@@ -126,7 +126,7 @@ void BlocSupplier::AddNodeBloc(int node) {
       GetOrAddArc(node, {cap[1], cap[2]}).count += parity;
       block.Add(cap, -parity);
     }
-    if (!block.IsEmpty()) SubdivideBloc(block, node, 0, true, source);
+    if (!block.IsEmpty()) SubdivideBloc(block, node, 0, source);
   }
   for (const auto& [ends, arc] : _arcs[node]) {
     int previous = ends.first;

@@ -1,7 +1,14 @@
 #include "FPOffsetOperand.h"
 
+#include <algorithm>
+#include <limits>
+#include <optional>
+#include <queue>
+#include <set>
+
 #include "PolyExceptionHR.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 #include "QORPolyComputeTriangleNormal.h"
@@ -10,44 +17,94 @@ namespace Poly::FPOffset {
 
 namespace {
 
-/// Takes a triangle without area out of the mesh, and keeps its neighbours joined.
-void RemoveIfFlat(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map, int triangle) {
-  Corners v;
-  QORMathPoint p[3];
-  if (FAILED(mesh.GetTriangle(triangle, v.data()))) return;
-  mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]);
-  if (!p[0].IsFinite() || !p[1].IsFinite() || !p[2].IsFinite()) ThrowExceptionHR(E_INVALIDARG);
-  if (QORPolyComputeTriangleNormal(p[0], p[1], p[2]) != QORMathVector()) return;
-  for (int k = 0; k < 3; ++k)
-    if (p[k] == p[(k + 1) % 3]) {
-      ThrowIfFailed(mesh.MergeVertices(v[k], v[(k + 1) % 3]));
-      return;
-    }
-
-  // The corner in the middle cuts all triangles on the long side.
-  const auto isBefore = [&](int i, int j) {
-    return std::lexicographical_compare(p[i % 3].data(), p[i % 3].data() + 3, p[j % 3].data(),
-                                        p[j % 3].data() + 3);
-  };
-  int middle = 0;
-  while (isBefore(middle + 2, middle) != isBefore(middle, middle + 1)) ++middle;
-  const int a = v[(middle + 1) % 3], b = v[(middle + 2) % 3];
-  QORRawCollint onSide;
-  ThrowIfFailed(mesh.GetTriangleNeighborsOfBar(a, b, onSide));
-  for (const int whole : onSide) {
-    Corners corners;
-    ThrowIfFailed(mesh.GetTriangle(whole, corners.data()));
-    ThrowIfFailed(mesh.RemoveTriangle(whole));
-    if (std::find(corners.begin(), corners.end(), v[middle]) != corners.end()) continue;
-    for (const int end : {a, b}) {
-      Corners half = corners;
-      std::replace(half.begin(), half.end(), end, v[middle]);
-      int added;
-      ThrowIfFailed(mesh.AddTriangle(half[0], half[1], half[2], added));
-      map.SetTriangle(added, map.GetTriangle(whole));
+/// Takes *flat* triangles out of a mesh, and keeps their neighbours joined. A triangle is flat when it is no
+/// higher than the rounding of the coordinates: its normal, if it has one, may point anywhere.
+class FlatTriangleRemover {
+ public:
+  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map)
+      : _mesh(mesh), _map(map) {
+    constexpr double Rounding = 8 * std::numeric_limits<double>::epsilon();  // of a few motions
+    for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
+      QORMathPoint p;
+      ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
+      if (!p.IsFinite()) ThrowExceptionHR(E_INVALIDARG);
+      _noise = std::max(_noise, Rounding * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}));
     }
   }
-}
+
+  /// The longest go first. In another order, flat triangles on one line can cut each other for ever.
+  void Run() {
+    for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) Offer(triangle);
+    while (!_queue.empty()) {
+      const std::optional<Flat> flat = FindFlat(_queue.top().second);
+      _queue.pop();
+      if (!flat) continue;
+      if (flat->twin)
+        Merge(flat->middle, flat->twin);
+      else if (_cutBars.insert(std::minmax(flat->a, flat->b)).second || !flat->hasArea)
+        Cut(*flat);  // with an area only once, as the halves of a thin neighbour may cut the bar back in
+    }
+  }
+
+ private:
+  struct Flat {
+    int a, b, middle;  ///< the ends of the longest side, and the third corner
+    int twin;          ///< the end that lies where the middle does, or 0
+    double length;
+    bool hasArea;
+  };
+
+  std::optional<Flat> FindFlat(int triangle) const {
+    Corners v;
+    QORMathPoint p[3];
+    if (FAILED(_mesh.GetTriangle(triangle, v.data()))) return {};
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    const double opposite[3] = {(p[1] - p[2]).Norm(), (p[2] - p[0]).Norm(), (p[0] - p[1]).Norm()};
+    const auto middle = std::max_element(opposite, opposite + 3) - opposite;
+    const auto a = (middle + 1) % 3, b = (middle + 2) % 3;
+    const bool hasArea = QORPolyComputeTriangleNormal(p[0], p[1], p[2]) != QORMathVector();
+    if (hasArea && ((p[middle] - p[a]) ^ (p[b] - p[a]).Normalized()).Norm() > _noise) return {};
+    const int twin = opposite[b] <= _noise ? v[a] : opposite[a] <= _noise ? v[b] : 0;
+    return Flat{v[a], v[b], v[middle], twin, opposite[middle], hasArea};
+  }
+
+  void Offer(int triangle) {
+    if (const std::optional<Flat> flat = FindFlat(triangle)) _queue.emplace(flat->length, triangle);
+  }
+
+  void Merge(int vertex, int twin) {
+    ThrowIfFailed(_mesh.MergeVertices(twin, vertex));
+    QORRawCollint around;
+    ThrowIfFailed(_mesh.GetTriangleNeighborsOfVertex(twin, around));
+    for (const int triangle : around) Offer(triangle);
+  }
+
+  /// The corner in the middle cuts all triangles on the long side.
+  void Cut(const Flat& flat) {
+    QORRawCollint onSide;
+    ThrowIfFailed(_mesh.GetTriangleNeighborsOfBar(flat.a, flat.b, onSide));
+    for (const int whole : onSide) {
+      Corners corners;
+      ThrowIfFailed(_mesh.GetTriangle(whole, corners.data()));
+      ThrowIfFailed(_mesh.RemoveTriangle(whole));
+      if (std::find(corners.begin(), corners.end(), flat.middle) != corners.end()) continue;
+      for (const int end : {flat.a, flat.b}) {
+        Corners half = corners;
+        std::replace(half.begin(), half.end(), end, flat.middle);
+        int added;
+        ThrowIfFailed(_mesh.AddTriangle(half[0], half[1], half[2], added));
+        _map.SetTriangle(added, _map.GetTriangle(whole));
+        Offer(added);
+      }
+    }
+  }
+
+  QORPolyMeshImpl& _mesh;
+  QORPolyBodyToPolyMeshConverterMap& _map;
+  double _noise = 0;
+  std::priority_queue<std::pair<double, int>> _queue;  ///< triangles by their lengths
+  std::set<std::pair<int, int>> _cutBars;
+};
 
 }  // namespace
 
@@ -57,9 +114,7 @@ Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transfor
   QORPolyBodyToPolyMeshConverter converter;
   converter.SetMap(&wholeMap);
   ThrowIfFailed(converter.Run(body, *whole, transformation));
-  // New triangles get higher numbers, and so have their turn too.
-  for (int triangle = 1; triangle <= whole->GetMaxTriangleIndex(); ++triangle)
-    RemoveIfFlat(*whole, wholeMap, triangle);
+  FlatTriangleRemover(*whole, wholeMap).Run();
 
   std::vector<int> vertices, triangles;
   mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::NewCompact(*whole, vertices, triangles));
@@ -82,6 +137,15 @@ QORMathPoint Operand::GetPosition(int vertex) const {
   QORMathPoint position;
   ThrowIfFailed(mesh->GetVertexPosition(vertex, position));
   return position;
+}
+
+bool Operand::IsShallowerThan(double depth) const {
+  for (int triangle = 1; triangle <= mesh->GetNbTriangles(); ++triangle)
+    if (!GetSolidJump(triangle)) return false;
+  QORMathBox box;
+  for (int vertex = 1; vertex <= mesh->GetNbVertices(); ++vertex) box.AddInside(GetPosition(vertex));
+  const QORMathVector size = box.GetDiagonal();
+  return std::min({size.x, size.y, size.z}) < 2 * depth;
 }
 
 int Operand::GetSolidJump(int triangle) const {

@@ -70,6 +70,8 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
       if (end) _ends.push_back(end);
   }
 
+  /// Also a block that keeps its caps takes the points of its arcs. Without them it would leave a pit beside
+  /// the blocks that follow these arcs, down to the chord.
   void FollowArcs() {
     std::set<Bar> border, rim;  // of the block, and of its part that does not touch the base
     for (const Corners& triangle : _triangles) {
@@ -85,22 +87,25 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
         if (arc.count != 0 && !rim.contains(edge)) AddArc(edge, arc, false);
   }
 
-  void AddSAGPoints(const QORPolyCell* source) {
+  /// Returns false, and ends early, when the hull has folded.
+  bool AddSAGPoints(const QORPolyCell* source) {
     for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) Toggle(_borderEdges, face.vertices);
     for (const OpenQuickHull3D::Face& face : _hull.GetFaces()) FaceAdded(face.identifier);
     _hull.SetObserver(this);
-    while (!_queue.empty()) {
+    while (!_queue.empty() && !_isFolded) {
       const Key key = _queue.begin()->second;
       const Candidate candidate = _candidates.at(key);
       Withdraw(key);
       const QORMathPoint point =
           candidate.center + _supplier._offset * (candidate.onHull - candidate.center).Normalized();
       if (!IsWorthAdding(key, point - candidate.onHull)) continue;
+      if (_ends.size() == 2 && !_borderEdges.empty() && IsCrowded(point)) _isFolded = true;
       _vertices.push_back(_mesh.AddVertex(point));
       _mesh.vertexFiliation.AddSource(_vertices.back(), source);
       _hull.AddPoint(point);
     }
     _hull.ClearObserver();
+    return !_isFolded;
   }
 
   Block GetBlock() const {
@@ -164,7 +169,12 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
 
   void FaceAdded(int identifier) override {
     const Corners v = _hull.GetFace(identifier).vertices;
-    for (int k = 0; k < 3; ++k) _edgeFaces[MakeBar(v[k], v[(k + 1) % 3])].push_back(identifier);
+    for (int k = 0; k < 3; ++k) {
+      const Key edge = MakeBar(v[k], v[(k + 1) % 3]);
+      std::vector<int>& faces = _edgeFaces[edge];
+      faces.push_back(identifier);
+      if (faces.size() > (_borderEdges.contains(edge) ? 1u : 2u)) _isFolded = true;
+    }
     if (std::any_of(v.begin(), v.end(), [this](int index) { return !_mesh.IsAdded(_vertices[index]); }))
       return;
     for (int k = 0; k < 3; ++k) EvaluateEdge(MakeBar(v[k], v[(k + 1) % 3]));
@@ -234,6 +244,15 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
     return std::any_of(faces.begin(), faces.end(), risesAbove);
   }
 
+  /// Over a convex hull a new point is about a chord limit away from all others. A hull that asks for much
+  /// nearer ones is held down by its border, and would go on asking.
+  bool IsCrowded(const QORMathPoint& point) const {
+    constexpr double ShareOfChord = 0.1;
+    const double square = ShareOfChord * ShareOfChord * 2 * _supplier._offset * _supplier._sag;
+    return std::any_of(_points.begin(), _points.end(),
+                       [&](const QORMathPoint& other) { return point.SquareDistanceTo(other) < square; });
+  }
+
   BlocSupplier& _supplier;
   BlockMesh& _mesh;
   const std::vector<Corners> _triangles;  ///< as the block came
@@ -246,13 +265,15 @@ class BlocSupplier::SAGSubdivider final : OpenQuickHull3D::Observer {
   std::map<Key, std::vector<int>> _edgeFaces;
   std::map<Key, Candidate> _candidates;
   std::set<Entry, IsDeeper> _queue;
+  bool _isFolded = false;
 };
 
-void BlocSupplier::SubdivideBloc(Block& block, int a, int b, bool followsArcs, const QORPolyCell* source) {
+bool BlocSupplier::SubdivideBloc(Block& block, int a, int b, const QORPolyCell* source) {
   SAGSubdivider subdivider(*this, block, a, b);
-  if (followsArcs) subdivider.FollowArcs();
-  subdivider.AddSAGPoints(source);
+  subdivider.FollowArcs();
+  const bool isRound = subdivider.AddSAGPoints(source);
   block = subdivider.GetBlock();
+  return isRound;
 }
 
 }  // namespace Poly::FPOffset

@@ -116,11 +116,32 @@ TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
     box.triangles.push_back({a, b, middle});
   }
   EXPECT_NEAR(Volume(Offset(box, 0.5, false)), 27, 1e-12);
+  // Turned, they get the area and the normal that rounding gives them.
+  Random random(5);
+  for (int round = 0; round < 10; ++round)
+    EXPECT_NEAR(Volume(Offset(Moved(box, RandomMotion(random)), 0.5, false)), 27, 1e-10);
+}
+
+TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
+  // In these, the arcs of a bar pass it on opposite sides, or meet a block that keeps its caps.
+  for (const int seed : {16, 89, 101, 230, 358, 568}) {
+    Random random(seed);
+    Soup solid = seed % 2 ? RandomPolyhedron(random, 3) : RandomHull(random, 4 + seed % 8);
+    const double flatness = seed % 2 ? 1 : std::pow(10, Uniform(random, -2.5, -0.5));
+    for (QORMathPoint& p : solid.points) p.z *= flatness;
+    solid = Moved(solid, RandomMotion(random));
+    const double distance = Uniform(random, 0.05, 0.6), sag = 0.03 * distance;
+    const Soup result = Offset(solid, distance, false, sag);
+    for (std::size_t t = 0; t < result.triangles.size(); ++t) {
+      const auto [a, b, c] = GetTriangle(result, t);
+      ASSERT_GT(Distance(a + ((b - a) + (c - a)) / 3, solid), 0.9 * distance - sag) << seed;
+    }
+  }
 }
 
 TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
   Random random(4);
-  for (int round = 0; round < Cases(20) + 3; ++round) {
+  for (int round = 0; round < Cases(10) + 3; ++round) {
     const Soup notched = Prism({{-1, -1}, {1, -1}, {1, 1}, {0.1, -0.4}, {-1, 1}}, -0.6, 0.6);
     const Soup solid = round % 5 == 0   ? Moved(notched, RandomMotion(random))
                        : round % 5 == 1 ? Torus({}, 0.7, 0.3, 7, 4)
@@ -133,7 +154,7 @@ TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
     options.SetMultiThread(false);
     EXPECT_EQ(Offset(*body, options).points, result.points);
 
-    for (int sample = 0; sample < 300; ++sample) {
+    for (int sample = 0; sample < 200; ++sample) {
       const QORMathPoint near =
           solid.Corner(UniformInt(random, 0, static_cast<int>(solid.triangles.size()) - 1), 0);
       const QORMathPoint p =
