@@ -29,11 +29,7 @@ void AppendSheets(const std::string& fileName, QORPolyBody& sheets) {
 
 /// The join turns all faces like the first one, which may look inwards.
 void TurnOutwards(Mesh& shell) {
-  double volume = 0;
-  const QORMathPoint origin = shell.points.front();
-  for (const auto& [a, b, c] : shell.triangles)
-    volume += ((shell.points[a] - origin) ^ (shell.points[b] - origin)) * (shell.points[c] - origin);
-  if (volume < 0)
+  if (GetVolume(shell) < 0)
     for (auto& corners : shell.triangles) std::swap(corners[1], corners[2]);
 }
 

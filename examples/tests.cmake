@@ -46,3 +46,7 @@ add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/
 set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash\n1 3 clash\n2 3 clash\nseconds")
 add_test(NAME example_heal COMMAND example_heal ${data}/loose.obj ${PROJECT_BINARY_DIR}/heal.obj 0.1)
 set_tests_properties(example_heal PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.*volume 16[67]")
+add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)
+set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
+add_test(NAME example_join COMMAND example_join 0.01 ${PROJECT_BINARY_DIR}/joined.obj ${data}/sides.obj)
+set_tests_properties(example_join PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices; 0 edges are free.*volume (999|1000)\\.")

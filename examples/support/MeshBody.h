@@ -18,5 +18,7 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
 
+/// The boundary of a volume, turned outwards, on common points.
+Mesh GetMesh(const QORPolyVolume& volume);
 /// The triangles of all faces of the body, on common points.
 Mesh GetMesh(const QORPolyBody& body);

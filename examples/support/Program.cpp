@@ -84,16 +84,24 @@ double Stopwatch::Now() {
 
 void Stopwatch::Report() const { std::printf("seconds %.6f\n", _seconds); }
 
-void Stopwatch::Report(const Mesh& result) const {
+double GetVolume(const Mesh& mesh) {
   // Summed around one of its points and in long numbers, so that no digits are lost far from the origin.
-  long double volume = 0, area = 0;
+  long double volume = 0;
+  for (const auto& [a, b, c] : mesh.triangles) {
+    const QORMathPoint& p = mesh.points[a];
+    volume += ((mesh.points[b] - p) ^ (mesh.points[c] - p)) * (p - mesh.points[0]);
+  }
+  return static_cast<double>(volume / 6);
+}
+
+void Stopwatch::Report(const Mesh& result) const {
+  long double area = 0;
   for (const auto& [a, b, c] : result.triangles) {
-    const QORMathPoint& p = result.points[a];
-    const QORMathVector normal = (result.points[b] - p) ^ (result.points[c] - p);
-    volume += normal * (p - result.points[0]);
+    const QORMathVector normal =
+        (result.points[b] - result.points[a]) ^ (result.points[c] - result.points[a]);
     area += std::hypot(normal.x, normal.y, normal.z);
   }
-  std::printf("triangles %zu volume %.15g area %.15g ", result.triangles.size(),
-              static_cast<double>(volume / 6), static_cast<double>(area / 2));
+  std::printf("triangles %zu volume %.15g area %.15g ", result.triangles.size(), GetVolume(result),
+              static_cast<double>(area / 2));
   Report();
 }

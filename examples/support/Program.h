@@ -47,6 +47,9 @@ void Check(HRESULT code, const std::string& what);
 /// Writes a whole file. Throws std::runtime_error when it cannot, and leaves no part of it.
 void WriteText(const std::string& fileName, const std::string& text);
 
+/// The volume that a closed mesh encloses; negative when its triangles look inwards.
+double GetVolume(const Mesh& mesh);
+
 /// Adds up the time that the library works, without reading and writing files.
 class Stopwatch {
  public:

@@ -3,6 +3,7 @@
 #include "Bodies.h"
 #include "LoosePatches.h"
 #include "Measures.h"
+#include "Origins.h"
 #include "Overlays.h"
 #include "PolyOverlayIterators.h"
 #include "PolyThreadLimit.h"
@@ -21,8 +22,8 @@ constexpr double Tolerance = 0.01;
 constexpr int Levels[] = {0, QORZULVersionLevel_PolyOverlay_JoinRunAllAtOnce,
                           QORZULVersionLevel_PolyOverlay_PostHealing};
 
-BodyPtr MakeSheet(const test::Soup& soup) {
-  return test::MakeBody(soup, std::vector<int>(soup.triangles.size(), 0));
+using test::MakeSheet;
+return test::MakeBody(soup, std::vector<int>(soup.triangles.size(), 0));
 }
 
 QORPolyBodyJoinOptions OptionsAt(int level) {

@@ -55,7 +55,7 @@ std::vector<Bar> BarVoxelGrid::FindNeighbours(const Bar& bar, double tolerance) 
   SortUnique(found);
   std::erase_if(found, [&](const Bar& other) {
     const QORPolyOverlayCell* const cell = _overlay.GetCell(other.cellId);
-    return !cell || !AreAdjacentVertices(cell, other.vertex[0], other.vertex[1]);
+    return GetBox(other).IsEmpty() || !AreAdjacentVertices(cell, other.vertex[0], other.vertex[1]);
   });
   return found;
 }

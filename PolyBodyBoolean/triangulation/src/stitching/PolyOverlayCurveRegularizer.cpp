@@ -58,6 +58,7 @@ class Curves {
       OverlayCurveInfo& curve = *_queue.extract(_queue.begin()).value();
       curve.isTaken = true;
       for (const QORPolyCopoint* side : curve.points) ranks.Insert(side, static_cast<int>(ranks.Size()));
+      if (curve.gap == 0) continue;  // It moves nothing, and would hold up the same contacts in every pass.
       GetContactsToRemove(curve);
       if (const HRESULT code = RemoveAndRebuild(); FAILED(code)) return code;
     }

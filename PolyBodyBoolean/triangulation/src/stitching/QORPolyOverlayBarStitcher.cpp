@@ -22,6 +22,8 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 namespace {
 
 constexpr int MostPasses = 1000;
+/// Where many bars lie within the tolerance of each other, each hands its tips to all others without end.
+constexpr unsigned MostTipsPerPoint = 4;
 
 }  // namespace
 
@@ -73,6 +75,7 @@ HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, QORPoly
   Triangulator triangulator(_overlay, clusters);
   triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
   triangulator.options.SetFlagC();
+  triangulator.options.newTipLimit = MostTipsPerPoint * _overlay.GetNbPoints();
 
   updater.suspended = true;
   HRESULT code = triangulator.ProcessContacts(nullptr, debug, false);

@@ -1,0 +1,191 @@
+#include "QORPolyBodySplitterImpl.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "PolyOverlayCheckAndHeal.h"
+#include "PolyOverlayCreation.h"
+#include "PolyOverlayDebugContext.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayMateSides.h"
+#include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlaySplitSides.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayWNSnapshots.h"
+#include "PolyOverlayWindingState.h"
+#include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyBodyOverlayFirstPassProcessor.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyOverlayCombineOperator.h"
+#include "QORPolyOverlayOperand.h"
+
+using namespace PolyOverlay;
+using Splitter = QORPolyBodySplitter;
+
+namespace {
+
+bool UsesRules(const QORPolyBodyOverlayOptions& options) {
+  return options.DoTolerant() && options.IsOverlayChangeActive(OverlayLevel::WithRules);
+}
+
+}  // namespace
+
+void QORPolyBodySplitterImpl::SetOptions(const Splitter::Options& options) {
+  _options = options;
+  if (!options.DoTolerant())
+    _options.SetDisableIterativeOverlay(false);
+  else if (!options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean))
+    _options.SetDisableIterativeOverlay(true);
+}
+
+// ---- The run
+
+void QORPolyBodySplitterImpl::DropOverlay() {
+  if (_overlay && _debug) _debug->EndOverlay(*_overlay, S_OK);
+  _overlay.reset();
+}
+
+HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
+  DropOverlay();
+  if (operands.size() != 2) return E_FAIL;
+  _split = operands[0].tag == toolTag ? 1 : 0;
+  _isCutByRules = false;
+  _cellsToDivide.Reset();
+  _debug = NewDebugContext(_options);
+  if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eSplitter);
+
+  const bool toolIsWire = QORPolyIsWireBody(*operands[1 - _split].body) == S_OK;
+  if (toolIsWire && (QORPolyIsSkinBody(*operands[_split].body) != S_OK || !_options.DoTolerant()))
+    return S_FALSE;
+  const HRESULT code =
+      _options.DoIterativeConstruction() && !toolIsWire ? RunIteratively() : RunBuilder(toolIsWire);
+  if (FAILED(code)) {
+    DropOverlay();
+    return code;
+  }
+  ApplyDimensionDefault();
+  return S_OK;
+}
+
+void QORPolyBodySplitterImpl::ApplyDimensionDefault() {
+  for (QORPolyOverlayOperand* operand : _overlay->GetOperands())
+    if (operand->dimensions <= QORPolyOverlayOperand::FreeVertices) operand->AddDimension(2);
+}
+
+HRESULT QORPolyBodySplitterImpl::RunIteratively() {
+  const QORMathTransformation* frame = nullptr;
+  HRESULT code = ComputeOverlayRange(std::make_shared<QORPolyBodyOverlayOptions>(_options), operands,
+                                     _overlay, frame, _debug.get());
+  if (FAILED(code)) return code;
+  InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
+  ApplyDimensionDefault();
+  _cellsToDivide.Initialize(*_overlay, isToDivide);
+
+  QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
+  if (!_cellsToDivide.AreAll()) {
+    using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
+    const auto divides = [this](const auto& a, const auto& b) {
+      return _cellsToDivide.IsToDivide(a.cellId) || _cellsToDivide.IsToDivide(b.cellId);
+    };
+    const auto areOfOneOperand = [this](const auto& a, const auto& b) {
+      return _overlay->GetCell(a.cellId)->operand == _overlay->GetCell(b.cellId)->operand;
+    };
+    const auto firstPass = std::make_shared<FirstPass>(false);
+    firstPass->SetContactCondition(FirstPass::TriangleCondition(divides));
+    firstPass->SetContactCondition(FirstPass::TipCondition(divides));
+    passes.SetPassProcessor(firstPass);
+    passes.conditions.tipPair = [=](const Tip& a, const Tip& b) {
+      return areOfOneOperand(a, b) || divides(a, b);
+    };
+    passes.conditions.trianglePair = [this, areOfOneOperand](const Triangle& a, const Triangle& b) {
+      return areOfOneOperand(a, b) || IsActifIterativePass(a) || IsActifIterativePass(b);
+    };
+  }
+  code = passes.Run(_debug.get());
+  return FAILED(code) ? code : AddNonManifoldElements(*_overlay);
+}
+
+bool QORPolyBodySplitterImpl::IsActifIterativePass(const Triangle& triangle) const {
+  for (const QORPolyOverlayTriangle* member : GetPermanentCluster(FindTriangle(*_overlay, triangle)))
+    if (_cellsToDivide.IsToDivide(*member->cell)) return true;
+  return _cellsToDivide.IsToDivide(triangle.cellId);
+}
+
+HRESULT QORPolyBodySplitterImpl::RunBuilder(bool toolIsWire) {
+  const bool cutsAtOnce = !UsesRules(_options);
+  _options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(_options, _debug.get());
+  const QORPolyBodyOperandInfo &a = operands[0], &b = operands[1];
+  // Only the edges of the second operand can be laid onto faces.
+  if (toolIsWire && _split != 0) return E_FAIL;
+  HRESULT code = toolIsWire ? E_NOTIMPL
+                            : builder.Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
+                                          cutsAtOnce);
+  _overlay = builder.GetOverlay();
+  if (FAILED(code) || !toolIsWire || !cutsAtOnce) return code;
+  code = Triangulate(*_overlay, nullptr, _debug.get());
+  return FAILED(code) ? code : PostProcessContacts(*_overlay, nullptr, _debug.get());
+}
+
+// ---- The results
+
+HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Status& status,
+                                           QORPolyBodyNaryObserver* observer, int side) {
+  result = nullptr;
+  if (_debug) _debug->TraceGetResult(QORPolyOverlayDebug::eSplitter, side);
+  if (side != Splitter::eLHS && side != Splitter::eRHS && side != Splitter::eBothSides) return E_FAIL;
+  if (!_overlay) return S_FALSE;
+
+  const QORPolyBodyOverlayOptions& options = _overlay->GetOptions();
+  const auto hasFaces = [&](int operand) {
+    return _overlay->GetOperand(operand)->dimensions >= QORPolyOverlayOperand::FreeFaces;
+  };
+  const bool combines = options.DoIterativeConstruction() && hasFaces(0) && hasFaces(1);
+  if (!combines && UsesRules(options)) return BuildByRules(result, observer, side);
+  if (!_overlay->AreAllPointsConformal()) {
+    if (_debug) _debug->ReportFailure(QORPolyOverlayDebug::eNotConformal);
+    return E_FAIL;
+  }
+  if (combines) return BuildByCombining(result, status, observer, side);
+  return E_NOTIMPL;
+}
+
+HRESULT QORPolyBodySplitterImpl::BuildByRules(QORPolyBody*&, QORPolyBodyNaryObserver*, int) {
+  return E_NOTIMPL;
+}
+
+HRESULT QORPolyBodySplitterImpl::BuildByCombining(QORPolyBody*& result, Splitter::Status& status,
+                                                  QORPolyBodyNaryObserver* observer, int side) {
+  const bool keepsUntouched = _options.GetMode() == Splitter::Options::eKeepUntouched;
+  const bool preparesSides = _options.IsSplitterChangeActive(SplitterLevel::SplitWithCellsToDivide);
+  SplitSides sides(*_overlay, _split, _cellsToDivide, keepsUntouched, _debug.get());
+  status = Splitter::eFailed;
+  ClearVolumeAndWN(*_overlay);
+  if (const HRESULT code = preparesSides ? sides.ComputeSplittedOperandWNAndVolume() : S_OK; FAILED(code))
+    return code;
+
+  std::map<QORPolyOverlayFace*, FaceMultInfo> saved;
+  RetrieveMultInfo(*_overlay, saved);
+  const auto restore = [&] {
+    RestoreWNInfo(*_overlay, saved);
+    ClearVolumeAndWN(*_overlay);
+    ResetKeptInResult(*_overlay);
+  };
+  HRESULT code = preparesSides ? sides.ComputeWNAndMult(side) : S_OK;
+  if (FAILED(code)) restore();  // Nothing is built on half of the preparation.
+
+  // Without the preparation the combine operator finds the sides itself, but only where everything has been
+  // cut.
+  if (SUCCEEDED(code) || _cellsToDivide.AreAll()) {
+    QORPolyOverlayCombineOperator combine(_split, side, observer);
+    combine.SetDefaultSide(keepsUntouched);
+    QORPolyOverlayCombineOperator::Status reported = QORPolyOverlayCombineOperator::Fine;
+    code = combine.BuildResult(*_overlay, operands[0].transformation, result, reported, _debug.get());
+    status = static_cast<Splitter::Status>(reported);
+  }
+  restore();
+  return code;
+}

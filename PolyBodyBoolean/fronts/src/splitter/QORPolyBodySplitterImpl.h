@@ -1,0 +1,43 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "PolyOverlayCellsToDivide.h"
+#include "QORPolyBodyOperandInfo.h"
+#include "QORPolyBodySplitter.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORProgressCallback.h"
+
+/// Overlays the two operands of a `QORPolyBodySplitter`, and chooses how each result is built from that.
+class QORPolyBodySplitterImpl {
+ public:
+  ~QORPolyBodySplitterImpl() { DropOverlay(); }
+
+  void SetOptions(const QORPolyBodySplitter::Options& options);
+  HRESULT Run(int toolTag);
+  HRESULT GetResult(QORPolyBody*& result, QORPolyBodySplitter::Status& status,
+                    QORPolyBodyNaryObserver* observer, int side);
+
+  std::vector<QORPolyBodyOperandInfo> operands;
+  std::function<bool(const QORPolyCell&)> isToDivide;  ///< empty: all cells
+  zul::SharedPtr<QORProgressCallback> progress;
+
+ private:
+  void DropOverlay();
+  void ApplyDimensionDefault();
+  HRESULT RunIteratively();
+  HRESULT RunBuilder(bool toolIsWire);
+  bool IsActifIterativePass(const PolyOverlay::Triangle& triangle) const;
+
+  HRESULT BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer, int side);
+  HRESULT BuildByCombining(QORPolyBody*& result, QORPolyBodySplitter::Status& status,
+                           QORPolyBodyNaryObserver* observer, int side);
+
+  QORPolyBodySplitter::Options _options;
+  std::unique_ptr<QORPolyOverlayDebug> _debug;   ///< that of the last run; null unless somebody watches
+  std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null unless the last run has succeeded
+  int _split = 0;                                ///< the index of the operand that is split
+  bool _isCutByRules = false;                    ///< the tolerant splitter operator has run on the overlay
+  PolyOverlay::CellsToDivide _cellsToDivide;
+};

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "QORPolyBody.h"
+#include "QORPolyBodyOverlayOptions.h"
+
+/// Splits the faces of a body along those of its edges that are mesh curves on these faces.
+class QOR_EXPORT QORPolyBodyWithMeshCurvesSplitter {
+ public:
+  /// Whatever they say, a run is tolerant, with the default resolution.
+  void SetOptions(const QORPolyBodyOverlayOptions& options) { _options = options; }
+
+  /// Returns a skin of the pieces, with normals; a copy of the body when it has no mesh curve. Null after a
+  /// failure, and when a mesh curve is not alone on its edge or does not lie wholly on a face of the body.
+  zul::SharedPtr<QORPolyBody> Run(const QORPolyBody& body);
+
+ private:
+  QORPolyBodyOverlayOptions _options;
+};

@@ -1,0 +1,82 @@
+// split BODY.obj RESULT.obj TOOL.obj...
+//
+// Cuts a solid into pieces by sheets or other solids, prints the volume of each piece, and writes the pieces
+// as closed shells of their own. What is closer than about a ten-millionth of the solid's size counts as
+// touching. The files are OBJ or OFF.
+
+#include <cmath>
+#include <cstdio>
+#include <stdexcept>
+#include <vector>
+
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyBodyNarySplitter.h"
+#include "QORPolyBodyQueries.h"
+#include "QORTolerance.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+/// The splitter's resolution is a fixed length, so all is scaled to one size first. A power of two changes no
+/// digit.
+double ChooseScale(const Mesh& solid) {
+  constexpr int SizeExponent = 13;
+  QORMathBox box;
+  for (const QORMathPoint& point : solid.points) box.AddInside(point);
+  const double size = box.GetDiagonal().Norm();
+  return std::isnormal(size) ? std::ldexp(1.0, SizeExponent - std::ilogb(size)) : 1;
+}
+
+Mesh Scaled(Mesh mesh, double scale) {
+  for (QORMathPoint& point : mesh.points) point = {point.x * scale, point.y * scale, point.z * scale};
+  return mesh;
+}
+
+BodyPtr MakeOperand(const Mesh& mesh, double scale, const std::string& fileName) {
+  if (mesh.triangles.empty()) throw std::runtime_error(fileName + " has no triangles");
+  return MakeBody(Scaled(mesh, scale));
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(3);
+  const Mesh whole = ReadMesh(arguments[0]);
+  const double scale = ChooseScale(whole);
+  const BodyPtr solid = MakeOperand(whole, scale, arguments[0]);
+  if (QORPolyIsSolidBody(*solid) != S_OK)
+    throw std::runtime_error(
+        arguments[0] + " is not closed: it has a hole, or triangles that are turned over or given twice");
+
+  QORPolyBodyNarySplitter splitter;
+  splitter.SetOptions(QORPolyBodyNarySplitter::Options(QORGetDefaultTolerance()));
+  splitter.SetOperandToSplit(*solid, nullptr, 0);
+  std::vector<BodyPtr> tools;
+  for (std::size_t i = 2; i < arguments.size(); ++i)
+    splitter.AddSplitterOperand(*tools.emplace_back(MakeOperand(ReadMesh(arguments[i]), scale, arguments[i])),
+                                nullptr, static_cast<int>(i));
+  Stopwatch watch;
+  Check(watch.Time([&] { return splitter.Run(); }), "the split");
+  const BodyPtr body = splitter.GetResult();
+  if (!body) throw std::runtime_error("nothing is left of the solid");
+
+  Mesh result;
+  std::vector<double> volumes;
+  for (const QORPolyVolume* volume : body->GetVolumes()) {
+    const Mesh piece = Scaled(GetMesh(*volume), 1 / scale);
+    volumes.push_back(GetVolume(piece));
+    const int offset = static_cast<int>(result.points.size());
+    result.points.insert(result.points.end(), piece.points.begin(), piece.points.end());
+    for (const auto& [a, b, c] : piece.triangles)
+      result.triangles.push_back({a + offset, b + offset, c + offset});
+  }
+  WriteMesh(arguments[1], result);
+  for (std::size_t k = 0; k < volumes.size(); ++k) std::printf("piece %zu volume %.12g\n", k + 1, volumes[k]);
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "split BODY.obj RESULT.obj TOOL.obj...", Run);
+}

@@ -1,0 +1,187 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "Origins.h"
+#include "PolyThreadLimit.h"
+#include "QORPolyBodyNarySplitter.h"
+#include "QORPolyBodySplitter.h"
+#include "QORPolyBodyWithVolumesConvertor.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
+#include "QORZULOverlayLevels.h"
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+using Splitter = QORPolyBodySplitter;
+using test::Box;
+
+constexpr std::int16_t WithCells = QORZULVersionLevel_PolyOverlay_SplitWithCellsToDivide;
+constexpr std::int16_t Levels[] = {0, QORZULVersionLevel_PolyOverlay_SplitVolumeKeepRemove, WithCells,
+                                   INT16_MAX};
+
+Splitter::Options OptionsAt(std::int16_t level) {
+  Splitter::Options options;
+  if (level) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(level).get());
+  return options;
+}
+
+/// -1 for a body that is missing or not closed.
+double VolumeOf(const BodyPtr& body) {
+  if (!body) return -1;
+  const test::Soup soup = test::Welded(test::ToSoup(*body));
+  return test::IsClosed(soup) ? test::Volume(soup) : -1;
+}
+
+double AreaOf(const BodyPtr& body) { return body ? test::Area(test::ToSoup(*body)) : -1; }
+
+TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
+  struct Case {
+    const char* name;
+    test::Soup body, tool;
+    bool isSolid, toolIsSolid;
+    double left, right;  ///< volumes of a solid, areas of a sheet
+  };
+  const test::Soup block = Box({0, 0, 0}, {4, 4, 4}), corner = Box({1, 2, 3}, {5, 6, 7});
+  const test::Soup wall{{{1, -9, -9}, {1, 9, -9}, {1, 9, 9}, {1, -9, 9}}, {{0, 1, 2}, {0, 2, 3}}};
+  const Case cases[] = {
+      {"solid by sheet", block, test::Square(9, 1), true, false, 16, 48},
+      {"hollow solid by sheet", test::Together({block, test::Reversed(Box({1, 1, 2}, {2, 2, 3}))}),
+       test::Square(9, 1), true, false, 16, 47},
+      {"solid by solid", block, corner, true, true, 6, 58},
+      {"lumps by solid",
+       test::Together({block, Box({4.2, 3, 4.5}, {4.7, 4, 5.5}), Box({-3, 0, 0}, {-2, 1, 2})}), corner, true,
+       true, 6.5, 60},
+      {"sheet by solid", test::Square(5, 1), block, false, true, 16, 84},
+      {"sheet by sheet", test::Square(5, 1), wall, false, false, 60, 40}};
+  test::Random random(1);
+  for (const Case& each : cases)
+    for (const std::int16_t level : Levels)
+      for (const bool isTurned : {false, true}) {
+        SCOPED_TRACE(testing::Message() << each.name << ", level " << level << (isTurned ? ", turned" : ""));
+        const QORMathTransformation motion = isTurned ? test::RandomMotion(random) : QORMathTransformation();
+        const test::Soup moved = test::Moved(each.body, motion);
+        const BodyPtr body = each.isSolid ? test::MakeBody(moved) : test::MakeSheet(moved);
+        const BodyPtr tool = each.toolIsSolid ? test::MakeBox(each.tool) : test::MakeSheet(each.tool);
+        Splitter splitter;
+        splitter.SetOptions(OptionsAt(level));
+        // The turned runs have the tool first, and so stand in its frame.
+        ASSERT_EQ(isTurned ? splitter.Run(*tool, &motion, *body, nullptr, 1)
+                           : splitter.Run(*body, nullptr, *tool, nullptr, 0),
+                  S_OK);
+        const auto size = [&](int side) {
+          return (each.isSolid ? VolumeOf : AreaOf)(splitter.GetResult(nullptr, side, 0));
+        };
+        EXPECT_NEAR(size(Splitter::eLHS), each.left, 1e-9);
+        EXPECT_NEAR(size(Splitter::eRHS), each.right, 1e-9);
+        EXPECT_NEAR(size(Splitter::eBothSides), each.left + each.right, 1e-9);
+        EXPECT_NEAR(size(Splitter::eLHS), each.left, 1e-9);
+      }
+}
+
+TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {
+  test::Random random(2);
+  for (int run = 0; run < test::Cases(8); ++run) {
+    const test::Soup solid = test::RandomPolyhedron(random, 3);
+    const BodyPtr body = test::MakeBody(solid),
+                  sheet = test::MakeSheet(test::Moved(test::Square(9), test::RandomMotion(random)));
+    Splitter splitter;
+    splitter.SetOptions(OptionsAt(Levels[run % 4]));
+    splitter.AddOperand(*body);
+    splitter.AddOperand(*sheet);
+    ASSERT_EQ(splitter.Run(), S_OK);
+    test::OriginRecorder origins;
+    const BodyPtr left = splitter.GetResult(&origins, Splitter::eLHS, 0),
+                  right = splitter.GetResult(nullptr, Splitter::eRHS, 0);
+    ASSERT_TRUE(left && right) << run;
+    EXPECT_NEAR(VolumeOf(left) + VolumeOf(right), test::Volume(solid), 1e-12) << run;
+    EXPECT_TRUE(origins.AreTrueOf(*left)) << run;
+
+    const Poly::ThreadLimit limit(1);
+    ASSERT_EQ(splitter.Run(), S_OK);
+    EXPECT_EQ(test::ToSoup(*splitter.GetResult(nullptr, Splitter::eLHS, 0)).points,
+              test::ToSoup(*left).points);
+  }
+}
+
+TEST(Splitter, ASheetThatEndsInsideGivesNoSide) {
+  const BodyPtr block = test::MakeBox(Box({0, 0, 0}, {4, 4, 4})), sheet = test::MakeSheet(test::Square(3, 1));
+  for (const std::int16_t level : Levels) {
+    Splitter splitter;
+    splitter.SetOptions(OptionsAt(level));
+    QORPolyBody* result = nullptr;
+    EXPECT_EQ(splitter.GetResult(result, nullptr, Splitter::eLHS, 0), S_FALSE);
+    ASSERT_EQ(splitter.Run(*block, nullptr, *sheet, nullptr, 0), S_OK);
+    EXPECT_EQ(splitter.GetResult(result, nullptr, 2, 0), E_FAIL);
+    Splitter::Status status = Splitter::eFine;
+    EXPECT_FALSE(splitter.GetResult(status, nullptr, Splitter::eLHS, 0)) << level;
+    EXPECT_NE(status, Splitter::eFine) << level;
+    EXPECT_EQ(splitter.Run(*block, nullptr, *sheet, nullptr, 0), E_FAIL);
+  }
+}
+
+TEST(Splitter, CellsThatAreNotToBeDividedStayWhole) {
+  // Two volumes of 16 and 48 with a wall between them, and two that lie apart.
+  const test::Soup wall{{{1, -9, -9}, {1, 9, -9}, {1, 9, 9}, {1, -9, 9}}, {{0, 1, 2}, {0, 2, 3}}};
+  const BodyPtr block = test::MakeBox(Box({0, 0, 0}, {4, 4, 4})), first = test::MakeSheet(wall);
+  QORPolyBodyNarySplitter divider;
+  divider.SetOptions(QORPolyBodyNarySplitter::Options(QORGetDefaultTolerance()));
+  divider.SetOperandToSplit(*block, nullptr, 0);
+  divider.AddSplitterOperand(*first, nullptr, 1);
+  ASSERT_EQ(divider.Run(), S_OK);
+  const test::Soup lumps = test::Together({Box({0, 0, 0}, {1, 4, 4}), Box({2, 0, 0}, {5, 4, 4})});
+  const BodyPtr bodies[] = {divider.GetResult(),
+                            QORPolyBodyWithVolumesConvertor().Run(*test::MakeBody(lumps))};
+  const BodyPtr tools[] = {test::MakeSheet(test::Square(9, 1)), test::MakeBox(Box({-9, -8, -7}, {9, 8, 1}))};
+
+  for (const BodyPtr& body : bodies)
+    for (const BodyPtr& tool : tools) {
+      SCOPED_TRACE(testing::Message() << "body " << &body - bodies << ", tool " << &tool - tools);
+      Splitter::Options options = OptionsAt(WithCells);
+      options.SetKeepDividingInnerSurfaces(true);
+      Splitter splitter;
+      splitter.SetOptions(options);
+      splitter.SetIsToDivide([&](const QORPolyCell& cell) {
+        return cell.GetBody() == body.get() && cell.GetDimension() == 3 &&
+               test::Volume(test::ToSoup(static_cast<const QORPolyVolume&>(cell))) > 20;
+      });
+      ASSERT_EQ(splitter.Run(*body, nullptr, *tool, nullptr, 0), S_OK);
+      const BodyPtr pieces = splitter.GetResult(nullptr, Splitter::eBothSides, 0);
+      ASSERT_TRUE(pieces);
+      const std::vector<double> volumes = test::Volumes(*pieces), expected = {12, 16, 36};
+      ASSERT_EQ(volumes.size(), expected.size());
+      for (std::size_t i = 0; i < volumes.size(); ++i) EXPECT_NEAR(volumes[i], expected[i], 1e-9);
+    }
+}
+
+TEST(VolumesConvertor, GivesOneVolumeForEachInsideRegion) {
+  test::Random random(3);
+  const test::Soup nested =
+      test::Moved(test::Together({Box({0, 0, 0}, {5, 5, 5}), test::Reversed(Box({1, 1, 1}, {4, 4, 4})),
+                                  Box({2, 2, 2}, {3, 3, 3}), Box({7, 0, 0}, {8, 2, 1})}),
+                  test::RandomMotion(random));
+  std::vector<int> shells;
+  for (std::size_t t = 0; t < nested.triangles.size(); ++t) shells.push_back(static_cast<int>(t / 12));
+  for (const BodyPtr& solid : {test::MakeBody(nested), test::MakeBody(nested, shells)}) {
+    QORPolyBodyWithVolumesConvertor convertor;
+    if (solid->GetNbFaces() > 1)
+      convertor.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(Levels[3]).get());
+    test::OriginRecorder origins;
+    const BodyPtr converted = convertor.Run(*solid, nullptr, &origins);
+    ASSERT_TRUE(converted);
+    const std::vector<double> volumes = test::Volumes(*converted), expected = {1, 2, 98};
+    ASSERT_EQ(volumes.size(), expected.size());
+    for (std::size_t i = 0; i < volumes.size(); ++i) EXPECT_NEAR(volumes[i], expected[i], 1e-9);
+    EXPECT_TRUE(origins.AreTrueOf(*converted));
+    QORPolyBody* again = nullptr;
+    EXPECT_EQ(convertor.Run(*converted, nullptr, again), S_FALSE);
+    EXPECT_EQ(convertor.Run(*test::MakeSheet(test::Square(1)), nullptr, again), S_FALSE);
+  }
+  EXPECT_FALSE(
+      QORPolyBodyWithVolumesConvertor().Run(*test::MakeBody(test::Reversed(Box({0, 0, 0}, {1, 1, 1})))));
+}
+
+}  // namespace
