@@ -15,6 +15,9 @@ namespace PolyOverlay {
 /// For each operand a triangle has a *first* winding number, its jump; a *second* one, at its back, which is
 /// known once the *side flag* is set; and their *total*, in front of it. For a triangle that is not known, or
 /// an operand that does not exist, getters answer 0 or false and setters do nothing.
+///
+/// Of many operands a triangle has to do with a few. So only the first two and the face's own have a column;
+/// the others get an entry at a triangle when something is written for them there.
 class TriangleStateTable {
  public:
   /// Every triangle starts with the jump `ownJump` for the face's own operand and 0 for the others.
@@ -64,6 +67,20 @@ class TriangleStateTable {
   void ClearSideFlag(int triangle, int operand);
   void ClearAllSideFlags(int operand);
 
+  /// Calls `visit(operand)` for at least those operands that have a number other than 0 at the triangle.
+  template <class Visitor>
+  void ForEachStoredOperand(int triangle, const Visitor& visit) const {
+    const std::size_t row = Row(triangle);
+    if (row >= _states.size()) return;
+    for (int column = 0; column < _nbColumns; ++column) visit(column < OwnColumn ? column : _ownOperand);
+    if (row < _entries.size())
+      for (const Entry& entry : _entries[row]) visit(entry.operand);
+  }
+  /// Names the operands for which `SetOthersKnown` speaks, and takes back all calls of it.
+  void ChooseOthers(const std::vector<bool>& isChosen);
+  /// Says that the number is 0 for all of them that are not stored at the triangle.
+  void SetOthersKnown(int triangle) { Write(triangle, OthersKnown, OthersKnown); }
+
   // ---- state ----
 
   /// *Active* means absorbed by a coinciding triangle, and so out of play.
@@ -112,7 +129,7 @@ class TriangleStateTable {
  private:
   static constexpr unsigned Active = 0x1, Sided = 0x2, OneSided = 0x4, Flat = Sided | OneSided, Forced = 0x8;
   static constexpr unsigned Inverted = 0x10, SideCodeWritten = 0x20, PositiveSide = 0x40, NegativeSide = 0x80;
-  static constexpr unsigned Marked = 0x100;
+  static constexpr unsigned Marked = 0x100, OthersKnown = 0x200;
   static constexpr unsigned AllEdges = 0x7, TriangleBit = 0x8;
 
   struct Winding {
@@ -120,6 +137,17 @@ class TriangleStateTable {
     bool known : 1 = false, firstExcluded : 1 = false, secondExcluded : 1 = false;
   };
 
+  struct Entry {
+    int operand;
+    Winding winding;
+  };
+  static constexpr int OwnColumn = 2, NoColumn = -1;
+
+  int GetColumn(int operand) const {
+    const int column = operand < OwnColumn ? operand : operand == _ownOperand ? OwnColumn : NoColumn;
+    return column < _nbColumns ? column : NoColumn;
+  }
+  Winding ReadEntry(std::size_t row, int operand) const;
   static unsigned EdgeBit(int edge) { return edge >= 0 && edge < 3 ? 1u << edge : 0; }
   /// The row, or a number beyond the arrays.
   std::size_t Row(int triangle) const { return static_cast<std::size_t>(_rows.GetRow(triangle)); }
@@ -133,8 +161,9 @@ class TriangleStateTable {
   }
   Winding Read(int triangle, int operand) const {
     const std::size_t row = Row(triangle);
-    const bool exists = row < _states.size() && static_cast<std::size_t>(operand) < _windings.size();
-    return exists ? _windings[operand][row] : Winding();
+    if (row >= _states.size()) return {};
+    const int column = GetColumn(operand);
+    return column >= 0 ? _columns[column][row] : ReadEntry(row, operand);
   }
   Winding* Edit(int triangle, int operand);
   /// Fixes the number at the back; S_FALSE when it was known and agrees.
@@ -150,8 +179,12 @@ class TriangleStateTable {
   int _ownOperand;
   std::vector<std::uint16_t> _states;
   std::vector<std::uint8_t> _marks;
-  std::vector<QORPolyFace*> _values;            ///< grows when it is written
-  std::vector<std::vector<Winding>> _windings;  ///< by operand and row
+  std::vector<QORPolyFace*> _values;  ///< grows when it is written
+  int _nbOperands = 0, _nbColumns = 0;
+  std::vector<Winding> _columns[OwnColumn + 1];  ///< by row
+  std::vector<std::vector<Entry>> _entries;      ///< by row; grows when it is written
+  std::vector<bool> _isOtherChosen;              ///< by operand, or empty
+  std::vector<bool> _hasEntries;                 ///< by operand: somewhere, now or earlier
   bool _modified = false;
 };
 

@@ -6,25 +6,24 @@ namespace PolyOverlay {
 
 TriangleStateTable::TriangleStateTable(const TriangleIndexMap& rows, int ownJump, int ownOperand,
                                        int nbOperands)
-    : _rows(rows), _ownOperand(ownOperand), _windings(nbOperands) {
+    : _rows(rows), _ownOperand(ownOperand) {
+  SetOperandCount(nbOperands);
   GrowRows(ownJump);
 }
 
 void TriangleStateTable::GrowRows(int ownJump) {
   const auto size = static_cast<std::size_t>(_rows.GetCapacity());
   if (size <= _states.size()) return;
-  for (int operand = 0; operand < static_cast<int>(_windings.size()); ++operand) {
-    Winding initial;
-    if (operand == _ownOperand) initial.first = ownJump;
-    _windings[operand].resize(size, initial);
-  }
+  for (int column = 0; column < _nbColumns; ++column)
+    _columns[column].resize(size, Winding{column == GetColumn(_ownOperand) ? ownJump : 0});
   _marks.resize(size);
   _states.resize(size);
 }
 
 void TriangleStateTable::SetOperandCount(int nbOperands) {
-  if (nbOperands > static_cast<int>(_windings.size()))
-    _windings.resize(nbOperands, std::vector<Winding>(_states.size()));
+  _nbOperands = std::max(_nbOperands, nbOperands);
+  _nbColumns = _ownOperand >= OwnColumn ? OwnColumn + 1 : std::min(_nbOperands, OwnColumn);
+  for (int column = 0; column < _nbColumns; ++column) _columns[column].resize(_states.size());
 }
 
 HRESULT TriangleStateTable::ResetRow(int triangle, int ownJump) {
@@ -33,17 +32,39 @@ HRESULT TriangleStateTable::ResetRow(int triangle, int ownJump) {
   _states[row] = 0;
   _marks[row] = 0;
   if (row < _values.size()) _values[row] = nullptr;
-  for (std::vector<Winding>& windings : _windings) windings[row] = Winding();
-  _windings[_ownOperand][row].first = ownJump;
+  if (row < _entries.size()) _entries[row].clear();
+  for (int column = 0; column < _nbColumns; ++column)
+    _columns[column][row] = Winding{column == GetColumn(_ownOperand) ? ownJump : 0};
   return S_OK;
 }
 
 // ---- winding numbers ----
 
+TriangleStateTable::Winding TriangleStateTable::ReadEntry(std::size_t row, int operand) const {
+  if (row < _entries.size())
+    for (const Entry& entry : _entries[row])
+      if (entry.operand == operand) return entry.winding;
+  const bool isChosen = static_cast<std::size_t>(operand) < _isOtherChosen.size() && _isOtherChosen[operand];
+  return {0, 0, isChosen && (_states[row] & OthersKnown)};
+}
+
+/// The next call may move an entry.
 TriangleStateTable::Winding* TriangleStateTable::Edit(int triangle, int operand) {
   const std::size_t row = Row(triangle);
-  const bool exists = row < _states.size() && static_cast<std::size_t>(operand) < _windings.size();
-  return exists ? &_windings[operand][row] : nullptr;
+  if (row >= _states.size() || operand < 0 || operand >= _nbOperands) return nullptr;
+  if (const int column = GetColumn(operand); column >= 0) return &_columns[column][row];
+  if (row >= _entries.size()) _entries.resize(_states.size());
+  for (Entry& entry : _entries[row])
+    if (entry.operand == operand) return &entry.winding;
+  _hasEntries.resize(_nbOperands);
+  _hasEntries[operand] = true;
+  _entries[row].push_back({operand, ReadEntry(row, operand)});
+  return &_entries[row].back().winding;
+}
+
+void TriangleStateTable::ChooseOthers(const std::vector<bool>& isChosen) {
+  _isOtherChosen = isChosen;
+  for (std::uint16_t& state : _states) state = static_cast<std::uint16_t>(state & ~OthersKnown);
 }
 
 HRESULT TriangleStateTable::Fix(Winding& winding, int value) {
@@ -65,45 +86,46 @@ bool TriangleStateTable::IsSecondSideSet(int triangle, int operand) const {
 }
 
 void TriangleStateTable::GetAllWN(int triangle, std::vector<int>& wns) const {
-  wns.resize(_windings.size());
-  for (int operand = 0; operand < static_cast<int>(wns.size()); ++operand)
-    wns[operand] = GetFirstWN(triangle, operand);
+  wns.assign(_nbOperands, 0);
+  ForEachStoredOperand(triangle, [&](int operand) { wns[operand] = GetFirstWN(triangle, operand); });
 }
 
 void TriangleStateTable::GetAllTotalWN(int triangle, std::vector<int>& wns) const {
-  wns.resize(_windings.size());
-  for (int operand = 0; operand < static_cast<int>(wns.size()); ++operand)
+  wns.assign(_nbOperands, 0);
+  ForEachStoredOperand(triangle, [&](int operand) {
     wns[operand] = GetSideFlag(triangle, operand) ? GetTotalWN(triangle, operand) : 0;
+  });
 }
 
 void TriangleStateTable::GetAllSecondWN(int triangle, std::vector<int>& wns) const {
-  wns.resize(_windings.size());
-  for (int operand = 0; operand < static_cast<int>(wns.size()); ++operand)
-    wns[operand] = GetSecondWN(triangle, operand);
+  wns.assign(_nbOperands, 0);
+  ForEachStoredOperand(triangle, [&](int operand) { wns[operand] = GetSecondWN(triangle, operand); });
 }
 
 void TriangleStateTable::SetFirstWN(int triangle, int operand, int value) {
-  Winding* const winding = Edit(triangle, operand);
-  if (!winding) return;
-  winding->first = value;
+  if (Row(triangle) >= _states.size() || operand < 0 || operand >= _nbOperands) return;
+  if (GetFirstWN(triangle, operand) != value) Edit(triangle, operand)->first = value;
   _modified = true;
 }
 
 HRESULT TriangleStateTable::SetAllWN(int triangle, std::span<const int> jumps) {
-  if (jumps.size() != _windings.size()) return E_FAIL;
-  for (int operand = 0; operand < static_cast<int>(jumps.size()); ++operand)
-    SetFirstWN(triangle, operand, jumps[operand]);
+  if (std::ssize(jumps) != _nbOperands) return E_FAIL;
+  ForEachStoredOperand(triangle, [&](int operand) { SetFirstWN(triangle, operand, jumps[operand]); });
+  for (int operand = OwnColumn; operand < _nbOperands; ++operand)
+    if (jumps[operand] != 0) SetFirstWN(triangle, operand, jumps[operand]);
   return S_OK;
 }
 
 HRESULT TriangleStateTable::UpdateWN(int triangle, int operand, int value) {
+  if (const Winding former = Read(triangle, operand); former.known)
+    return former.second == value ? S_OK : E_FAIL;
   Winding* const winding = Edit(triangle, operand);
   if (!winding) return E_INVALIDARG;
   return FAILED(Fix(*winding, value)) ? E_FAIL : S_OK;
 }
 
 HRESULT TriangleStateTable::SetAllSecondWN(int triangle, std::span<const int> values) {
-  if (values.size() != _windings.size()) return E_FAIL;
+  if (std::ssize(values) != _nbOperands) return E_FAIL;
   HRESULT result = S_OK;
   for (int operand = 0; operand < static_cast<int>(values.size()) && SUCCEEDED(result); ++operand)
     result = UpdateWN(triangle, operand, values[operand]);
@@ -146,8 +168,16 @@ void TriangleStateTable::ClearSideFlag(int triangle, int operand) {
 }
 
 void TriangleStateTable::ClearAllSideFlags(int operand) {
-  if (static_cast<std::size_t>(operand) >= _windings.size()) return;
-  for (Winding& winding : _windings[operand]) winding = Winding{winding.first};
+  const auto forget = [](Winding& winding) { winding = Winding{winding.first}; };
+  const auto isSet = [&](const std::vector<bool>& flags) {
+    return static_cast<std::size_t>(operand) < flags.size() && flags[operand];
+  };
+  if (const int column = GetColumn(operand); column >= 0) std::ranges::for_each(_columns[column], forget);
+  if (isSet(_isOtherChosen)) _isOtherChosen[operand] = false;
+  if (!isSet(_hasEntries)) return;
+  for (std::vector<Entry>& entries : _entries)
+    for (Entry& entry : entries)
+      if (entry.operand == operand) forget(entry.winding);
 }
 
 // ---- state ----

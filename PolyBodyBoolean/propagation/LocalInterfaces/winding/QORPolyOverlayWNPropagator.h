@@ -87,8 +87,14 @@ class QORPolyOverlayWNPropagator {
 
   /// What holds in the space on one side of a triangle.
   struct Region {
-    Poly::SmallVector<int, 4> windings;  ///< of the selected operands, in their order
-    unsigned volume = 0;                 ///< 0 unless volumes are being numbered
+    struct Winding {
+      int operand, value;
+    };
+    Poly::SmallVector<Winding, 4> windings;  ///< those of the selected operands that are not 0, in any order
+    unsigned volume = 0;                     ///< 0 unless volumes are being numbered
+
+    int Get(int operand) const;
+    void Set(int operand, int value);
   };
 
   // The run, and the stores: QORPolyOverlayWNPropagator.cpp
@@ -103,6 +109,9 @@ class QORPolyOverlayWNPropagator {
   bool Accepts(Face* face, int triangle) const;
   bool IsResolved(const Face* face, int triangle) const;
   bool IsTolerated(int operand) const { return operand < 2 && _sides[operand] == BothSides; }
+  bool Contradict(const Region& a, const Region& b) const;
+  Poly::SmallVector<int, 8> GetOperandsAt(Face* face, int triangle, const Region& region) const;
+  HRESULT StoreRegion(Face* face, int triangle, Side side, Region& region);
   Region GetUnboundedRegion() const;
   void ReadRegion(Face* face, int triangle, Side side, Region& region);
   HRESULT SetTriangleWindingNumbers(Face* face, int triangle, Side side, Region& region);
@@ -162,6 +171,9 @@ class QORPolyOverlayWNPropagator {
   FaceFilter _filter;          ///< empty: all
   int _operandFilter = -1;     ///< negative: all
   std::vector<int> _selected;  ///< the operands whose numbers this run writes
+  /// By operand, the same. It is filled only when they are many: then each triangle stores just the few that
+  /// matter to it.
+  std::vector<bool> _isSelected;
 
   // One of the two trees serves the rays.
   const QORPolyOverlayTriangleKDTree* _triangleTree = nullptr;

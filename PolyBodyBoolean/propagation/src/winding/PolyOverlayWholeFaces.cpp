@@ -51,7 +51,8 @@ void StoreBackWN(QORPolyOverlayFace* face, int triangle, int operand, int back, 
     if (replace) face->side[operand] = {};
     face->SetBackWN(back, operand);
   } else {
-    if (replace) ClearTriangleSideFlag(face, triangle, operand);
+    if (replace && GetTriangleSideFlag(face, triangle, operand))
+      ClearTriangleSideFlag(face, triangle, operand);
     UpdateTriangleWN(face, triangle, back, operand);
   }
 }

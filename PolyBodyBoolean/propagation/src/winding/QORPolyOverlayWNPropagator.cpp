@@ -126,6 +126,17 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   if (_numbersVolumes) ClearVolume(_overlay);  // a run that failed may have left some
   _volumeGroups = {0, 1};
   FindSheets();
+  _isSelected.clear();
+  // The tables can leave out the zeros of one run only.
+  const auto isDone = [&](const QORPolyOverlayOperand* operand) {
+    return _overlay.IsOperandDone(operand->index);
+  };
+  if (_selected.size() > 2 && std::ranges::none_of(_overlay.GetOperands(), isDone)) {
+    _isSelected.resize(_overlay.GetNbOperands());
+    for (const int operand : _selected) _isSelected[operand] = true;
+    for (Face* face : CollectFaceCells(_overlay))
+      if (!face->IsUntouched()) face->GetTriangleStateTable()->ChooseOthers(_isSelected);
+  }
 
   // Exact points are free of folds, as every operand has been cut along itself.
   _avoidsSlivers = !_overlay.IsExactArithmetic();
@@ -215,9 +226,48 @@ bool QORPolyOverlayWNPropagator::IsResolved(const Face* face, int triangle) cons
   return (face->flags & Face::Visited) || face->IsTriangleVisited(triangle);
 }
 
+int QORPolyOverlayWNPropagator::Region::Get(int operand) const {
+  for (const Winding& winding : windings)
+    if (winding.operand == operand) return winding.value;
+  return 0;
+}
+
+void QORPolyOverlayWNPropagator::Region::Set(int operand, int value) {
+  for (Winding& winding : windings) {
+    if (winding.operand != operand) continue;
+    winding = windings.back();
+    windings.pop_back();
+    break;
+  }
+  if (value != 0) windings.push_back({operand, value});
+}
+
+/// Returns true if two regions differ in a number that has to be consistent.
+bool QORPolyOverlayWNPropagator::Contradict(const Region& a, const Region& b) const {
+  const auto differs = [&](const Region::Winding& winding) {
+    return a.Get(winding.operand) != b.Get(winding.operand) && !IsTolerated(winding.operand);
+  };
+  return std::ranges::any_of(a.windings, differs) || std::ranges::any_of(b.windings, differs);
+}
+
+/// Returns the selected operands, but perhaps not those whose numbers are 0 in the region and at the
+/// triangle.
+Poly::SmallVector<int, 8> QORPolyOverlayWNPropagator::GetOperandsAt(Face* face, int triangle,
+                                                                    const Region& region) const {
+  Poly::SmallVector<int, 8> operands;
+  if (_isSelected.empty() || face->IsUntouched()) {
+    for (const int operand : _selected) operands.push_back(operand);
+    return operands;
+  }
+  face->states->ForEachStoredOperand(triangle, [&](int operand) {
+    if (_isSelected[operand]) operands.push_back(operand);
+  });
+  for (const Region::Winding& winding : region.windings) operands.AppendIfNew(winding.operand);
+  return operands;
+}
+
 QORPolyOverlayWNPropagator::Region QORPolyOverlayWNPropagator::GetUnboundedRegion() const {
   Region region;
-  for (std::size_t i = 0; i < _selected.size(); ++i) region.windings.push_back(0);
   region.volume = _numbersVolumes ? 1 : 0;
   return region;
 }
@@ -225,25 +275,22 @@ QORPolyOverlayWNPropagator::Region QORPolyOverlayWNPropagator::GetUnboundedRegio
 void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side, Region& region) {
   const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
   region.windings.clear();
-  for (const int operand : _selected) {
+  for (const int operand : GetOperandsAt(face, triangle, region)) {
     if (table)
-      region.windings.push_back(side == Back ? table->GetSecondWN(triangle, operand)
-                                             : table->GetTotalWN(triangle, operand));
+      region.Set(operand,
+                 side == Back ? table->GetSecondWN(triangle, operand) : table->GetTotalWN(triangle, operand));
     else
-      region.windings.push_back(face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
+      region.Set(operand, face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
   }
   region.volume = _numbersVolumes ? GetOrCreateVolumeIndex(face, triangle, side) : 0;
 }
 
 /// Stores the winding numbers of `region` on one side of the triangle, and replaces them by those on the
-/// other side. A triangle that was not resolved joins the pending ones.
-HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side,
-                                                              Region& region) {
+/// other side.
+HRESULT QORPolyOverlayWNPropagator::StoreRegion(Face* face, int triangle, Side side, Region& region) {
   TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
-  face->flags |= Face::Reached;
-  for (std::size_t i = 0; i < _selected.size(); ++i) {
-    const int operand = _selected[i];
-    int& value = region.windings[i];
+  for (const int operand : GetOperandsAt(face, triangle, region)) {
+    int value = region.Get(operand);
     HRESULT code = S_OK;
     if (table)
       code = side == Back ? table->AccumulateSecondWN(triangle, operand, value)
@@ -252,7 +299,18 @@ HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int tr
       code = side == Back ? face->SetBackWNGetFrontWN(value, operand) : face->SetFrontWN(value, operand);
     if (FAILED(code) && !IsTolerated(operand)) return E_ABORT;
     if (RefuseOverlaps && value != 0 && value != 1) return E_ABORT;
+    region.Set(operand, value);
   }
+  if (table && !_isSelected.empty()) table->SetOthersKnown(triangle);
+  return S_OK;
+}
+
+/// The same; a triangle that was not resolved joins the pending ones.
+HRESULT QORPolyOverlayWNPropagator::SetTriangleWindingNumbers(Face* face, int triangle, Side side,
+                                                              Region& region) {
+  const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
+  face->flags |= Face::Reached;
+  if (const HRESULT code = StoreRegion(face, triangle, side, region); FAILED(code)) return code;
 
   if (table ? table->HasTriangleFlag(triangle) : (face->flags & Face::Visited) != 0) return S_OK;
   ++_nbResolved;

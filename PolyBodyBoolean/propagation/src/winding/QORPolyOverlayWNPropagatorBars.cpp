@@ -42,8 +42,7 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBar(const OrientedTriangle& reference
   if (isHandled) return code;
   if (_barList.empty()) {
     if (_numbersVolumes) UniteVolumeIndices(back.volume, front.volume);
-    for (std::size_t i = 0; i < _selected.size() && RefuseBorders; ++i)
-      if (back.windings[i] != front.windings[i]) code = E_ABORT;
+    if (RefuseBorders && Contradict(back, front)) code = E_ABORT;
   } else if (_barList.size() == 1) {
     const OrientedTriangle& other = _barList[0];
     code = CrossSingleTriangle(other.face, other.triangle, EdgeOnBar(other),
@@ -102,9 +101,7 @@ HRESULT QORPolyOverlayWNPropagator::CrossTriangle(Face* face, int triangle, int 
 HRESULT QORPolyOverlayWNPropagator::CloseWalk(Face* lastFace, int lastTriangle, Side farSide,
                                               const Region& reached, const Region& end) {
   if (_numbersVolumes) SetVolumeIndex(lastFace, lastTriangle, farSide, end.volume);
-  for (std::size_t i = 0; i < _selected.size(); ++i)
-    if (reached.windings[i] != end.windings[i] && !IsTolerated(_selected[i])) return E_ABORT;
-  return S_OK;
+  return Contradict(reached, end) ? E_ABORT : S_OK;
 }
 
 /// Nothing touches the edge of an untouched face, so its first bar stands for all.
@@ -165,12 +162,8 @@ HRESULT QORPolyOverlayWNPropagator::FillSheet(Face* face, int sheet, const Regio
   const PlainSheets& sheets = _sheets[face->id];
   TriangleStateTable& table = *face->GetTriangleStateTable();
   for (const int triangle : sheets.GetTriangles(sheet)) {
-    for (std::size_t i = 0; i < _selected.size(); ++i) {
-      int value = back.windings[i];
-      const bool agrees =
-          SUCCEEDED(table.AccumulateSecondWN(triangle, _selected[i], value)) && value == front.windings[i];
-      if (!agrees && !IsTolerated(_selected[i])) return E_ABORT;
-    }
+    Region beyond = back;
+    if (FAILED(StoreRegion(face, triangle, Back, beyond)) || Contradict(beyond, front)) return E_ABORT;
     if (table.HasTriangleFlag(triangle)) {
       if (_numbersVolumes) SetVolumeIndex(face, triangle, Back, back.volume);
       if (_numbersVolumes) SetVolumeIndex(face, triangle, Front, front.volume);

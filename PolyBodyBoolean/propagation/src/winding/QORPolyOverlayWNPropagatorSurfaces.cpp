@@ -75,7 +75,7 @@ HRESULT QORPolyOverlayWNPropagator::ApplyWN(const std::map<int, SideInfo>& sides
 HRESULT QORPolyOverlayWNPropagator::Seed(Face* face, int triangle, Side side, int value) {
   if (IsResolved(face, triangle) || !Accepts(face, triangle)) return S_FALSE;
   Region region;
-  region.windings.push_back(value);
+  region.Set(_surface, value);
   const HRESULT code = SetTriangleWindingNumbers(face, triangle, side, region);
   return FAILED(code) ? code : ProcessPendingElements();
 }
@@ -174,7 +174,7 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBarOfSurface(const OrientedTriangle& 
   };
   isHandled = isOfSurface(reference) + std::count_if(_barList.begin(), _barList.end(), isOfSurface) == 1;
   if (!isHandled || !isOfSurface(reference) || _barList.empty()) return S_FALSE;
-  return SeedAroundSurfaceBar(reference, back.windings[0], front.windings[0]);
+  return SeedAroundSurfaceBar(reference, back.Get(_surface), front.Get(_surface));
 }
 
 void QORPolyOverlayWNPropagator::Defer(const OrientedTriangle& triangle, std::vector<Triangle>& list) {
@@ -221,7 +221,7 @@ HRESULT QORPolyOverlayWNPropagator::SeedAroundSurfaceBar(const OrientedTriangle&
       Defer(order[i], _deferred);
     } else if (!IsResolved(order[i].face, order[i].triangle)) {
       Region region;
-      region.windings.push_back(i < first ? start : end);
+      region.Set(_surface, i < first ? start : end);
       if (const HRESULT code = SetTriangleWindingNumbers(order[i].face, order[i].triangle, Back, region);
           FAILED(code))
         return code;

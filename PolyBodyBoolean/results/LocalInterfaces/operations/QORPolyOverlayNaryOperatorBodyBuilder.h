@@ -25,5 +25,4 @@ class QORPolyOverlayNaryOperatorBodyBuilder : public QORPolyOverlayOperatorBodyB
   bool IsInside(const QORPolyOverlayFace* face, int triangle, bool inFront) const;
 
   bool _keepOuterShells;
-  mutable std::vector<int> _windingNumbers;  ///< scratch
 };

@@ -5,6 +5,7 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayWholeFaces.h"
 
 using namespace PolyOverlay;
@@ -16,9 +17,15 @@ bool QORPolyOverlayNaryOperatorBodyBuilder::IsInsideResult(const std::vector<int
 bool QORPolyOverlayNaryOperatorBodyBuilder::IsInside(const QORPolyOverlayFace* face, int triangle,
                                                      bool inFront) const {
   if (!IsUniformFace(face)) {
-    inFront ? GetTriangleTotalWNs(face, triangle, _windingNumbers)
-            : GetTriangleSecondWNs(face, triangle, _windingNumbers);
-    return IsInsideResult(_windingNumbers);
+    const TriangleStateTable* const table = face->states.get();
+    bool isInside = false;
+    const auto ask = [&](int operand) {
+      isInside |=
+          table->GetSideFlag(triangle, operand) &&
+          (inFront ? table->GetTotalWN(triangle, operand) : table->GetSecondWN(triangle, operand)) > 0;
+    };
+    if (table) table->ForEachStoredOperand(triangle, ask);
+    return isInside;
   }
   for (std::size_t operand = 0; operand < face->side.size(); ++operand)
     if (face->side[operand].fixed && face->side[operand].back + (inFront ? face->jump[operand] : 0) > 0)
