@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "Bodies.h"
@@ -10,6 +11,7 @@
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyMakeManifold.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyRepair.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
@@ -127,6 +129,42 @@ TEST_P(Healing, TurnedTrianglesAndHolesGiveTheOutwardSolid) {
   ExpectSolid(Heal(*input, options), volume);
   options.SetAllowOpenExternalHull(false);
   ExpectSolid(Heal(*input, options), volume);
+}
+
+TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {
+  struct Parents : QORPolyBodyNaryObserver {
+    bool RequestGeometryEvents() const override { return true; }
+    void AddTriangle(int triangle, QORPolyFace* face, int parent) override {
+      if (face) pending.emplace_back(triangle, parent);
+    }
+    void EndFace(QORPolyFace* face, Origins) override {
+      const Soup soup = ToSoup(*face->GetMesh());
+      for (const auto& [triangle, parent] : std::exchange(pending, {}))
+        pieces.emplace_back(GetTriangle(soup, triangle - 1), parent - 1);
+    }
+    std::vector<std::pair<int, int>> pending;
+    std::vector<std::pair<test::Triangle, int>> pieces;
+  };
+  Soup soup = OverlappingCubes();
+  std::erase_if(soup.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == 0; });
+  });
+  const BodyPtr input = MakeBody(soup);
+  const Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>();
+  QORPolyBodyHealingWithOverlay healing(&options);
+  ASSERT_EQ(healing.Run(*input, nullptr, 0), S_OK);
+  Parents parents;
+  const BodyPtr result = healing.GetResult(&parents);
+  ExpectSolid(result, VolumeOfUnion);
+  EXPECT_EQ(parents.pieces.size() + 2, SoupOf(result).triangles.size());
+  for (const auto& [piece, parent] : parents.pieces) {
+    const auto whole = GetTriangle(soup, parent);
+    for (const QORMathPoint& corner : piece) {
+      double area = 0;
+      for (int i = 0; i < 3; ++i) area += ((whole[i] - corner) ^ (whole[(i + 1) % 3] - corner)).Norm();
+      EXPECT_NEAR(area, 4, 1e-9);  // Twice the area of the parent, unless the corner lies outside.
+    }
+  }
 }
 
 TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {

@@ -56,6 +56,14 @@ std::set<Tip> GetNeighbours(const QORPolyBodyOverlay& overlay, const Tip& tip) {
   return neighbours;
 }
 
+/// The shells of neighbours meet in every hollow crease, where there is no gap.
+bool AreNeighbours(const QORPolyBodyOverlay& overlay, const std::array<Key, 2>& triangles) {
+  Tip a[3], b[3];
+  return SUCCEEDED(GetTriangleTipHandles(overlay, triangles[0], a)) &&
+         SUCCEEDED(GetTriangleTipHandles(overlay, triangles[1], b)) &&
+         std::find_first_of(a, a + 3, b, b + 3) != a + 3;
+}
+
 /// Appends `from` and the nodes that lie between it and `to` on the shortest way over points of the overlay.
 HRESULT AppendPath(const QORPolyBodyOverlay& overlay, const GapNode& from, const GapNode& to,
                    GapCurve& curve) {
@@ -84,10 +92,19 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   if (code = GetContacts(*BuildOffsetShells(overlay, distance)); FAILED(code)) return code;
   std::vector<Chain> chains = GetClosedChains();
   FilterShortCurves(overlay, chains, distance);
+  // Rims that come so near each other border one gap, and such a gap cannot be bridged.
+  std::map<Key, const Chain*> chainOn;
+  for (const Chain& chain : chains)
+    for (const auto& link : chain)
+      for (const Key& triangle : link.second.triangles)
+        if (chainOn.emplace(triangle, &chain).first->second != &chain) return E_NOTIMPL;
   if (code = GetConformalCurves(overlay, chains); FAILED(code) || chains.empty()) return code;
 
   QORPolyOverlayTriangulatorN triangulator(overlay, nullptr);
   triangulator.options.triangleContactMode = QORPolyOverlayTriangulatorN::IntersectionsWithCompletion;
+  // Curves that cross hand their crossings on to each other, which need not end.
+  constexpr unsigned TipsPerPointOfCurves = 4;
+  triangulator.options.newTipLimit = TipsPerPointOfCurves * static_cast<unsigned>(_placesOfTips.size());
   overlay.AddObserver(this);
   code = triangulator.ProcessContacts(nullptr, nullptr, /*skipSubstitution=*/true);
   if (SUCCEEDED(code)) code = triangulator.Triangulate(nullptr, nullptr, nullptr);
@@ -226,6 +243,9 @@ void OffsetContactBorderDetector::FilterShortCurves(const QORPolyBodyOverlay& ov
   constexpr std::size_t LeastPoints = 3;
   constexpr double LeastSpread = 12;  // in distances
   std::erase_if(chains, [&](const Chain& chain) {
+    if (std::any_of(chain.begin(), chain.end(),
+                    [&](const auto& link) { return AreNeighbours(overlay, link.second.triangles); }))
+      return true;
     const QORMathPoint first = GetPosition(overlay, chain[0].second, 0, 0);
     double spread = 0;
     for (const auto& link : chain) spread += first.DistanceTo(GetPosition(overlay, link.second, 0, 0));

@@ -110,7 +110,6 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
   switch (options->GetContactMode()) {
     case Options::ContactIterativeConvergence:
     case Options::ContactIterativeOffsetFilter:
-    case Options::ContactBorderHoleFilling:
       code = CutInPasses(overlay, face,
                          zul::MakeShared<QORProgressCallback>(progress, ShareOfFilling, 100).get(), debug);
       break;

@@ -134,7 +134,10 @@ HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
 HRESULT Impl::FilterScales() {
   if (IsOpenMode()) return S_OK;
   HRESULT code = FilterVolumes(*_overlay, _volumeMap);
-  if (SUCCEEDED(code)) code = ReconcileKeptOrientation();
+  // Triangles with a jump take their side from it, so only walls and sheets need an orientation.
+  const bool keepsSheets =
+      _options->DoKeepExternal(Skin) || _options->DoKeepDividing(Skin) || _options->DoKeepFull(Skin, Solid);
+  if (SUCCEEDED(code) && keepsSheets) code = ReconcileKeptOrientation();
   if (FAILED(code) || !_options->DoKeepExternal(Skin)) return code;
 
   ScalesFilterOperator scales(*_overlay);
