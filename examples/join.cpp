@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <stdexcept>
+#include <vector>
 
 #include "MeshBody.h"
 #include "Program.h"
-#include "QORPolyBodyCopier.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyNaryJoin.h"
 #include "QORSoftwareConfiguration.h"
@@ -19,12 +19,11 @@ namespace {
 
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 
-/// All sheets go into one operand: the join keeps a few numbers for each pair of a face and an operand.
-void AppendSheets(const std::string& fileName, QORPolyBody& sheets) {
-  const BodyPtr part = QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Discontinuities)
-                           .Run(*ToPolyMesh(ReadMesh(fileName)));
-  if (!part) throw std::runtime_error(fileName + " has no triangles");
-  Check(QORPolyBodyCopier().DoCopy(*part, nullptr, sheets), "reading " + fileName);
+BodyPtr ReadSheets(const std::string& fileName) {
+  const QORPolyBodyFromMeshBuilder builder(QORPolyBodyFromMeshBuilder::Discontinuities);
+  const BodyPtr sheets = builder.Run(*ToPolyMesh(ReadMesh(fileName)));
+  if (!sheets) throw std::runtime_error(fileName + " has no triangles");
+  return sheets;
 }
 
 /// The join turns all faces like the first one, which may look inwards.
@@ -38,14 +37,15 @@ void Run(Arguments& arguments) {
   QORPolyBodyJoinOptions options;
   options.SetOverlayingTolerance(arguments.Number(0));
   if (options.GetOverlayingTolerance() < 0) throw std::runtime_error("the tolerance must not be negative");
+  // At this level all sheets are joined at once.
   options.SetSoftwareConfiguration(
       zul::MakeShared<QORSoftwareConfiguration>(QORZULVersionLevel_PolyOverlay_JoinRemoveElementPoint).get());
-  const BodyPtr sheets = QORPolyBody::New();
-  for (std::size_t i = 2; i < arguments.size(); ++i) AppendSheets(arguments[i], *sheets);
 
   QORPolyBodyNaryJoin join;
   join.SetOptions(options);
-  join.AddPolyBody(*sheets, nullptr);
+  std::vector<BodyPtr> parts;
+  for (std::size_t i = 2; i < arguments.size(); ++i)
+    join.AddPolyBody(*parts.emplace_back(ReadSheets(arguments[i])), nullptr);
   Stopwatch watch;
   Check(watch.Time([&] { return join.Run(); }), "the join");
   QORPolyBody* made = nullptr;

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "Bodies.h"
 #include "LoosePatches.h"
 #include "Measures.h"
@@ -23,8 +25,6 @@ constexpr int Levels[] = {0, QORZULVersionLevel_PolyOverlay_JoinRunAllAtOnce,
                           QORZULVersionLevel_PolyOverlay_PostHealing};
 
 using test::MakeSheet;
-return test::MakeBody(soup, std::vector<int>(soup.triangles.size(), 0));
-}
 
 QORPolyBodyJoinOptions OptionsAt(int level) {
   QORPolyBodyJoinOptions options;
@@ -88,6 +88,27 @@ TEST(Join, RaggedPatchesOfCurvedSolidsClose) {
       EXPECT_TRUE(IsShellLike(Join(test::LoosePatches(solid, faces, Tolerance, 0.4, random), level), solid))
           << "run " << run << ", level " << level;
     }
+}
+
+TEST(Join, HundredsOfLooseTrianglesKeepTheirOrigins) {
+  test::Random random(7);
+  const test::Soup ball = test::Sphere({0, 0, 0}, 1, 4);
+  std::vector<int> faces(ball.triangles.size());
+  std::iota(faces.begin(), faces.end(), 0);
+  std::vector<BodyPtr> sheets;
+  test::OriginRecorder origins;
+  QORPolyBodyNaryJoin join;
+  join.SetOptions(OptionsAt(Levels[2]));
+  join.SetObserver(&origins);
+  for (const test::Soup& patch : test::LoosePatches(ball, faces, Tolerance, 0.2, random))
+    join.AddPolyBody(*sheets.emplace_back(MakeSheet(patch)), nullptr);
+  QORPolyBody* result = nullptr;
+  ASSERT_EQ(join.Run(), S_OK);
+  join.GetResult(result);
+  const BodyPtr body = BodyPtr::Attach(result);
+  ASSERT_TRUE(IsShellLike(body, ball));
+  EXPECT_EQ(body->GetNbEdges(), 3 * body->GetNbFaces() / 2);
+  EXPECT_TRUE(origins.AreTrueOf(*body, Tolerance));
 }
 
 TEST(Join, GapsWiderThanTheToleranceStayOpen) {

@@ -1,8 +1,8 @@
 #include "QORPolyBodyNaryJoin.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
-#include <optional>
 
 #include "PolyHWOPatches.h"
 #include "PolyOverlayConformityIssue.h"
@@ -13,13 +13,16 @@
 #include "PolyOverlayJoinFirstPass.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayPermanentTriangles.h"
+#include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
+#include "QORPolyBodyCopier.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyBodyOverlayDebug.h"
@@ -49,6 +52,7 @@ class QORPolyBodyNaryJoinImpl {
  private:
   HRESULT RunPairwise();
   HRESULT RunAllAtOnce();
+  BodyPtr GatherOperands() const;
   HRESULT Stitch(QORPolyBodyOverlay& overlay) const;
   HRESULT BuildWithMultiplicities(QORPolyBodyOverlay& overlay);
   HRESULT BuildFromFaces(QORPolyBodyOverlay& overlay, const QORMapOfPtrToInt& orientations);
@@ -138,10 +142,50 @@ HRESULT QORPolyBodyNaryJoinImpl::RunPairwise() {
   return S_OK;
 }
 
+/// Returns one body with the cells of all operands, in the frame of the first; null when one of them is
+/// broken.
+BodyPtr QORPolyBodyNaryJoinImpl::GatherOperands() const {
+  const BodyPtr all = QORPolyBody::NewNative();
+  QORSetOfInt tags;
+  for (const QORPolyBodyOperandInfo& operand : operands) {
+    const QORPolyBody& body = *operand.body;
+    const auto placement = NewRelativeTransformation(operands.front().transformation, operand.transformation);
+    if (tags.Insert(operand.tag) != S_OK || FAILED(QORPolyBodyCopier().DoCopy(body, placement.get(), *all)))
+      return nullptr;
+    if (body.GetAttributes())
+      all->GetAttributes()->sag = std::max(all->GetAttributes()->sag, body.GetAttributes()->sag);
+    if (!observer) continue;
+    const auto record = [&](auto cells, auto allCells) {
+      for (std::size_t i = 0; i < cells.size(); ++i) {
+        const QORPolyBodyOperandCell origin{operand.body, cells[i], operand.tag};
+        observer->AppendToCell(allCells.last(cells.size())[i], {&origin, 1});
+      }
+    };
+    record(body.GetVertices(), all->GetVertices());
+    record(body.GetEdges(), all->GetEdges());
+    record(body.GetFaces(), all->GetFaces());
+  }
+  return all;
+}
+
 HRESULT QORPolyBodyNaryJoinImpl::RunAllAtOnce() {
+  // An overlay keeps numbers for each pair of a face and an operand. Sheets do not need them, so many go in
+  // as one.
+  constexpr std::size_t MostSeparateSheets = 100;
+  const auto isSheet = [](const QORPolyBodyOperandInfo& operand) {
+    return operand.body->GetNbVolumes() == 0;
+  };
+  std::vector<QORPolyBodyOperandInfo> overlaid = operands;
+  BodyPtr gathered;
+  if (operands.size() > MostSeparateSheets && std::all_of(operands.begin(), operands.end(), isSheet)) {
+    gathered = GatherOperands();
+    if (!gathered) return E_FAIL;
+    overlaid = {
+        {gathered.get(), operands.front().transformation, observer ? observer->GetTagOfLocalResult() : 0}};
+  }
   std::shared_ptr<QORPolyBodyOverlay> overlay;
   const QORMathTransformation* frame = nullptr;
-  HRESULT code = ComputeOverlayRange(_options, operands, overlay, frame, debug.get());
+  HRESULT code = ComputeOverlayRange(_options, overlaid, overlay, frame, debug.get());
   if (FAILED(code) || !overlay) return code;
   InitializeMultiplicities(*overlay, /*volumesOnly=*/true);
   QORPolyOverlayEdgeStitcher faceGraph(*_options);
