@@ -1,9 +1,10 @@
-// bodyboolean A.obj OPERATION B.obj [RESULT.obj] [--level L]
+// bodyboolean A.obj OPERATION B.obj [RESULT.obj] [--tolerance T] [--level L]
 //
 // Combines two solids as bodies with faces, edges and vertices, prints what came out and writes it. OPERATION
 // is union, intersection or difference; the files are OBJ or OFF. The faces of the operands are the planes,
-// cylinders, cones, spheres and free forms that are found in the meshes. L is the level of behaviour, from 0
-// to 32767.
+// cylinders, cones, spheres and free forms that are found in the meshes. Faces, edges and vertices that are
+// closer than T become one. L is the level of behaviour, from 0 to 32767; without it, that is 0 for an exact
+// boolean and the latest one for a tolerant boolean.
 
 #include <cmath>
 #include <cstdio>
@@ -27,10 +28,13 @@ const std::map<std::string, QORPolyBoolean::BooleanOperation> Operations = {
     {"difference", QORPolyBoolean::eBooleanSubtraction}};
 
 QORPolyBodyBooleanOptions TakeOptions(Arguments& arguments) {
-  if (arguments.TakeOption("--tolerance"))
-    throw std::runtime_error("booleans with a tolerance are not provided yet");
-
   QORPolyBodyBooleanOptions options;
+  if (const auto word = arguments.TakeOption("--tolerance")) {
+    if (!(ToNumber(*word) > 0)) throw std::runtime_error("the tolerance must be above 0, not " + *word);
+    options.SetDoTolerant(true);
+    options.SetOverlayingTolerance(ToNumber(*word));
+    options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  }
   if (const auto word = arguments.TakeOption("--level")) {
     const double level = ToNumber(*word);
     if (level < 0 || level > INT16_MAX || level != std::floor(level))
@@ -78,6 +82,7 @@ void Run(Arguments& arguments) {
 }  // namespace
 
 int main(int argc, char** argv) {
-  return RunProgram(argc, argv,
-                    "bodyboolean A.obj union|intersection|difference B.obj [RESULT.obj] [--level L]", Run);
+  return RunProgram(
+      argc, argv,
+      "bodyboolean A.obj union|intersection|difference B.obj [RESULT.obj] [--tolerance T] [--level L]", Run);
 }

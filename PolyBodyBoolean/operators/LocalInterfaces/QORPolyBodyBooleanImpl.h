@@ -71,12 +71,15 @@ class QORPolyBodyBooleanImpl {
   void TellCaptureObserverOfRun() const;
   /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
   bool UsesRules() const;
+  HRESULT BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                       QORPolyBoolean::BooleanOperation operation);
 
   QORPolyBodyBooleanOptions _options;
   QORPolyBodyBooleanOptions _requestedOptions;  ///< as they were before any of them was relaxed for a retry
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches
   QORPolyBodyBooleanObserver* _captureObserver = nullptr;
   bool _expectsLastAttempt = false;
+  bool _isOverlayUsedUp = false;
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

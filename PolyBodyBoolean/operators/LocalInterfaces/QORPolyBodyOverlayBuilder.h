@@ -1,12 +1,15 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "PolyMap.h"
+#include "QORMathTransformation.h"
 #include "QORProgressCallback.h"
 #include "QORResult.h"
 
-class QORMathTransformation;
+class QORBVHNodeConst;
+class QORBVHTree;
 class QORPolyBody;
 class QORPolyBodyOverlay;
 class QORPolyBodyOverlayOptions;
@@ -42,6 +45,18 @@ class QORPolyBodyOverlayBuilder {
               const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag,
               bool postProcess);
 
+  /// Finds the contacts of the bodies of two root nodes in one descent, whatever the options say about
+  /// passes. The tags are 0 and 1. E_FAIL when a node has no body.
+  HRESULT RunOnTrees(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                     const QORMathTransformation* firstTransformation,
+                     const QORMathTransformation* secondTransformation, bool postProcess);
+
+  /// Makes a new overlay in which only the edges of the second body are laid onto the faces of the first.
+  HRESULT RunOverlayingEdgeOperand1(const QORPolyBody& first,
+                                    const QORMathTransformation* firstTransformation, int firstTag,
+                                    const QORPolyBody& second,
+                                    const QORMathTransformation* secondTransformation, int secondTag);
+
   /// Makes a new overlay conformal in one step, on exact points. Each body is also cut along itself.
   HRESULT RunExactConformity(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
                              int firstTag, const QORPolyBody& second,
@@ -63,12 +78,16 @@ class QORPolyBodyOverlayBuilder {
  private:
   HRESULT RunPasses();
   HRESULT CutExactly();
+  HRESULT RunOnce(bool postProcess);
+  HRESULT RunTolerant(const QORBVHTree& first, const QORBVHTree& second);
+  HRESULT Finish(HRESULT code, bool postProcess);
 
   std::shared_ptr<QORPolyBodyOverlayOptions> _options;
   std::shared_ptr<QORPolyExactArithmetic> _arithmetic;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::shared_ptr<QORPolyBodyOverlay> _overlay;
   const QORMathTransformation* _transformation = nullptr;
+  std::optional<QORMathTransformation> _products[2];  ///< of a caller's transformation and a node's
   QORPolyOverlayDebug* _debug;
   bool _givesUpEarly = false;
   HRESULT _result = S_FALSE;  ///< of the last stage that ran

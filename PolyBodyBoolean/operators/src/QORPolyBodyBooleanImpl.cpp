@@ -16,6 +16,7 @@
 #include "QORPolyMeshImpl.h"
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolyOverlayBooleanOperator.h"
+#include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayDebug.h"
 
 using PolyOverlay::OverlayLevel;
@@ -108,6 +109,7 @@ void QORPolyBodyBooleanImpl::DestroyBuilder() { _builder.reset(); }
 
 void QORPolyBodyBooleanImpl::CreateBuilder() {
   DestroyBuilder();
+  _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
@@ -153,12 +155,29 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   }
   QORPolyBodyOverlay* const overlay = GetOverlay();
   if (!IsProvided(operation) || !overlay) return E_FAIL;
-  if (UsesRules()) return E_NOTIMPL;  // The tolerant boolean is not written yet.
+  if (UsesRules()) return BuildByRules(result, observer, operation);
   if (!overlay->AreAllPointsConformal()) return E_FAIL;
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
+  return result ? S_OK : code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                                             QORPolyBoolean::BooleanOperation operation) {
+  // The rules remove the contacts that their operation does not need, so a second result needs a new overlay.
+  if (_isOverlayUsedUp) {
+    CreateBuilder();
+    const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+    const HRESULT code =
+        _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, false);
+    _isOverlayUsedUp = FAILED(code);
+    if (FAILED(code)) return code;
+  }
+  _isOverlayUsedUp = true;
+  const HRESULT code = QORPolyOverlayBooleanOperatorTol(operation, observer)
+                           .BuildResult(*GetOverlay(), _builder->GetTransformation(), result, _debug.get());
   return result ? S_OK : code;
 }
 

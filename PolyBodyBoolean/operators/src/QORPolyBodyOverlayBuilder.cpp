@@ -51,13 +51,12 @@ HRESULT QORPolyBodyOverlayBuilder::Run(const QORPolyBody& first,
                                        const QORMathTransformation* firstTransformation, int firstTag,
                                        const QORPolyBody& second,
                                        const QORMathTransformation* secondTransformation, int secondTag,
-                                       bool /*postProcess*/) {
+                                       bool postProcess) {
   Reset();
   const HRESULT code =
       CreateOverlay(first, firstTransformation, firstTag, second, secondTransformation, secondTag);
   if (FAILED(code)) return code;
-  // The search for contacts in one descent of two trees, which the tolerant boolean uses, is not written yet.
-  return _result = _options->DoIterativeConstruction() ? RunPasses() : E_NOTIMPL;
+  return _result = _options->DoIterativeConstruction() ? RunPasses() : RunOnce(postProcess);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunPasses() {

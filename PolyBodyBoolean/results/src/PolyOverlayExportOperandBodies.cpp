@@ -7,8 +7,9 @@
 namespace {
 
 HRESULT BuildBody(const QORPolyOverlayOperand& operand, const QORMathTransformation* transformation,
-                  QORPolyOverlayDebug* debug, zul::SharedPtr<QORPolyBody>& body) {
-  QORPolyOverlayBodyBuilder builder(std::as_const(*operand.overlay), transformation, nullptr, false, debug);
+                  QORPolyBodyNaryObserver* observer, QORPolyOverlayDebug* debug,
+                  zul::SharedPtr<QORPolyBody>& body) {
+  QORPolyOverlayBodyBuilder builder(std::as_const(*operand.overlay), transformation, observer, false, debug);
   QORSetOfInt operands;
   operands.Insert(operand.index);
   bool dimensions[4];
@@ -34,7 +35,7 @@ HRESULT QORPolyOverlayOperandEditor::ExportOperandBodies::Run(QORPolyBodyOverlay
   for (const QORPolyOverlayOperand* const operand : overlay.GetOperands()) {
     _receiver.BeginOperand(operand->index);
     zul::SharedPtr<QORPolyBody> body;
-    result = BuildBody(*operand, transformation, debug, body);
+    result = BuildBody(*operand, transformation, _receiver.GetObserver(), debug, body);
     if (FAILED(result)) break;
     _receiver.EndOperand(operand->index, body.get());
   }

@@ -48,6 +48,9 @@ class QORPolyOverlayDebug {
   /// Bodies are built by a later stage than this class belongs to, so the operator says how.
   void SetContactBodyBuilders(ContactBodyBuilder segments, ContactBodyBuilder patches);
 
+  /// The caller's callbacks, or null.
+  QORPolyBodyOverlayDebug* GetOwner() const;
+
   void BeginStage(OperationType type, unsigned stage);
   /// The overlay may be null. `result` is the code of the stage.
   void EndStage(OperationType type, unsigned stage, QORPolyBodyOverlay* overlay, HRESULT result);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "PolyOverlayRecords.h"
 
 class QORPolyBodyOverlayOptions;
@@ -18,6 +20,9 @@ class QORPolyOverlayReclassifier {
   /// Moves one side, which lies at `position`, one step. A side that comes to lie on a tip writes its
   /// position.
   HRESULT ReclassifyCopoint(QORPolyCopoint& copoint, QORMathPoint& position) const;
+
+  /// How close a side has to be to a bar or tip of its own cell to be moved there.
+  double GetTolerance() const { return std::sqrt(_squaredTolerance); }
 
   /// These two return null when the position is not close to the border. The element found gets its record.
   QORPolyOverlayTip* FindBarSupport(const QORPolyOverlayBar& bar, const QORMathPoint& position) const;

@@ -17,7 +17,6 @@
 #include "QORPolyStreamPolyBody.h"
 #include "QORechTimer.h"
 
-
 using namespace Poly::Overlay::Debug;
 using PolyOverlay::PrintLine;
 
@@ -49,21 +48,32 @@ std::string GetStageName(OperationType type, unsigned stage) {
 template <class Visitor>
 void VisitStage(OperationType type, unsigned stage, const Visitor& visit) {
   switch (type) {
-    case eGeneral: return visit(GeneralStage{stage});
-    case eOverlay: return visit(OverlayStage{stage});
-    case ePropagate: return visit(PropagateStage{stage});
-    case eContact: return visit(ContactStage{stage});
-    case eHWO: return visit(HWOStage{stage});
-    case eIterative: return visit(IterativeStage{stage});
-    case Poly::Overlay::Debug::eNarySplitter: return visit(NarySplitterStage{stage});
+    case eGeneral:
+      return visit(GeneralStage{stage});
+    case eOverlay:
+      return visit(OverlayStage{stage});
+    case ePropagate:
+      return visit(PropagateStage{stage});
+    case eContact:
+      return visit(ContactStage{stage});
+    case eHWO:
+      return visit(HWOStage{stage});
+    case eIterative:
+      return visit(IterativeStage{stage});
+    case Poly::Overlay::Debug::eNarySplitter:
+      return visit(NarySplitterStage{stage});
   }
 }
 
 const char* GetOperatorName(QORPolyOverlayDebug::OperatorKind kind) {
-  constexpr const char* names[] = {"UnknownOperator",     "QORPolyBodyBoolean",
-                                   "QORPolyBodyCombine",  "QORPolyBodySplitter",
-                                   "QORPolyBodyIntersect", "QORPolyBodyNaryJoin",
-                                   "QORPolyBodyHealingWithOverlay", "QORPolyBodyNaryCombine"};
+  constexpr const char* names[] = {"UnknownOperator",
+                                   "QORPolyBodyBoolean",
+                                   "QORPolyBodyCombine",
+                                   "QORPolyBodySplitter",
+                                   "QORPolyBodyIntersect",
+                                   "QORPolyBodyNaryJoin",
+                                   "QORPolyBodyHealingWithOverlay",
+                                   "QORPolyBodyNaryCombine"};
   return names[static_cast<unsigned>(kind) < std::size(names) ? kind : 0];
 }
 
@@ -92,15 +102,16 @@ const char* GetResultLine(QORPolyOverlayDebug::OperatorKind kind, int resultKind
 
 void ReportConformity(QORPolyBodyOverlay& overlay, unsigned stage) {
   const bool isClaimed = overlay.AreAllPointsConformal();
-  if (stage == eTriangulate && !isClaimed) PrintLine(NoLog, "** Non-conformal overlay after triangulation. **");
+  if (stage == eTriangulate && !isClaimed)
+    PrintLine(NoLog, "** Non-conformal overlay after triangulation. **");
   bool isConformal = false;
   const HRESULT check = PolyOverlay::CheckOverlay(overlay, nullptr, isConformal, std::cout);
   PrintLine(NoLog, isConformal ? "Conformal Overlay: " : "OVERLAY DEBUG: ");
   if (isConformal != isClaimed)
     PrintLine(NoLog, isConformal ? "** Non-conformal overlay has checked as a conformal overlay. **"
                                  : "** Conformal overlay has checked as a non-conformal overlay. **");
-  PrintLine(NoLog, "  ", overlay.GetNbTips(), " Tips; ", overlay.GetNbBars(), " Bars; ", overlay.GetNbTriangles(),
-            " Triangles. ");
+  PrintLine(NoLog, "  ", overlay.GetNbTips(), " Tips; ", overlay.GetNbBars(), " Bars; ",
+            overlay.GetNbTriangles(), " Triangles. ");
   PrintLine(NoLog, "  ", overlay.GetNbPoints(), " Points; ", overlay.GetNbSegments(), " Segments; ",
             overlay.GetNbPatches(), " Patches. ");
   PolyOverlay::ReportContactCurves(std::cout, overlay);
@@ -115,7 +126,8 @@ void ShowPoints(const QORPolyBodyOverlay& overlay, Callbacks& callbacks) {
 }
 
 void ShowSegments(const QORPolyBodyOverlay& overlay, Callbacks& callbacks) {
-  QORListValQORMathPoint lists[3];  // the segments on each side, then the gaps between the sides of the points
+  QORListValQORMathPoint
+      lists[3];  // the segments on each side, then the gaps between the sides of the points
   for (const QORPolyOverlaySegment* const segment : overlay.Segments())
     for (int i = 0; i < 2; ++i) {
       lists[i].Append(segment->begin->side[i].GetPosition());
@@ -144,7 +156,9 @@ struct QORPolyOverlayDebug::State {
   std::string GetPrefix() const {
     return GetCaptureFolder() + Format("S%03d", seriesNumber) + Format("-%03d", overlayNumber);
   }
-  std::string GetOperandFile(int operand) const { return GetPrefix() + "_Operand" + Format("%02d", operand) + ".poly"; }
+  std::string GetOperandFile(int operand) const {
+    return GetPrefix() + "_Operand" + Format("%02d", operand) + ".poly";
+  }
 
   void DetachLogger() {
     if (loggingOptions && loggingOptions->GetDiagnosis() == &logger) loggingOptions->SetDiagnosis(nullptr);
@@ -193,10 +207,13 @@ void QORPolyOverlayDebug::SetContactBodyBuilders(ContactBodyBuilder segments, Co
   _state->buildPatchBody = std::move(patches);
 }
 
+QORPolyBodyOverlayDebug* QORPolyOverlayDebug::GetOwner() const { return _state->owner; }
+
 void QORPolyOverlayDebug::BeginStage(OperationType type, unsigned stage) {
   PrintLine(NoLog, " << Begin ", GetStageName(type, stage), " stage...");
   VisitStage(type, stage, [this](auto typedStage) {
-    if (StageCallBack* const callback = _state->GetCallback<StageCallBack>()) callback->ReactBeginStage(typedStage);
+    if (StageCallBack* const callback = _state->GetCallback<StageCallBack>())
+      callback->ReactBeginStage(typedStage);
     _state->timer.Reset();
     _state->timer.Start();
   });
@@ -230,7 +247,9 @@ void QORPolyOverlayDebug::OpenCaptureSeries(OperatorKind kind, const std::ostrin
   PrintLine(&state.sideLog, description.str());
 }
 
-void QORPolyOverlayDebug::OpenCaptureSeries(OperatorKind kind) { OpenCaptureSeries(kind, std::ostringstream()); }
+void QORPolyOverlayDebug::OpenCaptureSeries(OperatorKind kind) {
+  OpenCaptureSeries(kind, std::ostringstream());
+}
 
 void QORPolyOverlayDebug::CloseCaptureSeries() {
   if (!_state->isSeriesPending) ++_state->seriesNumber;
@@ -268,13 +287,16 @@ void QORPolyOverlayDebug::EndOverlay(QORPolyBodyOverlay& overlay, HRESULT result
   ++state.overlayNumber;
   state.tolerance = nullptr;
   if (FAILED(result)) PrintLine(&state.sideLog, "OVERLAY DEBUG: *** FAILURE ***");
-  PrintLine(&state.sideLog, overlay.GetOptions().DoTolerant() ? "=== TOLERANT OVERLAY END ===" : "=== OVERLAY END ===");
+  PrintLine(&state.sideLog,
+            overlay.GetOptions().DoTolerant() ? "=== TOLERANT OVERLAY END ===" : "=== OVERLAY END ===");
 }
 
-void QORPolyOverlayDebug::CaptureOperand(const QORPolyBody& body, const QORMathTransformation* transformation) {
+void QORPolyOverlayDebug::CaptureOperand(const QORPolyBody& body,
+                                         const QORMathTransformation* transformation) {
   State& state = *_state;
   PolyOverlay::CheckBody(body, state.nbCapturedOperands, state.tolerance, true, &state.sideLog);
-  if (GetCaptureFolder()) QORPolyStreamPolyBody(state.GetOperandFile(state.nbCapturedOperands), body, transformation);
+  if (GetCaptureFolder())
+    QORPolyStreamPolyBody(state.GetOperandFile(state.nbCapturedOperands), body, transformation);
   ++state.nbCapturedOperands;
 }
 
@@ -297,4 +319,3 @@ void QORPolyOverlayDebug::ReportFailure(int code) {
   if (code == eNoOverlay) PrintLine(NoLog, "No overlay.");
   if (code == eNotConformal) PrintLine(NoLog, "Overlay is not conformal.");
 }
-

@@ -1,5 +1,8 @@
 #include "QORPolyOverlayReclassifier.h"
 
+#include <algorithm>
+#include <span>
+
 #include "PolyOverlayElementQueries.h"
 #include "QORMathLine.h"
 #include "QORPolyBodyOverlay.h"
@@ -36,7 +39,14 @@ const QORPolyOverlayCell* GetCellOfCorner(const QORPolyOverlayElement& element, 
 QORPolyOverlayReclassifier::QORPolyOverlayReclassifier(const QORPolyBodyOverlayOptions& options, bool exact)
     : _squaredTolerance(exact && !options.DoTolerant() ? 0 : Square(options.GetReclassificationTolerance())),
       _squaredToleranceToCells(options.DoTolerant() ? Square(options.GetReclassificationToleranceDiffCell())
-                                                    : -1) {}
+                                                    : -1) {
+  if (!options.DoTolerant() || options.GetGMTolerance()) return;
+  // Options without a tolerance object hold constants here, which may be far above their overlaying
+  // tolerance.
+  constexpr double ShareOfTolerance = 0.1;
+  _squaredToleranceToCells = Square(options.GetOverlayingTolerance());
+  _squaredTolerance = std::min(_squaredTolerance, Square(ShareOfTolerance) * _squaredToleranceToCells);
+}
 
 HRESULT QORPolyOverlayReclassifier::ReclassifyTipContact(QORPolyOverlayPoint& point) const {
   const bool isStored = point.IsStored();

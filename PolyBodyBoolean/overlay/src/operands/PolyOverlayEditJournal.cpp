@@ -7,6 +7,7 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlayPatchCycles.h"
 #include "PolyOverlayTipPoints.h"
 #include "QORAssert.h"
 #include "QORPolyBodyOverlay.h"
@@ -226,7 +227,9 @@ HRESULT EditJournal::Replayer::operator()(const RemovedPatch& patch) {
   const bool areFrozen = _overlay.HasState(QORPolyBodyOverlay::PatchesFrozen);
   _overlay.SetState(QORPolyBodyOverlay::PatchesFrozen, false);
   QORPolyOverlayPatch* added = nullptr;
-  const HRESULT result = _overlay.AddPatch(prototype, added);
+  const bool touchesItself = GetPatchPointValenceRange(prototype).most > 2;
+  const HRESULT result =
+      touchesItself ? SplitPatchIntoCycles(_overlay, prototype) : _overlay.AddPatch(prototype, added);
   _overlay.SetState(QORPolyBodyOverlay::PatchesFrozen, areFrozen);
   if (added && (patch.flags & QORPolyOverlayContact::Permanent) && !added->IsPermanent())
     added->SetPermanent();

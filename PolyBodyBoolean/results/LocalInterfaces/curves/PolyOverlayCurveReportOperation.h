@@ -2,6 +2,8 @@
 
 #include "PolyOverlayOperation.h"
 
+class QORPolyBodyNaryObserver;
+
 class QORIPolyCurve;
 class QORPolyCell;
 
@@ -21,6 +23,8 @@ class CurveReportOperation : public OverlayOperation {
     virtual void EndProcessedIntersectionCurves() {}
     /// The cells are those of the callers' bodies.
     virtual void IntersectionCurve(QORIPolyCurve&, QORPolyCell* /*ofFirst*/, QORPolyCell* /*ofSecond*/) {}
+    /// Who hears of the origins of the cells of the two bodies that follow, or null.
+    virtual QORPolyBodyNaryObserver* GetOperandObserver() { return nullptr; }
     virtual void ProcessedOperand0(QORPolyBody&) {}
     virtual void ProcessedOperand1(QORPolyBody&) {}
     /// Comes after a failure too.

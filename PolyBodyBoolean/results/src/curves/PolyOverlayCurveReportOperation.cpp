@@ -19,6 +19,7 @@ class Forwarder final : public QORPolyBodyBinaryObserver,
   void EndEdge(QORPolyEdge* result, QORPolyCell* inFirst, QORPolyCell* inSecond) override {
     _receiver.IntersectionCurve(*result->GetUses().front().curve, inFirst, inSecond);
   }
+  QORPolyBodyNaryObserver* GetObserver() override { return _receiver.GetOperandObserver(); }
   void EndOperand(int index, QORPolyBody* body) override {
     if (body) index == 0 ? _receiver.ProcessedOperand0(*body) : _receiver.ProcessedOperand1(*body);
   }

@@ -1,5 +1,6 @@
 #include "QORPolyOverlayBooleanOperator.h"
 
+#include "PolyOverlayBooleanFaceClassifier.h"
 #include "PolyOverlayBooleanOperationBodyBuilder.h"
 #include "PolyOverlayStageRuns.h"
 #include "QORPolyBodyOverlay.h"
@@ -34,12 +35,11 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
   if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
 
-  // The builder for overlays that were cut in one run belongs to the tolerant boolean, which is not written
-  // yet.
-  if (!overlay.GetOptions().DoIterativeConstruction()) return E_NOTIMPL;
-
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
+  if (bool hasSeam = false; !overlay.GetOptions().DoIterativeConstruction())
+    return PolyOverlay::BooleanFaceClassifier(_type, debug)
+        .Run(overlay, transformation, _observer, result, hasSeam);
   PolyOverlay::BooleanOperationBodyBuilder builder(debug, _type);
   builder.SetPlainBars(propagator.TakePlainBars());
   return builder.Run(overlay, transformation, _observer, result);

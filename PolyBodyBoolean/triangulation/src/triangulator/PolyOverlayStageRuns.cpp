@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyOverlayContactTriangleRefiner.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayTransitivity.h"
@@ -37,9 +38,10 @@ HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (const HRESULT code = EnsureEditableBody(*operand); FAILED(code)) return code;
   ReleaseFaceCaches(overlay);
+  HRESULT code = S_FALSE;
   if (overlay.GetOptions().DoPreprocessing())
-    return E_NOTIMPL;  // Needs the refinement of triangles in contact.
-  if (overlay.AreAllPointsConformal()) return S_FALSE;
+    code = ContactTriangleRefiner(overlay.GetOptions().GetReclassificationTolerance()).Run(overlay, debug);
+  if (FAILED(code) || overlay.AreAllPointsConformal()) return code;
   return Triangulator(overlay, nullptr).Run(tipPosition, nullptr, debug);
 }
 

@@ -1,0 +1,180 @@
+#include "QORPolyOverlayIntersector.h"
+
+#include <algorithm>
+
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTipGeometry.h"
+#include "PolyOverlayTreeLeaves.h"
+#include "QORBVHNodePairDescent.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+
+using namespace PolyOverlay;
+namespace Debug = Poly::Overlay::Debug;
+
+namespace {
+
+/// Returns true if a patch ties triangle k of the pair to the other one, or to one that shares a corner with
+/// it.
+bool IsTiedNear(const FaceTrianglePair& pair, int k) {
+  const QORPolyOverlayTriangle* const own = pair.faces[k]->GetTriangle(pair.triangles[k]);
+  if (!own || !own->patches) return false;
+  Tip corners[3];
+  GetTriangleTipHandles(pair.faces[1 - k], pair.triangles[1 - k], corners);
+  for (const QORPolyCopatch* side : own->Patches())
+    for (int i = 0; i <= side->GetMate()->support->GetDimension(); ++i)
+      if (std::count(corners, corners + 3, GetVertexKey(side->GetMate()->support, i))) return true;
+  return false;
+}
+
+/// Returns true if triangle k reaches farther than the tolerance to both sides of the other one's plane.
+bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
+  const QORMathPoint* const plane = pair.positions[1 - k];
+  const QORMathVector normal = ((plane[1] - plane[0]) ^ (plane[2] - plane[0])).Normalized();
+  const auto heightOf = [&](int i) { return (pair.positions[k][i] - plane[0]) * normal; };
+  const auto [low, high] = std::minmax({heightOf(0), heightOf(1), heightOf(2)});
+  return low < -tolerance && high > tolerance;
+}
+
+class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
+ public:
+  PairProcessor(QORPolyBodyOverlay& overlay, const QORBVHNodePairDescent& descent,
+                TrianglePairOperator& operation, const QORPolyOverlayIntersector::PairFilter& filter,
+                const QORPolyOverlayIntersector::GetIdOperand& operandOf)
+      : _options(overlay.GetOptions()),
+        _descent(descent),
+        _operation(operation),
+        _filter(filter),
+        _leaves{TreeLeaves(overlay.GetOperand(operandOf(0))), TreeLeaves(overlay.GetOperand(operandOf(1)))},
+        _tolerance(_options.DoTolerant() && operation.IsTolerant() ? _options.GetOverlayingTolerance() : 0) {}
+
+  HRESULT GetStatus() const { return _status; }
+
+  bool MustDescend(const QORBVHNodeConst& first, const QORBVHNodeConst& second) override {
+    if (!IsWanted(first, second)) return false;
+    for (const int side : {0, 1}) {
+      if (_faces[side] || !(_faces[side] = _leaves[side].GetFace(side == 0 ? first : second))) continue;
+      _descent.Descend(first, second, *this);
+      _faces[side] = nullptr;
+      return false;
+    }
+    return !first.IsLeaf() || !second.IsLeaf();
+  }
+
+  HRESULT ProcessNodePair(const QORBVHNodeConst& first, const QORMathTransformation*,
+                          const QORBVHNodeConst& second, const QORMathTransformation*) override {
+    if (!_faces[0] || !_faces[1] || !first.IsLeaf() || !second.IsLeaf() || !IsWanted(first, second))
+      return _status;
+    const TreeLeaves::Leaf &a = _leaves[0].Read(first, *_faces[0]), &b = _leaves[1].Read(second, *_faces[1]);
+    _near.clear();
+    for (const TreeLeaves::Item& item : a.items)
+      if (item.box.IsIntersecting(b.box, _tolerance)) _near.push_back(&item);
+    for (const TreeLeaves::Item& other : b.items) {
+      if (_near.empty() || !other.box.IsIntersecting(a.box, _tolerance)) continue;
+      for (const TreeLeaves::Item* own : _near)
+        if (own->box.IsIntersecting(other.box, _tolerance) && FAILED(Process(own->triangle, other.triangle)))
+          return _status = E_FAIL;
+    }
+    return S_OK;
+  }
+
+ private:
+  bool IsWanted(const QORBVHNodeConst& first, const QORBVHNodeConst& second) const {
+    return SUCCEEDED(_status) && (!_faces[0] || _faces[0] != _faces[1]) &&
+           (!_filter || _filter(first, second));
+  }
+
+  HRESULT Process(int first, int second) {
+    FaceTrianglePair pair;
+    for (const int k : {0, 1}) {
+      pair.faces[k] = _faces[k];
+      pair.triangles[k] = k == 0 ? first : second;
+    }
+    if (FAILED(pair.Load())) return E_FAIL;
+    // Beside a patch the faces cross only by their noise, unless each clearly passes through the other.
+    const double noise = _options.GetOverlayingTolerance();
+    if (_options.DoTolerant() && !_operation.HandlesCoplanarPairs() &&
+        (IsTiedNear(pair, 0) || IsTiedNear(pair, 1)) &&
+        !(Straddles(pair, 0, noise) && Straddles(pair, 1, noise)))
+      return S_OK;
+    return _operation.Process(pair);
+  }
+
+  const QORPolyBodyOverlayOptions& _options;
+  const QORBVHNodePairDescent& _descent;
+  TrianglePairOperator& _operation;
+  const QORPolyOverlayIntersector::PairFilter& _filter;
+  TreeLeaves _leaves[2];
+  double _tolerance;
+  QORPolyOverlayFace* _faces[2] = {};  ///< null while the descent is above the faces
+  std::vector<const TreeLeaves::Item*> _near;
+  HRESULT _status = S_OK;
+};
+
+}  // namespace
+
+void QORPolyOverlayIntersector::BeginStage(QORPolyOverlayDebug* debug) const {
+  if (debug) debug->BeginStage(Debug::eOverlay, IsTolerant() ? Debug::ePatchDetection : Debug::eIntersect);
+}
+
+void QORPolyOverlayIntersector::EndStage(QORPolyOverlayDebug* debug, QORPolyBodyOverlay& overlay,
+                                         HRESULT status) const {
+  if (debug)
+    debug->EndStage(Debug::eOverlay, IsTolerant() ? Debug::ePatchDetection : Debug::eIntersect, &overlay,
+                    status);
+}
+
+HRESULT QORPolyOverlayIntersector::Run(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                       const QORBVHNodePairDescent& descent, const GetIdOperand& operandOf,
+                                       QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) const {
+  return Descend(first, second, descent, {}, operandOf, overlay, debug);
+}
+
+HRESULT QORPolyOverlayIntersector::Run(const QORBVHNodeConst& first,
+                                       const QORMathTransformation* firstTransformation,
+                                       const QORBVHNodeConst& second,
+                                       const QORMathTransformation* secondTransformation,
+                                       const GetIdOperand& operandOf, QORPolyBodyOverlay& overlay,
+                                       QORPolyOverlayDebug* debug) const {
+  return Run(first, firstTransformation, second, secondTransformation, {}, operandOf, overlay, debug);
+}
+
+HRESULT QORPolyOverlayIntersector::Run(const QORBVHNodeConst& first,
+                                       const QORMathTransformation* firstTransformation,
+                                       const QORBVHNodeConst& second,
+                                       const QORMathTransformation* secondTransformation,
+                                       const PairFilter& filter, const GetIdOperand& operandOf,
+                                       QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) const {
+  const QORBVHNodePairDescent descent(firstTransformation, secondTransformation,
+                                      GetFlooredTolerance(overlay, !IsTolerant()));
+  return Descend(first, second, descent, filter, operandOf, overlay, debug);
+}
+
+HRESULT QORPolyOverlayIntersector::Descend(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                           const QORBVHNodePairDescent& descent, const PairFilter& filter,
+                                           const GetIdOperand& operandOf, QORPolyBodyOverlay& overlay,
+                                           QORPolyOverlayDebug* debug) const {
+  BeginStage(debug);
+  HRESULT status = E_FAIL;
+  if (const std::unique_ptr<TrianglePairOperator> operation = CreateTriangleIntersector(overlay)) {
+    PairProcessor processor(overlay, descent, *operation, filter, operandOf);
+    if (descent.Clash(first, second)) descent.Descend(first, second, processor);
+    status = processor.GetStatus();
+  }
+  EndStage(debug, overlay, status);
+  return status;
+}
+
+std::unique_ptr<TrianglePairOperator> QORPolyOverlayExactIntersector::CreateTriangleIntersector(
+    QORPolyBodyOverlay& overlay) const {
+  return std::make_unique<OverlayTriangleIntersector>(overlay, _mode);
+}
+
+std::unique_ptr<TrianglePairOperator> QORPolyOverlayTolerantIntersector::CreateTriangleIntersector(
+    QORPolyBodyOverlay& overlay) const {
+  return std::make_unique<CoplanarPatchOperator>(overlay.GetOptions());
+}

@@ -1,0 +1,204 @@
+#include "PolyOverlayComponentClassifiers.h"
+
+#include <vector>
+
+#include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayFaceWalks.h"
+#include "PolyOverlayFindTriangleBelow.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayWindingState.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBoolean.h"
+#include "QORPolyExactArithmetic.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyOverlayBodyBuilder.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+bool IsUnreached(QORPolyOverlayFace* face) { return !(face->flags & QORPolyOverlayFace::Reached); }
+
+/// +1 when the vertex of `face` lies on the side of the triangle's normal.
+int GetSideOfVertex(const QORPolyOverlayFace* face, int vertex, const QORPolyOverlayFace* other,
+                    int triangle) {
+  QORMathPoint a, b, c;
+  other->mesh->GetTrianglePoints(triangle, a, b, c);
+  return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)
+      .Orientation3D(a, b, c, GetCellVertexPosition(face, vertex));
+}
+
+HRESULT FailOnShells(const QORPolyBodyOverlay& overlay) {
+  if (QORPolyBodyOverlayDiagnosis* diagnosis = overlay.GetOptions().GetDiagnosis())
+    diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Shells);
+  return E_FAIL;
+}
+
+HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, bool isKept, int value) {
+  for (QORPolyOverlayFace* face : component) {
+    face->flags |= QORPolyOverlayFace::Reached | QORPolyOverlayFace::Visited;
+    if (const HRESULT code = isKept && builder ? AddWholeFace(*builder, face, value) : S_OK; FAILED(code))
+      return code;
+  }
+  return S_OK;
+}
+
+/// A vertex of a component and the triangle straight below it.
+struct Probe {
+  QORPolyOverlayFace *face = nullptr, *below = nullptr;
+  int triangle = 0, vertex = 0, triangleBelow = 0;
+};
+
+/// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`
+/// are not met.
+bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored, Probe& probe) {
+  const QORPolyBodyOverlayOptions& options = component[0]->GetOverlay().GetOptions();
+  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  FindTriangleBelow search;
+  search.SetFilter([&](QORPolyOverlayFace* face, int) { return !ignored.Contains(face); });
+  for (QORPolyOverlayFace* face : component)
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      probe = {face, nullptr, triangle, 0, 0};
+      int orientation = 0;
+      if (search.Run(tree, probe.face, probe.triangle, probe.vertex, probe.below, probe.triangleBelow,
+                     orientation) != S_OK ||
+          !component.Contains(probe.face))
+        continue;
+      if (!probe.below) return true;
+      QORMathPoint corners[3];
+      probe.below->mesh->GetTrianglePoints(probe.triangleBelow, corners[0], corners[1], corners[2]);
+      const QORMathPoint position = GetCellVertexPosition(probe.face, probe.vertex);
+      if (QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(position, corners) > tolerance * tolerance)
+        return true;
+    }
+  return false;
+}
+
+/// Decides about the component of a face, and first about those below it on which that depends.
+HRESULT ClassifyComponents(QORPolyOverlayFace* start, Poly::FunctionRef<const QORBVHTree*()> getTree,
+                           QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
+  // Only a component of the same operand has to be decided first. Two of these can each lie below the other,
+  // so rays pass through those that wait.
+  FaceSet waiting, component;
+  for (std::vector<QORPolyOverlayFace*> stack{start}; !stack.empty();) {
+    QORPolyOverlayFace* const face = stack.back();
+    HRESULT code = ClassifyComponentByMarks(builder, face, classifier);
+    if (code == S_FALSE) {
+      CollectConnectedFaces(face, component, IsUnreached);
+      for (QORPolyOverlayFace* member : component) waiting.Insert(member);
+      Probe probe;
+      if (!getTree() || !FindProbe(*getTree(), component, waiting, probe))
+        return FailOnShells(face->GetOverlay());
+      if (probe.below && IsUnreached(probe.below) && probe.below->operand == face->operand) {
+        stack.push_back(probe.below);
+        continue;
+      }
+      int value = 0;
+      const bool isKept = classifier.ClassifyByNearestTriangle(probe.face, probe.triangle, probe.vertex,
+                                                               probe.below, probe.triangleBelow, value);
+      code = Settle(component, builder, isKept, value);
+      for (QORPolyOverlayFace* member : component) waiting.Remove(member);
+    }
+    if (FAILED(code)) return code;
+    stack.pop_back();
+  }
+  return S_OK;
+}
+
+HRESULT ClassifyAll(QORPolyBodyOverlay& overlay, Poly::FunctionRef<const QORBVHTree*()> getTree,
+                    QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands())
+    for (QORPolyOverlayFace* face : operand->faces)
+      if (classifier.Concerns(operand->index) && IsUnreached(face) && face->mesh->GetNbTriangles() > 0)
+        if (const HRESULT code = ClassifyComponents(face, getTree, builder, classifier); FAILED(code))
+          return code;
+  return S_OK;
+}
+
+}  // namespace
+
+HRESULT AddWholeFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, int value) {
+  if (face->mesh->GetNbTriangles() == 0) return S_OK;
+  SeedFaceWindingNumber(face, value);
+  if (!face->IsUntouched())
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      UpdateOtherOperandWN(face, triangle, value);
+  return builder.AddFaceFromMesh(face, value, false);
+}
+
+HRESULT ClassifyComponentByMarks(QORPolyOverlayBodyBuilder* builder, QORPolyOverlayFace* face,
+                                 const ComponentClassifier& classifier) {
+  FaceSet component;
+  CollectConnectedFaces(face, component, IsUnreached);
+  unsigned flags = 0;
+  for (const QORPolyOverlayFace* member : component) flags |= member->flags;
+  const bool inside = flags & QORPolyOverlayFace::Inside, outside = flags & QORPolyOverlayFace::Outside;
+  if (inside == outside) return inside ? FailOnShells(face->GetOverlay()) : S_FALSE;
+  int value = 0;
+  const bool isKept = classifier.ClassifyByMarks(face, inside, outside, value);
+  return Settle(component, builder, isKept, value);
+}
+
+HRESULT ClassifyUnreachedFaces(QORPolyBodyOverlay& overlay, const QORBVHTree* tree,
+                               QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
+  return ClassifyAll(
+      overlay, [tree] { return tree; }, builder, classifier);
+}
+
+HRESULT ClassifyUnreachedFaces(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder* builder,
+                               const ComponentClassifier& classifier) {
+  zul::SharedPtr<QORBVHTree> tree;
+  const auto getTree = [&]() -> const QORBVHTree* {
+    if (!tree) tree = BuildOperandBVHTree(overlay, 2, AllOperands);
+    return tree.get();
+  };
+  return ClassifyAll(overlay, getTree, builder, classifier);
+}
+
+bool RayTriangleWindingTest::ClassifyByMarks(QORPolyOverlayFace*, bool, bool, int& value) const {
+  value = 0;
+  return false;
+}
+
+bool RayTriangleWindingTest::ClassifyByNearestTriangle(QORPolyOverlayFace* face, int, int probeVertex,
+                                                       QORPolyOverlayFace* nearest, int nearestTriangle,
+                                                       int& value) const {
+  value = 0;
+  if (!nearest || face->operand->index != _operand) return false;
+  const int orientation = GetOtherOperandSecondWN(nearest, nearestTriangle);
+  if (orientation != _value && orientation != -_value) return false;
+  const int side = GetSideOfVertex(face, probeVertex, nearest, nearestTriangle);
+  if ((orientation == -_value ? -side : side) >= 0) return false;
+  value = _value;
+  return true;
+}
+
+bool BooleanComponentClassifier::ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside,
+                                                 int& value) const {
+  const bool isSubtracted =
+      _type == QORPolyBoolean::eBooleanSubtraction && _onlyOperand < 0 && face->operand->index == 1;
+  const bool keepsInside = _type == QORPolyBoolean::eBooleanIntersection || isSubtracted;
+  const bool isKept = inside != outside && inside == keepsInside;
+  value = !isKept ? 0 : isSubtracted ? -_value : _value;
+  return isKept;
+}
+
+bool BooleanComponentClassifier::ClassifyByNearestTriangle(QORPolyOverlayFace* face, int, int probeVertex,
+                                                           QORPolyOverlayFace* nearest, int nearestTriangle,
+                                                           int& value) const {
+  if (nearest && nearest->operand == face->operand) {
+    // No face of the other operand lies between the two, so they share their fate.
+    const int below = GetOtherOperandSecondWN(nearest, nearestTriangle);
+    value = below == 1 || below == -1 ? below : 0;
+    return value != 0;
+  }
+  const bool inside = nearest && GetSideOfVertex(face, probeVertex, nearest, nearestTriangle) < 0;
+  return ClassifyByMarks(face, inside, !inside, value);
+}
+
+}  // namespace PolyOverlay

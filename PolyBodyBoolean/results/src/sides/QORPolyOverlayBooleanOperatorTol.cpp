@@ -1,0 +1,154 @@
+#include "QORPolyOverlayBooleanOperatorTol.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "PolyOverlayBooleanRulesClassifier.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayComponentClassifiers.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayFloodScope.h"
+#include "PolyOverlayOperandSegmentJumpRule.h"
+#include "PolyOverlaySideSelection.h"
+#include "PolyOverlayStageRuns.h"
+#include "PolyOverlayWindingState.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBoolean.h"
+#include "QORPolyOverlayBodyBuilder.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+using namespace PolyOverlay;
+
+namespace {
+
+constexpr int NoCutter = -1;
+
+/// Notes whether the rules drop a curve that is more than noise.
+class LossObserver final : public OverlayRule {
+ public:
+  LossObserver(OverlayRule& rule, double tolerance) : _rule(rule), _tolerance(tolerance) {}
+
+  bool OrientSegment(QORPolyOverlaySegment* segment, int& sign) override {
+    const bool votes = _rule.OrientSegment(segment, sign);
+    // Surfaces that lie within the tolerance of each other cross at random, but not at a clear angle.
+    constexpr double ClearLength = 10, ClearSine = 0.1;
+    if (votes && sign != 0 && segment->GetSupport(0)->IsTriangle() && segment->GetSupport(1)->IsTriangle() &&
+        segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > ClearLength * _tolerance) {
+      QORMathVector normals[2];
+      for (const int k : {0, 1}) segment->GetSupport(k)->AsTriangle()->ComputeNormal(normals[k]);
+      if ((normals[0] ^ normals[1]).Norm() > ClearSine) _crossings.push_back(segment);
+    }
+    return votes;
+  }
+  bool KeepPoint(QORPolyOverlayPoint* point) override { return _rule.KeepPoint(point); }
+  bool CanDropDanglingChain(QORPolyOverlayPoint* point) override { return _rule.CanDropDanglingChain(point); }
+
+  bool HasLostCrossing() const {
+    return std::any_of(_crossings.begin(), _crossings.end(),
+                       [](const auto* segment) { return !segment->IsStored(); });
+  }
+
+ private:
+  OverlayRule& _rule;
+  double _tolerance;
+  std::vector<const QORPolyOverlaySegment*> _crossings;
+};
+
+HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
+  if (cutter != NoCutter) {
+    OperandSegmentJumpRule rule(*overlay.GetOperand(cutter), /*keepChains=*/false);
+    return ApplyRules(overlay, rule);
+  }
+  BooleanRulesClassifier rule(overlay, type);
+  for (const QORPolyOverlayPatch* patch : overlay.Patches()) rule.ClassifyPatch(patch);
+  LossObserver watched(rule, overlay.GetOptions().GetOverlayingTolerance());
+  const HRESULT code = ApplyRules(overlay, watched);
+  if (FAILED(code) || !watched.HasLostCrossing()) return code;
+  if (QORPolyBodyOverlayDiagnosis* diagnosis = overlay.GetOptions().GetDiagnosis())
+    diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Rules);
+  return E_FAIL;
+}
+
+/// Returns true if the floods have left out a part of a face that they entered, as when a face is not
+/// connected.
+bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
+  for (const QORPolyOverlayFace* face : operand->faces) {
+    if (face->flags & QORPolyOverlayFace::Visited) continue;
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (!face->IsTriangleVisited(triangle)) return true;
+  }
+  return false;
+}
+
+HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type, int cutter) {
+  ClearProcessedFlag(overlay);
+  ResetWindingNumbers(overlay, -1);
+  const FloodScope scope(overlay);
+  const int firstSide = type == QORPolyBoolean::eBooleanIntersection ? 1 : -1;
+  QORPolyOverlayOperand* const first = overlay.GetOperand(cutter == 0);
+  HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true);
+  if (FAILED(code)) return code;
+  if (cutter != NoCutter)
+    return ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
+
+  code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
+                                  type == QORPolyBoolean::eBooleanSubtraction ? -1 : 1, &builder,
+                                  /*bothSides=*/true);
+  if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
+  if (FAILED(code)) return code;
+  return HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ? E_FAIL : S_OK;
+}
+
+}  // namespace
+
+HRESULT QORPolyOverlayBooleanOperatorTol::Run(QORPolyBodyOverlay& overlay,
+                                              const QORMathTransformation* transformation,
+                                              QORPolyOverlayDebug* debug) {
+  QORPolyBody* result = nullptr;
+  const HRESULT code = BuildResult(overlay, transformation, result, debug);
+  if (result) result->Release();
+  return code;
+}
+
+HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overlay,
+                                                      const QORMathTransformation* transformation,
+                                                      QORPolyBody*& result, QORPolyOverlayDebug* debug) {
+  result = nullptr;
+  if (overlay.GetNbOperands() != 2) return E_FAIL;
+  for (QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
+  const int first = GetHighestDimension(overlay.GetOperand(0)),
+            second = GetHighestDimension(overlay.GetOperand(1));
+  int cutter = NoCutter;
+  if (first == 2 && second == 3 && _type != QORPolyBoolean::eBooleanUnion) cutter = 1;
+  if (first == 3 && second == 2 && _type == QORPolyBoolean::eBooleanIntersection) cutter = 0;
+  if (cutter == NoCutter && (first != 3 || second != 3)) return S_FALSE;
+
+  using namespace Poly::Overlay::Debug;
+  if (debug) debug->BeginStage(eOverlay, eApplyRules);
+  HRESULT code = KeepResultCurves(overlay, _type, cutter);
+  if (debug) debug->EndStage(eOverlay, eApplyRules, &overlay, code);
+  const QORPolyOverlayTriangulatorN::TipPosition ownPosition = [](const QORPolyOverlayTip& tip) {
+    return tip.position;
+  };
+  if (SUCCEEDED(code)) code = Triangulate(overlay, &ownPosition, debug);
+  if (SUCCEEDED(code)) code = PostProcessContacts(overlay, nullptr, debug);
+  if (FAILED(code)) return code;
+  if (!overlay.AreAllPointsConformal()) return E_FAIL;
+
+  QORSetOfInt operands;
+  for (const int index : {0, 1})
+    if (index != cutter) operands.Insert(index);
+  const bool dimensions[4] = {false, false, cutter != NoCutter, cutter == NoCutter};
+  QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
+  if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
+  code = AddOperands(overlay, builder, _type, cutter);
+  code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
+  ResetFaceMarks(overlay);
+  return code;
+}

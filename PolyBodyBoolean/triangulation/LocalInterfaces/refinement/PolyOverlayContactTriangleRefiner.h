@@ -1,0 +1,42 @@
+#pragma once
+
+#include <set>
+
+#include "PolyOverlayKeys.h"
+#include "PolyOverlayRecords.h"
+
+class QORPolyOverlayDebug;
+
+namespace PolyOverlay {
+
+/// Bisects the triangles that touch much smaller ones of the other operand, before the overlay is cut, so
+/// that no large triangle has to take a long curve as a fan of slivers. The contacts are handed on to the
+/// halves.
+///
+/// A triangle is split at its longest edge, after the neighbours there whose longest edge is another one.
+/// Triangles with patches stay as they are.
+class ContactTriangleRefiner {
+ public:
+  /// Only bars of more than twice this length are split.
+  explicit ContactTriangleRefiner(double length) : _length(length) {}
+
+  /// S_FALSE when nothing was split. The debug context may be null.
+  HRESULT Run(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug);
+
+ private:
+  /// The squared length of the longest edge; 0 for a triangle that is gone.
+  double GetSize(const Triangle& triangle, Bar* longest = nullptr) const;
+  void Watch(const QORPolyOverlayPoint* point);
+  /// The smallest of the triangles at least twice as long that one point of this triangle touches, or the
+  /// null key.
+  Triangle FindCandidate(const Triangle& current, double size) const;
+  /// Splits one bar on the way to the triangle's longest edge. S_FALSE when that may not be split.
+  HRESULT Bisect(Triangle triangle);
+
+  double _length;
+  QORPolyBodyOverlay* _overlay = nullptr;
+  std::set<std::pair<double, Triangle>>
+      _queue;  ///< by size; entries of triangles that have changed are passed over
+};
+
+}  // namespace PolyOverlay

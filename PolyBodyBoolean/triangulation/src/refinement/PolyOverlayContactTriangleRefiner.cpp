@@ -1,0 +1,245 @@
+#include "PolyOverlayContactTriangleRefiner.h"
+
+#include <map>
+#include <vector>
+
+#include "PolyOverlayEdgeTriangles.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementWalks.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTrianglePairOperators.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayFace.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+/// Twice as long, in squares.
+constexpr double LargeRatio = 4;
+
+/// Splits a bar in the middle and puts the contacts of the bar and of its triangles onto the halves.
+///
+/// The *balance* of a place is the weight of the bar's second end minus that of its first. Its sign tells the
+/// half.
+class BarSplit {
+ public:
+  explicit BarSplit(QORPolyOverlayBar* bar)
+      : _overlay(*bar->GetOverlay()), _bar(bar), _ends{bar->GetTip(0), bar->GetTip(1)} {}
+
+  /// Appends the points that are new.
+  HRESULT Run(std::vector<QORPolyOverlayPoint*>& added) {
+    Save(_bar, nullptr);
+    for (const OrientedTriangle& around : EdgeTriangles(_bar))
+      if (QORPolyOverlayTriangle* const triangle = around.GetTriangle())
+        Save(triangle, around.face->GetOrAddTip(around.vertex[2]));
+    for (const Saved& saved : _points) _overlay.RemovePoint(saved.point);
+    for (const Stretch& stretch : _stretches) _overlay.RemoveSegment(stretch.stored);
+    if (const HRESULT code = SplitBarAtMidpoint(_bar, _middle); FAILED(code)) return code;
+
+    for (Saved& saved : _points) {
+      if (FAILED(Place(saved))) return E_FAIL;
+      added.push_back(saved.point);
+    }
+    for (const Stretch& stretch : _stretches)
+      if (FAILED(Restore(stretch, added))) return E_FAIL;
+    return S_OK;
+  }
+
+ private:
+  struct Saved {
+    QORPolyOverlayPoint* point;  ///< the former record, then the new one
+    QORPolyOverlayPoint copy;
+    int side;
+    QORPolyOverlayTip* apex;  ///< of the triangle in which it lies; null on the bar
+    double balance;
+  };
+  struct End {
+    QORPolyOverlayPoint* point;
+    int saved;  ///< the place in `_points`, or -1 for a point that stays
+    double balance;
+    QORMathPoint own, other;
+  };
+  struct Stretch {
+    QORPolyOverlaySegment* stored;
+    QORPolyOverlaySegment copy;
+    int side;
+    QORPolyOverlayTip* apex;
+    End ends[2];
+  };
+
+  double GetBalance(QORPolyOverlayElement* element, const QORPolyCopoint* side) const {
+    double weights[3] = {}, balance = 0;
+    GetCopointParametersOnElement(element, side, weights);
+    for (int i = 0; i <= element->GetDimension(); ++i)
+      balance += weights[i] * ((GetTip(element, i) == _ends[1]) - (GetTip(element, i) == _ends[0]));
+    return balance;
+  }
+
+  void Save(QORPolyOverlayElement* element, QORPolyOverlayTip* apex) {
+    for (const QORPolyCopoint* side : element->Points()) {
+      _placeOfPoint[side->owner->id] = static_cast<int>(_points.size());
+      _points.push_back(
+          {side->GetPoint(), *side->GetPoint(), side->IsSecondSide(), apex, GetBalance(element, side)});
+    }
+    for (const QORPolyCosegment* side : element->Segments()) {
+      const auto endAt = [&](const QORPolyCopoint* end) {
+        const auto found = _placeOfPoint.find(end->owner->id);
+        return End{end->GetPoint(), found == _placeOfPoint.end() ? -1 : found->second,
+                   GetBalance(element, end), end->GetPosition(), end->GetMate()->GetPosition()};
+      };
+      _stretches.push_back({side->GetSegment(),
+                            *side->GetSegment(),
+                            side->IsSecondSide(),
+                            apex,
+                            {endAt(side->GetBeginCopoint()), endAt(side->GetEndCopoint())}});
+    }
+  }
+
+  QORPolyOverlayElement* FindHalf(QORPolyOverlayTip* apex, double balance) const {
+    QORPolyOverlayTip* const end = balance == 0 ? nullptr : _ends[balance > 0];
+    if (!end && !apex) return _middle;
+    if (!end || !apex) return FindBarBetweenTips(_middle, end ? end : apex);
+    for (const OrientedTriangle& around : TipTriangleIterator(_middle))
+      if (const QORPolyOverlayTip* p = around.face->GetTip(around.vertex[1]),
+          *q = around.face->GetTip(around.vertex[2]);
+          (p == end && q == apex) || (p == apex && q == end))
+        return around.GetOrAddTriangle();
+    return nullptr;
+  }
+
+  HRESULT Place(Saved& saved) const {
+    QORPolyCopoint& side = saved.copy.side[saved.side];
+    const QORMathPoint position = side.GetPosition();
+    side.SetSupport(FindHalf(saved.apex, saved.balance));
+    return side.ProjectOnSupport(position) == S_OK ? _overlay.AddPoint(saved.copy, saved.point) : E_FAIL;
+  }
+
+  HRESULT Restore(const Stretch& stretch, std::vector<QORPolyOverlayPoint*>& added) const {
+    const End &from = stretch.ends[0], &to = stretch.ends[1];
+    const auto pointAt = [this](const End& end) {
+      return end.saved < 0 ? end.point : _points[end.saved].point;
+    };
+    if (from.balance * to.balance >= 0) return Join(pointAt(from), pointAt(to), stretch.copy);
+
+    const double t = from.balance / (from.balance - to.balance);
+    Saved crossing{nullptr, {}, stretch.side, stretch.apex, 0};
+    QORPolyCopoint& other = crossing.copy.side[1 - stretch.side];
+    other.SetSupport(stretch.copy.GetSupport(1 - stretch.side));
+    other.ProjectOnSupport(from.other + (to.other - from.other) * t);
+    other.GetMate()->SetPosition(from.own + (to.own - from.own) * t);
+    crossing.copy.SetPosition(crossing.copy.side[0].GetPosition());
+    if (FAILED(Place(crossing))) return E_FAIL;
+    added.push_back(crossing.point);
+    return FirstFailure(Join(pointAt(from), crossing.point, stretch.copy),
+                        Join(crossing.point, pointAt(to), stretch.copy));
+  }
+
+  HRESULT Join(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to,
+               const QORPolyOverlaySegment& former) const {
+    QORPolyOverlaySegment* segment = nullptr;
+    const HRESULT code = _overlay.AddSegmentBetweenPoints(from, to, nullptr, nullptr, false, segment);
+    if (!segment) return code;
+    segment->flags |= former.flags & QORPolyOverlaySegment::Detected;
+    if (former.HasMultiplicity())
+      segment->SetMultiplicity(segment->multiplicity +
+                               (segment->begin == from ? former.multiplicity : -former.multiplicity));
+    return S_OK;
+  }
+
+  QORPolyBodyOverlay& _overlay;
+  QORPolyOverlayBar* _bar;
+  QORPolyOverlayTip *_ends[2], *_middle = nullptr;
+  std::vector<Saved> _points;
+  std::map<unsigned, int> _placeOfPoint;  ///< by id
+  std::vector<Stretch> _stretches;
+};
+
+}  // namespace
+
+HRESULT ContactTriangleRefiner::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) {
+  using namespace Poly::Overlay::Debug;
+  if (debug) debug->BeginStage(eContact, eRefineContacts);
+  _overlay = &overlay;
+  for (const QORPolyOverlayPoint* point : overlay.Points()) Watch(point);
+
+  HRESULT result = S_FALSE;
+  while (!_queue.empty() && SUCCEEDED(result) &&
+         _queue.rbegin()->first >= LargeRatio * _queue.begin()->first) {
+    const auto [size, current] = *_queue.begin();
+    const Triangle candidate =
+        size > 0 && size == GetSize(current) ? FindCandidate(current, size) : Triangle();
+    const HRESULT code = candidate.IsNull() ? S_FALSE : Bisect(candidate);
+    if (code == S_FALSE)
+      _queue.erase({size, current});
+    else
+      result = code;
+  }
+  _queue.clear();
+  _overlay = nullptr;
+  if (debug) debug->EndStage(eContact, eRefineContacts, &overlay, result);
+  return result;
+}
+
+double ContactTriangleRefiner::GetSize(const Triangle& triangle, Bar* longest) const {
+  int vertices[3];
+  QORMathPoint corners[3];
+  if (FAILED(GetTriangleVerticesAndPositions(*_overlay, triangle, vertices, corners))) return 0;
+  double size = 0;
+  for (int k = 0; k < 3; ++k) {
+    const double square = corners[k].SquareDistanceTo(corners[(k + 1) % 3]);
+    if (longest && square > size)
+      *longest = MakeBarKey(_overlay->GetFace(triangle.cellId), vertices[k], vertices[(k + 1) % 3]);
+    size = std::max(size, square);
+  }
+  return size;
+}
+
+void ContactTriangleRefiner::Watch(const QORPolyOverlayPoint* point) {
+  for (const QORPolyCopoint& side : point->side)
+    IterateOnElementTriangles(side.support, [this](const Triangle& triangle, int) {
+      _queue.emplace(GetSize(triangle), triangle);
+      return S_OK;
+    });
+}
+
+Triangle ContactTriangleRefiner::FindCandidate(const Triangle& current, double size) const {
+  Triangle candidate;
+  for (const QORPolyCopoint* side :
+       FaceTriangleElementIterator(_overlay->GetFace(current.cellId), current.triangle)) {
+    if (side->GetMate()->support->GetOperand() == side->support->GetOperand()) continue;
+    IterateOnElementTriangles(side->GetMate()->support, [&](const Triangle& other, int) {
+      if (GetSize(other) >= LargeRatio * size && (candidate.IsNull() || GetSize(other) < GetSize(candidate)))
+        candidate = other;
+      return S_OK;
+    });
+    if (!candidate.IsNull()) break;
+  }
+  return candidate;
+}
+
+HRESULT ContactTriangleRefiner::Bisect(Triangle triangle) {
+  Bar longest;
+  double size = GetSize(triangle, &longest);
+  if (size <= LargeRatio * _length * _length) return S_FALSE;
+  // The longest edges grow along the way, so it ends.
+  for (bool hasGrown = true; std::exchange(hasGrown, false);)
+    for (const OrientedTriangle& around : EdgeTriangles(*_overlay, longest))
+      if (GetSize(around.GetKey()) > size) {
+        size = GetSize(around.GetKey(), &longest);
+        hasGrown = true;
+      }
+  for (const OrientedTriangle& around : EdgeTriangles(*_overlay, longest))
+    if (around.GetTriangle() && around.GetTriangle()->patches) return S_FALSE;
+
+  std::vector<QORPolyOverlayPoint*> added;
+  if (const HRESULT code = BarSplit(GetOrCreateBar(*_overlay, longest)).Run(added); FAILED(code)) return code;
+  for (const QORPolyOverlayPoint* point : added) Watch(point);
+  return S_OK;
+}
+
+}  // namespace PolyOverlay
