@@ -96,10 +96,10 @@ TEST(Join, HundredsOfLooseTrianglesKeepTheirOrigins) {
   std::vector<int> faces(ball.triangles.size());
   std::iota(faces.begin(), faces.end(), 0);
   std::vector<BodyPtr> sheets;
-  test::OriginRecorder origins;
+  QORPolyBodyNaryObserverConcatenator records;
   QORPolyBodyNaryJoin join;
   join.SetOptions(OptionsAt(Levels[2]));
-  join.SetObserver(&origins);
+  join.SetObserver(records.LocalObserver());
   for (const test::Soup& patch : test::LoosePatches(ball, faces, Tolerance, 0.2, random))
     join.AddPolyBody(*sheets.emplace_back(MakeSheet(patch)), nullptr);
   QORPolyBody* result = nullptr;
@@ -108,7 +108,12 @@ TEST(Join, HundredsOfLooseTrianglesKeepTheirOrigins) {
   const BodyPtr body = BodyPtr::Attach(result);
   ASSERT_TRUE(IsShellLike(body, ball));
   EXPECT_EQ(body->GetNbEdges(), 3 * body->GetNbFaces() / 2);
-  EXPECT_TRUE(origins.AreTrueOf(*body, Tolerance));
+  for (const QORPolyFace* face : body->GetFaces()) {
+    const QORPolyBodyOperandCells& origins = records.GetOperandCells(face);
+    ASSERT_EQ(origins.size(), 1u);
+    EXPECT_EQ(origins[0].cell, sheets[origins[0].tag]->GetFace(1));
+    EXPECT_LT(test::Distance(test::ToSoup(*face), test::ToSoup(*sheets[origins[0].tag])), Tolerance);
+  }
 }
 
 TEST(Join, GapsWiderThanTheToleranceStayOpen) {
