@@ -117,6 +117,21 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
   EXPECT_EQ(leaf->GetCellId()->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
 }
 
+TEST(Detection, ASearchBeyondItsLimitAddsNothingAndKnownContactsDoNotCount) {
+  // These cubes cross along ten segments, each between its own pair of triangles.
+  const auto overlay = test::MakeOverlay(
+      {test::MakeBody(test::Box({0, 0, 0}, {4, 4, 4})), test::MakeBody(test::Box({1, 2, 3}, {5, 6, 7}))});
+  TriangleContactOperator search(*overlay);
+  search.MaxNbContacts = 9;
+  EXPECT_EQ(DetectFromFirstOperand(*overlay, search), E_FAIL);
+  EXPECT_EQ(overlay->GetNbPoints(), 0u);
+  for (const std::size_t limit : {100, 0}) {
+    search.MaxNbContacts = limit;
+    EXPECT_GE(DetectFromFirstOperand(*overlay, search), S_OK);
+    EXPECT_EQ(overlay->GetNbSegments(), 10u);
+  }
+}
+
 TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   test::Random random(1);
   for (const auto& [scale, shift] : {std::pair(1.0, 0.0), {0x1p-40, 0.0}, {0x1p40, 0.0}, {1.0, 1e9}}) {

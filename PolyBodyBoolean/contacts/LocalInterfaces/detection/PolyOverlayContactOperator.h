@@ -40,7 +40,7 @@ class ContactOperator {
   void SetDegenerateCallback(DegenerateCallback callback) { _onDegenerate = std::move(callback); }
 
   bool PermanentMode = false;  ///< see RegisterContact
-  /// A search that finds more pairs in contact fails, and adds none of them.
+  /// A search that finds more pairs that touch in new places fails, and adds none of them.
   std::size_t MaxNbContacts = SIZE_MAX;
 
   /// Tests the triangles whose boxes come within `tolerance`. Returns the first failure, else the code of the

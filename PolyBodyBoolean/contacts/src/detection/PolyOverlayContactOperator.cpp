@@ -37,6 +37,10 @@ bool IsItself(const Element& element, const Triangle& other) {
   return false;
 }
 
+bool HasNewPoint(const ContactRecord& record) {
+  return std::any_of(record.points.begin(), record.points.end(), [](const ContactPointRecord& point) { return !point.registered && !point.isSharedVertex; });
+}
+
 }  // namespace
 
 template <class Element, class Other>
@@ -86,7 +90,7 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     ThreadState& state = states[thread];
     const std::size_t nbBefore = state.contacts.size();
     const HRESULT processed = ProcessElement(elements[i], tree, tolerance, state);
-    if (const std::size_t nbNew = state.contacts.size() - nbBefore) nbFound += nbNew;
+    if (const auto nbNew = std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint)) nbFound += nbNew;
     return nbFound > MaxNbContacts ? E_FAIL : processed;
   });
   if (FAILED(code)) return code;

@@ -77,6 +77,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   int _passLimit;
+  std::size_t _contactLimit = 0;  ///< of a search after the first pass
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   std::shared_ptr<Poly::Overlay::PositionClusterSave> _positions;
   zul::SharedPtr<QORProgressCallback> _progress;

@@ -41,12 +41,12 @@ constexpr int GrowthFactor = 5, LeastGrowth = 5000;
 /// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
 /// then fail.
 constexpr unsigned LeastChangedTriangles = 100;
+/// A search ends at once when it has found so many new contacts for each tip that the pass may make.
+constexpr std::size_t ContactsPerTip = 8;
 /// A run that gives up early does so when a search finds this many times the new points that the first search
-/// after a cut found, and that many more; or so many pairs in contact for each triangle that it looks at.
+/// after a cut found, and that many more.
 constexpr int RelapseFactor = 2, RelapseMargin = 100;
-constexpr std::size_t ContactsPerTriangle = 40;
-/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
-/// cross.
+/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that cross.
 constexpr int TipsPerPoint = 4;
 
 // In percent of the whole run.
@@ -129,6 +129,7 @@ HRESULT Builder::Converge() {
   std::int64_t growthLimit = 0, relapseLimit = 0;
   const unsigned newTipLimit =
       GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
+  _contactLimit = ContactsPerTip * newTipLimit;
   for (double progress = ProgressAtConvergence;;) {
     const std::int64_t pointsBefore = _overlay.GetNbPoints();
     HRESULT code =
@@ -139,6 +140,7 @@ HRESULT Builder::Converge() {
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     if (growth > growthLimit) return E_FAIL;
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
+    if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerTip * relapseLimit);
     const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
     if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
     const unsigned tipLimit =
@@ -170,9 +172,7 @@ HRESULT Builder::GetTTContacts() {
       _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   TriangleContactOperator search(_overlay);
   search.PermanentMode = migrates;
-  if (doGiveUpEarly)
-    search.MaxNbContacts =
-        ContactsPerTriangle * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
+  search.MaxNbContacts = _contactLimit;
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
