@@ -4,6 +4,16 @@
 #include "QORPolyBody.h"
 #include "QORPolyCellQueries.h"
 
+namespace {
+
+/// A face with material on both sides may end anywhere.
+bool IsWall(const QORPolyFace& face) {
+  const auto uses = face.GetVolumeUses();
+  return uses.size() > 1 || (uses.size() == 1 && uses[0].orientation == 0);
+}
+
+}  // namespace
+
 HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyFace& face) {
   const QORIPolyMesh* const mesh = face.GetMesh();
   if (!mesh) return E_FAIL;
@@ -30,7 +40,7 @@ HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyBody& body) {
   for (const QORPolyEdge* const edge : body.GetEdges()) {
     int sum = 0;
     for (const auto& use : edge->GetUses())
-      if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && use.face)
+      if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && use.face && !IsWall(*use.face))
         sum += Poly::GetRelativeOrientation(*line);
     if (sum != 0) return S_FALSE;
   }

@@ -259,6 +259,14 @@ TEST(Repair, EachKindHasItsVolumes) {
   EXPECT_NEAR(Area(SoupOf(cells)), 48, 1e-9);
 }
 
+TEST(Repair, AWallDividesASolid) {
+  const BodyPtr input = MakeBody(Together({Cube(0, 0, 0, 1), Cube(1, 0, 0, 1)}));
+  const BodyPtr cells = Repair(*input, QORPolyBodyRepair::Options<2>(QORGetDefaultTolerance()));
+  ASSERT_TRUE(cells);
+  EXPECT_EQ(cells->GetNbVolumes(), 2);
+  EXPECT_NEAR(Area(SoupOf(cells)), 11, 1e-9);
+}
+
 TEST(Repair, ClosesGapsWithinTheContactTolerance) {
   constexpr double Tolerance = 0.01;
   QORPolyBodyRepair::Options<2> options(QORGetDefaultTolerance());
