@@ -6,6 +6,8 @@
 
 #include "BVHMeasureBetweenLocal_CreatePolyPoint.h"
 #include "FindBestPair.h"
+#include "FindClosestTriangles.h"
+#include "SmallestDistance.h"
 
 using namespace Poly::Measures;
 
@@ -79,10 +81,14 @@ HRESULT QORPolyBVHDistanceBetween::Run() {
             .onlyTriangles = _readsOnlyTriangles,
             .observer = GetObserver()};
   };
-  MeasuredTree first(*a.tree, frame.first, getOptions(!isReversed));
-  MeasuredTree second(*b.tree, frame.second, getOptions(isReversed));
   Record record(_ceiling > 0 ? _sign * _ceiling : HUGE_VAL, GetTol().GetLengthEpsilon());
-  const HRESULT result = FindBestPair(first, second, *goal, record, _convergesOnCells);
+  const bool isPlain = dynamic_cast<const SmallestDistance*>(goal.get()) && !_isFirstInfinite && !_isSecondInfinite;
+  HRESULT result = S_OK;
+  if (!isPlain || !FindClosestTriangles({*a.tree->GetRoot(), frame.first}, {*b.tree->GetRoot(), frame.second}, record)) {
+    MeasuredTree first(*a.tree, frame.first, getOptions(!isReversed));
+    MeasuredTree second(*b.tree, frame.second, getOptions(isReversed));
+    result = FindBestPair(first, second, *goal, record, _convergesOnCells);
+  }
   if (FAILED(result) || !record.HasDistance()) return result;
   if (isReversed) record.Reverse();
   _result = std::make_shared<Result>(Result{record, frame.toWorld});

@@ -6,13 +6,15 @@
 
 #include "Answer.h"
 #include "PolyDescendPairs.h"
+#include "PolyFittedPair.h"
 #include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 
 class QORIPolyInterfBuilder;
 
 /// Descends two decorated trees at once and hands a builder the pairs of bodies, faces, leaves and triangles whose
-/// boxes meet. Of two nodes the one with the larger volume is split, so the order depends on the trees alone.
+/// boxes meet. Of two nodes the larger one is split, so the order depends on the trees alone. Below the bodies, their
+/// fitted boxes are a second test.
 ///
 /// A builder that needs accurate normals gets the triangles of two bodies only after all of them are known, since
 /// the normal of a vertex depends on which faces touch there.
@@ -30,7 +32,7 @@ class QORPolyInterfBVHDescent {
 
   /// For the builder: how far apart the boxes of nodes may be, from the next pass on.
   void SetBVTolerance(double tolerance) { _bvTolerance = tolerance; }
-  /// The same for the boxes of triangles, at once.
+  /// How far apart triangles may be, at once. Pairs beyond that can be left out.
   void SetTriangleBoxTolerance(double tolerance) { _triangleTolerance = tolerance; }
 
   /// Pairs of nodes that were compared, also by the builder itself.
@@ -54,6 +56,9 @@ class QORPolyInterfBVHDescent {
   Answer DescentDirectlyToSurface(const Node& first, const Node& second);
   Answer ComputeSurfaceSurfaceInterferences(Mesh& first, Mesh& second);
   Answer ClashMeshMesh(Mesh& first, Mesh& second);
+  /// The same for the pairs that the fitted boxes have left.
+  Answer ClashCandidates(Mesh& first, Mesh& second);
+  Answer Offer(Triangle& first, Triangle& second);
 
   Answer ComputeAccurateNormalsInterferences();
   void ComputeVerticesNormals(int side);
@@ -63,6 +68,8 @@ class QORPolyInterfBVHDescent {
   QORPolyInterfDecoratedPolyBody* _bodies[2] = {};
   double _bvTolerance = 0.0, _triangleTolerance = 0.0;
   std::optional<Poly::BoxOverlap> _overlap;  ///< of the current pass
+  std::optional<Poly::Clashes::PolyFittedPair> _fitted;  ///< of the current bodies, where they have one
+  std::vector<Poly::Clashes::PolyFittedPair::Candidate> _near;  ///< in the current leaves
   std::int64_t _nbTests = 0;
   HRESULT _failure = S_OK;
 

@@ -17,7 +17,7 @@ Answer QORPolyClashContactInterfBuilder::ProcessPolyBodies(Body&, Body&) {
   _flags = {};
   const double sum = RaiseAccuracies();
   _squareTolerance = sum * sum + _scaledEpsilon * _scaledEpsilon;
-  _descent->SetTriangleBoxTolerance(_isClashFound ? _scaledEpsilon : sum);
+  _descent->SetTriangleBoxTolerance(_isClashFound ? _scaledEpsilon : std::sqrt(_squareTolerance));
   _near.SetDistance(sum);
   return Answer::Enter;
 }

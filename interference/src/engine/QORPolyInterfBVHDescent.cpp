@@ -52,19 +52,22 @@ Answer QORPolyInterfBVHDescent::RunPass(bool checksRoots) {
     _failure = E_INVALIDARG;
     return Answer::Stop;
   }
+  _fitted.reset();
   if (checksRoots && !ContinueDescent(first, second)) return Answer::Continue;
   return DescentToPolyBody(first, second);
 }
 
 bool QORPolyInterfBVHDescent::ContinueDescent(const Node& first, const Node& second) {
   ++_nbTests;
-  return (*_overlap)(first, second);
+  return (*_overlap)(first, second) && (!_fitted || _fitted->MayComeWithin(first, second, _triangleTolerance));
 }
 
 template <bool Registers, class Descend>
 Answer QORPolyInterfBVHDescent::Split(const Node& first, bool firstStays, const Node& second, bool secondStays,
                                       const Descend& descend) {
-  const int side = firstStays ? 1 : secondStays || GetVolume(first) > GetVolume(second) ? 0 : 1;
+  int side = firstStays ? 1 : 0;
+  if (!firstStays && !secondStays)
+    side = (_fitted ? _fitted->SplitsFirst(first, second) : GetVolume(first) > GetVolume(second)) ? 0 : 1;
   for (const Node& child : (side == 0 ? first : second).GetChildren()) {
     const Node &a = side == 0 ? child : first, &b = side == 0 ? second : child;
     if constexpr (Registers) _builder->RegisterNode(child, side);
@@ -100,8 +103,11 @@ Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
   _defersPairs = _builder->ComputeAccurateNormals();
   _deferred.clear();
   const Node &first = _bodies[0]->GetCorrespondingNode(), &second = _bodies[1]->GetCorrespondingNode();
+  _fitted = Poly::Clashes::PolyFittedPair::Make({first, _trees[0]->GetCurrentPosition()},
+                                                {second, _trees[1]->GetCurrentPosition()});
   Answer state = _builder->ProcessBaseSurfacesPair() ? DescentToSurface(first, second)
                                                      : DescentDirectlyToSurface(first, second);
+  _fitted.reset();
   if (state != Answer::Stop && !_deferred.empty()) state = ComputeAccurateNormalsInterferences();
   return state == Answer::Stop ? state : _builder->EndProcessPolyBodies();
 }
@@ -122,6 +128,10 @@ Answer QORPolyInterfBVHDescent::DescentDirectlyToSurface(const Node& first, cons
   if (!first.IsLeaf() || !second.IsLeaf())
     return Split<false>(first, first.IsLeaf(), second, second.IsLeaf(),
                         [this](const Node& a, const Node& b) { return DescentDirectlyToSurface(a, b); });
+  if (_fitted) {
+    _fitted->FindCandidates(first, second, _triangleTolerance, _near);
+    if (_near.empty()) return Answer::Continue;
+  }
   const bool clusters = _defersPairs && _builder->ComputeInterfNormals();
   QORPolyInterferenceDecoratedSurface* const a = _bodies[0]->GetCorrespondingSurface(first, false, clusters);
   QORPolyInterferenceDecoratedSurface* const b = _bodies[1]->GetCorrespondingSurface(second, false, clusters);
@@ -135,7 +145,23 @@ Answer QORPolyInterfBVHDescent::ComputeSurfaceSurfaceInterferences(Mesh& first, 
   return ClashMeshMesh(first, second) == Answer::Stop ? Answer::Stop : _builder->EndProcessSurfaces();
 }
 
+Answer QORPolyInterfBVHDescent::Offer(Triangle& first, Triangle& second) {
+  if (!_defersPairs) return _builder->ProcessTriangles(first, second);
+  _deferred.push_back({&first, &second});
+  return Answer::Continue;
+}
+
+Answer QORPolyInterfBVHDescent::ClashCandidates(Mesh& first, Mesh& second) {
+  for (const Poly::Clashes::PolyFittedPair::Candidate& near : _near) {
+    Triangle &a = first.GetCorrespondingTriangle(near.first), &b = second.GetCorrespondingTriangle(near.second);
+    if (!QORMathBox(a.box).IsIntersecting(QORMathBox(b.box), _triangleTolerance)) continue;
+    if (const Answer answer = Offer(a, b); answer != Answer::Continue) return answer;
+  }
+  return Answer::Continue;
+}
+
 Answer QORPolyInterfBVHDescent::ClashMeshMesh(Mesh& first, Mesh& second) {
+  if (_fitted) return ClashCandidates(first, second);
   const bool isFirstSmaller = first.GetNbTriangles() < second.GetNbTriangles();
   Mesh &smaller = isFirstSmaller ? first : second, &larger = isFirstSmaller ? second : first;
 
@@ -156,12 +182,7 @@ Answer QORPolyInterfBVHDescent::ClashMeshMesh(Mesh& first, Mesh& second) {
     for (Triangle* const candidate : _candidates) {
       if (!around.IsIntersecting(candidate->box)) continue;
       Triangle &a = isFirstSmaller ? *candidate : triangle, &b = isFirstSmaller ? triangle : *candidate;
-      if (_defersPairs) {
-        _deferred.push_back({&a, &b});
-        continue;
-      }
-      const Answer answer = _builder->ProcessTriangles(a, b);
-      if (answer == Answer::Settled || answer == Answer::Stop) return answer;
+      if (const Answer answer = Offer(a, b); answer != Answer::Continue) return answer;
     }
   }
   return Answer::Continue;

@@ -10,6 +10,10 @@
 #include "QORBVHNodeConst.h"
 #include "QORPolyRefCounted.h"
 
+namespace Poly::Clashes {
+class PolyFittedTree;
+}
+
 /// What the leaves of a tree hold: a triangle, or whatever the caller numbers, and its box.
 struct QORBVHItem {
   QORPolyBoxf box;
@@ -64,6 +68,12 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
     std::call_once(_slabsMade, [&] { _slabs = make(); });
     return _slabs;
   }
+  /// The same for the turned boxes that searches between two bodies use; null for a tree that has none.
+  template <class Make>
+  const Poly::Clashes::PolyFittedTree* GetFittedTree(const Make& make) const {
+    std::call_once(_fittedMade, [&] { _fitted = make(); });
+    return _fitted.get();
+  }
 
  private:
   friend class Poly::Volumes::QORBVHTreeBuilding;
@@ -77,4 +87,6 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
   mutable std::once_flag _slabsMade;
   mutable std::vector<QORBVHSlab> _slabs;
+  mutable std::once_flag _fittedMade;
+  mutable std::shared_ptr<const Poly::Clashes::PolyFittedTree> _fitted;
 };

@@ -1,0 +1,236 @@
+#include "PolyFittedPair.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstring>
+
+using namespace Poly::Clashes;
+
+namespace {
+
+using Box = PolyFittedTree::Box;
+using Triangles = PolyFittedTree::Triangles;
+constexpr int LeafSize = PolyFittedTree::LeafSize;
+
+/// A second box in the frame of a first one: its point p lies at `turn * p + shift`.
+struct Relative {
+  double turn[3][3];
+  double shift[3];
+
+  Relative() = default;
+  Relative(const Box& first, const QORMathTransformation& toFirst, const Box& second) {
+    const QORMathVector way = toFirst * second.center - first.center;
+    for (int i = 0; i < 3; ++i) shift[i] = first.axes[i] * way;
+    for (int j = 0; j < 3; ++j) {
+      const QORMathVector axis = toFirst * second.axes[j];
+      for (int i = 0; i < 3; ++i) turn[i][j] = first.axes[i] * axis;
+    }
+  }
+  Relative GetInverse() const {
+    Relative back;
+    for (int i = 0; i < 3; ++i) {
+      for (int j = 0; j < 3; ++j) back.turn[i][j] = turn[j][i];
+      back.shift[i] = -(turn[0][i] * shift[0] + turn[1][i] * shift[1] + turn[2][i] * shift[2]);
+    }
+    return back;
+  }
+};
+
+/// How far the matrix is from keeping lengths and angles.
+double GetDistortion(const QORMathTransformation& placement) {
+  const QORMath3x3Matrix& matrix = placement.GetMatrix();
+  double largest = 0.0;
+  for (int i = 1; i <= 3; ++i)
+    for (int j = i; j <= 3; ++j)
+      largest = std::max(largest, std::abs(matrix.GetColumn(i) * matrix.GetColumn(j) - (i == j ? 1.0 : 0.0)));
+  return largest;
+}
+
+// ---- four triangles at once ----
+
+constexpr int Width = 4, NbGroups = LeafSize / Width;
+using Floats = float __attribute__((vector_size(Width * sizeof(float))));
+
+Floats Min(Floats a, Floats b) { return a < b ? a : b; }
+Floats Max(Floats a, Floats b) { return a > b ? a : b; }
+
+/// Bit k is set unless the value k is above the limit, so that a number which has overflowed drops nothing.
+unsigned GetNotAbove(Floats values, float limit) {
+  const auto bits = ~(values > limit) & decltype(values > limit){1, 2, 4, 8};
+  return static_cast<unsigned>(bits[0] | bits[1] | bits[2] | bits[3]);
+}
+
+/// The corners of the triangles of one leaf in the frame of another one.
+class PlacedCorners {
+ public:
+  PlacedCorners(const Triangles& triangles, const Relative& relative) : _all((1u << triangles.count) - 1) {
+    float turn[3][3], shift[3];
+    for (int i = 0; i < 3; ++i) {
+      shift[i] = static_cast<float>(relative.shift[i]);
+      for (int j = 0; j < 3; ++j) turn[i][j] = static_cast<float>(relative.turn[i][j]);
+    }
+    for (int group = 0; Has(_all, group); ++group)
+      for (int k = 0; k < 3; ++k) {
+        Floats x, y, z;
+        std::memcpy(&x, &triangles.corners[k][0][Width * group], sizeof(x));
+        std::memcpy(&y, &triangles.corners[k][1][Width * group], sizeof(y));
+        std::memcpy(&z, &triangles.corners[k][2][Width * group], sizeof(z));
+        for (int i = 0; i < 3; ++i) _corners[group][k][i] = x * turn[i][0] + y * turn[i][1] + z * turn[i][2] + shift[i];
+      }
+  }
+
+  /// One bit for each triangle that may come near that leaf's box.
+  unsigned FindNearBox(const QORMathVector& half, float squareLimit) const {
+    unsigned near = 0;
+    for (int group = 0; Has(_all, group); ++group) {
+      const Floats(&p)[3][3] = _corners[group];
+      Floats square = {};
+      for (int i = 0; i < 3; ++i) {
+        const Floats low = Min(Min(p[0][i], p[1][i]), p[2][i]), high = Max(Max(p[0][i], p[1][i]), p[2][i]);
+        const Floats gap = Max(Max(low, -high) - static_cast<float>(half[i]), Floats{});
+        square += gap * gap;
+      }
+      near |= GetNotAbove(square, squareLimit) << (Width * group);
+    }
+    return near & _all;
+  }
+
+  /// Those of the chosen triangles that may come near triangle `t` of that leaf. The way to a point is at least
+  /// as long as its height above the triangle and its distance beside an edge make it together. Their squared
+  /// bounds are written.
+  unsigned FindNearTriangle(const Triangles& others, int t, unsigned chosen, float squareLimit, float* squares) const {
+    unsigned near = 0;
+    for (int group = 0; group < NbGroups; ++group) {
+      if (!Has(chosen, group)) continue;
+      const Floats(&p)[3][3] = _corners[group];
+      const auto along = [&](int plane, int k) {
+        const float* const normal = others.normals[t][plane];
+        return p[k][0] * normal[0] + p[k][1] * normal[1] + p[k][2] * normal[2];
+      };
+      const Floats a = along(0, 0), b = along(0, 1), c = along(0, 2);
+      const Floats above =
+          Max(Max(Min(Min(a, b), c) - others.offsets[t][0], others.bottoms[t] - Max(Max(a, b), c)), Floats{});
+      if (!Has(chosen & GetNotAbove(above * above, squareLimit) << (Width * group), group)) continue;
+      Floats beside = {};
+      for (int plane = 1; plane < Triangles::NbPlanes; ++plane)
+        beside = Max(beside, Min(Min(along(plane, 0), along(plane, 1)), along(plane, 2)) - others.offsets[t][plane]);
+      const Floats square = above * above + beside * beside;
+      std::memcpy(squares + Width * group, &square, sizeof(square));
+      near |= GetNotAbove(square, squareLimit) << (Width * group);
+    }
+    return near & chosen;
+  }
+
+ private:
+  static bool Has(unsigned triangles, int group) { return triangles >> (Width * group) & ((1u << Width) - 1); }
+
+  unsigned _all;
+  Floats _corners[NbGroups][3][3];
+};
+
+}  // namespace
+
+std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first, const PolyPlacedBody& second) {
+  constexpr double LargestDistortion = 1e-9;
+  const double distortion = GetDistortion(first.placement) + GetDistortion(second.placement);
+  QORMathTransformation fromWorld;
+  if (!(distortion <= LargestDistortion) || FAILED(first.placement.ComputeInverse(fromWorld))) return {};
+  PolyFittedPair pair;
+  pair._first = PolyFittedTree::Get(first.root.GetTree());
+  pair._second = PolyFittedTree::Get(second.root.GetTree());
+  if (!pair._first || !pair._second) return {};
+  if (first.placement != second.placement) pair._toFirst = fromWorld * second.placement;
+
+  // The bounds take the motion for rigid, and are found in other frames than the one that triangles are placed in.
+  constexpr double Rounding = 1e-14, ErrorByDistortion = 4;
+  QORMathBox around(first.root.GetBox());
+  around.AddInside(pair._toFirst * QORMathBox(second.root.GetBox()).GetBoxCenter());
+  const double size = around.GetDiagonal().Norm() + QORMathBox(second.root.GetBox()).GetDiagonal().Norm();
+  pair._margin = ErrorByDistortion * distortion * size;
+  for (const PolyPlacedBody* const body : {&first, &second})
+    pair._margin += body->GetRounding() + Rounding * body->GetCellPlacement().GetVector().Norm();
+  if (!std::isfinite(pair._margin)) return {};
+  return pair;
+}
+
+// Along any direction, two boxes are at least as far apart as their shadows. The axes of one box are at right
+// angles, so that the gaps along them add up. Then come the nine directions across an edge of each box, and for
+// boxes that are apart the way between their centres.
+double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double enough) const {
+  const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
+  const double *const a = boxA.half.data(), *const b = boxB.half.data();
+  const Relative relative(boxA, _toFirst, boxB);
+  const auto& r = relative.turn;
+  const double* const t = relative.shift;
+  const auto getSquare = [this](double gap) { return gap > _margin ? (gap - _margin) * (gap - _margin) : 0.0; };
+
+  double size[3][3], bound = 0.0;
+  for (int i = 0; i < 3; ++i) {
+    for (int j = 0; j < 3; ++j) size[i][j] = std::abs(r[i][j]);
+    bound += getSquare(std::abs(t[i]) - a[i] - (size[i][0] * b[0] + size[i][1] * b[1] + size[i][2] * b[2]));
+  }
+  if (bound > enough) return bound;
+
+  double back[3], alongB = 0.0;
+  for (int j = 0; j < 3; ++j) {
+    back[j] = std::abs(r[0][j] * t[0] + r[1][j] * t[1] + r[2][j] * t[2]);
+    alongB += getSquare(back[j] - b[j] - (size[0][j] * a[0] + size[1][j] * a[1] + size[2][j] * a[2]));
+  }
+  bound = std::max(bound, alongB);
+  if (bound > enough) return bound;
+
+  for (int i = 0; i < 3; ++i) {
+    const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
+    for (int j = 0; j < 3; ++j) {
+      const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
+      const double gap = std::abs(t[i2] * r[i1][j] - t[i1] * r[i2][j]) - a[i1] * size[i2][j] - a[i2] * size[i1][j] -
+                         b[j1] * size[i][j2] - b[j2] * size[i][j1];
+      // The direction is as long as the sine between the edges; for parallel ones the margin outweighs the gap.
+      if (gap > _margin) bound = std::max(bound, getSquare(gap) / (r[i1][j] * r[i1][j] + r[i2][j] * r[i2][j]));
+    }
+  }
+  if (bound > enough || bound == 0) return bound;
+
+  const double way = std::sqrt(t[0] * t[0] + t[1] * t[1] + t[2] * t[2]);
+  double reach = 0.0;
+  for (int i = 0; i < 3; ++i) reach += a[i] * std::abs(t[i]) + b[i] * back[i];
+  return std::max(bound, getSquare(way - reach / way));
+}
+
+void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance,
+                                    std::vector<Candidate>& candidates) const {
+  candidates.clear();
+  const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
+  const Triangles &a = *boxA.triangles, &b = *boxB.triangles;
+  const Relative toA(boxA, _toFirst, boxB);
+
+  // Some twenty roundings of floats; and no less than a length whose square they can hold.
+  constexpr double Rounding = 2e-6, Smallest = 1e-18;
+  double size = 0.0;
+  for (int i = 0; i < 3; ++i) size += std::abs(toA.shift[i]) + boxA.half[i] + boxB.half[i];
+  const double margin = 2 * _margin + Rounding * size + Smallest;
+  const auto squareLimit = static_cast<float>((distance + margin) * (distance + margin));
+
+  const PlacedCorners ofB(b, toA);
+  const unsigned nearB = ofB.FindNearBox(boxA.half, squareLimit);
+  if (!nearB) return;
+  const PlacedCorners ofA(a, toA.GetInverse());
+
+  // Bit i of a column j says that triangle i of the first leaf may be near triangle j of the second.
+  unsigned columns[LeafSize] = {};
+  float fromA[LeafSize][LeafSize], fromB[LeafSize][LeafSize];
+  for (unsigned left = ofA.FindNearBox(boxB.half, squareLimit); left; left &= left - 1) {
+    const int i = std::countr_zero(left);
+    for (unsigned row = ofB.FindNearTriangle(a, i, nearB, squareLimit, fromA[i]); row; row &= row - 1)
+      columns[std::countr_zero(row)] |= 1u << i;
+  }
+  for (int j = 0; j < b.count; ++j) {
+    if (!columns[j]) continue;
+    for (unsigned column = ofA.FindNearTriangle(b, j, columns[j], squareLimit, fromB[j]); column; column &= column - 1) {
+      const int i = std::countr_zero(column);
+      const float bound = std::sqrt(std::max(fromA[i][j], fromB[j][i])) - static_cast<float>(margin);
+      candidates.push_back({i, j, std::isfinite(bound) ? bound : 0.0f});
+    }
+  }
+}
