@@ -268,7 +268,10 @@ TEST(Clash, TellsWhatItHasTested) {
   EXPECT_EQ(oper.GetDebugCouples().Pop(pair), E_FAIL) << "nobody waits for pairs that never come";
 
   oper.Run(Oper::BoxesOnly, curves, status);
-  EXPECT_EQ(oper.GetDebugCouples().FullSize(), counts[0][2]);
+  auto& [boxes, none, couples, clashing, triangles] = counts[1];
+  oper.GetDebugInfos(boxes, none, couples, clashing, triangles);
+  EXPECT_EQ(oper.GetDebugCouples().FullSize(), couples);
+  EXPECT_GE(couples, counts[0][2]) << "a search for curves also prunes by fitted boxes";
   ASSERT_EQ(oper.GetDebugCouples().Pop(pair), S_OK);
   const QORBVHNodeConst &leaf = *pair.GetFirstNode(), &root = *a.tree->GetRoot();
   EXPECT_TRUE(Oper::IsPolyCell(leaf) && !Oper::IsPolyEdge(leaf) && !Oper::IsPolyBody(leaf));
