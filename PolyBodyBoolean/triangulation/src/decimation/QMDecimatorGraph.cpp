@@ -160,10 +160,13 @@ HRESULT QMDecimator::AddTriangle(QORPolyOverlayFace* face, int triangle) {
   return S_OK;
 }
 
-/// A triangle that is forced out of play is not decimated, but its plane holds the nodes at its corners.
+/// A triangle that is forced out of play holds the nodes at its corners. The tests of a collapse do not see
+/// it, so one that moved it could fold it onto a triangle in play and leave a slit in the surface.
 void QMDecimator::AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int triangle) {
-  if (int vertices[3]; SUCCEEDED(GetTriangleVertices(face, triangle, vertices)))
-    AddPlaneToCorners(face, vertices);
+  int vertices[3];
+  if (FAILED(GetTriangleVertices(face, triangle, vertices))) return;
+  for (const int vertex : vertices)
+    if (const int node = GetNode(face, vertex)) _nodes[node].isFixed = true;
 }
 
 void QMDecimator::AddPlaneToCorners(QORPolyOverlayFace* face, const int vertices[3]) {

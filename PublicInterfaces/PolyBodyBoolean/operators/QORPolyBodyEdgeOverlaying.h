@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+
+#include "QORPolyBody.h"
+#include "QORPolyBodyOverlayOptions.h"
+
+class QORMathTransformation;
+class QORPolyBodyNaryObserver;
+
+/// Lays the edges and vertices of the second body on the faces of the first, where they come within the
+/// overlaying tolerance of them. The result is a wire body whose curves and points lie on the first body's
+/// meshes, and stands in its frame. Neither body is changed. Copies of an operator share its options.
+class QOR_EXPORT QORPolyBodyEdgeOverlaying {
+ public:
+  /// Hears of each curve and point of the result, and of the cells of the two bodies from which it comes.
+  class QOR_EXPORT Observer {
+   public:
+    virtual ~Observer() = default;
+    virtual void OverlayingCurve(QORIPolyCurve&, QORPolyCell* /*ofFirst*/, QORPolyEdge* /*ofSecond*/) {}
+    virtual void OverlayingPoint(QORIPolyPoint&, QORPolyCell* /*ofFirst*/, QORPolyCell* /*ofSecond*/) {}
+  };
+
+  /// The options are copied and made tolerant; null stands for the defaults.
+  explicit QORPolyBodyEdgeOverlaying(const QORPolyBodyOverlayOptions* options = nullptr);
+
+  /// The caller releases the result, which is null when nothing lies on the first body. Transformations and
+  /// observer may be null.
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation, int firstTag,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation, int secondTag,
+              QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation,
+              QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
+  /// Only the observer gets the result. S_FALSE, and nothing is done, without one.
+  HRESULT Run(const QORPolyBody& first, const QORMathTransformation* firstTransformation,
+              const QORPolyBody& second, const QORMathTransformation* secondTransformation,
+              Observer* observer);
+
+ private:
+  std::shared_ptr<QORPolyBodyOverlayOptions> _options;
+};

@@ -1,0 +1,113 @@
+#include <numeric>
+
+#include "Origins.h"
+#include "QORPolyBodyCombine.h"
+#include "QORTolerance.h"
+
+using namespace test;
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+class Combine : public testing::TestWithParam<bool> {
+ protected:
+  Combine() {
+    if (GetParam()) _options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  }
+
+  /// The area of each of the first four modes, and its volume, or 0 for an open result.
+  struct Expected {
+    double area, volume;
+  };
+
+  /// Both soups are turned alike first; the results of one run are asked for twice.
+  void Check(const Soup& a, const Soup& b, const std::array<Expected, 4>& expected, double areaOfBoth,
+             const QORMathTransformation& motion = {}) {
+    const auto make = [&](const Soup& soup) {
+      return IsClosed(soup) ? MakeBody(Moved(soup, motion), SidesOfBox(soup), true)
+                            : MakeSheet(Moved(soup, motion));
+    };
+    const BodyPtr first = make(a), second = make(b);
+    QORPolyBodyCombine combine(&_options);
+    ASSERT_EQ(combine.Run(*first, nullptr, *second, nullptr), S_OK);
+    for (int i = 0; i < 10; ++i) {
+      const int mode = i % 5 + 1;
+      SCOPED_TRACE(mode);
+      if (mode == 5 && areaOfBoth == 0) continue;
+      OriginRecorder origins;
+      const BodyPtr result = combine.GetResult(&origins, mode);
+      const double area = mode == 5 ? areaOfBoth : expected[mode - 1].area;
+      ASSERT_EQ(result != nullptr, area > 0);
+      if (!result) continue;
+      const Soup soup = Welded(ToSoup(*result));
+      EXPECT_NEAR(Area(soup), area, 1e-9);
+      EXPECT_TRUE(origins.AreTrueOf(*result));
+      if (mode == 5) continue;
+      const double volume = expected[mode - 1].volume;
+      EXPECT_EQ(IsClosed(soup), volume > 0);
+      EXPECT_NEAR(volume > 0 ? Volume(soup) : 0, volume, 1e-9);
+      const std::vector<double> volumes = Volumes(*result);
+      if (result->HasVolumeList()) {
+        EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), volume, 1e-9);
+      }
+    }
+  }
+
+  QORPolyBodyOverlayOptions _options;
+  const Soup _cube = Box({0, 0, 0}, {4, 4, 4});
+  Random _random{6};
+};
+
+TEST_P(Combine, TwoSolids) {
+  Check(_cube, Box({1, 2, 3}, {5, 6, 7}), {{{170, 122}, {96, 58}, {96, 58}, {22, 6}}}, 192,
+        RandomMotion(_random));
+  // Side by side, and one flush within the other.
+  Check(_cube, Box({4, 0, 0}, {6, 4, 4}), {{{128, 96}, {96, 64}, {64, 32}, {0, 0}}}, 144);
+  Check(_cube, Box({0, 0, 0}, {1, 4, 4}), {{{96, 64}, {80, 48}, {0, 0}, {48, 16}}}, 112);
+}
+
+TEST_P(Combine, ASolidAndASheet) {
+  // The sheet has the area 400, of which 16 lie in the cube; the cube has 64 above it and 32 below.
+  for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(_random)}) {
+    Check(_cube, Square(10, 1), {{{448, 0}, {80, 48}, {416, 0}, {48, 16}}}, 496, motion);
+    Check(Square(10, 1), _cube, {{{448, 0}, {416, 0}, {80, 48}, {48, 16}}}, 496, motion);
+  }
+}
+
+TEST_P(Combine, TwoSheets) {
+  // The second stands at x = 1 and looks along +x; it reaches from z = -2 to 4.
+  const Soup upright = {{{1, -3, -2}, {1, 3, -2}, {1, 3, 4}, {1, -3, 4}}, {{0, 1, 2}, {0, 2, 3}}};
+  Check(Square(3), upright, {{{12 + 24, 0}, {12 + 12, 0}, {24 + 24, 0}, {24 + 12, 0}}}, 72);
+}
+
+TEST_P(Combine, ASheetThatEndsInsideHasNoSides) {
+  const BodyPtr cube = MakeBox(_cube), sheet = MakeSheet(Square(2, 1));
+  QORPolyBodyCombine combine(&_options);
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(combine.GetResult(result, nullptr, 1), S_FALSE);
+  ASSERT_EQ(combine.Run(*cube, nullptr, *sheet, nullptr), S_OK);
+  EXPECT_EQ(combine.GetResult(result, nullptr, 6), E_FAIL);
+  EXPECT_EQ(combine.GetResult(result, nullptr, QORPolyBodyCombine::eLHSLHS), S_FALSE);
+  EXPECT_EQ(result, nullptr);
+
+  // All of the cube lies on both sides; what is left is the part of the sheet inside it.
+  Poly::Set<QORPolyCell*> inconsistent;
+  ASSERT_EQ(combine.GetPartialResult(result, QORPolyBodyCombine::eRHSRHS, inconsistent, nullptr), S_OK);
+  EXPECT_NEAR(Area(ToSoup(*BodyPtr::Attach(result))), 12, 1e-12);
+  EXPECT_EQ(inconsistent.Size(), 6u);
+}
+
+TEST_P(Combine, WithAToleranceAndHealing) {
+  _options.SetGMTolerance(&QORGetDefaultTolerance());
+  const Soup upright = {{{1, -3, -2}, {1, 3, -2}, {1, 3, 4}, {1, -3, 4}}, {{0, 1, 2}, {0, 2, 3}}};
+  for (const bool heals : {false, true}) {
+    _options.SetDoCheckAndHealPostProcess(heals);
+    Check(Square(3), upright, {{{36, 0}, {24, 0}, {48, 0}, {36, 0}}}, GetParam() ? 72 : 0,
+          RandomMotion(_random));
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, Combine, testing::Bool());
+
+}  // namespace

@@ -1,0 +1,134 @@
+#include <numeric>
+#include <set>
+
+#include "Origins.h"
+#include "QORPolyBodyNaryCombine.h"
+#include "QORPolyExactBoolean3D.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORZULOverlayLevels.h"
+
+using namespace test;
+
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+
+/// The parameter is the behaviour level: booleans, steps of two, and all at once.
+class NaryCombine : public testing::TestWithParam<int> {
+ protected:
+  NaryCombine() {
+    if (GetParam() > 0)
+      _options.SetSoftwareConfiguration(
+          zul::MakeShared<QORSoftwareConfiguration>(static_cast<std::int16_t>(GetParam())).get());
+  }
+
+  BodyPtr Unite(const std::vector<BodyPtr>& bodies, QORPolyBodyNaryObserver* observer = nullptr,
+                const std::vector<QORMathTransformation>& placements = {}) {
+    QORPolyBodyNaryCombine combine;
+    combine.SetOptions(_options);
+    combine.SetObserver(observer);
+    for (std::size_t i = 0; i < bodies.size(); ++i)
+      combine.AddPolyBody(*bodies[i], placements.empty() ? nullptr : &placements[i]);
+    EXPECT_EQ(combine.Run(), S_OK);
+    return combine.GetResult() ? combine.GetResult() : QORPolyBody::New();
+  }
+
+  QORPolyBodyNaryCombine::Options _options;
+};
+
+TEST_P(NaryCombine, BoxesOnAGridFillTheirCells) {
+  if (GetParam() == INT16_MAX) GTEST_SKIP() << "Where three boxes share a bar, the passes may refuse.";
+  Random random(7);
+  _options.SetBuildTopoConsistentFiliation(true);  // else a piece of a face inherits all origins of the whole
+  for (int i = 0; i < Cases(8); ++i) {
+    std::vector<BodyPtr> boxes;
+    std::set<std::array<int, 3>> cells;
+    for (int k = 0; k < 6; ++k) {
+      int low[3], high[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = UniformInt(random, 0, 3);
+        high[axis] = low[axis] + UniformInt(random, 1, 3);
+      }
+      const Soup box = Box(QORMathPoint(low[0], low[1], low[2]), QORMathPoint(high[0], high[1], high[2]));
+      boxes.push_back(i % 2 ? MakeBox(box) : MakeBody(box));
+      for (int x = low[0]; x < high[0]; ++x)
+        for (int y = low[1]; y < high[1]; ++y)
+          for (int z = low[2]; z < high[2]; ++z) cells.insert({x, y, z});
+    }
+    OriginRecorder origins;
+    const BodyPtr result = Unite(boxes, &origins);
+    const Soup soup = Welded(ToSoup(*result));
+    EXPECT_TRUE(IsClosed(soup)) << i;
+    EXPECT_NEAR(Volume(soup), static_cast<double>(cells.size()), 1e-9) << i;
+    EXPECT_TRUE(origins.AreTrueOf(*result)) << i;
+  }
+}
+
+TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
+  Random random(8);
+  const Soup box = Box({-1, -0.6, -0.3}, {1, 0.6, 0.3});
+  for (int i = 0; i < Cases(4); ++i) {
+    std::vector<QORMathTransformation> placements;
+    const auto exact = MakeMesh({});
+    for (int k = 0; k < 5; ++k) {
+      const auto placed = MakeMesh(Moved(box, placements.emplace_back(RandomMotion(random))));
+      ASSERT_EQ(QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *exact, nullptr, *placed, nullptr,
+                                            *exact, nullptr),
+                S_OK);
+    }
+    const std::vector<BodyPtr> bodies(placements.size(), MakeBox(box));
+    _options.SetDisableMultithreading(false);
+    const BodyPtr result = Unite(bodies, nullptr, placements);
+    const std::vector<double> volumes = Volumes(*result);
+    EXPECT_NEAR(std::accumulate(volumes.begin(), volumes.end(), 0.0), Volume(ToSoup(*exact)), 1e-11) << i;
+    EXPECT_NEAR(Area(ToSoup(*result)), Area(ToSoup(*exact)), 1e-10) << i;
+    EXPECT_NEAR(WindingNumber(ToSoup(*result), {0.99, 0.59, 0.29}), 1, 1e-9);  // in the frame of the first
+    _options.SetDisableMultithreading(true);
+    EXPECT_EQ(ToSoup(*Unite(bodies, nullptr, placements)).points, ToSoup(*result).points);
+  }
+}
+
+TEST_P(NaryCombine, SurfacesAndWalls) {
+  if (GetParam() == 0) return;  // the booleans of this level take only solids
+  const std::vector<BodyPtr> bodies = {MakeBox(Box({0, 0, 0}, {4, 4, 4})), MakeSheet(Square(10, 1)),
+                                       MakeBox(Box({4, 0, 2}, {6, 4, 4}))};
+  EXPECT_NEAR(Area(ToSoup(*Unite(bodies))), 120 + 384, 1e-9);
+  _options.SetKeepExternalSurfaces(false);
+  EXPECT_EQ(Volumes(*Unite(bodies)).size(), 1u);
+  _options.SetKeepDividingInnerSurfaces(true);
+  const BodyPtr divided = Unite(bodies);
+  EXPECT_EQ(Volumes(*divided).size(), 3u);
+  EXPECT_NEAR(Area(ToSoup(*divided)), 120 + 16 + 8, 1e-9);
+
+  // Six sheets that enclose a box between them.
+  std::vector<BodyPtr> sheets;
+  for (int side = 0; side < 6; ++side) {
+    Soup square = Square(5, side < 3 ? -1 : side - 2);
+    for (QORMathPoint& p : square.points) p = QORMathPoint(p[side % 3], p[(side + 1) % 3], p[(side + 2) % 3]);
+    sheets.push_back(MakeSheet(square));
+  }
+  _options.SetAllSpacePartitionAsVolume(true);
+  const std::vector<double> enclosed = Volumes(*Unite(sheets));
+  ASSERT_EQ(enclosed.size(), 1u);
+  EXPECT_NEAR(enclosed[0], 2 * 3 * 4, 1e-9);
+}
+
+TEST_P(NaryCombine, Refusals) {
+  const BodyPtr box = MakeBox(Box({0, 0, 0}, {2, 2, 2}));
+  const QORMathTransformation shift(QORMathVector(1, 1, 1));
+  QORPolyBodyNaryCombine combine;
+  combine.AddPolyBody(*box, nullptr);
+  EXPECT_EQ(combine.Run(), E_FAIL);
+  combine.SetOptions(_options);
+  EXPECT_EQ(combine.Run(), S_OK);
+  combine.AddPolyBody(*box, &shift);
+  combine.SetProgressCallback(zul::MakeShared<RefusingProgress>().get());
+  EXPECT_EQ(combine.Run(), E_ABORT);
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(combine.GetResult(result), E_FAIL);
+}
+
+INSTANTIATE_TEST_SUITE_P(Levels, NaryCombine,
+                         testing::Values(0, QORZULVersionLevel_Velpoid_ActivatePolyVolumeMode, INT16_MAX));
+
+}  // namespace

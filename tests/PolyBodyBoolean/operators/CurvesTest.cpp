@@ -1,0 +1,152 @@
+// The operators whose results are curves: intersections, and edges that are laid on a body.
+
+#include "BooleanJudge.h"
+#include "Origins.h"
+#include "QORPolyBodyEdgeOverlaying.h"
+#include "QORPolyBodyIntersect.h"
+#include "QORPolyLine.h"
+#include "QORPolyMeshCurve.h"
+#include "QORPolyMeshCurveEditor.h"
+#include "QORPolyPoint.h"
+#include "QORTolerance.h"
+
+using namespace test;
+
+namespace {
+
+/// Calls `visit(from, to)` for each bar of each edge.
+template <class Visitor>
+void ForEachBar(const QORPolyBody& body, Visitor visit) {
+  for (const QORPolyEdge* edge : body.GetEdges()) {
+    const QORIPolyCurve& curve = *edge->GetUses().front().curve;
+    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+      QORMathPoint from, to;
+      curve.GetVertexPosition(vertex, from);
+      if (SUCCEEDED(curve.GetVertexPosition(curve.GetNextVertex(vertex), to))) visit(from, to);
+    }
+  }
+}
+
+double Length(const QORPolyBody& body) {
+  double length = 0;
+  ForEachBar(body, [&](const QORMathPoint& from, const QORMathPoint& to) { length += from.DistanceTo(to); });
+  return length;
+}
+
+BodyPtr MakeWire(const std::vector<QORMathPoint>& points) {
+  const BodyPtr body = QORPolyBody::New();
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& point : points) line->AppendVertex(point);
+  const auto vertex = [&](const QORMathPoint& p) {
+    return body->MakeVertex(zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(p)).get());
+  };
+  QORPolyVertex* const start = vertex(points.front());
+  body->MakeEdge(line.get(), start, vertex(points.back()));
+  return body;
+}
+
+TEST(Intersect, CurvesHaveTheirLengthAndDirection) {
+  const Soup prism = Prism(RegularPolygon(6, 2), -1, 1), box = Box({-1, -1, -1}, {1, 1, 1});
+  const struct {
+    BodyPtr solid, sheet;
+    double length, area;  ///< of the closed curve
+    int nbEdges;
+  } cases[] = {{MakeBody(prism), MakeBody(Square(9, 0.25)), 12, 6 * std::sqrt(3.0), 2},
+               {MakeBox(box), MakeSheet(Square(9, 0.25)), 8, 4, 4}};
+  Random random(4);
+  for (const auto& each : cases)
+    for (int variant = 0; variant < 8; ++variant) {
+      SCOPED_TRACE(variant);
+      QORPolyBodyOverlayOptions options;
+      if (variant & 1) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+      if (variant & 2) options.SetGMTolerance(&QORGetDefaultTolerance());
+      const QORMathTransformation placement = RandomMotion(random);
+      QORPolyBodyIntersect intersect(&options);
+      ASSERT_TRUE(SUCCEEDED(intersect.Run(*each.sheet, &placement, *each.solid, &placement, variant & 4)));
+      for (int repeat = 0; repeat < 2; ++repeat) {
+        QORPolyBody* result = nullptr;
+        OriginRecorder origins;
+        ASSERT_EQ(intersect.GetResult(result, &origins), S_OK);
+        const BodyPtr curves = BodyPtr::Attach(result);
+        EXPECT_NEAR(Length(*curves), each.length, 1e-9);
+        EXPECT_EQ(curves->GetNbEdges(), each.nbEdges);
+        EXPECT_EQ(curves->GetNbVertices(), each.nbEdges);
+        EXPECT_TRUE(origins.AreTrueOf(*curves));
+        // Up times outwards runs counter-clockwise.
+        double area = 0;
+        ForEachBar(*curves, [&](const QORMathPoint& a, const QORMathPoint& b) {
+          area += (a.x * b.y - a.y * b.x) / 2;
+        });
+        EXPECT_NEAR(area, each.area, 1e-9);
+      }
+    }
+}
+
+TEST(Intersect, NothingToReport) {
+  const BodyPtr a = MakeBox(Box({0, 0, 0}, {1, 1, 1})), b = MakeBox(Box({2, 0, 0}, {3, 1, 1}));
+  QORPolyBodyIntersect intersect;
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(intersect.GetResult(result, nullptr), S_FALSE);
+  EXPECT_EQ(intersect.Run(false), E_FAIL);
+  EXPECT_TRUE(SUCCEEDED(intersect.Run(*a, nullptr, *b, nullptr, false)));
+  EXPECT_EQ(intersect.GetResult(result, nullptr), S_FALSE);
+  EXPECT_EQ(BodyPtr::Attach(result)->GetNbEdges(), 0);
+}
+
+TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
+  Random random(5);
+  const BodyPtr sheet = MakeSheet(Sheet(10, 10, 7, 5, 0, random));
+  constexpr double hover = 4e-4;  // within the tolerance
+  const struct {
+    BodyPtr wire;
+    double length;
+  } cases[] = {{MakeWire({{1, 1.1, hover}, {4, 5.1, hover}, {9, 5.1, -hover}}), 10},
+               {MakeWire({{5.1, 5, hover}, {5.1, 15, hover}}), 5},
+               {MakeWire({{1, 1, 1}, {4, 5, 1}}), 0}};
+  for (const auto& each : cases)
+    for (const bool isLatest : {false, true}) {
+      QORPolyBodyOverlayOptions options;
+      options.SetGMTolerance(&QORGetDefaultTolerance());
+      if (isLatest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+      const QORMathTransformation placement = RandomMotion(random);
+      QORPolyBody* result = nullptr;
+      OriginRecorder origins;
+      ASSERT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*sheet, &placement, *each.wire, &placement, result,
+                                                        &origins),
+                S_OK);
+      const BodyPtr laid = BodyPtr::Attach(result);
+      ASSERT_EQ(laid != nullptr, each.length > 0);
+      if (!laid) continue;
+      EXPECT_NEAR(Length(*laid), each.length, 2e-3);
+      ForEachBar(*laid, [](const QORMathPoint& from, const QORMathPoint&) { EXPECT_EQ(from.z, 0); });
+      EXPECT_TRUE(origins.AreTrueOf(*laid));
+
+      struct Counter final : QORPolyBodyEdgeOverlaying::Observer {
+        void OverlayingCurve(QORIPolyCurve&, QORPolyCell* face, QORPolyEdge* edge) override {
+          count += face && edge;
+        }
+        int count = 0;
+      } counter;
+      EXPECT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*sheet, nullptr, *each.wire, nullptr, &counter),
+                S_OK);
+      EXPECT_EQ(counter.count, laid->GetNbEdges());
+    }
+}
+
+TEST(MeshCurveEditor, EditsChangeNothing) {
+  const auto mesh = MakeMesh(Square(1));
+  const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(mesh.get()));
+  for (const QORPolyMeshPointDef& point :
+       {QORPolyMeshPointDef(2), {1, 3, 0.25, 0.75}, {2, 4, 1, 3, 0.5, 0.25, 0.25}})
+    curve->AppendVertex(point);
+  QORPolyMeshCurveEditor editor(*curve, nullptr);
+  EXPECT_EQ(editor.BeginEdit(), S_FALSE);
+  EXPECT_EQ(editor.Edit(2, {7, 7, 7}), S_FALSE);
+  EXPECT_EQ(editor.EndEdit(), S_FALSE);
+  QORMathPoint position;
+  curve->GetVertexPosition(2, position);
+  EXPECT_EQ(position, QORMathPoint(0.5, 0.5, 0));
+  EXPECT_EQ(ToSoup(*mesh).points, Square(1).points);
+}
+
+}  // namespace
