@@ -33,6 +33,8 @@ class QORPolyOverlayContactDetector {
   bool SkipVertexProximity = false;
   bool NoFlatnessTest = false;     ///< `SetSide` then takes no element for flat
   bool ComputeOrientation = true;  ///< whether a record tells how two triangles of one plane turn
+  /// Without a tolerance `SetSide` then accepts a flat side 1, which is looked at only if the pair may touch.
+  bool DefersFlatnessTest = false;
 
   /// Returns S_FALSE for an element without length or area, which has no contacts, and E_FAIL for a missing
   /// argument or a triangle whose cell is no face.
@@ -62,6 +64,8 @@ class QORPolyOverlayContactDetector {
   bool IsFlat(const Side& side) const;
   bool IsSameVertex(int first, int second) const;
   int MoveSharedVerticesFirst();
+  bool MoveEqualCornerFirst();
+  bool AreFirstCornersJoined() const;
   bool SharesDoubledEdge(int nbShared) const;
   bool AreClearlySideBySide(int nbShared) const;
   HRESULT IntersectTriangles();

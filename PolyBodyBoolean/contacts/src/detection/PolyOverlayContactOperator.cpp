@@ -38,7 +38,9 @@ bool IsItself(const Element& element, const Triangle& other) {
 }
 
 bool HasNewPoint(const ContactRecord& record) {
-  return std::any_of(record.points.begin(), record.points.end(), [](const ContactPointRecord& point) { return !point.registered && !point.isSharedVertex; });
+  return std::any_of(record.points.begin(), record.points.end(), [](const ContactPointRecord& point) {
+    return !point.registered && !point.isSharedVertex;
+  });
 }
 
 }  // namespace
@@ -83,6 +85,7 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
   for (ThreadState& state : states) {
     // After a cut most pairs touch in one known point, whose registration would add nothing.
     state.detector.SetDropKnownPoint(!_onContact);
+    state.detector.DefersFlatnessTest = true;
     condition(state.detector);
   }
   std::atomic<std::size_t> nbFound = 0;
@@ -90,7 +93,9 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     ThreadState& state = states[thread];
     const std::size_t nbBefore = state.contacts.size();
     const HRESULT processed = ProcessElement(elements[i], tree, tolerance, state);
-    if (const auto nbNew = std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint)) nbFound += nbNew;
+    if (const auto nbNew =
+            std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint))
+      nbFound += nbNew;
     return nbFound > MaxNbContacts ? E_FAIL : processed;
   });
   if (FAILED(code)) return code;

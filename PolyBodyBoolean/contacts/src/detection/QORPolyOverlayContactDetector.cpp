@@ -99,7 +99,8 @@ HRESULT QORPolyOverlayContactDetector::SetSide(int index, QORPolyOverlayCell* ce
     _viewAxis = std::fabs(normal.x) > std::fabs(normal.y) ? 0 : 1;
     if (std::fabs(normal.z) > std::fabs(normal[_viewAxis])) _viewAxis = 2;
   }
-  side.isFlat = !NoFlatnessTest && IsFlat(side);
+  const bool isTestedLater = index == 1 && DefersFlatnessTest && _tolerance == 0;
+  side.isFlat = !NoFlatnessTest && !isTestedLater && IsFlat(side);
   return side.isFlat ? S_FALSE : S_OK;
 }
 
@@ -130,6 +131,24 @@ int QORPolyOverlayContactDetector::MoveSharedVerticesFirst() {
         break;
       }
   return nbShared;
+}
+
+/// Returns true if a corner of each triangle lies at one place. These come first then.
+bool QORPolyOverlayContactDetector::MoveEqualCornerFirst() {
+  for (int i = 0; i < 3; ++i)
+    for (int j = 0; j < 3; ++j)
+      if (_sides[0].positions[i] == _sides[1].positions[j]) {
+        std::swap(_sides[0].order[0], _sides[0].order[i]);
+        std::swap(_sides[1].order[0], _sides[1].order[j]);
+        return true;
+      }
+  return false;
+}
+
+bool QORPolyOverlayContactDetector::AreFirstCornersJoined() const {
+  const auto tipOf = [](const Side& side) { return side.cell->GetTip(side.vertices[side.order[0]]); };
+  const QORPolyOverlayTip *first = tipOf(_sides[0]), *second = tipOf(_sides[1]);
+  return first && second && _sides[0].cell->GetOverlay().FindPoint(first, second);
 }
 
 /// Returns true if two shared vertices are joined by several edges, so that the triangles need not share a
@@ -167,7 +186,11 @@ HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
     _sides[0].order = _sides[1].order = AsGiven;
     nbShared = 0;
   }
-  if (AreClearlySideBySide(nbShared)) return S_OK;
+  const bool isTied =
+      _dropsKnownPoint && _sides[0].cell->operand != _sides[1].cell->operand && MoveEqualCornerFirst();
+  if (AreClearlySideBySide(nbShared + isTied) && (!isTied || AreFirstCornersJoined())) return S_OK;
+  if (isTied) _sides[0].order = _sides[1].order = AsGiven;
+  if (DefersFlatnessTest && !NoFlatnessTest && IsFlat(_sides[1])) return S_OK;
   const auto corner = [this](int side, int k) -> const QORMathPoint& {
     return _sides[side].positions[_sides[side].order[k]];
   };
@@ -242,18 +265,19 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   return S_OK;
 }
 
-/// Returns true if the overlay has all that was found: one point, or a segment between a side of each triangle.
+/// Returns true if the overlay has all that was found: one point, or a segment between a side of each
+/// triangle.
 bool QORPolyOverlayContactDetector::IsKnownContact() const {
   if (_points.size() == 1) return _points[0].registered != nullptr;
-  if (_points.size() != 2 || !_points[0].registered || !_points[1].registered || _tolerance != 0) return false;
+  if (_points.size() != 2 || !_points[0].registered || !_points[1].registered || _tolerance != 0)
+    return false;
   const Place common{static_cast<std::uint8_t>(_points[0].place.code & _points[1].place.code)};
   const QORPolyOverlayElement* bars[2];
   for (int side = 0; side < 2; ++side) {
     if (common.GetKind(side) != Place::Edge) return false;
     bars[side] = FindElement(_sides[side].cell, _sides[side], Place::Edge, common.GetNumber(side));
   }
-  for (const QORPolyOverlaySegment* segment : SegmentsAround(_points[0].registered))
-  {
+  for (const QORPolyOverlaySegment* segment : SegmentsAround(_points[0].registered)) {
     const int first = segment->side[0].support != bars[0];
     if (segment->side[first].support == bars[0] && segment->side[1 - first].support == bars[1] &&
         segment->GetOtherPoint(_points[0].registered) == _points[1].registered)
