@@ -39,20 +39,31 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 }  // namespace
 
 QORPolyIntersectionCheckerJob::QORPolyIntersectionCheckerJob(std::optional<double> clearance,
-                                                             Tolerated tolerated)
+                                                             Tolerated tolerated,
+                                                             const Poly::Clashes::PolyFittedPair* fitted)
     : _clearance(clearance),
       _areClose(clearance.value_or(0.0)),
       _tolerated(tolerated),
+      _fitted(fitted),
       _intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)) {}
 
 void QORPolyIntersectionCheckerJob::Check(const QORPolyBVHDescentSelf::Couple& couple,
                                           std::vector<FoundPair>& pairs) {
   const bool isOneLeaf = couple.first == couple.second;
+  // Bit j of entry i says that triangle i of the first leaf may be near triangle j of the second.
+  unsigned mayBeNear[Poly::Clashes::PolyFittedTree::LeafSize] = {};
+  if (_fitted) {
+    if (!_fitted->MayComeWithin(*couple.first, *couple.second, _clearance.value_or(0.0))) return;
+    _fitted->FindCandidates(*couple.first, *couple.second, _clearance.value_or(0.0), _candidates);
+    if (_candidates.empty()) return;
+    for (const auto& candidate : _candidates) mayBeNear[candidate.first] |= 1u << candidate.second;
+  }
   Load(*couple.first, *couple.second, _first);
   if (!isOneLeaf) Load(*couple.second, *couple.first, _second);
   const std::vector<Triangle>& second = isOneLeaf ? _first : _second;
   for (std::size_t i = 0; i < _first.size(); ++i)
     for (std::size_t j = isOneLeaf ? i + 1 : 0; j < second.size(); ++j) {
+      if (_fitted && !(mayBeNear[_first[i].index] >> second[j].index & 1)) continue;
       if (!_areClose(_first[i].box, second[j].box)) continue;
       if (_clearance)
         TestForContact(_first[i], second[j], pairs);
@@ -67,11 +78,13 @@ void QORPolyIntersectionCheckerJob::Load(const QORBVHNodeConst& leaf, const QORB
   QORPolyFace* const face = QORPolyBVHDescentSelf::GetFace(leaf);
   if (!face) return;
   const QORIPolyMesh& mesh = *face->GetMesh();
-  for (const QORBVHItem& item : QORPolyBVHAttribute::Get(leaf)->GetItems()) {
+  const std::span<const QORBVHItem> items = QORPolyBVHAttribute::Get(leaf)->GetItems();
+  for (const QORBVHItem& item : items) {
     if (!_areClose(item.box, other.GetBox())) continue;
     Triangle& triangle = triangles.emplace_back();
     triangle.face = face;
     triangle.number = item.number;
+    triangle.index = static_cast<int>(&item - items.data());
     triangle.box = item.box;
     mesh.GetTriangle(item.number, triangle.vertices);
     mesh.GetTrianglePoints(item.number, triangle.corners[0], triangle.corners[1], triangle.corners[2]);

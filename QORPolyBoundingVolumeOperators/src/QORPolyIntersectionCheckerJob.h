@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "PolyDescendPairs.h"
+#include "PolyFittedPair.h"
 #include "QORPolyBVHDescentSelf.h"
 #include "QORPolyFace.h"
 #include "QORPolySelfCheckSettings.h"
@@ -29,13 +30,16 @@ class QORPolyIntersectionCheckerJob {
  public:
   using Tolerated = QORPolySelfCheckSettings::Tolerated;
   /// Without a clearance it finds the triangles that meet; with one, those others that are too close.
-  QORPolyIntersectionCheckerJob(std::optional<double> clearance, Tolerated tolerated);
+  /// `fitted`, which may be null, is the tree of all couples paired with itself; it only spares tests.
+  QORPolyIntersectionCheckerJob(std::optional<double> clearance, Tolerated tolerated,
+                                const Poly::Clashes::PolyFittedPair* fitted);
   void Check(const QORPolyBVHDescentSelf::Couple& couple, std::vector<Poly::SelfChecks::FoundPair>& pairs);
 
  private:
   struct Triangle {
     QORPolyFace* face;
     int number;
+    int index;  ///< in its leaf
     int vertices[3];
     QORMathPoint corners[3];
     QORPolyBoxf box;
@@ -54,6 +58,8 @@ class QORPolyIntersectionCheckerJob {
   std::optional<double> _clearance;
   Poly::BoxOverlap _areClose;
   Tolerated _tolerated;
+  const Poly::Clashes::PolyFittedPair* _fitted;
+  std::vector<Poly::Clashes::PolyFittedPair::Candidate> _candidates;
   QORPolyTriangleIntersector _intersector;
   std::vector<Triangle> _first, _second;
 };

@@ -47,6 +47,26 @@ class Collector final : public QORPolyBodySelfClearanceObserver {
   const Part& _part;
 };
 
+TEST(SelfCheck, SeesThroughLongSlantedTriangles) {
+  // The wall of a tube and a flat triangle that stays inside it, or reaches through it.
+  constexpr int Sides = 1500;
+  test::Soup tube;
+  for (const QORMathPoint2D& p : test::RegularPolygon(Sides, 10))
+    tube.points.insert(tube.points.end(), {{p.x, p.y, 0}, {p.x, p.y, 60}});
+  for (int i = 0; i < Sides; ++i) {
+    const int a = 2 * i, b = 2 * ((i + 1) % Sides);
+    tube.triangles.insert(tube.triangles.end(), {{a, b, b + 1}, {a, b + 1, a + 1}});
+  }
+  const QORMathTransformation askew(0.9, QORMathLine({}, QORMathVector(1, 2, 3)));
+  for (const double reach : {9.9999, 10.0001}) {
+    const test::Soup blade{{{reach, 0, 20}, {0, 1, 21}, {0, -1, 22}}, {{0, 1, 2}}};
+    bool intersects = false;
+    const auto body = test::MakeBody(test::Moved(test::Together({tube, blade}), askew));
+    ASSERT_EQ(QORPolyBodySelfIntersector(*body).Check(intersects), S_OK);
+    EXPECT_EQ(intersects, reach > 10);
+  }
+}
+
 TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   Random random(1);
   for (int i = 0; i < test::Cases(80); ++i) {
