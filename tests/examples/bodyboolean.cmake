@@ -24,6 +24,11 @@ expect(0 0 hollow.off intersection corner.off empty.obj)
 expect(4 36 empty.obj union corner.off corner.obj)
 expect(6 64000 hollow.off union corner.obj --level 32767)
 
+# A copy that is off by a hair is the same body, in passes and in one run.
+file(WRITE ${WORK}/near.off "OFF\n4 4 0\n0.0002 0 0\n6 0.0003 0\n0 6 -0.0001\n0 0 6.0002\n3 0 2 1\n3 0 1 3\n3 1 2 3\n3 2 0 3\n")
+expect(0 0 corner.off difference near.off --tolerance 0.001)
+expect(4 36 corner.off union near.off --tolerance 0.001 --level 0)
+
 # The older boolean is chosen once in the life of a process.
 set(ENV{SwitchOffQORPolyBodyOverlay} 1)
 expect(10 63964 ${DATA}/block.obj difference corner.off)
@@ -31,4 +36,5 @@ unset(ENV{SwitchOffQORPolyBodyOverlay})
 
 expect_refusal("open.obj is not closed" corner.off union open.obj)
 expect_refusal("unknown operation" corner.off symmetric corner.off)
+expect_refusal("above 0" corner.off union corner.off --tolerance 0)
 expect_refusal("whole number" corner.off union corner.off --level 1.5)

@@ -65,6 +65,13 @@ HRESULT MergeRedundantPoints(QORPolyOverlayTip* tip) {
   return S_OK;
 }
 
+/// Each triangle near a tip has given it a point of its own, and curves that arrive at different ones must
+/// still meet.
+HRESULT CleanUpTolerantContacts(QORPolyBodyOverlay& overlay) {
+  const HRESULT code = ForEachTipWithDefaultFilter(overlay, MergeRedundantPoints);
+  return FAILED(code) ? code : CollapseRedundantSegments(overlay);
+}
+
 }  // namespace
 
 HRESULT QORPolyBodyOverlayBuilder::RunOnce(bool postProcess) {
@@ -92,7 +99,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerant(const QORBVHTree& first, const QO
   if (SUCCEEDED(code)) code = OverlayVerticesOnFaces(*_overlay, first, second, _debug);
   if (SUCCEEDED(code)) code = descend(QORPolyOverlayExactIntersector(WithoutCoplanarPairs));
   ReleaseCurveParameters(*_overlay);
-  return FAILED(code) ? code : CollapseRedundantSegments(*_overlay);
+  return FAILED(code) ? code : CleanUpTolerantContacts(*_overlay);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::Finish(HRESULT code, bool postProcess) {
@@ -128,7 +135,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunOnTrees(const QORBVHNodeConst& first, cons
   code = OverlayFaces(*_overlay, descend, _debug);
   if (SUCCEEDED(code)) code = descend(QORPolyOverlayExactIntersector(WithoutCoplanarPairs));
   ReleaseCurveParameters(*_overlay);
-  return Finish(code, postProcess);
+  return Finish(FAILED(code) ? code : CleanUpTolerantContacts(*_overlay), postProcess);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunOverlayingEdgeOperand1(

@@ -16,6 +16,7 @@ struct TriangleOverlap {
 
   int orientation = 0;  ///< +1 when the normals agree, -1 when they are opposite
   unsigned border = 0;  ///< sides that are not much longer than the tolerance have no bit
+  double width = 0;     ///< twice the area by the perimeter: the width of a long strip
 };
 
 /// Returns S_OK if the triangles are nearly parallel, cover each other over an area, and are nowhere in that

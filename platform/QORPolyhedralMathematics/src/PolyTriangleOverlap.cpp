@@ -96,7 +96,7 @@ HRESULT AreTrianglesOverlapping(const QORMathPoint first[3], const QORMathPoint 
   if (twiceArea <= std::max(leastWidth, tolerance) * perimeter &&
       !a.IsNearPlane(second, second + 3, tolerance) && !b.IsNearPlane(first, first + 3, tolerance))
     return S_FALSE;
-  overlap = {cosine > 0 ? 1 : -1, border};
+  overlap = {cosine > 0 ? 1 : -1, border, twiceArea / perimeter};
   return S_OK;
 }
 

@@ -68,6 +68,9 @@ HRESULT PatchGraph::Link(std::size_t node) {
   Poly::AreTrianglesOverlapping(first->corner, second->corner, _overlay.GetOptions().GetOverlayingTolerance(),
                                 0, overlap);
 
+  // Triangles that only lie beside each other may overlap by a hair, which says nothing about the region.
+  if (overlap.width <= _overlay.GetOptions().GetOverlayingTolerance()) return S_OK;
+
   const auto linkTo = [&](const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b) {
     const QORPolyOverlayPatch* const next = a && b ? FindContactWithTriangle(a, b) : nullptr;
     if (!next) return false;

@@ -10,8 +10,8 @@ class QORPolyBodyNaryObserver;
 namespace PolyOverlay {
 
 /// Up to four requests for one side of one operand of an overlay, each with the observer that gets its body.
-/// A single request for a solid that a surface splits gives a solid; all others give pieces of the operand's
-/// faces.
+/// A single request for a solid that a surface splits gives a solid; all others give surfaces. Only a surface
+/// closes the cut through a solid.
 class SplitOperationList : public OverlayOperation {
  public:
   /// The side is a `SelectedSide`. Observers are not owned; the first one may be null.

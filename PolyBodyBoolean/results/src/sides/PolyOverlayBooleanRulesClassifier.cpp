@@ -13,6 +13,7 @@
 #include "PolyOverlayElementTriangleIterator.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleTowardPoint.h"
+#include "PolyTriangleOverlap.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyBoolean.h"
@@ -119,8 +120,20 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   const QORPolyOverlayElement *const a = segment->GetSupport(first), *const b =
                                                                          segment->GetSupport(1 - first);
   if (a->IsTip() || b->IsTip()) return false;
-  if (a->IsTriangle() && b->IsTriangle())
+  // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces.
+  constexpr double TellingLength = 4;
+  const bool marksFaces =
+      segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > TellingLength * _tolerance;
+  if (marksFaces && a->IsTriangle() && b->IsTriangle())
     return SignOfBarDihedral(segment, a->AsTriangle(), b->AsTriangle(), orientation);
+
+  if (a->IsTriangle() && b->IsTriangle()) {
+    QORMathVector normals[2];
+    a->AsTriangle()->ComputeNormal(normals[0]);
+    b->AsTriangle()->ComputeNormal(normals[1]);
+    orientation = SignOfTripleProduct(normals[0], normals[1], GetAxis(segment));
+    return orientation != 0;
+  }
 
   const QORMathVector axis = GetAxis(segment);
   if (axis.SquareNorm() == 0) return false;
@@ -145,13 +158,18 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
     for (const Wing& wing : wings[k]) {
       const bool isInside = IsInside(wing, wings[1 - k]);
       marks[k] |= isInside ? Inside : Outside;
-      wing.face->flags |= isInside ? Inside : Outside;
+      if (marksFaces) wing.face->flags |= isInside ? Inside : Outside;
       if (k == 0 && isInside) orientation += wing.isForward ? 1 : -1;
     }
   return IsKept(marks);
 }
 
 void BooleanRulesClassifier::ClassifyPatch(const QORPolyOverlayPatch* patch) const {
+  // Faces that only continue each other may overlap by a hair.
+  Poly::TriangleOverlap overlap;
+  Poly::AreTrianglesOverlapping(patch->GetSupport(0)->AsTriangle()->corner,
+                                patch->GetSupport(1)->AsTriangle()->corner, _tolerance, 0, overlap);
+  if (overlap.width <= _tolerance) return;
   const bool isSecondInside = _type == QORPolyBoolean::eBooleanUnion;
   const bool isFirstInside = patch->flags & QORPolyOverlayPatch::Opposite ? isSecondInside : !isSecondInside;
   for (const QORPolyCopatch& side : patch->side)
@@ -179,6 +197,10 @@ bool BooleanRulesClassifier::ClassifyPoint(QORPolyOverlayPoint* point) const {
   if (point->GetSupport(0)->GetDimension() + point->GetSupport(1)->GetDimension() > 2) return false;
   if (point->GetSupport(0)->IsBar() && FindLinkingContact(point->GetSupport(0), point->GetSupport(1)))
     return false;
+  // Beside other contacts, the few triangles at this point are not all that decides about inside and outside.
+  for (const QORPolyCopoint& side : point->side)
+    for (const OrientedTriangle& around : ElementTriangleIterator(side.support))
+      if (around.face->flags & (Inside | Outside)) return false;
   const unsigned marks[2] = {MarkFacesAround(point->side[first]), MarkFacesAround(point->side[1 - first])};
   return IsKept(marks);
 }

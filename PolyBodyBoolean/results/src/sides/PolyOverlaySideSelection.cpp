@@ -49,7 +49,6 @@ class SideFlood {
 
   HRESULT Run(QORPolyOverlayBar* bar) {
     for (const OrientedTriangle& around : EdgeTriangles(bar)) {
-      around.face->flags |= QORPolyOverlayFace::Reached;
       if (around.face->IsTriangleVisited(around.triangle)) continue;
       int side = 0;
       if (const HRESULT code = GetSide(bar, around, side); FAILED(code)) return code;

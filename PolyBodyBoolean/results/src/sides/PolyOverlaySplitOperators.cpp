@@ -20,9 +20,11 @@ namespace {
 HRESULT BuildSide(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, unsigned operand, int side,
                   int dimension, decltype(&SelectOperandSide) select, QORPolyBody*& result) {
   ResetWindingNumbers(overlay, -1);
+  const bool isClosedByTool = GetHighestDimension(overlay.GetOperand(static_cast<int>(operand))) == 3 &&
+                              GetHighestDimension(overlay.GetOperand(1 - static_cast<int>(operand))) == 2;
   QORSetOfInt operands;
   for (const int index : {0, 1})
-    if (dimension == 3 || index == static_cast<int>(operand)) operands.Insert(index);
+    if (dimension == 3 || isClosedByTool || index == static_cast<int>(operand)) operands.Insert(index);
   const bool dimensions[4] = {dimension == 0, dimension == 1, dimension == 2, dimension == 3};
   HRESULT code = builder.BeginBody(operands, dimensions, false, true, false);
   if (FAILED(code)) return code;

@@ -1,0 +1,164 @@
+// The tolerant boolean of level 0, which works from the curves along which its operands meet.
+#include <gtest/gtest.h>
+
+#include <numbers>
+
+#include "BooleanJudge.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayCurves.h"
+#include "PolyOverlaySideSelection.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyOverlaySplitterOperatorTol.h"
+#include "QORTolerance.h"
+
+namespace {
+
+using namespace test;
+
+constexpr double Tolerance = 1e-3;
+
+QORPolyBodyBooleanOptions Tolerant() {
+  QORPolyBodyBooleanOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(Tolerance);
+  return options;
+}
+
+Soup Shifted(Soup soup, const QORMathVector& shift) {
+  for (QORMathPoint& p : soup.points) p = p + shift;
+  return soup;
+}
+
+BodyPtr MovedBox(const Soup& box, const QORMathVector& shift, const QORMathTransformation& motion) {
+  return MakeBody(Moved(Shifted(box, shift), motion), SidesOfBox(box), true);
+}
+
+struct Expected {
+  double volume, area;
+  int shells;
+};
+
+void Expect(const BodyPtr& body, const Expected& expected) {
+  EXPECT_TRUE(IsSound(*body));
+  const Soup soup = Welded(ToSoup(*body));
+  EXPECT_NEAR(Volume(soup), expected.volume, 100 * Tolerance);
+  EXPECT_NEAR(Area(soup), expected.area, 200 * Tolerance);
+  EXPECT_EQ(NbShells(soup), expected.shells);
+}
+
+TEST(TolerantDriver, FacesWithinTheToleranceBecomeOne) {
+  const Soup cube = Box({0, 0, 0}, {2, 2, 2});
+  const QORMathVector hair = QORMathVector(0.3, 0.2, -0.15) * Tolerance;
+  const struct {
+    const char* name;
+    Soup box;
+    QORMathVector shift;
+    Expected results[3];  // union, intersection, difference
+  } cases[] = {
+      {"narrow gap", Box({2, 0, 0}, {4, 2, 2}), hair, {{16, 40, 1}, {0, 0, 0}, {8, 24, 1}}},
+      {"wide gap", Box({2, 0, 0}, {4, 2, 2}), {10 * Tolerance, 0, 0}, {{16, 48, 2}, {0, 0, 0}, {8, 24, 1}}},
+      {"near copy", cube, hair, {{8, 24, 1}, {8, 24, 1}, {0, 0, 0}}},
+      {"stud", Box({2, 0.5, 0.7}, {3, 1.5, 1.7}), hair, {{9, 28, 1}, {0, 0, 0}, {8, 24, 1}}},
+      {"pocket", Box({1, 0.5, 0.7}, {2, 1.5, 1.7}), -hair, {{8, 24, 1}, {1, 6, 1}, {7, 28, 1}}},
+      {"step", Box({1, 0, 1}, {3, 2, 2}), hair, {{10, 30, 1}, {2, 10, 1}, {6, 22, 1}}},
+      {"corners",
+       Box({1, 1.2, 1.4}, {3, 3.2, 3.4}),
+       hair,
+       {{15.52, 44.24, 1}, {0.48, 3.76, 1}, {7.52, 24, 1}}},
+      {"cavity", Box({0.5, 0.5, 0.5}, {1.5, 1.5, 1.5}), hair, {{8, 24, 1}, {1, 6, 1}, {7, 30, 2}}},
+  };
+  Random random(1);
+  for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)})
+    for (const auto& given : cases) {
+      SCOPED_TRACE(given.name);
+      const BodyPtr a = MovedBox(cube, {}, motion), b = MovedBox(given.box, given.shift, motion);
+      BooleanRun run(Road::Passes, *a, *b, Tolerant());
+      for (int i = 0; i < 3; ++i) Expect(run(AllOperations[i]), given.results[i]);
+    }
+}
+
+TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {
+  Random random(2);
+  const Soup cube = Box({-1, -1, -1}, {1, 1, 1});
+  const BodyPtr c = MovedBox(cube, {}, {}), tool = MovedBox(cube, {}, RandomMotion(random));
+  const Soup exact = Welded(ToSoup(*BooleanRun(Road::Exact, *c, *tool)(Subtraction)));
+  const BodyPtr sum = BooleanRun(Road::Passes, *c, *tool, Tolerant())(Union);
+  const BodyPtr rest = BooleanRun(Road::Passes, *sum, *tool, Tolerant())(Subtraction);
+  Expect(rest, {Volume(exact), Area(exact), NbShells(exact)});
+}
+
+TEST(TolerantDriver, PreprocessingBisectsLargeTrianglesAndKeepsTheShape) {
+  const Soup box = Box({-3, -3, -3}, {3, 3, 0.13}), ball = Sphere({0.1, 0.2, 0}, 1, 8);
+  const BodyPtr a = MakeBody(box, SidesOfBox(box), true), b = MakeSolid(ball);
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(1e-7);
+  const BodyPtr plain = BooleanRun(Road::Passes, *a, *b, options)(Subtraction);
+  options.SetDoPreprocessing(true);
+  const BodyPtr refined = BooleanRun(Road::Passes, *a, *b, options)(Subtraction);
+  EXPECT_TRUE(IsResultOf(*plain, Subtraction, box, ball, {1e-6}));
+  EXPECT_TRUE(IsResultOf(*refined, Subtraction, box, ball, {1e-6}));
+  EXPECT_GT(ToSoup(*refined).triangles.size(), ToSoup(*plain).triangles.size() + 50);
+}
+
+BodyPtr FlatSheet(double size, int cells) {
+  Random random(1);
+  const Soup sheet = Sheet(size, size, cells, cells, 0, random);
+  return MakeBody(sheet, std::vector<int>(sheet.triangles.size(), 0));
+}
+
+TEST(TolerantDriver, ASurfaceIsTrimmedByASolidAndSplitsIt) {
+  // One wall of the box misses the border of the sheet by a hair.
+  const BodyPtr sheet = FlatSheet(4, 3),
+                box = MovedBox(Box({0, 1, -1}, {2, 3, 3}), {0.3 * Tolerance, 0, 0}, {});
+  BooleanRun trim(Road::Passes, *sheet, *box, Tolerant());
+  EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 4, 10 * Tolerance);
+  EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 12, 10 * Tolerance);
+
+  QORPolyBodyOverlayOptions options = Tolerant();
+  options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.Run(*box, nullptr, 0, *sheet, nullptr, 1, /*postProcess=*/false), 0);
+  const QORPolyOverlaySplitterOperatorTol splitter(0, false);
+  ASSERT_GE(splitter.Run(*builder.GetOverlay(), false, nullptr), 0);
+  for (const int side : {PolyOverlay::BehindTool, PolyOverlay::BeforeTool}) {
+    QORPolyBody* part = nullptr;
+    ASSERT_EQ(splitter.BuildResult(*builder.GetOverlay(), nullptr, side, part, nullptr, nullptr), S_OK);
+    Expect(BodyPtr::Attach(part), side == PolyOverlay::BehindTool ? Expected{4, 16, 1} : Expected{12, 32, 1});
+  }
+}
+
+TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
+  Random random(5);
+  const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);
+  const BodyPtr ground = MakeBody(rough);
+  const Soup ring = Prism(RegularPolygon(60, 1.5), 0.6 * Tolerance, 1);
+  std::vector<int> faces;
+  for (std::size_t t = 0; t < ring.triangles.size(); ++t)
+    faces.push_back(ring.Corner(t, 0).z + ring.Corner(t, 1).z + ring.Corner(t, 2).z < 0.5);
+  const BodyPtr prism = MakeBody(Shifted(ring, {2, 2, 0}), faces, true);
+
+  QORPolyBodyOverlayOptions options;
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.RunOverlayingEdgeOperand1(*ground, nullptr, 0, *prism, nullptr, 1), 0);
+
+  struct Curves : PolyOverlay::SegmentFilter {
+    Curves() : SegmentFilter(PolyOverlay::AnySegment) {}
+    void AddCurve(QORPolyIndexLinkedList& curve) override { all.push_back(std::move(curve)); }
+    std::vector<QORPolyIndexLinkedList> all;
+  } curves;
+  PolyOverlay::BuildCurvesFromOverlay(*builder.GetOverlay(), curves);
+  ASSERT_EQ(curves.all.size(), 1u);
+  const QORPolyIndexLinkedList& curve = curves.all[0];
+  EXPECT_TRUE(curve.isClosed);
+  double length =
+      curve.Get(curve.GetHead())->GetPosition().DistanceTo(curve.Get(curve.GetTail())->GetPosition());
+  for (PolyOverlay::CurveSegmentWalk walk(curve); walk.segment; walk.Next()) {
+    length += walk.copoint->GetPosition().DistanceTo(curve.Get(walk.handle)->GetPosition());
+    EXPECT_LE(PolyOverlay::GetCopointDistance(walk.copoint->GetPoint()), 2 * Tolerance);
+  }
+  EXPECT_NEAR(length, 60 * 3 * std::sin(std::numbers::pi / 60), 20 * Tolerance);
+}
+
+}  // namespace
