@@ -21,6 +21,15 @@ foreach(folder ${folders})
   endif()
 endforeach()
 
+# The overlay reads its environment switches once in a process, so each gets a run of its own.
+foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay EdgeMergeRemoveBar NaryCombineRunAllAtOnce
+               NoNMGrowth QORPolyBodyOverlayWithEditableBody QORPolyBodyOverlayWithEditableResult RegulThinTriangles
+               RegulTriPerfo UseBodyWithVolumeForSolid UseDeltaMeshInit)
+  add_test(NAME Switch.${switch} COMMAND PolyBodyBoolean_operators_tests
+           --gtest_filter=*EachRoad.T*Cubes/Passes:*EachRoad.Touching*:*EachRoad.Drilled*:TolerantPasses.Only*)
+  set_tests_properties(Switch.${switch} PROPERTIES ENVIRONMENT ${switch}=1 TIMEOUT 600)
+endforeach()
+
 file(GLOB example_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/examples/support/*.cpp)
 add_library(example_support STATIC ${example_support})
 target_include_directories(example_support PUBLIC ${PROJECT_SOURCE_DIR}/examples/support)

@@ -11,6 +11,7 @@
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyExactBoolean3D.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace test {
 
@@ -19,7 +20,7 @@ using testing::AssertionResult;
 using testing::AssertionSuccess;
 
 std::string GetName(Road road) {
-  return std::array{"Passes", "Grid", "Exact", "Operator"}[static_cast<int>(road)];
+  return std::array{"Passes", "Latest", "Grid", "Exact", "Operator"}[static_cast<int>(road)];
 }
 
 BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
@@ -29,7 +30,8 @@ BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
     _code = _operator->Run(a, nullptr, b, nullptr);
     return;
   }
-  if (road == Road::Grid) options.SetDoGriddedArithmetic(true, nullptr);
+  if (road == Road::Latest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+ if (road == Road::Grid) options.SetDoGriddedArithmetic(true, nullptr);
   _attempt = std::make_unique<QORPolyBodyBooleanImpl>(&options);
   _attempt->AddOperand(a, nullptr, 0);
   _attempt->AddOperand(b, nullptr, 1);

@@ -22,7 +22,8 @@ constexpr Operation Union = QORPolyBoolean::eBooleanUnion,
 constexpr Operation AllOperations[] = {Union, Intersection, Subtraction};
 
 /// How the operands are cut. All but the last are single attempts, so that a retry cannot hide a fault.
-enum class Road { Passes, Grid, Exact, Operator };
+/// `Latest` are the passes at the latest level of behaviour.
+enum class Road { Passes, Latest, Grid, Exact, Operator };
 std::string GetName(Road road);
 
 /// Two bodies cut along each other on one road; they must outlive this object.

@@ -27,7 +27,7 @@ Soup Turned(const Soup& soup, double angle, const QORMathVector& axis = {0.3, 0.
 }
 
 class EachRoad : public testing::TestWithParam<Road> {};
-INSTANTIATE_TEST_SUITE_P(BodyBoolean, EachRoad, testing::Values(Road::Exact, Road::Passes),
+INSTANTIATE_TEST_SUITE_P(BodyBoolean, EachRoad, testing::Values(Road::Exact, Road::Passes, Road::Latest),
                          [](const auto& info) { return GetName(info.param); });
 
 TEST_P(EachRoad, TwoShiftedCubes) {

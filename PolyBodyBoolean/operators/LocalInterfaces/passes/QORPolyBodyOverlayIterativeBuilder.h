@@ -63,17 +63,19 @@ class QORPolyBodyOverlayIterativeBuilder {
   PolyOverlay::ContactCondition MakeCondition() const;
   HRESULT RunFirstPass();
   HRESULT Converge();
-  HRESULT DetectContacts();
+  
+ HRESULT DetectContacts();
   HRESULT GetTTContacts();
   HRESULT GetVTContacts();
   HRESULT ProcessContacts(unsigned newTipLimit);
   HRESULT Regularize();
-  HRESULT RegularizeAndMergeTips();
+  HRESULT RegularizeAndMergeTips(bool isStalling);
   HRESULT Decimate();
 
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
+ int _nbStalls = 0;  ///< passes that have found more than half as much as the one before
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   int _passLimit;

@@ -137,8 +137,15 @@ HRESULT FirstPassProcessor::ProcessContacts(const PassCondition& pass, ElementsL
   QORPolyBodyOverlay& overlay = *pass.overlay;
   const bool staysInChart = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::RegulTriPerfo) &&
                             overlay.GetArithmetic()->GetMode() != QORPolyExactArithmetic::IntegerGrid;
-  HRESULT code =
-      CutAlongContacts(pass, GetTriangulatorOptions(pass), staysInChart ? nullptr : &pass.tipPosition);
+  using Triangulator = QORPolyOverlayTriangulatorN;
+  Triangulator::Options options = GetTriangulatorOptions(pass);
+  // The cuts of two operands cross in the triangles of a third. If one of them were left to the next pass, that would find
+  // it all along a bar that lies in the triangle but for rounding.
+  if ( (_findsSelfContacts || overlay.GetNbOperands() > 2) && !(options.triangleContactMode & Triangulator::IntersectionsWithCompletion)) {
+    options.triangleContactMode |= Triangulator::FirstIntersections;
+    options.transferMode = std::max<int>(options.transferMode, Triangulator::TransferWithTipClusters);
+  }
+  HRESULT code = CutAlongContacts(pass, options, staysInChart ? nullptr : &pass.tipPosition);
   if (SUCCEEDED(code)) code = PostProcessContacts(pass, elements);
   return FAILED(code) ? code : overlay.UpdateKDTrees(ApplyChangesAndRebuild);
 }

@@ -27,6 +27,7 @@
 #include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayVertex.h"
 #include "QORProgressCallback.h"
+#include <utility>
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;
@@ -87,7 +88,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
 
   HRESULT code = RunFirstPass();
-  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips();
+  if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
   if (SUCCEEDED(code))
@@ -126,7 +127,7 @@ HRESULT Builder::RunFirstPass() {
 
 HRESULT Builder::Converge() {
   const std::int64_t pointsAtStart = _overlay.GetNbPoints();
-  std::int64_t growthLimit = 0, relapseLimit = 0;
+  std::int64_t growthLimit = 0, relapseLimit = 0, nbFoundBefore = INT64_MAX;
   const unsigned newTipLimit =
       GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   _contactLimit = ContactsPerTip * newTipLimit;
@@ -148,9 +149,10 @@ HRESULT Builder::Converge() {
                       : newTipLimit;
 
     if (_resolution == 0) _resolution = GetBoxScale(_overlay);
+    const bool isStalling = std::exchange(nbFoundBefore, nbFound) / 2 < nbFound;
     code = RunStage(MakeCondition(), Debug::eConvergenceContactProcess,
                     [&] { return ProcessContacts(tipLimit); });
-    if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips();
+    if (SUCCEEDED(code)) code = ++_passCount == _passLimit ? E_FAIL : RegularizeAndMergeTips(isStalling);
     progress = std::min(progress + ProgressOfPass, FullProgress);
     if (SUCCEEDED(code)) code = Report(_progress.get(), progress);
     if (FAILED(code)) return code;
@@ -224,11 +226,19 @@ HRESULT Builder::Regularize() {
   return code;
 }
 
-HRESULT Builder::RegularizeAndMergeTips() {
+HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
   if (const HRESULT code = Regularize(); FAILED(code)) return code;
   const ContactCondition pass = MakeCondition();
-  return RunStage(pass, Debug::eConvergenceMergeTips,
-                  [&] { return MergeTooClosePoints(pass, _elements, conditions.tipPair); });
+  return RunStage(pass, Debug::eConvergenceMergeTips, [&] {
+    // Where cuts breed cuts, they do so in knots that are smaller than the tolerance, and a tolerant run is free to merge
+    // these. The radius varies, because one and the same merge can also undo one and the same cut for ever.
+    constexpr double SharesOfTolerance[] = {0.1, 0.05, 0.02};
+    if (isStalling && _overlayingTolerance != 0) {
+      const double radius = _overlayingTolerance * SharesOfTolerance[_nbStalls++ % std::size(SharesOfTolerance)];
+      if (const HRESULT code = MergeKnots(pass, _elements, conditions.tipPair, radius); FAILED(code)) return code;
+    }
+    return MergeTooClosePoints(pass, _elements, conditions.tipPair);
+  });
 }
 
 HRESULT Builder::Decimate() {

@@ -32,8 +32,12 @@ QORPolyOverlayPoint* GetTie(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, Q
   return own;
 }
 
-/// Returns the end of b that is at the place of a's first end, or 1 when neither is.
+/// Returns the end of b that is at the place of a's first end, or 1 when neither is. Ties go before places: implicit tips
+/// that are tied may still differ by their rounding.
 int GetMatchingEnd(const QORPolyOverlayBar* a, const QORPolyOverlayBar* b) {
+  const auto areTied = [&](int i, int j) { return a->GetTip(i) == b->GetTip(j) || FindPermanentPoint(a->GetTip(i), b->GetTip(j)); };
+  for (const int end : {0, 1})
+    if (areTied(0, end) && areTied(1, 1 - end)) return end;
   return AreTipsAtOnePlace(a->GetTip(0), b->GetTip(0)) ? 0 : 1;
 }
 

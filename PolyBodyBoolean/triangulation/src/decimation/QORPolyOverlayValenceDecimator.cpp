@@ -36,13 +36,14 @@ HRESULT ValenceDecimator::Run() {
 // ---- The graph
 
 HRESULT ValenceDecimator::BuildBarGraph() {
+ KeySet<std::size_t> joined;
   for (QORPolyOverlayPoint* point : _points) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
     if (!tips[0] || !tips[1]) return E_FAIL;
     const int first = GetOrAddNode(tips[0]), second = GetOrAddNode(tips[1]);
     if (!first || !second) return E_OUTOFMEMORY;
     int bar = 0;
-    if (first != second && !_graph.FindBar(first, second))
+    if (first != second && joined.Insert(PairHash(std::min(first, second), std::max(first, second))) == S_OK)
       if (const HRESULT code = _graph.AddBar(first, second, bar); FAILED(code)) return code;
   }
   for (QORPolyOverlayPoint* point : _points)

@@ -215,7 +215,7 @@ HRESULT PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QOR
   QORPolyOverlayBar* piece = GetBarOfSide(&link->side[0]);
   if (!piece) return E_FAIL;
   for (QORPolyOverlayTip* tip : GetTipsBetween(bar, piece->FindTip(0), piece->FindTip(1))) {
-    if (bars.Insert(piece) == S_OK && piece->points) return E_FAIL;
+    bars.Insert(piece);
     if (const HRESULT code = AddTipPointOnSegmentBars(overlay, tip, link); FAILED(code)) return code;
   }
   return S_OK;

@@ -1,0 +1,206 @@
+// The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to simplify.
+#include "BooleanJudge.h"
+#include "CutSolids.h"
+#include "Holes.h"
+#include "PolyOverlayClusterTransitivityKillerByAttraction.h"
+#include "PolyOverlayContactQueries.h"
+#include "QORPolyBodyOverlayOnePassProcessor.h"
+#include "QORPolyTriangleUtil.h"
+#include "QORSoftwareConfiguration.h"
+#include "QORTolerance.h"
+#include "QORZULOverlayLevels.h"
+
+namespace {
+
+using namespace test;
+
+constexpr double Tolerance = 1e-3;
+
+QORPolyBodyBooleanOptions AtLevel(std::int16_t level = INT16_MAX) {
+  QORPolyBodyBooleanOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(level).get());
+  return options;
+}
+
+QORPolyBodyBooleanOptions Tolerant(std::int16_t level = INT16_MAX) {
+  QORPolyBodyBooleanOptions options = AtLevel(level);
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(Tolerance);
+  return options;
+}
+
+Soup Cube(double low, double high) { return Box({low, low, low}, {high, high, high}); }
+
+Soup GridBox(Random& random) {
+  QORMathPoint low, high;
+  for (int axis = 0; axis < 3; ++axis) {
+    low[axis] = UniformInt(random, 0, 3);
+    high[axis] = UniformInt(random, static_cast<int>(low[axis]) + 1, 4);
+  }
+  return Shuffled(Box(low, high), random);
+}
+
+/// Turns and shifts a body near the origin, so that no point moves by more than half of the tolerance.
+Soup Nudged(const Soup& soup, Random& random) {
+  const auto direction = [&] { return QORMathVector(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)).Normalized(); };
+  Soup nudged = Moved(soup, QORMathTransformation(0.03 * Tolerance, QORMathLine({0, 0, 0}, direction())));
+  const QORMathVector shift = direction() * 0.25 * Tolerance;
+  for (QORMathPoint& p : nudged.points) p = p + shift;
+  return nudged;
+}
+
+Soup Combine(const Soup& a, Operation operation, const Soup& b, const QORPolyBodyBooleanOptions& options) {
+  const BodyPtr first = MakeSolid(a), second = MakeSolid(b);
+  const BodyPtr result = BooleanRun(Road::Passes, *first, *second, options)(operation);
+  EXPECT_TRUE(IsSound(*result));
+  return Welded(ToSoup(*result));
+}
+
+/// Each of these levels takes another way through the passes.
+constexpr std::int16_t Levels[] = {QORZULVersionLevel_PolyOverlay_ActivateIterativeOverlay, QORZULVersionLevel_PolyOverlay_Decimation,
+                                   QORZULVersionLevel_PolyOverlay_IterativePermanentMigration, QORZULVersionLevel_PolyOverlay_PermanentCCOrder, INT16_MAX};
+
+TEST(TolerantPasses, BoxesThatMissByAHairAreBoxesThatTouch) {
+  for (int i = 0; i < Cases(60); ++i) {
+    Random random(i);
+    const Soup a = GridBox(random), b = GridBox(random);
+    const QORMathTransformation tilt = RandomMotion(random);
+    const Soup first = Moved(a, tilt), second = Moved(Nudged(b, random), tilt);
+    const Operation operation = AllOperations[i % 3];
+    const Soup result = Combine(first, operation, second, Tolerant(Levels[i % std::size(Levels)])), expected = Combine(a, operation, b, {});
+    ASSERT_NEAR(Area(result), Area(expected), 100 * Tolerance) << i;
+    ASSERT_NEAR(Volume(result), Volume(expected), 100 * Tolerance) << i;
+    ASSERT_EQ(NbCrossings(result), 0) << i;
+    const Soup both = Together({first, second});
+    for (const QORMathPoint& p : result.points) {
+      double square = HUGE_VAL;
+      for (std::size_t t = 0; t < both.triangles.size(); ++t) square = std::min(square, SquareDistance(p, GetTriangle(both, t)));
+      ASSERT_LE(std::sqrt(square), Tolerance) << i;
+    }
+  }
+}
+
+TEST(TolerantPasses, OnlyANarrowGapCloses) {
+  for (const auto& [gap, nbShells] : {std::pair(0.4 * Tolerance, 1), {10 * Tolerance, 2}})
+    EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())), nbShells);
+}
+
+TEST(TolerantPasses, ANearCopyIsTheSameBody) {
+  for (int i = 0; i < Cases(10); ++i) {
+    Random random(i);
+    const Soup body = RandomPolyhedron(random, 4), copy = Nudged(body, random);
+    const QORPolyBodyBooleanOptions options = Tolerant(Levels[i % std::size(Levels)]);
+    EXPECT_EQ(Combine(body, Union, copy, options).triangles.size(), body.triangles.size()) << i;
+    EXPECT_TRUE(Combine(body, Subtraction, copy, options).triangles.empty()) << i;
+  }
+}
+
+TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
+  Random random(1);
+  std::vector<Soup> tools;
+  while (tools.size() < 5) tools.push_back(Moved(Cube(-1, 1), RandomMotion(random)));
+  EXPECT_NEAR(Area(Combine(Combine(tools[0], Union, tools[1], Tolerant()), Subtraction, tools[1], Tolerant())), Area(Combine(tools[0], Subtraction, tools[1], {})), 10 * Tolerance);
+
+  BodyPtr body = MakeSolid(tools[0]);
+  for (int step = 0; step < Cases(100); ++step) {
+    const BodyPtr tool = MakeSolid(tools[UniformInt(random, 0, 4)]);
+    const BodyPtr next = BooleanRun(Road::Passes, *body, *tool, Tolerant())(UniformInt(random, 0, 1) ? Union : Subtraction);
+    body = next;
+    ASSERT_TRUE(IsSound(*body)) << step;
+    ASSERT_LT(ToSoup(*body).triangles.size(), 600u) << step;
+  }
+}
+
+/// The boxes share planes, so later operands cut triangles that coincide already.
+TEST(LatestLevel, ManyOperandsComeToAgree) {
+  for (int i = 0; i < Cases(40); ++i) {
+    Random random(i);
+    std::vector<Soup> soups;
+    while (soups.size() < 4) soups.push_back(i % 4 == 3 ? Moved(Cube(-1, 1), RandomMotion(random)) : GridBox(random));
+    CutSolids solids(soups, i % 3 == 0, Tolerant());
+    QORPolyBodyOverlayIterativeBuilder builder(*solids.overlay);
+    if (i % 8 >= 4) builder.SetPassProcessor(std::make_shared<QORPolyBodyOverlayIterativeBuilder::OnePassProcessor>());
+    builder.doFinalDecimation = false;
+    ASSERT_EQ(builder.Run(nullptr), S_OK) << i;
+    ASSERT_TRUE(solids.Agree(Tolerance)) << i;
+  }
+}
+
+/// A polyhedron with n corners and no handle has 2n - 4 triangles, when no other vertex is left.
+TEST(LatestLevel, DecimationLeavesOnlyTheCorners) {
+  for (int i = 0; i < Cases(20); ++i) {
+    Random random(i);
+    const Soup a = Cube(-1, 1), b = Box({-2, -2, Uniform(random, -0.5, 0.5)}, {2.5, 3, 2});
+    QORPolyBodyBooleanOptions options = AtLevel();
+    const QORMathTransformation tilt = RandomMotion(random);
+    const auto run = [&] {
+      const BodyPtr first = MakeBody(Moved(a, tilt)), second = MakeBody(Moved(b, tilt));
+      return ToSoup(*BooleanRun(Road::Passes, *first, *second, options)(Subtraction));
+    };
+    const Soup decimated = run();
+    options.SetDisableDecimation(true);
+    const Soup full = run();
+    EXPECT_EQ(decimated.triangles.size(), 12u) << i;
+    EXPECT_GT(full.triangles.size(), 12u) << i;
+    EXPECT_NEAR(Volume(decimated), Volume(full), 1e-12) << i;
+  }
+}
+
+/// A bend of 1e-9 is far above the tolerance of the decimation, and far below what a plain quadric can see.
+TEST(LatestLevel, DecimationKeepsTheSlightestBend) {
+  for (int i = 0; i < Cases(10); ++i) {
+    Random random(i);
+    Soup block = Cube(10, 12);
+    for (QORMathPoint& p : block.points) p.x += Uniform(random, -1e-8, 1e-8);
+    const BodyPtr first = MakeBody(block), second = MakeBody(Box({5, 5, 11.3}, {25, 26, 15}));
+    EXPECT_TRUE(IsResultOf(*BooleanRun(Road::Passes, *first, *second, AtLevel())(Subtraction), Subtraction, block, ToSoup(*second), {.precision = 1e-15}));
+  }
+}
+
+/// A drill whose edges pass just beside the diagonals of a face leaves thin triangles there.
+TEST(TolerantPasses, RegularisationRemovesThinTriangles) {
+  const Soup block = Cube(-20, 20);
+  const auto getThinnest = [&](const Soup& drill, bool removesThin, bool optimizes) {
+    QORPolyBodyBooleanOptions options = Tolerant();
+    options.SetGMTolerance(&QORGetDefaultTolerance());
+    options.SetOverlayingTolerance(1e-9);
+    options.SetDisableDecimation(true);
+    options.SetActivateIterativeRemoveThinTriangles(removesThin);
+    options.SetActivateRegularization(optimizes);
+    const Soup result = Combine(block, Subtraction, drill, options);
+    EXPECT_NEAR(Volume(result), Volume(Combine(block, Subtraction, drill, {})), Area(drill) * Tolerance);
+    EXPECT_EQ(NbCrossings(result), 0);
+    double square = HUGE_VAL;
+    for (std::size_t t = 0; t < result.triangles.size(); ++t) {
+      int side = 0;
+      square = std::min(square, QORPolyTriangleUtil::GetTriangleSqThickness(result.Corner(t, 0), result.Corner(t, 1), result.Corner(t, 2), side));
+    }
+    return std::sqrt(square);
+  };
+  const auto drillBeside = [](double gap) { return Prism({{3 + gap, 3}, {4 + gap, -4}, {9, 2}}, -30, 30); };
+  EXPECT_LT(getThinnest(drillBeside(1e-7), false, false), 1e-6);
+  EXPECT_GE(getThinnest(drillBeside(1e-7), true, false), 1e-6);
+  EXPECT_GT(getThinnest(drillBeside(2e-3), false, true), 10 * getThinnest(drillBeside(2e-3), false, false));
+}
+
+TEST(TransitivityKiller, CutsAChainWhereItGetsTooLong) {
+  std::vector<Soup> cubes;
+  for (int i = 0; i < 5; ++i) cubes.push_back(Cube(i, 10));
+  CutSolids solids(cubes);
+  std::vector<QORPolyOverlayTip*> tips;
+  for (const QORPolyOverlayOperand* operand : solids.overlay->GetOperands()) {
+    tips.push_back((*operand->faces.begin())->GetOrAddTip(1));
+    QORPolyOverlayPoint* point = nullptr;
+    if (tips.size() > 1) solids.overlay->AddPointOnElements(tips[tips.size() - 2], tips.back(), point);
+  }
+  ASSERT_EQ(Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(*solids.overlay, nullptr).Run(2), S_OK);
+  // The attractor is the one of the inner tips that has the smallest id; it reaches just its neighbours.
+  for (QORPolyOverlayTip* tip : tips) {
+    PolyOverlay::KeySet<QORPolyOverlayTip*> cluster;
+    cluster.Insert(tip);
+    PolyOverlay::ExpandTipClusterByContacts(cluster);
+    EXPECT_EQ(cluster.Size(), tip->GetOperand()->index < 3 ? 3u : 2u);
+  }
+}
+
+}  // namespace
