@@ -168,7 +168,8 @@ AssertionResult IsResultOf(QORPolyBody& result, Operation operation, const Soup&
 }
 
 AssertionResult IsRight(Road road, const Soup& a, const Soup& b, const Demands& demands) {
-  for (const bool withCells : {false, true}) {
+  const bool alwaysHasVolumes = QORPolyBodyOverlayOptions().IsOverlayChangeActive(PolyOverlay::OverlayLevel::UseBodyWithVolumeForSolid);
+ for (const bool withCells : {false, true}) {
     const auto make = [&](const Soup& soup) {
       return withCells ? MakeSolid(soup) : soup.triangles.empty() ? QORPolyBody::New() : MakeBody(soup);
     };
@@ -179,7 +180,7 @@ AssertionResult IsRight(Road road, const Soup& a, const Soup& b, const Demands& 
       const HRESULT code = run.GetResult(operation, result);
       AssertionResult verdict = code == S_OK ? IsResultOf(*result, operation, a, b, demands)
                                              : AssertionFailure() << "refused with " << code;
-      if (verdict && result->GetNbFaces() > 0 && result->HasVolumeList() != withCells)
+      if (verdict && result->GetNbFaces() > 0 && result->HasVolumeList() != (withCells || alwaysHasVolumes))
         verdict = AssertionFailure() << "volumes do not follow the operands";
       if (!verdict)
         return verdict << " (operation " << operation << (withCells ? ", many faces)" : ", one face)");

@@ -95,6 +95,18 @@ TEST(TolerantPasses, ANearCopyIsTheSameBody) {
   }
 }
 
+/// The corners of the rims are closer than the tolerance, so the contacts chain all round. Such a run may be refused.
+TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
+  const Soup rod = Prism(RegularPolygon(36, 5 * Tolerance), -10 * Tolerance, 10 * Tolerance);
+  for (int i = 0; i < Cases(4); ++i) {
+    const QORMathTransformation turn(0.1 + 0.05 * i, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)));
+    const BodyPtr first = MakeBody(rod), second = MakeBody(Moved(rod, turn));
+    BodyPtr result;
+    if (FAILED(BooleanRun(Road::Passes, *first, *second, Tolerant()).GetResult(Union, result))) continue;
+    EXPECT_GT(Volume(ToSoup(*result)), 0.8 * Volume(rod)) << i;
+  }
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;

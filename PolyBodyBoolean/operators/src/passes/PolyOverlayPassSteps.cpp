@@ -27,6 +27,9 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "QORPolyOverlayTipKDTree.h"
+#include "PolyOverlayClusterTransitivityKillerByAttraction.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayMarks.h"
 
 namespace PolyOverlay {
 namespace {
@@ -52,6 +55,45 @@ bool AreJoinedTipsClose(const ContactCondition& pass) {
                                       point->side[1].support->AsTip()->position) > limit * limit)
       return false;
   return true;
+}
+
+/// The tips of the clusters that reach farther than the distance from the place where they are to meet.
+std::vector<QORPolyOverlayTip*> FindWideClusters(const ContactCondition& pass, double distance) {
+  std::vector<QORPolyOverlayTip*> tips;
+  Marks visited;
+  KeySet<QORPolyOverlayTip*> cluster;
+  for (const QORPolyOverlayPoint* point : pass.overlay->Points()) {
+    const std::array<QORPolyOverlayTip*, 2> ends = GetTipsOfPoint(point);
+    if (!ends[0] || !ends[1] || ends[0]->position == ends[1]->position || visited.Has(ends[0])) continue;
+    cluster.RemoveAll();
+    cluster.Insert(ends[0]);
+    ExpandTipClusterByContacts(cluster);
+    for (const QORPolyOverlayTip* member : cluster) visited.Set(member);
+    const QORMathPoint target = pass.clusterPosition ? pass.clusterPosition(cluster) : GetReferenceTipPosition(cluster);
+    if (std::any_of(cluster.begin(), cluster.end(), [&](const QORPolyOverlayTip* tip) { return tip->position.DistanceTo(target) > distance; }))
+      tips.insert(tips.end(), cluster.begin(), cluster.end());
+  }
+  return tips;
+}
+
+/// Where bars are shorter than the tolerance, contacts chain tips that lie far apart, and to bring these to one place would
+/// crush the body. Such chains are cut into short pieces; the next search finds what touches there after all.
+HRESULT BreakLongChains(const ContactCondition& pass) {
+  constexpr double MostTolerances = 3;
+  QORPolyBodyOverlay& overlay = *pass.overlay;
+  const double limit = MostTolerances * std::max(pass.overlayingTolerance, pass.resolution);
+  const std::vector<QORPolyOverlayTip*> tips = FindWideClusters(pass, limit);
+  if (tips.empty()) return S_FALSE;
+
+  if (pass.clusterManager) pass.clusterManager->Deactivate();
+  for (QORPolyOverlayPoint* point : overlay.Points())
+    if (point->IsBetweenTips() && point->GetCopointSquareDistance() > limit * limit) overlay.RemovePoint(point);
+  HRESULT code = Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(overlay, pass.clusterManager).Run(pass.overlayingTolerance);
+  if (pass.clusterManager) pass.clusterManager->ActivateTipClusters();
+  // A tip that stays where it is counts as moved, so that its triangles are searched again.
+  for (QORPolyOverlayTip* tip : tips)
+    if (SUCCEEDED(code)) code = overlay.SetTipPosition(tip, QORMathPoint(tip->position));
+  return code;
 }
 
 HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
@@ -174,6 +216,7 @@ HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Optio
 HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   if (pass.overlayingTolerance == 0 && !AreJoinedTipsClose(pass)) return E_FAIL;
+ if (const HRESULT code = pass.overlayingTolerance != 0 ? BreakLongChains(pass) : S_OK; FAILED(code)) return code;
   const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;
   if (!pass.clusterManager)
     return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);

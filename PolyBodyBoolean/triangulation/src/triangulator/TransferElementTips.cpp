@@ -217,8 +217,11 @@ void TransferElement::CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayE
   for (QORPolyOverlayElement* corner : corners) images.Insert(corner->AsTip());
   if (!images.IsEmpty()) return;
   for (const QORPolyCopoint* place : tip->Points())
-    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate))
-      images.Insert(other);
+    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate)) images.Insert(other);
+  // Within a tolerance a tip can come back to an element by way of others, a little aside, and would go round for ever.
+  if (!images.IsEmpty() || !_options.tolerant) return;
+  for (QORPolyOverlayTip* member : _clusterManager->GetTrackedElements(tip))
+    if (_overlay.FindPoint(member, mate)) images.Insert(member);
 }
 
 HRESULT TransferElement::TransferTipAcrossBarContact(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
