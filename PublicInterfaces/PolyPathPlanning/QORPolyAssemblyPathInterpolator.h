@@ -15,8 +15,8 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
   QORPolyAssemblyPathInterpolator(const QORMathAxis& translationFrame, const QORMathAxis& rotationFrame,
                                   QORPolyPPTopologicalSpaceSO3::RotationType type, bool noSpaces = false);
   QORPolyAssemblyPathInterpolator& operator=(const QORPolyAssemblyPathInterpolator&) = delete;
-  /// An independent one for another thread; null unless a derived class has one.
-  virtual std::unique_ptr<QORPolyAssemblyPathInterpolator> Clone() const { return {}; }
+  /// An independent one for another thread; the caller deletes it. Null unless a derived class has one.
+  virtual QORPolyAssemblyPathInterpolator* Clone() const { return nullptr; }
 
   /// A placement that changes lengths keeps its translation only. Null without a space.
   virtual QORPolyPPPositionPtr Convert(const QORMathTransformation& placement) const;
@@ -39,7 +39,7 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
 
   /// Coordinates 1 to 3 are translations, 4 to 6 rotations. E_FAIL without a space; limits that it refuses
   /// change nothing.
-  HRESULT SetLimits(int coordinate, double low, double high);
+  virtual HRESULT SetLimits(int coordinate, double low, double high);
   /// Fails on a frame without volume and changes nothing.
   HRESULT SetAxisForTranslations(const QORMathAxis& frame);
   HRESULT SetAxisForRotations(const QORMathAxis& frame);
@@ -59,18 +59,20 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
  protected:
   /// Takes over frames and box, but no space.
   QORPolyAssemblyPathInterpolator(const QORPolyAssemblyPathInterpolator& other);
-  /// For a derived class that brings its own space, and overrides both `Convert`.
-  void SetSpace(zul::SharedPtr<QORPolyPPCartesianProduct> space) {
-    _space = std::move(space), _rotationSpace = nullptr;
-  }
+  /// For a derived class that brings its own space. Unless that is a translation and a rotation in space, it
+  /// overrides both `Convert`.
+  void SetSpace(zul::SharedPtr<QORPolyPPCartesianProduct> space);
+  const QORPolyPPTopologicalSpaceSO3* GetRotationSpace() const { return _rotationSpace; }
 
- private:
   /// Carries the standard frame onto another one, and back.
   struct FrameChange {
     QORMathTransformation to, from;
     HRESULT Set(const QORMathAxis& frame);
   };
+  const FrameChange& GetTranslationChange() const { return _translation; }
+  const FrameChange& GetRotationChange() const { return _rotation; }
 
+ private:
   QORPolyUniformRandomGenerator _generator{0, 2};
   zul::SharedPtr<QORPolyPPCartesianProduct> _space;        ///< a translation, then a rotation
   QORPolyPPTopologicalSpaceSO3* _rotationSpace = nullptr;  ///< the second factor; null in any other space

@@ -77,6 +77,12 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// A move of rMin to rMax that translation and rotation share; null unless 0 <= rMin < rMax.
   virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
                                                  double ratio) const;
+  /// The same; the iterator, which may be null, chooses the rotation and hears of the direction.
+  virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
+                                                 QORPolyConcentricIterator* iterator, double ratio) const;
+  /// The neighbour at `radius` in the iterator's present direction; null for a radius below 0.
+  virtual QORPolyPPPositionPtr GetPosition(const QORPolyPPPosition& center, double radius,
+                                           QORPolyConcentricIterator* iterator, double ratio) const;
 
   /// How many configurations between a and b keep neighbours closer than about a step. None when they cannot
   /// be counted: the step is not above 0, the length is not finite, or they are more than
@@ -101,8 +107,9 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
     return Interpolates(a, b, count > 0 ? static_cast<unsigned>(count) : 0u);
   }
   /// The same as `Interpolates`; `count` receives how many they are.
-  std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                                double step, unsigned& count, bool useDistance) const {
+  virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
+                                                        const QORPolyPPPosition& b, double step,
+                                                        unsigned& count, bool useDistance) const {
     std::vector<QORPolyPPPositionPtr> positions = Interpolates(a, b, step, useDistance);
     count = static_cast<unsigned>(positions.size());
     return positions;
@@ -125,6 +132,7 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   std::string toDump() const;
 
  protected:
+  const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
   ~QORPolyPPCartesianProduct() override = default;
 
  private:

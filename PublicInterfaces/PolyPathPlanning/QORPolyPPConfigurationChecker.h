@@ -1,15 +1,20 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
 #include <optional>
+#include <string>
 #include <vector>
 
+#include "JUVSysJSONValue.h"
 #include "QORMathPoint.h"
+#include "QORPolyOBB.h"
 #include "QORPolyPPConfigurationFilter.h"
 #include "QORPolyPPPath.h"
 #include "QORPolyPathPlanningSolverCallback.h"
 
 class QORPolyAssemblyPathPlanning3DChecker;
+class QORPolyPPDefinition;
 class QORPolyPPRobotChecker;
 
 /// Tells whether a moving thing may take a configuration. Derive from it, test one configuration, and the
@@ -148,6 +153,17 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   /// The solver tells the checker of each worker thread its number, and whether it may take coarse hulls of
   /// the obstacles for the obstacles.
   virtual void SetWorker(int /*index*/, bool /*hullsOnly*/) {}
+  /// For checkers with hulls: at most `limit` of those that share mutex and count look behind a hull at a
+  /// time.
+  virtual void SetClashOriginalMutex(std::mutex*, std::atomic<int>* /*count*/, int /*limit*/) {}
+  /// What the solver's `ToJson` answers, around its own settings. The definition has a start and a target.
+  virtual JUVSysJSONValue GetScenario(const QORPolyPPDefinition&, const JUVSysJSONValue& /*solver*/,
+                                      const std::string& /*name*/) const {
+    return JUVSysJSONObject();
+  }
+  /// The box of the moving thing; empty unless somebody knows it.
+  const QORPolyOBB& GetOBB() const { return _box; }
+  void SetOBB(const QORPolyOBB& box) { _box = box; }
   /// For checkers that stop at the first obstacle: look at all of them and answer the worst.
   virtual void SetForceComputeWorst(bool /*force*/) {}
 
@@ -184,6 +200,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   double _distanceScale = 10.0;
   double _steeringDistance = 2.5;
   DirectionInBiDirectionalSearch _direction = Forward;
+  QORPolyOBB _box;
   std::atomic<bool> _interrupted = false;
   std::vector<zul::SharedPtr<QORPolyPPConfigurationFilter>> _filters;
   zul::SharedPtr<QORPolyPathPlanningSolverCallback> _callback;

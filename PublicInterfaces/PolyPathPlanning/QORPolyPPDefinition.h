@@ -7,7 +7,7 @@
 #include "QORPolyPPDefinitionObserver.h"
 #include "QORPolyPPTargetDefinitionBase.h"
 
-class QORPolyAssemblyPathPlanning;
+class QORPolyPPGuidingPlanner;
 
 /// One planning problem: where to start, what to reach, and what to pass on the way. Intermediate targets
 /// split the way into segments that are solved one after the other; intermediate positions draw a single tree
@@ -60,8 +60,8 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
 
   /// Turns placements into configurations for all guiding paths. It must outlive the definition, and its
   /// configurations have at least three coordinates. The first guiding path sets it when nobody did.
-  void SetGuidingPathPlanner(const QORPolyAssemblyPathPlanning* planner) { _planner = planner; }
-  const QORPolyAssemblyPathPlanning* GetGuidingPathPlanner() const { return _planner; }
+  void SetGuidingPathPlanner(const QORPolyPPGuidingPlanner* planner) { _planner = planner; }
+  const QORPolyPPGuidingPlanner* GetGuidingPathPlanner() const { return _planner; }
   /// The anchor of a placement is the origin of this frame of the part. Set it before the paths.
   void SetGuidingPathAnchor(const QORMathTransformation& anchor) { _anchor = anchor; }
   /// A point is no frame: this does nothing.
@@ -72,10 +72,10 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   /// The tube between the anchors of two placements. Refuses another planner than before, and one with fewer
   /// than three coordinates.
   HRESULT AddGuidingPath(const QORMathTransformation& start, const QORMathTransformation& end, double radius,
-                         const QORPolyAssemblyPathPlanning& planner);
+                         const QORPolyPPGuidingPlanner& planner);
   /// Points are no placements: always E_FAIL.
   HRESULT AddGuidingPath(const QORMathPoint&, const QORMathPoint&, double /*radius*/,
-                         const QORPolyAssemblyPathPlanning&) {
+                         const QORPolyPPGuidingPlanner&) {
     return E_FAIL;
   }
   int GetNbGuidingPath() const { return static_cast<int>(_guides.size()); }
@@ -86,7 +86,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   bool GetGuidingLimits(int index, QORMathPoint& low, QORMathPoint& high, double& radius) const;
   /// The planner's advice.
   HRESULT GetPreferedRadius(double& smallest, double& largest, double& usual,
-                            const QORPolyAssemblyPathPlanning& planner) const;
+                            const QORPolyPPGuidingPlanner& planner) const;
 
   /// From 0; -1 without guiding paths, and before a solver begins.
   int GetCurrentGuidingPath() const;
@@ -147,7 +147,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
 
   std::vector<Guide> _guides;
   QORMathTransformation _anchor;
-  const QORPolyAssemblyPathPlanning* _planner = nullptr;
+  const QORPolyPPGuidingPlanner* _planner = nullptr;
   std::vector<std::pair<QORPolyPPPositionPtr, QORPolyPPPositionPtr>> _segments;
   std::unordered_multimap<const QORPolyPPPosition*, size_t> _segmentsAt;  ///< by either end
   std::vector<zul::SharedPtr<QORPolyPPDefinitionObserver>> _observers;

@@ -6,6 +6,7 @@
 #include "QORPolyPPTopologicalPoint.h"
 #include "QORResult.h"
 
+class QORPolyConcentricIterator;
 class QORPolyUniformRandomGenerator;
 
 /// One factor of a configuration space: knows how to sample, measure, interpolate and bound its own
@@ -35,6 +36,18 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   /// rotation makes the body's outside travel. A `ratio` of 1 or more leaves the translation at full length.
   virtual void GetRandomPoint(const double* center, double rMin, double rMax, double ratio,
                               double& rotationLength, double* point) const;
+  /// The same with an iterator that chooses the rotation: the translation leaves its axis and angle in the
+  /// four values of `rotation`. Both may be null.
+  virtual void GetRandomPoint(const double* center, double rMin, double rMax, QORPolyConcentricIterator*,
+                              double ratio, double& rotationLength, double* /*rotation*/,
+                              double* point) const {
+    GetRandomPoint(center, rMin, rMax, ratio, rotationLength, point);
+  }
+  /// The neighbour at `radius` that the iterator names.
+  virtual void GetPoint(const double* center, double radius, QORPolyConcentricIterator* iterator,
+                        double ratio, double& rotationLength, double* rotation, double* point) const {
+    GetRandomPoint(center, radius, radius, iterator, ratio, rotationLength, rotation, point);
+  }
 
   virtual double SqDistance(const double* a, const double* b) const;
   /// Squared distance of one coordinate (from 0) to an interval.

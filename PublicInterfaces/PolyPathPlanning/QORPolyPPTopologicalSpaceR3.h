@@ -26,6 +26,10 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
   void GetRandomPoint(const double* center, double radius, double* point) const override;
   void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
                       double* point) const override;
+  void GetRandomPoint(const double* center, double rMin, double rMax, QORPolyConcentricIterator* iterator,
+                      double ratio, double& rotationLength, double* rotation, double* point) const override;
+  void GetPoint(const double* center, double radius, QORPolyConcentricIterator* iterator, double ratio,
+                double& rotationLength, double* rotation, double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceR3>(*this, generator);
   }

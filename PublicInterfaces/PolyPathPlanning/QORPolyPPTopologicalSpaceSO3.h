@@ -36,6 +36,8 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   /// Turns the centre about a random direction by `rotationLength`.
   void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
                       double* point) const override;
+  void GetRandomPoint(const double* center, double rMin, double rMax, QORPolyConcentricIterator* iterator,
+                      double ratio, double& rotationLength, double* rotation, double* point) const override;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
   bool IsBoundingDistance(int index) const override { return _type == Quaternion || index == 1; }

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <memory>
+#include <mutex>
 #include <vector>
 
 #include "QORPolyPPSteeringOperator.h"
@@ -92,6 +94,10 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// segments are halved. E_FAIL, and the way as it was, when that does not help.
   HRESULT RepairPath();
   DifficultyEvaluation GetDifficulty() const;
+  /// The problem of an assembly or a robot, with the solver's settings; an empty object for other checkers
+  /// and without a problem. The name is for the files of the geometry. If the environment has
+  /// QORPPSaveScenario, the first run on each problem writes this to a file whose name begins with its value.
+  JUVSysJSONValue ToJson(std::string name) const;
 
   // Parameters take effect with the next run. Threads that are at work keep theirs, their number and their
   // clones of the checker until `ResetThreads` or the next target.
@@ -180,6 +186,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool fromTarget);
   void PreGrowTree(QORPolyPPRRT& tree, bool fromTarget);
   HRESULT RunOneStep();
+  void SaveScenario(bool forSteps);
 
   void SetThreadCounts(unsigned uniform, unsigned dynamicDomain);
   HRESULT InitRRTThread();
@@ -199,6 +206,11 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   unsigned _shotsPerStep = 50;
   unsigned _uniformThreads = 1, _dynamicDomainThreads = 0;
   double _hullOnlyRatio = 0.5;
+
+  std::mutex _clashOriginalMutex;  ///< lets one worker at a time look behind a hull
+  std::atomic<int> _clashOriginalCount = 0;
+
+  bool _isScenarioArmed = false;  ///< the problem has not been saved yet
 
   // The current segment.
   zul::SharedPtr<QORPolyPPRRT> _startTree, _targetTree;

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "QORPolyAssemblyPathPlanning.h"
+#include "QORPolyPPGuidingPlanner.h"
 
 namespace test {
 
 /// A free body that may go wherever the filters of its checker let it.
-class TubePlanner : public QORPolyAssemblyPathPlanning {
+class TubePlanner : public QORPolyPPGuidingPlanner {
  public:
-  TubePlanner() : QORPolyAssemblyPathPlanning({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX) {}
+  TubePlanner() : QORPolyPPGuidingPlanner({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX) {}
   QORPolyPPConfigurationChecker& GetChecker() const override { return *_checker; }
 
   static QORMathTransformation At(const QORMathPoint& p) { return QORMathTransformation(p.ToVector()); }

@@ -85,3 +85,10 @@ void QORPolyAssemblyPathInterpolator::SetMovingBox(const QORMathBox& box) {
   const QORMathVector half = box.GetDiagonal() / 2;
   if (_rotationSpace) _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
 }
+
+void QORPolyAssemblyPathInterpolator::SetSpace(zul::SharedPtr<QORPolyPPCartesianProduct> space) {
+  _space = std::move(space);
+  _rotationSpace = nullptr;
+  if (_space && _space->GetListOfTopoSpaces().size() == 2 && _space->FirstCoordinate(1) == 3)
+    _rotationSpace = dynamic_cast<QORPolyPPTopologicalSpaceSO3*>(_space->GetListOfTopoSpaces()[1].get());
+}

@@ -4,9 +4,9 @@
 #include <cmath>
 #include <iostream>
 
-#include "QORPolyAssemblyPathPlanning.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyPPCartesianProduct.h"
+#include "QORPolyPPGuidingPlanner.h"
 #include "QORPolyPPTargetDefinitionStrict.h"
 
 QORPolyPPDefinition::QORPolyPPDefinition(QORPolyPPPositionPtr start, QORPolyPPPositionPtr target)
@@ -104,7 +104,7 @@ QORPolyPPPositionPtr QORPolyPPDefinition::GetGuidingPathAnchorConfiguration() co
 
 HRESULT QORPolyPPDefinition::AddGuidingPath(const QORMathTransformation& start,
                                             const QORMathTransformation& end, double radius,
-                                            const QORPolyAssemblyPathPlanning& planner) {
+                                            const QORPolyPPGuidingPlanner& planner) {
   if (_planner && _planner != &planner) {
     std::cerr << "[ERROR] AddGuidingPath Planner != from the planner set with SetGuidingPathPlanner  is "
                  "invalid\n";
@@ -139,7 +139,7 @@ bool QORPolyPPDefinition::GetGuidingLimits(int index, QORMathPoint& low, QORMath
 }
 
 HRESULT QORPolyPPDefinition::GetPreferedRadius(double& smallest, double& largest, double& usual,
-                                               const QORPolyAssemblyPathPlanning& planner) const {
+                                               const QORPolyPPGuidingPlanner& planner) const {
   return planner.GetPreferedRadius(smallest, largest, usual);
 }
 

@@ -133,6 +133,7 @@ HRESULT QORPolyPathPlanningSolver::Reset() {
   _path.reset();
   if (!_definition || !Fits(_definition->GetStart()) || !Fits(_definition->GetTarget())) return E_FAIL;
   _definition->ReStart();
+  _isScenarioArmed = true;
   const HRESULT result = InitRRTrees();
   return FAILED(result) ? result : S_OK;
 }
@@ -185,6 +186,7 @@ void QORPolyPathPlanningSolver::PreGrowTree(QORPolyPPRRT& tree, bool fromTarget)
 }
 
 HRESULT QORPolyPathPlanningSolver::RunStep() {
+  SaveScenario(true);
   if (!_grower) return E_FAIL;
   if (_observer) _observer->OnRunStepBegin();
   HRESULT result = S_FALSE;

@@ -95,6 +95,7 @@ unsigned GetSplitCoordinate(const QORPolyPPPosition& a, const QORPolyPPPosition&
 }  // namespace
 
 HRESULT QORPolyPathPlanningSolver::RunMT(unsigned timeLimit) {
+  SaveScenario(false);
   if (!_grower) return E_FAIL;
   if (_workers.empty() && FAILED(InitRRTThread())) return E_FAIL;
   if (!_race) LaunchWorkers();
@@ -124,6 +125,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTThread() {
     QORPolyPPReport::Timed("CloneInputForThread", [&] { checker = _checker->Clone(); });
     if (!checker) break;
     checker->SetWorker(i, i < hullsOnly);
+    checker->SetClashOriginalMutex(&_clashOriginalMutex, &_clashOriginalCount, 1);
     if (i < hullsOnly) Write("[DebugKit]DDRTT Thread[", i, "] will use hull only (if hull exist)\n");
     workers.push_back(
         std::make_unique<QORPolyPPRRTThreadTask>(*this, *_expander, i, std::move(checker), seed + i,

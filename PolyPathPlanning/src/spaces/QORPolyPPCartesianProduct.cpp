@@ -91,8 +91,8 @@ double QORPolyPPCartesianProduct::Distance(const QORPolyPPPosition& a, const QOR
 
 std::vector<int> QORPolyPPCartesianProduct::GetBoundingCoordinates() const {
   std::vector<int> coordinates;
-  if (_distance) return coordinates;
-  for (size_t i = 0; i < _index.size(); ++i)
+  const size_t count = _distance ? _distance->GetNbBoundingCoordinates() : _index.size();
+  for (size_t i = 0; i < std::min(count, _index.size()); ++i)
     if (_factors[_index[i].factor]->IsBoundingDistance(_index[i].local)) coordinates.push_back(i);
   return coordinates;
 }
@@ -156,11 +156,39 @@ QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyP
   return position;
 }
 
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetRandomPosition(const QORPolyPPPosition& center,
+                                                                  double rMin, double rMax,
+                                                                  QORPolyConcentricIterator* iterator,
+                                                                  double ratio) const {
+  if (!(rMin >= 0 && rMax > rMin)) return {};
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  double rotationLength = 0, rotation[4] = {};
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->GetRandomPoint(&center[_first[i]], rMin, rMax, iterator, ratio, rotationLength,
+                                iterator ? rotation : nullptr, &(*position)[_first[i]]);
+  return position;
+}
+
+QORPolyPPPositionPtr QORPolyPPCartesianProduct::GetPosition(const QORPolyPPPosition& center, double radius,
+                                                            QORPolyConcentricIterator* iterator,
+                                                            double ratio) const {
+  if (!(radius >= 0)) return {};
+  auto position = zul::MakeShared<QORPolyPPPosition>(*this);
+  double rotationLength = 0, rotation[4] = {};
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->GetPoint(&center[_first[i]], radius, iterator, ratio, rotationLength,
+                          iterator ? rotation : nullptr, &(*position)[_first[i]]);
+  return position;
+}
+
 std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QORPolyPPPosition& a,
                                                                         const QORPolyPPPosition& b,
                                                                         double step, bool useDistance) const {
   if (a.Dimension() != Dimension() || b.Dimension() != Dimension()) return {};
-  const double count = std::floor(Distance(a, b, useDistance) / step);
+  double length;
+  if (!useDistance || !_distance || _distance->TravelLength(a, b, length) != S_OK)
+    length = Distance(a, b, useDistance);
+  const double count = std::floor(length / step);
   if (!(step > 0 && count >= 0 && count <= MaxInterpolationSteps)) return {};
   return static_cast<unsigned>(count);
 }

@@ -90,6 +90,7 @@ QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConf
       _distanceScale(other._distanceScale),
       _steeringDistance(other._steeringDistance),
       _direction(other._direction),
+      _box(other._box),
       _interrupted(other._interrupted.load()) {
   for (const auto& filter : other._filters) _filters.push_back(filter->Clone());
 }

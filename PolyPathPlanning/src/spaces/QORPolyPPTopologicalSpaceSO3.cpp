@@ -142,6 +142,17 @@ void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* center, double /
   Convert(QORMath3x3Matrix(angle, axis) * start, point);
 }
 
+void QORPolyPPTopologicalSpaceSO3::GetRandomPoint(const double* center, double rMin, double rMax,
+                                                  QORPolyConcentricIterator*, double ratio,
+                                                  double& rotationLength, double* rotation,
+                                                  double* point) const {
+  if (!(ratio > 0) || !rotation) return GetRandomPoint(center, rMin, rMax, ratio, rotationLength, point);
+  const QORMathVector axis(rotation[0], rotation[1], rotation[2]);
+  QORMath3x3Matrix start;
+  Convert(center, start);
+  Convert(axis.SquareNorm() > 0 ? QORMath3x3Matrix(rotation[3], axis) * start : start, point);
+}
+
 double QORPolyPPTopologicalSpaceSO3::SqDistance(const double* a, const double* b) const {
   // By the chord: the cosine would lose half the digits of a small angle.
   const UnitQuaternion p = ConvertToQuaternion(a), q = ConvertToQuaternion(b);

@@ -3,9 +3,9 @@
 #include "QORPolyAssemblyPathInterpolator.h"
 #include "QORPolyPPConfigurationChecker.h"
 
-/// A part that has to move through a scene: its placements as configurations, and the checker that tests
-/// them. Guiding paths need one. Derive from it and bring the checker.
-class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyAssemblyPathInterpolator {
+/// What guiding paths need to know of a moving part: its placements as configurations, and the checker that
+/// tests them. Every QORPolyAssemblyPathPlanning is one; for a checker of your own, derive from it.
+class QOR_EXPORT QORPolyPPGuidingPlanner : public QORPolyAssemblyPathInterpolator {
  public:
   using QORPolyAssemblyPathInterpolator::QORPolyAssemblyPathInterpolator;
 

@@ -1,0 +1,150 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "QORPolyAssemblyPathPlanning3DChecker.h"
+#include "QORPolyAssemblyPathPlanningCDIST.h"
+#include "QORPolyBodyFuzzyOffset.h"
+#include "QORPolyPPGuidingPlanner.h"
+
+class QORPolyAssemblyPathPlanning2D;
+class QORPolyAssemblyPathPlanning2Dx1;
+class QORPolyAssemblyPathPlanning3D;
+class QORPolyAssemblyPathPlanning6D;
+
+/// Kept by a problem for its caller; the library does not call it.
+class QOR_EXPORT QORPolyAssemblyPathPlanningClashCallback {
+ public:
+  virtual void OnClashes(const QORPolyInterferenceList& clashes) = 0;
+
+ protected:
+  QORPolyAssemblyPathPlanningClashCallback() = default;
+  virtual ~QORPolyAssemblyPathPlanningClashCallback() = default;
+};
+
+/// A part that has to move through a scene. Make one of the four kinds, give it an interference operator and
+/// limits, and hand its checker to a solver:
+///
+///     QORPolyAssemblyPathPlanning3D problem(scene, part, seed, 0);
+///     problem.SetClashSolver(&clash);
+///     QORPolyPathPlanningSolver solver(problem.GetChecker());
+///
+/// A placement is the position of the first object of the moving set; the others keep their place beside it.
+/// Rotations are about the centre of the part's box. The two sets must outlive the problem and its copies,
+/// and the problem every use of its checker. One thread uses a problem at a time.
+class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
+ public:
+  using Checker = QORPolyAssemblyPathPlanning3DChecker;
+
+  ~QORPolyAssemblyPathPlanning() override;
+  /// It has a moving set and operators of its own, and shares the scene. The caller deletes it.
+  QORPolyAssemblyPathPlanning* Clone() const override { return nullptr; }
+  virtual QORPolyAssemblyPathPlanning2D* CastTo2D() { return nullptr; }
+  virtual QORPolyAssemblyPathPlanning3D* CastTo3D() { return nullptr; }
+  virtual QORPolyAssemblyPathPlanning6D* CastTo6D() { return nullptr; }
+  virtual QORPolyAssemblyPathPlanning2Dx1* CastTo2Dx1() { return nullptr; }
+  virtual QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() const {
+    return QORPolyPPTopologicalSpaceSO3::EulerZYX;
+  }
+
+  QORBVHTreeSet& GetScene() const { return *m_Scene; }
+  QORBVHTreeSet& GetMovingObject() const { return *m_MovingModel; }
+  /// In the part's own frame.
+  const QORMathPoint& GetCenterOfMovingObject() const { return m_CenterOfMovingObject; }
+  QORPolyPPConfigurationChecker& GetChecker() const override { return *m_Checker; }
+  QORPolyPPConfigurationDistance* GetDistance() const { return m_Distance.get(); }
+  QORPolyUniformRandomGenerator& GetRandomGenerator() { return m_RandomGenerator; }
+  void ResetRandomGenerator(unsigned seed, QORPolyUniformRandomGenerator::Type type) {
+    m_RandomGenerator.Reset(seed, type);
+  }
+
+  /// Coordinates count from 1. Limits that are refused change nothing.
+  HRESULT SetLimits(int coordinate, double low, double high) override;
+  // The arguments of all calls of `SetLimits` so far.
+  virtual const QORRawCollint& GetLimitedDimensions() const { return m_LimitedDimensions; }
+  virtual const QORRawColldouble& GetMinLimits() const { return m_MinLimits; }
+  virtual const QORRawColldouble& GetMaxLimits() const { return m_MaxLimits; }
+  // The widest limits that each coordinate has had.
+  const QORRawColldouble& GetInfLimits() const { return m_InfLimits; }
+  const QORRawColldouble& GetSupLimits() const { return m_SupLimits; }
+  /// The translations that keep the centre of the part in the box.
+  QORMathBox ConvertToConfigSpace(const QORMathBox& box) const override;
+  /// S_OK when the part can take this placement in the problem's space, else S_FALSE; E_INVALIDARG for one
+  /// that flattens space.
+  HRESULT CheckTransformation(const QORMathTransformation& placement) const;
+  std::unique_ptr<QORMathTransformation> GetRandomPosition() const;
+
+  /// One pass over all objects in place of all passes so far. The operator is not owned; null leaves none.
+  void SetClashSolver(QORPolyInterferenceOper* oper);
+  /// A further pass over the objects named; an empty list names all. A penetration above 0 is allowed by a
+  /// shrunk part if there is an offset operator, and else by the depths that the operator has to compute.
+  void AddClashSolverPass(QORPolyInterferenceOper* oper, const QORRawCollint& sceneIds,
+                          const QORRawCollint& movingIds, double allowedPenetration, bool ownsOperator);
+  void ClearClashSolverPass();
+  /// For the first pass, and for later calls of `SetClashSolver`.
+  void SetAllowedPenetration(double depth);
+  /// The problem owns it.
+  void SetOffsetOperator(QORPolyBodyFuzzyOffset* offset);
+  void SetMultipleClashsCallback(QORPolyAssemblyPathPlanningClashCallback* callback) {
+    m_MultipleClashsCallback = callback;
+  }
+
+  // Passes count from 0. For any other number these fail, give null or do nothing.
+  int GetNbClashSolverPass() const { return static_cast<int>(m_Checker->m_Passes.size()); }
+  void GetClashSolverPass(int index, QORPolyInterferenceOper*& oper, QORRawCollint& sceneIds,
+                          QORRawCollint& movingIds, double& allowedPenetration) const;
+  void GetClashSolverPassHull(int index, QORBVHTreeSet*& hull, QORRawCollint& hullIds, bool& useHull) const;
+  /// Hulls are tested first, and what they accept is accepted; with `useHull`, what they refuse is refused. A
+  /// pass that was given its operator to own also owns this hull.
+  HRESULT SetClashSolverPassHull(int index, QORBVHTreeSet* hull, const QORRawCollint& hullIds, bool useHull);
+  HRESULT SetClashSolverPassSceneHull(int index, QORBVHTreeSet* hull, const QORRawCollint& hullIds);
+  HRESULT SetClashSolverPassCloneObserver(
+      int index, const zul::SharedPtr<Checker::ClashSolverPassCloneObserver>& observer);
+  QORRawCollint* GetActivatedSceneObjectPass(int index);
+  QORRawCollint* GetActivatedMovingObjectPass(int index);
+  double* GetPenetrationPass(int index);
+  /// How often the checker has run an operator.
+  int GetClashesLaunched() const { return m_Checker->m_NbClashesLaunched; }
+
+ protected:
+  QORPolyAssemblyPathPlanning(QORBVHTreeSet& scene, QORBVHTreeSet& moving, unsigned seed,
+                              QORPolyUniformRandomGenerator::Type type);
+  QORPolyAssemblyPathPlanning(const QORPolyAssemblyPathPlanning& other);
+
+  /// Makes the configuration space. With rotations, which may be null, it measures by the part's points.
+  void SetSpaces(std::unique_ptr<QORPolyPPTopologicalSpace> translations,
+                 std::unique_ptr<QORPolyPPTopologicalSpace> rotations);
+  QORMathBox ConvertToPlane(const QORMathBox& box, double offset) const;
+  /// Chooses how the pass allows its penetration, and sets the second operand of its operator.
+  void SetupPenetrationAlgorithm(QORBVHTreeSet& moving, Checker::MultiPassClash& pass);
+
+ private:
+  friend class QORPolyAssemblyPathPlanning3DChecker;
+  friend class QORPolyAssemblyPathPlanningCDIST;
+  struct MovingObject {
+    int id;
+    QORMathTransformation initial;  ///< in the world
+    QORMathTransformation inPart;   ///< relative to the first object
+  };
+
+  Checker::MultiPassClash* FindPass(int index) const;
+  /// Moves the moving set, or a model or hulls of it. An object of another number stands for the whole part.
+  void Place(QORBVHTreeSet& set, const QORMathTransformation& placement) const;
+  void PutBack(QORBVHTreeSet& set) const;
+  void UseContactAccuracy(QORBVHTreeSet& moving, Checker::MultiPassClash& pass);
+
+  std::unique_ptr<QORBVHTreeSet> m_SceneCopy, m_MovingCopy;  ///< what a copy owns
+  QORBVHTreeSet *m_Scene, *m_MovingModel;
+  std::vector<MovingObject> m_InitialPositions;
+  QORMathPoint m_CenterOfMovingObject;
+  QORPolyUniformRandomGenerator m_RandomGenerator;
+  Checker* m_Checker = nullptr;
+  zul::SharedPtr<Checker> m_CheckerReference;  ///< null when the checker owns the problem
+  zul::SharedPtr<QORPolyAssemblyPathPlanningCDIST> m_Distance;
+  double m_AllowedPenetration = -1;
+  QORPolyAssemblyPathPlanningClashCallback* m_MultipleClashsCallback = nullptr;
+  QORRawCollint m_LimitedDimensions;
+  QORRawColldouble m_MinLimits, m_MaxLimits, m_InfLimits, m_SupLimits;
+  std::unique_ptr<QORPolyBodyFuzzyOffset> m_OffsetOperator;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <vector>
+
+#include "PPRobot.h"
+#include "QORPolyPPConfigurationDistance.h"
+
+/// The distance between two configurations of a robot: the largest displacement of a corner of a body's box.
+/// The boxes are those that the bodies have when it is made.
+class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigurationDistance {
+ public:
+  explicit QORPolyPPRobotConfigurationDistance(zul::SharedPtr<PPRobot> robot);
+
+  HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                         double& square) const override;
+  /// Along the worst chain, the sum of each joint's change times the reach of what it carries. A joint that
+  /// turns a full circle displaces nothing, but travels.
+  HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
+
+ private:
+  struct Joint {
+    int parent;    ///< the joint that carries this one; -1 for none
+    double speed;  ///< the farthest that a point moves for a unit of the joint's value
+  };
+
+  zul::SharedPtr<PPRobot> _robot;
+  std::vector<std::vector<QORMathPoint>> _samples;  ///< of each part, in its own coordinates
+  std::vector<Joint> _joints;
+};

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+
+#include "PPRobot.h"
+#include "QORPolyPPRobotProduct.h"
+
+class JUVSysJSONValue;
+
+/// The space of a robot checker. It goes from one configuration to another straight in the joint values or,
+/// on request, as the caller's operator or the robot's inverse kinematics say.
+class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotProduct {
+ public:
+  /// The caller's own way between two configurations. Threads take turns to ask it.
+  class QOR_EXPORT IUserInterpolationOperator : public QORPolyRefCounted {
+   public:
+    virtual QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                             double t) = 0;
+    /// So many between the two; unless overridden, evenly by the form above.
+    virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
+                                                          const QORPolyPPPosition& b, unsigned count);
+    /// Its description in a scenario file.
+    virtual void ToJson(JUVSysJSONValue&, int) {}
+  };
+
+  QORPolyPPRobotProductInterpolIn3DSpace(Factors factors,
+                                         zul::SharedPtr<const QORPolyPPConfigurationDistance> distance,
+                                         zul::SharedPtr<PPRobot> robot);
+  zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const override {
+    return CloneWith(&generator);
+  }
+  zul::SharedPtr<QORPolyPPCartesianProduct> Clone() const override { return CloneWith(nullptr); }
+
+  void SetInterpolation(bool inJointSpace, zul::SharedPtr<IUserInterpolationOperator> user);
+
+  using QORPolyPPRobotProduct::Interpolate;
+  /// Outside joint space by inverse kinematics; where that gives no values, straight in the joint values.
+  void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
+                   QORPolyPPPosition& result) const override;
+  /// Outside joint space those of the caller's operator, with `Invalid` ones for any that it does not give.
+  void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
+                         std::vector<QORPolyPPPositionPtr>& cache) const override;
+
+ private:
+  struct Shared;
+  zul::SharedPtr<QORPolyPPCartesianProduct> CloneWith(QORPolyUniformRandomGenerator* generator) const;
+  PPRobot::PPIKResult_st Solve(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t) const;
+
+  bool _inJointSpace = true;
+  zul::SharedPtr<IUserInterpolationOperator> _user;
+  zul::SharedPtr<PPRobot> _robot;
+  std::shared_ptr<Shared> _shared;  ///< with the clones, which ask the same robot
+};

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "PPRobot.h"
+#include "QORPolyPPTargetDefinitionBase.h"
+
+/// The target of bringing a frame of one of a robot's bodies onto a frame of the world, within the default
+/// resolution and angular tolerance. The robot has to know its inverse kinematics.
+class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefinitionBase {
+ public:
+  /// The index is that of an attached frame of the body, or -1 for its own frame.
+  QORPolyPPTargetDefinitionRobotTool(const QORMathAxis& target, zul::SharedPtr<PPRobot> robot,
+                                     zul::SharedPtr<PPRobotNodeModel> toolBody, int toolFrameIndex)
+      : _target(target),
+        _robot(std::move(robot)),
+        _toolBody(std::move(toolBody)),
+        _frameIndex(toolFrameIndex) {}
+
+  /// Only the origins have to meet.
+  void SetModePositionOnly(bool positionOnly) { _positionOnly = positionOnly; }
+  bool GetModePositionOnly() const { return _positionOnly; }
+
+  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
+                     QORPolyPPConfigurationChecker*) const override;
+  /// Empty when the inverse kinematics gives no values.
+  std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const override;
+
+ private:
+  QORMathAxis _target;
+  zul::SharedPtr<PPRobot> _robot;
+  zul::SharedPtr<PPRobotNodeModel> _toolBody;
+  int _frameIndex;
+  bool _positionOnly = false;
+};

@@ -1,0 +1,103 @@
+// Finds a way for a part through a scene.
+//
+//   assembly SCENE PART DX DY DZ SECONDS
+//
+// The part starts where its file has it and has to arrive shifted by (DX, DY, DZ). It may turn on the way.
+// Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+#include <vector>
+
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyAssemblyPathPlanning6D.h"
+#include "QORPolyBodyBVHTreeSet.h"
+#include "QORPolyInterfClashOper.h"
+#include "QORPolyPathPlanningSolver.h"
+#include "QORZULOutput.h"
+
+namespace {
+
+/// A clash needs triangles only, so the whole mesh is one face. Gives the box of the mesh.
+QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
+  if (mesh.triangles.empty()) throw std::runtime_error("a mesh has no triangles");
+  const auto body = QORPolyBody::NewNative();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  Check(set.AddPolyBody(1, *body), "building a tree");
+  QORMathBox box;
+  for (const auto& triangle : mesh.triangles)
+    for (const int corner : triangle) box.AddInside(mesh.points[corner]);
+  return box;
+}
+
+std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partMesh,
+                                        const QORMathVector& shift, double seconds) {
+  QORPolyBodyBVHTreeSet scene, part;
+  QORMathBox room = AddMesh(sceneMesh, scene);
+  const QORMathBox partBox = AddMesh(partMesh, part);
+  room.AddInside(partBox);
+  room.AddInside(QORMathBox(partBox.GetLow() + shift, partBox.GetHigh() + shift));
+
+  QORPolyInterfClashOper clash;
+  clash.StopAtFirstClash(true);
+  clash.SetMaximalNumberOfThreads(1);
+  QORPolyAssemblyPathPlanning6D problem(scene, part, QORPolyPPTopologicalSpaceSO3::Quaternion, /*seed=*/1, 0);
+  problem.SetClashSolver(&clash);
+  for (int axis = 0; axis < 3; ++axis) {
+    const double center = partBox.GetBoxCenter()[axis];
+    Check(problem.SetLimits(axis + 1, room.GetLow()[axis] - center, room.GetHigh()[axis] - center),
+          "setting the limits");
+  }
+
+  // No point of the part moves more than a hundredth of its box's diagonal between two tests. So only the two
+  // ends can lie wholly inside the scene without crossing it.
+  QORPolyPPConfigurationChecker& checker = problem.GetChecker();
+  const QORPolyPPPositionPtr start = problem.Convert(QORMathTransformation());
+  const QORPolyPPPositionPtr goal = problem.Convert(QORMathTransformation(shift));
+  clash.DetectInclusion(true);
+  clash.CheckInclusionInsideOpenObjects(false);
+  if (checker.TestConfiguration(*start, false) >= checker.Clash)
+    throw std::runtime_error("the part is not free at its start");
+  if (checker.TestConfiguration(*goal, false) >= checker.Clash)
+    throw std::runtime_error("the part is not free at its goal");
+  clash.DetectInclusion(false);
+
+  QORPolyPathPlanningSolver solver(checker);
+  solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
+  Check(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, goal)),
+        "setting the problem");
+  const HRESULT result = solver.RunMT(static_cast<unsigned>(std::clamp(1000 * seconds, 1.0, 1e9)));
+  Check(result, "the search");
+  if (result != S_OK) throw std::runtime_error("no way was found in that time");
+
+  std::vector<QORMathTransformation> placements;
+  for (const auto& configuration : checker.InterpolatePath(*solver.GetResultingPath(), true))
+    placements.push_back(problem.Convert(*configuration));
+  return placements;
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(6, 6);
+  const QORMathVector shift(arguments.Number(2), arguments.Number(3), arguments.Number(4));
+  const double seconds = arguments.Number(5);
+  if (!(seconds > 0)) throw std::runtime_error("the time has to be above 0");
+  const Mesh scene = ReadMesh(arguments[0]), part = ReadMesh(arguments[1]);
+  QORZULOutput::SetOut(nullptr);  // the solver tells of every thread and stage
+
+  Stopwatch watch;
+  for (const QORMathTransformation& placement : watch.Time([&] { return Plan(scene, part, shift, seconds); }))
+    for (int row = 0; row < 3; ++row) {
+      const QORMathVector turn = placement.GetMatrix().GetRow(row + 1);
+      std::printf("%.17g %.17g %.17g %.17g%c", turn.x, turn.y, turn.z, placement.GetVector()[row],
+                  row < 2 ? ' ' : '\n');
+    }
+  watch.Report();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  return RunProgram(argc, argv, "assembly SCENE PART DX DY DZ SECONDS", Run);
+}

@@ -1,0 +1,71 @@
+#include "QORPolyPPRobotConfigurationDistance.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "QORBVHTreeSet.h"
+#include "QORPolyPPRobotServices.h"
+
+namespace {
+
+std::vector<QORMathPoint> Sample(const QORBVHTreeSet* bodies, int id) {
+  const QORBVHNodeConst* node = bodies ? bodies->GetObjectNode(id) : nullptr;
+  if (!node) return {};
+  return QORPolyPPRobotServices::GetSamplingOfBoundingVolume(
+      *bodies->GetTree(*node)->GetRoot()->GetBoundingVolume());
+}
+
+}  // namespace
+
+QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::SharedPtr<PPRobot> robot)
+    : _robot(std::move(robot)) {
+  if (!_robot || !_robot->GetRobotModel()) return;
+  const QORBVHTreeSet* bodies = _robot->GetBodyReps();
+  for (const int id : _robot->GetRobotModel()->GetRobotPartIdList()) _samples.push_back(Sample(bodies, id));
+
+  // From the tips to the root: how far from its joint a body and all that it carries can be.
+  const auto branches = PPRobotNodeModel::GetBranches(_robot->GetRobotModel()->GetRoot());
+  std::vector<double> reach(branches.size());
+  _joints.resize(std::max<size_t>(branches.size(), 1) - 1);
+  for (size_t i = _joints.size(); i > 0; --i) {
+    const auto& [joint, node, parent] = branches[i];
+    if (node)
+      for (const QORMathPoint& point : Sample(bodies, node->GetBodyId()))
+        reach[i] = std::max(reach[i], point.DistanceTo(joint->GetFrameInChild().GetOrigin()));
+    const bool slides = joint->GetMovement() == PPRobotJointModel::Translation;
+    _joints[i - 1] = {parent - 1, slides                                                ? 1
+                                  : joint->GetMovement() == PPRobotJointModel::Rotation ? reach[i]
+                                                                                        : 0};
+    if (parent == 0) continue;
+    double low, high;
+    joint->GetDofLimits(low, high);
+    const double stroke = slides ? std::max(std::abs(low), std::abs(high)) : 0;
+    const double link = joint->GetFrameInParent().GetOrigin().DistanceTo(
+        branches[parent].joint->GetFrameInChild().GetOrigin());
+    reach[parent] = std::max(reach[parent], link + stroke + reach[i]);
+  }
+}
+
+HRESULT QORPolyPPRobotConfigurationDistance::SquareDistance(const QORPolyPPPosition& a,
+                                                            const QORPolyPPPosition& b,
+                                                            double& square) const {
+  square = 0;
+  if (_samples.empty()) return S_OK;
+  const auto from = _robot->ComputePartTransfo(a.toVector()), to = _robot->ComputePartTransfo(b.toVector());
+  for (size_t i = 0; i < std::min({_samples.size(), from.size(), to.size()}); ++i)
+    square = std::max(square, QORPolyPPRobotServices::GetMaxMovementSquare(_samples[i], from[i], to[i]));
+  return S_OK;
+}
+
+HRESULT QORPolyPPRobotConfigurationDistance::TravelLength(const QORPolyPPPosition& a,
+                                                          const QORPolyPPPosition& b, double& length) const {
+  if (a.Dimension() != _joints.size() || b.Dimension() != _joints.size()) return E_INVALIDARG;
+  std::vector<double> travel(_joints.size());
+  length = a.IsFinite() && b.IsFinite() ? 0 : HUGE_VAL;
+  for (size_t i = 0; i < _joints.size(); ++i) {
+    travel[i] =
+        std::abs(b[i] - a[i]) * _joints[i].speed + (_joints[i].parent < 0 ? 0 : travel[_joints[i].parent]);
+    length = std::max(length, travel[i]);
+  }
+  return S_OK;
+}

@@ -1,0 +1,148 @@
+#include <algorithm>
+#include <cmath>
+#include <mutex>
+
+#include "QORPolyPPReport.h"
+#include "QORPolyPPRobotProductInterpolIn3DSpace.h"
+#include "QORPolyPPTopologicalSpaceSO3.h"
+#include "QORPolyUniformRandomGenerator.h"
+
+using Position = QORPolyPPPosition;
+using Space3D = QORPolyPPRobotProductInterpolIn3DSpace;
+
+QORPolyPPPositionPtr QORPolyPPRobotProduct::GetRandomPosition(const std::vector<double>& low,
+                                                              const std::vector<double>& high, double) const {
+  constexpr double MarginsPerRange = 12;
+  if (low.size() < Dimension() || high.size() < Dimension()) return {};
+  const auto position = zul::MakeShared<Position>(*this);
+  for (size_t i = 0; i < GetListOfTopoSpaces().size(); ++i) {
+    const unsigned first = FirstCoordinate(i);
+    double least = 0, most = 0;
+    GetSpaceLimits(first + 1, least, most);
+    GetListOfTopoSpaces()[i]->GetRandomPoint(&low[first], &high[first], (most - least) / MarginsPerRange,
+                                             &(*position)[first]);
+  }
+  return position;
+}
+
+QORPolyPPPositionPtr QORPolyPPRobotProduct::GetRandomPosition(const Position& center, double radius) const {
+  constexpr double Spread = 0.2;
+  if (!(radius > 0) || center.Dimension() != Dimension()) return {};
+  const auto position = CreatePosition(center.toVector(), false);
+  for (size_t i = 1; i < GetListOfTopoSpaces().size(); ++i)
+    GetListOfTopoSpaces()[i]->GetRandomPoint(center.GetTopoPoint(i), Spread, position->GetTopoPoint(i));
+  return position;
+}
+
+std::vector<QORPolyPPPositionPtr> QORPolyPPRobotProduct::Interpolate(const Position& a, const Position& b,
+                                                                     double step, unsigned& count,
+                                                                     bool useDistance) const {
+  const std::optional<unsigned> steps = GetInterpolationStep(a, b, step, useDistance);
+  count = steps ? std::max(*steps, 1u) : 0;
+  return Interpolates(a, b, count);
+}
+
+struct Space3D::Shared {
+  std::mutex mutex;
+  double seconds = 0;  ///< spent outside joint space
+  ~Shared() {
+    QORPolyPPReport::Write("~QORPolyPPRobotProductInterpolIn3DSpace() interpolate took ", 1000 * seconds,
+                           " ms\n");
+  }
+};
+
+std::vector<QORPolyPPPositionPtr> Space3D::IUserInterpolationOperator::Interpolate(const Position& a,
+                                                                                   const Position& b,
+                                                                                   unsigned count) {
+  std::vector<QORPolyPPPositionPtr> positions;
+  if (count == ~0u) return positions;
+  for (unsigned k = 1; k <= count; ++k) positions.push_back(Interpolate(a, b, k / (count + 1.0)));
+  return positions;
+}
+
+Space3D::QORPolyPPRobotProductInterpolIn3DSpace(Factors factors,
+                                                zul::SharedPtr<const QORPolyPPConfigurationDistance> distance,
+                                                zul::SharedPtr<PPRobot> robot)
+    : QORPolyPPRobotProduct(std::move(factors), std::move(distance)),
+      _robot(std::move(robot)),
+      _shared(std::make_shared<Shared>()) {}
+
+zul::SharedPtr<QORPolyPPCartesianProduct> Space3D::CloneWith(QORPolyUniformRandomGenerator* generator) const {
+  Factors factors;
+  for (const auto& factor : GetListOfTopoSpaces())
+    factors.push_back(generator ? factor->Clone(*generator) : factor->Clone());
+  const auto clone = zul::MakeShared<Space3D>(std::move(factors), GetDistance(), _robot);
+  clone->SetInterpolation(_inJointSpace, _user);
+  clone->_shared = _shared;
+  return clone;
+}
+
+void Space3D::SetInterpolation(bool inJointSpace, zul::SharedPtr<IUserInterpolationOperator> user) {
+  _inJointSpace = inJointSpace;
+  _user = std::move(user);
+}
+
+/// Asks for joint values that bring each end body `t` of its way, moving straight and turning evenly.
+PPRobot::PPIKResult_st Space3D::Solve(const Position& a, const Position& b, double t) const {
+  const auto model = _robot ? _robot->GetRobotModel() : nullptr;
+  if (!model) return {};
+  const auto from = _robot->ComputePartTransfo(a.toVector()), to = _robot->ComputePartTransfo(b.toVector());
+  QORPolyUniformRandomGenerator unused;
+  const QORPolyPPTopologicalSpaceSO3 rotations(unused, QORPolyPPTopologicalSpaceSO3::Quaternion);
+  std::vector<PPRobot::PPIKBodyTarget_st> targets;
+  for (const int id : model->GetRobotLeafPartIdList()) {
+    const auto start = _robot->GetTranfoOfPart(id, from), end = _robot->GetTranfoOfPart(id, to);
+    if (!start || !end) return {};
+    double first[4], last[4], between[4];
+    rotations.Convert(start->GetMatrix(), first);
+    rotations.Convert(end->GetMatrix(), last);
+    rotations.Interpolate(first, last, t, between);
+    QORMath3x3Matrix turn;
+    rotations.Convert(between, turn);
+    const QORMathPoint origin = QORMathPoint() + ((1 - t) * start->GetVector() + t * end->GetVector());
+    targets.push_back({model->GetNodeById(id),
+                       -1,
+                       origin,
+                       {origin, turn.GetColumn(1), turn.GetColumn(2), turn.GetColumn(3)}});
+  }
+  _robot->UpdateJointState(a.toVector());
+  return _robot->ComputeDofByInverseKinematic(targets);
+}
+
+void Space3D::Interpolate(const Position& a, const Position& b, double t, Position& result) const {
+  if (!_inJointSpace) {
+    const std::lock_guard lock(_shared->mutex);
+    const PPRobot::PPIKResult_st solution = Solve(a, b, t);
+    if (solution.status != solution.NoSolution && solution.values.size() == Dimension()) {
+      result = *CreatePosition(solution.values, true);
+      return;
+    }
+  }
+  QORPolyPPCartesianProduct::Interpolate(a, b, t, result);
+}
+
+void Space3D::InterpolateCached(const Position& a, const Position& b, unsigned count,
+                                std::vector<QORPolyPPPositionPtr>& cache) const {
+  if (cache.size() < count) cache.resize(count);
+  for (unsigned k = 0; k < count; ++k) {
+    Recycle(cache[k]);
+    QORPolyPPCartesianProduct::Interpolate(a, b, (k + 1) / (count + 1.0), *cache[k]);
+  }
+  if (_inJointSpace) return;
+
+  const std::lock_guard lock(_shared->mutex);
+  _shared->seconds += QORPolyPPReport::Seconds([&] {
+    if (!_user) {
+      for (unsigned k = 1; k <= count; ++k)
+        if (Solve(a, b, k / (count + 1.0)).status == PPRobot::PPIKResult_st::NoSolution)
+          return QORPolyPPReport::Write("KO tehcnique \n");
+      return;
+    }
+    const std::vector<QORPolyPPPositionPtr> positions = _user->Interpolate(a, b, count);
+    for (unsigned k = 0; k < count; ++k)
+      if (k < positions.size() && positions[k] && positions[k]->Dimension() == Dimension())
+        *cache[k] = *positions[k];
+      else
+        cache[k]->SetType(Position::Invalid);
+  });
+}
