@@ -49,7 +49,7 @@ class QORPolyOverlayQMDecimator : public QORPolyOverlayBaseDecimator {
   HRESULT RemovePatches();
 
   HRESULT BuildBarGraph();
-  HRESULT AddTriangle(QORPolyOverlayFace* face, int triangle);
+  HRESULT AddTriangleToGraph(QORPolyOverlayFace* face, int triangle);
   void AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int triangle);
   bool MayMove(QORPolyOverlayFace* face, int vertex) const;
   int GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove);

@@ -96,7 +96,7 @@ HRESULT QMDecimator::BuildBarGraph() {
       if (IsTriangleKeptNotForced(face, key.triangle)) continue;
       if (IsTriangleForced(face, key.triangle))
         forced.push_back(key);
-      else if (const HRESULT code = AddTriangle(face, key.triangle); FAILED(code))
+      else if (const HRESULT code = AddTriangleToGraph(face, key.triangle); FAILED(code))
         return code;
     }
   }
@@ -140,7 +140,7 @@ int QMDecimator::GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove) {
   return number;
 }
 
-HRESULT QMDecimator::AddTriangle(QORPolyOverlayFace* face, int triangle) {
+HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle) {
   int vertices[3], nodes[3];
   if (const HRESULT code = GetTriangleVertices(face, triangle, vertices); FAILED(code)) return code;
   const bool mayMove[3] = {MayMove(face, vertices[0]), MayMove(face, vertices[1]),
