@@ -6,6 +6,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayVolumePairBodies.h"
 #include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyBodyOverlayIterativeBuilder.h"
@@ -220,6 +221,21 @@ TEST(Winding, RunsOnceForEachOperandUntilItIsReset) {
   const int sides[2] = {1, -1};
   EXPECT_EQ(QORPolyOverlayWNPropagator(*overlay, sides, nullptr).RunWithSides(), S_OK);
   EXPECT_EQ(GetOtherOperandSecondWN(inner, 1), 1);
+}
+
+TEST(Winding, TrianglesBetweenTheSameRegionsMakeOneBody) {
+  struct Areas : VolumePairObserver {
+    void AddVolumePairBody(QORPolyBody& body, const int[2], const int[2]) override {
+      values.push_back(static_cast<int>(Area(ToSoup(body)) + 0.5));
+    }
+    std::vector<int> values;
+  } areas;
+  const OverlayPtr overlay = MakeConformal({Cube(0, 3), Cube(2, 4)}, Cutter::Exact, true);
+  EXPECT_EQ(BuildVolumePairBodies(*overlay, areas), S_FALSE);
+  ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
+  EXPECT_EQ(BuildVolumePairBodies(*overlay, areas), S_OK);
+  std::ranges::sort(areas.values);
+  EXPECT_EQ(areas.values, (std::vector{3, 3, 24 - 3, 54 - 3}));
 }
 
 TEST(Winding, AContradictionFailsAndIsShownToTheHook) {

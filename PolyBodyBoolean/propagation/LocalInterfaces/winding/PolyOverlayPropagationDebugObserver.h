@@ -15,7 +15,8 @@ class PropagationDebugObserver {
 
   virtual void DumpVertexFan(QORPolyOverlayFace*, int /*vertex*/) {}
   /// A walk around the bar from `first` to `second` starts at the triangle with that third corner.
-  virtual void BeginBar(const QORMathPoint& /*first*/, const QORMathPoint& /*second*/, const QORMathPoint& /*third*/) {}
+  virtual void BeginBar(const QORMathPoint& /*first*/, const QORMathPoint& /*second*/,
+                        const QORMathPoint& /*third*/) {}
   virtual void AddBarTriangle(bool /*reversed*/, const QORMathPoint& /*third*/) {}
   virtual void EndBar(HRESULT /*code*/) {}
   /// The propagation has failed.
@@ -33,7 +34,7 @@ class WNPropagationDebugObserver final : public PropagationDebugObserver {
   void BeginBar(const QORMathPoint& first, const QORMathPoint& second, const QORMathPoint& third) override;
   void AddBarTriangle(bool reversed, const QORMathPoint& third) override;
   void EndBar(HRESULT code) override;
-  /// Shows every untouched face and every triangle of another face that has its numbers for operands 0 and 1.
+  /// Shows the triangles that have their numbers for operands 0 and 1, those with equal numbers as one body.
   void DumpOverlay(QORPolyBodyOverlay& overlay) override;
 
  private:

@@ -1,10 +1,7 @@
 #include "PolyOverlayPropagationDebugObserver.h"
 
 #include "PolyOverlayCoTipIterator.h"
-#include "PolyOverlayIterators.h"
-#include "PolyOverlayTriangleState.h"
-#include "PolyOverlayWindingState.h"
-#include "QORIPolyMeshTriangleIterator.h"
+#include "PolyOverlayVolumePairBodies.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyComputeTriangleNormal.h"
@@ -65,26 +62,14 @@ void WNPropagationDebugObserver::EndBar(HRESULT code) {
 }
 
 void WNPropagationDebugObserver::DumpOverlay(QORPolyBodyOverlay& overlay) {
-  if (overlay.GetNbOperands() < 2) return;
-  const auto show = [&](QORPolyOverlayFace* face, int triangle) {
-    int front[2] = {}, back[2] = {};
-    if (!GetTriangleSideFlag(face, triangle, 0) || !GetTriangleSideFlag(face, triangle, 1)) return;
-    if (FAILED(GetTotalWNPair(face, triangle, front)) || FAILED(GetSecondWNPair(face, triangle, back)))
-      return;
-    const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative();
-    if (triangle == 0)
-      body->MakeFace(zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(face->mesh.get())).get());
-    else
-      AddTriangleFace(*body, OrientedTriangle(face, triangle, 0));
-    _hook.ReceiveWindingNumbers(*body, front, back);
-  };
-  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
-    if (face->IsUntouched()) {
-      show(face, 0);
-      continue;
+  struct Forwarder final : VolumePairObserver {
+    explicit Forwarder(QORPolyBodyOverlayDebug::WNPropagateObserver& hook) : hook(hook) {}
+    void AddVolumePairBody(QORPolyBody& body, const int front[2], const int back[2]) override {
+      hook.ReceiveWindingNumbers(body, front, back);
     }
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) show(face, triangle);
-  }
+    QORPolyBodyOverlayDebug::WNPropagateObserver& hook;
+  } forwarder(_hook);
+  BuildVolumePairBodies(overlay, forwarder);
 }
 
 }  // namespace PolyOverlay
