@@ -37,7 +37,6 @@ class NaryCombine : public testing::TestWithParam<int> {
 };
 
 TEST_P(NaryCombine, BoxesOnAGridFillTheirCells) {
-  if (GetParam() == INT16_MAX) GTEST_SKIP() << "Where three boxes share a bar, the passes may refuse.";
   Random random(7);
   _options.SetBuildTopoConsistentFiliation(true);  // else a piece of a face inherits all origins of the whole
   for (int i = 0; i < Cases(8); ++i) {
