@@ -1,4 +1,5 @@
-// The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to simplify.
+// The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to
+// simplify.
 #include "BooleanJudge.h"
 #include "CutSolids.h"
 #include "Holes.h"
@@ -42,7 +43,9 @@ Soup GridBox(Random& random) {
 
 /// Turns and shifts a body near the origin, so that no point moves by more than half of the tolerance.
 Soup Nudged(const Soup& soup, Random& random) {
-  const auto direction = [&] { return QORMathVector(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)).Normalized(); };
+  const auto direction = [&] {
+    return QORMathVector(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1)).Normalized();
+  };
   Soup nudged = Moved(soup, QORMathTransformation(0.03 * Tolerance, QORMathLine({0, 0, 0}, direction())));
   const QORMathVector shift = direction() * 0.25 * Tolerance;
   for (QORMathPoint& p : nudged.points) p = p + shift;
@@ -57,8 +60,10 @@ Soup Combine(const Soup& a, Operation operation, const Soup& b, const QORPolyBod
 }
 
 /// Each of these levels takes another way through the passes.
-constexpr std::int16_t Levels[] = {QORZULVersionLevel_PolyOverlay_ActivateIterativeOverlay, QORZULVersionLevel_PolyOverlay_Decimation,
-                                   QORZULVersionLevel_PolyOverlay_IterativePermanentMigration, QORZULVersionLevel_PolyOverlay_PermanentCCOrder, INT16_MAX};
+constexpr std::int16_t Levels[] = {QORZULVersionLevel_PolyOverlay_ActivateIterativeOverlay,
+                                   QORZULVersionLevel_PolyOverlay_Decimation,
+                                   QORZULVersionLevel_PolyOverlay_IterativePermanentMigration,
+                                   QORZULVersionLevel_PolyOverlay_PermanentCCOrder, INT16_MAX};
 
 TEST(TolerantPasses, BoxesThatMissByAHairAreBoxesThatTouch) {
   for (int i = 0; i < Cases(60); ++i) {
@@ -67,14 +72,16 @@ TEST(TolerantPasses, BoxesThatMissByAHairAreBoxesThatTouch) {
     const QORMathTransformation tilt = RandomMotion(random);
     const Soup first = Moved(a, tilt), second = Moved(Nudged(b, random), tilt);
     const Operation operation = AllOperations[i % 3];
-    const Soup result = Combine(first, operation, second, Tolerant(Levels[i % std::size(Levels)])), expected = Combine(a, operation, b, {});
+    const Soup result = Combine(first, operation, second, Tolerant(Levels[i % std::size(Levels)])),
+               expected = Combine(a, operation, b, {});
     ASSERT_NEAR(Area(result), Area(expected), 100 * Tolerance) << i;
     ASSERT_NEAR(Volume(result), Volume(expected), 100 * Tolerance) << i;
     ASSERT_EQ(NbCrossings(result), 0) << i;
     const Soup both = Together({first, second});
     for (const QORMathPoint& p : result.points) {
       double square = HUGE_VAL;
-      for (std::size_t t = 0; t < both.triangles.size(); ++t) square = std::min(square, SquareDistance(p, GetTriangle(both, t)));
+      for (std::size_t t = 0; t < both.triangles.size(); ++t)
+        square = std::min(square, SquareDistance(p, GetTriangle(both, t)));
       ASSERT_LE(std::sqrt(square), Tolerance) << i;
     }
   }
@@ -82,7 +89,8 @@ TEST(TolerantPasses, BoxesThatMissByAHairAreBoxesThatTouch) {
 
 TEST(TolerantPasses, OnlyANarrowGapCloses) {
   for (const auto& [gap, nbShells] : {std::pair(0.4 * Tolerance, 1), {10 * Tolerance, 2}})
-    EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())), nbShells);
+    EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())),
+              nbShells);
 }
 
 TEST(TolerantPasses, ANearCopyIsTheSameBody) {
@@ -95,15 +103,15 @@ TEST(TolerantPasses, ANearCopyIsTheSameBody) {
   }
 }
 
-/// The corners of the rims are closer than the tolerance, so the contacts chain all round. Such a run may be refused.
+/// The corners of the rims are closer than the tolerance, so the contacts chain all round.
 TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
-  const Soup rod = Prism(RegularPolygon(36, 5 * Tolerance), -10 * Tolerance, 10 * Tolerance);
-  for (int i = 0; i < Cases(4); ++i) {
-    const QORMathTransformation turn(0.1 + 0.05 * i, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)));
+  const Soup rod = Prism(RegularPolygon(24, 3.5 * Tolerance), -8 * Tolerance, 8 * Tolerance);
+  for (const int step : {1, 2}) {
+    const QORMathTransformation turn(0.1 + 0.04 * step, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)));
     const BodyPtr first = MakeBody(rod), second = MakeBody(Moved(rod, turn));
-    BodyPtr result;
-    if (FAILED(BooleanRun(Road::Passes, *first, *second, Tolerant()).GetResult(Union, result))) continue;
-    EXPECT_GT(Volume(ToSoup(*result)), 0.8 * Volume(rod)) << i;
+    EXPECT_GT(Volume(ToSoup(*BooleanRun(Road::Passes, *first, *second, Tolerant())(Union))),
+              0.9 * Volume(rod))
+        << step;
   }
 }
 
@@ -111,12 +119,15 @@ TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;
   while (tools.size() < 5) tools.push_back(Moved(Cube(-1, 1), RandomMotion(random)));
-  EXPECT_NEAR(Area(Combine(Combine(tools[0], Union, tools[1], Tolerant()), Subtraction, tools[1], Tolerant())), Area(Combine(tools[0], Subtraction, tools[1], {})), 10 * Tolerance);
+  EXPECT_NEAR(
+      Area(Combine(Combine(tools[0], Union, tools[1], Tolerant()), Subtraction, tools[1], Tolerant())),
+      Area(Combine(tools[0], Subtraction, tools[1], {})), 10 * Tolerance);
 
   BodyPtr body = MakeSolid(tools[0]);
   for (int step = 0; step < Cases(100); ++step) {
     const BodyPtr tool = MakeSolid(tools[UniformInt(random, 0, 4)]);
-    const BodyPtr next = BooleanRun(Road::Passes, *body, *tool, Tolerant())(UniformInt(random, 0, 1) ? Union : Subtraction);
+    const BodyPtr next =
+        BooleanRun(Road::Passes, *body, *tool, Tolerant())(UniformInt(random, 0, 1) ? Union : Subtraction);
     body = next;
     ASSERT_TRUE(IsSound(*body)) << step;
     ASSERT_LT(ToSoup(*body).triangles.size(), 600u) << step;
@@ -128,10 +139,12 @@ TEST(LatestLevel, ManyOperandsComeToAgree) {
   for (int i = 0; i < Cases(40); ++i) {
     Random random(i);
     std::vector<Soup> soups;
-    while (soups.size() < 4) soups.push_back(i % 4 == 3 ? Moved(Cube(-1, 1), RandomMotion(random)) : GridBox(random));
+    while (soups.size() < 4)
+      soups.push_back(i % 4 == 3 ? Moved(Cube(-1, 1), RandomMotion(random)) : GridBox(random));
     CutSolids solids(soups, i % 3 == 0, Tolerant());
     QORPolyBodyOverlayIterativeBuilder builder(*solids.overlay);
-    if (i % 8 >= 4) builder.SetPassProcessor(std::make_shared<QORPolyBodyOverlayIterativeBuilder::OnePassProcessor>());
+    if (i % 8 >= 4)
+      builder.SetPassProcessor(std::make_shared<QORPolyBodyOverlayIterativeBuilder::OnePassProcessor>());
     builder.doFinalDecimation = false;
     ASSERT_EQ(builder.Run(nullptr), S_OK) << i;
     ASSERT_TRUE(solids.Agree(Tolerance)) << i;
@@ -165,7 +178,8 @@ TEST(LatestLevel, DecimationKeepsTheSlightestBend) {
     Soup block = Cube(10, 12);
     for (QORMathPoint& p : block.points) p.x += Uniform(random, -1e-8, 1e-8);
     const BodyPtr first = MakeBody(block), second = MakeBody(Box({5, 5, 11.3}, {25, 26, 15}));
-    EXPECT_TRUE(IsResultOf(*BooleanRun(Road::Passes, *first, *second, AtLevel())(Subtraction), Subtraction, block, ToSoup(*second), {.precision = 1e-15}));
+    EXPECT_TRUE(IsResultOf(*BooleanRun(Road::Passes, *first, *second, AtLevel())(Subtraction), Subtraction,
+                           block, ToSoup(*second), {.precision = 1e-15}));
   }
 }
 
@@ -185,7 +199,8 @@ TEST(TolerantPasses, RegularisationRemovesThinTriangles) {
     double square = HUGE_VAL;
     for (std::size_t t = 0; t < result.triangles.size(); ++t) {
       int side = 0;
-      square = std::min(square, QORPolyTriangleUtil::GetTriangleSqThickness(result.Corner(t, 0), result.Corner(t, 1), result.Corner(t, 2), side));
+      square = std::min(square, QORPolyTriangleUtil::GetTriangleSqThickness(
+                                    result.Corner(t, 0), result.Corner(t, 1), result.Corner(t, 2), side));
     }
     return std::sqrt(square);
   };
@@ -205,7 +220,9 @@ TEST(TransitivityKiller, CutsAChainWhereItGetsTooLong) {
     QORPolyOverlayPoint* point = nullptr;
     if (tips.size() > 1) solids.overlay->AddPointOnElements(tips[tips.size() - 2], tips.back(), point);
   }
-  ASSERT_EQ(Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(*solids.overlay, nullptr).Run(2), S_OK);
+  ASSERT_EQ(
+      Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(*solids.overlay, nullptr).Run(2),
+      S_OK);
   // The attractor is the one of the inner tips that has the smallest id; it reaches just its neighbours.
   for (QORPolyOverlayTip* tip : tips) {
     PolyOverlay::KeySet<QORPolyOverlayTip*> cluster;
