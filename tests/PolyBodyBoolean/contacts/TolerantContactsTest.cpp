@@ -2,7 +2,9 @@
 
 #include "Overlays.h"
 #include "PolyOverlayContactOperator.h"
+#include "PolyOverlayCurves.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayPatchCycles.h"
 #include "PolyOverlaySearchTrees.h"
 #include "QORPolyOverlayTriangleKDTree.h"
 #include "QORSoftwareConfiguration.h"
@@ -67,6 +69,42 @@ TEST(TolerantContacts, EachPairOfNearFeaturesGivesOnePointAndOverlapsComeInOrder
       for (const QORPolyOverlaySegment* segment : overlay->Segments())
         EXPECT_TRUE(segment->GetSupport(0)->IsBar() || segment->GetSupport(1)->IsBar());
     }
+}
+
+/// Five vertices of a sheet, each on a point with a vertex of a second sheet.
+struct JoinedSheets {
+  JoinedSheets() {
+    test::Random random(1);
+    const test::Soup sheet = test::Sheet(4, 4, 4, 4, 0, random);
+    overlay = test::MakeOverlay(sheet, sheet);
+    for (int i = 0; i < 5; ++i) overlay->AddPointOnElements(GetTip(0, i), GetTip(1, i), points[i]);
+  }
+  QORPolyOverlayFace* GetFace(int operand) const { return overlay->GetOperand(operand)->faces[0]; }
+  QORPolyOverlayTip* GetTip(int operand, int i) const { return GetFace(operand)->GetOrAddTip(i + 1); }
+
+  test::OverlayPtr overlay;
+  QORPolyOverlayPoint* points[5] = {};
+};
+
+TEST(TolerantContacts, ABorderLikeAnEightBecomesTwoPatchesAndHasAShortestWayThrough) {
+  const JoinedSheets sheets;
+  QORPolyOverlayPatch eight;
+  for (const int k : {0, 1}) eight.side[k].support = sheets.GetFace(k)->GetOrAddTriangle(1);
+  for (const auto& [from, to] : {std::pair(0, 1), {1, 2}, {2, 0}, {2, 3}, {3, 4}, {4, 2}}) {
+    QORPolyOverlaySegment* segment = nullptr;
+    ASSERT_EQ(sheets.overlay->AddSegmentOnElements(eight.GetSupport(0), eight.GetSupport(1),
+                                                   sheets.points[from], sheets.points[to], segment),
+              S_OK);
+    eight.InsertSegment(segment);
+  }
+  EXPECT_FALSE(IsSimplePatchCycle(eight));
+  ASSERT_EQ(SplitPatchIntoCycles(*sheets.overlay, eight), S_OK);
+  EXPECT_EQ(sheets.overlay->GetNbPatches(), 2u);
+  for (const QORPolyOverlayPatch* patch : sheets.overlay->Patches()) EXPECT_TRUE(IsSimplePatchCycle(*patch));
+
+  std::vector<QORPolyOverlayPoint*> path;
+  ASSERT_EQ(GetShortestPathBetweenPoints(sheets.points[1], sheets.points[3], path), S_OK);
+  EXPECT_EQ(path, (std::vector{sheets.points[1], sheets.points[2], sheets.points[3]}));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "PolyOverlayLevels.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTipMerging.h"
+#include "PolyOverlayTipPointResolver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
@@ -109,6 +110,11 @@ HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsLis
   if (isLate) return PostProcessWhileTracking(pass, elements);
   if (IsActive(pass, OverlayLevel::Decimation9))
     return QORPolyOverlayValenceDecimator(*pass.overlay, points, elements.tipsToProcess).Run();
+  if (pass.overlayingTolerance != 0) {
+    const HRESULT code = TipPointResolver(*pass.overlay, points, elements.tipsToProcess).Run();
+    return FAILED(code) ? code : PostProcessWhileTracking(pass, elements);
+  }
+  // Tips at exactly one place form no chains that would have to be broken.
   KeySet<QORPolyOverlayPoint*> work;
   for (QORPolyOverlayPoint* point : points) work.Insert(point);
   const HRESULT code = MergeMatchingTips(*pass.overlay, work);
