@@ -8,7 +8,9 @@
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodySplitter.h"
+#include "QORPolyBodyWithMeshCurvesSplitter.h"
 #include "QORPolyBodyWithVolumesConvertor.h"
+#include "QORPolyMeshCurve.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
 #include "QORZULOverlayLevels.h"
@@ -23,8 +25,9 @@ constexpr std::int16_t WithCells = QORZULVersionLevel_PolyOverlay_SplitWithCells
 constexpr std::int16_t Levels[] = {0, QORZULVersionLevel_PolyOverlay_SplitVolumeKeepRemove, WithCells,
                                    INT16_MAX};
 
-Splitter::Options OptionsAt(std::int16_t level) {
+Splitter::Options OptionsAt(std::int16_t level, bool isTolerant = false) {
   Splitter::Options options;
+  if (isTolerant) options.SetGMTolerance(&QORGetDefaultTolerance());
   if (level) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(level).get());
   return options;
 }
@@ -60,14 +63,18 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
   test::Random random(1);
   for (const Case& each : cases)
     for (const std::int16_t level : Levels)
-      for (const bool isTurned : {false, true}) {
-        SCOPED_TRACE(testing::Message() << each.name << ", level " << level << (isTurned ? ", turned" : ""));
+      for (const int variant : {0, 1, 2, 3}) {
+        const bool isTurned = variant & 1, isTolerant = variant & 2;
+        // Known limits of a tolerant run at level 0: it loses an untouched cavity, and a solid tool gives no
+        // closed side.
+        if (isTolerant && level == 0 && each.isSolid && (each.toolIsSolid || &each == &cases[1])) continue;
+        SCOPED_TRACE(testing::Message() << each.name << ", level " << level << ", variant " << variant);
         const QORMathTransformation motion = isTurned ? test::RandomMotion(random) : QORMathTransformation();
         const test::Soup moved = test::Moved(each.body, motion);
         const BodyPtr body = each.isSolid ? test::MakeBody(moved) : test::MakeSheet(moved);
         const BodyPtr tool = each.toolIsSolid ? test::MakeBox(each.tool) : test::MakeSheet(each.tool);
         Splitter splitter;
-        splitter.SetOptions(OptionsAt(level));
+        splitter.SetOptions(OptionsAt(level, isTolerant));
         // The turned runs have the tool first, and so stand in its frame.
         ASSERT_EQ(isTurned ? splitter.Run(*tool, &motion, *body, nullptr, 1)
                            : splitter.Run(*body, nullptr, *tool, nullptr, 0),
@@ -154,6 +161,42 @@ TEST(Splitter, CellsThatAreNotToBeDividedStayWhole) {
       const std::vector<double> volumes = test::Volumes(*pieces), expected = {12, 16, 36};
       ASSERT_EQ(volumes.size(), expected.size());
       for (std::size_t i = 0; i < volumes.size(); ++i) EXPECT_NEAR(volumes[i], expected[i], 1e-9);
+    }
+}
+
+TEST(MeshCurvesSplitter, ALoopCutsItsAreaOutOfTheFace) {
+  test::Random random(4);
+  const test::Soup flat{{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  for (const test::Soup& square : {flat, test::Moved(flat, test::RandomMotion(random))})
+    for (const std::int16_t level : Levels) {
+      SCOPED_TRACE(level);
+      const BodyPtr body = test::MakeSheet(square), other = test::MakeSheet(square);
+      QORPolyBodyWithMeshCurvesSplitter splitter;
+      splitter.SetOptions(OptionsAt(level));
+      EXPECT_NEAR(AreaOf(splitter.Run(*body)), 16, 1e-9);
+
+      // Through (1, 1), (3, 1), (3, 3) and (1, 3): on the diagonal and inside the triangles in turn.
+      QORPolyMeshCurve* const loop = QORPolyMeshCurve::New((*body->GetFaces().begin())->GetMesh());
+      for (const QORPolyMeshPointDef& point : {QORPolyMeshPointDef(1, 3, 0.75, 0.25),
+                                               {1, 1, 2, 3, 0.25, 0.5, 0.25},
+                                               {1, 3, 0.25, 0.75},
+                                               {2, 1, 3, 4, 0.25, 0.25, 0.5},
+                                               {1, 3, 0.75, 0.25}})
+        loop->AppendVertex(point);
+      for (const BodyPtr& each : {body, other}) {
+        QORPolyVertex* const end = each->MakeVertex();
+        ASSERT_TRUE(each->MakeEdge(loop, end, end));
+      }
+      loop->Release();
+      EXPECT_FALSE(splitter.Run(*other));
+
+      const BodyPtr pieces = splitter.Run(*body);
+      ASSERT_TRUE(pieces);
+      std::vector<double> areas;
+      for (const QORPolyFace* face : pieces->GetFaces()) areas.push_back(test::Area(test::ToSoup(*face)));
+      ASSERT_EQ(areas.size(), 2u);
+      EXPECT_NEAR(std::min(areas[0], areas[1]), 4, 1e-9);
+      EXPECT_NEAR(areas[0] + areas[1], 16, 1e-9);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "PolyOverlayCheckAndHeal.h"
 #include "PolyOverlayCreation.h"
@@ -10,6 +11,7 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayNonManifoldElements.h"
+#include "PolyOverlaySplitOperationList.h"
 #include "PolyOverlaySplitSides.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayWNSnapshots.h"
@@ -21,6 +23,7 @@
 #include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayCombineOperator.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlaySplitterOperatorTol.h"
 
 using namespace PolyOverlay;
 using Splitter = QORPolyBodySplitter;
@@ -121,7 +124,8 @@ HRESULT QORPolyBodySplitterImpl::RunBuilder(bool toolIsWire) {
   const QORPolyBodyOperandInfo &a = operands[0], &b = operands[1];
   // Only the edges of the second operand can be laid onto faces.
   if (toolIsWire && _split != 0) return E_FAIL;
-  HRESULT code = toolIsWire ? E_NOTIMPL
+  HRESULT code = toolIsWire ? builder.RunOverlayingEdgeOperand1(*a.body, a.transformation, a.tag, *b.body,
+                                                                b.transformation, b.tag)
                             : builder.Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
                                           cutsAtOnce);
   _overlay = builder.GetOverlay();
@@ -150,11 +154,24 @@ HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Statu
     return E_FAIL;
   }
   if (combines) return BuildByCombining(result, status, observer, side);
-  return E_NOTIMPL;
+  return SplitOperationList(_split, side, observer)
+      .BuildResults(*_overlay, operands[0].transformation, result, _debug.get());
 }
 
-HRESULT QORPolyBodySplitterImpl::BuildByRules(QORPolyBody*&, QORPolyBodyNaryObserver*, int) {
-  return E_NOTIMPL;
+HRESULT QORPolyBodySplitterImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
+                                              int side) {
+  const QORPolyOverlaySplitterOperatorTol splitter(_split, /*wholeOverlay=*/false);
+  if (!std::exchange(_isCutByRules, true))
+    if (const HRESULT code = splitter.Run(*_overlay, side == Splitter::eBothSides, _debug.get());
+        FAILED(code)) {
+      DropOverlay();  // It may be half cut.
+      return code;
+    }
+  const auto build = [&](QORPolyBodyNaryObserver* stepObserver, QORPolyBody*& built) {
+    return splitter.BuildResult(*_overlay, operands[0].transformation, side, built, stepObserver,
+                                _debug.get());
+  };
+  return BuildCheckAndHeal(*_overlay, operands, observer, build, result);
 }
 
 HRESULT QORPolyBodySplitterImpl::BuildByCombining(QORPolyBody*& result, Splitter::Status& status,
