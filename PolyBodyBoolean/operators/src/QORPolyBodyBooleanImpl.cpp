@@ -4,6 +4,7 @@
 
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "PolyOverlayStageRuns.h"
 #include "QORGetEnv.h"
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -128,8 +129,19 @@ HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver)
   TellCaptureObserverOfRun();
   CreateBuilder();
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-  const HRESULT code =
-      _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, !UsesRules());
+  HRESULT code = _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
+                               /*postProcess=*/false);
+  if (SUCCEEDED(code) && !UsesRules() && !_options.DoIterativeConstruction()) {
+    // Winding numbers need triangles that lie on each other to be cut alike, which only the passes do.
+    if (GetOverlay()->GetNbPatches() > 0) {
+      _options.SetDisableIterativeOverlay(false);
+      CreateBuilder();
+      code = _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
+                           /*postProcess=*/true);
+    } else if (SUCCEEDED(code = PolyOverlay::Triangulate(*GetOverlay(), nullptr, _debug.get()))) {
+      code = PolyOverlay::PostProcessContacts(*GetOverlay(), nullptr, _debug.get());
+    }
+  }
   if (FAILED(code)) DestroyBuilder();
   return code;
 }

@@ -81,9 +81,10 @@ HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoi
 
 zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, const QORSetOfInt& operands,
                                           const bool dimensions[4], bool /*native*/, bool keepVolumes) {
-  const bool withVolumes =
-      dimensions[3] &&
-      (keepVolumes || overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid));
+  // The operators that work from sides never number the regions of space, and so cannot follow the switch.
+  const bool isAsked = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::UseBodyWithVolumeForSolid) &&
+                       overlay.HasState(QORPolyBodyOverlay::VolumesKnown);
+  const bool withVolumes = dimensions[3] && (keepVolumes || isAsked);
   // Either kind of body needs attributes, and the native ones are the only ones that there are.
   const zul::SharedPtr<QORPolyBody> body = QORPolyBody::NewNative(withVolumes);
   QORPolyBodyNativeAttributes& attributes = *body->GetAttributes();

@@ -29,7 +29,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   if (!overlay.AreAllPointsConformal()) return S_FALSE;
 
   QORPolyOverlayWNPropagator propagator(overlay, debug);
-  propagator.FlagVolumes = true;
+  propagator.FlagVolumes = overlay.GetOptions().DoIterativeConstruction();
   propagator.RefuseBorders = true;
   propagator.RefuseOverlaps = _refusesOverlaps;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
