@@ -6,8 +6,10 @@
 // Each line of the output is a placement that is free: the three rows of its 3 x 4 matrix.
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 #include "MeshBody.h"
@@ -30,6 +32,32 @@ QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
   for (const auto& triangle : mesh.triangles)
     for (const int corner : triangle) box.AddInside(mesh.points[corner]);
   return box;
+}
+
+/// Two solvers race each other, with half of the cores each. Long strides anywhere untangle parts that have
+/// room; short ones that keep close to the obstacles thread a part through a narrow opening.
+QORPolyPPPath Search(QORPolyPPConfigurationChecker& checker, const QORPolyPPPositionPtr& start,
+                     const QORPolyPPPositionPtr& goal, double roomSize, double seconds) {
+  const auto begin = std::chrono::steady_clock::now();
+  const unsigned nbThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
+  QORPolyPathPlanningSolver striding(checker), creeping(checker);
+  striding.SetRRTThread(nbThreads, 0);
+  striding.SetSteeringDistance(0.2 * roomSize);
+  creeping.SetRRTThread(0, nbThreads);
+  creeping.SetSteeringDistance(0.3 * checker.GetSteeringDistance());
+  for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
+    solver->SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
+    Check(solver->SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, goal)),
+          "setting the problem");
+  }
+  do {
+    for (QORPolyPathPlanningSolver* solver : {&striding, &creeping}) {
+      const HRESULT result = solver->RunMT(/*milliseconds=*/2);  // its threads go on meanwhile
+      Check(result, "the search");
+      if (result == S_OK) return *solver->GetResultingPath();
+    }
+  } while (std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count() < seconds);
+  throw std::runtime_error("no way was found in that time");
 }
 
 std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partMesh,
@@ -64,16 +92,9 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  QORPolyPathPlanningSolver solver(checker);
-  solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
-  Check(solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(start, goal)),
-        "setting the problem");
-  const HRESULT result = solver.RunMT(static_cast<unsigned>(std::clamp(1000 * seconds, 1.0, 1e9)));
-  Check(result, "the search");
-  if (result != S_OK) throw std::runtime_error("no way was found in that time");
-
+  const QORPolyPPPath path = Search(checker, start, goal, room.GetDiagonal().Norm(), seconds);
   std::vector<QORMathTransformation> placements;
-  for (const auto& configuration : checker.InterpolatePath(*solver.GetResultingPath(), true))
+  for (const auto& configuration : checker.InterpolatePath(path, true))
     placements.push_back(problem.Convert(*configuration));
   return placements;
 }

@@ -58,6 +58,8 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance,
                         double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
+  /// The problem's own distance; may be null.
+  const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
   /// The coordinates (from 0) by which a search may skip points: for each of them, and for sums over several,
   /// the interval distance never exceeds `SquareDistance(..., true)`.
   std::vector<int> GetBoundingCoordinates() const;
@@ -132,7 +134,6 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   std::string toDump() const;
 
  protected:
-  const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
   ~QORPolyPPCartesianProduct() override = default;
 
  private:

@@ -11,6 +11,8 @@
 #include "QORPolyAssemblyPathPlanning.h"
 #include "QORPolyFace.h"
 
+using Poly::Planning::GetCorner;
+
 namespace {
 
 /// The difference of two placements, which gives each point its displacement. For a screw motion by the angle
@@ -53,11 +55,6 @@ struct QORPolyPPDISP {
     return largest;
   }
 };
-
-QORMathPoint GetCorner(const QORMathBox& box, int corner) {
-  const QORMathPoint &low = box.GetLow(), &high = box.GetHigh();
-  return {corner & 4 ? high.x : low.x, corner & 2 ? high.y : low.y, corner & 1 ? high.z : low.z};
-}
 
 void CollectPoints(const QORBVHTree& tree, const QORMathTransformation& position,
                    std::vector<QORMathPoint>& points) {

@@ -10,6 +10,9 @@
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyUniformRandomGenerator.h"
 
+/// Lower bounds of squared distances are sums with roundings of their own.
+constexpr double Rounding = 1 - 1e-12;
+
 /// Draws nodes by weight. A binary indexed tree holds the weights, so drawing and changing one take
 /// logarithmic time: entry i (from 1) is the sum of the last `i & -i` weights up to i.
 class QORPolyPPRRT::RandomNodePicker {
@@ -72,8 +75,15 @@ struct QORPolyPPRRT::Index {
 /// The nodes nearest to a configuration among those that it was shown. All distances are squared.
 class QORPolyPPRRT::NearNodes {
  public:
-  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance)
-      : _center(center), _count(count), _useDistance(useDistance), _limit(radius * radius) {}
+  /// The plain distance in the first `nbLengths` coordinates never exceeds the true one, and is cheaper.
+  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance, int nbLengths)
+      : _center(center),
+        _count(count),
+        _useDistance(useDistance),
+        _nbLengths(nbLengths),
+        _limit(radius * radius) {
+    _found.reserve(std::min<size_t>(count, 16) + 1);
+  }
 
   const QORPolyPPPosition& GetCenter() const { return _center; }
   /// Nothing that is farther has a chance.
@@ -81,6 +91,12 @@ class QORPolyPPRRT::NearNodes {
 
   void Consider(QORPolyPPRRTNode& node) {
     if (node.IsRemoved()) return;
+    double bound = 0;
+    for (int i = 0; i < _nbLengths; ++i) {
+      const double gap = _center[i] - (*node._configuration)[i];
+      bound += gap * gap;
+    }
+    if (bound * Rounding > _limit) return;
     const double square =
         _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), _useDistance, _limit);
     if (!(square <= _limit)) return;
@@ -109,6 +125,7 @@ class QORPolyPPRRT::NearNodes {
   const QORPolyPPPosition& _center;
   const size_t _count;
   const bool _useDistance;
+  const int _nbLengths;
   double _limit;
   std::vector<PPNodeAndDist_st> _found;  ///< a heap, the farthest on top
 };
@@ -229,7 +246,8 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
   if (!index || count < 1 || !(radius >= 0) ||
       configuration.Dimension() != GetRoot()->GetConfiguration()->Dimension())
     return {};
-  NearNodes near(configuration, count, radius, useDistance);
+  NearNodes near(configuration, count, radius, useDistance,
+                 configuration.GetSpace().GetDistance() ? static_cast<int>(_indexed.size()) : 0);
   const bool useIndex = _isCanonical && configuration.GetSpace().IsCanonical(configuration);
   if (useIndex) Search(*index, near);
   // From whatever node is the latest by now, the way back leads to those of the index.
@@ -249,12 +267,12 @@ void QORPolyPPRRT::Search(const Index& index, NearNodes& near) const {
   const QORPolyPPCartesianProduct& space = configuration.GetSpace();
   // `bound` is the least squared distance that a cell of the index leaves possible: the sum of what each
   // coordinate keeps away from it.
-  constexpr double Rounding = 1 - 1e-12;  // of a sum that changes all the way down
   struct Cell {
     const QORDynamicKDTreeNode* root;
     double bound;
   };
   std::vector<Cell> open;
+  open.reserve(32);  // one for each level
   for (const auto& part : index.parts) {
     double outside = 0;
     for (size_t i = 0; i < _indexed.size(); ++i)

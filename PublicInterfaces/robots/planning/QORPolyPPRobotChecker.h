@@ -17,7 +17,10 @@
 ///     checker->SetScene(&cell);
 ///     checker->AddSceneRobotInterferenceOperator(QORPolyPPRobotChecker::BuildClashPass());
 ///
-/// The step is 10 until `SetDistanceScale` says otherwise. Scene and bodies must outlive the checker, and a
+/// The step is 10 times the precision factor, which starts at 1. `SetDistanceScale` also replaces the
+/// steering distance of 500, by a quarter of the scale.
+///
+/// Scene and bodies must outlive the checker, and a
 /// test leaves the bodies where it put them.
 class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
  public:

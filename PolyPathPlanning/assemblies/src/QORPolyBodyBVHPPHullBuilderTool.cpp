@@ -1,0 +1,84 @@
+#include "QORPolyBodyBVHPPHullBuilderTool.h"
+
+#include <algorithm>
+
+#include "QORPolyBodyQueries.h"
+
+using Tool = QORPolyBodyBVHPPHullBuilderTool;
+using BodyList = Tool::BodyList;
+
+namespace {
+
+/// The first of equally near ones.
+size_t FindNearest(const std::vector<QORMathPoint>& centers, const QORMathPoint& point) {
+  return std::min_element(centers.begin(), centers.end(),
+                          [&](const auto& a, const auto& b) {
+                            return a.SquareDistanceTo(point) < b.SquareDistanceTo(point);
+                          }) -
+         centers.begin();
+}
+
+/// The first place, and then each time the one that is farthest from all so far.
+std::vector<QORMathPoint> InitClusterCenters(const std::vector<QORMathPoint>& places, size_t count) {
+  std::vector<QORMathPoint> centers{places.front()};
+  while (centers.size() < std::min(count, places.size())) {
+    QORMathPoint farthest;
+    double largest = 0;
+    for (const QORMathPoint& place : places)
+      if (const double square = centers[FindNearest(centers, place)].SquareDistanceTo(place);
+          square > largest) {
+        largest = square;
+        farthest = place;
+      }
+    centers.push_back(farthest);
+  }
+  return centers;
+}
+
+}  // namespace
+
+std::vector<BodyList> Tool::GroupBodysSimple(const BodyList& bodies, int count) {
+  std::vector<BodyList> groups(std::max(count, 1));
+  for (size_t i = 0; i < bodies.size(); ++i) groups[i % groups.size()].push_back(bodies[i]);
+  return groups;
+}
+
+std::vector<BodyList> Tool::GroupBodysByTriangles(const BodyList& bodies, int count) {
+  std::vector<std::pair<int, size_t>> order;
+  for (size_t i = 0; i < bodies.size(); ++i) order.emplace_back(-Poly::GetNbFacets(*bodies[i].first), i);
+  std::sort(order.begin(), order.end());
+  BodyList sorted;
+  for (const auto& entry : order) sorted.push_back(bodies[entry.second]);
+  return GroupBodysSimple(sorted, count);
+}
+
+// Three rounds of k-means on the centres of the bodies' boxes.
+std::vector<BodyList> Tool::GroupBodys(const BodyList& bodies, int count) {
+  constexpr int NbRounds = 3;
+  std::vector<BodyList> groups(std::max(count, 1));
+  BodyList kept;
+  std::vector<QORMathPoint> places;
+  for (const auto& placed : bodies)
+    if (QORMathBox box; Poly::GetNbFacets(*placed.first) > 0 &&
+                        SUCCEEDED(QORPolyGetBoundingBox(*placed.first, nullptr, box))) {
+      kept.push_back(placed);
+      places.push_back(placed.second * box.GetBoxCenter());
+    }
+  if (kept.empty()) return groups;
+
+  std::vector<QORMathPoint> centers = InitClusterCenters(places, groups.size());
+  for (int round = 1; round < NbRounds; ++round) {
+    std::vector<QORMathVector> sums(centers.size());
+    std::vector<int> sizes(centers.size());
+    for (const QORMathPoint& place : places) {
+      const size_t cluster = FindNearest(centers, place);
+      sums[cluster] += place.ToVector();
+      ++sizes[cluster];
+    }
+    for (size_t i = 0; i < centers.size(); ++i) centers[i] = QORMathPoint() + sums[i] / std::max(sizes[i], 1);
+  }
+  for (size_t i = 0; i < kept.size(); ++i) groups[FindNearest(centers, places[i])].push_back(kept[i]);
+  std::stable_sort(groups.begin(), groups.end(),
+                   [](const BodyList& a, const BodyList& b) { return a.size() > b.size(); });
+  return groups;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "QORPolyBVHPPHullBuilderCommon.h"
+
+/// Splits bodies into a given number of groups, of which some may stay empty.
+class QOR_EXPORT QORPolyBodyBVHPPHullBuilderTool {
+ public:
+  using BodyList = QORPolyBVHPPHullBuilderCommon::BodyList;
+
+  /// Dealt in turn.
+  static std::vector<BodyList> GroupBodysSimple(const BodyList& bodies, int count);
+  /// Dealt in turn, those with the most triangles first.
+  static std::vector<BodyList> GroupBodysByTriangles(const BodyList& bodies, int count);
+  /// Bodies that lie close together, the largest group first. Bodies without triangles are left out.
+  static std::vector<BodyList> GroupBodys(const BodyList& bodies, int count);
+};

@@ -1,0 +1,260 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "Bodies.h"
+#include "QORPolyAssemblyPathExtractor.h"
+#include "QORPolyAssemblyPathPlanning2D.h"
+#include "QORPolyAssemblyPathPlanning2Dx1.h"
+#include "QORPolyAssemblyPathPlanning3D.h"
+#include "QORPolyAssemblyPathPlanning6D.h"
+#include "QORPolyBodyBVHPPHullBuilder.h"
+#include "QORPolyBodyBVHPPHullBuilderTool.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
+#include "QORPolyPathPlanningSolver.h"
+#include "QORZULOutput.h"
+#include "Soup.h"
+
+namespace {
+
+using Checker = QORPolyPPConfigurationChecker;
+using Extractor = QORPolyAssemblyPathExtractor;
+using Placement = QORMathTransformation;
+using SO3 = QORPolyPPTopologicalSpaceSO3;
+
+Placement Shift(double x, double y, double z) { return Placement(QORMathVector(x, y, z)); }
+
+QORRawCollint Ids(int id) {
+  QORRawCollint ids;
+  ids.Append(id);
+  return ids;
+}
+
+/// How deep a placed box about the origin is in an upright box, by separating axes; below 0 when they are
+/// apart.
+double Depth(const QORMathBox& fixed, const QORMathVector& half, const Placement& placement) {
+  const QORMath3x3Matrix upright, &turn = placement.GetMatrix();
+  std::vector<QORMathVector> axes;
+  for (int i = 1; i <= 3; ++i) {
+    axes.insert(axes.end(), {upright.GetColumn(i), turn.GetColumn(i)});
+    for (int j = 1; j <= 3; ++j) axes.push_back(upright.GetColumn(i) ^ turn.GetColumn(j));
+  }
+  double depth = HUGE_VAL;
+  for (QORMathVector axis : axes) {
+    if (axis.Norm() < 1e-9) continue;
+    axis.Normalize();
+    double overlap = -std::abs(axis * (placement * QORMathPoint() - fixed.GetBoxCenter()));
+    for (int i = 0; i < 3; ++i)
+      overlap +=
+          std::abs(axis[i]) * fixed.GetDiagonal()[i] / 2 + std::abs(axis * turn.GetColumn(i + 1)) * half[i];
+    depth = std::min(depth, overlap);
+  }
+  return depth;
+}
+
+/// A bar and two walls with a gap of 3 between them. The second wall is the first one, moved.
+struct Assembly : testing::Test {
+  Assembly() {
+    QORZULOutput::SetOut(nullptr);
+    const auto wall = test::MakeBody(test::Box(walls[0].GetLow(), walls[0].GetHigh()));
+    const Placement up = Shift(0, 13, 0);
+    scene.AddPolyBody(1, *wall);
+    scene.AddPolyBody(2, *wall, &up);
+    part.AddPolyBody(7, *Bar(0));
+    clash.DetectInclusion(true);
+    clash.SetMaximalNumberOfThreads(1);
+  }
+  static zul::SharedPtr<QORPolyBody> Bar(double offset) {
+    const QORMathVector half = Half + QORMathVector(offset, offset, offset);
+    return test::MakeBody(test::Box(QORMathPoint() - half, QORMathPoint() + half));
+  }
+  double DepthAt(const Placement& p) const {
+    return std::max(Depth(walls[0], Half, p), Depth(walls[1], Half, p));
+  }
+  static void Limit(QORPolyAssemblyPathPlanning& problem, int count) {
+    for (int i = 1; i <= count; ++i) ASSERT_EQ(problem.SetLimits(i, -6, 6), S_OK);
+  }
+
+  static constexpr QORMathVector Half{2, 0.5, 0.4};
+  const QORMathBox walls[2] = {{{-1, -10, -10}, {1, 0, 10}}, {{-1, 3, -10}, {1, 13, 10}}};
+  QORPolyBodyBVHTreeSet scene, part;
+  QORPolyInterfClashOper clash;
+};
+
+TEST_F(Assembly, CheckerAndCloneEqualSeparatingAxes) {
+  enum Setup { Plain, SecondWallOnly, Hulls, ShrunkPart };
+  struct BarOffset : QORPolyBodyFuzzyOffset {
+    double distance = 0;
+    HRESULT Compute(QORPolyBody**, Placement**, unsigned, double offset, double, int*, int, int) override {
+      distance = offset;
+      return S_OK;
+    }
+    HRESULT GetResult(QORPolyBody*& body) override {
+      body = Bar(distance).Detach();
+      return S_OK;
+    }
+  };
+  QORPolyBodyBVHPPHullBuilder builder;
+  const std::unique_ptr<QORBVHTreeSet> sceneHull(builder.Run(scene, 2, 1e6, {}, nullptr, 0)),
+      partHull(builder.Run(part, 1, 1e6, {}, nullptr, 0));
+  ASSERT_TRUE(sceneHull && partHull);
+  for (const Setup setup : {Plain, SecondWallOnly, Hulls, ShrunkPart}) {
+    QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::EulerZYX, 5, 0);
+    Limit(problem, 3);
+    if (setup == ShrunkPart) problem.SetOffsetOperator(new BarOffset);
+    problem.AddClashSolverPass(&clash, setup == SecondWallOnly ? Ids(2) : QORRawCollint(), {},
+                               setup == ShrunkPart ? 0.3 : -1, false);
+    if (setup == Hulls) {
+      problem.SetClashSolverPassSceneHull(0, sceneHull.get(), {});
+      problem.SetClashSolverPassHull(0, partHull.get(), {}, false);
+    }
+    const auto clone = problem.GetChecker().Clone();
+    const QORMathVector half = setup == ShrunkPart ? Half - QORMathVector(0.3, 0.3, 0.3) : Half;
+    for (int i = 0; i < 150; ++i) {
+      const auto configuration = problem.GetSpace()->GetRandomPosition();
+      const Placement p = problem.Convert(*configuration);
+      const bool collides =
+          Depth(walls[1], half, p) > 0 || (setup != SecondWallOnly && Depth(walls[0], half, p) > 0);
+      for (Checker* checker : {&problem.GetChecker(), clone.get()})
+        ASSERT_EQ(checker->TestConfiguration(*configuration, false).m_type,
+                  collides ? Checker::Clash : Checker::Free)
+            << setup << ' ' << i;
+    }
+    if (setup != ShrunkPart) continue;
+    const Checker::Collision measured =
+        problem.GetChecker().TestConfiguration(*problem.Convert(Shift(-2.8, -5, 0)), true);
+    EXPECT_EQ(measured.m_type, Checker::AllowedPenetration);
+    EXPECT_NEAR(measured.m_penetration, 0.2, 1e-6);
+  }
+}
+
+TEST_F(Assembly, MeasuredDepthsAreAllowedAndObjectsKeepTheirPlaces) {
+  const Placement beside = Shift(0, 0, 30);
+  part.AddPolyBody(8, *Bar(0), &beside);
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+  clash.ComputePenetrationVectors(true);
+  problem.SetClashSolver(&clash);
+  problem.SetAllowedPenetration(0.3);
+  const auto test = [&](const Placement& p) {
+    return problem.GetChecker().TestConfiguration(*problem.Convert(p), false);
+  };
+  EXPECT_EQ(test(Shift(-2.8, -5, 0)).m_type, Checker::AllowedPenetration);
+  EXPECT_EQ(test(Shift(-2.5, -5, 0)).m_type, Checker::Clash);
+  EXPECT_EQ(test(Shift(-2.5, -5, -30)).m_secondId, 8);
+}
+
+TEST_F(Assembly, PathsAreFreeInEveryKindOfSpace) {
+  std::unique_ptr<QORPolyAssemblyPathPlanning> problems[] = {
+      std::make_unique<QORPolyAssemblyPathPlanning2D>(scene, part, 1, 0),
+      std::make_unique<QORPolyAssemblyPathPlanning2Dx1>(scene, part, 1, 0),
+      std::make_unique<QORPolyAssemblyPathPlanning3D>(scene, part, 1, 0),
+      std::make_unique<QORPolyAssemblyPathPlanning6D>(scene, part, SO3::Quaternion, 1, 0)};
+  clash.DetectInclusion(false);
+  for (int kind = 0; kind < 4; ++kind) {
+    QORPolyAssemblyPathPlanning& problem = *problems[kind];
+    problem.SetClashSolver(&clash);
+    Limit(problem, kind < 2 ? 2 : 3);
+    Checker& checker = problem.GetChecker();
+    checker.SetPrecisionDistanceFactor(0.05);
+    QORPolyPathPlanningSolver solver(checker);
+    solver.SetBidirectionalSolving(solver.TwoTrees);
+    solver.SetRRTThread(1, 1);
+    solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(problem.Convert(Shift(-4, -3, 0)),
+                                                                     problem.Convert(Shift(4, -3, 0))));
+    JUVSysJSONValue member;
+    EXPECT_TRUE(solver.ToJson("x").GetMember("PlannerConfiguration", member));
+    ASSERT_EQ(solver.RunMT(120000), S_OK);
+    const double step = checker.GetInterpolationStep();
+    for (const auto& q : checker.InterpolatePath(*solver.GetResultingPath(), true))
+      ASSERT_LT(DepthAt(problem.Convert(*q)), 0);
+    checker.SetPrecisionDistanceFactor(0.005);
+    for (const auto& q : checker.InterpolatePath(*solver.GetResultingPath(), true))
+      ASSERT_LT(DepthAt(problem.Convert(*q)), step);
+  }
+}
+
+TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
+  QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
+  Limit(problem, 3);
+  const auto exact = zul::MakeShared<QORPolyAssemblyPathPlanningCDIST>(problem, true);
+  const QORPolyPPCartesianProduct& space = *problem.GetSpace();
+  std::vector<QORPolyPPPositionPtr> all{space.GetRandomPosition()};
+  const auto tree = zul::MakeShared<QORPolyPPRRT>(false);
+  tree->Initialize(all[0]);
+  for (int i = 0; i < 200; ++i) {
+    const auto next = space.GetRandomPosition();
+    double least = HUGE_VAL, largest = 0, square = 0;
+    for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
+    ASSERT_EQ(space.Distance(*next, *tree->GetNearestNeighbor(*next)->GetConfiguration(), true), least);
+    for (const QORMathPoint& p : test::Box(QORMathPoint() - Half, QORMathPoint() + Half).points)
+      largest = std::max(largest, (problem.Convert(*next) * p).DistanceTo(problem.Convert(*all[0]) * p));
+    ASSERT_EQ(exact->SquareDistance(*next, *all[0], square), S_OK);
+    ASSERT_NEAR(std::sqrt(square), largest, 1e-9);
+    ASSERT_NEAR(space.Distance(*next, *all[0], true), largest, 1e-6);
+    QORPolyPPRRTNode* node;
+    tree->AddConfiguration(next, tree->GetRoot(), node, 0);
+    all.push_back(next);
+  }
+}
+
+TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
+  const Placement start = Shift(-2.5, -5, 0);  // 0.5 deep
+  for (const Extractor::Method method : {Extractor::ClashPushOut, Extractor::CollisionPushOut}) {
+    Extractor extractor(method, QORGetDefaultTolerance(), nullptr, 0);
+    Placement result;
+    EXPECT_EQ(extractor.ExtractFromPosition(start, result), E_INVALIDARG);
+    extractor.SetSecondOperand(&part);
+    EXPECT_EQ(extractor.ExtractFromPosition(start, result), E_FAIL);
+    extractor.SetFirstOperand(&scene);
+    ASSERT_EQ(extractor.ExtractFromPosition(start, result), S_OK) << method;
+    EXPECT_NEAR(DepthAt(result), -0.001, 1e-4);
+    EXPECT_EQ(extractor.ExtractFromPosition(Shift(-9, 0, 0), result), S_FALSE);
+  }
+  for (const Extractor::RandomMode mode : {Extractor::Pattern, Extractor::Random}) {
+    Placement results[2];
+    for (const int many : {0, 1}) {
+      QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::EulerZYX, 1, 0);
+      problem.SetClashSolver(&clash);
+      Extractor extractor(Extractor::ConcentricSearchMT, QORGetDefaultTolerance(), &problem, 4 * many);
+      extractor.SetSmallStep(0.2);
+      extractor.SetRandomMode(mode);
+      ASSERT_EQ(extractor.ExtractFromPosition(start, results[many]), S_OK);
+    }
+    EXPECT_TRUE(results[0] == results[1]);
+    EXPECT_LT(DepthAt(results[0]), 0);
+    EXPECT_LT((results[0].GetVector() - start.GetVector()).Norm(), 1.01);
+  }
+}
+
+TEST_F(Assembly, HullsAreClosedAndContainEveryVertex) {
+  QORPolyBodyBVHPPHullBuilder::BodyList bodies;
+  const test::Soup ring = test::Torus({0, 0, 0}, 5, 1, 12, 6);
+  for (const double x : {0, 40, 3})
+    bodies.emplace_back(test::MakeBody(ring), Placement(QORMath3x3Matrix(x, {1, 2, 3}), {x, 0, 0}));
+  EXPECT_EQ(QORPolyBodyBVHPPHullBuilderTool::GroupBodys(bodies, 2)[1].at(0).first, bodies[1].first);
+  for (int method = 0; method < 4; ++method) {
+    unsigned long nbInput, nbHull;
+    const auto hull = QORPolyBodyBVHPPHullBuilder::MakeHull(bodies, 2, nbInput, nbHull, 2, nullptr,
+                                                            method == 3 ? 0.1 : 0, {method, 2, true});
+    ASSERT_TRUE(hull);
+    EXPECT_EQ(nbInput, 3 * ring.triangles.size());
+    EXPECT_EQ(QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*hull), 0);
+    const test::Soup surface = test::ToSoup(*hull);
+    for (const auto& placed : bodies)
+      for (const QORMathPoint& vertex : ring.points) {
+        double solidAngle = 0;
+        for (const auto& t : surface.triangles) {
+          const auto ray = [&](int i) {
+            return (surface.points[t[i]] - placed.second * vertex).Normalized();
+          };
+          const QORMathVector a = ray(0), b = ray(1), c = ray(2);
+          solidAngle += 2 * std::atan2(a * (b ^ c), 1 + a * b + b * c + c * a);
+        }
+        ASSERT_NEAR(solidAngle, 4 * QORPI, 1e-6);
+      }
+  }
+  EXPECT_EQ(QORPolyBodyBVHPPHullBuilder().Run(scene, 0, -1, {}, nullptr, 0), nullptr);
+}
+
+}  // namespace

@@ -1,0 +1,159 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "Bodies.h"
+#include "PPCNCPathModifier.h"
+#include "QORPolyBodyBVHTreeSet.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyPPRobotPlanningServices.h"
+#include "QORPolyPPTargetDefinitionRobotTool.h"
+#include "QORPolyPathPlanningSolver.h"
+#include "QORZULOutput.h"
+#include "Soup.h"
+
+namespace {
+
+using Checker = QORPolyPPRobotChecker;
+using Joint = PPRobotJointModel;
+using Values = std::vector<double>;
+
+/// A carriage slides along z (joint 0) and turns an arm about z (joint 1). At the end of the arm, 100 from
+/// the axis, is a cube of size 10; another one stands in its way at a quarter turn.
+struct Crane : testing::Test {
+  struct Robot : PPRobot {
+    using PPRobot::ComputeDofByInverseKinematic;
+    using PPRobot::PPRobot;
+    PPIKResult_st ComputeDofByInverseKinematic(const QORMathAxis& target, const PPRobotNodeModel&,
+                                               int) override {
+      return {0, {target.GetOrigin().z, std::atan2(target.GetOrigin().y, target.GetOrigin().x)}};
+    }
+  };
+
+  Crane() {
+    QORZULOutput::SetOut(nullptr);
+    auto node = zul::MakeShared<PPRobotNodeModel>();
+    model->SetRoot(node);
+    for (const Joint::DofMovement movement : {Joint::Translation, Joint::Rotation}) {
+      const auto joint = zul::MakeShared<Joint>();
+      const QORMathAxis upwards({}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0});
+      joint->SetFrameInParent(upwards);
+      joint->SetFrameInChild(upwards);
+      joint->SetMovement(movement);
+      joint->SetDofLimits(movement == Joint::Rotation ? -7 : -30, movement == Joint::Rotation ? 7 : 30);
+      joint->SetChildBody(zul::MakeShared<PPRobotNodeModel>());
+      joint->GetChildBody()->SetBodyId(node->GetBodyId() + 1);
+      node->AddJoint(joint);
+      node = joint->GetChildBody();
+    }
+    node->AddAttachedFrames({{100, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 1}});
+    bodies.AddPolyBody(2, *test::MakeBody(test::Box({95, -5, -5}, {105, 5, 5})));
+    cell.AddPolyBody(9, *test::MakeBody(test::Box({-5, 80, -5}, {5, 120, 5})));
+    checker = zul::MakeShared<Checker>(zul::MakeShared<Robot>(model, &bodies));
+    checker->SetScene(&cell);
+    checker->SetPrecisionDistanceFactor(0.2);
+    checker->AddSceneRobotInterferenceOperator(Checker::BuildClashPass());
+  }
+  /// Above 0 where the cubes overlap: the nearest corner has to pass the obstacle's side.
+  static double Depth(const QORPolyPPPosition& q) {
+    const double c = std::abs(std::cos(q[1])), s = std::sin(q[1]);
+    return s < 0 ? -1 : std::min(10 - std::abs(q[0]), 5 - (95 * c - 5 * s));
+  }
+  QORPolyPPPath Path(const std::vector<Values>& rows) const {
+    QORPolyPPPath path;
+    for (const Values& row : rows) path.Append(checker->Convert(row));
+    return path;
+  }
+  static std::vector<Values> Rows(const QORPolyPPPath& path) {
+    std::vector<Values> rows;
+    for (const auto& position : path) rows.push_back(position->toVector());
+    return rows;
+  }
+
+  zul::SharedPtr<PPRobotPlannerModel> model = zul::MakeShared<PPRobotPlannerModel>();
+  QORPolyBodyBVHTreeSet bodies, cell;
+  zul::SharedPtr<Checker> checker;
+};
+
+TEST_F(Crane, CheckerAndCloneKnowTheObstacleAndTheFilter) {
+  struct NotTooHigh : Checker::ConfigurationFilter {
+    bool Filter(const QORPolyPPPosition& q) override { return q[0] < 12; }
+  };
+  checker->SetConfigurationFilter(zul::MakeShared<NotTooHigh>());
+  const auto clone = checker->Clone();
+  for (double height = -13.1; height < 15; height += 2)
+    for (double angle = 1.3; angle < 1.9; angle += 0.03) {
+      const auto q = checker->Convert({height, angle});
+      const auto expected = height > 12 ? Checker::Filtered : Depth(*q) > 0 ? Checker::Clash : Checker::Free;
+      ASSERT_EQ(checker->TestConfiguration(*q, false).m_type, expected) << height << ' ' << angle;
+      ASSERT_EQ(clone->TestConfiguration(*q, false).m_type, expected);
+    }
+  // A full turn ends where it began.
+  EXPECT_EQ(checker->TestConfigurations(*checker->Convert({0, 0}), *checker->Convert({0, QOR2PI})),
+            Checker::Clash);
+}
+
+TEST_F(Crane, SelfPassesLeaveOutTheirPairs) {
+  bodies.AddPolyBody(1, *test::MakeBody(test::Box({90, -1, -1}, {100, 1, 1})));
+  const auto home = checker->Convert({0, 0});
+  auto pass = Checker::BuildClashPass();
+  pass.Pairs = Checker::BuildCollisionFilterFromJoint(*model);
+  EXPECT_EQ(pass.Pairs, (Checker::IdPairs{{0, 1}, {1, 2}}));
+  checker->AddSelfInterferenceOperator(pass);
+  EXPECT_EQ(checker->TestConfiguration(*home, false).m_type, Checker::Free);
+  const std::shared_ptr<QORPolyInterferenceOper> read(QORPolyPPRobotServices::FromJson(
+      QORPolyPPRobotServices::ToJson(*Checker::BuildClearancePass(20).Oper)));
+  EXPECT_EQ(checker->AddSelfInterferenceOperator(read, {}), 1);
+  EXPECT_EQ(checker->TestConfiguration(*checker->Convert({0, -0.2}), false).m_type, Checker::Clash);
+  EXPECT_EQ(checker->TestConfiguration(*checker->Convert({0, -0.4}), false).m_type, Checker::Free);
+}
+
+TEST_F(Crane, ReachesAToolTargetAndSweepsItsWay) {
+  const QORMathAxis frame({100 * std::cos(3), 100 * std::sin(3), 1}, {std::cos(3), std::sin(3), 0},
+                          {-std::sin(3), std::cos(3), 0}, {0, 0, 1});
+  const auto target = zul::MakeShared<QORPolyPPTargetDefinitionRobotTool>(frame, checker->GetRobot(),
+                                                                          model->GetNodeById(2), 0);
+  const auto start = checker->Convert({0, 0});
+  EXPECT_TRUE(target->IsValidTarget(*start, target->GetValidTargetFrom(*start).at(0), nullptr));
+  EXPECT_FALSE(target->IsValidTarget(*start, start, nullptr));
+  QORPolyPathPlanningSolver solver(*checker);
+  solver.SetRRTThread(1, 1);
+  solver.SetBidirectionalSolving(solver.TwoTrees);
+  solver.SetProblemDefinition(
+      zul::MakeShared<QORPolyPPDefinition>(start, zul::SharedPtr<QORPolyPPTargetDefinitionBase>(target)));
+  JUVSysJSONValue planner, member;
+  EXPECT_TRUE(solver.ToJson("x").GetMember("RobotPlanner", planner) && planner.GetMember("Node", member));
+  ASSERT_EQ(solver.RunMT(120000), S_OK);
+  const QORPolyPPPath& path = *solver.GetResultingPath();
+  QORMathBox swept;
+  ASSERT_EQ(QORPolyGetBoundingBox(*QORPolyPPRobotServices::Sweep(path, *checker, {}, true), nullptr, swept),
+            S_OK);
+  EXPECT_FALSE(QORPolyPPRobotServices::Sweep(path, *checker, {}, false));
+  for (const auto& q : checker->InterpolatePath(path, true)) {
+    ASSERT_LT(Depth(*q), 0);
+    ASSERT_TRUE(swept.IsContaining({105 * std::cos((*q)[1]), 105 * std::sin((*q)[1]), (*q)[0] + 5}, 1e-6));
+  }
+}
+
+TEST_F(Crane, MachinePathsMoveOneGroupAtATime) {
+  PPCNCPathModifier modifier(checker);
+  const auto slideThenTurn = PPCNCPathModifier::TranslationThenRotate(*checker->GetRobot(), true, true);
+  const std::vector<Values> rows{{25, 0}, {0, 3}}, turnFirst{{25, 0}, {25, 3}, {0, 3}};
+  QORPolyPPPath path = Path(rows);
+  modifier.SetDecompositionDofGroup({slideThenTurn, {{1}}});  // the one collides, the other does not arrive
+  EXPECT_EQ(modifier.Decompose(path), S_FALSE);
+  EXPECT_EQ(Rows(path), rows);
+  modifier.SetDecompositionDofGroup(PPCNCPathModifier::GetPermutations(slideThenTurn));
+  EXPECT_EQ(modifier.Decompose(path), S_OK);
+  EXPECT_EQ(Rows(path), turnFirst);
+
+  path = Path({{0, 0}, {20, 1}, {20, 2}, {0, 3}});
+  EXPECT_EQ(modifier.ConcentrateRotation(path), S_OK);
+  EXPECT_EQ(Rows(path), (std::vector<Values>{{0, 0}, {20, 0}, {20, 3}, {20, 3}, {0, 3}}));
+  path = Path({{20, 0}, {21, 6}, {22, 0}});
+  modifier.RemoveUseLessDofMovement(path, 0);
+  modifier.MinimizeRotationAngles(path);
+  EXPECT_EQ(path[2]->toVector(), (Values{22, 6 - QOR2PI}));
+}
+
+}  // namespace
