@@ -1,5 +1,7 @@
 // The triangulator and the passes by themselves, judged by the meshes that they leave.
 
+#include <set>
+
 #include "CutSolids.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactOperator.h"
@@ -228,6 +230,11 @@ TEST(FlatTriangles, ACapIsSplitAtItsMiddleCorner) {
             0);
   EXPECT_TRUE(solids.Agree());
   EXPECT_TRUE(overlay.AreAllPointsConformal());
+  // The new vertex and the middle corner are one place, and so have to be one cluster.
+  std::set<PolyOverlay::Tip> clusters;
+  for (const PolyOverlay::Tip& tip : PolyOverlay::OverlayTipIterator(overlay))
+    clusters.insert(PolyOverlay::GetPermanentRefKey(overlay, tip));
+  EXPECT_EQ(clusters.size(), CubeWithCap().points.size());
 }
 
 TEST(CleanUps, DoubleTrianglesCancelAndFlatOnesLeaveThePlay) {

@@ -13,6 +13,7 @@
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORBVHTree.h"
+#include "QORPolyMeshNormalComputer.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -159,6 +160,23 @@ TEST(ExactConformity, OperandsThatAreTiedAlreadyAreCutAlikeAndKeepTheirDirection
   EXPECT_EQ(CountConflicts(*overlay), 0);
   EXPECT_NEAR(test::Volume(test::ToSoup(*overlay->GetOperand(1)->editable)), -64, 1e-12);
   EXPECT_EQ(overlay->GetNbPatches(), OperandFaceCellIterator(overlay->GetOperand(1)).size());
+}
+
+TEST(ExactConformity, NewVerticesGetNormalsOfUnitLength) {
+  std::vector<zul::SharedPtr<QORPolyBody>> balls;
+  for (const int i : {0, 1}) {
+    const auto mesh = test::MakeMesh(test::Sphere({0.9 * i, 0.01 * i, 0.02 * i}, 1, 4), true);
+    QORPolyMeshNormalComputer::ComputeVertexNormals(*mesh);
+    balls.emplace_back(QORPolyBody::New())->MakeFace(mesh.get());
+  }
+  const auto overlay = test::MakeOverlay(balls);
+  ASSERT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK);
+  ASSERT_GT(overlay->GetNbPoints(), 0u);
+  for (const Tip& tip : OverlayTipIterator(*overlay)) {
+    QORMathVector normal;
+    ASSERT_EQ(overlay->GetFace(tip.cellId)->normals->Get(tip.vertex, normal), S_OK);
+    ASSERT_NEAR(normal.Norm(), 1, 1e-6);
+  }
 }
 
 TEST(ExactConformity, InBorderModeFacesOfOnePlaneAreCutOnlyWhereTheirOverlapEnds) {

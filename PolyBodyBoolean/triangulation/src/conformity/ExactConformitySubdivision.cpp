@@ -144,11 +144,9 @@ void IdToCV::AddFaceVertex(const FacePlace& place) {
   int& vertex = FindImage(place.id, place.face)->vertex;
   if (vertex == 0) {
     ThrowIfFailed(mesh.AddVertex(GetPosition(place.id), vertex));
-    ThrowIfFailed(QORPolyOverlayOperandEditor::RegisterCellPointVertex(place.point, place.face, vertex));
     SetExactPoint(place.id, place.face, vertex);
-  } else if (place.face->normals) {
-    OfferNormal(place.face, vertex, place.point.point);
   }
+  if (place.face->normals) OfferNormal(place.face, vertex, place.point.point);
 }
 
 /// Returns the vertex that stands for an id in one triangle of a face.

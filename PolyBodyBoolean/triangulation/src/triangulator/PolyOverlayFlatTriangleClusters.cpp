@@ -4,35 +4,37 @@
 
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayTipClusters.h"
 #include "PolyOverlayTipInsertion.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
-#include "PolyOverlayElementQueries.h"
-#include "PolyOverlayTriangleStateTable.h"
 
 namespace PolyOverlay {
 namespace {
 
 /// Ties the ends of a side without length, and takes the contacts off that side.
 HRESULT TieEnds(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
-  const HRESULT code = MergePermanentCluster(overlay, GetTip(triangle, side), GetTip(triangle, (side + 1) % 3));
+  const HRESULT code =
+      MergePermanentCluster(overlay, GetTip(triangle, side), GetTip(triangle, (side + 1) % 3));
   QORPolyOverlayBar* bar = FindTriangleBar(triangle, side);
   return SUCCEEDED(code) && bar ? RemoveContactsOnDegenerateBarCluster(bar) : code;
 }
 
-/// Gives the long side a vertex at the corner opposite, and ties the two.
+/// Gives the long side a vertex at the corner opposite. The two are tied when the pieces have their turn.
 HRESULT SplitLongSide(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, int side) {
   const int next = (side + 1) % 3;
   QORPolyOverlayTip* middle = GetTip(triangle, (side + 2) % 3);
   const QORMathPoint position = middle->position;
   const QORMathVector along = triangle->corner[next] - triangle->corner[side];
   const double share = (position - triangle->corner[side]) * along / along.SquareNorm();
-  if (!(0 < share && share < 1)) return ReconcileAndTryToMerge(overlay, middle, GetTip(triangle, share <= 0 ? side : next));
+  if (!(0 < share && share < 1))
+    return ReconcileAndTryToMerge(overlay, middle, GetTip(triangle, share <= 0 ? side : next));
 
   int orientation = 0;
   const Bar key = MakeBarKey(triangle->cell, triangle->vertex[side], triangle->vertex[next], &orientation);
@@ -44,22 +46,26 @@ HRESULT SplitLongSide(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* trian
 }  // namespace
 
 HRESULT MakeDegenerateTrianglePermanent(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int number) {
-  if (face->GetTriangleStateTable()->GetSideCount(number) != 0 || !IsTriangleDegenerated(face, number)) return S_FALSE;
+  if (face->GetTriangleStateTable()->GetSideCount(number) != 0 || !IsTriangleDegenerated(face, number))
+    return S_FALSE;
   QORPolyOverlayTriangle* triangle = face->GetOrAddTriangle(number);
   if (!triangle) return E_FAIL;
   double lengths[3];
-  for (int side = 0; side < 3; ++side) lengths[side] = triangle->corner[side].SquareDistanceTo(triangle->corner[(side + 1) % 3]);
+  for (int side = 0; side < 3; ++side)
+    lengths[side] = triangle->corner[side].SquareDistanceTo(triangle->corner[(side + 1) % 3]);
   const auto nbCollapsed = std::count(lengths, lengths + 3, 0.0);
-  if (nbCollapsed == 0) {
-    SetTriangleSided(face, number);
-    return SplitLongSide(overlay, triangle, static_cast<int>(std::max_element(lengths, lengths + 3) - lengths));
-  }
+  // A cap is not marked as flat: its pieces would inherit the mark, and then nobody would tie their corners.
+  if (nbCollapsed == 0)
+    return SplitLongSide(overlay, triangle,
+                         static_cast<int>(std::max_element(lengths, lengths + 3) - lengths));
 
   HRESULT code = S_OK;
   for (int side = 0; side < 3 && SUCCEEDED(code); ++side) {
     if (lengths[side] != 0) continue;
     code = TieEnds(overlay, triangle, side);
-    if (SUCCEEDED(code) && nbCollapsed == 1) code = MergePermanentCluster(overlay, GetBar(triangle, (side + 1) % 3), GetBar(triangle, (side + 2) % 3));
+    if (SUCCEEDED(code) && nbCollapsed == 1)
+      code =
+          MergePermanentCluster(overlay, GetBar(triangle, (side + 1) % 3), GetBar(triangle, (side + 2) % 3));
   }
   if (FAILED(code)) return code;
   code = RemoveContactsOnDegenerateTriangleCluster(triangle);
