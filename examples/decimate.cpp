@@ -17,6 +17,7 @@ zul::SharedPtr<QORPolyBody> Decimate(const QORPolyBody& body, double share, doub
   QORPolyBodyJoinDecimateBuilder builder;
   builder.DoStitching(true, 0);  // many programs write every triangle with points of its own
   builder.DoDecimateTargetPercentage(true, share);
+  builder.DoEnsureOneTriangle(true);  // which also stops a solid at its last four triangles
   Check(builder.AddPolyBody(body), "reading the body");
   // The share ends the run, so any deviation will do; but nothing else keeps the borders in their place.
   QORMathBox box;
@@ -40,8 +41,8 @@ void Run(Arguments& arguments) {
     // One face, so that no edge holds a collapse back.
     auto body = QORPolyBody::New();
     body->MakeFace(ToPolyMesh(mesh).get());
-    // Borders may move about as far as the surface has to, which is the less the more triangles stay. A run can end short of its target; the next one tries the refused bars again, and frees the borders
-    // more.
+    // Borders may move about as far as the surface has to, which is the less the more triangles stay. A run
+    // can end short of its target; the next one tries the refused bars again, and frees the borders more.
     for (double border = std::min(4 / wanted, 0.01); border < 1 && Poly::GetNbFacets(*body) > wanted + 1;
          border *= 4)
       body = Decimate(*body, wanted / Poly::GetNbFacets(*body), border);

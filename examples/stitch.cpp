@@ -3,44 +3,56 @@
 //
 //   stitch MESH RESULT TOLERANCE
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
 
 namespace {
 
-/// Exact stitching makes a face of each piece that hangs together.
-zul::SharedPtr<QORPolyBody> MakePieces(const Mesh& mesh) {
-  const auto body = QORPolyBody::New();
+using Body = zul::SharedPtr<QORPolyBody>;
+
+/// Borders that lie on each other but for rounding are nearer than this share of the tolerance.
+constexpr double RoundingShare = 1e-3;
+
+/// Makes a face of each piece that hangs together, and closes the cracks between these. With `insideFaces`
+/// also those within a piece, where border bars that are shorter than the tolerance collapse.
+Body Join(const Mesh& mesh, double tolerance, bool insideFaces = false) {
+  const Body body = QORPolyBody::New();
   body->MakeFace(ToPolyMesh(mesh).get());
   QORPolyBodyJoinDecimateBuilder builder;
-  builder.DoStitching(true, 0);
+  builder.DoStitching(true, tolerance);
+  builder.DoStitchingInsideFaces(insideFaces, tolerance);
   builder.DoFlipBadlyOrientedFaces(true);
   Check(builder.AddPolyBody(*body), "reading the body");
-  QORPolyBody* pieces = nullptr;
-  Check(builder.Run(pieces), "joining equal points");
-  return zul::SharedPtr<QORPolyBody>::Attach(pieces);
+  QORPolyBody* joined = nullptr;
+  Check(builder.Run(joined), "joining the pieces");
+  return Body::Attach(joined);
 }
 
-/// The stitcher makes the pieces agree with each other, not with the outside.
-void TurnOutwardsIfClosed(Mesh& mesh) {
-  std::vector<std::pair<int, int>> forwards, backwards;
-  double volume = 0;
-  for (const auto& [a, b, c] : mesh.triangles) {
-    forwards.insert(forwards.end(), {{a, b}, {b, c}, {c, a}});
-    backwards.insert(backwards.end(), {{b, a}, {c, b}, {a, c}});
-    const QORMathPoint& p = mesh.points[a];
-    volume += ((mesh.points[b] - p) ^ (mesh.points[c] - p)) * (p - mesh.points[0]);
-  }
-  if (volume >= 0) return;
-  std::sort(forwards.begin(), forwards.end());
-  std::sort(backwards.begin(), backwards.end());
-  if (forwards != backwards) return;
-  for (auto& triangle : mesh.triangles) std::swap(triangle[1], triangle[2]);
+/// Closes the cracks within a piece too, and keeps short bars.
+Body Stitch(const Mesh& mesh, double tolerance) {
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  Check(stitcher.AddPolyBody(*Join(mesh, 0)), "reading the pieces");
+  QORPolyBody* sewn;
+  Check(stitcher.Run(sewn), "stitching");
+  return Body::Attach(sewn);
+}
+
+/// Within a piece, a thin triangle at the border looks like a crack. So the safer steps go first, and leave
+/// as little border as they can to the later ones.
+Mesh Sew(const Mesh& mesh, double tolerance) {
+  Mesh sewn = GetMesh(*Join(mesh, tolerance));
+  if (tolerance == 0) return sewn;
+  for (const double share : {RoundingShare, 1.0})
+    if (!IsClosed(sewn)) sewn = GetMesh(*Stitch(sewn, share * tolerance));
+  if (IsClosed(sewn)) return sewn;
+  const Mesh collapsed = GetMesh(*Join(sewn, tolerance, true));
+  return !collapsed.triangles.empty() && IsClosed(collapsed) ? collapsed : sewn;
 }
 
 void Run(Arguments& arguments) {
@@ -51,16 +63,10 @@ void Run(Arguments& arguments) {
   if (mesh.triangles.empty()) throw std::runtime_error("the mesh has no triangles");
 
   Stopwatch watch;
-  Mesh result = watch.Time([&] {
-    QORPolyBodyStitcher stitcher;
-    stitcher.SetStitchingTolerance(tolerance);
-    Check(stitcher.AddPolyBody(*MakePieces(mesh)), "reading the pieces");
-    QORPolyBody* sewn;
-    Check(stitcher.Run(sewn), "stitching");
-    return GetMesh(*zul::SharedPtr<QORPolyBody>::Attach(sewn));
-  });
+  Mesh result = watch.Time([&] { return Sew(mesh, tolerance); });
   if (result.triangles.empty()) throw std::runtime_error("the tolerance is larger than the mesh");
-  TurnOutwardsIfClosed(result);
+  // Stitching makes the pieces agree with each other, not with the outside.
+  ChooseSides(result, mesh);
   WriteMesh(arguments[1], result);
   watch.Report(result);
 }

@@ -118,6 +118,34 @@ TEST(Stitcher, CracksInsideAFaceCloseHoleByHoleOrAtOnce) {
   }
 }
 
+TEST(Stitcher, TrianglesThinnerThanTheToleranceAreNotCut) {
+  // Each triangle is a body. The middle corners of the lids lie 0.01 from the far sides of their triangles.
+  test::Soup solid = test::Prism({{0, 0}, {5, -0.01}, {10, 0}, {5, 5}}, 0, 5);
+  std::erase_if(solid.triangles, [&](const std::array<int, 3>& t) {
+    return solid.points[t[0]].z == solid.points[t[1]].z && solid.points[t[0]].z == solid.points[t[2]].z;
+  });
+  for (const double z : {0.0, 5.0})
+    for (const QORMathPoint& tip : {QORMathPoint(5, -0.01, z), QORMathPoint(5, 5, z)}) {
+      const Soup lid{{{0, 0, z}, {10, 0, z}, tip}, {{0, 1, 2}}};
+      solid = test::Together({solid, lid});
+    }
+  test::Random random(6);
+  for (int round = 0; round < test::Cases(10); ++round) {
+    SCOPED_TRACE(round);
+    solid = test::Shuffled(solid, random);
+    QORPolyBodyJoinDecimateBuilder builder;
+    builder.DoStitching(true, 0.1);
+    builder.DoFlipBadlyOrientedFaces(true);
+    for (const std::array<int, 3>& triangle : solid.triangles) {
+      const QORMathTransformation shift(test::RandomMotion(random) * QORMathVector(0.02, 0, 0));
+      builder.AddPolyBody(*test::MakeBody({solid.points, {triangle}}), &shift);
+    }
+    const Body result = builder.Run();
+    test::ExpectSolid(*result, 2);
+    EXPECT_EQ(Poly::GetNbFacets(*result), 12);
+  }
+}
+
 TEST(Stitcher, NormalsTurnWithTheirFaces) {
   QORPolyBodyStitcher stitcher;
   for (int k = 0; k < 6; ++k) {

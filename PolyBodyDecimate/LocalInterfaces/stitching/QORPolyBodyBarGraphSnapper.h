@@ -7,11 +7,11 @@
 #include "QORPolyBarGraphSpatialPartitionOper.h"
 #include "SnapRegistry.h"
 
-/// Closes the cracks of a body bar graph within a tolerance: it merges boundary nodes that lie near each other,
-/// and splits boundary bars where a node of the other side falls onto them.
+/// Closes the cracks of a body bar graph within a tolerance: it merges boundary nodes that lie near each
+/// other, and splits boundary bars where a node of the other side falls onto them.
 ///
-/// Cracks **inside** a face are found node by node and closed as holes. Cracks **between** faces are closed at
-/// the end, chain by chain. An object serves one call; all answer E_FAIL unless the graph has one frame.
+/// Cracks **inside** a face are found node by node and closed as holes. Cracks **between** faces are closed
+/// at the end, chain by chain. An object serves one call; all answer E_FAIL unless the graph has one frame.
 class QORPolyBodyBarGraphSnapper {
  public:
   using Graph = QORPolyBodyBarGraph;
@@ -66,7 +66,8 @@ class QORPolyBodyBarGraphSnapper {
   HRESULT SnapInsideFaces();
 
   // ---- between faces: SnapperMatching.cpp, SnapperChains.cpp ----
-  HRESULT MatchBoundaryNodes(SnapRegistry& registry);
+  /// Without `ontoBars`, nodes meet only nodes, and no bar is split.
+  HRESULT MatchBoundaryNodes(SnapRegistry& registry, bool ontoBars);
   /// Adds the bars that now lie between the same nodes to the set.
   HRESULT ZipChains(SnapRegistry& registry, QORSetOfInt& bars);
 

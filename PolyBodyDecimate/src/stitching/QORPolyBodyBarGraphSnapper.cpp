@@ -43,13 +43,17 @@ HRESULT Snapper::Stitch(Graph& graph, double tolerance, double insideTolerance, 
 HRESULT Snapper::CloseBetweenFaces(double edgeAngle, bool notFullEdges) {
   const QORPolyBodyBarGraphStitcher stitcher(_flip);
   QORSetOfInt stitched;
-  SnapRegistry registry;
   HRESULT result = stitcher.StitchFaceAndWireBars(*_graph);
   if (SUCCEEDED(result)) result = stitcher.SplitFacesAtEdgeBars(*_graph, {edgeAngle, false}, notFullEdges);
   if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
-  if (SUCCEEDED(result)) result = MatchBoundaryNodes(registry);
-  if (SUCCEEDED(result)) result = ZipChains(registry, stitched);
-  if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
+  // Nodes that have partners go first. Laid onto bars at once, they would also cut the far side of a triangle
+  // that is thinner than the tolerance, and pinch the surface there.
+  for (const bool ontoBars : {false, true}) {
+    SnapRegistry registry;
+    if (SUCCEEDED(result)) result = MatchBoundaryNodes(registry, ontoBars);
+    if (SUCCEEDED(result)) result = ZipChains(registry, stitched);
+    if (SUCCEEDED(result)) result = stitcher.StitchManifolds(*_graph, stitched);
+  }
   return SUCCEEDED(result) ? stitcher.MakeEdgeManifolds(*_graph) : result;
 }
 
@@ -67,7 +71,8 @@ Snapper::Projection Snapper::ProjectNode(int node, int a, int b) const {
 /// becomes an edge bar first.
 HRESULT Snapper::SplitBarAt(int bar, double t, bool makeEdge, Split& split) {
   const int a = _graph->Node0(bar), b = _graph->Node1(bar);
-  if (makeEdge && !_graph->IsEdgeBar(bar) && _graph->GetAdjacentFace(a, bar) != _graph->GetAdjacentFace(b, bar))
+  if (makeEdge && !_graph->IsEdgeBar(bar) &&
+      _graph->GetAdjacentFace(a, bar) != _graph->GetAdjacentFace(b, bar))
     _graph->UpdateEdgeBar(bar, 0);
   Graph::Triangle left, right;
   const bool hasLeft = _graph->GetTriangle(a, bar, left), hasRight = _graph->GetTriangle(b, bar, right);
@@ -77,7 +82,8 @@ HRESULT Snapper::SplitBarAt(int bar, double t, bool makeEdge, Split& split) {
   const auto cut = [&](int before, const Graph::Triangle& triangle) {
     int added;
     const int face = _graph->GetAdjacentFace(triangle.nodes[2], triangle.bars[2]);
-    result = FirstFailure(result, _graph->AddFaceBar(face, before, split.node, triangle.nodes[2], triangle.bars[2], added));
+    result = FirstFailure(
+        result, _graph->AddFaceBar(face, before, split.node, triangle.nodes[2], triangle.bars[2], added));
   };
   if (hasLeft) cut(bar, left);
   if (hasRight) cut(split.bar, right);
@@ -98,7 +104,8 @@ HRESULT Snapper::MergeNodes(std::span<const int> nodes, int face) {
   for (const bool alongBars : {true, false})
     for (std::size_t i = 0; i < nodes.size(); ++i)
       for (std::size_t j = i + 1; j < nodes.size() && isValid(nodes[i]); ++j) {
-        if (!isValid(nodes[j]) || nodes[j] == nodes[i] || (alongBars && !_graph->FindBar(nodes[i], nodes[j]))) continue;
+        if (!isValid(nodes[j]) || nodes[j] == nodes[i] || (alongBars && !_graph->FindBar(nodes[i], nodes[j])))
+          continue;
         if (const HRESULT result = collapser.Collapse(nodes[i], nodes[j]); FAILED(result)) return result;
       }
   return S_OK;
@@ -124,8 +131,8 @@ void Snapper::AverageSurfaceData(std::span<const int> nodes, int face) {
 }
 
 Snapper::Partition Snapper::MakePartition() const {
-  // The margin keeps nodes that are made by rounding inside, and gives a flat graph cells that are not thinner
-  // than the searches reach.
+  // The margin keeps nodes that are made by rounding inside, and gives a flat graph cells that are not
+  // thinner than the searches reach.
   QORMathBox box = _graph->GetBoundingBox();
   box.Inflate(QORGetDefaultTolerance().GetRelativeFactor() * (box.GetLow() - QORMathPoint()).Norm() +
               box.GetDiagonal().Norm() / CellsPerAxis);

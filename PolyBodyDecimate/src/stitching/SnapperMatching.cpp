@@ -8,23 +8,28 @@
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
 
-/// Gives each boundary node a group with one node of every other face within the tolerance: the nearest one, or
-/// else a new one on the nearest bar. Nodes that reach the same cells of the grid form a **cluster**, and share
-/// one list of bars.
+/// Gives each boundary node a group with one node of every other face within the tolerance: the nearest one,
+/// or else a new one on the nearest bar. Nodes that reach the same cells of the grid form a **cluster**, and
+/// share one list of bars.
 class Snapper::BoundaryMatcher {
  public:
   BoundaryMatcher(Snapper& snapper, SnapRegistry& registry)
-      : _snapper(snapper), _graph(*snapper._graph), _registry(registry), _partition(snapper.MakePartition()),
+      : _snapper(snapper),
+        _graph(*snapper._graph),
+        _registry(registry),
+        _partition(snapper.MakePartition()),
         _tolerance(snapper._tolerance) {}
 
-  HRESULT Run() {
+  HRESULT Run(bool ontoBars) {
     for (const Cluster& cluster : FindClusters()) {
       _bars.clear();
-      for (const Partition::Cell* const cell : cluster.cells) _bars.insert(_bars.end(), cell->bars.begin(), cell->bars.end());
+      for (const Partition::Cell* const cell : cluster.cells)
+        if (ontoBars) _bars.insert(_bars.end(), cell->bars.begin(), cell->bars.end());
       std::sort(_bars.begin(), _bars.end());
       _bars.erase(std::unique(_bars.begin(), _bars.end()), _bars.end());
       for (const int node : cluster.nodes)
-        if (const HRESULT result = _registry.GetGroupOfNode(node) ? S_OK : Match(node); FAILED(result)) return result;
+        if (const HRESULT result = _registry.GetGroupOfNode(node) ? S_OK : Match(node); FAILED(result))
+          return result;
     }
     return S_OK;
   }
@@ -48,7 +53,8 @@ class Snapper::BoundaryMatcher {
     std::map<std::vector<int>, std::size_t> byCells;
     for (const int node : Nodes(_graph)) {
       if (_graph.GetNodeType(node) != Graph::Vertex && !_graph.IsBoundaryNode(node)) continue;
-      std::vector<const Partition::Cell*> cells = _partition.GetCellsNear(_graph.GetPosition(node), _tolerance);
+      std::vector<const Partition::Cell*> cells =
+          _partition.GetCellsNear(_graph.GetPosition(node), _tolerance);
       std::erase_if(cells, [](const Partition::Cell* cell) { return cell->bars.empty(); });
       std::vector<int> key;
       for (const Partition::Cell* const cell : cells) key.push_back(cell->number);
@@ -65,7 +71,8 @@ class Snapper::BoundaryMatcher {
     Candidates nearest;
     for (const int face : _snapper.GetFaces(node)) nearest.emplace(face, Candidate{node, 0, position});
     for (const int other : _partition.GetNodesNear(node, 2 * _tolerance)) {
-      const Candidate candidate{other, position.SquareDistanceTo(_graph.GetPosition(other)), _graph.GetPosition(other)};
+      const Candidate candidate{other, position.SquareDistanceTo(_graph.GetPosition(other)),
+                                _graph.GetPosition(other)};
       if (candidate.square > _tolerance * _tolerance) {
         rejected.push_back(other);
         continue;
@@ -88,7 +95,8 @@ class Snapper::BoundaryMatcher {
       if (!face || nodes.contains(face)) continue;
       const auto [distance, t] = _snapper.ProjectNode(node, a, b);
       if (!(t > 0 && t < 1 && distance < _tolerance)) continue;
-      const Candidate candidate{bar, distance * distance, _graph.GetPosition(a) * (1 - t) + _graph.GetPosition(b) * t, t};
+      const Candidate candidate{bar, distance * distance,
+                                _graph.GetPosition(a) * (1 - t) + _graph.GetPosition(b) * t, t};
       Candidate& held = nearest.try_emplace(face, candidate).first->second;
       if (held.square > candidate.square) held = candidate;
     }
@@ -115,7 +123,8 @@ class Snapper::BoundaryMatcher {
       if (isTaken(candidate)) continue;
       Split split;
       _partition.RemoveBar(candidate.element);
-      if (const HRESULT result = _snapper.SplitBarAt(candidate.element, candidate.parameter, true, split); FAILED(result))
+      if (const HRESULT result = _snapper.SplitBarAt(candidate.element, candidate.parameter, true, split);
+          FAILED(result))
         return result;
       _partition.AddNode(split.node);
       _partition.AddBar(candidate.element);
@@ -140,4 +149,6 @@ class Snapper::BoundaryMatcher {
   std::vector<int> _bars;  ///< of the cluster
 };
 
-HRESULT Snapper::MatchBoundaryNodes(SnapRegistry& registry) { return BoundaryMatcher(*this, registry).Run(); }
+HRESULT Snapper::MatchBoundaryNodes(SnapRegistry& registry, bool ontoBars) {
+  return BoundaryMatcher(*this, registry).Run(ontoBars);
+}
