@@ -13,6 +13,8 @@ class QOR_EXPORT QORPolyMeshCurve final : public QORPolyCurveBase<QORIPolyMeshCu
   static QORPolyMeshCurve* New(QORIPolyMesh* mesh);
 
   HRESULT AppendVertex(const QORPolyMeshPointDef& point);
+  /// Moves a vertex of the curve; no observer is told.
+  HRESULT SetMeshPoint(int vertex, const QORPolyMeshPointDef& point);
   QORIPolyMesh* GetMesh() const override { return _mesh.get(); }
   HRESULT GetMeshPoint(int vertex, QORPolyMeshPointDef& point) const override;
   HRESULT GetVertexPosition(int vertex, QORMathPoint& position) const override;

@@ -13,6 +13,12 @@ HRESULT QORPolyMeshCurve::AppendVertex(const QORPolyMeshPointDef& point) {
   _rows->Append();
   return S_OK;
 }
+HRESULT QORPolyMeshCurve::SetMeshPoint(int vertex, const QORPolyMeshPointDef& point) {
+  if (!IsRow(vertex) || point.GetType() == QORPolyMeshPointDef::None) return E_INVALIDARG;
+  _points[vertex - 1] = point;
+  return S_OK;
+}
+
 HRESULT QORPolyMeshCurve::GetMeshPoint(int vertex, QORPolyMeshPointDef& point) const {
   if (!IsRow(vertex)) return E_FAIL;
   point = _points[vertex - 1];

@@ -1,0 +1,210 @@
+// Cuts the mesh into faces along the curves.
+
+#include <algorithm>
+#include <map>
+#include <memory>
+#include <ostream>
+#include <string>
+
+#include "MeshCurvesCurves.h"
+#include "MeshCurvesWalker.h"
+#include "QORGetEnv.h"
+#include "QORIPolyMesh.h"
+#include "QORIPolySurfaceVertexLine.h"
+#include "QORPolyBodyGeodesic.h"
+#include "QORPolyBodyMeshCurveOptimizer.h"
+#include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyNativeAttributes.h"
+#include "QORPolyBodySplitter.h"
+#include "QORPolyCellPoint.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMathSurfaceSupport.h"
+#include "QORPolyStreamPolyBody.h"
+#include "QORZULOutput.h"
+
+using namespace Poly::MeshCurves;
+using Body = zul::SharedPtr<QORPolyBody>;
+
+namespace {
+
+/// Copies the edges of a body into another one, so that each runs between two different vertices.
+HRESULT SplitEdges(const QORPolyBody& source, QORPolyBody& wires) {
+  EdgeCopier copier(wires);
+  for (const QORPolyEdge* const edge : source.GetEdges()) {
+    const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
+    if (!curve) return E_FAIL;
+    Points points = GetPoints(*curve);
+    if (points.size() < 2) continue;
+    if (curve->IsClosed()) points.push_back(QORPolyMeshPointDef(points.front()));
+    QORPolyEdge* whole = copier.MakeEdgeFromCurve(*edge, *MakeCurve(*curve, points, false));
+    if (!whole) return E_FAIL;
+    QORPolyVertex* const start = whole->GetStartVertex();
+    if (start != whole->GetEndVertex()) continue;
+    const auto middle = points.begin() + points.size() / 2;
+    QORPolyVertex* const turn = points.size() > 2 ? wires.MakeVertex() : nullptr;
+    if (turn && (!wires.MakeEdge(MakeCurve(*curve, {points.begin(), middle + 1}, false).get(), start, turn) ||
+                 !wires.MakeEdge(MakeCurve(*curve, {middle, points.end()}, false).get(), turn, start)))
+      return E_FAIL;
+    wires.DeleteEdge(whole);
+  }
+  return S_OK;
+}
+
+/// Adds points to curves until each of their bars lies in one triangle.
+class Attacher {
+ public:
+  Attacher(QORPolyBody& sheet, const QORTolerance& tolerance)
+      : _sheet(sheet), _tolerance(tolerance), _walker(*sheet.GetFace(1)->GetMesh(), tolerance) {}
+
+  HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& wires) {
+    EdgeCopier copier(wires);
+    for (const QORPolyEdge* const edge : source.GetEdges()) {
+      const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
+      _points.clear();
+      for (QORPolyMeshPointDef point : GetPoints(curve)) {
+        if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
+        _walker.ApproximateMeshPoint(point);
+        if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) && FAILED(AppendGeodesic(point)))
+          return E_FAIL;
+        Append(point);
+      }
+      if (_points.size() < 2) _points.push_back(QORPolyMeshPointDef(_points.front()));
+      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(curve, _points, false))) return E_FAIL;
+    }
+    return S_OK;
+  }
+
+ private:
+  QORMathPoint PositionOf(const QORPolyMeshPointDef& point) const { return _walker.Locate(point).position; }
+
+  void Append(const QORPolyMeshPointDef& point) {
+    if (_points.empty() || PositionOf(_points.back()) != PositionOf(point)) _points.push_back(point);
+  }
+
+  /// Returns true if the two points lie in one triangle; or in two, after it has appended the point between them.
+  bool CheckEasyPath(const QORPolyMeshPointDef& from, const QORPolyMeshPointDef& to) {
+    std::vector<int> all, common;
+    for (const QORPolyMeshPointDef* const point : {&from, &to})
+      for (const int vertex : point->vertices)
+        if (vertex) (std::find(all.begin(), all.end(), vertex) == all.end() ? all : common).push_back(vertex);
+    if (all.size() <= 3) {
+      all.resize(3);
+      return _walker.FindTriangle({all[0], all[1], all[2]}) != 0;
+    }
+    if (common.size() != 2) return false;
+    const QORMathPoint flat = ProjectOnTrianglePlane(PositionOf(to), _walker.At(from.vertices[0]), _walker.At(from.vertices[1]),
+                                                     _walker.At(from.vertices[2]));
+    bool missesBar, missesWay;
+    const QORMathPoint a = _walker.At(common[0]), b = _walker.At(common[1]);
+    CrossBar(a, b, PositionOf(from), flat, missesWay);
+    QORPolyMeshPointDef crossing = _walker.Define({CrossBar(PositionOf(from), flat, a, b, missesBar), {}, from.triangle});
+    if (missesBar || missesWay) return false;
+    _walker.ApproximateMeshPoint(crossing);
+    Append(crossing);
+    return true;
+  }
+
+  /// Appends what lies between the last point and this one.
+  HRESULT AppendGeodesic(const QORPolyMeshPointDef& to) {
+    if (!_geodesic) _geodesic = std::make_unique<QORPolyBodyGeodesic>(&_sheet, &_tolerance);
+    if (FAILED(_geodesic->ComputeGeodesic({_sheet.GetFace(1), _points.back()}, {_sheet.GetFace(1), to}))) return E_FAIL;
+    const Body way = _geodesic->GetGeodesicCurves();
+    const QORPolyMeshCurve* const curve = way ? GetMeshCurve(way->GetEdge(1)) : nullptr;
+    if (!curve) return E_FAIL;
+    Points points = GetPoints(*curve);
+    for (std::size_t i = 1; i + 1 < points.size(); ++i) {
+      if (FAILED(_walker.RedefineMeshPoint(points[i]))) return E_FAIL;
+      _walker.ApproximateMeshPoint(points[i]);
+      Append(points[i]);
+    }
+    return S_OK;
+  }
+
+  QORPolyBody& _sheet;
+  const QORTolerance& _tolerance;
+  const Walker _walker;
+  std::unique_ptr<QORPolyBodyGeodesic> _geodesic;  ///< made when it is first needed, since it reads the whole mesh
+  Points _points;                                  ///< of the curve at hand
+};
+
+/// Gives each face of the split the surface that the curves along it name for its side.
+class SupportTransferObserver final : public QORPolyBodyNaryObserver {
+ public:
+  void EndEdge(QORPolyEdge* result, Origins origins) override {
+    for (const QORPolyBodyOperandCell& origin : origins) {
+      const QORPolyMeshCurve* const curve = origin.cell ? GetMeshCurve(origin.cell->CastToEdge()) : nullptr;
+      if (!curve || origin.orientation == 0) continue;
+      const std::array<QORPolyMathSurface*, 2> sides = GetSides(*curve);
+      for (int side = 0; side < 2; ++side)
+        if (QORPolyMathSurface* const surface = sides[origin.orientation > 0 ? side : 1 - side])
+          _surfaces[side][result->GetTag()] = surface;
+    }
+  }
+
+  void Result(QORPolyBody* body, const QORMathTransformation*) override {
+    std::map<const QORPolyFace*, QORPolyMathSurface*> byFace;
+    for (int side = 0; side < 2; ++side)
+      for (const auto& [tag, surface] : _surfaces[side])
+        if (QORPolyCell* const cell = body->FindCell(1, tag))
+          for (const QORPolyEdge::Use& use : cell->CastToEdge()->GetUses()) {
+            const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+            if (line && Poly::GetRelativeOrientation(*line) == (side == 0 ? 1 : -1)) byFace[use.face] = surface;
+          }
+    for (const QORPolyFace* const face : body->GetFaces()) {
+      if (!byFace.contains(face)) continue;
+      const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+      support->surface = byFace[face];
+      face->GetSurface()->AddLayer(support.get());
+    }
+  }
+
+ private:
+  std::map<unsigned, QORPolyMathSurface*> _surfaces[2];  ///< on the left and on the right, by the tags of the edges
+};
+
+Body MakeOperand(int dimension) {
+  const Body body = QORPolyBody::NewNative(false);
+  body->GetAttributes()->dimensions[dimension] = true;
+  return body;
+}
+
+}  // namespace
+
+HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
+  if (!body || !IsPolyBodyWithUniqueMeshAndMeshCurves(*body)) return E_FAIL;
+  std::ostream& out = QORZULOutput::GetOut();
+  const Body sheet = MakeOperand(2), open = MakeOperand(1), wires = MakeOperand(1);
+  sheet->MakeFace(body->GetFace(1)->GetSurface());
+
+  out << "Splitting closed edges...\n";
+  if (const HRESULT result = SplitEdges(*body, *open); FAILED(result)) return result;
+  out << "Making sure mesh-curves are lying completely on mesh...\n";
+  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*open, *wires); FAILED(result)) return result;
+  static const char* const folder = QORGetEnv("FolderToCapturePolyData");
+  if (folder) {
+    QORPolyFace* face = wires->MakeFace(body->GetFace(1)->GetSurface());
+    QORPolyStreamPolyBody(std::string(folder) + "PostPro_OperandForBodySplitter.poly", *wires);
+    wires->DeleteFace(face);
+  }
+
+  out << "Constructing faces and poly-body (splitter)...\n";
+  if (wires->GetNbEdges() == 0) {
+    body = sheet;
+    return S_OK;
+  }
+  QORPolyBodyOverlayOptions options;
+  options.SetSoftwareConfiguration(SoftwareConfiguration.get());
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  QORPolyBodySplitter splitter;
+  splitter.SetOptions(options);
+  splitter.AddOperand(*sheet);
+  splitter.AddOperand(*wires);
+  const HRESULT result = splitter.Run();
+  if (FAILED(result)) return result;
+  QORPolyBodySplitter::Status status;
+  SupportTransferObserver observer;
+  const Body split = splitter.GetResult(status, &observer, QORPolyBodySplitter::eBothSides, 0);
+  if (!split) return E_FAIL;
+  body = split;
+  return result;
+}

@@ -1,0 +1,292 @@
+#include "QORPolyBodyMeshCurveOptimizer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <ostream>
+#include <set>
+#include <string>
+
+#include "MeshCurvesDescent.h"
+#include "QORIPolyMesh.h"
+#include "QORMathConstants.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMeshPoint.h"
+#include "QORPolyPoint.h"
+#include "QORProgressCallback.h"
+#include "QORZULOutput.h"
+
+using namespace Poly::MeshCurves;
+using Optimizer = QORPolyBodyMeshCurveOptimizer;
+using Body = zul::SharedPtr<QORPolyBody>;
+
+namespace {
+
+constexpr int MostCycles = 21, NbCyclesWithProgress = 5;
+constexpr double ProgressOfOneSweep = 0.001;  ///< in percent
+constexpr double MostDoneForObserver = 0.8;   ///< as a share of the units
+
+double Share(std::size_t part, std::size_t all) {
+  return all ? static_cast<double>(part) / all : std::numeric_limits<double>::quiet_NaN();
+}
+
+/// For each point that has canonics, the largest distance to them. A vertex counts once.
+std::vector<double> GetCanonicsDistances(const QORPolyBody& body) {
+  std::vector<double> distances;
+  const auto measure = [&](const QORMathPoint& point, const Surfaces& surfaces) {
+    double largest = 0;
+    for (const QORPolyMathSurface* const surface : surfaces) {
+      QORMathVector direction;
+      const double distance = ComputeDistance(*surface, point, direction);
+      const bool isSigned = surface->kind == QORPolyMathSurface::Sphere || surface->kind == QORPolyMathSurface::Cylinder;
+      largest = std::max(largest, isSigned ? distance : std::abs(distance));
+    }
+    if (!surfaces.empty()) distances.push_back(largest);
+  };
+  std::set<const QORPolyVertex*> seen;
+  for (const QORPolyEdge* const edge : body.GetEdges()) {
+    const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
+    if (!curve) continue;
+    const Surfaces own = GetCurveCanonics(*curve);
+    const std::vector<QORMathPoint> points = GetPositions(*curve);
+    for (std::size_t i = 0; i < points.size(); ++i) {
+      const QORPolyVertex* const vertex = i == 0 ? edge->GetStartVertex() : i + 1 == points.size() ? edge->GetEndVertex() : nullptr;
+      if (!vertex || curve->IsClosed())
+        measure(points[i], own);
+      else if (seen.insert(vertex).second)
+        measure(points[i], GetVertexCanonics(*vertex));
+    }
+  }
+  return distances;
+}
+
+double GetShareWithin(const std::vector<double>& distances, double tolerance) {
+  return Share(std::count_if(distances.begin(), distances.end(), [&](double distance) { return distance <= tolerance; }), distances.size());
+}
+
+/// The distance within which about half of the points lie: first by decades, then by bisection.
+double ComputeCanonicsTolerance(const QORPolyBody& body, double resolution) {
+  constexpr double TooFew = 0.49, TooMany = 0.51, Largest = 1e5;
+  constexpr int MostBisections = 60;  // the share is a step function, and may jump over the half
+  const std::vector<double> distances = GetCanonicsDistances(body);
+  double low = 10 * resolution, high = 1;
+  while (GetShareWithin(distances, high) < TooFew) {
+    low = std::exchange(high, 10 * high);
+    if (high > Largest) return high;
+  }
+  while (GetShareWithin(distances, low) > TooMany) {
+    high = std::exchange(low, low / 10);
+    if (low < resolution / 10) return low;
+  }
+  double middle = high;
+  for (int i = 0; i < MostBisections; ++i) {
+    middle = (low + high) / 2;
+    const double share = GetShareWithin(distances, middle);
+    if (!(share > TooMany || share < TooFew)) break;
+    (share > TooMany ? high : low) = middle;
+  }
+  if (middle < resolution) QORZULOutput::GetOut() << "CANONIC TOLERANCE IS TOO SMALL! CANONICS ARE WELL FIT!\n";
+  return std::max(middle, resolution);
+}
+
+}  // namespace
+
+/// The stages of one run.
+class Optimizer::Pipeline {
+ public:
+  Pipeline(Optimizer& optimizer, QORPolyBody& input, QORProgressCallback* progress, Observer* observer)
+      : _optimizer(optimizer), _input(input), _mesh(*input.GetFace(1)->GetMesh()), _walker(_mesh, optimizer.Tolerance),
+        _progress(progress), _observer(observer), _out(QORZULOutput::GetOut()) {}
+
+  Body RunImpl(bool inPlace) {
+    if (FAILED(RegularizeInputs())) return nullptr;
+    _body = inPlace ? Body(&_input) : CopyInput();
+    if (!_body) return nullptr;
+    _optimizer.CanonicsTolerance = ComputeCanonicsTolerance(_input, _optimizer.Tolerance.GetResolution());
+    _out << "\nCOMPUTED CANONICS TOLERANCE: " << _optimizer.CanonicsTolerance << "\n\n";
+    Report(&_input, "BEFORE OPTIMIZATIONS: ");
+
+    Energy weights{_optimizer.TensionWeight, _optimizer.CanonicsWeight, _optimizer.CurvatureWeight};
+    weights.NormalizeWeights();
+    _optimizer.TensionWeight = weights.tension;
+    _optimizer.CanonicsWeight = weights.canonics;
+    _optimizer.CurvatureWeight = weights.curvature;
+    OptimizeEdges();
+    Report(_body, "AFTER PRIMARY EDGE OPTIMIZATION: ");
+
+    for (int cycle = 1; cycle == 1 || (cycle <= MostCycles && _optimizer.MultipleTopoOptim && HasShortEdge()); ++cycle) {
+      if (_progress && cycle <= NbCyclesWithProgress) _progress->SetProgress(100.0 * cycle / NbCyclesWithProgress - 1, 100);
+      const int nbCollapses = OptimizeTopology(*_body, _optimizer.MaxEdgeLength);
+      for (int i = 1; _observer && _progress && i <= nbCollapses; ++i) _progress->SetProgress(i * ProgressOfOneSweep, 100);
+      _out << "A TOTAL OF " << nbCollapses << " ITERATIONS TOOK PLACE THIS TIME!\n";
+      OptimizeVertices();
+      OptimizeEdges();
+      Report(_body, "AFTER OPTIMIZATION CYCLE " + std::to_string(cycle) + ": ");
+    }
+    if (_progress) _progress->SetProgress(100, 100);
+    return _body;
+  }
+
+ private:
+  HRESULT RegularizeInputs() const {
+    for (const QORPolyEdge* const edge : _input.GetEdges()) {
+      const QORPolyMeshCurve* const curve = GetMeshCurve(edge);
+      if (!curve || curve->GetMesh() != &_mesh || !curve->GetFirstVertex()) return E_FAIL;
+      for (QORPolyMeshPointDef point : GetPoints(*curve))
+        if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
+    }
+    return _input.GetNbEdges() > 0 ? S_OK : E_FAIL;
+  }
+
+  Body CopyInput() const {
+    const Body copy = QORPolyBody::NewNative(false);
+    copy->MakeFace(&_mesh);
+    EdgeCopier copier(*copy);
+    for (const QORPolyEdge* const edge : _input.GetEdges()) {
+      const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
+      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(curve, GetPoints(curve), curve.IsClosed()))) return nullptr;
+    }
+    return copy;
+  }
+
+  void Report(const Body& body, const std::string& when) const {
+    _out << "REGULARITY QUALITY " << when << _optimizer.ComputeRegularityQuality(body) << '\n'
+         << "CANONICS QUALITY " << when << _optimizer.ComputeCanonicsQuality(body) << '\n'
+         << "EDGES " << when << body->GetNbEdges() << '\n'
+         << "VERTICES " << when << body->GetNbVertices() << "\n\n";
+  }
+
+  bool HasShortEdge() const {
+    return std::any_of(_body->GetEdges().begin(), _body->GetEdges().end(), [&](const QORPolyEdge* edge) {
+      return ComputeCurveLength(*GetMeshCurve(edge)) < _optimizer.MaxEdgeLength;
+    });
+  }
+
+  bool StartsAlongBoundaryBar(const std::vector<PointLocation>& points) const {
+    return points.size() >= 2 && points[0].GetNbVertices() == 1 && points[1].GetNbVertices() == 1 &&
+           _walker.IsBoundaryBar(points[0].vertices[0], points[1].vertices[0]);
+  }
+
+  void OptimizeEdges() {
+    std::vector<Unit> units;
+    for (const QORPolyEdge* const edge : _body->GetEdges()) {
+      const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
+      Unit& unit = units.emplace_back();
+      for (const QORPolyMeshPointDef& point : GetPoints(curve)) unit.points.push_back(_walker.Locate(point));
+      _optimizer.RegularityTolerance = ComputeRegularityTolerance(curve);
+      unit.isSharp = HasSharpTurn(curve, _optimizer.RegularityTolerance);
+      unit.energy = {unit.isSharp ? _optimizer.TensionWeight : 0.0, _optimizer.CanonicsWeight, _optimizer.CurvatureWeight,
+                     GetCurveCanonics(curve), curve.IsClosed(), !curve.IsClosed()};
+      unit.isConverged = StartsAlongBoundaryBar(unit.points);
+    }
+    Descend(units, _optimizer.Tolerance.GetResolution() / 10, &Observer::ReactToEdgeDescent);
+    for (std::size_t i = 0; i < units.size(); ++i) {
+      QORPolyMeshCurve& curve = *GetMeshCurve(_body->GetEdges()[i]);
+      auto location = units[i].points.begin();
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        // The ends keep their very definitions, which they share with other curves.
+        const bool isEnd = !curve.IsClosed() && (vertex == curve.GetFirstVertex() || vertex == curve.GetLastVertex());
+        if (!isEnd) curve.SetMeshPoint(vertex, _walker.Define(*location));
+        ++location;
+      }
+    }
+  }
+
+  /// Calls `visit(curve, curve vertex)` for each end of an open curve at the vertex.
+  template <class Visit>
+  static void ForEachEnd(const QORPolyVertex& vertex, const Visit& visit) {
+    for (const QORPolyEdge* const edge : vertex.GetEdges()) {
+      QORPolyMeshCurve& curve = *GetMeshCurve(edge);
+      if (edge->GetStartVertex() == &vertex) visit(curve, curve.GetFirstVertex());
+      if (edge->GetEndVertex() == &vertex && !curve.IsClosed()) visit(curve, curve.GetLastVertex());
+    }
+  }
+
+  void OptimizeVertices() {
+    std::vector<Unit> units;
+    for (const QORPolyVertex* const vertex : _body->GetVertices()) {
+      Unit& unit = units.emplace_back();
+      ForEachEnd(*vertex, [&](const QORPolyMeshCurve& curve, int end) {
+        if (QORPolyMeshPointDef point; unit.points.empty() && SUCCEEDED(curve.GetMeshPoint(end, point)))
+          unit.points.push_back(_walker.Locate(point));
+      });
+      unit.energy = {0, _optimizer.CanonicsWeight, 0, GetVertexCanonics(*vertex)};
+      // Away from the border of the mesh, a curve that ended there would no longer part it.
+      unit.isConverged = unit.points.empty() || unit.energy.surfaces.empty() || _walker.IsOnBoundary(unit.points[0]);
+    }
+    const std::vector<Unit> before = units;
+    Descend(units, _optimizer.Tolerance.GetResolution() / 1000, &Observer::ReactToVertexDescent);
+    for (std::size_t i = 0; i < units.size(); ++i) {
+      if (before[i].isConverged) continue;
+      const QORPolyVertex& vertex = *_body->GetVertices()[i];
+      const QORPolyMeshPointDef point = _walker.Define(units[i].points[0]);
+      ForEachEnd(vertex, [&](QORPolyMeshCurve& curve, int end) { curve.SetMeshPoint(end, point); });
+      for (const QORPolyVertex::PointUse& use : vertex.GetPointUses()) {
+        if (auto* const onMesh = dynamic_cast<QORPolyMeshPoint*>(use.point.get())) onMesh->SetMeshPoint(point);
+        if (auto* const free = dynamic_cast<QORPolyPoint*>(use.point.get())) free->SetPosition(units[i].points[0].position);
+      }
+    }
+  }
+
+  template <class Reaction>
+  void Descend(std::vector<Unit>& units, double stopDistance, Reaction reaction) const {
+    const Descent descent{_walker, _optimizer.StepSize, _optimizer.MaxResidue, _optimizer.NbMaxIters,
+                          _optimizer.OptimStepSize, _optimizer.Tolerance.GetResolution(), stopDistance};
+    descent.ProjectedGradientDescent(units, [&](int sweep, int nbDone) {
+      if (!_observer || !_progress || nbDone >= MostDoneForObserver * units.size()) return;
+      std::vector<std::vector<double>> positions(units.size());
+      std::vector<std::vector<int>> triangles(units.size());
+      for (std::size_t i = 0; i < units.size(); ++i)
+        for (const PointLocation& point : units[i].points) {
+          positions[i].insert(positions[i].end(), {point.position.x, point.position.y, point.position.z});
+          triangles[i].push_back(point.triangle);
+        }
+      (_observer->*reaction)(_input, positions, triangles);
+      _progress->SetProgress(sweep * ProgressOfOneSweep, 100);
+    });
+  }
+
+  Optimizer& _optimizer;
+  QORPolyBody& _input;
+  QORIPolyMesh& _mesh;
+  const Walker _walker;
+  QORProgressCallback* const _progress;
+  Observer* const _observer;
+  std::ostream& _out;
+  Body _body;  ///< the result
+};
+
+Optimizer::QORPolyBodyMeshCurveOptimizer(const QORTolerance& tolerance, const QORSoftwareConfiguration* configuration)
+    : MaxResidue(tolerance.GetResolution()),
+      MaxEdgeLength(1000 * tolerance.GetResolution()),
+      CanonicsTolerance(10 * tolerance.GetResolution()),
+      RegularityTolerance(QORPIBY4 / 2),
+      Tolerance(tolerance),
+      SoftwareConfiguration(const_cast<QORSoftwareConfiguration*>(configuration)) {}
+
+const QORIPolyMesh* Optimizer::IsPolyBodyWithUniqueMeshAndMeshCurves(const QORPolyBody& body) {
+  for (const QORPolyEdge* const edge : body.GetEdges())
+    if (!QORIPolyMeshCurve::Cast(Poly::GetCurve(edge))) return nullptr;
+  return body.GetNbFaces() == 1 ? body.GetFace(1)->GetMesh() : nullptr;
+}
+
+Body Optimizer::Run(QORPolyBody& body, QORProgressCallback* progress, Observer* observer, bool inPlace) {
+  if (!IsPolyBodyWithUniqueMeshAndMeshCurves(body)) return nullptr;
+  return Pipeline(*this, body, progress, observer).RunImpl(inPlace);
+}
+
+double Optimizer::ComputeRegularityQuality(Body body) const {
+  std::size_t nbTurns = 0, nbSmooth = 0;
+  for (int i = 1; body && i <= body->GetNbEdges(); ++i) {
+    const QORIPolyCurve* const curve = Poly::GetCurve(body->GetEdge(i));
+    const std::vector<double> turns = curve ? GetTurns(*curve) : std::vector<double>();
+    for (std::size_t k = 0; k < turns.size(); ++k)
+      nbSmooth += turns[k] <= (curve->IsClosed() && k + 1 == turns.size() ? RegularityTolerance : QORPIBY4);
+    nbTurns += turns.size();
+  }
+  return Share(nbSmooth, nbTurns);
+}
+
+double Optimizer::ComputeCanonicsQuality(Body body) const {
+  return GetShareWithin(body ? GetCanonicsDistances(*body) : std::vector<double>(), CanonicsTolerance);
+}

@@ -1,0 +1,271 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "MeshCurvesDescent.h"
+#include "PlainDistances.h"
+#include "QORMathConstants.h"
+#include "QORPolyBodyChecker.h"
+#include "QORPolyBodyMeshCurveOptimizer.h"
+#include "QORPolyLine.h"
+#include "QORPolyMathSurfaceSupport.h"
+#include "QORProgressCallback.h"
+#include "QORZULOutput.h"
+
+namespace {
+
+using namespace Poly::MeshCurves;
+using Body = zul::SharedPtr<QORPolyBody>;
+using Surface = zul::SharedPtr<QORPolyMathSurface>;
+
+Surface MakeSurface(QORPolyMathSurface::Kind kind, const QORMathPoint& origin, const QORMathVector& direction,
+                    double radius = 0, double second = 0) {
+  const Surface surface = zul::MakeShared<QORPolyMathSurface>();
+  surface->kind = kind;
+  surface->origin = origin;
+  surface->direction = direction;
+  surface->radius = radius;
+  surface->second = second;
+  return surface;
+}
+
+/// An edge through the vertices of the mesh that are nearest to the points.
+QORPolyEdge* AddCurve(QORPolyBody& body, const test::Soup& soup, const std::vector<QORMathPoint>& points,
+                      QORPolyVertex* start, QORPolyVertex* end, const Surface& left = {}, const Surface& right = {}) {
+  const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body.GetFace(1)->GetMesh()));
+  for (const QORMathPoint& point : points) {
+    const auto nearest = std::min_element(soup.points.begin(), soup.points.end(), [&](const auto& p, const auto& q) {
+      return point.SquareDistanceTo(p) < point.SquareDistanceTo(q);
+    });
+    curve->AppendVertex(QORPolyMeshPointDef(static_cast<int>(nearest - soup.points.begin()) + 1));
+  }
+  curve->SetClosed(!start);
+  for (const int orientation : {1, -1}) {
+    const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+    support->surface = orientation > 0 ? left : right;
+    support->orientation = orientation;
+    if (support->surface) curve->AddLayer(support.get());
+  }
+  return body.MakeEdge(curve.get(), start, end);
+}
+
+test::Soup Plane() {
+  test::Random unused(0);
+  return test::Sheet(40, 40, 20, 20, 0, unused);
+}
+
+/// A cup of radius 20 and height 20 whose flat top is at z = 0: rings of 60 points, 2 apart.
+test::Soup Cup() {
+  test::Soup cup{{{0, 0, 0}}, {}};
+  for (int ring = 1; ring <= 20; ++ring)
+    for (int k = 0; k < 60; ++k) {
+      const double radius = 2 * std::min(ring, 10), angle = QOR2PI * k / 60;
+      cup.points.push_back({radius * std::cos(angle), radius * std::sin(angle), -2.0 * std::max(ring - 10, 0)});
+      const int own = 60 * ring - 59 + k, next = 60 * ring - 59 + (k + 1) % 60;
+      cup.triangles.push_back({ring == 1 ? 0 : own - 60, own, next});
+      if (ring > 1) cup.triangles.push_back({own - 60, next, next - 60});
+    }
+  return cup;
+}
+
+class CurveOptimizer : public testing::Test {
+ protected:
+  ~CurveOptimizer() override { QORZULOutput::SetOut(_before); }
+
+  QORPolyBodyMeshCurveOptimizer optimizer{QORGetDefaultTolerance(), nullptr};
+  std::ostringstream text;
+
+ private:
+  std::ostream* _before = QORZULOutput::SetOut(&text);
+};
+
+TEST_F(CurveOptimizer, GradientsAreThoseOfTheEnergies) {
+  test::Random random(1);
+  const auto draw = [&] { return test::RandomMotion(random) * QORMathVector(test::Uniform(random, 1, 3), 0, 0); };
+  const QORPolyMathSurface::Kind kinds[] = {QORPolyMathSurface::Plane, QORPolyMathSurface::Cylinder, QORPolyMathSurface::Sphere,
+                                            QORPolyMathSurface::Torus, QORPolyMathSurface::Cone};
+  for (int round = 0; round < 10; ++round) {
+    const Surface surface = MakeSurface(kinds[round / 2], {0.1, 0.2, 0.3}, draw(), 1.5, 0.4);
+    const Energy energy{0.2, 0.3, 0.5, {surface.get()}, round % 2 == 0, round % 2 == 1};
+    std::vector<QORMathPoint> points;
+    std::vector<QORMathVector> normals;
+    for (int i = 0; i < 6; ++i) {
+      points.push_back(QORMathPoint() + draw());
+      normals.push_back(draw().Normalized());
+    }
+    const std::vector<QORMathVector> gradient = energy.ComputeGradient(points, normals);
+    for (int i = energy.hasFixedEnds; i < 6 - energy.hasFixedEnds; ++i)
+      for (int axis = 0; axis < 3; ++axis) {
+        std::vector<QORMathPoint> above = points, below = points;
+        above[i][axis] += 1e-6;
+        below[i][axis] -= 1e-6;
+        EXPECT_NEAR(gradient[i][axis], (energy.ComputeEnergy(above, normals) - energy.ComputeEnergy(below, normals)) / 2e-6, 1e-6);
+      }
+  }
+}
+
+TEST_F(CurveOptimizer, NoStepAboveTheFloorRaisesTheEnergy) {
+  const test::Soup ball = test::Sphere({}, 20, 8);
+  const auto mesh = test::MakeMesh(ball);
+  const Walker walker(*mesh, QORGetDefaultTolerance());
+  const Descent descent{walker, 1, 1e-3, 500, true, 1e-3, 1e-4};
+  Unit unit{{}, {0.3, 0, 0.7, {}, false, true}};
+  for (int vertex = 20; vertex < 50; ++vertex) unit.points.push_back(walker.Locate(QORPolyMeshPointDef(vertex)));
+  int nbSteps = 0;
+  for (unit.step = 1; unit.step > 1e-3 && nbSteps < 300; ++nbSteps) {
+    const double before = descent.ComputeEnergy(unit.energy, unit.points);
+    ASSERT_EQ(descent.ComputeOptimalStepSize(unit, descent.ComputeGradient(unit)), S_OK);
+    EXPECT_TRUE(unit.step <= 1e-3 || descent.ComputeEnergy(unit.energy, unit.points) <= before);
+  }
+  EXPECT_GT(nbSteps, 3);
+
+  std::vector<QORMathPoint> free = {{0, 0, 0}, {5, 5, 5}, {2, 0, 0}};
+  EXPECT_EQ(descent.GradientDescent({0.2, 0, 0, {}, false, true}, free), S_OK);
+  EXPECT_LT((free[1] - QORMathPoint(1, 0, 0)).Norm(), 1e-3);
+}
+
+TEST_F(CurveOptimizer, AZigzagGetsShorterAndStaysOnTheMeshHoweverItIsTurned) {
+  test::Random random(2);
+  test::Soup bumpy = test::Sphere({}, 20, 16);
+  for (QORMathPoint& p : bumpy.points) p = p * test::Uniform(random, 0.99, 1.01);
+  const test::Soup soups[] = {Plane(), Cup(), test::Sphere({}, 20, 16), bumpy};
+  for (int shape = 0; shape < 4; ++shape) {
+    std::vector<QORMathPoint> zigzag;
+    for (int i = 0; i <= 12; ++i) {
+      const double angle = 0.21 * i + 0.01, side = i % 2 * 4.1;
+      zigzag.push_back(shape == 0 ? QORMathPoint(4 + 2 * i, 14 + side, 0) : QORMathPoint(20 * std::cos(angle), 20 * std::sin(angle), -4 - side));
+    }
+    std::vector<QORMathPoint> unturned;
+    for (const QORMathTransformation& motion : {QORMathTransformation(), test::RandomMotion(random), test::RandomMotion(random)}) {
+      const Body body = test::MakeBody(test::Moved(soups[shape], motion));
+      QORPolyVertex *const start = body->MakeVertex(), *const end = body->MakeVertex();
+      const QORPolyMeshCurve& before = *GetMeshCurve(AddCurve(*body, soups[shape], zigzag, start, end));
+      const Body result = optimizer.Run(*body, nullptr, nullptr, false);
+      const QORPolyMeshCurve& after = *GetMeshCurve(result->GetEdge(1));
+      EXPECT_LT(ComputeCurveLength(after), (shape == 0 ? 0.45 : 0.8) * ComputeCurveLength(before)) << shape;
+      EXPECT_EQ(optimizer.ComputeRegularityQuality(result), 1);
+      const std::vector<QORMathPoint> points = GetPositions(after);
+      EXPECT_EQ(points.front(), GetPositions(before).front());
+      if (unturned.empty()) unturned = points;
+      for (std::size_t i = 0; i < points.size(); ++i) {
+        EXPECT_LT(test::Distance(unturned[i], soups[shape]), 1e-9);
+        EXPECT_LT((motion * unturned[i] - points[i]).Norm(), 1e-6) << shape;
+      }
+    }
+  }
+}
+
+TEST_F(CurveOptimizer, ARaggedRimComesNearerToItsCircleAndPartsTwoFaces) {
+  const test::Soup cup = Cup();
+  const Body body = test::MakeBody(cup);
+  const Surface top = MakeSurface(QORPolyMathSurface::Plane, {}, {0, 0, 1});
+  const Surface wall = MakeSurface(QORPolyMathSurface::Cylinder, {}, {0, 0, 1}, 20);
+  test::Random random(3);
+  std::vector<QORMathPoint> rim;
+  for (int k = 0; k < 60; ++k) rim.push_back(cup.points[1 + 60 * test::UniformInt(random, 7, 11) + k]);
+  AddCurve(*body, cup, rim, nullptr, nullptr, top, wall);
+  const auto meanDistance = [&] {
+    double sum = 0;
+    for (const QORMathPoint& p : GetPositions(*GetMeshCurve(body->GetEdge(1)))) sum += std::hypot(std::hypot(p.x, p.y) - 20, p.z);
+    return sum / 60;
+  };
+  const double before = meanDistance();
+
+  struct Watcher final : QORPolyBodyMeshCurveOptimizer::Observer {
+    void ReactToEdgeDescent(const QORPolyBody&, const std::vector<std::vector<double>>& positions,
+                            const std::vector<std::vector<int>>&) override {
+      nbCoordinates = positions[0].size();
+    }
+    std::size_t nbCoordinates = 0;
+  } watcher;
+  QORProgressCallback progress;
+  Body result = optimizer.Run(*body, &progress, &watcher, true);
+  ASSERT_EQ(result, body);
+  EXPECT_EQ(watcher.nbCoordinates, 180u);
+  EXPECT_LT(meanDistance(), before / 5);
+  EXPECT_EQ(optimizer.ComputeCanonicsQuality(result), 1);
+
+  ASSERT_EQ(optimizer.PostProc(result), S_OK);
+  ASSERT_EQ(result->GetNbFaces(), 2);
+  EXPECT_EQ(body->GetNbEdges(), 1);
+  EXPECT_NEAR(test::Area(test::ToSoup(*result)), test::Area(cup), 1e-3);
+  for (const QORPolyFace* const face : result->GetFaces()) {
+    const bool isTop = test::Area(test::ToSoup(*face->GetMesh())) < 600 * QORPI;
+    EXPECT_NEAR(test::Area(test::ToSoup(*face->GetMesh())), isTop ? 400 * QORPI : 800 * QORPI, 60);
+    EXPECT_EQ(QORPolyMathSurfaceSupport::Find(*face->GetSurface())->surface, isTop ? top : wall);
+  }
+}
+
+TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
+  // Four meridians, of which two reach the north pole only over a short edge, and a tiny loop at the south pole.
+  const test::Soup ball = test::Sphere({}, 20, 12);
+  for (const bool inPlace : {true, false}) {
+    const Body body = test::MakeBody(ball);
+    QORPolyVertex *const north = body->MakeVertex(), *const beside = body->MakeVertex(), *const south = body->MakeVertex();
+    const QORMathPoint pole(0, 0, 20), nearPole(2, 0, 20), bottom(0, 0, -20);
+    const Surface draws = MakeSurface(QORPolyMathSurface::Plane, {0, 0.5, 0}, {0, 1, 0});
+    for (int k = 0; k < 4; ++k) {
+      const double longitude = QORPIBY2 * k - QORPIBY4;
+      std::vector<QORMathPoint> points = {k < 2 ? nearPole : pole};
+      for (int i = 1; i < 10; ++i) {
+        const double latitude = QORPI * i / 10, wobble = longitude + i % 2 * 0.15;
+        points.push_back(QORMathPoint(std::sin(latitude) * std::cos(wobble), std::sin(latitude) * std::sin(wobble), std::cos(latitude)) * 20);
+      }
+      points.push_back(bottom);
+      AddCurve(*body, ball, points, k < 2 ? beside : north, south, k == 0 ? draws : nullptr);
+    }
+    AddCurve(*body, ball, {pole, nearPole}, north, beside);
+    AddCurve(*body, ball, {bottom, bottom}, south, south);
+    optimizer.SetMaxEdgeLength(4);
+    optimizer.SetCanonicsWeight(0.001);
+    Body result = optimizer.Run(*body, nullptr, nullptr, inPlace);
+    ASSERT_EQ(result->GetNbEdges(), 4);
+    EXPECT_EQ(body->GetNbEdges(), inPlace ? 4 : 6);
+    const std::vector<QORMathPoint> first = GetPositions(*GetMeshCurve(result->GetEdge(1)));
+    EXPECT_NE(first.back(), bottom);
+    for (const QORPolyEdge* const edge : result->GetEdges()) {
+      EXPECT_EQ(GetPositions(*GetMeshCurve(edge)).front(), first.front());
+      EXPECT_EQ(GetPositions(*GetMeshCurve(edge)).back(), first.back());
+    }
+    ASSERT_EQ(optimizer.PostProc(result), S_OK);
+    EXPECT_EQ(result->GetNbFaces(), 4);
+    EXPECT_NEAR(test::Area(test::ToSoup(*result)), test::Area(ball), 1e-2);
+    EXPECT_EQ(QORPolyBodyChecker::FullCheck(*result), S_OK);
+  }
+}
+
+TEST_F(CurveOptimizer, EdgesJoinWhereAShortLoopWas) {
+  const test::Soup plane = Plane();
+  const QORMathPoint a(2, 2, 0), middle(10, 10, 0), b(30, 10, 0);
+  for (int turns = 0; turns < 4; ++turns) {
+    const Body body = test::MakeBody(plane);
+    QORPolyVertex* const vertex = body->MakeVertex();
+    for (const auto& [far, leaves] : {std::pair(a, turns & 1), std::pair(b, turns & 2)})
+      leaves ? AddCurve(*body, plane, {middle, far}, vertex, body->MakeVertex()) : AddCurve(*body, plane, {far, middle}, body->MakeVertex(), vertex);
+    AddCurve(*body, plane, {middle, middle}, vertex, vertex);
+    ASSERT_EQ(OptimizeTopology(*body, 1), 1);
+    ASSERT_EQ(body->GetNbEdges(), 1);
+    const std::vector<QORMathPoint> points = GetPositions(*GetMeshCurve(body->GetEdge(1)));
+    EXPECT_TRUE(points == (std::vector{a, middle, b}) || points == (std::vector{b, middle, a}));
+    EXPECT_EQ(body->GetEdge(1)->GetStartVertex(), body->GetVertex(points[0] == a ? 2 : 3));
+  }
+}
+
+TEST_F(CurveOptimizer, OtherBodiesAreRefused) {
+  const test::Soup plane = Plane();
+  for (int fault = 0; fault < 4; ++fault) {
+    const Body body = test::MakeBody(plane);
+    if (fault != 1) AddCurve(*body, plane, {{2, 2, 0}, {8, 2, 0}, {8, 8, 0}}, nullptr, nullptr);
+    if (fault == 0) body->MakeFace(body->GetFace(1)->GetSurface());
+    if (fault == 2) body->MakeEdge(zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New(GetMeshCurve(body->GetEdge(1)))).get());
+    if (fault == 3) GetMeshCurve(body->GetEdge(1))->SetMeshPoint(2, {0, 0, 5, 6, 0, 0.5, 0.5});
+    EXPECT_FALSE(optimizer.Run(*body, nullptr, nullptr, true)) << fault;
+  }
+  EXPECT_EQ(text.str(), "");
+}
+
+}  // namespace
