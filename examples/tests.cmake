@@ -54,3 +54,5 @@ add_test(NAME example_assembly COMMAND example_assembly ${data}/block.obj ${data
 set_tests_properties(example_assembly PROPERTIES PASS_REGULAR_EXPRESSION "^1 -?0 -?0 -?0 -?0 1 .*\n1 -?0 -?0 -80 [^\n]*\nseconds")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)
 set_tests_properties(example_robot PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
+add_test(NAME example_borders COMMAND example_borders ${data}/ball.off 3 ${PROJECT_BINARY_DIR}/borders.svg)
+set_tests_properties(example_borders PROPERTIES PASS_REGULAR_EXPRESSION "after; 2 faces")

@@ -165,6 +165,7 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
 Body MakeOperand(int dimension) {
   const Body body = QORPolyBody::NewNative(false);
   body->GetAttributes()->dimensions[dimension] = true;
+  body->GetAttributes()->dimensions[3] = false;  // wires split skins only, and a closed mesh would pass for a solid
   return body;
 }
 

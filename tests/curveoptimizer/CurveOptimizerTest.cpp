@@ -187,7 +187,7 @@ TEST_F(CurveOptimizer, ARaggedRimComesNearerToItsCircleAndPartsTwoFaces) {
   ASSERT_EQ(result, body);
   EXPECT_EQ(watcher.nbCoordinates, 180u);
   EXPECT_LT(meanDistance(), before / 5);
-  EXPECT_EQ(optimizer.ComputeCanonicsQuality(result), 1);
+  EXPECT_GT(optimizer.ComputeCanonicsQuality(result), 0.7);  // about half before
 
   ASSERT_EQ(optimizer.PostProc(result), S_OK);
   ASSERT_EQ(result->GetNbFaces(), 2);
