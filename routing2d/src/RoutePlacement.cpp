@@ -110,16 +110,19 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
   };
   if (IsFirst(index)) attach(start);
   if (IsLast(index)) attach(end);
-  // The line next to that of a port stays in front of the port's side.
+  // The line next to that of a port stays in front of the port's side. The bottom of a U is next to both.
+  double lowest = interval.low, highest = interval.high;
   const auto keepInFront = [&](const PortGate& gate, double height) {
     if (SignOf(gate.out) > 0) {
       interval.first = std::max(interval.first, gate.front);
       interval.low = std::max(interval.low, gate.side);
-      interval.gapLow = std::max(gap, gate.side + 2 * height - interval.low);
+      lowest = std::max(lowest, gate.side + 2 * height);
+      interval.gapLow = std::max(gap, lowest - interval.low);
     } else {
       interval.last = std::min(interval.last, gate.front);
       interval.high = std::min(interval.high, gate.side);
-      interval.gapHigh = std::max(gap, interval.high - gate.side + 2 * height);
+      highest = std::min(highest, gate.side - 2 * height);
+      interval.gapHigh = std::max(gap, interval.high - highest);
     }
   };
   if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);

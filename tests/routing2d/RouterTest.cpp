@@ -134,6 +134,18 @@ TEST_F(Facing, PortsDecideTheShape) {
   }
 }
 
+TEST(Router, TheBendOfAUClearsBothPorts) {
+  for (const unsigned start : {1, 2}) {
+    Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+    router.AddBox(1, QORMathBox2D({10, 40}, {20, 70}), {});
+    router.AddBox(2, QORMathBox2D({80, 40}, {90, 60}), {});
+    for (const unsigned box : {1, 2}) router.AddPort(box, box, Routing::Top, Routing::Fixed, 0, 3, 0.5);
+    router.AddConnector(1, start, 3 - start);
+    router.Compute(Routing::SpacedConnectors);
+    EXPECT_NEAR(Polylines(router, 1)[0][1].y, 76, 1e-9);
+  }
+}
+
 // Parallel lines are spread over their channel, or packed in its middle; where there is no room they move
 // together.
 TEST_F(Facing, LinesShareTheirChannel) {

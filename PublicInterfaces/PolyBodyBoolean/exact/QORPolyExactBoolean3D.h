@@ -61,6 +61,7 @@ class QOR_EXPORT QORPolyExactBoolean3D {
                                   const QORMathTransformation* firstPosition, const QORIPolyMesh& second,
                                   const QORMathTransformation* secondPosition);
   /// One mesh that holds both operands and tells them apart by its QORPolyMeshTriangleMultiplicityLayer.
+  /// E_INVALIDARG when the sizes of all multiplicities add up to more than an `int` holds.
   HRESULT Run(QORPolyBoolean::BooleanOperation operation, QORIPolyMesh& mesh,
               zul::SharedPtr<QORPolyBody>* result);
   /// The same by a rule of the caller. What reaches to infinity is never part of the result.

@@ -37,6 +37,25 @@ auto MakeBoth(const Soup& a, const Soup& b) {
   return mesh;
 }
 
+TEST(ExactBooleanRuns, MirrorsOfAnyScaleAreSeen) {
+  for (const double scale : {-1e-110, -1.0, -1e110}) {
+    const QORMathTransformation position(QORMath3x3Matrix({scale, 0, 0}, {0, scale, 0}, {0, 0, scale}), {});
+    const BodyPtr body = QORPolyExactBoolean3D().Run(Union, *test::MakeMesh(Cube(0, 1)), &position,
+                                                     *test::MakeMesh(Cube(0.5, 1.5)), &position);
+    ASSERT_TRUE(body);
+    Soup soup = test::ToSoup(*body);
+    for (QORMathPoint& point : soup.points) point = point * (-1 / scale);
+    EXPECT_NEAR(test::Volume(soup), 1.875, 1e-12) << scale;
+  }
+}
+
+TEST(ExactBooleanRuns, WindingNumbersThatCouldOverflowAreRefused) {
+  const auto mesh = MakeBoth(Cube(0, 1), Cube(0.5, 1.5));
+  for (int t = 1; t <= 24; ++t) Multiplicities::Find(*mesh)->Set(t, 1 << 30, 0);
+  BodyPtr body;
+  EXPECT_EQ(QORPolyExactBoolean3D().Run(Union, *mesh, &body), E_INVALIDARG);
+}
+
 TEST(ExactBooleanRuns, AllFormsGiveTheSameVolumes) {
   const struct {
     Soup a, b;

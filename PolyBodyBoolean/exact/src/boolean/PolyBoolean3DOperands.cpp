@@ -1,6 +1,9 @@
 #include "PolyBoolean3DOperands.h"
 
 #include <atomic>
+#include <climits>
+#include <cstdint>
+#include <cstdlib>
 
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
@@ -34,6 +37,14 @@ void EraseAt(std::vector<T>& array, const std::vector<int>& gone) {
     else
       array[count++] = array[i];
   array.resize(count);
+}
+
+/// Exact, since the determinant of a tiny or a huge scaling is no double.
+bool IsReflection(const QORMath3x3Matrix& matrix) {
+  const QORMathPoint origin;
+  return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)
+             .Orientation3D(origin, origin + matrix.GetColumn(1), origin + matrix.GetColumn(2),
+                            origin + matrix.GetColumn(3)) < 0;
 }
 
 }  // namespace
@@ -81,7 +92,7 @@ void Operands::CopyMesh(const QORIPolyMesh& mesh, const QORMathTransformation* p
     places[vertices[i]] = firstPoint + i;
   });
 
-  const bool isMirrored = position && position->IsReflection();
+  const bool isMirrored = position && IsReflection(position->GetMatrix());
   ForEachIndex(numbers.size(), _mode, [&](int t) {
     for (int& corner : corners[t]) corner = places[corner];
     if (isMirrored) std::swap(corners[t][1], corners[t][2]);
@@ -97,6 +108,11 @@ void Operands::CopyWorkingMesh() {
     WindingPair& multiplicity = _triangles.multiplicities[t];
     ThrowIfFailed(layer->Get(_triangleNumbers[t], multiplicity.first, multiplicity.second));
   });
+  // No winding number can exceed this sum.
+  std::int64_t sum = 0;
+  for (const WindingPair& multiplicity : _triangles.multiplicities)
+    sum += std::abs(std::int64_t{multiplicity.first}) + std::abs(std::int64_t{multiplicity.second});
+  if (sum > INT_MAX) ThrowExceptionHR(E_INVALIDARG);
 }
 
 MeshArrangement::MeshAccess Operands::TakeTriangles() {
