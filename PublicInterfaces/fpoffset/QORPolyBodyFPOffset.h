@@ -63,7 +63,8 @@ class QOR_EXPORT QORPolyBodyFPOffset {
   /// a sag that is not above 0, and numbers that are not finite; E_OUTOFMEMORY for a sag below a millionth of
   /// the distance. A failure leaves the earlier result.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
-  /// Null until a run has succeeded; without faces when nothing is left.
+  /// Null until a run has succeeded; without faces when nothing is left. The faces meet, but have no edges:
+  /// `QORPolyBodyStitcher` with the tolerance 0 makes them a solid for a boolean.
   zul::SharedPtr<QORPolyBody> GetResult() const;
 
  private:

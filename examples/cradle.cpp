@@ -1,0 +1,131 @@
+// Makes a block in which a scanned part lies with a gap all around, up to half its height. Each operator works on
+// the result of the one before: the scan is healed, decimated and grown by the gap, that is cut out of a block,
+// and the cradle is checked against the part and measured.
+//
+//   cradle SCAN RESULT GAP
+
+#include <cstdio>
+#include <stdexcept>
+
+#include "MeshBody.h"
+#include "Program.h"
+#include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyBoolean.h"
+#include "QORPolyBodyFPOffset.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyBodyQueries.h"
+#include "QORPolyBodyStitcher.h"
+#include "QORPolyBodyVolume.h"
+#include "QORPolyInterfClashClearanceOper.h"
+
+namespace {
+
+using Body = zul::SharedPtr<QORPolyBody>;
+
+/// Decimation and offset may each deviate by this share of the gap.
+constexpr double Accuracy = 0.1;
+
+Body Heal(const Mesh& scan) {
+  const Body input = QORPolyBody::New();
+  input->MakeFace(ToPolyMesh(scan).get());
+  QORPolyBodyHealingWithOverlayOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetSpacePartitionNoSolidRemoval(true);
+  QORPolyBodyHealingWithOverlay healing(&options);
+  Check(healing.Run(*input, nullptr, 0), "healing");
+  const Body solid = healing.GetResult(nullptr);
+  if (!solid || QORPolyIsSolidBody(*solid) != S_OK) throw std::runtime_error("healing gave no solid");
+  return solid;
+}
+
+Body Decimate(const QORPolyBody& body, double deviation) {
+  QORPolyBodyJoinDecimateBuilder builder;
+  builder.SetChordalDeviation(deviation, deviation);
+  Check(builder.AddPolyBody(body), "reading the body");
+  QORPolyBody* result = nullptr;
+  Check(builder.Run(result), "decimating");
+  return Body::Attach(result);
+}
+
+Body Grow(const Body& body, double distance) {
+  QORPolyBodyFPOffset::Options options(QORGetDefaultTolerance());
+  options.SetOffsetValue(distance);
+  options.SetSAG(Accuracy * distance);
+  QORPolyBodyFPOffset offset(options);
+  Check(offset.Run({body.get()}), "the offset");
+  // The faces of an offset meet, but have no edges that would make them a solid.
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(0);
+  stitcher.DoFlipBadlyOrientedFaces(false);
+  Check(stitcher.AddPolyBody(*offset.GetResult()), "reading the offset");
+  QORPolyBody* result = nullptr;
+  Check(stitcher.Run(result), "stitching");
+  return Body::Attach(result);
+}
+
+/// Around the lower half of the body.
+Body MakeBlock(const QORPolyBody& body, double wall) {
+  QORMathBox box;
+  Check(QORPolyGetBoundingBox(body, nullptr, box), "measuring the body");
+  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall), high = box.GetHigh() + QORMathVector(wall, wall, 0);
+  Mesh block;
+  for (int i = 0; i < 8; ++i)
+    block.points.push_back({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? (low.z + wall + high.z) / 2 : low.z});
+  for (const auto& [a, b, c, d] : {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
+    block.triangles.insert(block.triangles.end(), {{a, b, c}, {a, c, d}});
+  return MakeBody(block);
+}
+
+Body Subtract(const QORPolyBody& body, const QORPolyBody& tool) {
+  QORPolyBody* result = nullptr;
+  Check(QORPolyBodyBoolean().Run(body, nullptr, tool, nullptr, QORPolyBoolean::eBooleanSubtraction, result), "the boolean");
+  return Body::Attach(result);
+}
+
+/// Returns 0 for a clash, and `reach` when the two are further apart.
+double GetClearance(const Body& first, const Body& second, double reach) {
+  QORBVHTreeSet assembly;
+  Check(assembly.AddTree(1, QORPolyBodyBVHTreeBuilder().Run(first.get()).get()), "making a tree");
+  Check(assembly.AddTree(2, QORPolyBodyBVHTreeBuilder().Run(second.get()).get()), "making a tree");
+  QORPolyInterfClashClearanceOper oper;
+  oper.SetFirstOperand(&assembly);
+  oper.SetClearanceTolerance(reach);
+  oper.ComputeMinDistance(true);
+  Check(oper.Run(), "the search for interferences");
+  const auto found = oper.GetResult();
+  auto iterator = found->GetIterator();
+  if (iterator.End()) return reach;
+  const QORIPolyInterference& record = *iterator;
+  return record.GetInterferenceType() == QORIPolyInterference::Clash ? 0 : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance();
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(3, 3);
+  const double gap = arguments.Number(2);
+  if (gap <= 0) throw std::runtime_error("the gap has to be above 0");
+  const Mesh scan = ReadMesh(arguments[0]);
+
+  Stopwatch watch;
+  const Body part = watch.Time([&] { return Heal(scan); });
+  const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
+  const Body grown = watch.Time([&] { return Grow(light, gap); });
+  const Body cradle = watch.Time([&] { return Subtract(*MakeBlock(*grown, 2 * gap), *grown); });
+  const double clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
+  QORMathPoint center;
+  double volume;
+  Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }), "measuring");
+
+  const Mesh result = GetMesh(*cradle);
+  WriteMesh(arguments[1], result);
+  std::printf("%d triangles healed, %d decimated, %d grown\n", Poly::GetNbFacets(*part), Poly::GetNbFacets(*light), Poly::GetNbFacets(*grown));
+  std::printf("the cradle has %.6g mm3 and clears the part by %.3f mm\n", volume, clearance);
+  watch.Report(result);
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "cradle SCAN RESULT GAP", Run); }
