@@ -11,6 +11,7 @@
 #include "QORGetEnv.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolySurfaceVertexLine.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyGeodesic.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
 #include "QORPolyBodyNaryObserver.h"
@@ -64,7 +65,8 @@ class Attacher {
       for (QORPolyMeshPointDef point : GetPoints(curve)) {
         if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
         _walker.ApproximateMeshPoint(point);
-        if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) && FAILED(AppendGeodesic(point)))
+        if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) &&
+            FAILED(AppendGeodesic(point)))
           return E_FAIL;
         Append(point);
       }
@@ -81,7 +83,8 @@ class Attacher {
     if (_points.empty() || PositionOf(_points.back()) != PositionOf(point)) _points.push_back(point);
   }
 
-  /// Returns true if the two points lie in one triangle; or in two, after it has appended the point between them.
+  /// Returns true if the two points lie in one triangle; or in two, after it has appended the point between
+  /// them.
   bool CheckEasyPath(const QORPolyMeshPointDef& from, const QORPolyMeshPointDef& to) {
     std::vector<int> all, common;
     for (const QORPolyMeshPointDef* const point : {&from, &to})
@@ -92,12 +95,14 @@ class Attacher {
       return _walker.FindTriangle({all[0], all[1], all[2]}) != 0;
     }
     if (common.size() != 2) return false;
-    const QORMathPoint flat = ProjectOnTrianglePlane(PositionOf(to), _walker.At(from.vertices[0]), _walker.At(from.vertices[1]),
-                                                     _walker.At(from.vertices[2]));
+    const QORMathPoint flat =
+        ProjectOnTrianglePlane(PositionOf(to), _walker.At(from.vertices[0]), _walker.At(from.vertices[1]),
+                               _walker.At(from.vertices[2]));
     bool missesBar, missesWay;
     const QORMathPoint a = _walker.At(common[0]), b = _walker.At(common[1]);
     CrossBar(a, b, PositionOf(from), flat, missesWay);
-    QORPolyMeshPointDef crossing = _walker.Define({CrossBar(PositionOf(from), flat, a, b, missesBar), {}, from.triangle});
+    QORPolyMeshPointDef crossing =
+        _walker.Define({CrossBar(PositionOf(from), flat, a, b, missesBar), {}, from.triangle});
     if (missesBar || missesWay) return false;
     _walker.ApproximateMeshPoint(crossing);
     Append(crossing);
@@ -107,7 +112,8 @@ class Attacher {
   /// Appends what lies between the last point and this one.
   HRESULT AppendGeodesic(const QORPolyMeshPointDef& to) {
     if (!_geodesic) _geodesic = std::make_unique<QORPolyBodyGeodesic>(&_sheet, &_tolerance);
-    if (FAILED(_geodesic->ComputeGeodesic({_sheet.GetFace(1), _points.back()}, {_sheet.GetFace(1), to}))) return E_FAIL;
+    if (FAILED(_geodesic->ComputeGeodesic({_sheet.GetFace(1), _points.back()}, {_sheet.GetFace(1), to})))
+      return E_FAIL;
     const Body way = _geodesic->GetGeodesicCurves();
     const QORPolyMeshCurve* const curve = way ? GetMeshCurve(way->GetEdge(1)) : nullptr;
     if (!curve) return E_FAIL;
@@ -123,9 +129,28 @@ class Attacher {
   QORPolyBody& _sheet;
   const QORTolerance& _tolerance;
   const Walker _walker;
-  std::unique_ptr<QORPolyBodyGeodesic> _geodesic;  ///< made when it is first needed, since it reads the whole mesh
-  Points _points;                                  ///< of the curve at hand
+  std::unique_ptr<QORPolyBodyGeodesic>
+      _geodesic;   ///< made when it is first needed, since it reads the whole mesh
+  Points _points;  ///< of the curve at hand
 };
+
+/// Returns true if a piece runs the same way as the curve on which it lies: judged by the piece's longest
+/// bar, and the bar of the curve that is nearest to its middle.
+bool RunsAlong(const std::vector<QORMathPoint>& piece, const std::vector<QORMathPoint>& curve) {
+  QORMathPoint middle;
+  QORMathVector direction;
+  for (std::size_t i = 1; i < piece.size(); ++i)
+    if (const QORMathVector bar = piece[i] - piece[i - 1]; bar.SquareNorm() > direction.SquareNorm())
+      direction = bar, middle = piece[i - 1] + bar / 2;
+  double least = QORMathInfinite;
+  bool isAlong = true;
+  for (std::size_t i = 1; i < curve.size(); ++i) {
+    const QORMathVector bar = curve[i] - curve[i - 1], offset = middle - curve[i - 1];
+    const double distance = (offset - bar * std::clamp(offset * bar / bar.SquareNorm(), 0.0, 1.0)).Norm();
+    if (distance < least) least = distance, isAlong = bar * direction > 0;
+  }
+  return isAlong;
+}
 
 /// Gives each face of the split the surface that the curves along it name for its side.
 class SupportTransferObserver final : public QORPolyBodyNaryObserver {
@@ -134,9 +159,11 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
     for (const QORPolyBodyOperandCell& origin : origins) {
       const QORPolyMeshCurve* const curve = origin.cell ? GetMeshCurve(origin.cell->CastToEdge()) : nullptr;
       if (!curve || origin.orientation == 0) continue;
+      // The splitter names the origins of an edge, but not which way it runs along them.
+      const bool isAlong = RunsAlong(GetPositions(*Poly::GetCurve(result)), GetPositions(*curve));
       const std::array<QORPolyMathSurface*, 2> sides = GetSides(*curve);
       for (int side = 0; side < 2; ++side)
-        if (QORPolyMathSurface* const surface = sides[origin.orientation > 0 ? side : 1 - side])
+        if (QORPolyMathSurface* const surface = sides[isAlong ? side : 1 - side])
           _surfaces[side][result->GetTag()] = surface;
     }
   }
@@ -148,7 +175,8 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
         if (QORPolyCell* const cell = body->FindCell(1, tag))
           for (const QORPolyEdge::Use& use : cell->CastToEdge()->GetUses()) {
             const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
-            if (line && Poly::GetRelativeOrientation(*line) == (side == 0 ? 1 : -1)) byFace[use.face] = surface;
+            if (line && Poly::GetRelativeOrientation(*line) == (side == 0 ? 1 : -1))
+              byFace[use.face] = surface;
           }
     for (const QORPolyFace* const face : body->GetFaces()) {
       if (!byFace.contains(face)) continue;
@@ -159,13 +187,15 @@ class SupportTransferObserver final : public QORPolyBodyNaryObserver {
   }
 
  private:
-  std::map<unsigned, QORPolyMathSurface*> _surfaces[2];  ///< on the left and on the right, by the tags of the edges
+  std::map<unsigned, QORPolyMathSurface*>
+      _surfaces[2];  ///< on the left and on the right, by the tags of the edges
 };
 
 Body MakeOperand(int dimension) {
   const Body body = QORPolyBody::NewNative(false);
   body->GetAttributes()->dimensions[dimension] = true;
-  body->GetAttributes()->dimensions[3] = false;  // wires split skins only, and a closed mesh would pass for a solid
+  body->GetAttributes()->dimensions[3] =
+      false;  // wires split skins only, and a closed mesh would pass for a solid
   return body;
 }
 
@@ -180,7 +210,8 @@ HRESULT QORPolyBodyMeshCurveOptimizer::PostProc(Body& body) const {
   out << "Splitting closed edges...\n";
   if (const HRESULT result = SplitEdges(*body, *open); FAILED(result)) return result;
   out << "Making sure mesh-curves are lying completely on mesh...\n";
-  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*open, *wires); FAILED(result)) return result;
+  if (const HRESULT result = Attacher(*sheet, Tolerance).AttachMeshCurves(*open, *wires); FAILED(result))
+    return result;
   static const char* const folder = QORGetEnv("FolderToCapturePolyData");
   if (folder) {
     QORPolyFace* face = wires->MakeFace(body->GetFace(1)->GetSurface());

@@ -8,7 +8,7 @@
 #include "QORPolyBody.h"
 
 class QORPolyBodyNaryObserver;
-struct QORPolyCellPoint;
+class QORPolyCellPoint;
 
 namespace PolyOverlay {
 
