@@ -18,8 +18,10 @@ void OptimizeCurves(benchmark::State& state) {
   for (QORMathPoint& point : sheet.points) point.z = 5 * std::sin(point.x / 30) * std::cos(point.y / 40);
   const auto body = test::MakeBody(sheet);
   for (int row = 0; row < state.range(0) / NbPoints; ++row) {
-    const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
-    for (int i = 0; i < NbPoints; ++i) curve->AppendVertex(QORPolyMeshPointDef((4 * row + 10 + i % 2) * (NbCells + 1) + 10 + i));
+    const auto curve =
+        zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(body->GetFace(1)->GetMesh()));
+    for (int i = 0; i < NbPoints; ++i)
+      curve->AppendVertex(QORPolyMeshPointDef((4 * row + 10 + i % 2) * (NbCells + 1) + 10 + i));
     body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
   }
   std::ostream nowhere(nullptr);

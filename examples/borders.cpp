@@ -1,6 +1,6 @@
-// Takes the ragged border between the triangles of a mesh that lie above a height and those below it, pulls it
-// taut towards that level, and cuts the mesh into faces along it. The picture shows the mesh from the front, with
-// the border before in red and after in blue.
+// Takes the ragged border between the triangles of a mesh that lie above a height and those below it, pulls
+// it taut towards that level, and cuts the mesh into faces along it. The picture shows the mesh from the
+// front, with the border before in red and after in blue.
 //
 //   borders MESH HEIGHT PICTURE.svg
 
@@ -24,11 +24,13 @@ namespace {
 
 using Line = std::vector<QORMathPoint>;
 
-/// Chains of points of the mesh, with the upper triangles on their left. A closed one ends with its first point.
+/// Chains of points of the mesh, with the upper triangles on their left. A closed one ends with its first
+/// point.
 std::vector<std::vector<int>> FindBorders(const Mesh& mesh, double height) {
   std::set<std::pair<int, int>> bars[2];
   for (const auto& [a, b, c] : mesh.triangles)
-    bars[mesh.points[a].z + mesh.points[b].z + mesh.points[c].z > 3 * height].insert({{a, b}, {b, c}, {c, a}});
+    bars[mesh.points[a].z + mesh.points[b].z + mesh.points[c].z > 3 * height].insert(
+        {{a, b}, {b, c}, {c, a}});
   std::multimap<int, int> next;
   std::map<int, int> surplus;  // of the bars that leave a point over those that arrive
   for (const auto& [from, to] : bars[1])
@@ -64,7 +66,8 @@ zul::SharedPtr<QORPolyBody> MakeInput(const Mesh& mesh, double height) {
     const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
     support->surface = level;
     curve->AddLayer(support.get());
-    isClosed ? body->MakeEdge(curve.get()) : body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
+    isClosed ? body->MakeEdge(curve.get())
+             : body->MakeEdge(curve.get(), body->MakeVertex(), body->MakeVertex());
   }
   return body;
 }
@@ -74,7 +77,8 @@ std::vector<Line> GetLines(const QORPolyBody& body) {
   for (const QORPolyEdge* const edge : body.GetEdges()) {
     const QORIPolyCurve& curve = *Poly::GetCurve(edge);
     Line& line = lines.emplace_back();
-    for (const int vertex : QORPolyCurveVertexIterator(curve)) curve.GetVertexPosition(vertex, line.emplace_back());
+    for (const int vertex : QORPolyCurveVertexIterator(curve))
+      curve.GetVertexPosition(vertex, line.emplace_back());
     if (curve.IsClosed()) line.push_back(QORMathPoint(line.front()));
   }
   return lines;
@@ -92,16 +96,20 @@ std::string Draw(const Mesh& mesh, const std::vector<Line>& before, const std::v
   const auto [bottom, top] = std::ranges::minmax(mesh.points, {}, &QORMathPoint::z);
   const double width = right.x - left.x, height = top.z - bottom.z;
   std::ostringstream svg;
-  svg << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='" << left.x << ' ' << -top.z << ' ' << width << ' ' << height << "'>\n";
+  svg << "<svg xmlns='http://www.w3.org/2000/svg' viewBox='" << left.x << ' ' << -top.z << ' ' << width << ' '
+      << height << "'>\n";
   const auto draw = [&](const std::vector<Line>& lines, const char* colour, double thickness) {
-    svg << "<path fill='none' stroke='" << colour << "' stroke-width='" << thickness * std::max(width, height) << "' d='";
+    svg << "<path fill='none' stroke='" << colour << "' stroke-width='" << thickness * std::max(width, height)
+        << "' d='";
     for (const Line& line : lines)
-      for (const QORMathPoint& point : line) svg << (&point == &line.front() ? "\nM" : " ") << point.x << ',' << -point.z;
+      for (const QORMathPoint& point : line)
+        svg << (&point == &line.front() ? "\nM" : " ") << point.x << ',' << -point.z;
     svg << "'/>\n";
   };
   std::vector<Line> facing;
   for (const auto& corners : mesh.triangles) {
-    const QORMathPoint &a = mesh.points[corners[0]], &b = mesh.points[corners[1]], &c = mesh.points[corners[2]];
+    const QORMathPoint &a = mesh.points[corners[0]], &b = mesh.points[corners[1]],
+                       &c = mesh.points[corners[2]];
     if (((b - a) ^ (c - a)).y < 0) facing.push_back({a, b, c, a});
   }
   draw(facing, "silver", 0.0004);
@@ -116,7 +124,8 @@ void Run(Arguments& arguments) {
   const double height = arguments.Number(1);
   const Mesh mesh = ReadMesh(arguments[0]);
   const auto input = MakeInput(mesh, height);
-  if (input->GetNbEdges() == 0) throw std::runtime_error("no triangles above that height meet triangles below it");
+  if (input->GetNbEdges() == 0)
+    throw std::runtime_error("no triangles above that height meet triangles below it");
 
   static std::ostream nowhere(nullptr);
   QORZULOutput::SetOut(&nowhere);
@@ -128,7 +137,8 @@ void Run(Arguments& arguments) {
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
 
   WriteText(arguments[2], Draw(mesh, before, after));
-  std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after), result->GetNbFaces());
+  std::printf("length %.6g before, %.6g after; %d faces\n", GetLength(before), GetLength(after),
+              result->GetNbFaces());
   watch.Report(GetMesh(*result));
 }
 

@@ -1,6 +1,6 @@
-// Makes a block in which a scanned part lies with a gap all around, up to half its height. Each operator works on
-// the result of the one before: the scan is healed, decimated and grown by the gap, that is cut out of a block,
-// and the cradle is checked against the part and measured.
+// Makes a block in which a scanned part lies with a gap all around, up to half its height. Each operator
+// works on the result of the one before: the scan is healed, decimated and grown by the gap, that is cut out
+// of a block, and the cradle is checked against the part and measured.
 //
 //   cradle SCAN RESULT GAP
 
@@ -71,18 +71,22 @@ Body Grow(const Body& body, double distance) {
 Body MakeBlock(const QORPolyBody& body, double wall) {
   QORMathBox box;
   Check(QORPolyGetBoundingBox(body, nullptr, box), "measuring the body");
-  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall), high = box.GetHigh() + QORMathVector(wall, wall, 0);
+  const QORMathPoint low = box.GetLow() - QORMathVector(wall, wall, wall),
+                     high = box.GetHigh() + QORMathVector(wall, wall, 0);
   Mesh block;
   for (int i = 0; i < 8; ++i)
-    block.points.push_back({i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? (low.z + wall + high.z) / 2 : low.z});
-  for (const auto& [a, b, c, d] : {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
+    block.points.push_back(
+        {i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? (low.z + wall + high.z) / 2 : low.z});
+  for (const auto& [a, b, c, d] :
+       {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {1, 3, 7, 5}, {3, 2, 6, 7}, {2, 0, 4, 6}})
     block.triangles.insert(block.triangles.end(), {{a, b, c}, {a, c, d}});
   return MakeBody(block);
 }
 
 Body Subtract(const QORPolyBody& body, const QORPolyBody& tool) {
   QORPolyBody* result = nullptr;
-  Check(QORPolyBodyBoolean().Run(body, nullptr, tool, nullptr, QORPolyBoolean::eBooleanSubtraction, result), "the boolean");
+  Check(QORPolyBodyBoolean().Run(body, nullptr, tool, nullptr, QORPolyBoolean::eBooleanSubtraction, result),
+        "the boolean");
   return Body::Attach(result);
 }
 
@@ -100,7 +104,9 @@ double GetClearance(const Body& first, const Body& second, double reach) {
   auto iterator = found->GetIterator();
   if (iterator.End()) return reach;
   const QORIPolyInterference& record = *iterator;
-  return record.GetInterferenceType() == QORIPolyInterference::Clash ? 0 : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance();
+  return record.GetInterferenceType() == QORIPolyInterference::Clash
+             ? 0
+             : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance();
 }
 
 void Run(Arguments& arguments) {
@@ -117,11 +123,13 @@ void Run(Arguments& arguments) {
   const double clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
   QORMathPoint center;
   double volume;
-  Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }), "measuring");
+  Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }),
+        "measuring");
 
   const Mesh result = GetMesh(*cradle);
   WriteMesh(arguments[1], result);
-  std::printf("%d triangles healed, %d decimated, %d grown\n", Poly::GetNbFacets(*part), Poly::GetNbFacets(*light), Poly::GetNbFacets(*grown));
+  std::printf("%d triangles healed, %d decimated, %d grown\n", Poly::GetNbFacets(*part),
+              Poly::GetNbFacets(*light), Poly::GetNbFacets(*grown));
   std::printf("the cradle has %.6g mm3 and clears the part by %.3f mm\n", volume, clearance);
   watch.Report(result);
 }

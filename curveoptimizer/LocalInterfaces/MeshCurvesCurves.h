@@ -25,7 +25,8 @@ Curve MakeCurve(const QORPolyMeshCurve& model, const Points& points, bool isClos
 double ComputeCurveLength(const QORIPolyCurve& curve);
 /// The turn from which on tension acts on a curve: the more points it has, the smaller.
 double ComputeRegularityTolerance(const QORIPolyCurve& curve);
-/// The angles between consecutive bars; for a closed curve the last one is that between its first and last bar.
+/// The angles between consecutive bars; for a closed curve the last one is that between its first and last
+/// bar.
 std::vector<double> GetTurns(const QORIPolyCurve& curve);
 bool HasSharpTurn(const QORIPolyCurve& curve, double limit);
 
@@ -39,7 +40,8 @@ Surfaces GetVertexCanonics(const QORPolyVertex& vertex);
 class EdgeCopier {
  public:
   explicit EdgeCopier(QORPolyBody& body) : _body(body) {}
-  /// An edge on the curve, between the images of the vertices of `source`; without any when the curve is closed.
+  /// An edge on the curve, between the images of the vertices of `source`; without any when the curve is
+  /// closed.
   QORPolyEdge* MakeEdgeFromCurve(const QORPolyEdge& source, QORPolyMeshCurve& curve);
 
  private:

@@ -25,11 +25,12 @@ struct Descent {
   double leastStep;     ///< a step that the search has brought down to it is taken in any case
   double stopDistance;  ///< of the projection
 
-  /// Sweep after sweep, each unit that still moves takes one step. `afterSweep` gets the number of sweeps and of
-  /// the units that are done.
-  void ProjectedGradientDescent(std::vector<Unit>& units, const std::function<void(int, int)>& afterSweep) const;
-  /// Halves the step until the energy falls by a tenth of what the gradient promises (the rule of Armijo), and
-  /// takes it. S_FALSE, with the points as they were, when 25 trials are not enough.
+  /// Sweep after sweep, each unit that still moves takes one step. `afterSweep` gets the number of sweeps and
+  /// of the units that are done.
+  void ProjectedGradientDescent(std::vector<Unit>& units,
+                                const std::function<void(int, int)>& afterSweep) const;
+  /// Halves the step until the energy falls by a tenth of what the gradient promises (the rule of Armijo),
+  /// and takes it. S_FALSE, with the points as they were, when 25 trials are not enough.
   HRESULT ComputeOptimalStepSize(Unit& unit, const std::vector<QORMathVector>& gradient) const;
   /// Moves points freely in space, with the first step size. S_FALSE when the iterations run out.
   HRESULT GradientDescent(const Energy& energy, std::vector<QORMathPoint>& points) const;

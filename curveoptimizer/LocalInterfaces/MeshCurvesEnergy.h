@@ -7,9 +7,11 @@
 
 namespace Poly::MeshCurves {
 
-/// Returns the distance of a point from an analytic surface: below 0 inside a sphere, cylinder, cone or torus and
-/// behind a plane, and 0 for other kinds. `direction` gets its gradient, which is zero where there is none.
-double ComputeDistance(const QORPolyMathSurface& surface, const QORMathPoint& point, QORMathVector& direction);
+/// Returns the distance of a point from an analytic surface: below 0 inside a sphere, cylinder, cone or torus
+/// and behind a plane, and 0 for other kinds. `direction` gets its gradient, which is zero where there is
+/// none.
+double ComputeDistance(const QORPolyMathSurface& surface, const QORMathPoint& point,
+                       QORMathVector& direction);
 
 /// What the descent lowers for the points of one curve, or for the one point of a vertex.
 struct Energy {
@@ -22,7 +24,8 @@ struct Energy {
   HRESULT NormalizeWeights();
 
   /// The normals are those of the mesh at the points. Without them curvature is left out.
-  double ComputeEnergy(const std::vector<QORMathPoint>& points, const std::vector<QORMathVector>& normals) const;
+  double ComputeEnergy(const std::vector<QORMathPoint>& points,
+                       const std::vector<QORMathVector>& normals) const;
   /// By the points, with the normals held fixed; zero at fixed ends.
   std::vector<QORMathVector> ComputeGradient(const std::vector<QORMathPoint>& points,
                                              const std::vector<QORMathVector>& normals) const;

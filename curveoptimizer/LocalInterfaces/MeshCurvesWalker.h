@@ -21,14 +21,15 @@ struct PointLocation {
   int GetNbVertices() const { return (vertices[0] != 0) + (vertices[1] != 0) + (vertices[2] != 0); }
 };
 
-/// Returns where the line from `from` through `to` crosses the bar, in their common plane. A crossing beyond an
-/// end of the bar is brought a twentieth inside it, which sets the flag.
+/// Returns where the line from `from` through `to` crosses the bar, in their common plane. A crossing beyond
+/// an end of the bar is brought a twentieth inside it, which sets the flag.
 QORMathPoint CrossBar(const QORMathPoint& from, const QORMathPoint& to, const QORMathPoint& first,
                       const QORMathPoint& second, bool& isClamped);
 QORMathPoint ProjectOnTrianglePlane(const QORMathPoint& point, const QORMathPoint& a, const QORMathPoint& b,
                                     const QORMathPoint& c);
 
-/// Moves points over a mesh, and translates between their locations and their definitions. One thread at a time.
+/// Moves points over a mesh, and translates between their locations and their definitions. One thread at a
+/// time.
 class Walker {
  public:
   Walker(const QORIPolyMesh& mesh, const QORTolerance& tolerance);

@@ -9,17 +9,21 @@
 
 namespace Poly::MeshCurves {
 
-QORPolyMeshCurve* GetMeshCurve(const QORPolyEdge* edge) { return dynamic_cast<QORPolyMeshCurve*>(Poly::GetCurve(edge)); }
+QORPolyMeshCurve* GetMeshCurve(const QORPolyEdge* edge) {
+  return dynamic_cast<QORPolyMeshCurve*>(Poly::GetCurve(edge));
+}
 
 Points GetPoints(const QORPolyMeshCurve& curve) {
   Points points;
-  for (const int vertex : QORPolyCurveVertexIterator(curve)) curve.GetMeshPoint(vertex, points.emplace_back());
+  for (const int vertex : QORPolyCurveVertexIterator(curve))
+    curve.GetMeshPoint(vertex, points.emplace_back());
   return points;
 }
 
 std::vector<QORMathPoint> GetPositions(const QORIPolyCurve& curve) {
   std::vector<QORMathPoint> positions;
-  for (const int vertex : QORPolyCurveVertexIterator(curve)) curve.GetVertexPosition(vertex, positions.emplace_back());
+  for (const int vertex : QORPolyCurveVertexIterator(curve))
+    curve.GetVertexPosition(vertex, positions.emplace_back());
   return positions;
 }
 
@@ -50,8 +54,10 @@ double ComputeRegularityTolerance(const QORIPolyCurve& curve) {
 std::vector<double> GetTurns(const QORIPolyCurve& curve) {
   const std::vector<QORMathPoint> p = GetPositions(curve);
   std::vector<double> turns;
-  for (std::size_t i = 2; i < p.size(); ++i) turns.push_back((p[i] - p[i - 1]).GetAngleTo(p[i - 1] - p[i - 2]));
-  if (curve.IsClosed() && p.size() >= 2) turns.push_back((p[1] - p[0]).GetAngleTo(p.back() - p[p.size() - 2]));
+  for (std::size_t i = 2; i < p.size(); ++i)
+    turns.push_back((p[i] - p[i - 1]).GetAngleTo(p[i - 1] - p[i - 2]));
+  if (curve.IsClosed() && p.size() >= 2)
+    turns.push_back((p[1] - p[0]).GetAngleTo(p.back() - p[p.size() - 2]));
   return turns;
 }
 
@@ -86,7 +92,8 @@ Surfaces GetVertexCanonics(const QORPolyVertex& vertex) {
   for (const QORPolyEdge* const edge : vertex.GetEdges())
     if (const QORPolyMeshCurve* const curve = GetMeshCurve(edge))
       for (const QORPolyMathSurface* const surface : GetCurveCanonics(*curve))
-        if (std::find(surfaces.begin(), surfaces.end(), surface) == surfaces.end()) surfaces.push_back(surface);
+        if (std::find(surfaces.begin(), surfaces.end(), surface) == surfaces.end())
+          surfaces.push_back(surface);
   return surfaces;
 }
 

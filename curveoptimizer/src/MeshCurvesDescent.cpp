@@ -46,7 +46,8 @@ std::vector<QORMathVector> Descent::ComputeGradient(const Unit& unit) const {
 std::vector<PointLocation> Descent::Move(const Unit& unit, const std::vector<QORMathVector>& gradient) const {
   std::vector<PointLocation> moved = unit.points;
   for (std::size_t i = 0; i < moved.size(); ++i)
-    if (gradient[i] != QORMathVector()) walker.StrongProjection(moved[i], moved[i].position - gradient[i] * unit.step, stopDistance);
+    if (gradient[i] != QORMathVector())
+      walker.StrongProjection(moved[i], moved[i].position - gradient[i] * unit.step, stopDistance);
   return moved;
 }
 
@@ -54,7 +55,8 @@ HRESULT Descent::ComputeOptimalStepSize(Unit& unit, const std::vector<QORMathVec
   const double before = ComputeEnergy(unit.energy, unit.points), slope = SquareNorm(gradient);
   for (int trial = 0; trial < MostTrials; ++trial) {
     std::vector<PointLocation> moved = Move(unit, gradient);
-    if (unit.step <= leastStep || ComputeEnergy(unit.energy, moved) <= before - LeastGain * unit.step * slope) {
+    if (unit.step <= leastStep ||
+        ComputeEnergy(unit.energy, moved) <= before - LeastGain * unit.step * slope) {
       unit.points = std::move(moved);
       return S_OK;
     }
@@ -64,7 +66,8 @@ HRESULT Descent::ComputeOptimalStepSize(Unit& unit, const std::vector<QORMathVec
   return S_FALSE;
 }
 
-void Descent::ProjectedGradientDescent(std::vector<Unit>& units, const std::function<void(int, int)>& afterSweep) const {
+void Descent::ProjectedGradientDescent(std::vector<Unit>& units,
+                                       const std::function<void(int, int)>& afterSweep) const {
   for (Unit& unit : units) unit.step = stepSize;
   const int nbUnits = static_cast<int>(units.size());
   bool lastSharpness = true;
@@ -79,7 +82,8 @@ void Descent::ProjectedGradientDescent(std::vector<Unit>& units, const std::func
       else
         unit.points = Move(unit, ComputeGradient(unit));
       double square = 0;
-      for (std::size_t i = 0; i < before.size(); ++i) square += before[i].position.SquareDistanceTo(unit.points[i].position);
+      for (std::size_t i = 0; i < before.size(); ++i)
+        square += before[i].position.SquareDistanceTo(unit.points[i].position);
       unit.isConverged = std::sqrt(square) < maxResidue;
     }
     const auto isDone = [&](const Unit& unit) { return unit.isConverged || sweep >= nbMaxIters; };

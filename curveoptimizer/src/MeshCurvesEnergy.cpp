@@ -4,7 +4,8 @@
 
 namespace Poly::MeshCurves {
 
-double ComputeDistance(const QORPolyMathSurface& surface, const QORMathPoint& point, QORMathVector& direction) {
+double ComputeDistance(const QORPolyMathSurface& surface, const QORMathPoint& point,
+                       QORMathVector& direction) {
   const QORMathVector offset = point - surface.origin, axis = surface.direction.Normalized();
   const double height = offset * axis;
   const QORMathVector radial = offset - axis * height, outwards = radial.Normalized();
@@ -19,7 +20,8 @@ double ComputeDistance(const QORPolyMathSurface& surface, const QORMathPoint& po
       direction = outwards;
       return radial.Norm() - surface.radius;
     case QORPolyMathSurface::Cone:  // both halves of it
-      direction = outwards * std::cos(surface.second) - axis * std::copysign(std::sin(surface.second), height);
+      direction =
+          outwards * std::cos(surface.second) - axis * std::copysign(std::sin(surface.second), height);
       return offset * direction;
     case QORPolyMathSurface::Torus: {
       const QORMathVector fromRing = offset - outwards * surface.radius;
@@ -57,7 +59,8 @@ double Energy::Sum(const std::vector<QORMathPoint>& p, const std::vector<QORMath
     }
     if (curvature != 0 && !normals.empty() && n >= 3 && (isClosed || (previous < i && next > i))) {
       // The part of the second difference that lies in the surface.
-      const QORMathVector second = (p[next] - p[i]) + (p[previous] - p[i]), bend = second - normals[i] * (second * normals[i]);
+      const QORMathVector second = (p[next] - p[i]) + (p[previous] - p[i]),
+                          bend = second - normals[i] * (second * normals[i]);
       energy += curvature * bend.SquareNorm();
       pull(previous, bend * (2 * curvature));
       pull(i, bend * (-4 * curvature));
@@ -74,7 +77,8 @@ double Energy::Sum(const std::vector<QORMathPoint>& p, const std::vector<QORMath
   return energy;
 }
 
-double Energy::ComputeEnergy(const std::vector<QORMathPoint>& points, const std::vector<QORMathVector>& normals) const {
+double Energy::ComputeEnergy(const std::vector<QORMathPoint>& points,
+                             const std::vector<QORMathVector>& normals) const {
   return Sum(points, normals, nullptr);
 }
 

@@ -43,8 +43,10 @@ class ShortEdgeRemover {
   }
 
   /// Puts an edge through these points in the place of another one, which stays if that fails.
-  bool Remake(QORPolyEdge* edge, const Points& points, QORPolyVertex* start, QORPolyVertex* end, bool isClosed = false) {
-    const QORPolyEdge* const made = _body.MakeEdge(MakeCurve(*GetMeshCurve(edge), points, isClosed).get(), start, end);
+  bool Remake(QORPolyEdge* edge, const Points& points, QORPolyVertex* start, QORPolyVertex* end,
+              bool isClosed = false) {
+    const QORPolyEdge* const made =
+        _body.MakeEdge(MakeCurve(*GetMeshCurve(edge), points, isClosed).get(), start, end);
     if (!made) {
       QORZULOutput::GetOut() << "NULL EDGE CREATED!\n";
       return false;
@@ -81,7 +83,8 @@ class ShortEdgeRemover {
   /// After a loop has gone from a vertex, what simply passes through there needs the vertex no more.
   void Dissolve(QORPolyVertex* vertex) {
     std::vector<QORPolyEdge*> loops, open;
-    for (QORPolyEdge* const edge : GetEdges(*vertex)) (edge->GetStartVertex() == edge->GetEndVertex() ? loops : open).push_back(edge);
+    for (QORPolyEdge* const edge : GetEdges(*vertex))
+      (edge->GetStartVertex() == edge->GetEndVertex() ? loops : open).push_back(edge);
     if (open.size() == 1) QORZULOutput::GetOut() << "SOMETHING WENT WRONG  ;-;\n";
     if (open.size() == 2 && loops.empty()) return Join(open[0], open[1], vertex);
     if (!open.empty() || loops.size() > 1) return;
@@ -100,7 +103,8 @@ class ShortEdgeRemover {
     const bool otherLeaves = other->GetStartVertex() == vertex;
     QORPolyVertex* const far = otherLeaves ? other->GetEndVertex() : other->GetStartVertex();
     const Points own = GetPoints(*GetMeshCurve(kept));
-    const Points away = otherLeaves ? GetPoints(*GetMeshCurve(other)) : Reversed(GetPoints(*GetMeshCurve(other)));
+    const Points away =
+        otherLeaves ? GetPoints(*GetMeshCurve(other)) : Reversed(GetPoints(*GetMeshCurve(other)));
     if (kept->GetEndVertex() == vertex ? Remake(kept, Joined(own, away), kept->GetStartVertex(), far)
                                        : Remake(kept, Joined(Reversed(away), own), far, kept->GetEndVertex()))
       _body.DeleteEdge(other);
@@ -113,6 +117,8 @@ class ShortEdgeRemover {
 
 }  // namespace
 
-int OptimizeTopology(QORPolyBody& body, double maxEdgeLength) { return ShortEdgeRemover(body, maxEdgeLength).Run(); }
+int OptimizeTopology(QORPolyBody& body, double maxEdgeLength) {
+  return ShortEdgeRemover(body, maxEdgeLength).Run();
+}
 
 }  // namespace Poly::MeshCurves

@@ -15,10 +15,10 @@ namespace Poly::MeshCurves {
 
 namespace {
 
-constexpr int MostMoves = 1000;           ///< of one point in one projection
-constexpr double MoveShare = 1e-3;        ///< of the resolution
-constexpr double ClampedShare = 0.05;     ///< of a bar
-constexpr double LargestMiss = 1e-4;      ///< of a projection, before it is reported
+constexpr int MostMoves = 1000;        ///< of one point in one projection
+constexpr double MoveShare = 1e-3;     ///< of the resolution
+constexpr double ClampedShare = 0.05;  ///< of a bar
+constexpr double LargestMiss = 1e-4;   ///< of a projection, before it is reported
 
 }  // namespace
 
@@ -26,7 +26,8 @@ QORMathPoint CrossBar(const QORMathPoint& from, const QORMathPoint& to, const QO
                       const QORMathPoint& second, bool& isClamped) {
   const QORMathVector way = (to - from).Normalized(), bar = second - first, across = bar ^ way;
   const double epsilon = QORGetDefaultTolerance().GetNumericEpsilon();
-  const double t = across.Norm() > epsilon * bar.Norm() ? ((from - first) ^ way) * across / across.SquareNorm() : 0.5;
+  const double t =
+      across.Norm() > epsilon * bar.Norm() ? ((from - first) ^ way) * across / across.SquareNorm() : 0.5;
   isClamped = t < 0 || t > 1;
   return first + bar * (t < 0 ? ClampedShare : t > 1 ? 1 - ClampedShare : t);
 }
@@ -53,7 +54,8 @@ QORMathPoint Walker::At(int vertex) const {
 
 /// Those on a bar, or around `a` when `b` is 0. The list is valid until the next call.
 const QORRawCollint& Walker::GetTriangles(int a, int b) const {
-  if (FAILED(b ? _mesh.GetTriangleNeighborsOfBar(a, b, _triangles) : _mesh.GetTriangleNeighborsOfVertex(a, _triangles)))
+  if (FAILED(b ? _mesh.GetTriangleNeighborsOfBar(a, b, _triangles)
+               : _mesh.GetTriangleNeighborsOfVertex(a, _triangles)))
     _triangles.RemoveAll();
   return _triangles;
 }
@@ -86,7 +88,9 @@ bool Walker::IsOnBoundary(const PointLocation& location) const {
 }
 
 QORMathVector Walker::ComputeNormal(const PointLocation& location) const {
-  const auto normalOf = [&](const std::array<int, 3>& v) { return QORPolyComputeTriangleNormal(At(v[0]), At(v[1]), At(v[2])); };
+  const auto normalOf = [&](const std::array<int, 3>& v) {
+    return QORPolyComputeTriangleNormal(At(v[0]), At(v[1]), At(v[2]));
+  };
   if (location.vertices[2]) return normalOf(location.vertices);
   QORMathVector sum;
   for (const int triangle : GetTriangles(location.vertices[0], location.vertices[1]))
@@ -100,7 +104,9 @@ HRESULT Walker::RedefineMeshPoint(QORPolyMeshPointDef& point) const {
   int(&v)[3] = point.vertices;
   if (!v[0] || (!v[1] && v[2])) return E_FAIL;
   std::array<int, 3> corners = GetCornersFrom(point.triangle, v[0]);
-  const auto isCorner = [&](int vertex) { return !vertex || std::find(corners.begin(), corners.end(), vertex) != corners.end(); };
+  const auto isCorner = [&](int vertex) {
+    return !vertex || std::find(corners.begin(), corners.end(), vertex) != corners.end();
+  };
   if (!std::all_of(v, v + 3, isCorner)) {
     point.triangle = FindTriangle({v[0], v[1], v[2]});
     if (!point.triangle) return E_FAIL;
@@ -122,7 +128,8 @@ void Walker::ApproximateMeshPoint(QORPolyMeshPointDef& point) const {
   if (count == 1) point = QORPolyMeshPointDef(point.vertices[support[0]]);
   if (count == 2) {
     const double half = point.weights[3 - support[0] - support[1]] / 2;
-    point = {point.vertices[support[0]], point.vertices[support[1]], point.weights[support[0]] + half, point.weights[support[1]] + half};
+    point = {point.vertices[support[0]], point.vertices[support[1]], point.weights[support[0]] + half,
+             point.weights[support[1]] + half};
   }
   point.triangle = triangle;
 }
@@ -188,7 +195,8 @@ void Walker::MoveFromFacet(PointLocation& location, const QORMathPoint& target) 
   CrossTo(location, shadow.point, v[side], v[(side + 1) % 3]);
 }
 
-/// Enters the triangle in whose plane the way is longest. A target beyond the bar for all of them is not followed.
+/// Enters the triangle in whose plane the way is longest. A target beyond the bar for all of them is not
+/// followed.
 void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) const {
   const int a = location.vertices[0], b = location.vertices[1];
   int c = 0;
@@ -206,7 +214,8 @@ void Walker::MoveFromBar(PointLocation& location, const QORMathPoint& target) co
 
   const Shadow shadow = Project(target, a, b, c);
   if (shadow.c < _moveTolerance) return SlideTo(location, a, b, shadow.b + shadow.c / 2);
-  const QORMathVector bar = At(b) - At(a), way = shadow.point - location.position, toApex = At(c) - location.position;
+  const QORMathVector bar = At(b) - At(a), way = shadow.point - location.position,
+                      toApex = At(c) - location.position;
   const double beyondApex = bar.GetAngleTo(way) - bar.GetAngleTo(toApex);
   if (std::abs(beyondApex) < _moveTolerance) {
     if (toApex.Norm() <= way.Norm() + _moveTolerance) return SlideTo(location, c, 0, 0);

@@ -38,7 +38,8 @@ std::vector<double> GetCanonicsDistances(const QORPolyBody& body) {
     for (const QORPolyMathSurface* const surface : surfaces) {
       QORMathVector direction;
       const double distance = ComputeDistance(*surface, point, direction);
-      const bool isSigned = surface->kind == QORPolyMathSurface::Sphere || surface->kind == QORPolyMathSurface::Cylinder;
+      const bool isSigned =
+          surface->kind == QORPolyMathSurface::Sphere || surface->kind == QORPolyMathSurface::Cylinder;
       largest = std::max(largest, isSigned ? distance : std::abs(distance));
     }
     if (!surfaces.empty()) distances.push_back(largest);
@@ -50,7 +51,9 @@ std::vector<double> GetCanonicsDistances(const QORPolyBody& body) {
     const Surfaces own = GetCurveCanonics(*curve);
     const std::vector<QORMathPoint> points = GetPositions(*curve);
     for (std::size_t i = 0; i < points.size(); ++i) {
-      const QORPolyVertex* const vertex = i == 0 ? edge->GetStartVertex() : i + 1 == points.size() ? edge->GetEndVertex() : nullptr;
+      const QORPolyVertex* const vertex = i == 0                   ? edge->GetStartVertex()
+                                          : i + 1 == points.size() ? edge->GetEndVertex()
+                                                                   : nullptr;
       if (!vertex || curve->IsClosed())
         measure(points[i], own);
       else if (seen.insert(vertex).second)
@@ -61,7 +64,9 @@ std::vector<double> GetCanonicsDistances(const QORPolyBody& body) {
 }
 
 double GetShareWithin(const std::vector<double>& distances, double tolerance) {
-  return Share(std::count_if(distances.begin(), distances.end(), [&](double distance) { return distance <= tolerance; }), distances.size());
+  return Share(std::count_if(distances.begin(), distances.end(),
+                             [&](double distance) { return distance <= tolerance; }),
+               distances.size());
 }
 
 /// The distance within which about half of the points lie: first by decades, then by bisection.
@@ -85,7 +90,8 @@ double ComputeCanonicsTolerance(const QORPolyBody& body, double resolution) {
     if (!(share > TooMany || share < TooFew)) break;
     (share > TooMany ? high : low) = middle;
   }
-  if (middle < resolution) QORZULOutput::GetOut() << "CANONIC TOLERANCE IS TOO SMALL! CANONICS ARE WELL FIT!\n";
+  if (middle < resolution)
+    QORZULOutput::GetOut() << "CANONIC TOLERANCE IS TOO SMALL! CANONICS ARE WELL FIT!\n";
   return std::max(middle, resolution);
 }
 
@@ -95,8 +101,13 @@ double ComputeCanonicsTolerance(const QORPolyBody& body, double resolution) {
 class Optimizer::Pipeline {
  public:
   Pipeline(Optimizer& optimizer, QORPolyBody& input, QORProgressCallback* progress, Observer* observer)
-      : _optimizer(optimizer), _input(input), _mesh(*input.GetFace(1)->GetMesh()), _walker(_mesh, optimizer.Tolerance),
-        _progress(progress), _observer(observer), _out(QORZULOutput::GetOut()) {}
+      : _optimizer(optimizer),
+        _input(input),
+        _mesh(*input.GetFace(1)->GetMesh()),
+        _walker(_mesh, optimizer.Tolerance),
+        _progress(progress),
+        _observer(observer),
+        _out(QORZULOutput::GetOut()) {}
 
   Body RunImpl(bool inPlace) {
     if (FAILED(RegularizeInputs())) return nullptr;
@@ -114,10 +125,13 @@ class Optimizer::Pipeline {
     OptimizeEdges();
     Report(_body, "AFTER PRIMARY EDGE OPTIMIZATION: ");
 
-    for (int cycle = 1; cycle == 1 || (cycle <= MostCycles && _optimizer.MultipleTopoOptim && HasShortEdge()); ++cycle) {
-      if (_progress && cycle <= NbCyclesWithProgress) _progress->SetProgress(100.0 * cycle / NbCyclesWithProgress - 1, 100);
+    for (int cycle = 1; cycle == 1 || (cycle <= MostCycles && _optimizer.MultipleTopoOptim && HasShortEdge());
+         ++cycle) {
+      if (_progress && cycle <= NbCyclesWithProgress)
+        _progress->SetProgress(100.0 * cycle / NbCyclesWithProgress - 1, 100);
       const int nbCollapses = OptimizeTopology(*_body, _optimizer.MaxEdgeLength);
-      for (int i = 1; _observer && _progress && i <= nbCollapses; ++i) _progress->SetProgress(i * ProgressOfOneSweep, 100);
+      for (int i = 1; _observer && _progress && i <= nbCollapses; ++i)
+        _progress->SetProgress(i * ProgressOfOneSweep, 100);
       _out << "A TOTAL OF " << nbCollapses << " ITERATIONS TOOK PLACE THIS TIME!\n";
       OptimizeVertices();
       OptimizeEdges();
@@ -144,7 +158,8 @@ class Optimizer::Pipeline {
     EdgeCopier copier(*copy);
     for (const QORPolyEdge* const edge : _input.GetEdges()) {
       const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
-      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(curve, GetPoints(curve), curve.IsClosed()))) return nullptr;
+      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(curve, GetPoints(curve), curve.IsClosed())))
+        return nullptr;
     }
     return copy;
   }
@@ -175,8 +190,12 @@ class Optimizer::Pipeline {
       for (const QORPolyMeshPointDef& point : GetPoints(curve)) unit.points.push_back(_walker.Locate(point));
       _optimizer.RegularityTolerance = ComputeRegularityTolerance(curve);
       unit.isSharp = HasSharpTurn(curve, _optimizer.RegularityTolerance);
-      unit.energy = {unit.isSharp ? _optimizer.TensionWeight : 0.0, _optimizer.CanonicsWeight, _optimizer.CurvatureWeight,
-                     GetCurveCanonics(curve), curve.IsClosed(), !curve.IsClosed()};
+      unit.energy = {unit.isSharp ? _optimizer.TensionWeight : 0.0,
+                     _optimizer.CanonicsWeight,
+                     _optimizer.CurvatureWeight,
+                     GetCurveCanonics(curve),
+                     curve.IsClosed(),
+                     !curve.IsClosed()};
       unit.isConverged = StartsAlongBoundaryBar(unit.points);
     }
     Descend(units, _optimizer.Tolerance.GetResolution() / 10, &Observer::ReactToEdgeDescent);
@@ -185,7 +204,8 @@ class Optimizer::Pipeline {
       auto location = units[i].points.begin();
       for (const int vertex : QORPolyCurveVertexIterator(curve)) {
         // The ends keep their very definitions, which they share with other curves.
-        const bool isEnd = !curve.IsClosed() && (vertex == curve.GetFirstVertex() || vertex == curve.GetLastVertex());
+        const bool isEnd =
+            !curve.IsClosed() && (vertex == curve.GetFirstVertex() || vertex == curve.GetLastVertex());
         if (!isEnd) curve.SetMeshPoint(vertex, _walker.Define(*location));
         ++location;
       }
@@ -212,7 +232,8 @@ class Optimizer::Pipeline {
       });
       unit.energy = {0, _optimizer.CanonicsWeight, 0, GetVertexCanonics(*vertex)};
       // Away from the border of the mesh, a curve that ended there would no longer part it.
-      unit.isConverged = unit.points.empty() || unit.energy.surfaces.empty() || _walker.IsOnBoundary(unit.points[0]);
+      unit.isConverged =
+          unit.points.empty() || unit.energy.surfaces.empty() || _walker.IsOnBoundary(unit.points[0]);
     }
     const std::vector<Unit> before = units;
     Descend(units, _optimizer.Tolerance.GetResolution() / 1000, &Observer::ReactToVertexDescent);
@@ -222,16 +243,23 @@ class Optimizer::Pipeline {
       const QORPolyMeshPointDef point = _walker.Define(units[i].points[0]);
       ForEachEnd(vertex, [&](QORPolyMeshCurve& curve, int end) { curve.SetMeshPoint(end, point); });
       for (const QORPolyVertex::PointUse& use : vertex.GetPointUses()) {
-        if (auto* const onMesh = dynamic_cast<QORPolyMeshPoint*>(use.point.get())) onMesh->SetMeshPoint(point);
-        if (auto* const free = dynamic_cast<QORPolyPoint*>(use.point.get())) free->SetPosition(units[i].points[0].position);
+        if (auto* const onMesh = dynamic_cast<QORPolyMeshPoint*>(use.point.get()))
+          onMesh->SetMeshPoint(point);
+        if (auto* const free = dynamic_cast<QORPolyPoint*>(use.point.get()))
+          free->SetPosition(units[i].points[0].position);
       }
     }
   }
 
   template <class Reaction>
   void Descend(std::vector<Unit>& units, double stopDistance, Reaction reaction) const {
-    const Descent descent{_walker, _optimizer.StepSize, _optimizer.MaxResidue, _optimizer.NbMaxIters,
-                          _optimizer.OptimStepSize, _optimizer.Tolerance.GetResolution(), stopDistance};
+    const Descent descent{_walker,
+                          _optimizer.StepSize,
+                          _optimizer.MaxResidue,
+                          _optimizer.NbMaxIters,
+                          _optimizer.OptimStepSize,
+                          _optimizer.Tolerance.GetResolution(),
+                          stopDistance};
     descent.ProjectedGradientDescent(units, [&](int sweep, int nbDone) {
       if (!_observer || !_progress || nbDone >= MostDoneForObserver * units.size()) return;
       std::vector<std::vector<double>> positions(units.size());
@@ -256,7 +284,8 @@ class Optimizer::Pipeline {
   Body _body;  ///< the result
 };
 
-Optimizer::QORPolyBodyMeshCurveOptimizer(const QORTolerance& tolerance, const QORSoftwareConfiguration* configuration)
+Optimizer::QORPolyBodyMeshCurveOptimizer(const QORTolerance& tolerance,
+                                         const QORSoftwareConfiguration* configuration)
     : MaxResidue(tolerance.GetResolution()),
       MaxEdgeLength(1000 * tolerance.GetResolution()),
       CanonicsTolerance(10 * tolerance.GetResolution()),

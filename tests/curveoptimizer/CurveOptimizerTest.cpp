@@ -35,12 +35,13 @@ Surface MakeSurface(QORPolyMathSurface::Kind kind, const QORMathPoint& origin, c
 
 /// An edge through the vertices of the mesh that are nearest to the points.
 QORPolyEdge* AddCurve(QORPolyBody& body, const test::Soup& soup, const std::vector<QORMathPoint>& points,
-                      QORPolyVertex* start, QORPolyVertex* end, const Surface& left = {}, const Surface& right = {}) {
+                      QORPolyVertex* start, QORPolyVertex* end, const Surface& left = {},
+                      const Surface& right = {}) {
   const Curve curve = Curve::Attach(QORPolyMeshCurve::New(body.GetFace(1)->GetMesh()));
   for (const QORMathPoint& point : points) {
-    const auto nearest = std::min_element(soup.points.begin(), soup.points.end(), [&](const auto& p, const auto& q) {
-      return point.SquareDistanceTo(p) < point.SquareDistanceTo(q);
-    });
+    const auto nearest = std::min_element(
+        soup.points.begin(), soup.points.end(),
+        [&](const auto& p, const auto& q) { return point.SquareDistanceTo(p) < point.SquareDistanceTo(q); });
     curve->AppendVertex(QORPolyMeshPointDef(static_cast<int>(nearest - soup.points.begin()) + 1));
   }
   curve->SetClosed(!start);
@@ -64,7 +65,8 @@ test::Soup Cup() {
   for (int ring = 1; ring <= 20; ++ring)
     for (int k = 0; k < 60; ++k) {
       const double radius = 2 * std::min(ring, 10), angle = QOR2PI * k / 60;
-      cup.points.push_back({radius * std::cos(angle), radius * std::sin(angle), -2.0 * std::max(ring - 10, 0)});
+      cup.points.push_back(
+          {radius * std::cos(angle), radius * std::sin(angle), -2.0 * std::max(ring - 10, 0)});
       const int own = 60 * ring - 59 + k, next = 60 * ring - 59 + (k + 1) % 60;
       cup.triangles.push_back({ring == 1 ? 0 : own - 60, own, next});
       if (ring > 1) cup.triangles.push_back({own - 60, next, next - 60});
@@ -85,9 +87,12 @@ class CurveOptimizer : public testing::Test {
 
 TEST_F(CurveOptimizer, GradientsAreThoseOfTheEnergies) {
   test::Random random(1);
-  const auto draw = [&] { return test::RandomMotion(random) * QORMathVector(test::Uniform(random, 1, 3), 0, 0); };
-  const QORPolyMathSurface::Kind kinds[] = {QORPolyMathSurface::Plane, QORPolyMathSurface::Cylinder, QORPolyMathSurface::Sphere,
-                                            QORPolyMathSurface::Torus, QORPolyMathSurface::Cone};
+  const auto draw = [&] {
+    return test::RandomMotion(random) * QORMathVector(test::Uniform(random, 1, 3), 0, 0);
+  };
+  const QORPolyMathSurface::Kind kinds[] = {QORPolyMathSurface::Plane, QORPolyMathSurface::Cylinder,
+                                            QORPolyMathSurface::Sphere, QORPolyMathSurface::Torus,
+                                            QORPolyMathSurface::Cone};
   for (int round = 0; round < 10; ++round) {
     const Surface surface = MakeSurface(kinds[round / 2], {0.1, 0.2, 0.3}, draw(), 1.5, 0.4);
     const Energy energy{0.2, 0.3, 0.5, {surface.get()}, round % 2 == 0, round % 2 == 1};
@@ -103,7 +108,9 @@ TEST_F(CurveOptimizer, GradientsAreThoseOfTheEnergies) {
         std::vector<QORMathPoint> above = points, below = points;
         above[i][axis] += 1e-6;
         below[i][axis] -= 1e-6;
-        EXPECT_NEAR(gradient[i][axis], (energy.ComputeEnergy(above, normals) - energy.ComputeEnergy(below, normals)) / 2e-6, 1e-6);
+        EXPECT_NEAR(gradient[i][axis],
+                    (energy.ComputeEnergy(above, normals) - energy.ComputeEnergy(below, normals)) / 2e-6,
+                    1e-6);
       }
   }
 }
@@ -114,7 +121,8 @@ TEST_F(CurveOptimizer, NoStepAboveTheFloorRaisesTheEnergy) {
   const Walker walker(*mesh, QORGetDefaultTolerance());
   const Descent descent{walker, 1, 1e-3, 500, true, 1e-3, 1e-4};
   Unit unit{{}, {0.3, 0, 0.7, {}, false, true}};
-  for (int vertex = 20; vertex < 50; ++vertex) unit.points.push_back(walker.Locate(QORPolyMeshPointDef(vertex)));
+  for (int vertex = 20; vertex < 50; ++vertex)
+    unit.points.push_back(walker.Locate(QORPolyMeshPointDef(vertex)));
   int nbSteps = 0;
   for (unit.step = 1; unit.step > 1e-3 && nbSteps < 300; ++nbSteps) {
     const double before = descent.ComputeEnergy(unit.energy, unit.points);
@@ -137,10 +145,12 @@ TEST_F(CurveOptimizer, AZigzagGetsShorterAndStaysOnTheMeshHoweverItIsTurned) {
     std::vector<QORMathPoint> zigzag;
     for (int i = 0; i <= 12; ++i) {
       const double angle = 0.21 * i + 0.01, side = i % 2 * 4.1;
-      zigzag.push_back(shape == 0 ? QORMathPoint(4 + 2 * i, 14 + side, 0) : QORMathPoint(20 * std::cos(angle), 20 * std::sin(angle), -4 - side));
+      zigzag.push_back(shape == 0 ? QORMathPoint(4 + 2 * i, 14 + side, 0)
+                                  : QORMathPoint(20 * std::cos(angle), 20 * std::sin(angle), -4 - side));
     }
     std::vector<QORMathPoint> unturned;
-    for (const QORMathTransformation& motion : {QORMathTransformation(), test::RandomMotion(random), test::RandomMotion(random)}) {
+    for (const QORMathTransformation& motion :
+         {QORMathTransformation(), test::RandomMotion(random), test::RandomMotion(random)}) {
       const Body body = test::MakeBody(test::Moved(soups[shape], motion));
       QORPolyVertex *const start = body->MakeVertex(), *const end = body->MakeVertex();
       const QORPolyMeshCurve& before = *GetMeshCurve(AddCurve(*body, soups[shape], zigzag, start, end));
@@ -170,7 +180,8 @@ TEST_F(CurveOptimizer, ARaggedRimComesNearerToItsCircleAndPartsTwoFaces) {
   AddCurve(*body, cup, rim, nullptr, nullptr, top, wall);
   const auto meanDistance = [&] {
     double sum = 0;
-    for (const QORMathPoint& p : GetPositions(*GetMeshCurve(body->GetEdge(1)))) sum += std::hypot(std::hypot(p.x, p.y) - 20, p.z);
+    for (const QORMathPoint& p : GetPositions(*GetMeshCurve(body->GetEdge(1))))
+      sum += std::hypot(std::hypot(p.x, p.y) - 20, p.z);
     return sum / 60;
   };
   const double before = meanDistance();
@@ -201,11 +212,13 @@ TEST_F(CurveOptimizer, ARaggedRimComesNearerToItsCircleAndPartsTwoFaces) {
 }
 
 TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
-  // Four meridians, of which two reach the north pole only over a short edge, and a tiny loop at the south pole.
+  // Four meridians, of which two reach the north pole only over a short edge, and a tiny loop at the south
+  // pole.
   const test::Soup ball = test::Sphere({}, 20, 12);
   for (const bool inPlace : {true, false}) {
     const Body body = test::MakeBody(ball);
-    QORPolyVertex *const north = body->MakeVertex(), *const beside = body->MakeVertex(), *const south = body->MakeVertex();
+    QORPolyVertex *const north = body->MakeVertex(), *const beside = body->MakeVertex(),
+                         *const south = body->MakeVertex();
     const QORMathPoint pole(0, 0, 20), nearPole(2, 0, 20), bottom(0, 0, -20);
     const Surface draws = MakeSurface(QORPolyMathSurface::Plane, {0, 0.5, 0}, {0, 1, 0});
     for (int k = 0; k < 4; ++k) {
@@ -213,7 +226,9 @@ TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
       std::vector<QORMathPoint> points = {k < 2 ? nearPole : pole};
       for (int i = 1; i < 10; ++i) {
         const double latitude = QORPI * i / 10, wobble = longitude + i % 2 * 0.15;
-        points.push_back(QORMathPoint(std::sin(latitude) * std::cos(wobble), std::sin(latitude) * std::sin(wobble), std::cos(latitude)) * 20);
+        points.push_back(QORMathPoint(std::sin(latitude) * std::cos(wobble),
+                                      std::sin(latitude) * std::sin(wobble), std::cos(latitude)) *
+                         20);
       }
       points.push_back(bottom);
       AddCurve(*body, ball, points, k < 2 ? beside : north, south, k == 0 ? draws : nullptr);
@@ -245,7 +260,8 @@ TEST_F(CurveOptimizer, EdgesJoinWhereAShortLoopWas) {
     const Body body = test::MakeBody(plane);
     QORPolyVertex* const vertex = body->MakeVertex();
     for (const auto& [far, leaves] : {std::pair(a, turns & 1), std::pair(b, turns & 2)})
-      leaves ? AddCurve(*body, plane, {middle, far}, vertex, body->MakeVertex()) : AddCurve(*body, plane, {far, middle}, body->MakeVertex(), vertex);
+      leaves ? AddCurve(*body, plane, {middle, far}, vertex, body->MakeVertex())
+             : AddCurve(*body, plane, {far, middle}, body->MakeVertex(), vertex);
     AddCurve(*body, plane, {middle, middle}, vertex, vertex);
     ASSERT_EQ(OptimizeTopology(*body, 1), 1);
     ASSERT_EQ(body->GetNbEdges(), 1);
@@ -261,7 +277,9 @@ TEST_F(CurveOptimizer, OtherBodiesAreRefused) {
     const Body body = test::MakeBody(plane);
     if (fault != 1) AddCurve(*body, plane, {{2, 2, 0}, {8, 2, 0}, {8, 8, 0}}, nullptr, nullptr);
     if (fault == 0) body->MakeFace(body->GetFace(1)->GetSurface());
-    if (fault == 2) body->MakeEdge(zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New(GetMeshCurve(body->GetEdge(1)))).get());
+    if (fault == 2)
+      body->MakeEdge(
+          zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New(GetMeshCurve(body->GetEdge(1)))).get());
     if (fault == 3) GetMeshCurve(body->GetEdge(1))->SetMeshPoint(2, {0, 0, 5, 6, 0, 0.5, 0.5});
     EXPECT_FALSE(optimizer.Run(*body, nullptr, nullptr, true)) << fault;
   }
