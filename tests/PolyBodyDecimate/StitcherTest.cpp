@@ -146,6 +146,29 @@ TEST(Stitcher, TrianglesThinnerThanTheToleranceAreNotCut) {
   }
 }
 
+TEST(Stitcher, ABarShorterThanItsCrackDoesNotTurnAFace) {
+  // Two sheets beside the y axis, the second one upside down. Both have a short bar there, and the second
+  // one's leans so that each of its ends lies nearest to the wrong end of the other.
+  Soup left{{{-1, 2, 0}, {0, 0, 0}, {0, 1, 0}, {0, 2, 0}, {0, 2.001, 0.01}, {0, 3, 0}, {0, 4, 0}}, {}};
+  for (int i = 1; i < 6; ++i) left.triangles.push_back({0, i, i + 1});
+  Soup right = left;
+  for (QORMathPoint& p : right.points) p.x = 0.001 - p.x;
+  std::swap(right.points[3].z, right.points[4].z);
+  test::Random random(7);
+  for (int round = 0; round < test::Cases(10); ++round) {
+    QORPolyBodyJoinDecimateBuilder builder;
+    builder.DoStitching(true, 0.05);
+    builder.DoFlipBadlyOrientedFaces(true);
+    for (const Soup& sheet : {left, right})
+      builder.AddPolyBody(*test::MakeBody(test::Shuffled(sheet, random)));
+    const Soup sewn = test::ToSoup(*builder.Run());
+    double upwards = 0;
+    for (std::size_t t = 0; t < sewn.triangles.size(); ++t)
+      upwards += ((sewn.Corner(t, 1) - sewn.Corner(t, 0)) ^ (sewn.Corner(t, 2) - sewn.Corner(t, 0))).z / 2;
+    EXPECT_NEAR(std::abs(upwards), 4, 0.01) << round;
+  }
+}
+
 TEST(Stitcher, NormalsTurnWithTheirFaces) {
   QORPolyBodyStitcher stitcher;
   for (int k = 0; k < 6; ++k) {

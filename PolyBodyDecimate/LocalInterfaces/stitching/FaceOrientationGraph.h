@@ -18,16 +18,21 @@ class FaceOrientationGraph {
     int seedBar;    ///< a boundary bar of the face
   };
 
-  /// Returns the bar of the pair.
-  int AddFacePair(const Lip& a, const Lip& b);
-  /// Returns true if the two faces agree along one crack and disagree along another.
-  bool IsConflictingPair(int bar) const { return _relations[bar - 1] == Conflict; }
-  /// Appends a seed bar of each face to turn; the first face of each connected set stays. S_FALSE when not all
-  /// pairs can be made to agree.
+  /// Notes a crack of that length, and returns the bar of the pair.
+  int AddFacePair(const Lip& a, const Lip& b, double length);
+  /// Returns true if the two faces agree along some cracks and disagree along others, and neither are far
+  /// longer.
+  bool IsConflictingPair(int bar) const;
+  /// Appends a seed bar of each face to turn; the first face of each connected set stays. S_FALSE when not
+  /// all pairs can be made to agree.
   HRESULT DecideFaceFlips(std::vector<int>& seedBars) const;
 
  private:
-  enum Relation : char { Alike, Opposed, Conflict };
+  /// The lengths of the cracks along which two faces agree and disagree.
+  struct Relation {
+    double alike = 0, opposed = 0;
+    bool IsOpposed() const { return opposed > alike; }
+  };
   int GetNode(const Lip& lip);
 
   QORPolyBarGraph _graph;

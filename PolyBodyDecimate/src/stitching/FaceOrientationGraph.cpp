@@ -1,6 +1,16 @@
 #include "FaceOrientationGraph.h"
 
+#include <algorithm>
+
 namespace Poly::Decimate {
+
+namespace {
+
+/// Beside a short bar or a thin triangle, two lips may be paired the wrong way round. Such cracks are
+/// outvoted by others that are so many times longer.
+constexpr double ClearMajority = 3;
+
+}  // namespace
 
 int FaceOrientationGraph::GetNode(const Lip& lip) {
   int node = 0;
@@ -11,16 +21,21 @@ int FaceOrientationGraph::GetNode(const Lip& lip) {
   return node;
 }
 
-int FaceOrientationGraph::AddFacePair(const Lip& a, const Lip& b) {
-  const Relation relation = a.isOnLeft == b.isOnLeft ? Opposed : Alike;
+int FaceOrientationGraph::AddFacePair(const Lip& a, const Lip& b, double length) {
   const int first = GetNode(a), second = GetNode(b);
   int bar = _graph.FindBar(first, second);
   if (!bar) {
     _graph.AddBar(first, second, bar);
-    _relations.push_back(relation);
+    _relations.emplace_back();
   }
-  if (_relations[bar - 1] != relation) _relations[bar - 1] = Conflict;
+  Relation& relation = _relations[bar - 1];
+  (a.isOnLeft == b.isOnLeft ? relation.opposed : relation.alike) += length;
   return bar;
+}
+
+bool FaceOrientationGraph::IsConflictingPair(int bar) const {
+  const auto [less, more] = std::minmax(_relations[bar - 1].alike, _relations[bar - 1].opposed);
+  return more < ClearMajority * less;
 }
 
 HRESULT FaceOrientationGraph::DecideFaceFlips(std::vector<int>& seedBars) const {
@@ -36,8 +51,9 @@ HRESULT FaceOrientationGraph::DecideFaceFlips(std::vector<int>& seedBars) const 
       const int node = queue[next];
       for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, node)) {
         const int other = _graph.GetMate(bar, node);
-        const State wanted = (states[node] == Flip) != (_relations[bar - 1] == Opposed) ? Flip : Keep;
-        if (IsConflictingPair(bar) || (states[other] != Undecided && states[other] != wanted)) result = S_FALSE;
+        const State wanted = (states[node] == Flip) != _relations[bar - 1].IsOpposed() ? Flip : Keep;
+        if (IsConflictingPair(bar) || (states[other] != Undecided && states[other] != wanted))
+          result = S_FALSE;
         if (IsConflictingPair(bar) || states[other] != Undecided) continue;
         states[other] = wanted;
         queue.push_back(other);

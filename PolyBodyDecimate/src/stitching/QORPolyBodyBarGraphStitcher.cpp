@@ -103,6 +103,9 @@ struct BarPair {
   static int GetStart(const Graph& graph, int bar) {
     return graph.GetAdjacentFace(graph.Node0(bar), bar) ? graph.Node0(bar) : graph.Node1(bar);
   }
+  double GetSquareLength(const Graph& graph) const {
+    return graph.GetPosition(graph.Node0(low)).SquareDistanceTo(graph.GetPosition(graph.Node1(low)));
+  }
   bool RunAgainstEachOther(const Graph& graph) const { return GetStart(graph, low) != GetStart(graph, high); }
 };
 
@@ -126,11 +129,29 @@ void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
   // Sheet s has the members 2 s, as it is, and 2 s + 1, turned. Of the two sets of a joined sheet one is
   // chosen.
   Poly::DisjointSets states(2 * static_cast<int>(seeds.size()));
+  const auto getStates = [&](const BarPair& pair) {
+    return std::pair(2 * getSheet(pair.low), 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph));
+  };
+
+  // Where pairs contradict each other, the longer ones are believed: a bar that is shorter than its crack is
+  // wide may have been zipped the wrong way round.
+  Poly::DisjointSets believed(states.Size());
+  std::vector<BarPair> longestFirst = pairs;
+  std::stable_sort(longestFirst.begin(), longestFirst.end(), [&](const BarPair& a, const BarPair& b) {
+    return a.GetSquareLength(graph) > b.GetSquareLength(graph);
+  });
+  for (const BarPair& pair : longestFirst) {
+    const auto [low, high] = getStates(pair);
+    if (believed.Find(low) == believed.Find(high ^ 1)) continue;
+    believed.Unite(low, high);
+    believed.Unite(low ^ 1, high ^ 1);
+  }
+
   std::vector<bool> isChosen(states.Size());
   for (int state = 0; state < states.Size(); state += 2) isChosen[state] = true;
   for (const BarPair& pair : pairs) {
-    const int low = 2 * getSheet(pair.low), high = 2 * getSheet(pair.high) + !pair.RunAgainstEachOther(graph);
-    if (states.Find(low) == states.Find(high) || states.Find(low) == states.Find(high ^ 1)) continue;
+    const auto [low, high] = getStates(pair);
+    if (states.Find(low) == states.Find(high) || believed.Find(low) != believed.Find(high)) continue;
     const bool lowStays = isChosen[states.Find(low)];
     states.Unite(low, high);
     states.Unite(low ^ 1, high ^ 1);

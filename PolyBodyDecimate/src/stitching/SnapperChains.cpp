@@ -12,12 +12,16 @@
 using namespace Poly::Decimate;
 using Snapper = QORPolyBodyBarGraphSnapper;
 
-/// Cuts the boundary into chains from group to group, pairs the bars of two chains that have the same ends, and
-/// merges their nodes. Chains whose faces are turned against each other wait until all others are zipped.
+/// Cuts the boundary into chains from group to group, pairs the bars of two chains that have the same ends,
+/// and merges their nodes. Chains whose faces are turned against each other wait until all others are zipped.
 class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
  public:
   ChainZipper(Snapper& snapper, SnapRegistry& registry, QORSetOfInt& zipped)
-      : _snapper(snapper), _graph(*snapper._graph), _registry(registry), _zipped(zipped), _collapser(_graph, true, false) {}
+      : _snapper(snapper),
+        _graph(*snapper._graph),
+        _registry(registry),
+        _zipped(zipped),
+        _collapser(_graph, true, false) {}
 
   HRESULT Run() {
     BuildChains();
@@ -29,9 +33,11 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
     std::vector<int> seedBars;
     _orientations.DecideFaceFlips(seedBars);
     for (const int bar : seedBars)
-      if (_graph.IsBarValid(bar) && _flipped.Insert(bar) == S_OK) QORPolyBodyBarGraphFaceFlip::Flip(_graph, bar, this);
+      if (_graph.IsBarValid(bar) && _flipped.Insert(bar) == S_OK)
+        QORPolyBodyBarGraphFaceFlip::Flip(_graph, bar, this);
     for (const Pairing& pairing : opposed)
-      if (!_orientations.IsConflictingPair(pairing.relation) && IsWaiting(pairing.chains[0]) && IsWaiting(pairing.chains[1]))
+      if (!_orientations.IsConflictingPair(pairing.relation) && IsWaiting(pairing.chains[0]) &&
+          IsWaiting(pairing.chains[1]))
         Zip(pairing);
     return _result;
   }
@@ -102,7 +108,16 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
   }
   int GetEndGroup(int number) const {
     const BoundaryChain& chain = _registry.GetChain(number);
-    return _registry.GetGroupOfNode(chain.isLastForward ? _graph.Node1(chain.bars.back()) : _graph.Node0(chain.bars.back()));
+    return _registry.GetGroupOfNode(chain.isLastForward ? _graph.Node1(chain.bars.back())
+                                                        : _graph.Node0(chain.bars.back()));
+  }
+
+  double GetLength(const std::vector<int>& bars) const {
+    double length = 0;
+    for (const int bar : bars)
+      if (_graph.IsBarValid(bar))
+        length += (_graph.GetPosition(_graph.Node1(bar)) - _graph.GetPosition(_graph.Node0(bar))).Norm();
+    return length;
   }
 
   // ---- pairing ----
@@ -115,12 +130,16 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
       for (std::size_t k = 1; k < chains.size(); ++k)
         for (std::size_t j = 0; j < k && SUCCEEDED(_result) && IsWaiting(chains[k]); ++j) {
           const BoundaryChain &a = _registry.GetChain(chains[k]), &b = _registry.GetChain(chains[j]);
-          if (!IsWaiting(chains[j]) || a.face == b.face || (a.isFaceOnLeft == b.isFaceOnLeft) != areOpposed) continue;
+          if (!IsWaiting(chains[j]) || a.face == b.face || (a.isFaceOnLeft == b.isFaceOnLeft) != areOpposed)
+            continue;
           Pairing pairing{{chains[k], chains[j]}};
-          if (!GetEndGroup(chains[k]) || GetEndGroup(chains[k]) != GetEndGroup(chains[j]) || !PairChains(pairing)) continue;
+          if (!GetEndGroup(chains[k]) || GetEndGroup(chains[k]) != GetEndGroup(chains[j]) ||
+              !PairChains(pairing))
+            continue;
           if (_snapper._flip)
             pairing.relation = _orientations.AddFacePair({a.face, a.isFaceOnLeft, pairing.bars[0][0]},
-                                                         {b.face, b.isFaceOnLeft, pairing.bars[1][0]});
+                                                         {b.face, b.isFaceOnLeft, pairing.bars[1][0]},
+                                                         GetLength(pairing.bars[0]));
           act(pairing);
         }
     }
@@ -128,11 +147,15 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
 
   /// The two walks take turns: each goes on as long as its next node falls onto the bar of the other.
   bool PairChains(Pairing& pairing) {
-    Walk walks[2] = {{pairing.chains[0], GetStart(pairing.chains[0])}, {pairing.chains[1], GetStart(pairing.chains[1])}};
-    const auto barsLeft = [&](const Walk& walk) { return _registry.GetChain(walk.chain).bars.size() - walk.next; };
+    Walk walks[2] = {{pairing.chains[0], GetStart(pairing.chains[0])},
+                     {pairing.chains[1], GetStart(pairing.chains[1])}};
+    const auto barsLeft = [&](const Walk& walk) {
+      return _registry.GetChain(walk.chain).bars.size() - walk.next;
+    };
     for (int side = 0, nbFailures = 0; nbFailures < 2 && barsLeft(walks[0]) > 0 && barsLeft(walks[1]) > 0;) {
       Walk &own = walks[side], &other = walks[1 - side];
-      const int bar = _registry.GetChain(own.chain).bars[own.next], opposite = _registry.GetChain(other.chain).bars[other.next];
+      const int bar = _registry.GetChain(own.chain).bars[own.next],
+                opposite = _registry.GetChain(other.chain).bars[other.next];
       const int far = _graph.GetMate(bar, own.node), otherFar = _graph.GetMate(opposite, other.node);
       if (!far || !otherFar) return false;
       other.hasAdvanced = false;
@@ -224,4 +247,6 @@ class Snapper::ChainZipper : private QORPolyBodyBarGraphFaceFlip::Observer {
   HRESULT _result = S_OK;
 };
 
-HRESULT Snapper::ZipChains(SnapRegistry& registry, QORSetOfInt& bars) { return ChainZipper(*this, registry, bars).Run(); }
+HRESULT Snapper::ZipChains(SnapRegistry& registry, QORSetOfInt& bars) {
+  return ChainZipper(*this, registry, bars).Run();
+}
