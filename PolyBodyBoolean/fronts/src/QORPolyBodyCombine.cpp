@@ -68,8 +68,9 @@ class QORPolyBodyCombineImpl {
     if (operands.size() < 2) return E_FAIL;
     _debug = NewDebugContext(options);
     if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eCombine);
-    _builder = std::make_unique<QORPolyBodyOverlayBuilder>(options, _debug.get());
-    const HRESULT code = BuildOverlay();
+    const QORPolyBodyOverlayOptions optionsOfRun = GetOptionsOfRun();
+    _builder = std::make_unique<QORPolyBodyOverlayBuilder>(optionsOfRun, _debug.get());
+    const HRESULT code = BuildOverlay(!UsesRules(optionsOfRun) || optionsOfRun.DoIterativeConstruction());
     if (FAILED(code) || !_builder->GetOverlay()) {
       _builder.reset();
       return code;
@@ -103,9 +104,18 @@ class QORPolyBodyCombineImpl {
     return options.DoTolerant() && options.IsOverlayChangeActive(OverlayLevel::WithRules);
   }
 
-  HRESULT BuildOverlay() {
+  /// The selections by rules are those of surfaces: they keep nothing of two solids, and cap a solid that a
+  /// sheet cuts twice. So a solid always takes the passes.
+  QORPolyBodyOverlayOptions GetOptionsOfRun() const {
+    QORPolyBodyOverlayOptions chosen = options;
+    if (!options.DoIterativeConstruction() &&
+        (QORPolyIsSolidBody(*operands[0].body) == S_OK || QORPolyIsSolidBody(*operands[1].body) == S_OK))
+      chosen.SetDisableIterativeOverlay(false);
+    return chosen;
+  }
+
+  HRESULT BuildOverlay(bool cutsAtOnce) {
     const QORPolyBodyOperandInfo &a = operands[0], &b = operands[1];
-    const bool cutsAtOnce = !UsesRules(options) || options.DoIterativeConstruction();
     HRESULT code = S_FALSE;
     if (QORPolyIsWireBody(*b.body) != S_OK) {
       code = _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, cutsAtOnce);

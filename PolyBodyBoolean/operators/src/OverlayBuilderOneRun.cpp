@@ -18,6 +18,7 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayIntersector.h"
+#include "QORPolyOverlayOperand.h"
 
 using namespace PolyOverlay;
 
@@ -79,7 +80,12 @@ HRESULT QORPolyBodyOverlayBuilder::RunOnce(bool postProcess) {
   zul::SharedPtr<QORBVHTree> trees[2];
   HRESULT code = BuildTrees(*_overlay, trees, _debug);
   if (FAILED(code)) return code;
-  if (!trees[0]->GetRoot() || !trees[1]->GetRoot()) return S_FALSE;
+  // A wire has no triangles, but with a tolerance its edges are laid on those of the other operand.
+  const auto canTouch = [&](int operand) {
+    return trees[operand]->GetRoot() ||
+           (_options->DoTolerant() && !_overlay->GetOperand(operand)->edges.empty());
+  };
+  if (!canTouch(0) || !canTouch(1)) return S_FALSE;
   if (_options->DoTolerant())
     code = RunTolerant(*trees[0], *trees[1]);
   else
@@ -91,6 +97,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunOnce(bool postProcess) {
 
 HRESULT QORPolyBodyOverlayBuilder::RunTolerant(const QORBVHTree& first, const QORBVHTree& second) {
   const auto descend = [&](const QORPolyOverlayIntersector& intersector) {
+    if (!first.GetRoot() || !second.GetRoot()) return S_FALSE;
     return intersector.Run(*first.GetRoot(), nullptr, *second.GetRoot(), nullptr, GetOperandOfSide, *_overlay,
                            _debug);
   };

@@ -108,6 +108,13 @@ TEST_P(Combine, WithAToleranceAndHealing) {
   }
 }
 
+TEST_P(Combine, SolidsWithATolerance) {
+  _options.SetGMTolerance(&QORGetDefaultTolerance());
+  Check(_cube, Box({1, 2, 3}, {5, 6, 7}), {{{170, 122}, {96, 58}, {96, 58}, {22, 6}}}, 192,
+        RandomMotion(_random));
+  Check(_cube, Square(10, 1), {{{448, 0}, {80, 48}, {416, 0}, {48, 16}}}, 496);
+}
+
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, Combine, testing::Bool());
 
 }  // namespace

@@ -93,6 +93,33 @@ TEST(Intersect, NothingToReport) {
   EXPECT_EQ(BodyPtr::Attach(result)->GetNbEdges(), 0);
 }
 
+TEST(Intersect, AWireOnASolidIsFoundWithATolerance) {
+  const BodyPtr box = MakeBox(Box({0, 0, 0}, {4, 4, 4})), wire = MakeWire({{1, 0.2, 4}, {7, 0.2, 4}});
+  QORPolyBodyOverlayOptions options;
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  for (const bool isWireFirst : {false, true}) {
+    QORPolyBodyIntersect intersect(&options);
+    ASSERT_EQ(intersect.Run(isWireFirst ? *wire : *box, nullptr, isWireFirst ? *box : *wire, nullptr, false),
+              S_OK);
+    QORPolyBody* result = nullptr;
+    ASSERT_EQ(intersect.GetResult(result, nullptr), S_OK);
+    const BodyPtr curves = BodyPtr::Attach(result);
+    EXPECT_NEAR(Length(*curves), 3, 1e-9);
+    ForEachBar(*curves, [](const QORMathPoint& from, const QORMathPoint& to) { EXPECT_LT(from.x, to.x); });
+  }
+}
+
+TEST(EdgeOverlaying, TheDefaultsFindAWireAroundATurnedBox) {
+  Random random(7);
+  const QORMathTransformation motion = RandomMotion(random);
+  const BodyPtr box = MakeBox(Moved(Box({0, 0, 0}, {4, 4, 4}), motion)),
+                wire = MakeWire({{0, 0, 1}, {4, 0, 1}, {4, 4, 1}, {0, 4, 1}});
+  QORPolyBody* result = nullptr;
+  ASSERT_EQ(QORPolyBodyEdgeOverlaying().Run(*box, nullptr, *wire, &motion, result, nullptr), S_OK);
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Length(*BodyPtr::Attach(result)), 12, 1e-9);
+}
+
 TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
   Random random(5);
   const BodyPtr sheet = MakeSheet(Sheet(10, 10, 7, 5, 0, random));

@@ -13,6 +13,7 @@
 #include "QORPolyMeshCurve.h"
 #include "QORPolyMeshPoint.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORTolerance.h"
 
 using namespace PolyOverlay;
 
@@ -204,6 +205,9 @@ QORPolyBodyEdgeOverlaying::QORPolyBodyEdgeOverlaying(const QORPolyBodyOverlayOpt
     : _options(
           std::make_shared<QORPolyBodyOverlayOptions>(options ? *options : QORPolyBodyOverlayOptions())) {
   _options->SetDoTolerant(true);
+  // Without any room, rounding would decide which pieces of an edge lie on a face.
+  if (_options->GetOverlayingTolerance() == 0)
+    _options->SetOverlayingTolerance(QORGetDefaultTolerance().GetResolution());
 }
 
 HRESULT QORPolyBodyEdgeOverlaying::Run(const QORPolyBody& first,
