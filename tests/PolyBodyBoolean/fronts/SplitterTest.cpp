@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <vector>
 
 #include "Bodies.h"
 #include "Measures.h"
@@ -50,10 +52,17 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
   };
   const test::Soup block = Box({0, 0, 0}, {4, 4, 4}), corner = Box({1, 2, 3}, {5, 6, 7});
   const test::Soup wall{{{1, -9, -9}, {1, 9, -9}, {1, 9, 9}, {1, -9, 9}}, {{0, 1, 2}, {0, 2, 3}}};
+  const test::Soup cavities = test::Reversed(test::Together(
+      {Box({1, 1, 0.25}, {2, 2, 0.75}), Box({1.2, 1.2, 3}, {1.7, 1.7, 3.5}), Box({1, 1, 1.5}, {2, 2, 2.5})}));
+  const test::Soup patch{{{1, 1, 2}, {2, 1, 2}, {2, 2, 2}, {1, 2, 2}}, {{0, 1, 2}, {0, 2, 3}}};
   const Case cases[] = {
       {"solid by sheet", block, test::Square(9, 1), true, false, 16, 48},
       {"hollow solid by sheet", test::Together({block, test::Reversed(Box({1, 1, 2}, {2, 2, 3}))}),
        test::Square(9, 1), true, false, 16, 47},
+      {"stacked cavities on both sides", test::Together({block, cavities}), test::Square(9, 1), true, false,
+       15.5, 46.875},
+      {"sheets by solid", test::Together({test::Square(5, 1), patch, test::Square(1, 6)}), block, false, true,
+       17, 88},
       {"solid by solid", block, corner, true, true, 6, 58},
       {"lumps by solid",
        test::Together({block, Box({4.2, 3, 4.5}, {4.7, 4, 5.5}), Box({-3, 0, 0}, {-2, 1, 2})}), corner, true,
@@ -65,9 +74,6 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
     for (const std::int16_t level : Levels)
       for (const int variant : {0, 1, 2, 3}) {
         const bool isTurned = variant & 1, isTolerant = variant & 2;
-        // Known limits of a tolerant run at level 0: it loses an untouched cavity, and a solid tool gives no
-        // closed side.
-        if (isTolerant && level == 0 && each.isSolid && (each.toolIsSolid || &each == &cases[1])) continue;
         SCOPED_TRACE(testing::Message() << each.name << ", level " << level << ", variant " << variant);
         const QORMathTransformation motion = isTurned ? test::RandomMotion(random) : QORMathTransformation();
         const test::Soup moved = test::Moved(each.body, motion);
@@ -79,6 +85,15 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
         ASSERT_EQ(isTurned ? splitter.Run(*tool, &motion, *body, nullptr, 1)
                            : splitter.Run(*body, nullptr, *tool, nullptr, 0),
                   S_OK);
+        if (isTolerant && level == 0 && each.isSolid && each.toolIsSolid) {
+          // The tolerant rules let a solid tool split only surfaces.
+          for (const int side : {Splitter::eLHS, Splitter::eRHS, Splitter::eBothSides}) {
+            QORPolyBody* result = nullptr;
+            EXPECT_EQ(splitter.GetResult(result, nullptr, side, 0), S_FALSE);
+            EXPECT_FALSE(BodyPtr::Attach(result));
+          }
+          continue;
+        }
         const auto size = [&](int side) {
           return (each.isSolid ? VolumeOf : AreaOf)(splitter.GetResult(nullptr, side, 0));
         };
@@ -87,6 +102,28 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
         EXPECT_NEAR(size(Splitter::eBothSides), each.left + each.right, 1e-9);
         EXPECT_NEAR(size(Splitter::eLHS), each.left, 1e-9);
       }
+}
+
+TEST(Splitter, CavitiesThatShareAnUntouchedFaceGoToTheirOwnSides) {
+  const test::Soup hollow = test::Together(
+      {Box({0, 0, 0}, {4, 4, 4}),
+       test::Reversed(test::Together({Box({1, 1, 0.25}, {2, 2, 0.75}), Box({1.2, 1.2, 3}, {1.7, 1.7, 3.5}),
+                                      Box({1, 1, 1.5}, {2, 2, 2.5})}))});
+  const BodyPtr sheet = test::MakeSheet(test::Square(9, 1));
+  for (const bool withLid : {false, true})
+    for (const bool isTolerant : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "lid " << withLid << ", tolerant " << isTolerant);
+      std::vector<int> faces(hollow.triangles.size(), 1);
+      for (std::size_t t = 0; t < 12; ++t)
+        faces[t] = withLid && hollow.Corner(t, 0).z + hollow.Corner(t, 1).z + hollow.Corner(t, 2).z == 12;
+      const BodyPtr body = test::MakeBody(hollow, faces);
+      Splitter splitter;
+      splitter.SetOptions(OptionsAt(0, isTolerant));
+      ASSERT_EQ(splitter.Run(*body, nullptr, *sheet, nullptr, 0), S_OK);
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 46.875, 1e-9);
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 15.5, 1e-9);
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eBothSides, 0)), 62.375, 1e-9);
+    }
 }
 
 TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {

@@ -9,6 +9,18 @@ class QORPolyOverlayBodyBuilder;
 // such faces that hang together by edges; it goes into the result whole or not at all.
 namespace PolyOverlay {
 
+class FindTriangleBelow;
+
+/// A vertex of a component and the triangle straight below it.
+struct ComponentProbe {
+  /// Returns false if the ray from that triangle does not start clear of the other faces.
+  bool Shoot(const FindTriangleBelow& search, const QORBVHTree& tree, QORPolyOverlayFace* fromFace,
+             int fromTriangle);
+
+  QORPolyOverlayFace *face = nullptr, *below = nullptr;
+  int triangle = 0, vertex = 0, triangleBelow = 0;
+};
+
 /// Both questions answer true for a component that is kept, and write its orientation in the result.
 class ComponentClassifier {
  public:

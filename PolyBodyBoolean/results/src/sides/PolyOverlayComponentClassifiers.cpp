@@ -48,34 +48,15 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
   return S_OK;
 }
 
-/// A vertex of a component and the triangle straight below it.
-struct Probe {
-  QORPolyOverlayFace *face = nullptr, *below = nullptr;
-  int triangle = 0, vertex = 0, triangleBelow = 0;
-};
-
 /// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`
 /// are not met.
-bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored, Probe& probe) {
-  const QORPolyBodyOverlayOptions& options = component[0]->GetOverlay().GetOptions();
-  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored,
+               ComponentProbe& probe) {
   FindTriangleBelow search;
   search.SetFilter([&](QORPolyOverlayFace* face, int) { return !ignored.Contains(face); });
   for (QORPolyOverlayFace* face : component)
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-      probe = {face, nullptr, triangle, 0, 0};
-      int orientation = 0;
-      if (search.Run(tree, probe.face, probe.triangle, probe.vertex, probe.below, probe.triangleBelow,
-                     orientation) != S_OK ||
-          !component.Contains(probe.face))
-        continue;
-      if (!probe.below) return true;
-      QORMathPoint corners[3];
-      probe.below->mesh->GetTrianglePoints(probe.triangleBelow, corners[0], corners[1], corners[2]);
-      const QORMathPoint position = GetCellVertexPosition(probe.face, probe.vertex);
-      if (QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(position, corners) > tolerance * tolerance)
-        return true;
-    }
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (probe.Shoot(search, tree, face, triangle) && component.Contains(probe.face)) return true;
   return false;
 }
 
@@ -91,7 +72,7 @@ HRESULT ClassifyComponents(QORPolyOverlayFace* start, Poly::FunctionRef<const QO
     if (code == S_FALSE) {
       CollectConnectedFaces(face, component, IsUnreached);
       for (QORPolyOverlayFace* member : component) waiting.Insert(member);
-      Probe probe;
+      ComponentProbe probe;
       if (!getTree() || !FindProbe(*getTree(), component, waiting, probe))
         return FailOnShells(face->GetOverlay());
       if (probe.below && IsUnreached(probe.below) && probe.below->operand == face->operand) {
@@ -121,6 +102,20 @@ HRESULT ClassifyAll(QORPolyBodyOverlay& overlay, Poly::FunctionRef<const QORBVHT
 }
 
 }  // namespace
+
+bool ComponentProbe::Shoot(const FindTriangleBelow& search, const QORBVHTree& tree,
+                           QORPolyOverlayFace* fromFace, int fromTriangle) {
+  *this = {fromFace, nullptr, fromTriangle, 0, 0};
+  int orientation = 0;
+  if (search.Run(tree, face, triangle, vertex, below, triangleBelow, orientation) != S_OK) return false;
+  if (!below) return true;
+  const QORPolyBodyOverlayOptions& options = face->GetOverlay().GetOptions();
+  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  QORMathPoint corners[3];
+  below->mesh->GetTrianglePoints(triangleBelow, corners[0], corners[1], corners[2]);
+  const QORMathPoint position = GetCellVertexPosition(face, vertex);
+  return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(position, corners) > tolerance * tolerance;
+}
 
 HRESULT AddWholeFace(QORPolyOverlayBodyBuilder& builder, QORPolyOverlayFace* face, int value) {
   if (face->mesh->GetNbTriangles() == 0) return S_OK;

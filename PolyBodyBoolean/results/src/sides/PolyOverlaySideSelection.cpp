@@ -12,6 +12,7 @@
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayUnreachedShells.h"
 #include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDiagnosis.h"
@@ -160,24 +161,31 @@ HRESULT ForEachSideOn(const QORPolyOverlayOperand* operand, const Visitor& visit
   return S_OK;
 }
 
-/// Decides about the faces of the operand that no segment has reached.
+/// Decides about the parts of the operand that no segment has reached.
 HRESULT SelectUnreached(QORPolyOverlayOperand* operand, int side, int value,
                         QORPolyOverlayBodyBuilder* builder) {
   QORPolyBodyOverlay& overlay = *operand->overlay;
-  if (CountProcessedFaces(operand) == std::ssize(operand->faces) || side == OnTool) return S_OK;
+  if (side == OnTool) return S_OK;
+  UnreachedShells shells(operand);
+  if (!shells.ShareAFace() && CountProcessedFaces(operand) == std::ssize(operand->faces)) return S_OK;
   if (side == BothSidesOfTool) {
+    if (shells.ShareAFace()) return shells.AddAll(builder, value);
     for (QORPolyOverlayFace* face : operand->faces)
       if (builder && !(face->flags & QORPolyOverlayFace::Reached) &&
           FAILED(AddWholeFace(*builder, face, value)))
         return E_FAIL;
     return S_OK;
   }
+  const auto classify = [&](const ComponentClassifier& classifier) {
+    return shells.ShareAFace() ? shells.AddKept(builder, classifier)
+                               : ClassifyUnreachedFaces(overlay, builder, classifier);
+  };
   if (GetHighestDimension(overlay.GetOperand(1 - operand->index)) != 3 ||
       (side != BehindTool && side != BeforeTool))
-    return ClassifyUnreachedFaces(overlay, builder, RayTriangleWindingTest(operand->index, value));
+    return classify(RayTriangleWindingTest(operand->index, value));
   const int type =
       side == BehindTool ? QORPolyBoolean::eBooleanIntersection : QORPolyBoolean::eBooleanSubtraction;
-  return ClassifyUnreachedFaces(overlay, builder, BooleanComponentClassifier(type, operand->index, value));
+  return classify(BooleanComponentClassifier(type, operand->index, value));
 }
 
 }  // namespace
@@ -271,6 +279,7 @@ HRESULT SelectOperandSide(QORPolyBodyOverlay& overlay, unsigned index, int side,
   const int dimension = GetHighestDimension(operand),
             toolDimension = GetHighestDimension(overlay.GetOperand(1 - operand->index));
   if (toolDimension == 3 && dimension < 2) return S_FALSE;
+  MarkDisconnectedFaces(operand);
   ClearProcessedFlag(overlay);
   const FloodScope scope(overlay);
 
@@ -293,6 +302,7 @@ HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned index, int si
   QORPolyOverlayOperand* const operand = overlay.GetOperand(static_cast<int>(index));
   QORPolyOverlayOperand* const tool = overlay.GetOperand(1 - operand->index);
   if (GetHighestDimension(tool) == 3 && GetHighestDimension(operand) != 2) return S_FALSE;
+  MarkDisconnectedFaces(operand);
   ClearProcessedFlag(overlay);
   const FloodScope scope(overlay);
 

@@ -142,6 +142,10 @@ void EdgeCouple::AddCandidate(int i, int j, double onA, double onB) {
     const auto name = [&](int side) { return Names[side][along[side] == 0 ? 0 : along[side] == 1 ? 1 : 2]; };
     std::printf("Project %s-%s, %f\n", name(0), name(1), candidate.distance);
   }
+  if (Traces(2))
+    std::printf("Add Overlay Point Candidate [%d,u:%f,v:%f,w:%f] [u:%f,v:%f]\n", i, candidate.on[0].parameter,
+                static_cast<double>(candidate.on[0].segment), _lines[0].GetW(candidate.on[0]),
+                candidate.on[1].parameter, static_cast<double>(candidate.on[1].segment));
   if (!candidate.on[0].IsVertex() && !candidate.on[1].IsVertex()) _points.push_back(candidate);
   for (int side = 0; side < 2; ++side)
     if (candidate.on[side].IsVertex()) Compete(candidate, side);
@@ -167,6 +171,11 @@ void EdgeCouple::Order() {
     return p.on[0] == q.on[0] && p.on[1] == q.on[1];
   };
   _points.erase(std::unique(_points.begin(), _points.end(), isSame), _points.end());
+  for (const Candidate& p : _points)
+    if (Traces(1) && (p.on[0].IsVertex() || p.on[1].IsVertex()))
+      std::printf("Actually Insert Overlay Point [u:%f,v:%f,w:%f] - [u:%f,v:%f]\n", p.on[0].parameter,
+                  static_cast<double>(p.on[0].segment), _lines[0].GetW(p.on[0]), p.on[1].parameter,
+                  static_cast<double>(p.on[1].segment));
 
   // Points at one place of A are taken in the direction in which the others run along B.
   double progress = 0;
@@ -239,6 +248,13 @@ HRESULT EdgeCouple::AddContacts() {
         stored[k], stored[next], GetOrCreateBar(_overlay, _lines[0].GetBar(segments[0])),
         GetOrCreateBar(_overlay, _lines[1].GetBar(segments[1])), false, segment);
     if (FAILED(code)) return code;
+    if (!Traces(1)) continue;
+    const Place *const from = _points[k].on, *const to = _points[next].on;
+    std::printf("Add segment %d between %d-(%d,%.2f,%.3f)(%d,%.2f) and %d-(%d,%.2f,%.3f)(%d,%.2f)\n",
+                segment ? static_cast<int>(segment->id) : -1, static_cast<int>(stored[k]->id),
+                from[0].segment, from[0].parameter, _lines[0].GetW(from[0]), from[1].segment,
+                from[1].parameter, static_cast<int>(stored[next]->id), to[0].segment, to[0].parameter,
+                _lines[0].GetW(to[0]), to[1].segment, to[1].parameter);
   }
   return S_OK;
 }
