@@ -91,8 +91,8 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
     return std::exchange(_hasPermanentNormals, true) ? S_FALSE : S_OK;
   }
   bool HasPermanentAccurateNormals() const { return _hasPermanentNormals; }
-  /// S_FALSE when that vertex has no cluster. Only a cluster of two normals or more is written, and its normals
-  /// in the world are appended. For a leaf the surface may be its part of the face's mesh.
+  /// S_FALSE when that vertex has no cluster. Only a cluster of two normals or more is written, and its
+  /// normals in the world are appended. For a leaf the surface may be its part of the face's mesh.
   HRESULT GetNormalCluster(QORIPolySurface* surface, int vertex, const NormalCluster*& cluster,
                            std::vector<QORMathVector>& normals, const QORBVHNodeConst* node = nullptr) const;
 
@@ -107,7 +107,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   void SetAccuracy(double accuracy) { _accuracy = accuracy; }
 
  private:
-  friend class QORPolyInterferenceDecoratedSurface;
+  friend class QORPolyInterferenceDecoratedMesh;
 
   void ComputeAbsolutePosition();
   bool IsGeometricallyClosed() const;

@@ -14,7 +14,8 @@ class QOR_EXPORT QORPolyInterferenceDecoratedMesh final : public QORPolyInterfer
  public:
   /// The mesh is that of the whole face; the leaf says which of its triangles are meant.
   QORPolyInterferenceDecoratedMesh(QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf,
-                                   const QORIPolyMesh& mesh, bool computeNormals, QORPolyFace* face);
+                                   const QORIPolyMesh& mesh, bool computeNormals, bool normalClusters,
+                                   QORPolyFace* face);
 
   QORPolyInterferenceDecoratedMesh* CastAsDecoMesh() override { return this; }
   void Accept(QORPolyInterfDecoratedObjectsVisitor& visitor) override;

@@ -1,5 +1,6 @@
 #include "QORPolyInterfClashClearanceOper.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
+#include "QORPolyInterfCollisionOper.h"
 #include "Scenes.h"
 
 namespace {
@@ -116,6 +117,34 @@ TEST(Clashes, InclusionsAreToldApart) {
   ASSERT_EQ(list->Size(), 2);
   EXPECT_EQ(static_cast<Clash*>((*list)[2])->IsInclusion(), Clash::SecondInFirst);
   EXPECT_NEAR(static_cast<Clash*>((*list)[2])->GetIntersectionVolume(), 1, 1e-12);
+}
+
+// Whether walls that are flush still meet after a turn is a matter of rounding; what is inside must not be.
+TEST(Clashes, FlushWallsDoNotDecideInclusions) {
+  const BodyPtr container = MakeBoxBody({0, 0, 2}, {2, 4, 6});
+  const BodyPtr inner = MakeBoxBody({0, 1, 3}, {1, 3, 4}), outer = MakeBoxBody({-1, 1, 3}, {0, 3, 4});
+  QORPolyInterfClashOper oper;
+  oper.DetectInclusion(true);
+  QORPolyInterfCollisionOper collisions;
+  collisions.DetectInclusion(true);
+  Random random(5);
+  for (int round = 0; round < 200; ++round) {
+    SCOPED_TRACE(round);
+    const QORMathTransformation motion = RandomMotion(random);
+    for (const BodyPtr& part : {inner, outer}) {
+      // The part slides along the wall, so that the two objects are placed with different roundings.
+      const QORMathTransformation slid = motion * QORMathTransformation(QORMathVector(0, 0.3, 0.7));
+      Scene scene({container}, motion);
+      ASSERT_EQ(scene.AddPolyBody(2, *part, &slid), S_OK);
+      const auto list = RunOn(oper, scene);
+      if (part == inner) {
+        EXPECT_EQ(list->Size(), 1);
+        EXPECT_EQ(RunOn(collisions, scene)->Size(), 1);
+      } else if (list->Size() > 0) {
+        EXPECT_EQ(static_cast<Clash*>((*list)[1])->IsInclusion(), Clash::NoInclusion);
+      }
+    }
+  }
 }
 
 TEST(Contacts, DependOnGapAndAccuracyAlone) {

@@ -25,8 +25,8 @@ inline QORMathTransformation GetOwnPosition(const QORBVHNodeConst& bodyNode) {
   return attribute && attribute->GetPosition() ? *attribute->GetPosition() : QORMathTransformation();
 }
 
-/// Calls `visit` for the leaves below the node, in the order of the tree, until it answers false. Returns false
-/// when it did.
+/// Calls `visit` for the leaves below the node, in the order of the tree, until it answers false. Returns
+/// false when it did.
 bool ForEachLeaf(const QORBVHNodeConst& node, const std::function<bool(const QORBVHNodeConst&)>& visit);
 
 /// A triangle of a body that has a corner at some position.
@@ -42,5 +42,9 @@ struct TriangleAtPoint {
 /// joins the faces, and also triangles that share no vertex numbers, and needs no table over the whole body.
 void ForEachTriangleAt(const QORBVHNodeConst& bodyNode, const QORMathPoint& point,
                        const std::function<void(const TriangleAtPoint&)>& visit);
+
+/// Whether a triangle of the body comes within the distance of a point. Both are in the frame of the tree's
+/// boxes.
+bool IsNearSurface(const QORBVHNodeConst& bodyNode, const QORMathPoint& point, double distance);
 
 }  // namespace Poly::Interferences

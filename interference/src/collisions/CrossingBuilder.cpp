@@ -67,7 +67,8 @@ class EdgeCutter {
       ofA[j] = _arithmetic.Orientation3D(a, _q[j], _q[(j + 1) % 3], above);
       ofB[j] = _arithmetic.Orientation3D(b, _q[j], _q[(j + 1) % 3], above);
     }
-    const bool isAInside = ofA[0] == ofA[1] && ofA[1] == ofA[2], isBInside = ofB[0] == ofB[1] && ofB[1] == ofB[2];
+    const bool isAInside = ofA[0] == ofA[1] && ofA[1] == ofA[2],
+               isBInside = ofB[0] == ofB[1] && ofB[1] == ofB[2];
     if (isAInside) points.push_back(a);
     if (isBInside) points.push_back(b);
 
@@ -80,8 +81,9 @@ class EdgeCutter {
         continue;
       const QORMathVector across = (to - from) ^ _normal.Normalized();
       const double speed = across * (b - a);
-      const double parameter = std::abs(speed) >= _tolerance ? std::clamp(across * (from - a) / speed, 0.0, 1.0)
-                                                             : (!isAInside && isBInside ? 1.0 : 0.0);
+      const double parameter = std::abs(speed) >= _tolerance
+                                   ? std::clamp(across * (from - a) / speed, 0.0, 1.0)
+                                   : (!isAInside && isBInside ? 1.0 : 0.0);
       points.push_back(a + (b - a) * parameter);
       sum += parameter;
       ++count;
@@ -158,7 +160,6 @@ Answer CrossingBuilder::DoProcessTriangles(Triangle& first, Triangle& second) {
   if (!isCut(cuts[0]) && !isCut(cuts[1])) return Answer::Continue;
 
   _isCollisionFound = true;
-  _tester.MarkIntersection();
   if (points.size() >= 2) {
     const auto farthest = std::ranges::max_element(
         points, {}, [&](const QORMathPoint& point) { return point.SquareDistanceTo(points[0]); });
@@ -170,10 +171,16 @@ Answer CrossingBuilder::DoProcessTriangles(Triangle& first, Triangle& second) {
 }
 
 Answer CrossingBuilder::EndProcessPolyBodies() {
-  const bool isInclusion = IsInclusion() != QORPolyClashInterf::NoInclusion;
-  if (!_isCollisionFound && !isInclusion) return Answer::Continue;
-  for (CrossedSurface& surface : _surfaces) surface.BuildRegion();
-  std::unique_ptr<QORIPolyInterference> record = MakeRecord(isInclusion);
+  std::unique_ptr<QORIPolyInterference> record;
+  if (_isCollisionFound) {
+    for (CrossedSurface& surface : _surfaces) surface.BuildRegion();
+    record = MakeRecord(false);
+    // Solids cross in loops. Two that give no record have only grazed each other, and one may still be
+    // inside.
+    if (_settings.detectsInclusion && (record || !_bodies[0]->IsClosed() || !_bodies[1]->IsClosed()))
+      _tester.MarkIntersection();
+  }
+  if (IsInclusion() != QORPolyClashInterf::NoInclusion) record = MakeRecord(true);
   return record ? AddInterference(std::move(record)) : Answer::Continue;
 }
 

@@ -1,5 +1,10 @@
 #include "BodyNodes.h"
 
+#include <algorithm>
+
+#include "QORMathBox.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+
 namespace Poly::Interferences {
 
 namespace {
@@ -28,6 +33,26 @@ void VisitTrianglesAt(const QORBVHNodeConst& node, const QORMathPoint& inTree, c
   }
 }
 
+bool HasTriangleNear(const QORBVHNodeConst& node, const QORMathTransformation& toTree,
+                     const QORMathPoint& point, double distance) {
+  if (!QORMathBox(node.GetBox()).IsContaining(point, distance)) return false;
+  for (const QORBVHNodeConst& child : node.GetChildren())
+    if (HasTriangleNear(child, toTree, point, distance)) return true;
+  const QORPolyFace* const face = node.IsLeaf() ? GetOwnerFace(node) : nullptr;
+  const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
+  if (!mesh) return false;
+  for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
+    QORMathPoint corners[3];
+    if (!QORMathBox(item.box).IsContaining(point, distance) ||
+        FAILED(mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2])))
+      continue;
+    for (QORMathPoint& corner : corners) corner = toTree * corner;
+    if (QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, corners) <= distance * distance)
+      return true;
+  }
+  return false;
+}
+
 }  // namespace
 
 bool ForEachLeaf(const QORBVHNodeConst& node, const std::function<bool(const QORBVHNodeConst&)>& visit) {
@@ -40,6 +65,10 @@ bool ForEachLeaf(const QORBVHNodeConst& node, const std::function<bool(const QOR
 void ForEachTriangleAt(const QORBVHNodeConst& bodyNode, const QORMathPoint& point,
                        const std::function<void(const TriangleAtPoint&)>& visit) {
   VisitTrianglesAt(bodyNode, GetOwnPosition(bodyNode) * point, point, visit);
+}
+
+bool IsNearSurface(const QORBVHNodeConst& bodyNode, const QORMathPoint& point, double distance) {
+  return HasTriangleNear(bodyNode, GetOwnPosition(bodyNode), point, distance);
 }
 
 }  // namespace Poly::Interferences

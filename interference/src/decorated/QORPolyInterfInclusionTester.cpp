@@ -1,5 +1,7 @@
 #include "QORPolyInterfInclusionTester.h"
 
+#include <algorithm>
+
 #include "BodyNodes.h"
 #include "NormalClusters.h"
 #include "QORPolyBVProperties.h"
@@ -9,6 +11,24 @@
 
 using namespace Poly::Interferences;
 using Warning = QORPolyInterferenceWarning;
+
+namespace {
+
+/// Whether a point of the world is so close to the body's surface that rounding would choose its side.
+bool IsOnSurface(const QORPolyInterfDecoratedPolyBody& body, const QORMathPoint& point) {
+  // Of the largest coordinate that a change of frames meets; more than the rays take for the surface's
+  // thickness.
+  constexpr double RelativeRounding = 1e-13;
+  QORMathTransformation toTree;
+  if (FAILED(body.GetTreeTransformation().ComputeInverse(toTree))) return false;
+  const QORMathPoint inTree = toTree * point;
+  const QORBVHNodeConst& node = body.GetCorrespondingNode();
+  const double radius = QORPolyBVProperties::GetRadius(*node.GetBoundingVolume());
+  const double rounding = RelativeRounding * std::max(inTree.ToVector().Norm(), toTree.GetVector().Norm());
+  return IsNearSurface(node, inTree, std::max(radius * body.GetTolerance().GetRelativeFactor(), rounding));
+}
+
+}  // namespace
 
 void QORPolyInterfInclusionTester::SetBodies(QORPolyInterfDecoratedPolyBody& first,
                                              QORPolyInterfDecoratedPolyBody& second) {
@@ -29,7 +49,8 @@ HRESULT QORPolyInterfInclusionTester::ComputeInclusion(Inclusion& inclusion) {
   inclusion = {};
   if (!_bodies[0]) return E_FAIL;
   if (_intersect) return S_OK;
-  if (_bodies[0]->IsEmpty() || _bodies[1]->IsEmpty() || (_bodies[0]->HasNoFaces() && _bodies[1]->HasNoFaces()))
+  if (_bodies[0]->IsEmpty() || _bodies[1]->IsEmpty() ||
+      (_bodies[0]->HasNoFaces() && _bodies[1]->HasNoFaces()))
     return E_FAIL;
 
   bool isTested = false;
@@ -98,8 +119,13 @@ std::optional<QORMathPoint> QORPolyInterfInclusionTester::FindTestPoint(int side
   QORPolyInterferenceDecoratedSurface* const surface = _bodies[side]->GetCorrespondingSurface(leaf);
   if (!surface) return {};
   QORPolyInterferenceDecoratedMesh& mesh = *surface->CastAsDecoMesh();
-  for (const QORPolyInterfDecoratedTriangle& triangle : mesh.GetTriangles())
-    if (!_touched[side].Contains(&triangle)) return mesh.GetCorners(triangle)[0];
+  for (const QORPolyInterfDecoratedTriangle& triangle : mesh.GetTriangles()) {
+    if (_touched[side].Contains(&triangle)) continue;
+    // Walls that are flush may miss each other by rounding, and then nobody has recorded them as touching.
+    const std::array<QORMathPoint, 3> corners = mesh.GetCorners(triangle);
+    for (const QORMathPoint& point : {corners[0], (corners[0] + corners[1] + corners[2]) * (1.0 / 3)})
+      if (!IsOnSurface(*_bodies[1 - side], point)) return point;
+  }
   return {};
 }
 
@@ -128,7 +154,8 @@ std::optional<QORMathPoint> QORPolyInterfInclusionTester::FindInnerTestPoint(int
 HRESULT QORPolyInterfInclusionTester::IsPointInside(const QORPolyInterfDecoratedPolyBody& body,
                                                     const QORMathPoint& point, int nbRays) {
   QORMathTransformation toTree;
-  if (const HRESULT result = body.GetTreeTransformation().ComputeInverse(toTree); FAILED(result)) return result;
+  if (const HRESULT result = body.GetTreeTransformation().ComputeInverse(toTree); FAILED(result))
+    return result;
   if (!QORMathBox(body.GetCorrespondingNode().GetBox()).IsContaining(toTree * point)) return S_FALSE;
   QORPolyBodyInclusion inclusion(body.GetTolerance());
   _iterator.SetPolyBodyAdditionalInfo(body);

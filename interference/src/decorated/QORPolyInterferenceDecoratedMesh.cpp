@@ -32,7 +32,8 @@ QORMathVector BisectAllFaces(const QORPolyInterfDecoratedPolyBody& body, const Q
 
 QORPolyInterferenceDecoratedMesh::QORPolyInterferenceDecoratedMesh(QORPolyInterfDecoratedPolyBody& body,
                                                                    const QORBVHNodeConst& leaf,
-                                                                   const QORIPolyMesh& mesh, bool computeNormals,
+                                                                   const QORIPolyMesh& mesh,
+                                                                   bool computeNormals, bool normalClusters,
                                                                    QORPolyFace* face)
     : QORPolyInterferenceDecoratedSurface(body, leaf, face), _mesh(mesh), _hasNormals(computeNormals) {
   const std::span<const QORBVHItem> items = leaf.GetTree().GetItems(leaf);
@@ -58,6 +59,7 @@ QORPolyInterferenceDecoratedMesh::QORPolyInterferenceDecoratedMesh(QORPolyInterf
   for (QORPolyInterfDecoratedTriangle& triangle : _triangles)
     for (int& vertex : triangle.vertices)
       vertex = static_cast<int>(std::lower_bound(numbers.begin(), numbers.end(), vertex) - numbers.begin());
+  if (normalClusters && GetFace()) body.InitializeNormalClusters(*GetFace());
 }
 
 QORMathPoint QORPolyInterferenceDecoratedMesh::GetVertexOriginCoordinate(int index) const {
@@ -80,8 +82,8 @@ void QORPolyInterferenceDecoratedMesh::ActualPositionSurface(const QORMathTransf
   for (QORPolyInterfDecoratedTriangle& triangle : _triangles) {
     int* const corners = triangle.vertices;
     if (turnsOver) std::swap(corners[1], corners[2]);
-    triangle.box = QORPolyBoxf(
-        QORMathBox(_vertices[corners[0]].position, _vertices[corners[1]].position, _vertices[corners[2]].position));
+    triangle.box = QORPolyBoxf(QORMathBox(_vertices[corners[0]].position, _vertices[corners[1]].position,
+                                          _vertices[corners[2]].position));
     _box.AddInside(triangle.box);
   }
   if (_hasNormals) ActualComputeNormals();

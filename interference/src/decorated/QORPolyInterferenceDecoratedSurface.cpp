@@ -12,12 +12,12 @@ QORPolyInterferenceDecoratedSurface::QORPolyInterferenceDecoratedSurface(QORPoly
     : _body(body), _node(node), _face(face ? face : GetOwnerFace(node)) {}
 
 std::unique_ptr<QORPolyInterferenceDecoratedSurface> QORPolyInterferenceDecoratedSurface::CreateSurface(
-    QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf, bool computeNormals, bool normalClusters,
-    QORPolyFace* face) {
+    QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf, bool computeNormals,
+    bool normalClusters, QORPolyFace* face) {
   const QORPolyFace* const owner = GetOwnerFace(leaf);
   if (!owner || !owner->GetMesh()) return nullptr;
-  if (normalClusters) body.InitializeNormalClusters(face ? *face : *owner);
-  return std::make_unique<QORPolyInterferenceDecoratedMesh>(body, leaf, *owner->GetMesh(), computeNormals, face);
+  return std::make_unique<QORPolyInterferenceDecoratedMesh>(body, leaf, *owner->GetMesh(), computeNormals,
+                                                            normalClusters, face);
 }
 
 QORIPolySurface* QORPolyInterferenceDecoratedSurface::ConstructFace(const QORBVHNodeConst& node) {
