@@ -1,8 +1,11 @@
 #include <cmath>
 #include <map>
 
+#include "QORIPolyCurve.h"
 #include "QORPolyBodyFromTrianglesBuilder.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyMathCurveSupport.h"
 #include "QORPolyMathSurfaceSupport.h"
 #include "Shapes.h"
 
@@ -50,6 +53,23 @@ TEST(JoinDecimate, SixSidesJoinToOneCube) {
       EXPECT_EQ(QORPolyMathSurfaceSupport::Find(*cube->GetFace(k + 1)->GetSurface())->identifier, 70u + k);
     }
   }
+}
+
+TEST(JoinDecimate, EdgesKeepTheirIdentifiers) {
+  const Body cube = test::FineCube(3);
+  const auto support = zul::MakeShared<QORPolyMathCurveSupport>();
+  support->identifier = 42;
+  Poly::GetCurve(cube->GetEdge(5))->AddLayer(support.get());
+  Builder builder;
+  builder.SetChordalDeviation(1e-3, 1e-3);
+  Filiation filiation;
+  builder.AddPolyBody(*cube, nullptr, &filiation);
+  const Body result = builder.Run(&filiation);
+  ASSERT_EQ(result->GetNbEdges(), 12);
+  for (const QORPolyEdge* const edge : result->GetEdges())
+    for (const QORPolyEdge::Use& use : edge->GetUses())
+      EXPECT_EQ(QORPolyMathCurveSupport::Find(*use.curve)->identifier,
+                filiation.origins.at(edge) == cube->GetEdge(5) ? 42u : 0u);
 }
 
 TEST(JoinDecimate, TargetsAreMetRunAfterRun) {

@@ -13,6 +13,7 @@
 #include "QORPolyBodyBarGraphTargetPercentageObserver.h"
 #include "QORPolyBodyCurvatureForDecimation.h"
 #include "QORPolyBodyNormalComputer.h"
+#include "QORPolyMathCurveSupport.h"
 #include "QORPolyMathSurfaceSupport.h"
 
 using namespace Poly::Decimate;
@@ -32,7 +33,9 @@ class NewCellRecorder final : private Graph::CellObserver {
   NewCellRecorder(Graph& graph, Mapping& mapping) : _mapping(mapping), _scope(graph, *this) {}
 
  private:
-  void ReactToNewCell(int cell, Graph::Type kind, int seed) override { _mapping.AddManifoldPolyCell(cell, kind, seed); }
+  void ReactToNewCell(int cell, Graph::Type kind, int seed) override {
+    _mapping.AddManifoldPolyCell(cell, kind, seed);
+  }
 
   Mapping& _mapping;
   CellObserverScope _scope;
@@ -45,7 +48,9 @@ class InputRecorder final : public QORPolyBodyBarGraphBuilder::Observer {
       : _observer(observer), _mapping(mapping), _target(target), _outputBody(outputBody) {}
 
   void ReactToCell(QORPolyCell* cell, unsigned tag) override {
-    const Graph::Type kind = cell->CastToFace() ? Graph::Face : cell->CastToEdge() ? Graph::Edge : Graph::Vertex;
+    const Graph::Type kind = cell->CastToFace()   ? Graph::Face
+                             : cell->CastToEdge() ? Graph::Edge
+                                                  : Graph::Vertex;
     _mapping.AddInputPolyCellInBarGraph(tag, kind, _outputBody, cell);
     if (_observer) _observer->ReactToInputCell(cell, tag);
     if (_target && kind == Graph::Face) _target->MapTag(cell->CastToFace(), tag);
@@ -58,7 +63,8 @@ class InputRecorder final : public QORPolyBodyBarGraphBuilder::Observer {
   unsigned _outputBody;
 };
 
-/// Tells the caller where the cells of the results come from, and hands the identifiers of the input on to them.
+/// Tells the caller where the cells of the results come from, and hands the identifiers of the input on to
+/// them.
 class OutputRecorder final : public QORPolyBodyBarGraphBodyBuilder::Observer {
  public:
   OutputRecorder(Mapping& mapping, std::span<Builder::OutputCellObserver* const> observers)
@@ -67,18 +73,19 @@ class OutputRecorder final : public QORPolyBodyBarGraphBodyBuilder::Observer {
   void ReactToCell(unsigned tag, QORPolyCell* cell) override {
     const unsigned parent = _mapping.getBarGraphParentCellTagFromManifold(tag);
     if (!parent) return;
-    if (const unsigned index = _mapping.getPolyBodyFromBarGraphTag(parent); index <= _observers.size() && _observers[index - 1])
+    if (const unsigned index = _mapping.getPolyBodyFromBarGraphTag(parent);
+        index <= _observers.size() && _observers[index - 1])
       _observers[index - 1]->ReactToOutputCell(parent, cell);
-    const auto identify = [&](QORIPolyObject& geometry) {
-      const auto support = zul::MakeShared<QORPolyMathSurfaceSupport>();
+    const auto identify = [&](QORIPolyObject& geometry, const auto& support) {
       support->identifier = _mapping.getZULIdFromBarGraphTag(parent);
       geometry.AddLayer(support.get());
     };
     if (const QORPolyFace* const face = cell->CastToFace()) {
       _mapping.AssociateManifoldTagAndPolyCell(tag, cell);
-      identify(*face->GetSurface());
+      identify(*face->GetSurface(), zul::MakeShared<QORPolyMathSurfaceSupport>());
     } else if (const QORPolyEdge* const edge = cell->CastToEdge()) {
-      for (const QORPolyEdge::Use& use : edge->GetUses()) identify(*use.curve);
+      for (const QORPolyEdge::Use& use : edge->GetUses())
+        identify(*use.curve, zul::MakeShared<QORPolyMathCurveSupport>());
     }
   }
 
@@ -106,13 +113,15 @@ void Builder::SetObserver(QORPolyBodyJoinDecimateBuilderObserver* observer) {
 void Builder::InitializedAddPolyBodyParameter() {
   if (std::exchange(m_AddPolyBodyParametersSet, true)) return;
   DumpConfigWithPrefix("AddPolyBody");
-  const bool hasGroups = !m_DecimateTargetPercentageList.IsEmpty() || !m_DecimateTargetPercentageMapOfFaceToTarget.IsEmpty();
+  const bool hasGroups =
+      !m_DecimateTargetPercentageList.IsEmpty() || !m_DecimateTargetPercentageMapOfFaceToTarget.IsEmpty();
   m_MergeFacesAllowed = !m_DoDecimateTargetPercentage || !hasGroups;
   m_TargetPercentageObserver.reset();
   if (m_DoDecimateTargetPercentage) {
     m_TargetPercentageObserver = std::make_unique<QORPolyBodyBarGraphTargetPercentageObserver>();
     if (hasGroups)
-      m_TargetPercentageObserver->SetTargets(m_DecimateTargetPercentageList, m_DecimateTargetPercentageMapOfFaceToTarget);
+      m_TargetPercentageObserver->SetTargets(m_DecimateTargetPercentageList,
+                                             m_DecimateTargetPercentageMapOfFaceToTarget);
     else
       m_TargetPercentageObserver->SetTarget(m_DecimateTargetPercentage);
     m_TargetPercentageObserver->SetStrict(m_DoDecimateTargetPercentageStrict);
@@ -125,9 +134,9 @@ void Builder::InitializedAddPolyBodyParameter() {
 
 void Builder::CreateBarGraph() {
   // The options of this graph hold, and the tags go on counting.
-  auto builder = std::make_unique<QORPolyBodyBarGraphBuilder>(
-      QORPolyBodyBarGraphBuilderParameter{_WithNormals || _constraints.HasCurvatureConstraint(), _WithTextures,
-                                          _GenericFilter, _constraints.GetLayerId(), _constraints.GetNbConstraint()});
+  auto builder = std::make_unique<QORPolyBodyBarGraphBuilder>(QORPolyBodyBarGraphBuilderParameter{
+      _WithNormals || _constraints.HasCurvatureConstraint(), _WithTextures, _GenericFilter,
+      _constraints.GetLayerId(), _constraints.GetNbConstraint()});
   if (m_BarGraphBuilder) builder->SkipTags(m_BarGraphBuilder->GetHighestTag());
   m_BarGraphBuilder = std::move(builder);
   m_BarGraph = std::make_unique<Graph>(1, 1);
@@ -145,7 +154,8 @@ HRESULT Builder::AddPolyBody(const QORPolyBody& body, const QORMathTransformatio
   if (observer) observer->SetOutputBodyIndex(m_NbOutputBodies);
   InputRecorder recorder(observer, m_Mapping, m_TargetPercentageObserver.get(), m_NbOutputBodies);
   HRESULT result = m_BarGraphBuilder->Run(body, nullptr, transformation, *m_BarGraph, &recorder);
-  if (SUCCEEDED(result) && m_TargetPercentageObserver) result = m_TargetPercentageObserver->CountTriangles(body);
+  if (SUCCEEDED(result) && m_TargetPercentageObserver)
+    result = m_TargetPercentageObserver->CountTriangles(body);
   if (m_Observer) m_Observer->OnPolyBodyAdded(body, transformation);
   return result;
 }
@@ -178,21 +188,23 @@ HRESULT Builder::Stitch() {
   HRESULT result;
   if (m_StitchingTolerance == 0) {
     m_BarGraph->MergeNodeCreateCut(true);
-    result = QORPolyBodyBarGraphStitcher().Run(*m_BarGraph, m_FlipBadlyOrientedFaces, m_DoStitchingInsideFaces,
-                                               {m_StitchAngleForSmoothEdges, m_StitchMakeEdgeMergedNodeBar},
-                                               m_DoNotCreateFullEdges, m_DoStitchDifferentNormals);
+    result =
+        QORPolyBodyBarGraphStitcher().Run(*m_BarGraph, m_FlipBadlyOrientedFaces, m_DoStitchingInsideFaces,
+                                          {m_StitchAngleForSmoothEdges, m_StitchMakeEdgeMergedNodeBar},
+                                          m_DoNotCreateFullEdges, m_DoStitchDifferentNormals);
     m_BarGraph->MergeNodeCreateCut(false);
   } else {
-    result = QORPolyBodyBarGraphSnapper().Stitch(*m_BarGraph, m_StitchingTolerance,
-                                                 m_DoStitchingInsideFaces ? m_StichToleranceInsideFaces : -1,
-                                                 m_FlipBadlyOrientedFaces, m_StitchAngleForSmoothEdges, m_DoNotCreateFullEdges);
+    result = QORPolyBodyBarGraphSnapper().Stitch(
+        *m_BarGraph, m_StitchingTolerance, m_DoStitchingInsideFaces ? m_StichToleranceInsideFaces : -1,
+        m_FlipBadlyOrientedFaces, m_StitchAngleForSmoothEdges, m_DoNotCreateFullEdges);
   }
   if (m_Observer) m_Observer->OnStitchingEnd(*m_BarGraph);
   return FAILED(result) ? result : S_OK;
 }
 
 HRESULT Builder::ComputeCurvatureLayer() {
-  return QORPolyBodyCurvatureForDecimation::Compute(*m_BarGraph, _constraints.GetCurvatureConstraintExponent());
+  return QORPolyBodyCurvatureForDecimation::Compute(*m_BarGraph,
+                                                    _constraints.GetCurvatureConstraintExponent());
 }
 
 HRESULT Builder::Initialize(const EdgeQuery* query) {
@@ -221,7 +233,9 @@ HRESULT Builder::Step() {
 
 HRESULT Builder::PostProcess() {
   m_SharpEdges.RemoveAll();
-  return _DoDecimation && _DoDetectOutputSmoothEdgesAndRecomputeNormals ? m_Decimator->PostProcess(m_SharpEdges) : S_OK;
+  return _DoDecimation && _DoDetectOutputSmoothEdgesAndRecomputeNormals
+             ? m_Decimator->PostProcess(m_SharpEdges)
+             : S_OK;
 }
 
 HRESULT Builder::Finalize() {
@@ -251,10 +265,12 @@ int Builder::GetNbBars() const { return m_BarGraph ? m_BarGraph->GetNbBars() : 0
 HRESULT Builder::ProcessSharpEdges() {
   if (!m_DoPostProcessSharpEdges) return S_FALSE;
   const NewCellRecorder recorder(*m_BarGraph, m_Mapping);
-  return QORPolyBodyBarGraphStitcher::SplitFacesAtEdgeBars(*m_BarGraph, {m_AngleForSharpEdges, false}, m_DoNotCreateFullEdges);
+  return QORPolyBodyBarGraphStitcher::SplitFacesAtEdgeBars(*m_BarGraph, {m_AngleForSharpEdges, false},
+                                                           m_DoNotCreateFullEdges);
 }
 
-HRESULT Builder::BuildPolyBody(QORPolyBodyBarGraphBodyBuilder& builder, std::span<zul::SharedPtr<QORPolyBody>> bodies,
+HRESULT Builder::BuildPolyBody(QORPolyBodyBarGraphBodyBuilder& builder,
+                               std::span<zul::SharedPtr<QORPolyBody>> bodies,
                                std::span<OutputCellObserver* const> observers) {
   if (!m_BarGraph) return E_FAIL;
   if (const HRESULT result = ProcessSharpEdges(); FAILED(result)) return result;
@@ -271,7 +287,8 @@ HRESULT Builder::BuildPolyBody(QORPolyBodyBarGraphBodyBuilder& builder, std::spa
 }
 
 HRESULT Builder::BuildPolyBody(QORPolyBody*& body, OutputCellObserver* observer, MeshType) {
-  QORPolyBodyBarGraphBodyBuilder builder(_DoCreateBoundaryEdges, _DoCreateEdges, _DoCreateOneOutputFacePerInputFace);
+  QORPolyBodyBarGraphBodyBuilder builder(_DoCreateBoundaryEdges, _DoCreateEdges,
+                                         _DoCreateOneOutputFacePerInputFace);
   zul::SharedPtr<QORPolyBody> built;
   const HRESULT result = BuildPolyBody(builder, {&built, 1}, {&observer, 1});
   if (SUCCEEDED(result)) body = built.Detach();
@@ -306,11 +323,13 @@ HRESULT Builder::Run(QORPolyBody*& body, OutputCellObserver* observer, MeshType 
   return Run(body, nullptr, observer, meshType);
 }
 
-HRESULT Builder::Run(QORPolyBody*& body, const EdgeQuery* query, OutputCellObserver* observer, MeshType meshType) {
+HRESULT Builder::Run(QORPolyBody*& body, const EdgeQuery* query, OutputCellObserver* observer,
+                     MeshType meshType) {
   return RunStages(query, [&] { return BuildPolyBody(body, observer, meshType); });
 }
 
-HRESULT Builder::Run(Bodies& bodies, const EdgeQuery* query, OutputCellObservers observers, MeshType meshType) {
+HRESULT Builder::Run(Bodies& bodies, const EdgeQuery* query, OutputCellObservers observers,
+                     MeshType meshType) {
   return RunStages(query, [&] { return BuildPolyBody(bodies, observers, meshType); });
 }
 
@@ -318,7 +337,8 @@ zul::SharedPtr<QORPolyBody> Builder::Run(OutputCellObserver* observer, MeshType 
   return Run(nullptr, observer, meshType);
 }
 
-zul::SharedPtr<QORPolyBody> Builder::Run(const EdgeQuery* query, OutputCellObserver* observer, MeshType meshType) {
+zul::SharedPtr<QORPolyBody> Builder::Run(const EdgeQuery* query, OutputCellObserver* observer,
+                                         MeshType meshType) {
   QORPolyBody* body = nullptr;
   Run(body, query, observer, meshType);
   return zul::SharedPtr<QORPolyBody>::Attach(body);

@@ -3,16 +3,28 @@
 #include "QORIPolyCurve.h"
 #include "QORPolyBody.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyMathCurveSupport.h"
 #include "QORPolyMathSurfaceSupport.h"
 
 using Mapping = InOutPolyBodyBarGraphMapping;
 
+namespace {
+
+template <class Support>
+unsigned GetIdentifier(const QORIPolyObject* geometry) {
+  const auto support = geometry ? Support::Find(*geometry) : nullptr;
+  return support ? support->identifier : 0;
+}
+
+}  // namespace
+
 void Mapping::AddInputPolyCellInBarGraph(unsigned tag, Type kind, unsigned outputBody, QORPolyCell* cell) {
-  const QORIPolyObject* geometry = nullptr;
-  if (kind == QORPolyBodyBarGraph::Face) geometry = Poly::GetSurface(cell);
-  if (kind == QORPolyBodyBarGraph::Edge) geometry = Poly::GetCurve(cell->CastToEdge());
-  const auto support = geometry ? QORPolyMathSurfaceSupport::Find(*geometry) : nullptr;
-  _inputs.Update(tag, {cell, outputBody, support ? support->identifier : 0});
+  unsigned identifier = 0;
+  if (kind == QORPolyBodyBarGraph::Face)
+    identifier = GetIdentifier<QORPolyMathSurfaceSupport>(Poly::GetSurface(cell));
+  if (kind == QORPolyBodyBarGraph::Edge)
+    identifier = GetIdentifier<QORPolyMathCurveSupport>(Poly::GetCurve(cell->CastToEdge()));
+  _inputs.Update(tag, {cell, outputBody, identifier});
   _parents.Update(tag, tag);
 }
 
