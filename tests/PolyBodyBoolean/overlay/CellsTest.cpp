@@ -115,6 +115,19 @@ TEST(OverlayCells, OperandsTellWhatTheyAreMadeOf) {
   EXPECT_EQ(length, 7);
 }
 
+TEST(OverlayCells, TheFirstVertexOfAClosedCurveHoldsItsLength) {
+  const auto body = QORPolyBody::New();
+  const auto ring = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), QORMathPoint(3, 0, 0), QORMathPoint(3, 4, 0)})
+    ring->AppendVertex(corner);
+  ring->SetClosed(true);
+  body->MakeEdge(ring.get());
+  const OverlayPtr overlay = MakeOverlay({body});
+  double length = 0;
+  overlay->GetOperand(0)->edges[0]->GetCurveParameterLayer()->Get(1, length);
+  EXPECT_EQ(length, 12);
+}
+
 TEST(OverlayCells, OperandsLieInTheFrameOfTheFirstAndStaySolids) {
   const Soup box = Box({0, 0, 0}, {1, 2, 3});
   const auto body = MakeFaces(box);

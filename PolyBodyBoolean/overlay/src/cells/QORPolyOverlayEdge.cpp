@@ -208,6 +208,9 @@ QORIPolyCurveVertexWLayer* QORPolyOverlayEdge::GetCurveParameterLayer() {
     lengths->Set(vertex, length);
     previous = position;
   }
+  // A closed curve ends where it began, so its first vertex holds the whole length.
+  if (curve->IsClosed() && SUCCEEDED(curve->GetVertexPosition(curve->GetFirstVertex(), position)))
+    lengths->Set(curve->GetFirstVertex(), length + previous.DistanceTo(position));
   _parameters = lengths;
   return _parameters.get();
 }
