@@ -93,6 +93,7 @@ TEST(TolerantDriver, PreprocessingBisectsLargeTrianglesAndKeepsTheShape) {
   const BodyPtr a = MakeBody(box, SidesOfBox(box), true), b = MakeSolid(ball);
   QORPolyBodyBooleanOptions options = Tolerant();
   options.SetOverlayingTolerance(1e-7);
+  options.SetDisableIterativeOverlay(true);  // The passes, which a switch can turn on, do not preprocess.
   const BodyPtr plain = BooleanRun(Road::Passes, *a, *b, options)(Subtraction);
   options.SetDoPreprocessing(true);
   const BodyPtr refined = BooleanRun(Road::Passes, *a, *b, options)(Subtraction);

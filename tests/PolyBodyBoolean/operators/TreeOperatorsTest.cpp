@@ -6,6 +6,7 @@
 #include "QORPolyBVHSetOverlayOperator.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyBinaryObserver.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace {
 
@@ -43,6 +44,31 @@ TEST(TreeOperators, BooleansAreThoseOfTheBodiesWhereverTheyArePlaced) {
       ASSERT_EQ(coplanar.bodies.size(), 1u);
       EXPECT_TRUE(IsResultOf(*coplanar.bodies[0], operation, box, flush));
     }
+}
+
+TEST(TreeOperators, AToleranceClosesGapsAtEitherLevelAndOnAnyThreads) {
+  constexpr double Tolerance = 1e-3, Gap = 0.4 * Tolerance;
+  const auto left = TreeOf(MakeSolid(Box({0, 0, 0}, {1, 1, 1}))),
+             right = TreeOf(MakeSolid(Box({1 + Gap, 0, 0}, {2, 1, 1}))),
+             ball = TreeOf(MakeSolid(Sphere({0, 0, 0}, 1, 24))),
+             otherBall = TreeOf(MakeSolid(Sphere({0.3, 0.2, 0.1}, 1, 20)));
+  for (const bool isLatest : {false, true}) {
+    SCOPED_TRACE(isLatest);
+    QORPolyBVHBooleanOperator boolean;
+    boolean.SetDoTolerant(true);
+    boolean.SetOverlayingTolerance(Tolerance);
+    if (isLatest) boolean.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+    Results united, onMany, onOne;
+    ASSERT_EQ(boolean.Run(*left, nullptr, *right, nullptr, QORPolyBoolean::eBooleanUnion, united), S_OK);
+    EXPECT_NEAR(Area(united.GetOnly()), 10, 10 * Tolerance);
+
+    ASSERT_EQ(boolean.Run(*ball, nullptr, *otherBall, nullptr, Subtraction, onMany), S_OK);
+    boolean.SetDisableMultithreading(true);
+    ASSERT_EQ(boolean.Run(*ball, nullptr, *otherBall, nullptr, Subtraction, onOne), S_OK);
+    ASSERT_FALSE(onOne.GetOnly().triangles.empty());
+    EXPECT_TRUE(onOne.GetOnly().points == onMany.GetOnly().points);
+    EXPECT_TRUE(onOne.GetOnly().triangles == onMany.GetOnly().triangles);
+  }
 }
 
 struct Curves : QORPolyBVHOverlayOperator::Observer {
