@@ -11,6 +11,8 @@
 /// Reading and making the mesh curves under edges.
 namespace Poly::MeshCurves {
 
+class Walker;
+
 using Points = std::vector<QORPolyMeshPointDef>;
 using Curve = zul::SharedPtr<QORPolyMeshCurve>;
 using Surfaces = std::vector<const QORPolyMathSurface*>;
@@ -53,6 +55,6 @@ class EdgeCopier {
 };
 
 /// Collapses the edges that are shorter than the length, the oldest first. Returns how many these were.
-int OptimizeTopology(QORPolyBody& body, double maxEdgeLength);
+int OptimizeTopology(QORPolyBody& body, const Walker& walker, double maxEdgeLength);
 
 }  // namespace Poly::MeshCurves

@@ -41,6 +41,8 @@ class Walker {
   /// The definition has to be one that can be completed.
   PointLocation Locate(QORPolyMeshPointDef point) const;
   QORPolyMeshPointDef Define(const PointLocation& location) const;
+  /// The distance through space, not over the mesh.
+  double MeshPointDistance(const QORPolyMeshPointDef& first, const QORPolyMeshPointDef& second) const;
 
   /// A triangle that has all these vertices, zeros apart; 0 when there is none.
   int FindTriangle(const std::array<int, 3>& vertices) const;

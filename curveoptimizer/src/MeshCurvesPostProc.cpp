@@ -6,6 +6,7 @@
 #include <ostream>
 #include <string>
 
+#include "MeshCurvesCrossings.h"
 #include "MeshCurvesCurves.h"
 #include "MeshCurvesWalker.h"
 #include "QORGetEnv.h"
@@ -58,11 +59,10 @@ class Attacher {
       : _sheet(sheet), _tolerance(tolerance), _walker(*sheet.GetFace(1)->GetMesh(), tolerance) {}
 
   HRESULT AttachMeshCurves(const QORPolyBody& source, QORPolyBody& wires) {
-    EdgeCopier copier(wires);
+    std::vector<Points> curves;
     for (const QORPolyEdge* const edge : source.GetEdges()) {
-      const QORPolyMeshCurve& curve = *GetMeshCurve(edge);
       _points.clear();
-      for (QORPolyMeshPointDef point : GetPoints(curve)) {
+      for (QORPolyMeshPointDef point : GetPoints(*GetMeshCurve(edge))) {
         if (FAILED(_walker.RedefineMeshPoint(point))) return E_FAIL;
         _walker.ApproximateMeshPoint(point);
         if (!_points.empty() && !CheckEasyPath(QORPolyMeshPointDef(_points.back()), point) &&
@@ -71,8 +71,13 @@ class Attacher {
         Append(point);
       }
       if (_points.size() < 2) _points.push_back(QORPolyMeshPointDef(_points.front()));
-      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(curve, _points, false))) return E_FAIL;
+      curves.push_back(_points);
     }
+    AddCrossings(_walker, curves);
+    EdgeCopier copier(wires);
+    auto points = curves.begin();
+    for (const QORPolyEdge* const edge : source.GetEdges())
+      if (!copier.MakeEdgeFromCurve(*edge, *MakeCurve(*GetMeshCurve(edge), *points++, false))) return E_FAIL;
     return S_OK;
   }
 
@@ -80,7 +85,7 @@ class Attacher {
   QORMathPoint PositionOf(const QORPolyMeshPointDef& point) const { return _walker.Locate(point).position; }
 
   void Append(const QORPolyMeshPointDef& point) {
-    if (_points.empty() || PositionOf(_points.back()) != PositionOf(point)) _points.push_back(point);
+    if (_points.empty() || _walker.MeshPointDistance(_points.back(), point) > 0) _points.push_back(point);
   }
 
   /// Returns true if the two points lie in one triangle; or in two, after it has appended the point between

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <deque>
 #include <ostream>
+#include <utility>
 
 #include "MeshCurvesCurves.h"
+#include "MeshCurvesWalker.h"
 #include "QORZULOutput.h"
 
 namespace Poly::MeshCurves {
@@ -24,7 +26,8 @@ Points Joined(Points first, const Points& second) {
 
 class ShortEdgeRemover {
  public:
-  ShortEdgeRemover(QORPolyBody& body, double maxLength) : _body(body), _maxLength(maxLength) {}
+  ShortEdgeRemover(QORPolyBody& body, const Walker& walker, double maxLength)
+      : _body(body), _walker(walker), _maxLength(maxLength) {}
 
   int Run() {
     for (const QORPolyEdge* const edge : _body.GetEdges()) Offer(edge);
@@ -56,6 +59,10 @@ class ShortEdgeRemover {
     return true;
   }
 
+  bool IsOnBoundary(const QORPolyMeshPointDef& point) const {
+    return _walker.IsOnBoundary(_walker.Locate(point));
+  }
+
   /// Each once.
   static std::vector<QORPolyEdge*> GetEdges(const QORPolyVertex& vertex) {
     std::vector<QORPolyEdge*> edges(vertex.GetEdges().begin(), vertex.GetEdges().end());
@@ -64,11 +71,16 @@ class ShortEdgeRemover {
   }
 
   void ConcatenateMeshCurve(QORPolyEdge* edge) {
-    QORPolyVertex *const start = edge->GetStartVertex(), *const end = edge->GetEndVertex();
-    const Points points = GetPoints(*GetMeshCurve(edge));
+    QORPolyVertex *start = edge->GetStartVertex(), *end = edge->GetEndVertex();
+    Points points = GetPoints(*GetMeshCurve(edge));
     _body.DeleteEdge(edge);
     if (!start || !end) return;
     if (start == end) return Dissolve(start);
+    // An end on the border of the mesh is the one to keep, or the faces on both sides would run together.
+    if (IsOnBoundary(points.front()) && !IsOnBoundary(points.back())) {
+      std::swap(start, end);
+      points = Reversed(points);
+    }
     // The edges at its start go on along it, to its end.
     for (QORPolyEdge* const other : GetEdges(*start)) {
       const bool leaves = other->GetStartVertex() == start, arrives = other->GetEndVertex() == start;
@@ -111,14 +123,15 @@ class ShortEdgeRemover {
   }
 
   QORPolyBody& _body;
+  const Walker& _walker;
   const double _maxLength;
   std::deque<unsigned> _shortEdges;  ///< their tags, which rise; some may be gone
 };
 
 }  // namespace
 
-int OptimizeTopology(QORPolyBody& body, double maxEdgeLength) {
-  return ShortEdgeRemover(body, maxEdgeLength).Run();
+int OptimizeTopology(QORPolyBody& body, const Walker& walker, double maxEdgeLength) {
+  return ShortEdgeRemover(body, walker, maxEdgeLength).Run();
 }
 
 }  // namespace Poly::MeshCurves

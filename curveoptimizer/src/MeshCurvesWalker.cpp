@@ -151,6 +151,10 @@ QORPolyMeshPointDef Walker::Define(const PointLocation& location) const {
   return {location.triangle, a, b, c, weights.x, weights.y, weights.z};
 }
 
+double Walker::MeshPointDistance(const QORPolyMeshPointDef& first, const QORPolyMeshPointDef& second) const {
+  return Locate(first).position.DistanceTo(Locate(second).position);
+}
+
 // ---- moves ----
 // Wherever a mesh of equal triangles gives ties, the tolerance decides them, so that rounding does not.
 

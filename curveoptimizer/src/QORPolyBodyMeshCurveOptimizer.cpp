@@ -129,7 +129,7 @@ class Optimizer::Pipeline {
          ++cycle) {
       if (_progress && cycle <= NbCyclesWithProgress)
         _progress->SetProgress(100.0 * cycle / NbCyclesWithProgress - 1, 100);
-      const int nbCollapses = OptimizeTopology(*_body, _optimizer.MaxEdgeLength);
+      const int nbCollapses = OptimizeTopology(*_body, _walker, _optimizer.MaxEdgeLength);
       for (int i = 1; _observer && _progress && i <= nbCollapses; ++i)
         _progress->SetProgress(i * ProgressOfOneSweep, 100);
       _out << "A TOTAL OF " << nbCollapses << " ITERATIONS TOOK PLACE THIS TIME!\n";

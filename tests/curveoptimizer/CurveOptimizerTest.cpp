@@ -9,6 +9,7 @@
 #include "MeshCurvesDescent.h"
 #include "PlainDistances.h"
 #include "QORMathConstants.h"
+#include "QORPolyBodyBoundingEdgesCreator.h"
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
 #include "QORPolyLine.h"
@@ -263,12 +264,64 @@ TEST_F(CurveOptimizer, EdgesJoinWhereAShortLoopWas) {
       leaves ? AddCurve(*body, plane, {middle, far}, vertex, body->MakeVertex())
              : AddCurve(*body, plane, {far, middle}, body->MakeVertex(), vertex);
     AddCurve(*body, plane, {middle, middle}, vertex, vertex);
-    ASSERT_EQ(OptimizeTopology(*body, 1), 1);
+    ASSERT_EQ(OptimizeTopology(*body, Walker(*body->GetFace(1)->GetMesh(), QORGetDefaultTolerance()), 1), 1);
     ASSERT_EQ(body->GetNbEdges(), 1);
     const std::vector<QORMathPoint> points = GetPositions(*GetMeshCurve(body->GetEdge(1)));
     EXPECT_TRUE(points == (std::vector{a, middle, b}) || points == (std::vector{b, middle, a}));
     EXPECT_EQ(body->GetEdge(1)->GetStartVertex(), body->GetVertex(points[0] == a ? 2 : 3));
   }
+}
+
+TEST_F(CurveOptimizer, CurvesThatCrossInsideATrianglePartTheFacesThatTheyEnclose) {
+  const test::Soup plane = Plane();
+  test::Random random(4);
+  for (const bool isBowTie : {false, true}) {
+    const Body body = test::MakeBody(test::Moved(plane, test::RandomMotion(random)));
+    if (isBowTie) {
+      AddCurve(*body, plane, {{4, 4, 0}, {30, 18, 0}, {30, 6, 0}, {4, 22, 0}}, nullptr, nullptr);
+    } else {
+      AddCurve(*body, plane, {{0, 10, 0}, {40, 24, 0}}, body->MakeVertex(), body->MakeVertex());
+      AddCurve(*body, plane, {{12, 0, 0}, {18, 40, 0}}, body->MakeVertex(), body->MakeVertex());
+    }
+    Body result = body;
+    ASSERT_EQ(optimizer.PostProc(result), S_OK);
+    EXPECT_EQ(result->GetNbFaces(), isBowTie ? 3 : 4);
+    EXPECT_NEAR(test::Area(test::ToSoup(*result)), 1600, 1e-9);
+    // The outline of the sheet had no edges, and the split makes only those of the curves.
+    ASSERT_EQ(QORPolyBodyBoundingEdgesCreator().Run(*result), S_OK);
+    EXPECT_EQ(QORPolyBodyChecker::FullCheck(*result), S_OK);
+  }
+}
+
+TEST_F(CurveOptimizer, CurvesStillReachTheBorderWhenAShortEdgeThereGoes) {
+  const test::Soup plane = Plane();
+  const QORMathPoint onBorder(0, 20, 0), fork(2, 20, 0);
+  for (const bool startsOnBorder : {true, false}) {
+    const Body body = test::MakeBody(plane);
+    QORPolyVertex *const outer = body->MakeVertex(), *const inner = body->MakeVertex();
+    startsOnBorder ? AddCurve(*body, plane, {onBorder, fork}, outer, inner)
+                   : AddCurve(*body, plane, {fork, onBorder}, inner, outer);
+    AddCurve(*body, plane, {fork, {20, 24, 0}, {40, 36, 0}}, inner, body->MakeVertex());
+    AddCurve(*body, plane, {fork, {20, 16, 0}, {40, 4, 0}}, inner, body->MakeVertex());
+    optimizer.SetMaxEdgeLength(3);
+    Body result = optimizer.Run(*body, nullptr, nullptr, false);
+    EXPECT_EQ(result->GetNbEdges(), 2);
+    ASSERT_EQ(optimizer.PostProc(result), S_OK);
+    EXPECT_EQ(result->GetNbFaces(), 3);
+  }
+}
+
+TEST_F(CurveOptimizer, ACurveAlongTheBorderStaysAndLeavesTheMeshOfTheInputAlone) {
+  const test::Soup plane = Plane();
+  const Body body = test::MakeBody(plane);
+  const Surface above = MakeSurface(QORPolyMathSurface::Plane, {0, 5, 0}, {0, 1, 0});
+  const std::vector<QORMathPoint> points = {{0, 0, 0}, {2, 0, 0}, {4, 0, 0}, {6, 0, 0}};
+  AddCurve(*body, plane, points, body->MakeVertex(), body->MakeVertex(), above, above);
+  Body result = optimizer.Run(*body, nullptr, nullptr, false);
+  EXPECT_EQ(GetPositions(*GetMeshCurve(result->GetEdge(1))), points);
+  ASSERT_EQ(optimizer.PostProc(result), S_OK);
+  EXPECT_EQ(result->GetNbFaces(), 1);
+  EXPECT_FALSE(QORPolyMathSurfaceSupport::Find(*body->GetFace(1)->GetSurface()));
 }
 
 TEST_F(CurveOptimizer, OtherBodiesAreRefused) {
