@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "MeshBody.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyNaryJoin.h"
@@ -24,12 +25,6 @@ BodyPtr ReadSheets(const std::string& fileName) {
   const BodyPtr sheets = builder.Run(*ToPolyMesh(ReadMesh(fileName)));
   if (!sheets) throw std::runtime_error(fileName + " has no triangles");
   return sheets;
-}
-
-/// The join turns all faces like the first one, which may look inwards.
-void TurnOutwards(Mesh& shell) {
-  if (GetVolume(shell) < 0)
-    for (auto& corners : shell.triangles) std::swap(corners[1], corners[2]);
 }
 
 void Run(Arguments& arguments) {
@@ -56,7 +51,8 @@ void Run(Arguments& arguments) {
   const auto isFree = [](const QORPolyEdge* edge) { return edge->GetUses().size() < 2; };
   const long nbFree = std::count_if(body->GetEdges().begin(), body->GetEdges().end(), isFree);
   Mesh result = GetMesh(*body);
-  if (nbFree == 0) TurnOutwards(result);
+  // The join turns the faces of each shell like its first one, which may look inwards.
+  ChooseSides(result, Mesh());
   WriteMesh(arguments[1], result);
   std::printf("%d faces, %d edges and %d vertices; %ld edges are free\n", body->GetNbFaces(),
               body->GetNbEdges(), body->GetNbVertices(), nbFree);

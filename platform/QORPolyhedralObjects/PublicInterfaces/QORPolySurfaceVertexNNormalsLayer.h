@@ -8,7 +8,7 @@
 class QOR_EXPORT QORPolySurfaceVertexNNormalsLayer final : public QORIPolyLayer,
                                                            public QORPolyMeshVertexNNormalsLayer {
  public:
-  static constexpr QORPolyClassId ClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0021"};
+  static constexpr QORPolyClassId ClassId{"5B0C1A52-7E0F-4C5A-9A51-2A0B6D1E0023"};
 
   QORPolyClassId GetClassId() const override { return ClassId; }
 
