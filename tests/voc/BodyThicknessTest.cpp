@@ -97,6 +97,7 @@ struct Witness : QORPolyBodyUnaryObserver, QORPolyBodyThicknessOperator::Advance
   }
   void AddTriangle(int, QORPolyFace*, int, int sign) override { signs += sign; }
   void AddBorderTriangle(int, QORPolyEdge*, int, int, int) override { ++nbBorderTriangles; }
+  using QORPolyBodyUnaryObserver::EndFace;
   void EndFace(QORPolyFace*, QORPolyFace*) override {}
   void EndFace(QORPolyFace* face, QORPolyCell* origin) override {
     ++nbFaces;
