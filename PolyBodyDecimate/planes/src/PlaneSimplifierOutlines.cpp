@@ -68,8 +68,9 @@ class Outline final : private QORPolyPolygonObserver2D {
   }
 
   zul::SharedPtr<QORPolyMeshImpl> Lift() const {
-    const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(
-        QORPolyMeshImpl::New(Poly::DoublePrecision, true, _withTextures));
+    const auto mesh =
+        zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true));
+    if (_withTextures) mesh->AddVertexTextureCoordLayer();
     std::vector<int> numbers(_polygon.GetMaxVertexIndex() + 1);
     const auto place = [&](const QORPolyVertex2D* vertex) {
       return _plane.EvalPoint(vertex->position.x, vertex->position.y);
