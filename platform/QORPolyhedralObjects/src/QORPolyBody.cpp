@@ -90,6 +90,13 @@ BodySurgery::VertexMap AsFunction(const QORRawCollint* map) {
   return [map](int vertex) { return vertex <= map->Size() ? (*map)[vertex] : 0; };
 }
 
+/// A cell that has been made must not get lost because its list cannot grow.
+template <class List>
+List& WithRoom(List& cells) {
+  if (cells.size() == cells.capacity()) cells.reserve(2 * cells.size() + 1);
+  return cells;
+}
+
 using Observer = QORPolyBodyObserver;
 
 }  // namespace
@@ -120,13 +127,13 @@ QORPolyBody::~QORPolyBody() {
 QORPolyFace* QORPolyBody::MakeFace(QORIPolySurface* surface) {
   if (!surface) return nullptr;
   if (_attributes) _attributes->check.reset();
-  QORPolyFace* const face = _faces.emplace_back(new QORPolyFace(this, ++_lastTag, surface));
+  QORPolyFace* const face = WithRoom(_faces).emplace_back(new QORPolyFace(this, ++_lastTag, surface));
   BodySurgery::Tell(*this, &Observer::ReactToMakeFace, *face);
   return face;
 }
 
 QORPolyVertex* QORPolyBody::NewVertex() {
-  return _vertices.emplace_back(new QORPolyVertex(this, ++_lastTag, 0));
+  return WithRoom(_vertices).emplace_back(new QORPolyVertex(this, ++_lastTag, 0));
 }
 
 QORPolyVertex* QORPolyBody::MakeVertex(QORIPolyPoint* point) {
@@ -145,7 +152,7 @@ QORPolyVertex* QORPolyBody::MakeFaceVertex(QORPolyFace* face, QORPolySurfaceVert
 }
 
 QORPolyEdge* QORPolyBody::NewEdge(QORPolyVertex* start, QORPolyVertex* end) {
-  auto* const edge = _edges.emplace_back(new QORPolyEdge(this, ++_lastTag, 1));
+  auto* const edge = WithRoom(_edges).emplace_back(new QORPolyEdge(this, ++_lastTag, 1));
   edge->_start = start;
   edge->_end = end;
   if (start) start->_edges.push_back(edge);
@@ -172,7 +179,7 @@ QORPolyEdge* QORPolyBody::MakeFaceEdge(QORPolyFace* face, QORPolyVertex* start, 
 
 QORPolyVolume* QORPolyBody::MakeVolume() {
   if (!_hasVolumes) return nullptr;
-  QORPolyVolume* const volume = _volumes.emplace_back(new QORPolyVolume(this, ++_lastTag, 3));
+  QORPolyVolume* const volume = WithRoom(_volumes).emplace_back(new QORPolyVolume(this, ++_lastTag, 3));
   BodySurgery::Tell(*this, &Observer::ReactToMakeVolume, *volume);
   return volume;
 }

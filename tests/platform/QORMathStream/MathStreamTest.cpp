@@ -96,11 +96,18 @@ TEST(SoftwareConfiguration, IsNeededForNewBehaviour) {
 TEST(Timer, AddsUpWhatLiesBetweenStartsAndStops) {
   QORechTimer always, halfTheTime;
   always.Start();
+  // The clock may jump at any moment, so it is read on both sides of each start and stop.
+  double least = 0, most = 0;
   for (int i = 1; i <= 4; ++i) {
+    const double before = always.GetCPUTime();
     i % 2 ? halfTheTime.Start() : halfTheTime.Stop();
-    while (always.GetCPUTime() < 5 * i) continue;
+    const double after = always.GetCPUTime();
+    least += i % 2 ? -after : before;
+    most += i % 2 ? -before : after;
+    while (always.GetCPUTime() < after + 5) continue;
   }
-  EXPECT_NEAR(halfTheTime.GetCPUTime(), 10, 1);
+  EXPECT_GE(halfTheTime.GetCPUTime(), least - 1e-6);
+  EXPECT_LE(halfTheTime.GetCPUTime(), most + 1e-6);
   EXPECT_GE(halfTheTime.GetElapsedTime(), 9);
 }
 
