@@ -254,6 +254,16 @@ TEST_F(CurveOptimizer, CurvesStayTogetherShortOnesGoAndTheFacesAddUp) {
   }
 }
 
+TEST_F(CurveOptimizer, AShellThatNoCurveTouchesStays) {
+  const test::Soup cup = Cup(), both = test::Together({cup, test::Box({50, 0, 0}, {60, 10, 10})});
+  Body body = test::MakeBody(both);
+  const auto fifthRing = cup.points.begin() + 1 + 4 * 60;
+  AddCurve(*body, both, {fifthRing, fifthRing + 60}, nullptr, nullptr);
+  ASSERT_EQ(optimizer.PostProc(body), S_OK);
+  EXPECT_EQ(body->GetNbFaces(), 3);
+  EXPECT_NEAR(test::Area(test::ToSoup(*body)), test::Area(both), 1e-6);
+}
+
 TEST_F(CurveOptimizer, EdgesJoinWhereAShortLoopWas) {
   const test::Soup plane = Plane();
   const QORMathPoint a(2, 2, 0), middle(10, 10, 0), b(30, 10, 0);

@@ -13,7 +13,7 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayWNPropagator.h"
-#include "Voxels.h"
+#include "ShearedVoxels.h"
 
 using namespace PolyOverlay;
 using namespace test;
@@ -176,11 +176,11 @@ TEST(Winding, NeverContradictsItselfAfterThePasses) {
 TEST(Winding, VolumesAreThoseOfAFloodOfVoxels) {
   Random random(3);
   for (int i = 0; i < Cases(40); ++i) {
-    const Voxels a(random, 3), b(random, 3);
-    const Voxels::Shear shear = Voxels::Shear::Draw(random);
+    const ShearedVoxels a(random, 3), b(random, 3);
+    const ShearedVoxels::Shear shear = ShearedVoxels::Shear::Draw(random);
     const bool apart = i % 2;
     const std::vector<Soup> soups = {a.GetSurface(random, shear, apart), b.GetSurface(random, shear, apart)};
-    const std::map<Voxels::Cell, int> regions = Voxels::FindRegions(a, b);
+    const std::map<ShearedVoxels::Cell, int> regions = ShearedVoxels::FindRegions(a, b);
     for (const Cutter cutter : {Cutter::Passes, Cutter::Exact}) {
       SCOPED_TRACE(testing::Message() << i << (cutter == Cutter::Exact ? " exact" : " passes"));
       std::vector<Probe> probes;
@@ -188,7 +188,7 @@ TEST(Winding, VolumesAreThoseOfAFloodOfVoxels) {
       std::map<unsigned, int> regionOfVolume;
       std::map<int, unsigned> volumeOfRegion;
       for (const Probe& probe : probes) {
-        const Voxels::Cell cell = shear.Locate(probe.position);
+        const ShearedVoxels::Cell cell = shear.Locate(probe.position);
         ASSERT_EQ(probe.windings, (std::vector<int>{a.Has(cell), b.Has(cell)})) << probe.position;
         // The passes do not look where an operand touches itself, so they see gaps between its shells.
         if (apart && cutter == Cutter::Passes) continue;

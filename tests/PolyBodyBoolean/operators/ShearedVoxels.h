@@ -11,7 +11,7 @@
 namespace test {
 
 /// A random set of unit cubes of a small grid. Its pieces touch along edges and in corners in every way.
-class Voxels {
+class ShearedVoxels {
  public:
   using Cell = std::array<int, 3>;
 
@@ -35,7 +35,7 @@ class Voxels {
   };
 
   /// Never empty.
-  Voxels(Random& random, int size) : _size(size) {
+  ShearedVoxels(Random& random, int size) : _size(size) {
     const double density = Uniform(random, 0.1, 0.9);
     while (_cells.empty())
       for (int i = 0; i < size * size * size; ++i)
@@ -44,8 +44,8 @@ class Voxels {
 
   bool Has(const Cell& cell) const { return _cells.count(cell) != 0; }
 
-  /// The closed surface, each square cut along a random diagonal. With `apart`, pieces that do not hang together by
-  /// squares have points of their own; else equal positions are one point.
+  /// The closed surface, each square cut along a random diagonal. With `apart`, pieces that do not hang
+  /// together by squares have points of their own; else equal positions are one point.
   Soup GetSurface(Random& random, const Shear& shear, bool apart) const {
     const std::map<Cell, int> pieces = FindRegions(*this, *this);
     Soup soup;
@@ -60,7 +60,8 @@ class Voxels {
           corner[axis] += up;
           corner[(axis + 2 - up) % 3] += i == 1 || i == 2;
           corner[(axis + 1 + up) % 3] += i >= 2;
-          const auto entry = numbers.emplace(std::pair(apart ? pieces.at(cell) : 0, corner), soup.points.size());
+          const auto entry =
+              numbers.emplace(std::pair(apart ? pieces.at(cell) : 0, corner), soup.points.size());
           if (entry.second) soup.points.push_back(shear.Apply(corner));
           quad[i] = entry.first->second;
         }
@@ -73,7 +74,7 @@ class Voxels {
   }
 
   /// Numbers the regions into which the surfaces of both divide the grid and a layer of cells around it.
-  static std::map<Cell, int> FindRegions(const Voxels& a, const Voxels& b) {
+  static std::map<Cell, int> FindRegions(const ShearedVoxels& a, const ShearedVoxels& b) {
     const int width = a._size + 2;
     const auto isOnGrid = [&](const Cell& cell) {
       return std::all_of(cell.begin(), cell.end(), [&](int at) { return at >= -1 && at <= a._size; });
