@@ -1,4 +1,5 @@
-// Decimation of bumpy balls to a tenth, and stitching of loose triangles, from 2 thousand to 2 million triangles.
+// Decimation of bumpy balls to a tenth, and stitching of loose triangles, from 2 thousand to 2 million
+// triangles.
 #include <benchmark/benchmark.h>
 
 #include "Bodies.h"

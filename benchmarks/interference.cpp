@@ -62,8 +62,8 @@ BENCHMARK(HeapWithContacts)->Apply(Parts);
 /// Two balls of so many triangles, a little into each other.
 void FillBalls(QORBVHTreeSet& scene, std::int64_t count) {
   const Tree ball = MakeTree(test::Sphere({}, 100, static_cast<int>(std::lround(std::sqrt(count / 8.0)))));
-  const QORMathTransformation aside =
-      QORMathTransformation(QORMathVector(198, 0, 0)) * QORMathTransformation(1.0, QORMathLine({}, QORMathVector(1, 2, 3)));
+  const QORMathTransformation aside = QORMathTransformation(QORMathVector(198, 0, 0)) *
+                                      QORMathTransformation(1.0, QORMathLine({}, QORMathVector(1, 2, 3)));
   scene.AddTree(1, ball.get());
   scene.AddTree(2, ball.get(), &aside);
 }

@@ -68,12 +68,14 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
 BodyPtr Heal(const QORPolyBody& body, double tolerance, double size) {
   if (tolerance > 0) {
     for (const double share : {1.0, 0.5})
-      if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * tolerance)) return result;
+      if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * tolerance))
+        return result;
     std::printf("the gaps could not be closed; they get lids like holes\n");
   }
   if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
   for (const double share : {1e-8, 1e-6})
-    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * size)) return result;
+    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * size))
+      return result;
   return Attempt(body, Options::ContactExactConformity, 0);
 }
 

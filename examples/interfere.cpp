@@ -23,7 +23,8 @@ zul::SharedPtr<QORBVHTree> MakeTree(const Mesh& mesh) {
 
 zul::SharedPtr<QORPolyInterferenceList> FindInterferences(const std::vector<Mesh>& parts, double clearance) {
   std::vector<zul::SharedPtr<QORBVHTree>> trees(parts.size());
-  Poly::ForEachRange(parts.size(), 1, [&](std::size_t i, std::size_t, unsigned) { trees[i] = MakeTree(parts[i]); });
+  Poly::ForEachRange(parts.size(), 1,
+                     [&](std::size_t i, std::size_t, unsigned) { trees[i] = MakeTree(parts[i]); });
   QORBVHTreeSet assembly;
   for (std::size_t i = 0; i < trees.size(); ++i)
     Check(assembly.AddTree(static_cast<int>(i) + 1, trees[i].get()), "adding part " + std::to_string(i + 1));

@@ -42,7 +42,9 @@ struct GraphLayer {
   QORPolyBodyBarGraphDataVector* values;
   int frame;
 };
-void Write(GraphLayer& layer, int vertex, double weight) { layer.values->Set(layer.frame, vertex, {weight, 0, 0}); }
+void Write(GraphLayer& layer, int vertex, double weight) {
+  layer.values->Set(layer.frame, vertex, {weight, 0, 0});
+}
 
 /// Curvatures, and where their weights belong.
 template <class Layer>

@@ -6,8 +6,8 @@
 #include "QORExport.h"
 #include "QORUnicodeString.h"
 
-/// The layers of doubles that a decimation treats as further coordinates, and their weights. The two lists are
-/// filled independently, and belong together by position.
+/// The layers of doubles that a decimation treats as further coordinates, and their weights. The two lists
+/// are filled independently, and belong together by position.
 class QOR_EXPORT ConstraintLayerIdentifierWeight {
  public:
   /// The layer is computed by `QORPolyBodyCurvatureForDecimation`, with that exponent.

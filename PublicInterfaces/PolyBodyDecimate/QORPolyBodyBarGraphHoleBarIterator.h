@@ -5,8 +5,8 @@
 
 class QORPolyBodyBarGraphHoleIteratorImpl;
 
-/// Walks over the bars of one hole. Once the hole is stitched, or the stitcher finalized, it has none. Past the
-/// end all numbers are 0 and positions lie at the origin.
+/// Walks over the bars of one hole. Once the hole is stitched, or the stitcher finalized, it has none. Past
+/// the end all numbers are 0 and positions lie at the origin.
 class QOR_EXPORT QORPolyBodyBarGraphHoleBarIterator {
  public:
   QORPolyBodyBarGraphHoleBarIterator(const QORPolyBodyBarGraphHoleBarIterator&) = delete;
@@ -24,8 +24,8 @@ class QOR_EXPORT QORPolyBodyBarGraphHoleBarIterator {
   int Size() const;
 
   unsigned GetBarIndex() const;
-  int GetBarType() const;                       ///< a `QORPolyBodyBarGraph::Type`
-  unsigned GetEdgeIndex() const;                ///< the tag of the bar's edge; 0 for a face bar
+  int GetBarType() const;                      ///< a `QORPolyBodyBarGraph::Type`
+  unsigned GetEdgeIndex() const;               ///< the tag of the bar's edge; 0 for a face bar
   unsigned GetFaceIndex() const { return 0; }  ///< a hole is not tied to one face
   unsigned GetNode0() const;
   unsigned GetNode1() const;
@@ -36,7 +36,8 @@ class QOR_EXPORT QORPolyBodyBarGraphHoleBarIterator {
   friend class QORPolyBodyBarGraphHoleIteratorImpl;
   friend class QORPolyBodyStitcher;
 
-  QORPolyBodyBarGraphHoleBarIterator(const QORPolyBodyBarGraphHoleIteratorImpl& holes, int hole) : _holes(holes), _hole(hole) {}
+  QORPolyBodyBarGraphHoleBarIterator(const QORPolyBodyBarGraphHoleIteratorImpl& holes, int hole)
+      : _holes(holes), _hole(hole) {}
   QORMathPoint GetPosition(unsigned node) const;
 
   const QORPolyBodyBarGraphHoleIteratorImpl& _holes;

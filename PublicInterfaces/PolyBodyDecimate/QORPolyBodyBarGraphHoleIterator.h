@@ -2,8 +2,8 @@
 
 #include "QORPolyBodyBarGraphHoleBarIterator.h"
 
-/// Walks over the **holes** that a `QORPolyBodyStitcher` can close: cracks inside a face, each with the boundary
-/// bars around it.
+/// Walks over the **holes** that a `QORPolyBodyStitcher` can close: cracks inside a face, each with the
+/// boundary bars around it.
 class QOR_EXPORT QORPolyBodyBarGraphHoleIterator {
  public:
   virtual ~QORPolyBodyBarGraphHoleIterator() = default;

@@ -22,8 +22,8 @@ class QOR_EXPORT QORPolyBodyBarGraphStitcherParameter {
   void DoFlipBadlyOrientedFaces(bool flag) { m_FlipBadlyOrientedFaces = flag; }
   /// A new edge that does not part two faces is dropped again.
   void DoNotCreateFullEdges(bool flag) { m_DoNotCreateFullEdges = flag; }
-  /// Bars that are bent by at least the angle become edges, unless it is below 0; with the flag, so do the bars
-  /// that exact stitching closes inside a face.
+  /// Bars that are bent by at least the angle become edges, unless it is below 0; with the flag, so do the
+  /// bars that exact stitching closes inside a face.
   void SetMakeEdgeBarParameter(double angle, bool mergedNodeBars) {
     m_StitchAngleForSmoothEdges = angle;
     m_StitchMakeEdgeMergedNodeBar = mergedNodeBars;

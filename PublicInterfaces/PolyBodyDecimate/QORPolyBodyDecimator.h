@@ -12,11 +12,12 @@ class QORPolyBodyDecimatorCaptureObserver;
 class QORPolyBodyUnaryObserver;
 class QORTolerance;
 
-/// Makes a body with fewer triangles and the same faces, edges and vertices, by collapsing the bars that change
-/// its shape least. The result has no volumes. `QORPolyBodyJoinDecimateBuilder` can aim at a number of triangles.
+/// Makes a body with fewer triangles and the same faces, edges and vertices, by collapsing the bars that
+/// change its shape least. The result has no volumes. `QORPolyBodyJoinDecimateBuilder` can aim at a number of
+/// triangles.
 ///
-/// Call `Run`; or `Initialize`, then `Step` while it answers S_OK, then `Finalize`. The caller gets one reference
-/// of the result and of its frame layers. The input is never changed.
+/// Call `Run`; or `Initialize`, then `Step` while it answers S_OK, then `Finalize`. The caller gets one
+/// reference of the result and of its frame layers. The input is never changed.
 class QOR_EXPORT QORPolyBodyDecimator {
  public:
   using MeshType = QORPolyMeshTypeVisitor::MeshType;
@@ -49,8 +50,8 @@ class QOR_EXPORT QORPolyBodyDecimator {
   /// Checks the result and removes the slivers that cross. The tolerance has to outlive the run. A run after
   /// which crossings are left answers S_FALSE.
   void DoCheckForSelfIntersections(unsigned char flag, const QORTolerance* tolerance);
-  /// Off, unless the environment has "UseNewQORPolyBodyDecimator": `Finalize` does all the work, on one frame,
-  /// by the deviations and the frozen boundary alone, and tells no observer. `Step` then does nothing.
+  /// Off, unless the environment has "UseNewQORPolyBodyDecimator": `Finalize` does all the work, on one
+  /// frame, by the deviations and the frozen boundary alone, and tells no observer. `Step` then does nothing.
   void DoUseNewDecimation(unsigned char flag);
   /// That frame, from 1.
   void SelectFrame(unsigned frame);
@@ -64,7 +65,8 @@ class QOR_EXPORT QORPolyBodyDecimator {
   /// Tries one bar. S_FALSE when none is left.
   HRESULT Step();
   /// The map receives the input cell of each vertex, edge and face of the result; null for one that is new.
-  HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers, QORMapOfPtrToPtr* origins = nullptr);
+  HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
+                   QORMapOfPtrToPtr* origins = nullptr);
   HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
                    QORPolyBodyUnaryObserver* observer, MeshType meshType);
 
@@ -78,13 +80,14 @@ class QOR_EXPORT QORPolyBodyDecimator {
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation, QORPolyBody*& result,
               QORPolyBodyUnaryObserver* observer, MeshType meshType);
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation,
-              const QORPolyBodyDecimatorEdgeQuery* query, QORPolyBody*& result, QORPolyBodyUnaryObserver* observer,
-              MeshType meshType);
+              const QORPolyBodyDecimatorEdgeQuery* query, QORPolyBody*& result,
+              QORPolyBodyUnaryObserver* observer, MeshType meshType);
 
   /// The bar graph of a body, which the caller deletes; null when the body cannot be read.
   static QORPolyBodyBarGraph* NewBarGraph(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
                                           const QORMathTransformation* transformation, unsigned char normals,
-                                          unsigned nbConstraints, unsigned char dataLayers, unsigned char insideCharts);
+                                          unsigned nbConstraints, unsigned char dataLayers,
+                                          unsigned char insideCharts);
 
  private:
   class Impl;

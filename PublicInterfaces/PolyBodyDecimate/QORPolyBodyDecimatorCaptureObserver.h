@@ -8,12 +8,13 @@
 #include "QORUnicodeString.h"
 #include "QORechExt.h"
 
-/// Remembers the settings, input and output of one decimation for a recorder of runs, and passes on to another
-/// observer all that is not about the bar graph or its stitching.
+/// Remembers the settings, input and output of one decimation for a recorder of runs, and passes on to
+/// another observer all that is not about the bar graph or its stitching.
 class QOR_EXPORT QORPolyBodyDecimatorCaptureObserver : public QORPolyBodyDecimatorObserver {
  public:
   /// The observer is not owned, and may be null.
-  explicit QORPolyBodyDecimatorCaptureObserver(QORPolyBodyDecimatorObserver* wrapped = nullptr) : _wrapped(wrapped) {}
+  explicit QORPolyBodyDecimatorCaptureObserver(QORPolyBodyDecimatorObserver* wrapped = nullptr)
+      : _wrapped(wrapped) {}
 
   static const QORString& GetName();
   static bool IsCaptureEnabled();

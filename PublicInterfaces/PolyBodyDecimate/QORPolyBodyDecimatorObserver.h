@@ -7,8 +7,8 @@ class QORMathTransformation;
 class QORPolyBody;
 class QORPolyBodyBarGraph;
 
-/// Hears of the settings and stages of a `QORPolyBodyDecimator`. Observers form a chain, and each of them hears
-/// everything. Pointers are null where there is no such object.
+/// Hears of the settings and stages of a `QORPolyBodyDecimator`. Observers form a chain, and each of them
+/// hears everything. Pointers are null where there is no such object.
 class QOR_EXPORT QORPolyBodyDecimatorObserver {
  public:
   virtual ~QORPolyBodyDecimatorObserver() = default;
@@ -25,7 +25,8 @@ class QOR_EXPORT QORPolyBodyDecimatorObserver {
   virtual void ReactToDoCreateBoundaryEdges(unsigned char) {}
   virtual void ReactToNewBarGraph(QORPolyBodyBarGraph&) {}
   virtual void PrepareToDeleteBarGraph(QORPolyBodyBarGraph&) {}
-  virtual void PrepareToInitialize(const QORPolyBody&, const QORIPolyBodyFrameLayers*, const QORMathTransformation*) {}
+  virtual void PrepareToInitialize(const QORPolyBody&, const QORIPolyBodyFrameLayers*,
+                                   const QORMathTransformation*) {}
   virtual void PrepareToStitch(const QORPolyBodyBarGraph&) {}
   virtual void ReactToStitch(const QORPolyBodyBarGraph&) {}
   virtual void ReactToInitialize(const QORPolyBodyBarGraph*) {}

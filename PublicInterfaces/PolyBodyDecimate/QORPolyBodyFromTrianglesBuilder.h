@@ -11,20 +11,20 @@
 class QORPolyBody;
 class QORPolyBodyBarGraph;
 
-/// Builds a body from triangles that are given one by one. Corners that are equal in single precision become one
-/// point, where the first of them lies.
+/// Builds a body from triangles that are given one by one. Corners that are equal in single precision become
+/// one point, where the first of them lies.
 class QOR_EXPORT QORPolyBodyFromTrianglesBuilder {
  public:
   QORPolyBodyFromTrianglesBuilder();
   ~QORPolyBodyFromTrianglesBuilder();
 
-  /// Adds a triangle to the current face; the number is not used. E_INVALIDARG, and nothing is added, when two
-  /// corners are one point or a coordinate is not finite.
+  /// Adds a triangle to the current face; the number is not used. E_INVALIDARG, and nothing is added, when
+  /// two corners are one point or a coordinate is not finite.
   HRESULT AddTriangle(const QORMathPoint points[3], int& unused);
   /// The next triangles go into another face. E_INVALIDARG before the first triangle.
   HRESULT NewFace();
-  /// Faces are parted further where they are bent by at least the angle, in radians, unless that is below 0. The
-  /// caller gets one reference. More triangles may follow.
+  /// Faces are parted further where they are bent by at least the angle, in radians, unless that is below 0.
+  /// The caller gets one reference. More triangles may follow.
   HRESULT GetPolyBody(QORPolyBody*& body, double angle);
 
  private:

@@ -16,11 +16,12 @@ class QORPolyBodyBarGraphDebugObserver;
 class QORPolyBodyBarGraphDecimator;
 class QORPolyBodyBarGraphTargetPercentageObserver;
 
-/// Joins any number of bodies, stitches them, merges their faces and decimates them, each as far as the options
-/// ask, and builds one body or several. The results have frozen meshes, whatever the mesh type, and no volumes.
+/// Joins any number of bodies, stitches them, merges their faces and decimates them, each as far as the
+/// options ask, and builds one body or several. The results have frozen meshes, whatever the mesh type, and
+/// no volumes.
 ///
-/// Add the bodies, then call `Run`; or `Initialize`, `Step` while it answers S_OK, `PostProcess`, `BuildPolyBody`
-/// and `Finalize`. After that the builder takes new bodies.
+/// Add the bodies, then call `Run`; or `Initialize`, `Step` while it answers S_OK, `PostProcess`,
+/// `BuildPolyBody` and `Finalize`. After that the builder takes new bodies.
 class QOR_EXPORT QORPolyBodyJoinDecimateBuilder : public QORPolyBodyJoinDecimateBuilderParameter {
  public:
   using MeshType = QORPolyMeshTypeVisitor::MeshType;
@@ -53,25 +54,30 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilder : public QORPolyBodyJoinDecimate
   HRESULT AddPolyBody(const QORPolyBody& body, const QORMathTransformation* transformation = nullptr,
                       InputCellObserver* observer = nullptr, bool newOutputBody = false);
 
-  /// Stitches and merges faces; the query, which may be null, holds edges back from merging. E_FAIL without a body.
+  /// Stitches and merges faces; the query, which may be null, holds edges back from merging. E_FAIL without a
+  /// body.
   HRESULT Initialize(const EdgeQuery* query = nullptr);
   /// Tries one bar. S_FALSE when none is left.
   HRESULT Step();
   HRESULT PostProcess();
-  /// One body of all; the caller gets one reference. The observer hears of the cells of the first output body.
+  /// One body of all; the caller gets one reference. The observer hears of the cells of the first output
+  /// body.
   HRESULT BuildPolyBody(QORPolyBody*& body, OutputCellObserver* observer = nullptr,
                         MeshType = QORPolyMeshTypeVisitor::Compact);
   /// One for each output body; their faces have no edges and vertices.
-  HRESULT BuildPolyBody(Bodies& bodies, OutputCellObservers observers, MeshType = QORPolyMeshTypeVisitor::Compact);
+  HRESULT BuildPolyBody(Bodies& bodies, OutputCellObservers observers,
+                        MeshType = QORPolyMeshTypeVisitor::Compact);
   HRESULT Finalize();
 
   /// All stages. S_FALSE, with a result, when some stage had nothing to do. After E_FAIL the added bodies are
   /// forgotten as well.
-  HRESULT Run(QORPolyBody*& body, OutputCellObserver* observer = nullptr, MeshType = QORPolyMeshTypeVisitor::Compact);
+  HRESULT Run(QORPolyBody*& body, OutputCellObserver* observer = nullptr,
+              MeshType = QORPolyMeshTypeVisitor::Compact);
   HRESULT Run(QORPolyBody*& body, const EdgeQuery* query, OutputCellObserver* observer, MeshType);
   HRESULT Run(Bodies& bodies, const EdgeQuery* query, OutputCellObservers observers, MeshType);
   /// The same; null after a failure.
-  zul::SharedPtr<QORPolyBody> Run(OutputCellObserver* observer = nullptr, MeshType = QORPolyMeshTypeVisitor::Compact);
+  zul::SharedPtr<QORPolyBody> Run(OutputCellObserver* observer = nullptr,
+                                  MeshType = QORPolyMeshTypeVisitor::Compact);
   zul::SharedPtr<QORPolyBody> Run(const EdgeQuery* query, OutputCellObserver* observer, MeshType);
 
   /// Of the graph as it is now. E_FAIL without one.
@@ -90,7 +96,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilder : public QORPolyBodyJoinDecimate
   HRESULT Stitch();
   HRESULT ComputeCurvatureLayer();
   HRESULT ProcessSharpEdges();
-  HRESULT BuildPolyBody(QORPolyBodyBarGraphBodyBuilder& builder, std::span<zul::SharedPtr<QORPolyBody>> bodies,
+  HRESULT BuildPolyBody(QORPolyBodyBarGraphBodyBuilder& builder,
+                        std::span<zul::SharedPtr<QORPolyBody>> bodies,
                         std::span<OutputCellObserver* const> observers);
   template <class Build>
   HRESULT RunStages(const EdgeQuery* query, const Build& build);

@@ -11,7 +11,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderObserver {
  public:
   virtual ~QORPolyBodyJoinDecimateBuilderObserver() = default;
 
-  // Options: those on data and constraints before the first body of a graph, the others in `Initialize` and before each step.
+  // Options: those on data and constraints before the first body of a graph, the others in `Initialize` and
+  // before each step.
   virtual void OnChordalDeviation(double /*deviation*/, double /*edgeDeviation*/) {}
   virtual void OnFreezeBoundaryBars(bool) {}
   virtual void OnInterpolateNormals(bool) {}

@@ -17,7 +17,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
 
   // ---- decimation ----
 
-  /// As for `QORPolyBodyDecimator`. A deviation above 0 switches decimation on, and is needed for a target too.
+  /// As for `QORPolyBodyDecimator`. A deviation above 0 switches decimation on, and is needed for a target
+  /// too.
   void SetChordalDeviation(double deviation, double edgeDeviation);
   /// With an angle below 0 the whole boundary stays, else the points at which it turns by more.
   void DoFreezeBoundaryBars(bool flag, double angleTolerance = -1);
@@ -45,20 +46,24 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void DoProcessDataLayer(const QORUnicodeString& name) { _GenericFilter.push_back(name); }
   void DoDefineConstraint(const QORUnicodeString& name) { _constraints.AddLayerConstraint(name); }
   /// At most two constraints are taken.
-  void DoProcessConstraints(const ConstraintLayerIdentifierWeight& constraints) { _constraints = constraints; }
+  void DoProcessConstraints(const ConstraintLayerIdentifierWeight& constraints) {
+    _constraints = constraints;
+  }
   /// Replaces the weights only.
   void DoProcessConstraints(int count, const double* weights);
   void DoUseNormalConstraints(bool, double) {}  ///< does nothing
 
   // ---- faces and edges ----
 
-  /// Before decimating, merges the faces along each edge that is nowhere bent by the angle; along all edges when
-  /// it is below 0. It is also the angle of `SetMakeEdgeBarParameter`.
+  /// Before decimating, merges the faces along each edge that is nowhere bent by the angle; along all edges
+  /// when it is below 0. It is also the angle of `SetMakeEdgeBarParameter`.
   void DoMergeFaces(bool flag, double angle);
   /// After decimating, makes edges of the bars that are bent by at least the angle, and computes new normals.
   void DoPostProcessSharpEdges(bool flag, double angle);
   /// Computes new normals, which are smooth across the edges that decimation has flattened or moved.
-  void DoDetectOutputSmoothEdgesAndRecomputeNormals(bool flag) { _DoDetectOutputSmoothEdgesAndRecomputeNormals = flag; }
+  void DoDetectOutputSmoothEdgesAndRecomputeNormals(bool flag) {
+    _DoDetectOutputSmoothEdgesAndRecomputeNormals = flag;
+  }
   void DoCreateEdges(bool flag) { _DoCreateEdges = flag; }  ///< on at first
   void DoCreateBoundaryEdges(bool flag) { _DoCreateBoundaryEdges = flag; }
   /// Stitching parts a face into its connected pieces; with this flag they are one face in the result.
@@ -67,8 +72,9 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   void DoMergeFacesAroundSmoothEdges(bool flag) { _DoMergeFacesAroundSmoothEdges = flag; }
   void SetUnmergeableFaces(const QORSetOfInt& faces);
 
-  /// When the environment has "DumpQORPolyBodyJoinDecimateBuilderParameter", writes all options to a file whose
-  /// name starts with the prefix, in a folder that the process makes for itself in the temporary directory.
+  /// When the environment has "DumpQORPolyBodyJoinDecimateBuilderParameter", writes all options to a file
+  /// whose name starts with the prefix, in a folder that the process makes for itself in the temporary
+  /// directory.
   void DumpConfigWithPrefix(const char* prefix) const;
 
  protected:
@@ -76,7 +82,8 @@ class QOR_EXPORT QORPolyBodyJoinDecimateBuilderParameter : public QORPolyBodyBar
   bool m_DoFreezeBoundaryBars = false;
   double m_DoFreezeBoundaryBarsAngleTolerance = -1;
   bool _WithTextures = false, _WithNormals = true, _DoDecimation = false, _DoCreateBoundaryEdges = false;
-  bool _DoKeepTextureCoordinatesInsideCharts = false, _DoMergeFaces = false, m_DoPostProcessSharpEdges = false;
+  bool _DoKeepTextureCoordinatesInsideCharts = false, _DoMergeFaces = false,
+       m_DoPostProcessSharpEdges = false;
   bool m_DoJournaling = false, m_DoDecimateTargetPercentage = false;
   double m_DecimateTargetPercentage = -1;
   QORRawColldouble m_DecimateTargetPercentageList;

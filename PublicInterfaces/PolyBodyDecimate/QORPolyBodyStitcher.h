@@ -9,12 +9,13 @@
 #include "QORPolyBodyBarGraphHoleIterator.h"
 #include "QORPolyBodyStitcherObserver.h"
 
-/// Joins bodies to one and closes the cracks between their free boundaries: points within the tolerance become
-/// one, and a bar is split where a point of the other side falls onto it. Wider gaps stay. The tolerance should
-/// be less than half as long as the shortest bars of the boundaries.
+/// Joins bodies to one and closes the cracks between their free boundaries: points within the tolerance
+/// become one, and a bar is split where a point of the other side falls onto it. Wider gaps stay. The
+/// tolerance should be less than half as long as the shortest bars of the boundaries.
 ///
-/// Add the bodies, then call `Run`; or `Initialize`, `StitchHole` for the holes that are to close, and `Finalize`,
-/// which closes the cracks between faces. The caller gets one reference of the result, which has no volumes.
+/// Add the bodies, then call `Run`; or `Initialize`, `StitchHole` for the holes that are to close, and
+/// `Finalize`, which closes the cracks between faces. The caller gets one reference of the result, which has
+/// no volumes.
 class QOR_EXPORT QORPolyBodyStitcher {
  public:
   /// They hear under which tag each input cell is known, and which tag each cell of the result comes from: 0
@@ -35,7 +36,8 @@ class QOR_EXPORT QORPolyBodyStitcher {
 
   void SetStitchingTolerance(double tolerance);
   void DoCreateBoundaryEdges(unsigned char flag);
-  /// On at first: faces are turned to agree with their neighbours. Which way a whole shell faces is not decided.
+  /// On at first: faces are turned to agree with their neighbours. Which way a whole shell faces is not
+  /// decided.
   void DoFlipBadlyOrientedFaces(unsigned char flag);
   /// `Initialize` first merges the faces along each edge that is nowhere bent by the angle, in radians; along
   /// all edges when it is below 0, as at first.

@@ -11,22 +11,25 @@ class QORPolyBody;
 
 using QORListValQORMathTransformation = QORRawColl<QORMathTransformation>;
 
-/// Prepares bodies for their conversion into boundary representations: cracks are closed, triangles without area
-/// go, every border gets an edge, and vertices at one position become one.
+/// Prepares bodies for their conversion into boundary representations: cracks are closed, triangles without
+/// area go, every border gets an edge, and vertices at one position become one.
 class QOR_EXPORT QORPolyBodyToBRep {
  public:
-  /// All lists belong together by position; those beside the bodies may be shorter. The bodies are not changed.
+  /// All lists belong together by position; those beside the bodies may be shorter. The bodies are not
+  /// changed.
   ///
-  /// Each body gives one result, of which the caller gets one reference; null for a null body or after a failure,
-  /// whose code is returned. Cracks close up to twice the body's sag, or the resolution where the sag is -1, but
-  /// never up to the height of its thinnest triangle. Every scale level has the default tolerances.
+  /// Each body gives one result, of which the caller gets one reference; null for a null body or after a
+  /// failure, whose code is returned. Cracks close up to twice the body's sag, or the resolution where the
+  /// sag is -1, but never up to the height of its thinnest triangle. Every scale level has the default
+  /// tolerances.
   ///
   /// With `convertWires`, a wire that runs along the border of a face, also of another body with the same
-  /// transformation, becomes an edge of that face. With `deleteWires` it then goes; a body that is left empty is
-  /// dropped from the results and from `transformations`.
-  HRESULT Run(const QORRawCollPV& bodies, QORListValQORMathTransformation& transformations, QORRawCollPV& results,
-              const QORRawCollint& scaleLevels, const QORRawCollfloat& sags, unsigned char convertWires,
-              unsigned char deleteWires, unsigned char removeIntersectingTriangles);
+  /// transformation, becomes an edge of that face. With `deleteWires` it then goes; a body that is left empty
+  /// is dropped from the results and from `transformations`.
+  HRESULT Run(const QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
+              QORRawCollPV& results, const QORRawCollint& scaleLevels, const QORRawCollfloat& sags,
+              unsigned char convertWires, unsigned char deleteWires,
+              unsigned char removeIntersectingTriangles);
 
   /// The step on wires by itself, in place. It releases the bodies that it drops from the three lists.
   HRESULT RunWireConversionIntoEdges(QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
@@ -47,6 +50,6 @@ class QOR_EXPORT QORPolyBodyToBRep {
   /// Cuts each edge that has one face at the vertices of the body that lie inside it.
   static void SplitEdgesOnInternalPolyVertices(QORPolyBody& body);
   /// Writes the triangle and so many rings around it as a ".poly" file.
-  static void StreamTriangleVicinity(const QORUnicodeString& fileName, QORIPolyMesh& mesh, const int& triangle,
-                                     const int& nbRings);
+  static void StreamTriangleVicinity(const QORUnicodeString& fileName, QORIPolyMesh& mesh,
+                                     const int& triangle, const int& nbRings);
 };

@@ -68,8 +68,8 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   }
   DepthPenetrationDirection GetDepthPenetrationDirection() const { return _moving; }
 
-  /// For the builders of records: all regions in which two objects clash take the sense of their ways out from
-  /// one of them, which asks for it.
+  /// For the builders of records: all regions in which two objects clash take the sense of their ways out
+  /// from one of them, which asks for it.
   void SetReferencePenetration(const QORMathVector& direction, DepthPenetrationDirection moving) {
     _referenceDirection = direction;
     _referenceMoving = moving;

@@ -6,9 +6,10 @@
 
 class QORPolyInterfDecoratedPolyBody;
 
-/// Gives QORPolyBodyInclusion the triangles of a decorated body that a ray may cross, leaf by leaf. Rays are in
-/// the body's own frame.
-class QOR_EXPORT QORBVHAcceleratedPBRayFaceIntersectIterator : public QORIPolyBodyRayFaceIntersectionIterator {
+/// Gives QORPolyBodyInclusion the triangles of a decorated body that a ray may cross, leaf by leaf. Rays are
+/// in the body's own frame.
+class QOR_EXPORT QORBVHAcceleratedPBRayFaceIntersectIterator
+    : public QORIPolyBodyRayFaceIntersectionIterator {
  public:
   /// The body is not owned.
   void SetPolyBodyAdditionalInfo(const QORPolyInterfDecoratedPolyBody& body) { _body = &body; }

@@ -14,7 +14,8 @@ class QOR_EXPORT QORIPolyInterferenceObserver {
   virtual void ProcessInterference(QORIPolyInterference* interference) = 0;
   /// Two triangles meet. The two points are the ends of their common segment, else their closest points.
   /// Told by the clash and the clash-and-clearance operator when they make one record for two objects.
-  virtual void ProcessTrianglePair(QORPolyInterfDecoratedTriangle& first, QORPolyInterfDecoratedTriangle& second,
+  virtual void ProcessTrianglePair(QORPolyInterfDecoratedTriangle& first,
+                                   QORPolyInterfDecoratedTriangle& second,
                                    const QORMathPoint* const points) = 0;
 
  protected:

@@ -9,8 +9,8 @@
 
 class QORPolyCollisionTreePairChecker;
 
-/// Tells whether and where two bodies collide, as QORPolyInterfCollisionOper does, and keeps their trees from one
-/// question to the next. Flush a body before its geometry changes.
+/// Tells whether and where two bodies collide, as QORPolyInterfCollisionOper does, and keeps their trees from
+/// one question to the next. Flush a body before its geometry changes.
 ///
 /// Both objects of a record have the number 0; a body against itself has 0 and 1.
 class QOR_EXPORT QORPolyBodyCollisionDetection {
@@ -22,8 +22,8 @@ class QOR_EXPORT QORPolyBodyCollisionDetection {
   QORPolyBodyCollisionDetection(const QORPolyBodyCollisionDetection&) = delete;
   QORPolyBodyCollisionDetection& operator=(const QORPolyBodyCollisionDetection&) = delete;
 
-  /// Without a position a body stays where the last run has put it, as long as its data are kept. E_INVALIDARG
-  /// for a missing body and for coordinates that are not finite.
+  /// Without a position a body stays where the last run has put it, as long as its data are kept.
+  /// E_INVALIDARG for a missing body and for coordinates that are not finite.
   HRESULT Run(QORPolyBody* first, QORPolyBody* second, const QORMathTransformation* firstPosition = nullptr,
               const QORMathTransformation* secondPosition = nullptr);
   bool AreColliding() const;

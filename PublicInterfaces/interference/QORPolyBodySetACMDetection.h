@@ -4,7 +4,8 @@
 #include "QORPolyInterfACMOper.h"
 
 /// Finds, among the objects of a scene, the triangles that have entered another object.
-class QORPolyBodySetACMDetection : public QORPolyBodySetDetection<QORPolyInterfACMOper, QORPolyACMInterfList> {
+class QORPolyBodySetACMDetection
+    : public QORPolyBodySetDetection<QORPolyInterfACMOper, QORPolyACMInterfList> {
  public:
   using QORPolyBodySetDetection::QORPolyBodySetDetection;
 };

@@ -7,13 +7,14 @@
 #include "QORBVHTreeSet.h"
 #include "QORPolyInterfCrossingOper.h"
 
-/// A scene together with the collision or the ACM operator that is run on it again and again. It begins with one
-/// thread, and keeps its data between the runs.
+/// A scene together with the collision or the ACM operator that is run on it again and again. It begins with
+/// one thread, and keeps its data between the runs.
 template <class Operator, class List>
 class QORPolyBodySetDetection {
  public:
   /// On a scene of the caller's. It and the tolerance have to outlive this object.
-  QORPolyBodySetDetection(QORBVHTreeSet& set, const QORTolerance& tolerance) : _set(&set), _operator(tolerance) {
+  QORPolyBodySetDetection(QORBVHTreeSet& set, const QORTolerance& tolerance)
+      : _set(&set), _operator(tolerance) {
     Initialize();
   }
   /// On an empty scene of its own.
@@ -40,7 +41,9 @@ class QORPolyBodySetDetection {
   HRESULT CheckInclusionInsideOpenObjects(bool on) { return _operator.CheckInclusionInsideOpenObjects(on); }
   HRESULT CheckWaterTightness(bool on) { return _operator.CheckWaterTightness(on); }
 
-  void KeepTemporaryData(bool on) { _operator.SetMemoryConsumptionHint(on ? Operator::HIGH : Operator::MEDIUM); }
+  void KeepTemporaryData(bool on) {
+    _operator.SetMemoryConsumptionHint(on ? Operator::HIGH : Operator::MEDIUM);
+  }
   /// At most so many; 0 stands for 1.
   void UseMultipleThreads(unsigned count) {
     _operator.SetMaximalNumberOfThreads(static_cast<int>(std::clamp<unsigned>(count, 1, INT_MAX)));

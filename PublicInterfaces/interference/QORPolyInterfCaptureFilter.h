@@ -12,8 +12,8 @@ class QORIPolySurface;
 class QORPolyBody;
 class QORZULOutput;
 
-/// Leaves out the pairs of triangles around chosen pairs of vertices, such as those at which two parts are meant
-/// to meet. Fill it before the run.
+/// Leaves out the pairs of triangles around chosen pairs of vertices, such as those at which two parts are
+/// meant to meet. Fill it before the run.
 class QOR_EXPORT QORPolyInterfCaptureFilter : public QORIPolyInterfInputCoupleFilter {
  public:
   /// Captures the i-th vertex of the first list with the i-th of the second, as far as both lists go. The
@@ -37,7 +37,8 @@ class QOR_EXPORT QORPolyInterfCaptureFilter : public QORIPolyInterfInputCoupleFi
     std::set<std::pair<int, int>> vertices;
   };
 
-  bool IsCaptured(const QORPolyInterfDecoratedTriangle& first, const QORPolyInterfDecoratedTriangle& second) const;
+  bool IsCaptured(const QORPolyInterfDecoratedTriangle& first,
+                  const QORPolyInterfDecoratedTriangle& second) const;
 
   std::map<std::pair<Face, Face>, Captures> _captures;
 };

@@ -13,7 +13,9 @@ class QOR_EXPORT QORPolyInterfClashContactClearanceOper
   QORPolyInterfClashContactClearanceOper(const QORPolyInterfClashContactClearanceOper&) = default;
 
   HRESULT Run() override;
-  QORPolyInterferenceOper* Clone() const override { return new QORPolyInterfClashContactClearanceOper(*this); }
+  QORPolyInterferenceOper* Clone() const override {
+    return new QORPolyInterfClashContactClearanceOper(*this);
+  }
   QORPolyInterfClashContactClearanceOper* CastToClashContactClearanceOper() override { return this; }
 
  protected:

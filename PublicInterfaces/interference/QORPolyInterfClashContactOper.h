@@ -2,9 +2,9 @@
 
 #include "QORPolyInterfClashOper.h"
 
-/// Tells clashes from contacts. Two objects touch when they come within the sum of their accuracies; they clash
-/// when their triangles still cross after each has been pulled back by its accuracy. The accuracy of a body is
-/// its sag, or what the chooser makes of it, and at least the rounding of its coordinates.
+/// Tells clashes from contacts. Two objects touch when they come within the sum of their accuracies; they
+/// clash when their triangles still cross after each has been pulled back by its accuracy. The accuracy of a
+/// body is its sag, or what the chooser makes of it, and at least the rounding of its coordinates.
 class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
  public:
   explicit QORPolyInterfClashContactOper(const QORTolerance& tolerance = QORGetDefaultTolerance())
@@ -32,8 +32,8 @@ class QOR_EXPORT QORPolyInterfClashContactOper : public QORPolyInterfClashOper {
   /// Objects that cross are reported as touching.
   virtual HRESULT ComputeClashAsContact(bool on) { return Set(_clashAsContact, on); }
   virtual bool IsComputingClashAsContact() const { return _clashAsContact; }
-  /// Two more runs, with all accuracies a tenth larger and a tenth smaller, give a warning for each pair whose
-  /// answer changes, and for each pair with an object that has no accuracy to speak of.
+  /// Two more runs, with all accuracies a tenth larger and a tenth smaller, give a warning for each pair
+  /// whose answer changes, and for each pair with an object that has no accuracy to speak of.
   virtual HRESULT CheckInterferenceStability(bool on) { return Set(_checksStability, on); }
   virtual bool IsCheckingInterferenceStability() const { return _checksStability; }
   /// A corner of a body is pulled back from all its faces, not only from those that touch. This matters for

@@ -30,7 +30,9 @@ class QOR_EXPORT QORPolyInterfClashOper : public QORPolyInterferenceOper {
   QORPolyInterfClashOper* CastToClashOper() override { return this; }
 
   /// Null before the first run.
-  virtual zul::SharedPtr<QORPolyClashInterfList> GetClashes() { return GetTypedResult<QORPolyClashInterfList>(); }
+  virtual zul::SharedPtr<QORPolyClashInterfList> GetClashes() {
+    return GetTypedResult<QORPolyClashInterfList>();
+  }
 
   virtual HRESULT ComputeIntersectionCurves(bool on) { return Set(_curves, on); }
   virtual bool IsComputingIntersectionCurves() const { return _curves; }
@@ -72,7 +74,8 @@ class QOR_EXPORT QORPolyInterfClashOper : public QORPolyInterferenceOper {
   Poly::Interferences::BuilderSettings GetClashSettings() const;
   void TellRunBegin();
   /// Runs the builders of that factory, and tells the observer that the run has ended.
-  HRESULT RunBuilders(const QORIPolyInterfBuilderFactory& factory, AccuracyChooser* chooser, double tolerance);
+  HRESULT RunBuilders(const QORIPolyInterfBuilderFactory& factory, AccuracyChooser* chooser,
+                      double tolerance);
   /// HIGH when the free memory exceeds `forHigh` times what the process uses, LOW above `forLow` times.
   MemoryConsumption GuessFromFreeMemory(double forHigh, double forLow) const;
 

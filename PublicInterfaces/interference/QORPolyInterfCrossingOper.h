@@ -38,7 +38,8 @@ class QOR_EXPORT QORPolyInterfCrossingOper : public QORPolyInterferenceOper {
   void SwapInterferences(bool on) { _swaps = on; }
 
  protected:
-  QORPolyInterfCrossingOper(const QORTolerance& tolerance, std::unique_ptr<Poly::Interferences::CrossingBuilderFactory> factory);
+  QORPolyInterfCrossingOper(const QORTolerance& tolerance,
+                            std::unique_ptr<Poly::Interferences::CrossingBuilderFactory> factory);
   /// A copy has the switches only, and cannot run: E_FAIL.
   QORPolyInterfCrossingOper(const QORPolyInterfCrossingOper& other);
 

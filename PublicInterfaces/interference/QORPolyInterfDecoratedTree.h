@@ -10,8 +10,8 @@
 
 class QORPolyInterfDecoratedObjectsVisitor;
 
-/// An object of a scene as one thread sees it: its tree, its number and its position, and copies of those of its
-/// triangles that were needed in the world. The copies follow when the position changes.
+/// An object of a scene as one thread sees it: its tree, its number and its position, and copies of those of
+/// its triangles that were needed in the world. The copies follow when the position changes.
 class QOR_EXPORT QORPolyInterfDecoratedTree {
  public:
   using AccuracyChooser = QORPolyInterfClashContactOper::AccuracyChooser;

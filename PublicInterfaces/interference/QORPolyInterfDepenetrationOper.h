@@ -10,9 +10,10 @@
 #include "QORTolerance.h"
 #include "QORechExt.h"
 
-/// Tells how far and in which direction the vertices of two solids that overlap have to move to come apart: each
-/// goes to the nearest point of the other body's surface around their common region. Where a body has no vertex
-/// in a region, the ends of its edges through that region get the shortest way from these edges to the other body.
+/// Tells how far and in which direction the vertices of two solids that overlap have to move to come apart:
+/// each goes to the nearest point of the other body's surface around their common region. Where a body has no
+/// vertex in a region, the ends of its edges through that region get the shortest way from these edges to the
+/// other body.
 ///
 /// It speaks of the vertices and edges of the bodies, not of those of their meshes: bodies without any get no
 /// answer.
@@ -32,7 +33,9 @@ class QOR_EXPORT QORPolyInterfDepenetrationOper {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   void SetExtension(QORechExt* extension) { _extension = extension; }
   void RegisterObserver(QORPolyInterfDepenetrationOperObserver* observer) { _observers.Register(observer); }
-  void UnregisterObserver(QORPolyInterfDepenetrationOperObserver* observer) { _observers.Unregister(observer); }
+  void UnregisterObserver(QORPolyInterfDepenetrationOperObserver* observer) {
+    _observers.Unregister(observer);
+  }
 
   /// E_FAIL without operands.
   HRESULT Run();

@@ -13,7 +13,8 @@ class QORPolyInterfDecoratedPolyBody;
 class QORPolyInterferenceDecoratedCanonic;
 class QORPolyInterferenceDecoratedMesh;
 
-/// A copy in the world of what one leaf of a body's tree holds. It is placed when it is first read after a move.
+/// A copy in the world of what one leaf of a body's tree holds. It is placed when it is first read after a
+/// move.
 class QOR_EXPORT QORPolyInterferenceDecoratedSurface {
  public:
   virtual ~QORPolyInterferenceDecoratedSurface() = default;
@@ -21,10 +22,9 @@ class QOR_EXPORT QORPolyInterferenceDecoratedSurface {
   QORPolyInterferenceDecoratedSurface& operator=(const QORPolyInterferenceDecoratedSurface&) = delete;
 
   /// Null when the leaf holds no triangles. The face may be null.
-  static std::unique_ptr<QORPolyInterferenceDecoratedSurface> CreateSurface(QORPolyInterfDecoratedPolyBody& body,
-                                                                            const QORBVHNodeConst& leaf,
-                                                                            bool computeNormals,
-                                                                            bool normalClusters, QORPolyFace* face);
+  static std::unique_ptr<QORPolyInterferenceDecoratedSurface> CreateSurface(
+      QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf, bool computeNormals,
+      bool normalClusters, QORPolyFace* face);
   /// The triangles of a node in their body's frame, or null; no reference is added.
   static QORIPolySurface* ConstructFace(const QORBVHNodeConst& node);
 

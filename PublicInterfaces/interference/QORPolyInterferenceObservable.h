@@ -17,9 +17,13 @@ class QOR_EXPORT QORPolyInterferenceObservable {
   virtual ~QORPolyInterferenceObservable() = default;
 
   /// One that is attached twice is told twice.
-  virtual void AttachObserver(QORIPolyInterfWarningObserver* observer) { _warningObservers.push_back(observer); }
+  virtual void AttachObserver(QORIPolyInterfWarningObserver* observer) {
+    _warningObservers.push_back(observer);
+  }
   virtual void AttachObserver(QORIPolyInterferenceObserver* observer) { _observers.push_back(observer); }
-  virtual void DetachObserver(QORIPolyInterfWarningObserver* observer) { std::erase(_warningObservers, observer); }
+  virtual void DetachObserver(QORIPolyInterfWarningObserver* observer) {
+    std::erase(_warningObservers, observer);
+  }
   virtual void DetachObserver(QORIPolyInterferenceObserver* observer) { std::erase(_observers, observer); }
 
   virtual void NotifyObservers(const QORPolyInterferenceWarning* warning) {

@@ -9,8 +9,8 @@
 namespace Poly::Clashes {
 
 /// Tells how far apart nodes and triangles of two placed bodies are at least, by their fitted boxes. No bound
-/// exceeds the distance of the triangles as they are rounded in the world, so it only ever spares exact tests.
-/// Any number of threads may ask.
+/// exceeds the distance of the triangles as they are rounded in the world, so it only ever spares exact
+/// tests. Any number of threads may ask.
 class PolyFittedPair {
  public:
   /// Two triangles by their positions in their leaves.

@@ -8,9 +8,10 @@
 
 namespace Poly::Clashes {
 
-/// A second volume for the nodes of a tree of faces: a box that is turned to fit the triangles below. Boxes along
-/// the axes prune nothing among long slanted triangles; these do, however the body is turned. Each is made when it
-/// is first asked for, by any thread, and stays with the tree. They hold the triangles only, without the sag.
+/// A second volume for the nodes of a tree of faces: a box that is turned to fit the triangles below. Boxes
+/// along the axes prune nothing among long slanted triangles; these do, however the body is turned. Each is
+/// made when it is first asked for, by any thread, and stays with the tree. They hold the triangles only,
+/// without the sag.
 class PolyFittedTree {
  public:
   static constexpr int LeafSize = 16;
@@ -18,8 +19,9 @@ class PolyFittedTree {
   /// The triangles of a leaf in the frame of its box, in floats. The last index counts the triangles, so that
   /// four of them can be read at once; places beyond the last one repeat the first.
   struct Triangles {
-    /// A triangle lies below each of these planes: above it, and beside each of its edges. All their normals have
-    /// the length 1, or 0 where the triangle has no area, and the first is at right angles to the others.
+    /// A triangle lies below each of these planes: above it, and beside each of its edges. All their normals
+    /// have the length 1, or 0 where the triangle has no area, and the first is at right angles to the
+    /// others.
     static constexpr int NbPlanes = 4;
 
     alignas(16) float corners[3][3][LeafSize];  ///< by corner and coordinate
@@ -32,8 +34,8 @@ class PolyFittedTree {
   struct Box {
     QORMathVector axes[3];  ///< orthonormal
     QORMathPoint center;
-    QORMathVector half;  ///< along the axes
-    double area = 0.0;   ///< an eighth of that of its surface
+    QORMathVector half;                    ///< along the axes
+    double area = 0.0;                     ///< an eighth of that of its surface
     std::unique_ptr<Triangles> triangles;  ///< of a leaf
   };
 

@@ -26,8 +26,8 @@ struct Part : PolyFaceClashes {
   std::vector<PolyFittedPair::Candidate> candidates;
 };
 
-/// The search between two placed trees. It prunes by their fitted boxes where they have some, else by those along
-/// the axes; either way exact signs in the world decide.
+/// The search between two placed trees. It prunes by their fitted boxes where they have some, else by those
+/// along the axes; either way exact signs in the world decide.
 class Search {
  public:
   Search(const PolyPlacedBody& first, const PolyPlacedBody& second, const Poly::BoxOverlap& overlap,
@@ -43,8 +43,8 @@ class Search {
     _placements[1] = _second.GetCellPlacement();
     if (_detail != PolyFaceClashes::BoxesOnly) _fitted = PolyFittedPair::Make(_first, _second);
 
-    // Bodies that run into each other show it at one of the first couples. Only a long search is worth sharing
-    // out.
+    // Bodies that run into each other show it at one of the first couples. Only a long search is worth
+    // sharing out.
     constexpr std::int64_t FewCouples = 256;
     if (Part alone; _detail == PolyFaceClashes::AnyClash &&
                     FindAny(mode == Poly::CallingThread ? INT64_MAX : FewCouples, alone)) {
@@ -71,7 +71,9 @@ class Search {
   }
 
  private:
-  bool MayMeet(const Node& a, const Node& b) const { return _fitted ? _fitted->MayComeWithin(a, b, 0.0) : _overlap(a, b); }
+  bool MayMeet(const Node& a, const Node& b) const {
+    return _fitted ? _fitted->MayComeWithin(a, b, 0.0) : _overlap(a, b);
+  }
 
   /// Depth first, the pair with the nearer centres before the other. Returns false when it gave up.
   bool FindAny(std::int64_t mostCouples, Part& part) {
@@ -91,10 +93,12 @@ class Search {
       }
       const bool splitsFirst = SplitsFirst(*a, *b);
       const std::span<const Node> children = (splitsFirst ? a : b)->GetChildren();
-      for (const Node& child : children) left.emplace_back(splitsFirst ? &child : a, splitsFirst ? b : &child);
+      for (const Node& child : children)
+        left.emplace_back(splitsFirst ? &child : a, splitsFirst ? b : &child);
       if (!_fitted || children.size() < 2) continue;
       auto &later = left[left.size() - 2], &sooner = left.back();
-      if (_fitted->GetSquareWay(*later.first, *later.second) < _fitted->GetSquareWay(*sooner.first, *sooner.second))
+      if (_fitted->GetSquareWay(*later.first, *later.second) <
+          _fitted->GetSquareWay(*sooner.first, *sooner.second))
         std::swap(later, sooner);
     }
     return true;
@@ -104,7 +108,9 @@ class Search {
     if (_stops.load(std::memory_order_relaxed)) return;
     ++part.nbCouples;
     const std::size_t nbSegments = part.segments.size();
-    if (_detail != PolyFaceClashes::BoxesOnly && !(_fitted ? TestCandidates(a, b, part) : TestAll(a, b, part))) return;
+    if (_detail != PolyFaceClashes::BoxesOnly &&
+        !(_fitted ? TestCandidates(a, b, part) : TestAll(a, b, part)))
+      return;
     part.couples.push_back({&a, &b, part.segments.size() - nbSegments});
     if (_detail == PolyFaceClashes::AnyClash) _stops = true;
   }
@@ -112,8 +118,8 @@ class Search {
   bool TestAll(const Node& a, const Node& b, Part& part) const {
     part.first.SetPosition(a, _placements[0]);
     part.second.SetPosition(b, _placements[1]);
-    const bool clash =
-        part.triangles.Find(part.first, part.second, _detail == PolyFaceClashes::AllSegments ? &part.segments : nullptr);
+    const bool clash = part.triangles.Find(
+        part.first, part.second, _detail == PolyFaceClashes::AllSegments ? &part.segments : nullptr);
     part.nbTrianglePairs = part.triangles.GetNbTrianglePairs();
     return clash;
   }

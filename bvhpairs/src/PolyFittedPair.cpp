@@ -76,7 +76,8 @@ class PlacedCorners {
         std::memcpy(&x, &triangles.corners[k][0][Width * group], sizeof(x));
         std::memcpy(&y, &triangles.corners[k][1][Width * group], sizeof(y));
         std::memcpy(&z, &triangles.corners[k][2][Width * group], sizeof(z));
-        for (int i = 0; i < 3; ++i) _corners[group][k][i] = x * turn[i][0] + y * turn[i][1] + z * turn[i][2] + shift[i];
+        for (int i = 0; i < 3; ++i)
+          _corners[group][k][i] = x * turn[i][0] + y * turn[i][1] + z * turn[i][2] + shift[i];
       }
   }
 
@@ -96,10 +97,11 @@ class PlacedCorners {
     return near & _all;
   }
 
-  /// Those of the chosen triangles that may come near triangle `t` of that leaf. The way to a point is at least
-  /// as long as its height above the triangle and its distance beside an edge make it together. Their squared
-  /// bounds are written.
-  unsigned FindNearTriangle(const Triangles& others, int t, unsigned chosen, float squareLimit, float* squares) const {
+  /// Those of the chosen triangles that may come near triangle `t` of that leaf. The way to a point is at
+  /// least as long as its height above the triangle and its distance beside an edge make it together. Their
+  /// squared bounds are written.
+  unsigned FindNearTriangle(const Triangles& others, int t, unsigned chosen, float squareLimit,
+                            float* squares) const {
     unsigned near = 0;
     for (int group = 0; group < NbGroups; ++group) {
       if (!Has(chosen, group)) continue;
@@ -114,7 +116,8 @@ class PlacedCorners {
       if (!Has(chosen & GetNotAbove(above * above, squareLimit) << (Width * group), group)) continue;
       Floats beside = {};
       for (int plane = 1; plane < Triangles::NbPlanes; ++plane)
-        beside = Max(beside, Min(Min(along(plane, 0), along(plane, 1)), along(plane, 2)) - others.offsets[t][plane]);
+        beside = Max(beside,
+                     Min(Min(along(plane, 0), along(plane, 1)), along(plane, 2)) - others.offsets[t][plane]);
       const Floats square = above * above + beside * beside;
       std::memcpy(squares + Width * group, &square, sizeof(square));
       near |= GetNotAbove(square, squareLimit) << (Width * group);
@@ -123,7 +126,9 @@ class PlacedCorners {
   }
 
  private:
-  static bool Has(unsigned triangles, int group) { return triangles >> (Width * group) & ((1u << Width) - 1); }
+  static bool Has(unsigned triangles, int group) {
+    return triangles >> (Width * group) & ((1u << Width) - 1);
+  }
 
   unsigned _all;
   Floats _corners[NbGroups][3][3];
@@ -131,7 +136,8 @@ class PlacedCorners {
 
 }  // namespace
 
-std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first, const PolyPlacedBody& second) {
+std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first,
+                                                   const PolyPlacedBody& second) {
   constexpr double LargestDistortion = 1e-9;
   const double distortion = GetDistortion(first.placement) + GetDistortion(second.placement);
   QORMathTransformation fromWorld;
@@ -142,7 +148,8 @@ std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first, 
   if (!pair._first || !pair._second) return {};
   if (first.placement != second.placement) pair._toFirst = fromWorld * second.placement;
 
-  // The bounds take the motion for rigid, and are found in other frames than the one that triangles are placed in.
+  // The bounds take the motion for rigid, and are found in other frames than the one that triangles are
+  // placed in.
   constexpr double Rounding = 1e-14, ErrorByDistortion = 4;
   QORMathBox around(first.root.GetBox());
   around.AddInside(pair._toFirst * QORMathBox(second.root.GetBox()).GetBoxCenter());
@@ -155,15 +162,18 @@ std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first, 
 }
 
 // Along any direction, two boxes are at least as far apart as their shadows. The axes of one box are at right
-// angles, so that the gaps along them add up. Then come the nine directions across an edge of each box, and for
-// boxes that are apart the way between their centres.
-double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double enough) const {
+// angles, so that the gaps along them add up. Then come the nine directions across an edge of each box, and
+// for boxes that are apart the way between their centres.
+double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                    double enough) const {
   const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
   const double *const a = boxA.half.data(), *const b = boxB.half.data();
   const Relative relative(boxA, _toFirst, boxB);
   const auto& r = relative.turn;
   const double* const t = relative.shift;
-  const auto getSquare = [this](double gap) { return gap > _margin ? (gap - _margin) * (gap - _margin) : 0.0; };
+  const auto getSquare = [this](double gap) {
+    return gap > _margin ? (gap - _margin) * (gap - _margin) : 0.0;
+  };
 
   double size[3][3], bound = 0.0;
   for (int i = 0; i < 3; ++i) {
@@ -184,10 +194,12 @@ double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNo
     const int i1 = (i + 1) % 3, i2 = (i + 2) % 3;
     for (int j = 0; j < 3; ++j) {
       const int j1 = (j + 1) % 3, j2 = (j + 2) % 3;
-      const double gap = std::abs(t[i2] * r[i1][j] - t[i1] * r[i2][j]) - a[i1] * size[i2][j] - a[i2] * size[i1][j] -
-                         b[j1] * size[i][j2] - b[j2] * size[i][j1];
-      // The direction is as long as the sine between the edges; for parallel ones the margin outweighs the gap.
-      if (gap > _margin) bound = std::max(bound, getSquare(gap) / (r[i1][j] * r[i1][j] + r[i2][j] * r[i2][j]));
+      const double gap = std::abs(t[i2] * r[i1][j] - t[i1] * r[i2][j]) - a[i1] * size[i2][j] -
+                         a[i2] * size[i1][j] - b[j1] * size[i][j2] - b[j2] * size[i][j1];
+      // The direction is as long as the sine between the edges; for parallel ones the margin outweighs the
+      // gap.
+      if (gap > _margin)
+        bound = std::max(bound, getSquare(gap) / (r[i1][j] * r[i1][j] + r[i2][j] * r[i2][j]));
     }
   }
   if (bound > enough || bound == 0) return bound;
@@ -198,8 +210,8 @@ double PolyFittedPair::GetSquareGap(const QORBVHNodeConst& first, const QORBVHNo
   return std::max(bound, getSquare(way - reach / way));
 }
 
-void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double distance,
-                                    std::vector<Candidate>& candidates) const {
+void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNodeConst& second,
+                                    double distance, std::vector<Candidate>& candidates) const {
   candidates.clear();
   const Box &boxA = _first->GetBox(first), &boxB = _second->GetBox(second);
   const Triangles &a = *boxA.triangles, &b = *boxB.triangles;
@@ -227,7 +239,8 @@ void PolyFittedPair::FindCandidates(const QORBVHNodeConst& first, const QORBVHNo
   }
   for (int j = 0; j < b.count; ++j) {
     if (!columns[j]) continue;
-    for (unsigned column = ofA.FindNearTriangle(b, j, columns[j], squareLimit, fromB[j]); column; column &= column - 1) {
+    for (unsigned column = ofA.FindNearTriangle(b, j, columns[j], squareLimit, fromB[j]); column;
+         column &= column - 1) {
       const int i = std::countr_zero(column);
       const float bound = std::sqrt(std::max(fromA[i][j], fromB[j][i])) - static_cast<float>(margin);
       candidates.push_back({i, j, std::isfinite(bound) ? bound : 0.0f});

@@ -13,8 +13,8 @@ namespace {
 
 using Box = PolyFittedTree::Box;
 
-/// Nodes with more triangles keep their boxes along the axes. There are few of them, so fitting them would prune
-/// little, and it would make the first question to a large body cost as much as reading all of it.
+/// Nodes with more triangles keep their boxes along the axes. There are few of them, so fitting them would
+/// prune little, and it would make the first question to a large body cost as much as reading all of it.
 constexpr std::size_t MostFitted = 1024;
 
 const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
@@ -28,7 +28,8 @@ void AppendCorners(const QORBVHNodeConst& node, std::vector<QORMathPoint>& corne
   for (const QORBVHNodeConst& child : node.GetChildren()) AppendCorners(child, corners);
   if (!node.IsLeaf()) return;
   const QORIPolyMesh& mesh = *GetMesh(node);
-  const QORMathTransformation* const own = QORPolyBVHAttribute::Get(node)->GetParentPolyBodyAttribute()->GetPosition();
+  const QORMathTransformation* const own =
+      QORPolyBVHAttribute::Get(node)->GetParentPolyBodyAttribute()->GetPosition();
   for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
     QORMathPoint triangle[3];
     mesh.GetTrianglePoints(item.number, triangle[0], triangle[1], triangle[2]);
@@ -66,8 +67,9 @@ Box Fit(const std::vector<QORMathPoint>& points) {
     mixed += {v.x * v.y, v.x * v.z, v.y * v.z};
   }
   const QORMathVector mean = sum / static_cast<double>(points.size());
-  const QORMath3x3SymMatrix scatter(squares.x - sum.x * mean.x, mixed.x - sum.x * mean.y, mixed.y - sum.x * mean.z,
-                                    squares.y - sum.y * mean.y, mixed.z - sum.y * mean.z, squares.z - sum.z * mean.z);
+  const QORMath3x3SymMatrix scatter(squares.x - sum.x * mean.x, mixed.x - sum.x * mean.y,
+                                    mixed.y - sum.x * mean.z, squares.y - sum.y * mean.y,
+                                    mixed.z - sum.y * mean.z, squares.z - sum.z * mean.z);
   double values[3];
   bool valid[3];
   QORMathVector axes[3];
@@ -99,14 +101,16 @@ void SetPlanes(const QORMathVector (&corners)[3], int t, PolyFittedTree::Triangl
   }
 }
 
-std::unique_ptr<PolyFittedTree::Triangles> MakeTriangles(const Box& box, const std::vector<QORMathPoint>& points) {
+std::unique_ptr<PolyFittedTree::Triangles> MakeTriangles(const Box& box,
+                                                         const std::vector<QORMathPoint>& points) {
   auto triangles = std::make_unique<PolyFittedTree::Triangles>();
   triangles->count = static_cast<int>(points.size() / 3);
   for (int t = 0; t < PolyFittedTree::LeafSize; ++t) {
     QORMathVector corners[3];
     for (int k = 0; k < 3; ++k) {
       corners[k] = InFrame(box.axes, points[(t < triangles->count ? 3 * t : 0) + k] - box.center);
-      for (int axis = 0; axis < 3; ++axis) triangles->corners[k][axis][t] = static_cast<float>(corners[k][axis]);
+      for (int axis = 0; axis < 3; ++axis)
+        triangles->corners[k][axis][t] = static_cast<float>(corners[k][axis]);
     }
     if (t < triangles->count) SetPlanes(corners, t, *triangles);
   }

@@ -37,7 +37,8 @@ double PolyPlacedBody::GetRounding() const {
   return 1e-14 * reach;
 }
 
-std::optional<Poly::BoxOverlap> PolyPlacedBody::GetOverlap(const PolyPlacedBody& other, double tolerance) const {
+std::optional<Poly::BoxOverlap> PolyPlacedBody::GetOverlap(const PolyPlacedBody& other,
+                                                           double tolerance) const {
   QORMathTransformation fromWorld;
   if (FAILED(placement.ComputeInverse(fromWorld))) return {};
   // Boxes are compared in the frame of this tree, elements in the world. Both are rounded on the way.

@@ -10,9 +10,11 @@
 void QORPolyInterfCaptureFilter::AppendCapture(int firstId, const QORPolyBody& firstBody,
                                                const QORIPolySurface& firstSurface,
                                                const QORRawCollint& firstVertices, int secondId,
-                                               const QORPolyBody& secondBody, const QORIPolySurface& secondSurface,
+                                               const QORPolyBody& secondBody,
+                                               const QORIPolySurface& secondSurface,
                                                const QORRawCollint& secondVertices) {
-  const std::pair faces(Face(firstId, &firstBody, &firstSurface), Face(secondId, &secondBody, &secondSurface));
+  const std::pair faces(Face(firstId, &firstBody, &firstSurface),
+                        Face(secondId, &secondBody, &secondSurface));
   Captures& captures = _captures.try_emplace(faces, Captures{_captures.size(), {}}).first->second;
   for (int i = 1; i <= std::min(firstVertices.Size(), secondVertices.Size()); ++i)
     captures.vertices.emplace(firstVertices[i], secondVertices[i]);
@@ -27,7 +29,8 @@ bool QORPolyInterfCaptureFilter::Filter(QORPolyInterfDecoratedTriangle& first,
 bool QORPolyInterfCaptureFilter::IsCaptured(const QORPolyInterfDecoratedTriangle& first,
                                             const QORPolyInterfDecoratedTriangle& second) const {
   const auto getFace = [](const QORPolyInterferenceDecoratedMesh& mesh) {
-    return Face(mesh.GetBody().GetTree().GetInputId(), mesh.GetBody().GetPolyBody(), mesh.GetFace()->GetSurface());
+    return Face(mesh.GetBody().GetTree().GetInputId(), mesh.GetBody().GetPolyBody(),
+                mesh.GetFace()->GetSurface());
   };
   const auto captures = _captures.find({getFace(*first.mesh), getFace(*second.mesh)});
   if (captures == _captures.end()) return false;
@@ -43,8 +46,8 @@ void QORPolyInterfCaptureFilter::Dump(QORZULOutput& out) const {
   std::vector<const decltype(_captures)::value_type*> ordered(_captures.size());
   for (const auto& entry : _captures) ordered[entry.second.rank] = &entry;
   for (const auto* const entry : ordered) {
-    out << "CaptureFilter = " << std::get<int>(entry->first.first) << " " << std::get<int>(entry->first.second)
-        << "\n";
+    out << "CaptureFilter = " << std::get<int>(entry->first.first) << " "
+        << std::get<int>(entry->first.second) << "\n";
     out << "CaptureFilter1 = ";
     for (const std::pair<int, int>& couple : entry->second.vertices) out << couple.first << " ";
     out << "\n";

@@ -13,8 +13,11 @@ namespace {
 /// Scales what another chooser answers, or without one the sag.
 class QORPolyInterfScaledAccuracyChooser final : public QORPolyInterfClashContactOper::AccuracyChooser {
  public:
-  QORPolyInterfScaledAccuracyChooser(double factor, AccuracyChooser* inner) : _factor(factor), _inner(inner) {}
-  double ChooseAccuracy(double sag) override { return _factor * (_inner ? _inner->ChooseAccuracy(sag) : sag); }
+  QORPolyInterfScaledAccuracyChooser(double factor, AccuracyChooser* inner)
+      : _factor(factor), _inner(inner) {}
+  double ChooseAccuracy(double sag) override {
+    return _factor * (_inner ? _inner->ChooseAccuracy(sag) : sag);
+  }
 
  private:
   double _factor;
@@ -54,8 +57,8 @@ double QORPolyInterfClashContactOper::GetMaxSag(const QORBVHTreeSet* set, Accura
   if (!set) return largest;
   for (const int id : set->GetObjectIds())
     if (const QORBVHNodeConst* const object = set->GetObjectNode(id))
-      largest = std::max(
-          largest, QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(*set->GetTree(*object), &chooser));
+      largest = std::max(largest, QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(
+                                      *set->GetTree(*object), &chooser));
   return largest;
 }
 
@@ -77,7 +80,8 @@ HRESULT QORPolyInterfClashContactOper::RunWithStablityCheck() {
   return S_OK;
 }
 
-HRESULT QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterferenceList& list, double offset,
+HRESULT QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterferenceList& list,
+                                                             double offset,
                                                              QORPolyInterfWarningList& warnings) {
   QORPolyInterfScaledAccuracyChooser chooser(1 + offset, GetContactAccuracyChooser());
   QORPolyInterfClashContactOper other(GetTolerance());
@@ -93,7 +97,8 @@ HRESULT QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterf
   other.SetSecondOperand(GetSecondOperand());
   QORRawCollPV filters;
   GetInputCoupleFilterList(filters);
-  for (void* const filter : filters) other.AddInputCoupleFilter(static_cast<QORIPolyInterfInputCoupleFilter*>(filter));
+  for (void* const filter : filters)
+    other.AddInputCoupleFilter(static_cast<QORIPolyInterfInputCoupleFilter*>(filter));
 
   if (const HRESULT code = other.Run(); FAILED(code)) return code;
   CompareWithOffsetList(list, *other.GetResult(), warnings);

@@ -32,9 +32,10 @@ void QORPolyInterfClashOper::TellRunBegin() {
   if (_observer) _observer->OnRunBegin(getCheckPoint(GetFirstOperand()), getCheckPoint(GetSecondOperand()));
 }
 
-HRESULT QORPolyInterfClashOper::RunBuilders(const QORIPolyInterfBuilderFactory& factory, AccuracyChooser* chooser,
-                                            double tolerance) {
-  if (!_recorder) _recorder = std::make_unique<QORPolyInterferenceRecorder>(GetTolerance(), _configuration.get());
+HRESULT QORPolyInterfClashOper::RunBuilders(const QORIPolyInterfBuilderFactory& factory,
+                                            AccuracyChooser* chooser, double tolerance) {
+  if (!_recorder)
+    _recorder = std::make_unique<QORPolyInterferenceRecorder>(GetTolerance(), _configuration.get());
   _recorder->AllowMultithreading(!IsStoppingAtFirstClash() && !IsStoppingAtFirstInterference());
   _recorder->SetProgressCallback(_progress.get());
   _recorder->SetBuilderFactory(&factory);
@@ -56,7 +57,8 @@ QORPolyInterferenceOper::MemoryConsumption QORPolyInterfClashOper::GuessFromFree
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
   const double used = BytesPerKilobyte * static_cast<double>(usage.ru_maxrss);
-  const double free = static_cast<double>(sysconf(_SC_AVPHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
+  const double free =
+      static_cast<double>(sysconf(_SC_AVPHYS_PAGES)) * static_cast<double>(sysconf(_SC_PAGESIZE));
   const double forThreads = GetRealNumberOfThreads() > 1 ? used : 0.0;
   if (free > forHigh * used + forThreads) return HIGH;
   return free > forLow * used + forThreads ? LOW : MINIMUM;

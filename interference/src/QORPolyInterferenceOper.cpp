@@ -24,14 +24,16 @@ int GetForcedMemoryHint() {
   const int hint = text ? std::min<int>(std::atoi(text), QORPolyInterferenceOper::AUTO) : -1;
   if (hint < 0) return hint;
   constexpr const char* Names[] = {"MINIMUM", "LOW", "MEDIUM", "HIGH", "AUTO"};
-  QORZULOutput::GetOut() << "QORPolyInterferenceOper memory hint forced to " << Names[hint] << "." << std::endl;
+  QORZULOutput::GetOut() << "QORPolyInterferenceOper memory hint forced to " << Names[hint] << "."
+                         << std::endl;
   return hint;
 }
 
 void CheckAgainstItself(const QORBVHNodeConst& node, const QORMathTransformation& position, int id,
                         const QORPolyInterferenceOper& oper, zul::SharedPtr<QORPolyInterferenceList>& list) {
   if (!IsPolyBodyNode(node)) {
-    for (const QORBVHNodeConst& child : node.GetChildren()) CheckAgainstItself(child, position, id, oper, list);
+    for (const QORBVHNodeConst& child : node.GetChildren())
+      CheckAgainstItself(child, position, id, oper, list);
     return;
   }
   QORPolyBody* const body = QORPolyBVHAttribute::Get(node)->GetPolyBody();
@@ -49,7 +51,9 @@ void CheckAgainstItself(const QORBVHNodeConst& node, const QORMathTransformation
 }  // namespace
 
 QORPolyInterferenceOper::QORPolyInterferenceOper(const QORTolerance& tolerance)
-    : _configuration(zul::MakeShared<QORSoftwareConfiguration>()), _tolerance(tolerance), _descent(tolerance) {
+    : _configuration(zul::MakeShared<QORSoftwareConfiguration>()),
+      _tolerance(tolerance),
+      _descent(tolerance) {
   QORPolyInitializeStaticVariablesTS().InitializeStaticVariables();
   if (const int forced = GetForcedMemoryHint(); forced >= 0)
     QORPolyInterferenceOper::SetMemoryConsumptionHint(static_cast<MemoryConsumption>(forced));
@@ -180,6 +184,7 @@ void QORPolyInterferenceOper::AddSelfIntersections() {
   for (const int id : _first->GetObjectIds()) {
     const QORBVHNodeConst* const object = _first->GetObjectNode(id);
     if (object && _first->IsActivated(*object))
-      CheckAgainstItself(*_first->GetTree(*object)->GetRoot(), _first->GetPosition(*object), id, *this, _result);
+      CheckAgainstItself(*_first->GetTree(*object)->GetRoot(), _first->GetPosition(*object), id, *this,
+                         _result);
   }
 }

@@ -19,8 +19,12 @@ using Node = QORBVHNodeConst;
 /// Takes the pairs of nodes in the order of their bounds, until none is left that could beat the record.
 class Search {
  public:
-  Search(const PolyPlacedBody& first, const PolyPlacedBody& second, const PolyFittedPair& pair, Record& record)
-      : _placements{first.placement, second.placement}, _pair(pair), _record(record), _ceiling(record.GetCost()) {}
+  Search(const PolyPlacedBody& first, const PolyPlacedBody& second, const PolyFittedPair& pair,
+         Record& record)
+      : _placements{first.placement, second.placement},
+        _pair(pair),
+        _record(record),
+        _ceiling(record.GetCost()) {}
 
   void Run(const Node& first, const Node& second) {
     // The first dive goes down to a pair of leaves whatever waits: its triangles keep the heap small.
@@ -77,7 +81,8 @@ class Search {
         best = below;
         continue;
       }
-      if (below.bound == best->bound ? getWay(below) < getWay(*best) : below.bound < best->bound) std::swap(below, *best);
+      if (below.bound == best->bound ? getWay(below) < getWay(*best) : below.bound < best->bound)
+        std::swap(below, *best);
       Push(below);
     }
     return best;
@@ -89,7 +94,8 @@ class Search {
     found.kind = Record::Content::Kind::IsTriangle;
     found.element.number = leaf.GetTree().GetItems(leaf)[index].number;
     QORMathPoint(&corners)[3] = found.element.corners;
-    found.attribute->GetOwnerFace()->GetMesh()->GetTrianglePoints(found.element.number, corners[0], corners[1], corners[2]);
+    found.attribute->GetOwnerFace()->GetMesh()->GetTrianglePoints(found.element.number, corners[0],
+                                                                  corners[1], corners[2]);
     const QORMathTransformation* const own = found.attribute->GetParentPolyBodyAttribute()->GetPosition();
     const QORMathTransformation placement = own ? _placements[side] * *own : _placements[side];
     for (QORMathPoint& corner : corners) corner = placement * corner;
@@ -106,8 +112,8 @@ class Search {
       if (!(bound * bound < _ceiling)) break;
       Record::Side a = GetTriangle(0, first, candidate.first), b = GetTriangle(1, second, candidate.second);
       QORPolyMathGeoDistanceUtil::Points at;
-      const double square =
-          QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(a.element.corners, b.element.corners, &at);
+      const double square = QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(
+          a.element.corners, b.element.corners, &at);
       if (!(square < _record.GetCost())) continue;
       a.point = at.first;
       b.point = at.second;
@@ -116,8 +122,8 @@ class Search {
     }
   }
 
-  /// Flat faces side by side are equally far apart everywhere, but for rounding: what could only be better by that
-  /// is not searched. Close to nothing it is, since bodies that meet are to get the distance 0.
+  /// Flat faces side by side are equally far apart everywhere, but for rounding: what could only be better by
+  /// that is not searched. Close to nothing it is, since bodies that meet are to get the distance 0.
   void LowerCeiling() {
     constexpr double ClearOfRounding = 1000;
     const double distance = std::sqrt(_record.GetCost()), lower = distance - 2 * _pair.GetMargin();
@@ -127,7 +133,7 @@ class Search {
   const QORMathTransformation _placements[2];
   const PolyFittedPair& _pair;
   Record& _record;
-  double _ceiling;  ///< pairs whose squared bound reaches it are dropped
+  double _ceiling;                ///< pairs whose squared bound reaches it are dropped
   std::vector<Waiting> _waiting;  ///< a heap
   std::size_t _nbPushed = 0;
   std::vector<PolyFittedPair::Candidate> _candidates;

@@ -82,9 +82,11 @@ HRESULT QORPolyBVHDistanceBetween::Run() {
             .observer = GetObserver()};
   };
   Record record(_ceiling > 0 ? _sign * _ceiling : HUGE_VAL, GetTol().GetLengthEpsilon());
-  const bool isPlain = dynamic_cast<const SmallestDistance*>(goal.get()) && !_isFirstInfinite && !_isSecondInfinite;
+  const bool isPlain =
+      dynamic_cast<const SmallestDistance*>(goal.get()) && !_isFirstInfinite && !_isSecondInfinite;
   HRESULT result = S_OK;
-  if (!isPlain || !FindClosestTriangles({*a.tree->GetRoot(), frame.first}, {*b.tree->GetRoot(), frame.second}, record)) {
+  if (!isPlain ||
+      !FindClosestTriangles({*a.tree->GetRoot(), frame.first}, {*b.tree->GetRoot(), frame.second}, record)) {
     MeasuredTree first(*a.tree, frame.first, getOptions(!isReversed));
     MeasuredTree second(*b.tree, frame.second, getOptions(isReversed));
     result = FindBestPair(first, second, *goal, record, _convergesOnCells);

@@ -214,10 +214,13 @@ class Steering final : public QORPolyBodyRayCastingObserver {
   Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection*) override {
     return rayId % 4 == 3 ? DropResult : rayId == stopAt ? StopAll : Continue;
   }
-  void BeginCastMultipleRays(int, const QORMathSetOfPoints&, const QORMathSetOfVectors&, double, int) override {
+  void BeginCastMultipleRays(int, const QORMathSetOfPoints&, const QORMathSetOfVectors&, double,
+                             int) override {
     ended = nullptr;
   }
-  void EndCastMultipleRays(int, HRESULT, QORPolyBodyRayCastingIntersections* results) override { ended = results; }
+  void EndCastMultipleRays(int, HRESULT, QORPolyBodyRayCastingIntersections* results) override {
+    ended = results;
+  }
   QORPolyBodyRayCastingIntersections* ended = nullptr;
   int nbHits = 0;  // without a lock: calls never overlap
   int stopAt = -1;

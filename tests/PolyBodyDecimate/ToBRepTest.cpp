@@ -12,7 +12,8 @@ namespace {
 
 using test::Body;
 
-std::vector<Body> Prepare(const std::vector<Body>& bodies, QORListValQORMathTransformation& transformations, float sag) {
+std::vector<Body> Prepare(const std::vector<Body>& bodies, QORListValQORMathTransformation& transformations,
+                          float sag) {
   QORRawCollPV inputs, results;
   QORRawCollfloat sags;
   for (const Body& body : bodies) {
@@ -28,7 +29,9 @@ std::vector<Body> Prepare(const std::vector<Body>& bodies, QORListValQORMathTran
 TEST(ToBRep, CracksCloseUpToTwiceTheSag) {
   const Body body = QORPolyBody::New();
   for (int k = 0; k < 6; ++k)
-    body->MakeFace(test::MakeMesh(test::Moved(test::CubeSide(k, 2), QORMathTransformation(QORMathVector(0.002 * k, 0, 0)))).get());
+    body->MakeFace(test::MakeMesh(test::Moved(test::CubeSide(k, 2),
+                                              QORMathTransformation(QORMathVector(0.002 * k, 0, 0))))
+                       .get());
   QORListValQORMathTransformation none;
   const std::vector<Body> results = Prepare({nullptr, body}, none, 0.01f);
   ASSERT_EQ(results.size(), 2u);
@@ -44,18 +47,21 @@ TEST(ToBRep, ATriangleWithoutAreaGoesAndAThinOneStays) {
   EXPECT_EQ(Poly::GetNbFacets(*Prepare({test::MakeBody(flat)}, none, -1)[0]), 2);
   test::Random random(2);
   for (int round = 0; round < 10; ++round) {
-    const test::Soup thin = test::Moved({{{0, 0, 0}, {2, 0, 0}, {1, 0.1, 0}}, {{0, 1, 2}}}, test::RandomMotion(random));
+    const test::Soup thin =
+        test::Moved({{{0, 0, 0}, {2, 0, 0}, {1, 0.1, 0}}, {{0, 1, 2}}}, test::RandomMotion(random));
     EXPECT_EQ(Poly::GetNbFacets(*Prepare({test::MakeBody(thin)}, none, -1)[0]), 1);
   }
 }
 
 TEST(ToBRep, AClosedWireBecomesTwoEdgesOfAFaceInTheSamePlace) {
   const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
-  for (const QORMathPoint& p : {QORMathPoint(0, 0, 1), {1, 0, 1}, {1, 1, 1}, {0, 1, 1}, {0, 0, 1}}) line->AppendVertex(p);
+  for (const QORMathPoint& p : {QORMathPoint(0, 0, 1), {1, 0, 1}, {1, 1, 1}, {0, 1, 1}, {0, 0, 1}})
+    line->AppendVertex(p);
   const Body wire = QORPolyBody::New(), square = test::MakeBody(test::CubeSide(5, 1));
   wire->MakeEdge(line.get());
   QORListValQORMathTransformation transformations;
-  for (const double x : {1.0, 1.0, 2.0}) transformations.Append(QORMathTransformation(QORMathVector(x, 0, 0)));
+  for (const double x : {1.0, 1.0, 2.0})
+    transformations.Append(QORMathTransformation(QORMathVector(x, 0, 0)));
   const std::vector<Body> results = Prepare({wire, square, square}, transformations, -1);
   ASSERT_EQ(results.size(), 2u);
   EXPECT_EQ(transformations.Size(), 2);
@@ -89,7 +95,9 @@ struct Tools : QORPolyBodyToBRep {
     const Body square = test::MakeBody(test::CubeSide(5, 1), {0, 0});
     QORPolyFace* const face = square->GetFace(1);
     for (int vertex = 1; vertex <= 4; ++vertex)
-      square->MakeFaceVertex(face, zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), vertex)).get());
+      square->MakeFaceVertex(face, zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+                                       QORPolySurfaceVertex::New(face->GetSurface(), vertex))
+                                       .get());
     EXPECT_TRUE(AreSeveralVerticesCoincident(*square));
     QORPolyBody* made;
     ASSERT_TRUE(MergeCoincidentVertices(*square, made));

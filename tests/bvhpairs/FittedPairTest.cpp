@@ -24,7 +24,8 @@ TEST(FittedPair, NoBoundExceedsTheDistance) {
     const QORMathTransformation own(QORMathVector(scale * (round % 3), 0, 0));
     const QORMathTransformation far = QORMathTransformation(QORMathVector(0, scale * 1e4 * (round % 2), 0));
     const QORMathTransformation turn(round, QORMathLine({}, QORMathVector(3, 1, 2)));
-    const QORMathTransformation placements[2] = {far * turn, round % 4 ? far : far * QORMathTransformation::Scaling(-1)};
+    const QORMathTransformation placements[2] = {far * turn,
+                                                 round % 4 ? far : far * QORMathTransformation::Scaling(-1)};
     const auto first = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soups[0]).get(), &own);
     const auto second = QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(soups[1]).get());
     const test::Soup a = test::Moved(soups[0], placements[0] * own), b = test::Moved(soups[1], placements[1]);
@@ -33,7 +34,8 @@ TEST(FittedPair, NoBoundExceedsTheDistance) {
           test::GetTriangle(a, ofFirst.number - 1).data(), test::GetTriangle(b, ofSecond.number - 1).data()));
     };
 
-    const auto pair = PolyFittedPair::Make({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
+    const auto pair =
+        PolyFittedPair::Make({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
     ASSERT_TRUE(pair);
     std::vector<PolyFittedPair::Candidate> candidates;
     for (int m = 0; m < first->GetNbNodes(); ++m)

@@ -29,7 +29,8 @@ class SkinBuilder final : public QORPolyOverlayOperatorBodyBuilder {
     return S_OK;
   }
 
-  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands, bool dimensions[4]) override {
+  HRESULT GetResultDimension(const QORPolyBodyOverlay& overlay, QORSetOfInt& operands,
+                             bool dimensions[4]) override {
     PolyOverlay::CollectOperandIds(overlay, operands);
     dimensions[2] = true;
     return S_OK;
@@ -38,7 +39,8 @@ class SkinBuilder final : public QORPolyOverlayOperatorBodyBuilder {
 
 }  // namespace
 
-HRESULT QORPolyBodyMakeManifold::Run(const QORPolyBody& body, QORPolyBody*& result, QORPolyBodyNaryObserver*) {
+HRESULT QORPolyBodyMakeManifold::Run(const QORPolyBody& body, QORPolyBody*& result,
+                                     QORPolyBodyNaryObserver*) {
   const auto options = std::make_shared<QORPolyBodyOverlayOptions>();
   options->SetSoftwareConfiguration(_configuration.get());
   options->SetAcceptNonManifoldElement(true);

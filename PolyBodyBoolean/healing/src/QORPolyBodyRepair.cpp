@@ -19,7 +19,9 @@ namespace {
 
 constexpr int Skin = 2, Solid = 3;
 
-double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) { return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance); }
+double RaiseToResolution(double tolerance, const QORPolyBodyOverlayOptions& options) {
+  return tolerance == 0 ? 0 : std::max(GetResolution(options), tolerance);
+}
 
 /// What the options of all kinds have in common. Volumes that are smaller than `size` join a neighbour.
 HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double size) {
@@ -37,15 +39,21 @@ HealingOptions GetCommonOptions(const QORPolyBodyOverlayOptions& given, double s
   return options;
 }
 
-bool Declares(const QORPolyBody& body, int dimension) { return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false); }
+bool Declares(const QORPolyBody& body, int dimension) {
+  return body.GetAttributes() && body.GetAttributes()->dimensions[dimension].value_or(false);
+}
 
 }  // namespace
 
 // ---- options ----
 
-QORPolyBodyRepair::Options<0>::Options(const QORTolerance& tolerance) : _sag(tolerance.GetResolution()) { SetGMTolerance(&tolerance); }
+QORPolyBodyRepair::Options<0>::Options(const QORTolerance& tolerance) : _sag(tolerance.GetResolution()) {
+  SetGMTolerance(&tolerance);
+}
 
-void QORPolyBodyRepair::Options<0>::SetContactTolerance(double tolerance) { _contactTolerance = RaiseToResolution(tolerance, *this); }
+void QORPolyBodyRepair::Options<0>::SetContactTolerance(double tolerance) {
+  _contactTolerance = RaiseToResolution(tolerance, *this);
+}
 
 QORPolyBodyRepair::Options<1>::Options(const QORTolerance& tolerance) : _sag(tolerance.GetResolution()) {
   static const bool forcesVolumeFilter = QORGetEnv("Conversion_ForceVolumeFilter") != nullptr;
@@ -55,7 +63,9 @@ QORPolyBodyRepair::Options<1>::Options(const QORTolerance& tolerance) : _sag(tol
 
 QORPolyBodyRepair::Options<2>::Options(const QORTolerance& tolerance) { SetGMTolerance(&tolerance); }
 
-void QORPolyBodyRepair::Options<2>::SetContactTolerance(double tolerance) { _contactTolerance = RaiseToResolution(tolerance, *this); }
+void QORPolyBodyRepair::Options<2>::SetContactTolerance(double tolerance) {
+  _contactTolerance = RaiseToResolution(tolerance, *this);
+}
 
 // ---- the attempts ----
 
@@ -63,7 +73,8 @@ void QORPolyBodyRepair::Options<2>::SetContactTolerance(double tolerance) { _con
 class QORPolyBodyRepair::Impl {
  public:
   /// With `checksResults`, a body that is not ready counts as a failure.
-  Impl(double contactTolerance, bool checksResults) : _contactTolerance(contactTolerance), _checksResults(checksResults) {}
+  Impl(double contactTolerance, bool checksResults)
+      : _contactTolerance(contactTolerance), _checksResults(checksResults) {}
   virtual ~Impl() = default;
 
   HRESULT Run(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserver* observer) {
@@ -73,7 +84,9 @@ class QORPolyBodyRepair::Impl {
     std::optional<QORPolyBodyNaryObserverConcatenator> origins;
     if (observer) origins.emplace(observer).Begins({&operand, 1});
 
-    HRESULT code = RunAttempts(operand, origins ? &*origins : nullptr, zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
+    HRESULT code =
+        RunAttempts(operand, origins ? &*origins : nullptr,
+                    zul::MakeShared<QORProgressCallback>(progress.get(), 0, ShareOfAttempts).get());
     if (code != E_ABORT && Poly::HWO::ReportDone(progress.get()) == E_ABORT) code = E_ABORT;
     if (FAILED(code)) result.Reset();
     if (origins && result) origins->Result(result.get(), nullptr);
@@ -88,22 +101,28 @@ class QORPolyBodyRepair::Impl {
  private:
   virtual HealingOptions GetHealingOptions(const QORPolyBody& body) const = 0;
 
-  HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins, QORProgressCallback* share) {
+  HRESULT RunAttempts(const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins,
+                      QORProgressCallback* share) {
     constexpr double ShareOfBasicAttempt = 50;
     HealingOptions options = GetHealingOptions(*operand.body);
     if (_contactTolerance == 0) {
-      const HRESULT code = Attempt(options, operand, origins, true, zul::MakeShared<QORProgressCallback>(share, 0, ShareOfBasicAttempt).get());
+      const HRESULT code = Attempt(options, operand, origins, true,
+                                   zul::MakeShared<QORProgressCallback>(share, 0, ShareOfBasicAttempt).get());
       if (code == E_ABORT || result) return code;
       if (origins) origins->FlushLocalOperand(origins->GetTagOfLocalResult());
     }
     status.SetGlobalTolerantUsed(true);
     const double resolution = GetResolution(options);
-    options.SetContactMode(_contactTolerance > resolution ? HealingOptions::ContactIterativeOffsetFilter : HealingOptions::ContactIterativeConvergence);
+    options.SetContactMode(_contactTolerance > resolution ? HealingOptions::ContactIterativeOffsetFilter
+                                                          : HealingOptions::ContactIterativeConvergence);
     options.SetOverlayingTolerance(std::max(resolution, _contactTolerance));
-    return Attempt(options, operand, origins, _checksResults, zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get());
+    return Attempt(options, operand, origins, _checksResults,
+                   zul::MakeShared<QORProgressCallback>(share, ShareOfBasicAttempt, 100).get());
   }
 
-  HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand, QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady, QORProgressCallback* share) {
+  HRESULT Attempt(const HealingOptions& options, const QORPolyBodyOperandInfo& operand,
+                  QORPolyBodyNaryObserverConcatenator* origins, bool mustBeReady,
+                  QORProgressCallback* share) {
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(share);
     HRESULT code = healing.Run({&operand, 1});
@@ -111,7 +130,10 @@ class QORPolyBodyRepair::Impl {
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
     if (FAILED(code) || !body) return FirstFailure(code, E_FAIL);
-    if (mustBeReady && QORPolyIsQORBodyReady(*body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK) return E_FAIL;
+    if (mustBeReady &&
+        QORPolyIsQORBodyReady(
+            *body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK)
+      return E_FAIL;
     result = body;
     return S_OK;
   }
@@ -123,7 +145,8 @@ class QORPolyBodyRepair::Impl {
 template <>
 class QORPolyBodyRepair::ImplOfKind<0> final : public Impl {
  public:
-  explicit ImplOfKind(const Options<0>& options) : Impl(options.GetContactTolerance(), true), _options(options) {}
+  explicit ImplOfKind(const Options<0>& options)
+      : Impl(options.GetContactTolerance(), true), _options(options) {}
 
  private:
   HealingOptions GetHealingOptions(const QORPolyBody&) const override {
@@ -148,7 +171,9 @@ class QORPolyBodyRepair::ImplOfKind<1> final : public Impl {
     const auto isFree = [](const QORPolyFace* face) { return face->GetVolumeUses().empty(); };
     // A body without a list of volumes can only declare that it is solid.
     const bool hasVolumes = body.GetNbVolumes() > 0 || Declares(body, Solid);
-    const bool hasSurfaces = Declares(body, Skin) || ((body.HasVolumeList() || !hasVolumes) && std::any_of(body.GetFaces().begin(), body.GetFaces().end(), isFree));
+    const bool hasSurfaces =
+        Declares(body, Skin) || ((body.HasVolumeList() || !hasVolumes) &&
+                                 std::any_of(body.GetFaces().begin(), body.GetFaces().end(), isFree));
     HealingOptions options = GetCommonOptions(_options, _options.GetSAG());
     options.SetKeepExternal(Skin, hasSurfaces);
     options.SetNotKeepElementFromDegeneration(Skin, true);
@@ -164,7 +189,8 @@ class QORPolyBodyRepair::ImplOfKind<1> final : public Impl {
 template <>
 class QORPolyBodyRepair::ImplOfKind<2> final : public Impl {
  public:
-  explicit ImplOfKind(const Options<2>& options) : Impl(options.GetContactTolerance(), true), _options(options) {}
+  explicit ImplOfKind(const Options<2>& options)
+      : Impl(options.GetContactTolerance(), true), _options(options) {}
 
  private:
   HealingOptions GetHealingOptions(const QORPolyBody&) const override {
@@ -191,7 +217,8 @@ class QORPolyBodyRepair::ImplOfKind<2> final : public Impl {
 // ---- the operator ----
 
 template <int Kind>
-QORPolyBodyRepair::QORPolyBodyRepair(const Options<Kind>& options) : _implementation(std::make_unique<ImplOfKind<Kind>>(options)) {}
+QORPolyBodyRepair::QORPolyBodyRepair(const Options<Kind>& options)
+    : _implementation(std::make_unique<ImplOfKind<Kind>>(options)) {}
 
 template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<0>&);
 template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<1>&);
@@ -199,9 +226,12 @@ template QOR_EXPORT QORPolyBodyRepair::QORPolyBodyRepair(const Options<2>&);
 
 QORPolyBodyRepair::~QORPolyBodyRepair() = default;
 
-void QORPolyBodyRepair::SetProgressCallback(QORProgressCallback* progress) { _implementation->progress = progress; }
+void QORPolyBodyRepair::SetProgressCallback(QORProgressCallback* progress) {
+  _implementation->progress = progress;
+}
 
-HRESULT QORPolyBodyRepair::Run(const QORPolyBody& body, const QORMathTransformation* transformation, QORPolyBodyNaryObserver* observer) {
+HRESULT QORPolyBodyRepair::Run(const QORPolyBody& body, const QORMathTransformation* transformation,
+                               QORPolyBodyNaryObserver* observer) {
   return _implementation->Run({const_cast<QORPolyBody*>(&body), transformation, 0}, observer);
 }
 

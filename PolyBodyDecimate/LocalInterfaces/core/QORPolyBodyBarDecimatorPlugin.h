@@ -5,7 +5,8 @@
 
 class QORPolyBodyBarGraph;
 
-/// The part of a decimation that chooses bars and collapses them. S_FALSE always means "nothing" or "refused".
+/// The part of a decimation that chooses bars and collapses them. S_FALSE always means "nothing" or
+/// "refused".
 class QORPolyBodyBarDecimatorPlugin {
  public:
   virtual ~QORPolyBodyBarDecimatorPlugin() = default;

@@ -21,8 +21,8 @@ class QORPolyBodyBarGraphCollapser {
   /// merged.
   QORPolyBodyBarGraphCollapser(QORPolyBodyBarGraph& graph, bool force, bool mergeEdgeBars);
 
-  /// The nodes need not be neighbours. S_FALSE when the collapse is refused. Nothing has changed then, nor when
-  /// an observer of the graph refuses the merge.
+  /// The nodes need not be neighbours. S_FALSE when the collapse is refused. Nothing has changed then, nor
+  /// when an observer of the graph refuses the merge.
   HRESULT Collapse(int kept, int merged);
 
  private:

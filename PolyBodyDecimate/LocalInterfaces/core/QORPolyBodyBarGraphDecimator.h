@@ -21,7 +21,9 @@ class QORPolyBodyBarGraphDecimator {
   HRESULT SetEdgeBarAngleCosine(double cosine);
   void DoMergeEdgeBars(bool flag) { _plugin.settings.mergeEdgeBars = flag; }
   void DoEnsureOneTriangle(bool flag) { _plugin.settings.ensureOneTriangle = flag; }
-  void DoDetectOutputSmoothEdgesAndRecomputeNormals(bool flag) { _plugin.settings.detectOutputSmoothEdges = flag; }
+  void DoDetectOutputSmoothEdgesAndRecomputeNormals(bool flag) {
+    _plugin.settings.detectOutputSmoothEdges = flag;
+  }
   void DoAllowVertexMerge(bool flag) { _plugin.settings.allowVertexMerge = flag; }
   void SetTargetPercentageObserver(QORPolyBodyBarGraphTargetPercentageObserver* observer) {
     _plugin.settings.target = observer;

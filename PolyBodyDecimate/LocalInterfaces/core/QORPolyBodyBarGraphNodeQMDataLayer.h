@@ -15,7 +15,8 @@ class QORPolyBodyBarGraphNodeQMDataLayer {
   enum Type { Empty = 0, Position = 1, Data = 2 };
 
   /// Positions have `dimension` coordinates, the values of the layer `dataDimension`. All numbers start as 0.
-  QORPolyBodyBarGraphNodeQMDataLayer(Type type, unsigned dimension, unsigned dataDimension, unsigned nodeCount);
+  QORPolyBodyBarGraphNodeQMDataLayer(Type type, unsigned dimension, unsigned dataDimension,
+                                     unsigned nodeCount);
 
   void Resize(unsigned nodeCount);
   QORPolyQMQuadricView GetView(int node);
@@ -26,8 +27,8 @@ class QORPolyBodyBarGraphNodeQMDataLayer {
   void Add(int node, const QORPolyBodyBarGraphNodeQMDataLayer& from, int fromNode);
   void Clear();
 
-  /// Writes all numbers to a new file when "DumpQORPolyBodyBarGraphNodeQMDataLayerFilename" gives the start of
-  /// its name.
+  /// Writes all numbers to a new file when "DumpQORPolyBodyBarGraphNodeQMDataLayerFilename" gives the start
+  /// of its name.
   void Dump() const;
 
  private:

@@ -125,7 +125,8 @@ class QORPolyBodyDecimatorQMPlugin final : public QORPolyBodyBarDecimatorPlugin 
   HRESULT ComputeAllBarCosts();
   Placement EvaluateBar(Collapse& collapse);
   Graph::Restriction GetRestriction(const Collapse& collapse) const;
-  Graph::Restriction GetFeatureRestriction(const Collapse& collapse, double cosineLimit, bool edgesOnly) const;
+  Graph::Restriction GetFeatureRestriction(const Collapse& collapse, double cosineLimit,
+                                           bool edgesOnly) const;
   Placement Place(const Collapse& collapse, Graph::Restriction restriction) const;
   Placement EvaluateCandidates(const Collapse& collapse) const;
   Placement SolvePlacement(const Collapse& collapse) const;

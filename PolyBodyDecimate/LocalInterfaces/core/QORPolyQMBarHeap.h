@@ -16,7 +16,7 @@ class QORPolyQMHeapEvaluator final : public QORPolyHeapEvaluator<QORPolyQMBarCos
 
   int Compare(const QORPolyQMBarCost& a, const QORPolyQMBarCost& b) override {
     if (a.cost == b.cost) return CompareEqualCosts(a, b);
-    return a.cost < 0 && b.cost < 0 ? (a.cost > b.cost ? -1 : 1)
+    return a.cost < 0 && b.cost < 0   ? (a.cost > b.cost ? -1 : 1)
            : a.cost > 0 || b.cost > 0 ? (a.cost < b.cost ? -1 : 1)
                                       : CompareEqualCosts(a, b);
   }

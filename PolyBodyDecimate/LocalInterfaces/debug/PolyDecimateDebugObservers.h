@@ -7,8 +7,8 @@
 #include "QORPolyBodyBarGraphDecimatorObserver.h"
 #include "QORPolyBodyDecimatorObserver.h"
 
-// The observers that print to `QORZULOutput::GetOut` when "DebugQORPolyBodyDecimator" gives a level. Below level 2
-// they pass over wrong types of nodes, and over single bars.
+// The observers that print to `QORZULOutput::GetOut` when "DebugQORPolyBodyDecimator" gives a level. Below
+// level 2 they pass over wrong types of nodes, and over single bars.
 
 /// Checks a graph around each edit, and as a whole at its own start and end. It registers itself.
 class QORPolyBodyBarGraphDebugObserver final : public QORPolyBodyBarGraphObserver {
@@ -74,7 +74,8 @@ class QORPolyBodyDecimatorDebugObserver final : public QORPolyBodyDecimatorObser
 
   void ReactToNewBarGraph(QORPolyBodyBarGraph& graph) override;
   void PrepareToDeleteBarGraph(QORPolyBodyBarGraph&) override { _graphObserver.reset(); }
-  void PrepareToInitialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers*, const QORMathTransformation*) override;
+  void PrepareToInitialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers*,
+                           const QORMathTransformation*) override;
   void PrepareToStitch(const QORPolyBodyBarGraph& graph) override;
   void ReactToStitch(const QORPolyBodyBarGraph& graph) override;
   void ReactToFinalize(const QORPolyBody* result, const QORIPolyBodyFrameLayers*) override;

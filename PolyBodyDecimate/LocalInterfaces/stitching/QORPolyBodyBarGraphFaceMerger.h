@@ -13,5 +13,6 @@ class QORPolyBodyBarGraphFaceMerger {
   /// coordinates on its two sides. With an angle below 0 none stays. S_FALSE with several frames.
   static HRESULT MergeFaces(QORPolyBodyBarGraph& graph, double angle);
   /// Only across the edges that the query accepts.
-  static HRESULT MergeFaces(QORPolyBodyBarGraph& graph, const QORPolyBodyBarGraphEdgeQuery& query, double angle);
+  static HRESULT MergeFaces(QORPolyBodyBarGraph& graph, const QORPolyBodyBarGraphEdgeQuery& query,
+                            double angle);
 };

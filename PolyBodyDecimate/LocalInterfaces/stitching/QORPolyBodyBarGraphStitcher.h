@@ -28,11 +28,13 @@ class QORPolyBodyBarGraphStitcher {
   /// onto the face bars along which they run.
   HRESULT StitchFaceAndWireBars(QORPolyBodyBarGraph& graph) const;
   /// Adds the bars that it has made edge bars to the set.
-  static HRESULT MakeEdgeBars(QORPolyBodyBarGraph& graph, const MakeEdgeBarParameter& parameter, QORSetOfInt& bars);
+  static HRESULT MakeEdgeBars(QORPolyBodyBarGraph& graph, const MakeEdgeBarParameter& parameter,
+                              QORSetOfInt& bars);
   static HRESULT RemoveInnerEdgeBars(QORPolyBodyBarGraph& graph, const QORSetOfInt& bars);
   static HRESULT MakeFaceManifolds(QORPolyBodyBarGraph& graph);
   /// The three stages above, in the order in which they belong together.
-  static HRESULT SplitFacesAtEdgeBars(QORPolyBodyBarGraph& graph, const MakeEdgeBarParameter& parameter, bool notFullEdges);
+  static HRESULT SplitFacesAtEdgeBars(QORPolyBodyBarGraph& graph, const MakeEdgeBarParameter& parameter,
+                                      bool notFullEdges);
   /// Joins boundary nodes of different faces, adds their boundary bars to the set, and then joins each bar of
   /// the set to its twin.
   HRESULT StitchManifolds(QORPolyBodyBarGraph& graph, QORSetOfInt& bars) const;

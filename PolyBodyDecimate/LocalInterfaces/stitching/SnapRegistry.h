@@ -18,7 +18,8 @@ struct SnapGroup {
 /// nodes are merged while it waits.
 struct BoundaryChain {
   std::vector<int> bars;  ///< in the order of the walk; none when the chain is deleted
-  bool isFirstForward = true, isLastForward = true;  ///< the walk runs from the bar's first node to its second
+  bool isFirstForward = true,
+       isLastForward = true;  ///< the walk runs from the bar's first node to its second
   int face = 0;
   bool isFaceOnLeft = false;
 };

@@ -28,8 +28,8 @@ HRESULT DecimateLoop(QORPolyPolygon2D& polygon, std::vector<Corner>& loop, doubl
   // The bar has to pass all that it replaces, also what was dropped from an earlier anchor.
   const auto passes = [&](std::size_t from, std::size_t to) {
     for (std::size_t i = (from + 1) % size; i != to; i = (i + 1) % size)
-      if (!(QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(loop[i].position, {loop[from].position, loop[to].position}) <=
-            tolerance * tolerance))
+      if (!(QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(
+                loop[i].position, {loop[from].position, loop[to].position}) <= tolerance * tolerance))
         return false;
     return true;
   };
@@ -38,7 +38,8 @@ HRESULT DecimateLoop(QORPolyPolygon2D& polygon, std::vector<Corner>& loop, doubl
     while (loop[anchor].vertex && nbLeft > 3) {
       const std::size_t b = after(anchor), c = after(b);
       QORPolyBar2D* const bar = QORPolyPolygonTools2D::GetBar(loop[b].vertex, loop[c].vertex);
-      HRESULT result = bar && !loop[b].isShared && passes(anchor, c) ? polygon.CollapseBar(bar, loop[c].vertex) : S_FALSE;
+      HRESULT result =
+          bar && !loop[b].isShared && passes(anchor, c) ? polygon.CollapseBar(bar, loop[c].vertex) : S_FALSE;
       if (result == S_OK) result = polygon.RemoveVertex(loop[b].vertex);
       if (FAILED(result)) return result;
       if (result != S_OK) break;

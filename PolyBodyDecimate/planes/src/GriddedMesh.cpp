@@ -16,9 +16,11 @@ constexpr double OnGridLine = 1e-6;
 
 }  // namespace
 
-GriddedMesh::GriddedMesh(const QORMathBox& box, double gridSize) : _origin(box.GetLow()), _extents(box.GetDiagonal()) {
+GriddedMesh::GriddedMesh(const QORMathBox& box, double gridSize)
+    : _origin(box.GetLow()), _extents(box.GetDiagonal()) {
   for (int axis = 0; axis < 3; ++axis)
-    _counts[axis] = std::clamp(std::trunc(_extents[axis] / (gridSize > 0 ? gridSize : 1) + 0.5), 1.0, MostCells);
+    _counts[axis] =
+        std::clamp(std::trunc(_extents[axis] / (gridSize > 0 ? gridSize : 1) + 0.5), 1.0, MostCells);
 }
 
 unsigned GriddedMesh::AddVertex(const QORMathPoint& position) {
@@ -34,11 +36,14 @@ unsigned GriddedMesh::AddVertex(const QORMathPoint& position) {
   return entry->second;
 }
 
-GriddedMesh::Triangle* GriddedMesh::AddTriangle(const Corners& corners, const std::optional<QORMathVector>& normal) {
+GriddedMesh::Triangle* GriddedMesh::AddTriangle(const Corners& corners,
+                                                const std::optional<QORMathVector>& normal) {
   const std::array<unsigned, 3> v = {AddVertex(corners[0]), AddVertex(corners[1]), AddVertex(corners[2])};
   if (v[0] == v[1] || v[1] == v[2] || v[2] == v[0]) return nullptr;
-  for (int i = 0; i < 3; ++i) _edges[std::minmax(v[i], v[(i + 1) % 3])].push_back(static_cast<unsigned>(_triangles.size()));
-  const QORMathVector own = QORPolyComputeTriangleNormal(_positions[v[0]], _positions[v[1]], _positions[v[2]]);
+  for (int i = 0; i < 3; ++i)
+    _edges[std::minmax(v[i], v[(i + 1) % 3])].push_back(static_cast<unsigned>(_triangles.size()));
+  const QORMathVector own =
+      QORPolyComputeTriangleNormal(_positions[v[0]], _positions[v[1]], _positions[v[2]]);
   _triangles.push_back({v, normal && *normal != QORMathVector() ? *normal : own, own == QORMathVector()});
   return &_triangles.back();
 }
@@ -63,8 +68,10 @@ std::vector<QORMathPoint> GriddedMesh::CollectVertexPositions(std::span<const un
   return positions;
 }
 
-zul::SharedPtr<QORPolyMeshImpl> GriddedMesh::BuildMesh(std::span<const unsigned> triangles, const QORMathVector& normal) const {
-  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true, false));
+zul::SharedPtr<QORPolyMeshImpl> GriddedMesh::BuildMesh(std::span<const unsigned> triangles,
+                                                       const QORMathVector& normal) const {
+  const auto mesh =
+      zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, true, false));
   const auto normals = mesh->GetVertexNormalLayer();
   QORMapOfIntToInt numbers;
   for (const unsigned triangle : triangles) {

@@ -36,7 +36,8 @@ class GriddedMesh {
   /// Of each vertex of the triangles once.
   std::vector<QORMathPoint> CollectVertexPositions(std::span<const unsigned> triangles) const;
   /// All its vertices get that normal.
-  zul::SharedPtr<QORPolyMeshImpl> BuildMesh(std::span<const unsigned> triangles, const QORMathVector& normal) const;
+  zul::SharedPtr<QORPolyMeshImpl> BuildMesh(std::span<const unsigned> triangles,
+                                            const QORMathVector& normal) const;
 
  private:
   unsigned AddVertex(const QORMathPoint& position);
@@ -46,7 +47,8 @@ class GriddedMesh {
   std::vector<Triangle> _triangles;
   std::vector<QORMathPoint> _positions;
   std::map<std::array<unsigned, 3>, unsigned> _vertexOfCell;
-  std::map<std::pair<unsigned, unsigned>, std::vector<unsigned>> _edges;  ///< triangles by the ends, the smaller first
+  std::map<std::pair<unsigned, unsigned>, std::vector<unsigned>>
+      _edges;  ///< triangles by the ends, the smaller first
 };
 
 }  // namespace Poly::Decimate

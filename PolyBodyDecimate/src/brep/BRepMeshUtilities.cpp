@@ -49,7 +49,8 @@ HRESULT QORPolyBodyToBRep::MergeSuperimposedMicroVerticesFromPolyBody(QORPolyBod
     if (!mesh) continue;
     std::map<std::array<double, 3>, int> firsts;
     for (const int vertex : QORIPolySurfaceVertexIterator(*mesh)) {
-      if (const QORPolyCell* const cell = GetCellUnder(*face, vertex); cell && cell->GetDimension() < 2) continue;
+      if (const QORPolyCell* const cell = GetCellUnder(*face, vertex); cell && cell->GetDimension() < 2)
+        continue;
       QORMathPoint p;
       mesh->GetVertexPosition(vertex, p);
       const int first = firsts.try_emplace({p.x, p.y, p.z}, vertex).first->second;
@@ -61,7 +62,9 @@ HRESULT QORPolyBodyToBRep::MergeSuperimposedMicroVerticesFromPolyBody(QORPolyBod
 
 void QORPolyBodyToBRep::SplitEdgesOnInternalPolyVertices(QORPolyBody& body) {
   for (QORPolyEdge* edge : std::vector(body.GetEdges().begin(), body.GetEdges().end())) {
-    const auto* const line = edge->GetUses().size() == 1 ? QORIPolySurfaceVertexLine::Cast(edge->GetUses()[0].curve.get()) : nullptr;
+    const auto* const line = edge->GetUses().size() == 1
+                                 ? QORIPolySurfaceVertexLine::Cast(edge->GetUses()[0].curve.get())
+                                 : nullptr;
     QORPolyFace* const face = line ? edge->GetUses()[0].face : nullptr;
     if (!face) continue;
     struct Piece {
@@ -73,7 +76,8 @@ void QORPolyBodyToBRep::SplitEdgesOnInternalPolyVertices(QORPolyBody& body) {
       const int surfaceVertex = line->GetSurfaceVertex(row);
       pieces.back().surfaceVertices.push_back(surfaceVertex);
       QORPolyCell* const cell = GetCellUnder(*face, surfaceVertex);
-      if (row == line->GetFirstVertex() || row == line->GetLastVertex() || !cell || !cell->CastToVertex()) continue;
+      if (row == line->GetFirstVertex() || row == line->GetLastVertex() || !cell || !cell->CastToVertex())
+        continue;
       pieces.back().end = cell->CastToVertex();
       pieces.push_back({{surfaceVertex}, cell->CastToVertex(), edge->GetEndVertex()});
     }
@@ -81,7 +85,8 @@ void QORPolyBodyToBRep::SplitEdgesOnInternalPolyVertices(QORPolyBody& body) {
     if (line->IsClosed()) pieces.back().surfaceVertices.push_back(pieces.front().surfaceVertices.front());
     body.DeleteEdge(edge);
     for (const Piece& piece : pieces) {
-      const auto part = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
+      const auto part =
+          zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face->GetSurface()));
       for (const int vertex : piece.surfaceVertices) part->AppendSurfaceVertex(vertex);
       body.MakeFaceEdge(face, piece.start, piece.end, part.get());
     }
@@ -99,8 +104,8 @@ double QORPolyBodyToBRep::GetMinLengthBarInBody(const QORPolyBody& body) {
   return least;
 }
 
-void QORPolyBodyToBRep::StreamTriangleVicinity(const QORUnicodeString& fileName, QORIPolyMesh& mesh, const int& triangle,
-                                               const int& nbRings) {
+void QORPolyBodyToBRep::StreamTriangleVicinity(const QORUnicodeString& fileName, QORIPolyMesh& mesh,
+                                               const int& triangle, const int& nbRings) {
   QORSetOfInt triangles;
   triangles.Insert(triangle);
   QORRawCollint around;

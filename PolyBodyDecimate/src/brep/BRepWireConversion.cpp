@@ -28,7 +28,8 @@ class BorderFinder {
     QORMathPoint p;
     if (isNew)
       for (const int vertex : QORIPolySurfaceVertexIterator(mesh))
-        if (SUCCEEDED(mesh.GetVertexPosition(vertex, p))) entry->second.emplace(std::array{p.x, p.y, p.z}, vertex);
+        if (SUCCEEDED(mesh.GetVertexPosition(vertex, p)))
+          entry->second.emplace(std::array{p.x, p.y, p.z}, vertex);
     chain.clear();
     for (const int vertex : QORPolyCurveVertexIterator(curve)) {
       if (FAILED(curve.GetVertexPosition(vertex, p))) return false;
@@ -39,7 +40,9 @@ class BorderFinder {
     if (chain.size() < 2) return false;
     if (curve.IsClosed()) chain.push_back(chain.front());
     for (std::size_t i = 1; i < chain.size(); ++i)
-      if (int first, second; FAILED(mesh.GetTriangleNeighborsOfBar(chain[i - 1], chain[i], first, second)) || second) return false;
+      if (int first, second;
+          FAILED(mesh.GetTriangleNeighborsOfBar(chain[i - 1], chain[i], first, second)) || second)
+        return false;
     return chain.front() != chain.back() || chain.size() >= 4;
   }
 
@@ -73,19 +76,23 @@ class FaceEdges {
  private:
   bool PlaceVertex(QORPolyFace& face, int surfaceVertex, QORPolyVertex*& vertex) {
     QORPolyCell* cell = nullptr;
-    if (int number; const auto places = face.GetSurfaceVertexCellLayer()) places->GetCell(surfaceVertex, cell, number);
+    if (int number; const auto places = face.GetSurfaceVertexCellLayer())
+      places->GetCell(surfaceVertex, cell, number);
     if (QORPolyVertex* const own = cell ? cell->CastToVertex() : nullptr) {
       if (!vertex) vertex = own;
-      return own == vertex || (own != _ends[0] && own != _ends[1] && SUCCEEDED(Poly::Merge(_body, vertex, own)));
+      return own == vertex ||
+             (own != _ends[0] && own != _ends[1] && SUCCEEDED(Poly::Merge(_body, vertex, own)));
     }
-    const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face.GetSurface(), surfaceVertex));
+    const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+        QORPolySurfaceVertex::New(face.GetSurface(), surfaceVertex));
     if (vertex) return SUCCEEDED(_body.FaceAddVertex(&face, vertex, point.get()));
     vertex = _body.MakeFaceVertex(&face, point.get());
     return vertex;
   }
 
   bool PlaceEdge(QORPolyFace& face, std::span<const int> vertices, int half) {
-    const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face.GetSurface()));
+    const auto line =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face.GetSurface()));
     for (const int vertex : vertices) line->AppendSurfaceVertex(vertex);
     if (_edges[half]) return SUCCEEDED(_body.FaceAddEdge(&face, _edges[half], line.get()));
     _edges[half] = _body.MakeFaceEdge(&face, _ends[half], _ends[1 - half], line.get());
@@ -107,11 +114,14 @@ void DeleteWire(QORPolyBody& body, QORPolyEdge* wire) {
 
 }  // namespace
 
-HRESULT QORPolyBodyToBRep::RunWireConversionIntoEdges(QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
-                                                      QORRawColldouble& tolerances, unsigned char deleteWires) {
+HRESULT QORPolyBodyToBRep::RunWireConversionIntoEdges(QORRawCollPV& bodies,
+                                                      QORListValQORMathTransformation& transformations,
+                                                      QORRawColldouble& tolerances,
+                                                      unsigned char deleteWires) {
   const auto bodyAt = [&](int i) { return static_cast<QORPolyBody*>(bodies[i]); };
   const auto sameTransfos = [&](int i, int j) {
-    return std::max(i, j) <= transformations.Size() ? transformations[i] == transformations[j] : std::min(i, j) > transformations.Size();
+    return std::max(i, j) <= transformations.Size() ? transformations[i] == transformations[j]
+                                                    : std::min(i, j) > transformations.Size();
   };
   BorderFinder finder;
   Chain chain;
@@ -119,7 +129,8 @@ HRESULT QORPolyBodyToBRep::RunWireConversionIntoEdges(QORRawCollPV& bodies, QORL
     bool isConverted = false;
     FaceEdges edges(body);
     for (QORPolyFace* const face : body.GetFaces())
-      if (face->GetMesh() && finder.IsCurveABorderOfSurface(curve, *face->GetMesh(), chain) && !IsOneBarPartOfAnEdge(*face, chain))
+      if (face->GetMesh() && finder.IsCurveABorderOfSurface(curve, *face->GetMesh(), chain) &&
+          !IsOneBarPartOfAnEdge(*face, chain))
         isConverted = edges.AddTo(*face, chain) || isConverted;
     return isConverted;
   };
@@ -130,7 +141,8 @@ HRESULT QORPolyBodyToBRep::RunWireConversionIntoEdges(QORRawCollPV& bodies, QORL
       if (Poly::GetAdjacentFace(wire) || !Poly::GetCurve(wire)) continue;
       bool isConverted = false;
       for (int j = 1; j <= bodies.Size(); ++j)
-        if (bodyAt(j) && sameTransfos(i, j)) isConverted = convert(*Poly::GetCurve(wire), *bodyAt(j)) || isConverted;
+        if (bodyAt(j) && sameTransfos(i, j))
+          isConverted = convert(*Poly::GetCurve(wire), *bodyAt(j)) || isConverted;
       if (isConverted && deleteWires) DeleteWire(*bodyAt(i), wire);
     }
   }

@@ -43,14 +43,16 @@ HRESULT Plugin::ComputeBarCost(int bar) {
   if (GetMergeNodes(bar, collapse.kept, collapse.removed) == S_OK)
     for (; collapse.frame < _graph->GetNbFrames(); ++collapse.frame) {
       const double own = EvaluateBar(collapse).cost;
-      if (collapse.frame == 0 || own > cost || (cost == 0 && own == 0 && collapse.squareLength > squareLength)) {
+      if (collapse.frame == 0 || own > cost ||
+          (cost == 0 && own == 0 && collapse.squareLength > squareLength)) {
         cost = own;
         squareLength = collapse.squareLength;
         dearest = collapse.frame;
       }
     }
   if (cost == 0) cost = -squareLength;
-  if (cost < Refusal && cost < _chordalDeviation * _chordalDeviation) return _heap->Update(bar, dearest, cost);
+  if (cost < Refusal && cost < _chordalDeviation * _chordalDeviation)
+    return _heap->Update(bar, dearest, cost);
   _heap->Remove(bar);
   return S_FALSE;
 }
@@ -60,7 +62,8 @@ Plugin::Placement Plugin::EvaluateBar(Collapse& collapse) {
   collapse.squareLength = _graph->GetPosition(collapse.kept, collapse.frame)
                               .SquareDistanceTo(_graph->GetPosition(collapse.removed, collapse.frame));
   QuadricLayer& quadrics = _frames[collapse.frame].positionQuadrics;
-  _solver->SetCoefficients(quadrics.GetPositionBlock(collapse.kept), quadrics.GetPositionBlock(collapse.removed));
+  _solver->SetCoefficients(quadrics.GetPositionBlock(collapse.kept),
+                           quadrics.GetPositionBlock(collapse.removed));
   return Place(collapse, GetRestriction(collapse));
 }
 
@@ -74,7 +77,8 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
       return byFolds == Graph::Refused || byFolds == Graph::AtRemoved ? Graph::Refused : Graph::AtKept;
     }
     const Graph::Restriction byBoundary = _graph->GetBoundaryRestriction(kept, removed, bar);
-    const bool contradict = (byBoundary == Graph::AtKept && byFolds == Graph::AtRemoved) || (byBoundary == Graph::AtRemoved && byFolds == Graph::AtKept);
+    const bool contradict = (byBoundary == Graph::AtKept && byFolds == Graph::AtRemoved) ||
+                            (byBoundary == Graph::AtRemoved && byFolds == Graph::AtKept);
     return contradict ? Graph::Refused : std::min(byFolds, byBoundary);
   }
 
@@ -82,22 +86,28 @@ Graph::Restriction Plugin::GetRestriction(const Collapse& collapse) const {
   const Graph::Type type = _graph->GetForcedNodeType(kept);
   const Graph::Restriction byCuts =
       settings.allowVertexMerge ? Graph::Anywhere : _graph->GetTextureRestriction(kept, removed, bar);
-  const bool keptStays = isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
-  if (keptStays) return byCuts == Graph::Refused || byCuts == Graph::AtRemoved ? Graph::Refused : Graph::AtKept;
+  const bool keptStays =
+      isOnCurve ? type == Graph::Vertex : type != Graph::Face || _graph->IsBoundaryNode(kept);
+  if (keptStays)
+    return byCuts == Graph::Refused || byCuts == Graph::AtRemoved ? Graph::Refused : Graph::AtKept;
   return isOnCurve ? std::min(byCuts, Graph::OnBar) : byCuts;
 }
 
 /// A node at which two triangles are folded beyond the limit has to stay, unless they are those of the bar.
-Graph::Restriction Plugin::GetFeatureRestriction(const Collapse& collapse, double cosineLimit, bool edgesOnly) const {
+Graph::Restriction Plugin::GetFeatureRestriction(const Collapse& collapse, double cosineLimit,
+                                                 bool edgesOnly) const {
   bool hasFold[2] = {};
   for (int end = 0; end < 2; ++end) {
     const int node = end == 0 ? collapse.kept : collapse.removed;
     if (edgesOnly && _graph->GetNodeType(node) == Graph::Face) continue;
-    const auto farEnd = [&](int bar) { return _graph->GetPosition(_graph->GetMate(bar, node), collapse.frame); };
+    const auto farEnd = [&](int bar) {
+      return _graph->GetPosition(_graph->GetMate(bar, node), collapse.frame);
+    };
     for (const int bar : BarsAt(*_graph, node)) {
       const int previous = _graph->PreviousBarInFan(node, bar), next = _graph->NextBarInFan(node, bar);
       if (!previous || !next || (edgesOnly && !_graph->IsEdgeBar(bar))) continue;
-      if (!IsFolded(farEnd(previous), _graph->GetPosition(node, collapse.frame), farEnd(bar), farEnd(next), cosineLimit))
+      if (!IsFolded(farEnd(previous), _graph->GetPosition(node, collapse.frame), farEnd(bar), farEnd(next),
+                    cosineLimit))
         continue;
       if (bar == collapse.bar) return Graph::OnBar;
       hasFold[end] = true;
@@ -135,7 +145,9 @@ Plugin::Placement Plugin::EvaluateCandidates(const Collapse& collapse) const {
   Placement placement;
   auto& costs = placement.candidates;
   costs = {Evaluate(collapse, a), Evaluate(collapse, b), Evaluate(collapse, middle)};
-  placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode : costs[1] < costs[2] ? RemovedNode : Midpoint;
+  placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode
+                     : costs[1] < costs[2]                      ? RemovedNode
+                                                                : Midpoint;
   placement.cost = costs[placement.choice - 1];
   return placement;
 }
@@ -147,7 +159,8 @@ Plugin::Placement Plugin::SolvePlacement(const Collapse& collapse) const {
 
   const QORMathPoint solved = GetPosition(collapse, placement);
   const auto isFar = [&](int node) {
-    return solved.SquareDistanceTo(_graph->GetPosition(node, collapse.frame)) > FarSolution * collapse.squareLength;
+    return solved.SquareDistanceTo(_graph->GetPosition(node, collapse.frame)) >
+           FarSolution * collapse.squareLength;
   };
   if (isFar(collapse.kept) || isFar(collapse.removed)) {
     placement.choice = Midpoint;
@@ -163,5 +176,7 @@ QORMathPoint Plugin::GetPosition(const Collapse& collapse, const Placement& plac
                      &removed = _graph->GetPosition(collapse.removed, collapse.frame);
   if (placement.choice == Solved)
     return QORMathPoint(placement.solution[0], placement.solution[1], placement.solution[2]) + _origin;
-  return placement.choice == KeptNode ? kept : placement.choice == RemovedNode ? removed : (kept + removed) * 0.5;
+  return placement.choice == KeptNode      ? kept
+         : placement.choice == RemovedNode ? removed
+                                           : (kept + removed) * 0.5;
 }

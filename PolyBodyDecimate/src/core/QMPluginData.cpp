@@ -22,8 +22,10 @@ HRESULT Plugin::SolveLayerData(const Collapse& collapse) {
   Frame& frame = _frames[collapse.frame];
   for (int l = 0; l < nbLayers; ++l) {
     QuadricLayer& quadrics = frame.dataQuadrics[l];
-    _solver->SetCoefficientsData(quadrics.GetDataBlock(collapse.kept), quadrics.GetDataBlock(collapse.removed), l);
-    _solver->SetCoefficientsDataPos(quadrics.GetCrossBlock(collapse.kept), quadrics.GetCrossBlock(collapse.removed), l);
+    _solver->SetCoefficientsData(quadrics.GetDataBlock(collapse.kept),
+                                 quadrics.GetDataBlock(collapse.removed), l);
+    _solver->SetCoefficientsDataPos(quadrics.GetCrossBlock(collapse.kept),
+                                    quadrics.GetCrossBlock(collapse.removed), l);
   }
   Point point;
   if (FAILED(_solver->Solve(point.data(), frame.solvedData.data()))) return E_FAIL;
@@ -48,8 +50,10 @@ HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoin
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     double* const values = &_frames[collapse.frame].solvedData[Stride * l];
     const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
-    const QORMathVector* const a = layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.kept, collapse.bar));
-    const QORMathVector* const b = layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.removed, collapse.bar));
+    const QORMathVector* const a =
+        layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.kept, collapse.bar));
+    const QORMathVector* const b =
+        layer.Get(collapse.frame, _graph->GetSurfaceVertex(collapse.removed, collapse.bar));
     if (values[0] != QORdoubleMax || (!a && !b)) continue;
     if (!a || !b) return E_FAIL;
     QORMathVector value = *a * (1 - t) + *b * t;
@@ -63,7 +67,8 @@ HRESULT Plugin::InterpolateLayerData(const Collapse& collapse, const QORMathPoin
 /// On each side of the selected bar, the kept node takes the values of the removed one, or the mean of both.
 void Plugin::CopyMergedData(int frame, bool average) {
   const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
-  const std::pair<int, int> left{_graph->GetSurfaceVertex(kept, bar), _graph->GetSurfaceVertexCW(removed, bar)};
+  const std::pair<int, int> left{_graph->GetSurfaceVertex(kept, bar),
+                                 _graph->GetSurfaceVertexCW(removed, bar)};
   std::pair<int, int> right{_graph->GetSurfaceVertexCW(kept, bar), _graph->GetSurfaceVertex(removed, bar)};
   if (right.first == left.first) right = {};
   for (const auto& [to, from] : {left, right})
@@ -83,7 +88,8 @@ void Plugin::WriteSolvedData(int frame) {
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     const double* const values = &_frames[frame].solvedData[Stride * l];
     if (values[0] != QORdoubleMax)
-      _graph->GetSurfaceLayers().GetLayer(l).Set(frame, _graph->GetSurfaceVertex(kept, bar), {values[0], values[1], values[2]});
+      _graph->GetSurfaceLayers().GetLayer(l).Set(frame, _graph->GetSurfaceVertex(kept, bar),
+                                                 {values[0], values[1], values[2]});
   }
 }
 

@@ -31,7 +31,8 @@ HRESULT Plugin::PrepareLayers() {
     const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);
     if (layer.isConstraint) {
       frame.dataQuadrics.emplace_back(QuadricLayer::Empty, 0, 0, 0);
-      if (nbConstraints < settings.constraintWeights.size()) _layerWeights[l] = settings.constraintWeights[nbConstraints];
+      if (nbConstraints < settings.constraintWeights.size())
+        _layerWeights[l] = settings.constraintWeights[nbConstraints];
       ++nbConstraints;
       continue;
     }
@@ -48,12 +49,14 @@ HRESULT Plugin::PrepareLayers() {
 /// The widths of the nodes of frame 0 along their principal axes.
 QORMathVector Plugin::ComputePrincipalExtents() const {
   QORMathPoint mean;
-  for (const int node : Nodes(*_graph)) mean = mean + _graph->GetPosition(node) * (1.0 / _graph->GetNbNodes());
+  for (const int node : Nodes(*_graph))
+    mean = mean + _graph->GetPosition(node) * (1.0 / _graph->GetNbNodes());
   QORMath3x3SymMatrix covariance;
   for (const int node : Nodes(*_graph)) {
     const QORMathVector offset = _graph->GetPosition(node) - mean;
     for (int i = 1; i <= 3; ++i)
-      for (int j = i; j <= 3; ++j) covariance.SetCoef(i, j, covariance.GetCoef(i, j) + offset[i - 1] * offset[j - 1]);
+      for (int j = i; j <= 3; ++j)
+        covariance.SetCoef(i, j, covariance.GetCoef(i, j) + offset[i - 1] * offset[j - 1]);
   }
   double values[3];
   bool isValid[3];
@@ -85,7 +88,8 @@ Plugin::Point Plugin::GetPoint(int node, int vertex, int frame) const {
 Plugin::Point Plugin::GetPoint(int node, int frame) const {
   if (_dimension > 3)
     for (const int bar : BarsAt(*_graph, node))
-      if (_graph->GetAdjacentFace(node, bar)) return GetPoint(node, _graph->GetSurfaceVertex(node, bar), frame);
+      if (_graph->GetAdjacentFace(node, bar))
+        return GetPoint(node, _graph->GetSurfaceVertex(node, bar), frame);
   const QORMathPoint position = _graph->GetPosition(node, frame) - _origin;
   return {position.x, position.y, position.z};
 }
@@ -99,7 +103,8 @@ void Plugin::ComputeNodeQuadrics() {
   forEachLayer(scratch, [](QuadricLayer& layer) { layer.Resize(1); });
   for (int frame = 0; frame < _graph->GetNbFrames(); ++frame) {
     forEachLayer(_frames[frame], [&](QuadricLayer& layer) { layer.Resize(_graph->GetMaxNodeIndex()); });
-    _graph->ForEachTriangle([&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
+    _graph->ForEachTriangle(
+        [&](const Graph::Triangle& triangle) { AccumulateNodeQuadric(triangle, frame, scratch); });
     forEachLayer(_frames[frame], [](QuadricLayer& layer) { layer.Dump(); });
   }
 }
@@ -123,7 +128,8 @@ void Plugin::AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, F
 
   scratch.positionQuadrics.Clear();
   Poly::AddTriangleQuadric(corners, _dimension, scratch.positionQuadrics.GetPositionBlock(1));
-  for (const int node : triangle.nodes) _frames[frame].positionQuadrics.Add(node, scratch.positionQuadrics, 1);
+  for (const int node : triangle.nodes)
+    _frames[frame].positionQuadrics.Add(node, scratch.positionQuadrics, 1);
 
   for (int l = 0; l < _graph->GetNbDataLayers(); ++l) {
     const DataVector& layer = _graph->GetSurfaceLayers().GetLayer(l);

@@ -36,7 +36,8 @@ HRESULT Decimator::Step() {
   if (const HRESULT result = _plugin.GetBarsToCollapse(_bars); result != S_OK) return result;
   if (_observer) _observer->PrepareToCollapseBars(_bars);
   for (const int bar : _bars) {
-    if (_observer) _observer->PrepareToCollapseBar(bar, _plugin.GetQueuedCost(bar), _plugin.GetQueuedKey(bar));
+    if (_observer)
+      _observer->PrepareToCollapseBar(bar, _plugin.GetQueuedCost(bar), _plugin.GetQueuedKey(bar));
     const HRESULT result = _plugin.CollapseBar(bar);
     if (FAILED(result)) return result;
     if (result != S_FALSE) continue;

@@ -9,7 +9,8 @@
 
 using Layer = QORPolyBodyBarGraphNodeQMDataLayer;
 
-Layer::QORPolyBodyBarGraphNodeQMDataLayer(Type type, unsigned dimension, unsigned dataDimension, unsigned nodeCount)
+Layer::QORPolyBodyBarGraphNodeQMDataLayer(Type type, unsigned dimension, unsigned dataDimension,
+                                          unsigned nodeCount)
     : _dimension(dimension),
       _dataDimension(dataDimension),
       _positionBlockSize(type == Position ? dimension * (dimension + 3) / 2 + 1 : 0),
@@ -43,8 +44,8 @@ void Layer::Dump() const {
   static std::atomic<unsigned> nbDumps = 0;
   if (!start) return;
   std::ofstream file(start + std::to_string(nbDumps++) + ".txt");
-  file << _type << ' ' << _nodeCount << ' ' << _dimension << ' ' << _dataDimension << ' ' << _positionBlockSize
-       << ' ' << _dataBlockSize << ' ' << _crossBlockSize << '\n';
+  file << _type << ' ' << _nodeCount << ' ' << _dimension << ' ' << _dataDimension << ' '
+       << _positionBlockSize << ' ' << _dataBlockSize << ' ' << _crossBlockSize << '\n';
   for (std::size_t node = 0; node < _nodeCount; ++node) {
     for (std::size_t i = 0; i < GetStride(); ++i) file << _values[node * GetStride() + i] << ' ';
     file << '\n';

@@ -71,10 +71,12 @@ HRESULT Target::ComputeBudgets() {
     budgets.push_back(static_cast<int>(budget));
   }
   for (unsigned i = 0; i < _tagGroups.Size(); ++i)
-    if (_tagGroups.GetValue(i) < 0 || _tagGroups.GetValue(i) >= static_cast<int>(budgets.size())) return E_FAIL;
+    if (_tagGroups.GetValue(i) < 0 || _tagGroups.GetValue(i) >= static_cast<int>(budgets.size()))
+      return E_FAIL;
   if (!_budgets.empty()) return S_OK;  // they are being spent already
   _budgets = budgets;
-  _nbActiveGroups = static_cast<int>(std::count_if(budgets.begin(), budgets.end(), [](int left) { return left > 0; }));
+  _nbActiveGroups =
+      static_cast<int>(std::count_if(budgets.begin(), budgets.end(), [](int left) { return left > 0; }));
   return S_OK;
 }
 
@@ -107,7 +109,8 @@ bool Target::CanCollapse(const Graph& graph, int kept, int removed) const {
 HRESULT Target::PrepareToMergeNodes(QORPolyBarGraph& base, int kept, int removed) {
   const Graph& graph = static_cast<const Graph&>(base);
   _pendingGroups.clear();
-  ForEachLostTriangle(graph, kept, removed, [&](int face) { _pendingGroups.push_back(GetGroup(graph, face)); });
+  ForEachLostTriangle(graph, kept, removed,
+                      [&](int face) { _pendingGroups.push_back(GetGroup(graph, face)); });
   return S_OK;
 }
 

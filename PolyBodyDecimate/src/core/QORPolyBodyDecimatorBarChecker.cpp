@@ -112,11 +112,13 @@ bool Checker::CheckTopology(int a, int b, bool avoidDuplicates) {
     _marks[_graph.GetMate(bar, a)] = _stamp;
     if (_graph.GetMate(bar, a) != b) continue;
     for (const int node : {a, b})
-      if (Graph::Triangle triangle; _graph.GetTriangle(node, bar, triangle)) wings.push_back(triangle.nodes[2]);
+      if (Graph::Triangle triangle; _graph.GetTriangle(node, bar, triangle))
+        wings.push_back(triangle.nodes[2]);
   }
   for (const int bar : BarsAt(_graph, b)) {
     const int neighbour = _graph.GetMate(bar, b);
-    if (!_mergeEdgeBars && neighbour != a && _marks[neighbour] == _stamp && !wings.Contains(neighbour)) return false;
+    if (!_mergeEdgeBars && neighbour != a && _marks[neighbour] == _stamp && !wings.Contains(neighbour))
+      return false;
   }
   if (!avoidDuplicates) return true;
 
@@ -141,7 +143,8 @@ bool Checker::CheckEdgeBarAngles(int bar, int a, int b, Positions positions, dou
   const auto bends = [&](int node, const Ends& ends) {
     for (std::size_t i = 0; i < ends.size(); ++i)
       for (std::size_t j = 0; j < i; ++j)
-        if (BendsTooSharply(place(ends[i]) - place(node), place(ends[j]) - place(node), cosineLimit)) return true;
+        if (BendsTooSharply(place(ends[i]) - place(node), place(ends[j]) - place(node), cosineLimit))
+          return true;
     return false;
   };
 
@@ -163,7 +166,8 @@ void Checker::RecordReferenceLines(int bar, int a, int b, const QORMathPoint& po
   for (const int node : {a, b})
     for (const int other : BarsAt(_graph, node))
       if (_graph.IsEdgeBar(other))
-        _lines.try_emplace(other, Line{_graph.GetPosition(_graph.Node0(other)), _graph.GetPosition(_graph.Node1(other))});
+        _lines.try_emplace(
+            other, Line{_graph.GetPosition(_graph.Node0(other)), _graph.GetPosition(_graph.Node1(other))});
   if (!_graph.IsEdgeBar(bar)) return;
   const Line collapsed = _lines.at(bar);
   for (const int node : {a, b})
@@ -171,7 +175,8 @@ void Checker::RecordReferenceLines(int bar, int a, int b, const QORMathPoint& po
       if (other == bar || !_graph.IsEdgeBar(other)) continue;
       const QORMathPoint& far = _graph.GetPosition(_graph.GetMate(other, node));
       Line& own = _lines.at(other);
-      if (own.DistanceTo(far) + own.DistanceTo(position) > collapsed.DistanceTo(far) + collapsed.DistanceTo(position))
+      if (own.DistanceTo(far) + own.DistanceTo(position) >
+          collapsed.DistanceTo(far) + collapsed.DistanceTo(position))
         own = collapsed;
     }
 }
@@ -181,7 +186,8 @@ HRESULT Checker::PrepareToMergeBars(QORPolyBarGraph&, int, int kept, int, int me
   if (const auto other = _lines.find(merged); other != _lines.end()) {
     const Line line = other->second;
     Line& own = _lines.try_emplace(kept, line).first->second;
-    const QORMathPoint &p = _graph.GetPosition(_graph.Node0(kept)), &q = _graph.GetPosition(_graph.Node1(kept));
+    const QORMathPoint &p = _graph.GetPosition(_graph.Node0(kept)),
+                       &q = _graph.GetPosition(_graph.Node1(kept));
     if (line.DistanceTo(p) + line.DistanceTo(q) <= own.DistanceTo(p) + own.DistanceTo(q)) own = line;
   }
   const double deviation = GetDeviation(merged);

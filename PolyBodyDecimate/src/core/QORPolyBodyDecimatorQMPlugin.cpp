@@ -119,7 +119,8 @@ bool Plugin::FindPlacement() {
     Placement& placement = _frames[collapse.frame].placement;
     placement = EvaluateBar(collapse);
     if (placement.cost == Refusal) return false;
-    if (placement.choice == Solved && FAILED(SolveLayerData(collapse))) placement = EvaluateCandidates(collapse);
+    if (placement.choice == Solved && FAILED(SolveLayerData(collapse)))
+      placement = EvaluateCandidates(collapse);
     _positions[collapse.frame] = GetPosition(collapse, placement);
   }
 
@@ -129,8 +130,11 @@ bool Plugin::FindPlacement() {
   while (!_checker->CheckPlacement(_selected.bar, _selected.kept, _selected.removed, _positions)) {
     if (_frames.size() > 1 || placement.choice == Solved) return false;
     costs[placement.choice - 1] = Refusal;
-    placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode : costs[1] < costs[2] ? RemovedNode : Midpoint;
-    if (!(costs[placement.choice - 1] < std::min(Refusal, _chordalDeviation * _chordalDeviation))) return false;
+    placement.choice = costs[0] < costs[1] && costs[0] < costs[2] ? KeptNode
+                       : costs[1] < costs[2]                      ? RemovedNode
+                                                                  : Midpoint;
+    if (!(costs[placement.choice - 1] < std::min(Refusal, _chordalDeviation * _chordalDeviation)))
+      return false;
     _positions[0] = GetPosition(_selected, placement);
   }
   return true;
@@ -152,7 +156,8 @@ HRESULT Plugin::MarkUncollapsable(int bar) {
 bool Plugin::MayCollapse() {
   const int bar = _selected.bar, kept = _selected.kept, removed = _selected.removed;
   if (!_checker->CheckTopology(kept, removed, settings.avoidDuplicateTriangles)) return false;
-  if (settings.edgeBarCosLimit != 1 && _checker->CheckEdgeBarAngles(bar, kept, removed, _positions, settings.edgeBarCosLimit))
+  if (settings.edgeBarCosLimit != 1 &&
+      _checker->CheckEdgeBarAngles(bar, kept, removed, _positions, settings.edgeBarCosLimit))
     return false;
   if (settings.target && !settings.target->CanCollapse(*_graph, kept, removed)) return false;
   const bool isLast = _graph->GetNbNodes() == 3 || (_graph->GetNbNodes() == 4 && !_graph->IsBoundaryBar(bar));
@@ -211,7 +216,8 @@ HRESULT Plugin::PostProcessSharpEdges(QORSetOfInt& sharpBars) const {
     const auto& line = found->second;
     const double angle = (line.second - line.first).GetAngleTo(endOf(bar) - startOf(bar));
     return std::min(angle, QORPI - angle) < LineAngle &&
-           std::max(line.DistanceTo(startOf(bar)), line.DistanceTo(endOf(bar))) < LineDistanceShare * meanLength;
+           std::max(line.DistanceTo(startOf(bar)), line.DistanceTo(endOf(bar))) <
+               LineDistanceShare * meanLength;
   };
   for (const int bar : Bars(*_graph)) {
     const double angle = _graph->IsEdgeBar(bar) ? GetDihedralAngle(*_graph, bar) : 0.0;

@@ -48,7 +48,8 @@ void PrintFanEntry(const Graph& graph, int node, int bar) {
     Out() << '\n';
   }
   const auto name = [](int face) { return face ? std::to_string(face) : "none"; };
-  Out() << "       B" << bar << (graph.IsBoundaryBar(bar) ? "b " : "  ") << "N" << graph.GetMate(bar, node) << "; "
+  Out() << "       B" << bar << (graph.IsBoundaryBar(bar) ? "b " : "  ") << "N" << graph.GetMate(bar, node)
+        << "; "
         << "LA " << name(left) << "; RA " << name(right) << '\n';
 }
 
@@ -58,8 +59,10 @@ void PrintNode(const Graph& graph, int node) {
     const Graph::Type type = graph.GetNodeType(node);
     int nbFans = 0;
     for (int fan = graph.GetFirstFan(node); fan; fan = graph.GetNextFan(node, fan)) ++nbFans;
-    Out() << (type == Graph::Vertex ? " (vertex-node)" : type == Graph::Edge ? " (edge-node)" : " (face-node)") << "\n   "
-          << graph.GetNbBars(node) << " Bars; " << nbFans << " Fans \n";
+    Out() << (type == Graph::Vertex ? " (vertex-node)"
+              : type == Graph::Edge ? " (edge-node)"
+                                    : " (face-node)")
+          << "\n   " << graph.GetNbBars(node) << " Bars; " << nbFans << " Fans \n";
   } else {
     Out() << " INVALID\n";
   }
@@ -98,14 +101,16 @@ void ReportGraph(const Graph& graph, int level, const char* verdict) {
 
 /// A body is known by its address.
 void ReportBody(const QORPolyBody& body) {
-  Out() << "     QORPolyBody ID " << &body << "\n       " << body.GetNbVertices() << " Vertices; " << body.GetNbEdges()
-        << " Edges; " << body.GetNbFaces() << " Faces\n       " << Poly::GetNbFacets(body) << " Facets\n";
+  Out() << "     QORPolyBody ID " << &body << "\n       " << body.GetNbVertices() << " Vertices; "
+        << body.GetNbEdges() << " Edges; " << body.GetNbFaces() << " Faces\n       "
+        << Poly::GetNbFacets(body) << " Facets\n";
   const HRESULT validity = Poly::IsValid(body);
   if (validity == S_OK) return;
   // It has a diagnosis then, so asking for it changes nothing.
   const QORPolyBodyDiagnosis& diagnosis = *Poly::GetDiagnosis(const_cast<QORPolyBody&>(body));
   Out() << "       " << diagnosis.GetErrors().size() << " Cell Errors\n";
-  if (diagnosis.HasFatalErrors()) Out() << "       QORPolyBody (ID " << &body << ") has a bad error (invalid QORPolyBody)\n";
+  if (diagnosis.HasFatalErrors())
+    Out() << "       QORPolyBody (ID " << &body << ") has a bad error (invalid QORPolyBody)\n";
   if (FAILED(validity)) Out() << "       Invalid QORPolyBody\n";
 }
 
@@ -134,7 +139,8 @@ void GraphObserver::FullCheck() {
   unsigned mask = 0;
   Checker::CheckBarGraph(_graph, loops, mask);
   const auto print = [&](const char* finding) {
-    Out() << ">> Body Bar Graph (" << _graph.GetNbNodes() << " nodes, " << _graph.GetNbBars() << " bars) " << finding << '\n';
+    Out() << ">> Body Bar Graph (" << _graph.GetNbNodes() << " nodes, " << _graph.GetNbBars() << " bars) "
+          << finding << '\n';
   };
   if (loops.degenerate) print("has degenerate loops.");
   if (loops.triangular) print("has triangular loops.");
@@ -160,7 +166,8 @@ void GraphObserver::CheckNode(int node, int checks) {
 
 void GraphObserver::CheckBar(int bar) {
   _isDirty = true;
-  if (!_graph.IsBarValid(bar)) Out() << ">> Body Bar Graph, a call was made with an invalid bar: " << bar << '\n';
+  if (!_graph.IsBarValid(bar))
+    Out() << ">> Body Bar Graph, a call was made with an invalid bar: " << bar << '\n';
 }
 
 HRESULT GraphObserver::ReactToAddNode(QORPolyBarGraph&, int node) {
@@ -221,7 +228,9 @@ void CollapseObserver::PrepareToCollapse(const Graph& graph, int kept, int merge
   for (const int node : {kept, merged}) ReportNode(graph, node, _level, false);
 }
 
-void CollapseObserver::ReactToCollapse(const Graph& graph, int kept, int) { ReportNode(graph, kept, _level, false); }
+void CollapseObserver::ReactToCollapse(const Graph& graph, int kept, int) {
+  ReportNode(graph, kept, _level, false);
+}
 
 // ---- steps ----
 
@@ -253,13 +262,16 @@ RunObserver::QORPolyBodyDecimatorDebugObserver(int level) : _level(level) {
   Out() << ">> START QORPolyBodyDecimatorDebugObserver " << this << " (level " << level << ")\n";
 }
 
-RunObserver::~QORPolyBodyDecimatorDebugObserver() { Out() << ">> END QORPolyBodyDecimatorDebugObserver " << this << '\n'; }
+RunObserver::~QORPolyBodyDecimatorDebugObserver() {
+  Out() << ">> END QORPolyBodyDecimatorDebugObserver " << this << '\n';
+}
 
 void RunObserver::ReactToNewBarGraph(Graph& graph) {
   if (!_graphObserver) _graphObserver = std::make_unique<GraphObserver>(graph, _level);
 }
 
-void RunObserver::PrepareToInitialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers*, const QORMathTransformation*) {
+void RunObserver::PrepareToInitialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers*,
+                                      const QORMathTransformation*) {
   Out() << ">> QORPolyBodyDecimatorDebugObserver::PrepareToInitialize \n   Checking input QORPolyBody\n";
   ReportBody(body);
 }

@@ -12,10 +12,13 @@ BarIterator* QORPolyBodyBarGraphHoleIteratorImpl::GetHoleBarIterator() {
 }
 
 int BarIterator::Size() const {
-  return _isStitched || !_holes.GetGraph() ? 0 : static_cast<int>(_holes.registry.holes[_hole - 1].bars.size());
+  return _isStitched || !_holes.GetGraph() ? 0
+                                           : static_cast<int>(_holes.registry.holes[_hole - 1].bars.size());
 }
 
-unsigned BarIterator::GetBarIndex() const { return End() ? 0 : _holes.registry.holes[_hole - 1].bars[_position - 1]; }
+unsigned BarIterator::GetBarIndex() const {
+  return End() ? 0 : _holes.registry.holes[_hole - 1].bars[_position - 1];
+}
 
 // The bar may have gone while another hole was stitched; it then has no nodes.
 

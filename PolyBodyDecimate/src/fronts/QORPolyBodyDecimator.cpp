@@ -69,7 +69,9 @@ void Decimator::DoProcessTextureLayer(unsigned char flag) {
   _impl->Tell([&](Observer& observer) { observer.ReactToDoInterpolateTextureCoordinates(flag); });
 }
 
-void Decimator::DoKeepTextureCoordinatesInsideCharts(unsigned char flag) { _impl->options.insideCharts = flag; }
+void Decimator::DoKeepTextureCoordinatesInsideCharts(unsigned char flag) {
+  _impl->options.insideCharts = flag;
+}
 
 void Decimator::DoProcessConstraints(unsigned count, const double* weights) {
   _impl->options.weights.assign(count, 1.0);
@@ -99,14 +101,16 @@ void Decimator::SelectFrame(unsigned frame) { _impl->options.frame = frame; }
 // ---- stages ----
 
 HRESULT Decimator::Initialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
-                              const QORMathTransformation* transformation, const QORPolyBodyDecimatorEdgeQuery* query) {
+                              const QORMathTransformation* transformation,
+                              const QORPolyBodyDecimatorEdgeQuery* query) {
   if (_capture) _capture->Suspend();
   return _impl->Initialize(body, layers, transformation, query);
 }
 
 HRESULT Decimator::Step() { return _impl->Step(); }
 
-HRESULT Decimator::Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers, QORMapOfPtrToPtr* origins) {
+HRESULT Decimator::Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
+                            QORMapOfPtrToPtr* origins) {
   return Finalize(result, resultLayers, MapObserver(origins).IfWanted(), QORPolyMeshTypeVisitor::Compact);
 }
 
@@ -119,17 +123,17 @@ HRESULT Decimator::Run(const QORPolyBody& body, const QORIPolyBodyFrameLayers& l
                        const QORMathTransformation* transformation, QORPolyBody*& result,
                        QORIPolyBodyFrameLayers*& resultLayers, QORMapOfPtrToPtr* origins) {
   if (_capture) _capture->Suspend();
-  return _impl->Run(body, &layers, transformation, nullptr, result, resultLayers, MapObserver(origins).IfWanted(),
-                    QORPolyMeshTypeVisitor::Compact);
+  return _impl->Run(body, &layers, transformation, nullptr, result, resultLayers,
+                    MapObserver(origins).IfWanted(), QORPolyMeshTypeVisitor::Compact);
 }
 
-HRESULT Decimator::Run(const QORPolyBody& body, const QORMathTransformation* transformation, QORPolyBody*& result,
-                       QORMapOfPtrToPtr* origins) {
+HRESULT Decimator::Run(const QORPolyBody& body, const QORMathTransformation* transformation,
+                       QORPolyBody*& result, QORMapOfPtrToPtr* origins) {
   return Run(body, transformation, result, MapObserver(origins).IfWanted(), QORPolyMeshTypeVisitor::Compact);
 }
 
-HRESULT Decimator::Run(const QORPolyBody& body, const QORMathTransformation* transformation, QORPolyBody*& result,
-                       QORPolyBodyUnaryObserver* observer, MeshType meshType) {
+HRESULT Decimator::Run(const QORPolyBody& body, const QORMathTransformation* transformation,
+                       QORPolyBody*& result, QORPolyBodyUnaryObserver* observer, MeshType meshType) {
   return Run(body, transformation, nullptr, result, observer, meshType);
 }
 
@@ -141,8 +145,9 @@ HRESULT Decimator::Run(const QORPolyBody& body, const QORMathTransformation* tra
 }
 
 QORPolyBodyBarGraph* Decimator::NewBarGraph(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
-                                            const QORMathTransformation* transformation, unsigned char normals,
-                                            unsigned nbConstraints, unsigned char dataLayers, unsigned char insideCharts) {
+                                            const QORMathTransformation* transformation,
+                                            unsigned char normals, unsigned nbConstraints,
+                                            unsigned char dataLayers, unsigned char insideCharts) {
   auto graph = std::make_unique<QORPolyBodyBarGraph>(body.GetNbFaces(), layers ? layers->GetNbFrames() : 1);
   graph->SetTextureCoordinatesInsideCharts(insideCharts);
   QORPolyBodyBarGraphBuilder builder({normals != 0, dataLayers != 0, {}, {}, nbConstraints});

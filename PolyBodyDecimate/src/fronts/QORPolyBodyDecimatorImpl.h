@@ -14,7 +14,7 @@ class QORPolyBodyDecimator::Impl {
     double deviation = 0, edgeDeviation = 0, edgeBarCosine = 1;
     bool freeze = false, normals = false, textures = false, insideCharts = false;
     bool stitching = false, boundaryEdges = false, avoidDuplicates = false, newDecimation = true;
-    std::vector<double> weights;                     ///< of the constraints
+    std::vector<double> weights;                    ///< of the constraints
     const QORTolerance* sliverTolerance = nullptr;  ///< null: crossings are not looked for
     unsigned frame = 1;
   };
@@ -26,7 +26,8 @@ class QORPolyBodyDecimator::Impl {
   /// Calls `event` for each observer of the chain.
   template <class Event>
   void Tell(const Event& event) const {
-    for (QORPolyBodyDecimatorObserver* observer = _observer; observer; observer = observer->Next()) event(*observer);
+    for (QORPolyBodyDecimatorObserver* observer = _observer; observer; observer = observer->Next())
+      event(*observer);
   }
   /// Hands the deviations to a decimation that is under way.
   void UpdateDeviation();
@@ -34,13 +35,13 @@ class QORPolyBodyDecimator::Impl {
   HRESULT Initialize(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
                      const QORMathTransformation* transformation, const QORPolyBodyDecimatorEdgeQuery* query);
   HRESULT Step();
-  HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers, QORPolyBodyUnaryObserver* observer,
-                   MeshType meshType);
+  HRESULT Finalize(QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
+                   QORPolyBodyUnaryObserver* observer, MeshType meshType);
   /// All three. With layers, the observer does not hear `Begins`.
   HRESULT Run(const QORPolyBody& body, const QORIPolyBodyFrameLayers* layers,
               const QORMathTransformation* transformation, const QORPolyBodyDecimatorEdgeQuery* query,
-              QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers, QORPolyBodyUnaryObserver* observer,
-              MeshType meshType);
+              QORPolyBody*& result, QORIPolyBodyFrameLayers*& resultLayers,
+              QORPolyBodyUnaryObserver* observer, MeshType meshType);
 
  private:
   class Origins;

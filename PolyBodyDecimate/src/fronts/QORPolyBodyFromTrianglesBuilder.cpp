@@ -38,7 +38,9 @@ HRESULT Builder::AddTriangle(const QORMathPoint points[3], int&) {
   // Each triangle has bars of its own until they are stitched.
   for (int i = 0; i < 3; ++i) {
     const int next = (i + 1) % 3;
-    if (const HRESULT result = _graph->AddFaceBar(_face, bars[(i + 2) % 3], nodes[i], nodes[next], bars[next], bars[i]); FAILED(result))
+    if (const HRESULT result =
+            _graph->AddFaceBar(_face, bars[(i + 2) % 3], nodes[i], nodes[next], bars[next], bars[i]);
+        FAILED(result))
       return result;
     _graph->SetAdjacentFace(nodes[i], bars[i], _face);
   }

@@ -21,7 +21,8 @@ void Constraints::AddCurvatureConstraint(double weight, double exponent) {
 }
 
 void Constraints::AddLayerConstraint(const QORUnicodeString& name) {
-  if (name == QORPolyBodyCurvatureForDecimation::GetCurvatureLayerId()) _curvatureIndex = static_cast<unsigned>(_layers.size());
+  if (name == QORPolyBodyCurvatureForDecimation::GetCurvatureLayerId())
+    _curvatureIndex = static_cast<unsigned>(_layers.size());
   _layers.push_back(name);
 }
 
@@ -32,7 +33,8 @@ void Constraints::Clear() {
 }
 
 double Constraints::GetCurvatureConstraintWeight() const {
-  return _curvatureIndex < _weights.size() ? _weights[_curvatureIndex] : std::numeric_limits<double>::quiet_NaN();
+  return _curvatureIndex < _weights.size() ? _weights[_curvatureIndex]
+                                           : std::numeric_limits<double>::quiet_NaN();
 }
 
 // ---- options ----
@@ -53,10 +55,12 @@ void Parameter::DoDecimateTargetPercentage(bool flag, double share) {
   m_DecimateTargetPercentage = share;
 }
 
-void Parameter::DoDecimateTargetPercentage(bool flag, const QORRawColldouble& shares, const QORMapOfPtrToInt& faces) {
+void Parameter::DoDecimateTargetPercentage(bool flag, const QORRawColldouble& shares,
+                                           const QORMapOfPtrToInt& faces) {
   m_DoDecimateTargetPercentage = flag;
   m_DecimateTargetPercentageList = shares;
-  for (unsigned i = 0; i < faces.Size(); ++i) m_DecimateTargetPercentageMapOfFaceToTarget.Update(faces.GetKey(i), faces.GetValue(i));
+  for (unsigned i = 0; i < faces.Size(); ++i)
+    m_DecimateTargetPercentageMapOfFaceToTarget.Update(faces.GetKey(i), faces.GetValue(i));
 }
 
 void Parameter::SetEdgeBarAngleLimiter(double angle) {
@@ -93,7 +97,8 @@ namespace {
 std::string MakeDumpFolder() {
   if (!QORGetEnv("DumpQORPolyBodyJoinDecimateBuilderParameter")) return {};
   std::error_code error;
-  std::string name = (std::filesystem::temp_directory_path(error) / "QORPolyBodyJoinDecimateBuilder-XXXXXX").string();
+  std::string name =
+      (std::filesystem::temp_directory_path(error) / "QORPolyBodyJoinDecimateBuilder-XXXXXX").string();
   return !error && mkdtemp(name.data()) ? name : std::string();
 }
 
@@ -117,7 +122,8 @@ void QORPolyBodyBarGraphStitcherParameter::DumpStitchConfig(std::ostream& out) c
 }
 
 void Constraints::DumpConfig(std::ostream& out) const {
-  out << "Constraint LayerId Weight: NbConstraint: " << GetNbConstraint() << ", hasCurvatureConstraint: " << HasCurvatureConstraint() << '\n';
+  out << "Constraint LayerId Weight: NbConstraint: " << GetNbConstraint()
+      << ", hasCurvatureConstraint: " << HasCurvatureConstraint() << '\n';
   for (std::size_t i = 0; i < _weights.size(); ++i)
     out << (i < _layers.size() ? _layers[i].ConvertToChar() : " __no_layer__ ") << ' ' << _weights[i] << '\n';
   out << "m_CurvatureConstrainExponent: " << m_CurvatureConstrainExponent << '\n';
@@ -149,12 +155,14 @@ void Parameter::DumpConfig(const std::string& fileName) const {
   out << "m_DoDecimateTargetPercentage: " << m_DoDecimateTargetPercentage << '\n';
   out << "m_DecimateTargetPercentage: " << m_DecimateTargetPercentage << '\n';
   out << "m_DecimateTargetPercentageList: (size)" << m_DecimateTargetPercentageList.Size() << '\n';
-  out << "m_DecimateTargetPercentageMapOfFaceToTarget: (size)" << m_DecimateTargetPercentageMapOfFaceToTarget.Size() << '\n';
+  out << "m_DecimateTargetPercentageMapOfFaceToTarget: (size)"
+      << m_DecimateTargetPercentageMapOfFaceToTarget.Size() << '\n';
   out << "m_DoDecimateTargetPercentageStrict: " << m_DoDecimateTargetPercentageStrict << '\n';
   out << "m_DoMergeEdgeBars: " << m_DoMergeEdgeBars << '\n';
   out << "m_DoEnsureOneTriangle: " << m_DoEnsureOneTriangle << '\n';
   out << "_DoCreateOneOutputFacePerInputFace: " << _DoCreateOneOutputFacePerInputFace << '\n';
-  out << "_DoDetectOutputSmoothEdgesAndRecomputeNormals: " << _DoDetectOutputSmoothEdgesAndRecomputeNormals << '\n';
+  out << "_DoDetectOutputSmoothEdgesAndRecomputeNormals: " << _DoDetectOutputSmoothEdgesAndRecomputeNormals
+      << '\n';
   out << "_DoMergeFacesAroundSmoothEdges: " << _DoMergeFacesAroundSmoothEdges << '\n';
   out << "m_EdgeBarAngleLimiter: " << m_EdgeBarAngleLimiter << '\n';
   out << "m_EdgeBarCosAngleLimiter: " << m_EdgeBarCosAngleLimiter << '\n';

@@ -76,8 +76,8 @@ HRESULT Stitcher::Initialize(QORPolyBodyBarGraphHoleIterator*& holes) {
   if (!_graph) return E_FAIL;
   auto iterator = std::make_unique<QORPolyBodyBarGraphHoleIteratorImpl>(_graph);
   if (_settings.mergeFaces) QORPolyBodyBarGraphFaceMerger::MergeFaces(*_graph, _settings.smoothAngle);
-  const HRESULT result =
-      QORPolyBodyBarGraphSnapper().Initialize(*_graph, _settings.tolerance, _settings.tolerance, iterator->registry);
+  const HRESULT result = QORPolyBodyBarGraphSnapper().Initialize(*_graph, _settings.tolerance,
+                                                                 _settings.tolerance, iterator->registry);
   holes = iterator.release();
   return result;
 }
@@ -85,10 +85,11 @@ HRESULT Stitcher::Initialize(QORPolyBodyBarGraphHoleIterator*& holes) {
 HRESULT Stitcher::StitchHole(QORPolyBodyBarGraphHoleBarIterator* hole, double) {
   if (!_graph || !hole || hole->_holes.GetGraph() != _graph) return E_FAIL;
   if (GetObserver()) GetObserver()->OnStitchHoleStart(*_graph);
-  const HRESULT result = std::exchange(hole->_isStitched, true)
-                             ? S_OK
-                             : QORPolyBodyBarGraphSnapper().StitchHole(*_graph, _settings.tolerance, _settings.tolerance,
-                                                                       hole->_holes.registry, hole->_hole, 0);
+  const HRESULT result =
+      std::exchange(hole->_isStitched, true)
+          ? S_OK
+          : QORPolyBodyBarGraphSnapper().StitchHole(*_graph, _settings.tolerance, _settings.tolerance,
+                                                    hole->_holes.registry, hole->_hole, 0);
   if (GetObserver()) GetObserver()->OnStitchHoleEnd(*_graph);
   return result;
 }
@@ -97,7 +98,8 @@ HRESULT Stitcher::Build(QORPolyBody*& result, OutputCellObserver* observer) cons
   if (!_graph) return E_FAIL;
   OriginObserver origins(*_graph, observer);
   zul::SharedPtr<QORPolyBody> body;
-  const HRESULT code = QORPolyBodyBarGraphBodyBuilder(_settings.boundaryEdges, true, false).Run(*_graph, body, &origins);
+  const HRESULT code =
+      QORPolyBodyBarGraphBodyBuilder(_settings.boundaryEdges, true, false).Run(*_graph, body, &origins);
   result = body.Detach();
   return code;
 }
@@ -105,7 +107,8 @@ HRESULT Stitcher::Build(QORPolyBody*& result, OutputCellObserver* observer) cons
 HRESULT Stitcher::Finalize(QORPolyBody*& result, OutputCellObserver* observer) {
   if (!_graph) return S_OK;
   result = nullptr;
-  HRESULT code = QORPolyBodyBarGraphSnapper().Finalize(*_graph, _settings.tolerance, _settings.tolerance, _settings.flip);
+  HRESULT code = QORPolyBodyBarGraphSnapper().Finalize(*_graph, _settings.tolerance, _settings.tolerance,
+                                                       _settings.flip);
   if (SUCCEEDED(code)) code = Build(result, observer);
   if (GetObserver()) GetObserver()->OnFinalized(result);
   ReleaseGraph();
@@ -124,7 +127,8 @@ HRESULT Stitcher::Run(QORPolyBody*& result, OutputCellObserver* observer) {
   QORPolyBodyBarGraphHoleIterator* found;
   HRESULT code = Initialize(found);
   const std::unique_ptr<QORPolyBodyBarGraphHoleIterator> holes(found);
-  for (; SUCCEEDED(code) && !holes->End(); ++*holes) code = StitchHole(holes->GetHoleBarIterator(), _settings.tolerance);
+  for (; SUCCEEDED(code) && !holes->End(); ++*holes)
+    code = StitchHole(holes->GetHoleBarIterator(), _settings.tolerance);
   return SUCCEEDED(code) ? Finalize(result, observer) : code;
 }
 

@@ -19,7 +19,8 @@ class AllEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
 /// Holds back the edges that have a sharp bar.
 class SharpEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
  public:
-  SharpEdgesQuery(const Graph& graph, const QORPolyBodyBarGraphEdgeQuery& query, double angle) : _query(query) {
+  SharpEdgesQuery(const Graph& graph, const QORPolyBodyBarGraphEdgeQuery& query, double angle)
+      : _query(query) {
     for (const int bar : Bars(graph))
       if (graph.IsEdgeBar(bar) && IsSharp(graph, bar, angle)) _sharpCells.Insert(graph.GetBarCell(bar));
   }
@@ -33,7 +34,8 @@ class SharpEdgesQuery final : public QORPolyBodyBarGraphEdgeQuery {
     if (graph.IsBoundaryBar(bar)) return false;
     const int a = graph.Node0(bar), b = graph.Node1(bar);
     const auto hasSeam = [&](int node) {
-      return !graph.GetSurfaceLayers().HaveEqualData(graph.GetSurfaceVertex(node, bar), graph.GetSurfaceVertexCW(node, bar),
+      return !graph.GetSurfaceLayers().HaveEqualData(graph.GetSurfaceVertex(node, bar),
+                                                     graph.GetSurfaceVertexCW(node, bar),
                                                      DataVector::TextureCoordinates);
     };
     const bool partsFaces = graph.GetAdjacentFace(a, bar) != graph.GetAdjacentFace(b, bar);
@@ -72,7 +74,8 @@ class Growth {
           _graph.GetAdjacentFace(_graph.Node0(bar), bar) == _graph.GetAdjacentFace(_graph.Node1(bar), bar))
         _graph.UpdateFaceBar(bar, _face, false);
     for (const int inside : _nodes) Reassign(inside);
-    if (Graph::CellObserver* const observer = _graph.GetCellObserver()) observer->ReactToMergeCells(_graph, _face, _mergedFaces);
+    if (Graph::CellObserver* const observer = _graph.GetCellObserver())
+      observer->ReactToMergeCells(_graph, _face, _mergedFaces);
   }
 
   void Flood(int start, int seed) {
@@ -83,14 +86,16 @@ class Growth {
       const auto [node, bar] = pending.back();
       pending.pop_back();
       Graph::Triangle triangle;
-      if (!_graph.GetTriangle(node, bar, triangle) || _graph.GetAdjacentFace(node, bar) >= _firstNewFace) continue;
+      if (!_graph.GetTriangle(node, bar, triangle) || _graph.GetAdjacentFace(node, bar) >= _firstNewFace)
+        continue;
       _mergedFaces.Insert(_graph.GetAdjacentFace(node, bar));
       for (int i = 0; i < 3; ++i) {
         const int side = triangle.bars[i];
         _graph.SetAdjacentFace(triangle.nodes[i], side, _face);
         _nodes.Insert(triangle.nodes[i]);
         _bars.Insert(side);
-        if (!_graph.IsEdgeBar(side) || IsMergeable(side)) pending.emplace_back(triangle.nodes[(i + 1) % 3], side);
+        if (!_graph.IsEdgeBar(side) || IsMergeable(side))
+          pending.emplace_back(triangle.nodes[(i + 1) % 3], side);
       }
     }
   }
@@ -130,7 +135,8 @@ class Growth {
       QORMathVector sum;
       int count = 0;
       for (const int old : before)
-        if (const QORMathVector* const value = layer.Get(0, old); value && (count++ == 0 || layer.type == DataVector::Normals))
+        if (const QORMathVector* const value = layer.Get(0, old);
+            value && (count++ == 0 || layer.type == DataVector::Normals))
           sum += *value;
       for (const int vertex : after)
         if (count > 0) layer.Set(0, vertex, layer.type == DataVector::Normals ? sum.Normalized() : sum);
@@ -152,7 +158,8 @@ HRESULT QORPolyBodyBarGraphFaceMerger::MergeFaces(Graph& graph, double angle) {
   return MergeFaces(graph, AllEdgesQuery(), angle);
 }
 
-HRESULT QORPolyBodyBarGraphFaceMerger::MergeFaces(Graph& graph, const QORPolyBodyBarGraphEdgeQuery& query, double angle) {
+HRESULT QORPolyBodyBarGraphFaceMerger::MergeFaces(Graph& graph, const QORPolyBodyBarGraphEdgeQuery& query,
+                                                  double angle) {
   if (graph.GetNbFrames() != 1) return S_FALSE;
   if (angle >= 0)
     Growth(graph, SharpEdgesQuery(graph, query, angle)).Run();

@@ -6,8 +6,8 @@
 /// Writes the bodies of chosen stages of an overlay to ".poly" files. Register it as the `Callbacks` of a
 /// `QORPolyBodyOverlayDebug`; these are asked only at debug level 1.
 ///
-/// The stages are counted from 1 as they come. A file's name is the base name, "_", that count less one in two
-/// digits, the stage's name, and an ending such as "_Op0.poly" or "_Segment_Op1.poly".
+/// The stages are counted from 1 as they come. A file's name is the base name, "_", that count less one in
+/// two digits, the stage's name, and an ending such as "_Op0.poly" or "_Segment_Op1.poly".
 class QOR_EXPORT QORPolyBodyOverlayDebugStreamer : public QORPolyBodyOverlayDebug::Callbacks {
  public:
   explicit QORPolyBodyOverlayDebugStreamer(const QORUnicodeString& baseName) : _baseName(baseName) {}

@@ -14,10 +14,10 @@ namespace Poly::Decimate {
 class GriddedMesh;
 }
 
-/// Replaces the nearly flat regions of a body by a few large triangles, for viewing from afar. Points are snapped
-/// down to a grid; triangles that hang together and are parallel form a **cluster**; each cluster is laid into
-/// its plane, and its outline is simplified. The faces of the result are simplified one by one, so they have no
-/// edges and may gape. It prints its stages to `QORZULOutput::GetOut`.
+/// Replaces the nearly flat regions of a body by a few large triangles, for viewing from afar. Points are
+/// snapped down to a grid; triangles that hang together and are parallel form a **cluster**; each cluster is
+/// laid into its plane, and its outline is simplified. The faces of the result are simplified one by one, so
+/// they have no edges and may gape. It prints its stages to `QORZULOutput::GetOut`.
 class QOR_EXPORT QORPolyBodyPlaneSimplifier {
  public:
   struct Cluster {
@@ -41,7 +41,7 @@ class QOR_EXPORT QORPolyBodyPlaneSimplifier {
   void SetDecimateClusterTolerance(double tolerance) { _outlineTolerance = tolerance; }
   /// At first, and unless it is above 0, it is 1.
   void SetGridSize(double size) { _gridSize = size; }
-  void DecimateCluster(bool) {}  ///< outlines are always simplified
+  void DecimateCluster(bool) {}                          ///< outlines are always simplified
   void FillHolesFaces(bool flag) { _fillHoles = flag; }  ///< on at first
   /// Smaller clusters are dropped.
   void SetMinClusterTriangles(int count) { _minTriangles = count; }
@@ -51,16 +51,18 @@ class QOR_EXPORT QORPolyBodyPlaneSimplifier {
   void SetClusterMergingTolerance(double tolerance) { _mergeTolerance = tolerance; }
   void ProcessTexCoords(bool flag) { _textures = flag; }
 
-  /// One face for each cluster, moved by the transformation; the caller gets one reference. E_INVALIDARG when a
-  /// position is not finite.
-  HRESULT Run(const QORPolyBody& body, const QORMathTransformation& transformation, QORPolyBody*& result) const;
+  /// One face for each cluster, moved by the transformation; the caller gets one reference. E_INVALIDARG when
+  /// a position is not finite.
+  HRESULT Run(const QORPolyBody& body, const QORMathTransformation& transformation,
+              QORPolyBody*& result) const;
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation& transformation, Clusters& clusters) const;
 
  private:
   using GriddedMesh = Poly::Decimate::GriddedMesh;
 
   bool AreParallel(const QORMathVector& a, const QORMathVector& b) const;
-  HRESULT GridMesh(const QORPolyBody& body, const QORMathTransformation& transformation, GriddedMesh& mesh) const;
+  HRESULT GridMesh(const QORPolyBody& body, const QORMathTransformation& transformation,
+                   GriddedMesh& mesh) const;
   void DetectPlaneClusters(const GriddedMesh& mesh, Clusters& clusters) const;
   void FilterClusters(Clusters& clusters) const;
   static void OptimizeClusters(const GriddedMesh& mesh, Clusters& clusters);

@@ -6,10 +6,11 @@
 /// Makes the builders of the clash, the clash-and-contact and the clash-contact-and-clearance operator.
 class QORPolyClashContactClearanceInterfBuilderFactory final : public QORIPolyInterfBuilderFactory {
  public:
-  explicit QORPolyClashContactClearanceInterfBuilderFactory(const Poly::Interferences::BuilderSettings& settings)
+  explicit QORPolyClashContactClearanceInterfBuilderFactory(
+      const Poly::Interferences::BuilderSettings& settings)
       : _settings(settings) {}
-  std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(const QORTolerance& tolerance,
-                                                       QORSoftwareConfiguration* configuration) const override;
+  std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(
+      const QORTolerance& tolerance, QORSoftwareConfiguration* configuration) const override;
 
  private:
   Poly::Interferences::BuilderSettings _settings;
@@ -20,8 +21,8 @@ class QORPolyClashClearanceInterfBuilderFactory final : public QORIPolyInterfBui
  public:
   explicit QORPolyClashClearanceInterfBuilderFactory(const Poly::Interferences::BuilderSettings& settings)
       : _settings(settings) {}
-  std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(const QORTolerance& tolerance,
-                                                       QORSoftwareConfiguration* configuration) const override;
+  std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(
+      const QORTolerance& tolerance, QORSoftwareConfiguration* configuration) const override;
 
  private:
   Poly::Interferences::BuilderSettings _settings;

@@ -6,15 +6,16 @@
 
 namespace Poly::Interferences {
 
-/// What the builders share that make at most one clash record for two objects: its inclusion status, its segments
-/// and the space that the objects share.
+/// What the builders share that make at most one clash record for two objects: its inclusion status, its
+/// segments and the space that the objects share.
 class ClashingBuilder : public QORIPolyInterfBuilder {
  public:
   Answer EndProcessSurfaces() override { return IsSettled() ? Answer::Settled : Answer::Continue; }
   Answer EndProcessPolyBodies() override;
 
  protected:
-  ClashingBuilder(const Settings& settings, const QORTolerance& tolerance, QORSoftwareConfiguration* configuration)
+  ClashingBuilder(const Settings& settings, const QORTolerance& tolerance,
+                  QORSoftwareConfiguration* configuration)
       : QORIPolyInterfBuilder(settings, tolerance), _configuration(configuration) {}
 
   /// Forgets the last pair of trees.

@@ -9,8 +9,8 @@
 
 namespace Poly::Interferences {
 
-/// Gathers, for the record of a contact or of a clearance, the triangles of two objects that are near each other,
-/// and the parts of them that are.
+/// Gathers, for the record of a contact or of a clearance, the triangles of two objects that are near each
+/// other, and the parts of them that are.
 class NearTriangles {
  public:
   using Triangle = QORPolyInterfDecoratedTriangle;

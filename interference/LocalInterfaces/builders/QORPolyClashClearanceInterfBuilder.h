@@ -3,8 +3,8 @@
 #include "NearTriangles.h"
 #include "QORIPolyInterfBuilder.h"
 
-/// Goes over two objects twice. The first pass belongs to a builder of clashes, or of clashes and contacts. Only
-/// when that finds nothing, a second pass looks for triangles within the clearance.
+/// Goes over two objects twice. The first pass belongs to a builder of clashes, or of clashes and contacts.
+/// Only when that finds nothing, a second pass looks for triangles within the clearance.
 class QORPolyClashClearanceInterfBuilder final : public QORIPolyInterfBuilder {
  public:
   QORPolyClashClearanceInterfBuilder(const Settings& settings, const QORTolerance& tolerance,
@@ -24,7 +24,9 @@ class QORPolyClashClearanceInterfBuilder final : public QORIPolyInterfBuilder {
   Answer ProcessSurfaces(Mesh& first, Mesh& second) override;
   Answer DoProcessTriangles(Triangle& first, Triangle& second) override;
   Answer EndProcessSurfaces() override { return _isFirstPass ? _first->EndProcessSurfaces() : GetState(); }
-  Answer EndProcessPolyBodies() override { return _isFirstPass ? _first->EndProcessPolyBodies() : GetState(); }
+  Answer EndProcessPolyBodies() override {
+    return _isFirstPass ? _first->EndProcessPolyBodies() : GetState();
+  }
   Answer EndProcessInputs() override { return _isFirstPass ? EndFirstPass() : EndClearancePass(); }
 
  private:

@@ -3,8 +3,8 @@
 #include "ClashingBuilder.h"
 #include "NearTriangles.h"
 
-/// Makes one record for two objects: a clash when their triangles meet and still cross after they have been pulled
-/// back by their accuracies, else a contact when they come within the sum of these.
+/// Makes one record for two objects: a clash when their triangles meet and still cross after they have been
+/// pulled back by their accuracies, else a contact when they come within the sum of these.
 class QORPolyClashContactInterfBuilder final : public Poly::Interferences::ClashingBuilder {
  public:
   /// The configuration may be null.

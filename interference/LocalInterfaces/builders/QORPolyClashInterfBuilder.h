@@ -2,8 +2,8 @@
 
 #include "ClashingBuilder.h"
 
-/// Makes one clash record for two objects of which any two triangles meet. While nobody has to see the pairs of
-/// triangles one by one, it leaves the search to the clash kernel, which finds the same.
+/// Makes one clash record for two objects of which any two triangles meet. While nobody has to see the pairs
+/// of triangles one by one, it leaves the search to the clash kernel, which finds the same.
 class QORPolyClashInterfBuilder final : public Poly::Interferences::ClashingBuilder {
  public:
   /// The configuration may be null.

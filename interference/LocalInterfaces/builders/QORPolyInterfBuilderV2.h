@@ -7,8 +7,8 @@
 #include "QORPolyInterfFaceTriangleSets.h"
 
 /// Makes one record for each **region**: a group of pairs of triangles in which each pair is adjacent to the
-/// others on both objects. Clash records are held back until the end of the two trees, since they share their way
-/// out.
+/// others on both objects. Clash records are held back until the end of the two trees, since they share their
+/// way out.
 class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
  public:
   Answer EndProcessPolyBodies() override;
@@ -34,7 +34,8 @@ class QORPolyInterfBuilderV2 : public QORIPolyInterfBuilder {
   QORPolyInterfBuilderV2(const Settings& settings, const QORTolerance& tolerance);
 
   /// Merges the groups of that type that the pair is adjacent to, adds the pair, and returns the group.
-  Group& AddPairToGroups(const Triangle& first, const Triangle& second, QORIPolyInterference::InterferenceType type);
+  Group& AddPairToGroups(const Triangle& first, const Triangle& second,
+                         QORIPolyInterference::InterferenceType type);
   /// Whether the pair is adjacent to a group of that type.
   bool IsPairInGroups(const Triangle& first, const Triangle& second,
                       QORIPolyInterference::InterferenceType type) const;

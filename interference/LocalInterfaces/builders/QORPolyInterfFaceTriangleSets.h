@@ -14,8 +14,8 @@ class QORPolyInterfFaceTriangleSets {
   void Add(const Triangle& triangle);
   void AddAll(const QORPolyInterfFaceTriangleSets& other);
   bool Contains(const Triangle& triangle) const;
-  /// Whether the triangle is there, or has a corner whose squared distance to a corner of one that is there is
-  /// below the bound.
+  /// Whether the triangle is there, or has a corner whose squared distance to a corner of one that is there
+  /// is below the bound.
   bool IsTriangleNearSet(const Triangle& triangle, double squareBound) const;
 
   const QORPolyBoxf& GetBox() const { return _box; }
@@ -24,7 +24,8 @@ class QORPolyInterfFaceTriangleSets {
   std::vector<const Triangle*> GetTriangles() const;
 
  private:
-  Poly::Map<QORPolyInterferenceDecoratedMesh*, std::vector<const Triangle*>> _sets;  ///< none larger than a leaf
+  Poly::Map<QORPolyInterferenceDecoratedMesh*, std::vector<const Triangle*>>
+      _sets;  ///< none larger than a leaf
   QORPolyBoxf _box;
   int _count = 0;
 };

@@ -12,11 +12,11 @@
 
 /// Finds the parts of the triangles of two objects that lie within a distance of the other object.
 ///
-/// What lies within that distance of one triangle is convex, and so is its intersection with another triangle. It
-/// is the hull of the corners that are near enough and of the points in which the triangle cuts a faceted copy of
-/// that **offset solid**: two caps, half a cylinder along each edge and a wedge of a ball at each corner. These
-/// polygons are kept in the triangle's parameters, in which its corners are (0, 0), (1, 0) and (0, 1), and are
-/// united at the end.
+/// What lies within that distance of one triangle is convex, and so is its intersection with another
+/// triangle. It is the hull of the corners that are near enough and of the points in which the triangle cuts
+/// a faceted copy of that **offset solid**: two caps, half a cylinder along each edge and a wedge of a ball
+/// at each corner. These polygons are kept in the triangle's parameters, in which its corners are (0, 0), (1,
+/// 0) and (0, 1), and are united at the end.
 class QORPolyInterfRefinedAreaComputer {
  public:
   using Triangle = QORPolyInterfDecoratedTriangle;
@@ -43,7 +43,8 @@ class QORPolyInterfRefinedAreaComputer {
   /// Appends the points in which the triangle meets the offset solid of the other one.
   void CutOffsetSolid(const Corners& triangle, const Corners& other, double accuracy);
   /// The same for the strip between two rows of points.
-  void CutStrip(const Corners& triangle, const std::vector<QORMathPoint>& from, const std::vector<QORMathPoint>& to);
+  void CutStrip(const Corners& triangle, const std::vector<QORMathPoint>& from,
+                const std::vector<QORMathPoint>& to);
   void CutFacet(const Corners& triangle, const Corners& facet);
 
   const QORTolerance& _tolerance;

@@ -16,15 +16,16 @@ struct EdgeCuts {
     Crossing = 1,  ///< through it, or within its plane with the two triangles facing each other
     Alongside = 2  ///< within its plane, both facing the same way
   };
-  int sides[3] = {};  ///< of the corners: +1 before the other's plane, -1 behind or on it
-  Kind kinds[3] = {};  ///< of the edge from corner k to the next
+  int sides[3] = {};          ///< of the corners: +1 before the other's plane, -1 behind or on it
+  Kind kinds[3] = {};         ///< of the edge from corner k to the next
   double parameters[3] = {};  ///< where on that edge, from 0 to 1
 };
 
-/// The surface of one of two colliding bodies: which of its triangles cross the other one, and which lie behind it.
+/// The surface of one of two colliding bodies: which of its triangles cross the other one, and which lie
+/// behind it.
 ///
-/// A vertex takes the side that the nearest crossing on one of its edges tells. From those that are inside, the
-/// region is flooded. Vertices are told by position, so that the flood passes from face to face.
+/// A vertex takes the side that the nearest crossing on one of its edges tells. From those that are inside,
+/// the region is flooded. Vertices are told by position, so that the flood passes from face to face.
 class CrossedSurface {
  public:
   using Triangle = QORPolyInterfDecoratedTriangle;

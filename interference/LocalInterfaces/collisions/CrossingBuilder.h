@@ -15,8 +15,8 @@ struct CrossingSettings {
   zul::SharedPtr<QORIPolyInterfInputFacesFilter> facesFilter;
 };
 
-/// Decides whether two bodies collide, and finds the region of each that has entered the other. Derived builders
-/// make their record of that, one for each pair of bodies.
+/// Decides whether two bodies collide, and finds the region of each that has entered the other. Derived
+/// builders make their record of that, one for each pair of bodies.
 class CrossingBuilder : public QORIPolyInterfBuilder {
  public:
   bool ProcessBaseSurfacesPair() const override { return bool(_crossing.facesFilter); }
@@ -32,7 +32,9 @@ class CrossingBuilder : public QORIPolyInterfBuilder {
   /// Two triangles cross along this segment.
   virtual void AddSegment(const Segment&, const TrianglePair&) {}
   /// The record that the caller's penetration operator gave, if it is to be reported.
-  virtual std::unique_ptr<QORIPolyInterference> Adopt(std::unique_ptr<QORPolyCollisionInterf>) { return nullptr; }
+  virtual std::unique_ptr<QORIPolyInterference> Adopt(std::unique_ptr<QORPolyCollisionInterf>) {
+    return nullptr;
+  }
   /// Of the current bodies, whose regions are built unless one includes the other. Null for no record.
   virtual std::unique_ptr<QORIPolyInterference> MakeRecord(bool isInclusion) = 0;
 

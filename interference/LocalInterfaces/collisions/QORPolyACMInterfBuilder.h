@@ -5,7 +5,8 @@
 /// Makes a record of the triangles of each of two colliding bodies that cross the other or lie in it.
 class QORPolyACMInterfBuilder final : public Poly::Interferences::CrossingBuilder {
  public:
-  QORPolyACMInterfBuilder(const Poly::Interferences::CrossingSettings& settings, const QORTolerance& tolerance)
+  QORPolyACMInterfBuilder(const Poly::Interferences::CrossingSettings& settings,
+                          const QORTolerance& tolerance)
       : CrossingBuilder(settings, tolerance) {}
 
   Answer ProcessSurfaces(Mesh& first, Mesh& second) override {

@@ -6,8 +6,8 @@
 #include "QORPolyCollisionContactData.h"
 #include "QORPolyCollisionInterf.h"
 
-/// Makes the contact points of two colliding bodies: from vertices of one inside the other, and from pairs of cut
-/// edges. A point lies on the second body, and its direction is that in which the first one has to go.
+/// Makes the contact points of two colliding bodies: from vertices of one inside the other, and from pairs of
+/// cut edges. A point lies on the second body, and its direction is that in which the first one has to go.
 class QORPolyCollisionContactCollector {
  public:
   /// `size` is that of the smaller body; segments up to `epsilon` have no length.
@@ -16,8 +16,8 @@ class QORPolyCollisionContactCollector {
   void AddSegment(const std::array<QORMathPoint, 2>& segment, const QORMathVector& firstNormal,
                   const QORMathVector& secondNormal);
 
-  /// All points get the direction across the intersection curves, and the depth of the deepest one. Returns false,
-  /// with nothing added, when the curves are too short to tell a direction.
+  /// All points get the direction across the intersection curves, and the depth of the deepest one. Returns
+  /// false, with nothing added, when the curves are too short to tell a direction.
   bool ComputePointsAlongOneDirection(QORPolyCollisionContactData& first, QORPolyCollisionContactData& second,
                                       QORPolyCollisionInterf& record) const;
   /// Each point gets its own shortest way out; those that are too deep to be trusted become warning points.

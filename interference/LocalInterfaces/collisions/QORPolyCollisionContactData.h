@@ -7,7 +7,8 @@
 #include "QORBVHTree.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
-/// The vertices, cut edges and triangles of the region of one colliding body, from which contact points are made.
+/// The vertices, cut edges and triangles of the region of one colliding body, from which contact points are
+/// made.
 class QORPolyCollisionContactData {
  public:
   struct Vertex {
@@ -38,10 +39,12 @@ class QORPolyCollisionContactData {
   };
 
   /// `isFirst` decides how faces are numbered.
-  QORPolyCollisionContactData(const Poly::Interferences::CrossedSurface& surface, bool isFirst, bool withNormals);
+  QORPolyCollisionContactData(const Poly::Interferences::CrossedSurface& surface, bool isFirst,
+                              bool withNormals);
 
   /// The nearest hit of a ray from a point behind the triangle, both within the tolerance.
-  std::optional<Exit> CastRay(const QORMathPoint& point, const QORMathVector& direction, double tolerance) const;
+  std::optional<Exit> CastRay(const QORMathPoint& point, const QORMathVector& direction,
+                              double tolerance) const;
   /// The nearest point on a triangle that the vertex lies behind, within the tolerance, and that faces it.
   std::optional<Exit> FindNearest(const Vertex& vertex, double tolerance) const;
 

@@ -7,7 +7,8 @@
 /// Makes a record with the contact points of two colliding bodies.
 class QORPolyCollisionInterfBuilder final : public Poly::Interferences::CrossingBuilder {
  public:
-  QORPolyCollisionInterfBuilder(const Poly::Interferences::CrossingSettings& settings, const QORTolerance& tolerance)
+  QORPolyCollisionInterfBuilder(const Poly::Interferences::CrossingSettings& settings,
+                                const QORTolerance& tolerance)
       : CrossingBuilder(settings, tolerance) {}
 
   bool NeedsPermanentAccurateNormals() const override { return !_crossing.oneDirection; }

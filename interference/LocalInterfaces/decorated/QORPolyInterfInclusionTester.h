@@ -11,8 +11,8 @@
 
 class QORPolyInterfFaceGroups;
 
-/// Tells whether one of two bodies whose surfaces do not cross lies inside the other. It tests points of the one
-/// that are away from where the two touch.
+/// Tells whether one of two bodies whose surfaces do not cross lies inside the other. It tests points of the
+/// one that are away from where the two touch.
 class QORPolyInterfInclusionTester {
  public:
   struct Options {
@@ -35,7 +35,8 @@ class QORPolyInterfInclusionTester {
   /// The surfaces cross, so that neither body is inside.
   void MarkIntersection() { _intersect = true; }
   /// The two triangles touch.
-  void RecordCouple(const QORPolyInterfDecoratedTriangle& first, const QORPolyInterfDecoratedTriangle& second) {
+  void RecordCouple(const QORPolyInterfDecoratedTriangle& first,
+                    const QORPolyInterfDecoratedTriangle& second) {
     _touched[0].Insert(&first);
     _touched[1].Insert(&second);
   }

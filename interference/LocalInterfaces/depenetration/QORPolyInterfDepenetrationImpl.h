@@ -7,7 +7,8 @@
 class QORPolyInterfDepenetrationImpl final : public QORPolyInterfDepenetration {
  public:
   /// A vertex that is there already keeps the longer vector and the support of lower dimension.
-  void AddVertex(int side, unsigned id, QORPolyVertex* vertex, QORPolyCell* support, const QORMathVector& vector);
+  void AddVertex(int side, unsigned id, QORPolyVertex* vertex, QORPolyCell* support,
+                 const QORMathVector& vector);
   bool HasVertex(int side, QORPolyVertex* vertex) const { return _entries[side].Contains(vertex); }
   /// All vectors of that side that are shorter become this one.
   void RaiseVectors(int side, const QORMathVector& vector);

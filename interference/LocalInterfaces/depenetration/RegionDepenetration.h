@@ -17,12 +17,12 @@ namespace Poly::Interferences {
 /// The faces around one volume of a body.
 using Shell = std::vector<QORPolyFace*>;
 
-/// The volumes of a body in groups that hang together by common faces, in the order of the body. In a body without
-/// volumes, faces that hang together by edges stand for one.
+/// The volumes of a body in groups that hang together by common faces, in the order of the body. In a body
+/// without volumes, faces that hang together by edges stand for one.
 std::vector<std::vector<Shell>> FindConnectedRegions(const QORPolyBody& body);
 
-/// Computes the depenetration vectors of one connected region of the intersection of two bodies. It works in the
-/// frame of the first body, as the boolean has. Side 0 is the first body and side 1 the second.
+/// Computes the depenetration vectors of one connected region of the intersection of two bodies. It works in
+/// the frame of the first body, as the boolean has. Side 0 is the first body and side 1 the second.
 class RegionDepenetration {
  public:
   struct Operands {
@@ -56,7 +56,8 @@ class RegionDepenetration {
 
   const Operands& _operands;
   const std::vector<Shell>& _region;
-  zul::SharedPtr<QORPolyMeshImpl> _boundaries[2];  ///< the part of the region's surface that comes from each side
+  zul::SharedPtr<QORPolyMeshImpl>
+      _boundaries[2];  ///< the part of the region's surface that comes from each side
   std::unique_ptr<QORPolyPointMeshDistanceAccelerator> _accelerators[2];
   Poly::Set<const QORPolyCell*> _handled;
   std::unique_ptr<QORPolyInterfDepenetrationImpl> _record;

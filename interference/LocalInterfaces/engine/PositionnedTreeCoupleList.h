@@ -27,7 +27,8 @@ struct PositionnedTreeCouple {
 };
 
 /// The couples of a run in the order in which they were found. It counts for each tree how many of them still
-/// wait, so that a thread knows when to drop its copies. One thread fills it; then any number may take couples.
+/// wait, so that a thread knows when to drop its copies. One thread fills it; then any number may take
+/// couples.
 class PositionnedTreeCoupleList {
  public:
   void AppendPair(PositionnedTreeCouple couple) {

@@ -16,8 +16,8 @@ class QORIPolyInterfInputCoupleFilter;
 class QORPolyInterfBVHDescent;
 
 /// Turns what a descent meets into records. The descent announces each pair of trees, of bodies, of faces, of
-/// leaves (surfaces) and of triangles, from the outside in, and obeys the answers. A builder belongs to one thread
-/// and one run. Side 0 is the first object and side 1 the second.
+/// leaves (surfaces) and of triangles, from the outside in, and obeys the answers. A builder belongs to one
+/// thread and one run. Side 0 is the first object and side 1 the second.
 class QORIPolyInterfBuilder {
  public:
   using Answer = Poly::Interferences::Answer;
@@ -102,7 +102,8 @@ class QORIPolyInterfBuilder {
   /// Returns `Stop` when the run is to end with this record, else `Continue`.
   Answer AddInterference(std::unique_ptr<QORIPolyInterference> record);
   void AddWarning(const QORPolyInterferenceWarning& warning);
-  void AddWarning(QORPolyInterferenceWarning::WarningType first, QORPolyInterferenceWarning::WarningType second) {
+  void AddWarning(QORPolyInterferenceWarning::WarningType first,
+                  QORPolyInterferenceWarning::WarningType second) {
     AddWarning({GetFirstInputId(), first, GetSecondInputId(), second});
   }
   Answer Fail(HRESULT code);
@@ -138,13 +139,13 @@ class QORIPolyInterfBuilder {
   /// None when the squared distance is above the threshold.
   static std::optional<Approach> FastTriangleContact(const TrianglePair& pair, double squareThreshold);
   static Segment GetClosestPoints(const TrianglePair& pair);
-  /// Tests the pair with its corners pulled back along their accurate normals, by the accuracies of the bodies.
-  /// `square` is the squared distance of the two, where that has been measured.
+  /// Tests the pair with its corners pulled back along their accurate normals, by the accuracies of the
+  /// bodies. `square` is the squared distance of the two, where that has been measured.
   void IsOffsetTrianglePairClashing(Triangle& first, Triangle& second, std::optional<double> square,
                                     OffsetFlags& flags);
 
-  /// Gives a clash record its way out, if that is asked for. With `contact`, touching counts as free. A failure
-  /// leaves the record as it was.
+  /// Gives a clash record its way out, if that is asked for. With `contact`, touching counts as free. A
+  /// failure leaves the record as it was.
   HRESULT ComputeDepthPenetration(QORPolyClashInterf& record, bool contact);
   /// Gives the record the positions of the current bodies.
   void SetPositions(QORPolyInterferenceImpl& record) const;
@@ -155,9 +156,9 @@ class QORIPolyInterfBuilder {
   QORPolyInterfBVHDescent* _descent = nullptr;
   QORPolyInterfInclusionTester _tester;
   Tree* _trees[2] = {};
-  Body* _bodies[2] = {};          ///< the last pair that was begun
-  double _accuracies[2] = {};     ///< of these
-  double _scaledEpsilon = 0.0;    ///< a length that is nothing beside the size of the trees
+  Body* _bodies[2] = {};        ///< the last pair that was begun
+  double _accuracies[2] = {};   ///< of these
+  double _scaledEpsilon = 0.0;  ///< a length that is nothing beside the size of the trees
 
  private:
   /// Whether they cross along a segment that is longer than that.

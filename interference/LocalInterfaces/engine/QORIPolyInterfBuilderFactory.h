@@ -11,6 +11,6 @@ class QORIPolyInterfBuilderFactory {
  public:
   virtual ~QORIPolyInterfBuilderFactory() = default;
   /// Null when there is no builder for the settings.
-  virtual std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(const QORTolerance& tolerance,
-                                                               QORSoftwareConfiguration* configuration) const = 0;
+  virtual std::unique_ptr<QORIPolyInterfBuilder> CreateBuilder(
+      const QORTolerance& tolerance, QORSoftwareConfiguration* configuration) const = 0;
 };

@@ -12,12 +12,12 @@
 
 class QORIPolyInterfBuilder;
 
-/// Descends two decorated trees at once and hands a builder the pairs of bodies, faces, leaves and triangles whose
-/// boxes meet. Of two nodes the larger one is split, so the order depends on the trees alone. Below the bodies, their
-/// fitted boxes are a second test.
+/// Descends two decorated trees at once and hands a builder the pairs of bodies, faces, leaves and triangles
+/// whose boxes meet. Of two nodes the larger one is split, so the order depends on the trees alone. Below the
+/// bodies, their fitted boxes are a second test.
 ///
-/// A builder that needs accurate normals gets the triangles of two bodies only after all of them are known, since
-/// the normal of a vertex depends on which faces touch there.
+/// A builder that needs accurate normals gets the triangles of two bodies only after all of them are known,
+/// since the normal of a vertex depends on which faces touch there.
 class QORPolyInterfBVHDescent {
  public:
   using Answer = Poly::Interferences::Answer;
@@ -25,9 +25,9 @@ class QORPolyInterfBVHDescent {
   /// Makes the two known to each other. The builder is not owned.
   void SetBuilder(QORIPolyInterfBuilder& builder);
 
-  /// Leads the builder through the two trees at their current positions, as often as it asks for. S_FALSE when it
-  /// wants the run to end, which is no failure. The boxes of the roots are only tested when the builder's
-  /// tolerance is clearly below the one that they are known to meet within.
+  /// Leads the builder through the two trees at their current positions, as often as it asks for. S_FALSE
+  /// when it wants the run to end, which is no failure. The boxes of the roots are only tested when the
+  /// builder's tolerance is clearly below the one that they are known to meet within.
   HRESULT Run(QORPolyInterfDecoratedTree& first, QORPolyInterfDecoratedTree& second, double knownTolerance);
 
   /// For the builder: how far apart the boxes of nodes may be, from the next pass on.
@@ -48,7 +48,8 @@ class QORPolyInterfBVHDescent {
   bool ContinueDescent(const Node& first, const Node& second);
   /// Splits one of the two, which is not one that has to stay, and goes on with the pairs that meet.
   template <bool Registers, class Descend>
-  Answer Split(const Node& first, bool firstStays, const Node& second, bool secondStays, const Descend& descend);
+  Answer Split(const Node& first, bool firstStays, const Node& second, bool secondStays,
+               const Descend& descend);
 
   Answer DescentToPolyBody(const Node& first, const Node& second);
   Answer GetPBPBInterferences();
@@ -67,7 +68,7 @@ class QORPolyInterfBVHDescent {
   QORPolyInterfDecoratedTree* _trees[2] = {};
   QORPolyInterfDecoratedPolyBody* _bodies[2] = {};
   double _bvTolerance = 0.0, _triangleTolerance = 0.0;
-  std::optional<Poly::BoxOverlap> _overlap;  ///< of the current pass
+  std::optional<Poly::BoxOverlap> _overlap;              ///< of the current pass
   std::optional<Poly::Clashes::PolyFittedPair> _fitted;  ///< of the current bodies, where they have one
   std::vector<Poly::Clashes::PolyFittedPair::Candidate> _near;  ///< in the current leaves
   std::int64_t _nbTests = 0;

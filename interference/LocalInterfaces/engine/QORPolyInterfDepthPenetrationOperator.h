@@ -7,32 +7,34 @@
 #include "QORIPolyInterfBuilder.h"
 #include "QORPolyInterfBVHDescent.h"
 
-/// Measures how deep two objects clash: the shortest shift of one of them, along one of a few directions, after
-/// which they no longer do. These are the principal axes of the intersection segments and the axes of the object
-/// that moves, each in both senses.
+/// Measures how deep two objects clash: the shortest shift of one of them, along one of a few directions,
+/// after which they no longer do. These are the principal axes of the intersection segments and the axes of
+/// the object that moves, each in both senses.
 ///
-/// Each direction is bisected between no shift and one that surely frees the objects, and drops out as soon as it
-/// still clashes where another one is free. Bisection can jump over a narrow free place, so a second search goes
-/// outwards from no shift in growing steps until it first comes free.
+/// Each direction is bisected between no shift and one that surely frees the objects, and drops out as soon
+/// as it still clashes where another one is free. Bisection can jump over a narrow free place, so a second
+/// search goes outwards from no shift in growing steps until it first comes free.
 class QORPolyInterfDepthPenetrationOperator {
  public:
   /// The settings of the run that has found the clash.
-  QORPolyInterfDepthPenetrationOperator(bool detectsInclusion, const QORPolyInterfInclusionTester::Options& options)
+  QORPolyInterfDepthPenetrationOperator(bool detectsInclusion,
+                                        const QORPolyInterfInclusionTester::Options& options)
       : _detectsInclusion(detectsInclusion), _options(options) {}
 
   /// With `contact`, objects that only touch are free.
-  void SetOperands(QORPolyClashInterf& record, QORPolyInterfDecoratedTree& first, QORPolyInterfDecoratedTree& second,
-                   bool contact, QORPolyInterfClashOper::PenetrationVectorDirection mode,
-                   const QORTolerance& tolerance);
-  /// Writes the penetration data of the record and puts the trees back. E_FAIL, with nothing written, when the
-  /// record has no segment or no direction frees the objects.
+  void SetOperands(QORPolyClashInterf& record, QORPolyInterfDecoratedTree& first,
+                   QORPolyInterfDecoratedTree& second, bool contact,
+                   QORPolyInterfClashOper::PenetrationVectorDirection mode, const QORTolerance& tolerance);
+  /// Writes the penetration data of the record and puts the trees back. E_FAIL, with nothing written, when
+  /// the record has no segment or no direction frees the objects.
   HRESULT Run();
   /// Handed over; null for none.
   zul::SharedPtr<QORPolyInterfWarningList> GetWarnings() { return std::move(_warnings); }
 
   /// The mean of the midpoints of the record's segments, weighted by length. Adds their squared lengths to
   /// `squares`. E_FAIL, with the zero vector, when they have no length.
-  static HRESULT ComputeWeightedCentroid(const QORPolyClashInterf& record, QORMathVector& centroid, double& squares);
+  static HRESULT ComputeWeightedCentroid(const QORPolyClashInterf& record, QORMathVector& centroid,
+                                         double& squares);
 
  private:
   /// One sense of one direction: the objects clash after the shift `lower` and are free after `upper`.

@@ -15,7 +15,8 @@ class QORPolyInterfDescentThread {
   QORPolyInterfDescentThread(const PositionnedTreeCoupleList& couples, const QORTolerance& tolerance)
       : _couples(couples), _tolerance(tolerance) {}
 
-  void BeginRun(std::unique_ptr<QORIPolyInterfBuilder> builder, AccuracyChooser* chooser, MemoryConsumption hint);
+  void BeginRun(std::unique_ptr<QORIPolyInterfBuilder> builder, AccuracyChooser* chooser,
+                MemoryConsumption hint);
   bool IsRunning() const { return _builder != nullptr; }
   /// Writes the code, the records and the warnings into the couple.
   void FindInterferencesBWInputNodes(PositionnedTreeCouple& couple);
@@ -25,7 +26,8 @@ class QORPolyInterfDescentThread {
   void Reset();
 
  private:
-  using QORPolyInterfDecoratedTreeMap = Poly::Map<const QORBVHTree*, std::unique_ptr<QORPolyInterfDecoratedTree>>;
+  using QORPolyInterfDecoratedTreeMap =
+      Poly::Map<const QORBVHTree*, std::unique_ptr<QORPolyInterfDecoratedTree>>;
   struct InUse {
     QORPolyInterfDecoratedTree* tree = nullptr;
     int countIndex = 0;
@@ -34,7 +36,8 @@ class QORPolyInterfDescentThread {
   QORPolyInterfDecoratedTree& GetCorrespondingTree(const PositionnedTreeCouple::Object& object,
                                                    QORPolyInterfDecoratedTreeMap& map);
   /// Drops what the memory hint does not allow to keep of the last couple, unless the next one needs it.
-  void FinishTreatment(const QORPolyInterfDecoratedTree* nextFirst, const QORPolyInterfDecoratedTree* nextSecond);
+  void FinishTreatment(const QORPolyInterfDecoratedTree* nextFirst,
+                       const QORPolyInterfDecoratedTree* nextSecond);
 
   const PositionnedTreeCoupleList& _couples;
   const QORTolerance& _tolerance;

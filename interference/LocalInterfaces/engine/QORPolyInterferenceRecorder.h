@@ -10,9 +10,9 @@
 #include "QORPolyInterfDescentThread.h"
 
 /// Gets the pairs of objects whose boxes meet, has them examined, and gathers the records in the order of the
-/// pairs. With several threads it first collects all pairs and then hands them out in batches; neighbours in the
-/// list share their first object, so a thread can use its copies again. Otherwise each pair is examined as it comes,
-/// and one that asks for it ends the search.
+/// pairs. With several threads it first collects all pairs and then hands them out in batches; neighbours in
+/// the list share their first object, so a thread can use its copies again. Otherwise each pair is examined
+/// as it comes, and one that asks for it ends the search.
 class QORPolyInterferenceRecorder final : public QORIPolyInterfInputNodeProcessor {
  public:
   using AccuracyChooser = QORPolyInterfDecoratedTree::AccuracyChooser;

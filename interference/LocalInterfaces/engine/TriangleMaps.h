@@ -12,8 +12,8 @@ namespace Poly::Interferences {
 std::unique_ptr<QORMapOfBodyFaceToMesh> MakeTriangleMap(
     std::span<const QORPolyInterfDecoratedTriangle* const> triangles);
 
-/// A body with a face for each mesh of the maps, of which the second may be null, and with the sag of the body
-/// that they come from.
+/// A body with a face for each mesh of the maps, of which the second may be null, and with the sag of the
+/// body that they come from.
 zul::SharedPtr<QORPolyBody> BuildBodyFromTriangleMap(const QORMapOfBodyFaceToMesh& map,
                                                      const QORMapOfBodyFaceToMesh* more);
 

@@ -12,12 +12,14 @@ void ClashingBuilder::BeginCouple() {
 }
 
 Answer ClashingBuilder::EndProcessPolyBodies() {
-  if (const QORPolyClashInterf::InclusionStatus status = NoteInclusion(); status != QORPolyClashInterf::NoInclusion) {
+  if (const QORPolyClashInterf::InclusionStatus status = NoteInclusion();
+      status != QORPolyClashInterf::NoInclusion) {
     _isClashFound = true;
     _inclusion = status;
   }
   if (_settings.volumes && (_isClashFound || IsInclusionFound())) {
-    const auto [first, second] = AddIntersectionVolume(*_bodies[0], *_bodies[1], _configuration, _intersection);
+    const auto [first, second] =
+        AddIntersectionVolume(*_bodies[0], *_bodies[1], _configuration, _intersection);
     if (first || second) AddWarning(first, second);
   }
   // Whether a tree is included as a whole is only known after all its bodies.

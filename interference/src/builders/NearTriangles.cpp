@@ -12,11 +12,13 @@ void NearTriangles::Add(const Triangle& first, const Triangle& second) {
   if (_wishes.refinedAreas) _areas.ComputeAreas(first, second);
 }
 
-void NearTriangles::AddWhole(QORPolyInterferenceDecoratedMesh& first, QORPolyInterferenceDecoratedMesh& second) {
+void NearTriangles::AddWhole(QORPolyInterferenceDecoratedMesh& first,
+                             QORPolyInterferenceDecoratedMesh& second) {
   const bool wantsTriangles = WantsTriangles();
   for (int side = 0; side < 2; ++side)
     for (const Triangle& triangle : (side == 0 ? first : second).GetTriangles()) {
-      if (wantsTriangles && (_wishes.isWhole || _triangles[side].IsEmpty())) _triangles[side].Insert(&triangle);
+      if (wantsTriangles && (_wishes.isWhole || _triangles[side].IsEmpty()))
+        _triangles[side].Insert(&triangle);
       if (_wishes.refinedAreas) _areas.MarkWholeTriangle(side, triangle);
     }
 }

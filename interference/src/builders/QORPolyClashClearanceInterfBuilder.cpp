@@ -44,8 +44,8 @@ Answer QORPolyClashClearanceInterfBuilder::ProcessPolyBodies(Body& first, Body& 
   }
   RaiseAccuracies();
   // The pairs within a wide clearance are many, and the kernel needs only a few of them. It knows no filters.
-  const bool areWholeTrees =
-      &first.GetCorrespondingNode() == _trees[0]->GetTreeRoot() && &second.GetCorrespondingNode() == _trees[1]->GetTreeRoot();
+  const bool areWholeTrees = &first.GetCorrespondingNode() == _trees[0]->GetTreeRoot() &&
+                             &second.GetCorrespondingNode() == _trees[1]->GetTreeRoot();
   if (!_settings.clearance.closestPoints || HasCoupleFilters() || !areWholeTrees) return Answer::Enter;
   if (const HRESULT result = MeasureTrees(); FAILED(result)) return Fail(result);
   const bool needsTriangles = _settings.clearance.meshes || _settings.clearance.refinedAreas;
@@ -54,12 +54,13 @@ Answer QORPolyClashClearanceInterfBuilder::ProcessPolyBodies(Body& first, Body& 
 }
 
 HRESULT QORPolyClashClearanceInterfBuilder::MeasureTrees() {
-  // The kernel works in the frame of one object, where a distance that equals the clearance may round upwards.
+  // The kernel works in the frame of one object, where a distance that equals the clearance may round
+  // upwards.
   const double ceiling = _settings.clearanceDistance + _scaledEpsilon;
   QORPolyFastMinimalDistance measure(_tolerance);
   HRESULT result = measure.SetFirstOperand(&_trees[0]->GetActualTree(), &_trees[0]->GetCurrentPosition());
-  result = FirstFailure(result,
-                        measure.SetSecondOperand(&_trees[1]->GetActualTree(), &_trees[1]->GetCurrentPosition()));
+  result = FirstFailure(
+      result, measure.SetSecondOperand(&_trees[1]->GetActualTree(), &_trees[1]->GetCurrentPosition()));
   measure.ForceInitCeilingMeasure(ceiling);
   if (SUCCEEDED(result)) result = measure.Run();
   if (FAILED(result)) return result;
@@ -74,8 +75,8 @@ HRESULT QORPolyClashClearanceInterfBuilder::MeasureTrees() {
 Answer QORPolyClashClearanceInterfBuilder::ProcessSurfaces(Mesh& first, Mesh& second) {
   if (_isFirstPass) return _first->ProcessSurfaces(first, second);
   if (HasCoupleFilters() || WantsCloserPoints() ||
-      QORPolyMathGeoDistanceUtil::SqDistanceMax_BoxBox(QORMathBox(first.GetBoundingBoxf()),
-                                                       QORMathBox(second.GetBoundingBoxf())) > _squareClearance)
+      QORPolyMathGeoDistanceUtil::SqDistanceMax_BoxBox(
+          QORMathBox(first.GetBoundingBoxf()), QORMathBox(second.GetBoundingBoxf())) > _squareClearance)
     return Answer::Enter;
   _isFound = true;
   _near.AddWhole(first, second);

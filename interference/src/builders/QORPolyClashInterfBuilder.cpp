@@ -24,8 +24,9 @@ Answer QORPolyClashInterfBuilder::ProcessPolyBodies(Body& first, Body& second) {
   if (needsPairs || a.GetCellDimension() != 2 || b.GetCellDimension() != 2) return Answer::Enter;
 
   std::vector<PolyFaceClashes> parts;
-  const HRESULT result = PolyFaceClashes::Find(
-      a, b, _settings.curves ? PolyFaceClashes::AllSegments : PolyFaceClashes::AnyClash, Poly::CallingThread, parts);
+  const HRESULT result =
+      PolyFaceClashes::Find(a, b, _settings.curves ? PolyFaceClashes::AllSegments : PolyFaceClashes::AnyClash,
+                            Poly::CallingThread, parts);
   if (FAILED(result)) return Fail(result);
   for (const PolyFaceClashes& part : parts) {
     if (!part.couples.empty()) NoteClash();

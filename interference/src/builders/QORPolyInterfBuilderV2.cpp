@@ -23,7 +23,8 @@ QORPolyInterfBuilderV2::QORPolyInterfBuilderV2(const Settings& settings, const Q
 
 // ---- groups ----
 
-bool QORPolyInterfBuilderV2::IsPairInGroup(const Triangle& first, const Triangle& second, const Group& group) const {
+bool QORPolyInterfBuilderV2::IsPairInGroup(const Triangle& first, const Triangle& second,
+                                           const Group& group) const {
   const QORPolyInterfFaceTriangleSets* const sides = group.triangles.sides;
   return sides[1].GetBox().IsIntersecting(second.box) && sides[0].IsTriangleNearSet(first, _scaledEpsilon) &&
          sides[1].IsTriangleNearSet(second, _scaledEpsilon);
@@ -31,12 +32,13 @@ bool QORPolyInterfBuilderV2::IsPairInGroup(const Triangle& first, const Triangle
 
 bool QORPolyInterfBuilderV2::IsPairInGroups(const Triangle& first, const Triangle& second,
                                             QORIPolyInterference::InterferenceType type) const {
-  return std::any_of(_groups.begin(), _groups.end(),
-                     [&](const Group& group) { return group.type == type && IsPairInGroup(first, second, group); });
+  return std::any_of(_groups.begin(), _groups.end(), [&](const Group& group) {
+    return group.type == type && IsPairInGroup(first, second, group);
+  });
 }
 
-QORPolyInterfBuilderV2::Group& QORPolyInterfBuilderV2::AddPairToGroups(const Triangle& first, const Triangle& second,
-                                                                       QORIPolyInterference::InterferenceType type) {
+QORPolyInterfBuilderV2::Group& QORPolyInterfBuilderV2::AddPairToGroups(
+    const Triangle& first, const Triangle& second, QORIPolyInterference::InterferenceType type) {
   Group* receiving = nullptr;
   for (auto group = _groups.begin(); group != _groups.end();) {
     const bool takesPair = group->type == type && IsPairInGroup(first, second, *group);
@@ -55,7 +57,8 @@ QORPolyInterfBuilderV2::Group& QORPolyInterfBuilderV2::AddPairToGroups(const Tri
 
 void QORPolyInterfBuilderV2::MergeGroups(Group& receiving, Group& absorbed) {
   // The smaller one is copied, so that no triangle is copied often.
-  if (absorbed.triangles.sides[0].GetCount() > receiving.triangles.sides[0].GetCount()) std::swap(receiving, absorbed);
+  if (absorbed.triangles.sides[0].GetCount() > receiving.triangles.sides[0].GetCount())
+    std::swap(receiving, absorbed);
   receiving.triangles.AddAll(absorbed.triangles);
   if (absorbed.clashing) {
     if (!receiving.clashing) receiving.clashing.emplace();
@@ -82,7 +85,8 @@ void QORPolyInterfBuilderV2::AddContact(Triangle& first, Triangle& second, const
   group.Offer(approach);
   if (_settings.detectsInclusion) _tester.RecordCouple(first, second);
   std::optional<Segment> segment;
-  if (_settings.curves && approach.square < _scaledEpsilon) GetTriangleIntersectionSegment({first, second}, segment);
+  if (_settings.curves && approach.square < _scaledEpsilon)
+    GetTriangleIntersectionSegment({first, second}, segment);
   if (segment) group.segments.push_back(*segment);
 }
 
@@ -93,7 +97,8 @@ void QORPolyInterfBuilderV2::FillTriangleMaps(const Group& group, QORPolyInterfe
   const QORPolyInterfTrianglePairSets& interfering = group.clashing ? *group.clashing : group.triangles;
   const auto mapRemaining = [&](int side) {
     std::vector<const Triangle*> triangles = group.triangles.sides[side].GetTriangles();
-    std::erase_if(triangles, [&](const Triangle* triangle) { return interfering.sides[side].Contains(*triangle); });
+    std::erase_if(triangles,
+                  [&](const Triangle* triangle) { return interfering.sides[side].Contains(*triangle); });
     return MakeTriangleMap(triangles);
   };
   record.SetFirstInterferingTriangles(MakeTriangleMap(interfering.sides[0].GetTriangles()));
@@ -132,7 +137,8 @@ Answer QORPolyInterfBuilderV2::EndProcessPolyBodies() {
   // The flags of a clash can also come together when groups merge.
   for (const Group& group : groups)
     if (group.flags.AreAllSet()) _tester.MarkIntersection();
-  if (const QORPolyClashInterf::InclusionStatus status = IsInclusion(); status != QORPolyClashInterf::NoInclusion) {
+  if (const QORPolyClashInterf::InclusionStatus status = IsInclusion();
+      status != QORPolyClashInterf::NoInclusion) {
     auto record = NewRecord<QORPolyClashInterf>();
     record->SetIsInclusionClash(status);
     return AddInterference(std::move(record));

@@ -41,7 +41,8 @@ QORMathVector GetNormal(const std::array<QORMathPoint, 3>& corners) {
   const QORMathVector normal = Poly::Interferences::GetUnitNormal(corners.data());
   if (normal != QORMathVector()) return normal;
   const QORMathVector along = corners[1] == corners[0] ? corners[2] - corners[0] : corners[1] - corners[0];
-  return QORMathDirection(along ^ (std::abs(along.x) > std::abs(along.y) ? QORMathVector(0, 1, 0) : QORMathVector(1, 0, 0)));
+  return QORMathDirection(
+      along ^ (std::abs(along.x) > std::abs(along.y) ? QORMathVector(0, 1, 0) : QORMathVector(1, 0, 0)));
 }
 
 std::vector<QORMathPoint2D> GetConvexHull(const std::vector<QORMathPoint2D>& points) {
@@ -79,7 +80,8 @@ Outline GetOutline(const QORPolyPolygon2D& polygon) {
     for (int end = 0; bar && end < 2; ++end) {
       const QORPolyVertex2D* const from = polygon.GetVertex(bar->ends[end].vertex);
       const QORPolyFace2D* const left = QORPolyPolygonTools2D::GetFace(from, bar);
-      if (left && !left->isHole) sides.push_back({from->position, polygon.GetVertex(bar->ends[1 - end].vertex)->position});
+      if (left && !left->isHole)
+        sides.push_back({from->position, polygon.GetVertex(bar->ends[1 - end].vertex)->position});
     }
   }
   return sides;
@@ -90,7 +92,8 @@ HRESULT UniteAll(const std::vector<std::vector<QORMathPoint2D>>& polygons, QORPo
   std::vector<Outline> regions;
   for (const std::vector<QORMathPoint2D>& corners : polygons) {
     Outline& sides = regions.emplace_back();
-    for (std::size_t i = 0; i < corners.size(); ++i) sides.push_back({corners[i], corners[(i + 1) % corners.size()]});
+    for (std::size_t i = 0; i < corners.size(); ++i)
+      sides.push_back({corners[i], corners[(i + 1) % corners.size()]});
   }
   for (std::size_t stride = 1; stride < regions.size(); stride *= 2)
     for (std::size_t i = 0; i + stride < regions.size(); i += 2 * stride) {
@@ -100,7 +103,8 @@ HRESULT UniteAll(const std::vector<std::vector<QORMathPoint2D>>& polygons, QORPo
   return Unite(regions[0], result);
 }
 
-void AddTriangles(const QORPolyPolygon2D& polygon, const std::array<QORMathPoint, 3>& corners, QORIPolyMesh& mesh) {
+void AddTriangles(const QORPolyPolygon2D& polygon, const std::array<QORMathPoint, 3>& corners,
+                  QORIPolyMesh& mesh) {
   std::vector<int> numbers(polygon.GetMaxVertexIndex() + 1);
   for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face) {
     std::array<QORPolyVertex2D*, 3> vertices;
@@ -111,7 +115,8 @@ void AddTriangles(const QORPolyPolygon2D& polygon, const std::array<QORMathPoint
         mesh.AddVertex(corners[0] * (1 - u - v) + corners[1] * u + corners[2] * v, numbers[vertex->index]);
     }
     int triangle;
-    mesh.AddTriangle(numbers[vertices[0]->index], numbers[vertices[1]->index], numbers[vertices[2]->index], triangle);
+    mesh.AddTriangle(numbers[vertices[0]->index], numbers[vertices[1]->index], numbers[vertices[2]->index],
+                     triangle);
   }
 }
 
@@ -121,8 +126,8 @@ void QORPolyInterfRefinedAreaComputer::Reset() {
   for (auto& entries : _entries) entries.RemoveAll();
 }
 
-QORPolyInterfRefinedAreaComputer::Entry& QORPolyInterfRefinedAreaComputer::GetEntry(int side,
-                                                                                    const Triangle& triangle) {
+QORPolyInterfRefinedAreaComputer::Entry& QORPolyInterfRefinedAreaComputer::GetEntry(
+    int side, const Triangle& triangle) {
   if (FAILED(_entries[side].Insert(&triangle, {}))) throw std::bad_alloc();
   return *_entries[side].Find(&triangle);
 }
@@ -151,7 +156,8 @@ void QORPolyInterfRefinedAreaComputer::ComputeTriangleArea(int side, const Trian
   if (!(normal.SquareNorm() > 0)) return;
   // An accuracy that is mere rounding, of the distance or of the body, would ask for thousands of facets.
   const QORPolyInterfDecoratedPolyBody& body = other.mesh->GetBody();
-  const double size = std::max(_distance, QORPolyBVProperties::GetRadius(*body.GetCorrespondingNode().GetBoundingVolume()));
+  const double size =
+      std::max(_distance, QORPolyBVProperties::GetRadius(*body.GetCorrespondingNode().GetBoundingVolume()));
   _cuts.clear();
   CutOffsetSolid(a, b, body.GetAccuracy() > size * _tolerance.GetRelativeFactor() ? body.GetAccuracy() : 0.0);
   for (const QORMathPoint& cut : _cuts) {
@@ -176,7 +182,8 @@ void QORPolyInterfRefinedAreaComputer::CutOffsetSolid(const Corners& triangle, c
     const double angle = QORPI * i / nbSteps;
     arc.emplace_back(_distance * std::cos(angle), i == nbSteps ? 0.0 : _distance * std::sin(angle));
   }
-  const auto makeRow = [&](const QORMathPoint& center, const QORMathVector& out, std::vector<QORMathPoint>& row) {
+  const auto makeRow = [&](const QORMathPoint& center, const QORMathVector& out,
+                           std::vector<QORMathPoint>& row) {
     row.clear();
     for (const QORMathPoint2D& point : arc) row.push_back(center + (up * point.x + out * point.y));
   };
@@ -194,18 +201,21 @@ void QORPolyInterfRefinedAreaComputer::CutOffsetSolid(const Corners& triangle, c
     if (Util::SqDistanceMin_PointTriangle(other[k], triangle.data()) > square) continue;
     const QORMathVector &before = outwards[(k + 2) % 3], ahead = up ^ before;
     const double angle = before.GetAngleTo(outwards[k]);
-    const int nbTurns = accuracy > 0 ? CountSteps(angle, ArcCosine(chordCosine / std::cos(QORPIBY2 / nbSteps)))
-                                     : DefaultCornerSteps;
+    const int nbTurns = accuracy > 0
+                            ? CountSteps(angle, ArcCosine(chordCosine / std::cos(QORPIBY2 / nbSteps)))
+                            : DefaultCornerSteps;
     makeRow(other[k], before, from);
     for (int turn = 1; turn <= nbTurns; ++turn, from.swap(to)) {
       const double reached = angle * turn / nbTurns;
-      makeRow(other[k], turn == nbTurns ? outwards[k] : before * std::cos(reached) + ahead * std::sin(reached), to);
+      makeRow(other[k],
+              turn == nbTurns ? outwards[k] : before * std::cos(reached) + ahead * std::sin(reached), to);
       CutStrip(triangle, from, to);
     }
   }
 }
 
-void QORPolyInterfRefinedAreaComputer::CutStrip(const Corners& triangle, const std::vector<QORMathPoint>& from,
+void QORPolyInterfRefinedAreaComputer::CutStrip(const Corners& triangle,
+                                                const std::vector<QORMathPoint>& from,
                                                 const std::vector<QORMathPoint>& to) {
   const QORMathBox around(triangle[0], triangle[1], triangle[2]);
   for (std::size_t i = 0; i + 1 < from.size(); ++i) {

@@ -16,7 +16,8 @@ void CrossedSurface::Start(QORPolyInterfDecoratedPolyBody& body, double paramete
 }
 
 unsigned CrossedSurface::AddVertex(const Triangle& triangle, int corner) {
-  if (FAILED(_vertices.Insert(triangle.mesh->GetCorners(triangle)[corner], {triangle.mesh, triangle.vertices[corner]})))
+  if (FAILED(_vertices.Insert(triangle.mesh->GetCorners(triangle)[corner],
+                              {triangle.mesh, triangle.vertices[corner]})))
     throw std::bad_alloc();
   return FindVertex(triangle, corner);
 }
@@ -69,7 +70,8 @@ void CrossedSurface::BuildRegion() {
   while (!waiting.empty()) {
     const Vertex vertex = _vertices.GetValue(waiting.back());
     waiting.pop_back();
-    ForEachTriangleAt(_body->GetCorrespondingNode(), vertex.mesh->GetVertexOriginCoordinate(vertex.index), spread);
+    ForEachTriangleAt(_body->GetCorrespondingNode(), vertex.mesh->GetVertexOriginCoordinate(vertex.index),
+                      spread);
   }
   for (unsigned i = 0; isAnyDecided && i < _vertices.Size(); ++i)
     if (_vertices.GetValue(i).side == Undecided) _vertices.GetValue(i).side = Outside;

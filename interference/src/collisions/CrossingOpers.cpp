@@ -57,7 +57,8 @@ zul::SharedPtr<QORPolyInterferenceList> QORPolyInterfCrossingOper::GetOrderedRes
 }
 
 QORPolyInterfACMOper::QORPolyInterfACMOper(const QORTolerance& tolerance)
-    : QORPolyInterfCrossingOper(tolerance, std::make_unique<CrossingBuilderFactoryOf<QORPolyACMInterfBuilder>>()) {}
+    : QORPolyInterfCrossingOper(tolerance,
+                                std::make_unique<CrossingBuilderFactoryOf<QORPolyACMInterfBuilder>>()) {}
 
 zul::SharedPtr<QORPolyACMInterfList> QORPolyInterfACMOper::GetCollisions() {
   const zul::SharedPtr<QORPolyInterferenceList> list = GetOrderedResult();
@@ -65,8 +66,8 @@ zul::SharedPtr<QORPolyACMInterfList> QORPolyInterfACMOper::GetCollisions() {
 }
 
 QORPolyInterfCollisionOper::QORPolyInterfCollisionOper(const QORTolerance& tolerance)
-    : QORPolyInterfCrossingOper(tolerance,
-                                std::make_unique<CrossingBuilderFactoryOf<QORPolyCollisionInterfBuilder>>()) {}
+    : QORPolyInterfCrossingOper(
+          tolerance, std::make_unique<CrossingBuilderFactoryOf<QORPolyCollisionInterfBuilder>>()) {}
 
 zul::SharedPtr<QORPolyCollisionInterfList> QORPolyInterfCollisionOper::GetCollisions() {
   const zul::SharedPtr<QORPolyInterferenceList> list = GetOrderedResult();

@@ -48,7 +48,8 @@ QORPolyBodyCollisionDetection::~QORPolyBodyCollisionDetection() = default;
 QORPolyBodyCollisionDetection::Data* QORPolyBodyCollisionDetection::GetTree(QORPolyBody& body) {
   if (const auto known = _cache.find(&body); known != _cache.end()) return known->second.get();
   const zul::SharedPtr<QORBVHTree> tree = QORPolyBodyBVHTreeBuilder().Run(&body);
-  return tree ? _cache.emplace(&body, std::make_unique<Data>(*tree, _tolerance)).first->second.get() : nullptr;
+  return tree ? _cache.emplace(&body, std::make_unique<Data>(*tree, _tolerance)).first->second.get()
+              : nullptr;
 }
 
 HRESULT QORPolyBodyCollisionDetection::Run(QORPolyBody* first, QORPolyBody* second,
@@ -68,7 +69,9 @@ HRESULT QORPolyBodyCollisionDetection::Run(QORPolyBody* first, QORPolyBody* seco
   return code;
 }
 
-bool QORPolyBodyCollisionDetection::AreColliding() const { return GetCollisions() && GetCollisions()->Size() > 0; }
+bool QORPolyBodyCollisionDetection::AreColliding() const {
+  return GetCollisions() && GetCollisions()->Size() > 0;
+}
 
 zul::SharedPtr<QORPolyCollisionInterfList> QORPolyBodyCollisionDetection::GetCollisions() const {
   return _checker->GetCollisions();

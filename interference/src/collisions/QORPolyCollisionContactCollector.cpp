@@ -14,7 +14,8 @@ constexpr double Parallelism = 1e-6;
 /// The normal of the plane that fits the curve best; none for a curve that is straight.
 std::optional<QORMathVector> GetCurveNormal(const QORIPolyCurve& curve) {
   std::vector<QORMathPoint> points;
-  for (const int vertex : QORPolyCurveVertexIterator(curve)) curve.GetVertexPosition(vertex, points.emplace_back());
+  for (const int vertex : QORPolyCurveVertexIterator(curve))
+    curve.GetVertexPosition(vertex, points.emplace_back());
   if (points.size() < 3) return {};
   const double weight = 1.0 / static_cast<double>(points.size());
   QORMathPoint center;
@@ -23,11 +24,13 @@ std::optional<QORMathVector> GetCurveNormal(const QORIPolyCurve& curve) {
   for (const QORMathPoint& point : points)
     for (int i = 1; i <= 3; ++i)
       for (int j = i; j <= 3; ++j)
-        covariance.SetCoef(i, j, covariance.GetCoef(i, j) + weight * (point - center)[i - 1] * (point - center)[j - 1]);
+        covariance.SetCoef(
+            i, j, covariance.GetCoef(i, j) + weight * (point - center)[i - 1] * (point - center)[j - 1]);
   double values[3];
   bool valid[3];
   QORMathVector vectors[3];
-  if (covariance.EigenVectors(values, valid, vectors) < 3 || values[1] <= Parallelism * Parallelism * values[2])
+  if (covariance.EigenVectors(values, valid, vectors) < 3 ||
+      values[1] <= Parallelism * Parallelism * values[2])
     return {};
   return vectors[0];
 }
@@ -57,7 +60,8 @@ QORMathVector QORPolyCollisionContactCollector::ComputeCollisionDirection() cons
   constexpr double LeastCosine = 1e-4;  // below it the sense of a curve's normal is a matter of chance
   const QORMathDirection rough(_accumulator);
   QORPolyCurveFromBarsIterator curves;
-  for (const std::array<QORMathPoint, 2>& segment : _segments) curves.GetConcatenator().AddBar(segment[0], segment[1]);
+  for (const std::array<QORMathPoint, 2>& segment : _segments)
+    curves.GetConcatenator().AddBar(segment[0], segment[1]);
   QORMathVector sum;
   for (curves.Begin(); !curves.End(); ++curves) {
     const std::optional<QORMathVector> normal = GetCurveNormal(*curves.Get());
@@ -74,7 +78,8 @@ double QORPolyCollisionContactCollector::CastVertices(Data& from, const Data& on
   double deepest = 0.0;
   for (Data::Vertex& vertex : from.vertices) {
     if (vertex.state == Data::Vertex::Outside) continue;
-    const std::optional<Data::Exit> exit = onto.CastRay(vertex.position, direction, RayToleranceByEpsilon * _epsilon);
+    const std::optional<Data::Exit> exit =
+        onto.CastRay(vertex.position, direction, RayToleranceByEpsilon * _epsilon);
     if (!exit) {
       vertex.state = Data::Vertex::Outside;
       continue;
@@ -127,9 +132,11 @@ bool QORPolyCollisionContactCollector::ComputePointsAlongOneDirection(Data& firs
   };
   for (const Data::Vertex& vertex : first.vertices)
     if (isDeep(vertex))
-      record.AddContactPoint({vertex.face, vertex.otherFace, vertex.position + direction * vertex.depth, direction, depth});
+      record.AddContactPoint(
+          {vertex.face, vertex.otherFace, vertex.position + direction * vertex.depth, direction, depth});
   for (const Data::Vertex& vertex : second.vertices)
-    if (isDeep(vertex)) record.AddContactPoint({vertex.otherFace, vertex.face, vertex.position, direction, depth});
+    if (isDeep(vertex))
+      record.AddContactPoint({vertex.otherFace, vertex.face, vertex.position, direction, depth});
   return true;
 }
 
@@ -143,8 +150,8 @@ double QORPolyCollisionContactCollector::AddVertexPoints(Data& from, const Data&
         vertex.state == Data::Vertex::Inside ? onto.FindNearest(vertex, _epsilon) : std::nullopt;
     if (!exit) continue;
     const double depth = exit->distance;
-    const QORMathVector out =
-        depth * depth < _epsilon ? exit->triangle->shape.normal : (exit->point - vertex.position).Normalized();
+    const QORMathVector out = depth * depth < _epsilon ? exit->triangle->shape.normal
+                                                       : (exit->point - vertex.position).Normalized();
     vertex.depth = depth;
     vertex.normal = -out;
     const ContactPoint point =
@@ -163,7 +170,9 @@ double QORPolyCollisionContactCollector::AddVertexPoints(Data& from, const Data&
 bool QORPolyCollisionContactCollector::CanTouch(const Data& data, const Data::Edge& edge) const {
   const Data::Vertex &start = data.vertices[edge.ends[0]], &end = data.vertices[edge.ends[1]];
   // An end that leaves the other body against the normal of the edge says that the contact is elsewhere.
-  const auto contradicts = [&](const Data::Vertex& vertex) { return vertex.depth > 0 && vertex.normal * edge.normal < 0; };
+  const auto contradicts = [&](const Data::Vertex& vertex) {
+    return vertex.depth > 0 && vertex.normal * edge.normal < 0;
+  };
   return IsLongEnough(edge) && !contradicts(start) && !contradicts(end) &&
          (start.state != Data::Vertex::Undecided || end.state != Data::Vertex::Undecided);
 }
@@ -176,7 +185,8 @@ std::optional<QORPolyCollisionInterf::ContactPoint> QORPolyCollisionContactColle
     return {};
   const Data::Vertex &p = first.vertices[a.ends[0]], &q = second.vertices[b.ends[0]];
   const QORMathVector gap = q.position - p.position;
-  const double s = (gap ^ b.way) * across / across.SquareNorm(), u = (gap ^ a.way) * across / across.SquareNorm();
+  const double s = (gap ^ b.way) * across / across.SquareNorm(),
+               u = (gap ^ a.way) * across / across.SquareNorm();
   // An end that has given a point of its own is left out, any other is kept against rounding.
   const auto isOn = [&](const Data& data, const Data::Edge& edge, double parameter) {
     const double margin = 10 * _epsilon / edge.way.Norm();
@@ -199,9 +209,10 @@ void QORPolyCollisionContactCollector::ComputeSeparatePoints(Data& first, Data& 
 
   // Edges are trusted up to a few times the depth of the vertices; without any vertex, up to the limit.
   constexpr double RadiusByDepth = 5, LeastRadiusByLimit = 0.1;
-  const double radius = record.NumberOfContactPoints() == 0
-                            ? _contactLimit
-                            : std::clamp(RadiusByDepth * deepest, LeastRadiusByLimit * _contactLimit, _contactLimit);
+  const double radius =
+      record.NumberOfContactPoints() == 0
+          ? _contactLimit
+          : std::clamp(RadiusByDepth * deepest, LeastRadiusByLimit * _contactLimit, _contactLimit);
   for (const Data::Edge& a : first.edges) {
     if (!CanTouch(first, a)) continue;
     for (const Data::Edge& b : second.edges) {

@@ -37,7 +37,8 @@ QORPolyCollisionContactData::QORPolyCollisionContactData(const CrossedSurface& s
                                                                          : Vertex::Undecided;
     QORMathVector normal;
     if (withNormals && state == Vertex::Inside) vertex.mesh->GetVertexInterfNormal(vertex.index, normal);
-    vertices.push_back({surface.GetVertices().GetKey(i), normal.Normalized(), state, GetFaceNumber(*vertex.mesh, isFirst)});
+    vertices.push_back(
+        {surface.GetVertices().GetKey(i), normal.Normalized(), state, GetFaceNumber(*vertex.mesh, isFirst)});
   }
   AddEdges(surface);
 
@@ -45,11 +46,13 @@ QORPolyCollisionContactData::QORPolyCollisionContactData(const CrossedSurface& s
   for (const auto* const set : {&surface.GetInnerTriangles(), &surface.GetCrossingTriangles()})
     for (const QORPolyInterfDecoratedTriangle* const triangle : *set) {
       items.push_back({triangle->box, static_cast<int>(_triangles.size())});
-      _triangles.push_back({QORPolyMathGeoDistanceUtil::TriangleData(triangle->mesh->GetCorners(*triangle).data()),
-                            GetFaceNumber(*triangle->mesh, isFirst)});
+      _triangles.push_back(
+          {QORPolyMathGeoDistanceUtil::TriangleData(triangle->mesh->GetCorners(*triangle).data()),
+           GetFaceNumber(*triangle->mesh, isFirst)});
     }
   constexpr int LeafSize = 8;
-  _tree = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), LeafSize, 0.0, Poly::CallingThread));
+  _tree = zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New(std::move(items), LeafSize, 0.0, Poly::CallingThread));
   if (_tree && !_tree->GetRoot()) _tree.Reset();
 }
 
@@ -58,7 +61,8 @@ void QORPolyCollisionContactData::AddEdges(const CrossedSurface& surface) {
   constexpr double Cosine45 = std::numbers::sqrt2 / 2;
   Poly::Map<std::pair<unsigned, unsigned>, std::size_t> known;
   for (const CrossedSurface::CutEdge& cut : surface.GetCutEdges()) {
-    const unsigned a = surface.FindVertex(*cut.triangle, cut.edge), b = surface.FindVertex(*cut.triangle, (cut.edge + 1) % 3);
+    const unsigned a = surface.FindVertex(*cut.triangle, cut.edge),
+                   b = surface.FindVertex(*cut.triangle, (cut.edge + 1) % 3);
     const QORMathVector way = vertices[b].position - vertices[a].position, along = way.Normalized();
     const QORMathVector ofFace = GetNormalAlong(*cut.triangle, cut.edge);
     const QORMathVector normal = (ofFace - along * (along * ofFace)).Normalized();
@@ -76,9 +80,8 @@ void QORPolyCollisionContactData::AddEdges(const CrossedSurface& surface) {
   }
 }
 
-std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::CastRay(const QORMathPoint& point,
-                                                                                      const QORMathVector& direction,
-                                                                                      double tolerance) const {
+std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::CastRay(
+    const QORMathPoint& point, const QORMathVector& direction, double tolerance) const {
   std::optional<Exit> best;
   if (!_tree) return best;
   const auto cast = [&](const Triangle& triangle) {
@@ -86,14 +89,17 @@ std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::Ca
     const QORMathVector e1 = p[1] - p[0], e2 = p[2] - p[0], w = point - p[0];
     const double determinant = (e1 ^ e2) * direction;
     // The tolerance is a length; it is compared with the height of the triangle as seen along the ray.
-    if (std::abs(determinant) <= tolerance * std::max(e1.Norm(), e2.Norm()) || w * triangle.shape.normal >= tolerance)
+    if (std::abs(determinant) <= tolerance * std::max(e1.Norm(), e2.Norm()) ||
+        w * triangle.shape.normal >= tolerance)
       return;
     const double u = (w ^ e2) * direction / determinant, v = (e1 ^ w) * direction / determinant;
-    const double distance = -((e1 ^ e2) * w) / determinant, slack = tolerance / std::max(e1.Norm(), e2.Norm());
+    const double distance = -((e1 ^ e2) * w) / determinant,
+                 slack = tolerance / std::max(e1.Norm(), e2.Norm());
     if (u < -slack || v < -slack || u + v > 1 + slack || distance <= -tolerance) return;
     if (!best || distance < best->distance) best = Exit{&triangle, point + direction * distance, distance};
   };
-  const Poly::Rays::QORPolyBVHRay ray(point, direction, -tolerance, 2 * tolerance, _tree->GetRoot()->GetBox());
+  const Poly::Rays::QORPolyBVHRay ray(point, direction, -tolerance, 2 * tolerance,
+                                      _tree->GetRoot()->GetBox());
   ray.Descend(
       *_tree, [](const QORBVHNodeConst&) { return true; },
       [&](const QORBVHNodeConst& leaf) {
@@ -105,15 +111,15 @@ std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::Ca
   return best;
 }
 
-std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::FindNearest(const Vertex& vertex,
-                                                                                          double tolerance) const {
+std::optional<QORPolyCollisionContactData::Exit> QORPolyCollisionContactData::FindNearest(
+    const Vertex& vertex, double tolerance) const {
   std::optional<Exit> best;
   if (_tree) FindNearest(*_tree->GetRoot(), vertex, tolerance, best);
   return best;
 }
 
-void QORPolyCollisionContactData::FindNearest(const QORBVHNodeConst& node, const Vertex& vertex, double tolerance,
-                                              std::optional<Exit>& best) const {
+void QORPolyCollisionContactData::FindNearest(const QORBVHNodeConst& node, const Vertex& vertex,
+                                              double tolerance, std::optional<Exit>& best) const {
   const auto getSquare = [&](const QORBVHNodeConst& each) {
     return QORMathBox(each.GetBox()).SquareDistanceTo(vertex.position);
   };
@@ -130,9 +136,11 @@ void QORPolyCollisionContactData::FindNearest(const QORBVHNodeConst& node, const
   for (const QORBVHItem& item : _tree->GetItems(node)) {
     const Triangle& triangle = _triangles[item.number];
     const QORMathVector& normal = triangle.shape.normal;
-    if ((triangle.shape.corners[0] - vertex.position) * normal <= -tolerance || normal * vertex.normal >= Facing)
+    if ((triangle.shape.corners[0] - vertex.position) * normal <= -tolerance ||
+        normal * vertex.normal >= Facing)
       continue;
-    const QORMathPoint point = QORPolyMathGeoDistanceUtil::ClosestPoint(vertex.position, triangle.shape).point;
+    const QORMathPoint point =
+        QORPolyMathGeoDistanceUtil::ClosestPoint(vertex.position, triangle.shape).point;
     const double distance = point.DistanceTo(vertex.position);
     if (!best || distance < best->distance || (distance == best->distance && &triangle < best->triangle))
       best = Exit{&triangle, point, distance};

@@ -15,8 +15,9 @@ const QORMathVector& GetFarthest(const std::vector<QORMathVector>& normals, cons
   return *std::ranges::min_element(normals, {}, [&](const QORMathVector& normal) { return normal * from; });
 }
 
-/// The middle of the box around the normals serves a body that is aligned with the axes, but depends on how it
-/// is turned. So it has to beat two guesses that do not: the one that is nearest to its farthest normal wins.
+/// The middle of the box around the normals serves a body that is aligned with the axes, but depends on how
+/// it is turned. So it has to beat two guesses that do not: the one that is nearest to its farthest normal
+/// wins.
 QORMathVector GetMiddle(const std::vector<QORMathVector>& normals) {
   QORMathBox box;
   QORMathVector sum;
@@ -49,7 +50,8 @@ void AddToCluster(const QORMathVector& normal, std::vector<QORMathVector>& clust
 
 QORMathVector Bisect(const std::vector<QORMathVector>& normals) {
   if (normals.size() < 2) return normals.empty() ? QORMathVector() : normals[0];
-  const QORMathVector middle = normals.size() == 2 ? (normals[0] + normals[1]).Normalized() : GetMiddle(normals);
+  const QORMathVector middle =
+      normals.size() == 2 ? (normals[0] + normals[1]).Normalized() : GetMiddle(normals);
   double cosines = 0.0;
   for (const QORMathVector& normal : normals) cosines += middle * normal;
   return std::abs(cosines) < Epsilon ? middle : middle * (static_cast<double>(normals.size()) / cosines);

@@ -21,7 +21,8 @@ void FindIntersectionWithRay(const QORBVHNodeConst& node, const Poly::Rays::QORP
 }  // namespace
 
 void QORBVHAcceleratedPBRayFaceIntersectIterator::Begin(const QORMathPoint& origin,
-                                                        const QORMathDirection& direction, const QORPolyBody*) {
+                                                        const QORMathDirection& direction,
+                                                        const QORPolyBody*) {
   _candidates.clear();
   _index = 0;
   if (!_body) return;

@@ -144,8 +144,8 @@ void QORPolyInterfDecoratedPolyBody::FlushSurfaces() {
   _hasPermanentNormals = false;
 }
 
-std::unique_ptr<QORIDecoPBDecoratedSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetDecoratedSurfaceIterator()
-    const {
+std::unique_ptr<QORIDecoPBDecoratedSurfaceIterator>
+QORPolyInterfDecoratedPolyBody::GetDecoratedSurfaceIterator() const {
   std::vector<QORPolyInterferenceDecoratedSurface*> surfaces;
   for (unsigned i = 0; i < _surfaces.Size(); ++i) surfaces.push_back(_surfaces.GetValue(i).get());
   return std::make_unique<ListIterator<QORPolyInterferenceDecoratedSurface>>(std::move(surfaces));
@@ -160,7 +160,8 @@ std::vector<QORIPolySurface*> QORPolyInterfDecoratedPolyBody::GetUnregisteredFac
   return faces;
 }
 
-std::unique_ptr<QORIDecoPBSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetUnregisteredFaceIterator() const {
+std::unique_ptr<QORIDecoPBSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetUnregisteredFaceIterator()
+    const {
   return std::make_unique<ListIterator<QORIPolySurface>>(GetUnregisteredFaces());
 }
 

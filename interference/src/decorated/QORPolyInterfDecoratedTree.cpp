@@ -6,7 +6,8 @@
 
 using namespace Poly::Interferences;
 
-QORPolyInterfDecoratedTree::QORPolyInterfDecoratedTree(QORBVHTree& tree, int inputId, AccuracyChooser* chooser,
+QORPolyInterfDecoratedTree::QORPolyInterfDecoratedTree(QORBVHTree& tree, int inputId,
+                                                       AccuracyChooser* chooser,
                                                        const QORTolerance& tolerance,
                                                        const QORMathTransformation* position)
     : _tree(&tree),
@@ -23,14 +24,16 @@ void QORPolyInterfDecoratedTree::SetNewPosition(const QORMathTransformation& pos
   for (unsigned i = 0; i < _bodies.Size(); ++i) _bodies.GetValue(i)->Move(position * back);
 }
 
-QORPolyInterfDecoratedPolyBody* QORPolyInterfDecoratedTree::GetCorrespondingPolyBody(const QORBVHNodeConst& node) {
+QORPolyInterfDecoratedPolyBody* QORPolyInterfDecoratedTree::GetCorrespondingPolyBody(
+    const QORBVHNodeConst& node) {
   if (const auto* const known = _bodies.Find(&node)) return known->get();
   auto body = std::make_unique<QORPolyInterfDecoratedPolyBody>(node, *this, _chooser, _tolerance);
   if (FAILED(_bodies.Insert(&node, std::move(body)))) throw std::bad_alloc();
   return _bodies.GetValue(_bodies.Size() - 1).get();
 }
 
-double QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(const QORBVHTree& tree, AccuracyChooser* chooser) {
+double QORPolyInterfDecoratedTree::GetAdditionalContactTolerance(const QORBVHTree& tree,
+                                                                 AccuracyChooser* chooser) {
   return chooser && tree.GetRoot() ? GetAdditionalContactTolerance(*tree.GetRoot(), *chooser) : 0.0;
 }
 

@@ -9,7 +9,8 @@ void QORPolyInterfFaceGroups::Build(const QORPolyBody& body) {
   std::vector<int> around;
   for (const QORPolyEdge* const edge : body.GetEdges()) {
     around.clear();
-    for (QORPolyEdgeFaceIterator face(edge); !face.End(); ++face) around.push_back(face.GetFace()->GetIndex() - 1);
+    for (QORPolyEdgeFaceIterator face(edge); !face.End(); ++face)
+      around.push_back(face.GetFace()->GetIndex() - 1);
     if (around.size() == 2) sets.Unite(around[0], around[1]);
   }
   _groups.resize(body.GetNbFaces());

@@ -2,11 +2,12 @@
 
 #include "QORPolyCell.h"
 
-void QORPolyInterfDepenetrationImpl::AddVertex(int side, unsigned id, QORPolyVertex* vertex, QORPolyCell* support,
-                                               const QORMathVector& vector) {
+void QORPolyInterfDepenetrationImpl::AddVertex(int side, unsigned id, QORPolyVertex* vertex,
+                                               QORPolyCell* support, const QORMathVector& vector) {
   if (FAILED(_entries[side].Insert(vertex, {id, vertex, support, vector}))) throw std::bad_alloc();
   Entry& entry = *_entries[side].Find(vertex);
-  if (!entry.support || (support && support->GetDimension() < entry.support->GetDimension())) entry.support = support;
+  if (!entry.support || (support && support->GetDimension() < entry.support->GetDimension()))
+    entry.support = support;
   if (vector.SquareNorm() > entry.vector.SquareNorm()) entry.vector = vector;
 }
 

@@ -32,14 +32,17 @@ QORPolyInterfDepenetrationOper::~QORPolyInterfDepenetrationOper() {
   _extension->OverloadInvokeChangeComponentState(StateAlive, StateDeleted, nullptr);
 }
 
-HRESULT QORPolyInterfDepenetrationOper::SetOperands(QORPolyBody& first, const QORMathTransformation* firstPosition,
-                                                    int firstTag, QORPolyBody& second,
-                                                    const QORMathTransformation* secondPosition, int secondTag) {
+HRESULT QORPolyInterfDepenetrationOper::SetOperands(QORPolyBody& first,
+                                                    const QORMathTransformation* firstPosition, int firstTag,
+                                                    QORPolyBody& second,
+                                                    const QORMathTransformation* secondPosition,
+                                                    int secondTag) {
   if (firstTag == secondTag) return E_INVALIDARG;
   const auto copy = [](const QORMathTransformation* position) {
     return position ? std::optional(*position) : std::nullopt;
   };
-  const Operand operands[2] = {{&first, copy(firstPosition), firstTag}, {&second, copy(secondPosition), secondTag}};
+  const Operand operands[2] = {{&first, copy(firstPosition), firstTag},
+                               {&second, copy(secondPosition), secondTag}};
   _result.Reset();
   _operands[0] = operands[0];
   _operands[1] = operands[1];
@@ -71,21 +74,25 @@ HRESULT QORPolyInterfDepenetrationOper::FindRegions() {
   QORPolyBodyBoolean boolean(&options);
   for (const Operand& operand : _operands)
     boolean.AddOperand(*operand.body, operand.position ? &*operand.position : nullptr, operand.tag);
-  boolean.SetProgressCallback(zul::MakeShared<QORProgressCallback>(_progress.get(), 0, PercentOfBoolean).get());
+  boolean.SetProgressCallback(
+      zul::MakeShared<QORProgressCallback>(_progress.get(), 0, PercentOfBoolean).get());
   QORPolyBody* made = nullptr;
   HRESULT code = boolean.Run();
-  if (SUCCEEDED(code)) code = boolean.GetResult(made, origins.LocalObserver(), QORPolyBoolean::eBooleanIntersection);
+  if (SUCCEEDED(code))
+    code = boolean.GetResult(made, origins.LocalObserver(), QORPolyBoolean::eBooleanIntersection);
   const auto common = zul::SharedPtr<QORPolyBody>::Attach(made);
   if (FAILED(code) || !common) return code;
 
-  const RegionDepenetration::Operands operands{origins,
-                                               {_operands[0].tag, _operands[1].tag},
-                                               toWorld,
-                                               fromWorld * _operands[1].position.value_or(QORMathTransformation()),
-                                               _tolerance};
+  const RegionDepenetration::Operands operands{
+      origins,
+      {_operands[0].tag, _operands[1].tag},
+      toWorld,
+      fromWorld * _operands[1].position.value_or(QORMathTransformation()),
+      _tolerance};
   const auto list = zul::MakeShared<QORPolyInterfDepenetrationList>();
   for (const std::vector<Shell>& region : FindConnectedRegions(*common))
-    if (auto record = RegionDepenetration(operands, region).Run()) list->_records.push_back(std::move(record));
+    if (auto record = RegionDepenetration(operands, region).Run())
+      list->_records.push_back(std::move(record));
   if (list->Size() > 0) _result = list;
   return code;
 }

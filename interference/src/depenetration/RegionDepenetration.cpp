@@ -20,7 +20,8 @@ void AppendBars(const QORPolyEdge& edge, std::vector<Bar>& bars) {
   const QORIPolyCurve* const curve = Poly::GetCurve(&edge);
   if (!curve) return;
   std::vector<QORMathPoint> points;
-  for (const int vertex : QORPolyCurveVertexIterator(*curve)) curve->GetVertexPosition(vertex, points.emplace_back());
+  for (const int vertex : QORPolyCurveVertexIterator(*curve))
+    curve->GetVertexPosition(vertex, points.emplace_back());
   if (curve->IsClosed() && !points.empty()) points.push_back(points[0]);
   for (std::size_t i = 1; i < points.size(); ++i) bars.push_back({points[i - 1], points[i]});
 }
@@ -124,11 +125,13 @@ void RegionDepenetration::AddVertex(const QORPolyVertex& vertex) {
           nearest.distance > _operands.tolerance.GetLengthEpsilon())
         way = _operands.toWorld * (nearest.point - point);
     }
-    _record->AddVertex(side, _operands.tags[side], origin->CastToVertex(), FindSupport(vertex, 1 - side), way);
+    _record->AddVertex(side, _operands.tags[side], origin->CastToVertex(), FindSupport(vertex, 1 - side),
+                       way);
   }
 }
 
-QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from, const std::vector<Bar>& to) const {
+QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from,
+                                                   const std::vector<Bar>& to) const {
   double least = HUGE_VAL;
   QORMathVector way;
   for (const Bar& a : from) {
@@ -136,7 +139,8 @@ QORMathVector RegionDepenetration::FindShortestWay(const std::vector<Bar>& from,
     for (const Bar& b : to) {
       if (around.SquareDistanceTo(QORMathBox(b[0], b[1])) >= least) continue;
       QORPolyMathGeoDistanceUtil::Points at;
-      const double square = QORPolyMathGeoDistanceUtil::SqDistanceMin_SegmentSegment({a[0], a[1]}, {b[0], b[1]}, &at);
+      const double square =
+          QORPolyMathGeoDistanceUtil::SqDistanceMin_SegmentSegment({a[0], a[1]}, {b[0], b[1]}, &at);
       if (square <= _operands.tolerance.GetLengthEpsilon() || square >= least) continue;
       least = square;
       way = at.second - at.first;

@@ -43,7 +43,8 @@ void QORIPolyInterfBuilder::SetInterferenceCallBacks(QORPolyInterferenceObservab
   if (!oper) return;
   QORRawCollPV filters;
   oper->GetInputCoupleFilterList(filters);
-  for (void* const filter : filters) _filters.push_back(static_cast<QORIPolyInterfInputCoupleFilter*>(filter));
+  for (void* const filter : filters)
+    _filters.push_back(static_cast<QORIPolyInterfInputCoupleFilter*>(filter));
 }
 
 // ---- pairs of trees and bodies ----
@@ -56,7 +57,8 @@ Answer QORIPolyInterfBuilder::ProcessDecoratedTrees(Tree& first, Tree& second) {
   _failure = S_OK;
   double scale = 0.0;
   for (int side = 0; side < 2; ++side) {
-    scale = std::max(scale, QORPolyBVProperties::GetRadius(*_trees[side]->GetTreeRoot()->GetBoundingVolume()));
+    scale =
+        std::max(scale, QORPolyBVProperties::GetRadius(*_trees[side]->GetTreeRoot()->GetBoundingVolume()));
     _bodies[side] = nullptr;
     _isNotInside[side] = false;
     _metNodes[side].RemoveAll();
@@ -124,7 +126,8 @@ void QORIPolyInterfBuilder::SetPositions(QORPolyInterferenceImpl& record) const 
 // ---- inclusion ----
 
 void QORIPolyInterfBuilder::RegisterNode(const QORBVHNodeConst& node, int side) {
-  if (_settings.inclusion.isComplete && !_overlappingNodes[side].Contains(&node)) _metNodes[side].Insert(&node);
+  if (_settings.inclusion.isComplete && !_overlappingNodes[side].Contains(&node))
+    _metNodes[side].Insert(&node);
 }
 
 void QORIPolyInterfBuilder::RegisterOverlappingNode(const QORBVHNodeConst& node, int side) {
@@ -172,8 +175,8 @@ bool QORIPolyInterfBuilder::GetTriangleIntersectionSegment(const TrianglePair& p
   return found.IsIntersecting();
 }
 
-std::optional<QORIPolyInterfBuilder::Approach> QORIPolyInterfBuilder::FastTriangleContact(const TrianglePair& pair,
-                                                                                          double squareThreshold) {
+std::optional<QORIPolyInterfBuilder::Approach> QORIPolyInterfBuilder::FastTriangleContact(
+    const TrianglePair& pair, double squareThreshold) {
   Approach approach{};
   if (!QORPolyMathGeoUtil::FastTriangleToTriangleContact(pair.corners[0].data(), pair.corners[1].data(),
                                                          squareThreshold, approach.square, approach.points[0],
@@ -184,7 +187,8 @@ std::optional<QORIPolyInterfBuilder::Approach> QORIPolyInterfBuilder::FastTriang
 
 QORIPolyInterfBuilder::Segment QORIPolyInterfBuilder::GetClosestPoints(const TrianglePair& pair) {
   QORPolyMathGeoDistanceUtil::Points at;
-  QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(pair.corners[0].data(), pair.corners[1].data(), &at);
+  QORPolyMathGeoDistanceUtil::SqDistanceMin_TriangleTriangle(pair.corners[0].data(), pair.corners[1].data(),
+                                                             &at);
   return {at.first, at.second};
 }
 
@@ -271,11 +275,13 @@ HRESULT QORIPolyInterfBuilder::ComputeRegionPenetration(Clash& record, bool cont
 
   const zul::SharedPtr<QORPolyBody> patches[2] = {
       BuildBodyFromTriangleMap(*record.GetFirstInterferingTriangles(), record.GetFirstRemainingTriangles()),
-      BuildBodyFromTriangleMap(*record.GetSecondInterferingTriangles(), record.GetSecondRemainingTriangles())};
+      BuildBodyFromTriangleMap(*record.GetSecondInterferingTriangles(),
+                               record.GetSecondRemainingTriangles())};
   const QORPolyBodyBVHTreeBuilder builder(0.0, Poly::CallingThread);
   const zul::SharedPtr<QORBVHTree> trees[2] = {builder.Run(patches[0].get()), builder.Run(patches[1].get())};
   if (!trees[0] || !trees[1]) return E_FAIL;
-  Tree first(*trees[0], GetFirstInputId(), _trees[0]->GetAccuracyChooser(), _tolerance, record.GetFirstPosition());
+  Tree first(*trees[0], GetFirstInputId(), _trees[0]->GetAccuracyChooser(), _tolerance,
+             record.GetFirstPosition());
   Tree second(*trees[1], GetSecondInputId(), _trees[1]->GetAccuracyChooser(), _tolerance,
               record.GetSecondPosition());
   if (const HRESULT result = RunPenetration(record, first, second, contact); FAILED(result)) return result;

@@ -59,12 +59,13 @@ Answer QORPolyInterfBVHDescent::RunPass(bool checksRoots) {
 
 bool QORPolyInterfBVHDescent::ContinueDescent(const Node& first, const Node& second) {
   ++_nbTests;
-  return (*_overlap)(first, second) && (!_fitted || _fitted->MayComeWithin(first, second, _triangleTolerance));
+  return (*_overlap)(first, second) &&
+         (!_fitted || _fitted->MayComeWithin(first, second, _triangleTolerance));
 }
 
 template <bool Registers, class Descend>
-Answer QORPolyInterfBVHDescent::Split(const Node& first, bool firstStays, const Node& second, bool secondStays,
-                                      const Descend& descend) {
+Answer QORPolyInterfBVHDescent::Split(const Node& first, bool firstStays, const Node& second,
+                                      bool secondStays, const Descend& descend) {
   int side = firstStays ? 1 : 0;
   if (!firstStays && !secondStays)
     side = (_fitted ? _fitted->SplitsFirst(first, second) : GetVolume(first) > GetVolume(second)) ? 0 : 1;
@@ -153,7 +154,8 @@ Answer QORPolyInterfBVHDescent::Offer(Triangle& first, Triangle& second) {
 
 Answer QORPolyInterfBVHDescent::ClashCandidates(Mesh& first, Mesh& second) {
   for (const Poly::Clashes::PolyFittedPair::Candidate& near : _near) {
-    Triangle &a = first.GetCorrespondingTriangle(near.first), &b = second.GetCorrespondingTriangle(near.second);
+    Triangle &a = first.GetCorrespondingTriangle(near.first),
+             &b = second.GetCorrespondingTriangle(near.second);
     if (!QORMathBox(a.box).IsIntersecting(QORMathBox(b.box), _triangleTolerance)) continue;
     if (const Answer answer = Offer(a, b); answer != Answer::Continue) return answer;
   }

@@ -20,11 +20,9 @@ void ForEachSegment(const QORPolyClashInterf& record, const Visit& visit) {
 
 }  // namespace
 
-void QORPolyInterfDepthPenetrationOperator::SetOperands(QORPolyClashInterf& record,
-                                                        QORPolyInterfDecoratedTree& first,
-                                                        QORPolyInterfDecoratedTree& second, bool contact,
-                                                        QORPolyInterfClashOper::PenetrationVectorDirection mode,
-                                                        const QORTolerance& tolerance) {
+void QORPolyInterfDepthPenetrationOperator::SetOperands(
+    QORPolyClashInterf& record, QORPolyInterfDecoratedTree& first, QORPolyInterfDecoratedTree& second,
+    bool contact, QORPolyInterfClashOper::PenetrationVectorDirection mode, const QORTolerance& tolerance) {
   _record = &record;
   _trees[0] = &first;
   _trees[1] = &second;
@@ -36,7 +34,8 @@ void QORPolyInterfDepthPenetrationOperator::SetOperands(QORPolyClashInterf& reco
   settings.detectsInclusion = true;
   settings.inclusion = _options;
   settings.inclusion.isComplete = false;
-  if (!_detectsInclusion) settings.inclusion = {.checksWaterTightness = true, .looksInsideOpenObjects = false};
+  if (!_detectsInclusion)
+    settings.inclusion = {.checksWaterTightness = true, .looksInsideOpenObjects = false};
   if (contact)
     _builder = std::make_unique<QORPolyClashContactInterfBuilder>(settings, tolerance, nullptr);
   else
@@ -45,7 +44,8 @@ void QORPolyInterfDepthPenetrationOperator::SetOperands(QORPolyClashInterf& reco
 }
 
 HRESULT QORPolyInterfDepthPenetrationOperator::ComputeWeightedCentroid(const QORPolyClashInterf& record,
-                                                                       QORMathVector& centroid, double& squares) {
+                                                                       QORMathVector& centroid,
+                                                                       double& squares) {
   centroid = {};
   QORMathVector sum;
   double length = 0.0;
@@ -82,7 +82,8 @@ HRESULT QORPolyInterfDepthPenetrationOperator::Run() {
   for (int side = 0; side < 2; ++side) {
     const QORPolyBoundingVolume& box = *_trees[side]->GetTreeRoot()->GetBoundingVolume();
     volumes[side] = QORPolyBVProperties::GetVolume(box);
-    radii[side] = QORPolyBVProperties::GetRadius(box) * _trees[side]->GetCurrentPosition().GetLargestStretch();
+    radii[side] =
+        QORPolyBVProperties::GetRadius(box) * _trees[side]->GetCurrentPosition().GetLargestStretch();
   }
   _moving = volumes[0] < volumes[1] ? 0 : 1;
   _start = _trees[_moving]->GetCurrentPosition();
@@ -96,8 +97,8 @@ HRESULT QORPolyInterfDepthPenetrationOperator::Run() {
   // Without a floor, objects that have no accuracy would be searched down to the last bit.
   const double epsilon = std::max(radii[0], radii[1]) * _trees[0]->GetTolerance().GetRelativeFactor();
   _failure = S_OK;
-  Search(candidates, std::max(_record->GetFirstObjectAccuracy() + _record->GetSecondObjectAccuracy(), epsilon),
-         epsilon);
+  Search(candidates,
+         std::max(_record->GetFirstObjectAccuracy() + _record->GetSecondObjectAccuracy(), epsilon), epsilon);
 
   const Candidate* best = nullptr;
   for (const Candidate& candidate : candidates)
@@ -130,7 +131,8 @@ void QORPolyInterfDepthPenetrationOperator::Search(std::vector<Candidate>& candi
   }
 }
 
-bool QORPolyInterfDepthPenetrationOperator::Grow(std::vector<Candidate>& candidates, double shift, double step) {
+bool QORPolyInterfDepthPenetrationOperator::Grow(std::vector<Candidate>& candidates, double shift,
+                                                 double step) {
   bool isAnyFree = false;
   for (Candidate& candidate : candidates) {
     if (SimpleClashDescent(candidate.direction * shift)) continue;
@@ -161,7 +163,8 @@ void QORPolyInterfDepthPenetrationOperator::Bisect(std::vector<Candidate>& candi
 bool QORPolyInterfDepthPenetrationOperator::SimpleClashDescent(const QORMathVector& shift) {
   _trees[_moving]->SetNewPosition(QORMathTransformation(shift) * _start);
   _failure = FirstFailure(_failure, _descent.Run(*_trees[0], *_trees[1], HUGE_VAL));
-  if (const zul::SharedPtr<QORPolyInterfWarningList> warnings = _builder->GetWarnings(); warnings && _detectsInclusion) {
+  if (const zul::SharedPtr<QORPolyInterfWarningList> warnings = _builder->GetWarnings();
+      warnings && _detectsInclusion) {
     if (!_warnings) _warnings = zul::MakeShared<QORPolyInterfWarningList>();
     _warnings->AddWarnings(*warnings);
   }

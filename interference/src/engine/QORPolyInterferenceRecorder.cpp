@@ -32,12 +32,13 @@ QORPolyInterfDescentThread* QORPolyInterferenceRecorder::BuildThread(unsigned id
 }
 
 HRESULT QORPolyInterferenceRecorder::ProcessInputNodes(QORBVHTree& first,
-                                                       const QORMathTransformation& positionOfFirst, int firstId,
-                                                       QORBVHTree& second,
-                                                       const QORMathTransformation& positionOfSecond, int secondId,
-                                                       double tolerance) {
+                                                       const QORMathTransformation& positionOfFirst,
+                                                       int firstId, QORBVHTree& second,
+                                                       const QORMathTransformation& positionOfSecond,
+                                                       int secondId, double tolerance) {
   if (_hasEnded) return E_ABORT;
-  _couples.AppendPair({{{&first, positionOfFirst, firstId}, {&second, positionOfSecond, secondId}}, tolerance});
+  _couples.AppendPair(
+      {{{&first, positionOfFirst, firstId}, {&second, positionOfSecond, secondId}}, tolerance});
   if (!_allowsThreads) {
     Examine(_couples.Size() - 1, 0);
     // How many couples will come is not known, but the caller can still stop the run.

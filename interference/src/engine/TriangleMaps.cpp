@@ -37,8 +37,8 @@ zul::SharedPtr<QORPolyBody> BuildBodyFromTriangleMap(const QORMapOfBodyFaceToMes
     for (QORMapOfBodyFaceToMesh::Iterator part(*each); !part.End(); ++part) {
       // A face hangs its own data on its mesh, and the maps belong to a record.
       std::vector<int> vertices, triangles;
-      const auto mesh =
-          zul::SharedPtr<QORIPolyMesh>::Attach(QORPolyMeshImpl::NewCompact(*part.GetMesh(), vertices, triangles));
+      const auto mesh = zul::SharedPtr<QORIPolyMesh>::Attach(
+          QORPolyMeshImpl::NewCompact(*part.GetMesh(), vertices, triangles));
       body->MakeFace(mesh.get());
       if (QORPolyGetSag(*body) == 0) body->GetAttributes()->sag = QORPolyGetSag(*part.GetBody());
     }

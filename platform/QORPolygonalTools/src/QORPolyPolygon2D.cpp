@@ -52,7 +52,8 @@ HRESULT QORPolyPolygon2D::CollapseBar(QORPolyBar2D* bar, QORPolyVertex2D* kept) 
   const int far = graph.VertexBeyond(other);
   if (far == kept->index || QORPolyPolygonTools2D::GetBar(kept, GetVertex(far))) return S_FALSE;
 
-  QORPolyBar2D& added = graph.Bar(other & 1 ? graph.AddBar(far, kept->index) : graph.AddBar(kept->index, far));
+  QORPolyBar2D& added =
+      graph.Bar(other & 1 ? graph.AddBar(far, kept->index) : graph.AddBar(kept->index, far));
   std::copy_n(graph.Bar(other >> 1).multiplicity, 2, added.multiplicity);
   graph.RemoveBar(other >> 1);
   graph.RemoveBar(bar->index);

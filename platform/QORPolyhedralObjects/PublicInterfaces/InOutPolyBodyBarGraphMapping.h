@@ -6,9 +6,9 @@
 
 class QORPolyCell;
 
-/// Follows cells from input bodies through a bar graph to output bodies. A **manifold** tag is any cell of the
-/// graph; its **parent** is the tag of the input cell from which it comes. Lookups give 0 or null for what is
-/// not known. The mapping may outlive the graph, but its pointers only serve while their bodies live.
+/// Follows cells from input bodies through a bar graph to output bodies. A **manifold** tag is any cell of
+/// the graph; its **parent** is the tag of the input cell from which it comes. Lookups give 0 or null for
+/// what is not known. The mapping may outlive the graph, but its pointers only serve while their bodies live.
 class QOR_EXPORT InOutPolyBodyBarGraphMapping {
  public:
   using Type = QORPolyBodyBarGraph::Type;

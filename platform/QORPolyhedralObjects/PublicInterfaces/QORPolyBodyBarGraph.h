@@ -14,12 +14,14 @@
 /// between two triangles and for each piece of a wire. Where more than two triangles meet, several bars join
 /// the same two nodes. `QORPolyBodyBarGraphBuilder` fills it, `QORPolyBodyBarGraphBodyBuilder` reads it out.
 ///
-/// - A **cell**, or tag, is a number from 1 that stands for a face, an edge or a vertex. Edge bars and edge or
+/// - A **cell**, or tag, is a number from 1 that stands for a face, an edge or a vertex. Edge bars and edge
+/// or
 ///   vertex nodes may have the cell 0: they are features that no body has had yet.
 /// - The side (node, bar) is also the **corner** of its triangle at that node, between the bar and the one
 ///   before it in the fan. It holds a face and a surface vertex. A side has a face exactly when there is such
 ///   a bar before it.
-/// - A face bar is **cut** when its two triangles have different surface vertices at one of its ends, as along
+/// - A face bar is **cut** when its two triangles have different surface vertices at one of its ends, as
+/// along
 ///   the seam of a texture.
 /// - Each **frame**, from 0, has its own positions and data.
 ///
@@ -68,7 +70,9 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   int GetNbFrames() const { return static_cast<int>(_positions.size()); }
   const QORMathPoint& GetPosition(int node, int frame = 0) const { return _positions[frame][node]; }
-  void SetPosition(int node, const QORMathPoint& position, int frame = 0) { _positions[frame][node] = position; }
+  void SetPosition(int node, const QORMathPoint& position, int frame = 0) {
+    _positions[frame][node] = position;
+  }
   /// Around all nodes in frame 0.
   QORMathBox GetBoundingBox() const;
 
@@ -101,8 +105,8 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
   bool IsUncollapsable(int bar) const { return _barData[bar].isUncollapsable; }
   void SetUncollapsable(int bar, bool mark) { _barData[bar].isUncollapsable = mark; }
 
-  /// Adds a bar to a loop that comes to `node1` along `before` and leaves `node2` along `after`; either may be
-  /// 0. Across an existing loop the new sides take the data of the corners that they divide.
+  /// Adds a bar to a loop that comes to `node1` along `before` and leaves `node2` along `after`; either may
+  /// be 0. Across an existing loop the new sides take the data of the corners that they divide.
   HRESULT AddFaceBar(int face, int before, int node1, int node2, int after, int& bar);
   void UpdateEdgeBar(int bar, int edge);
   /// With `setSides`, the sides that have a face get this one.
@@ -115,7 +119,9 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   /// The face on the left of the bar, seen from the node; 0 when there is none.
   int GetAdjacentFace(int node, int bar) const { return GetSide(node, bar).face; }
-  bool GetAdjacentFace(int node, int bar, int& face) const { return (face = GetAdjacentFace(node, bar)) != 0; }
+  bool GetAdjacentFace(int node, int bar, int& face) const {
+    return (face = GetAdjacentFace(node, bar)) != 0;
+  }
   /// The face on its right.
   int GetAdjacentFaceCW(int node, int bar) const { return GetAdjacentFace(GetMate(bar, node), bar); }
   void SetAdjacentFace(int node, int bar, int face) { GetSide(node, bar).face = face; }
@@ -162,9 +168,9 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   // ---- what a decimation has to keep ----
 
-  /// Settles the forced types. A node is forced to be a vertex unless it lies within one sheet and on no edge,
-  /// or simply on one. With `freeze` and an angle below 0 the boundary cannot change at all; with another
-  /// angle, in radians, it keeps the nodes at which it turns by more.
+  /// Settles the forced types. A node is forced to be a vertex unless it lies within one sheet and on no
+  /// edge, or simply on one. With `freeze` and an angle below 0 the boundary cannot change at all; with
+  /// another angle, in radians, it keeps the nodes at which it turns by more.
   void ComputeForcedTopology(bool freeze, double angleTolerance);
   Type GetForcedNodeType(int node) const { return Type(_nodeData[node].forced); }
   Type GetForcedBarType(int bar) const { return _barData[bar].isFrozen ? Frozen : GetBarType(bar); }

@@ -14,9 +14,9 @@ class QORPolyBodyBarGraph;
 class QORPolyBodyPreAllocatedFrameLayers;
 class QORPolyCell;
 
-/// Makes bodies of a body bar graph: a face of each face cell that has triangles, an edge of each chain of edge
-/// bars, a vertex of each node at which chains end or faces touch. A cut becomes a seam, which is an edge with
-/// one face on both sides. The bodies have no volumes, and lie where frame 0 does.
+/// Makes bodies of a body bar graph: a face of each face cell that has triangles, an edge of each chain of
+/// edge bars, a vertex of each node at which chains end or faces touch. A cut becomes a seam, which is an
+/// edge with one face on both sides. The bodies have no volumes, and lie where frame 0 does.
 class QOR_EXPORT QORPolyBodyBarGraphBodyBuilder {
  public:
   class Observer {
@@ -26,8 +26,8 @@ class QOR_EXPORT QORPolyBodyBarGraphBodyBuilder {
     virtual void ReactToCell(unsigned tag, QORPolyCell* cell) = 0;
   };
 
-  /// `createBoundaryEdges`: boundary bars become edges, too. Without `createEdges` the faces get neither edges
-  /// nor vertices. `oneFacePerInputFace`: the pieces into which a face has fallen are one face again.
+  /// `createBoundaryEdges`: boundary bars become edges, too. Without `createEdges` the faces get neither
+  /// edges nor vertices. `oneFacePerInputFace`: the pieces into which a face has fallen are one face again.
   QORPolyBodyBarGraphBodyBuilder(bool createBoundaryEdges, bool createEdges, bool oneFacePerInputFace)
       : _boundaryEdges(createBoundaryEdges), _edges(createEdges), _joinPieces(oneFacePerInputFace) {}
 
@@ -38,7 +38,8 @@ class QOR_EXPORT QORPolyBodyBarGraphBodyBuilder {
   void SetSharpEdges(const QORSetOfInt* bars) { _sharpBars = bars; }
 
   /// `layers`, unless it is null, receives positions, normals and texture coordinates of all frames.
-  HRESULT Run(const QORPolyBodyBarGraph& graph, zul::SharedPtr<QORPolyBody>& body, Observer* observer = nullptr,
+  HRESULT Run(const QORPolyBodyBarGraph& graph, zul::SharedPtr<QORPolyBody>& body,
+              Observer* observer = nullptr,
               zul::SharedPtr<QORPolyBodyPreAllocatedFrameLayers>* layers = nullptr) const;
   /// Entry k - 1 gets the cells whose output body is k; cells that come from nothing go into the first.
   HRESULT Run(const QORPolyBodyBarGraph& graph, std::span<zul::SharedPtr<QORPolyBody>> bodies,

@@ -40,8 +40,8 @@ class QOR_EXPORT QORPolyBodyBarGraphBuilder {
       : _parameter(std::move(parameter)) {}
 
   /// Frame f of the graph gets frame f + 1 of the layers, and the body's own values where they have none.
-  /// Layers, transformation and observer may be null. E_FAIL when the body cannot be read and E_INVALIDARG when
-  /// a position is not finite; the graph is then as it was.
+  /// Layers, transformation and observer may be null. E_FAIL when the body cannot be read and E_INVALIDARG
+  /// when a position is not finite; the graph is then as it was.
   HRESULT Run(const QORPolyBody& body, const QORPolyBodyPreAllocatedFrameLayers* layers,
               const QORMathTransformation* transformation, QORPolyBodyBarGraph& graph,
               Observer* observer = nullptr);

@@ -12,6 +12,7 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesChecker {
  public:
   /// Each border bar of its mesh lies on an edge.
   static HRESULT Check(const QORPolyFace& face);
-  /// That holds for all faces, and each edge has as many faces on its left as on its right; walls inside the material do not count.
+  /// That holds for all faces, and each edge has as many faces on its left as on its right; walls inside the
+  /// material do not count.
   static HRESULT Check(const QORPolyBody& body);
 };

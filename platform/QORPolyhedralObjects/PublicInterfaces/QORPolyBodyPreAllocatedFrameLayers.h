@@ -21,7 +21,8 @@ class QOR_EXPORT QORPolyBodyPreAllocatedFrameLayers final : public QORPolyRefCou
     return FindOrMake(_textures, Poly::LayerClass::VertexTextureCoord, face, frame);
   }
   /// These make nothing: null when the layer was never asked for.
-  const QORIPolySurfaceVertexPositionLayer* FindVertexPositionLayer(const QORPolyFace& face, int frame) const {
+  const QORIPolySurfaceVertexPositionLayer* FindVertexPositionLayer(const QORPolyFace& face,
+                                                                    int frame) const {
     return Find(_positions, face, frame);
   }
   const QORIPolySurfaceVertexNormalLayer* FindVertexNormalLayer(const QORPolyFace& face, int frame) const {
@@ -39,7 +40,8 @@ class QOR_EXPORT QORPolyBodyPreAllocatedFrameLayers final : public QORPolyRefCou
       std::map<std::pair<unsigned, int>, zul::SharedPtr<QORIPolyVertexLayer<Value>>>;  ///< by tag and frame
 
   template <class Value>
-  static const QORIPolyVertexLayer<Value>* Find(const Layers<Value>& layers, const QORPolyFace& face, int frame) {
+  static const QORIPolyVertexLayer<Value>* Find(const Layers<Value>& layers, const QORPolyFace& face,
+                                                int frame) {
     const auto found = layers.find({face.GetTag(), frame});
     return found == layers.end() ? nullptr : found->second.get();
   }

@@ -40,7 +40,8 @@ HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyBody& body) {
   for (const QORPolyEdge* const edge : body.GetEdges()) {
     int sum = 0;
     for (const auto& use : edge->GetUses())
-      if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); line && use.face && !IsWall(*use.face))
+      if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+          line && use.face && !IsWall(*use.face))
         sum += Poly::GetRelativeOrientation(*line);
     if (sum != 0) return S_FALSE;
   }

@@ -10,11 +10,11 @@
 
 class QORIPolyMesh;
 
-/// Spans a closed polygon in space by the triangles of least area that have its nodes as corners. They turn as the
-/// polygon runs. Nothing tests whether they cross each other.
+/// Spans a closed polygon in space by the triangles of least area that have its nodes as corners. They turn
+/// as the polygon runs. Nothing tests whether they cross each other.
 ///
-/// The search takes a time that grows with the cube of the number of nodes, so a long polygon is first spanned on
-/// some of its nodes, and then the pockets between these.
+/// The search takes a time that grows with the cube of the number of nodes, so a long polygon is first
+/// spanned on some of its nodes, and then the pockets between these.
 class QOR_EXPORT QORPolyFillNonPlanarHole {
  public:
   enum Measure : int {
@@ -29,7 +29,8 @@ class QOR_EXPORT QORPolyFillNonPlanarHole {
 
   /// E_INVALIDARG for fewer than three nodes and for one that is not finite.
   HRESULT Run();
-  /// Adds the triangles to the mesh. The list gives the vertex of each node; without one, new vertices are made.
+  /// Adds the triangles to the mesh. The list gives the vertex of each node; without one, new vertices are
+  /// made.
   HRESULT GetResult(QORIPolyMesh& mesh, const QORRawCollint* vertices) const;
 
  private:

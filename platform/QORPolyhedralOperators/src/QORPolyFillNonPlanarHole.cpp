@@ -10,14 +10,16 @@ namespace {
 
 /// So many nodes are spanned in about a tenth of a second.
 constexpr std::size_t MostNodesAtOnce = 400;
-/// All fills of a plane polygon have the same area; this share of the squared sides prefers the well-shaped one.
+/// All fills of a plane polygon have the same area; this share of the squared sides prefers the well-shaped
+/// one.
 constexpr double ShapeWeight = 1e-4;
 /// A triangle whose area is below this share of its squared sides counts as flat, and costs as much as these.
 constexpr double FlatShare = 1e-10;
 
 }  // namespace
 
-void QORPolyFillNonPlanarHole::SetBoundaryData(int nbNodes, const QORMathPoint* positions, const QORMathVector* normals) {
+void QORPolyFillNonPlanarHole::SetBoundaryData(int nbNodes, const QORMathPoint* positions,
+                                               const QORMathVector* normals) {
   const int count = positions ? std::max(nbNodes, 0) : 0;
   _positions.assign(positions, positions + count);
   _normals.assign(normals, normals ? normals + count : nullptr);
@@ -26,7 +28,8 @@ void QORPolyFillNonPlanarHole::SetBoundaryData(int nbNodes, const QORMathPoint* 
 HRESULT QORPolyFillNonPlanarHole::Run() {
   _triangles.clear();
   const auto isFinite = [](const QORMathPoint& p) { return p.IsFinite(); };
-  if (_positions.size() < 3 || !std::all_of(_positions.begin(), _positions.end(), isFinite)) return E_INVALIDARG;
+  if (_positions.size() < 3 || !std::all_of(_positions.begin(), _positions.end(), isFinite))
+    return E_INVALIDARG;
   std::vector<int> nodes(_positions.size());
   std::iota(nodes.begin(), nodes.end(), 0);
   const HRESULT code = Span(nodes);
@@ -35,13 +38,16 @@ HRESULT QORPolyFillNonPlanarHole::Run() {
 }
 
 HRESULT QORPolyFillNonPlanarHole::Span(const std::vector<int>& nodes) {
-  if (_progress && !_progress->SetProgress(static_cast<double>(_triangles.size()), static_cast<double>(_positions.size()))) return E_ABORT;
+  if (_progress &&
+      !_progress->SetProgress(static_cast<double>(_triangles.size()), static_cast<double>(_positions.size())))
+    return E_ABORT;
   const std::size_t step = (nodes.size() + MostNodesAtOnce - 1) / MostNodesAtOnce;
   std::vector<int> chosen;
   for (std::size_t first = 0; first < nodes.size(); first += step) {
     chosen.push_back(nodes[first]);
     std::vector<int> pocket;
-    for (std::size_t i = first; i <= std::min(first + step, nodes.size()); ++i) pocket.push_back(nodes[i % nodes.size()]);
+    for (std::size_t i = first; i <= std::min(first + step, nodes.size()); ++i)
+      pocket.push_back(nodes[i % nodes.size()]);
     if (pocket.size() < 3) continue;
     if (const HRESULT code = Span(pocket); FAILED(code)) return code;
   }
@@ -49,8 +55,8 @@ HRESULT QORPolyFillNonPlanarHole::Span(const std::vector<int>& nodes) {
   return S_OK;
 }
 
-/// Dynamic programming: the best fill of the nodes i to j, closed by their chord, is a triangle on that chord with
-/// the best fills on its two other sides.
+/// Dynamic programming: the best fill of the nodes i to j, closed by their chord, is a triangle on that chord
+/// with the best fills on its two other sides.
 void QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
   const std::size_t n = nodes.size();
   std::vector<double> costs(n * n);  // symmetric, so that both terms are read along a row
@@ -99,8 +105,10 @@ HRESULT QORPolyFillNonPlanarHole::GetResult(QORIPolyMesh& mesh, const QORRawColl
   if (vertices)
     numbers.assign(vertices->begin(), vertices->end());
   else
-    for (std::size_t i = 0; i < numbers.size() && SUCCEEDED(code); ++i) code = mesh.AddVertex(_positions[i], numbers[i]);
+    for (std::size_t i = 0; i < numbers.size() && SUCCEEDED(code); ++i)
+      code = mesh.AddVertex(_positions[i], numbers[i]);
   for (const auto& [a, b, c] : _triangles)
-    if (int triangle = 0; SUCCEEDED(code)) code = mesh.AddTriangle(numbers[a], numbers[b], numbers[c], triangle);
+    if (int triangle = 0; SUCCEEDED(code))
+      code = mesh.AddTriangle(numbers[a], numbers[b], numbers[c], triangle);
   return code;
 }

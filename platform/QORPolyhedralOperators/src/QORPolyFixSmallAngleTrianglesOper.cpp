@@ -6,7 +6,9 @@
 bool QORPolyFixSmallAngleTrianglesOper::Fix(int triangle) {
   int corners[3];
   QORMathPoint p[3];
-  if (FAILED(_mesh.GetTriangle(triangle, corners)) || FAILED(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]))) return true;
+  if (FAILED(_mesh.GetTriangle(triangle, corners)) ||
+      FAILED(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2])))
+    return true;
   for (int i = 0; i < 3; ++i)
     if (p[i] == p[(i + 1) % 3]) return SUCCEEDED(_mesh.MergeVertices(corners[i], corners[(i + 1) % 3]));
   int side, split;

@@ -8,10 +8,13 @@
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayConformityIssue.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayContactSupports.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -20,15 +23,12 @@
 #include "PolyOverlayOverlappingTriangles.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPermanentMates.h"
+#include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyOverlayClusterBarConcatenator.h"
-#include "PolyOverlayContactQueries.h"
-#include "PolyOverlayContactSupports.h"
-#include "PolyOverlayElementTests.h"
-#include "PolyOverlayPermanentMerge.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORSoftwareConfiguration.h"
 
@@ -284,7 +284,8 @@ TEST(Coincidence, SheetsThatMeetHaveNoBorderThere) {
     const bool isInner = middle.y == 0.5 && middle.x > 0 && middle.x < 2;
     EXPECT_EQ(PolyOverlay::IsBorderPermanentContact(bar), !isInner);
     EXPECT_EQ(PolyOverlay::HasFewerThanTwoUnkeptTrianglesAround(*overlay, Bar(bar)), !isInner);
-    EXPECT_EQ(PolyOverlay::HasFewerThanTwoFaceSides(bar->GetTip(0), bar->GetTip(1)), !isInner || middle.x == 1);
+    EXPECT_EQ(PolyOverlay::HasFewerThanTwoFaceSides(bar->GetTip(0), bar->GetTip(1)),
+              !isInner || middle.x == 1);
   }
   for (QORPolyOverlayTip* const tip : tips) EXPECT_TRUE(PolyOverlay::IsBorderPermanentContact(tip));
 }
@@ -299,7 +300,9 @@ TEST(Coincidence, QueriesLeadFromOneOfTwoEqualCubesToTheOther) {
   manager.Activate(false);
 
   for (QORPolyOverlayPatch* const patch : overlay->Patches()) {
-    QORPolyOverlayTriangle *const first = patch->GetSupport(0)->AsTriangle(), *const second = patch->GetSupport(1)->AsTriangle();
+    QORPolyOverlayTriangle *const first = patch->GetSupport(0)->AsTriangle(), *const second =
+                                                                                  patch->GetSupport(1)
+                                                                                      ->AsTriangle();
     ASSERT_EQ(second->cell, whole);
     TriangleKey smallest;
     GetMinContactTriangleKey(*overlay, TriangleKey(second), smallest);
@@ -319,7 +322,8 @@ TEST(Coincidence, QueriesLeadFromOneOfTwoEqualCubesToTheOther) {
       QORPolyOverlaySegment* const segment = FindPermanentSegment(bar, mateBar);
       ASSERT_TRUE(segment);
       EXPECT_EQ(GetSegmentOrientation(segment), bar->end[0] == mateBar->end[0] ? 1 : -1);
-      EXPECT_EQ(GetBarOrientationInTriangle(whole, second->index, bar), bar->end[0] == second->corner[i] ? 1 : -1);
+      EXPECT_EQ(GetBarOrientationInTriangle(whole, second->index, bar),
+                bar->end[0] == second->corner[i] ? 1 : -1);
       EXPECT_EQ(IsOnEdgePermanentCluster(*overlay, Bar(bar)), GetBarLength(bar) == 1);
       EXPECT_EQ(FindSideOnElement(second, second, first, segment)->support, bar);
       EXPECT_EQ(GetContactSideOfElement(mateBar, segment)->support, mateBar);

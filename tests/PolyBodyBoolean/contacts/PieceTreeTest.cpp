@@ -13,7 +13,9 @@ TEST(PieceTree, FindsEveryItemInHeapsOfAllSizes) {
     const QORMathPoint centre{test::Uniform(random, 1, 2), test::Uniform(random, 1, 2), 1};
     for (int i = 0; i < 200; ++i)
       for (QORMathPoint& corner : triangles.emplace_back())
-        corner = centre + QORMathVector{test::Uniform(random, i % 20, i % 20 + 2), test::Uniform(random, 0, 3), 0} * size;
+        corner =
+            centre +
+            QORMathVector{test::Uniform(random, i % 20, i % 20 + 2), test::Uniform(random, 0, 3), 0} * size;
   }
   PolyOverlay::PieceTree tree([&](int item, QORMathPoint corners[3]) {
     std::copy_n(triangles[item].begin(), 3, corners);

@@ -30,8 +30,9 @@ BooleanRun::BooleanRun(Road road, const QORPolyBody& a, const QORPolyBody& b,
     _code = _operator->Run(a, nullptr, b, nullptr);
     return;
   }
-  if (road == Road::Latest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
- if (road == Road::Grid) options.SetDoGriddedArithmetic(true, nullptr);
+  if (road == Road::Latest)
+    options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  if (road == Road::Grid) options.SetDoGriddedArithmetic(true, nullptr);
   _attempt = std::make_unique<QORPolyBodyBooleanImpl>(&options);
   _attempt->AddOperand(a, nullptr, 0);
   _attempt->AddOperand(b, nullptr, 1);
@@ -168,8 +169,9 @@ AssertionResult IsResultOf(QORPolyBody& result, Operation operation, const Soup&
 }
 
 AssertionResult IsRight(Road road, const Soup& a, const Soup& b, const Demands& demands) {
-  const bool alwaysHasVolumes = QORPolyBodyOverlayOptions().IsOverlayChangeActive(PolyOverlay::OverlayLevel::UseBodyWithVolumeForSolid);
- for (const bool withCells : {false, true}) {
+  const bool alwaysHasVolumes =
+      QORPolyBodyOverlayOptions().IsOverlayChangeActive(PolyOverlay::OverlayLevel::UseBodyWithVolumeForSolid);
+  for (const bool withCells : {false, true}) {
     const auto make = [&](const Soup& soup) {
       return withCells ? MakeSolid(soup) : soup.triangles.empty() ? QORPolyBody::New() : MakeBody(soup);
     };

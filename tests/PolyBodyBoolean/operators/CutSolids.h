@@ -50,7 +50,8 @@ class CutSolids {
       const int first = static_cast<int>(soup.points.size());
       soup.points.resize(first + 3);
       PolyOverlay::GetTrianglePositions(*overlay, key, &soup.points[first]);
-      soup.triangles.insert(soup.triangles.end(), std::abs(jump), {first, first + (jump > 0 ? 1 : 2), first + (jump > 0 ? 2 : 1)});
+      soup.triangles.insert(soup.triangles.end(), std::abs(jump),
+                            {first, first + (jump > 0 ? 1 : 2), first + (jump > 0 ? 2 : 1)});
     }
     return soup;
   }

@@ -12,7 +12,9 @@ TEST(MeshUtilities, SplitsMeasuresAndWalks) {
   const Soup cube = Box({0, 0, 0}, {2, 2, 2});
   const auto mesh = MakeMesh(Together({cube, Box({5, 5, 5}, {6, 6, 6})}), true);
   int vertex = 0;
-  ASSERT_EQ(PolyOverlay::SplitTriangleAtPoint(*mesh, (cube.Corner(0, 0) + cube.Corner(0, 1)) * 0.25 + cube.Corner(0, 2) * 0.5, 1, vertex), S_OK);
+  ASSERT_EQ(PolyOverlay::SplitTriangleAtPoint(
+                *mesh, (cube.Corner(0, 0) + cube.Corner(0, 1)) * 0.25 + cube.Corner(0, 2) * 0.5, 1, vertex),
+            S_OK);
   EXPECT_EQ(mesh->GetNbTriangles(), 24 + 2);
   EXPECT_TRUE(IsClosed(ToSoup(*mesh)));
   EXPECT_DOUBLE_EQ(PolyOverlay::ComputeSurfaceMeasure(*mesh), 24 + 6);

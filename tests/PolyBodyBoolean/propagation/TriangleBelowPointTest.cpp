@@ -9,14 +9,15 @@ namespace {
 
 using namespace PolyOverlay;
 
-// The first triangle below a point looks up exactly when the point is outside. Rays through vertices and along
-// edges, also where the surface folds under itself, must not meet the wrong one.
+// The first triangle below a point looks up exactly when the point is outside. Rays through vertices and
+// along edges, also where the surface folds under itself, must not meet the wrong one.
 TEST(TriangleBelowPoint, TellsInsideFromOutsideAlsoOnRaysThroughVerticesAndEdges) {
   test::Random random(1);
   int nbFound = 0;
   for (int run = 0; run < test::Cases(20); ++run) {
     test::Soup soup = test::RandomPolyhedron(random, 3);
-    for (QORMathPoint& p : soup.points) p = {std::round(1024 * p.x), std::round(1024 * p.y), std::round(1024 * p.z)};
+    for (QORMathPoint& p : soup.points)
+      p = {std::round(1024 * p.x), std::round(1024 * p.y), std::round(1024 * p.z)};
     const auto overlay = test::MakeOverlay({test::MakeBody(soup, test::FacesByDirection(soup))});
     ASSERT_EQ(BuildTriangleKDTree(*overlay, 0), S_OK);
     for (std::size_t t = 0; t < soup.triangles.size(); ++t)
@@ -24,7 +25,8 @@ TEST(TriangleBelowPoint, TellsInsideFromOutsideAlsoOnRaysThroughVerticesAndEdges
         const QORMathPoint onSurface = soup.Corner(t, 0) * weight + soup.Corner(t, 1) * (1 - weight);
         const QORMathPoint q = onSurface + QORMathVector(0, 0, test::Uniform(random, -300, 900));
         Triangle found;
-        const HRESULT code = FindTriangleBelowPoint(*GetTriangleKDTree(*overlay), q, found, [](const Triangle&) { return true; });
+        const HRESULT code = FindTriangleBelowPoint(*GetTriangleKDTree(*overlay), q, found,
+                                                    [](const Triangle&) { return true; });
         ASSERT_GE(code, 0);
         QORMathPoint p[3];
         const bool looksDown = code == S_OK && GetTrianglePositions(*overlay, found, p) == S_OK &&

@@ -13,8 +13,8 @@ namespace PolyOverlay {
 /// read the overlay and note in the query what is to be done. Returns the first failure in the order of the
 /// elements; otherwise `merged` gets all queries, in that order too, through `Query::Append`.
 template <class Element, class Query, class Step>
-HRESULT RunElementPass(const QORPolyBodyOverlay& overlay, std::span<Element* const> elements, const Step& step,
-                       Query& merged) {
+HRESULT RunElementPass(const QORPolyBodyOverlay& overlay, std::span<Element* const> elements,
+                       const Step& step, Query& merged) {
   constexpr std::size_t elementsPerTask = 100;
   struct Task {
     Query query;
@@ -23,7 +23,8 @@ HRESULT RunElementPass(const QORPolyBodyOverlay& overlay, std::span<Element* con
   std::vector<Task> tasks((elements.size() + elementsPerTask - 1) / elementsPerTask);
   const auto run = [&](std::size_t begin, std::size_t end, unsigned) {
     Task& task = tasks[begin / elementsPerTask];
-    for (std::size_t i = begin; i < end && SUCCEEDED(task.result); ++i) task.result = step(elements[i], task.query);
+    for (std::size_t i = begin; i < end && SUCCEEDED(task.result); ++i)
+      task.result = step(elements[i], task.query);
   };
   Poly::ForEachRange(elements.size(), elementsPerTask, run, overlay.GetThreadMode());
 

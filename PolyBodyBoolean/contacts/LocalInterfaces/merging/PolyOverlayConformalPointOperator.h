@@ -20,12 +20,14 @@ class ConformalPointOperator {
   using Filter = std::function<bool(const PolyOverlay::Tip&, const PolyOverlay::Tip&)>;
 
   /// The search starts from `tipsToProcess`. Both sets must outlive the operator.
-  ConformalPointOperator(QORPolyBodyOverlay& overlay, const TipKeys& givenTips, TipKeys& tipsToProcess, double distance)
+  ConformalPointOperator(QORPolyBodyOverlay& overlay, const TipKeys& givenTips, TipKeys& tipsToProcess,
+                         double distance)
       : _overlay(overlay), _givenTips(givenTips), _tipsToProcess(tipsToProcess), _distance(distance) {}
 
   /// Only pairs for which it answers true are joined. It is asked from several threads at once.
   void SetFilter(Filter filter) { _filter = std::move(filter); }
-  /// Fills the tips to process by `GetTipsToProcess` first. Of tips that are joined already, only one takes part then.
+  /// Fills the tips to process by `GetTipsToProcess` first. Of tips that are joined already, only one takes
+  /// part then.
   void SetSelectTips(bool on) { _selectsTips = on; }
   /// Also lists the points that were there, with both tips at the same position.
   void SetKeepExistingPoints(bool on) { _keepsExistingPoints = on; }
@@ -33,15 +35,16 @@ class ConformalPointOperator {
   /// Appends the points to the list. Returns S_FALSE when there is no pair, or the last one had its point.
   HRESULT GetConformalPoints(const QORPolyOverlayTipKDTree& tree, std::vector<QORPolyOverlayPoint*>& points);
 
-  /// Inserts one tip of each group that points join, and the given vertices that have no point. `chosen`, if given,
-  /// marks the one tip of each group.
-  static HRESULT GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips, TipKeys& tipsToProcess,
-                                  PolyOverlay::Marks* chosen = nullptr);
+  /// Inserts one tip of each group that points join, and the given vertices that have no point. `chosen`, if
+  /// given, marks the one tip of each group.
+  static HRESULT GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,
+                                  TipKeys& tipsToProcess, PolyOverlay::Marks* chosen = nullptr);
 
  private:
   using Pair = std::pair<PolyOverlay::Tip, PolyOverlay::Tip>;
 
-  HRESULT FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end, std::vector<Pair>& pairs) const;
+  HRESULT FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end,
+                    std::vector<Pair>& pairs) const;
   HRESULT MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points);
 
   QORPolyBodyOverlay& _overlay;

@@ -20,9 +20,9 @@ inline constexpr int NbGroups = 64;
 inline constexpr GroupMask AllGroups = ~GroupMask{0};
 constexpr GroupMask MaskOfGroup(int group) { return GroupMask{1} << (group & (NbGroups - 1)); }
 
-/// A KD-tree over triangles that are numbered from 0, its items. A triangle that a split plane cuts is clipped
-/// there, and each side holds the box of its own piece: a long slanted triangle is found only near itself.
-/// Segments and points are triangles with equal corners.
+/// A KD-tree over triangles that are numbered from 0, its items. A triangle that a split plane cuts is
+/// clipped there, and each side holds the box of its own piece: a long slanted triangle is found only near
+/// itself. Segments and points are triangles with equal corners.
 ///
 /// Searches never miss an item, and may name some that are a little too far. Any number of threads may search
 /// while nobody changes the tree.
@@ -51,8 +51,8 @@ class PieceTree {
   /// What a search has found. One for each thread spares all allocations.
   struct Found {
     std::vector<int> items;     ///< each once
-    std::vector<int> hits;  ///< scratch
- std::vector<bool> isAmong;  ///< by item; all false between searches
+    std::vector<int> hits;      ///< scratch
+    std::vector<bool> isAmong;  ///< by item; all false between searches
   };
   /// Finds the items of some groups that may come within a distance of a triangle. The
   /// distance counts along each axis.

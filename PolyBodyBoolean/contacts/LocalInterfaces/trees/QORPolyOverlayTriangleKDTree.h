@@ -45,8 +45,8 @@ class QORPolyOverlayTriangleKDTree final : public PolyOverlay::ITriangleIndex {
 
   /// What a search leaves behind; one for each thread spares all allocations.
   struct Candidates {
-    std::vector<Triangle> keys;  ///< each once
-    PolyOverlay::PieceTree::Found found;      ///< scratch
+    std::vector<Triangle> keys;           ///< each once
+    PolyOverlay::PieceTree::Found found;  ///< scratch
   };
   /// Replaces the candidates by the triangles near a given one. Those of the operand `skippedOperand`, unless
   /// that is -1, may be left out, which is much faster where only these are near.

@@ -8,7 +8,6 @@
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
 
-
 using namespace PolyOverlay;
 
 bool Poly::Overlay::HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles) {
@@ -20,15 +19,17 @@ bool Poly::Overlay::HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet
   // The first issue ends the search as a failure.
   TriangleContactOperator search(overlay);
   search.SetContactCallback([](ContactRecord& contact) {
-    const auto isKnown = [](const ContactPointRecord& point) { return point.isSharedVertex || point.registered; };
+    const auto isKnown = [](const ContactPointRecord& point) {
+      return point.isSharedVertex || point.registered;
+    };
     return std::all_of(contact.points.begin(), contact.points.end(), isKnown) ? S_OK : E_FAIL;
   });
-  search.SetDegenerateCallback(
-      [](QORPolyBodyOverlay& owner, const Triangle& flat) { return IsTriangleOneSided(owner, flat) ? S_OK : E_FAIL; });
+  search.SetDegenerateCallback([](QORPolyBodyOverlay& owner, const Triangle& flat) {
+    return IsTriangleOneSided(owner, flat) ? S_OK : E_FAIL;
+  });
   const auto askForExactContacts = [](QORPolyOverlayContactDetector& detector) {
     detector.SetTolerance(0);
     return S_OK;
   };
   return FAILED(search.GetContacts(triangles, *GetTriangleKDTree(overlay), askForExactContacts, 0));
 }
-

@@ -1,6 +1,5 @@
 #include "PolyOverlayImplicitElements.h"
 
-
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayElementTests.h"
@@ -34,7 +33,9 @@ struct ImplicitQuery {
   }
 };
 
-QORPolyOverlayBar* FindRecord(const QORPolyBodyOverlay& overlay, const Bar& key) { return FindBar(overlay, key); }
+QORPolyOverlayBar* FindRecord(const QORPolyBodyOverlay& overlay, const Bar& key) {
+  return FindBar(overlay, key);
+}
 
 QORPolyOverlayTriangle* FindRecord(const QORPolyBodyOverlay& overlay, const Triangle& key) {
   return FindTriangle(overlay, key);
@@ -57,13 +58,15 @@ void NoteCollapsed(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, 
     if (QORPolyOverlayElement* const record = FindRecord(overlay, key)) query.collapsed.push_back(record);
 }
 
-/// Notes the contacts that a group of coinciding elements lacks. E_FAIL when a contact leads out of the group.
+/// Notes the contacts that a group of coinciding elements lacks. E_FAIL when a contact leads out of the
+/// group.
 template <class Key>
 HRESULT NoteTies(const QORPolyBodyOverlay& overlay, const KeySet<Key>& group, ImplicitQuery<Key>& query) {
   for (unsigned i = 0; i < group.Size(); ++i) {
     auto* const record = FindRecord(overlay, group[i]);
     Poly::SmallVector<Key, 8> tied;
-    for (const QORPolyOverlayCoelement* side = record ? GetContactList(record) : nullptr; side; side = side->next) {
+    for (const QORPolyOverlayCoelement* side = record ? GetContactList(record) : nullptr; side;
+         side = side->next) {
       QORPolyOverlayElement* const mate = side->GetMate()->support;
       if (!mate || mate->GetKind() != record->GetKind()) continue;
       tied.push_back(Key(static_cast<decltype(record)>(mate)));
@@ -84,8 +87,8 @@ HRESULT Apply(QORPolyBodyOverlay& overlay, ImplicitQuery<Key>& query) {
   SortUnique(query.contacts, hasSmallerId);
   SortUnique(query.collapsed, hasSmallerId);
 
-  const HRESULT result =
-      VisitUntilFailure(query.pairs, [&](const std::pair<Key, Key>& pair) { return Tie(overlay, pair.first, pair.second); });
+  const HRESULT result = VisitUntilFailure(
+      query.pairs, [&](const std::pair<Key, Key>& pair) { return Tie(overlay, pair.first, pair.second); });
   for (QORPolyOverlayContact* const contact : query.contacts) contact->SetPermanent();
   for (QORPolyOverlayElement* const element : query.collapsed) overlay.RemoveElement(element);
   return result;
@@ -114,7 +117,8 @@ HRESULT RegisterImplicitPermanentSegment(const QORPolyBodyOverlay& overlay, cons
     // Bars within the cluster itself have no segments to get.
     if (neighbour.tip == tip || IsLeftTo(neighbour, tip, references)) return S_OK;
     KeySet<Bar> group;
-    IterateThroughAllMinBarPermCluster(overlay, key, neighbourKey, [&](const Bar& bar) { return group.Insert(bar); });
+    IterateThroughAllMinBarPermCluster(overlay, key, neighbourKey,
+                                       [&](const Bar& bar) { return group.Insert(bar); });
     if (!AreVerticesAtOnePlace(overlay, key, neighbourKey)) return NoteTies(overlay, group, query);
     NoteCollapsed(overlay, group, query);
     return S_OK;
@@ -164,7 +168,8 @@ HRESULT RegisterImplicitPermanentPatch(const QORPolyBodyOverlay& overlay, const 
     }
     if (allAreFlat) continue;
 
-    if (AreVerticesAtOnePlace(overlay, key, first->second) || AreVerticesAtOnePlace(overlay, key, first->third) ||
+    if (AreVerticesAtOnePlace(overlay, key, first->second) ||
+        AreVerticesAtOnePlace(overlay, key, first->third) ||
         AreVerticesAtOnePlace(overlay, first->second, first->third))
       NoteCollapsed(overlay, group, query);
     else if (FAILED(NoteTies(overlay, group, query)))
@@ -186,7 +191,8 @@ HRESULT AddImplicitContacts(QORPolyBodyOverlay& overlay, const TipSet& reference
   ImplicitQuery<Key> query;
   const HRESULT result = RunElementPass<QORPolyOverlayTip>(
       overlay, references,
-      [&](QORPolyOverlayTip* tip, ImplicitQuery<Key>& part) { return step(overlay, references, tip, part); }, query);
+      [&](QORPolyOverlayTip* tip, ImplicitQuery<Key>& part) { return step(overlay, references, tip, part); },
+      query);
   return FAILED(result) ? result : Apply(overlay, query);
 }
 

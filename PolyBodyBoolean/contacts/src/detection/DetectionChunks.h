@@ -13,8 +13,8 @@ inline std::size_t CountThreadSlots(const QORPolyBodyOverlay& overlay) {
   return overlay.IsMultithreaded() ? Poly::GetNbThreadsForCPUIntensiveUsage() : 1;
 }
 
-/// Calls `process(i, threadId)` for the indices below `count` on the overlay's threads, rounding to nearest. A
-/// chunk ends at its first failure. Returns the failure of the smallest index, else S_OK.
+/// Calls `process(i, threadId)` for the indices below `count` on the overlay's threads, rounding to nearest.
+/// A chunk ends at its first failure. Returns the failure of the smallest index, else S_OK.
 template <class Process>
 HRESULT ForEachInChunks(const QORPolyBodyOverlay& overlay, std::size_t count, const Process& process) {
   constexpr std::size_t ChunkSize = 100;

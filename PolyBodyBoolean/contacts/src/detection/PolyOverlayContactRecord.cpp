@@ -11,7 +11,8 @@ namespace PolyOverlay {
 
 using Place = QORPolyIntersectionPoint;
 
-ContactPointRecord::ContactPointRecord(Place place_, const double weights[2][3], const QORMathPoint& position_)
+ContactPointRecord::ContactPointRecord(Place place_, const double weights[2][3],
+                                       const QORMathPoint& position_)
     : place(place_), position(position_) {
   for (int side = 0; side < 2; ++side) {
     double* const own = coordinates[side];
@@ -43,7 +44,8 @@ void ContactRecord::SetOrientation(int orientation) {
   if (orientation != 0) flags |= orientation > 0 ? SameOrientation : OppositeOrientation;
 }
 
-QORPolyOverlayElement* GetOrAddSupport(const QORPolyBodyOverlay& overlay, const ContactSide& side, int edges) {
+QORPolyOverlayElement* GetOrAddSupport(const QORPolyBodyOverlay& overlay, const ContactSide& side,
+                                       int edges) {
   QORPolyOverlayCell* cell = overlay.GetCell(side.cellId);
   if (!cell) return nullptr;
   const Place place{static_cast<std::uint8_t>(edges)};

@@ -25,7 +25,8 @@ class Registration {
       if (!_overlay.GetCell(side.cellId)) return E_FAIL;
     if (IsOrdinarySharedBar()) return S_OK;
     for (const ContactSide& side : _record.sides)
-      if (QORPolyOverlayFace* face = _overlay.GetFace(side.cellId); side.nbVertices == 3 && face && face->states)
+      if (QORPolyOverlayFace* face = _overlay.GetFace(side.cellId);
+          side.nbVertices == 3 && face && face->states)
         face->states->SetSided(side.number, false);
     for (ContactPointRecord& point : _points)
       if (const HRESULT code = point.registered ? S_OK : RegisterPoint(point); FAILED(code)) return code;
@@ -38,14 +39,16 @@ class Registration {
   /// Finds the smallest elements that hold all points which have these bits of their codes in common.
   bool FindSupports(int commonCode, Supports& supports) const {
     const QORPolyIntersectionPoint place{static_cast<std::uint8_t>(commonCode)};
-    for (int side = 0; side < 2; ++side) supports[side] = GetOrAddSupport(_overlay, _record.sides[side], place.GetEdges(side));
+    for (int side = 0; side < 2; ++side)
+      supports[side] = GetOrAddSupport(_overlay, _record.sides[side], place.GetEdges(side));
     return supports[0] && supports[1];
   }
 
   bool IsOrdinarySharedBar() const {
     if (_points.size() != 2 || !_points[0].isSharedVertex || !_points[1].isSharedVertex) return false;
     Supports supports;
-    if (!FindSupports(_points[0].place.code & _points[1].place.code, supports) || supports[0] != supports[1]) return false;
+    if (!FindSupports(_points[0].place.code & _points[1].place.code, supports) || supports[0] != supports[1])
+      return false;
     return !supports[0]->IsBar() || !HasMoreThanTwoTrianglesAround(supports[0]->AsBar());
   }
 
@@ -77,26 +80,30 @@ class Registration {
     if (!FindSupports(point.place.code, supports)) return E_FAIL;
     QORPolyOverlayPoint prototype;
     for (int side = 0; side < 2; ++side)
-      if (const HRESULT code = PlaceCopoint(point, side, supports[side], prototype.side[side]); FAILED(code)) return code;
+      if (const HRESULT code = PlaceCopoint(point, side, supports[side], prototype.side[side]); FAILED(code))
+        return code;
     if (!point.isSharedVertex) prototype.SetPosition(point.position);
     const HRESULT code = _overlay.AddPointWithTipSnapping(prototype, _permanent, point.registered);
     point.isSharedVertex = false;
     return code;
   }
 
-  HRESULT RegisterSegment(const ContactPointRecord& from, const ContactPointRecord& to, QORPolyOverlaySegment*& segment) {
+  HRESULT RegisterSegment(const ContactPointRecord& from, const ContactPointRecord& to,
+                          QORPolyOverlaySegment*& segment) {
     if (!from.registered || !to.registered) return S_FALSE;
     Supports supports;
     if (!FindSupports(from.place.code & to.place.code, supports)) return E_FAIL;
     if (_permanent) return AddSegmentOnTips(from.registered, to.registered, supports, segment);
-    return _overlay.AddSegmentBetweenPoints(from.registered, to.registered, supports[0], supports[1], false, segment);
+    return _overlay.AddSegmentBetweenPoints(from.registered, to.registered, supports[0], supports[1], false,
+                                            segment);
   }
 
   /// A side with an implicit end lies on the bar between its two tips, which is made.
   HRESULT AddSegmentOnTips(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const Supports& supports,
                            QORPolyOverlaySegment*& segment) {
     const auto inOrderOfSides = [&](const QORPolyOverlayPoint* point) {
-      const Supports explicitOnes = {GetExplicitElement(point->GetSupport(0)), GetExplicitElement(point->GetSupport(1))};
+      const Supports explicitOnes = {GetExplicitElement(point->GetSupport(0)),
+                                     GetExplicitElement(point->GetSupport(1))};
       const int first = GetSideIndexOfElement(explicitOnes, supports[0], supports[1]);
       return Supports{point->GetSupport(first), point->GetSupport(1 - first)};
     };

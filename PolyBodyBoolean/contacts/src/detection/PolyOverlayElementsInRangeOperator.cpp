@@ -42,8 +42,9 @@ struct alignas(64) ElementsInRangeOperator<Element, Other>::Query {
 };
 
 template <class Element, class Other>
-HRESULT ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box,
-                                                          const Element& triangle, double range, Query& query) const {
+HRESULT ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTriangleKDTree& tree,
+                                                          const QORMathBox* box, const Element& triangle,
+                                                          double range, Query& query) const {
   TriangleGeometryRecord own, other;
   HRESULT code = FillGeometryRecord(_overlay, triangle, own);
   if (FAILED(code) || (box && !box->IsIntersecting(own.box, range))) return code;
@@ -54,9 +55,12 @@ HRESULT ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTr
   for (const Other& candidate : query.candidates.keys) {
     if (_firstFilter && !_firstFilter(triangle, candidate)) continue;
     if (FAILED(code = FillGeometryRecord(_overlay, candidate, other))) return code;
-    if (!own.box.IsIntersecting(other.box, range) || (_secondFilter && !_secondFilter(triangle, candidate))) continue;
+    if (!own.box.IsIntersecting(other.box, range) || (_secondFilter && !_secondFilter(triangle, candidate)))
+      continue;
     hasHit = true;
-    if (query.found.Insert(candidate) == S_OK && FAILED(code = AppendTips(_overlay, candidate, query.tipsOfFound))) return code;
+    if (query.found.Insert(candidate) == S_OK &&
+        FAILED(code = AppendTips(_overlay, candidate, query.tipsOfFound)))
+      return code;
   }
   if (!hasHit) return S_OK;
   query.withHits.push_back(triangle);
@@ -65,8 +69,8 @@ HRESULT ElementsInRangeOperator<Element, Other>::RunQuery(const QORPolyOverlayTr
 
 template <class Element, class Other>
 HRESULT ElementsInRangeOperator<Element, Other>::GetElementsInRange(
-    const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box, std::span<const Element> triangles, double range,
-    KeySet<Element>& withHits, KeySet<Tip>& tipsOfFound, KeySet<Tip>& tipsOfGiven) const {
+    const QORPolyOverlayTriangleKDTree& tree, const QORMathBox* box, std::span<const Element> triangles,
+    double range, KeySet<Element>& withHits, KeySet<Tip>& tipsOfFound, KeySet<Tip>& tipsOfGiven) const {
   std::vector<Query> queries(CountThreadSlots(_overlay));
   HRESULT code = ForEachInChunks(_overlay, triangles.size(), [&](std::size_t i, unsigned thread) {
     return RunQuery(tree, box, triangles[i], range, queries[thread]);
@@ -75,7 +79,8 @@ HRESULT ElementsInRangeOperator<Element, Other>::GetElementsInRange(
 
   const auto ofAllThreads = [&]<class Key>(std::vector<Key> Query::*member) {
     std::vector<Key> keys;
-    for (const Query& query : queries) keys.insert(keys.end(), (query.*member).begin(), (query.*member).end());
+    for (const Query& query : queries)
+      keys.insert(keys.end(), (query.*member).begin(), (query.*member).end());
     return keys;
   };
   code = InsertSorted(ofAllThreads(&Query::withHits), withHits);

@@ -42,24 +42,31 @@ HRESULT LoadNearTriangles(const QORBVHNodeConst& leaf, const QORPolyBoxf& box, c
     record.cell = face;
     record.number = item.number;
     if (const HRESULT code = record.ComputeBox(); FAILED(code)) return code;
- record.fans = fans.Get(record);
+    record.fans = fans.Get(record);
   }
   return S_OK;
 }
 
-HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const TriangleContactOperator::Filter& filter, const SimpleFanCorners& fans, NodeQuery& query) {
+HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
+                     const TriangleContactOperator::Filter& filter, const SimpleFanCorners& fans,
+                     NodeQuery& query) {
   HRESULT code = LoadNearTriangles(a, b.GetBox(), fans, query.near[0]);
-  if (FAILED(code) || query.near[0].empty() || FAILED(code = LoadNearTriangles(b, a.GetBox(), fans, query.near[1]))) return code;
+  if (FAILED(code) || query.near[0].empty() ||
+      FAILED(code = LoadNearTriangles(b, a.GetBox(), fans, query.near[1])))
+    return code;
   for (std::size_t i = 0; i < query.near[0].size(); ++i) {
     const NearTriangle& first = query.near[0][i];
     if (FAILED(code = query.detector->SetSide(0, first))) return code;
     for (std::size_t j = &a == &b ? i + 1 : 0; j < query.near[1].size(); ++j) {
       const NearTriangle& second = query.near[1][j];
-      if (SimpleFanCorners::HaveOneInCommon(first.fans, second.fans) || !first.box.IsIntersecting(second.box)) continue;
+      if (SimpleFanCorners::HaveOneInCommon(first.fans, second.fans) || !first.box.IsIntersecting(second.box))
+        continue;
       const Triangle firstKey(first.cell->id, first.number), secondKey(second.cell->id, second.number);
       if (firstKey == secondKey || !filter(firstKey, secondKey)) continue;
       NonTolerantContactInfo info;
-      if (FAILED(code = query.detector->SetSide(1, second)) || FAILED(code = query.detector->ComputeLocationCodes(info))) return code;
+      if (FAILED(code = query.detector->SetSide(1, second)) ||
+          FAILED(code = query.detector->ComputeLocationCodes(info)))
+        return code;
       if (code == S_OK) query.contacts.push_back(info);
     }
   }
@@ -69,15 +76,19 @@ HRESULT TestLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b, const T
 }  // namespace
 
 template <>
-HRESULT TriangleContactOperator::GetNonTolerantContactInfo(
-    const QORBVHNodeConst& first, const QORBVHNodeConst& second, const std::function<bool(int, int)>& operandFilter,
-    const std::function<bool(const Triangle&)>&, bool dropMultiPoint, std::vector<NonTolerantContactInfo>& contacts,
-    std::vector<Triangle>& triangles) const {
+HRESULT TriangleContactOperator::GetNonTolerantContactInfo(const QORBVHNodeConst& first,
+                                                           const QORBVHNodeConst& second,
+                                                           const std::function<bool(int, int)>& operandFilter,
+                                                           const std::function<bool(const Triangle&)>&,
+                                                           bool dropMultiPoint,
+                                                           std::vector<NonTolerantContactInfo>& contacts,
+                                                           std::vector<Triangle>& triangles) const {
   const SimpleFanCorners fans = &first == &second ? SimpleFanCorners(_overlay) : SimpleFanCorners();
   const auto mayMeet = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b) {
     if (!a.GetBox().IsIntersecting(b.GetBox())) return false;
     if (!a.GetAttribute() || !b.GetAttribute()) return true;
-    const QORPolyOverlayFace *faceA = CellBVHAttribute::GetOverlayFace(a), *faceB = CellBVHAttribute::GetOverlayFace(b);
+    const QORPolyOverlayFace *faceA = CellBVHAttribute::GetOverlayFace(a),
+                             *faceB = CellBVHAttribute::GetOverlayFace(b);
     return !faceA || !faceB || operandFilter(faceA->operand->index, faceB->operand->index);
   };
   const auto leafPair = [&](const QORBVHNodeConst& a, const QORBVHNodeConst& b, NodeQuery& query) {
@@ -91,12 +102,14 @@ HRESULT TriangleContactOperator::GetNonTolerantContactInfo(
   };
   const QORExpRounding nearest;
   const ThreadMode mode = _overlay.GetThreadMode();
-  const std::vector<NodeQuery> queries = &first == &second ? DescendPairs<NodeQuery>(first, mayMeet, leafPair, mode)
-                                                           : DescendPairs<NodeQuery>(first, second, mayMeet, leafPair, mode);
+  const std::vector<NodeQuery> queries =
+      &first == &second ? DescendPairs<NodeQuery>(first, mayMeet, leafPair, mode)
+                        : DescendPairs<NodeQuery>(first, second, mayMeet, leafPair, mode);
   for (const NodeQuery& query : queries)
     if (FAILED(query.code)) return query.code;
 
-  for (const NodeQuery& query : queries) contacts.insert(contacts.end(), query.contacts.begin(), query.contacts.end());
+  for (const NodeQuery& query : queries)
+    contacts.insert(contacts.end(), query.contacts.begin(), query.contacts.end());
   std::sort(contacts.begin(), contacts.end(), TrianglePairLess);
   contacts.erase(std::unique(contacts.begin(), contacts.end(), TrianglePairEqual), contacts.end());
   std::sort(triangles.begin(), triangles.end());

@@ -17,20 +17,26 @@ HRESULT TriangleIntersectionIterator::GetLocation(int side, int& place, double w
   if (_record->sides[side].nbVertices < 2) return S_OK;
   const int k = Get().place.GetNumber(side);
   switch (Get().place.GetKind(side)) {
-    case Place::Corner: weights[k] = 1; return S_OK;
-    case Place::Edge: return Get().GetEdgeCoordinates(side, weights[k], weights[(k + 1) % 3]);
-    default: return Get().GetTriangleCoordinates(side, weights);
+    case Place::Corner:
+      weights[k] = 1;
+      return S_OK;
+    case Place::Edge:
+      return Get().GetEdgeCoordinates(side, weights[k], weights[(k + 1) % 3]);
+    default:
+      return Get().GetTriangleCoordinates(side, weights);
   }
 }
 
 HRESULT TriangleIntersectionIterator::GetSupportCoordinates(const QORPolyBodyOverlay& overlay, int side,
-                                                            double weights[3], QORPolyOverlayElement*& element) const {
+                                                            double weights[3],
+                                                            QORPolyOverlayElement*& element) const {
   const ContactSide& own = _record->sides[side];
   std::fill_n(weights, 3, 0.0);
   element = GetOrAddSupport(overlay, own, Get().place.GetEdges(side));
   if (!element) return E_FAIL;
   if (const QORPolyOverlayPoint* point = GetOverlayPoint()) {
-    point->side[point->side[0].support != element].GetBarycentricCoordinates(weights[0], weights[1], weights[2]);
+    point->side[point->side[0].support != element].GetBarycentricCoordinates(weights[0], weights[1],
+                                                                             weights[2]);
     return S_OK;
   }
   if (own.nbVertices != 3) return S_OK;

@@ -14,8 +14,8 @@ namespace PolyOverlay {
 
 namespace {
 
-/// Adds a face to one mesh of all, in which the faces around an edge or a vertex share its points. Returns the
-/// point of each vertex.
+/// Adds a face to one mesh of all, in which the faces around an edge or a vertex share its points. Returns
+/// the point of each vertex.
 std::vector<int> AppendFace(const QORPolyOverlayFace& face, Poly::Map<Tip, int>& borderPoints,
                             Poly::MeshArrangement::MeshAccess& all) {
   std::vector<int> points(face.mesh->GetMaxVertexIndex() + 1, -1);
@@ -29,7 +29,8 @@ std::vector<int> AppendFace(const QORPolyOverlayFace& face, Poly::Map<Tip, int>&
     if (key.cellId != face.id) borderPoints.Insert(key, points[vertex]);
   }
   for (int triangle = 1, a, b, c; triangle <= face.mesh->GetMaxTriangleIndex(); ++triangle)
-    if (SUCCEEDED(face.mesh->GetTriangle(triangle, a, b, c))) all.corners.push_back({points[a], points[b], points[c]});
+    if (SUCCEEDED(face.mesh->GetTriangle(triangle, a, b, c)))
+      all.corners.push_back({points[a], points[b], points[c]});
   return points;
 }
 
@@ -38,7 +39,8 @@ std::vector<int> AppendFace(const QORPolyOverlayFace& face, Poly::Map<Tip, int>&
 SimpleFanCorners::SimpleFanCorners(const QORPolyBodyOverlay& overlay) : _numbers(overlay.GetMaxCellId() + 1) {
   Poly::MeshArrangement::MeshAccess all;
   Poly::Map<Tip, int> borderPoints;
-  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay)) _numbers[face->id] = AppendFace(*face, borderPoints, all);
+  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    _numbers[face->id] = AppendFace(*face, borderPoints, all);
   std::vector<char> isSimple = FindSimpleFans(all, overlay.GetThreadMode());
 
   // Two edges between the same vertices may lie on each other, which is a contact.

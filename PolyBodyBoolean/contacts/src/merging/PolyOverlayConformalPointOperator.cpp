@@ -30,9 +30,11 @@ void VisitWithNeighbours(QORPolyOverlayTip* tip, Visitor&& visit) {
 
 }  // namespace
 
-HRESULT ConformalPointOperator::GetConformalPoints(const QORPolyOverlayTipKDTree& tree, std::vector<QORPolyOverlayPoint*>& points) {
+HRESULT ConformalPointOperator::GetConformalPoints(const QORPolyOverlayTipKDTree& tree,
+                                                   std::vector<QORPolyOverlayPoint*>& points) {
   if (_selectsTips)
-    if (const HRESULT code = GetTipsToProcess(_overlay, _givenTips, _tipsToProcess, &_chosen); FAILED(code)) return code;
+    if (const HRESULT code = GetTipsToProcess(_overlay, _givenTips, _tipsToProcess, &_chosen); FAILED(code))
+      return code;
 
   struct Task {
     std::vector<Pair> pairs;
@@ -56,7 +58,8 @@ HRESULT ConformalPointOperator::GetConformalPoints(const QORPolyOverlayTipKDTree
   return code;
 }
 
-HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin, std::size_t end, std::vector<Pair>& pairs) const {
+HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, std::size_t begin,
+                                          std::size_t end, std::vector<Pair>& pairs) const {
   std::vector<std::pair<Tip, double>> found;
   for (std::size_t i = begin; i < end; ++i) {
     const Tip& key = _tipsToProcess[static_cast<unsigned>(i)];
@@ -68,8 +71,11 @@ HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, s
     for (const auto& near : found) {
       const Tip& other = near.first;
       if (!_overlay.GetCell(other.cellId)) return E_FAIL;
-      if (const QORPolyOverlayTip* tip = _selectsTips ? FindTip(_overlay, other) : nullptr; tip && !_chosen.Has(tip)) continue;
-      if (!(key < other) && _tipsToProcess.Contains(other)) continue;  // The pair is found from the other one.
+      if (const QORPolyOverlayTip* tip = _selectsTips ? FindTip(_overlay, other) : nullptr;
+          tip && !_chosen.Has(tip))
+        continue;
+      if (!(key < other) && _tipsToProcess.Contains(other))
+        continue;  // The pair is found from the other one.
       if (!_filter || _filter(key, other)) pairs.emplace_back(key, other);
     }
   }
@@ -77,7 +83,8 @@ HRESULT ConformalPointOperator::FindPairs(const QORPolyOverlayTipKDTree& tree, s
 }
 
 HRESULT ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyOverlayPoint*>& points) {
-  QORPolyOverlayTip *first = GetOrCreateTip(_overlay, pair.first), *second = GetOrCreateTip(_overlay, pair.second);
+  QORPolyOverlayTip *first = GetOrCreateTip(_overlay, pair.first),
+                    *second = GetOrCreateTip(_overlay, pair.second);
   QORPolyOverlayPoint* point = nullptr;
   const HRESULT code = first && second ? _overlay.AddPointOnElements(first, second, point) : E_FAIL;
   if (FAILED(code)) return code;
@@ -86,19 +93,22 @@ HRESULT ConformalPointOperator::MakePoint(const Pair& pair, std::vector<QORPolyO
   return code;
 }
 
-HRESULT ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips, TipKeys& tipsToProcess, Marks* chosen) {
+HRESULT ConformalPointOperator::GetTipsToProcess(QORPolyBodyOverlay& overlay, const TipKeys& givenTips,
+                                                 TipKeys& tipsToProcess, Marks* chosen) {
   Marks visited;
   for (QORPolyOverlayTip* tip : overlay.Tips()) {
     if (visited.Has(tip)) continue;
     QORPolyOverlayTip* least = tip;
-    VisitWithNeighbours(tip, [&](QORPolyOverlayTip* member) { least = member->id < least->id ? member : least; });
+    VisitWithNeighbours(tip,
+                        [&](QORPolyOverlayTip* member) { least = member->id < least->id ? member : least; });
     VisitWithNeighbours(least, [&](const QORPolyOverlayTip* member) { visited.Set(member); });
     if (chosen) chosen->Set(least);
     if (least->points) tipsToProcess.Insert(Tip(least));
   }
   for (const Tip& key : givenTips) {
     if (!overlay.GetCell(key.cellId)) continue;
-    if (const QORPolyOverlayTip* tip = FindTip(overlay, key); !tip || !tip->points) tipsToProcess.Insert(GetCanonicalTip(overlay, key));
+    if (const QORPolyOverlayTip* tip = FindTip(overlay, key); !tip || !tip->points)
+      tipsToProcess.Insert(GetCanonicalTip(overlay, key));
   }
   return S_OK;
 }

@@ -20,7 +20,9 @@ class EdgeBarKDTree::Observer final : public CellEditObserver {
     NoteBarsAt(cell, newVertex);
   }
   void ReactToAppendVertex(QORPolyOverlayCell* cell, int vertex) override { NoteBarsAt(cell, vertex); }
-  void PrepareToMergeVertices(QORPolyOverlayCell* cell, int, int removed) override { NoteBarsAt(cell, removed); }
+  void PrepareToMergeVertices(QORPolyOverlayCell* cell, int, int removed) override {
+    NoteBarsAt(cell, removed);
+  }
   void ReactToMergeVertices(QORPolyOverlayCell* cell, int kept, int) override { NoteBarsAt(cell, kept); }
   void PrepareToRemoveVertex(QORPolyOverlayCell* cell, int vertex) override { NoteBarsAt(cell, vertex); }
   void ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override { NoteBarsAt(cell, vertex); }
@@ -31,8 +33,10 @@ class EdgeBarKDTree::Observer final : public CellEditObserver {
     IterateOnIncidentEdgeCells(owner, [&](QORPolyOverlayEdge* edge) {
       if (!edge->curve) return S_OK;
       if (edge == owner) NoteBarsOnEdge(edge, vertex);
-      if (owner->AsVertex() && edge->IsStartVertex(owner->AsVertex())) NoteBarsOnEdge(edge, edge->curve->GetFirstVertex());
-      if (owner->AsVertex() && edge->IsEndVertex(owner->AsVertex())) NoteBarsOnEdge(edge, edge->curve->GetLastVertex());
+      if (owner->AsVertex() && edge->IsStartVertex(owner->AsVertex()))
+        NoteBarsOnEdge(edge, edge->curve->GetFirstVertex());
+      if (owner->AsVertex() && edge->IsEndVertex(owner->AsVertex()))
+        NoteBarsOnEdge(edge, edge->curve->GetLastVertex());
       return S_OK;
     });
   }
@@ -79,7 +83,8 @@ HRESULT EdgeBarKDTree::Update(unsigned mode) {
   return code;
 }
 
-HRESULT EdgeBarKDTree::GetElementsInRange(const QORMathPoint& point, double distance, KeySet<Bar>& found) const {
+HRESULT EdgeBarKDTree::GetElementsInRange(const QORMathPoint& point, double distance,
+                                          KeySet<Bar>& found) const {
   if (!_tree.IsUpToDate()) return E_FAIL;
   const QORMathPoint corners[3] = {point, point, point};
   thread_local PieceTree::Found near;

@@ -42,15 +42,17 @@ class QORPolyOverlayBVHNodeBuilder {
     if (!_accept(cell)) return;
     const int first = static_cast<int>(_items.size());
     AddItems(*cell);
-    _groups.push_back({std::make_unique<CellBVHAttribute>(cell), first, static_cast<int>(_items.size()) - first});
+    _groups.push_back(
+        {std::make_unique<CellBVHAttribute>(cell), first, static_cast<int>(_items.size()) - first});
   }
 
   void AddItems(const QORPolyOverlayFace& face) {
     const QORPolyMeshImpl& mesh = *face.mesh;
-    const std::vector<QORBVHItem> items =
-        Poly::Gather<QORBVHItem>(mesh.GetMaxTriangleIndex(), _mode, [&](int i, std::vector<QORBVHItem>& found) {
+    const std::vector<QORBVHItem> items = Poly::Gather<QORBVHItem>(
+        mesh.GetMaxTriangleIndex(), _mode, [&](int i, std::vector<QORBVHItem>& found) {
           QORMathPoint a, b, c;
-          if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c))) found.push_back({QORPolyBoxf(QORMathBox(a, b, c)), i + 1});
+          if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c)))
+            found.push_back({QORPolyBoxf(QORMathBox(a, b, c)), i + 1});
         });
     _items.insert(_items.end(), items.begin(), items.end());
   }
@@ -106,12 +108,14 @@ HRESULT OverlayBVHTreeBuilder::Build(const QORPolyOverlayOperand* operand, int d
   return nodes.MakeTree(_leafSize, _inflation, tree);
 }
 
-zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension, int operand) {
+zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension,
+                                               int operand) {
   return BuildOperandBVHTree(overlay, dimension, DefaultLeafSize, 0.0, AnyCell, operand);
 }
 
-zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension, unsigned leafSize,
-                                               double tolerance, CellFilter accept, int operand) {
+zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension,
+                                               unsigned leafSize, double tolerance, CellFilter accept,
+                                               int operand) {
   const OverlayBVHTreeBuilder builder(leafSize, tolerance);
   zul::SharedPtr<QORBVHTree> tree;
   if (operand < 0)
@@ -136,10 +140,14 @@ bool VerticalRay::MayMeet(const QORPolyBoxf& box) const {
     const double slack = std::max(DBL_MIN, (std::fabs(bound) + std::fabs(origin[axis])) * 4 * DBL_EPSILON);
     return tolerance + (hasSlack ? slack : 0.0);
   };
-  const auto isAboveLow = [&](int axis) { return origin[axis] >= box.low[axis] - reach(box.low[axis], axis); };
-  const auto isBelowHigh = [&](int axis) { return origin[axis] <= box.high[axis] + reach(box.high[axis], axis); };
-  return (direction < 0 ? isAboveLow(2) : isBelowHigh(2)) && isAboveLow(0) && isBelowHigh(0) && isAboveLow(1) &&
-         isBelowHigh(1);
+  const auto isAboveLow = [&](int axis) {
+    return origin[axis] >= box.low[axis] - reach(box.low[axis], axis);
+  };
+  const auto isBelowHigh = [&](int axis) {
+    return origin[axis] <= box.high[axis] + reach(box.high[axis], axis);
+  };
+  return (direction < 0 ? isAboveLow(2) : isBelowHigh(2)) && isAboveLow(0) && isBelowHigh(0) &&
+         isAboveLow(1) && isBelowHigh(1);
 }
 
 }  // namespace PolyOverlay

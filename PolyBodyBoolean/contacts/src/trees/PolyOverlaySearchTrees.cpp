@@ -29,11 +29,13 @@ HRESULT BuildTipKDTree(QORPolyBodyOverlay& overlay) {
 
 HRESULT BuildKDTrees(QORPolyBodyOverlay& overlay, double tolerance) {
   QORPolyOverlayTriangleKDTree* triangles = GetTriangleKDTree(overlay);
-  HRESULT code = triangles && triangles->GetTolerance() == tolerance ? triangles->Build(ApplyChangesAndRebuild)
-                                                                     : BuildTriangleKDTree(overlay, tolerance);
+  HRESULT code = triangles && triangles->GetTolerance() == tolerance
+                     ? triangles->Build(ApplyChangesAndRebuild)
+                     : BuildTriangleKDTree(overlay, tolerance);
   EdgeBarKDTree* bars = GetEdgeBarKDTree(overlay);
-  code = FirstFailure(code, bars && bars->GetTolerance() == tolerance ? bars->Update(ApplyChangesAndRebuild)
-                                                                      : BuildEdgeBarKDTree(overlay, tolerance));
+  code =
+      FirstFailure(code, bars && bars->GetTolerance() == tolerance ? bars->Update(ApplyChangesAndRebuild)
+                                                                   : BuildEdgeBarKDTree(overlay, tolerance));
   if (!GetTipKDTree(overlay)) code = FirstFailure(code, BuildTipKDTree(overlay));
   return FAILED(code) ? E_FAIL : S_OK;
 }

@@ -7,14 +7,16 @@
 
 namespace Poly::HWO {
 
-/// The options that an overlay has while it is being healed. They lead the stages to the options of healing, which
-/// they share with the engine, since the overlay may outlive that.
+/// The options that an overlay has while it is being healed. They lead the stages to the options of healing,
+/// which they share with the engine, since the overlay may outlive that.
 class EngineOptions final : public QORPolyBodyOverlayOptions {
  public:
   explicit EngineOptions(std::shared_ptr<QORPolyBodyHealingWithOverlayOptions> healingOptions);
 
   QORPolyBodyHealingWithOverlayOptions& GetHealingOptions() const { return *_healingOptions; }
-  bool IsHealingChangeActive(PolyOverlay::HWOLevel change) const { return (_healingLevel >> static_cast<int>(change)) & 1; }
+  bool IsHealingChangeActive(PolyOverlay::HWOLevel change) const {
+    return (_healingLevel >> static_cast<int>(change)) & 1;
+  }
   /// Makes the run tolerant, with this length for all its tolerances.
   void SetAllTolerances(double tolerance);
 

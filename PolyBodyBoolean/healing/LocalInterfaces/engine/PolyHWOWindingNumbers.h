@@ -6,20 +6,21 @@
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
-// Winding numbers for a body that cannot give them itself, because it is open, crosses itself or is turned in places.
-// They are found volume by volume, so the volumes must be known.
+// Winding numbers for a body that cannot give them itself, because it is open, crosses itself or is turned in
+// places. They are found volume by volume, so the volumes must be known.
 namespace Poly::HWO {
 
 /// Makes every bounded volume solid for operand 0.
 HRESULT SetWNForAllSpacePartition(QORPolyBodyOverlay& overlay);
 /// Runs the builder for operand 0.
 HRESULT ComputeSolidWN(QORPolyBodyOverlay& overlay);
-/// Starts from nothing: numbers the volumes that the triangles of one operand bound, makes its patches turn one way,
-/// and runs the builder on these triangles.
+/// Starts from nothing: numbers the volumes that the triangles of one operand bound, makes its patches turn
+/// one way, and runs the builder on these triangles.
 HRESULT HealSolidMultAndComputeWN(QORPolyBodyOverlay& overlay, int operand);
 
-/// Makes those volumes solid that can be reached from the outer one on a way along which the jumps of an operand always
-/// add up to a positive number. Then it rewrites the operand's jumps, so that the winding number is 1 there and 0 elsewhere.
+/// Makes those volumes solid that can be reached from the outer one on a way along which the jumps of an
+/// operand always add up to a positive number. Then it rewrites the operand's jumps, so that the winding
+/// number is 1 there and 0 elsewhere.
 class WNBuilder {
  public:
   static HRESULT Run(QORPolyBodyOverlay& overlay, int operand);

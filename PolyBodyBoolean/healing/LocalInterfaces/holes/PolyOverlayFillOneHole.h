@@ -14,24 +14,29 @@ class QORPolyPolygon2D;
 class QORPolyVertex2D;
 class QORProgressCallback;
 
-// The triangles of one hole, which turn as its cycle runs. `vertices` gives the vertex of the mesh for each node. All
-// answer S_FALSE, with nothing added, for a hole that they cannot or may not fill.
+// The triangles of one hole, which turn as its cycle runs. `vertices` gives the vertex of the mesh for each
+// node. All answer S_FALSE, with nothing added, for a hole that they cannot or may not fill.
 namespace PolyOverlay {
 
 /// Tries the methods of the options in their order.
-HRESULT FillOneHole(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, QORIPolyMesh& mesh, const QORPolyOverlayFillHoleOptions& options,
-                    const std::vector<int>& vertices, QORProgressCallback* progress);
+HRESULT FillOneHole(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, QORIPolyMesh& mesh,
+                    const QORPolyOverlayFillHoleOptions& options, const std::vector<int>& vertices,
+                    QORProgressCallback* progress);
 /// Needs a boundary whose projection into the plane is a simple polygon.
-HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh,
-                              const std::vector<int>& vertices, const QORMathPlane& plane);
-HRESULT FillHoleRobust(const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh, const std::vector<int>& vertices, bool useNormals,
-                       int maxBorderBars, QORProgressCallback* progress);
+HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary,
+                              QORIPolyMesh& mesh, const std::vector<int>& vertices,
+                              const QORMathPlane& plane);
+HRESULT FillHoleRobust(const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh,
+                       const std::vector<int>& vertices, bool useNormals, int maxBorderBars,
+                       QORProgressCallback* progress);
 
 /// The node of each vertex of a polygon.
 using PolygonNodes = std::map<const QORPolyVertex2D*, int>;
 /// Answers S_FALSE unless the points make a simple polygon.
-HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points, QORPolyPolygon2D& polygon, PolygonNodes& nodes);
-HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPolyPolygon2D& polygon, const PolygonNodes& nodes,
-                                     QORIPolyMesh& mesh, const std::vector<int>& vertices);
+HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points,
+                             QORPolyPolygon2D& polygon, PolygonNodes& nodes);
+HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPolyPolygon2D& polygon,
+                                     const PolygonNodes& nodes, QORIPolyMesh& mesh,
+                                     const std::vector<int>& vertices);
 
 }  // namespace PolyOverlay

@@ -9,11 +9,12 @@
 
 namespace PolyOverlay {
 
-/// Fills holes of an overlay into one mesh, and leaves it to the caller to tie that to the overlay. Fills that are
-/// too large, or that would only double a sheet, are dropped. Two fills that have a tip in common share its vertex.
+/// Fills holes of an overlay into one mesh, and leaves it to the caller to tie that to the overlay. Fills
+/// that are too large, or that would only double a sheet, are dropped. Two fills that have a tip in common
+/// share its vertex.
 ///
-/// The mesh is made with the first fill when it is null; it may also be that of an overlay face. The answer is S_FALSE
-/// when no method has filled some hole.
+/// The mesh is made with the first fill when it is null; it may also be that of an overlay face. The answer
+/// is S_FALSE when no method has filled some hole.
 class HoleFiller {
  public:
   using Mesh = zul::SharedPtr<QORPolyMeshImpl>;
@@ -32,7 +33,8 @@ class HoleFiller {
   void CopyTipVertexMap(std::map<Tip, int>& target) const { target = _vertexOfTip; }
 
  private:
-  HRESULT AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill, std::vector<int>& vertices) const;
+  HRESULT AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill,
+                              std::vector<int>& vertices) const;
   bool IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) const;
   HRESULT Append(const HoleCycle& cycle, const QORPolyMeshImpl& fill, Mesh& output);
 

@@ -9,7 +9,8 @@ namespace PolyOverlay {
 class TipHoleBoundary final : public QORIPolyHoleBoundary {
  public:
   /// The default normal stands at the tips that have none, and without `withNormals` at all of them.
-  TipHoleBoundary(const QORPolyBodyOverlay& overlay, const HoleCycle& tips, bool withNormals, const QORMathVector& defaultNormal);
+  TipHoleBoundary(const QORPolyBodyOverlay& overlay, const HoleCycle& tips, bool withNormals,
+                  const QORMathVector& defaultNormal);
 
   const QORMathVector* GetNormals() const override { return _withNormals ? _normals.data() : nullptr; }
 

@@ -10,9 +10,10 @@
 
 class QORPolyBodyDiagnosis;
 
-/// Takes the edges and vertices that the body checker objects to out of the operands of an overlay, and ties the faces
-/// that met there by permanent contacts instead. On request it then stitches the bars that are left free, and fills
-/// the holes in the skins of volumes. One object serves one run; what was done before a failure stays.
+/// Takes the edges and vertices that the body checker objects to out of the operands of an overlay, and ties
+/// the faces that met there by permanent contacts instead. On request it then stitches the bars that are left
+/// free, and fills the holes in the skins of volumes. One object serves one run; what was done before a
+/// failure stays.
 class QORPolyOverlayRemoveInvalidTopology {
  public:
   explicit QORPolyOverlayRemoveInvalidTopology(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
@@ -40,7 +41,8 @@ class QORPolyOverlayRemoveInvalidTopology {
   HRESULT StitchFreeBars(Bars& bars);
 
   // QORPolyOverlayRemoveInvalidTopologyFilling.cpp
-  HRESULT SplitBarsByTipPairs(const Bars& bars, PolyOverlay::TipPairSet& free, PolyOverlay::TipPairSet& tied) const;
+  HRESULT SplitBarsByTipPairs(const Bars& bars, PolyOverlay::TipPairSet& free,
+                              PolyOverlay::TipPairSet& tied) const;
   HRESULT FillFreeBarHoles(const Bars& bars);
   HRESULT FillEmptyFaces();
   HRESULT ConnectFillToBars(const TipVertices& vertices, QORPolyOverlayFace* fill);

@@ -5,8 +5,9 @@
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
-/// Makes the working bodies of an overlay's operands manifold, by giving each sheet vertices and edges of its own where
-/// several meet. It works on cells and meshes, not on contacts, and moves no point. What was done before a failure stays.
+/// Makes the working bodies of an overlay's operands manifold, by giving each sheet vertices and edges of its
+/// own where several meet. It works on cells and meshes, not on contacts, and moves no point. What was done
+/// before a failure stays.
 class QORPolyOverlayMakeManifold {
  public:
   explicit QORPolyOverlayMakeManifold(QORPolyBodyOverlay& overlay);
@@ -14,8 +15,8 @@ class QORPolyOverlayMakeManifold {
 
   /// Faces, then edges, then vertices.
   HRESULT Run();
-  /// Leaves one fan of triangles at each vertex of each face. With `repairFlag`, permanent contacts tie the copies of a
-  /// vertex to each other.
+  /// Leaves one fan of triangles at each vertex of each face. With `repairFlag`, permanent contacts tie the
+  /// copies of a vertex to each other.
   HRESULT RunFaces(bool repairFlag);
 
  private:

@@ -6,9 +6,10 @@
 #include "PolyOverlayTrianglesPatches.h"
 #include "QORPolyOverlayMakeManifold.h"
 
-/// Leaves one fan of triangles at each vertex of one face. First every patch of the overlay gets vertices of its own.
-/// Where a patch still meets itself, each fan gets a copy of the vertex; fans that turn out to belong together are
-/// joined to a *sheet*, whose copies are glued again wherever the surface stays manifold. Triangles keep their numbers.
+/// Leaves one fan of triangles at each vertex of one face. First every patch of the overlay gets vertices of
+/// its own. Where a patch still meets itself, each fan gets a copy of the vertex; fans that turn out to
+/// belong together are joined to a *sheet*, whose copies are glued again wherever the surface stays manifold.
+/// Triangles keep their numbers.
 class QORPolyOverlayMakeManifold::FaceOperator {
  public:
   FaceOperator(const PolyOverlay::ITrianglesPatches& patches, QORPolyOverlayFace* face, bool repairFlag)
@@ -22,7 +23,8 @@ class QORPolyOverlayMakeManifold::FaceOperator {
     std::set<int> vertices;
   };
 
-  /// Lists, in ascending order, the vertices with several fans or with a bar whose triangles do not fit together.
+  /// Lists, in ascending order, the vertices with several fans or with a bar whose triangles do not fit
+  /// together.
   std::vector<int> FindNonManifoldVertices() const;
   HRESULT DeleteOwnerCell(int vertex);
   HRESULT SplitVerticesByPatch(const std::vector<int>& problems);

@@ -7,13 +7,14 @@
 
 namespace Poly::HWO {
 
-/// Gives the position of a tip and its normal from the triangles of its operand. Where faces meet at an angle the normal
-/// is longer than 1, so that an offset along it keeps its distance from each.
-HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const PolyOverlay::Tip& tip, QORMathPoint& position, QORMathVector& normal);
+/// Gives the position of a tip and its normal from the triangles of its operand. Where faces meet at an angle
+/// the normal is longer than 1, so that an offset along it keeps its distance from each.
+HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const PolyOverlay::Tip& tip,
+                                QORMathPoint& position, QORMathVector& normal);
 
-/// Says from where and in which direction a corner of a triangle is offset. Only the *region* of the triangle has a say:
-/// the fan around the tip to which it belongs. Where that fan ends in a border, the corner first moves outwards within the
-/// surface, so that the offsets of two sheets close the gap between them.
+/// Says from where and in which direction a corner of a triangle is offset. Only the *region* of the triangle
+/// has a say: the fan around the tip to which it belongs. Where that fan ends in a border, the corner first
+/// moves outwards within the surface, so that the offsets of two sheets close the gap between them.
 ///
 /// Nothing is stored, so it follows all edits, and any number of threads may ask.
 class NormalGeoLayer {
@@ -24,7 +25,8 @@ class NormalGeoLayer {
 
   /// Computes the normals of the meshes at these tips anew. From now on no corner moves outwards.
   HRESULT Update(QORPolyBodyOverlay& overlay, const PolyOverlay::KeySet<PolyOverlay::Tip>& tips);
-  HRESULT GetOffsetPosition(const PolyOverlay::Triangle& triangle, const PolyOverlay::Tip& tip, double distance, QORMathPoint& position, QORMathVector& normal) const;
+  HRESULT GetOffsetPosition(const PolyOverlay::Triangle& triangle, const PolyOverlay::Tip& tip,
+                            double distance, QORMathPoint& position, QORMathVector& normal) const;
 
  private:
   const QORPolyBodyOverlay& _overlay;

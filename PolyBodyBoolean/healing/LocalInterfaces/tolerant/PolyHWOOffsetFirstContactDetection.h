@@ -6,15 +6,17 @@
 
 namespace Poly::HWO {
 
-/// Enters the first tolerant contacts into an overlay whose triangles are parted into patches: first the points between
-/// tips, then all others. Only triangles that the `TolerantContactFilter` takes for touching get any. Each patch is
-/// searched against the larger ones, so the largest is never walked. One object serves one run.
+/// Enters the first tolerant contacts into an overlay whose triangles are parted into patches: first the
+/// points between tips, then all others. Only triangles that the `TolerantContactFilter` takes for touching
+/// get any. Each patch is searched against the larger ones, so the largest is never walked. One object serves
+/// one run.
 class OffsetFirstContactDetection {
  public:
   using ContactCallback = Poly::Overlay::TriangleContactOperator::ContactCallback;
   using DegenerateCallback = Poly::Overlay::TriangleContactOperator::DegenerateCallback;
 
-  OffsetFirstContactDetection(QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches) : _overlay(overlay), _patches(std::move(patches)), _filter(overlay, _patches, {}) {}
+  OffsetFirstContactDetection(QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches)
+      : _overlay(overlay), _patches(std::move(patches)), _filter(overlay, _patches, {}) {}
 
   void SetOffsetSign(int sign) { _filter.SetOffsetSign(sign); }
   /// The callback gets each contact of two triangles, and has to register it. By default nothing happens.
@@ -33,7 +35,9 @@ class OffsetFirstContactDetection {
   HRESULT GetElementsInRangeAndBuildTipsKDTree();
   HRESULT AddTipContacts();
   HRESULT AddOtherContacts();
-  int GetRank(const PolyOverlay::Triangle& triangle) const { return _ranks[_patches->GetPatchId({triangle.cellId, triangle.triangle}) + 1]; }
+  int GetRank(const PolyOverlay::Triangle& triangle) const {
+    return _ranks[_patches->GetPatchId({triangle.cellId, triangle.triangle}) + 1];
+  }
   bool IsSearched(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const;
 
   QORPolyBodyOverlay& _overlay;
@@ -41,7 +45,8 @@ class OffsetFirstContactDetection {
   TolerantContactFilter _filter;
   ContactCallback _onContact = [](PolyOverlay::ContactRecord&) { return S_OK; };
   double _distance = 0;
-  std::vector<int> _ranks;  ///< the place of each patch by size; the triangles without a patch stand first in the list
+  std::vector<int>
+      _ranks;  ///< the place of each patch by size; the triangles without a patch stand first in the list
   std::vector<PolyOverlay::Triangle> _searchers;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _trianglesInRange;
   PolyOverlay::KeySet<PolyOverlay::Tip> _tipsInRange;

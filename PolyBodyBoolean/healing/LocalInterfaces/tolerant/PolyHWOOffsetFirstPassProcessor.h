@@ -10,11 +10,13 @@
 
 namespace Poly::HWO {
 
-/// The first pass of the iterative builder for healing with the offset filter. It cuts along the contacts between the
-/// tolerant patches, and then looks again where that has disturbed the triangles, until nothing new turns up.
+/// The first pass of the iterative builder for healing with the offset filter. It cuts along the contacts
+/// between the tolerant patches, and then looks again where that has disturbed the triangles, until nothing
+/// new turns up.
 class OffsetFirstPassProcessor final : public QORPolyBodyOverlayIterativeBuilder::PassProcessor {
  public:
-  OffsetFirstPassProcessor(QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches) : _overlay(overlay), _patches(std::move(patches)), _filter(overlay, {}, {}) {}
+  OffsetFirstPassProcessor(QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches)
+      : _overlay(overlay), _patches(std::move(patches)), _filter(overlay, {}, {}) {}
 
   /// May be called once.
   HRESULT Run(PolyOverlay::ContactCondition condition, Poly::Overlay::ElementsList& elements) override;

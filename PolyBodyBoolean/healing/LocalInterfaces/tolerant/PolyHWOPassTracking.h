@@ -48,10 +48,12 @@ class PassTracker final : PolyOverlay::CellEditObserver, PolyOverlay::ElementObs
   std::map<PolyOverlay::Triangle, unsigned> _marks;
 };
 
-/// Notes the areas that contacts cover on each triangle, and marks the pieces of the triangle that overlap one.
+/// Notes the areas that contacts cover on each triangle, and marks the pieces of the triangle that overlap
+/// one.
 class ContactPolygonStore final : public QORPolyOverlayTriangulatorN::Observer {
  public:
-  ContactPolygonStore(const QORPolyBodyOverlay& overlay, PassTracker& tracker) : _overlay(overlay), _tracker(tracker) {}
+  ContactPolygonStore(const QORPolyBodyOverlay& overlay, PassTracker& tracker)
+      : _overlay(overlay), _tracker(tracker) {}
 
   /// The contact must have been registered.
   void AddPolygon(const PolyOverlay::ContactRecord& contact, int side);
@@ -61,7 +63,8 @@ class ContactPolygonStore final : public QORPolyOverlayTriangulatorN::Observer {
  private:
   using Polygon = std::vector<QORMathPoint>;
 
-  void PrepareToReplaceTriangle(QORPolyOverlayFace* face, int triangle, const QORPolyPolygon2D& pieces) override;
+  void PrepareToReplaceTriangle(QORPolyOverlayFace* face, int triangle,
+                                const QORPolyPolygon2D& pieces) override;
   void ReactToNewTriangle(QORPolyOverlayFace* face, int triangle) override;
 
   const QORPolyBodyOverlay& _overlay;

@@ -23,7 +23,8 @@ class OperandPatchInfo : public IPatchInfo {
 
  private:
   friend class OverlayPatchInfo;
-  friend HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand&, double, int, const QORTolerance&, unsigned, std::shared_ptr<OperandPatchInfo>&);
+  friend HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand&, double, int, const QORTolerance&, unsigned,
+                                       std::shared_ptr<OperandPatchInfo>&);
 
   HRESULT BuildPatches(const QORPolyOverlayOperand& operand);
 
@@ -42,8 +43,10 @@ class OverlayPatchInfo final : public OperandPatchInfo {
   void Merge(OperandPatchInfo& operand);
 };
 
-/// Makes the faces of the operand manifold, thickens it by the distance, and makes patches of what neither meets another
-/// part nor folds. The sign is that of `TolerantContactFilter::SetOffsetSign`.
-HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign, const QORTolerance& tolerance, unsigned firstId, std::shared_ptr<OperandPatchInfo>& info);
+/// Makes the faces of the operand manifold, thickens it by the distance, and makes patches of what neither
+/// meets another part nor folds. The sign is that of `TolerantContactFilter::SetOffsetSign`.
+HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign,
+                              const QORTolerance& tolerance, unsigned firstId,
+                              std::shared_ptr<OperandPatchInfo>& info);
 
 }  // namespace Poly::HWO

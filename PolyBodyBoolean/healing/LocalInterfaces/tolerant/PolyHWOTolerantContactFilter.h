@@ -11,15 +11,16 @@
 
 namespace Poly::HWO {
 
-/// Takes two triangles for touching when their prisms of half the overlaying tolerance overlap. So neighbours on one smooth
-/// sheet never touch, however small they are.
+/// Takes two triangles for touching when their prisms of half the overlaying tolerance overlap. So neighbours
+/// on one smooth sheet never touch, however small they are.
 ///
-/// At first it *collects*: it tests the pairs that it is asked about, from any thread, and notes those that touch. After
-/// `EndCollection` it knows only these.
+/// At first it *collects*: it tests the pairs that it is asked about, from any thread, and notes those that
+/// touch. After `EndCollection` it knows only these.
 class TolerantContactFilter {
  public:
   /// Patches and provider may be empty.
-  TolerantContactFilter(const QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches, PositionProvider provider);
+  TolerantContactFilter(const QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches,
+                        PositionProvider provider);
 
   /// Starts to collect anew.
   void Reset(std::shared_ptr<const IPatchInfo> patches, PositionProvider provider);
@@ -49,7 +50,8 @@ class TolerantContactFilter {
   bool _isCollecting = true;
   mutable std::array<Prisms, NbPrismLists> _prisms;
   mutable std::mutex _mutex;
-  mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> _pairs;  ///< the smaller key first
+  mutable std::vector<std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>>
+      _pairs;  ///< the smaller key first
 };
 
 }  // namespace Poly::HWO

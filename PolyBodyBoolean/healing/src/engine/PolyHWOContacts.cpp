@@ -33,13 +33,15 @@ HRESULT ReportDone(QORProgressCallback* progress, HRESULT code) {
   return SUCCEEDED(code) && progress && !progress->SetProgress(100, 100) ? E_ABORT : code;
 }
 
-HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector, const Triangle& a, const Triangle& b) {
+HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDetector& detector,
+                           const Triangle& a, const Triangle& b) {
   const Triangle keys[2] = {a, b};
   TriangleGeometryRecord geometry;
   for (int side = 0; side < 2; ++side) {
     HRESULT code = FillGeometryRecord(overlay, keys[side], geometry);
     if (SUCCEEDED(code)) code = detector.SetSide(side, geometry);
-    if (code == S_FALSE && !IsTriangleOneSided(overlay, keys[side])) return AddDegenerateTriangleContacts(overlay, keys[side], /*snap=*/false, /*checkOrbit=*/false);
+    if (code == S_FALSE && !IsTriangleOneSided(overlay, keys[side]))
+      return AddDegenerateTriangleContacts(overlay, keys[side], /*snap=*/false, /*checkOrbit=*/false);
     if (code != S_OK) return code;
   }
   ContactRecord record;
@@ -47,7 +49,8 @@ HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDet
   return code == S_OK ? RegisterContact(record, overlay, /*permanent=*/false) : code;
 }
 
-HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay, std::span<const std::pair<Triangle, Triangle>> pairs) {
+HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
+                            std::span<const std::pair<Triangle, Triangle>> pairs) {
   const QORExpRounding nearest;
   QORPolyOverlayContactDetector detector(overlay);
   SetUpDetector(detector);
@@ -56,7 +59,8 @@ HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay, std::span<const std::pa
   return S_OK;
 }
 
-HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
+HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress,
+                                               QORPolyOverlayDebug* debug) {
   using namespace Poly::Overlay;
   if (CountFaceTriangles(overlay) == 0) return ReportDone(progress);
   if (debug) debug->BeginStage(Debug::eOverlay, Debug::eBVH);
@@ -70,18 +74,22 @@ HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORP
   std::vector<Triangle> none;
   HRESULT code = S_OK;
   if (const QORBVHNodeConst* const root = tree->GetRoot())
-    code = search.GetNonTolerantContactInfo(*root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
+    code = search.GetNonTolerantContactInfo(
+        *root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
 
   std::vector<std::pair<Triangle, Triangle>> pairs;
-  for (const NonTolerantContactInfo& contact : contacts) pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
+  for (const NonTolerantContactInfo& contact : contacts)
+    pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
   if (SUCCEEDED(code)) code = AddTriangleContacts(overlay, pairs);
   if (debug) debug->EndStage(Debug::eOverlay, Debug::eBVH, &overlay, code);
   return ReportDone(progress, code);
 }
 
-HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, QORProgressCallback* progress) {
+HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
+                                QORProgressCallback* progress) {
   if (triangles.IsEmpty()) return ReportDone(progress);
-  HRESULT code = GetTriangleKDTree(overlay) ? overlay.UpdateKDTrees(ApplyChangesAndRebuild) : BuildTriangleKDTree(overlay, 0);
+  HRESULT code = GetTriangleKDTree(overlay) ? overlay.UpdateKDTrees(ApplyChangesAndRebuild)
+                                            : BuildTriangleKDTree(overlay, 0);
   if (FAILED(code)) return code;
 
   std::vector<Triangle> inPlay;
@@ -90,7 +98,9 @@ HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triang
   const QORExpRounding nearest;
   Poly::Overlay::TriangleContactOperator search(overlay);
   // A pair of two given triangles is found from the smaller one.
-  search.SetFilter([&](const Triangle& a, const Triangle& b) { return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b)); });
+  search.SetFilter([&](const Triangle& a, const Triangle& b) {
+    return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b));
+  });
   return ReportDone(progress, search.GetContacts(inPlay, *GetTriangleKDTree(overlay), SetUpDetector, 0));
 }
 

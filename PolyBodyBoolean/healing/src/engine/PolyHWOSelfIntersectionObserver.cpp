@@ -17,13 +17,17 @@ using namespace PolyOverlay;
 
 namespace {
 
-/// Joins the corners of two triangles that cover each other. Their patch follows once these have one position.
+/// Joins the corners of two triangles that cover each other. Their patch follows once these have one
+/// position.
 HRESULT JoinOverlappingTriangles(QORPolyBodyOverlay& overlay, const Triangle& a, const Triangle& b) {
   Tip tips[2][3];
-  if (FAILED(GetTriangleTipHandles(overlay, a, tips[0])) || FAILED(GetTriangleTipHandles(overlay, b, tips[1]))) return E_FAIL;
+  if (FAILED(GetTriangleTipHandles(overlay, a, tips[0])) ||
+      FAILED(GetTriangleTipHandles(overlay, b, tips[1])))
+    return E_FAIL;
   const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
   const auto areClose = [&](const Tip& p, const Tip& q) {
-    return GetTipHandlePosition(overlay, p).SquareDistanceTo(GetTipHandlePosition(overlay, q)) <= tolerance * tolerance;
+    return GetTipHandlePosition(overlay, p).SquareDistanceTo(GetTipHandlePosition(overlay, q)) <=
+           tolerance * tolerance;
   };
   std::sort(tips[1], tips[1] + 3);
   while (!std::equal(tips[0], tips[0] + 3, tips[1], areClose))
@@ -31,7 +35,8 @@ HRESULT JoinOverlappingTriangles(QORPolyBodyOverlay& overlay, const Triangle& a,
 
   HRESULT code = S_OK;
   for (int i = 0; i < 3 && SUCCEEDED(code); ++i)
-    if (QORPolyOverlayPoint* point = nullptr; tips[0][i] != tips[1][i]) code = overlay.AddPointBetweenTips(tips[0][i], tips[1][i], point);
+    if (QORPolyOverlayPoint* point = nullptr; tips[0][i] != tips[1][i])
+      code = overlay.AddPointBetweenTips(tips[0][i], tips[1][i], point);
   return code;
 }
 
@@ -39,21 +44,27 @@ const QORPolyCell* GetCell(const QORCellId* id) { return id ? id->GetCell() : nu
 
 }  // namespace
 
-void SelfIntersectionObserver::AddClearance(QORCellId* firstFace, int firstTriangle, const QORMathPoint&, QORCellId* secondFace, int secondTriangle, const QORMathPoint&, double) {
+void SelfIntersectionObserver::AddClearance(QORCellId* firstFace, int firstTriangle, const QORMathPoint&,
+                                            QORCellId* secondFace, int secondTriangle, const QORMathPoint&,
+                                            double) {
   AddPair(Clearances, GetCell(firstFace), firstTriangle, GetCell(secondFace), secondTriangle);
 }
 
-void SelfIntersectionObserver::AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace, int secondTriangle, const QORListValQORMathPoint&) {
+void SelfIntersectionObserver::AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace,
+                                               int secondTriangle, const QORListValQORMathPoint&) {
   AddPair(Intersections, GetCell(firstFace), firstTriangle, GetCell(secondFace), secondTriangle);
 }
 
-void SelfIntersectionObserver::AddPair(Mode kind, const QORPolyCell* firstFace, int firstTriangle, const QORPolyCell* secondFace, int secondTriangle) {
+void SelfIntersectionObserver::AddPair(Mode kind, const QORPolyCell* firstFace, int firstTriangle,
+                                       const QORPolyCell* secondFace, int secondTriangle) {
   const QORPolyOverlayOperand* const operand = _overlay.GetOperand(static_cast<int>(_operandIndex));
   if (!(_mode & kind) || !operand) return;
-  const QORPolyOverlayCell *const first = operand->FindCell(firstFace), *const second = operand->FindCell(secondFace);
+  const QORPolyOverlayCell *const first = operand->FindCell(firstFace), *const second =
+                                                                            operand->FindCell(secondFace);
   if (!first || !second || !first->AsFace() || !second->AsFace()) return;
   const std::lock_guard lock(_mutex);
-  (kind == Intersections ? _intersections : _clearances).push_back(std::minmax({Triangle(first, firstTriangle), Triangle(second, secondTriangle)}));
+  (kind == Intersections ? _intersections : _clearances)
+      .push_back(std::minmax({Triangle(first, firstTriangle), Triangle(second, secondTriangle)}));
 }
 
 HRESULT SelfIntersectionObserver::Flush() {
@@ -66,6 +77,8 @@ HRESULT SelfIntersectionObserver::Flush() {
 }
 
 OperandGeoCheckerObserver::OperandGeoCheckerObserver(QORPolyBodyOverlay& overlay, unsigned operandIndex)
-    : _pairs(zul::MakeShared<SelfIntersectionObserver>(overlay, operandIndex, SelfIntersectionObserver::Intersections | SelfIntersectionObserver::Clearances)) {}
+    : _pairs(zul::MakeShared<SelfIntersectionObserver>(
+          overlay, operandIndex,
+          SelfIntersectionObserver::Intersections | SelfIntersectionObserver::Clearances)) {}
 
 }  // namespace Poly::HWO

@@ -58,16 +58,20 @@ HRESULT HealSolidMultAndComputeWN(QORPolyBodyOverlay& overlay, int operand) {
 
   WNBuilder builder(overlay, operand);
   builder._filter = [operand](const QORPolyOverlayFace& face, int triangle) {
-    return !IsTriangleKept(&face, triangle) && HasOperandInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle, operand);
+    return !IsTriangleKept(&face, triangle) &&
+           HasOperandInFiliation(const_cast<QORPolyOverlayFace*>(&face), triangle, operand);
   };
   QORPolyOverlayWNPropagator propagator(overlay, nullptr);
-  propagator.SetFaceFilter([&](QORPolyOverlayFace* face, int triangle) { return builder._filter(*face, triangle); });
+  propagator.SetFaceFilter(
+      [&](QORPolyOverlayFace* face, int triangle) { return builder._filter(*face, triangle); });
   HRESULT code = propagator.ComputeAllOperands();
   if (SUCCEEDED(code)) code = ReconcileOrientation(overlay, builder._filter, nullptr, nullptr);
   return FAILED(code) ? code : builder.Initialize();
 }
 
-HRESULT WNBuilder::Run(QORPolyBodyOverlay& overlay, int operand) { return overlay.GetOperand(operand) ? WNBuilder(overlay, operand).Initialize() : E_FAIL; }
+HRESULT WNBuilder::Run(QORPolyBodyOverlay& overlay, int operand) {
+  return overlay.GetOperand(operand) ? WNBuilder(overlay, operand).Initialize() : E_FAIL;
+}
 
 HRESULT WNBuilder::Initialize() {
   std::shared_ptr<ITrianglesPatches> layer;
@@ -82,7 +86,8 @@ HRESULT WNBuilder::Initialize() {
     GetTriangleSideVolumes(face, triangle, patch.back, patch.front);
     if (patch.back == patch.front) return S_OK;
     _volumes.resize(std::max<std::size_t>(_volumes.size(), std::max(patch.back, patch.front) + 1));
-    for (const unsigned volume : {patch.back, patch.front}) _volumes[volume].patches.push_back(_patches.size());
+    for (const unsigned volume : {patch.back, patch.front})
+      _volumes[volume].patches.push_back(_patches.size());
     _patches.push_back(patch);
     return S_OK;
   });
@@ -113,7 +118,9 @@ void WNBuilder::PropagateVolumeValues() {
 }
 
 void WNBuilder::Apply() {
-  WriteWindingNumbers(_overlay, _operand, [this](unsigned volume) { return volume < _volumes.size() && _volumes[volume].value > 0; });
+  WriteWindingNumbers(_overlay, _operand, [this](unsigned volume) {
+    return volume < _volumes.size() && _volumes[volume].value > 0;
+  });
 }
 
 }  // namespace Poly::HWO

@@ -12,14 +12,16 @@
 
 namespace PolyOverlay {
 
-HRESULT GetCurrentManifoldFill(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, KeySet<Triangle>& triangles, double& area, double maxArea) {
+HRESULT GetCurrentManifoldFill(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle,
+                               KeySet<Triangle>& triangles, double& area, double maxArea) {
   triangles.RemoveAll();
   area = 0;
   TipPairSet border;
   for (std::size_t i = 0; i < cycle.size(); ++i) {
     const Tip &from = cycle[i], &to = cycle[(i + 1) % cycle.size()];
     border.insert(std::minmax(from, to));
-    if (Triangle seed; triangles.IsEmpty() && GetUniqueTriangle(overlay, from, to, seed)) triangles.Insert(seed);
+    if (Triangle seed; triangles.IsEmpty() && GetUniqueTriangle(overlay, from, to, seed))
+      triangles.Insert(seed);
   }
 
   KeySet<Tip> reached;
@@ -36,15 +38,21 @@ HRESULT GetCurrentManifoldFill(const QORPolyBodyOverlay& overlay, const HoleCycl
       reached.Insert(tips[side]);
       if (border.contains(std::minmax(tips[side], tips[next]))) continue;
       for (const OrientedTriangle& around : EdgeOrbit(face, vertices[side], vertices[next]))
-        if (!IsTriangleKept(around.face, around.triangle) && IsPermanentRef(around.face, around.triangle)) triangles.Insert(around.GetKey());
+        if (!IsTriangleKept(around.face, around.triangle) && IsPermanentRef(around.face, around.triangle))
+          triangles.Insert(around.GetKey());
     }
   }
-  if (area >= maxArea || !std::all_of(cycle.begin(), cycle.end(), [&](const Tip& tip) { return reached.Contains(tip); })) triangles.RemoveAll();
+  if (area >= maxArea ||
+      !std::all_of(cycle.begin(), cycle.end(), [&](const Tip& tip) { return reached.Contains(tip); }))
+    triangles.RemoveAll();
   return S_OK;
 }
 
-MeshPatchOverlapQuery::MeshPatchOverlapQuery(const QORPolyBodyOverlay& overlay, const QORIPolyMesh& fill, const KeySet<Triangle>& patch)
-    : _fill(fill), _patch(patch), _tree([&overlay](const Triangle& key, QORMathPoint corners[3]) { return FAILED(GetTrianglePositions(overlay, key, corners)) ? -1 : 0; }) {
+MeshPatchOverlapQuery::MeshPatchOverlapQuery(const QORPolyBodyOverlay& overlay, const QORIPolyMesh& fill,
+                                             const KeySet<Triangle>& patch)
+    : _fill(fill), _patch(patch), _tree([&overlay](const Triangle& key, QORMathPoint corners[3]) {
+        return FAILED(GetTrianglePositions(overlay, key, corners)) ? -1 : 0;
+      }) {
   std::vector<Triangle> keys(patch.begin(), patch.end());
   std::sort(keys.begin(), keys.end());
   _tree.Build(std::move(keys));
@@ -56,7 +64,8 @@ HRESULT MeshPatchOverlapQuery::Next(QORMathPoint corners[3]) {
   return IsDone() ? S_FALSE : _fill.GetTrianglePoints(++_nbOffered, corners[0], corners[1], corners[2]);
 }
 
-HRESULT MeshPatchOverlapQuery::GetElementsInRange(const QORMathPoint triangle[3], double range, KeySet<Triangle>& found) const {
+HRESULT MeshPatchOverlapQuery::GetElementsInRange(const QORMathPoint triangle[3], double range,
+                                                  KeySet<Triangle>& found) const {
   PieceTree::Found near;
   _tree.GetPieces().FindNear(triangle, range, AllGroups, near);
   for (const int item : near.items) found.Insert(_tree.GetKey(item));

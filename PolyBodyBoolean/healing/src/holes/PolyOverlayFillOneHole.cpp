@@ -11,8 +11,8 @@
 #include "QORMathOBB.h"
 #include "QORMathPlane.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyFaceIter2D.h"
+#include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyOverlayFillHoleOptions.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonTools2D.h"
@@ -25,13 +25,15 @@ namespace PolyOverlay {
 namespace {
 
 /// Tries the plane across which the boundary is thinnest, and then the two that stand upright on it.
-HRESULT FillHolePlanar(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh, const std::vector<int>& vertices) {
+HRESULT FillHolePlanar(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary,
+                       QORIPolyMesh& mesh, const std::vector<int>& vertices) {
   const QORMathOBB box({boundary.GetPositions(), static_cast<std::size_t>(boundary.GetNbNodes())});
   const QORMathVector& extents = box.GetHalfExtents();
   const int thinnest = extents.y < extents.z ? 1 : 2;
   HRESULT code = S_FALSE;
   for (int i = 1; i <= 3 && code == S_FALSE; ++i) {
-    const QORMathPlane plane(box.GetCenter(), box.GetDirection((thinnest + i) % 3), box.GetDirection((thinnest + i + 1) % 3));
+    const QORMathPlane plane(box.GetCenter(), box.GetDirection((thinnest + i) % 3),
+                             box.GetDirection((thinnest + i + 1) % 3));
     code = FillHolePlanarInPlane(exact, boundary, mesh, vertices, plane);
   }
   return code;
@@ -48,7 +50,8 @@ bool RunsClockwise(const std::vector<QORMathPoint2D>& points) {
 
 }  // namespace
 
-TipHoleBoundary::TipHoleBoundary(const QORPolyBodyOverlay& overlay, const HoleCycle& tips, bool withNormals, const QORMathVector& defaultNormal)
+TipHoleBoundary::TipHoleBoundary(const QORPolyBodyOverlay& overlay, const HoleCycle& tips, bool withNormals,
+                                 const QORMathVector& defaultNormal)
     : QORIPolyHoleBoundary(static_cast<int>(tips.size())), _withNormals(withNormals) {
   for (std::size_t i = 0; i < tips.size(); ++i) {
     _positions[i] = GetTipHandlePosition(overlay, tips[i]);
@@ -57,26 +60,31 @@ TipHoleBoundary::TipHoleBoundary(const QORPolyBodyOverlay& overlay, const HoleCy
   }
 }
 
-HRESULT FillOneHole(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, QORIPolyMesh& mesh, const QORPolyOverlayFillHoleOptions& options,
-                    const std::vector<int>& vertices, QORProgressCallback* progress) {
+HRESULT FillOneHole(const QORPolyBodyOverlay& overlay, const HoleCycle& cycle, QORIPolyMesh& mesh,
+                    const QORPolyOverlayFillHoleOptions& options, const std::vector<int>& vertices,
+                    QORProgressCallback* progress) {
   if (cycle.size() < 3) return S_FALSE;
   const TipHoleBoundary boundary(overlay, cycle, /*withNormals=*/false, {0, 0, 1});
   if (options.GetMaxLength() >= 0 && boundary.Length() >= options.GetMaxLength()) return S_FALSE;
 
   HRESULT code = S_FALSE;
   for (const QORPolyOverlayFillHoleOptions::Method method : options.GetMethodOrder()) {
-    if (method == QORPolyOverlayFillHoleOptions::Planar) code = FillHolePlanar(*overlay.GetArithmetic(), boundary, mesh, vertices);
+    if (method == QORPolyOverlayFillHoleOptions::Planar)
+      code = FillHolePlanar(*overlay.GetArithmetic(), boundary, mesh, vertices);
     if (method == QORPolyOverlayFillHoleOptions::Robust)
-      code = FillHoleRobust(boundary, mesh, vertices, options.RobustUseNormal(), options.GetRobustMaxNumberOfBorderBars(), progress);
+      code = FillHoleRobust(boundary, mesh, vertices, options.RobustUseNormal(),
+                            options.GetRobustMaxNumberOfBorderBars(), progress);
     if (code != S_FALSE) break;
   }
   return SUCCEEDED(code) && progress && !progress->SetProgress(100, 100) ? E_ABORT : code;
 }
 
-HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh,
-                              const std::vector<int>& vertices, const QORMathPlane& plane) {
+HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary,
+                              QORIPolyMesh& mesh, const std::vector<int>& vertices,
+                              const QORMathPlane& plane) {
   std::vector<QORMathPoint2D> points;
-  for (int node = 0; node < boundary.GetNbNodes(); ++node) points.push_back(GetPlaneParameters(plane, boundary.GetPosition(node)));
+  for (int node = 0; node < boundary.GetNbNodes(); ++node)
+    points.push_back(GetPlaneParameters(plane, boundary.GetPosition(node)));
   if (RunsClockwise(points))
     for (QORMathPoint2D& point : points) std::swap(point.x, point.y);
 
@@ -86,7 +94,8 @@ HRESULT FillHolePlanarInPlane(const QORPolyExactArithmetic& exact, const QORIPol
   return code == S_OK ? TriangulatePolygon2DIntoMesh(exact, polygon, nodes, mesh, vertices) : code;
 }
 
-HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points, QORPolyPolygon2D& polygon, PolygonNodes& nodes) {
+HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vector<QORMathPoint2D>& points,
+                             QORPolyPolygon2D& polygon, PolygonNodes& nodes) {
   polygon.Clear();
   nodes.clear();
   QORPolyPolygonWNBuilder2D builder(exact, polygon);
@@ -97,16 +106,19 @@ HRESULT BuildSimplePolygon2D(const QORPolyExactArithmetic& exact, const std::vec
     nodes[corners[i]] = i;
   }
   for (int i = 0; i < count; ++i)
-    if (QORPolyBar2D* bar = nullptr; FAILED(builder.AddBar(corners[i], corners[(i + 1) % count], 1, bar))) return S_FALSE;
+    if (QORPolyBar2D* bar = nullptr; FAILED(builder.AddBar(corners[i], corners[(i + 1) % count], 1, bar)))
+      return S_FALSE;
   if (builder.Run(QORPolyPolygonWNBuilder2D::WindingRule()) != S_OK) return S_FALSE;
 
   // Wherever the outline has met itself, the builder has added, merged or split something.
-  const bool isUnchanged = polygon.GetNbVertices() == count && polygon.GetMaxVertexIndex() == count && polygon.GetNbBars() == count && polygon.GetMaxBarIndex() == count;
+  const bool isUnchanged = polygon.GetNbVertices() == count && polygon.GetMaxVertexIndex() == count &&
+                           polygon.GetNbBars() == count && polygon.GetMaxBarIndex() == count;
   return isUnchanged && !QORPolyFaceIter2D(polygon, true).End() ? S_OK : S_FALSE;
 }
 
-HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPolyPolygon2D& polygon, const PolygonNodes& nodes,
-                                     QORIPolyMesh& mesh, const std::vector<int>& vertices) {
+HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPolyPolygon2D& polygon,
+                                     const PolygonNodes& nodes, QORIPolyMesh& mesh,
+                                     const std::vector<int>& vertices) {
   const QORPolyRegularizeOper2D regularizer(exact);
   QORPolyTriangulateOper2D triangulator(exact);
   triangulator.SetRegularizeOperator(&regularizer);
@@ -115,16 +127,19 @@ HRESULT TriangulatePolygon2DIntoMesh(const QORPolyExactArithmetic& exact, QORPol
     std::array<QORPolyVertex2D*, 3> corners;
     if (!QORPolyPolygonTools2D::GetTriangularFace(*face, corners)) return E_FAIL;
     int triangle = 0;
-    code = mesh.AddTriangle(vertices[nodes.at(corners[0])], vertices[nodes.at(corners[1])], vertices[nodes.at(corners[2])], triangle);
+    code = mesh.AddTriangle(vertices[nodes.at(corners[0])], vertices[nodes.at(corners[1])],
+                            vertices[nodes.at(corners[2])], triangle);
   }
   return code;
 }
 
-HRESULT FillHoleRobust(const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh, const std::vector<int>& vertices, bool useNormals,
-                       int maxBorderBars, QORProgressCallback* progress) {
+HRESULT FillHoleRobust(const QORIPolyHoleBoundary& boundary, QORIPolyMesh& mesh,
+                       const std::vector<int>& vertices, bool useNormals, int maxBorderBars,
+                       QORProgressCallback* progress) {
   if (maxBorderBars >= 1 && boundary.GetNbNodes() >= maxBorderBars) return S_FALSE;
   QORPolyFillNonPlanarHole filler;
-  filler.SetMeasure(useNormals && boundary.GetNormals() ? QORPolyFillNonPlanarHole::AreaAndNormals : QORPolyFillNonPlanarHole::Area);
+  filler.SetMeasure(useNormals && boundary.GetNormals() ? QORPolyFillNonPlanarHole::AreaAndNormals
+                                                        : QORPolyFillNonPlanarHole::Area);
   filler.SetProgressCallback(progress);
   filler.SetBoundaryData(boundary.GetNbNodes(), boundary.GetPositions(), boundary.GetNormals());
   QORRawCollint numbers;

@@ -13,18 +13,21 @@ namespace PolyOverlay {
 
 namespace {
 
-HRESULT AddBar(const QORPolyBodyOverlay& overlay, TipGraph& graph, const Tip& a, const Tip& b, bool isBorder) {
+HRESULT AddBar(const QORPolyBodyOverlay& overlay, TipGraph& graph, const Tip& a, const Tip& b,
+               bool isBorder) {
   const Tip first = GetPermanentRefKey(overlay, a), second = GetPermanentRefKey(overlay, b);
   return first == second ? S_FALSE : graph.AddBar(first, second, isBorder);
 }
 
-HRESULT AddBars(const QORPolyBodyOverlay& overlay, TipGraph& graph, const TipPairSet& pairs, bool areBorders) {
+HRESULT AddBars(const QORPolyBodyOverlay& overlay, TipGraph& graph, const TipPairSet& pairs,
+                bool areBorders) {
   for (const auto& [a, b] : pairs)
     if (const HRESULT code = AddBar(overlay, graph, a, b, areBorders); FAILED(code)) return code;
   return S_OK;
 }
 
-HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options, TipGraph& graph, std::vector<HoleCycle>& cycles) {
+HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options,
+                   TipGraph& graph, std::vector<HoleCycle>& cycles) {
   std::vector<HoleCycle> all;
   HRESULT code = graph.AdvancedBarLinker();
   if (SUCCEEDED(code)) code = graph.GetCycles(all);
@@ -33,18 +36,25 @@ HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHo
 
 }  // namespace
 
-HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options, std::vector<HoleCycle>& cycles,
-                       const TipPairSet* extraBorders, const std::function<bool(const Tip&, const Tip&)>* filter) {
+HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options,
+                       std::vector<HoleCycle>& cycles, const TipPairSet* extraBorders,
+                       const std::function<bool(const Tip&, const Tip&)>* filter) {
   TipGraph graph(overlay);
   HRESULT code = extraBorders ? AddBars(overlay, graph, *extraBorders, true) : S_OK;
-  const auto add = [&](const Tip& a, const Tip& b, bool isSingle) { return AddBar(overlay, graph, a, b, filter ? (*filter)(a, b) : isSingle); };
+  const auto add = [&](const Tip& a, const Tip& b, bool isSingle) {
+    return AddBar(overlay, graph, a, b, filter ? (*filter)(a, b) : isSingle);
+  };
   if (SUCCEEDED(code))
-    code = GoThroughBorders(overlay, options.DoFillOutsideBorderOnly(), [](QORPolyOverlayFace*) { return true; }, add, /*oddCounts=*/true);
-  if (SUCCEEDED(code) && (options.DoFillOutsideBorderOnly() || options.IsLocalClosureAllowed())) code = graph.AddShortestPathAsBorder();
+    code = GoThroughBorders(
+        overlay, options.DoFillOutsideBorderOnly(), [](QORPolyOverlayFace*) { return true; }, add,
+        /*oddCounts=*/true);
+  if (SUCCEEDED(code) && (options.DoFillOutsideBorderOnly() || options.IsLocalClosureAllowed()))
+    code = graph.AddShortestPathAsBorder();
   return FAILED(code) ? code : TakeCycles(overlay, options, graph, cycles);
 }
 
-HRESULT FindHoleCyclesFromBars(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options, std::vector<HoleCycle>& cycles,
+HRESULT FindHoleCyclesFromBars(const QORPolyBodyOverlay& overlay,
+                               const QORPolyOverlayFillHoleOptions& options, std::vector<HoleCycle>& cycles,
                                const TipPairSet& borders, const TipPairSet& others) {
   TipGraph graph(overlay);
   HRESULT code = AddBars(overlay, graph, borders, true);
@@ -52,7 +62,8 @@ HRESULT FindHoleCyclesFromBars(const QORPolyBodyOverlay& overlay, const QORPolyO
   return FAILED(code) ? code : TakeCycles(overlay, options, graph, cycles);
 }
 
-HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options, const TipGraph& graph,
+HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay,
+                                  const QORPolyOverlayFillHoleOptions& options, const TipGraph& graph,
                                   std::vector<HoleCycle>& cycles, std::vector<HoleCycle>& kept) {
   for (HoleCycle& cycle : cycles) {
     double length = 0, borderLength = 0;
@@ -62,7 +73,8 @@ HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay, const QORPo
       length += step;
       if (graph.IsBorder(from, to)) borderLength += step;
     }
-    if ((length > 0 ? borderLength / length : 0) > options.GetPurBorderRatio()) kept.push_back(std::move(cycle));
+    if ((length > 0 ? borderLength / length : 0) > options.GetPurBorderRatio())
+      kept.push_back(std::move(cycle));
   }
   return S_OK;
 }
@@ -70,14 +82,16 @@ HRESULT FilterCyclesByBorderRatio(const QORPolyBodyOverlay& overlay, const QORPo
 bool GetUniqueTriangle(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b, Triangle& triangle) {
   const Tip other = GetPermanentRefKey(overlay, b);
   int count = 0;
-  IterateThroughPermanentTriangles(overlay, GetPermanentRefKey(overlay, a), [&](QORPolyOverlayFace* face, int number, const int*) {
-    Tip tips[3];
-    if (IsTriangleKept(face, number) || FAILED(GetTrianglePermanentRefKeys(face, number, tips))) return S_OK;
-    if (tips[0] != other && tips[1] != other && tips[2] != other) return S_OK;
-    triangle = Triangle(face, number);
-    ++count;
-    return S_OK;
-  });
+  IterateThroughPermanentTriangles(
+      overlay, GetPermanentRefKey(overlay, a), [&](QORPolyOverlayFace* face, int number, const int*) {
+        Tip tips[3];
+        if (IsTriangleKept(face, number) || FAILED(GetTrianglePermanentRefKeys(face, number, tips)))
+          return S_OK;
+        if (tips[0] != other && tips[1] != other && tips[2] != other) return S_OK;
+        triangle = Triangle(face, number);
+        ++count;
+        return S_OK;
+      });
   return count == 1;
 }
 

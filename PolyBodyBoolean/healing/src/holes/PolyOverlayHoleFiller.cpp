@@ -59,9 +59,12 @@ HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& outpu
 }
 
 /// The tip at position i becomes the vertex i + 1.
-HRESULT HoleFiller::AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill, std::vector<int>& vertices) const {
+HRESULT HoleFiller::AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl& fill,
+                                        std::vector<int>& vertices) const {
   for (const Tip& tip : cycle)
-    if (const HRESULT code = fill.AddVertex(GetTipHandlePosition(_overlay, tip), vertices.emplace_back()); FAILED(code)) return code;
+    if (const HRESULT code = fill.AddVertex(GetTipHandlePosition(_overlay, tip), vertices.emplace_back());
+        FAILED(code))
+      return code;
   return S_OK;
 }
 
@@ -74,7 +77,8 @@ bool HoleFiller::IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) c
   GetCurrentManifoldFill(_overlay, cycle, sheet, sheetArea, SimilarAreas * area);
   if (sheet.IsEmpty() || SimilarAreas * sheetArea <= area) return true;
 
-  // Without a tolerance, the rounding of the distances alone would part a fill from the sheet in which it lies.
+  // Without a tolerance, the rounding of the distances alone would part a fill from the sheet in which it
+  // lies.
   MeshPatchOverlapQuery query(_overlay, fill, sheet);
   query.distance = 2 * std::max(_overlay.GetOptions().GetOverlayingTolerance(), GetBoxScale(_overlay));
   HRESULT status = S_OK;
@@ -88,7 +92,8 @@ HRESULT HoleFiller::Append(const HoleCycle& cycle, const QORPolyMeshImpl& fill, 
     int& image = _vertexOfTip[tip];
     if (image == 0) image = GetPermanentTipOnMesh(_overlay, tip, output.get()).vertex;
     if (image == 0)
-      if (const HRESULT code = output->AddVertex(GetTipHandlePosition(_overlay, tip), image); FAILED(code)) return code;
+      if (const HRESULT code = output->AddVertex(GetTipHandlePosition(_overlay, tip), image); FAILED(code))
+        return code;
     images.push_back(image);
   }
   for (const int triangle : QORIPolyMeshTriangleIterator(fill)) {

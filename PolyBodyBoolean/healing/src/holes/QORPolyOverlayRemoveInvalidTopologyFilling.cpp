@@ -25,12 +25,14 @@
 
 using namespace PolyOverlay;
 
-HRESULT QORPolyOverlayRemoveInvalidTopology::SplitBarsByTipPairs(const Bars& bars, TipPairSet& free, TipPairSet& tied) const {
+HRESULT QORPolyOverlayRemoveInvalidTopology::SplitBarsByTipPairs(const Bars& bars, TipPairSet& free,
+                                                                 TipPairSet& tied) const {
   for (const Bar& key : bars) {
     Tip a, b;
     if (const HRESULT code = GetBarTipHandles(_overlay, key, a, b); FAILED(code)) return code;
     const QORPolyOverlayBar* const bar = FindBar(_overlay, key);
-    (bar && HasForeignContact(bar) ? tied : free).insert(std::minmax({GetPermanentRefKey(_overlay, a), GetPermanentRefKey(_overlay, b)}));
+    (bar && HasForeignContact(bar) ? tied : free)
+        .insert(std::minmax({GetPermanentRefKey(_overlay, a), GetPermanentRefKey(_overlay, b)}));
   }
   return S_OK;
 }
@@ -81,21 +83,27 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::FillEmptyFaces() {
   return S_OK;
 }
 
-HRESULT QORPolyOverlayRemoveInvalidTopology::ConnectFillToBars(const TipVertices& vertices, QORPolyOverlayFace* fill) {
+HRESULT QORPolyOverlayRemoveInvalidTopology::ConnectFillToBars(const TipVertices& vertices,
+                                                               QORPolyOverlayFace* fill) {
   std::vector<QORPolyOverlayTip*> tips;
   for (const auto& [key, vertex] : vertices) {
     tips.push_back(fill->GetOrAddTip(vertex));
-    if (const HRESULT code = MergePermanentCluster(_overlay, GetOrCreateTip(_overlay, key), tips.back()); FAILED(code)) return code;
+    if (const HRESULT code = MergePermanentCluster(_overlay, GetOrCreateTip(_overlay, key), tips.back());
+        FAILED(code))
+      return code;
   }
   return AddImplicitElementsOnTips(_overlay, tips);
 }
 
-HRESULT QORPolyOverlayRemoveInvalidTopology::PropagateOrientation(const Bars& bars, QORPolyOverlayFace* fill) {
+HRESULT QORPolyOverlayRemoveInvalidTopology::PropagateOrientation(const Bars& bars,
+                                                                  QORPolyOverlayFace* fill) {
   KeySet<int> reached;
   // Neighbours on an oriented surface run along their bar in opposite directions.
   const auto handOn = [&](const OrientedTriangle& from, const OrientedTriangle& to) {
     if (reached.Insert(to.triangle) == S_OK)
-      SetTriangleFirstWN(fill, to.triangle, -GetTriangleFirstWN(from.face, from.triangle, 0) * from.GetOrientation() * to.GetOrientation(), 0);
+      SetTriangleFirstWN(
+          fill, to.triangle,
+          -GetTriangleFirstWN(from.face, from.triangle, 0) * from.GetOrientation() * to.GetOrientation(), 0);
   };
   unsigned nbDone = 0;
   for (const Bar& bar : bars) {
@@ -119,9 +127,12 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::EnsureVolumeAreClosed() {
   const auto isVolumeFace = [this](QORPolyOverlayFace* face) { return _volumeFaces.contains(face->id); };
   Bars bars;
   const auto collect = [&](const Tip& a, const Tip& b, bool isSingle) {
-    return !isSingle ? S_OK : IterateThroughMinBars(_overlay, a, b, BarKeyVisitor([&](const Bar& bar) { return bars.Insert(bar); }));
+    return !isSingle ? S_OK
+                     : IterateThroughMinBars(_overlay, a, b,
+                                             BarKeyVisitor([&](const Bar& bar) { return bars.Insert(bar); }));
   };
-  HRESULT code = GoThroughBorders(_overlay, /*outsideOnly=*/false, isVolumeFace, collect, /*oddCounts=*/false);
+  HRESULT code =
+      GoThroughBorders(_overlay, /*outsideOnly=*/false, isVolumeFace, collect, /*oddCounts=*/false);
   if (SUCCEEDED(code) && _stitches) code = StitchFreeBars(bars);
   return SUCCEEDED(code) && _fills ? FillFreeBarHoles(bars) : code;
 }

@@ -30,13 +30,15 @@ constexpr int MostPasses = 50;
 using BarGraph = std::map<Tip, std::map<Tip, Bar>>;
 
 BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
-  std::vector<Bar> keys = OverlayEdgeBarIterator(overlay, [](const QORPolyOverlayCell* edge) { return edge->AsEdge()->IsNonManifold(); });
+  std::vector<Bar> keys = OverlayEdgeBarIterator(
+      overlay, [](const QORPolyOverlayCell* edge) { return edge->AsEdge()->IsNonManifold(); });
   for (const QORPolyOverlayBar* bar : overlay.Bars()) keys.emplace_back(bar);
   BarGraph graph;
   std::vector<OrientedTriangle> triangles;
   for (const Bar& key : keys) {
     Tip a, b;
-    if (FAILED(GetBarTipHandles(overlay, key, a, b)) || !IsValidNonManifoldBar(overlay, key, triangles)) continue;
+    if (FAILED(GetBarTipHandles(overlay, key, a, b)) || !IsValidNonManifoldBar(overlay, key, triangles))
+      continue;
     a = GetPermanentRefKey(overlay, a);
     b = GetPermanentRefKey(overlay, b);
     if (a != b) graph[a][b] = graph[b][a] = key;
@@ -44,14 +46,16 @@ BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
   return graph;
 }
 
-/// Returns the longest chain through the bar from a to b that does not branch. A ring is left open at one bar.
+/// Returns the longest chain through the bar from a to b that does not branch. A ring is left open at one
+/// bar.
 std::vector<Tip> BuildNMCurve(const BarGraph& graph, const Tip& a, const Tip& b) {
   std::vector<Tip> curve{a, b};
   for (int direction = 0; direction < 2; ++direction) {
     for (;;) {
       const std::map<Tip, Bar>& bars = graph.at(curve.back());
       if (bars.size() != 2) break;
-      const Tip& next = bars.begin()->first != curve[curve.size() - 2] ? bars.begin()->first : bars.rbegin()->first;
+      const Tip& next =
+          bars.begin()->first != curve[curve.size() - 2] ? bars.begin()->first : bars.rbegin()->first;
       if (next == curve.front()) break;
       curve.push_back(next);
     }
@@ -61,7 +65,8 @@ std::vector<Tip> BuildNMCurve(const BarGraph& graph, const Tip& a, const Tip& b)
 }
 
 /// Inflates one wedge of each curve, unless that lies beside one that has just been inflated.
-HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double distance, KeySet<Triangle>& added) {
+HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double distance,
+                      KeySet<Triangle>& added) {
   std::set<Tip> disturbed;
   const auto isDisturbed = [&](const Tip& tip) { return disturbed.contains(tip); };
   std::vector<OrientedTriangle> triangles;
@@ -69,7 +74,9 @@ HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double
     for (const auto& [b, bar] : bars) {
       if (isDisturbed(a) || isDisturbed(b)) continue;
       const std::vector<Tip> curve = BuildNMCurve(graph, a, b);
-      if (std::any_of(curve.begin(), curve.end(), isDisturbed) || !IsValidNonManifoldBar(overlay, graph.at(curve[0]).at(curve[1]), triangles)) continue;
+      if (std::any_of(curve.begin(), curve.end(), isDisturbed) ||
+          !IsValidNonManifoldBar(overlay, graph.at(curve[0]).at(curve[1]), triangles))
+        continue;
       NMCurveMFan fan(overlay);
       for (std::size_t wedge = 0; wedge < triangles.size(); wedge += 2) {
         if (FAILED(fan.BuildFan(curve, triangles[wedge].GetKey(), triangles[wedge + 1].GetKey()))) continue;
@@ -83,14 +90,19 @@ HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double
 
 }  // namespace
 
-bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar, std::vector<OrientedTriangle>& triangles) {
+bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar,
+                           std::vector<OrientedTriangle>& triangles) {
   std::vector<OrientedTriangle> skin;
   for (const OrientedTriangle& around : EdgeOrbit(overlay, bar))
-    if (!IsTriangleKept(around.face, around.triangle) && GetTriangleFirstWN(around.face, around.triangle, 0) != 0) skin.push_back(around);
+    if (!IsTriangleKept(around.face, around.triangle) &&
+        GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
+      skin.push_back(around);
   if (skin.size() < 4 || skin.size() % 2 != 0) return false;
 
   const TrianglesAroundBarOrder order(skin);
-  const auto facesForwards = [](const OrientedTriangle& triangle) { return triangle.GetOrientation() * GetTriangleFirstWN(triangle.face, triangle.triangle, 0) > 0; };
+  const auto facesForwards = [](const OrientedTriangle& triangle) {
+    return triangle.GetOrientation() * GetTriangleFirstWN(triangle.face, triangle.triangle, 0) > 0;
+  };
   const int count = order.GetCount(), first = facesForwards(order[0]) ? 0 : 1;
   triangles.clear();
   for (int i = 0; i < count; ++i)
@@ -98,7 +110,8 @@ bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar, st
   return true;
 }
 
-HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const HullOptions& options, double distance, QORProgressCallback* progress) {
+HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const HullOptions& options,
+                                             double distance, QORProgressCallback* progress) {
   if (!(distance > 0)) distance = GetBoxScale(overlay);
   for (int pass = 0; pass < MostPasses; ++pass) {
     const BarGraph graph = FindValidNonManifoldBars(overlay);
@@ -113,7 +126,8 @@ HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const 
     HRESULT code = InflateCurves(overlay, graph, distance, added);
     if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : AddContactsIntersection(overlay, added, nullptr);
     if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr);
-    if (SUCCEEDED(code)) code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);
+    if (SUCCEEDED(code))
+      code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);
     if (FAILED(code)) return code;
   }
   return E_FAIL;

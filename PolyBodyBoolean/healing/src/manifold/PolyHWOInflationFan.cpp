@@ -34,23 +34,29 @@ struct Corners {
 
 }  // namespace
 
-/// Steps around the tip, across the bar to `outer`, which becomes the far corner of the next triangle. Returns false
-/// unless the skin has just one there.
+/// Steps around the tip, across the bar to `outer`, which becomes the far corner of the next triangle.
+/// Returns false unless the skin has just one there.
 bool NMCurveMFan::Turn(const Tip& tip, Triangle& triangle, Tip& outer) const {
   const Corners corners(_overlay, triangle);
   std::vector<Triangle> others;
-  for (const OrientedTriangle& around : EdgeOrbit(corners.face, corners.vertices[corners.Find(tip)], corners.vertices[corners.Find(outer)]))
-    if (around.GetKey() != triangle && !IsTriangleKept(around.face, around.triangle) && GetTriangleFirstWN(around.face, around.triangle, 0) != 0) others.push_back(around.GetKey());
+  for (const OrientedTriangle& around :
+       EdgeOrbit(corners.face, corners.vertices[corners.Find(tip)], corners.vertices[corners.Find(outer)]))
+    if (around.GetKey() != triangle && !IsTriangleKept(around.face, around.triangle) &&
+        GetTriangleFirstWN(around.face, around.triangle, 0) != 0)
+      others.push_back(around.GetKey());
   if (others.size() != 1) return false;
   triangle = others[0];
   outer = Corners(_overlay, triangle).GetThird(tip, outer);
   return true;
 }
 
-/// Turns from the list's only triangle, away from its corner `from`, and appends triangles until one has the corner `to`.
-bool NMCurveMFan::TurnUntil(const Tip& tip, const Tip& from, const Tip& to, std::vector<Triangle>& triangles) const {
+/// Turns from the list's only triangle, away from its corner `from`, and appends triangles until one has the
+/// corner `to`.
+bool NMCurveMFan::TurnUntil(const Tip& tip, const Tip& from, const Tip& to,
+                            std::vector<Triangle>& triangles) const {
   Triangle triangle = triangles.back();
-  for (Tip outer = Corners(_overlay, triangle).GetThird(tip, from); outer != to; triangles.push_back(triangle))
+  for (Tip outer = Corners(_overlay, triangle).GetThird(tip, from); outer != to;
+       triangles.push_back(triangle))
     if (!Turn(tip, triangle, outer) || triangle == triangles.front()) return false;
   return true;
 }
@@ -61,7 +67,9 @@ HRESULT NMCurveMFan::BuildFan(const std::vector<Tip>& curve, const Triangle& a, 
   std::size_t k = 1;
   for (; k + 1 < curve.size(); ++k) {
     Station station{curve[k], {{last[0]}, {last[1]}}};
-    if (!TurnUntil(curve[k], curve[k - 1], curve[k + 1], station.sides[0]) || !TurnUntil(curve[k], curve[k - 1], curve[k + 1], station.sides[1])) break;
+    if (!TurnUntil(curve[k], curve[k - 1], curve[k + 1], station.sides[0]) ||
+        !TurnUntil(curve[k], curve[k - 1], curve[k + 1], station.sides[1]))
+      break;
     last = {station.sides[0].back(), station.sides[1].back()};
     _stations.push_back(std::move(station));
   }
@@ -81,7 +89,8 @@ HRESULT NMCurveMFan::BuildFan(const std::vector<Tip>& curve, const Triangle& a, 
 }
 
 bool NMCurveMFan::IsMoved(const Tip& tip) const {
-  return std::any_of(_stations.begin(), _stations.end(), [&](const Station& station) { return station.tip == tip; });
+  return std::any_of(_stations.begin(), _stations.end(),
+                     [&](const Station& station) { return station.tip == tip; });
 }
 
 HRESULT NMCurveMFan::FinishEnd(int end, const std::array<Triangle, 2>& triangles) {
@@ -121,7 +130,8 @@ QORMathPoint NMCurveMFan::ComputeInflatedPosition(const Station& station, double
       QORMathVector normal;
       ComputeFaceTriangleNormal(face, triangle.triangle, normal);
       // Each side counts alike, however many triangles it has: the sum then stays inside the wedge.
-      direction += normal * (GetTriangleFirstWN(face, triangle.triangle, 0) / static_cast<double>(side.size()));
+      direction +=
+          normal * (GetTriangleFirstWN(face, triangle.triangle, 0) / static_cast<double>(side.size()));
     }
   const QORMathPoint position = GetTipHandlePosition(_overlay, station.tip);
   if (direction.SquareNorm() == 0) return position;
@@ -154,11 +164,13 @@ HRESULT NMCurveMFan::ReplaceFanTriangles(KeySet<Triangle>& added) {
     for (const std::vector<Triangle>& side : station.sides)
       for (const Triangle& triangle : side) {
         const Corners corners(_overlay, triangle);
-        images.emplace(triangle, corners.vertices).first->second[corners.Find(station.tip)] = _copies.at({station.tip, triangle.cellId});
+        images.emplace(triangle, corners.vertices).first->second[corners.Find(station.tip)] =
+            _copies.at({station.tip, triangle.cellId});
       }
   const auto add = [&](const Triangle& parent, const std::array<int, 3>& vertices) {
     int child = 0;
-    const HRESULT code = ChildWriter(_overlay.GetFace(parent.cellId), parent.triangle).AddChild(vertices, child);
+    const HRESULT code =
+        ChildWriter(_overlay.GetFace(parent.cellId), parent.triangle).AddChild(vertices, child);
     return FAILED(code) ? code : added.Insert(Triangle(parent.cellId, child));
   };
 

@@ -40,7 +40,8 @@ EdgePlan PlanEdge(const QORPolyOverlayEdge& edge, int orbit) {
     const QORPolySurfaceVertexLine* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
     if (!use.face || !line || (orbit != 0 && use.orbit != orbit)) continue;
     plan.lines.push_back({use.face, {}, use.side});
-    for (const int row : QORPolyCurveVertexIterator(*line)) plan.lines.back().vertices.push_back(line->GetSurfaceVertex(row));
+    for (const int row : QORPolyCurveVertexIterator(*line))
+      plan.lines.back().vertices.push_back(line->GetSurfaceVertex(row));
   }
   return plan;
 }
@@ -51,13 +52,15 @@ HRESULT MakeEdge(QORPolyOverlayOperand& operand, const EdgePlan& plan) {
     const auto curve = NewSurfaceVertexLine(line.face->GetSurface(), line.vertices, {});
     if (!curve) return E_FAIL;
     if (edge ? FAILED(operand.editable->FaceAddEdge(line.face, edge, curve.get(), line.side))
-             : !(edge = operand.editable->MakeFaceEdge(line.face, plan.start, plan.end, curve.get(), line.side)))
+             : !(edge =
+                     operand.editable->MakeFaceEdge(line.face, plan.start, plan.end, curve.get(), line.side)))
       return E_FAIL;
   }
   return !edge || operand.AddEdgeCell(edge, plan.origin) ? S_OK : E_FAIL;
 }
 
-/// Calls the step for the cells that are in the list now. It may delete the one that it is given, and add others.
+/// Calls the step for the cells that are in the list now. It may delete the one that it is given, and add
+/// others.
 template <class Cell>
 HRESULT ForEachCell(std::vector<Cell*> cells, HRESULT (*step)(Cell*)) {
   for (Cell* cell : cells)
@@ -70,7 +73,8 @@ HRESULT ForEachCell(std::vector<Cell*> cells, HRESULT (*step)(Cell*)) {
 QORPolyOverlayMakeManifold::QORPolyOverlayMakeManifold(QORPolyBodyOverlay& overlay)
     : _overlay(overlay), _operands(overlay.GetOperands().begin(), overlay.GetOperands().end()) {}
 
-QORPolyOverlayMakeManifold::QORPolyOverlayMakeManifold(QORPolyOverlayOperand& operand) : _overlay(*operand.overlay), _operands{&operand} {}
+QORPolyOverlayMakeManifold::QORPolyOverlayMakeManifold(QORPolyOverlayOperand& operand)
+    : _overlay(*operand.overlay), _operands{&operand} {}
 
 HRESULT QORPolyOverlayMakeManifold::Run() {
   for (QORPolyOverlayOperand* operand : _operands)
@@ -110,7 +114,8 @@ HRESULT QORPolyOverlayMakeManifold::RunVertices() {
 
 HRESULT QORPolyOverlayMakeManifold::RemoveInnerEdge(QORPolyOverlayEdge* edge) {
   for (const EdgePlan::Line& line : PlanEdge(*edge, 0).lines)
-    if (line.vertices.size() >= 2 && EdgeTriangles(edge->operand->FindFace(line.face), line.vertices[0], line.vertices[1]).size() >= 2)
+    if (line.vertices.size() >= 2 &&
+        EdgeTriangles(edge->operand->FindFace(line.face), line.vertices[0], line.vertices[1]).size() >= 2)
       return QORPolyOverlayOperandEditor::DeleteEdge(edge, /*keepContacts=*/false);
   return S_FALSE;
 }
@@ -131,9 +136,12 @@ HRESULT QORPolyOverlayMakeManifold::SplitVertexByOrbits(QORPolyOverlayVertex* ve
   QORPolyVertex* const old = vertex->GetPolyVertex();
   std::vector<std::pair<QORPolyFace*, int>> points;
   for (const QORPolyVertex::PointUse& use : old->GetPointUses())
-    if (use.face) points.emplace_back(use.face, QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex());
+    if (use.face)
+      points.emplace_back(use.face, QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex());
   const auto findPoint = [&](const QORPolyFace* face) {
-    return static_cast<int>(std::find_if(points.begin(), points.end(), [face](const auto& point) { return point.first == face; }) - points.begin());
+    return static_cast<int>(std::find_if(points.begin(), points.end(),
+                                         [face](const auto& point) { return point.first == face; }) -
+                            points.begin());
   };
 
   const int count = static_cast<int>(points.size());
@@ -159,7 +167,8 @@ HRESULT QORPolyOverlayMakeManifold::SplitVertexByOrbits(QORPolyOverlayVertex* ve
       if (*end == old) *end = nullptr;
   HRESULT code = QORPolyOverlayOperandEditor::DeleteVertex(vertex, /*keepContacts=*/false);
   for (int i = 0; i < count && SUCCEEDED(code); ++i) {
-    const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(points[i].first->GetSurface(), points[i].second));
+    const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+        QORPolySurfaceVertex::New(points[i].first->GetSurface(), points[i].second));
     QORPolyVertex*& made = vertexOfOrbit[orbits.Find(i)];
     if (made)
       code = operand.editable->FaceAddVertex(points[i].first, made, point.get());

@@ -44,11 +44,13 @@ HRESULT QORPolyOverlayMakeManifold::FaceOperator::DeleteOwnerCell(int vertex) {
     int number = vertex;
     QORPolyOverlayCell* owner = GetOverlayCellOfVertex(_face, number);
     if (!owner || owner == _face) return S_OK;
-    if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(owner, _repairFlag); FAILED(code)) return code;
+    if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteCell(owner, _repairFlag); FAILED(code))
+      return code;
   }
 }
 
-HRESULT QORPolyOverlayMakeManifold::FaceOperator::Detach(int vertex, const std::vector<int>& triangles, int& copy) {
+HRESULT QORPolyOverlayMakeManifold::FaceOperator::Detach(int vertex, const std::vector<int>& triangles,
+                                                         int& copy) {
   HRESULT code = QORPolyOverlayOperandEditor::DuplicateFaceVertex(_face, vertex, copy, _repairFlag);
   for (std::size_t i = 0; i < triangles.size() && SUCCEEDED(code); ++i) {
     int corners[3];
@@ -64,7 +66,8 @@ HRESULT QORPolyOverlayMakeManifold::FaceOperator::SplitVerticesByPatch(const std
     if (const HRESULT code = DeleteOwnerCell(vertex); FAILED(code)) return code;
     std::map<int, std::vector<int>> trianglesOfPatch;
     for (const OrientedTriangle& around : TipTriangleIterator(_face, vertex))
-      if (const int patch = _patches.GetPatchOf(around.GetKey()); patch >= 0) trianglesOfPatch[patch].push_back(around.triangle);
+      if (const int patch = _patches.GetPatchOf(around.GetKey()); patch >= 0)
+        trianglesOfPatch[patch].push_back(around.triangle);
 
     // The first patch keeps the vertex.
     for (const auto& [patch, triangles] : trianglesOfPatch) {
@@ -103,7 +106,8 @@ HRESULT QORPolyOverlayMakeManifold::FaceOperator::AddNewPatch(int vertex) {
 
     std::set<int> met;
     for (const int triangle : fan)
-      if (const auto known = _sheetOfTriangle.find(triangle); known != _sheetOfTriangle.end()) met.insert(known->second);
+      if (const auto known = _sheetOfTriangle.find(triangle); known != _sheetOfTriangle.end())
+        met.insert(known->second);
     const int sheet = met.empty() ? static_cast<int>(_sheets.size()) : *met.begin();
     if (met.empty()) _sheets.emplace_back();
     for (const int other : met)
@@ -139,12 +143,13 @@ std::vector<int> QORPolyOverlayMakeManifold::FaceOperator::GetCopiesInPatch(int 
     if (_sheets[sheet].vertices.contains(image) && _face->mesh->IsVertex(image)) images.push_back(image);
   };
   note(vertex);
-  if (const auto copies = _originCopies.find(vertex); copies != _originCopies.end()) std::for_each(copies->second.begin(), copies->second.end(), note);
+  if (const auto copies = _originCopies.find(vertex); copies != _originCopies.end())
+    std::for_each(copies->second.begin(), copies->second.end(), note);
   return images;
 }
 
-/// Two copies fit when all bars that they would share have one triangle from each, turned alike. They must share at
-/// least one: otherwise the vertex would be pinched again.
+/// Two copies fit when all bars that they would share have one triangle from each, turned alike. They must
+/// share at least one: otherwise the vertex would be pinched again.
 bool QORPolyOverlayMakeManifold::FaceOperator::CanGlue(int sheet, int copy, int target) const {
   QORRawCollint neighbors;
   _face->mesh->GetVertexNeighborsOfVertex(copy, neighbors);
@@ -156,7 +161,8 @@ bool QORPolyOverlayMakeManifold::FaceOperator::CanGlue(int sheet, int copy, int 
     for (const int image : images) {
       const EdgeTriangles other(_face, target, image);
       if (other.empty()) continue;
-      if (own.size() > 1 || other.size() > 1 || own[0].GetOrientation() == other[0].GetOrientation()) return false;
+      if (own.size() > 1 || other.size() > 1 || own[0].GetOrientation() == other[0].GetOrientation())
+        return false;
       sharesBar = true;
     }
   }

@@ -10,7 +10,8 @@
 
 namespace Poly::HWO::Debug {
 
-HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches, QORPolyBody*& result, QORPolyFace** selfIntersectionFace) {
+HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches, QORPolyBody*& result,
+                           QORPolyFace** selfIntersectionFace) {
   result = nullptr;
   // An overlay of the same body gives its faces the same ids.
   const auto options = std::make_shared<QORPolyBodyOverlayOptions>();
@@ -18,7 +19,8 @@ HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches, Q
   const QORPolyBodyOperandInfo operand{const_cast<QORPolyBody*>(&body), nullptr, 0};
   std::shared_ptr<QORPolyBodyOverlay> overlay;
   const QORMathTransformation* frame = nullptr;
-  if (FAILED(PolyOverlay::ComputeOverlayRange(options, {&operand, 1}, overlay, frame, nullptr))) return S_FALSE;
+  if (FAILED(PolyOverlay::ComputeOverlayRange(options, {&operand, 1}, overlay, frame, nullptr)))
+    return S_FALSE;
 
   struct PatchMesh {
     zul::SharedPtr<QORPolyMeshImpl> mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
@@ -27,14 +29,17 @@ HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches, Q
   std::map<int, PatchMesh> meshes;
   for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(*overlay)) {
     const int id = patches.GetPatchId({key.cellId, key.triangle});
-    if (id == IPatchInfo::NoPatch && !patches.IsSelfIntersectionTriangle({key.cellId, key.triangle})) continue;
+    if (id == IPatchInfo::NoPatch && !patches.IsSelfIntersectionTriangle({key.cellId, key.triangle}))
+      continue;
     PatchMesh& patch = meshes[id];
     PolyOverlay::Tip tips[3];
     PolyOverlay::GetTriangleTipHandles(*overlay, key, tips);
     for (const PolyOverlay::Tip& tip : tips)
-      if (int& vertex = patch.vertices[tip]; vertex == 0) patch.mesh->AddVertex(PolyOverlay::GetTipHandlePosition(*overlay, tip), vertex);
+      if (int& vertex = patch.vertices[tip]; vertex == 0)
+        patch.mesh->AddVertex(PolyOverlay::GetTipHandlePosition(*overlay, tip), vertex);
     int triangle = 0;
-    patch.mesh->AddTriangle(patch.vertices[tips[0]], patch.vertices[tips[1]], patch.vertices[tips[2]], triangle);
+    patch.mesh->AddTriangle(patch.vertices[tips[0]], patch.vertices[tips[1]], patch.vertices[tips[2]],
+                            triangle);
   }
   if (meshes.empty()) return S_FALSE;
 

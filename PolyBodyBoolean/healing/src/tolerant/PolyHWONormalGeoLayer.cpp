@@ -22,7 +22,8 @@ namespace {
 
 /// A normal grows to at most the inverse of this, and a move outwards to at most that factor.
 constexpr double SmallestCosine = 0.2, LongestMitre = 3;
-/// Two borders whose outward directions add up to less than the root of this are a slit, and give no direction.
+/// Two borders whose outward directions add up to less than the root of this are a slit, and give no
+/// direction.
 constexpr double SmallestSquareSum = 1e-4;
 
 /// A triangle at a tip.
@@ -41,7 +42,8 @@ using Blades = Poly::SmallVector<Blade, 12>;
 Blades GetBlades(const QORPolyBodyOverlay& overlay, const TipTriangleIterator& triangles) {
   Blades blades;
   for (const OrientedTriangle& around : triangles) {
-    if (IsTriangleKept(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle)) continue;
+    if (IsTriangleKept(around.face, around.triangle) || !IsPermanentRef(around.face, around.triangle))
+      continue;
     Blade blade;
     blade.key = around.GetKey();
     for (int i = 0; i < 2; ++i) {
@@ -73,11 +75,13 @@ QORMathVector GetMitredNormal(const Blades& blades) {
   return sum / std::max(cosine, SmallestCosine);
 }
 
-/// Adds to the fan what lies beyond one side of a blade, as far as just two blades share each bar, and turns these as that
-/// one. Returns the last blade if the fan ends in a free border there.
+/// Adds to the fan what lies beyond one side of a blade, as far as just two blades share each bar, and turns
+/// these as that one. Returns the last blade if the fan ends in a free border there.
 const Blade* GrowFan(Blades& blades, const Blade* last, int side) {
   for (;;) {
-    const auto isNext = [&](const Blade& blade) { return &blade != last && (blade.ends[0] == last->ends[side] || blade.ends[1] == last->ends[side]); };
+    const auto isNext = [&](const Blade& blade) {
+      return &blade != last && (blade.ends[0] == last->ends[side] || blade.ends[1] == last->ends[side]);
+    };
     const auto count = std::count_if(blades.begin(), blades.end(), isNext);
     if (count != 1) return count == 0 ? last : nullptr;
     Blade& next = *std::find_if(blades.begin(), blades.end(), isNext);
@@ -93,7 +97,8 @@ const Blade* GrowFan(Blades& blades, const Blade* last, int side) {
 QORMathVector GetOutwardMove(const Blade* const borders[2], const QORMathVector& normal) {
   QORMathVector directions[2];
   for (int side = 0; side < 2; ++side)
-    if (borders[side]) directions[side] = (borders[side]->spokes[side] ^ normal).Normalized() * (side ? -1 : 1);
+    if (borders[side])
+      directions[side] = (borders[side]->spokes[side] ^ normal).Normalized() * (side ? -1 : 1);
   const QORMathVector sum = directions[0] + directions[1];
   if (sum.SquareNorm() <= SmallestSquareSum) return {};
   // The bisector has the same angle to both directions.
@@ -103,7 +108,8 @@ QORMathVector GetOutwardMove(const Blade* const borders[2], const QORMathVector&
 
 }  // namespace
 
-HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const Tip& tip, QORMathPoint& position, QORMathVector& normal) {
+HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const Tip& tip, QORMathPoint& position,
+                                QORMathVector& normal) {
   Blades blades = GetBlades(overlay, TipTriangleIterator(overlay, tip));
   for (Blade& blade : blades) blade.isInFan = true;
   normal = GetMitredNormal(blades);
@@ -121,10 +127,13 @@ HRESULT NormalGeoLayer::Update(QORPolyBodyOverlay& overlay, const KeySet<Tip>& t
   return S_OK;
 }
 
-HRESULT NormalGeoLayer::GetOffsetPosition(const PolyOverlay::Triangle& triangle, const Tip& tip, double distance, QORMathPoint& position, QORMathVector& normal) const {
+HRESULT NormalGeoLayer::GetOffsetPosition(const PolyOverlay::Triangle& triangle, const Tip& tip,
+                                          double distance, QORMathPoint& position,
+                                          QORMathVector& normal) const {
   Blades blades = GetBlades(_overlay, CoTipIterator(_overlay, tip));
   const PolyOverlay::Triangle reference = GetPermanentRefKey(_overlay, triangle);
-  Blade* const start = std::find_if(blades.begin(), blades.end(), [&](const Blade& blade) { return blade.key == reference; });
+  Blade* const start =
+      std::find_if(blades.begin(), blades.end(), [&](const Blade& blade) { return blade.key == reference; });
   if (start == blades.end()) return GetTipPositionAndNormal(_overlay, tip, position, normal);
 
   start->isInFan = true;

@@ -40,14 +40,20 @@ HRESULT OffsetFirstContactDetection::InitializePatchRecords() {
   for (int rank = 0; rank < count; ++rank) _ranks[order[rank]] = rank;
 
   for (const Key& triangle : triangles)
-    if (const int rank = GetRank(triangle); (rank < count - 1 || rank == _ranks[0]) && !PolyOverlay::IsTriangleKept(_overlay, triangle)) _searchers.push_back(triangle);
-  return PolyOverlay::GetTriangleKDTree(_overlay) ? _overlay.UpdateKDTrees(PolyOverlay::ApplyChangesAndRebuild) : PolyOverlay::BuildTriangleKDTree(_overlay, 0);
+    if (const int rank = GetRank(triangle);
+        (rank < count - 1 || rank == _ranks[0]) && !PolyOverlay::IsTriangleKept(_overlay, triangle))
+      _searchers.push_back(triangle);
+  return PolyOverlay::GetTriangleKDTree(_overlay)
+             ? _overlay.UpdateKDTrees(PolyOverlay::ApplyChangesAndRebuild)
+             : PolyOverlay::BuildTriangleKDTree(_overlay, 0);
 }
 
 HRESULT OffsetFirstContactDetection::InitiliazeNormalAndGeoLayer() {
-  _filter.Reset(_patches, [layer = NormalGeoLayer::Create(_overlay), half = _distance / 2](const Key& triangle, const Tip& tip, QORMathPoint& position, QORMathVector& normal) {
-    return layer->GetOffsetPosition(triangle, tip, half, position, normal);
-  });
+  _filter.Reset(_patches,
+                [layer = NormalGeoLayer::Create(_overlay), half = _distance / 2](
+                    const Key& triangle, const Tip& tip, QORMathPoint& position, QORMathVector& normal) {
+                  return layer->GetOffsetPosition(triangle, tip, half, position, normal);
+                });
   return S_OK;
 }
 
@@ -61,7 +67,8 @@ HRESULT OffsetFirstContactDetection::GetElementsInRangeAndBuildTipsKDTree() {
   Poly::Overlay::ElementsInRangeOperator<Key, Key> search(_overlay);
   search.SetFilter([this](const Key& a, const Key& b) { return IsSearched(a, b); });
   search.SetSecondFilter([this](const Key& a, const Key& b) { return _filter.AreTrianglesInContact(a, b); });
-  const HRESULT code = search.GetElementsInRange(*PolyOverlay::GetTriangleKDTree(_overlay), nullptr, _searchers, _distance, _trianglesInRange, _tipsInRange);
+  const HRESULT code = search.GetElementsInRange(*PolyOverlay::GetTriangleKDTree(_overlay), nullptr,
+                                                 _searchers, _distance, _trianglesInRange, _tipsInRange);
   return FAILED(code) ? code : PolyOverlay::BuildTipKDTree(_overlay);
 }
 
@@ -76,7 +83,8 @@ HRESULT OffsetFirstContactDetection::AddTipContacts() {
 
 HRESULT OffsetFirstContactDetection::AddOtherContacts() {
   Poly::Overlay::TriangleContactOperator search(_overlay);
-  search.SetFilter([this](const Key& a, const Key& b) { return IsSearched(a, b) && _filter.AreTrianglesInContact(a, b); });
+  search.SetFilter(
+      [this](const Key& a, const Key& b) { return IsSearched(a, b) && _filter.AreTrianglesInContact(a, b); });
   search.SetContactCallback(_onContact);
   search.SetDegenerateCallback(onDegenerate);
   const auto setUp = [this](QORPolyOverlayContactDetector& detector) {
@@ -85,7 +93,8 @@ HRESULT OffsetFirstContactDetection::AddOtherContacts() {
     detector.SetFlags(true, false);
     return S_OK;
   };
-  return search.GetContacts(_trianglesInRange, *PolyOverlay::GetTriangleKDTree(_overlay), setUp, _distance, /*clearAfter=*/false);
+  return search.GetContacts(_trianglesInRange, *PolyOverlay::GetTriangleKDTree(_overlay), setUp, _distance,
+                            /*clearAfter=*/false);
 }
 
 }  // namespace Poly::HWO

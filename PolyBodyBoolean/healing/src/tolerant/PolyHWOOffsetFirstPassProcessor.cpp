@@ -36,17 +36,21 @@ constexpr unsigned MostFurtherPasses = 20;
 constexpr unsigned LastClusteringPass = 2;
 /// From this pass on the run ends when the triangles in contact have grown by the factor.
 constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
-/// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass fails.
+/// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass
+/// fails.
 constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
 constexpr unsigned Seed = PassTracker::InContact | PassTracker::DoublyDisturbed;
 
-HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) { return AddDegenerateTriangleContacts(overlay, triangle, /*permanent=*/true, false); }
+HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) {
+  return AddDegenerateTriangleContacts(overlay, triangle, /*permanent=*/true, false);
+}
 
 }  // namespace
 
 HRESULT OffsetFirstPassProcessor::Run(ContactCondition condition, ElementsList& elements) {
   _condition = std::move(condition);
-  if (!_condition.clusterManager) _condition.clusterManager = std::make_shared<QORPolyOverlayClusterManager>(_overlay, true);
+  if (!_condition.clusterManager)
+    _condition.clusterManager = std::make_shared<QORPolyOverlayClusterManager>(_overlay, true);
   _distance = std::max(_condition.resolution, _condition.overlayingTolerance);
   _polygons.emplace(_overlay, _tracker.emplace(_overlay, elements));
   ElementsList own(_overlay);
@@ -74,7 +78,9 @@ HRESULT OffsetFirstPassProcessor::RunFirstOffsetTolerantPass(ElementsList& eleme
 }
 
 HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& elements, bool& isDone) {
-  const auto countContacts = [this] { return std::tuple(_overlay.GetNbPoints(), _overlay.GetNbSegments(), _overlay.GetNbPatches()); };
+  const auto countContacts = [this] {
+    return std::tuple(_overlay.GetNbPoints(), _overlay.GetNbSegments(), _overlay.GetNbPatches());
+  };
   const auto before = countContacts();
   HRESULT code = _overlay.UpdateKDTrees(ApplyChangesAndRebuild);
   if (SUCCEEDED(code)) code = UpdateFilter(elements);
@@ -84,7 +90,8 @@ HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& eleme
   if (FAILED(code)) return code;
 
   const unsigned count = _tracker->Count(PassTracker::InContact);
-  if (count + _tracker->Count(PassTracker::DoublyDisturbed) == 0 || (_pass >= FirstDivergingPass && count > DivergenceFactor * _firstCount))
+  if (count + _tracker->Count(PassTracker::DoublyDisturbed) == 0 ||
+      (_pass >= FirstDivergingPass && count > DivergenceFactor * _firstCount))
     isDone = true;
   else if (_firstCount == 0)
     _firstCount = count;
@@ -98,14 +105,16 @@ HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& eleme
 HRESULT OffsetFirstPassProcessor::UpdateFilter(ElementsList& elements) {
   const auto layer = std::make_shared<NormalGeoLayer>(_overlay);
   // Without patches no pair is left out for lying in one.
-  _filter.Reset(nullptr, [layer, half = _distance / 2](const Key& triangle, const Tip& tip, QORMathPoint& position, QORMathVector& normal) {
+  _filter.Reset(nullptr, [layer, half = _distance / 2](const Key& triangle, const Tip& tip,
+                                                       QORMathPoint& position, QORMathVector& normal) {
     return layer->GetOffsetPosition(triangle, tip, half, position, normal);
   });
   return layer->Update(_overlay, elements.changedTips);
 }
 
 bool OffsetFirstPassProcessor::IsInPlay(const Key& triangle) const {
-  return _overlay.GetFace(triangle.cellId) && !IsTriangleKept(_overlay, triangle) && IsPermanentRef(_overlay, triangle);
+  return _overlay.GetFace(triangle.cellId) && !IsTriangleKept(_overlay, triangle) &&
+         IsPermanentRef(_overlay, triangle);
 }
 
 HRESULT OffsetFirstPassProcessor::InitFilterAndElementsToProcess(ElementsList& elements) {
@@ -118,9 +127,11 @@ HRESULT OffsetFirstPassProcessor::InitFilterAndElementsToProcess(ElementsList& e
   search.SetFilter([&](const Key& a, const Key& b) { return IsInPlay(b) && (a < b || !marks.Has(b, Seed)); });
   search.SetSecondFilter([&](const Key& a, const Key& b) {
     // A seed is in contact unless it is doubly disturbed.
-    return (marks.Has(a, PassTracker::DoublyDisturbed) || marks.Has(b, Seed | PassTracker::Disturbed)) && _filter.AreTrianglesInContact(a, b);
+    return (marks.Has(a, PassTracker::DoublyDisturbed) || marks.Has(b, Seed | PassTracker::Disturbed)) &&
+           _filter.AreTrianglesInContact(a, b);
   });
-  const HRESULT code = search.GetElementsInRange(*GetTriangleKDTree(_overlay), nullptr, seeds, _distance, elements.trianglesToProcess, elements.tipsToProcess);
+  const HRESULT code = search.GetElementsInRange(*GetTriangleKDTree(_overlay), nullptr, seeds, _distance,
+                                                 elements.trianglesToProcess, elements.tipsToProcess);
   _filter.EndCollection();
   elements.ClearSecondAndFourthSets();
   elements.addedPoints.RemoveAll();
@@ -140,7 +151,10 @@ HRESULT OffsetFirstPassProcessor::MergeCloseTips(ElementsList& elements) {
 
 HRESULT OffsetFirstPassProcessor::GetContacts(ElementsList& elements) {
   Poly::Overlay::TriangleContactOperator search(_overlay);
-  search.SetFilter([&](const Key& a, const Key& b) { return (a < b || !elements.trianglesToProcess.Contains(b)) && IsInPlay(b) && _filter.AreTrianglesInContact(a, b); });
+  search.SetFilter([&](const Key& a, const Key& b) {
+    return (a < b || !elements.trianglesToProcess.Contains(b)) && IsInPlay(b) &&
+           _filter.AreTrianglesInContact(a, b);
+  });
   search.SetContactCallback([this](ContactRecord& contact) { return AddContact(contact); });
   search.SetDegenerateCallback(RegisterFlatTriangle);
   const auto setUp = [this](QORPolyOverlayContactDetector& detector) {
@@ -148,7 +162,8 @@ HRESULT OffsetFirstPassProcessor::GetContacts(ElementsList& elements) {
     detector.SetFlags(true, false);
     return S_OK;
   };
-  const HRESULT code = search.GetContacts(elements.trianglesToProcess, *GetTriangleKDTree(_overlay), setUp, _distance, /*clearAfter=*/true);
+  const HRESULT code = search.GetContacts(elements.trianglesToProcess, *GetTriangleKDTree(_overlay), setUp,
+                                          _distance, /*clearAfter=*/true);
   elements.ClearSecondAndFourthSets();
   return code;
 }
@@ -186,8 +201,11 @@ HRESULT OffsetFirstPassProcessor::Triangulate(ElementsList& elements) {
   HRESULT code = triangulator.ProcessContacts(&*_polygons, _condition.debug, /*skipSubstitution=*/true);
 
   _tracker->watchesRemovedPoints = true;
-  if (SUCCEEDED(code)) code = Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(_overlay, clusters).Run(_distance);
-  if (SUCCEEDED(code)) code = triangulator.Triangulate(&_condition.tipPosition, &*_polygons, _condition.debug);
+  if (SUCCEEDED(code))
+    code = Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(_overlay, clusters)
+               .Run(_distance);
+  if (SUCCEEDED(code))
+    code = triangulator.Triangulate(&_condition.tipPosition, &*_polygons, _condition.debug);
   _polygons->Flush();
   if (SUCCEEDED(code)) code = PostProcess(elements);
   _tracker->watchesRemovedPoints = false;

@@ -6,7 +6,6 @@
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -30,15 +29,18 @@ QORMathVector GetUnitNormal(const QORPolyBodyOverlay& overlay, const Triangle& t
   return length > 0 ? normal / length : normal;
 }
 
-/// Returns true if, seen along the normal, a line through two points of `a` has all of `a` on one side and all of `b` on
-/// the other. The points may stand in any order.
-bool Separates(std::span<const QORMathPoint> a, std::span<const QORMathPoint> b, const QORMathVector& normal) {
+/// Returns true if, seen along the normal, a line through two points of `a` has all of `a` on one side and
+/// all of `b` on the other. The points may stand in any order.
+bool Separates(std::span<const QORMathPoint> a, std::span<const QORMathPoint> b,
+               const QORMathVector& normal) {
   for (const QORMathPoint& from : a)
     for (const QORMathPoint& to : a) {
       const auto side = [&](const QORMathPoint& point) { return ((to - from) ^ (point - from)) * normal; };
       const auto isLeft = [&](const QORMathPoint& point) { return side(point) > 0; };
       const auto isRight = [&](const QORMathPoint& point) { return side(point) < 0; };
-      if (std::none_of(a.begin(), a.end(), isRight) && std::none_of(b.begin(), b.end(), isLeft) && std::any_of(b.begin(), b.end(), isRight)) return true;
+      if (std::none_of(a.begin(), a.end(), isRight) && std::none_of(b.begin(), b.end(), isLeft) &&
+          std::any_of(b.begin(), b.end(), isRight))
+        return true;
     }
   return false;
 }
@@ -53,7 +55,8 @@ void Renumber(std::map<Triangle, Value>& map, const Triangle& from, const Triang
 
 }  // namespace
 
-PassTracker::PassTracker(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements) : _overlay(overlay), _elements(elements) {
+PassTracker::PassTracker(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements)
+    : _overlay(overlay), _elements(elements) {
   overlay.AddObserver(this);
   overlay.AddCellObserver(this);
 }
@@ -69,28 +72,34 @@ bool PassTracker::Has(const Triangle& triangle, unsigned marks) const {
 }
 
 unsigned PassTracker::Count(Mark mark) const {
-  return static_cast<unsigned>(std::count_if(_marks.begin(), _marks.end(), [mark](const auto& entry) { return entry.second & mark; }));
+  return static_cast<unsigned>(
+      std::count_if(_marks.begin(), _marks.end(), [mark](const auto& entry) { return entry.second & mark; }));
 }
 
 void PassTracker::DisturbAround(QORPolyOverlayCell* cell, int vertex) {
   for (const OrientedTriangle& around : TipTriangleIterator(cell, vertex)) Add(around.GetKey(), Disturbed);
 }
 
-void PassTracker::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) { _marks.erase({face->id, triangle}); }
+void PassTracker::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) {
+  _marks.erase({face->id, triangle});
+}
 
-void PassTracker::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int, int) {
+void PassTracker::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int,
+                                        int) {
   Renumber(_marks, {face->id, formerTriangle}, {face->id, triangle});
 }
 
 void PassTracker::AddPoint(QORPolyOverlayPoint* point) {
   for (const QORPolyCopoint& side : point->side)
-    if (const QORPolyOverlayTip* tip = side.support->AsTip(); tip && !tip->IsImplicit()) _elements.changedTips.Insert(Tip(tip->cell, tip->index));
+    if (const QORPolyOverlayTip* tip = side.support->AsTip(); tip && !tip->IsImplicit())
+      _elements.changedTips.Insert(Tip(tip->cell, tip->index));
 }
 
 void PassTracker::RemovePoint(QORPolyOverlayPoint* point) {
   if (!watchesRemovedPoints || point->GetCopointSquareDistance() <= SquareHarmlessMove) return;
   for (const QORPolyCopoint& side : point->side)
-    if (const QORPolyOverlayTip* tip = side.support->AsTip(); tip && !tip->IsImplicit()) DisturbAround(tip->cell, tip->index);
+    if (const QORPolyOverlayTip* tip = side.support->AsTip(); tip && !tip->IsImplicit())
+      DisturbAround(tip->cell, tip->index);
 }
 
 void ContactPolygonStore::AddPolygon(const ContactRecord& contact, int side) {
@@ -114,7 +123,8 @@ void ContactPolygonStore::Flush() {
   _polygons.clear();
 }
 
-void ContactPolygonStore::PrepareToReplaceTriangle(QORPolyOverlayFace* face, int triangle, const QORPolyPolygon2D& pieces) {
+void ContactPolygonStore::PrepareToReplaceTriangle(QORPolyOverlayFace* face, int triangle,
+                                                   const QORPolyPolygon2D& pieces) {
   if (pieces.GetNbFaces() <= 1) return;
   const Triangle key(face->id, triangle);
   _isWhole = _tracker.Has(key, PassTracker::InContact);
@@ -127,11 +137,15 @@ void ContactPolygonStore::ReactToNewTriangle(QORPolyOverlayFace* face, int trian
   const Triangle key(face->id, triangle);
   QORMathPoint corners[3];
   if (FAILED(GetTrianglePositions(_overlay, key, corners))) return;
-  const auto overlaps = [&](const Polygon& polygon) { return !Separates(corners, polygon, _normal) && !Separates(polygon, corners, _normal); };
-  if (_isWhole || std::any_of(_current.begin(), _current.end(), overlaps)) _tracker.Add(key, PassTracker::InContact);
+  const auto overlaps = [&](const Polygon& polygon) {
+    return !Separates(corners, polygon, _normal) && !Separates(polygon, corners, _normal);
+  };
+  if (_isWhole || std::any_of(_current.begin(), _current.end(), overlaps))
+    _tracker.Add(key, PassTracker::InContact);
 }
 
-NormalTurnWatch::NormalTurnWatch(QORPolyBodyOverlay& overlay, PassTracker& tracker, unsigned pass) : _overlay(overlay), _tracker(tracker) {
+NormalTurnWatch::NormalTurnWatch(QORPolyBodyOverlay& overlay, PassTracker& tracker, unsigned pass)
+    : _overlay(overlay), _tracker(tracker) {
   constexpr double LeastCosines[] = {0.5, 0.25, 0};
   _leastCosine = LeastCosines[std::min<std::size_t>(pass, std::size(LeastCosines) - 1)];
   overlay.AddCellObserver(this);
@@ -141,21 +155,27 @@ NormalTurnWatch::~NormalTurnWatch() {
   _overlay.RemoveCellObserver(this);
   for (const auto& [triangle, normal] : _normals)
     if (normal * GetUnitNormal(_overlay, triangle) < _leastCosine)
-      _tracker.Add(triangle, _tracker.Has(triangle, PassTracker::Disturbed) ? PassTracker::DoublyDisturbed : PassTracker::Disturbed);
+      _tracker.Add(triangle, _tracker.Has(triangle, PassTracker::Disturbed) ? PassTracker::DoublyDisturbed
+                                                                            : PassTracker::Disturbed);
 }
 
-void NormalTurnWatch::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) { _normals.erase({face->id, triangle}); }
+void NormalTurnWatch::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) {
+  _normals.erase({face->id, triangle});
+}
 
 void NormalTurnWatch::PrepareToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) {
-  for (const OrientedTriangle& around : TipTriangleIterator(cell, vertex)) _normals.try_emplace(around.GetKey(), GetUnitNormal(_overlay, around.GetKey()));
+  for (const OrientedTriangle& around : TipTriangleIterator(cell, vertex))
+    _normals.try_emplace(around.GetKey(), GetUnitNormal(_overlay, around.GetKey()));
   _formerPosition = GetCellVertexPosition(cell, vertex);
 }
 
 void NormalTurnWatch::ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) {
-  if (GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) > SquareHarmlessMove) _tracker.DisturbAround(cell, vertex);
+  if (GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) > SquareHarmlessMove)
+    _tracker.DisturbAround(cell, vertex);
 }
 
-void NormalTurnWatch::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int, int) {
+void NormalTurnWatch::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int,
+                                            int) {
   Renumber(_normals, {face->id, formerTriangle}, {face->id, triangle});
 }
 

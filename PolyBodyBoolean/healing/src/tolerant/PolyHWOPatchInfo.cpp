@@ -5,12 +5,12 @@
 #include "PolyForEachRange.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOTriangleOffsetTetrahedra.h"
+#include "PolyOverlayElementsList.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
-#include "PolyOverlayElementsList.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodySelfClearanceObserver.h"
 #include "QORPolyBodySelfIntersector.h"
@@ -36,12 +36,15 @@ class ThicknessFiliationObserver final : public QORPolyBodyThicknessOperator::Ad
     if (triangle >= std::ssize(_current)) _current.resize(triangle + 1);
     if (face) _current[triangle] = {face->id, originTriangle};
   }
-  void EndFace(QORPolyFace* face, QORPolyFace*) override { _origins[face->GetTag()] = std::exchange(_current, {}); }
+  void EndFace(QORPolyFace* face, QORPolyFace*) override {
+    _origins[face->GetTag()] = std::exchange(_current, {});
+  }
 
   /// The id of the face is 0 for a triangle of a border face.
   Poly::Triangle GetOrigin(const QORPolyCell* face, int triangle) const {
     const auto origins = _origins.find(face->GetTag());
-    return origins != _origins.end() && triangle < std::ssize(origins->second) ? origins->second[triangle] : Poly::Triangle();
+    return origins != _origins.end() && triangle < std::ssize(origins->second) ? origins->second[triangle]
+                                                                               : Poly::Triangle();
   }
 
  private:
@@ -52,11 +55,16 @@ class ThicknessFiliationObserver final : public QORPolyBodyThicknessOperator::Ad
 
 class ThicknessSelfIntersectionObserver final : public QORPolyBodySelfClearanceObserver {
  public:
-  ThicknessSelfIntersectionObserver(const ThicknessFiliationObserver& origins, std::set<Poly::Triangle>& triangles) : _origins(origins), _triangles(triangles) {}
+  ThicknessSelfIntersectionObserver(const ThicknessFiliationObserver& origins,
+                                    std::set<Poly::Triangle>& triangles)
+      : _origins(origins), _triangles(triangles) {}
 
-  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&, double) override {}
-  void AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace, int secondTriangle, const QORListValQORMathPoint&) override {
-    for (const Poly::Triangle& origin : {_origins.GetOrigin(firstFace->GetCell(), firstTriangle), _origins.GetOrigin(secondFace->GetCell(), secondTriangle)})
+  void AddClearance(QORCellId*, int, const QORMathPoint&, QORCellId*, int, const QORMathPoint&,
+                    double) override {}
+  void AddIntersection(QORCellId* firstFace, int firstTriangle, QORCellId* secondFace, int secondTriangle,
+                       const QORListValQORMathPoint&) override {
+    for (const Poly::Triangle& origin : {_origins.GetOrigin(firstFace->GetCell(), firstTriangle),
+                                         _origins.GetOrigin(secondFace->GetCell(), secondTriangle)})
       if (origin.cellId != 0) _triangles.insert(origin);
   }
 
@@ -73,7 +81,9 @@ HRESULT MakeFacesManifold(QORPolyOverlayOperand& operand) {
   return code;
 }
 
-HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign, const QORTolerance& tolerance, std::set<Poly::Triangle>& triangles) {
+HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance,
+                                              int offsetSign, const QORTolerance& tolerance,
+                                              std::set<Poly::Triangle>& triangles) {
   QORPolyBodyThicknessOperator thickness;
   thickness.SetOrthogonalBorderShift(true);
   thickness.CleanInvalidityInput(false);
@@ -93,7 +103,8 @@ HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& opera
 }
 
 /// Adds all triangles at the corners of those whose own offset folds.
-void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign, std::set<Poly::Triangle>& triangles) {
+void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, double distance, int offsetSign,
+                                       std::set<Poly::Triangle>& triangles) {
   constexpr std::size_t TrianglesPerTask = 1000;
   const QORPolyBodyOverlay& overlay = *operand.overlay;
   const std::vector<PolyOverlay::Triangle> all = PolyOverlay::OperandFaceCellIterator(&operand);
@@ -101,14 +112,17 @@ void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, dou
   const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)
       folds[i] = !triangles.contains({all[i].cellId, all[i].triangle}) &&
-                 HasTriangleOffsetSelfIntersection(overlay, all[i], distance, offsetSign * PolyOverlay::GetTriangleFirstWNOfOwnOperand(overlay, all[i]), {});
+                 HasTriangleOffsetSelfIntersection(
+                     overlay, all[i], distance,
+                     offsetSign * PolyOverlay::GetTriangleFirstWNOfOwnOperand(overlay, all[i]), {});
   };
   Poly::ForEachRange(all.size(), TrianglesPerTask, test, overlay.GetThreadMode());
   for (std::size_t i = 0; i < all.size(); ++i) {
     Tip tips[3];
     if (!folds[i] || FAILED(PolyOverlay::GetTriangleTipHandles(overlay, all[i], tips))) continue;
     for (const Tip& tip : tips)
-      for (const PolyOverlay::OrientedTriangle& around : PolyOverlay::TipTriangleIterator(overlay, tip)) triangles.insert({around.face->id, around.triangle});
+      for (const PolyOverlay::OrientedTriangle& around : PolyOverlay::TipTriangleIterator(overlay, tip))
+        triangles.insert({around.face->id, around.triangle});
   }
 }
 
@@ -116,16 +130,25 @@ void GetLocalSelfIntersectionTriangles(const QORPolyOverlayOperand& operand, dou
 
 int OperandPatchInfo::GetPatchId(const Poly::Triangle& triangle) const {
   const auto face = _patchOfTriangle.find(triangle.cellId);
-  return face != _patchOfTriangle.end() && static_cast<std::size_t>(triangle.triangle) < face->second.size() ? face->second[triangle.triangle] : NoPatch;
+  return face != _patchOfTriangle.end() && static_cast<std::size_t>(triangle.triangle) < face->second.size()
+             ? face->second[triangle.triangle]
+             : NoPatch;
 }
 
-unsigned OperandPatchInfo::GetPatchSize(int id) const { return id - _firstId < _sizes.size() ? _sizes[id - _firstId] : 0; }
+unsigned OperandPatchInfo::GetPatchSize(int id) const {
+  return id - _firstId < _sizes.size() ? _sizes[id - _firstId] : 0;
+}
 
 HRESULT OperandPatchInfo::BuildPatches(const QORPolyOverlayOperand& operand) {
   TrianglePatchLayerLocal layer(*operand.overlay);
   const auto isOwn = [&](const QORPolyOverlayCell& cell) { return cell.operand == &operand; };
-  const auto isFree = [this](const QORPolyOverlayFace& face, int triangle) { return !IsSelfIntersectionTriangle({face.id, triangle}); };
-  if (const HRESULT code = CreatePatches(*operand.overlay, isOwn, isFree, /*useWinding=*/false, layer, /*merge=*/false); FAILED(code)) return code;
+  const auto isFree = [this](const QORPolyOverlayFace& face, int triangle) {
+    return !IsSelfIntersectionTriangle({face.id, triangle});
+  };
+  if (const HRESULT code =
+          CreatePatches(*operand.overlay, isOwn, isFree, /*useWinding=*/false, layer, /*merge=*/false);
+      FAILED(code))
+    return code;
 
   _sizes.resize(layer.patches.size());
   for (const QORPolyOverlayFace* face : operand.faces) {
@@ -147,10 +170,14 @@ void OverlayPatchInfo::Merge(OperandPatchInfo& operand) {
   std::copy(operand._sizes.begin(), operand._sizes.end(), _sizes.begin() + operand._firstId);
 }
 
-HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign, const QORTolerance& tolerance, unsigned firstId, std::shared_ptr<OperandPatchInfo>& info) {
+HRESULT BuildOperandPatchInfo(QORPolyOverlayOperand& operand, double distance, int offsetSign,
+                              const QORTolerance& tolerance, unsigned firstId,
+                              std::shared_ptr<OperandPatchInfo>& info) {
   const auto made = std::make_shared<OperandPatchInfo>(firstId);
   HRESULT code = operand.BuildPolyBody() ? MakeFacesManifold(operand) : E_FAIL;
-  if (SUCCEEDED(code) && !operand.faces.empty()) code = GetThicknessSelfIntersectionTriangles(operand, distance, offsetSign, tolerance, made->_selfIntersections);
+  if (SUCCEEDED(code) && !operand.faces.empty())
+    code = GetThicknessSelfIntersectionTriangles(operand, distance, offsetSign, tolerance,
+                                                 made->_selfIntersections);
   if (FAILED(code)) return code;
   GetLocalSelfIntersectionTriangles(operand, distance, offsetSign, made->_selfIntersections);
   info = made;

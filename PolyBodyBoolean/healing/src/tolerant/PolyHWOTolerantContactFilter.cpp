@@ -12,7 +12,9 @@ namespace Poly::HWO {
 
 using namespace PolyOverlay;
 
-TolerantContactFilter::TolerantContactFilter(const QORPolyBodyOverlay& overlay, std::shared_ptr<const IPatchInfo> patches, PositionProvider provider)
+TolerantContactFilter::TolerantContactFilter(const QORPolyBodyOverlay& overlay,
+                                             std::shared_ptr<const IPatchInfo> patches,
+                                             PositionProvider provider)
     : _overlay(overlay), _patches(std::move(patches)), _provider(std::move(provider)) {}
 
 void TolerantContactFilter::Reset(std::shared_ptr<const IPatchInfo> patches, PositionProvider provider) {
@@ -29,7 +31,8 @@ void TolerantContactFilter::EndCollection() {
   for (Prisms& prisms : _prisms) prisms.ofTriangle.clear();
 }
 
-bool TolerantContactFilter::AreTrianglesInContact(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const {
+bool TolerantContactFilter::AreTrianglesInContact(const PolyOverlay::Triangle& a,
+                                                  const PolyOverlay::Triangle& b) const {
   const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle> pair = std::minmax(a, b);
   if (!_isCollecting) return std::binary_search(_pairs.begin(), _pairs.end(), pair);
   if (a == b || !Test(pair.first, pair.second)) return false;
@@ -40,7 +43,9 @@ bool TolerantContactFilter::AreTrianglesInContact(const PolyOverlay::Triangle& a
 
 bool TolerantContactFilter::Test(const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const {
   Tip tips[2][3];
-  if (FAILED(GetTriangleTipHandles(_overlay, a, tips[0])) || FAILED(GetTriangleTipHandles(_overlay, b, tips[1]))) return false;
+  if (FAILED(GetTriangleTipHandles(_overlay, a, tips[0])) ||
+      FAILED(GetTriangleTipHandles(_overlay, b, tips[1])))
+    return false;
   if (std::is_permutation(tips[0], tips[0] + 3, tips[1])) return true;
   if (_patches) {
     const int patch = _patches->GetPatchId({a.cellId, a.triangle});
@@ -53,7 +58,10 @@ const TriangleOffsetTetrahedra& TolerantContactFilter::GetPrism(const PolyOverla
   Prisms& prisms = _prisms[static_cast<unsigned>(triangle.triangle) % _prisms.size()];
   const std::lock_guard lock(prisms.mutex);
   const int sign = _offsetSign * GetTriangleFirstWNOfOwnOperand(_overlay, triangle);
-  return prisms.ofTriangle.try_emplace(triangle, _overlay, triangle, _overlay.GetOptions().GetOverlayingTolerance() / 2, sign, _provider).first->second;
+  return prisms.ofTriangle
+      .try_emplace(triangle, _overlay, triangle, _overlay.GetOptions().GetOverlayingTolerance() / 2, sign,
+                   _provider)
+      .first->second;
 }
 
 bool TolerantContactFilter::AreTipsInContact(const Tip& a, const Tip& b) const {

@@ -8,9 +8,9 @@
 class QORIPolyMesh;
 class QORPolyBodyNaryObserver;
 
-/// The older boolean of two solid bodies, without an overlay. Each body becomes one mesh on a common grid; the
-/// triangles of their mesh boolean are regrouped by the faces that they come from. A face that nothing has
-/// touched is copied with its edges; every connected piece of another one becomes a face with new edges.
+/// The older boolean of two solid bodies, without an overlay. Each body becomes one mesh on a common grid;
+/// the triangles of their mesh boolean are regrouped by the faces that they come from. A face that nothing
+/// has touched is copied with its edges; every connected piece of another one becomes a face with new edges.
 /// The result stands in the frame of the first operand and has no volumes.
 class QORPolyBodyGriddedBoolean {
  public:

@@ -15,7 +15,8 @@ class QORPolyBooleanOper {
   void SetBooleanOperation(QORPolyBoolean::BooleanOperation operation) { _operation = operation; }
   /// Triangles of the first mesh that stay as they are keep their numbers. E_FAIL, with the first mesh
   /// unchanged, for another operation or an operand that is not closed.
-  HRESULT Run(QORIPolyMesh& first, const QORIPolyMesh& second, QORPolyBooleanObserver* observer = nullptr) const;
+  HRESULT Run(QORIPolyMesh& first, const QORIPolyMesh& second,
+              QORPolyBooleanObserver* observer = nullptr) const;
 
  private:
   QORPolyBoolean::BooleanOperation _operation = QORPolyBoolean::eBooleanUnion;

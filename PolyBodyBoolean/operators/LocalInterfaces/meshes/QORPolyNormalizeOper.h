@@ -15,7 +15,8 @@ class QORPolyNormalizeOper {
   HRESULT Run();
 
   /// Moves two meshes onto the finest grid that covers both, and gives its arithmetic.
-  static HRESULT NormalizeOperands(QORIPolyMesh& first, QORIPolyMesh& second, QORPolyExactArithmetic& arithmetic);
+  static HRESULT NormalizeOperands(QORIPolyMesh& first, QORIPolyMesh& second,
+                                   QORPolyExactArithmetic& arithmetic);
 
  private:
   QORPolyExactArithmetic _arithmetic;

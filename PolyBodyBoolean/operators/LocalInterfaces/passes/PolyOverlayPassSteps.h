@@ -16,15 +16,16 @@ namespace PolyOverlay {
 /// The resolution of the pass, or the overlay's default where it has none.
 double GetResolutionOrDefault(const ContactCondition& pass);
 
-/// Joins the tips to process to the tips near them, and merges what has been joined. In the first pass near means
-/// within the overlaying tolerance; later passes look at the tips that have changed, within the resolution. The
-/// condition may be empty.
+/// Joins the tips to process to the tips near them, and merges what has been joined. In the first pass near
+/// means within the overlaying tolerance; later passes look at the tips that have changed, within the
+/// resolution. The condition may be empty.
 HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
                             const Poly::Overlay::ElementsConditions::TipPairCondition& condition);
 
-/// Lets each tip that has changed pull those within the radius onto itself, unless it has been pulled. The cost is linear
-/// however many tips lie in one knot, and none moves farther than the radius.
-HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements, const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius);
+/// Lets each tip that has changed pull those within the radius onto itself, unless it has been pulled. The
+/// cost is linear however many tips lie in one knot, and none moves farther than the radius.
+HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                   const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius);
 
 /// Sets up a detector for the search of a first pass.
 HRESULT SetUpFirstPassDetector(const ContactCondition& pass, QORPolyOverlayContactDetector& detector);
@@ -49,7 +50,8 @@ template <class Step>
 HRESULT RunStage(const ContactCondition& pass, Poly::Overlay::Debug::IterativeStage stage, Step&& step) {
   if (pass.debug) pass.debug->BeginStage(Poly::Overlay::Debug::eIterative, stage);
   const HRESULT code = step();
-  if (pass.debug && SUCCEEDED(code)) pass.debug->EndStage(Poly::Overlay::Debug::eIterative, stage, pass.overlay, code);
+  if (pass.debug && SUCCEEDED(code))
+    pass.debug->EndStage(Poly::Overlay::Debug::eIterative, stage, pass.overlay, code);
   return code;
 }
 

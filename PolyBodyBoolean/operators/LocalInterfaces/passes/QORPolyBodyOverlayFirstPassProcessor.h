@@ -4,8 +4,8 @@
 
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 
-/// The usual first pass: takes the operands one at a time, from the smallest, and cuts each along all those that
-/// have not had their turn. So only the triangles of the smaller operands are ever walked.
+/// The usual first pass: takes the operands one at a time, from the smallest, and cuts each along all those
+/// that have not had their turn. So only the triangles of the smaller operands are ever walked.
 class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProcessor {
  public:
   using TriangleCondition = Poly::Overlay::ElementsConditions::TrianglePairCondition;
@@ -14,7 +14,8 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   /// With `findsSelfContacts` each operand is also cut along itself.
   explicit FirstPassProcessor(bool findsSelfContacts) : _findsSelfContacts(findsSelfContacts) {}
 
-  /// Pairs for which a condition answers false are left out as well. It is asked from several threads at once.
+  /// Pairs for which a condition answers false are left out as well. It is asked from several threads at
+  /// once.
   void SetContactCondition(const TriangleCondition& condition) { _triangleCondition = condition; }
   void SetContactCondition(const TipCondition& condition) { _tipCondition = condition; }
 
@@ -22,8 +23,10 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   HRESULT Run(PolyOverlay::ContactCondition condition, Poly::Overlay::ElementsList& elements) override;
 
   bool usesOperandSubset = false;
-  PolyOverlay::KeySet<int> operandSubset;  ///< with `usesOperandSubset`, the indices of the operands that get a turn
-  PolyOverlay::KeySet<PolyOverlay::Triangle> extraTriangles;  ///< get a turn of their own, before all operands
+  PolyOverlay::KeySet<int>
+      operandSubset;  ///< with `usesOperandSubset`, the indices of the operands that get a turn
+  PolyOverlay::KeySet<PolyOverlay::Triangle>
+      extraTriangles;  ///< get a turn of their own, before all operands
 
  protected:
   /// Is called after each search for contacts. A failure ends the pass.
@@ -33,11 +36,13 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
   using PassCondition = PolyOverlay::ContactCondition;
 
   bool AcceptsCells(const PassCondition& pass, unsigned a, unsigned b) const;
-  bool Accepts(const PassCondition& pass, const PolyOverlay::Triangle& a, const PolyOverlay::Triangle& b) const;
+  bool Accepts(const PassCondition& pass, const PolyOverlay::Triangle& a,
+               const PolyOverlay::Triangle& b) const;
   bool Accepts(const PassCondition& pass, const PolyOverlay::Tip& a, const PolyOverlay::Tip& b) const;
 
   HRESULT RunOnePass(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles);
-  HRESULT GetElementsInRange(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles, Poly::Overlay::ElementsList& elements);
+  HRESULT GetElementsInRange(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles,
+                             Poly::Overlay::ElementsList& elements);
   HRESULT DetectContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT ProcessContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);
   HRESULT ReportStepProgress(double share) { return ReportProgress((_stepsDone + share) * 100 / _stepCount); }

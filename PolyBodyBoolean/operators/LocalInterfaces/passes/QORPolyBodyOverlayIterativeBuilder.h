@@ -55,16 +55,16 @@ class QORPolyBodyOverlayIterativeBuilder {
   Poly::Overlay::ElementsConditions conditions{true};
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
-  /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they did
-  /// at first. They hardly ever recover from that, and each further one costs many times the one before.
+  /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
+  /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
   bool doGiveUpEarly = false;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;
   HRESULT RunFirstPass();
   HRESULT Converge();
-  
- HRESULT DetectContacts();
+
+  HRESULT DetectContacts();
   HRESULT GetTTContacts();
   HRESULT GetVTContacts();
   HRESULT ProcessContacts(unsigned newTipLimit);
@@ -75,7 +75,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
- int _nbStalls = 0;  ///< passes that have found more than half as much as the one before
+  int _nbStalls = 0;  ///< passes that have found more than half as much as the one before
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   int _passLimit;

@@ -44,7 +44,8 @@ void FlattenFace(QORPolyFace& face, int operand, Records& records, FlatOperand& 
       if (record.vertices[corner] == 0) {
         QORMathPoint position;
         ThrowIfFailed(source.GetVertexPosition(corner, position));
-        ThrowIfFailed(flat.mesh->AddVertex(placement ? *placement * position : position, record.vertices[corner]));
+        ThrowIfFailed(
+            flat.mesh->AddVertex(placement ? *placement * position : position, record.vertices[corner]));
       }
       corner = record.vertices[corner];
     }
@@ -65,7 +66,8 @@ class Regrouping final : public QORPolyBooleanObserver {
   void ReactToVertexTransfer(int operand, int vertex, int resultVertex) override {
     _flat[operand].transferred[vertex] = resultVertex;
   }
-  void ReactToTriangleTransfer(int operand, int triangle, int resultTriangle, bool isWhole, bool isTurned) override {
+  void ReactToTriangleTransfer(int operand, int triangle, int resultTriangle, bool isWhole,
+                               bool isTurned) override {
     const int origin = _flat[operand].origins[triangle];
     if (resultTriangle >= std::ssize(_records.origins)) _records.origins.resize(2 * resultTriangle, -1);
     _records.origins[resultTriangle] = origin;
@@ -97,7 +99,8 @@ bool KeepsItsEdges(const Records& records, const FaceRecord& record) {
       if (use.face != record.face || !line) continue;
       std::vector<int> first;
       for (int v = line->GetFirstVertex(), next; (next = line->GetNextVertex(v)) != 0; v = next) {
-        const int a = record.vertices[line->GetSurfaceVertex(v)], b = record.vertices[line->GetSurfaceVertex(next)];
+        const int a = record.vertices[line->GetSurfaceVertex(v)],
+                  b = record.vertices[line->GetSurfaceVertex(next)];
         if (a == 0 || b == 0 || a == b) return false;
         const std::vector<int> around = records.GetRecordsOfBar(a, b);
         if (first.empty()) first = around;
@@ -146,7 +149,8 @@ void SplitModifiedFaces(Records& records, QORPolyBodyGriddedBoolean::FaceSplitLi
   const int nbFaces = static_cast<int>(records.faces.size());
   for (int place = 0; place < nbFaces; ++place)
     if (records.faces[place].isModified) SplitIntoPieces(records, place, pieces, listener);
-  for (FaceRecord& record : records.faces) record.isModified = record.isModified || !KeepsItsEdges(records, record);
+  for (FaceRecord& record : records.faces)
+    record.isModified = record.isModified || !KeepsItsEdges(records, record);
 }
 
 std::optional<QORMathTransformation> CarrySecondToFirst(const QORPolyBodyOperandInfo operands[2]) {
@@ -180,7 +184,8 @@ HRESULT QORPolyBodyGriddedBoolean::Run(QORPolyBoolean::BooleanOperation operatio
     for (const int operand : {1, 0})
       for (QORPolyFace* face : _operands[operand].body->GetFaces())
         if (face->GetMesh()) FlattenFace(*face, operand, records, flat[operand]);
-    Poly::ThrowIfFailed(QORPolyNormalizeOper::NormalizeOperands(*flat[0].mesh, *flat[1].mesh, records.arithmetic));
+    Poly::ThrowIfFailed(
+        QORPolyNormalizeOper::NormalizeOperands(*flat[0].mesh, *flat[1].mesh, records.arithmetic));
 
     Regrouping regrouping(records, flat);
     QORPolyBooleanOper boolean;

@@ -91,8 +91,9 @@ std::vector<int> TransferVertices(const Input& input, const QORPolyMeshArrangeme
   return vertices;
 }
 
-void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrangement, const Boundary& boundary,
-                       const std::vector<int>& vertices, QORIPolyMesh& first, QORPolyBooleanObserver* observer) {
+void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrangement,
+                       const Boundary& boundary, const std::vector<int>& vertices, QORIPolyMesh& first,
+                       QORPolyBooleanObserver* observer) {
   std::vector<bool> stays(first.GetMaxTriangleIndex() + 1);
   for (const Boundary::Triangle& triangle : boundary.triangles) {
     if (triangle.IsGone()) continue;
@@ -108,7 +109,8 @@ void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrange
     } else {
       ThrowIfFailed(first.AddTriangle(corners[0], corners[1], corners[2], number));
     }
-    if (observer) observer->ReactToTriangleTransfer(origin.operand, origin.number, number, isWhole, triangle.isTurned);
+    if (observer)
+      observer->ReactToTriangleTransfer(origin.operand, origin.number, number, isWhole, triangle.isTurned);
   }
   for (int triangle = 1; triangle < std::ssize(stays); ++triangle)
     if (!stays[triangle] && first.IsTriangle(triangle)) ThrowIfFailed(first.RemoveTriangle(triangle));
@@ -118,7 +120,8 @@ void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrange
 
 HRESULT QORPolyBooleanOper::Run(QORIPolyMesh& first, const QORIPolyMesh& second,
                                 QORPolyBooleanObserver* observer) const {
-  if (_operation < QORPolyBoolean::eBooleanUnion || _operation > QORPolyBoolean::eBooleanSubtraction) return E_FAIL;
+  if (_operation < QORPolyBoolean::eBooleanUnion || _operation > QORPolyBoolean::eBooleanSubtraction)
+    return E_FAIL;
   try {
     const QORExpRounding nearest;
     Input input(first, second);

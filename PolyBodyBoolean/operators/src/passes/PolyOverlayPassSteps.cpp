@@ -6,12 +6,17 @@
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
+#include "PolyOverlayClusterTransitivityKillerByAttraction.h"
 #include "PolyOverlayConformalPointOperator.h"
 #include "PolyOverlayContactCondition.h"
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementsConditions.h"
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayLevels.h"
+#include "PolyOverlayMarks.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTipMerging.h"
 #include "PolyOverlayTipPointResolver.h"
@@ -22,15 +27,10 @@
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTipKDTree.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyOverlayTriangulatorPostProcess.h"
 #include "QORPolyOverlayValenceDecimator.h"
-#include "PolyOverlayKeyQueries.h"
-#include "PolyOverlayPermanentClusters.h"
-#include "QORPolyOverlayTipKDTree.h"
-#include "PolyOverlayClusterTransitivityKillerByAttraction.h"
-#include "PolyOverlayContactQueries.h"
-#include "PolyOverlayMarks.h"
 
 namespace PolyOverlay {
 namespace {
@@ -70,15 +70,19 @@ std::vector<QORPolyOverlayTip*> FindWideClusters(const ContactCondition& pass, d
     cluster.Insert(ends[0]);
     ExpandTipClusterByContacts(cluster);
     for (const QORPolyOverlayTip* member : cluster) visited.Set(member);
-    const QORMathPoint target = pass.clusterPosition ? pass.clusterPosition(cluster) : GetReferenceTipPosition(cluster);
-    if (std::any_of(cluster.begin(), cluster.end(), [&](const QORPolyOverlayTip* tip) { return tip->position.DistanceTo(target) > distance; }))
+    const QORMathPoint target =
+        pass.clusterPosition ? pass.clusterPosition(cluster) : GetReferenceTipPosition(cluster);
+    if (std::any_of(cluster.begin(), cluster.end(), [&](const QORPolyOverlayTip* tip) {
+          return tip->position.DistanceTo(target) > distance;
+        }))
       tips.insert(tips.end(), cluster.begin(), cluster.end());
   }
   return tips;
 }
 
-/// Where bars are shorter than the tolerance, contacts chain tips that lie far apart, and to bring these to one place would
-/// crush the body. Such chains are cut into short pieces; the next search finds what touches there after all.
+/// Where bars are shorter than the tolerance, contacts chain tips that lie far apart, and to bring these to
+/// one place would crush the body. Such chains are cut into short pieces; the next search finds what touches
+/// there after all.
 HRESULT BreakLongChains(const ContactCondition& pass) {
   constexpr double MostTolerances = 3;
   QORPolyBodyOverlay& overlay = *pass.overlay;
@@ -88,8 +92,11 @@ HRESULT BreakLongChains(const ContactCondition& pass) {
 
   if (pass.clusterManager) pass.clusterManager->Deactivate();
   for (QORPolyOverlayPoint* point : overlay.Points())
-    if (point->IsBetweenTips() && point->GetCopointSquareDistance() > limit * limit) overlay.RemovePoint(point);
-  HRESULT code = Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(overlay, pass.clusterManager).Run(pass.overlayingTolerance);
+    if (point->IsBetweenTips() && point->GetCopointSquareDistance() > limit * limit)
+      overlay.RemovePoint(point);
+  HRESULT code =
+      Poly::Overlay::ClusterTransitivityKillerByAttractionMaxValenceOperator(overlay, pass.clusterManager)
+          .Run(pass.overlayingTolerance);
   if (pass.clusterManager) pass.clusterManager->ActivateTipClusters();
   // A tip that stays where it is counts as moved, so that its triangles are searched again.
   for (QORPolyOverlayTip* tip : tips)
@@ -149,7 +156,8 @@ HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::Element
   return overlay.UpgradeContactsAsPermanent({});
 }
 
-HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements, const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius) {
+HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
+                   const Poly::Overlay::ElementsConditions::TipPairCondition& condition, double radius) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   if (pass.clusterManager) pass.clusterManager->Deactivate();
   HRESULT code = GetTipKDTree(overlay) ? S_OK : BuildTipKDTree(overlay);
@@ -159,7 +167,8 @@ HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& el
   for (const Tip& changed : elements.changedTips) {
     const Tip centre = GetPermanentRefKey(overlay, changed);
     QORMathPoint position;
-    if (FAILED(code) || taken.Insert(centre) != S_OK || FAILED(GetTipPosition(overlay, centre, position))) continue;
+    if (FAILED(code) || taken.Insert(centre) != S_OK || FAILED(GetTipPosition(overlay, centre, position)))
+      continue;
     near.clear();
     code = GetTipKDTree(overlay)->FindTipsInRadius(position, radius, near);
     std::sort(near.begin(), near.end());
@@ -222,7 +231,8 @@ HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Optio
 HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   if (pass.overlayingTolerance == 0 && !AreJoinedTipsClose(pass)) return E_FAIL;
- if (const HRESULT code = pass.overlayingTolerance != 0 ? BreakLongChains(pass) : S_OK; FAILED(code)) return code;
+  if (const HRESULT code = pass.overlayingTolerance != 0 ? BreakLongChains(pass) : S_OK; FAILED(code))
+    return code;
   const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;
   if (!pass.clusterManager)
     return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);

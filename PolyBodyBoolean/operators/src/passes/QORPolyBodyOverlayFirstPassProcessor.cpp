@@ -139,9 +139,10 @@ HRESULT FirstPassProcessor::ProcessContacts(const PassCondition& pass, ElementsL
                             overlay.GetArithmetic()->GetMode() != QORPolyExactArithmetic::IntegerGrid;
   using Triangulator = QORPolyOverlayTriangulatorN;
   Triangulator::Options options = GetTriangulatorOptions(pass);
-  // The cuts of two operands cross in the triangles of a third. If one of them were left to the next pass, that would find
-  // it all along a bar that lies in the triangle but for rounding.
-  if ( (_findsSelfContacts || overlay.GetNbOperands() > 2) && !(options.triangleContactMode & Triangulator::IntersectionsWithCompletion)) {
+  // The cuts of two operands cross in the triangles of a third. If one of them were left to the next pass,
+  // that would find it all along a bar that lies in the triangle but for rounding.
+  if ((_findsSelfContacts || overlay.GetNbOperands() > 2) &&
+      !(options.triangleContactMode & Triangulator::IntersectionsWithCompletion)) {
     options.triangleContactMode |= Triangulator::FirstIntersections;
     options.transferMode = std::max<int>(options.transferMode, Triangulator::TransferWithTipClusters);
   }

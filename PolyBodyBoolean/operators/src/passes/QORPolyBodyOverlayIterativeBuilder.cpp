@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include <utility>
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
@@ -27,7 +28,6 @@
 #include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyOverlayVertex.h"
 #include "QORProgressCallback.h"
-#include <utility>
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;
@@ -47,7 +47,8 @@ constexpr std::size_t ContactsPerTip = 8;
 /// A run that gives up early does so when a search finds this many times the new points that the first search
 /// after a cut found, and that many more.
 constexpr int RelapseFactor = 2, RelapseMargin = 100;
-/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that cross.
+/// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
+/// cross.
 constexpr int TipsPerPoint = 4;
 
 // In percent of the whole run.
@@ -230,12 +231,15 @@ HRESULT Builder::RegularizeAndMergeTips(bool isStalling) {
   if (const HRESULT code = Regularize(); FAILED(code)) return code;
   const ContactCondition pass = MakeCondition();
   return RunStage(pass, Debug::eConvergenceMergeTips, [&] {
-    // Where cuts breed cuts, they do so in knots that are smaller than the tolerance, and a tolerant run is free to merge
-    // these. The radius varies, because one and the same merge can also undo one and the same cut for ever.
+    // Where cuts breed cuts, they do so in knots that are smaller than the tolerance, and a tolerant run is
+    // free to merge these. The radius varies, because one and the same merge can also undo one and the same
+    // cut for ever.
     constexpr double SharesOfTolerance[] = {0.1, 0.05, 0.02};
     if (isStalling && _overlayingTolerance != 0) {
-      const double radius = _overlayingTolerance * SharesOfTolerance[_nbStalls++ % std::size(SharesOfTolerance)];
-      if (const HRESULT code = MergeKnots(pass, _elements, conditions.tipPair, radius); FAILED(code)) return code;
+      const double radius =
+          _overlayingTolerance * SharesOfTolerance[_nbStalls++ % std::size(SharesOfTolerance)];
+      if (const HRESULT code = MergeKnots(pass, _elements, conditions.tipPair, radius); FAILED(code))
+        return code;
     }
     return MergeTooClosePoints(pass, _elements, conditions.tipPair);
   });

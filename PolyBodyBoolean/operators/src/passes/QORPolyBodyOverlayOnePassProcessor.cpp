@@ -1,12 +1,13 @@
 #include "QORPolyBodyOverlayOnePassProcessor.h"
 
-#include "QORPolyOverlayCell.h"
 #include <algorithm>
 #include <vector>
+#include "QORPolyOverlayCell.h"
 
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayContactOperator.h"
 #include "PolyOverlayContactQueries.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementsInRangeOperator.h"
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayIterators.h"
@@ -20,7 +21,6 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangleKDTree.h"
 #include "QORPolyOverlayTriangulatorN.h"
-#include "PolyOverlayElementLookups.h"
 
 using namespace PolyOverlay;
 using namespace Poly::Overlay;
@@ -29,7 +29,8 @@ using OnePassProcessor = QORPolyBodyOverlayIterativeBuilder::OnePassProcessor;
 namespace {
 
 // The progress after each step, in percent.
-constexpr double AfterRangeSearch = 30, AfterMerging = 40, AfterDetection = 60, AfterCutting = 85, AfterPostProcess = 90, AfterAll = 100;
+constexpr double AfterRangeSearch = 30, AfterMerging = 40, AfterDetection = 60, AfterCutting = 85,
+                 AfterPostProcess = 90, AfterAll = 100;
 
 QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& pass) {
   using Triangulator = QORPolyOverlayTriangulatorN;
@@ -54,7 +55,8 @@ QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& p
 HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList&) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   _overlay = &overlay;
-  _migratesPermanentContacts = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
+  _migratesPermanentContacts =
+      overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   const std::vector<int> operands = SortOperandsBySize(overlay);
   _ranks.resize(operands.size());
   for (std::size_t rank = 0; rank < operands.size(); ++rank) _ranks[operands[rank]] = static_cast<int>(rank);
@@ -62,12 +64,16 @@ HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList&) {
   HRESULT code = BuildKDTrees(overlay, GetResolutionOrDefault(pass));
   ElementsList elements(overlay);
   elements.recordsPoints = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
-  if (SUCCEEDED(code)) code = RunStage(pass, Debug::eFirstPassElementInRange, [&] { return GetElementsInRange(pass, operands, elements); });
+  if (SUCCEEDED(code))
+    code = RunStage(pass, Debug::eFirstPassElementInRange,
+                    [&] { return GetElementsInRange(pass, operands, elements); });
   if (SUCCEEDED(code)) code = ReportProgress(AfterRangeSearch);
-  if (SUCCEEDED(code)) code = RunStage(pass, Debug::eFirstPassMergeTips, [&] { return MergeTooClosedPoint(pass, elements); });
+  if (SUCCEEDED(code))
+    code = RunStage(pass, Debug::eFirstPassMergeTips, [&] { return MergeTooClosedPoint(pass, elements); });
   if (SUCCEEDED(code)) code = ReportProgress(AfterMerging);
   if (SUCCEEDED(code)) code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
-  if (SUCCEEDED(code)) code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return AddContacts(pass, elements); });
+  if (SUCCEEDED(code))
+    code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return AddContacts(pass, elements); });
   if (SUCCEEDED(code)) code = ReportProgress(AfterDetection);
   if (SUCCEEDED(code)) code = ReactToContactDetection(overlay);
   if (SUCCEEDED(code) && !overlay.AreAllPointsConformal())
@@ -76,26 +82,34 @@ HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList&) {
   return FAILED(code) ? code : ReportProgress(AfterAll);
 }
 
-int OnePassProcessor::GetOperandIndex(unsigned cellId) const { return _overlay->GetCell(cellId)->operand->index; }
+int OnePassProcessor::GetOperandIndex(unsigned cellId) const {
+  return _overlay->GetCell(cellId)->operand->index;
+}
 
 bool OnePassProcessor::Accepts(const Triangle& a, const Triangle& b) const {
-  return _operandCondition(GetOperandIndex(a.cellId), GetOperandIndex(b.cellId)) && (!_triangleCondition || _triangleCondition(a, b)) &&
+  return _operandCondition(GetOperandIndex(a.cellId), GetOperandIndex(b.cellId)) &&
+         (!_triangleCondition || _triangleCondition(a, b)) &&
          (!_migratesPermanentContacts || IsRepresentative(b));
 }
 
 /// Within one operand the whole key decides: triangles of two faces may have the same number.
-bool OnePassProcessor::ComesFirst(const Triangle& a, const Triangle& b) const { return GetRank(a) != GetRank(b) ? GetRank(a) < GetRank(b) : a < b; }
+bool OnePassProcessor::ComesFirst(const Triangle& a, const Triangle& b) const {
+  return GetRank(a) != GetRank(b) ? GetRank(a) < GetRank(b) : a < b;
+}
 
 /// Of triangles that cover each other only the first one is searched.
 bool OnePassProcessor::IsRepresentative(const Triangle& key) const {
   const QORPolyOverlayTriangle* triangle = FindTriangle(*_overlay, key);
   if (!triangle) return true;
   for (const QORPolyCopatch* side : triangle->Patches())
-    if (const QORPolyOverlayTriangle* mate = GetTriangleOfSide(side->GetMate()); mate && ComesFirst(Triangle(mate), key)) return false;
+    if (const QORPolyOverlayTriangle* mate = GetTriangleOfSide(side->GetMate());
+        mate && ComesFirst(Triangle(mate), key))
+      return false;
   return true;
 }
 
-HRESULT OnePassProcessor::GetElementsInRange(const PassCondition& pass, const std::vector<int>& operands, ElementsList& elements) {
+HRESULT OnePassProcessor::GetElementsInRange(const PassCondition& pass, const std::vector<int>& operands,
+                                             ElementsList& elements) {
   ElementsInRangeOperator<Triangle, Triangle> search(*pass.overlay);
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     return ComesFirst(a, b) && Accepts(a, b) && (!_migratesPermanentContacts || IsRepresentative(a));
@@ -104,11 +118,14 @@ HRESULT OnePassProcessor::GetElementsInRange(const PassCondition& pass, const st
   for (const int index : operands) {
     const QORPolyOverlayOperand* operand = pass.overlay->GetOperand(index);
     if (_operandCondition(index, index)) {
-      for (const Triangle& triangle : OperandFaceCellIterator(operand)) elements.trianglesToProcess.Insert(triangle);
+      for (const Triangle& triangle : OperandFaceCellIterator(operand))
+        elements.trianglesToProcess.Insert(triangle);
       for (const Tip& tip : OperandTipIterator(operand)) elements.tipsToProcess.Insert(tip);
     } else if (index != operands.back()) {
-      const HRESULT code = search.GetElementsInRange(*GetTriangleKDTree(*pass.overlay), nullptr, OperandFaceCellIterator(operand),
-                                                     std::max(pass.resolution, pass.overlayingTolerance), elements.trianglesToProcess, elements.tipsToProcess);
+      const HRESULT code = search.GetElementsInRange(*GetTriangleKDTree(*pass.overlay), nullptr,
+                                                     OperandFaceCellIterator(operand),
+                                                     std::max(pass.resolution, pass.overlayingTolerance),
+                                                     elements.trianglesToProcess, elements.tipsToProcess);
       if (FAILED(code)) return code;
     }
   }
@@ -117,7 +134,8 @@ HRESULT OnePassProcessor::GetElementsInRange(const PassCondition& pass, const st
 
 HRESULT OnePassProcessor::MergeTooClosedPoint(const PassCondition& pass, ElementsList& elements) {
   return MergeTooClosePoints(pass, elements, [&](const Tip& a, const Tip& b) {
-    return _operandCondition(GetOperandIndex(a.cellId), GetOperandIndex(b.cellId)) && (!_tipCondition || _tipCondition(a, b));
+    return _operandCondition(GetOperandIndex(a.cellId), GetOperandIndex(b.cellId)) &&
+           (!_tipCondition || _tipCondition(a, b));
   });
 }
 
@@ -131,7 +149,9 @@ HRESULT OnePassProcessor::AddContacts(const PassCondition& pass, ElementsList& e
 
   TriangleContactOperator search(*pass.overlay);
   search.PermanentMode = _migratesPermanentContacts;
-  const auto setUp = [&](QORPolyOverlayContactDetector& detector) { return SetUpFirstPassDetector(pass, detector); };
+  const auto setUp = [&](QORPolyOverlayContactDetector& detector) {
+    return SetUpFirstPassDetector(pass, detector);
+  };
   const QORPolyOverlayTriangleKDTree& tree = *GetTriangleKDTree(*pass.overlay);
   search.SetFilter([&](const Triangle& a, const Triangle& b) { return ComesFirst(a, b) && Accepts(a, b); });
   HRESULT code = search.GetContacts(unchanged, tree, setUp, pass.overlayingTolerance, false);

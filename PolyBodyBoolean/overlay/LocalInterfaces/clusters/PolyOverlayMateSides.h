@@ -1,20 +1,20 @@
 #pragma once
 
-
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayRecords.h"
 #include "PolySmallVector.h"
 
 namespace PolyOverlay {
 
-/// Calls `visit(mate, side)` for each permanent mate of a tip, a bar or a triangle, with the element's own side
-/// of the contact. The visitor must not change the element's contacts.
+/// Calls `visit(mate, side)` for each permanent mate of a tip, a bar or a triangle, with the element's own
+/// side of the contact. The visitor must not change the element's contacts.
 template <class Element, class Visitor>
 void ForEachPermanentMate(const Element* element, const Visitor& visit) {
   for (QORPolyOverlayCoelement* side = GetPermanentContacts(element); side; side = side->next) {
     if (!side->IsPermanent()) continue;
     QORPolyOverlayElement* const mate = side->GetMate()->support;
-    if (mate && mate != element && mate->GetKind() == element->GetKind()) visit(static_cast<Element*>(mate), side);
+    if (mate && mate != element && mate->GetKind() == element->GetKind())
+      visit(static_cast<Element*>(mate), side);
   }
 }
 

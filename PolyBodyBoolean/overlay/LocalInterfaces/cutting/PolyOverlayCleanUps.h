@@ -9,9 +9,11 @@
 /// What the stages do to a whole overlay between their main steps. Each walk stops at its first failure.
 namespace PolyOverlay {
 
-/// The length below which the overlay takes two tips for one: the resolution of its options, or else `GetBoxScale`.
+/// The length below which the overlay takes two tips for one: the resolution of its options, or else
+/// `GetBoxScale`.
 double GetTolerance(const QORPolyBodyOverlay& overlay);
-/// The mean extent of the overlay's box, over the axes on which it has one, times the default relative factor.
+/// The mean extent of the overlay's box, over the axes on which it has one, times the default relative
+/// factor.
 double GetBoxScale(const QORPolyBodyOverlay& overlay);
 
 /// Removes the segments on bars without length and the patches on triangles without area.
@@ -21,16 +23,21 @@ HRESULT RemoveSegmentsOnDegenerateBar(QORPolyOverlayBar* bar);
 HRESULT RemovePatchesOnDegenerateTriangle(QORPolyOverlayTriangle* triangle);
 
 /// Visits the vertices of a face that no triangle uses, each with the cell that owns it and its number there.
-HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face, Poly::FunctionRef<HRESULT(int vertex, QORPolyOverlayCell* owner, int number)> visit);
+HRESULT IterateOnIsolatedFaceVertices(
+    QORPolyOverlayFace* face,
+    Poly::FunctionRef<HRESULT(int vertex, QORPolyOverlayCell* owner, int number)> visit);
 /// Removes these vertices, and the edges and vertices of the body that own one.
 HRESULT RemoveIsolatedVertex(QORPolyOverlayFace* face);
 HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay);
 
-/// Merges each triangle into the first one that has the same three vertices, and puts triangles without area out of play.
+/// Merges each triangle into the first one that has the same three vertices, and puts triangles without area
+/// out of play.
 HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool verbose);
 HRESULT CheckOperandFaceMeshes(QORPolyBodyOverlay& overlay, int operandIndex, bool verbose);
-/// Adds the jumps of all triangles that have the same vertices as one of the given ones to that one, and removes them.
-HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles, KeySet<int>& removed);
+/// Adds the jumps of all triangles that have the same vertices as one of the given ones to that one, and
+/// removes them.
+HRESULT RemoveDuplicateTriangles(QORPolyOverlayFace* face, std::span<const int> triangles,
+                                 KeySet<int>& removed);
 
 /// Merges the two points of each segment that lies on the same two elements as one of these points.
 HRESULT CollapseRedundantSegments(QORPolyBodyOverlay& overlay);

@@ -34,15 +34,18 @@ HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, do
 /// Appends every place at which the tip is known on the bar. Fails when the list is still empty.
 HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
                                   std::vector<BarParameters>& places);
-/// By the kind of the element, one of the operations before and after this one. On a tip all parameters are 0.
+/// By the kind of the element, one of the operations before and after this one. On a tip all parameters are
+/// 0.
 HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element,
                                   double parameters[3]);
 /// The tip must be a corner of the triangle, or an implicit tip in it or on one of its sides.
 HRESULT GetTipCoordinatesOnElement(QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle,
                                    double parameters[3]);
 
-/// Returns the tips that a bar carries between two tips on it, either of which may be an end, in the bar's order.
-std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b);
+/// Returns the tips that a bar carries between two tips on it, either of which may be an end, in the bar's
+/// order.
+std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a,
+                                               const QORPolyOverlayTip* b);
 
 /// Expresses a place on a bar, which may be implicit, on the smallest element of the mesh that holds it.
 HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverlayBar* bar,

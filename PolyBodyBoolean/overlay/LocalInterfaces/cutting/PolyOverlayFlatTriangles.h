@@ -3,15 +3,19 @@
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
-/// A triangle whose corners lie on one line has no area, but its sides cover each other. The overlay records that as
-/// contacts within the triangle, so that the triangles on both sides of it become neighbours.
+/// A triangle whose corners lie on one line has no area, but its sides cover each other. The overlay records
+/// that as contacts within the triangle, so that the triangles on both sides of it become neighbours.
 namespace PolyOverlay {
 
-/// Marks the triangle as flat, and joins the corners that coincide, or the middle corner and the long side, with
-/// the segments that follow. With `snap` the contacts are made between tips at once. With `checkOrbit` a triangle
-/// whose long side lies on an edge of the caller's body or on a free border is forced out of play instead.
-HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& triangle, bool snap, bool checkOrbit);
-/// The same for those triangles of the set that are flat; `areAllFlat` spares the test. S_FALSE for an empty set.
-HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, bool snap, bool checkOrbit, bool areAllFlat);
+/// Marks the triangle as flat, and joins the corners that coincide, or the middle corner and the long side,
+/// with the segments that follow. With `snap` the contacts are made between tips at once. With `checkOrbit` a
+/// triangle whose long side lies on an edge of the caller's body or on a free border is forced out of play
+/// instead.
+HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& triangle, bool snap,
+                                      bool checkOrbit);
+/// The same for those triangles of the set that are flat; `areAllFlat` spares the test. S_FALSE for an empty
+/// set.
+HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
+                                       bool snap, bool checkOrbit, bool areAllFlat);
 
 }  // namespace PolyOverlay

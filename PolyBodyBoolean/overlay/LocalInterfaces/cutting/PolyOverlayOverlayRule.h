@@ -17,13 +17,14 @@ class OverlayRule {
   virtual bool CanDropDanglingChain(QORPolyOverlayPoint* point) = 0;
 };
 
-/// Gives each chain of segments the orientation for which most of its segments vote, and drops the chains without
-/// a majority and those that dangle. Then it removes all patches, and the points that the rule does not keep or that
-/// have lost their last segment.
+/// Gives each chain of segments the orientation for which most of its segments vote, and drops the chains
+/// without a majority and those that dangle. Then it removes all patches, and the points that the rule does
+/// not keep or that have lost their last segment.
 HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule);
 
-/// Writes the sign of the determinant of the two triangles' normals and the segment's direction, and returns true
-/// unless that is 0. A face that meets material in this way is marked as lying both inside and outside.
-bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b, int& sign);
+/// Writes the sign of the determinant of the two triangles' normals and the segment's direction, and returns
+/// true unless that is 0. A face that meets material in this way is marked as lying both inside and outside.
+bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a,
+                       const QORPolyOverlayTriangle* b, int& sign);
 
 }  // namespace PolyOverlay

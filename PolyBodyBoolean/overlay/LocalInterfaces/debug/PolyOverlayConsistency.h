@@ -18,12 +18,14 @@ HRESULT CheckOverlay(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOper
 /// Returns E_FAIL unless all explicit elements are where their cells have the vertices.
 HRESULT CheckElementPositions(const QORPolyBodyOverlay& overlay, std::ostream& out);
 /// Returns true if every side in an element's lists lies on that element.
-bool CheckCocontactElementConsistency(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand);
+bool CheckCocontactElementConsistency(const QORPolyBodyOverlay& overlay,
+                                      const QORPolyOverlayOperand* operand);
 /// Returns true if the points of every bar ascend from its first end to its second.
 bool CheckOrderOfBarCopoints(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand,
                              std::ostream& out);
-/// Returns true if the books agree: the counters with the tables, every contact with the lists of its supports,
-/// points and segments, every point with its place in the table, and every explicit element with its cell.
+/// Returns true if the books agree: the counters with the tables, every contact with the lists of its
+/// supports, points and segments, every point with its place in the table, and every explicit element with
+/// its cell.
 bool CheckBookkeeping(const QORPolyBodyOverlay& overlay, std::ostream& out);
 
 /// For each operand: how many triangles the cuts have made, and their areas and shapes.

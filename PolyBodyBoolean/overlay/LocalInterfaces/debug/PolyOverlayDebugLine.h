@@ -2,7 +2,6 @@
 
 #include <iostream>
 
-
 namespace PolyOverlay {
 
 /// Prints the items as one line to the standard output, and to the side log unless that is null.

@@ -9,8 +9,8 @@
 
 namespace PolyOverlay {
 
-/// "OI" for a tip, "OB" for a bar or "OT" for a triangle, then the id, "*" when it is implicit, and in brackets
-/// the cell, the operand and the numbers there. Empty for null.
+/// "OI" for a tip, "OB" for a bar or "OT" for a triangle, then the id, "*" when it is implicit, and in
+/// brackets the cell, the operand and the numbers there. Empty for null.
 std::string GetLabel(const QORPolyOverlayElement* element);
 /// "OP" for a point, "OS" for a segment or "OA" for a patch, then the id and the letters "c" (conformal),
 /// "p" (explicit link) and "s" (single-sided).

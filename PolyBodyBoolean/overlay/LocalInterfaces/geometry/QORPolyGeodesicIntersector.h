@@ -2,9 +2,9 @@
 
 #include "QORPolyOverlayExactPoint.h"
 
-/// Intersects arcs of great circles around a centre, exactly. A point stands for its direction from the centre,
-/// and two points for the shorter arc between their directions: the trace that a triangle leaves on a small
-/// sphere around one of its corners.
+/// Intersects arcs of great circles around a centre, exactly. A point stands for its direction from the
+/// centre, and two points for the shorter arc between their directions: the trace that a triangle leaves on a
+/// small sphere around one of its corners.
 class QORPolyGeodesicIntersector {
  public:
   using Point = QORPolyOverlayExactPoint;
@@ -31,7 +31,8 @@ class QORPolyGeodesicIntersector {
 
   /// Intersects the arc from r to q with the arc from a to b.
   Result Intersect(const Point& r, const Point& q, const Point& a, const Point& b);
-  Result Intersect(const QORMathPoint& r, const QORMathPoint& q, const QORMathPoint& a, const QORMathPoint& b) {
+  Result Intersect(const QORMathPoint& r, const QORMathPoint& q, const QORMathPoint& a,
+                   const QORMathPoint& b) {
     return Intersect(Point(r), Point(q), Point(a), Point(b));
   }
   /// Valid after the answer `Touching`.

@@ -15,9 +15,10 @@ inline constexpr auto AnySegment = [](const QORPolyOverlaySegment*) { return tru
 
 /// Returns the first segment around `b` that also ends at `a`, or null.
 QORPolyOverlaySegment* FindSegmentBetweenPoints(const QORPolyOverlayPoint* a, const QORPolyOverlayPoint* b);
-/// If `accept` lets exactly two segments around the point pass, and `segment` is one of them, returns the other
-/// one; else null.
-QORPolyOverlaySegment* GetNextSegmentOfChain(const QORPolyOverlayPoint* point, const QORPolyOverlaySegment* segment,
+/// If `accept` lets exactly two segments around the point pass, and `segment` is one of them, returns the
+/// other one; else null.
+QORPolyOverlaySegment* GetNextSegmentOfChain(const QORPolyOverlayPoint* point,
+                                             const QORPolyOverlaySegment* segment,
                                              SegmentPredicate accept = AnySegment);
 
 /// Steers a SegmentChainWalker and receives its chains.
@@ -25,8 +26,8 @@ class SegmentChainVisitor {
  public:
   virtual ~SegmentChainVisitor() = default;
 
-  /// Positive: the chain that is found from this segment is first followed back from its begin point; negative:
-  /// from its end point; 0: the segment starts no chain.
+  /// Positive: the chain that is found from this segment is first followed back from its begin point;
+  /// negative: from its end point; 0: the segment starts no chain.
   virtual int GetDirection(QORPolyOverlaySegment*) { return 1; }
   /// Whether the chain may go on from the point along the segment.
   virtual bool Accept(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment) = 0;
@@ -51,7 +52,8 @@ class SegmentChainWalker {
 
  private:
   void WalkChain(QORPolyOverlaySegment* start, int direction, Marks& visited);
-  QORPolyOverlaySegment* Continue(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment, const Marks& visited);
+  QORPolyOverlaySegment* Continue(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment,
+                                  const Marks& visited);
 
   SegmentChainVisitor& _visitor;
 };

@@ -12,10 +12,10 @@ namespace Poly {
 /// The A* search for the cheapest path from `start` to `goal`. Of equally promising nodes the smaller one is
 /// taken first, so nodes must have an order that does not depend on addresses.
 ///
-/// `neighbours(node, map)` fills a `std::map<Node, Cost>` with the costs of the steps from a node and returns a
-/// code; `heuristic(node)` estimates the cost from there to the goal. On success the cost is written and the
-/// path, with both ends, is appended when one is asked for. S_FALSE when every path costs more than `bound`,
-/// and when `neighbours` fails.
+/// `neighbours(node, map)` fills a `std::map<Node, Cost>` with the costs of the steps from a node and returns
+/// a code; `heuristic(node)` estimates the cost from there to the goal. On success the cost is written and
+/// the path, with both ends, is appended when one is asked for. S_FALSE when every path costs more than
+/// `bound`, and when `neighbours` fails.
 template <class Node, class Cost, class Neighbours, class Heuristic>
 HRESULT AStar(const Node& start, const Node& goal, const Neighbours& neighbours, const Heuristic& heuristic,
               const Cost& bound, Cost& cost, std::vector<Node>* path) {

@@ -1,6 +1,5 @@
 #include "PolyOverlayBarSideIterator.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayRecords.h"
 

@@ -1,6 +1,5 @@
 #include "PolyOverlayContactSupports.h"
 
-
 #include "PolyOverlayCommonSupports.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementQueries.h"
@@ -51,7 +50,8 @@ QORPolyOverlayElement* GetSupportOfBorder(const QORPolyCopatch& side, HRESULT& r
       result = E_FAIL;
       continue;
     }
-    if (highest && highest->IsBar() && along->support->IsBar() && along->support != highest) return side.support;
+    if (highest && highest->IsBar() && along->support->IsBar() && along->support != highest)
+      return side.support;
     if (!highest || along->support->GetDimension() > highest->GetDimension()) highest = along->support;
   }
   return highest;
@@ -59,7 +59,8 @@ QORPolyOverlayElement* GetSupportOfBorder(const QORPolyCopatch& side, HRESULT& r
 
 }  // namespace
 
-HRESULT SetSegmentSupports(QORPolyOverlaySegment& segment, QORPolyOverlayElement* a, QORPolyOverlayElement* b) {
+HRESULT SetSegmentSupports(QORPolyOverlaySegment& segment, QORPolyOverlayElement* a,
+                           QORPolyOverlayElement* b) {
   if (segment.begin == segment.end) return S_FALSE;
   if (segment.side[0].support && segment.side[1].support) return S_OK;
   QORPolyOverlayElement* const within[2] = {a, b};

@@ -1,6 +1,5 @@
 #include "PolyOverlayDegenerateElements.h"
 
-
 #include "PolyIndexLoops.h"
 #include "PolyOverlayCellWalks.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -66,7 +65,8 @@ bool IsOverlayTriangleDegenerated(const QORPolyOverlayTriangle* triangle) {
 }
 
 bool IsElementDegenerated(const QORPolyOverlayElement* element) {
-  return element && (IsBarDegenerated(element->AsBar()) || IsOverlayTriangleDegenerated(element->AsTriangle()));
+  return element &&
+         (IsBarDegenerated(element->AsBar()) || IsOverlayTriangleDegenerated(element->AsTriangle()));
 }
 
 HRESULT FindDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Triangle>& triangles) {

@@ -1,6 +1,5 @@
 #include "PolyOverlayMateCorrespondence.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayMateSides.h"
@@ -92,7 +91,8 @@ int GetPatchOrientation(const QORPolyOverlayPatch* patch) {
 
 int GetSegmentOrientation(const QORPolyOverlaySegment* segment) {
   if (!segment || !segment->IsPermanent()) return 0;
-  const QORPolyOverlayBar *const a = GetBarOfSide(&segment->side[0]), *const b = GetBarOfSide(&segment->side[1]);
+  const QORPolyOverlayBar *const a = GetBarOfSide(&segment->side[0]), *const b =
+                                                                          GetBarOfSide(&segment->side[1]);
   if (!a || !b) return 0;
   // The tips decide where they can: the ends of a very short bar may be rounded to one position.
   if (const int byTips = GetSegmentOrientationOnBars(segment)) return byTips;
@@ -194,7 +194,8 @@ QORPolyOverlayTip* GetOrCreateMateTipOnMappedTriangle(QORPolyBodyOverlay& overla
   const int mateSide = turnsAlike ? corner : (corner + 2) % 3;
   QORPolyOverlayBar* const mateBar = GetOrCreateTriangleBar(mate, mateSide);
   // Each bar has a direction of its own, which need not be that of the side.
-  const int sign = (turnsAlike ? 1 : -1) * GetDirectionOfSide(triangle, side) * GetDirectionOfSide(mate, mateSide);
+  const int sign =
+      (turnsAlike ? 1 : -1) * GetDirectionOfSide(triangle, side) * GetDirectionOfSide(mate, mateSide);
   return GetOrCreateMateTipOnBar(overlay, bar, place, mateBar, sign);
 }
 

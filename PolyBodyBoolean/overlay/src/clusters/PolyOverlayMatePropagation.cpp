@@ -29,15 +29,17 @@ HRESULT PropagatePointOnPermanentMates(QORPolyOverlayTip* tip, QORPolyCopoint* p
   KeySet<QORPolyOverlayTip*> copies;
   copies.Insert(tip);
   for (QORPolyOverlayCoelement* side : GetSidesToMates(host)) {
-    QORPolyOverlayTip* copy = host->IsBar() ? GetOrCreateMateTipOnSegmentMate(overlay, static_cast<QORPolyCosegment*>(side), place)
-                                            : GetOrCreateMateTipOnTriangle(overlay, static_cast<QORPolyCopatch*>(side), place);
+    QORPolyOverlayTip* copy =
+        host->IsBar() ? GetOrCreateMateTipOnSegmentMate(overlay, static_cast<QORPolyCosegment*>(side), place)
+                      : GetOrCreateMateTipOnTriangle(overlay, static_cast<QORPolyCopatch*>(side), place);
     if (!copy) return E_FAIL;
     copies.Insert(copy);
   }
   for (unsigned i = 0; i < copies.Size(); ++i)
     for (unsigned j = 0; j < i; ++j) {
       QORPolyOverlayPoint* point = nullptr;
-      if (const HRESULT code = overlay.AddPointOnElements(copies[j], copies[i], point); FAILED(code)) return code;
+      if (const HRESULT code = overlay.AddPointOnElements(copies[j], copies[i], point); FAILED(code))
+        return code;
       point->SetPermanent();
     }
   return S_OK;
@@ -51,16 +53,19 @@ HRESULT PropagateSegmentOnPermanentMates(QORPolyOverlayBar* bar, QORPolyCosegmen
   copies.Insert(bar);
   for (const QORPolyOverlayCoelement* side : GetSidesToMates(host)) {
     QORPolyOverlayElement* mate = side->GetMate()->support;
-    QORPolyOverlayTip *start = GetPermanentTipOnElement(bar->GetTip(0), mate), *end = GetPermanentTipOnElement(bar->GetTip(1), mate);
+    QORPolyOverlayTip *start = GetPermanentTipOnElement(bar->GetTip(0), mate),
+                      *end = GetPermanentTipOnElement(bar->GetTip(1), mate);
     QORPolyOverlayBar* copy = nullptr;
-    const HRESULT code = start && end ? AddSegmentBetweenTips(overlay, start, end, copy, mate->cell, true) : E_FAIL;
+    const HRESULT code =
+        start && end ? AddSegmentBetweenTips(overlay, start, end, copy, mate->cell, true) : E_FAIL;
     if (!copy) return FirstFailure(code, E_FAIL);
     copies.Insert(copy);
   }
   for (unsigned i = 0; i < copies.Size(); ++i)
     for (unsigned j = 0; j < i; ++j) {
       QORPolyOverlaySegment* segment = nullptr;
-      if (const HRESULT code = AddPermanentSegment(overlay, copies[j], copies[i], segment); FAILED(code)) return code;
+      if (const HRESULT code = AddPermanentSegment(overlay, copies[j], copies[i], segment); FAILED(code))
+        return code;
     }
   return S_OK;
 }

@@ -1,6 +1,5 @@
 #include "PolyOverlayMergedTipCollector.h"
 
-
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 

@@ -1,13 +1,11 @@
 #include "PolyOverlayOverlappingTriangles.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
-
 
 using namespace PolyOverlay;
 
@@ -24,7 +22,8 @@ HRESULT AbsorbAcross(const QORPolyBodyOverlay& overlay, QORPolyOverlayPatch* pat
   if (!stayingFace || !absorbedFace) return E_FAIL;
   TriangleStateTable& stayingStates = *stayingFace->GetTriangleStateTable();
   TriangleStateTable& absorbedStates = *absorbedFace->GetTriangleStateTable();
-  if (stayingStates.IsActiveOrBothSideBits(staying->index) || absorbedStates.IsActiveOrBothSideBits(absorbed->index))
+  if (stayingStates.IsActiveOrBothSideBits(staying->index) ||
+      absorbedStates.IsActiveOrBothSideBits(absorbed->index))
     return S_OK;
 
   HRESULT result = ComputePatchOrientation(patch);
@@ -53,4 +52,3 @@ HRESULT Poly::Overlay::ProcessOverlappingTriangles(QORPolyBodyOverlay& overlay, 
   }
   return S_OK;
 }
-

@@ -1,6 +1,5 @@
 #include "PolyOverlayPermanentClusters.h"
 
-
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayMateSides.h"
@@ -94,7 +93,8 @@ QORPolyOverlayBar* GetPermanentRefElement(QORPolyOverlayBar* bar) {
   return bar ? FindReference<Bar>(bar).second : nullptr;
 }
 
-std::pair<Tip, QORPolyOverlayTip*> GetPermanentRefKeyAndTip(const QORPolyBodyOverlay& overlay, const Tip& key) {
+std::pair<Tip, QORPolyOverlayTip*> GetPermanentRefKeyAndTip(const QORPolyBodyOverlay& overlay,
+                                                            const Tip& key) {
   QORPolyOverlayTip* const tip = FindTip(overlay, key);
   return tip ? FindReference<Tip>(tip) : std::pair(GetCanonicalTip(overlay, key), tip);
 }
@@ -119,7 +119,9 @@ Bar GetPermanentRef(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& 
 Tip GetLowestCellPermanentTipKey(const QORPolyBodyOverlay& overlay, const Tip& key) {
   QORPolyOverlayTip* lowest = FindTip(overlay, key);
   if (!lowest) return GetCanonicalTip(overlay, key);
-  const auto getRank = [](const QORPolyOverlayTip* tip) { return std::pair(tip->cell->GetDimension(), Tip(tip)); };
+  const auto getRank = [](const QORPolyOverlayTip* tip) {
+    return std::pair(tip->cell->GetDimension(), Tip(tip));
+  };
   for (QORPolyOverlayTip* const member : GetPermanentCluster(lowest))
     if (getRank(member) < getRank(lowest)) lowest = member;
   return Tip(lowest);

@@ -1,6 +1,5 @@
 #include "PolyOverlayPermanentMates.h"
 
-
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeySetWithIterator.h"
 #include "PolyOverlayMateCorrespondence.h"
@@ -23,10 +22,12 @@ HRESULT IterateOnContactMatesTriangle(QORPolyOverlayTriangle* triangle,
   return VisitUntilFailure(GetPermanentCluster(triangle), visitor);
 }
 
-HRESULT IterateThroughPermanentMates(const QORPolyBodyOverlay& overlay, const Tip& key, TipKeyVisitor visitor) {
+HRESULT IterateThroughPermanentMates(const QORPolyBodyOverlay& overlay, const Tip& key,
+                                     TipKeyVisitor visitor) {
   Poly::SmallVector<Tip, 8> members;
   if (const QORPolyOverlayTip* const tip = FindTip(overlay, key))
-    ForEachPermanentMate(tip, [&](QORPolyOverlayTip* mate, QORPolyOverlayCoelement*) { members.push_back(Tip(mate)); });
+    ForEachPermanentMate(
+        tip, [&](QORPolyOverlayTip* mate, QORPolyOverlayCoelement*) { members.push_back(Tip(mate)); });
   members.push_back(key);
   return VisitUntilFailure(members, visitor);
 }
@@ -54,7 +55,8 @@ HRESULT IterateOnPermanentMateCopoints(QORPolyOverlayTip* tip,
   return VisitUntilFailure(farSides, visitor);
 }
 
-HRESULT IterateThroughRefPermanentTip(const QORPolyBodyOverlay& overlay, const Tip& key, TipKeyVisitor visitor) {
+HRESULT IterateThroughRefPermanentTip(const QORPolyBodyOverlay& overlay, const Tip& key,
+                                      TipKeyVisitor visitor) {
   KeySet<Tip> references;
   IterateThroughPermanentMates(overlay, key, [&](const Tip& member) {
     for (const Tip& neighbour : KeySetWithIterator(overlay, member))
@@ -64,15 +66,17 @@ HRESULT IterateThroughRefPermanentTip(const QORPolyBodyOverlay& overlay, const T
   return VisitUntilFailure(references, visitor);
 }
 
-HRESULT IterateThroughRefPermanentBar(const QORPolyBodyOverlay& overlay, const Tip& key, BarKeyVisitor visitor) {
+HRESULT IterateThroughRefPermanentBar(const QORPolyBodyOverlay& overlay, const Tip& key,
+                                      BarKeyVisitor visitor) {
   KeySet<Tip> references;
-  IterateThroughRefPermanentTriangles(overlay, key, [&](const Triangle&, const Tip& second, const Tip& third) {
-    references.Insert(second);
-    references.Insert(third);
-    return S_OK;
-  });
-  return VisitUntilFailure(references,
-                           [&](const Tip& neighbour) { return visitor(GetPermanentRef(overlay, key, neighbour)); });
+  IterateThroughRefPermanentTriangles(overlay, key,
+                                      [&](const Triangle&, const Tip& second, const Tip& third) {
+                                        references.Insert(second);
+                                        references.Insert(third);
+                                        return S_OK;
+                                      });
+  return VisitUntilFailure(
+      references, [&](const Tip& neighbour) { return visitor(GetPermanentRef(overlay, key, neighbour)); });
 }
 
 HRESULT IterateThroughAllMinBarPermCluster(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b,

@@ -1,6 +1,5 @@
 #include "PolyOverlayPermanentMerge.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
@@ -32,10 +31,12 @@ QORPolyOverlayPoint* GetTie(QORPolyBodyOverlay& overlay, QORPolyOverlayTip* a, Q
   return own;
 }
 
-/// Returns the end of b that is at the place of a's first end, or 1 when neither is. Ties go before places: implicit tips
-/// that are tied may still differ by their rounding.
+/// Returns the end of b that is at the place of a's first end, or 1 when neither is. Ties go before places:
+/// implicit tips that are tied may still differ by their rounding.
 int GetMatchingEnd(const QORPolyOverlayBar* a, const QORPolyOverlayBar* b) {
-  const auto areTied = [&](int i, int j) { return a->GetTip(i) == b->GetTip(j) || FindPermanentPoint(a->GetTip(i), b->GetTip(j)); };
+  const auto areTied = [&](int i, int j) {
+    return a->GetTip(i) == b->GetTip(j) || FindPermanentPoint(a->GetTip(i), b->GetTip(j));
+  };
   for (const int end : {0, 1})
     if (areTied(0, end) && areTied(1, 1 - end)) return end;
   return AreTipsAtOnePlace(a->GetTip(0), b->GetTip(0)) ? 0 : 1;
@@ -71,10 +72,12 @@ bool IsSegmentCandidate(const QORPolyOverlaySegment* segment, bool allowImplicit
   const bool isSingleSided = segment->IsSingleSided();
   for (const QORPolyCosegment& side : segment->side) {
     if (!side.support) return false;
-    if (!allowImplicit && (side.support->IsImplicit() || !(isSingleSided || side.support->IsBar()))) return false;
+    if (!allowImplicit && (side.support->IsImplicit() || !(isSingleSided || side.support->IsBar())))
+      return false;
   }
-  const bool endsAgree = isSingleSided || (segment->IsBetweenTips() && IsPointCandidate(segment->begin, allowImplicit) &&
-                                           IsPointCandidate(segment->end, allowImplicit));
+  const bool endsAgree =
+      isSingleSided || (segment->IsBetweenTips() && IsPointCandidate(segment->begin, allowImplicit) &&
+                        IsPointCandidate(segment->end, allowImplicit));
   return endsAgree && HasLength(segment);
 }
 
@@ -177,7 +180,8 @@ HRESULT MergePermanentTriangles(QORPolyOverlayTriangle* a, QORPolyOverlayTriangl
     ties[i] = onB->GetPoint();
     cornerOfB[i] = onB->support == cornersB[0] ? 0 : onB->support == cornersB[1] ? 1 : 2;
   }
-  if (cornerOfB[0] == cornerOfB[1] || cornerOfB[1] == cornerOfB[2] || cornerOfB[2] == cornerOfB[0]) return E_FAIL;
+  if (cornerOfB[0] == cornerOfB[1] || cornerOfB[1] == cornerOfB[2] || cornerOfB[2] == cornerOfB[0])
+    return E_FAIL;
 
   QORPolyOverlayPatch prototype;
   prototype.side[0].SetSupport(a);
@@ -185,7 +189,8 @@ HRESULT MergePermanentTriangles(QORPolyOverlayTriangle* a, QORPolyOverlayTriangl
   for (int i = 0; i < 3; ++i) {
     const int next = (i + 1) % 3;
     const int sideOfB = (cornerOfB[i] + 1) % 3 == cornerOfB[next] ? cornerOfB[i] : cornerOfB[next];
-    QORPolyOverlayBar *const barA = GetOrCreateTriangleBar(a, i), *const barB = GetOrCreateTriangleBar(b, sideOfB);
+    QORPolyOverlayBar *const barA = GetOrCreateTriangleBar(a, i), *const barB =
+                                                                      GetOrCreateTriangleBar(b, sideOfB);
     if (FAILED(MergePermanentCluster(overlay, barA, barB)) || !barA->IsLive()) return E_FAIL;
     QORPolyOverlaySegment* const segment =
         barA == barB ? TieSharedSide(overlay, barA, ties[i], ties[next]) : FindPermanentSegment(barA, barB);

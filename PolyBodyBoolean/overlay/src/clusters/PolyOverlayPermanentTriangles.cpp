@@ -1,6 +1,5 @@
 #include "PolyOverlayPermanentTriangles.h"
 
-
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -51,15 +50,17 @@ TriangleList ListAroundBar(const QORPolyBodyOverlay& overlay, const Bar& key, bo
   }
   ForEachPermanentMate(bar, [&](const QORPolyOverlayBar* mate, QORPolyOverlayCoelement* side) {
     const int first = GetSegmentOrientation(side->owner->AsSegment()) < 0 ? 1 : 0;
-    AppendUnlessFlat(EdgeTriangles(mate->cell, mate->vertex[first], mate->vertex[1 - first]), referencesOnly, list);
+    AppendUnlessFlat(EdgeTriangles(mate->cell, mate->vertex[first], mate->vertex[1 - first]), referencesOnly,
+                     list);
   });
   AppendUnlessFlat(EdgeTriangles(bar), referencesOnly, list);
   return list;
 }
 
 HRESULT VisitWithCorners(const TriangleList& list, CornerVisitor visitor) {
-  return VisitUntilFailure(
-      list, [&](const OrientedTriangle& around) { return visitor(around.face, around.triangle, around.vertex); });
+  return VisitUntilFailure(list, [&](const OrientedTriangle& around) {
+    return visitor(around.face, around.triangle, around.vertex);
+  });
 }
 
 Tip GetCornerReference(const QORPolyBodyOverlay& overlay, const OrientedTriangle& around, int corner) {
@@ -97,7 +98,8 @@ HRESULT IterateThroughRefPermanentTriangles(
     const QORPolyBodyOverlay& overlay, const Tip& key,
     Poly::FunctionRef<HRESULT(const Triangle&, const Tip&, const Tip&)> visitor) {
   return VisitUntilFailure(ListAroundTip(overlay, key, true), [&](const OrientedTriangle& around) {
-    return visitor(around.GetKey(), GetCornerReference(overlay, around, 1), GetCornerReference(overlay, around, 2));
+    return visitor(around.GetKey(), GetCornerReference(overlay, around, 1),
+                   GetCornerReference(overlay, around, 2));
   });
 }
 

@@ -1,8 +1,6 @@
 #include "PolyOverlayPositionClusterSave.h"
 
-
 #include "QORPolyBodyOverlay.h"
-
 
 namespace Poly::Overlay {
 
@@ -56,4 +54,3 @@ void PositionClusterSave::ClustersReset() {
 void PositionClusterSave::RemoveTip(QORPolyOverlayTip* tip) { _saved.Remove(tip); }
 
 }  // namespace Poly::Overlay
-

@@ -1,6 +1,5 @@
 #include "PolyOverlayTrackedCluster.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayRecords.h"
 

@@ -122,7 +122,8 @@ HRESULT QORPolyBodyOverlay::AddSegmentBetweenPoints(QORPolyOverlayPoint* p, QORP
   if (onTips) {
     const QORPolyCopoint *const atP = GetSideOn(p, a, b), *const atQ = GetSideOn(q, a, b);
     QORPolyOverlayElement* const onA = GetSupportBetweenTips(*this, atP, atQ, a);
-    QORPolyOverlayElement* const onB = onA ? GetSupportBetweenTips(*this, atP->GetMate(), atQ->GetMate(), b) : nullptr;
+    QORPolyOverlayElement* const onB =
+        onA ? GetSupportBetweenTips(*this, atP->GetMate(), atQ->GetMate(), b) : nullptr;
     if (!onB) return E_FAIL;
     return onA->IsBar() || onB->IsBar() ? AddSegmentOnElements(onA, onB, p, q, segment) : S_OK;
   }
@@ -162,5 +163,6 @@ HRESULT QORPolyBodyOverlay::AddPatchBetweenTriangles(QORPolyOverlayFace* faceA, 
   QORPolyOverlayTriangle* const b = faceB ? faceB->GetOrAddTriangle(triangleB) : nullptr;
   if (!a || !b || std::abs(a->GetDirection()) != std::abs(b->GetDirection())) return E_FAIL;
   const int sign = a->GetDirection() == b->GetDirection() ? 1 : -1;
-  return FAILED(AddPatchBetweenFaces(faceA, triangleA, faceB, triangleB, sign, border, patch)) ? E_FAIL : S_OK;
+  return FAILED(AddPatchBetweenFaces(faceA, triangleA, faceB, triangleB, sign, border, patch)) ? E_FAIL
+                                                                                               : S_OK;
 }

@@ -63,7 +63,8 @@ class Completion {
       waiting.Remove(element);
       const TipSet& tips = _stars.GetTips(element);
       if (tips.Size() < 2) continue;
-      result = element->IsBar() ? CompleteBar(element->AsBar(), tips) : CompleteTriangle(element->AsTriangle(), tips);
+      result = element->IsBar() ? CompleteBar(element->AsBar(), tips)
+                                : CompleteTriangle(element->AsTriangle(), tips);
     }
     return result;
   }
@@ -142,7 +143,8 @@ class Completion {
     for (int side = 0; side < 3; ++side) {
       QORPolyOverlayTip *const first = keepers[side], *const second = keepers[(side + 1) % 3];
       QORPolyOverlayBar* bar = nullptr;
-      if (first && second && first != second) AddSegmentBetweenTips(_overlay, first, second, bar, triangle->cell, true);
+      if (first && second && first != second)
+        AddSegmentBetweenTips(_overlay, first, second, bar, triangle->cell, true);
     }
   }
 
@@ -173,7 +175,8 @@ QORPolyOverlayTip* PolyOverlay::ChooseClusterKeeper(const QORPolyOverlayElement*
   const auto beats = [&](const QORPolyOverlayTip* tip, const QORPolyOverlayTip* best) {
     const QORPolyOverlayElement *const host = GetExplicitTip(tip), *const bestHost = GetExplicitTip(best);
     if (!host || !bestHost) return host != nullptr;
-    if (host->GetDimension() != bestHost->GetDimension()) return host->GetDimension() < bestHost->GetDimension();
+    if (host->GetDimension() != bestHost->GetDimension())
+      return host->GetDimension() < bestHost->GetDimension();
     return host->cell->GetDimension() < bestHost->cell->GetDimension() ||
            tip->position.SquareDistanceTo(centroid) < best->position.SquareDistanceTo(centroid);
   };

@@ -19,9 +19,11 @@ bool AreAtSamePlace(const QORPolyCopoint* a, const QORPolyCopoint* b, double squ
   return du * du + dv * dv <= squareTolerance;
 }
 
-HRESULT LinkTips(QORPolyBodyOverlay& overlay, const QORPolyCopoint* a, const QORPolyCopoint* b, KeySet<QORPolyOverlayPoint*>& points) {
+HRESULT LinkTips(QORPolyBodyOverlay& overlay, const QORPolyCopoint* a, const QORPolyCopoint* b,
+                 KeySet<QORPolyOverlayPoint*>& points) {
   QORPolyOverlayPoint* point = nullptr;
-  const HRESULT code = overlay.AddPointOnElements(GetTipOfSide(a->GetMate()), GetTipOfSide(b->GetMate()), point);
+  const HRESULT code =
+      overlay.AddPointOnElements(GetTipOfSide(a->GetMate()), GetTipOfSide(b->GetMate()), point);
   if (point) points.Insert(point);
   return code;
 }
@@ -34,14 +36,16 @@ double GetSquareWeightTolerance(const QORPolyBodyOverlay& overlay) {
   return epsilon * epsilon;
 }
 
-HRESULT LinkCoincidentTipPointsOnBars(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand, KeySet<QORPolyOverlayPoint*>& points) {
+HRESULT LinkCoincidentTipPointsOnBars(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand,
+                                      KeySet<QORPolyOverlayPoint*>& points) {
   points.RemoveAll();
   const double squareTolerance = GetSquareWeightTolerance(overlay);
   for (const QORPolyOverlayBar* bar : overlay.Bars()) {
     if (operand && bar->GetOperand() != operand) continue;
     for (const QORPolyCopoint* place : bar->Points()) {
       const QORPolyCopoint* previous = place->GetPrevious();
-      if (!GetTipOfSide(place->GetMate()) || (previous && previous->weight[1] > place->weight[1])) return E_FAIL;
+      if (!GetTipOfSide(place->GetMate()) || (previous && previous->weight[1] > place->weight[1]))
+        return E_FAIL;
       if (previous && AreAtSamePlace(previous, place, squareTolerance))
         if (const HRESULT code = LinkTips(overlay, previous, place, points); FAILED(code)) return code;
     }
@@ -50,7 +54,8 @@ HRESULT LinkCoincidentTipPointsOnBars(QORPolyBodyOverlay& overlay, const QORPoly
 }
 
 HRESULT LinkCoincidentTipPointsOnTriangles(QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand,
-                                           const QORPolySpatialPartition2D& grid, KeySet<QORPolyOverlayPoint*>& points) {
+                                           const QORPolySpatialPartition2D& grid,
+                                           KeySet<QORPolyOverlayPoint*>& points) {
   points.RemoveAll();
   const double squareTolerance = GetSquareWeightTolerance(overlay), tolerance = std::sqrt(squareTolerance);
   std::vector<std::vector<const QORPolyCopoint*>> placesOfCell(grid.GetNbColumns() * grid.GetNbRows());
@@ -76,18 +81,22 @@ HRESULT LinkCoincidentTipPointsOnTriangles(QORPolyBodyOverlay& overlay, const QO
   return S_OK;
 }
 
-HRESULT FindCoincidentMateTip(const QORPolyOverlayElement* element, const double place[3], QORPolyOverlayTip*& tip, double squareTolerance) {
+HRESULT FindCoincidentMateTip(const QORPolyOverlayElement* element, const double place[3],
+                              QORPolyOverlayTip*& tip, double squareTolerance) {
   KeySet<QORPolyOverlayTip*> tips;
   CollectCoincidentMateTips(element, place, tips, squareTolerance);
   if (!tips.IsEmpty()) tip = tips[0];
   return S_OK;
 }
 
-HRESULT CollectCoincidentMateTips(const QORPolyOverlayElement* element, const double place[3], KeySet<QORPolyOverlayTip*>& tips, double squareTolerance) {
+HRESULT CollectCoincidentMateTips(const QORPolyOverlayElement* element, const double place[3],
+                                  KeySet<QORPolyOverlayTip*>& tips, double squareTolerance) {
   for (const QORPolyCopoint* side : element->Points()) {
     double weights[3];
     side->GetBarycentricCoordinates(weights[0], weights[1], weights[2]);
-    if (QORMathVector(weights[0] - place[0], weights[1] - place[1], weights[2] - place[2]).SquareNorm() > squareTolerance) continue;
+    if (QORMathVector(weights[0] - place[0], weights[1] - place[1], weights[2] - place[2]).SquareNorm() >
+        squareTolerance)
+      continue;
     if (QORPolyOverlayTip* tip = GetTipOfSide(side->GetMate())) tips.Insert(tip);
   }
   return S_OK;

@@ -34,7 +34,8 @@ int FindEnd(const QORPolyOverlayTip* tip, const QORPolyOverlayBar* bar) {
   return tip == bar->FindTip(0) ? 0 : tip == bar->FindTip(1) ? 1 : -1;
 }
 
-HRESULT GetCornerParameters(const QORPolyOverlayElement* tip, const QORPolyOverlayTriangle* triangle, double parameters[3]) {
+HRESULT GetCornerParameters(const QORPolyOverlayElement* tip, const QORPolyOverlayTriangle* triangle,
+                            double parameters[3]) {
   SetParameters(parameters, 0, 0, 0);
   const int vertex = triangle->GetFace()->GetVertexIndex(tip->cell, tip->index);
   for (int corner = 0; corner < 3; ++corner)
@@ -54,14 +55,17 @@ const QORPolyCopoint* FindPlaceOnBar(const QORPolyOverlayTip* tip, const QORPoly
 
 }  // namespace
 
-HRESULT GetCopointParametersOnElement(QORPolyOverlayElement* element, const QORPolyCopoint* copoint, double parameters[3]) {
+HRESULT GetCopointParametersOnElement(QORPolyOverlayElement* element, const QORPolyCopoint* copoint,
+                                      double parameters[3]) {
   if (element->IsBar()) return GetCopointParametersOnBar(element->AsBar(), copoint, parameters);
-  if (element->IsTriangle()) return GetCopointParametersOnTriangle(element->AsTriangle(), copoint, parameters);
+  if (element->IsTriangle())
+    return GetCopointParametersOnTriangle(element->AsTriangle(), copoint, parameters);
   ReadCoordinates(copoint, parameters);
   return S_OK;
 }
 
-HRESULT GetCopointParametersOnBar(QORPolyOverlayBar* bar, const QORPolyCopoint* copoint, double parameters[3]) {
+HRESULT GetCopointParametersOnBar(QORPolyOverlayBar* bar, const QORPolyCopoint* copoint,
+                                  double parameters[3]) {
   SetParameters(parameters, 0, 0, 0);
   const QORPolyOverlayElement* support = copoint->support;
   if (!support || support->IsTriangle()) return E_FAIL;
@@ -72,7 +76,8 @@ HRESULT GetCopointParametersOnBar(QORPolyOverlayBar* bar, const QORPolyCopoint* 
   return S_OK;
 }
 
-HRESULT GetCopointParametersOnTriangle(QORPolyOverlayTriangle* triangle, const QORPolyCopoint* copoint, double parameters[3]) {
+HRESULT GetCopointParametersOnTriangle(QORPolyOverlayTriangle* triangle, const QORPolyCopoint* copoint,
+                                       double parameters[3]) {
   SetParameters(parameters, 0, 0, 0);
   const QORPolyOverlayElement* support = copoint->support;
   if (!support) return E_FAIL;
@@ -89,7 +94,8 @@ HRESULT GetCopointParametersOnTriangle(QORPolyOverlayTriangle* triangle, const Q
   return E_FAIL;
 }
 
-HRESULT PlaceBarParametersOnTriangleSide(const QORPolyCopoint* copoint, int side, int orientation, double parameters[3]) {
+HRESULT PlaceBarParametersOnTriangleSide(const QORPolyCopoint* copoint, int side, int orientation,
+                                         double parameters[3]) {
   SetParameters(parameters, 0, 0, 0);
   double first = 0, second = 0, third = 0;
   if (copoint->GetBarycentricCoordinates(first, second, third) != S_OK) return S_FALSE;
@@ -110,32 +116,39 @@ HRESULT GetTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, do
   return S_OK;
 }
 
-std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
+std::vector<QORPolyOverlayTip*> GetTipsBetween(const QORPolyOverlayBar* bar, const QORPolyOverlayTip* a,
+                                               const QORPolyOverlayTip* b) {
   const QORPolyCopoint *first = FindPlaceOnBar(a, bar), *last = FindPlaceOnBar(b, bar);
-  const auto along = [bar](const QORPolyCopoint* place, const QORPolyOverlayTip* tip) { return place ? place->weight[1] : FindEnd(tip, bar); };
+  const auto along = [bar](const QORPolyCopoint* place, const QORPolyOverlayTip* tip) {
+    return place ? place->weight[1] : FindEnd(tip, bar);
+  };
   const double from = along(first, a), to = along(last, b);
   if (from < 0 || to < 0 || from == to) return {};
   if (to < from) std::swap(first, last);
   std::vector<QORPolyOverlayTip*> tips;
-  for (const QORPolyCopoint* place = first ? first->GetNext() : bar->points; place != last; place = place->GetNext())
+  for (const QORPolyCopoint* place = first ? first->GetNext() : bar->points; place != last;
+       place = place->GetNext())
     if (QORPolyOverlayTip* tip = place->GetMate()->support->AsTip()) tips.push_back(tip);
   return tips;
 }
 
-HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, std::vector<BarParameters>& places) {
+HRESULT CollectTipParametersOnBar(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
+                                  std::vector<BarParameters>& places) {
   if (const int end = FindEnd(tip, bar); end >= 0) places.push_back({1.0 - end, 1.0 * end});
   for (const QORPolyCopoint* side : tip->Points())
     if (side->GetMate()->support == bar) places.push_back(ReadBarCoordinates(side->GetMate()));
   return places.empty() ? E_FAIL : S_OK;
 }
 
-HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element, double parameters[3]) {
+HRESULT GetTipParametersOnElement(QORPolyOverlayTip* tip, QORPolyOverlayElement* element,
+                                  double parameters[3]) {
   SetParameters(parameters, 0, 0, 0);
   if (element->IsBar()) return GetTipParametersOnBar(tip, element->AsBar(), parameters);
   return element->IsTriangle() ? GetTipCoordinatesOnElement(tip, element->AsTriangle(), parameters) : S_OK;
 }
 
-HRESULT GetTipCoordinatesOnElement(QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle, double parameters[3]) {
+HRESULT GetTipCoordinatesOnElement(QORPolyOverlayTip* tip, QORPolyOverlayTriangle* triangle,
+                                   double parameters[3]) {
   if (!tip->IsImplicit()) return GetCornerParameters(tip, triangle, parameters);
   const QORPolyCopoint* onCounterpart = GetReferenceCopoint(tip);
   return onCounterpart ? GetCopointParametersOnTriangle(triangle, onCounterpart, parameters) : S_OK;
@@ -149,7 +162,8 @@ HRESULT TransferParametersToExplicitElement(const double onBar[3], QORPolyOverla
 
   double ends[2][3] = {};
   for (const int end : {0, 1})
-    if (const HRESULT code = GetTipParametersOnElement(bar->GetTip(end), element, ends[end]); FAILED(code)) return code;
+    if (const HRESULT code = GetTipParametersOnElement(bar->GetTip(end), element, ends[end]); FAILED(code))
+      return code;
   if (const double sum = parameters[0] + parameters[1]; sum > 0) {
     const double share = parameters[1] / sum;
     for (int i = 0; i < 3; ++i) parameters[i] = ends[0][i] + share * (ends[1][i] - ends[0][i]);

@@ -21,7 +21,9 @@ class ElementsList::Observer : public PolyOverlay::ScopedObserver {
  public:
   explicit Observer(ElementsList& list) : ScopedObserver(list._overlay), _list(list) {}
 
-  void ReactToAddVertex(QORPolyOverlayCell* cell, int vertex) override { _list.changedTips.Insert(Tip(cell, vertex)); }
+  void ReactToAddVertex(QORPolyOverlayCell* cell, int vertex) override {
+    _list.changedTips.Insert(Tip(cell, vertex));
+  }
 
   void PrepareToRemoveVertex(QORPolyOverlayCell* cell, int vertex) override {
     _list.changedTips.Remove(Tip(cell, vertex));
@@ -44,10 +46,12 @@ class ElementsList::Observer : public PolyOverlay::ScopedObserver {
   void ReactToSetVertexPosition(QORPolyOverlayCell* cell, int vertex) override {
     const Tip tip(cell, vertex);
     if (_list.squareMoveThreshold > 0 &&
-        PolyOverlay::GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) > _list.squareMoveThreshold)
+        PolyOverlay::GetCellVertexPosition(cell, vertex).SquareDistanceTo(_formerPosition) >
+            _list.squareMoveThreshold)
       _list.farMovedTips.Insert(tip);
     _list.changedTips.Insert(tip);
-    for (const PolyOverlay::OrientedTriangle& triangle : PolyOverlay::TipTriangleIterator(cell, vertex)) _list.changedTriangles.Insert(triangle.GetKey());
+    for (const PolyOverlay::OrientedTriangle& triangle : PolyOverlay::TipTriangleIterator(cell, vertex))
+      _list.changedTriangles.Insert(triangle.GetKey());
   }
 
   void ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int, int) override {
@@ -71,7 +75,8 @@ class ElementsList::Observer : public PolyOverlay::ScopedObserver {
     for (const Tip& tip : ownTips) {
       _list.changedTips.Remove(tip);
       for (const QORPolyOverlayFace* face : faces)
-        if (const int vertex = face->GetVertexIndex(cell, tip.vertex)) _list.changedTips.Insert(Tip(face, vertex));
+        if (const int vertex = face->GetVertexIndex(cell, tip.vertex))
+          _list.changedTips.Insert(Tip(face, vertex));
     }
   }
 

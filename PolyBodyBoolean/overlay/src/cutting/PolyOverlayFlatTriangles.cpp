@@ -20,16 +20,21 @@ namespace {
 /// The contacts within one flat triangle, whose corners are sorted along their line.
 class FlatTriangle {
  public:
-  FlatTriangle(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, const int vertices[3], bool snap) : _overlay(overlay), _face(face), _snap(snap) {
+  FlatTriangle(QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, const int vertices[3], bool snap)
+      : _overlay(overlay), _face(face), _snap(snap) {
     for (int i = 0; i < 3; ++i) _corners[i] = {vertices[i], face->GetOrAddTip(vertices[i])};
   }
 
   HRESULT AddContacts(int triangle, bool checkOrbit) {
     if (!_corners[0].tip || !_corners[1].tip || !_corners[2].tip) return E_FAIL;
-    const auto differs = [&](int axis) { return Along(0, axis) != Along(1, axis) || Along(0, axis) != Along(2, axis); };
+    const auto differs = [&](int axis) {
+      return Along(0, axis) != Along(1, axis) || Along(0, axis) != Along(2, axis);
+    };
     const int axis = differs(0) ? 0 : differs(1) ? 1 : 2;
     if (!differs(axis)) return JoinAllCorners();
-    std::stable_sort(_corners, _corners + 3, [axis](const Corner& a, const Corner& b) { return a.tip->position[axis] < b.tip->position[axis]; });
+    std::stable_sort(_corners, _corners + 3, [axis](const Corner& a, const Corner& b) {
+      return a.tip->position[axis] < b.tip->position[axis];
+    });
 
     if (Along(Middle, axis) == Along(Low, axis)) return AddNeedleContacts(Low, High);
     if (Along(Middle, axis) == Along(High, axis)) return AddNeedleContacts(High, Low);
@@ -48,12 +53,16 @@ class FlatTriangle {
   };
 
   double Along(int corner, int axis) const { return _corners[corner].tip->position[axis]; }
-  QORPolyOverlayBar* GetSide(int from, int to) const { return GetOrCreateBarOfVertexPair(_face, _corners[from].vertex, _corners[to].vertex); }
+  QORPolyOverlayBar* GetSide(int from, int to) const {
+    return GetOrCreateBarOfVertexPair(_face, _corners[from].vertex, _corners[to].vertex);
+  }
 
   static bool IsInsideSurface(QORPolyOverlayBar* bar) {
     if (bar->cell->AsEdge() && bar->cell->origin) return false;
     const EdgeOrbit orbit(bar);
-    return std::count_if(orbit.begin(), orbit.end(), [](const OrientedTriangle& around) { return !IsTriangleForced(around.face, around.triangle); }) >= 2;
+    return std::count_if(orbit.begin(), orbit.end(), [](const OrientedTriangle& around) {
+             return !IsTriangleForced(around.face, around.triangle);
+           }) >= 2;
   }
 
   HRESULT JoinAllCorners() {
@@ -72,7 +81,8 @@ class FlatTriangle {
     QORPolyOverlayBar *shortSide = GetSide(Middle, end), *longSide = GetSide(Low, High);
     if (!atMiddle || !atEnd || !shortSide || !longSide) return E_FAIL;
     QORPolyOverlaySegment* segment = nullptr;
-    if (atMiddle->IsBetweenTips() && !_snap) return _overlay.AddSegmentOnElements(shortSide, longSide, atMiddle, atEnd, segment);
+    if (atMiddle->IsBetweenTips() && !_snap)
+      return _overlay.AddSegmentOnElements(shortSide, longSide, atMiddle, atEnd, segment);
     return _overlay.AddSegmentBetweenPoints(atMiddle, atEnd, shortSide, longSide, _snap, segment);
   }
 
@@ -109,7 +119,8 @@ class FlatTriangle {
 
 }  // namespace
 
-HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& key, bool snap, bool checkOrbit) {
+HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangle& key, bool snap,
+                                      bool checkOrbit) {
   QORPolyOverlayFace* face = overlay.GetFace(key.cellId);
   int vertices[3];
   if (!face || FAILED(GetTriangleVertices(face, key.triangle, vertices))) return E_FAIL;
@@ -117,7 +128,8 @@ HRESULT AddDegenerateTriangleContacts(QORPolyBodyOverlay& overlay, const Triangl
   return FlatTriangle(overlay, face, vertices, snap).AddContacts(key.triangle, checkOrbit);
 }
 
-HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles, bool snap, bool checkOrbit, bool areAllFlat) {
+HRESULT AddDegenerateTrianglesContacts(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
+                                       bool snap, bool checkOrbit, bool areAllFlat) {
   for (const Triangle& key : triangles) {
     QORPolyOverlayFace* face = overlay.GetFace(key.cellId);
     if (face && !areAllFlat && !IsTriangleDegenerated(face, key.triangle)) continue;

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyOverlayKeySet.h"
 #include "PolyOverlaySegmentChains.h"
+#include "PolyOverlayShapes.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
-#include "PolyOverlayKeySet.h"
 #include "QORPolyOverlayOperand.h"
-#include "PolyOverlayShapes.h"
 
 namespace PolyOverlay {
 namespace {
@@ -33,7 +33,9 @@ class RuleChainVisitor : public SegmentChainVisitor {
 
   int GetDirection(QORPolyOverlaySegment* segment) override { return segment->multiplicity < 0 ? -1 : 1; }
   bool Accept(QORPolyOverlayPoint*, QORPolyOverlaySegment*) override { return true; }
-  void Emit(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment) override { _steps.push_back({point, segment}); }
+  void Emit(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment) override {
+    _steps.push_back({point, segment});
+  }
 
   void EndChain() override {
     if (_steps.size() >= 2) OnChain();
@@ -50,7 +52,8 @@ class RuleChainVisitor : public SegmentChainVisitor {
     int votes[3] = {};  // for -1, 0 and +1
     for (const Step& step : _steps) {
       step.segment->SetMultiplicity(step.segment->begin == step.from ? -1 : 1);
-      if (int sign = 0; _rule.OrientSegment(step.segment, sign)) ++votes[std::clamp(sign, -1, 1) * step.segment->multiplicity + 1];
+      if (int sign = 0; _rule.OrientSegment(step.segment, sign))
+        ++votes[std::clamp(sign, -1, 1) * step.segment->multiplicity + 1];
     }
     const int nbVoters = votes[0] + votes[1] + votes[2];
     const int* winner = std::max_element(votes, votes + 3);
@@ -71,8 +74,10 @@ class RuleChainVisitor : public SegmentChainVisitor {
 /// A release changes no ring, so one pass over the ends finds all that dangle.
 void ReleaseDanglingChains(const KeySet<QORPolyOverlayPoint*>& ends, OverlayRule& rule) {
   for (QORPolyOverlayPoint* point : ends) {
-    if (point->GetValence() != 1 || point->ring->multiplicity == 0 || !rule.CanDropDanglingChain(point)) continue;
-    for (QORPolyOverlaySegment* segment = point->ring; segment; segment = GetNextSegmentOfChain(point, segment)) {
+    if (point->GetValence() != 1 || point->ring->multiplicity == 0 || !rule.CanDropDanglingChain(point))
+      continue;
+    for (QORPolyOverlaySegment* segment = point->ring; segment;
+         segment = GetNextSegmentOfChain(point, segment)) {
       DropOrientation(segment);
       point = segment->GetOtherPoint(point);
     }
@@ -104,7 +109,8 @@ HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule) {
   return FAILED(code) ? code : S_OK;
 }
 
-bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a, const QORPolyOverlayTriangle* b, int& sign) {
+bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a,
+                       const QORPolyOverlayTriangle* b, int& sign) {
   QORMathVector normalA, normalB;
   a->ComputeNormal(normalA);
   b->ComputeNormal(normalB);

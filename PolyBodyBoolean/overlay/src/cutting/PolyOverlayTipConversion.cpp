@@ -11,7 +11,8 @@
 namespace PolyOverlay {
 namespace {
 
-/// Two sides on one support are at the same place when their first two weights are nearer than the root of this.
+/// Two sides on one support are at the same place when their first two weights are nearer than the root of
+/// this.
 constexpr double SquareReuseDistance = 1e-30;
 
 bool IsOnOperand(const QORPolyOverlayElement* element, const QORPolyOverlayOperand* operand) {
@@ -47,8 +48,8 @@ HRESULT AddTipAt(QORPolyBodyOverlay& overlay, const QORPolyCopoint& side, QORPol
 }
 
 /// Adds a point like `source` whose sides lie on these tips; a side without a tip stays as it is.
-HRESULT AddPointLike(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& source, QORPolyOverlayTip* const tips[2],
-                     QORPolyOverlayPoint*& point) {
+HRESULT AddPointLike(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& source,
+                     QORPolyOverlayTip* const tips[2], QORPolyOverlayPoint*& point) {
   QORPolyOverlayPoint prototype;
   if (source.flags & QORPolyOverlayPoint::OwnPosition) prototype.SetPosition(source.position);
   for (const int i : {0, 1}) {
@@ -68,8 +69,9 @@ QORPolyOverlayTip* GetEndTip(const QORPolyCopoint* end, const QORPolyOverlayPoin
   return replacement->side[end->IsSecondSide()].support->AsTip();
 }
 
-HRESULT ConvertSupport(QORPolyBodyOverlay& overlay, const QORPolyCosegment& side, const QORPolyOverlayPoint* begin,
-                       const QORPolyOverlayPoint* end, QORPolyOverlayElement*& support) {
+HRESULT ConvertSupport(QORPolyBodyOverlay& overlay, const QORPolyCosegment& side,
+                       const QORPolyOverlayPoint* begin, const QORPolyOverlayPoint* end,
+                       QORPolyOverlayElement*& support) {
   const QORPolyCopoint *from = side.GetBeginCopoint(), *to = side.GetEndCopoint();
   if (!from || !to) return E_FAIL;
   if (from->support->IsTip() && to->support->IsTip()) return S_OK;
@@ -88,7 +90,8 @@ HRESULT ConvertSupport(QORPolyBodyOverlay& overlay, const QORPolyCosegment& side
 /// The contacts that are being replaced, each with its replacement.
 class Conversion {
  public:
-  Conversion(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand) : _overlay(overlay), _operand(operand) {}
+  Conversion(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand)
+      : _overlay(overlay), _operand(operand) {}
 
   HRESULT Run() {
     const std::vector<QORPolyOverlaySegment*> segments = _overlay.Segments().ToVector();
@@ -155,8 +158,8 @@ bool NeedsTipConversion(const QORPolyOverlayPoint* point, const QORPolyOverlayOp
   return !point->IsExplicitLink() && (NeedsTip(point->side[0], operand) || NeedsTip(point->side[1], operand));
 }
 
-HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const QORPolyOverlayPoint& source,
-                        QORPolyOverlayPoint*& point, bool reuse) {
+HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                        const QORPolyOverlayPoint& source, QORPolyOverlayPoint*& point, bool reuse) {
   point = nullptr;
   QORPolyOverlayTip* tips[2] = {};
   for (const int i : {0, 1}) {
@@ -178,16 +181,19 @@ HRESULT AddTipTipPoint(QORPolyBodyOverlay& overlay, const QORPolyOverlayPoint& s
   return AddPointLike(overlay, source, tips, point);
 }
 
-HRESULT MakeTipTipSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, QORPolyOverlaySegment& source,
-                          QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end, QORPolyOverlaySegment*& segment) {
+HRESULT MakeTipTipSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                          QORPolyOverlaySegment& source, QORPolyOverlayPoint* begin, QORPolyOverlayPoint* end,
+                          QORPolyOverlaySegment*& segment) {
   segment = nullptr;
   QORPolyOverlayElement* supports[2] = {source.side[0].support, source.side[1].support};
   for (const int i : {0, 1}) {
     if (!supports[i]) return E_FAIL;
     if (!IsOnOperand(supports[i], operand)) continue;
-    if (const HRESULT code = ConvertSupport(overlay, source.side[i], begin, end, supports[i]); FAILED(code)) return code;
+    if (const HRESULT code = ConvertSupport(overlay, source.side[i], begin, end, supports[i]); FAILED(code))
+      return code;
   }
-  const HRESULT code = overlay.AddSegmentWithMultiplicity(supports[0], supports[1], begin, end, source.multiplicity, segment);
+  const HRESULT code =
+      overlay.AddSegmentWithMultiplicity(supports[0], supports[1], begin, end, source.multiplicity, segment);
   if (segment) segment->UpdateFlags(&source);
   return code;
 }

@@ -95,8 +95,8 @@ void Print(const std::ostringstream& report, bool toConsole, std::ostream* sideL
 
 }  // namespace
 
-HRESULT CheckBody(const QORPolyBody& body, unsigned operand, const QORTolerance* tolerance, bool printToConsole,
-                  std::ostream* sideLog) {
+HRESULT CheckBody(const QORPolyBody& body, unsigned operand, const QORTolerance* tolerance,
+                  bool printToConsole, std::ostream* sideLog) {
   std::ostringstream report;
   report << "Operand " << operand << ": " << '\n';
   const HRESULT result = ReportBody(body, tolerance, false, printToConsole, report);

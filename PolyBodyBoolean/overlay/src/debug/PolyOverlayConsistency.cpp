@@ -77,12 +77,14 @@ bool IsKnownToItsCell(const Element* element) {
   return element->AsTriangle()->GetFace()->GetTriangle(element->index) == element;
 }
 
-/// Returns the length of one list of the element, or -1 when its links are broken or it holds a removed contact.
+/// Returns the length of one list of the element, or -1 when its links are broken or it holds a removed
+/// contact.
 int MeasureList(const Element* element, int dimension) {
   int length = 0;
   const Side* last = nullptr;
   for (const Side* side = HeadOfList(element, dimension); side; side = side->next, ++length) {
-    if (side->previous != last || !side->owner->IsStored() || side->owner->GetDimension() != dimension) return -1;
+    if (side->previous != last || !side->owner->IsStored() || side->owner->GetDimension() != dimension)
+      return -1;
     last = side;
   }
   return last == element->lastSide[dimension] ? length : -1;
@@ -152,9 +154,12 @@ bool HasGoodPosition(const QORPolyOverlayPoint* point, double tolerance) {
 
 bool IsUsable(const QORPolyOverlayPoint* point) { return point && point->id >= 1 && point->IsAttached(); }
 
-bool HasBothSupports(const QORPolyOverlayContact* contact) { return contact->GetSupport(0) && contact->GetSupport(1); }
+bool HasBothSupports(const QORPolyOverlayContact* contact) {
+  return contact->GetSupport(0) && contact->GetSupport(1);
+}
 
-void CheckPoint(const QORPolyOverlayPoint* point, bool claimsConformity, double tolerance, Findings& findings) {
+void CheckPoint(const QORPolyOverlayPoint* point, bool claimsConformity, double tolerance,
+                Findings& findings) {
   if (!IsUsable(point)) {
     findings.failed = true;
     ++findings.nbBadPoints;
@@ -162,10 +167,12 @@ void CheckPoint(const QORPolyOverlayPoint* point, bool claimsConformity, double 
   }
   constexpr unsigned placedPinch = QORPolyOverlayPoint::Pinch | QORPolyOverlayPoint::OwnPosition;
   const bool singular = !HasBothSupports(point);
-  const bool misplaced = (singular && (point->flags & placedPinch) != placedPinch) || !HasGoodPosition(point, tolerance);
+  const bool misplaced =
+      (singular && (point->flags & placedPinch) != placedPinch) || !HasGoodPosition(point, tolerance);
   const bool unbalanced = GetMultiplicitySum(point) != 0;
   findings.nbSingularPoints += singular;
-  findings.nbMismatchedPoints += claimsConformity && point->side[0].GetPosition() != point->side[1].GetPosition();
+  findings.nbMismatchedPoints +=
+      claimsConformity && point->side[0].GetPosition() != point->side[1].GetPosition();
   findings.nbUnbalancedPoints += unbalanced;
   findings.nbBadPoints += misplaced || unbalanced;
   if (!point->IsBetweenTips()) findings.conformal = false;
@@ -173,12 +180,14 @@ void CheckPoint(const QORPolyOverlayPoint* point, bool claimsConformity, double 
 
 void CheckSegment(const QORPolyOverlaySegment* segment, Findings& findings) {
   const bool usable = segment->id >= 1 && IsUsable(segment->begin) && IsUsable(segment->end);
-  if (!usable || (!HasBothSupports(segment) && (HasBothSupports(segment->begin) || HasBothSupports(segment->end)))) {
+  if (!usable ||
+      (!HasBothSupports(segment) && (HasBothSupports(segment->begin) || HasBothSupports(segment->end)))) {
     ++findings.nbBadSegments;
     findings.failed = true;
   }
   if (!segment->IsBetweenTips()) findings.conformal = false;
-  for (const QORPolyCosegment& side : segment->side) findings.nbTipCosegments += side.support && side.support->IsTip();
+  for (const QORPolyCosegment& side : segment->side)
+    findings.nbTipCosegments += side.support && side.support->IsTip();
 }
 
 void ReportFindings(const Findings& findings, std::ostream& out) {
@@ -188,7 +197,8 @@ void ReportFindings(const Findings& findings, std::ostream& out) {
   report("** Number of singular points: ", findings.nbSingularPoints);
   report("** Number of conformal points with non-matching positions: ", findings.nbMismatchedPoints);
   report("** Number of conformal tip-cosegments: ", findings.nbTipCosegments);
-  report("** Number of points where sum of segment multiplicities is not null: ", findings.nbUnbalancedPoints);
+  report("** Number of points where sum of segment multiplicities is not null: ",
+         findings.nbUnbalancedPoints);
   report("OVERLAY DEBUG: ** Number of bad overlay points: ", findings.nbBadPoints);
   report("OVERLAY DEBUG: ** Number of bad overlay segments: ", findings.nbBadSegments);
 }
@@ -275,11 +285,13 @@ HRESULT CheckElementPositions(const QORPolyBodyOverlay& overlay, std::ostream& o
   constexpr const char* misplaced = "OVERLAY DEBUG: ** Position KO ** ";
   const bool tips = CheckPositions(overlay.Tips(), misplaced, "OVERLAY DEBUG: ** Overlay tips KO. ** ", out);
   const bool bars = CheckPositions(overlay.Bars(), misplaced, "OVERLAY DEBUG: ** Overlay bars KO. ** ", out);
-  const bool triangles = CheckPositions(overlay.Triangles(), "** Position KO ** ", "** Overlay triangles KO. ** ", out);
+  const bool triangles =
+      CheckPositions(overlay.Triangles(), "** Position KO ** ", "** Overlay triangles KO. ** ", out);
   return tips && bars && triangles ? S_OK : E_FAIL;
 }
 
-bool CheckCocontactElementConsistency(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand) {
+bool CheckCocontactElementConsistency(const QORPolyBodyOverlay& overlay,
+                                      const QORPolyOverlayOperand* operand) {
   bool consistent = true;
   ForEachElement(overlay, operand, [&](const Element* element) {
     for (int dimension = 0; dimension < 3; ++dimension)
@@ -295,7 +307,8 @@ bool CheckOrderOfBarCopoints(const QORPolyBodyOverlay& overlay, const QORPolyOve
   for (const QORPolyOverlayBar* bar : overlay.Bars()) {
     if (!bar->points || (operand && bar->GetOperand() != operand)) continue;
     const QORPolyCopoint* side = bar->points;
-    while (side->next && bar->GetParameter(side) <= bar->GetParameter(side->GetNext())) side = side->GetNext();
+    while (side->next && bar->GetParameter(side) <= bar->GetParameter(side->GetNext()))
+      side = side->GetNext();
     if (!side->next) continue;
     out << "Bad order of copoints on bar:" << '\n';
     Print(out, bar);
@@ -366,8 +379,9 @@ HRESULT CheckOverlay(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOper
   if (!CheckBookkeeping(overlay, out)) findings.failed = true;
 
   const std::vector<QORPolyOverlayPoint*> points = overlay.Points().ToVector();
-  const bool claimsConformity = overlay.HasState(QORPolyBodyOverlay::AllPointsConformal) ||
-                                std::all_of(points.begin(), points.end(), std::mem_fn(&QORPolyOverlayPoint::IsBetweenTips));
+  const bool claimsConformity =
+      overlay.HasState(QORPolyBodyOverlay::AllPointsConformal) ||
+      std::all_of(points.begin(), points.end(), std::mem_fn(&QORPolyOverlayPoint::IsBetweenTips));
   for (const QORPolyOverlayPoint* point : points)
     CheckPoint(point, claimsConformity, GetReportTolerance(overlay), findings);
   for (const QORPolyOverlaySegment* segment : overlay.Segments()) CheckSegment(segment, findings);
@@ -387,7 +401,8 @@ void ReportContactCurves(std::ostream& out, const QORPolyBodyOverlay& overlay) {
   SegmentChainWalker(counter).WalkAll(overlay);
   out << "Number of contact curves built from overlay: " << counter.nbCurves;
   if (counter.nbCurves != 0)
-    out << " (total of " << counter.nbSegments << " curve-segments and " << counter.nbClosed << " closed curve(s))";
+    out << " (total of " << counter.nbSegments << " curve-segments and " << counter.nbClosed
+        << " closed curve(s))";
   out << '\n';
 }
 

@@ -67,7 +67,8 @@ void PrintSidePositions(std::ostream& out, const QORPolyOverlayPoint* point, dou
     }
     out << Triple(side.position);
     QORMathPoint computed;
-    if (tolerance > 0 && side.ComputePosition(computed) == S_OK && computed.DistanceTo(side.position) > tolerance)
+    if (tolerance > 0 && side.ComputePosition(computed) == S_OK &&
+        computed.DistanceTo(side.position) > tolerance)
       out << "/PB" << Triple(computed);
     out << "; ";
   }
@@ -181,7 +182,8 @@ void Print(std::ostream& out, const QORPolyOverlayCell* cell) {
   if (cell && cell->GetDimension() < 3) out << names[cell->GetDimension()] << cell->id << '\n';
 }
 
-void PrintCopointMove(std::ostream& out, const QORPolyCopoint* side, const QORPolyOverlayElement* newSupport) {
+void PrintCopointMove(std::ostream& out, const QORPolyCopoint* side,
+                      const QORPolyOverlayElement* newSupport) {
   out << "OP" << side->owner->id << (side->IsSecondSide() ? " CP1:" : " CP0:") << ' '
       << GetShortLabel(side->support) << " to " << GetShortLabel(newSupport) << '\n';
 }
@@ -189,7 +191,8 @@ void PrintCopointMove(std::ostream& out, const QORPolyCopoint* side, const QORPo
 int GetMultiplicitySum(const QORPolyOverlayPoint* point) {
   int sum = 0;
   for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
-    if (segment->HasMultiplicity()) sum += segment->end == point ? segment->multiplicity : -segment->multiplicity;
+    if (segment->HasMultiplicity())
+      sum += segment->end == point ? segment->multiplicity : -segment->multiplicity;
   return sum;
 }
 

@@ -1,10 +1,8 @@
 #include "QORPolyBodyOverlayDebugStreamer.h"
 
-
 #include <cstdio>
 
 #include "QORPolyStreamPolyBody.h"
-
 
 using namespace Poly::Overlay::Debug;
 
@@ -17,10 +15,14 @@ bool QORPolyBodyOverlayDebugStreamer::DebugStage(OperationType family, unsigned 
   _stageName = Poly::Overlay::Debug::GetName(family, stage);
   constexpr unsigned nbContactStages = 4;
   switch (family) {
-    case eGeneral: return stage == eTriangulate || stage == ePostProcessContacts || stage == eEnd;
-    case eOverlay: return stage == eIntersect || stage == eOverlayingEdges || stage == eOverlayingFaces;
-    case eContact: return stage < nbContactStages;
-    default: return false;
+    case eGeneral:
+      return stage == eTriangulate || stage == ePostProcessContacts || stage == eEnd;
+    case eOverlay:
+      return stage == eIntersect || stage == eOverlayingEdges || stage == eOverlayingFaces;
+    case eContact:
+      return stage < nbContactStages;
+    default:
+      return false;
   }
 }
 
@@ -53,10 +55,10 @@ void QORPolyBodyOverlayDebugStreamer::OverlayPatchBody(unsigned operand, QORPoly
   if (_streamPatches) Write("_Patch", operand, body);
 }
 
-void QORPolyBodyOverlayDebugStreamer::Write(const char* kind, unsigned operand, const QORPolyBody& body) const {
+void QORPolyBodyOverlayDebugStreamer::Write(const char* kind, unsigned operand,
+                                            const QORPolyBody& body) const {
   char number[16];
   std::snprintf(number, sizeof number, "%02d", static_cast<int>(_counter) - 1);
   const std::string stem = _baseName.ToString() + "_" + number + _stageName.ToString();
   QORPolyStreamPolyBody(stem + kind + (operand == 0 ? "_Op0.poly" : "_Op1.poly"), body);
 }
-

@@ -28,7 +28,8 @@ void FindVertexPath(const QORIPolyMesh& mesh, int start, int goal, std::vector<i
     queue.pop();
     if (FAILED(mesh.GetVertexNeighborsOfVertex(vertex, neighbours))) continue;
     for (const int neighbour : neighbours)
-      if (predecessors.Insert(neighbour, vertex) == S_OK && SUCCEEDED(mesh.GetVertexPosition(neighbour, position)))
+      if (predecessors.Insert(neighbour, vertex) == S_OK &&
+          SUCCEEDED(mesh.GetVertexPosition(neighbour, position)))
         queue.emplace(position.SquareDistanceTo(target), neighbour);
   }
   if (!predecessors.Contains(goal)) return;

@@ -25,11 +25,13 @@ constexpr double LeastNormalCosine = -0.5;
 /// Returns the position that lies nearest to the mean of all; the first of equally near ones.
 QORMathPoint NearestToMean(const std::vector<QORMathPoint>& positions) {
   QORMathVector mean;
-  for (const QORMathPoint& position : positions) mean += position.ToVector() / static_cast<double>(positions.size());
+  for (const QORMathPoint& position : positions)
+    mean += position.ToVector() / static_cast<double>(positions.size());
   const QORMathPoint centre = QORMathPoint() + mean;
-  return *std::min_element(positions.begin(), positions.end(), [&](const QORMathPoint& a, const QORMathPoint& b) {
-    return a.SquareDistanceTo(centre) < b.SquareDistanceTo(centre);
-  });
+  return *std::min_element(positions.begin(), positions.end(),
+                           [&](const QORMathPoint& a, const QORMathPoint& b) {
+                             return a.SquareDistanceTo(centre) < b.SquareDistanceTo(centre);
+                           });
 }
 
 /// What the triangles of one face add up to at a tip.
@@ -62,7 +64,9 @@ QORPolyOverlayExactPoint GetExactPosition(QORPolyOverlayCell* cell, int vertex, 
   QORPolyOverlayExactPoint point;
   if (cell && cell->GetOverlay().IsExactArithmetic())
     IterateOnIncidentFaceCells(cell, [&](const QORPolyOverlayFace* face) {
-      if (face->exact) code = face->exact->GetExactPosition(face == cell ? vertex : face->GetVertexIndex(cell, vertex), point);
+      if (face->exact)
+        code =
+            face->exact->GetExactPosition(face == cell ? vertex : face->GetVertexIndex(cell, vertex), point);
       return SUCCEEDED(code) ? E_ABORT : S_OK;  // The first face that answers ends the walk.
     });
   if (status) *status = code;
@@ -71,7 +75,8 @@ QORPolyOverlayExactPoint GetExactPosition(QORPolyOverlayCell* cell, int vertex, 
 
 }  // namespace
 
-QORPolyOverlayExactPoint GetExactPosition(const QORPolyBodyOverlay& overlay, const Tip& tip, HRESULT* status) {
+QORPolyOverlayExactPoint GetExactPosition(const QORPolyBodyOverlay& overlay, const Tip& tip,
+                                          HRESULT* status) {
   return GetExactPosition(overlay.GetCell(tip.cellId), tip.vertex, status);
 }
 
@@ -87,8 +92,8 @@ QORMathPoint GetPositionFromTipsCluster(std::span<QORPolyOverlayTip* const> tips
     ofTips.push_back(tip->position);
     for (const QORPolyCopoint* side : tip->Points()) {
       const QORPolyOverlayPoint* point = side->GetPoint();
-      if ((point->flags & QORPolyOverlayPoint::OwnPosition) && point->IsBetweenTips() && !point->IsSingleSided() &&
-          points.Insert(point) == S_OK)
+      if ((point->flags & QORPolyOverlayPoint::OwnPosition) && point->IsBetweenTips() &&
+          !point->IsSingleSided() && points.Insert(point) == S_OK)
         ofPoints.push_back(point->position);
     }
   }
@@ -110,7 +115,8 @@ HRESULT UpdateTipNormals(QORPolyBodyOverlay& overlay, const Tip& tip) {
   for (const Fan& fan : CollectFans(overlay, tip)) {
     if (!fan.face->normals) continue;
     if (!fan.face->RebuildEditableMesh()) return E_FAIL;
-    if (const HRESULT code = fan.face->normals->Set(fan.vertex, fan.byAngle.Normalized()); FAILED(code)) return code;
+    if (const HRESULT code = fan.face->normals->Set(fan.vertex, fan.byAngle.Normalized()); FAILED(code))
+      return code;
   }
   return S_OK;
 }
@@ -120,24 +126,29 @@ HRESULT RepairFaceNormals(QORPolyOverlayFace* face) {
   QORSetOfInt vertices, triangles;
   QORPolyMeshNormalsChecker::Check(*face->mesh, LeastNormalCosine, vertices, triangles);
   for (const int vertex : vertices)
-    if (const HRESULT code = UpdateTipNormals(face->GetOverlay(), Tip(face, vertex)); FAILED(code)) return code;
+    if (const HRESULT code = UpdateTipNormals(face->GetOverlay(), Tip(face, vertex)); FAILED(code))
+      return code;
   return S_OK;
 }
 
-HRESULT ComputeMeshVertexNormal(int vertex, const QORIPolyMesh& mesh, QORIPolySurfaceVertexNormalLayer& normals) {
+HRESULT ComputeMeshVertexNormal(int vertex, const QORIPolyMesh& mesh,
+                                QORIPolySurfaceVertexNormalLayer& normals) {
   QORMathVector normal;
   const HRESULT code = QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, vertex, normal);
   return FAILED(code) ? code : normals.Set(vertex, normal);
 }
 
 double GetGridTolerance(const QORPolyExactArithmetic& arithmetic) {
-  return arithmetic.GetMode() == QORPolyExactArithmetic::IntegerGrid ? GridStepsOfTolerance * arithmetic.GetStep() : 0.0;
+  return arithmetic.GetMode() == QORPolyExactArithmetic::IntegerGrid
+             ? GridStepsOfTolerance * arithmetic.GetStep()
+             : 0.0;
 }
 
 double GetFlooredTolerance(const QORPolyBodyOverlay& overlay, bool forReclassification) {
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
-  const double tolerance = options.DoTolerant() && !forReclassification ? options.GetOverlayingTolerance()
-                                                                        : options.GetReclassificationTolerance();
+  const double tolerance = options.DoTolerant() && !forReclassification
+                               ? options.GetOverlayingTolerance()
+                               : options.GetReclassificationTolerance();
   return std::max(tolerance, overlay.GetArithmetic() ? GetGridTolerance(*overlay.GetArithmetic()) : 0.0);
 }
 

@@ -27,16 +27,20 @@ QORPolyGeodesicIntersector::Result QORPolyGeodesicIntersector::Intersect(const P
   if (sideOfA == 0 && sideOfB == 0) return IntersectOnOneCircle(r, q, a, b);
   if (sideOfA == sideOfB || sideOfR == sideOfQ) return Apart;
 
-  // Each arc reaches the other's circle. The circles meet in two opposite directions, and the arcs reach the same
-  // one if they pass in opposite senses.
+  // Each arc reaches the other's circle. The circles meet in two opposite directions, and the arcs reach the
+  // same one if they pass in opposite senses.
   if ((sideOfB > sideOfA) != (sideOfR > sideOfQ)) return Apart;
-  const auto endOnCircle = [](int first, int second) { return first == 0 ? 0 : second == 0 ? 1 : Touch::NoEnd; };
+  const auto endOnCircle = [](int first, int second) {
+    return first == 0 ? 0 : second == 0 ? 1 : Touch::NoEnd;
+  };
   _touch = {endOnCircle(sideOfR, sideOfQ), endOnCircle(sideOfA, sideOfB)};
   return _touch.endOfFirst == Touch::NoEnd && _touch.endOfSecond == Touch::NoEnd ? Crossing : Touching;
 }
 
-QORPolyGeodesicIntersector::Result QORPolyGeodesicIntersector::IntersectOnOneCircle(const Point& r, const Point& q,
-                                                                                    const Point& a, const Point& b) {
+QORPolyGeodesicIntersector::Result QORPolyGeodesicIntersector::IntersectOnOneCircle(const Point& r,
+                                                                                    const Point& q,
+                                                                                    const Point& a,
+                                                                                    const Point& b) {
   const unsigned plane = PolyOverlay::ImplicitFindProjectionOrientation(_centre, r, q);
   const auto turn = [&](const Point& from, const Point& to) {
     return PolyOverlay::ImplicitProjectedOrientation(_centre, from, to, plane);

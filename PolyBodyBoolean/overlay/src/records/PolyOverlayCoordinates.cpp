@@ -15,7 +15,9 @@ namespace {
 using Distances = QORPolyMathGeoDistanceUtil;
 
 /// What is not a number counts as the smallest weight.
-double ClampWeight(double weight) { return weight > SmallestWeight ? std::min(weight, LargestWeight) : SmallestWeight; }
+double ClampWeight(double weight) {
+  return weight > SmallestWeight ? std::min(weight, LargestWeight) : SmallestWeight;
+}
 
 /// Lowers the larger of two weights (`second` when they are equal) until they sum to less than 1.
 void KeepSumBelowOne(double& first, double& second) {
@@ -35,7 +37,8 @@ HRESULT InterpolateLayer(const QORPolyCopoint* copoint, const QORPolyOverlayCell
   QORMathVector sum;
   for (int i = 0; i <= support->GetDimension(); ++i) {
     int vertex = support->index;
-    if (!support->IsTip()) vertex = support->IsBar() ? support->AsBar()->vertex[i] : support->AsTriangle()->vertex[i];
+    if (!support->IsTip())
+      vertex = support->IsBar() ? support->AsBar()->vertex[i] : support->AsTriangle()->vertex[i];
     if (support->cell != cell) vertex = cell->GetVertexIndex(support->cell, vertex);
     if (vertex == 0) return S_FALSE;
     QORMathVector value;
@@ -52,11 +55,16 @@ HRESULT InterpolateLayer(const QORPolyCopoint* copoint, const QORPolyOverlayCell
   return S_OK;
 }
 
-Distances::Segment SegmentOf(const QORPolyOverlayElement* bar) { return {bar->AsBar()->end[0], bar->AsBar()->end[1]}; }
-Distances::Triangle TriangleOf(const QORPolyOverlayElement* triangle) { return triangle->AsTriangle()->corner; }
+Distances::Segment SegmentOf(const QORPolyOverlayElement* bar) {
+  return {bar->AsBar()->end[0], bar->AsBar()->end[1]};
+}
+Distances::Triangle TriangleOf(const QORPolyOverlayElement* triangle) {
+  return triangle->AsTriangle()->corner;
+}
 
 /// `low` is a tip or a bar, and has no higher dimension than `high`.
-double MeasureOrdered(const QORPolyOverlayElement* low, const QORPolyOverlayElement* high, Distances::Points& at) {
+double MeasureOrdered(const QORPolyOverlayElement* low, const QORPolyOverlayElement* high,
+                      Distances::Points& at) {
   if (low->IsBar()) {
     if (high->IsBar()) return Distances::SqDistanceMin_SegmentSegment(SegmentOf(low), SegmentOf(high), &at);
     return Distances::SqDistanceMin_SegmentTriangle(SegmentOf(low), TriangleOf(high), &at);
@@ -110,7 +118,8 @@ HRESULT InterpolateOnTriangle(double w0, double w1, double w2, const QORMathPoin
 
 QORMathPoint WeightedVertexSum(const QORPolyOverlayElement* element, const double weights[3]) {
   QORMathPoint sum;
-  for (int i = 0; element && i <= element->GetDimension(); ++i) sum = sum + GetVertexPosition(element, i) * weights[i];
+  for (int i = 0; element && i <= element->GetDimension(); ++i)
+    sum = sum + GetVertexPosition(element, i) * weights[i];
   return sum;
 }
 
@@ -123,7 +132,8 @@ HRESULT InterpolateFaceLayerVector(const QORPolyCopoint* copoint, const QORPolyO
 
 HRESULT InterpolateEdgeLayerVector(const QORPolyCopoint* copoint, const QORPolyOverlayEdge* edge,
                                    QORMathVector& tangent) {
-  return edge->curve ? InterpolateLayer(copoint, edge, edge->curve->GetVertexTangentLayer().get(), tangent) : S_FALSE;
+  return edge->curve ? InterpolateLayer(copoint, edge, edge->curve->GetVertexTangentLayer().get(), tangent)
+                     : S_FALSE;
 }
 
 HRESULT SetCopointCurveParameter(QORPolyOverlayEdge* edge, QORPolyCopoint* copoint) {
@@ -175,11 +185,14 @@ HRESULT GetElementsSquareDistance(const QORPolyOverlayElement* a, const QORPolyO
   return S_OK;
 }
 
-double GetCopointDistance(const QORPolyOverlayPoint* point) { return std::sqrt(point->GetCopointSquareDistance()); }
+double GetCopointDistance(const QORPolyOverlayPoint* point) {
+  return std::sqrt(point->GetCopointSquareDistance());
+}
 
 double GetCosegmentSquareLength(const QORPolyCosegment* side) {
   if (!side->support) return 0;
-  if (const QORPolyOverlayBar* const bar = side->support->AsBar()) return bar->end[0].SquareDistanceTo(bar->end[1]);
+  if (const QORPolyOverlayBar* const bar = side->support->AsBar())
+    return bar->end[0].SquareDistanceTo(bar->end[1]);
   const QORPolyCopoint* const begin = side->GetBeginCopoint();
   const QORPolyCopoint* const end = side->GetEndCopoint();
   return begin && end ? begin->GetPosition().SquareDistanceTo(end->GetPosition()) : 0;

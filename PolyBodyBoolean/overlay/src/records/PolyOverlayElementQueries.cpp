@@ -15,8 +15,8 @@ namespace {
 using Element = QORPolyOverlayElement;
 using Side = QORPolyOverlayCoelement;
 
-/// Returns the side that an implicit element has in its explicit link, or null. Unless the list is in the order
-/// of insertion, the link stands at its head; or, once it is permanent, first behind the mark.
+/// Returns the side that an implicit element has in its explicit link, or null. Unless the list is in the
+/// order of insertion, the link stands at its head; or, once it is permanent, first behind the mark.
 Side* FindExplicitLink(const Element* element) {
   Side* side = GetContactList(element);
   if (element->flags & Element::InsertionOrder) {
@@ -62,7 +62,8 @@ int Sign(double a, double b) { return (a > b) - (a < b); }
 void InitElementFlags(Element* element, const QORPolyOverlayCell* cell) {
   if (!cell || !cell->operand->overlay) return;
   const QORPolyBodyOverlayOptions& options = cell->operand->overlay->GetOptions();
-  if (options.IsOverlayChangeActive(OverlayLevel::PermanentCCOrder)) element->flags |= Element::PermanentGroupOrder;
+  if (options.IsOverlayChangeActive(OverlayLevel::PermanentCCOrder))
+    element->flags |= Element::PermanentGroupOrder;
   element->flags &= ~Element::InsertionOrder;
   if (!options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean))
     element->flags |= Element::InsertionOrder;

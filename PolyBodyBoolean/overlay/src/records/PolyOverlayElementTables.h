@@ -15,8 +15,8 @@ struct RecordCounters {
   unsigned lastSerial = 0;
 };
 
-/// The tips, the bars or the triangles. A released record keeps its id, and is used again for an operand of the
-/// same parity.
+/// The tips, the bars or the triangles. A released record keeps its id, and is used again for an operand of
+/// the same parity.
 template <class Record>
 class ElementPool {
  public:
@@ -53,7 +53,8 @@ class ElementPool {
 };
 
 /// The points, the segments or the patches, found by what they say. The chains of the hash table run through
-/// the records, which remember their hash: a record is taken out by identity, whatever has happened to it since.
+/// the records, which remember their hash: a record is taken out by identity, whatever has happened to it
+/// since.
 template <class Record>
 class ElementTable {
  public:
@@ -107,7 +108,9 @@ class ElementTable {
   static unsigned Hash(const QORPolyOverlayPoint& point) { return point.HashBySupports(); }
   static unsigned Hash(const QORPolyOverlaySegment& segment) { return HashContact(&segment); }
   static unsigned Hash(const QORPolyOverlayPatch& patch) { return patch.Hash(); }
-  static bool IsSame(const QORPolyOverlayPoint& a, const QORPolyOverlayPoint& b) { return HaveSameSupports(&a, &b); }
+  static bool IsSame(const QORPolyOverlayPoint& a, const QORPolyOverlayPoint& b) {
+    return HaveSameSupports(&a, &b);
+  }
   static bool IsSame(const QORPolyOverlaySegment& a, const QORPolyOverlaySegment& b) {
     return IsSameContact(&a, &b);
   }

@@ -18,7 +18,8 @@ namespace PolyOverlay {
 namespace {
 
 void AppendTriangles(const QORPolyOverlayFace* face, std::vector<Triangle>& triangles) {
-  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) triangles.emplace_back(face->id, triangle);
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+    triangles.emplace_back(face->id, triangle);
 }
 
 void AppendBars(const QORPolyOverlayEdge* edge, std::vector<Bar>& bars) {
@@ -92,7 +93,8 @@ std::vector<Bar> OverlayEdgeBarIterator(const QORPolyBodyOverlay& overlay, CellF
 std::vector<Tip> OverlayTipIterator(const QORPolyBodyOverlay& overlay, CellFilter accept) {
   std::vector<Tip> tips;
   for (unsigned id = 1; id <= overlay.GetMaxCellId(); ++id)
-    if (const QORPolyOverlayCell* const cell = overlay.GetCell(id); cell && accept(cell)) AppendTips(cell, tips);
+    if (const QORPolyOverlayCell* const cell = overlay.GetCell(id); cell && accept(cell))
+      AppendTips(cell, tips);
   return tips;
 }
 
@@ -120,7 +122,8 @@ HRESULT UseMultiplicityLayer(QORPolyBodyOverlay& overlay) {
 void RefreshBarDirectionStep(QORPolyOverlayBar* bar) {
   for (const OrientedTriangle& around : EdgeTriangles(bar)) {
     QORPolyOverlayTriangle* const triangle = around.GetTriangle();
-    if (triangle && std::abs(triangle->GetDirection()) == std::abs(bar->GetDirection())) bar->GetSecondaryDirection();
+    if (triangle && std::abs(triangle->GetDirection()) == std::abs(bar->GetDirection()))
+      bar->GetSecondaryDirection();
   }
 }
 

@@ -11,7 +11,8 @@ Tip::Tip(const QORPolyOverlayTip* tip) {
   if (tip) *this = Tip(tip->cell, tip->index);
 }
 
-Triangle::Triangle(const QORPolyOverlayCell* face, int triangle_) : Triangle(face ? face->id : 0, triangle_) {}
+Triangle::Triangle(const QORPolyOverlayCell* face, int triangle_)
+    : Triangle(face ? face->id : 0, triangle_) {}
 
 Triangle::Triangle(const QORPolyOverlayTriangle* record) {
   if (record) *this = Triangle(record->cell, record->index);

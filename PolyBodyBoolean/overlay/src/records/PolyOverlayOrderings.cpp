@@ -31,7 +31,8 @@ bool HasBothSupports(const QORPolyOverlaySegment* segment) {
 }
 
 /// The two ends of a segment, in the order of their supports.
-std::pair<const QORPolyOverlayPoint*, const QORPolyOverlayPoint*> OrderedEnds(const QORPolyOverlaySegment* segment) {
+std::pair<const QORPolyOverlayPoint*, const QORPolyOverlayPoint*> OrderedEnds(
+    const QORPolyOverlaySegment* segment) {
   if (CompareBySupports(segment->begin, segment->end) < 0) return {segment->begin, segment->end};
   return {segment->end, segment->begin};
 }
@@ -80,8 +81,8 @@ int CompareContacts(const QORPolyOverlaySegment* a, const QORPolyOverlaySegment*
   return order ? order : CompareBySupports(endsOfA.second, endsOfB.second);
 }
 
-// Stored points differ in their supports, so the ids of the ends say all that the ends do. They also stay when
-// a side moves.
+// Stored points differ in their supports, so the ids of the ends say all that the ends do. They also stay
+// when a side moves.
 unsigned HashContact(const QORPolyOverlaySegment* segment) {
   return HashUnorderedPair(segment->begin->id, segment->end->id);
 }
@@ -122,9 +123,11 @@ std::size_t CosegmentComparator::Hash(const QORPolyCosegment* side) {
 }  // namespace PolyOverlay
 
 unsigned QORPolyOverlayPoint::HashBySupports() const {
-  return PolyOverlay::HashUnorderedPair(PolyOverlay::IdOf(side[0].support), PolyOverlay::IdOf(side[1].support));
+  return PolyOverlay::HashUnorderedPair(PolyOverlay::IdOf(side[0].support),
+                                        PolyOverlay::IdOf(side[1].support));
 }
 
 unsigned QORPolyOverlayPatch::Hash() const {
-  return PolyOverlay::HashUnorderedPair(PolyOverlay::IdOf(side[0].support), PolyOverlay::IdOf(side[1].support));
+  return PolyOverlay::HashUnorderedPair(PolyOverlay::IdOf(side[0].support),
+                                        PolyOverlay::IdOf(side[1].support));
 }

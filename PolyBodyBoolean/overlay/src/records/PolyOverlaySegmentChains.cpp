@@ -11,8 +11,8 @@ QORPolyOverlaySegment* FindSegmentBetweenPoints(const QORPolyOverlayPoint* a, co
   return nullptr;
 }
 
-QORPolyOverlaySegment* GetNextSegmentOfChain(const QORPolyOverlayPoint* point, const QORPolyOverlaySegment* segment,
-                                             SegmentPredicate accept) {
+QORPolyOverlaySegment* GetNextSegmentOfChain(const QORPolyOverlayPoint* point,
+                                             const QORPolyOverlaySegment* segment, SegmentPredicate accept) {
   QORPolyOverlaySegment* next = nullptr;
   bool met = false;
   for (QORPolyOverlaySegment* other : SegmentsAround(point)) {
@@ -43,8 +43,8 @@ HRESULT SegmentChainWalker::WalkList(std::span<QORPolyOverlaySegment* const> seg
   return visited.IsEmpty() ? S_FALSE : S_OK;
 }
 
-QORPolyOverlaySegment* SegmentChainWalker::Continue(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment,
-                                                    const Marks& visited) {
+QORPolyOverlaySegment* SegmentChainWalker::Continue(QORPolyOverlayPoint* point,
+                                                    QORPolyOverlaySegment* segment, const Marks& visited) {
   if (point->IsSingleSided()) return nullptr;
   QORPolyOverlaySegment* const next = _visitor.GetNext(point, segment);
   return next && !visited.Has(next) && _visitor.Accept(point, next) ? next : nullptr;

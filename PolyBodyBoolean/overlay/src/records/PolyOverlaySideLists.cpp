@@ -68,12 +68,13 @@ Side* FindPlaceOnBar(const SideList& list, const Side* side) {
     return before;
   }
   before = nullptr;
-  for (Side* other = list.Head(); other && ParameterOf(other) < parameter; other = other->next) before = other;
+  for (Side* other = list.Head(); other && ParameterOf(other) < parameter; other = other->next)
+    before = other;
   return before;
 }
 
-/// The own-dimension list reads: the own contact, the others that are not permanent up to the mark, and behind
-/// the mark the permanent ones.
+/// The own-dimension list reads: the own contact, the others that are not permanent up to the mark, and
+/// behind the mark the permanent ones.
 void LinkInPermanentGroupOrder(Element* element, SideList& list, Side* side, bool own) {
   Side*& mark = element->mark;
   if (side->IsPermanent()) {

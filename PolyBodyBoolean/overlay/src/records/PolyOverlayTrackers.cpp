@@ -89,7 +89,9 @@ void FreeBarPruner::Prune(QORPolyOverlayFace* face, int a, int b, int nbLeaving)
 
 // ---- TriangleKeyTracker
 
-void TriangleKeyTracker::RemoveTriangle(QORPolyOverlayTriangle* triangle) { _triangles.Remove(Triangle(triangle)); }
+void TriangleKeyTracker::RemoveTriangle(QORPolyOverlayTriangle* triangle) {
+  _triangles.Remove(Triangle(triangle));
+}
 
 void TriangleKeyTracker::ReactToAddTriangle(QORPolyOverlayFace* face, int triangle) {
   if (_trackNew) _triangles.Insert(Triangle(face, triangle));

@@ -162,7 +162,9 @@ double GetTriangleArea(const QORPolyBodyOverlay& overlay, const Triangle& triang
 
 double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
   QORMathPoint a, b, c;
-  return face && SUCCEEDED(face->mesh->GetTrianglePoints(triangle, a, b, c)) ? QORPolyComputeTriangleArea(a, b, c) : 0;
+  return face && SUCCEEDED(face->mesh->GetTrianglePoints(triangle, a, b, c))
+             ? QORPolyComputeTriangleArea(a, b, c)
+             : 0;
 }
 
 double GetTriangleArea(const QORPolyOverlayTriangle* triangle) {
@@ -172,7 +174,8 @@ double GetTriangleArea(const QORPolyOverlayTriangle* triangle) {
 double GetPointTriangleSquareDistance(const QORMathPoint& point, const QORPolyOverlayTriangle* triangle,
                                       QORMathPoint& closest) {
   Distances::Points nearest;
-  const double square = Distances::SqDistanceMin_PointTriangle(point, Distances::Triangle(triangle->corner), &nearest);
+  const double square =
+      Distances::SqDistanceMin_PointTriangle(point, Distances::Triangle(triangle->corner), &nearest);
   closest = nearest.second;
   return square;
 }
@@ -205,14 +208,16 @@ bool AreTrianglesWithinDistance(const QORMathPoint points[6], double distance) {
 int CountTriangleExplicitContacts(const QORPolyOverlayTriangle* triangle) {
   int count = 3 + CountExplicitContacts(triangle);
   for (int edge = 0; edge < 3; ++edge)
-    if (const QORPolyOverlayBar* const bar = FindTriangleBar(triangle, edge)) count += CountExplicitContacts(bar);
+    if (const QORPolyOverlayBar* const bar = FindTriangleBar(triangle, edge))
+      count += CountExplicitContacts(bar);
   return count;
 }
 
 HRESULT GetOperandFacePair(QORPolyOverlayFace* face, int triangle, QORPolyOverlayFace* faces[2]) {
   if (!face || face->operand->index > 1) return E_FAIL;
   const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
-  QORPolyOverlayCell* const across = record && record->patches ? record->patches->GetMate()->support->cell : nullptr;
+  QORPolyOverlayCell* const across =
+      record && record->patches ? record->patches->GetMate()->support->cell : nullptr;
   faces[face->operand->index] = face;
   faces[1 - face->operand->index] = across ? across->AsFace() : nullptr;
   return S_OK;

@@ -33,7 +33,8 @@ void Unregister(std::vector<Observer*>& observers, Observer* observer) {
 
 }  // namespace
 
-QORPolyBodyOverlay::QORPolyBodyOverlay(std::shared_ptr<QORPolyBodyOverlayOptions> options, const QORMathBox& box,
+QORPolyBodyOverlay::QORPolyBodyOverlay(std::shared_ptr<QORPolyBodyOverlayOptions> options,
+                                       const QORMathBox& box,
                                        std::shared_ptr<QORPolyExactArithmetic> arithmetic)
     : _options(options ? std::move(options) : std::make_shared<QORPolyBodyOverlayOptions>()),
       _box(box),
@@ -84,7 +85,8 @@ unsigned QORPolyBodyOverlay::GetThreadCount() const {
 // ---- Operands
 
 QORPolyOverlayOperand* QORPolyBodyOverlay::AppendOperand(const QORPolyBodyOperandInfo& info) {
-  if (!info.body || (!_options->AcceptNonManifoldElement() && Poly::IsValid(*info.body) != S_OK)) return nullptr;
+  if (!info.body || (!_options->AcceptNonManifoldElement() && Poly::IsValid(*info.body) != S_OK))
+    return nullptr;
   auto operand = std::make_unique<QORPolyOverlayOperand>(info, GetNbOperands(), this);
   if (!operand->IsUsable()) return nullptr;
   _done.resize(_operands.size() + 1);
@@ -98,8 +100,8 @@ HRESULT QORPolyBodyOverlay::InitOperandCells() {
   return S_OK;
 }
 
-QORPolyOverlayOperand* QORPolyBodyOverlay::AddOperand(QORPolyBody* body, const QORMathTransformation* transformation,
-                                                      int tag) {
+QORPolyOverlayOperand* QORPolyBodyOverlay::AddOperand(QORPolyBody* body,
+                                                      const QORMathTransformation* transformation, int tag) {
   return AddOperand({body, transformation, tag});
 }
 
@@ -122,7 +124,8 @@ bool QORPolyBodyOverlay::HasTouchedOperand() const {
 // ---- Cells
 
 template <class Cell>
-Cell* QORPolyBodyOverlay::AppendCell(QORPolyOverlayOperand* operand, QORPolyCell* bodyCell, QORPolyCell* origin) {
+Cell* QORPolyBodyOverlay::AppendCell(QORPolyOverlayOperand* operand, QORPolyCell* bodyCell,
+                                     QORPolyCell* origin) {
   if (!bodyCell) return nullptr;
   auto made = std::make_unique<Cell>(operand, bodyCell, origin, GetMaxCellId() + 1);
   _faces.resize(made->id);
@@ -134,8 +137,8 @@ Cell* QORPolyBodyOverlay::AppendCell(QORPolyOverlayOperand* operand, QORPolyCell
   return cell;
 }
 
-QORPolyOverlayVolume* QORPolyBodyOverlay::CreateVolumeCell(QORPolyOverlayOperand* operand, QORPolyVolume* volume,
-                                                           QORPolyVolume* origin) {
+QORPolyOverlayVolume* QORPolyBodyOverlay::CreateVolumeCell(QORPolyOverlayOperand* operand,
+                                                           QORPolyVolume* volume, QORPolyVolume* origin) {
   return AppendCell<QORPolyOverlayVolume>(operand, volume, origin);
 }
 
@@ -150,8 +153,8 @@ QORPolyOverlayEdge* QORPolyBodyOverlay::CreateEdgeCell(QORPolyOverlayOperand* op
   return AppendCell<QORPolyOverlayEdge>(operand, edge, origin);
 }
 
-QORPolyOverlayVertex* QORPolyBodyOverlay::CreateVertexCell(QORPolyOverlayOperand* operand, QORPolyVertex* vertex,
-                                                           QORPolyVertex* origin) {
+QORPolyOverlayVertex* QORPolyBodyOverlay::CreateVertexCell(QORPolyOverlayOperand* operand,
+                                                           QORPolyVertex* vertex, QORPolyVertex* origin) {
   return AppendCell<QORPolyOverlayVertex>(operand, vertex, origin);
 }
 
@@ -192,7 +195,9 @@ ElementTableIterator<QORPolyOverlayPatch> QORPolyBodyOverlay::Patches() const {
 
 // ---- Observers and search structures
 
-void QORPolyBodyOverlay::RemoveObserver(PolyOverlay::ElementObserver* observer) { Unregister(_observers, observer); }
+void QORPolyBodyOverlay::RemoveObserver(PolyOverlay::ElementObserver* observer) {
+  Unregister(_observers, observer);
+}
 
 void QORPolyBodyOverlay::RemoveCellObserver(PolyOverlay::CellEditObserver* observer) {
   Unregister(_cellObservers, observer);
@@ -206,7 +211,9 @@ void QORPolyBodyOverlay::SetEdgeBarIndex(std::unique_ptr<PolyOverlay::IBarIndex>
   _edgeBarIndex = std::move(index);
 }
 
-void QORPolyBodyOverlay::SetTipIndex(std::unique_ptr<PolyOverlay::ITipIndex> index) { _tipIndex = std::move(index); }
+void QORPolyBodyOverlay::SetTipIndex(std::unique_ptr<PolyOverlay::ITipIndex> index) {
+  _tipIndex = std::move(index);
+}
 
 HRESULT QORPolyBodyOverlay::UpdateKDTrees(unsigned mode) {
   const HRESULT ofTriangles = _triangleIndex ? _triangleIndex->Update(mode) : S_OK;

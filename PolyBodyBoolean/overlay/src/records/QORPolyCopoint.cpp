@@ -91,8 +91,8 @@ HRESULT QORPolyCopoint::ComputePosition(QORMathPoint& result) const {
     return PolyOverlay::InterpolateOnSegment(weight[0], weight[1], bar->end[0], bar->end[1], result);
   if (const QORPolyOverlayTriangle* const triangle = support->AsTriangle()) {
     const QORMathPoint* const corner = triangle->corner;
-    return PolyOverlay::InterpolateOnTriangle(weight[0], weight[1], weight[2], corner[0], corner[1], corner[2],
-                                              result);
+    return PolyOverlay::InterpolateOnTriangle(weight[0], weight[1], weight[2], corner[0], corner[1],
+                                              corner[2], result);
   }
   result = support->AsTip()->position;
   return S_OK;

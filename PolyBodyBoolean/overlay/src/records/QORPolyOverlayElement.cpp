@@ -38,7 +38,9 @@ QORPolyOverlayElement& QORPolyOverlayElement::operator=(const QORPolyOverlayElem
 
 QORPolyOverlayOperand* QORPolyOverlayElement::GetOperand() const { return cell ? cell->operand : nullptr; }
 
-QORPolyBodyOverlay* QORPolyOverlayElement::GetOverlay() const { return cell ? cell->operand->overlay : nullptr; }
+QORPolyBodyOverlay* QORPolyOverlayElement::GetOverlay() const {
+  return cell ? cell->operand->overlay : nullptr;
+}
 
 // A group has one bit for each direction, in the order -x, +x, -y, +y, -z, +z.
 int QORPolyOverlayElement::GetCachedDirection(unsigned mask) const {
@@ -50,7 +52,8 @@ int QORPolyOverlayElement::GetCachedDirection(unsigned mask) const {
 
 void QORPolyOverlayElement::CacheDirection(unsigned mask, int direction) {
   flags &= ~mask;
-  if (direction != 0) flags |= 1u << (std::countr_zero(mask) + 2 * (std::abs(direction) - 1) + (direction > 0));
+  if (direction != 0)
+    flags |= 1u << (std::countr_zero(mask) + 2 * (std::abs(direction) - 1) + (direction > 0));
 }
 
 // ---- Tips
@@ -79,7 +82,8 @@ void QORPolyOverlayTip::RefreshPosition() {
 
 // ---- Bars
 
-QORPolyOverlayBar::QORPolyOverlayBar(QORPolyOverlayCell* cell_, QORPolyOverlayTip* first, QORPolyOverlayTip* second)
+QORPolyOverlayBar::QORPolyOverlayBar(QORPolyOverlayCell* cell_, QORPolyOverlayTip* first,
+                                     QORPolyOverlayTip* second)
     : QORPolyOverlayBar() {
   if (!cell_ || (!first->IsImplicit() && !second->IsImplicit())) return;
   cell = cell_;
@@ -153,17 +157,21 @@ int QORPolyOverlayBar::GetSecondaryDirection() {
 
 QORPolyOverlayTriangle::QORPolyOverlayTriangle() : QORPolyOverlayElement(TriangleKind) {}
 
-QORPolyOverlayTriangle::QORPolyOverlayTriangle(QORPolyOverlayFace* face, int triangle) : QORPolyOverlayTriangle() {
+QORPolyOverlayTriangle::QORPolyOverlayTriangle(QORPolyOverlayFace* face, int triangle)
+    : QORPolyOverlayTriangle() {
   Bind(face, triangle);
 }
 
-QORPolyOverlayTriangle::QORPolyOverlayTriangle(QORPolyOverlayFace* face, QORPolyOverlayTip* a, QORPolyOverlayTip* b,
-                                               QORPolyOverlayTip* c)
-    : QORPolyOverlayElement(TriangleKind | Live | Implicit), tip{a, b, c}, corner{a->position, b->position, c->position} {
+QORPolyOverlayTriangle::QORPolyOverlayTriangle(QORPolyOverlayFace* face, QORPolyOverlayTip* a,
+                                               QORPolyOverlayTip* b, QORPolyOverlayTip* c)
+    : QORPolyOverlayElement(TriangleKind | Live | Implicit),
+      tip{a, b, c},
+      corner{a->position, b->position, c->position} {
   cell = face;
 }
 
-QORPolyOverlayTriangle::QORPolyOverlayTriangle(const QORPolyOverlayTriangle& other) : QORPolyOverlayTriangle() {
+QORPolyOverlayTriangle::QORPolyOverlayTriangle(const QORPolyOverlayTriangle& other)
+    : QORPolyOverlayTriangle() {
   *this = other;
 }
 

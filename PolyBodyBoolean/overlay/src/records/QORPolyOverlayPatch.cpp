@@ -73,7 +73,8 @@ QORPolyOverlayPatch& QORPolyOverlayPatch::operator=(const QORPolyOverlayPatch& o
 // The order of a border goes stale when a side moves, so the segments are compared as sets.
 bool QORPolyOverlayPatch::IsSame(const QORPolyOverlayPatch* other) const {
   return PolyOverlay::HaveSameSupports(this, other) && border.Size() == other->border.Size() &&
-         std::all_of(border.begin(), border.end(), [&](const auto* segment) { return other->HasSegment(segment); });
+         std::all_of(border.begin(), border.end(),
+                     [&](const auto* segment) { return other->HasSegment(segment); });
 }
 
 QORPolyOverlayPatch* QORPolyOverlayPatch::GetNextPatch(const QORPolyOverlaySegment* segment) const {

@@ -31,7 +31,8 @@ HRESULT Intersect(const QORPolyOverlayElement* a, const QORPolyOverlayElement* b
   if (const QORPolyOverlayBar* const bar = b->AsBar())
     return QORPolyConstruction::ConstructIntersection(ends[0], ends[1], bar->end[0], bar->end[1], position);
   const QORMathPoint* const corners = b->AsTriangle()->corner;
-  return QORPolyConstruction::ConstructIntersection(ends[0], ends[1], corners[0], corners[1], corners[2], position);
+  return QORPolyConstruction::ConstructIntersection(ends[0], ends[1], corners[0], corners[1], corners[2],
+                                                    position);
 }
 
 }  // namespace
@@ -62,7 +63,8 @@ HRESULT QORPolyOverlayPoint::DetachSegment(QORPolyOverlaySegment* segment) {
 
 int QORPolyOverlayPoint::GetValence() const {
   int valence = 0;
-  for (const QORPolyOverlaySegment* segment = ring; segment; segment = segment->GetNextAround(this)) ++valence;
+  for (const QORPolyOverlaySegment* segment = ring; segment; segment = segment->GetNextAround(this))
+    ++valence;
   return valence;
 }
 
@@ -88,7 +90,8 @@ HRESULT QORPolyOverlayPoint::UpdatePosition() {
   if (flags & Pinch) return S_FALSE;
   const unsigned follows = flags & FollowsSupports;
   QORMathPoint onFirst, onSecond;
-  const HRESULT code = follows ? ComputeImplicitPosition(onFirst) : ComputeSupportPositions(onFirst, onSecond);
+  const HRESULT code =
+      follows ? ComputeImplicitPosition(onFirst) : ComputeSupportPositions(onFirst, onSecond);
   if (FAILED(code)) return code;
   side[0].ProjectOnSupport(onFirst);
   side[1].ProjectOnSupport(follows ? onFirst : onSecond);

@@ -1,6 +1,5 @@
 #include "PolyOverlayCellWalks.h"
 
-
 #include "PolyOverlayEdgeOrbitFaceIterator.h"
 #include "PolyOverlayIterators.h"
 #include "QORPolyBodyOverlay.h"

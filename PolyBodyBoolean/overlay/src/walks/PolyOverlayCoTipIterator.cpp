@@ -1,6 +1,5 @@
 #include "PolyOverlayCoTipIterator.h"
 
-
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "QORPolyBodyOverlay.h"

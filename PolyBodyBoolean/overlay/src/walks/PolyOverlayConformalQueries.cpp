@@ -1,6 +1,5 @@
 #include "PolyOverlayConformalQueries.h"
 
-
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -70,16 +69,20 @@ ConnectedElementIterator::ConnectedElementIterator(QORPolyOverlayTip* tip, Eleme
 
 ConformalSegmentIterator::ConformalSegmentIterator(QORPolyOverlayElement* element, ElementFilter tipFilter) {
   const QORPolyOverlayPoint* start = nullptr;
-  for (const QORPolyCopoint* side = element ? element->points : nullptr; side && !start; side = side->GetNext())
+  for (const QORPolyCopoint* side = element ? element->points : nullptr; side && !start;
+       side = side->GetNext())
     start = GetRepresentativePoint(side->GetPoint(), tipFilter);
   if (!start) return;
-  ForEachSegmentAtCluster(GetAcceptedTip(start, tipFilter), tipFilter, [this](QORPolyOverlaySegment* segment) {
-    if (QORPolyOverlaySegment* const representative = GetConformalSegment(segment)) _items.Insert(representative);
-  });
+  ForEachSegmentAtCluster(GetAcceptedTip(start, tipFilter), tipFilter,
+                          [this](QORPolyOverlaySegment* segment) {
+                            if (QORPolyOverlaySegment* const representative = GetConformalSegment(segment))
+                              _items.Insert(representative);
+                          });
 }
 
 QORPolyOverlayPoint* GetRepresentativePoint(QORPolyOverlayPoint* point, ElementFilter tipFilter) {
-  const QORPolyOverlayTip* const tip = point ? GetMinTip(GetAcceptedTip(point, tipFilter), tipFilter) : nullptr;
+  const QORPolyOverlayTip* const tip =
+      point ? GetMinTip(GetAcceptedTip(point, tipFilter), tipFilter) : nullptr;
   if (!tip) return nullptr;
   QORPolyOverlayPoint* best = nullptr;
   for (const QORPolyCopoint* const side : tip->Points())
@@ -120,7 +123,8 @@ QORPolyOverlayTip* GetOtherTip(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, E
   return GetMinTip(AreTipsCoincident(first, tip) ? bar->GetTip(1) : first, tipFilter);
 }
 
-QORPolyOverlayBar* GetOtherBarAtTip(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar, ElementFilter memberFilter,
+QORPolyOverlayBar* GetOtherBarAtTip(QORPolyOverlayTip* tip, QORPolyOverlayBar* bar,
+                                    ElementFilter memberFilter,
                                     Poly::FunctionRef<bool(QORPolyOverlayBar*)> barFilter) {
   const ConnectedElementIterator bars(tip, memberFilter, barFilter);
   if (bars.size() != 2) return nullptr;

@@ -1,6 +1,5 @@
 #include "PolyOverlayContactClusters.h"
 
-
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayMarks.h"
 #include "PolyOverlayRecords.h"

@@ -1,6 +1,5 @@
 #include "PolyOverlayContactQueries.h"
 
-
 #include "PolyComparePoints.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
@@ -68,7 +67,8 @@ std::array<QORPolyOverlayTip*, 2> GetTipsOfPoint(const QORPolyOverlayPoint* poin
 }
 
 bool IsTipToTipCosegment(const QORPolyCosegment* side) {
-  return side && side->support && GetTipOfSide(side->GetBeginCopoint()) && GetTipOfSide(side->GetEndCopoint());
+  return side && side->support && GetTipOfSide(side->GetBeginCopoint()) &&
+         GetTipOfSide(side->GetEndCopoint());
 }
 
 bool ArePointTipsJoined(const QORPolyOverlayPoint* p, const QORPolyOverlayPoint* q) {
@@ -162,7 +162,8 @@ int GetSideIndexOfElement(const std::array<QORPolyOverlayElement*, 2>& supports,
   return IsSameOrSubElement(supports[1], a) && !IsSameOrSubElement(supports[1], b) ? 1 : 0;
 }
 
-int GetSideIndexOfElement(const QORPolyOverlayPoint* point, QORPolyOverlayElement* a, QORPolyOverlayElement* b) {
+int GetSideIndexOfElement(const QORPolyOverlayPoint* point, QORPolyOverlayElement* a,
+                          QORPolyOverlayElement* b) {
   return GetSideIndexOfElement({point->side[0].support, point->side[1].support}, a, b);
 }
 

@@ -1,6 +1,5 @@
 #include "PolyOverlayElementWalks.h"
 
-
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"

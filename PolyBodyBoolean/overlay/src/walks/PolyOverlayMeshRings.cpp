@@ -1,7 +1,5 @@
 #include "PolyOverlayMeshRings.h"
 
-
-
 namespace PolyOverlay {
 
 namespace {

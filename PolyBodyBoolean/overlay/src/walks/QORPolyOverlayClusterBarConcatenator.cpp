@@ -1,10 +1,8 @@
 #include "QORPolyOverlayClusterBarConcatenator.h"
 
-
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayMarks.h"
 #include "QORPolyBodyOverlay.h"
-
 
 using namespace PolyOverlay;
 
@@ -65,11 +63,10 @@ class ChainWalk {
 
 }  // namespace
 
-HRESULT QORPolyOverlayClusterBarConcatenator::Run(const QORPolyBodyOverlay& overlay, ElementFilter elementFilter,
-                                                  BarFilter barFilter) {
+HRESULT QORPolyOverlayClusterBarConcatenator::Run(const QORPolyBodyOverlay& overlay,
+                                                  ElementFilter elementFilter, BarFilter barFilter) {
   if (!_receiver) return E_FAIL;
   ChainWalk walk(*_receiver, elementFilter, barFilter);
   for (QORPolyOverlayBar* const bar : overlay.Bars()) walk.TakeChainOf(bar);
   return S_OK;
 }
-

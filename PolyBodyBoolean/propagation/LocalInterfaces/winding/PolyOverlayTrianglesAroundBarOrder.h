@@ -9,9 +9,9 @@ namespace PolyOverlay {
 
 /// The order in which a half-plane that turns around a bar meets the triangles on it, by exact signs.
 ///
-/// The bar runs from p0 to p1, and each triangle of the list begins with these two corners. The turn starts at
-/// the half-plane through a reference point r, towards the side to which (p1 - p0) x (r - p0) points. So it meets
-/// a triangle that is reversed at its back (the side of its normal), and any other at its front.
+/// The bar runs from p0 to p1, and each triangle of the list begins with these two corners. The turn starts
+/// at the half-plane through a reference point r, towards the side to which (p1 - p0) x (r - p0) points. So
+/// it meets a triangle that is reversed at its back (the side of its normal), and any other at its front.
 class TrianglesAroundBarOrder {
  public:
   using Point = QORPolyOverlayExactPoint;

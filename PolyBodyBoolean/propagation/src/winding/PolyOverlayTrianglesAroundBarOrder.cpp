@@ -19,15 +19,17 @@ TrianglesAroundBarOrder::TrianglesAroundBarOrder(std::span<const OrientedTriangl
 }
 
 TrianglesAroundBarOrder::Sector TrianglesAroundBarOrder::FindSector(const Point& p0, const Point& p1,
-                                                                    const Point& reference, const Point& apex) {
-  if (const int side = ImplicitOrientation3D(p0, p1, reference, apex)) return side > 0 ? FirstHalf : SecondHalf;
+                                                                    const Point& reference,
+                                                                    const Point& apex) {
+  if (const int side = ImplicitOrientation3D(p0, p1, reference, apex))
+    return side > 0 ? FirstHalf : SecondHalf;
   int sideOfReference = 0;
   const unsigned plane = ImplicitFindProjectionOrientation(p0, p1, reference, &sideOfReference);
   return ImplicitProjectedOrientation(p0, p1, apex, plane) == sideOfReference ? AtStart : AtHalfTurn;
 }
 
-// An insertion sort, since few triangles meet at a bar. Of those in one half-plane the later ones of the list come
-// first, except in the second half of the turn.
+// An insertion sort, since few triangles meet at a bar. Of those in one half-plane the later ones of the list
+// come first, except in the second half of the turn.
 void TrianglesAroundBarOrder::Sort(const Point& p0, const Point& p1, const Point& reference) {
   if (_triangles.size() == 1) return _entries.push_back({0, AtStart, false});
   for (int index = 0; index < static_cast<int>(_triangles.size()); ++index) {

@@ -10,11 +10,12 @@
 #include "QORIPolyMesh.h"
 
 /// Shows some triangles of an overlay as one mesh, in which each permanent cluster of tips is one vertex.
-/// Triangles and vertices are numbered from 1 in the order of their keys. It is a snapshot, and cannot be edited.
+/// Triangles and vertices are numbered from 1 in the order of their keys. It is a snapshot, and cannot be
+/// edited.
 class QORPolyOverlayPermanentMesh final : public QORIPolyMesh {
  public:
-  /// Both lists ascend. `vertices` are the references of the triangles' corners; a corner that is missing there
-  /// gets the number 0.
+  /// Both lists ascend. `vertices` are the references of the triangles' corners; a corner that is missing
+  /// there gets the number 0.
   QORPolyOverlayPermanentMesh(const QORPolyBodyOverlay& overlay, std::vector<PolyOverlay::Triangle> triangles,
                               std::vector<PolyOverlay::Tip> vertices);
 
@@ -23,14 +24,17 @@ class QORPolyOverlayPermanentMesh final : public QORIPolyMesh {
   int FindTriangle(const PolyOverlay::Triangle& key) const;
   const PolyOverlay::Triangle& GetTriangleKey(int triangle) const { return _triangleKeys[triangle - 1]; }
 
-  // These visit what an element of the mesh stands for in the overlay: its permanent mates, then itself. They stop
-  // at a failure, and return S_FALSE for an element of another kind. Vertices are told by their own numbers.
-  HRESULT VisitVertexElements(Poly::MeshElement32 vertex, Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int)> visit) const;
+  // These visit what an element of the mesh stands for in the overlay: its permanent mates, then itself. They
+  // stop at a failure, and return S_FALSE for an element of another kind. Vertices are told by their own
+  // numbers.
+  HRESULT VisitVertexElements(Poly::MeshElement32 vertex,
+                              Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int)> visit) const;
   HRESULT VisitBarElements(Poly::MeshElement32 edge,
                            Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int a, int b)> visit) const;
   /// The sign is +1 for a triangle that turns like that of the mesh, else -1.
-  HRESULT VisitTriangleElements(Poly::MeshElement32 triangle,
-                                Poly::FunctionRef<HRESULT(QORPolyOverlayFace*, int triangle, int sign)> visit) const;
+  HRESULT VisitTriangleElements(
+      Poly::MeshElement32 triangle,
+      Poly::FunctionRef<HRESULT(QORPolyOverlayFace*, int triangle, int sign)> visit) const;
 
   using QORIPolyMesh::GetTriangle;
   HRESULT GetTriangle(int triangle, int& a, int& b, int& c) const override;

@@ -12,25 +12,30 @@ class QORPolyVertex2D;
 /// Triangulates the polygon that an overlay triangle carries, and writes the pieces into the face's mesh.
 namespace PolyOverlay {
 
-/// Cuts the faces of the polygon into triangles, which `made` receives when it is given. They are Delaunay in the
-/// chart or, with `tipPosition`, in space. That matters: the tips of one straight cut are not quite in line in the
-/// chart, and a sliver between three of them would be flat or folded in space. Without a polygon it does nothing.
+/// Cuts the faces of the polygon into triangles, which `made` receives when it is given. They are Delaunay in
+/// the chart or, with `tipPosition`, in space. That matters: the tips of one straight cut are not quite in
+/// line in the chart, and a sliver between three of them would be flat or folded in space. Without a polygon
+/// it does nothing.
 HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                                   std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
+                                   std::vector<QORPolyFace2D*>* made,
+                                   const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
 /// The same for a drawing that the triangle does not hold.
-HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, QORPolyPolygon2D& polygon,
-                           std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
+HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                           QORPolyPolygon2D& polygon, std::vector<QORPolyFace2D*>* made,
+                           const QORPolyOverlayTriangulatorN::TipPosition* tipPosition);
 
 /// Gives the tips of each face of a triangulated drawing, or nothing when it has only one face.
-HRESULT CollectPieces(const QORPolyPolygon2D& polygon, std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces);
+HRESULT CollectPieces(const QORPolyPolygon2D& polygon,
+                      std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces);
 
-/// Adds the triangles of the polygon, whose tips must be vertices by now, to the mesh as children of the triangle,
-/// and drops the polygon. A polygon of one face adds nothing. Returns S_FALSE when there is no polygon.
+/// Adds the triangles of the polygon, whose tips must be vertices by now, to the mesh as children of the
+/// triangle, and drops the polygon. A polygon of one face adds nothing. Returns S_FALSE when there is no
+/// polygon.
 HRESULT WriteTrianglePolygon(QORPolyOverlayTriangle* triangle, const ChildCallback& callback);
 
-/// Judges the flip of the bar from a to b into the one from c to d, for `QORPolyRegularizeOper2D`. A bar along a
-/// side of the triangle that passes over a tip is to go, and none is to come.
-int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a, const QORPolyVertex2D* b,
-                      const QORPolyVertex2D* c, const QORPolyVertex2D* d);
+/// Judges the flip of the bar from a to b into the one from c to d, for `QORPolyRegularizeOper2D`. A bar
+/// along a side of the triangle that passes over a tip is to go, and none is to come.
+int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a,
+                      const QORPolyVertex2D* b, const QORPolyVertex2D* c, const QORPolyVertex2D* d);
 
 }  // namespace PolyOverlay

@@ -13,11 +13,12 @@ namespace PolyOverlay {
 
 /// Finds the bars that meet in the chart of a triangle, other than in a common vertex.
 ///
-/// Only bars that share a cell of a grid over the unit square are tested. One search serves many triangles, on
-/// one thread at a time.
+/// Only bars that share a cell of a grid over the unit square are tested. One search serves many triangles,
+/// on one thread at a time.
 class CrossingSearch {
  public:
-  using Visitor = Poly::FunctionRef<HRESULT(const QORPolyBar2D* later, const QORPolyBar2D* earlier, const QORPolyIntersection&)>;
+  using Visitor = Poly::FunctionRef<HRESULT(const QORPolyBar2D* later, const QORPolyBar2D* earlier,
+                                            const QORPolyIntersection&)>;
 
   CrossingSearch(const QORPolyExactArithmetic& arithmetic, double cellSize);
 

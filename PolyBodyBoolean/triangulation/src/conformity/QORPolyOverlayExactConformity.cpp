@@ -28,8 +28,8 @@ void SortUnique(std::vector<Key>& keys) {
 }
 
 /// Returns the mesh of the triangles that take part in a contact.
-zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(const QORPolyBodyOverlay& overlay,
-                                                               std::span<const NonTolerantContactInfo> contacts) {
+zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
+    const QORPolyBodyOverlay& overlay, std::span<const NonTolerantContactInfo> contacts) {
   std::vector<Triangle> triangles;
   triangles.reserve(2 * contacts.size());
   for (const NonTolerantContactInfo& contact : contacts)
@@ -50,7 +50,8 @@ HRESULT QORPolyOverlayExactConformity::Run() {
   return tree ? Run(tree->GetRoot(), tree->GetRoot()) : E_FAIL;
 }
 
-HRESULT QORPolyOverlayExactConformity::Run(zul::SharedPtr<QORBVHTree>& first, zul::SharedPtr<QORBVHTree>& second) {
+HRESULT QORPolyOverlayExactConformity::Run(zul::SharedPtr<QORBVHTree>& first,
+                                           zul::SharedPtr<QORBVHTree>& second) {
   if (_overlay.GetNbOperands() != 2) return E_FAIL;
   if (!first) first = BuildOperandBVHTree(_overlay, FaceCells, 0);
   if (!second) second = BuildOperandBVHTree(_overlay, FaceCells, 1);
@@ -73,15 +74,17 @@ HRESULT QORPolyOverlayExactConformity::Run(const QORBVHNodeConst* first, const Q
   }
 }
 
-void QORPolyOverlayExactConformity::RunArrangement(Contacts contacts, const QORPolyOverlayPermanentMesh& mesh) {
+void QORPolyOverlayExactConformity::RunArrangement(Contacts contacts,
+                                                   const QORPolyOverlayPermanentMesh& mesh) {
   const ArrangementConstraints constraints(contacts, mesh, _cutsBordersOnly);
   const QORExpRounding nearest;
-  Poly::MeshArrangement::TriangulatorWithFiliation triangulator(mesh, constraints.points, constraints.segments,
-                                                                constraints.groups, _overlay.GetThreadMode());
+  Poly::MeshArrangement::TriangulatorWithFiliation triangulator(
+      mesh, constraints.points, constraints.segments, constraints.groups, _overlay.GetThreadMode());
   triangulator.Triangulate();
 
   IdToCV registry(_overlay, mesh, triangulator, _observers);
   registry.Subdivide();
   registry.MergeImages();
-  if (_debug) _debug->EndStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate, &_overlay, S_OK);
+  if (_debug)
+    _debug->EndStage(Poly::Overlay::Debug::eGeneral, Poly::Overlay::Debug::eTriangulate, &_overlay, S_OK);
 }

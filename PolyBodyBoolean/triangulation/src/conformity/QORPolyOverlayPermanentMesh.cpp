@@ -23,7 +23,8 @@ int NumberOf(const std::vector<Key>& keys, const Key& key) {
 }  // namespace
 
 QORPolyOverlayPermanentMesh::QORPolyOverlayPermanentMesh(const QORPolyBodyOverlay& overlay,
-                                                         std::vector<Triangle> triangles, std::vector<Tip> vertices)
+                                                         std::vector<Triangle> triangles,
+                                                         std::vector<Tip> vertices)
     : _overlay(overlay),
       _triangleKeys(std::move(triangles)),
       _vertexKeys(std::move(vertices)),
@@ -36,29 +37,33 @@ QORPolyOverlayPermanentMesh::QORPolyOverlayPermanentMesh(const QORPolyBodyOverla
   });
   Poly::ForEachIndex(_positions.size(), overlay.GetThreadMode(),
                      [&](int v) { _positions[v] = GetTipHandlePosition(overlay, _vertexKeys[v]); });
-  _trianglesAtVertex = Poly::IndexGraph::Build(GetMaxTriangleIndex(), GetMaxVertexIndex(), [this](int t, const auto& name) {
-    for (const int corner : _corners[t])
-      if (corner != 0) name(corner - 1);
-  });
+  _trianglesAtVertex =
+      Poly::IndexGraph::Build(GetMaxTriangleIndex(), GetMaxVertexIndex(), [this](int t, const auto& name) {
+        for (const int corner : _corners[t])
+          if (corner != 0) name(corner - 1);
+      });
 }
 
 int QORPolyOverlayPermanentMesh::FindVertex(const Tip& key) const { return NumberOf(_vertexKeys, key); }
-int QORPolyOverlayPermanentMesh::FindTriangle(const Triangle& key) const { return NumberOf(_triangleKeys, key); }
+int QORPolyOverlayPermanentMesh::FindTriangle(const Triangle& key) const {
+  return NumberOf(_triangleKeys, key);
+}
 
-HRESULT QORPolyOverlayPermanentMesh::VisitVertexElements(Poly::MeshElement32 vertex,
-                                                         Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int)> visit) const {
+HRESULT QORPolyOverlayPermanentMesh::VisitVertexElements(
+    Poly::MeshElement32 vertex, Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int)> visit) const {
   if (!vertex.IsVertex()) return S_FALSE;
   return IterateThroughPermanentMates(_overlay, _vertexKeys[vertex.GetIndex() - 1], [&](const Tip& tip) {
     return visit(_overlay.GetCell(tip.cellId), tip.vertex);
   });
 }
 
-HRESULT QORPolyOverlayPermanentMesh::VisitBarElements(Poly::MeshElement32 edge,
-                                                      Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int, int)> visit) const {
+HRESULT QORPolyOverlayPermanentMesh::VisitBarElements(
+    Poly::MeshElement32 edge, Poly::FunctionRef<HRESULT(QORPolyOverlayCell*, int, int)> visit) const {
   if (!edge.IsEdge()) return S_FALSE;
   const std::array<int, 3>& own = _corners[edge.GetIndex() - 1];
   const int from = own[edge.GetKind()], to = own[(edge.GetKind() + 1) % 3];
-  // Several bars may join the same two tips without being tied, so every triangle on the edge is asked for its own.
+  // Several bars may join the same two tips without being tied, so every triangle on the edge is asked for
+  // its own.
   QORRawCollint around;
   GetTriangleNeighborsOfBar(from, to, around);
   KeySet<Bar> keys;
@@ -68,7 +73,9 @@ HRESULT QORPolyOverlayPermanentMesh::VisitBarElements(Poly::MeshElement32 edge,
     int vertices[3];
     if (!face || FAILED(face->mesh->GetTriangle(key.triangle, vertices))) return E_FAIL;
     const std::array<int, 3>& corners = _corners[triangle - 1];
-    const auto inFace = [&](int vertex) { return vertices[std::find(corners.begin(), corners.end(), vertex) - corners.begin()]; };
+    const auto inFace = [&](int vertex) {
+      return vertices[std::find(corners.begin(), corners.end(), vertex) - corners.begin()];
+    };
     const Bar bar = MakeBarKey(face, inFace(from), inFace(to));
     if (QORPolyOverlayBar* record = FindBar(_overlay, bar))
       IterateOnContactMatesBar(record, [&](QORPolyOverlayBar* mate) { return keys.Insert(Bar(mate)); });
@@ -83,9 +90,9 @@ HRESULT QORPolyOverlayPermanentMesh::VisitBarElements(Poly::MeshElement32 edge,
 HRESULT QORPolyOverlayPermanentMesh::VisitTriangleElements(
     Poly::MeshElement32 triangle, Poly::FunctionRef<HRESULT(QORPolyOverlayFace*, int, int)> visit) const {
   if (!triangle.IsTriangle()) return S_FALSE;
-  return IterateThroughPermanentMateTriangles(_overlay, GetTriangleKey(triangle.GetIndex()), [&](const Triangle& key, int sign) {
-    return visit(_overlay.GetFace(key.cellId), key.triangle, sign);
-  });
+  return IterateThroughPermanentMateTriangles(
+      _overlay, GetTriangleKey(triangle.GetIndex()),
+      [&](const Triangle& key, int sign) { return visit(_overlay.GetFace(key.cellId), key.triangle, sign); });
 }
 
 HRESULT QORPolyOverlayPermanentMesh::GetTriangle(int triangle, int& a, int& b, int& c) const {
@@ -102,7 +109,8 @@ HRESULT QORPolyOverlayPermanentMesh::GetVertexPosition(int vertex, QORMathPoint&
   return S_OK;
 }
 
-HRESULT QORPolyOverlayPermanentMesh::GetTriangleNeighborsOfVertex(int vertex, QORRawCollint& triangles) const {
+HRESULT QORPolyOverlayPermanentMesh::GetTriangleNeighborsOfVertex(int vertex,
+                                                                  QORRawCollint& triangles) const {
   triangles.RemoveAll();
   if (!HasVertex(vertex)) return E_FAIL;
   for (const int t : _trianglesAtVertex[vertex - 1]) triangles.Append(t + 1);
@@ -118,6 +126,8 @@ HRESULT QORPolyOverlayPermanentMesh::GetTriangleNeighborsOfBar(int a, int b, QOR
   return S_OK;
 }
 
-zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood> QORPolyOverlayPermanentMesh::GetVertexFacetNeighborhood() const {
-  return zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood>::Attach(new QORPolyMeshVertexFacetNeighborhood(this));
+zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood>
+QORPolyOverlayPermanentMesh::GetVertexFacetNeighborhood() const {
+  return zul::SharedPtr<QORIPolySurfaceVertexFacetNeighborhood>::Attach(
+      new QORPolyMeshVertexFacetNeighborhood(this));
 }

@@ -36,7 +36,7 @@ HRESULT ValenceDecimator::Run() {
 // ---- The graph
 
 HRESULT ValenceDecimator::BuildBarGraph() {
- KeySet<std::size_t> joined;
+  KeySet<std::size_t> joined;
   for (QORPolyOverlayPoint* point : _points) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
     if (!tips[0] || !tips[1]) return E_FAIL;

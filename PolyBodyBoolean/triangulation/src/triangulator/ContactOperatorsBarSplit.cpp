@@ -50,11 +50,16 @@ class ChainCursor {
   std::size_t _position = 0;
 };
 
-/// Which of two coinciding chains go on to their next tip: those that are joined already, else the nearest pair.
-std::pair<bool, bool> ChooseStep(const QORPolyBodyOverlay& overlay, const ChainCursor& own, const ChainCursor& other) {
-  if (own.IsAtEnd() || other.IsAtEnd() || overlay.FindPoint(own.GetNextTip(), other.GetNextTip())) return {true, true};
-  if (own.GetNextTip() != other.GetTip() && overlay.FindPoint(own.GetNextTip(), other.GetTip())) return {true, false};
-  if (other.GetNextTip() != own.GetTip() && overlay.FindPoint(other.GetNextTip(), own.GetTip())) return {false, true};
+/// Which of two coinciding chains go on to their next tip: those that are joined already, else the nearest
+/// pair.
+std::pair<bool, bool> ChooseStep(const QORPolyBodyOverlay& overlay, const ChainCursor& own,
+                                 const ChainCursor& other) {
+  if (own.IsAtEnd() || other.IsAtEnd() || overlay.FindPoint(own.GetNextTip(), other.GetNextTip()))
+    return {true, true};
+  if (own.GetNextTip() != other.GetTip() && overlay.FindPoint(own.GetNextTip(), other.GetTip()))
+    return {true, false};
+  if (other.GetNextTip() != own.GetTip() && overlay.FindPoint(other.GetNextTip(), own.GetTip()))
+    return {false, true};
   const double otherAlone = own.GetTip()->position.SquareDistanceTo(other.GetNextTip()->position);
   const double ownAlone = own.GetNextTip()->position.SquareDistanceTo(other.GetTip()->position);
   const double both = own.GetNextTip()->position.SquareDistanceTo(other.GetNextTip()->position);
@@ -76,7 +81,8 @@ class BarSplitter {
       chain.tips.push_back(bar->GetTip(1));
       for (std::size_t i = 1; i < chain.tips.size(); ++i) {
         QORPolyOverlayBar* piece = nullptr;
-        const HRESULT code = AddSegmentBetweenTips(_overlay, chain.tips[i - 1], chain.tips[i], piece, bar->cell, true);
+        const HRESULT code =
+            AddSegmentBetweenTips(_overlay, chain.tips[i - 1], chain.tips[i], piece, bar->cell, true);
         if (FAILED(code) || !piece) return FirstFailure(code, E_FAIL);
         chain.pieces.push_back(piece);
         pieces.Insert(piece);
@@ -122,7 +128,8 @@ class BarSplitter {
     if (FAILED(code) && (!_isTolerant || leavesOperand)) return code;
     std::vector<QORPolyOverlayPatch> patches;
     if (SUCCEEDED(code) && !leavesOperand)
-      for (const QORPolyOverlayPatch* patch = segment->firstPatch; patch; patch = patch->GetNextPatch(segment))
+      for (const QORPolyOverlayPatch* patch = segment->firstPatch; patch;
+           patch = patch->GetNextPatch(segment))
         patches.emplace_back(*patch).EraseSegment(segment);
     _overlay.RemoveSegment(segment);
     for (QORPolyOverlayPatch& patch : patches) {
@@ -162,7 +169,9 @@ class BarSplitter {
       QORPolyOverlayElement *ownPiece = own.Step(ownAdvances), *otherPiece = other.Step(otherAdvances);
       QORPolyOverlayPoint* nextLink = nullptr;
       _overlay.AddPointOnElements(own.GetTip(), other.GetTip(), nextLink);
-      if (const HRESULT code = AddPiece(side, ownPiece, otherPiece, link, nextLink, orientation); FAILED(code)) return code;
+      if (const HRESULT code = AddPiece(side, ownPiece, otherPiece, link, nextLink, orientation);
+          FAILED(code))
+        return code;
       link = nextLink;
     }
     return S_OK;
@@ -184,7 +193,9 @@ class BarSplitter {
         for (QORPolyCopoint& place : prototype.side) place.ProjectOnSupport(tip->position);
         _overlay.AddPoint(prototype, nextLink);
       }
-      if (const HRESULT code = AddPiece(side, chain.pieces[i], mate, link, nextLink, isReversed ? -1 : 1); FAILED(code)) return code;
+      if (const HRESULT code = AddPiece(side, chain.pieces[i], mate, link, nextLink, isReversed ? -1 : 1);
+          FAILED(code))
+        return code;
       link = nextLink;
     }
     return S_OK;
@@ -196,7 +207,8 @@ class BarSplitter {
     if (side->IsSecondSide()) std::swap(own, other);
     const QORPolyOverlaySegment* whole = side->GetSegment();
     QORPolyOverlaySegment* piece = nullptr;
-    const HRESULT code = _overlay.AddSegmentWithMultiplicity(own, other, begin, end, orientation * whole->multiplicity, piece);
+    const HRESULT code =
+        _overlay.AddSegmentWithMultiplicity(own, other, begin, end, orientation * whole->multiplicity, piece);
     if (!piece || piece == whole) return FirstFailure(code, E_FAIL);
     piece->UpdateFlags(whole);
     _newSegments.push_back(piece);
@@ -211,7 +223,8 @@ class BarSplitter {
 };
 
 /// Puts the tips that an explicit bar has between the ends of one of its implicit bars on that one too.
-HRESULT PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlaySegment* link, ContactOperators::BarSet& bars) {
+HRESULT PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlaySegment* link,
+                        ContactOperators::BarSet& bars) {
   QORPolyOverlayBar* piece = GetBarOfSide(&link->side[0]);
   if (!piece) return E_FAIL;
   for (QORPolyOverlayTip* tip : GetTipsBetween(bar, piece->FindTip(0), piece->FindTip(1))) {
@@ -222,7 +235,8 @@ HRESULT PassTipsToPiece(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QOR
 }
 
 /// Collects what has to be split because of the tips on an explicit bar, before that bar itself is.
-HRESULT CollectBarForTransfer(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, ContactOperators::BarSet& bars) {
+HRESULT CollectBarForTransfer(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar,
+                              ContactOperators::BarSet& bars) {
   if (bar->IsImplicit() || !bar->points || !bar->segments) return S_OK;
   bool coincidesAsAWhole = false;
   for (const QORPolyCosegment* side : bar->Segments()) {

@@ -33,8 +33,10 @@ QORMathPoint2D ProjectAlong(const QORMathPoint& position, int direction) {
 /// What a pair of vertices is to the sides of the triangle.
 enum class PairKind { NotOnOneSide, SidePiece, PassesOverTip };
 
-PairKind Classify(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* first, const QORPolyVertex2D* second) {
-  QORPolyOverlayTip *a = Poly::GetAttribute<QORPolyOverlayTip>(first), *b = Poly::GetAttribute<QORPolyOverlayTip>(second);
+PairKind Classify(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* first,
+                  const QORPolyVertex2D* second) {
+  QORPolyOverlayTip *a = Poly::GetAttribute<QORPolyOverlayTip>(first),
+                    *b = Poly::GetAttribute<QORPolyOverlayTip>(second);
   const QORPolyOverlayBar* side = a && b ? FindCommonSide(triangle, a, b) : nullptr;
   if (!side) return PairKind::NotOnOneSide;
   return GetTipsBetween(side, a, b).empty() ? PairKind::SidePiece : PairKind::PassesOverTip;
@@ -42,8 +44,8 @@ PairKind Classify(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D*
 
 }  // namespace
 
-int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a, const QORPolyVertex2D* b,
-                      const QORPolyVertex2D* c, const QORPolyVertex2D* d) {
+int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVertex2D* a,
+                      const QORPolyVertex2D* b, const QORPolyVertex2D* c, const QORPolyVertex2D* d) {
   const bool isBadNow = Classify(triangle, a, b) == PairKind::PassesOverTip;
   switch (Classify(triangle, c, d)) {
     case PairKind::NotOnOneSide:
@@ -56,28 +58,35 @@ int SidePieceFlipRule(const QORPolyOverlayTriangle* triangle, const QORPolyVerte
 }
 
 HRESULT TriangulateTrianglePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
-                                   std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
-  return triangle->polygon ? TriangulatePolygon(overlay, triangle, *triangle->polygon, made, tipPosition) : S_OK;
+                                   std::vector<QORPolyFace2D*>* made,
+                                   const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
+  return triangle->polygon ? TriangulatePolygon(overlay, triangle, *triangle->polygon, made, tipPosition)
+                           : S_OK;
 }
 
-HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, QORPolyPolygon2D& polygon,
-                           std::vector<QORPolyFace2D*>* made, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
+HRESULT TriangulatePolygon(const QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
+                           QORPolyPolygon2D& polygon, std::vector<QORPolyFace2D*>* made,
+                           const QORPolyOverlayTriangulatorN::TipPosition* tipPosition) {
   HRESULT result = S_OK;
   QORPolyRegularizeOper2D regularizer(*overlay.GetArithmetic());
-  regularizer.SetExternalFlipBarFunction([triangle](auto* a, auto* b, auto* c, auto* d) { return SidePieceFlipRule(triangle, a, b, c, d); });
+  regularizer.SetExternalFlipBarFunction(
+      [triangle](auto* a, auto* b, auto* c, auto* d) { return SidePieceFlipRule(triangle, a, b, c, d); });
   if (const int direction = tipPosition ? GetMainTriangleDirection(triangle) : 0)
     regularizer.SetPositionProvider([&result, tipPosition, direction](const QORPolyVertex2D* vertex) {
       const QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
       if (!tip) result = E_FAIL;
-      return tip ? ProjectAlong(*tipPosition ? (*tipPosition)(*tip) : tip->position, direction) : QORMathPoint2D();
+      return tip ? ProjectAlong(*tipPosition ? (*tipPosition)(*tip) : tip->position, direction)
+                 : QORMathPoint2D();
     });
 
-  QORPolyTriangulateOper2D triangulator(*overlay.GetArithmetic(), overlay.GetOptions().GetSoftwareConfiguration());
+  QORPolyTriangulateOper2D triangulator(*overlay.GetArithmetic(),
+                                        overlay.GetOptions().GetSoftwareConfiguration());
   triangulator.SetRegularizeOperator(&regularizer);
   return triangulator.Run(polygon, nullptr, nullptr, made) == S_OK ? result : E_FAIL;
 }
 
-HRESULT CollectPieces(const QORPolyPolygon2D& polygon, std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces) {
+HRESULT CollectPieces(const QORPolyPolygon2D& polygon,
+                      std::vector<std::array<const QORPolyOverlayTip*, 3>>& pieces) {
   if (polygon.GetNbFaces() <= 1) return S_OK;
   pieces.reserve(polygon.GetNbFaces());
   for (QORPolyFaceIter2D faces(polygon); !faces.End(); ++faces) {

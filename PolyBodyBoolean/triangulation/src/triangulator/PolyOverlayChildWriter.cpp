@@ -13,13 +13,15 @@
 
 namespace PolyOverlay {
 
-ChildWriter::ChildWriter(QORPolyOverlayFace* face, int parent) : _face(face), _mesh(face->RebuildEditableMesh()), _parent(parent) {
+ChildWriter::ChildWriter(QORPolyOverlayFace* face, int parent)
+    : _face(face), _mesh(face->RebuildEditableMesh()), _parent(parent) {
   GetTriangleFirstWNs(face, parent, _jumps);
 }
 
 HRESULT ChildWriter::AddChild(const std::array<int, 3>& vertices, int& child) {
   if (!_mesh) return E_FAIL;
-  if (const HRESULT code = _mesh->AddTriangle(vertices[0], vertices[1], vertices[2], child); FAILED(code)) return code;
+  if (const HRESULT code = _mesh->AddTriangle(vertices[0], vertices[1], vertices[2], child); FAILED(code))
+    return code;
   _mesh->SetParentTriangle(child, _mesh->GetParentTriangle(_parent));
   if (IsTriangleForced(_face, _parent)) SetTriangleForced(_face, child);
   if (_face->lists && _face->lists->HasList(_parent)) _face->lists->CopyList(child, _parent);
@@ -32,11 +34,13 @@ int ChildWriter::FindTriangle(const std::array<int, 3>& vertices) const {
   // The newest vertex has the fewest triangles.
   const auto newest = std::max_element(vertices.begin(), vertices.end()) - vertices.begin();
   for (const OrientedTriangle& around : TipTriangleIterator(_face, vertices[newest]))
-    if (around.vertex[1] == vertices[(newest + 1) % 3] && around.vertex[2] == vertices[(newest + 2) % 3]) return around.triangle;
+    if (around.vertex[1] == vertices[(newest + 1) % 3] && around.vertex[2] == vertices[(newest + 2) % 3])
+      return around.triangle;
   return 0;
 }
 
-HRESULT ChildWriter::GetVertices(const std::array<const QORPolyOverlayTip*, 3>& piece, std::array<int, 3>& vertices) const {
+HRESULT ChildWriter::GetVertices(const std::array<const QORPolyOverlayTip*, 3>& piece,
+                                 std::array<int, 3>& vertices) const {
   for (int i = 0; i < 3; ++i) {
     vertices[i] = piece[i] && !piece[i]->IsImplicit() ? _face->GetVertexIndexOfElement(piece[i]) : 0;
     if (!vertices[i]) return E_FAIL;

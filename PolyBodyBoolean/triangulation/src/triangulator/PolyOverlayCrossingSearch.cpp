@@ -8,7 +8,9 @@
 namespace PolyOverlay {
 
 CrossingSearch::CrossingSearch(const QORPolyExactArithmetic& arithmetic, double cellSize)
-    : _intersector(arithmetic), _grid(QORMathBox2D({0, 0}, {1, 1}), cellSize), _barsOfCell(_grid.GetNbColumns() * _grid.GetNbRows()) {}
+    : _intersector(arithmetic),
+      _grid(QORMathBox2D({0, 0}, {1, 1}), cellSize),
+      _barsOfCell(_grid.GetNbColumns() * _grid.GetNbRows()) {}
 
 HRESULT CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
   for (const int cell : _usedCells) _barsOfCell[cell].clear();
@@ -18,7 +20,9 @@ HRESULT CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
   for (int number = 1; number <= polygon.GetMaxBarIndex(); ++number) {
     const QORPolyBar2D* bar = polygon.GetBar(number);
     if (!bar || !Poly::GetAttribute(bar)) continue;
-    for (QORPolySpatialPartitionBarPixelIter2D cell(_grid, Poly::StartVertex(bar)->position, Poly::EndVertex(bar)->position); !cell.End(); ++cell) {
+    for (QORPolySpatialPartitionBarPixelIter2D cell(_grid, Poly::StartVertex(bar)->position,
+                                                    Poly::EndVertex(bar)->position);
+         !cell.End(); ++cell) {
       std::vector<int>& earlierBars = _barsOfCell[*cell];
       for (const int earlier : earlierBars) {
         if (std::exchange(_lastTestedWith[earlier], number) == number) continue;

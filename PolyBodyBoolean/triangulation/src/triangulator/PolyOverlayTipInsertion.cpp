@@ -264,8 +264,15 @@ HRESULT MergeTipsOfDegeneratedTriangles(QORPolyBodyOverlay& overlay, KeySet<Tria
     if (const HRESULT code = GetTrianglesPermanentCluster(tips, cluster); FAILED(code)) return code;
     for (unsigned i = 0; i < cluster.Size(); ++i) {
       triangles.Remove(Triangle(cluster[i]));
-      // Tips that were merged on one side only lie apart until they are reconciled; their triangles are tied after that.
-      for (unsigned j = 0; j < i; ++j) if (const HRESULT code = std::is_permutation(cluster[j]->corner, cluster[j]->corner + 3, cluster[i]->corner) ? MergePermanentTriangles(cluster[j], cluster[i]) : S_FALSE; FAILED(code)) return code;
+      // Tips that were merged on one side only lie apart until they are reconciled; their triangles are tied
+      // after that.
+      for (unsigned j = 0; j < i; ++j)
+        if (const HRESULT code =
+                std::is_permutation(cluster[j]->corner, cluster[j]->corner + 3, cluster[i]->corner)
+                    ? MergePermanentTriangles(cluster[j], cluster[i])
+                    : S_FALSE;
+            FAILED(code))
+          return code;
     }
   }
   return S_OK;

@@ -23,11 +23,13 @@ namespace {
 
 constexpr double CornerPlaces[3][2] = {{0, 0}, {1, 0}, {0, 1}};
 
-HRESULT AddOrientedBar(QORPolyPolygon2D& polygon, QORPolyVertex2D* start, QORPolyVertex2D* end, int, QORPolyBar2D*& bar) {
+HRESULT AddOrientedBar(QORPolyPolygon2D& polygon, QORPolyVertex2D* start, QORPolyVertex2D* end, int,
+                       QORPolyBar2D*& bar) {
   return polygon.AddBar(start, end, bar);
 }
 
-HRESULT AddOrientedBar(QORPolyPolygonWNBuilder2D& builder, QORPolyVertex2D* start, QORPolyVertex2D* end, int orientation, QORPolyBar2D*& bar) {
+HRESULT AddOrientedBar(QORPolyPolygonWNBuilder2D& builder, QORPolyVertex2D* start, QORPolyVertex2D* end,
+                       int orientation, QORPolyBar2D*& bar) {
   return builder.AddBar(start, end, orientation, bar);
 }
 
@@ -36,17 +38,23 @@ class ChartDrawer {
  public:
   ChartDrawer(const QORPolyOverlayTriangle* triangle, Target& target, bool consecutivePiecesOnly,
               BarOrientationMap* orientations, TipVertexMap& vertices)
-      : _triangle(triangle), _target(target), _consecutivePiecesOnly(consecutivePiecesOnly), _orientations(orientations), _vertices(vertices) {}
+      : _triangle(triangle),
+        _target(target),
+        _consecutivePiecesOnly(consecutivePiecesOnly),
+        _orientations(orientations),
+        _vertices(vertices) {}
 
   HRESULT Run() {
     HRESULT code = S_OK;
     for (int corner = 0; corner < 3 && SUCCEEDED(code); ++corner)
-      code = AddVertex(FindTriangleTip(_triangle, corner), {CornerPlaces[corner][0], CornerPlaces[corner][1]}, _corners[corner]);
+      code = AddVertex(FindTriangleTip(_triangle, corner), {CornerPlaces[corner][0], CornerPlaces[corner][1]},
+                       _corners[corner]);
     for (int side = 0; side < 3 && SUCCEEDED(code); ++side) code = AddTipsOfSide(side);
     if (SUCCEEDED(code)) code = AddTipsInside();
     for (int side = 0; side < 3 && SUCCEEDED(code); ++side) code = AddBarsOfSide(side);
     if (SUCCEEDED(code)) code = AddBarsInside();
-    if (SUCCEEDED(code) && IsTriangleOneSided(_triangle) && !IsTriangleForced(_triangle)) code = LinkContactMates();
+    if (SUCCEEDED(code) && IsTriangleOneSided(_triangle) && !IsTriangleForced(_triangle))
+      code = LinkContactMates();
     return code;
   }
 
@@ -80,7 +88,9 @@ class ChartDrawer {
       double weights[3];
       PlaceBarParametersOnTriangleSide(place, number, side.orientation, weights);
       QORPolyVertex2D* vertex = nullptr;
-      if (const HRESULT code = AddVertex(GetImplicitMate(place), {weights[1], weights[2]}, vertex); FAILED(code)) return code;
+      if (const HRESULT code = AddVertex(GetImplicitMate(place), {weights[1], weights[2]}, vertex);
+          FAILED(code))
+        return code;
       if (side.nbVertices++ == 0) side.firstVertex = vertex->index;
     }
     return S_OK;
@@ -92,7 +102,8 @@ class ChartDrawer {
       if (!tip) return E_FAIL;
       if (!(place->known & QORPolyCopoint::WeightsKnown)) continue;
       QORPolyVertex2D* vertex = nullptr;
-      if (const HRESULT code = AddVertex(tip, {place->weight[1], place->weight[2]}, vertex); FAILED(code)) return code;
+      if (const HRESULT code = AddVertex(tip, {place->weight[1], place->weight[2]}, vertex); FAILED(code))
+        return code;
     }
     return S_OK;
   }
@@ -102,7 +113,8 @@ class ChartDrawer {
     return vertex ? *vertex : nullptr;
   }
 
-  HRESULT AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyOverlayBar* attribute, int orientation) {
+  HRESULT AddBar(QORPolyVertex2D* start, QORPolyVertex2D* end, QORPolyOverlayBar* attribute,
+                 int orientation) {
     if (!start || !end) return E_FAIL;
     QORPolyBar2D* bar = nullptr;
     if (const HRESULT code = AddOrientedBar(_target, start, end, orientation, bar); FAILED(code)) return code;
@@ -133,7 +145,8 @@ class ChartDrawer {
       const int from = GetRank(side, piece->FindTip(0)), to = GetRank(side, piece->FindTip(1));
       if (from < 0 || to < 0) return E_FAIL;
       if (_consecutivePiecesOnly && std::abs(to - from) != 1) continue;
-      if (const HRESULT code = AddBar(piece, from < to ? side.orientation : -side.orientation); FAILED(code)) return code;
+      if (const HRESULT code = AddBar(piece, from < to ? side.orientation : -side.orientation); FAILED(code))
+        return code;
     }
     return S_OK;
   }
@@ -147,8 +160,8 @@ class ChartDrawer {
     return S_OK;
   }
 
-  /// In a flat triangle the tips on the long side coincide with those on the short ones. A bar between each two
-  /// keeps the pieces from reaching past them.
+  /// In a flat triangle the tips on the long side coincide with those on the short ones. A bar between each
+  /// two keeps the pieces from reaching past them.
   HRESULT LinkContactMates() {
     std::vector<const QORPolyOverlayTip*> tips;
     for (unsigned i = std::size(_corners); i < _vertices.Size(); ++i) tips.push_back(_vertices.GetKey(i));
@@ -216,15 +229,20 @@ class UnitFaceCountRule : public QORPolyPolygonWNBuilder2D::WindingRule {
 }  // namespace
 
 template <class Target>
-HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target, bool consecutivePiecesOnly,
-                                   BarOrientationMap* orientations, TipVertexMap* vertices) {
+HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle* triangle, Target& target,
+                                   bool consecutivePiecesOnly, BarOrientationMap* orientations,
+                                   TipVertexMap* vertices) {
   TipVertexMap ownVertices;
   if (vertices) vertices->RemoveAll();
-  return ChartDrawer<Target>(triangle, target, consecutivePiecesOnly, orientations, vertices ? *vertices : ownVertices).Run();
+  return ChartDrawer<Target>(triangle, target, consecutivePiecesOnly, orientations,
+                             vertices ? *vertices : ownVertices)
+      .Run();
 }
 
-template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygon2D&, bool, BarOrientationMap*, TipVertexMap*);
-template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygonWNBuilder2D&, bool, BarOrientationMap*, TipVertexMap*);
+template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygon2D&, bool,
+                                            BarOrientationMap*, TipVertexMap*);
+template HRESULT BuildTriangleSimplePolygon(const QORPolyOverlayTriangle*, QORPolyPolygonWNBuilder2D&, bool,
+                                            BarOrientationMap*, TipVertexMap*);
 
 HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangle* triangle,
                                     std::unique_ptr<QORPolyPolygon2D>& polygon) {
@@ -233,7 +251,9 @@ HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QOR
   else
     polygon = std::make_unique<QORPolyPolygon2D>();
   QORPolyPolygonWNBuilder2D builder(*overlay.GetArithmetic(), *polygon);
-  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, builder, true, nullptr, nullptr); FAILED(code)) return code;
+  if (const HRESULT code = BuildTriangleSimplePolygon(triangle, builder, true, nullptr, nullptr);
+      FAILED(code))
+    return code;
 
   FrozenPolygonObserver observer;
   const UnitFaceCountRule rule;
@@ -243,14 +263,17 @@ HRESULT BuildCheckedTrianglePolygon(const QORPolyBodyOverlay& overlay, const QOR
   return rule.HasOnlyUnitFaces() ? FirstFailure(code, observer.GetResult()) : E_FAIL;
 }
 
-QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a, const QORPolyOverlayTip* b) {
+QORPolyOverlayBar* FindCommonSide(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayTip* a,
+                                  const QORPolyOverlayTip* b) {
   QORPolyOverlayElement *underA = GetExplicitElement(a), *underB = GetExplicitElement(b);
   if (!underA || !underB || underA->IsTriangle() || underB->IsTriangle()) return nullptr;
   if (underB->IsBar()) std::swap(underA, underB);
   if (QORPolyOverlayBar* bar = underA->AsBar())
     return underB == bar || underB == bar->FindTip(0) || underB == bar->FindTip(1) ? bar : nullptr;
   for (int side = 0; side < 3; ++side)
-    if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side); bar && IsSubElementOf(a, bar) && IsSubElementOf(b, bar)) return bar;
+    if (QORPolyOverlayBar* bar = FindTriangleBar(triangle, side);
+        bar && IsSubElementOf(a, bar) && IsSubElementOf(b, bar))
+      return bar;
   return nullptr;
 }
 

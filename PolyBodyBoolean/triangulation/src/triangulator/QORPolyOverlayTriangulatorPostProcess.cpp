@@ -27,7 +27,8 @@ using ClusterPosition = QORPolyOverlayTriangulatorN::ClusterPosition;
 namespace {
 
 bool IsWithin(const QORPolyOverlayPoint* point, const QORPolyOverlayOperand* operand) {
-  return !operand || (point->side[0].support->GetOperand() == operand && point->side[1].support->GetOperand() == operand);
+  return !operand ||
+         (point->side[0].support->GetOperand() == operand && point->side[1].support->GetOperand() == operand);
 }
 
 bool JoinsTipsApart(const QORPolyOverlayPoint* point) {
@@ -35,9 +36,10 @@ bool JoinsTipsApart(const QORPolyOverlayPoint* point) {
   return tips[0] && tips[1] && tips[0]->position != tips[1]->position;
 }
 
-/// Moves the cluster of each point whose tips are still apart. Without a manager it is found through the points.
-HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPolyOverlayOperand* operand, const ClusterPosition* position,
-                     const QORPolyOverlayClusterManager* manager) {
+/// Moves the cluster of each point whose tips are still apart. Without a manager it is found through the
+/// points.
+HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPolyOverlayOperand* operand,
+                     const ClusterPosition* position, const QORPolyOverlayClusterManager* manager) {
   KeySet<QORPolyOverlayTip*> cluster;
   for (const QORPolyOverlayPoint* point : points) {
     if (!JoinsTipsApart(point) || !IsWithin(point, operand)) continue;
@@ -46,7 +48,8 @@ HRESULT SnapClusters(std::span<QORPolyOverlayPoint* const> points, const QORPoly
     if (manager) manager->GetTrackedElements(tips[0]).FillSet(cluster);
     for (QORPolyOverlayTip* tip : tips) cluster.Insert(tip);
     if (!manager) ExpandTipClusterByContacts(cluster, operand);
-    const QORMathPoint target = position && *position ? (*position)(cluster) : GetReferenceTipPosition(cluster);
+    const QORMathPoint target =
+        position && *position ? (*position)(cluster) : GetReferenceTipPosition(cluster);
     if (const HRESULT code = SetTipsPosition(cluster, target); FAILED(code)) return code;
   }
   return S_OK;
@@ -60,8 +63,9 @@ HRESULT EndStage(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug, HRESUL
 
 }  // namespace
 
-HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterManager& manager,
-                         const ClusterPosition* position, QORPolyOverlayDebug* debug, bool markCollapsedTriangles) {
+HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                         const ClusterManager& manager, const ClusterPosition* position,
+                         QORPolyOverlayDebug* debug, bool markCollapsedTriangles) {
   if (!manager) return E_FAIL;
   if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
   const PostProcess process{manager->IsTrackingOnly(), markCollapsedTriangles};
@@ -72,8 +76,9 @@ HRESULT PostProcess::Run(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* ope
   return EndStage(overlay, debug, code);
 }
 
-HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterPosition* position,
-                                       QORPolyOverlayDebug* debug, bool permissiveMerge) {
+HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                       const ClusterPosition* position, QORPolyOverlayDebug* debug,
+                                       bool permissiveMerge) {
   if (debug) debug->BeginStage(eGeneral, ePostProcessContacts);
   HRESULT code = ReconcileTipPositionsAndNormal(overlay, operand, position, nullptr);
   if (SUCCEEDED(code) && !operand) code = CompleteTipContacts(overlay, CloseBarContacts);
@@ -82,12 +87,15 @@ HRESULT PostProcess::MergeAndReconcile(QORPolyBodyOverlay& overlay, QORPolyOverl
   return EndStage(overlay, debug, code);
 }
 
-HRESULT PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
-                                                    const ClusterPosition* position, const ClusterManager& manager) {
+HRESULT PostProcess::ReconcileTipPositionsAndNormal(QORPolyBodyOverlay& overlay,
+                                                    QORPolyOverlayOperand* operand,
+                                                    const ClusterPosition* position,
+                                                    const ClusterManager& manager) {
   return SnapClusters(overlay.Points().ToVector(), operand, position, manager.get());
 }
 
-HRESULT PostProcess::OptimizeCollectedTips(std::span<QORPolyOverlayPoint* const> points, const ClusterPosition* position, const ClusterManager& manager) {
+HRESULT PostProcess::OptimizeCollectedTips(std::span<QORPolyOverlayPoint* const> points,
+                                           const ClusterPosition* position, const ClusterManager& manager) {
   return manager ? SnapClusters(points, nullptr, position, manager.get()) : E_FAIL;
 }
 
@@ -97,7 +105,8 @@ bool PostProcess::AreTipsMergeable(QORPolyOverlayTip* a, QORPolyOverlayTip* b) c
   return GetFirstCommonSupport(a, b) != nullptr;
 }
 
-HRESULT PostProcess::OptimizeTipsCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand, const ClusterManager& manager, QORPolyOverlayDebug*) const {
+HRESULT PostProcess::OptimizeTipsCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
+                                         const ClusterManager& manager, QORPolyOverlayDebug*) const {
   if (!manager) return E_FAIL;
   KeySet<QORPolyOverlayElement*> pending;
   KeySet<QORPolyOverlayTip*> members;
@@ -119,8 +128,10 @@ HRESULT PostProcess::OptimizeTipsCluster(QORPolyBodyOverlay& overlay, QORPolyOve
     pending.Remove(representative);
     gatherMembers(representative);
     std::vector<QORPolyOverlayTip*> tips(members.begin(), members.end());
-    if (operand) std::erase_if(tips, [&](const QORPolyOverlayTip* tip) { return tip->GetOperand() != operand; });
-    const HRESULT code = markCollapsedTriangles ? OptimizeTipClusterAndUpdate(overlay, tips) : OptimizeTipCluster(overlay, tips);
+    if (operand)
+      std::erase_if(tips, [&](const QORPolyOverlayTip* tip) { return tip->GetOperand() != operand; });
+    const HRESULT code = markCollapsedTriangles ? OptimizeTipClusterAndUpdate(overlay, tips)
+                                                : OptimizeTipCluster(overlay, tips);
     if (FAILED(code)) return code;
   }
   return S_OK;
@@ -129,7 +140,8 @@ HRESULT PostProcess::OptimizeTipsCluster(QORPolyBodyOverlay& overlay, QORPolyOve
 HRESULT PostProcess::MergeTipsOnSameCell(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand) const {
   const auto isMergeable = [&](QORPolyOverlayPoint* point) {
     const std::array<QORPolyOverlayTip*, 2> tips = GetTipsOfPoint(point);
-    return tips[0] && tips[1] && tips[0] != tips[1] && IsWithin(point, operand) && AreTipsMergeable(tips[0], tips[1]);
+    return tips[0] && tips[1] && tips[0] != tips[1] && IsWithin(point, operand) &&
+           AreTipsMergeable(tips[0], tips[1]);
   };
   KeySet<QORPolyOverlayPoint*> points;
   for (QORPolyOverlayPoint* point : overlay.Points()) {

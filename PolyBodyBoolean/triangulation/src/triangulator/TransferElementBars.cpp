@@ -7,6 +7,7 @@
 
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayTipPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyConvexHullOper2D.h"
@@ -14,7 +15,6 @@
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyPolygon2D.h"
-#include "PolyOverlayElementQueries.h"
 
 using namespace PolyOverlay;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
@@ -22,7 +22,8 @@ using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
 /// Makes the images of one bar on one mate element, and the segments that join it to them.
 class TransferElement::BarImage {
  public:
-  BarImage(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlayElement* mate, bool probe, bool& isCreated)
+  BarImage(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* bar, QORPolyOverlayElement* mate, bool probe,
+           bool& isCreated)
       : _overlay(overlay), _bar(bar), _mate(mate), _probe(probe), _isCreated(isCreated) {}
 
   /// When both tips are one, the bar has shrunk to that tip.
@@ -54,10 +55,14 @@ class TransferElement::BarImage {
     for (QORPolyOverlayTip* tip : all) {
       double weights[3];
       if (const HRESULT code = GetTipParametersOnElement(tip, _mate, weights); FAILED(code)) return code;
-      if (const HRESULT code = polygon.AddVertex({weights[0], weights[1]}, vertices.emplace_back()); FAILED(code)) return code;
+      if (const HRESULT code = polygon.AddVertex({weights[0], weights[1]}, vertices.emplace_back());
+          FAILED(code))
+        return code;
       Poly::SetAttribute(vertices.back(), tip);
     }
-    if (const HRESULT code = QORPolyConvexHullOper2D(*_overlay.GetArithmetic()).Run(polygon, hull); FAILED(code)) return code;
+    if (const HRESULT code = QORPolyConvexHullOper2D(*_overlay.GetArithmetic()).Run(polygon, hull);
+        FAILED(code))
+      return code;
     for (std::size_t i = 0; i < hull.size(); ++i) {
       QORPolyOverlayTip* a = Poly::GetAttribute<QORPolyOverlayTip>(hull[i]);
       QORPolyOverlayTip* b = Poly::GetAttribute<QORPolyOverlayTip>(hull[(i + 1) % hull.size()]);
@@ -75,11 +80,13 @@ class TransferElement::BarImage {
     return point;
   }
 
-  /// Adds a segment for each way in which points join the ends of the bar to a and b. Fails when there is none.
+  /// Adds a segment for each way in which points join the ends of the bar to a and b. Fails when there is
+  /// none.
   HRESULT Join(QORPolyOverlayElement* image, QORPolyOverlayTip* a, QORPolyOverlayTip* b) {
     HRESULT code = E_FAIL;
     for (int first = 0; first < (a == b ? 1 : 2); ++first) {
-      QORPolyOverlayPoint *begin = FindJoint(_bar->GetTip(first), a), *end = FindJoint(_bar->GetTip(1 - first), b);
+      QORPolyOverlayPoint *begin = FindJoint(_bar->GetTip(first), a),
+                          *end = FindJoint(_bar->GetTip(1 - first), b);
       if (!begin || !end) continue;
       if (end->id < begin->id) std::swap(begin, end);
       QORPolyOverlaySegment* segment = nullptr;
@@ -95,11 +102,14 @@ class TransferElement::BarImage {
   bool& _isCreated;
 };
 
-HRESULT TransferElement::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool& isCreated, bool probe) {
+HRESULT TransferElement::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool& isCreated,
+                                       bool probe) {
   TipSet images[2];
   for (const int end : {0, 1}) {
     bool isTipCreated = false;
-    if (const HRESULT code = TransferToTip(bar->GetTip(end), side, images[end], isTipCreated, probe); FAILED(code)) return code;
+    if (const HRESULT code = TransferToTip(bar->GetTip(end), side, images[end], isTipCreated, probe);
+        FAILED(code))
+      return code;
   }
   QORPolyOverlayElement* mate = side->GetMate()->support;
   BarImage maker(_overlay, bar, mate, probe, isCreated);
@@ -110,7 +120,8 @@ HRESULT TransferElement::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoe
     if (FAILED(code)) break;
     if (image == bar || FindLinkingContact(bar, image)) continue;
     code = maker.AddBarImageBetweenTips(GetTip(image, 0), GetTip(image, 1));
-    if (SUCCEEDED(code) && image->IsTip() && !_options.clusterManagerFlag) code = maker.LinkBarImages(image->AsTip(), images[0], images[1]);
+    if (SUCCEEDED(code) && image->IsTip() && !_options.clusterManagerFlag)
+      code = maker.LinkBarImages(image->AsTip(), images[0], images[1]);
   }
   if (FAILED(code) || !known.IsEmpty() || images[0].IsEmpty() || images[1].IsEmpty()) return code;
 

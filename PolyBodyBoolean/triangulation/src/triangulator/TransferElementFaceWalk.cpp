@@ -1,8 +1,8 @@
 // Which faces of a triangle's drawing each patch covers.
 //
-// No patch covers the outside of the triangle. The walk comes in from there and goes on from face to face; a patch
-// begins or ends wherever it crosses a bar of that patch's border. Every other bar that it crosses under a patch
-// lies inside that patch and needs an image.
+// No patch covers the outside of the triangle. The walk comes in from there and goes on from face to face; a
+// patch begins or ends wherever it crosses a bar of that patch's border. Every other bar that it crosses
+// under a patch lies inside that patch and needs an image.
 
 #include "QORPolyOverlayTriangulatorTransferElement.h"
 
@@ -28,14 +28,21 @@ class TransferElement::FaceWalk {
  public:
   FaceWalk(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
            TransferOperation* operation, FaceMap& faceMap, PatchFilter filter)
-      : _overlay(overlay), _triangle(triangle), _polygon(polygon), _operation(operation), _faceMap(faceMap), _filter(filter),
-        _isFaceReached(polygon.GetMaxFaceIndex() + 1), _isBarCrossed(polygon.GetMaxBarIndex() + 1) {
+      : _overlay(overlay),
+        _triangle(triangle),
+        _polygon(polygon),
+        _operation(operation),
+        _faceMap(faceMap),
+        _filter(filter),
+        _isFaceReached(polygon.GetMaxFaceIndex() + 1),
+        _isBarCrossed(polygon.GetMaxBarIndex() + 1) {
     _faceMap.assign(polygon.GetMaxFaceIndex() + 1, {});
   }
 
   HRESULT Run() {
     HRESULT code = EnterFromOutside();
-    for (std::size_t next = 0; next < _queue.size() && SUCCEEDED(code); ++next) code = LeaveFace(_polygon.GetFace(_queue[next]));
+    for (std::size_t next = 0; next < _queue.size() && SUCCEEDED(code); ++next)
+      code = LeaveFace(_polygon.GetFace(_queue[next]));
     for (QORPolyOverlayPatch* patch : _failedPatches) _overlay.RemovePatch(patch);
     return code;
   }
@@ -51,9 +58,11 @@ class TransferElement::FaceWalk {
 
   HRESULT EnterFromOutside() {
     for (QORPolyBarIter2D bars(_polygon); !bars.End(); ++bars) {
-      const int left = FaceOnLeft(Poly::StartVertex(*bars), *bars), right = FaceOnLeft(Poly::EndVertex(*bars), *bars);
+      const int left = FaceOnLeft(Poly::StartVertex(*bars), *bars),
+                right = FaceOnLeft(Poly::EndVertex(*bars), *bars);
       if ((left == Outside) == (right == Outside)) continue;
-      if (const HRESULT code = Cross(*bars, Outside, left == Outside ? right : left); FAILED(code)) return code;
+      if (const HRESULT code = Cross(*bars, Outside, left == Outside ? right : left); FAILED(code))
+        return code;
     }
     return S_OK;
   }
@@ -61,11 +70,13 @@ class TransferElement::FaceWalk {
   HRESULT LeaveFace(const QORPolyFace2D* face) {
     for (QORPolyFaceLoopIter2D loops(face); !loops.End(); ++loops) {
       if (const int vertex = (*loops)->vertex)
-        if (const HRESULT code = TransferLoneTip(_polygon.GetVertex(vertex), face->index); FAILED(code)) return code;
+        if (const HRESULT code = TransferLoneTip(_polygon.GetVertex(vertex), face->index); FAILED(code))
+          return code;
       for (QORPolyLoopBarIter2D bars(*loops); !bars.End(); ++bars) {
         const QORPolyBar2D* bar = *bars;
         if (_isBarCrossed[bar->index]) continue;
-        const QORPolyVertex2D* end = bars.GetVertex() == Poly::StartVertex(bar) ? Poly::EndVertex(bar) : Poly::StartVertex(bar);
+        const QORPolyVertex2D* end =
+            bars.GetVertex() == Poly::StartVertex(bar) ? Poly::EndVertex(bar) : Poly::StartVertex(bar);
         if (const HRESULT code = Cross(bar, face->index, FaceOnLeft(end, bar)); FAILED(code)) return code;
       }
     }
@@ -83,7 +94,8 @@ class TransferElement::FaceWalk {
       if (bounded.Remove(side) == S_OK) continue;
       covering.push_back(side);
       if (!_operation || !_filter(side->GetPatch())) continue;
-      if (const HRESULT code = Judge(_operation->TransferToBar(bar, side, false), side); FAILED(code)) return code;
+      if (const HRESULT code = Judge(_operation->TransferToBar(bar, side, false), side); FAILED(code))
+        return code;
     }
     if (_isFaceReached[into]) return S_OK;
     covering.insert(covering.end(), bounded.begin(), bounded.end());
@@ -98,7 +110,9 @@ class TransferElement::FaceWalk {
     QORPolyOverlayTip* tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
     if (!tip) return E_FAIL;
     for (QORPolyCopatch* side : _faceMap[face])
-      if (const HRESULT code = Judge(_operation->TransferToTip(tip, side, !_filter(side->GetPatch())), side); FAILED(code)) return code;
+      if (const HRESULT code = Judge(_operation->TransferToTip(tip, side, !_filter(side->GetPatch())), side);
+          FAILED(code))
+        return code;
     return S_OK;
   }
 
@@ -116,7 +130,8 @@ class TransferElement::FaceWalk {
       const QORPolyOverlaySegment* segment = stretch->GetSegment();
       for (QORPolyOverlayPatch* patch = segment->firstPatch; patch; patch = patch->GetNextPatch(segment)) {
         QORPolyCopatch* side = &patch->side[patch->side[0].support != _triangle];
-        if (side->support != _triangle || GetSupportOnTriangle(segment, side->GetMate()->support) != bar) continue;
+        if (side->support != _triangle || GetSupportOnTriangle(segment, side->GetMate()->support) != bar)
+          continue;
         if (sides.Insert(side) != S_OK) sides.Remove(side);
       }
     }
@@ -124,11 +139,13 @@ class TransferElement::FaceWalk {
   }
 
   /// The support of that side of a patch's segment which belongs to the triangle rather than to its mate.
-  const QORPolyOverlayElement* GetSupportOnTriangle(const QORPolyOverlaySegment* segment, const QORPolyOverlayElement* mate) const {
+  const QORPolyOverlayElement* GetSupportOnTriangle(const QORPolyOverlaySegment* segment,
+                                                    const QORPolyOverlayElement* mate) const {
     const auto liesOn = [&](int side, const QORPolyOverlayElement* element) {
       return IsSameOrSubElement(GetExplicitElement(segment->side[side].support), element);
     };
-    const bool isSecond = liesOn(1, _triangle) && (!liesOn(0, _triangle) || (liesOn(0, mate) && !liesOn(1, mate)));
+    const bool isSecond =
+        liesOn(1, _triangle) && (!liesOn(0, _triangle) || (liesOn(0, mate) && !liesOn(1, mate)));
     return segment->side[isSecond].support;
   }
 
@@ -143,39 +160,48 @@ class TransferElement::FaceWalk {
   KeySet<QORPolyOverlayPatch*> _failedPatches;
 };
 
-HRESULT TransferElement::TransferThroughPolygon(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
-                                                TransferOperation& operation, PatchFilter filter) {
+HRESULT TransferElement::TransferThroughPolygon(QORPolyOverlayTriangle* triangle,
+                                                const QORPolyPolygon2D& polygon, TransferOperation& operation,
+                                                PatchFilter filter) {
   FaceMap faceMap;
   return CollectPatchSidesByFace(triangle, polygon, operation, faceMap, false, filter);
 }
 
-HRESULT TransferElement::CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle, const QORPolyPolygon2D& polygon,
-                                                 TransferOperation& operation, FaceMap& faceMap, bool noElementTransfer, PatchFilter filter) {
-  return FaceWalk(_overlay, triangle, polygon, noElementTransfer ? nullptr : &operation, faceMap, filter).Run();
+HRESULT TransferElement::CollectPatchSidesByFace(QORPolyOverlayTriangle* triangle,
+                                                 const QORPolyPolygon2D& polygon,
+                                                 TransferOperation& operation, FaceMap& faceMap,
+                                                 bool noElementTransfer, PatchFilter filter) {
+  return FaceWalk(_overlay, triangle, polygon, noElementTransfer ? nullptr : &operation, faceMap, filter)
+      .Run();
 }
 
 HRESULT TransferElement::ReplayRecords(std::span<const TransferRecord> records) {
   TipSet images;
   for (const TransferRecord& record : records) {
     bool isCreated = false;
-    const HRESULT code = record.target->IsTip() ? TransferToTip(record.target->AsTip(), record.side, images, isCreated, record.flag)
-                                                : TransferToBar(record.target->AsBar(), record.side, isCreated, record.flag);
+    const HRESULT code =
+        record.target->IsTip()
+            ? TransferToTip(record.target->AsTip(), record.side, images, isCreated, record.flag)
+            : TransferToBar(record.target->AsBar(), record.side, isCreated, record.flag);
     if (FAILED(code)) return code;
   }
   return S_OK;
 }
 
-HRESULT TransferElement::DirectTransfer::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool) {
+HRESULT TransferElement::DirectTransfer::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side,
+                                                       bool) {
   bool isCreated = false;
   return _transfer.TransferToBar(bar, side, isCreated, false);
 }
 
-HRESULT TransferElement::DirectTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool flag) {
+HRESULT TransferElement::DirectTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side,
+                                                       bool flag) {
   bool isCreated = false;
   return _transfer.TransferToTip(tip, side, _images, isCreated, flag);
 }
 
-HRESULT TransferElement::RecordingTransfer::TransferToBar(QORPolyOverlayBar* bar, QORPolyOverlayCoelement* side, bool flag) {
+HRESULT TransferElement::RecordingTransfer::TransferToBar(QORPolyOverlayBar* bar,
+                                                          QORPolyOverlayCoelement* side, bool flag) {
   if (!_splitBars) {
     _records.push_back({bar, side, flag});
     return S_OK;
@@ -184,7 +210,8 @@ HRESULT TransferElement::RecordingTransfer::TransferToBar(QORPolyOverlayBar* bar
   return FAILED(code) ? code : TransferToTip(bar->FindTip(1), side, flag);
 }
 
-HRESULT TransferElement::RecordingTransfer::TransferToTip(QORPolyOverlayTip* tip, QORPolyOverlayCoelement* side, bool flag) {
+HRESULT TransferElement::RecordingTransfer::TransferToTip(QORPolyOverlayTip* tip,
+                                                          QORPolyOverlayCoelement* side, bool flag) {
   _records.push_back({tip, side, flag});
   return S_OK;
 }

@@ -16,11 +16,11 @@
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayTipPoints.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORPolyPolygon2D.h"
-#include "QORPolyBodyOverlayOptions.h"
 
 using namespace PolyOverlay;
 using TransferElement = QORPolyOverlayTriangulatorN::TransferElement;
@@ -218,8 +218,10 @@ void TransferElement::CollectKnownImages(QORPolyOverlayTip* tip, QORPolyOverlayE
   for (QORPolyOverlayElement* corner : corners) images.Insert(corner->AsTip());
   if (!images.IsEmpty()) return;
   for (const QORPolyCopoint* place : tip->Points())
-    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate)) images.Insert(other);
-  // Within a tolerance a tip can come back to an element by way of others, a little aside, and would go round for ever.
+    if (QORPolyOverlayTip* other = GetTipOfSide(place->GetMate()); other && _overlay.FindPoint(other, mate))
+      images.Insert(other);
+  // Within a tolerance a tip can come back to an element by way of others, a little aside, and would go round
+  // for ever.
   if (!images.IsEmpty() || !(_options.tolerant || _overlay.GetOptions().DoTolerant())) return;
   for (QORPolyOverlayTip* member : _clusterManager->GetTrackedElements(tip))
     if (_overlay.FindPoint(member, mate)) images.Insert(member);

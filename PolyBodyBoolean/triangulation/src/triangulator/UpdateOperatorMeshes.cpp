@@ -140,7 +140,9 @@ HRESULT UpdateOperator::UpdateOverlay() {
   for (QORPolyOverlayTriangle* triangle : triangles)
     if (const HRESULT code = ReplaceTriangle(triangle, clusterChildren); FAILED(code)) return code;
   for (const Subdivision& subdivision : _subdivisions)
-    if (const HRESULT code = WritePieces(subdivision.triangle, subdivision.pieces, clusterChildren); FAILED(code)) return code;
+    if (const HRESULT code = WritePieces(subdivision.triangle, subdivision.pieces, clusterChildren);
+        FAILED(code))
+      return code;
 
   if (const HRESULT code = patches.AddPatches(); FAILED(code)) return code;
   const bool tiesChildren = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);
@@ -170,7 +172,8 @@ HRESULT UpdateOperator::ReplaceTriangle(QORPolyOverlayTriangle* triangle, KeySet
   return FAILED(code) ? code : WritePieces(triangle, pieces, clusterChildren);
 }
 
-HRESULT UpdateOperator::WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces, KeySet<Triangle>& clusterChildren) {
+HRESULT UpdateOperator::WritePieces(QORPolyOverlayTriangle* triangle, std::span<const Piece> pieces,
+                                    KeySet<Triangle>& clusterChildren) {
   if (pieces.empty()) return S_OK;
   QORPolyOverlayFace* face = triangle->GetFace();
   const int parent = triangle->index;

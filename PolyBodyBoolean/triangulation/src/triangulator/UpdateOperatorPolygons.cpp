@@ -144,7 +144,8 @@ HRESULT UpdateOperator::SubdivideLoneTriangles() {
     std::unique_ptr<QORPolyPolygon2D> polygon;
     for (Subdivision& subdivision : std::span(_subdivisions).subspan(begin, end - begin)) {
       HRESULT code = BuildCheckedTrianglePolygon(_overlay, subdivision.triangle, polygon);
-      if (SUCCEEDED(code)) code = TriangulatePolygon(_overlay, subdivision.triangle, *polygon, nullptr, tipPosition);
+      if (SUCCEEDED(code))
+        code = TriangulatePolygon(_overlay, subdivision.triangle, *polygon, nullptr, tipPosition);
       if (SUCCEEDED(code)) code = CollectPieces(*polygon, subdivision.pieces);
       if (FAILED(code)) hasFailed = true;
     }

@@ -11,7 +11,10 @@ using BarsAt = QORPolyBarGraphNodeBarIterator;
 using DataVector = QORPolyBodyBarGraphDataVector;
 
 Graph::QORPolyBodyBarGraph(int nbFaces, int nbFrames)
-    : _cells(1), _nodeData(1), _barData(1), _positions(std::max(nbFrames, 1), std::vector<QORMathPoint>(1)),
+    : _cells(1),
+      _nodeData(1),
+      _barData(1),
+      _positions(std::max(nbFrames, 1), std::vector<QORMathPoint>(1)),
       _layers(GetNbFrames()) {
   _cells.reserve(std::max(nbFaces, 0) + 1);
 }
@@ -251,7 +254,8 @@ void Graph::SplitBarData(int bar, int node, int newBar) {
   SetNodeCell(node, Type(data.type), data.cell);
   _nodeData[node].forced = data.type;
 
-  // The new node has a corner on each side that has a face; they share their data unless a feature parts them.
+  // The new node has a corner on each side that has a face; they share their data unless a feature parts
+  // them.
   Side &left = _barData[newBar].sides[0], &right = data.sides[1];
   const bool isSmooth = left.face == right.face && left.vertex == GetSurfaceVertexCW(Node0(bar), bar) &&
                         right.vertex == GetSurfaceVertexCW(Node1(newBar), newBar);
@@ -291,7 +295,8 @@ void Graph::ComputeForcedTopology(bool freeze, double angleTolerance) {
     data.isFrozen = freeze && IsBoundaryNode(node) && (freezeAll || IsBoundaryCorner(node, angleTolerance));
     data.forced = data.isFrozen ? Vertex : FindForcedType(node);
   }
-  for (const int bar : QORPolyBarGraphBarIterator(*this)) _barData[bar].isFrozen = freezeAll && IsBoundaryBar(bar);
+  for (const int bar : QORPolyBarGraphBarIterator(*this))
+    _barData[bar].isFrozen = freezeAll && IsBoundaryBar(bar);
 }
 
 namespace {

@@ -25,8 +25,8 @@ using DataVector = QORPolyBodyBarGraphDataVector;
 /// Makes the bodies of one run.
 ///
 /// A **link** is all the bars between two nodes when one of them is to be an edge; it is named by its lowest
-/// bar. Each triangle on it gives it a **strand**: a face and the two vertices of its mesh. An edge is a chain
-/// of links whose strands fit together, and each chain of strands is one of its lines.
+/// bar. Each triangle on it gives it a **strand**: a face and the two vertices of its mesh. An edge is a
+/// chain of links whose strands fit together, and each chain of strands is one of its lines.
 class QORPolyBodyBarGraphBodyBuilder::Assembly {
  public:
   Assembly(const QORPolyBodyBarGraphBodyBuilder& options, const Graph& graph, int nbBodies,
@@ -98,7 +98,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
   QORPolyBody& GetBody(int cell) const {
     const auto* const mapping = _options._mapping;
     const unsigned index =
-        mapping ? mapping->getPolyBodyFromBarGraphTag(mapping->getBarGraphParentCellTagFromManifold(cell)) : 0;
+        mapping ? mapping->getPolyBodyFromBarGraphTag(mapping->getBarGraphParentCellTagFromManifold(cell))
+                : 0;
     return *bodies[index >= 1 && index <= bodies.size() ? index - 1 : 0];
   }
 
@@ -118,7 +119,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
       int& face = _faceOfCell[_options._joinPieces && origin ? origin : cell];
       if (face < 0) {
         face = static_cast<int>(_faces.size());
-        _faces.push_back({cell, zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()), nullptr, {}});
+        _faces.push_back(
+            {cell, zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New()), nullptr, {}});
       }
       _faceOfCell[cell] = face;
     }
@@ -126,7 +128,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
     _graph.ForEachTriangle([&](const Graph::Triangle& triangle) {
       const auto at = [&](int i) { return GetCorner(triangle.nodes[i], triangle.bars[i]); };
       int number;
-      Check(SUCCEEDED(_faces[at(0).face].mesh->AddTriangle(at(0).vertex, at(1).vertex, at(2).vertex, number)));
+      Check(
+          SUCCEEDED(_faces[at(0).face].mesh->AddTriangle(at(0).vertex, at(1).vertex, at(2).vertex, number)));
     });
     for (Face& face : _faces) {
       face.face = GetBody(face.cell).MakeFace(face.mesh.get());
@@ -145,7 +148,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
       const int* const same = std::find_if(firstBars.begin(), firstBars.end(), [&](int other) {
         return GetCorner(node, other).face == corner.face &&
                _graph.GetSurfaceLayers().HaveEqualData(_graph.GetSurfaceVertex(node, bar),
-                                                       _graph.GetSurfaceVertex(node, other), DataVector::AllTypes);
+                                                       _graph.GetSurfaceVertex(node, other),
+                                                       DataVector::AllTypes);
       });
       if (same != firstBars.end()) {
         corner.vertex = GetCorner(node, *same).vertex;
@@ -173,7 +177,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
       bar = isSharp(bar) ? 0 : _graph.NextBarInFan(node, bar);
     } while (bar && bar != start);
     if (!bar)
-      for (bar = _graph.PreviousBarInFan(node, start); bar && !isSharp(bar); bar = _graph.PreviousBarInFan(node, bar))
+      for (bar = _graph.PreviousBarInFan(node, start); bar && !isSharp(bar);
+           bar = _graph.PreviousBarInFan(node, bar))
         sum += normalOf(bar);
     return sum;
   }
@@ -196,14 +201,16 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
     };
     const auto makeNormals = [&](int frame) {
       face.mesh->AddVertexNormalLayer();
-      return frame < 0 ? face.mesh->GetVertexNormalLayer() : _frames->GetVertexNormalLayer(*face.face, frame + 1);
+      return frame < 0 ? face.mesh->GetVertexNormalLayer()
+                       : _frames->GetVertexNormalLayer(*face.face, frame + 1);
     };
     const auto makeTextures = [&](int frame) {
       face.mesh->AddVertexTextureCoordLayer();
       return frame < 0 ? face.mesh->GetVertexTextureCoordLayer()
                        : _frames->GetVertexTextureCoordLayer(*face.face, frame + 1);
     };
-    WriteLayer(face, true, makePositions, [&](int node, int, int frame) { return _graph.GetPosition(node, frame); });
+    WriteLayer(face, true, makePositions,
+               [&](int node, int, int frame) { return _graph.GetPosition(node, frame); });
     if (_options._sharpBars)
       WriteLayer(face, true, makeNormals,
                  [&](int node, int bar, int frame) { return ComputeNormal(node, bar, frame).Normalized(); });
@@ -219,8 +226,9 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
         return value ? *value : QORMathVector();
       };
       if (layer.type == DataVector::Doubles)
-        WriteLayer(face, false, [&](int) { return Poly::AddNewLayer(*face.mesh, layer.name.c_str()); },
-                   [&](int node, int bar, int frame) { return read(node, bar, frame).x; });
+        WriteLayer(
+            face, false, [&](int) { return Poly::AddNewLayer(*face.mesh, layer.name.c_str()); },
+            [&](int node, int bar, int frame) { return read(node, bar, frame).x; });
       else if (layer.type == DataVector::TextureCoordinates)
         WriteLayer(face, true, makeTextures, [&](int node, int bar, int frame) {
           const QORMathVector value = read(node, bar, frame);
@@ -242,7 +250,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
       if (const Corner left = GetCorner(from, bar); left.vertex)
         strands.push_back({left.face, left.vertex, GetCorner(to, _graph.NextBarInFan(to, bar)).vertex, true});
       if (const Corner right = GetCorner(to, bar); right.vertex)
-        strands.push_back({right.face, GetCorner(from, _graph.NextBarInFan(from, bar)).vertex, right.vertex, false});
+        strands.push_back(
+            {right.face, GetCorner(from, _graph.NextBarInFan(from, bar)).vertex, right.vertex, false});
     }
     std::sort(strands.begin(), strands.end(), [](const Strand& a, const Strand& b) {
       return std::tie(a.face, a.isOnLeft, a.from, a.to) < std::tie(b.face, b.isOnLeft, b.from, b.to);
@@ -278,7 +287,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
   int GetCell(int link) const {
     const int node = _graph.Node0(link);
     for (const int bar : BarsAt(_graph, node))
-      if (_graph.GetMate(bar, node) == _graph.Node1(link) && _graph.IsEdgeBar(bar)) return _graph.GetBarCell(bar);
+      if (_graph.GetMate(bar, node) == _graph.Node1(link) && _graph.IsEdgeBar(bar))
+        return _graph.GetBarCell(bar);
     return 0;
   }
 
@@ -328,8 +338,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
     if (_options._edges)
       for (const Corner& corner : GetCorners(node)) {
         const Face& face = _faces[corner.face];
-        const auto point =
-            zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face.mesh.get(), corner.vertex));
+        const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+            QORPolySurfaceVertex::New(face.mesh.get(), corner.vertex));
         QORPolyBody& body = *face.face->GetBody();
         if (vertex)
           Check(SUCCEEDED(body.FaceAddVertex(face.face, vertex, point.get())));
@@ -339,7 +349,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
     if (!vertex) {
       const auto point = zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(_graph.GetPosition(node)));
       const int fan = _graph.GetFirstFan(node);
-      vertex = GetBody(cell || !fan ? _graph.GetNodeCell(node) : _graph.GetBarCell(fan)).MakeVertex(point.get());
+      vertex =
+          GetBody(cell || !fan ? _graph.GetNodeCell(node) : _graph.GetBarCell(fan)).MakeVertex(point.get());
     }
     Check(vertex);
     if (vertex) _made.emplace_back(cell, vertex);
@@ -367,7 +378,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
     QORPolyVertex *const start = _vertexOfNode[nodes.front()], *const end = _vertexOfNode[nodes.back()];
     if (!start || !end) return Check(false);
     const Strands first = _options._edges ? GetStrands(nodes[0], nodes[1]) : Strands();
-    QORPolyEdge* const edge = first.empty() ? MakeWire(nodes, start, end) : MakeFaceEdge(nodes, first, start, end);
+    QORPolyEdge* const edge =
+        first.empty() ? MakeWire(nodes, start, end) : MakeFaceEdge(nodes, first, start, end);
     Check(edge);
     if (edge) _made.emplace_back(cell, edge);
   }
@@ -400,7 +412,8 @@ class QORPolyBodyBarGraphBodyBuilder::Assembly {
         }
       if (isRepeated) continue;
       const Face& face = _faces[first[k].face];
-      const auto line = zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face.mesh.get()));
+      const auto line =
+          zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(face.mesh.get()));
       for (const int vertex : lines[k]) line->AppendSurfaceVertex(vertex);
       if (k == 0) edge = body.MakeFaceEdge(face.face, start, end, line.get(), side);
       if (!edge || (k > 0 && FAILED(body.FaceAddEdge(face.face, edge, line.get(), side)))) return nullptr;

@@ -47,7 +47,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         _graph.SetPosition(node, _positions[frame][point], frame);
     }
     for (const QORUnicodeString& name : _parameter.constraintNames)
-      _graph.GetSurfaceLayers().AddVertexDataCoordLayer(DataVector::Doubles, name.ToString()).isConstraint = true;
+      _graph.GetSurfaceLayers().AddVertexDataCoordLayer(DataVector::Doubles, name.ToString()).isConstraint =
+          true;
     for (QORPolyFaceIteratorImpl faces(&_body); !faces.End(); ++faces)
       AddFace(*faces.GetFace(), faces.GetFaceOrientation() < 0);
     AddBars();
@@ -76,14 +77,16 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         const auto* const layer = _frames ? _frames->FindVertexPositionLayer(*face, frame + 1) : nullptr;
         if (!layer) continue;
         for (const int vertex : QORIPolySurfaceVertexIterator(*face->GetMesh()))
-          if (const int node = GetNode(*face, vertex)) layer->Get(vertex, _positions[frame][node - _firstNode - 1]);
+          if (const int node = GetNode(*face, vertex))
+            layer->Get(vertex, _positions[frame][node - _firstNode - 1]);
       }
       for (QORMathPoint& point : _positions[frame])
         if (point = _transformation * point; !point.IsFinite()) return E_INVALIDARG;
     }
     QORMathPoint point;
     for (const QORPolyVertex* const vertex : _body.GetVertices())
-      if (SUCCEEDED(Poly::GetPosition(vertex, point)) && !(_transformation * point).IsFinite()) return E_INVALIDARG;
+      if (SUCCEEDED(Poly::GetPosition(vertex, point)) && !(_transformation * point).IsFinite())
+        return E_INVALIDARG;
     for (const QORPolyEdge* const edge : _body.GetEdges()) {
       const QORIPolyCurve* const curve = Poly::GetAdjacentFace(edge) ? nullptr : Poly::GetCurve(edge);
       if (!curve) continue;
@@ -146,7 +149,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     names.insert(names.end(), _parameter.layerNames.begin(), _parameter.layerNames.end());
     if (names.empty() && _parameter.dataLayers)
       for (const auto& layer : mesh.GetLayers())
-        if (layer->GetClassId() == Poly::LayerClass::VertexDoubles) names.emplace_back(layer->GetIdentifier());
+        if (layer->GetClassId() == Poly::LayerClass::VertexDoubles)
+          names.emplace_back(layer->GetIdentifier());
 
     QORPolyBodyBarGraphSurfaceLayers& layers = _graph.GetSurfaceLayers();
     std::vector<std::pair<zul::SharedPtr<QORIPolySurfaceVertexDoublesLayer>, DataVector*>> found;
@@ -157,7 +161,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
       unsigned nbConstraints = 0;
       for (int l = 0; l < layers.GetNbLayers(); ++l) nbConstraints += layers.GetLayer(l).isConstraint;
       DataVector& target = layers.AddVertexDataCoordLayer(DataVector::Doubles, name.ToString());
-      if (_parameter.constraintNames.empty() && nbConstraints < _parameter.nbConstraints) target.isConstraint = true;
+      if (_parameter.constraintNames.empty() && nbConstraints < _parameter.nbConstraints)
+        target.isConstraint = true;
       found.emplace_back(doubles, &target);
     }
     return found;
@@ -221,7 +226,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
         return std::pair(a.high, a.corner) < std::pair(b.high, b.corner);
       });
       for (auto first = begin; first != end;) {
-        const auto last = std::find_if(first, end, [&](const Side& side) { return side.high != first->high; });
+        const auto last =
+            std::find_if(first, end, [&](const Side& side) { return side.high != first->high; });
         PairSides(_firstNode + low, {&*first, static_cast<std::size_t>(last - first)});
         first = last;
       }
@@ -242,7 +248,8 @@ class QORPolyBodyBarGraphBuilder::Conversion {
           return side.corner >= 0 && NodeAt(side.corner) == high &&
                  (!sameFace || _triangles[side.corner / 3].face == _triangles[up.corner / 3].face);
         });
-        if (down != sides.end()) AddBar(low, high, std::exchange(up.corner, -1), std::exchange(down->corner, -1));
+        if (down != sides.end())
+          AddBar(low, high, std::exchange(up.corner, -1), std::exchange(down->corner, -1));
       }
     for (const Side& side : sides)
       if (side.corner >= 0) AddBar(low, high, side.corner, -1);
@@ -279,10 +286,11 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     // A vertex without points of its own lies where its edges end.
     for (const QORPolyEdge* const edge : vertex.GetEdges())
       for (const auto& use : edge->GetUses())
-        if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get()); !node && line && use.face)
-          node = GetNode(*use.face, line->GetSurfaceVertex(edge->GetStartVertex() == &vertex
-                                                               ? line->GetFirstVertex()
-                                                               : line->GetLastVertex()));
+        if (const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
+            !node && line && use.face)
+          node = GetNode(*use.face,
+                         line->GetSurfaceVertex(edge->GetStartVertex() == &vertex ? line->GetFirstVertex()
+                                                                                  : line->GetLastVertex()));
     const int cell = AddCell(vertex, Graph::Vertex, !node);
     if (QORMathPoint position; !node && SUCCEEDED(Poly::GetPosition(&vertex, position)))
       node = AddNode(_transformation * position);
@@ -321,7 +329,9 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     };
     for (const int row : QORPolyCurveVertexIterator(*curve)) {
       const bool isLast = row == curve->GetLastVertex() && !curve->IsClosed();
-      const auto end = _nodeOfVertex.find(!first ? edge.GetStartVertex() : isLast ? edge.GetEndVertex() : nullptr);
+      const auto end = _nodeOfVertex.find(!first   ? edge.GetStartVertex()
+                                          : isLast ? edge.GetEndVertex()
+                                                   : nullptr);
       QORMathPoint position;
       curve->GetVertexPosition(row, position);
       join(end != _nodeOfVertex.end() ? end->second : AddNode(_transformation * position));

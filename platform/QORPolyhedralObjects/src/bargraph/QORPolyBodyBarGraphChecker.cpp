@@ -44,7 +44,8 @@ unsigned CheckSide(const Graph& graph, int node, int bar, bool fromSmallestBar, 
     isSmallest = isSmallest && side.GetBar() >= bar;
   }
   if (!side.IsClosed()) return errors | Checker::OpenLoop;
-  if (isSmallest || !fromSmallestBar) ++(length < 3 ? loops.degenerate : length == 3 ? loops.triangular : loops.longer);
+  if (isSmallest || !fromSmallestBar)
+    ++(length < 3 ? loops.degenerate : length == 3 ? loops.triangular : loops.longer);
   return errors;
 }
 
