@@ -5,6 +5,7 @@
 #include <string>
 
 void* QORGetFunctionAddress(const char* library, const char* function) {
-  void* handle = dlopen(("lib" + std::string(library) + ".so").c_str(), RTLD_NOW);
+  const std::string name = "lib" + std::string(library) + ".so";
+  void* handle = dlopen(*library ? name.c_str() : nullptr, RTLD_NOW);
   return handle ? dlsym(handle, function) : nullptr;
 }
