@@ -48,6 +48,15 @@ Soup CubeWithGaps(double gap) {
   return Welded(apart);
 }
 
+/// The unit cube, with its top lifted by the gap.
+Soup CubeWithLid(double gap) {
+  Soup apart = Exploded(Cube(0, 0, 0, 1));
+  for (const auto& corners : apart.triangles)
+    if (std::ranges::all_of(corners, [&](int corner) { return apart.points[corner].z >= 1; }))
+      for (const int corner : corners) apart.points[corner].z += gap;
+  return Welded(apart);
+}
+
 BodyPtr MakeSolid(const Soup& soup) {
   return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true);
 }
@@ -190,6 +199,14 @@ TEST_P(Healing, ABridgeJoinsBallsWithinTheToleranceOnly) {
     ExpectSolid(result, Volume(balls), Tolerance / 5);
     EXPECT_EQ(NbShells(SoupOf(result)), gap < Tolerance ? 1 : 2);
   }
+}
+
+TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4)), options), 1, 2 * Tolerance);
+  EXPECT_FALSE(Heal(*MakeBody(CubeWithLid(10 * Tolerance)), options));
 }
 
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {

@@ -12,8 +12,8 @@ class QORProgressCallback;
 class HealWithHoleFilling {
  public:
   /// The curves are replaced by those of their loops that part a sheet. A loop beside which the sheets lie no
-  /// nearer than the tolerance is passed over. At the end the overlay has no points. Observer and callback
-  /// may be null. E_NOTIMPL where several loops border one gap.
+  /// nearer than the tolerance is dropped. At the end the overlay has no points. Observer and callback may be
+  /// null.
   HRESULT Run(std::vector<PolyOverlay::GapCurve>& curves, QORPolyBodyOverlay& overlay,
               double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
               QORProgressCallback* progress);

@@ -33,6 +33,9 @@ std::vector<Triangle> GetTrianglesOnBar(const QORPolyBodyOverlay& overlay, const
 /// The first triangle whose corners run from a to b.
 std::optional<Triangle> GetTriangleOnBar(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b);
 
+/// Returns true if the sheet of the triangle ends at one of its bars.
+bool HasFreeBar(const QORPolyBodyOverlay& overlay, const Triangle& triangle);
+
 /// The length of the longer of the two bars that leave the node.
 double segmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve, std::size_t node);
 double meanSegmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve);

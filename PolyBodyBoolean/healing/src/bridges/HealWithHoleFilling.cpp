@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -65,70 +66,98 @@ HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, st
   return best < tolerance ? S_OK : E_FAIL;
 }
 
-/// A gap: its rim, and the triangles of the two sheets that face each other across it.
+/// A gap: the loops around it, and the triangles that face each other across it.
 class HoleGroup {
  public:
-  HoleGroup(QORPolyBodyOverlay& overlay, const GapCurve& curve, const std::array<int, 2>& ways)
-      : _overlay(overlay), _boundary(curve) {
+  /// The barrier holds the bars of all loops, since a gap ends at each of them.
+  HoleGroup(QORPolyBodyOverlay& overlay, const GapCurve& curve, const std::array<int, 2>& ways,
+            const Barrier& barrier)
+      : _overlay(overlay), _curves{curve} {
     const SideRegions sides = collectSideTriangles(overlay, curve);
-    const Barrier bars = collectCurveBars(overlay, curve);
-    for (const int sheet : {0, 1})
-      growRegion(overlay, _regions[sheet] = sides[sheet][ways[sheet]], bars,
-                 std::numeric_limits<std::size_t>::max());
+    for (const int sheet : {0, 1}) {
+      Region region = sides[sheet][ways[sheet]];
+      growRegion(overlay, region, barrier, std::numeric_limits<std::size_t>::max());
+      AddRegion(std::move(region));
+    }
   }
 
   bool Overlaps(const HoleGroup& other) const {
-    for (const Region& own : _regions)
-      if (haveCommonElement(own, other._regions[0]) || haveCommonElement(own, other._regions[1])) return true;
-    return false;
+    return std::ranges::any_of(_regions, [&](const Region& own) {
+      return std::ranges::any_of(other._regions,
+                                 [&](const Region& region) { return haveCommonElement(own, region); });
+    });
+  }
+
+  void Absorb(HoleGroup&& other) {
+    for (Region& region : other._regions) AddRegion(std::move(region));
+    std::ranges::move(other._curves, std::back_inserter(_curves));
   }
 
   /// Has to come for all groups before any is filled, which renumbers triangles.
   void TakeRegionsOutOfPlay() {
     for (const Region& region : _regions) {
+      _isOpen = _isOpen || std::ranges::any_of(region, [&](const Triangle& triangle) {
+                  return HasFreeBar(_overlay, triangle);
+                });
       _queries.emplace_back(_overlay, region);
+    }
+    for (const Region& region : _regions)
       for (const Triangle& triangle : region)
         SetTriangleForced(_overlay.GetFace(triangle.cellId), triangle.triangle);
-    }
   }
 
   HRESULT Fill(QORPolyHoleFilling::Observer* observer) {
-    HRESULT code = refineBoundary();
+    HRESULT code = S_OK;
+    for (GapCurve& curve : _curves)
+      if (SUCCEEDED(code)) code = refineBoundary(curve);
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
     if (SUCCEEDED(code)) code = mesh->AddVertexNormalLayer();
     if (FAILED(code)) return code;
-    OverlayHoleBoundary boundary(_overlay, _boundary);
     const QORPolyMeshOptimizer::Gradient gradient = [this](const QORMathPoint& point) {
       return Gradient(point);
     };
     HolePatchFiller filler;
     filler.SetObserver(observer);
     filler.AddGrad(&gradient);
-    code = filler.Run(boundary, *mesh);
+    for (GapCurve& curve : _curves) filler.AddLoop(_overlay, curve);
+    code = filler.Run(/*withPatch=*/!_isOpen, *mesh);
     QORPolyOverlayFace* face = nullptr;
     return FAILED(code) ? code : Poly::HWO::AddFillingFace(_overlay, *mesh, face);
   }
 
  private:
-  HRESULT refineBoundary() {
+  /// Joins the region to those that it meets.
+  void AddRegion(Region region) {
+    std::erase_if(_regions, [&](Region& own) {
+      if (!haveCommonElement(own, region)) return false;
+      region.merge(own);
+      return true;
+    });
+    _regions.push_back(std::move(region));
+  }
+
+  HRESULT refineBoundary(GapCurve& curve) {
     constexpr double LongestSegment = 1.5;  // in mean lengths
-    const double limit = LongestSegment * meanSegmentLength(_overlay, _boundary);
-    for (std::size_t node = 0; node < _boundary.size(); ++node)
-      while (segmentLength(_overlay, _boundary, node) > limit)
-        if (const HRESULT code = splitSegment(_overlay, _boundary, node); FAILED(code)) return code;
+    const double limit = LongestSegment * meanSegmentLength(_overlay, curve);
+    for (std::size_t node = 0; node < curve.size(); ++node)
+      while (segmentLength(_overlay, curve, node) > limit)
+        if (const HRESULT code = splitSegment(_overlay, curve, node); FAILED(code)) return code;
     return S_OK;
   }
 
-  /// Pulls a point that has left the gap back to the nearer sheet.
+  /// Pulls a point that has left the gap back to the nearest sheet.
   QORMathVector Gradient(const QORMathPoint& point) const {
-    const auto first = _queries[0].ClosestPoint(point), second = _queries[1].ClosestPoint(point);
-    if (!first || !second || (*first - point) * (*second - point) <= 0) return {};
-    return (first->SquareDistanceTo(point) < second->SquareDistanceTo(point) ? *first : *second) - point;
+    std::vector<QORMathVector> ways;
+    for (const MeshDistanceQuery& query : _queries)
+      if (const auto closest = query.ClosestPoint(point)) ways.push_back(*closest - point);
+    std::ranges::stable_sort(ways, {}, [](const QORMathVector& way) { return way.SquareNorm(); });
+    return ways.size() < 2 || ways[0] * ways[1] <= 0 ? QORMathVector() : ways[0];
   }
 
   QORPolyBodyOverlay& _overlay;
-  GapCurve _boundary;
-  std::array<Region, 2> _regions;
+  std::vector<GapCurve> _curves;
+  std::vector<Region> _regions;  ///< without common triangles
+  bool _isOpen = false;          ///< a sheet ends within the gap
   std::vector<MeshDistanceQuery> _queries;
 };
 
@@ -138,14 +167,26 @@ HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverl
                                  double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
                                  QORProgressCallback* progress) {
   filterCurveLoops(overlay, curves, overlayingTolerance);
+  std::vector<std::array<int, 2>> ways;
+  std::erase_if(curves, [&](const GapCurve& curve) {
+    std::array<int, 2> way{};
+    const bool faces = SUCCEEDED(orientCurve(overlay, curve, way, overlayingTolerance));
+    if (faces) ways.push_back(way);
+    return !faces;
+  });
+  Barrier barrier;
+  for (const GapCurve& curve : curves) barrier.merge(collectCurveBars(overlay, curve));
+
   std::vector<HoleGroup> groups;
-  for (const GapCurve& curve : curves) {
-    std::array<int, 2> ways{};
-    if (FAILED(orientCurve(overlay, curve, ways, overlayingTolerance))) continue;
-    HoleGroup group(overlay, curve, ways);
-    if (std::any_of(groups.begin(), groups.end(),
-                    [&](const HoleGroup& other) { return group.Overlaps(other); }))
-      return E_NOTIMPL;
+  for (std::size_t i = 0; i < curves.size(); ++i) {
+    HoleGroup group(overlay, curves[i], ways[i], barrier);
+    std::vector<HoleGroup> apart;
+    for (HoleGroup& other : groups)
+      if (group.Overlaps(other))
+        group.Absorb(std::move(other));
+      else
+        apart.push_back(std::move(other));
+    groups = std::move(apart);
     groups.push_back(std::move(group));
   }
 

@@ -61,48 +61,90 @@ OverlayHoleBoundary::OverlayHoleBoundary(const QORPolyBodyOverlay& overlay, cons
   }
 }
 
-HRESULT HolePatchFiller::Run(OverlayHoleBoundary& boundary, QORPolyMeshImpl& mesh) {
-  const int count = boundary.GetNbNodes() / 2;
-  if (count == 0) return E_INVALIDARG;
-  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New(/*withVolumes=*/false);
-  QORPolyHoleBoundary middle(*body, count, /*withAdjacency=*/true);
-  for (int node = 0; node < count; ++node) {
-    middle.SetPosition(node, boundary.GetPosition(node) +
-                                 (boundary.GetPosition(node + count) - boundary.GetPosition(node)) / 2);
-    middle.SetNormal(node, GetUnit(boundary.GetNormal(node) + boundary.GetNormal(node + count)));
-  }
+QORMathVector OverlayHoleBoundary::GetMiddleNormal(int node) const {
+  return GetUnit(_normals[node] + _normals[node + _nbNodes / 2]);
+}
+
+void HolePatchFiller::AddLoop(const QORPolyBodyOverlay& overlay, GapCurve& curve) {
+  const OverlayHoleBoundary& loop = _loops.emplace_back(overlay, curve);
+  if (_loops.size() == 1 || curve.empty()) return;
+  const OverlayHoleBoundary& first = _loops.front();
+  int nearest = 0;
+  for (int node = 1; node < first.GetNbNodes() / 2; ++node)
+    if (first.GetMiddle(node).SquareDistanceTo(loop.GetMiddle(0)) <
+        first.GetMiddle(nearest).SquareDistanceTo(loop.GetMiddle(0)))
+      nearest = node;
+  if (first.GetMiddleNormal(nearest) * loop.GetMiddleNormal(0) >= 0) return;
+  _loops.pop_back();
+  std::reverse(curve.begin(), curve.end());
+  _loops.emplace_back(overlay, curve);
+}
+
+HRESULT HolePatchFiller::MakePatch(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh) const {
   QORPolyHoleFilling filler;
   filler.SetNbMaxIteFirst(FairingPasses);
   filler.SetObserver(_observer);
-  HRESULT code = filler.AddBoundary(middle);
+  HRESULT code = S_OK;
+  for (QORPolyHoleBoundary& middle : middles)
+    if (SUCCEEDED(code)) code = filler.AddBoundary(middle);
   if (SUCCEEDED(code)) code = filler.Run(mesh);
-  if (FAILED(code) || filler.GetNbOpenSides() > 0) return FirstFailure(code, E_FAIL);
+  return FAILED(code) || filler.GetNbOpenSides() > 0 ? FirstFailure(code, E_FAIL) : S_OK;
+}
+
+HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
+  if (_loops.empty()) return E_INVALIDARG;
+  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New(/*withVolumes=*/false);
+  std::deque<QORPolyHoleBoundary> middles;
+  for (const OverlayHoleBoundary& loop : _loops) {
+    QORPolyHoleBoundary& middle = middles.emplace_back(*body, loop.GetNbNodes() / 2, /*withAdjacency=*/true);
+    for (int node = 0; node < middle.GetNbNodes(); ++node) {
+      middle.SetPosition(node, loop.GetMiddle(node));
+      middle.SetNormal(node, loop.GetMiddleNormal(node));
+    }
+  }
+  if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
 
   std::map<Tip, int> vertices;
   double longest = RefinementThreshold;
-  for (int node = 0; node < 2 * count; ++node) {
-    int& vertex = vertices[boundary.GetTip(node)];
-    if (vertex == 0) mesh.AddVertex(boundary.GetPosition(node), vertex);
-    boundary.SetMeshIndex(node, vertex);
-    longest = std::max(
-        longest, 2 * boundary.GetPosition(node).DistanceTo(boundary.GetPosition(boundary.GetNext(node))));
-  }
-  for (int node = 0, triangle = 0; node < 2 * count; ++node) {
-    const int next = boundary.GetNext(node),
-              rim[2] = {boundary.GetMeshIndex(node), boundary.GetMeshIndex(next)};
-    const int inner[2] = {middle.GetMeshIndex(node % count), middle.GetMeshIndex(next % count)};
-    if (boundary.IsInsideSheet(node)) mesh.AddTriangle(rim[0], inner[1], rim[1], triangle);
-    if (boundary.IsInsideSheet(node) || rim[0] == rim[1])
-      mesh.AddTriangle(rim[0], inner[0], inner[1], triangle);
+  for (std::size_t i = 0; i < _loops.size(); ++i) {
+    OverlayHoleBoundary& loop = _loops[i];
+    QORPolyHoleBoundary& middle = middles[i];
+    const int count = middle.GetNbNodes();
+    const auto getRimVertex = [&](int node) {
+      int& vertex = vertices[loop.GetTip(node)];
+      if (vertex == 0) mesh.AddVertex(loop.GetPosition(node), vertex);
+      return vertex;
+    };
+    const auto getMiddleVertex = [&](int node) {
+      int vertex = middle.GetMeshIndex(node % count);
+      if (vertex == 0) mesh.AddVertex(middle.GetPosition(node % count), vertex);
+      middle.SetMeshIndex(node % count, vertex);
+      return vertex;
+    };
+    for (int node = 0; node < 2 * count; ++node) {
+      const int next = loop.GetNext(node);
+      longest = std::max(longest, 2 * loop.GetPosition(node).DistanceTo(loop.GetPosition(next)));
+      const bool isInside = loop.IsInsideSheet(node), isPoint = loop.GetTip(node) == loop.GetTip(next);
+      if (!isInside && !isPoint) continue;
+      int triangle = 0;
+      const int rim = getRimVertex(node), inner = getMiddleVertex(next);
+      if (isInside) mesh.AddTriangle(rim, inner, getRimVertex(next), triangle);
+      mesh.AddTriangle(rim, getMiddleVertex(node), inner, triangle);
+    }
+    for (int node = 0; node < 2 * count; ++node)
+      if (const auto vertex = vertices.find(loop.GetTip(node)); vertex != vertices.end())
+        loop.SetMeshIndex(node, vertex->second);
   }
 
   body->MakeFace(&mesh);
-  if (code = QORPolyBodySplitRefiner(longest, /*splitInTheMiddle=*/true).Run(*body); FAILED(code))
+  if (const HRESULT code = QORPolyBodySplitRefiner(longest, /*splitInTheMiddle=*/true).Run(*body);
+      FAILED(code))
     return code;
   _optimizer.SetNbMaxIteFirst(FairingPasses * static_cast<int>(std::log(mesh.GetMaxVertexIndex() + 1)));
   _optimizer.SetObserver(_observer);
-  code = _optimizer.AddBoundaryInformation(boundary);
-  return FAILED(code) ? code : _optimizer.Run(mesh);
+  for (const OverlayHoleBoundary& loop : _loops)
+    if (const HRESULT code = _optimizer.AddBoundaryInformation(loop); FAILED(code)) return code;
+  return _optimizer.Run(mesh);
 }
 
 }  // namespace PolyOverlay

@@ -92,12 +92,6 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   if (code = GetContacts(*BuildOffsetShells(overlay, distance)); FAILED(code)) return code;
   std::vector<Chain> chains = GetClosedChains();
   FilterShortCurves(overlay, chains, distance);
-  // Rims that come so near each other border one gap, and such a gap cannot be bridged.
-  std::map<Key, const Chain*> chainOn;
-  for (const Chain& chain : chains)
-    for (const auto& link : chain)
-      for (const Key& triangle : link.second.triangles)
-        if (chainOn.emplace(triangle, &chain).first->second != &chain) return E_NOTIMPL;
   if (code = GetConformalCurves(overlay, chains); FAILED(code) || chains.empty()) return code;
 
   QORPolyOverlayTriangulatorN triangulator(overlay, nullptr);
@@ -124,7 +118,9 @@ zul::SharedPtr<QORPolyBody> OffsetContactBorderDetector::BuildOffsetShells(QORPo
     for (int corner = 0; corner < 3; ++corner) {
       QORMathPoint position;
       QORMathVector normal;
-      layer.GetOffsetPosition(triangle, tips[corner], distance, position, normal);
+      // The shells end where the sheets do. If they reached farther, those of a box and of its lid would have
+      // walls in one plane, whose intersection is no curve.
+      layer.GetOffsetPosition(triangle, tips[corner], /*distance=*/0, position, normal);
       for (const int sheet : {0, 1}) {
         const QORMathPoint point = position + normal * (sheet == 0 ? distance : -distance);
         int& vertex = vertexAt[{tips[corner], {point.x, point.y, point.z}}];

@@ -60,6 +60,13 @@ std::optional<Triangle> GetTriangleOnBar(const QORPolyBodyOverlay& overlay, cons
   return std::nullopt;
 }
 
+bool HasFreeBar(const QORPolyBodyOverlay& overlay, const Triangle& triangle) {
+  const auto corners = GetCorners(overlay, triangle);
+  for (int i = 0; i < 3; ++i)
+    if (GetTrianglesOnBar(overlay, corners[i], corners[(i + 1) % 3]).size() < 2) return true;
+  return false;
+}
+
 double segmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve, std::size_t node) {
   const auto length = [&](int sheet) {
     return GetTipHandlePosition(overlay, curve[node][sheet])

@@ -55,6 +55,7 @@ HRESULT RunPasses(QORPolyBodyOverlay& overlay,
   passes.SetPassProcessor(std::move(processor));
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;  // A fill may still bring patches.
+  passes.doLimitFirstPass = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
   if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);

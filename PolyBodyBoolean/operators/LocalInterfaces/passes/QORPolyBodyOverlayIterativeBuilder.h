@@ -58,6 +58,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
   /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
   bool doGiveUpEarly = false;
+  /// The first pass fails when it makes far more tips than it has found contacts. Within one operand sheets
+  /// can lie on each other in any number, and cuts that cross there multiply for minutes.
+  bool doLimitFirstPass = false;
 
  private:
   PolyOverlay::ContactCondition MakeCondition() const;

@@ -220,8 +220,12 @@ Triangulator::Options GetTriangulatorOptions(const ContactCondition& pass) {
 
 HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Options& options,
                          const Triangulator::TipPosition* tipPosition) {
+  constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 4;
   Triangulator triangulator(*pass.overlay, nullptr);
   triangulator.options = options;
+  if (pass.limitsNewTips)
+    triangulator.options.newTipLimit =
+        LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(pass.overlay->GetNbPoints());
   triangulator.Initialize(pass.clusterManager);
   const HRESULT code = triangulator.ProcessContacts(
       nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));

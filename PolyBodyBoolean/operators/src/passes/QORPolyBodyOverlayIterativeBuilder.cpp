@@ -121,7 +121,9 @@ HRESULT Builder::RunFirstPass() {
   if (!_processor) _processor = std::make_shared<FirstPassProcessor>(false);
   _processor->SetProgressCallback(
       zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
-  const HRESULT code = _processor->Run(MakeCondition(), _elements);
+  ContactCondition pass = MakeCondition();
+  pass.limitsNewTips = doLimitFirstPass;
+  const HRESULT code = _processor->Run(std::move(pass), _elements);
   ++_passCount;
   return code;
 }
