@@ -1,0 +1,248 @@
+#include "ContactMeasures.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <tuple>
+
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementTests.h"
+#include "PolyOverlayMeshUtilities.h"
+#include "PolyOverlayPieceTree.h"
+#include "QORPolyFace.h"
+#include "QORPolyMathGeoDistanceUtil.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayVertex.h"
+
+namespace PolyOverlay::CellContact {
+
+namespace {
+
+using Segment = std::array<QORMathPoint, 2>;
+
+constexpr double Far = std::numeric_limits<double>::max();
+
+double GetSquareDistance(const QORMathPoint& point, const Segment& segment) {
+  return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(point, {segment[0], segment[1]});
+}
+
+QORMathPoint Interpolate(const QORMathPoint& a, const QORMathPoint& b, double t) { return a + (b - a) * t; }
+
+/// Finds the largest distance of points of a patch from the parts of it that lie on the border of the face.
+class ExtentMeter {
+ public:
+  explicit ExtentMeter(std::vector<Segment> border) : _border(std::move(border)) {}
+
+  void Add(const QORMathPoint& point) {
+    // What is this near to the last point measured cannot be farther than the farthest one so far.
+    if (_nearestOfLast + std::sqrt(point.SquareDistanceTo(_last)) <= _farthest) return;
+    double square = Far;
+    for (const Segment& segment : _border) square = std::min(square, GetSquareDistance(point, segment));
+    _last = point;
+    _nearestOfLast = std::sqrt(square);
+    _farthest = std::max(_farthest, _nearestOfLast);
+    _largestSquare = std::max(_largestSquare, square);
+  }
+  double GetSquare() const { return _largestSquare; }
+
+ private:
+  std::vector<Segment> _border;
+  QORMathPoint _last;
+  double _nearestOfLast = Far, _farthest = 0, _largestSquare = 0;
+};
+
+/// A side of a triangle, the lower vertex first; +1 when the triangle runs that way, else -1.
+struct PatchSide {
+  int first, second, count;
+};
+
+double ComputeExtent(const OverlapRegion& region) {
+  const QORIPolyMesh& mesh = *region.Mesh;
+  std::vector<PatchSide> sides;
+  for (int triangle = 1; triangle <= mesh.GetMaxTriangleIndex(); ++triangle) {
+    int v[3];
+    if (FAILED(mesh.GetTriangle(triangle, v))) continue;
+    for (int k = 0; k < 3; ++k) {
+      const int a = v[k], b = v[(k + 1) % 3];
+      sides.push_back({std::min(a, b), std::max(a, b), a < b ? 1 : -1});
+    }
+  }
+  const auto getKey = [](const PatchSide& side) { return std::pair(side.first, side.second); };
+  std::ranges::sort(sides, {}, getKey);
+  std::size_t nbSides = 0;
+  for (const PatchSide& side : sides)
+    if (nbSides > 0 && getKey(sides[nbSides - 1]) == getKey(side))
+      sides[nbSides - 1].count += side.count;
+    else
+      sides[nbSides++] = side;
+  sides.resize(nbSides);
+
+  const auto getPosition = [&](int vertex) {
+    QORMathPoint position;
+    mesh.GetVertexPosition(vertex, position);
+    return position;
+  };
+  const auto isOnFaceBorder = [&](const PatchSide& side) {
+    return side.count != 0 && region.FaceBorderVertices.contains(side.first) &&
+           region.FaceBorderVertices.contains(side.second);
+  };
+  std::vector<Segment> border;
+  std::set<int> isolated = region.FaceBorderVertices;
+  std::vector<bool> isMeasured(mesh.GetMaxVertexIndex() + 1);
+  for (const PatchSide& side : sides) {
+    if (!isOnFaceBorder(side)) continue;
+    border.push_back({getPosition(side.first), getPosition(side.second)});
+    for (const int vertex : {side.first, side.second}) {
+      isolated.erase(vertex);
+      isMeasured[vertex] = true;
+    }
+  }
+  for (const int vertex : isolated) border.push_back({getPosition(vertex), getPosition(vertex)});
+  if (border.empty()) return Far;
+
+  ExtentMeter meter(std::move(border));
+  for (const PatchSide& side : sides) {
+    const QORMathPoint first = getPosition(side.first), second = getPosition(side.second);
+    for (const int vertex : {side.first, side.second})
+      if (!isMeasured[vertex]) {
+        meter.Add(vertex == side.first ? first : second);
+        isMeasured[vertex] = true;
+      }
+    if (isOnFaceBorder(side)) continue;
+    for (int i = 1; i <= 6; ++i) meter.Add(Interpolate(first, second, i / 8.0));
+  }
+  return meter.GetSquare();
+}
+
+/// The bars of the edges around a face.
+class FaceBorder {
+ public:
+  explicit FaceBorder(const QORPolyOverlayFace& face)
+      : _tree([this](int item, QORMathPoint corners[3]) {
+          corners[0] = _bars[item][0];
+          corners[1] = corners[2] = _bars[item][1];
+          return 0;
+        }) {
+    for (const QORPolyEdge* const edge : face.GetPolyFace()->GetEdges()) {
+      const QORPolyOverlayEdge* const cell = face.operand->FindEdge(edge);
+      if (!cell || !cell->curve) continue;
+      const QORIPolyCurve& curve = *cell->curve;
+      QORMathPoint previous, position;
+      curve.GetVertexPosition(curve.IsClosed() ? curve.GetLastVertex() : curve.GetFirstVertex(), previous);
+      for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+        curve.GetVertexPosition(vertex, position);
+        if (curve.IsClosed() || vertex != curve.GetFirstVertex()) _bars.push_back({previous, position});
+        previous = position;
+      }
+    }
+  }
+  FaceBorder(const FaceBorder&) = delete;
+
+  HRESULT Build() { return _tree.Build(static_cast<int>(_bars.size()), Poly::CallingThread); }
+
+  /// Returns true if all of the way between two points of a curve lies within twice the tolerance.
+  bool IsChordOnBorder(const ContactPoint& a, const ContactPoint& b, double tolerance) {
+    if (a.GetDimension() < 2 && b.GetDimension() < 2) {
+      const QORPolyOverlayElement *const first = GetExplicitTip(a.Tip), *const second = GetExplicitTip(b.Tip);
+      if (first && second &&
+          (first == second || IsSubElementOf(first, second) || IsSubElementOf(second, first)))
+        return true;
+    }
+    constexpr int NbSteps = 6;
+    const QORMathPoint from = a.GetPosition(), to = b.GetPosition();
+    for (int i = 0; i <= NbSteps; ++i)
+      if (!IsPointNearBorder(Interpolate(from, to, static_cast<double>(i) / NbSteps), tolerance))
+        return false;
+    return true;
+  }
+
+ private:
+  bool IsPointNearBorder(const QORMathPoint& point, double tolerance) {
+    const QORMathPoint corners[3] = {point, point, point};
+    _tree.FindNear(corners, 2 * tolerance, AllGroups, _found);
+    return std::ranges::any_of(_found.items, [&](int bar) {
+      return GetSquareDistance(point, _bars[bar]) <= 4 * tolerance * tolerance;
+    });
+  }
+
+  std::vector<Segment> _bars;
+  PieceTree _tree;
+  PieceTree::Found _found;
+};
+
+/// Calls `visit` for each two neighbouring points of a curve until it returns false.
+template <class Visitor>
+bool ForEachChord(const OverlapContactGeo& geometry, const QORPolyBodyCellContact::CurveGeo& curve,
+                  const Visitor& visit) {
+  const std::vector<int>& points = curve.Indices;
+  for (std::size_t i = curve.Closed ? 0 : 1; i < points.size(); ++i)
+    if (!visit(geometry.Points[points[i == 0 ? points.size() - 1 : i - 1]], geometry.Points[points[i]]))
+      return false;
+  return true;
+}
+
+}  // namespace
+
+HRESULT ComputeFaceSideInfo(const QORPolyOverlayFace& face, double faceArea,
+                            const OverlapContactGeo& geometry, double tolerance,
+                            ContactSideMeasure& measure) {
+  double area = 0;
+  measure.extent = 0;
+  for (const OverlapRegion& region : geometry.Overlaps) {
+    area += ComputeSurfaceMeasure(*region.Mesh);
+    measure.extent = std::max(measure.extent, ComputeExtent(region));
+  }
+  measure.ratio = area > faceArea ? 1 : faceArea == 0 ? 0 : area / faceArea;
+
+  measure.flag = false;
+  if (geometry.Curves.empty()) return S_OK;
+  FaceBorder border(face);
+  if (const HRESULT code = border.Build(); FAILED(code)) return code;
+  measure.flag = std::ranges::all_of(geometry.Curves, [&](const QORPolyBodyCellContact::CurveGeo& curve) {
+    return ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
+      return border.IsChordOnBorder(a, b, tolerance);
+    });
+  });
+  return S_OK;
+}
+
+void ComputeEdgeSideInfo(const QORPolyOverlayEdge& edge, const OverlapContactGeo& geometry, double tolerance,
+                         ContactSideMeasure& measure) {
+  double length = 0, covered = 0;
+  if (edge.curve) {
+    QORMathPoint previous, position;
+    for (const int vertex : QORPolyCurveVertexIterator(*edge.curve)) {
+      edge.curve->GetVertexPosition(vertex, position);
+      if (vertex != edge.curve->GetFirstVertex()) length += previous.DistanceTo(position);
+      previous = position;
+    }
+    if (edge.curve->IsClosed()) {
+      edge.curve->GetVertexPosition(edge.curve->GetFirstVertex(), position);
+      length += previous.DistanceTo(position);
+    }
+  }
+
+  const QORPolyOverlayVertex* const ends[2] = {edge.GetStartVertexCell(), edge.GetEndVertexCell()};
+  measure.extent = 0;
+  for (const QORPolyBodyCellContact::CurveGeo& curve : geometry.Curves)
+    ForEachChord(geometry, curve, [&](const ContactPoint& a, const ContactPoint& b) {
+      constexpr int NbSamples = 6;
+      const QORMathPoint from = a.GetPosition(), to = b.GetPosition();
+      covered += from.DistanceTo(to);
+      for (int i = 0; i < NbSamples; ++i) {
+        double square = Far;
+        for (const QORPolyOverlayVertex* const end : ends)
+          if (end)
+            square = std::min(square, end->position.SquareDistanceTo(
+                                          Interpolate(from, to, static_cast<double>(i) / NbSamples)));
+        measure.extent = std::max(measure.extent, square);
+      }
+      return true;
+    });
+  measure.ratio = length > 0 ? std::min(covered / length, 1.0) : 1;
+  measure.flag = tolerance * tolerance > measure.extent;
+}
+
+}  // namespace PolyOverlay::CellContact
