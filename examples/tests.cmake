@@ -44,6 +44,8 @@ add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_
 set_tests_properties(example_stitch PROPERTIES PASS_REGULAR_EXPRESSION "triangles 6 volume 16[67]")
 add_test(NAME example_interfere COMMAND example_interfere --clearance 1 ${data}/block.obj ${data}/ball.off ${data}/block.obj)
 set_tests_properties(example_interfere PROPERTIES PASS_REGULAR_EXPRESSION "^1 2 clash\n1 3 clash\n2 3 clash\nseconds")
+add_test(NAME example_contacts COMMAND example_contacts ${data}/block.obj ${data}/ball.off ${data}/brick.obj)
+set_tests_properties(example_contacts PROPERTIES PASS_REGULAR_EXPRESSION "^1 3 area 400\nseconds")
 add_test(NAME example_heal COMMAND example_heal ${data}/loose.obj ${PROJECT_BINARY_DIR}/heal.obj 0.1)
 set_tests_properties(example_heal PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.*volume 16[67]")
 add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)

@@ -1,0 +1,66 @@
+// Tells which parts of an assembly touch, and over what area.
+//
+//   contacts FILE...     each file is one part; they are numbered from 1
+
+#include <cstdio>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "MeshBody.h"
+#include "PolyForEachRange.h"
+#include "Program.h"
+#include "QORPolyBodyArea.h"
+#include "QORPolyBodyCellContactOperator.h"
+#include "QORTolerance.h"
+
+namespace {
+
+using Contact = QORPolyBodyCellContact::CellContact;
+
+double GetArea(const QORPolyBodyCellContact::ContactGeo& side) {
+  double sum = 0;
+  for (const auto& overlap : side.Overlaps) {
+    QORMathPoint centre;
+    double area = 0;
+    Check(QORPolyBodyArea().ComputeSurfaceArea(*overlap.Mesh, centre, area), "measuring a contact");
+    sum += area;
+  }
+  return sum;
+}
+
+/// The area in contact for each two parts that touch, the lower number first.
+std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& parts) {
+  std::vector<zul::SharedPtr<QORPolyBody>> bodies(parts.size());
+  Poly::ForEachRange(parts.size(), 1,
+                     [&](std::size_t i, std::size_t, unsigned) { bodies[i] = MakeBody(parts[i]); });
+  std::vector<QORPolyBodyOperandInfo> operands;
+  for (const auto& body : bodies)
+    operands.push_back({body.get(), nullptr, static_cast<int>(operands.size()) + 1});
+
+  QORPolyBodyCellContactOperator finder(QORPolyBodyCellContactOptions(QORGetDefaultTolerance(), nullptr));
+  Check(finder.ComputeContacts(operands), "the search for contacts");
+  std::map<std::pair<int, int>, double> areas;
+  finder.GetCellContact([&](const Contact& contact) {
+    const std::pair<int, int> tags = std::minmax(contact.Cells[0].Tag, contact.Cells[1].Tag);
+    // Faces of one part may touch as well.
+    if (tags.first != tags.second) areas[tags] += GetArea(contact.Geos[0]);
+    return S_OK;
+  });
+  return areas;
+}
+
+void Run(Arguments& arguments) {
+  arguments.Expect(1);
+  std::vector<Mesh> parts;
+  for (std::size_t i = 0; i < arguments.size(); ++i) parts.push_back(ReadMesh(arguments[i]));
+
+  Stopwatch watch;
+  const auto areas = watch.Time([&] { return FindContacts(parts); });
+  for (const auto& [tags, area] : areas) std::printf("%d %d area %.12g\n", tags.first, tags.second, area);
+  watch.Report();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) { return RunProgram(argc, argv, "contacts FILE...", Run); }
