@@ -34,6 +34,14 @@ void Spheres(benchmark::State& state) {
 }
 BENCHMARK(Spheres)->Apply(Over<16, 64, 128, 256>);
 
+/// A rod of long triangles across the axes, and a box far from it.
+void SlantedRod(benchmark::State& state) {
+  const test::Soup rod = test::Prism(test::RegularPolygon(16 * static_cast<int>(state.range(0)), 10), 0, 100);
+  const QORMathTransformation motion(1, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3)));
+  Unite(state, test::Moved(rod, motion), test::Box({1000, 0, 0}, {1010, 10, 10}));
+}
+BENCHMARK(SlantedRod)->Apply(Over<16, 64, 128>);
+
 /// A sphere against a bumpy copy of itself: they cross in thousands of places.
 void SmallContacts(benchmark::State& state) {
   const int n = static_cast<int>(state.range(0));

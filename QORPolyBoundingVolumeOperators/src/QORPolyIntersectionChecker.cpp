@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "PolyFitBodies.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyCurveFromBarsIterator.h"
@@ -104,7 +105,7 @@ std::optional<Poly::Clashes::PolyFittedPair> FitIfItPays(
   if (couples.size() < ManyCouplesPerNode * tree.GetNbNodes() || !body || !body->GetPolyBody() ||
       body->GetPosition() || !std::all_of(couples.begin(), couples.end(), isInTree))
     return {};
-  return Poly::Clashes::PolyFittedPair::Make({*tree.GetRoot(), {}}, {*tree.GetRoot(), {}});
+  return Poly::Clashes::FitBodies({*tree.GetRoot(), {}}, {*tree.GetRoot(), {}});
 }
 
 /// Sums up what was found by pairs of faces.

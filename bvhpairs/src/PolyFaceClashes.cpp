@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "PolyFittedPair.h"
+#include "PolyFitBodies.h"
 #include "PolyForEachRange.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyTriangleClashSegment.h"
@@ -41,7 +41,7 @@ class Search {
     }
     _placements[0] = _first.GetCellPlacement();
     _placements[1] = _second.GetCellPlacement();
-    if (_detail != PolyFaceClashes::BoxesOnly) _fitted = PolyFittedPair::Make(_first, _second);
+    if (_detail != PolyFaceClashes::BoxesOnly) _fitted = FitBodies(_first, _second);
 
     // Bodies that run into each other show it at one of the first couples. Only a long search is worth
     // sharing out.

@@ -6,7 +6,7 @@
 #include <tuple>
 #include <vector>
 
-#include "PolyFittedPair.h"
+#include "PolyFitBodies.h"
 #include "QORIPolyMesh.h"
 
 using namespace Poly::Clashes;
@@ -142,7 +142,7 @@ class Search {
 }  // namespace
 
 bool FindClosestTriangles(const PolyPlacedBody& first, const PolyPlacedBody& second, Record& record) {
-  const std::optional<PolyFittedPair> pair = PolyFittedPair::Make(first, second);
+  const std::optional<PolyFittedPair> pair = FitBodies(first, second);
   if (pair) Search(first, second, *pair, record).Run(first.root, second.root);
   return pair.has_value();
 }

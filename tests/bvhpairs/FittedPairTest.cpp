@@ -3,7 +3,7 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "PolyFaceClashes.h"
-#include "PolyFittedPair.h"
+#include "PolyFitBodies.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
@@ -34,8 +34,7 @@ TEST(FittedPair, NoBoundExceedsTheDistance) {
           test::GetTriangle(a, ofFirst.number - 1).data(), test::GetTriangle(b, ofSecond.number - 1).data()));
     };
 
-    const auto pair =
-        PolyFittedPair::Make({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
+    const auto pair = FitBodies({*first->GetRoot(), placements[0]}, {*second->GetRoot(), placements[1]});
     ASSERT_TRUE(pair);
     std::vector<PolyFittedPair::Candidate> candidates;
     for (int m = 0; m < first->GetNbNodes(); ++m)

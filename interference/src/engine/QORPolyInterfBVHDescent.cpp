@@ -4,6 +4,7 @@
 
 #include "BodyNodes.h"
 #include "PolyComparePoints.h"
+#include "PolyFitBodies.h"
 #include "PolyPlacedBody.h"
 #include "QORIPolyInterfBuilder.h"
 
@@ -104,8 +105,8 @@ Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
   _defersPairs = _builder->ComputeAccurateNormals();
   _deferred.clear();
   const Node &first = _bodies[0]->GetCorrespondingNode(), &second = _bodies[1]->GetCorrespondingNode();
-  _fitted = Poly::Clashes::PolyFittedPair::Make({first, _trees[0]->GetCurrentPosition()},
-                                                {second, _trees[1]->GetCurrentPosition()});
+  _fitted = Poly::Clashes::FitBodies({first, _trees[0]->GetCurrentPosition()},
+                                     {second, _trees[1]->GetCurrentPosition()});
   Answer state = _builder->ProcessBaseSurfacesPair() ? DescentToSurface(first, second)
                                                      : DescentDirectlyToSurface(first, second);
   _fitted.reset();

@@ -56,6 +56,8 @@ class QOR_EXPORT BoxOverlap {
 /// Descends two trees at once. `mayMeet(a, b)` prunes: where it is false, nothing below the two nodes is
 /// looked at. `leafPair(a, b, record)` gets the pairs of leaves that are left. Both are called from several
 /// threads. Where `mayMeet` has a member `SplitsFirst(a, b)`, that says which of two inner nodes is split.
+/// Where it has a member `Confirms(a, b)`, that is a sharper test for two different nodes, which leaves the
+/// order of the pairs as it would be without it.
 ///
 /// Each stretch of the descent fills a record of its own. Read one after the other, the records hold the
 /// pairs in the same order on any number of threads.
@@ -141,6 +143,8 @@ std::vector<Record> Descend(const Pair& root, const MayMeet& mayMeet, const Leaf
     while (!left.empty()) {
       const Pair pair = left.back();
       left.pop_back();
+      if constexpr (requires { mayMeet.Confirms(*pair.first, *pair.first); })
+        if (pair.second && !mayMeet.Confirms(*pair.first, *pair.second)) continue;
       if (pair.IsAtBottom())
         leafPair(*pair.first, pair.Second(), record);
       else

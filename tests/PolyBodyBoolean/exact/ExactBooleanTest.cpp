@@ -420,6 +420,23 @@ TEST(ExactBoolean, LinkedRings) {
   }
 }
 
+/// Boxes along the axes part none of these triangles, so another search finds where they are cut.
+TEST(ExactBoolean, LongSlantedTriangles) {
+  test::Random random(8);
+  const Soup rod = test::Prism(test::RegularPolygon(400, 1), 0, 300),
+             block = test::Box({-5, -5, 100}, {5, 5, 110});
+  const double perLength = test::Volume(rod) / 300;
+  for (int i = 0; i < test::Cases(6); ++i) {
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const Soup a = test::Shuffled(test::Moved(rod, motion), random), b = test::Moved(block, motion);
+    const Soup common = Combine(QORPolyBoolean::eBooleanIntersection, a, b),
+               rest = Combine(QORPolyBoolean::eBooleanSubtraction, a, b);
+    EXPECT_NEAR(test::Volume(common), 10 * perLength, 1e-8);
+    EXPECT_NEAR(test::Volume(rest), 290 * perLength, 1e-8);
+    EXPECT_TRUE(test::IsManifold(common) && test::IsManifold(rest));
+  }
+}
+
 TEST(ExactBoolean, IsTheSameOnAnyNumberOfThreads) {
   test::Random random(7);
   for (int i = 0; i < test::Cases(3); ++i) {

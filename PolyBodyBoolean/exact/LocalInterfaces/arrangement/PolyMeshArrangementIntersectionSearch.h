@@ -1,11 +1,13 @@
 #pragma once
 
+#include <array>
+#include <memory>
 #include <vector>
 
+#include "PolyFittedPair.h"
 #include "PolyMeshArrangementContact.h"
 #include "PolyThreadMode.h"
 
-class QORBVHNodeConst;
 class QORPolyTriangleIntersector;
 
 namespace Poly::MeshArrangement {
@@ -22,6 +24,12 @@ class IntersectionSearch {
   std::vector<Contact> Run() const;
 
  private:
+  /// Makes fitted boxes if those along the axes prune badly, as they do among long slanted triangles.
+  void FitIfItPays();
+  bool DoAxesPruneBadly() const;
+  void FindHubs();
+  /// Whether one simple fan holds all triangles below both nodes.
+  bool ShareHub(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const;
   void ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                        std::vector<Contact>& contacts) const;
   bool ShareSimpleFan(int a, int b) const;
@@ -34,6 +42,10 @@ class IntersectionSearch {
   const TriangleTree& _tree;
   ThreadMode _mode;
   std::vector<char> _isSimpleFan;  ///< by point
+  std::unique_ptr<Clashes::PolyFittedTree> _fittedTree;
+  std::unique_ptr<Clashes::PolyFittedPair> _fitted;  ///< the tree with itself; null where it would not pay
+  /// By tree node, with `_fitted` only: the corners with a simple fan that all triangles below have; else -1.
+  std::vector<std::array<int, 3>> _hubs;
 };
 
 }  // namespace Poly::MeshArrangement

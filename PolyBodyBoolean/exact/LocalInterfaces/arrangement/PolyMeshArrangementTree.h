@@ -17,6 +17,10 @@ class TriangleTree {
   TriangleTree(const MeshAccess& triangles, ThreadMode mode);
 
   /// Null without triangles.
+  /// A point in the frame of the tree, in which all triangles lie between -2 and 2.
+  QORMathPoint ToFrame(const QORMathPoint& point) const {
+    return {(point.x - _middle.x) * _scale, (point.y - _middle.y) * _scale, (point.z - _middle.z) * _scale};
+  }
   const QORBVHNodeConst* GetRoot() const { return _tree ? _tree->GetRoot() : nullptr; }
   std::span<const QORBVHItem> GetItems(const QORBVHNodeConst& node) const { return _tree->GetItems(node); }
   /// A box of the model in the frame of the tree, a little larger if anything.

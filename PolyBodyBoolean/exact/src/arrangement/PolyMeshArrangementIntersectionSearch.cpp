@@ -39,14 +39,90 @@ struct NearItems {
 }  // namespace
 
 IntersectionSearch::IntersectionSearch(const MeshAccess& mesh, const TriangleTree& tree, ThreadMode mode)
-    : _mesh(mesh), _tree(tree), _mode(mode), _isSimpleFan(FindSimpleFans(mesh, mode)) {}
+    : _mesh(mesh), _tree(tree), _mode(mode), _isSimpleFan(FindSimpleFans(mesh, mode)) {
+  FitIfItPays();
+}
+
+bool IntersectionSearch::DoAxesPruneBadly() const {
+  // A leaf of an even mesh meets about a dozen leaves. Some leaves tell for all.
+  constexpr int NbSamples = 128, Many = 60;
+  const QORBVHTree& tree = _tree.GetRoot()->GetTree();
+  const int step = std::max(1, tree.GetNbNodes() / NbSamples);
+  int nbAsked = 0, nbMet = 0;
+  std::vector<const QORBVHNodeConst*> left;
+  for (int i = 0; i < tree.GetNbNodes(); i += step) {
+    const QORBVHNodeConst* leaf = &tree.GetNode(i);
+    while (!leaf->IsLeaf()) leaf = leaf->GetChild(1);
+    ++nbAsked;
+    for (left.assign(1, tree.GetRoot()); !left.empty();) {
+      const QORBVHNodeConst& node = *left.back();
+      left.pop_back();
+      if (!Meet(node.GetBox(), leaf->GetBox())) continue;
+      nbMet += node.IsLeaf();
+      for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+    }
+  }
+  return nbMet > Many * nbAsked;
+}
+
+void IntersectionSearch::FitIfItPays() {
+  if (!_tree.GetRoot() || !DoAxesPruneBadly()) return;
+  const auto appendCorners = [this](const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corners) {
+    for (const QORBVHItem& item : _tree.GetItems(leaf))
+      for (int i = 0; i < 3; ++i) corners.push_back(_tree.ToFrame(_mesh.Corner(item.number - 1, i)));
+  };
+  constexpr double Rounding = 1e-13;  // hundreds of times that of coordinates below 2
+  _fittedTree = std::make_unique<Clashes::PolyFittedTree>(_tree.GetRoot()->GetTree(), appendCorners);
+  _fitted = std::make_unique<Clashes::PolyFittedPair>(*_fittedTree, *_fittedTree, QORMathTransformation(),
+                                                      Rounding);
+  FindHubs();
+}
+
+void IntersectionSearch::FindHubs() {
+  const QORBVHTree& tree = _tree.GetRoot()->GetTree();
+  _hubs.resize(tree.GetNbNodes());
+  const auto keepCommon = [](std::array<int, 3>& hubs, const std::array<int, 3>& others) {
+    for (int& hub : hubs)
+      if (std::ranges::find(others, hub) == others.end()) hub = -1;
+  };
+  for (int i = tree.GetNbNodes() - 1; i >= 0; --i) {  // children stand behind their parent
+    const QORBVHNodeConst& node = tree.GetNode(i);
+    if (node.IsLeaf()) {
+      const std::span<const QORBVHItem> items = tree.GetItems(node);
+      _hubs[i] = _mesh.corners[items[0].number - 1];
+      for (int& hub : _hubs[i])
+        if (!_isSimpleFan[hub]) hub = -1;
+      for (const QORBVHItem& item : items.subspan(1)) keepCommon(_hubs[i], _mesh.corners[item.number - 1]);
+    } else {
+      _hubs[i] = _hubs[tree.GetIndex(*node.GetChild(1))];
+      for (const QORBVHNodeConst& child : node.GetChildren().subspan(1))
+        keepCommon(_hubs[i], _hubs[tree.GetIndex(child)]);
+    }
+  }
+}
+
+bool IntersectionSearch::ShareHub(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+  const QORBVHTree& tree = a.GetTree();
+  const std::array<int, 3>& ofB = _hubs[tree.GetIndex(b)];
+  return std::ranges::any_of(_hubs[tree.GetIndex(a)],
+                             [&](int hub) { return hub >= 0 && std::ranges::find(ofB, hub) != ofB.end(); });
+}
 
 std::vector<Contact> IntersectionSearch::Run() const {
   if (!_tree.GetRoot()) return {};
   const auto leafPair = [this](const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                                std::vector<Contact>& contacts) { ProcessLeafPair(a, b, contacts); };
+  // The order of the contacts hangs on the boxes along the axes alone.
+  struct MayMeet : BoxOverlap {
+    explicit MayMeet(const IntersectionSearch& search) : search(search) {}
+    bool Confirms(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
+      return !search._fitted || (!search.ShareHub(a, b) && search._fitted->MayComeWithin(a, b, 0.0));
+    }
+    const IntersectionSearch& search;
+  };
   std::vector<Contact> all;
-  for (const auto& part : DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), BoxOverlap(), leafPair, _mode))
+  for (const auto& part :
+       DescendPairs<std::vector<Contact>>(*_tree.GetRoot(), MayMeet(*this), leafPair, _mode))
     all.insert(all.end(), part.begin(), part.end());
   return all;
 }
@@ -58,22 +134,36 @@ void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHN
   if (ofA.size == 0) return;
   const NearItems ofB(_tree.GetItems(b), a.GetBox());
 
-  std::array<int, 2> pairs[TriangleTree::LeafSize * TriangleTree::LeafSize];
+  struct Pair {
+    const QORBVHItem *first, *second;
+  };
+  Pair pairs[TriangleTree::LeafSize * TriangleTree::LeafSize];
   int nbPairs = 0, nbLeft = 0;
   for (int i = 0; i < ofA.size; ++i)
     for (int j = &a == &b ? i + 1 : 0; j < ofB.size; ++j) {
-      pairs[nbPairs] = {ofA.items[i]->number - 1, ofB.items[j]->number - 1};
+      pairs[nbPairs] = {ofA.items[i], ofB.items[j]};
       nbPairs += Meet(ofA.items[i]->box, ofB.items[j]->box);
     }
   for (int i = 0; i < nbPairs; ++i) {
-    const auto pair = pairs[nbLeft] = pairs[i];
-    nbLeft += !ShareSimpleFan(pair[0], pair[1]);
+    const Pair pair = pairs[nbLeft] = pairs[i];
+    nbLeft += !ShareSimpleFan(pair.first->number - 1, pair.second->number - 1);
   }
   if (nbLeft == 0) return;
 
+  // Bit j of entry i says that triangle i of the first leaf may meet triangle j of the second.
+  unsigned mayMeet[TriangleTree::LeafSize];
+  std::ranges::fill(mayMeet, _fitted ? 0u : ~0u);
+  if (_fitted) {
+    thread_local std::vector<Clashes::PolyFittedPair::Candidate> candidates;  // for its memory
+    _fitted->FindCandidates(a, b, 0.0, candidates);
+    for (const auto& candidate : candidates) mayMeet[candidate.first] |= 1u << candidate.second;
+  }
+  const QORBVHItem *const firstOfA = _tree.GetItems(a).data(), *const firstOfB = _tree.GetItems(b).data();
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   QORPolyTriangleIntersector intersector(arithmetic);
-  for (int i = 0; i < nbLeft; ++i) ClassifyTrianglePair(pairs[i][0], pairs[i][1], intersector, contacts);
+  for (const auto& [first, second] : std::span(pairs, nbLeft))
+    if (mayMeet[first - firstOfA] >> (second - firstOfB) & 1)
+      ClassifyTrianglePair(first->number - 1, second->number - 1, intersector, contacts);
 }
 
 bool IntersectionSearch::ShareSimpleFan(int a, int b) const {

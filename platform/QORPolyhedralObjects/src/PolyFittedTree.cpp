@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "QORIPolyMesh.h"
 #include "QORMath3x3SymMatrix.h"
-#include "QORPolyBVHAttribute.h"
 
 using namespace Poly::Clashes;
 
@@ -16,26 +14,6 @@ using Box = PolyFittedTree::Box;
 /// Nodes with more triangles keep their boxes along the axes. There are few of them, so fitting them would
 /// prune little, and it would make the first question to a large body cost as much as reading all of it.
 constexpr std::size_t MostFitted = 1024;
-
-const QORIPolyMesh* GetMesh(const QORBVHNodeConst& leaf) {
-  const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
-  const QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
-  return face && attribute->GetParentPolyBodyAttribute() ? face->GetMesh() : nullptr;
-}
-
-/// Three for each triangle below the node, in the frame of the tree.
-void AppendCorners(const QORBVHNodeConst& node, std::vector<QORMathPoint>& corners) {
-  for (const QORBVHNodeConst& child : node.GetChildren()) AppendCorners(child, corners);
-  if (!node.IsLeaf()) return;
-  const QORIPolyMesh& mesh = *GetMesh(node);
-  const QORMathTransformation* const own =
-      QORPolyBVHAttribute::Get(node)->GetParentPolyBodyAttribute()->GetPosition();
-  for (const QORBVHItem& item : node.GetTree().GetItems(node)) {
-    QORMathPoint triangle[3];
-    mesh.GetTrianglePoints(item.number, triangle[0], triangle[1], triangle[2]);
-    for (const QORMathPoint& corner : triangle) corners.push_back(own ? *own * corner : corner);
-  }
-}
 
 QORMathVector InFrame(const QORMathVector (&axes)[3], const QORMathVector& v) {
   return {axes[0] * v, axes[1] * v, axes[2] * v};
@@ -119,14 +97,9 @@ std::unique_ptr<PolyFittedTree::Triangles> MakeTriangles(const Box& box,
 
 }  // namespace
 
-const PolyFittedTree* PolyFittedTree::Get(const QORBVHTree& tree) {
-  return tree.GetFittedTree([&]() -> std::shared_ptr<const PolyFittedTree> {
-    for (int i = 0; i < tree.GetNbNodes(); ++i) {
-      const QORBVHNodeConst& node = tree.GetNode(i);
-      if (node.IsLeaf() && (!GetMesh(node) || tree.GetItems(node).size() > LeafSize)) return nullptr;
-    }
-    return std::make_shared<PolyFittedTree>(tree);
-  });
+void PolyFittedTree::AppendBelow(const QORBVHNodeConst& node, std::vector<QORMathPoint>& corners) const {
+  for (const QORBVHNodeConst& child : node.GetChildren()) AppendBelow(child, corners);
+  if (node.IsLeaf()) _appendCorners(node, corners);
 }
 
 const Box& PolyFittedTree::MakeBox(const QORBVHNodeConst& node) const {
@@ -135,7 +108,7 @@ const Box& PolyFittedTree::MakeBox(const QORBVHNodeConst& node) const {
     if (count > MostFitted) return AlongTheAxes(QORMathBox(node.GetBox()));
     std::vector<QORMathPoint> corners;
     corners.reserve(3 * count);
-    AppendCorners(node, corners);
+    AppendBelow(node, corners);
     Box box = Fit(corners);
     if (node.IsLeaf()) box.triangles = MakeTriangles(box, corners);
     return box;

@@ -37,16 +37,6 @@ struct Relative {
   }
 };
 
-/// How far the matrix is from keeping lengths and angles.
-double GetDistortion(const QORMathTransformation& placement) {
-  const QORMath3x3Matrix& matrix = placement.GetMatrix();
-  double largest = 0.0;
-  for (int i = 1; i <= 3; ++i)
-    for (int j = i; j <= 3; ++j)
-      largest = std::max(largest, std::abs(matrix.GetColumn(i) * matrix.GetColumn(j) - (i == j ? 1.0 : 0.0)));
-  return largest;
-}
-
 // ---- four triangles at once ----
 
 constexpr int Width = 4, NbGroups = LeafSize / Width;
@@ -135,31 +125,6 @@ class PlacedCorners {
 };
 
 }  // namespace
-
-std::optional<PolyFittedPair> PolyFittedPair::Make(const PolyPlacedBody& first,
-                                                   const PolyPlacedBody& second) {
-  constexpr double LargestDistortion = 1e-9;
-  const double distortion = GetDistortion(first.placement) + GetDistortion(second.placement);
-  QORMathTransformation fromWorld;
-  if (!(distortion <= LargestDistortion) || FAILED(first.placement.ComputeInverse(fromWorld))) return {};
-  PolyFittedPair pair;
-  pair._first = PolyFittedTree::Get(first.root.GetTree());
-  pair._second = PolyFittedTree::Get(second.root.GetTree());
-  if (!pair._first || !pair._second) return {};
-  if (first.placement != second.placement) pair._toFirst = fromWorld * second.placement;
-
-  // The bounds take the motion for rigid, and are found in other frames than the one that triangles are
-  // placed in.
-  constexpr double Rounding = 1e-14, ErrorByDistortion = 4;
-  QORMathBox around(first.root.GetBox());
-  around.AddInside(pair._toFirst * QORMathBox(second.root.GetBox()).GetBoxCenter());
-  const double size = around.GetDiagonal().Norm() + QORMathBox(second.root.GetBox()).GetDiagonal().Norm();
-  pair._margin = ErrorByDistortion * distortion * size;
-  for (const PolyPlacedBody* const body : {&first, &second})
-    pair._margin += body->GetRounding() + Rounding * body->GetCellPlacement().GetVector().Norm();
-  if (!std::isfinite(pair._margin)) return {};
-  return pair;
-}
 
 // Along any direction, two boxes are at least as far apart as their shadows. The axes of one box are at right
 // angles, so that the gaps along them add up. Then come the nine directions across an edge of each box, and

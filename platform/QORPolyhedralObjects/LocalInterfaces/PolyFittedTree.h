@@ -1,17 +1,19 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <vector>
 
 #include "QORBVHTree.h"
 #include "QORLazy.h"
-#include "QORMathTransformation.h"
+#include "QORMathPoint.h"
 
 namespace Poly::Clashes {
 
-/// A second volume for the nodes of a tree of faces: a box that is turned to fit the triangles below. Boxes
-/// along the axes prune nothing among long slanted triangles; these do, however the body is turned. Each is
-/// made when it is first asked for, by any thread, and stays with the tree. They hold the triangles only,
-/// without the sag.
+/// A second volume for the nodes of a tree over triangles: a box that is turned to fit the triangles below.
+/// Boxes along the axes prune nothing among long slanted triangles; these do, however the body is turned.
+/// Each is made when it is first asked for, by any thread, and stays with the tree. They hold the triangles
+/// only, without the sag.
 class PolyFittedTree {
  public:
   static constexpr int LeafSize = 16;
@@ -39,10 +41,14 @@ class PolyFittedTree {
     std::unique_ptr<Triangles> triangles;  ///< of a leaf
   };
 
-  /// Null unless all leaves of the tree hold triangles, and at most `LeafSize` of them.
-  static const PolyFittedTree* Get(const QORBVHTree& tree);
-  explicit PolyFittedTree(const QORBVHTree& tree)
-      : _tree(tree), _boxes(std::make_unique<QORLazy<Box>[]>(tree.GetNbNodes())) {}
+  /// Appends three corners for each triangle of a leaf, in the frame of the tree; called from any thread.
+  using AppendCorners = std::function<void(const QORBVHNodeConst& leaf, std::vector<QORMathPoint>& corners)>;
+
+  /// All leaves of the tree hold triangles, at most `LeafSize` of them.
+  PolyFittedTree(const QORBVHTree& tree, AppendCorners appendCorners)
+      : _tree(tree),
+        _appendCorners(std::move(appendCorners)),
+        _boxes(std::make_unique<QORLazy<Box>[]>(tree.GetNbNodes())) {}
 
   const Box& GetBox(const QORBVHNodeConst& node) const {
     const QORLazy<Box>& lazy = _boxes[_tree.GetIndex(node)];
@@ -53,7 +59,10 @@ class PolyFittedTree {
  private:
   const Box& MakeBox(const QORBVHNodeConst& node) const;
 
+  void AppendBelow(const QORBVHNodeConst& node, std::vector<QORMathPoint>& corners) const;
+
   const QORBVHTree& _tree;
+  AppendCorners _appendCorners;
   std::unique_ptr<QORLazy<Box>[]> _boxes;  ///< by the index of the node
 };
 

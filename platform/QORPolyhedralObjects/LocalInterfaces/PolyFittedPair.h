@@ -1,14 +1,13 @@
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "PolyFittedTree.h"
-#include "PolyPlacedBody.h"
+#include "QORMathTransformation.h"
 
 namespace Poly::Clashes {
 
-/// Tells how far apart nodes and triangles of two placed bodies are at least, by their fitted boxes. No bound
+/// Tells how far apart nodes and triangles of two trees are at least, by their fitted boxes. No bound
 /// exceeds the distance of the triangles as they are rounded in the world, so it only ever spares exact
 /// tests. Any number of threads may ask.
 class PolyFittedPair {
@@ -19,8 +18,11 @@ class PolyFittedPair {
     float bound;  ///< their distance is not below it
   };
 
-  /// None unless both trees can be fitted and both placements keep lengths.
-  static std::optional<PolyFittedPair> Make(const PolyPlacedBody& first, const PolyPlacedBody& second);
+  /// `toFirst` carries the second tree into the frame of the first and keeps lengths. The margin is more than
+  /// all that rounding, and a placement that keeps lengths only nearly, can do to a distance.
+  PolyFittedPair(const PolyFittedTree& first, const PolyFittedTree& second,
+                 const QORMathTransformation& toFirst, double margin)
+      : _first(&first), _second(&second), _toFirst(toFirst), _margin(margin) {}
 
   /// A lower bound of the squared distance. The work ends as soon as one above `enough` is known.
   double GetSquareGap(const QORBVHNodeConst& first, const QORBVHNodeConst& second, double enough) const;
@@ -44,11 +46,9 @@ class PolyFittedPair {
   double GetMargin() const { return _margin; }
 
  private:
-  PolyFittedPair() = default;
-
-  const PolyFittedTree *_first = nullptr, *_second = nullptr;
+  const PolyFittedTree *_first, *_second;
   QORMathTransformation _toFirst;  ///< from the frame of the second tree
-  double _margin = 0.0;
+  double _margin;
 };
 
 }  // namespace Poly::Clashes
