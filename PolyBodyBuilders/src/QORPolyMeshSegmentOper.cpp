@@ -4,7 +4,7 @@
 #include <cmath>
 #include <map>
 
-#include "PolyBarTriangles.h"
+#include "PolyFreeParts.h"
 #include "PolyGrowRegions.h"
 
 using namespace Poly::Builders;
@@ -19,7 +19,10 @@ const double CosFineTurn = std::cos(0.05);  ///< between the facets of a fine me
 constexpr int LeastStrips = 6;              ///< so many in a row are no faces of their own
 constexpr double LeastContact = 0.2;        ///< the share of its border that a strip has with the next one
 constexpr double LeastSurrounded = 0.6;     ///< the share of its border along which an island runs on
-constexpr std::size_t MostNarrowRows = 6;   ///< of quadrangles across a narrow region
+constexpr std::size_t LeastFace = 8;        ///< fewer triangles may be a crumb of a rough surface
+constexpr double LeastAbsorbed =
+    0.5;  ///< more than this share of their border crumbs have with what takes them
+constexpr std::size_t MostNarrowRows = 6;  ///< of quadrangles across a narrow region
 
 /// Takes back the regions that are there by chance, and finds one for every triangle.
 class Completion {
@@ -31,6 +34,8 @@ class Completion {
     NumberTheRest();
     // What lay between islands may be one next.
     for (int round = 0; round < 2 && DissolveIslands(); ++round) NumberTheRest();
+    while (AbsorbCrumbs(false) || AbsorbCrumbs(true)) {
+    }
     PlaceNeedles();
   }
 
@@ -152,28 +157,9 @@ class Completion {
     _mesh.forms = std::move(forms);
   }
 
-  /// The parts of the free triangles that have no edge in them. Needles are in none, and part nothing.
-  Poly::DisjointSets FindFreeParts() const {
-    Poly::DisjointSets parts(_mesh.Size());
-    const auto isFree = [&](const Neighbour& next) {
-      return next.isSmooth && !_mesh.regionOf[next.triangle] && !_mesh.IsNeedle(next.triangle);
-    };
-    for (int t = 0; t < _mesh.Size(); ++t)
-      for (int side = 0; side < 3 && !_mesh.regionOf[t]; ++side) {
-        const Neighbour &next = _mesh.neighbours[t][side], &beyond = _mesh.neighbours[t][(side + 1) % 3];
-        if (!isFree(next)) continue;
-        if (!_mesh.IsNeedle(t))
-          parts.Unite(t, next.triangle);
-        else if (isFree(beyond) &&
-                 _mesh.normals[next.triangle] * _mesh.normals[beyond.triangle] >= PolyBarTriangles::CosSharp)
-          parts.Unite(beyond.triangle, next.triangle);
-      }
-    return parts;
-  }
-
   /// Each part of the rest is a region: a plane if it is one, else a free form.
   void NumberTheRest() {
-    Poly::DisjointSets parts = FindFreeParts();
+    const Poly::DisjointSets parts = Poly::FindFreeParts(_mesh);
     std::vector<int> largest(_mesh.Size(), -1);
     for (int t = 0; t < _mesh.Size(); ++t) {
       if (_mesh.regionOf[t] || _mesh.IsNeedle(t)) continue;
@@ -192,6 +178,52 @@ class Completion {
       PolyForm& form = _mesh.forms[numbers[part] - 1];
       if (form.kind == QORPolyGeometricForm::Plane && !_mesh.IsOn(t, form)) form = PolyForm();
     }
+  }
+
+  /// A few triangles that a rough surface turns away from their neighbours are no face. They go to the free
+  /// form that has most of their border, if its triangles are like theirs: a small flat side of a designed
+  /// part lies among larger ones, or ends at other forms as well. With `together`, crumbs that lie side by
+  /// side go as one. All go at once, so that the order does not matter.
+  bool AbsorbCrumbs(bool together) {
+    const std::vector<Extent> extents = MeasureRegions();
+    const auto isCrumb = [&](int region) {
+      return region && extents[region].nbTriangles < LeastFace &&
+             (KindOf(region) == QORPolyGeometricForm::Plane || KindOf(region) == QORPolyGeometricForm::Other);
+    };
+    const auto regionBeyond = [&](int t, int side) {
+      const int next = _mesh.neighbours[t][side].triangle;
+      return next < 0 ? 0 : _mesh.regionOf[next];
+    };
+    Poly::DisjointSets groups(static_cast<int>(extents.size()));
+    if (together)
+      ForEachBorderSide([&](int t, int side, double) {
+        if (isCrumb(_mesh.regionOf[t]) && isCrumb(regionBeyond(t, side)))
+          groups.Unite(_mesh.regionOf[t], regionBeyond(t, side));
+      });
+    std::vector<std::size_t> sizes(extents.size());
+    for (int region = 1; region < std::ssize(extents); ++region)
+      sizes[groups.Find(region)] += extents[region].nbTriangles;
+
+    std::vector<double> around(extents.size());
+    std::map<std::pair<int, int>, double> borders;  // of groups with free forms
+    ForEachBorderSide([&](int t, int side, double length) {
+      const int group = groups.Find(_mesh.regionOf[t]), other = regionBeyond(t, side);
+      if (!isCrumb(_mesh.regionOf[t]) || groups.Find(other) == group) return;
+      around[group] += length;
+      if (!other || isCrumb(other) || KindOf(other) != QORPolyGeometricForm::Other) return;
+      const auto [smaller, larger] =
+          std::minmax(_mesh.areas[t], _mesh.areas[_mesh.neighbours[t][side].triangle]);
+      if (larger <= Mesh::UnlikeAreas * smaller) borders[{group, other}] += length;
+    });
+    std::vector<int> into(extents.size());
+    for (const auto& [regions, length] : borders)  // only one can have more than half
+      if (sizes[regions.first] < LeastFace && length > LeastAbsorbed * around[regions.first])
+        into[regions.first] = regions.second;
+    if (std::ranges::all_of(into, [](int region) { return region == 0; })) return false;
+    for (int& region : _mesh.regionOf)
+      if (const int taker = into[groups.Find(region)]) region = taker;
+    Dissolve([&](int region) { return into[groups.Find(region)] != 0; });  // there is nothing left of these
+    return true;
   }
 
   /// Needles belong to what lies across their longest side, or else across any side. All that are next to a

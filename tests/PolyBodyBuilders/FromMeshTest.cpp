@@ -325,6 +325,53 @@ TEST(FromMesh, FineThinAndFarModels) {
     }
 }
 
+/// A thick ring as a remesher leaves it: no point lies exactly on its form, and on one side of the upper rim
+/// two rows of triangles go round the crease, so that no side there is sharp.
+Soup RemeshedRing(test::Random& random) {
+  constexpr int NbSpokes = 60, NbSteps = 7;
+  std::vector<QORMathPoint2D> profile, roundProfile;
+  const QORMathPoint2D corners[] = {{4, 0}, {10, 0}, {10, 10}, {4, 10}, {4, 0}};
+  for (int side = 0; side < 4; ++side)
+    for (int step = 0; step < NbSteps; ++step)
+      profile.push_back(corners[side] + (corners[side + 1] - corners[side]) * (step / double(NbSteps)));
+  profile.push_back(corners[4]);
+  Soup ring = Lathe(profile, NbSpokes);
+  const int rim = 2 * NbSteps;
+  const QORMathPoint2D below = profile[rim - 1];
+  for (int spoke = 0; spoke < 4; ++spoke)
+    for (int row = 0; row < 2; ++row) {  // up to there the surface turns by 30 degrees each time
+      const QORMathPoint2D place =
+          below + QORMathVector2D(row == 0 ? -0.5 : -1.366, row == 0 ? 0.866 : 1.366);
+      const double angle = 2 * Pi * spoke / NbSpokes;
+      ring.points[(rim + row) * NbSpokes + spoke] = {place.x * std::cos(angle), place.x * std::sin(angle),
+                                                     place.y};
+    }
+  for (int i = 0; i < NbSpokes; ++i) ring.points[(ring.points.size() - NbSpokes) + i] = ring.points[i];
+  for (std::size_t i = 0; i + NbSpokes < ring.points.size(); ++i)
+    for (int axis = 0; axis < 3; ++axis) ring.points[i][axis] += test::Uniform(random, -0.01, 0.01);
+  std::copy(ring.points.begin(), ring.points.begin() + NbSpokes, ring.points.end() - NbSpokes);
+  return ring;
+}
+
+TEST(FromMesh, CreasesEndFacesAndCrumbsMakeNone) {
+  test::Random random(6);
+  for (int i = 0; i < test::Cases(40); ++i) {
+    SCOPED_TRACE(i);
+    const auto build = [&](const Soup& soup) {
+      return Build(1, *test::MakeMesh(test::Shuffled(test::Moved(soup, test::RandomMotion(random)), random)));
+    };
+    EXPECT_EQ(build(RemeshedRing(random))->GetNbFaces(), 4);
+
+    // A scan with points that stand out, each in the middle of steep triangles.
+    Soup scan = test::Sphere({}, 100, 24);
+    for (QORMathPoint& p : scan.points)
+      p = p * (1 + 0.05 * std::sin(p.x / 23) * std::cos(p.y / 27 + p.z / 31));
+    for (std::size_t point = 7; point < scan.points.size(); point += 97)
+      scan.points[point] = scan.points[point] * 1.06;
+    EXPECT_EQ(build(scan)->GetNbFaces(), 1);
+  }
+}
+
 TEST(FromMesh, FacesFollowForms) {
   test::Random random(2);
   for (const Shape& shape : Shapes()) {
