@@ -21,6 +21,9 @@ foreach(folder ${folders})
   endif()
 endforeach()
 
+# A recorder is looked up by the name of the function that makes it.
+set_target_properties(PolyBodyBoolean_operators_tests PROPERTIES ENABLE_EXPORTS ON)
+
 # The overlay reads its environment switches once in a process, so each gets a run of its own.
 foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay EdgeMergeRemoveBar NaryCombineRunAllAtOnce
                NoNMGrowth QORPolyBodyOverlayWithEditableBody QORPolyBodyOverlayWithEditableResult RegulThinTriangles

@@ -52,6 +52,9 @@ add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BI
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
 add_test(NAME example_join COMMAND example_join 0.01 ${PROJECT_BINARY_DIR}/joined.obj ${data}/sides.obj)
 set_tests_properties(example_join PROPERTIES PASS_REGULAR_EXPRESSION "6 faces, 12 edges and 8 vertices; 0 edges are free.*volume (999|1000)\\.")
+# Each shell is turned outwards by itself.
+add_test(NAME example_join_shells COMMAND example_join 0.01 ${PROJECT_BINARY_DIR}/shells.obj ${data}/sides.obj ${data}/inward.obj)
+set_tests_properties(example_join_shells PROPERTIES PASS_REGULAR_EXPRESSION "0 edges are free.*volume 128[78]\\.")
 add_test(NAME example_assembly COMMAND example_assembly ${data}/block.obj ${data}/peg.obj -80 0 0 120)
 set_tests_properties(example_assembly PROPERTIES PASS_REGULAR_EXPRESSION "^1 -?0 -?0 -?0 -?0 1 .*\n1 -?0 -?0 -80 [^\n]*\nseconds")
 add_test(NAME example_robot COMMAND example_robot ${PROJECT_BINARY_DIR}/robot.svg)

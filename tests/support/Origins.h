@@ -52,7 +52,7 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
   void Begins(Operands) override { ++_nbOpen; }
   void Ends(HRESULT) override { --_nbOpen; }
   void Result(QORPolyBody* body, const QORMathTransformation*) override {
-    _result = _nbOpen == 1 ? body : nullptr;
+    if (body != _result) _result = _nbOpen == 1 ? body : nullptr;
   }
   void EndVertex(QORPolyVertex* cell, Origins origins) override { Record(cell, origins); }
   void EndEdge(QORPolyEdge* cell, Origins origins) override { Record(cell, origins); }

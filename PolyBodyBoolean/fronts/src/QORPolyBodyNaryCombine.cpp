@@ -239,4 +239,8 @@ HRESULT QORPolyBodyNaryCombine::GetResult(QORPolyBody*& result) const {
   return result ? S_OK : E_FAIL;
 }
 
-zul::SharedPtr<QORPolyBody> QORPolyBodyNaryCombine::GetResult() const { return _implementation->result; }
+zul::SharedPtr<QORPolyBody> QORPolyBodyNaryCombine::GetResult() const {
+  const QORPolyBodyNaryCombineImpl& combine = *_implementation;
+  if (combine.observer && combine.result) combine.observer->Result(combine.result.get(), nullptr);
+  return combine.result;
+}

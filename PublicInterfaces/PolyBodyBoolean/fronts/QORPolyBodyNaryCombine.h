@@ -64,7 +64,8 @@ class QOR_EXPORT QORPolyBodyNaryCombine {
   void SetOptions(const Options& options);
   /// Keeps external surfaces or not, in the operator's options; without any, in the default ones.
   void SetSurfacicMode(bool on);
-  /// Not owned; may be null. It hears the origins of the result's cells during `Run`.
+  /// Not owned; may be null. It hears the origins of the result's cells during `Run`, and `Result` again each
+  /// time that the result is handed out.
   void SetObserver(QORPolyBodyNaryObserver* observer);
   /// The callback is counted and may be null. When it refuses, the run ends with E_ABORT.
   void SetProgressCallback(QORProgressCallback* progress);

@@ -23,7 +23,9 @@ class QORTolerance;
 ///
 /// What does not divide is dropped: the splitters outside the solid, and sheets that end inside it. A piece
 /// that is thinner than twice the tolerance goes to a neighbour. The operands are never changed, and the
-/// result stands in the frame of the solid. Copies of an operator share its inputs and its result.
+/// result stands in the frame of the solid. Copies of an operator share its inputs and its result. Where
+/// `PolyJSON::Replay` says so when the operator is made, a `QORIPolyNarySplitterJsonReplay` hears of its
+/// runs.
 class QOR_EXPORT QORPolyBodyNarySplitter {
  public:
   class QOR_EXPORT Options {

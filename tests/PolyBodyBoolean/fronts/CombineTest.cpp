@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include "Origins.h"
+#include "PolyThreadLimit.h"
 #include "QORPolyBodyCombine.h"
 #include "QORTolerance.h"
 
@@ -113,6 +114,27 @@ TEST_P(Combine, SolidsWithATolerance) {
   Check(_cube, Box({1, 2, 3}, {5, 6, 7}), {{{170, 122}, {96, 58}, {96, 58}, {22, 6}}}, 192,
         RandomMotion(_random));
   Check(_cube, Square(10, 1), {{{448, 0}, {80, 48}, {416, 0}, {48, 16}}}, 496);
+}
+
+TEST_P(Combine, OneThreadGivesTheSameBodies) {
+  const BodyPtr a = MakeBody(Sphere({0, 0, 0}, 1, 30)), b = MakeBody(Sphere({0.5, 0.3, 0.2}, 1, 30));
+  for (const bool isTolerant : {false, true}) {
+    if (isTolerant) _options.SetGMTolerance(&QORGetDefaultTolerance());
+    const auto run = [&] {
+      std::vector<Soup> results;
+      QORPolyBodyCombine combine(&_options);
+      EXPECT_EQ(combine.Run(*a, nullptr, *b, nullptr), S_OK);
+      for (int mode = 1; mode <= 5; ++mode) results.push_back(ToSoup(*combine.GetResult(nullptr, mode)));
+      return results;
+    };
+    const std::vector<Soup> many = run();
+    const Poly::ThreadLimit limit(1);
+    const std::vector<Soup> one = run();
+    for (int i = 0; i < 5; ++i) {
+      EXPECT_EQ(one[i].points, many[i].points) << "mode " << i + 1;
+      EXPECT_EQ(one[i].triangles, many[i].triangles) << "mode " << i + 1;
+    }
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, Combine, testing::Bool());

@@ -12,6 +12,7 @@
 #include "QORPolyBodySplitter.h"
 #include "QORPolyBodyWithMeshCurvesSplitter.h"
 #include "QORPolyBodyWithVolumesConvertor.h"
+#include "QORPolyLine.h"
 #include "QORPolyMeshCurve.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -85,15 +86,6 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
         ASSERT_EQ(isTurned ? splitter.Run(*tool, &motion, *body, nullptr, 1)
                            : splitter.Run(*body, nullptr, *tool, nullptr, 0),
                   S_OK);
-        if (isTolerant && level == 0 && each.isSolid && each.toolIsSolid) {
-          // The tolerant rules let a solid tool split only surfaces.
-          for (const int side : {Splitter::eLHS, Splitter::eRHS, Splitter::eBothSides}) {
-            QORPolyBody* result = nullptr;
-            EXPECT_EQ(splitter.GetResult(result, nullptr, side, 0), S_FALSE);
-            EXPECT_FALSE(BodyPtr::Attach(result));
-          }
-          continue;
-        }
         const auto size = [&](int side) {
           return (each.isSolid ? VolumeOf : AreaOf)(splitter.GetResult(nullptr, side, 0));
         };
@@ -149,6 +141,36 @@ TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {
     EXPECT_EQ(test::ToSoup(*splitter.GetResult(nullptr, Splitter::eLHS, 0)).points,
               test::ToSoup(*left).points);
   }
+}
+
+TEST(Splitter, AWireSplitsASheetInEitherOrder) {
+  const BodyPtr sheet = test::MakeSheet(test::Square(2)), wire = QORPolyBody::New();
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const QORMathPoint& point : {QORMathPoint(1, -3, 0), {1, 3, 0}}) line->AppendVertex(point);
+  QORPolyVertex* const start = wire->MakeVertex();
+  wire->MakeEdge(line.get(), start, wire->MakeVertex());
+  for (const std::int16_t level : Levels)
+    for (const bool isWireFirst : {false, true})
+      for (const bool heals : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "level " << level << ", wire first " << isWireFirst);
+        Splitter::Options options = OptionsAt(level, true);
+        options.SetDoCheckAndHealPostProcess(heals);
+        Splitter splitter;
+        splitter.SetOptions(options);
+        ASSERT_EQ(isWireFirst ? splitter.Run(*wire, nullptr, *sheet, nullptr, 1)
+                              : splitter.Run(*sheet, nullptr, *wire, nullptr, 0),
+                  S_OK);
+        test::OriginRecorder origins;
+        const BodyPtr pieces = splitter.GetResult(&origins, Splitter::eBothSides, 0);
+        ASSERT_TRUE(pieces);
+        std::vector<double> areas;
+        for (const QORPolyFace* face : pieces->GetFaces()) areas.push_back(test::Area(test::ToSoup(*face)));
+        std::ranges::sort(areas);
+        ASSERT_EQ(areas.size(), 2u);
+        EXPECT_NEAR(areas[0], 4, 1e-9);
+        EXPECT_NEAR(areas[1], 12, 1e-9);
+        EXPECT_TRUE(origins.AreTrueOf(*pieces));
+      }
 }
 
 TEST(Splitter, ASheetThatEndsInsideGivesNoSide) {

@@ -2,6 +2,7 @@
 
 #include "BooleanJudge.h"
 #include "Origins.h"
+#include "PolyThreadLimit.h"
 #include "QORPolyBodyEdgeOverlaying.h"
 #include "QORPolyBodyIntersect.h"
 #include "QORPolyLine.h"
@@ -158,6 +159,27 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
                 S_OK);
       EXPECT_EQ(counter.count, laid->GetNbEdges());
     }
+}
+
+TEST(CurvesOnBodies, OneThreadGivesTheSame) {
+  const BodyPtr ball = MakeBody(Sphere({0, 0, 0}, 1, 30)), other = MakeBody(Sphere({0.5, 0.3, 0.2}, 1, 30));
+  QORPolyBodyOverlayOptions options;
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  const auto run = [&] {
+    QORPolyBody *curves = nullptr, *laid = nullptr;
+    QORPolyBodyIntersect intersect;
+    EXPECT_TRUE(SUCCEEDED(intersect.Run(*ball, nullptr, *other, nullptr, false)));
+    EXPECT_EQ(intersect.GetResult(curves, nullptr), S_OK);
+    const BodyPtr crossing = BodyPtr::Attach(curves);
+    EXPECT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*ball, nullptr, *crossing, nullptr, laid, nullptr),
+              S_OK);
+    const BodyPtr onBall = BodyPtr::Attach(laid);
+    EXPECT_NEAR(Length(*onBall), Length(*crossing), 1e-3);
+    return Describe(*crossing) + Describe(*onBall);
+  };
+  const std::string many = run();
+  const Poly::ThreadLimit limit(1);
+  EXPECT_EQ(run(), many);
 }
 
 TEST(MeshCurveEditor, EditsChangeNothing) {

@@ -2,7 +2,7 @@
 
 #include "BooleanJudge.h"
 #include "Origins.h"
-#include "QORPolyBodyNarySplitter.h"
+#include "QORIPolyNarySplitterJsonReplay.h"
 #include "QORTolerance.h"
 
 using namespace test;
@@ -119,6 +119,51 @@ TEST_P(NarySplitter, Refusals) {
   EXPECT_EQ(foreign.Run(), E_FAIL);
 }
 
+/// Keeps what it hears where the test can see it.
+class Recorder final : public QORIPolyNarySplitterJsonReplay {
+ public:
+  HRESULT Replay() override { return E_NOTIMPL; }
+  HRESULT RecordInputs(const std::shared_ptr<QORPolyBodyOperandInfo>& operandToSplit,
+                       const std::vector<QORPolyBodyOperandInfo>& splitters,
+                       const std::shared_ptr<QORPolyBodyNarySplitter::Options>&,
+                       const SplitterInfo& splitterInfo) override {
+    tags = {operandToSplit->tag};
+    for (const QORPolyBodyOperandInfo& splitter : splitters) tags.push_back(splitter.tag);
+    for (const auto& [cell, allowed] : splitterInfo) tags.insert(tags.end(), allowed.begin(), allowed.end());
+    return S_OK;
+  }
+  HRESULT RecordResult(QORPolyBody* body) override {
+    result = body;
+    return S_OK;
+  }
+
+  static inline std::vector<int> tags;
+  static inline const QORPolyBody* result = nullptr;
+};
+
+TEST_P(NarySplitter, ARecorderHearsOfItsRuns) {
+  struct Recording {
+    Recording() { PolyJSON::Replay::SetRecordLevel(1); }
+    ~Recording() { PolyJSON::Replay::SetRecordLevel(0); }
+  } recording;
+  const std::string name = QORIPolyNarySplitterJsonReplay::GetName();
+  EXPECT_EQ(name, "NarySplitter");
+  for (const bool isKnown : {false, true}) {
+    // An empty library stands for this program.
+    PolyJSON::Replay::SetDllMethodInfo(name, {"", isKnown ? "NewNarySplitterRecorder" : ""});
+    const BodyPtr solid = MakeBox(_box);
+    QORPolyBodyNarySplitter splitter = Prepare(solid, {MakeSheet(Plane(0, 1)), MakeSheet(Plane(1, 2))});
+    splitter.AddSplitterInfo(solid->GetVolume(1), {-2, -1});
+    ASSERT_EQ(splitter.Run(), S_OK);
+    EXPECT_EQ(Recorder::tags, isKnown ? std::vector({2'000'000'000, -1, -2, -2, -1}) : std::vector<int>());
+    EXPECT_EQ(Recorder::result, isKnown ? splitter.GetResult().get() : nullptr);
+  }
+  Recorder::tags.clear();
+  Recorder::result = nullptr;
+}
+
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, NarySplitter, testing::Bool());
 
 }  // namespace
+
+extern "C" QOR_EXPORT QORIPolyNarySplitterJsonReplay* NewNarySplitterRecorder() { return new Recorder; }

@@ -64,6 +64,35 @@ TEST(ExternalHulls, OfTwoThatTouchOnlyTheLargerStays) {
   EXPECT_NEAR(VolumeOfHulls(touching, {0, true}), 9, 1e-12);
 }
 
+TEST(Patches, OfFourAtABarThoseThatTurnAlikeArePaired) {
+  // Two sheets that cross along the y-axis; their normals are +z and +x. Two triangles lie in each quadrant.
+  const test::Soup sheets{
+      {{0, 0, 0},
+       {0, 1, 0},
+       {1, 0, 0},
+       {1, 1, 0},
+       {-1, 0, 0},
+       {-1, 1, 0},
+       {0, 0, 1},
+       {0, 1, 1},
+       {0, 0, -1},
+       {0, 1, -1}},
+      {{0, 2, 3}, {0, 3, 1}, {4, 0, 1}, {4, 1, 5}, {0, 1, 7}, {0, 7, 6}, {8, 9, 1}, {8, 1, 0}}};
+  const auto overlay = test::MakeOverlay({test::MakeBody(sheets)});
+  ASSERT_EQ(AddNonManifoldElements(*overlay), S_OK);
+  for (const Triangle& key : OverlayFaceIterator(*overlay))
+    SetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, 1, 0);
+  for (const bool useWinding : {false, true}) {
+    TrianglePatchLayerLocal layer(*overlay);
+    ASSERT_EQ(CreatePatches(*overlay, CellPredicate(), FacePredicate(), useWinding, layer, true), S_OK);
+    EXPECT_EQ(layer.GetNbPatches(), useWinding ? 2u : 4u);
+    std::vector<int> patches;
+    for (const Triangle& key : OverlayFaceIterator(*overlay)) patches.push_back(layer.GetPatchOf(key));
+    EXPECT_EQ(patches,
+              useWinding ? std::vector({0, 0, 1, 1, 0, 0, 1, 1}) : std::vector({0, 0, 1, 1, 2, 2, 3, 3}));
+  }
+}
+
 TEST(Patches, AreShellsAndTurnOneWayAfterTheyAreReconciled) {
   test::Random random(2);
   const test::Soup ball = test::Sphere({0, 0, 0}, 1, 16);

@@ -63,14 +63,19 @@ HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
   const bool toolIsWire = QORPolyIsWireBody(*operands[1 - _split].body) == S_OK;
   if (toolIsWire && (QORPolyIsSkinBody(*operands[_split].body) != S_OK || !_options.DoTolerant()))
     return S_FALSE;
-  const HRESULT code =
-      _options.DoIterativeConstruction() && !toolIsWire ? RunIteratively() : RunBuilder(toolIsWire);
+  const HRESULT code = !toolIsWire && TakesPasses() ? RunIteratively() : RunBuilder(toolIsWire);
   if (FAILED(code)) {
     DropOverlay();
     return code;
   }
   ApplyDimensionDefault();
   return S_OK;
+}
+
+/// The sides of a cut without passes are those of surfaces, so a solid that splits a solid always takes them.
+bool QORPolyBodySplitterImpl::TakesPasses() const {
+  return _options.DoIterativeConstruction() ||
+         (QORPolyIsSolidBody(*operands[0].body) == S_OK && QORPolyIsSolidBody(*operands[1].body) == S_OK);
 }
 
 void QORPolyBodySplitterImpl::ApplyDimensionDefault() {
@@ -80,8 +85,9 @@ void QORPolyBodySplitterImpl::ApplyDimensionDefault() {
 
 HRESULT QORPolyBodySplitterImpl::RunIteratively() {
   const QORMathTransformation* frame = nullptr;
-  HRESULT code = ComputeOverlayRange(std::make_shared<QORPolyBodyOverlayOptions>(_options), operands,
-                                     _overlay, frame, _debug.get());
+  const auto options = std::make_shared<QORPolyBodyOverlayOptions>(_options);
+  options->SetDisableIterativeOverlay(false);
+  HRESULT code = ComputeOverlayRange(options, operands, _overlay, frame, _debug.get());
   if (FAILED(code)) return code;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   ApplyDimensionDefault();
@@ -122,14 +128,14 @@ HRESULT QORPolyBodySplitterImpl::RunBuilder(bool toolIsWire) {
   _options.SetDisableIterativeOverlay(true);
   QORPolyBodyOverlayBuilder builder(_options, _debug.get());
   const QORPolyBodyOperandInfo &a = operands[0], &b = operands[1];
-  // Only the edges of the second operand can be laid onto faces.
-  if (toolIsWire && _split != 0) return E_FAIL;
-  HRESULT code = toolIsWire ? builder.RunOverlayingEdgeOperand1(*a.body, a.transformation, a.tag, *b.body,
+  // A wire that comes first is laid onto the faces like any other operand.
+  const bool laysSecond = toolIsWire && _split == 0;
+  HRESULT code = laysSecond ? builder.RunOverlayingEdgeOperand1(*a.body, a.transformation, a.tag, *b.body,
                                                                 b.transformation, b.tag)
                             : builder.Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
                                           cutsAtOnce);
   _overlay = builder.GetOverlay();
-  if (FAILED(code) || !toolIsWire || !cutsAtOnce) return code;
+  if (FAILED(code) || !laysSecond || !cutsAtOnce) return code;
   code = Triangulate(*_overlay, nullptr, _debug.get());
   return FAILED(code) ? code : PostProcessContacts(*_overlay, nullptr, _debug.get());
 }

@@ -26,6 +26,7 @@ class QORPolyBodySplitterImpl {
  private:
   void DropOverlay();
   void ApplyDimensionDefault();
+  bool TakesPasses() const;
   HRESULT RunIteratively();
   HRESULT RunBuilder(bool toolIsWire);
   bool IsActifIterativePass(const PolyOverlay::Triangle& triangle) const;

@@ -2,11 +2,14 @@
 
 #include "QORPolyBodyNarySplitterImpl.h"
 
+const char* QORIPolyNarySplitterJsonReplay::GetName() { return "NarySplitter"; }
+
 QORPolyBodyNarySplitter::QORPolyBodyNarySplitter() : _implementation(std::make_shared<Impl>()) {}
 
 void QORPolyBodyNarySplitter::SetOperandToSplit(const QORPolyBody& body,
                                                 const QORMathTransformation* transformation, int tag) {
-  _implementation->operandToSplit = {const_cast<QORPolyBody*>(&body), transformation, tag};
+  _implementation->operandToSplit = std::make_shared<QORPolyBodyOperandInfo>(
+      QORPolyBodyOperandInfo{const_cast<QORPolyBody*>(&body), transformation, tag});
 }
 
 void QORPolyBodyNarySplitter::AddSplitterOperand(const QORPolyBody& body,
@@ -15,15 +18,16 @@ void QORPolyBodyNarySplitter::AddSplitterOperand(const QORPolyBody& body,
 }
 
 void QORPolyBodyNarySplitter::AddSplitterInfo(int splitterTag, const std::vector<QORPolyCell*>& cells) {
-  for (QORPolyCell* cell : cells) _implementation->splitterInfo.emplace_back(cell, splitterTag);
+  for (QORPolyCell* cell : cells) _implementation->splitterInfo[cell].push_back(splitterTag);
 }
 
 void QORPolyBodyNarySplitter::AddSplitterInfo(QORPolyCell* cell, const std::vector<int>& splitterTags) {
-  for (const int tag : splitterTags) _implementation->splitterInfo.emplace_back(cell, tag);
+  std::vector<int>& tags = _implementation->splitterInfo[cell];
+  tags.insert(tags.end(), splitterTags.begin(), splitterTags.end());
 }
 
 void QORPolyBodyNarySplitter::SetOptions(const Options& options) {
-  _implementation->options.emplace(options);
+  _implementation->options = std::make_shared<Options>(options);
 }
 void QORPolyBodyNarySplitter::SetObserver(QORPolyBodyNaryObserver* observer) {
   _implementation->observer = observer;

@@ -28,6 +28,9 @@ namespace {
 
 using Passes = QORPolyBodyOverlayIterativeBuilder;
 
+/// Captures know the operator by this number, and not by a name.
+constexpr QORPolyOverlayDebug::OperatorKind CaptureKind{8};
+
 const QORPolyOverlayElement* FindRecord(const QORPolyBodyOverlay& overlay, const Tip& key) {
   return FindTip(overlay, key);
 }
@@ -135,7 +138,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::PrepareOverlay(const QORMathTransformatio
   if (_debug) {
     std::ostringstream description;
     DumpInputs(description);
-    _debug->OpenCaptureSeries(QORPolyOverlayDebug::eSplitter, description);
+    _debug->OpenCaptureSeries(CaptureKind, description);
   }
 
   std::vector<QORPolyBodyOperandInfo> operands = {*operandToSplit};
@@ -152,9 +155,9 @@ void QORPolyBodyNarySplitter::Impl::DumpInputs(std::ostream& text) const {
   text << "TAG to split: " << operandToSplit->tag << '\n';
   for (const QORPolyBodyOperandInfo& splitter : splitters) text << "TAG splitter: " << splitter.tag << '\n';
   text << "CellsToDivide: \n";
-  std::map<unsigned, std::vector<int>> tagsOfCell;
-  for (const auto& [cell, tag] : splitterInfo)
-    if (cell) tagsOfCell[cell->GetTag()].push_back(tag);
+  std::map<unsigned, std::vector<int>> tagsOfCell;  // in an order that does not change from run to run
+  for (const auto& [cell, tags] : splitterInfo)
+    if (cell) tagsOfCell[cell->GetTag()] = tags;
   for (const auto& [cellTag, tags] : tagsOfCell) {
     text << "CellTag: " << cellTag << " with splitter tag: [";
     for (const int tag : tags) text << tag << ", ";
@@ -163,16 +166,19 @@ void QORPolyBodyNarySplitter::Impl::DumpInputs(std::ostream& text) const {
 }
 
 HRESULT QORPolyBodyNarySplitter::Impl::InitCellsToDivide() {
+  if (_recorder) _recorder->RecordInputs(operandToSplit, splitters, options, splitterInfo);
   _cellsToDivide.assign(_overlay->GetNbOperands(), std::nullopt);
   QORMapOfIntToInt operandOfTag;
   for (const QORPolyOverlayOperand* operand : _overlay->GetOperands())
     operandOfTag.Insert(operand->tag, operand->index);
-  for (const auto& [cell, tag] : splitterInfo) {
-    const int* const operand = operandOfTag.Find(tag);
+  for (const auto& [cell, tags] : splitterInfo) {
     if (!cell) return E_FAIL;
-    if (!operand) continue;
-    if (!_cellsToDivide[*operand]) _cellsToDivide[*operand].emplace();
-    if (const HRESULT code = AddCellsToDivide(cell, *_cellsToDivide[*operand]); FAILED(code)) return code;
+    for (const int tag : tags) {
+      const int* const operand = operandOfTag.Find(tag);
+      if (!operand) continue;
+      if (!_cellsToDivide[*operand]) _cellsToDivide[*operand].emplace();
+      if (const HRESULT code = AddCellsToDivide(cell, *_cellsToDivide[*operand]); FAILED(code)) return code;
+    }
   }
   return S_OK;
 }
@@ -197,6 +203,13 @@ HRESULT QORPolyBodyNarySplitter::Impl::AddCellsToDivide(const QORPolyCell* cell,
     add(edge->GetEndVertex());
   }
   return code;
+}
+
+bool QORPolyBodyNarySplitter::Impl::IsToDivide(const QORPolyOverlayVolume& volume) const {
+  if (volume.operand->index != SplitNumber) return false;
+  for (int operand = 0; operand < std::ssize(_cellsToDivide); ++operand)
+    if (Allows(operand, volume.id)) return true;
+  return false;
 }
 
 int QORPolyBodyNarySplitter::Impl::GetOperandOfCell(unsigned cellId) const {
@@ -256,10 +269,12 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeNonIgnoredConformity(QORProgressCa
 
 HRESULT QORPolyBodyNarySplitter::Impl::EnsureVolumeImageConsistency() {
   VolumeConsistencyRepairOperator repair(*_overlay);
+  repair.SetVolumeFilter([this](const QORPolyOverlayVolume& volume) { return IsToDivide(volume); });
+  const HRESULT code = repair.DetectAndRepair();
+  if (FAILED(code)) return code;
   repair.SetVolumeFilter(
       [](const QORPolyOverlayVolume& volume) { return volume.operand->index == SplitNumber; });
-  const HRESULT code = repair.DetectAndRepair();
-  if (SUCCEEDED(code)) repair.Run();  // when it fails, the jumps stay as they were
+  repair.Run();  // when it fails, the jumps stay as they were
   return code;
 }
 
@@ -283,6 +298,8 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeWNAndRemoveSmallElement(const QORM
 
   QORPolyBody* body = nullptr;
   if (SUCCEEDED(code)) code = ResultBuilder(_debug.get()).Run(*_overlay, frame, observer, body);
-  if (SUCCEEDED(code)) result = zul::SharedPtr<QORPolyBody>::Attach(body);
+  if (FAILED(code)) return code;
+  result = zul::SharedPtr<QORPolyBody>::Attach(body);
+  if (_recorder && result) _recorder->RecordResult(result.get());
   return code;
 }

@@ -6,11 +6,11 @@
 
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayKeys.h"
-#include "QORPolyBodyNarySplitter.h"
-#include "QORPolyBodyOperandInfo.h"
+#include "QORIPolyNarySplitterJsonReplay.h"
 #include "QORProgressCallback.h"
 
 class QORPolyOverlayDebug;
+class QORPolyOverlayVolume;
 
 /// The inputs of the n-ary splitter, and the stages of a run:
 ///
@@ -22,10 +22,10 @@ class QORPolyBodyNarySplitter::Impl {
  public:
   HRESULT Run();
 
-  std::optional<QORPolyBodyOperandInfo> operandToSplit;
+  std::shared_ptr<QORPolyBodyOperandInfo> operandToSplit;  ///< null until it is set
   std::vector<QORPolyBodyOperandInfo> splitters;
-  std::vector<std::pair<QORPolyCell*, int>> splitterInfo;  ///< a cell, and the tag of one that may divide it
-  std::optional<Options> options;
+  QORIPolyNarySplitterJsonReplay::SplitterInfo splitterInfo;
+  std::shared_ptr<Options> options;  ///< null until they are set
   zul::SharedPtr<QORProgressCallback> progress;
   QORPolyBodyNaryObserver* observer = nullptr;
   zul::SharedPtr<QORPolyBody> result;
@@ -53,10 +53,15 @@ class QORPolyBodyNarySplitter::Impl {
   bool Allows(int operand, unsigned cellId) const {
     return !_cellsToDivide[operand] || _cellsToDivide[operand]->contains(cellId);
   }
+  /// Returns true if some operand may divide the volume of the solid. The solid counts as one of them.
+  bool IsToDivide(const QORPolyOverlayVolume& volume) const;
   template <class Key>
   Operands GetElementOperands(const Key& key) const;
   template <class Key>
   bool CanBeDividedBy(const Key& key, const Operands& operands) const;
+
+  const std::shared_ptr<QORIPolyNarySplitterJsonReplay> _recorder =
+      PolyJSON::Replay::NewRecorder<QORIPolyNarySplitterJsonReplay>();  ///< null when nobody records
 
   // These last for one run.
   std::shared_ptr<QORPolyOverlayDebug> _debug;
