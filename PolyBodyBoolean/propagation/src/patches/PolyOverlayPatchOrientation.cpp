@@ -3,6 +3,7 @@
 #include <map>
 
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayWholeFaces.h"
 
 namespace PolyOverlay {
@@ -46,9 +47,14 @@ class ReconcileOrientationOp {
       const unsigned weight = key.triangle == 0 ? face->mesh->GetNbTriangles() : 1;
       const int orientation = GetOrientation(key);
       if (GetTriangleOrientation(face, key.triangle) != orientation) nbDisagreeing += weight;
-      GetTriangleFirstWNs(face, key.triangle, _jumps);
-      for (int operand = 0; operand < std::ssize(_jumps); ++operand)
-        if (_jumps[operand] != 0) _histograms[operand][orientation * _jumps[operand]] += weight;
+      const auto count = [&](int operand) {
+        if (const int jump = GetTriangleFirstWN(face, key.triangle, operand))
+          _histograms[operand][orientation * jump] += weight;
+      };
+      if (key.triangle != 0 && face->states)
+        face->states->ForEachStoredOperand(key.triangle, count);
+      else
+        for (int operand = 0; operand < _overlay.GetNbOperands(); ++operand) count(operand);
     }
     return nbDisagreeing;
   }
@@ -74,7 +80,6 @@ class ReconcileOrientationOp {
   bool _flipByMajority;
   int _seedOrientation = 1;
   std::map<int, std::map<int, unsigned>> _histograms;  ///< by operand and jump, without the jump 0
-  std::vector<int> _jumps;
 };
 
 }  // namespace

@@ -33,6 +33,32 @@ bool AreBoxesApart(const std::array<QORMathPoint, 3>& a, const std::array<QORMat
   return false;
 }
 
+/// Returns true if two triangles whose first two corners are the same clearly have nothing else in common.
+/// They only could if they lay in one plane and on one side of the common bar. Exact tests are slow just in
+/// the plane.
+bool ArePartedAtBar(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
+  constexpr double RoundingOfProducts = 1e-12;
+  const QORMathVector bar = a[1] - a[0], toA = a[2] - a[0], toB = b[2] - b[0];
+  const double agreement = (bar ^ toA) * (bar ^ toB), square = bar.SquareNorm();
+  return agreement < 0 && agreement * agreement > RoundingOfProducts * RoundingOfProducts * square * square *
+                                                      toA.SquareNorm() * toB.SquareNorm();
+}
+
+/// The same for triangles with the same first corner: they are parted when a plane through it has one of them
+/// on each side.
+bool ArePartedAtCorner(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
+  constexpr double RoundingOfProducts = 1e-12;
+  const QORMathVector toA[2] = {a[1] - a[0], a[2] - a[0]}, toB[2] = {b[1] - b[0], b[2] - b[0]};
+  const QORMathVector normal = (toA[0] + toA[1]) - (toB[0] + toB[1]);
+  const auto isClearlyInFront = [&](const QORMathVector& side, double sign) {
+    const double height = sign * (side * normal);
+    return height > 0 && height * height > RoundingOfProducts * RoundingOfProducts * side.SquareNorm() *
+                                               normal.SquareNorm();
+  };
+  return isClearlyInFront(toA[0], 1) && isClearlyInFront(toA[1], 1) && isClearlyInFront(toB[0], -1) &&
+         isClearlyInFront(toB[1], -1);
+}
+
 /// Removes the record of a bar or triangle that is about to collapse, and those of its kind that coincide
 /// with it.
 HRESULT RemoveWithMates(QORPolyBodyOverlay& overlay, QORPolyOverlayElement* element) {
@@ -120,9 +146,11 @@ bool BaseDecimator::DoTrianglesCross(std::array<QORMathPoint, 3> a, std::array<Q
     case 0:
       return _intersector.Intersect(a.data(), b.data()) > QORPolyTriangleIntersector::Nothing;
     case 1:
-      return _intersector.Intersect(a[0], a[1], a[2], b[1], b[2]) > QORPolyTriangleIntersector::OnePoint;
+      return !ArePartedAtCorner(a, b) &&
+             _intersector.Intersect(a[0], a[1], a[2], b[1], b[2]) > QORPolyTriangleIntersector::OnePoint;
     case 2:
-      return _intersector.Intersect(a[0], a[1], a[2], b[2]) > QORPolyTriangleIntersector::OneSegment;
+      return !ArePartedAtBar(a, b) &&
+             _intersector.Intersect(a[0], a[1], a[2], b[2]) > QORPolyTriangleIntersector::OneSegment;
     default:
       return false;
   }
