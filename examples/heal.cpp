@@ -68,8 +68,8 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
 BodyPtr Heal(const QORPolyBody& body, double tolerance, double size) {
   if (tolerance > 0) {
     for (const double share : {1.0, 0.5})
-      if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * tolerance))
-        return result;
+      for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
+        if (const BodyPtr result = Attempt(body, mode, share * tolerance)) return result;
     std::printf("the gaps could not be closed; they get lids like holes\n");
   }
   if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;

@@ -176,6 +176,37 @@ TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {
   }
 }
 
+TEST_P(Healing, AFlatTriangleLeavesNoHole) {
+  constexpr double Tolerance = 0.01;
+  // The corner in the middle of one edge belongs to the front, and a sliver joins it to the top.
+  for (const double height : {0.0, Tolerance / 3}) {
+    Soup soup = Cube(0, 0, 0, 1);
+    soup.points.push_back({0.5, 0, 1 - height});
+    const int middle = static_cast<int>(soup.points.size()) - 1;
+    const auto find = [&](double x) {
+      return static_cast<int>(std::ranges::find(soup.points, QORMathPoint(x, 0, 1)) - soup.points.begin());
+    };
+    const int from = find(0), to = find(1);
+    const auto front = std::ranges::find_if(soup.triangles, [&](const auto& corners) {
+      return std::ranges::count(corners, from) + std::ranges::count(corners, to) == 2 &&
+             std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].y == 0; });
+    });
+    ASSERT_NE(front, soup.triangles.end());
+    auto half = *front, sliver = *front;
+    std::ranges::replace(half, from, middle);
+    std::ranges::replace_if(
+        sliver, [&](int corner) { return corner != from && corner != to; }, middle);
+    std::ranges::replace(*front, to, middle);
+    soup.triangles.push_back(half);
+    soup.triangles.push_back(sliver);
+    for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                            Options::ContactIterativeOffsetFilter, Options::ContactExactConformity}) {
+      SCOPED_TRACE(mode);
+      ExpectSolid(Heal(*MakeSolid(soup), Make(mode, Tolerance)), 1, Tolerance);
+    }
+  }
+}
+
 TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {
   constexpr double Tolerance = 0.01;
   for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {

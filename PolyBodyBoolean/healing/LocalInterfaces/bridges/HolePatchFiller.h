@@ -48,13 +48,13 @@ class HolePatchFiller {
   void SetObserver(QORPolyHoleFilling::Observer* observer) { _observer = observer; }
   void AddGrad(const QORPolyMeshOptimizer::Gradient* gradient) { _optimizer.AddGrad(gradient); }
 
-  /// Reverses the curve if it runs round the gap the other way than the loops before it. It has to outlive the
-  /// run.
+  /// Reverses the curve if it runs round the gap the other way than the loops before it. It has to outlive
+  /// the run.
   void AddLoop(const QORPolyBodyOverlay& overlay, GapCurve& curve);
 
   /// The mesh has to be editable and to have vertex normals. Where a sheet ends within the gap there is no
-  /// need for a patch: the strips alone close the body. E_INVALIDARG without loops, E_FAIL when the patch does
-  /// not close.
+  /// need for a patch: the strips alone close the body. E_INVALIDARG without loops, E_FAIL when the patch
+  /// does not close.
   HRESULT Run(bool withPatch, QORPolyMeshImpl& mesh);
 
  private:

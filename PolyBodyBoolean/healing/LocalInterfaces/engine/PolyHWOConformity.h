@@ -30,6 +30,10 @@ HRESULT FixDegeneratedTriangles(QORPolyBodyOverlay& overlay);
 HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& listed,
                            Poly::Overlay::ElementsList& elements, bool areAllFlat);
 
+/// Puts triangles back into play that were flat when they left it, have got an area since, because the
+/// tolerant passes have moved their corners, and would leave a hole.
+void RestoreFlatTriangles(QORPolyBodyOverlay& overlay);
+
 /// Returns true if one of the triangles meets another one elsewhere than in tips, or if the search fails. The
 /// contacts that it finds stay in the overlay.
 bool HasConformityIssue(QORPolyBodyOverlay& overlay,

@@ -83,6 +83,7 @@ class Impl {
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
+  bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one
   std::optional<zul::SharedPtr<QORPolyBody>> _result;  ///< once it has been built; null when it is empty

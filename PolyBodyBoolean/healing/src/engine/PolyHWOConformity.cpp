@@ -4,17 +4,25 @@
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayOverlappingTriangles.h"
 #include "PolyOverlayPassSteps.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayUselessContacts.h"
 #include "QORExpRounding.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayTriangulatorPostProcess.h"
 
 namespace Poly::HWO {
@@ -51,6 +59,22 @@ HRESULT CompleteAroundRecordedPoints(QORPolyBodyOverlay& overlay, ElementsList& 
   elements.addedPoints.RemoveAll();
   elements.recordsPoints = wasRecording;
   return FirstFailure(code, overlay.UpgradeContactsAsPermanent({}));
+}
+
+/// How many sides of the triangle have an odd number of triangles in play.
+int CountOddSides(QORPolyOverlayFace* face, int triangle) {
+  int vertices[3], count = 0;
+  GetTriangleVertices(face, triangle, vertices);
+  for (int side = 0; side < 3; ++side) {
+    const EdgeOrbit orbit(face, vertices[side], vertices[(side + 1) % 3]);
+    count += std::count_if(orbit.begin(), orbit.end(),
+                           [](const OrientedTriangle& around) {
+                             return !IsTriangleKept(around.face, around.triangle) &&
+                                    IsPermanentRef(around.face, around.triangle);
+                           }) %
+             2;
+  }
+  return count;
 }
 
 HRESULT Finish(QORPolyBodyOverlay& overlay, HRESULT code, int& healState, QORProgressCallback* progress) {
@@ -123,6 +147,22 @@ HRESULT FixListedTriangles(QORPolyBodyOverlay& overlay, ElementsList& listed, El
     if (code = ConformAroundElements(overlay, elements, nullptr); FAILED(code)) return code;
   }
   return E_FAIL;
+}
+
+void RestoreFlatTriangles(QORPolyBodyOverlay& overlay) {
+  std::vector<std::pair<QORPolyOverlayFace*, int>> waiting;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+      if (IsTriangleForced(face, triangle) && !IsTriangleDegenerated(face, triangle))
+        waiting.emplace_back(face, triangle);
+  // A triangle that comes back closes more sides than it opens, so this ends.
+  while (std::erase_if(waiting, [](const auto& entry) {
+    const auto& [face, triangle] = entry;
+    if (CountOddSides(face, triangle) < 2) return false;
+    face->GetTriangleStateTable()->SetForced(triangle, false);
+    return true;
+  })) {
+  }
 }
 
 bool HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles) {

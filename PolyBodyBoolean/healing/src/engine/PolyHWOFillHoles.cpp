@@ -67,6 +67,7 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   passes.doFreezePatches = false;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  if (SUCCEEDED(code)) RestoreFlatTriangles(overlay);
   return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
 }
 

@@ -105,6 +105,7 @@ HRESULT Impl::ContinueAndEndRun(int stage) {
 
 HRESULT Impl::RunStages(int stage) {
   const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
+  _mustStayClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   HRESULT code = PrepareOperands(stage);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
@@ -183,6 +184,8 @@ HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
   }
   // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
   code = Compute3DPartition(overlay);
+  // The passes have torn a crack into a solid, which would be missing in the result.
+  if (SUCCEEDED(code) && _mustStayClosed && HasLostVolume(overlay)) code = E_FAIL;
   if (FAILED(code) || _options->IsOriented()) return ReportDone(progress, code);
   if (_options->DoAllSpacePartitionAsVolume())
     return ReportDone(progress, SetWNForAllSpacePartition(overlay));

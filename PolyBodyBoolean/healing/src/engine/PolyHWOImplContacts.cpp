@@ -56,8 +56,10 @@ HRESULT RunPasses(QORPolyBodyOverlay& overlay,
   passes.SetProgressCallback(progress);
   passes.doFreezePatches = false;  // A fill may still bring patches.
   passes.doLimitFirstPass = true;
+  passes.doGiveUpEarly = true;
   HRESULT code = passes.Run(debug);
   if (SUCCEEDED(code)) code = AddNonManifoldElements(overlay);
+  if (SUCCEEDED(code)) RestoreFlatTriangles(overlay);
   if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
   return ReportDone(progress, FirstFailure(code, overlay.UpgradeContactsAsPermanent({})));
 }

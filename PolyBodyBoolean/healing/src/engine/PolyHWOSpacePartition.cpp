@@ -1,17 +1,22 @@
 #include "PolyHWOSpacePartition.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "PolyHWOEngineOptions.h"
+#include "PolyOverlayBorders.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeFiliation.h"
 #include "PolyOverlayVolumesFilterOperator.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayTriangle.h"
 #include "QORPolyOverlayWNPropagator.h"
 
 namespace Poly::HWO {
@@ -45,6 +50,33 @@ HRESULT ComputeExternalHullFrom3DPartition(QORPolyBodyOverlay& overlay) {
         SetTriangleFirstWN(face, triangle, jump, 0);
     }
   return S_OK;
+}
+
+bool IsOverlayClosed(const QORPolyBodyOverlay& overlay) {
+  bool isClosed = true;
+  const auto notice = [&](const Tip&, const Tip&, bool) {
+    isClosed = false;
+    return S_OK;
+  };
+  return SUCCEEDED(GoThroughBorders(
+             overlay, /*outsideOnly=*/false, [](QORPolyOverlayFace*) { return true; }, notice,
+             /*oddCounts=*/true)) &&
+         isClosed;
+}
+
+bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
+  double all = 0, loose = 0;
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle)) continue;
+      const double area = GetTriangleArea(face, triangle);
+      all += area;
+      unsigned back = 0, front = 0;
+      GetTriangleSideVolumes(face, triangle, back, front);
+      const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
+      if (back == front && (!record || record->Patches().begin() == record->Patches().end())) loose += area;
+    }
+  return loose > overlay.GetOptions().GetOverlayingTolerance() * std::sqrt(all);
 }
 
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) {
