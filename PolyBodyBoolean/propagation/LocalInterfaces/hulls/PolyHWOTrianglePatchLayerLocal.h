@@ -10,13 +10,18 @@
 
 namespace Poly::HWO {
 
-/// The patch of each triangle: by the id of the face, then by the number of the triangle; -1 for none.
-using QORMapFaceToMapIdTToIdPatch = std::vector<std::vector<int>>;
+/// The patch of each triangle: by the id of the face, then by the number of the triangle; -1 for none. It
+/// takes no room for the faces before the first one, so that one operand among thousands costs what it holds.
+struct QORMapFaceToMapIdTToIdPatch {
+  unsigned firstFace = 0;
+  std::vector<std::vector<int>> ofFaces;  ///< from the first face on
+};
 
 /// Returns -1 for a triangle without a patch.
 inline int GetPatchId(const QORMapFaceToMapIdTToIdPatch& map, const PolyOverlay::Triangle& triangle) {
-  if (triangle.cellId >= map.size()) return -1;
-  const std::vector<int>& ofFace = map[triangle.cellId];
+  const unsigned place = triangle.cellId - map.firstFace;  // far beyond the end for a lower id
+  if (place >= map.ofFaces.size()) return -1;
+  const std::vector<int>& ofFace = map.ofFaces[place];
   return static_cast<std::size_t>(triangle.triangle) < ofFace.size() ? ofFace[triangle.triangle] : -1;
 }
 

@@ -37,7 +37,7 @@ class PatchMerger {
       if (useWinding && count >= 4 && count % 2 == 0)
         if (const HRESULT code = PairAcrossBar(reduced.bar); FAILED(code)) return code;
     }
-    for (std::vector<int>& ofFace : _layer.map)
+    for (std::vector<int>& ofFace : _layer.map.ofFaces)
       for (int& patch : ofFace)
         if (patch >= 0) patch = _merged.Find(patch);
     return S_OK;

@@ -30,11 +30,12 @@ struct NumberedTriangles {
   QORMapFaceToMapIdTToIdPatch numbers;
 };
 
-NumberedTriangles NumberTriangles(const QORPolyBodyOverlay& overlay, const TriangleFilter& filter) {
+NumberedTriangles NumberTriangles(const QORPolyBodyOverlay& overlay, const CellPredicate& cells,
+                                  const TriangleFilter& filter) {
   NumberedTriangles result;
   for (unsigned id = 1; id <= overlay.GetMaxCellId(); ++id) {
     QORPolyOverlayFace* const face = overlay.GetFace(id);
-    if (!face) continue;
+    if (!face || (cells && !cells(*face))) continue;
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       if (IsTriangleOneSided(face, triangle) || (filter && !filter(*face, triangle))) continue;
       SetPatchId(result.numbers, Triangle(id, triangle), static_cast<int>(result.keys.size()));
@@ -136,7 +137,7 @@ TriangleFilter MakeTriangleFilter(const CellPredicate& cells, const FacePredicat
 HRESULT CreateBasicPatches(QORPolyBodyOverlay& overlay, const CellPredicate& cells,
                            const TriangleFilter& filter, const TrianglePairPredicate* trianglePairs,
                            const TipPairPredicate* tipPairs, TrianglePatchLayerLocal& layer) {
-  const NumberedTriangles triangles = NumberTriangles(overlay, filter);
+  const NumberedTriangles triangles = NumberTriangles(overlay, cells, filter);
   const std::vector<Tip> tips =
       OverlayTipIterator(overlay, [&](const QORPolyOverlayCell* cell) { return !cells || cells(*cell); });
   DisjointSets sets(static_cast<int>(triangles.keys.size()));

@@ -11,8 +11,14 @@ using namespace PolyOverlay;
 
 HRESULT SetPatchId(QORMapFaceToMapIdTToIdPatch& map, const Triangle& triangle, int patch) {
   if (GetPatchId(map, triangle) >= 0) return E_FAIL;
-  if (triangle.cellId >= map.size()) map.resize(triangle.cellId + 1);
-  std::vector<int>& ofFace = map[triangle.cellId];
+  if (map.ofFaces.empty()) map.firstFace = triangle.cellId;
+  if (triangle.cellId < map.firstFace) {
+    map.ofFaces.insert(map.ofFaces.begin(), map.firstFace - triangle.cellId, {});
+    map.firstFace = triangle.cellId;
+  }
+  const unsigned place = triangle.cellId - map.firstFace;
+  if (place >= map.ofFaces.size()) map.ofFaces.resize(place + 1);
+  std::vector<int>& ofFace = map.ofFaces[place];
   if (triangle.triangle >= std::ssize(ofFace)) ofFace.resize(triangle.triangle + 1, -1);
   ofFace[triangle.triangle] = patch;
   return S_OK;
