@@ -8,6 +8,10 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyBodyCellContactOperator.h"
+#include "QORPolyCellQueries.h"
+#include "QORPolyEdge.h"
+#include "QORPolyFace.h"
+#include "QORPolyVertex.h"
 #include "QORTolerance.h"
 
 /// Bodies that touch, and what the operator says about them.
@@ -36,6 +40,37 @@ inline std::vector<int> FacesByNormal(const Soup& soup) {
 
 inline zul::SharedPtr<QORPolyBody> MakeSolid(const Soup& soup) {
   return MakeBody(soup, FacesByNormal(soup), true);
+}
+
+/// A solid turned around the z axis, with one face for each side of its outline. The outline lists (radius,
+/// height) counter-clockwise; it is closed, or begins and ends on the axis.
+inline zul::SharedPtr<QORPolyBody> MakeTurnedSolid(const std::vector<QORMathPoint2D>& outline, int nbSectors) {
+  Soup soup;
+  std::vector<int> faces;
+  const int nbCorners = static_cast<int>(outline.size());
+  std::vector<int> starts;
+  for (const QORMathPoint2D& corner : outline) {
+    starts.push_back(static_cast<int>(soup.points.size()));
+    for (int k = 0; k < (corner.x == 0 ? 1 : nbSectors); ++k) {
+      const double angle = 2 * M_PI * k / nbSectors;
+      soup.points.emplace_back(corner.x * std::cos(angle), corner.x * std::sin(angle), corner.y);
+    }
+  }
+  const auto at = [&](int corner, int sector) {
+    corner %= nbCorners;
+    return outline[corner].x == 0 ? starts[corner] : starts[corner] + sector % nbSectors;
+  };
+  for (int side = 0; side < nbCorners; ++side)
+    for (int k = 0; k < nbSectors; ++k) {
+      const std::array<int, 4> quad = {at(side, k), at(side, k + 1), at(side + 1, k + 1), at(side + 1, k)};
+      for (const std::array<int, 3>& triangle :
+           {std::array{quad[0], quad[1], quad[2]}, std::array{quad[0], quad[2], quad[3]}})
+        if (triangle[0] != triangle[1] && triangle[1] != triangle[2] && triangle[2] != triangle[0]) {
+          soup.triangles.push_back(triangle);
+          faces.push_back(side);
+        }
+    }
+  return MakeBody(soup, faces, true);
 }
 
 using CellContacts = std::vector<QORPolyBodyCellContact::CellContact>;
@@ -74,6 +109,25 @@ struct ContactScene {
     return contacts;
   }
 };
+
+/// Where a point of a contact lies on the caller's body.
+inline QORMathPoint GetPosition(const QORPolyCellPoint& point) {
+  QORMathPoint position;
+  if (const QORPolyFace* const face = point.cell->CastToFace()) {
+    point.point.GetPosition(*face->GetMesh(), position);
+  } else if (const QORPolyEdge* const edge = point.cell->CastToEdge()) {
+    QORMathVector sum;
+    for (int i = 0; i < 3; ++i)
+      if (point.point.vertices[i]) {
+        edge->GetUses()[0].curve->GetVertexPosition(point.point.vertices[i], position);
+        sum += (position - QORMathPoint()) * point.point.weights[i];
+      }
+    position = QORMathPoint() + sum;
+  } else if (const QORPolyVertex* const vertex = point.cell->CastToVertex()) {
+    Poly::GetPosition(vertex, position);
+  }
+  return position;
+}
 
 inline double GetArea(const QORPolyBodyCellContact::ContactGeo& geo) {
   double area = 0;
