@@ -65,3 +65,6 @@ if(QOR_SANITIZE)
 endif()
 add_test(NAME install COMMAND ${CMAKE_COMMAND} -DBUILD=${PROJECT_BINARY_DIR} -DSOURCE=${PROJECT_SOURCE_DIR}/tests/install
                               -DCOMPILER=${CMAKE_CXX_COMPILER} -DFLAGS=${flags} -P ${PROJECT_SOURCE_DIR}/tests/install/run.cmake)
+
+# A test of recorders finds their makers in its own program.
+set_target_properties(PolyBodyBoolean_cellcontact_tests PROPERTIES ENABLE_EXPORTS ON)

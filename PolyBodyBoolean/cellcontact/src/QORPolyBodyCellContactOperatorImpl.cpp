@@ -5,6 +5,7 @@
 #include "PolyHWOPatchInfo.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "QORIPolyCellContactJsonReplay.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
@@ -41,8 +42,10 @@ QORPolyBodyCellContact::ContactGeo MakeContactGeo(const OverlapContactGeo& side)
 
 }  // namespace
 
+const char* QORIPolyCellContactJsonReplay::GetName() { return "QORPolyBodyCellContact"; }
+
 QORPolyBodyCellContactOperator::Impl::Impl(const QORPolyBodyCellContactOptions& options)
-    : _options(options) {}
+    : _options(options), _recorder(PolyJSON::Replay::NewRecorder<QORIPolyCellContactJsonReplay>()) {}
 
 QORPolyBodyCellContactOperator::Impl::~Impl() { Clear(); }
 
@@ -59,6 +62,7 @@ void QORPolyBodyCellContactOperator::Impl::Clear() {
 HRESULT QORPolyBodyCellContactOperator::Impl::ComputeContacts(
     std::span<const QORPolyBodyOperandInfo> operands) {
   Clear();
+  if (_recorder) _recorder->RecordInputs(operands, _options);
   HRESULT code = CreateOverlay(operands);
   if (SUCCEEDED(code)) code = DetectContacts();
   return FAILED(code) ? code : ComputeOverlapInfo();
@@ -132,6 +136,7 @@ HRESULT QORPolyBodyCellContactOperator::Impl::ComputeOverlapInfo() {
 }
 
 void QORPolyBodyCellContactOperator::Impl::GetCellContact(const ContactVisitor& visitor) const {
+  std::vector<QORPolyBodyCellContact::CellContact> recorded;
   for (const auto& [pair, entry] : _contacts) {
     const QORPolyOverlayCell *const first = pair.Cells[0], *const second = pair.Cells[1];
     QORPolyBodyCellContact::CellContact contact(first->origin, first->operand->tag, second->origin,
@@ -141,5 +146,7 @@ void QORPolyBodyCellContactOperator::Impl::GetCellContact(const ContactVisitor& 
       contact.Geos[side] = MakeContactGeo(entry.Sides[side]);
     }
     visitor(contact);
+    if (_recorder) recorded.push_back(std::move(contact));
   }
+  if (_recorder) _recorder->RecordContacts(recorded);
 }

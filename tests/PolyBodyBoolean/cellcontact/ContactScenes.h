@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "Bodies.h"
@@ -17,34 +18,30 @@
 /// Bodies that touch, and what the operator says about them.
 namespace test {
 
-/// Numbers the faces of a box, prism or lattice solid: 2 a + 1 or 2 a + 2 where the normal is against or
-/// along axis a, and 0 for triangles that are not square to an axis.
-inline std::vector<int> FacesByNormal(const Soup& soup) {
+/// Numbers the faces of a solid with flat sides square to the axes: one for each plane, in the order in which
+/// they come.
+inline std::vector<int> FacesByPlane(const Soup& soup) {
+  std::map<std::tuple<int, int, long>, int> numbers;
   std::vector<int> faces;
   for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
     const QORMathVector normal =
         (soup.Corner(t, 1) - soup.Corner(t, 0)) ^ (soup.Corner(t, 2) - soup.Corner(t, 0));
-    int face = 0;
-    for (int axis = 0; axis < 3; ++axis)
-      if (std::fabs(normal[axis]) > 0.999 * std::sqrt(normal.SquareNorm()))
-        face = 2 * axis + 1 + (normal[axis] > 0);
-    faces.push_back(face);
+    int axis = std::fabs(normal.y) > std::fabs(normal.x) ? 1 : 0;
+    if (std::fabs(normal.z) > std::fabs(normal[axis])) axis = 2;
+    const long place = std::lround(1e6 * soup.Corner(t, 0)[axis]);
+    faces.push_back(numbers.try_emplace({axis, normal[axis] > 0, place}, numbers.size()).first->second);
   }
-  std::map<int, int> numbers;  // without gaps
-  for (const int face : faces) numbers.emplace(face, 0);
-  int next = 0;
-  for (auto& [face, number] : numbers) number = next++;
-  for (int& face : faces) face = numbers[face];
   return faces;
 }
 
 inline zul::SharedPtr<QORPolyBody> MakeSolid(const Soup& soup) {
-  return MakeBody(soup, FacesByNormal(soup), true);
+  return MakeBody(soup, FacesByPlane(soup), true);
 }
 
 /// A solid turned around the z axis, with one face for each side of its outline. The outline lists (radius,
 /// height) counter-clockwise; it is closed, or begins and ends on the axis.
-inline zul::SharedPtr<QORPolyBody> MakeTurnedSolid(const std::vector<QORMathPoint2D>& outline, int nbSectors) {
+inline zul::SharedPtr<QORPolyBody> MakeTurnedSolid(const std::vector<QORMathPoint2D>& outline,
+                                                   int nbSectors) {
   Soup soup;
   std::vector<int> faces;
   const int nbCorners = static_cast<int>(outline.size());

@@ -30,8 +30,8 @@ Soup FineBox(const QORMathPoint& low, const QORMathPoint& high, int n) {
 }
 
 /// The length of a closed border, from the points that the contact gives for the caller's body.
-double GetLength(const QORPolyBodyCellContact::ContactGeo& geo, const QORPolyBodyCellContact::CurveGeo& border,
-                 const QORPolyBody& body) {
+double GetLength(const QORPolyBodyCellContact::ContactGeo& geo,
+                 const QORPolyBodyCellContact::CurveGeo& border, const QORPolyBody& body) {
   std::vector<QORMathPoint> points;
   for (const int index : border.Indices) {
     const QORPolyCellPoint& point = geo.Points[index];
@@ -39,7 +39,8 @@ double GetLength(const QORPolyBodyCellContact::ContactGeo& geo, const QORPolyBod
     points.push_back(GetPosition(point));
   }
   double length = 0;
-  for (std::size_t i = 0; i < points.size(); ++i) length += points[i].DistanceTo(points[(i + 1) % points.size()]);
+  for (std::size_t i = 0; i < points.size(); ++i)
+    length += points[i].DistanceTo(points[(i + 1) % points.size()]);
   return length;
 }
 
@@ -57,8 +58,8 @@ TEST(FaceContact, StackedBoxesTouchWhereTheirFootprintsOverlap) {
           if (isTurned) motion = RandomMotion(random);
           ContactScene scene;
           scene.Add(MakeSolid(FineBox({0, 0, 0}, {1, 1, 1}, nbCuts)), motion);
-          scene.Add(MakeSolid(FineBox({stack.x, stack.y, 1 + gap}, {stack.x + stack.size, stack.y + stack.size, 2},
-                                      5 - nbCuts)),
+          scene.Add(MakeSolid(FineBox({stack.x, stack.y, 1 + gap},
+                                      {stack.x + stack.size, stack.y + stack.size, 2}, 5 - nbCuts)),
                     motion);
           CellContacts contacts;
           ASSERT_GE(scene.Compute(contacts), 0);
@@ -137,7 +138,8 @@ TEST(FaceContact, BricksOfARandomWallTouchTheirNeighbours) {
             expected *= std::max(common, 0.0);
         }
         if (nbLevel != 1) expected = 0;
-        EXPECT_NEAR(areas[std::pair(i + 1, j + 1)], expected, 1e-9) << "wall " << wall << ", " << i << ", " << j;
+        EXPECT_NEAR(areas[std::pair(i + 1, j + 1)], expected, 1e-9)
+            << "wall " << wall << ", " << i << ", " << j;
       }
   }
 }
