@@ -1,12 +1,14 @@
 #include "IntersectionReader.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "PolyOverlayContactRecord.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayOrderings.h"
+#include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleIntersectionIterator.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyCellContactOptions.h"
@@ -40,6 +42,46 @@ void InsertTip(QORPolyOverlayTip* tip, std::vector<QORPolyOverlayTip*>& tips) {
 }
 
 }  // namespace
+
+QORPolyOverlayTip* TipMaker::Find(const QORPolyCopoint& side) const {
+  // A place near the end of its step may have been entered in the next one.
+  constexpr double Slack = 1e-3;
+  const auto getStep = [&](int i, double slack) {
+    return static_cast<std::int64_t>(std::floor(side.weight[i] / LeastWeight + slack));
+  };
+  for (const double slackU : {-Slack, Slack})
+    for (const double slackV : {-Slack, Slack})
+      if (const auto found = _tips.find({side.support->serial, getStep(0, slackU), getStep(1, slackV)});
+          found != _tips.end())
+        return found->second;
+  return nullptr;
+}
+
+void TipMaker::Insert(const QORPolyCopoint& side, QORPolyOverlayTip* tip) {
+  const auto getStep = [&](int i) {
+    return static_cast<std::int64_t>(std::floor(side.weight[i] / LeastWeight));
+  };
+  _tips.try_emplace({side.support->serial, getStep(0), getStep(1)}, tip);
+}
+
+QORPolyOverlayTip* TipMaker::GetOrAddTip(const QORPolyCopoint& side) {
+  QORPolyOverlayElement* const support = side.support;
+  if (support->IsTip()) return support->AsTip();
+  if (_knownSupports.insert(support->serial).second)
+    for (const QORPolyCopoint* const place : support->Points())
+      if (QORPolyOverlayTip* const tip = place->GetMate()->support->AsTip();
+          tip && place->GetPoint()->IsExplicitLink())
+        Insert(*place, tip);
+  if (QORPolyOverlayTip* const tip = Find(side)) return tip;
+
+  QORPolyOverlayTip* tip = nullptr;
+  QORPolyOverlayPoint* link = nullptr;
+  if (FAILED(_overlay.AddTip(QORPolyOverlayTip(support->cell, side.GetPosition()), tip)) || !tip ||
+      FAILED(AddPointOnElement(_overlay, tip, support, /*isExplicitLink=*/true, side.weight, link)))
+    return nullptr;
+  Insert(side, tip);
+  return tip;
+}
 
 HRESULT IntersectionReader::SetTriangle(const ContactRecord& intersection, int number) {
   const Triangle key = intersection.sides[number].GetTriangle();
@@ -77,6 +119,7 @@ HRESULT IntersectionReader::Read(const ContactRecord& intersection) {
 
   for (TriangleIntersectionIterator found(intersection); !found.IsEnd(); ++found) {
     QORPolyOverlayPoint prototype;
+    QORPolyOverlayTip* tips[2];
     for (const int side : {0, 1}) {
       QORPolyOverlayElement* support = nullptr;
       double weights[3];
@@ -84,13 +127,14 @@ HRESULT IntersectionReader::Read(const ContactRecord& intersection) {
         return code;
       if (!support->IsTip()) SnapToBorder(support, weights);
       prototype.side[side].SetSupportAndCoordinates(support, weights, true);
+      tips[side] = _tips.GetOrAddTip(prototype.side[side]);
     }
     QORPolyOverlayPoint* point = nullptr;
-    const HRESULT code = _overlay.AddPointWithTipSnapping(prototype, true, point);
+    const HRESULT code = _overlay.AddPointOnElements(tips[0], tips[1], point);
     if (FAILED(code) || !point) return FirstFailure(code, E_FAIL);
     // A point that was there already may have its sides the other way round.
-    const bool isReversed = GetExplicitElement(point->side[0].support) != prototype.side[0].support;
-    for (const int side : {0, 1}) AddCopoint(&point->side[side ^ static_cast<int>(isReversed)], _sides[side]);
+    const int first = point->side[0].support != tips[0];
+    for (const int side : {0, 1}) AddCopoint(&point->side[side ^ first], _sides[side]);
   }
   if (!_sides[0].common || !_sides[1].common) return E_FAIL;
 

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <cstdint>
+#include <map>
+#include <set>
+#include <tuple>
 #include <vector>
 
 #include "PolyOverlayForward.h"
@@ -14,13 +18,34 @@ struct ContactRecord;
 
 namespace PolyOverlay::CellContact {
 
+/// Makes the tips for places on bars and triangles, one for each place, however many there are on an element.
+class TipMaker {
+ public:
+  explicit TipMaker(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
+
+  /// Returns the tip at the place of a side, which is the support itself when that is a tip. Null after a
+  /// failure.
+  QORPolyOverlayTip* GetOrAddTip(const QORPolyCopoint& side);
+
+ private:
+  /// The number of the support, and the first two weights in steps.
+  using Place = std::tuple<unsigned, std::int64_t, std::int64_t>;
+
+  QORPolyOverlayTip* Find(const QORPolyCopoint& side) const;
+  void Insert(const QORPolyCopoint& side, QORPolyOverlayTip* tip);
+
+  QORPolyBodyOverlay& _overlay;
+  std::map<Place, QORPolyOverlayTip*> _tips;
+  std::set<unsigned> _knownSupports;
+};
+
 /// Takes the intersection of two triangles into the overlay, as points between tips, and tells the collector
 /// which part of each triangle touches which cell.
 class IntersectionReader {
  public:
   IntersectionReader(QORPolyBodyOverlay& overlay, const QORPolyBodyCellContactOptions& options,
                      QORPolyCellContactTriangleOverlap& collector)
-      : _overlay(overlay), _options(options), _collector(collector) {}
+      : _overlay(overlay), _options(options), _collector(collector), _tips(overlay) {}
 
   HRESULT Read(const ContactRecord& intersection);
 
@@ -43,6 +68,7 @@ class IntersectionReader {
   QORPolyBodyOverlay& _overlay;
   const QORPolyBodyCellContactOptions& _options;
   QORPolyCellContactTriangleOverlap& _collector;
+  TipMaker _tips;
   Side _sides[2];
 };
 
