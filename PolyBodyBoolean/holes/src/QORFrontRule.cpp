@@ -4,6 +4,8 @@
 
 #include "QORFrontRule.h"
 
+#include <algorithm>
+
 #include "QORIPolyMesh.h"
 #include "QORMathConstants.h"
 

@@ -1,5 +1,7 @@
 #include "QORPolyHoleFilling.h"
 
+#include <algorithm>
+
 #include "QORFrontRule.h"
 #include "QORIPolyHoleBoundary.h"
 #include "QORIPolyMesh.h"

@@ -1,66 +1,63 @@
 #pragma once
 
-#include <algorithm>
 #include <type_traits>
 #include <vector>
 
+#include "QORExport.h"
 #include "QORResult.h"
+
+/// What the lists of all kinds of observers have in common.
+class QOR_EXPORT QORPolyObserverListBase {
+ public:
+  bool IsEmpty() const { return _observers.empty(); }
+
+ protected:
+  QORPolyObserverListBase() = default;
+  QORPolyObserverListBase(const QORPolyObserverListBase&) {}
+  QORPolyObserverListBase& operator=(const QORPolyObserverListBase&) { return *this; }
+  ~QORPolyObserverListBase() = default;
+
+  HRESULT AddObserver(void* observer);
+  HRESULT RemoveObserver(void* observer);
+
+  struct QOR_EXPORT Walk {
+    explicit Walk(QORPolyObserverListBase& walked) : list(walked) { ++list._telling; }
+    ~Walk();
+    Walk(const Walk&) = delete;
+    Walk& operator=(const Walk&) = delete;
+    QORPolyObserverListBase& list;
+  };
+
+  std::vector<void*> _observers;  ///< null: went while the list was being walked
+
+ private:
+  int _telling = 0;  ///< how many walks over the list are under way
+};
 
 /// The observers of one object. They are not counted and are told in the order of their registration. One may
 /// leave while it is being told; one that joins meanwhile hears the next event. A copy of the list is empty.
 template <class Observer>
-class QORPolyObserverList {
+class QORPolyObserverList : public QORPolyObserverListBase {
  public:
-  QORPolyObserverList() = default;
-  QORPolyObserverList(const QORPolyObserverList&) {}
-  QORPolyObserverList& operator=(const QORPolyObserverList&) { return *this; }
-
   /// S_FALSE when the observer is there already.
-  HRESULT Add(Observer* observer) {
-    if (!observer) return E_INVALIDARG;
-    if (std::find(_observers.begin(), _observers.end(), observer) != _observers.end()) return S_FALSE;
-    _observers.push_back(observer);
-    return S_OK;
-  }
-
+  HRESULT Add(Observer* observer) { return AddObserver(observer); }
   /// S_FALSE when the observer is not there.
-  HRESULT Remove(Observer* observer) {
-    const auto found = std::find(_observers.begin(), _observers.end(), observer);
-    if (!observer || found == _observers.end()) return S_FALSE;
-    if (_telling)
-      *found = nullptr;
-    else
-      _observers.erase(found);
-    return S_OK;
-  }
-
-  bool IsEmpty() const { return _observers.empty(); }
+  HRESULT Remove(Observer* observer) { return RemoveObserver(observer); }
 
   /// Calls `event` for every observer, also when one refuses, and returns the first negative answer.
   template <class Event>
   HRESULT Tell(Event event) {
-    if (_observers.empty()) return S_OK;
+    if (IsEmpty()) return S_OK;
     HRESULT result = S_OK;
     const Walk walk(*this);
     for (std::size_t i = 0, count = _observers.size(); i < count; ++i) {
-      if (!_observers[i]) continue;
-      if constexpr (std::is_void_v<decltype(event(*_observers[i]))>)
-        event(*_observers[i]);
+      auto* const observer = static_cast<Observer*>(_observers[i]);
+      if (!observer) continue;
+      if constexpr (std::is_void_v<decltype(event(*observer))>)
+        event(*observer);
       else
-        result = FirstFailure(result, event(*_observers[i]));
+        result = FirstFailure(result, event(*observer));
     }
     return FAILED(result) ? result : S_OK;
   }
-
- private:
-  struct Walk {
-    explicit Walk(QORPolyObserverList& walked) : list(walked) { ++list._telling; }
-    ~Walk() {
-      if (--list._telling == 0) std::erase(list._observers, nullptr);
-    }
-    QORPolyObserverList& list;
-  };
-
-  std::vector<Observer*> _observers;  ///< null: went while the list was being walked
-  int _telling = 0;                   ///< how many walks over the list are under way
 };

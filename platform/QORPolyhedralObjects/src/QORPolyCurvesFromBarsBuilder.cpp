@@ -1,5 +1,7 @@
 #include "QORPolyCurvesFromBarsBuilder.h"
 
+#include <algorithm>
+
 #include "JoinBars.h"
 
 HRESULT QORPolyCurvesFromBarsBuilder::Build(QORIPolyMesh& mesh, const QORPolySurfaceFacetSupportLayer& faces,
