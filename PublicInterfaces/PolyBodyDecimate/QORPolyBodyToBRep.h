@@ -19,9 +19,9 @@ class QOR_EXPORT QORPolyBodyToBRep {
   /// changed.
   ///
   /// Each body gives one result, of which the caller gets one reference; null for a null body or after a
-  /// failure, whose code is returned. Cracks close up to twice the body's sag, or the resolution where the
-  /// sag is -1, but never up to the height of its thinnest triangle. Every scale level has the default
-  /// tolerances.
+  /// failure, whose code is returned. Cracks close up to twice the body's sag, or the resolution of its scale
+  /// level where the sag is -1, but never up to the height of its thinnest triangle. The levels are those of
+  /// `GetIsolatedScaledQORTolerance`; 0 is the default one.
   ///
   /// With `convertWires`, a wire that runs along the border of a face, also of another body with the same
   /// transformation, becomes an edge of that face. With `deleteWires` it then goes; a body that is left empty

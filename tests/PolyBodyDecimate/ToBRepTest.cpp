@@ -3,9 +3,11 @@
 #include <cstdio>
 #include <fstream>
 
+#include "BodyRules.h"
 #include "QORPolyBodyToBRep.h"
 #include "QORPolyLine.h"
 #include "QORPolySurfaceVertex.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "Shapes.h"
 
 namespace {
@@ -13,14 +15,16 @@ namespace {
 using test::Body;
 
 std::vector<Body> Prepare(const std::vector<Body>& bodies, QORListValQORMathTransformation& transformations,
-                          float sag) {
+                          float sag, int scaleLevel = 0) {
   QORRawCollPV inputs, results;
+  QORRawCollint scaleLevels;
   QORRawCollfloat sags;
   for (const Body& body : bodies) {
     inputs.Append(body.get());
     sags.Append(sag);
+    scaleLevels.Append(scaleLevel);
   }
-  EXPECT_EQ(QORPolyBodyToBRep().Run(inputs, transformations, results, {}, sags, 1, 1, 1), S_OK);
+  EXPECT_EQ(QORPolyBodyToBRep().Run(inputs, transformations, results, scaleLevels, sags, 1, 1, 1), S_OK);
   std::vector<Body> owned;
   for (void* const result : results) owned.push_back(Body::Attach(static_cast<QORPolyBody*>(result)));
   return owned;
@@ -38,7 +42,11 @@ TEST(ToBRep, CracksCloseUpToTwiceTheSag) {
   EXPECT_FALSE(results[0]);
   test::ExpectSolid(*results[1], 2);
   EXPECT_EQ(test::CountCells(*results[1]), (std::array{6, 12, 8}));
-  EXPECT_FALSE(test::IsClosed(test::Welded(test::ToSoup(*Prepare({body}, none, -1)[0]))));
+  // Without a sag it is the resolution of the scale level that counts.
+  for (const int level : {0, 2, 3, 4}) {
+    const Body result = Prepare({body}, none, -1, level)[0];
+    EXPECT_EQ(test::IsClosed(test::Welded(test::ToSoup(*result))), level == 4) << level;
+  }
 }
 
 TEST(ToBRep, ATriangleWithoutAreaGoesAndAThinOneStays) {
@@ -104,6 +112,22 @@ struct Tools : QORPolyBodyToBRep {
     const Body merged = Body::Attach(made);
     SplitEdgesOnInternalPolyVertices(*merged);
     EXPECT_EQ(test::CountCells(*merged), (std::array{1, 4, 4}));
+
+    // A ring without a vertex at its start.
+    const Body disc = QORPolyBody::New();
+    QORPolyFace* const inside = disc->MakeFace(test::MakeMesh(test::CubeSide(5, 1)).get());
+    const auto ring =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(inside->GetSurface()));
+    for (const int vertex : {1, 2, 4, 3}) ring->AppendSurfaceVertex(vertex);
+    ring->SetClosed(true);
+    ASSERT_TRUE(disc->MakeFaceEdge(inside, nullptr, nullptr, ring.get()));
+    for (const int vertex : {2, 4})
+      disc->MakeFaceVertex(inside, zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+                                       QORPolySurfaceVertex::New(inside->GetSurface(), vertex))
+                                       .get());
+    SplitEdgesOnInternalPolyVertices(*disc);
+    EXPECT_EQ(test::CountCells(*disc), (std::array{1, 2, 2}));
+    EXPECT_EQ(test::FindBrokenRule(*disc), "");
   }
 };
 

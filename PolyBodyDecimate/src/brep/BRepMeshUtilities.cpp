@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+#include <iterator>
 #include <map>
 #include <set>
 #include <vector>
@@ -82,7 +82,11 @@ void QORPolyBodyToBRep::SplitEdgesOnInternalPolyVertices(QORPolyBody& body) {
       pieces.push_back({{surfaceVertex}, cell->CastToVertex(), edge->GetEndVertex()});
     }
     if (pieces.size() == 1) continue;
-    if (line->IsClosed()) pieces.back().surfaceVertices.push_back(pieces.front().surfaceVertices.front());
+    if (line->IsClosed()) {  // without a vertex at its start, where no piece may end
+      std::ranges::copy(pieces.front().surfaceVertices, std::back_inserter(pieces.back().surfaceVertices));
+      pieces.back().end = pieces.front().end;
+      pieces.erase(pieces.begin());
+    }
     body.DeleteEdge(edge);
     for (const Piece& piece : pieces) {
       const auto part =

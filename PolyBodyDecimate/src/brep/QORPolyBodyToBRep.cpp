@@ -25,8 +25,9 @@ constexpr double HeightShare = 0.9;
 /// At the smallest height itself, rounding would decide whether the thinnest triangle is a crack.
 constexpr double JustBelow = 1 - 1e-6;
 
-double ChooseTolerance(double height, float sag) {
-  if (sag == NoSag) return std::min(JustBelow * height, QORGetDefaultTolerance().GetResolution());
+double ChooseTolerance(double height, float sag, int scaleLevel) {
+  if (sag == NoSag)
+    return std::min(JustBelow * height, GetIsolatedScaledQORTolerance(scaleLevel).GetResolution());
   return 2 * sag <= height ? 2 * sag : HeightShare * height;
 }
 
@@ -65,9 +66,9 @@ std::vector<std::pair<int, int>> FindCoincidentVertices(const QORPolyBody& body)
 }  // namespace
 
 HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTransformation& transformations,
-                               QORRawCollPV& results, const QORRawCollint&, const QORRawCollfloat& sags,
-                               unsigned char convertWires, unsigned char deleteWires,
-                               unsigned char removeIntersectingTriangles) {
+                               QORRawCollPV& results, const QORRawCollint& scaleLevels,
+                               const QORRawCollfloat& sags, unsigned char convertWires,
+                               unsigned char deleteWires, unsigned char removeIntersectingTriangles) {
   HRESULT code = S_OK;
   QORRawCollPV prepared;
   QORRawColldouble tolerances;
@@ -75,7 +76,8 @@ HRESULT QORPolyBodyToBRep::Run(const QORRawCollPV& bodies, QORListValQORMathTran
   for (int i = 1; i <= bodies.Size(); ++i) {
     Body body = static_cast<QORPolyBody*>(bodies[i]);
     const double height = body ? std::max(GetMinTriangleHeightInBody(*body), 0.0) : 0.0;
-    tolerances.Append(ChooseTolerance(height, i <= sags.Size() ? sags[i] : NoSag));
+    tolerances.Append(ChooseTolerance(height, i <= sags.Size() ? sags[i] : NoSag,
+                                      i <= scaleLevels.Size() ? scaleLevels[i] : 0));
     if (body) {
       HRESULT result = Rebuild(body, 0, 0, false);
       if (SUCCEEDED(result)) result = Poly::SubstituteWithEditableGeometry(*body);

@@ -118,7 +118,7 @@ void Plugin::AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, F
     keys[i] = triangle.bars[i];
   }
   int order[3], vertices[3];
-  if (!Poly::OrderTriangleCorners(positions, keys, order)) return;
+  if (!Poly::OrderTriangleVertices(positions, keys, order)) return;
   Poly::QuadricCorner corners[3] = {};
   for (int i = 0; i < 3; ++i) {
     const int node = triangle.nodes[order[i]];
@@ -127,7 +127,7 @@ void Plugin::AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, F
   }
 
   scratch.positionQuadrics.Clear();
-  Poly::AddTriangleQuadric(corners, _dimension, scratch.positionQuadrics.GetPositionBlock(1));
+  Poly::ComputeTriangleQuadric(corners, _dimension, scratch.positionQuadrics.GetPositionBlock(1));
   for (const int node : triangle.nodes)
     _frames[frame].positionQuadrics.Add(node, scratch.positionQuadrics, 1);
 
@@ -142,7 +142,7 @@ void Plugin::AccumulateNodeQuadric(const Graph::Triangle& triangle, int frame, F
     QuadricLayer& own = scratch.dataQuadrics[l];
     own.Clear();
     const QORPolyQMQuadricView view = own.GetView(1);
-    Poly::AddTriangleQuadric(corners, _dimension, layer.GetDimension(), view.data, view.cross);
+    Poly::ComputeTriangleQuadric(corners, _dimension, layer.GetDimension(), view.data, view.cross);
     for (const int node : triangle.nodes)
       if (_graph->GetNodeType(node) == Graph::Face) _frames[frame].dataQuadrics[l].Add(node, own, 1);
   }

@@ -154,13 +154,13 @@ bool Engine::Compute(const QORIPolyMesh& mesh, const QORIPolySurfaceVertexNormal
   mesh.GetTriangle(triangle, v);
   mesh.GetTrianglePoints(triangle, points[0], points[1], points[2]);
   const std::uint64_t keys[] = {KeyOfBar(v[0], v[1]), KeyOfBar(v[1], v[2]), KeyOfBar(v[2], v[0])};
-  if (!Poly::OrderTriangleCorners(points, keys, order)) return false;
+  if (!Poly::OrderTriangleVertices(points, keys, order)) return false;
   const QORMathPoint corners[] = {points[order[0]], points[order[1]], points[order[2]]};
-  Poly::AddTriangleQuadric(corners, quadric.position.data());
+  Poly::ComputeTriangleQuadric(corners, quadric.position.data());
   if (!_hasNormals || !normals) return true;
   QORMathVector values[3];
   for (int i = 0; i < 3; ++i) normals->Get(v[order[i]], values[i]);
-  Poly::AddTriangleQuadric(corners, values, quadric.data.data(), quadric.cross.data());
+  Poly::ComputeTriangleQuadric(corners, values, quadric.data.data(), quadric.cross.data());
   return true;
 }
 

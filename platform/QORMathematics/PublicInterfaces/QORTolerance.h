@@ -24,10 +24,14 @@ class QOR_EXPORT QORTolerance {
   /// Stands for "no distance yet"; its square is finite and below 1e36.
   constexpr double GetInfinite() const { return QORMathInfinite; }
 
-  /// For which size of models the set is made. There is one, 0: parts measured in millimetres.
-  constexpr int GetScaleCategory() const { return 0; }
+  /// For which size of models the set is made. 0: parts measured in millimetres; each step up is for models
+  /// that are a hundred times as large.
+  constexpr int GetScaleCategory() const { return _scaleCategory; }
 
  private:
+  friend constexpr QORTolerance GetIsolatedScaledQORTolerance(int level);
+
+  int _scaleCategory = 0;
   double _resolution = 1e-3;
   double _lengthEpsilon = 1e-6;
   double _numericEpsilon = 1e-12;
@@ -42,3 +46,17 @@ inline constexpr QORTolerance DefaultTolerance{};
 
 /// The tolerances used where the caller gives none. Lives as long as the process.
 constexpr const QORTolerance& QORGetDefaultTolerance() { return qor_detail::DefaultTolerance; }
+
+/// The tolerances of a scale level from 1, for the smallest models, to 5. Level 3 is the default, and so is
+/// every other number. All lengths grow by a hundred from level to level.
+constexpr QORTolerance GetIsolatedScaledQORTolerance(int level) {
+  constexpr int DefaultLevel = 3;
+  constexpr double Scales[] = {1e-4, 1e-2, 1, 1e2, 1e4};
+  QORTolerance tolerance;
+  if (level < 1 || level > 5) return tolerance;
+  tolerance._scaleCategory = level - DefaultLevel;
+  for (double* const length :
+       {&tolerance._resolution, &tolerance._lengthEpsilon, &tolerance._largestCoordinate})
+    *length *= Scales[level - 1];
+  return tolerance;
+}

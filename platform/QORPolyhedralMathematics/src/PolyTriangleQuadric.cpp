@@ -51,7 +51,7 @@ struct Frame {
 
 }  // namespace
 
-bool Poly::OrderTriangleCorners(const QORMathPoint corners[3], const std::uint64_t keys[3], int order[3]) {
+bool Poly::OrderTriangleVertices(const QORMathPoint corners[3], const std::uint64_t keys[3], int order[3]) {
   const auto beats = [&](int side, int other) {
     const double own = corners[side].SquareDistanceTo(corners[(side + 1) % 3]);
     const double others = corners[other].SquareDistanceTo(corners[(other + 1) % 3]);
@@ -66,30 +66,30 @@ bool Poly::OrderTriangleCorners(const QORMathPoint corners[3], const std::uint64
   return ((corners[next] - corners[first]) ^ (corners[previous] - corners[first])).SquareNorm() > 0;
 }
 
-void Poly::AddTriangleQuadric(const QuadricCorner corners[3], int n, double* position) {
+void Poly::ComputeTriangleQuadric(const QuadricCorner corners[3], int n, double* position) {
   const Frame frame(corners, n);
   frame.AddBlock(0, position);
   position[n * (n + 3) / 2] += frame.C();
 }
 
-void Poly::AddTriangleQuadric(const QuadricCorner corners[3], int n, int m, double* data, double* cross) {
+void Poly::ComputeTriangleQuadric(const QuadricCorner corners[3], int n, int m, double* data, double* cross) {
   const Frame frame(corners, n + m);
   frame.AddBlock(n, data);
   for (int i = n; i < n + m; ++i)
     for (int j = 0; j < n; ++j) *cross++ += frame.A(i, j);
 }
 
-void Poly::AddTriangleQuadric(const QORMathPoint corners[3], double* position) {
+void Poly::ComputeTriangleQuadric(const QORMathPoint corners[3], double* position) {
   const auto at = [&](int i) { return QuadricCorner{corners[i].x, corners[i].y, corners[i].z}; };
   const QuadricCorner all[3] = {at(0), at(1), at(2)};
-  AddTriangleQuadric(all, 3, position);
+  ComputeTriangleQuadric(all, 3, position);
 }
 
-void Poly::AddTriangleQuadric(const QORMathPoint corners[3], const QORMathVector values[3], double* data,
-                              double* cross) {
+void Poly::ComputeTriangleQuadric(const QORMathPoint corners[3], const QORMathVector values[3], double* data,
+                                  double* cross) {
   const auto at = [&](int i) {
     return QuadricCorner{corners[i].x, corners[i].y, corners[i].z, values[i].x, values[i].y, values[i].z};
   };
   const QuadricCorner all[3] = {at(0), at(1), at(2)};
-  AddTriangleQuadric(all, 3, 3, data, cross);
+  ComputeTriangleQuadric(all, 3, 3, data, cross);
 }

@@ -61,6 +61,7 @@ const std::vector<int>& QORPolySubMesh::Vertices() const {
     }
     std::sort(vertices.begin(), vertices.end());
     vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+    vertices.shrink_to_fit();  // there were six times as many
     return vertices;
   });
 }

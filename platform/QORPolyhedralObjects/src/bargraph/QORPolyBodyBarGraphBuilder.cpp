@@ -38,9 +38,13 @@ class QORPolyBodyBarGraphBuilder::Conversion {
 
   HRESULT Run() {
     if (const HRESULT result = ReadPositions(); FAILED(result)) return result;
-    // Growing to the exact size for each of many bodies would copy the graph each time.
-    if (_firstNode == 0)
-      _graph.Reserve(static_cast<int>(_joined.points.size()), 3 * Poly::GetNbFacets(_body) / 2);
+    // Growing to the exact size for each of many bodies would copy the graph each time. By Euler's formula
+    // there are about as many bars as points and triangles together; handles and touching sheets have a few
+    // more.
+    if (_firstNode == 0) {
+      const int nbPoints = static_cast<int>(_joined.points.size());
+      _graph.Reserve(nbPoints, nbPoints + nbPoints / 16 + Poly::GetNbFacets(_body));
+    }
     for (std::size_t point = 0; point < _joined.points.size(); ++point) {
       const int node = AddNode(_positions[0][point]);
       for (int frame = 1; frame < _graph.GetNbFrames(); ++frame)
