@@ -11,6 +11,7 @@
 #include "QORPolyCellQueries.h"
 #include "QORPolyEdgeFaceIterator.h"
 #include "QORPolyFaceOrbitEdgeIterator.h"
+#include "QORPolySubMesh.h"
 #include "QORPolyVertexEdgeIterator.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -76,6 +77,24 @@ class FiliationKeeper final : public QORPolyBodySmallCellRemoval::Observer, priv
   QORPolyBodyNaryObserverConcatenator& _concatenator;
   QORPolyBodyOperandCells _gathered;  ///< the origins of the cells that have gone in this collapse
 };
+
+QORPolyBodyNaryObserverConcatenator* GetConcatenator(const QORPolyBodySmallCellRemoval::Observer* observer) {
+  return observer ? observer->GetConcatenator() : nullptr;
+}
+
+/// Faces that are parts of a mesh get new numbers, of which the records have to hear.
+HRESULT MakeEditable(QORPolyBody& body, QORPolyBodyNaryObserverConcatenator* records,
+                     Poly::SubstitutedFaces& substituted) {
+  for (QORPolyFace* const face : body.GetFaces()) {
+    if (!records || !QORPolySubMesh::Cast(face->GetSurface())) continue;
+    std::vector<int> formerVertices, formerTriangles;
+    const HRESULT result = Poly::CompactFace(body, *face, &formerVertices, &formerTriangles);
+    if (FAILED(result)) return result;
+    records->ReactToCompactFace(*face, formerVertices, formerTriangles);
+    substituted.push_back(face->GetTag());
+  }
+  return Poly::SubstituteWithEditableGeometry(body, &substituted);
+}
 
 /// Infinite for an edge without curve.
 double LengthOf(const QORPolyEdge& edge) {
@@ -230,21 +249,13 @@ class QORPolyBodySmallCellRemoval::Pass final : private EndsWatcher {
         const int farthest = FindFarthestVertex(*curve);
         const HRESULT result = farthest ? Poly::SplitEdge(_body, loop, farthest, first, second) : E_FAIL;
         if (FAILED(result)) return result;
-        HandOnOrigins(*first, *second);
+        if (auto* const records = GetConcatenator(_observer)) records->ReactToSplitEdge(*first, *second);
       }
       for (QORPolyEdge* const half : {first, second})
         if (half && (LengthOf(*half) <= _length || _candidates.Contains(half)))
           _candidates.Update(half, LengthOf(*half));
     }
     return S_OK;
-  }
-
-  /// The new half of an edge, and the vertex between the halves, come from where the edge comes from.
-  void HandOnOrigins(const QORPolyEdge& first, QORPolyEdge& second) const {
-    QORPolyBodyNaryObserverConcatenator* const records = _observer ? _observer->GetConcatenator() : nullptr;
-    if (!records) return;
-    records->AppendToCell(&second, records->GetOperandCells(&first));
-    records->AppendToCell(second.GetStartVertex(), records->GetOperandCells(&first));
   }
 
   void PrepareToDeleteEdge(QORPolyBody&, QORPolyEdge& edge) override { _candidates.Remove(&edge); }
@@ -268,7 +279,7 @@ HRESULT QORPolyBodySmallCellRemoval::Run(QORPolyBody& body, Observer* observer) 
   if (!edge) return S_FALSE;
 
   Poly::SubstitutedFaces substituted;
-  HRESULT result = Poly::SubstituteWithEditableGeometry(body, &substituted);
+  HRESULT result = MakeEditable(body, GetConcatenator(observer), substituted);
   while (edge && SUCCEEDED(result)) {
     result = pass.ProcessNativeAndEditableBody(edge);
     edge = pass.FindSmallestEdgeCandidate(body);

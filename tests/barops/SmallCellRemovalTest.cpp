@@ -3,6 +3,7 @@
 #include <set>
 
 #include "BarOpsSupport.h"
+#include "Origins.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
@@ -41,7 +42,10 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
       int middle;
       if (length < 1e-6) edge->GetUses().front().curve->SplitBar(1, 2, middle);
     }
-    QORPolyBodyNaryObserverConcatenator records;
+    test::OriginRecorder listener;
+    QORPolyBodyNaryObserverConcatenator records(&listener);
+    const QORPolyBodyOperandInfo operand{source.get(), nullptr, 1};
+    records.Begins({&operand, 1});
     const auto body =
         QORPolyBodyCopier(implementation).DoCopy(*source, nullptr, records.LocalUnaryObserver());
     QORPolyBodySmallCellRemoval removal(QORGetDefaultTolerance(), nullptr);
@@ -62,6 +66,13 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
     gather(body->GetVertices());
     EXPECT_EQ(origins.size(), 7u + 15 + 10);
     EXPECT_EQ(removal.Run(*body, nullptr), S_FALSE);
+
+    // The triangles beside the chamfer have grown by its width; no point that is left has moved.
+    records.Result(body.get(), nullptr);
+    records.Ends(S_OK);
+    EXPECT_TRUE(listener.AreTrueOf(*body, 2e-4));
+    EXPECT_EQ(listener.GetNbTriangles(), static_cast<int>(test::ToSoup(*body).triangles.size()));
+    EXPECT_EQ(listener.GetNbPoints(), 8 + 12 * 2 + 6 * 4);
   }
 }
 

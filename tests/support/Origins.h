@@ -9,6 +9,7 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyMeshImpl.h"
 #include "QORProgressCallback.h"
 
@@ -46,20 +47,44 @@ inline zul::SharedPtr<QORPolyBody> MakeSheet(const Soup& soup) {
 }
 inline zul::SharedPtr<QORPolyBody> MakeBox(const Soup& box) { return MakeBody(box, SidesOfBox(box), true); }
 
-/// Records where the cells of a result come from.
+inline QORMathPoint GetPosition(const QORPolyCellPoint& place) {
+  QORMathPoint position;
+  if (const QORPolyVertex* const vertex = place.cell->CastToVertex()) Poly::GetPosition(vertex, position);
+  if (const QORPolyFace* const face = place.cell->CastToFace())
+    place.point.GetPosition(*face->GetMesh(), position);
+  if (const QORPolyEdge* const edge = place.cell->CastToEdge())
+    for (int i = 0; i < 3; ++i) {
+      QORMathPoint corner;
+      if (SUCCEEDED(Poly::GetCurve(edge)->GetVertexPosition(place.point.vertices[i], corner)))
+        position += (corner - QORMathPoint()) * place.point.weights[i];
+    }
+  return position;
+}
+
+/// Records where the cells of a result, their points and their triangles come from.
 class OriginRecorder final : public QORPolyBodyNaryObserver {
  public:
+  bool RequestGeometryEvents() const override { return true; }
   void Begins(Operands) override { ++_nbOpen; }
   void Ends(HRESULT) override { --_nbOpen; }
   void Result(QORPolyBody* body, const QORMathTransformation*) override {
     if (body != _result) _result = _nbOpen == 1 ? body : nullptr;
   }
+  void BeginVertex(Points points) override { Record(0, points); }
+  void AppendCurveVertex(int vertex, Points points) override { Record(vertex, points); }
+  void AddSurfaceVertex(int vertex, Points points) override { Record(vertex, points); }
+  void AddTriangle(int triangle, QORPolyFace* origin, int originTriangle) override {
+    _told.triangles.push_back({triangle, origin, originTriangle});
+  }
   void EndVertex(QORPolyVertex* cell, Origins origins) override { Record(cell, origins); }
   void EndEdge(QORPolyEdge* cell, Origins origins) override { Record(cell, origins); }
   void EndFace(QORPolyFace* cell, Origins origins) override { Record(cell, origins); }
 
-  /// Every vertex, edge and face has an origin, and each face lies on all its origins. The operands must
-  /// have had no placements.
+  int GetNbTriangles() const { return _nbTriangles; }  ///< with an origin
+  int GetNbPoints() const { return _nbPoints; }        ///< on operands
+
+  /// Every vertex, edge and face has an origin, and each face lies on all its origins, as do the points and
+  /// triangles of which it was told. The operands must have had no placements.
   testing::AssertionResult AreTrueOf(const QORPolyBody& body, double tolerance = 1e-9) const {
     if (_result != &body || _nbOpen != 0)
       return testing::AssertionFailure() << "the result was not announced";
@@ -71,14 +96,55 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
       for (QORPolyCell* origin : _origins.at(face))
         if (!origin->CastToFace() || Distance(ToSoup(*face), ToSoup(*origin->CastToFace())) > tolerance)
           return testing::AssertionFailure() << "face " << face->GetTag() << " is away from an origin";
+    for (const auto& [cell, geometry] : _geometry) {
+      for (const auto& [vertex, place] : geometry.points)
+        if (GetPosition({cell, QORPolyMeshPointDef(vertex)}).DistanceTo(GetPosition(place)) > tolerance)
+          return testing::AssertionFailure() << "vertex " << vertex << " of " << cell->GetDimension()
+                                             << "-cell " << cell->GetTag() << " is away from its origin";
+      for (const auto& [triangle, face, originTriangle] : geometry.triangles)
+        if (Distance(TriangleOf(*cell->CastToFace()->GetMesh(), triangle, 1e-3),
+                     TriangleOf(*face->GetMesh(), originTriangle)) > tolerance)
+          return testing::AssertionFailure()
+                 << "triangle " << triangle << " of face " << cell->GetTag() << " is away from its origin";
+    }
     return testing::AssertionSuccess();
   }
 
  private:
-  void Record(const QORPolyCell* cell, Origins origins) {
-    for (const QORPolyBodyOperandCell& origin : origins) _origins[cell].push_back(origin.cell);
+  struct Geometry {
+    struct Triangle {
+      int triangle;
+      QORPolyFace* origin;
+      int originTriangle;
+    };
+    std::vector<std::pair<int, QORPolyCellPoint>> points;
+    std::vector<Triangle> triangles;
+  };
+
+  /// One triangle, scaled about its middle.
+  static Soup TriangleOf(const QORIPolyMesh& mesh, int triangle, double scale = 1) {
+    Soup soup{std::vector<QORMathPoint>(3), {{0, 1, 2}}};
+    QORMathPoint &a = soup.points[0], &b = soup.points[1], &c = soup.points[2];
+    mesh.GetTrianglePoints(triangle, a, b, c);
+    const QORMathPoint middle = a + ((b - a) + (c - a)) * (1.0 / 3);
+    for (QORMathPoint& corner : soup.points) corner = middle + (corner - middle) * scale;
+    return soup;
   }
 
+  void Record(int vertex, Points points) {
+    for (const QORPolyCellPoint& place : points)
+      if (place.cell) _told.points.emplace_back(vertex, place);
+  }
+  void Record(QORPolyCell* cell, Origins origins) {
+    for (const QORPolyBodyOperandCell& origin : origins) _origins[cell].push_back(origin.cell);
+    _nbTriangles += static_cast<int>(_told.triangles.size());
+    _nbPoints += static_cast<int>(_told.points.size());
+    _geometry[cell] = std::exchange(_told, {});
+  }
+
+  Geometry _told;  ///< of the cell that ends next
+  std::map<QORPolyCell*, Geometry> _geometry;
+  int _nbTriangles = 0, _nbPoints = 0;
   std::map<const QORPolyCell*, std::vector<QORPolyCell*>> _origins;
   const QORPolyBody* _result = nullptr;
   int _nbOpen = 0;

@@ -5,6 +5,7 @@
 #include "QORResult.h"
 
 class QORIPolyCurve;
+class QORPolyMeshPointDef;
 
 /// Hears of the edits of a curve, also of those that reach it through the mesh of a face. `Prepare...` comes
 /// before the edit, when all is still readable, `React...` after it. Numbers are vertices of the curve. The
@@ -15,6 +16,11 @@ class QOR_EXPORT QORIPolyCurveObserver : public QORPolyRefCounted {
   virtual HRESULT PrepareToAppendVertex(QORIPolyCurve&, int /*last*/) { return S_OK; }
   virtual HRESULT ReactToAppendVertex(QORIPolyCurve&, int /*vertex*/) { return S_OK; }
   virtual HRESULT ReactToSetVertexPosition(QORIPolyCurve&, int /*vertex*/, const QORMathPoint& /*position*/) {
+    return S_OK;
+  }
+  /// A vertex of a curve across a mesh has another place there.
+  virtual HRESULT ReactToUpdateMeshPoint(QORIPolyCurve&, int /*vertex*/,
+                                         const QORPolyMeshPointDef& /*point*/) {
     return S_OK;
   }
   /// `b` follows `a` on the curve.

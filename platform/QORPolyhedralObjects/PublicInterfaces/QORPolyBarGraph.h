@@ -113,6 +113,8 @@ class QOR_EXPORT QORPolyBarGraph {
   /// The links are already those after the split.
   virtual void SplitBarData(int /*bar*/, int /*node*/, int /*newBar*/) {}
 
+  HRESULT TellMovedNode(int node) { return _observers.IsEmpty() ? S_OK : TellObserversOfMove(node); }
+
   // Edits that tell no observer.
 
   /// Cuts the fan at the node between `bar` and the next one.
@@ -142,6 +144,8 @@ class QOR_EXPORT QORPolyBarGraph {
   struct Link {
     int bar, next;
   };
+
+  HRESULT TellObserversOfMove(int node);
 
   // Steps of edits: they tell nobody.
   void AppendFan(int bar, int node);

@@ -15,6 +15,8 @@ class QOR_EXPORT QORPolyBarGraphObserver {
   virtual HRESULT ReactToAddNode(QORPolyBarGraph&, int /*node*/) { return S_OK; }
   /// The node still has its bars; `PrepareToRemoveBar` follows for each. Not sent for a node that is merged.
   virtual HRESULT PrepareToRemoveNode(QORPolyBarGraph&, int /*node*/) { return S_OK; }
+  /// The node of a body bar graph has got another position in one of its frames.
+  virtual HRESULT MoveNode(QORPolyBarGraph&, int /*node*/) { return S_OK; }
   virtual HRESULT ReactToAddBar(QORPolyBarGraph&, int /*node1*/, int /*node2*/, int /*bar*/) { return S_OK; }
   /// Also for the bars that go when nodes or bars are merged.
   virtual HRESULT PrepareToRemoveBar(QORPolyBarGraph&, int /*bar*/) { return S_OK; }

@@ -70,8 +70,10 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   int GetNbFrames() const { return static_cast<int>(_positions.size()); }
   const QORMathPoint& GetPosition(int node, int frame = 0) const { return _positions[frame][node]; }
-  void SetPosition(int node, const QORMathPoint& position, int frame = 0) {
+  /// The code is that of the observers; the node moves in any case.
+  HRESULT SetPosition(int node, const QORMathPoint& position, int frame = 0) {
     _positions[frame][node] = position;
+    return TellMovedNode(node);
   }
   /// Around all nodes in frame 0.
   QORMathBox GetBoundingBox() const;

@@ -11,8 +11,8 @@ using QORPolyBodyOperandCells = std::vector<QORPolyBodyOperandCell>;
 
 /// Makes one filiation of those of several steps. Each step reports to a local observer. Where it names a
 /// cell that an earlier step has made, that cell's own origins are recorded instead. `Result` then tells the
-/// caller's observer where the cells of the last body come from. Only cells are followed, not their points
-/// and triangles.
+/// caller's observer where the cells of the last body come from, and if it requests them also their points
+/// and triangles, as far as each step has told of them.
 ///
 /// Without a caller's observer it just records, to be asked with `GetOperandCells`.
 class QOR_EXPORT QORPolyBodyNaryObserverConcatenator {
@@ -45,6 +45,11 @@ class QOR_EXPORT QORPolyBodyNaryObserverConcatenator {
   const QORPolyBodyOperandCells& GetOperandCells(const QORPolyCell* cell) const;
   void RemoveCell(const QORPolyCell* cell);
   void AppendToCell(QORPolyCell* cell, QORPolyBodyNaryObserver::Origins origins);
+  /// The second half of an edge, and the vertex between the halves, come from where the edge came from.
+  void ReactToSplitEdge(const QORPolyEdge& first, const QORPolyEdge& second);
+  /// The face has got new numbers; the lists are those of `Poly::CompactFace`.
+  void ReactToCompactFace(const QORPolyFace& face, std::span<const int> formerVertices,
+                          std::span<const int> formerTriangles);
 
  private:
   struct Records;

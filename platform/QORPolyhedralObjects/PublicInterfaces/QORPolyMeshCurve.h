@@ -13,7 +13,7 @@ class QOR_EXPORT QORPolyMeshCurve final : public QORPolyCurveBase<QORIPolyMeshCu
   static QORPolyMeshCurve* New(QORIPolyMesh* mesh);
 
   HRESULT AppendVertex(const QORPolyMeshPointDef& point);
-  /// Moves a vertex of the curve; no observer is told.
+  /// Moves a vertex of the curve.
   HRESULT SetMeshPoint(int vertex, const QORPolyMeshPointDef& point);
   QORIPolyMesh* GetMesh() const override { return _mesh.get(); }
   HRESULT GetMeshPoint(int vertex, QORPolyMeshPointDef& point) const override;

@@ -1,171 +1,130 @@
 #include "QORPolyBodyNaryObserverConcatenator.h"
 
-#include <algorithm>
-#include <unordered_map>
+#include "FiliationRecords.h"
 
 using Concatenator = QORPolyBodyNaryObserverConcatenator;
 using Origins = QORPolyBodyNaryObserver::Origins;
+using Points = QORPolyBodyNaryObserver::Points;
 
-struct Concatenator::Records {
-  /// What one step has made. Cells are known by their tags, and the body is held: addresses would come again.
-  struct LocalResult {
-    zul::SharedPtr<QORPolyBody> body;
-    int tag;
-    std::unordered_map<unsigned, QORPolyBodyOperandCells> cells;
-  };
+struct Concatenator::Records : Poly::Bodies::FiliationRecords {
+  using FiliationRecords::FiliationRecords;
 
   /// Records the events of a step in the form with lists, to which the other forms are brought.
   template <class Base>
   struct Local : Base {
     explicit Local(Records& all) : records(all) {}
+    using Base::AddSurfaceVertex;
+    using Base::AppendCurveVertex;
+    using Base::Begins;
+    using Base::BeginVertex;
     using Base::EndEdge;
     using Base::EndFace;
     using Base::EndVertex;
     using Base::EndVolume;
-    void EndVertex(QORPolyVertex* result, Origins origins) override { records.Record(result, origins); }
-    void EndEdge(QORPolyEdge* result, Origins origins) override { records.Record(result, origins); }
-    void EndFace(QORPolyFace* result, Origins origins) override { records.Record(result, origins); }
-    void EndVolume(QORPolyVolume* result, Origins origins) override { records.Record(result, origins); }
+
+    bool RequestGeometryEvents() const override { return records.WantsGeometry(); }
+    void Begins(QORPolyBodyNaryObserver::Operands operands) override {
+      records.BeginStep(operands);
+      Base::Begins(operands);
+    }
+    void BeginVertex(Points points) override { records.AddPoints(0, points); }
+    void AppendCurveVertex(int vertex, Points points) override { records.AddPoints(vertex, points); }
+    void AddSurfaceVertex(int vertex, Points points) override { records.AddPoints(vertex, points); }
+    void AddTriangle(int triangle, QORPolyFace* origin, int originTriangle) override {
+      records.AddTriangle(triangle, origin, originTriangle);
+    }
+    void EndVertex(QORPolyVertex* result, Origins origins) override { records.EndCell(result, origins); }
+    void EndEdge(QORPolyEdge* result, Origins origins) override { records.EndCell(result, origins); }
+    void EndFace(QORPolyFace* result, Origins origins) override { records.EndCell(result, origins); }
+    void EndVolume(QORPolyVolume* result, Origins origins) override { records.EndCell(result, origins); }
+    void UneditedSurface(QORPolyFace* result, QORPolyFace* origin, QORPolyBody* operand, int tag,
+                         int orientation, const QORMapOfIntToInt& vertices) override {
+      records.AddUnedited(result, {operand, origin, tag, orientation}, vertices);
+    }
+    void UneditedCurves(QORPolyEdge* result, QORPolyEdge* origin, QORPolyBody* operand, int tag,
+                        int orientation) override {
+      records.AddUnedited(result, {operand, origin, tag, orientation});
+    }
+    void UneditedPoints(QORPolyVertex* result, QORPolyVertex* origin, QORPolyBody* operand,
+                        int tag) override {
+      records.AddUnedited(result, {operand, origin, tag});
+    }
     Records& records;
   };
 
   struct LocalUnary final : Local<QORPolyBodyUnaryObserver> {
+    using Local::AddSurfaceVertex;
+    using Local::AppendCurveVertex;
+    using Local::BeginVertex;
     using Local::EndEdge;
     using Local::EndFace;
     using Local::EndVertex;
     using Local::EndVolume;
     using Local::Local;
-    void EndVertex(QORPolyVertex* result, QORPolyCell* origin) override {
-      records.Record(result, origin, nullptr);
+    void BeginVertex(const QORPolyCellPoint* origin) override { Add(0, origin); }
+    void AppendCurveVertex(int vertex, const QORPolyCellPoint* origin) override { Add(vertex, origin); }
+    void AddSurfaceVertex(int vertex, const QORPolyCellPoint* origin) override { Add(vertex, origin); }
+    void EndVertex(QORPolyVertex* result, QORPolyCell* origin) override { End(result, origin); }
+    void EndEdge(QORPolyEdge* result, QORPolyCell* origin) override { End(result, origin); }
+    void EndFace(QORPolyFace* result, QORPolyCell* origin) override { End(result, origin); }
+    void EndVolume(QORPolyVolume* result, QORPolyCell* origin) override { End(result, origin); }
+
+    void Add(int vertex, const QORPolyCellPoint* origin) {
+      records.AddPoints(vertex, origin ? Points(origin, 1) : Points());
     }
-    void EndEdge(QORPolyEdge* result, QORPolyCell* origin) override {
-      records.Record(result, origin, nullptr);
-    }
-    void EndFace(QORPolyFace* result, QORPolyCell* origin) override {
-      records.Record(result, origin, nullptr);
-    }
-    void EndVolume(QORPolyVolume* result, QORPolyCell* origin) override {
-      records.Record(result, origin, nullptr);
-    }
+    void End(QORPolyCell* result, QORPolyCell* origin) { records.EndCell(result, origin, nullptr); }
   };
 
   struct LocalBinary final : Local<QORPolyBodyBinaryObserver> {
+    using Local::AddSurfaceVertex;
+    using Local::AppendCurveVertex;
+    using Local::BeginVertex;
     using Local::EndEdge;
     using Local::EndFace;
     using Local::EndVertex;
     using Local::EndVolume;
     using Local::Local;
+    using Point = const QORPolyCellPoint*;
+    void BeginVertex(Point a, Point b) override { Add(0, a, b); }
+    void AppendCurveVertex(int vertex, Point a, Point b) override { Add(vertex, a, b); }
+    void AddSurfaceVertex(int vertex, Point a, Point b) override { Add(vertex, a, b); }
     void EndVertex(QORPolyVertex* result, QORPolyCell* a, QORPolyCell* b) override {
-      records.Record(result, a, b);
+      records.EndCell(result, a, b);
     }
     void EndEdge(QORPolyEdge* result, QORPolyCell* a, QORPolyCell* b) override {
-      records.Record(result, a, b);
+      records.EndCell(result, a, b);
     }
     void EndFace(QORPolyFace* result, QORPolyCell* a, QORPolyCell* b) override {
-      records.Record(result, a, b);
+      records.EndCell(result, a, b);
     }
     void EndVolume(QORPolyVolume* result, QORPolyCell* a, QORPolyCell* b) override {
-      records.Record(result, a, b);
+      records.EndCell(result, a, b);
+    }
+
+    void Add(int vertex, Point a, Point b) {
+      const QORPolyCellPoint points[] = {a ? *a : QORPolyCellPoint(), b ? *b : QORPolyCellPoint()};
+      records.AddPoints(vertex, points);
     }
   };
 
-  LocalResult* Find(const QORPolyBody* body) {
-    const auto found =
-        std::ranges::find_if(results, [body](const LocalResult& result) { return result.body == body; });
-    return found == results.end() ? nullptr : &*found;
-  }
-
-  QORPolyBodyOperandCells* Find(const QORPolyCell* cell) {
-    LocalResult* const result = cell ? Find(cell->GetBody()) : nullptr;
-    if (!result) return nullptr;
-    const auto found = result->cells.find(cell->GetTag());
-    return found == result->cells.end() ? nullptr : &found->second;
-  }
-
-  QORPolyBodyOperandCells& FindOrAdd(const QORPolyCell& cell) {
-    LocalResult* result = Find(cell.GetBody());
-    if (!result) result = &results.emplace_back(LocalResult{cell.GetBody(), ++highestTag, {}});
-    lastTag = result->tag;
-    return result->cells[cell.GetTag()];
-  }
-
-  static void AddOnce(QORPolyBodyOperandCells& cells, const QORPolyBodyOperandCell& added) {
-    const auto isSame = [&](const QORPolyBodyOperandCell& held) {
-      return held.cell == added.cell && held.tag == added.tag;
-    };
-    if (std::ranges::none_of(cells, isSame)) cells.push_back(added);
-  }
-
-  void Record(const QORPolyCell* result, Origins origins) {
-    if (!result) return;
-    QORPolyBodyOperandCells composed;
-    for (const QORPolyBodyOperandCell& origin : origins) {
-      if (!origin.cell) continue;
-      const QORPolyBody* const body = origin.cell->GetBody();
-      if (const QORPolyBodyOperandCells* const earlier = Find(origin.cell)) {
-        for (QORPolyBodyOperandCell source : *earlier) {
-          source.orientation *= origin.orientation;
-          AddOnce(composed, source);
-        }
-      } else if (body == result->GetBody() || !Find(body)) {
-        AddOnce(composed, origin);
-      }
-    }
-    QORPolyBodyOperandCells& recorded = FindOrAdd(*result);
-    for (const QORPolyBodyOperandCell& origin : composed) AddOnce(recorded, origin);
-  }
-
-  void Record(const QORPolyCell* result, QORPolyCell* first, QORPolyCell* second) {
-    const QORPolyBodyOperandCell origins[] = {Describe(first), Describe(second)};
-    Record(result, origins);
-  }
-
-  /// With the tag of the first operand that has the cell.
-  QORPolyBodyOperandCell Describe(QORPolyCell* cell) const {
-    if (!cell) return {};
-    const auto operand = std::ranges::find(operands, cell->GetBody(), &QORPolyBodyOperandInfo::body);
-    return {cell->GetBody(), cell, operand == operands.end() ? 0 : operand->tag};
-  }
-
-  std::vector<QORPolyBodyOperandInfo> operands;
-  std::vector<LocalResult> results;
-  int highestTag = 2;  ///< a binary step that is told no tags uses 1 and 2
-  int lastTag = 0;     ///< of the result that was recorded last; 0: none
   Local<QORPolyBodyNaryObserver> nary{*this};
   LocalUnary unary{*this};
   LocalBinary binary{*this};
 };
 
 Concatenator::QORPolyBodyNaryObserverConcatenator(QORPolyBodyNaryObserver* observer)
-    : _observer(observer), _records(std::make_unique<Records>()) {}
+    : _observer(observer), _records(std::make_unique<Records>(observer)) {}
 
 Concatenator::~QORPolyBodyNaryObserverConcatenator() = default;
 
 void Concatenator::Begins(QORPolyBodyNaryObserver::Operands operands) {
-  _records->operands.assign(operands.begin(), operands.end());
-  for (const QORPolyBodyOperandInfo& operand : operands)
-    _records->highestTag = std::max(_records->highestTag, operand.tag);
+  _records->SetOperands(operands);
   if (_observer) _observer->Begins(operands);
 }
 
 void Concatenator::Result(QORPolyBody* body, const QORMathTransformation* transformation) {
   if (!_observer || !body) return;
-  for (QORPolyVertex* const vertex : body->GetVertices()) {
-    _observer->BeginVertex({});
-    _observer->EndVertex(vertex, GetOperandCells(vertex));
-  }
-  for (QORPolyEdge* const edge : body->GetEdges()) {
-    _observer->BeginEdge();
-    _observer->EndEdge(edge, GetOperandCells(edge));
-  }
-  for (QORPolyFace* const face : body->GetFaces()) {
-    _observer->BeginFace();
-    _observer->EndFace(face, GetOperandCells(face));
-  }
-  for (QORPolyVolume* const volume : body->GetVolumes()) {
-    _observer->BeginVolume();
-    _observer->EndVolume(volume, GetOperandCells(volume));
-  }
+  _records->TellCells(*body);
   _observer->Result(body, transformation);
 }
 
@@ -177,28 +136,25 @@ QORPolyBodyNaryObserver* Concatenator::LocalObserver() { return &_records->nary;
 QORPolyBodyUnaryObserver* Concatenator::LocalUnaryObserver() { return &_records->unary; }
 QORPolyBodyBinaryObserver* Concatenator::LocalBinaryObserver() { return &_records->binary; }
 
-int Concatenator::GetTagOfLocalResult() const {
-  return _records->lastTag ? _records->lastTag : _records->highestTag + 1;
-}
-
-void Concatenator::FlushLocalOperand(int tag) {
-  std::erase_if(_records->results, [tag](const Records::LocalResult& result) { return result.tag == tag; });
-}
+int Concatenator::GetTagOfLocalResult() const { return _records->GetTagOfLastResult(); }
+void Concatenator::FlushLocalOperand(int tag) { _records->ForgetResult(tag); }
 
 const QORPolyBodyOperandCells& Concatenator::GetOperandCells(const QORPolyCell* cell) const {
   static const QORPolyBodyOperandCells none;
-  const QORPolyBodyOperandCells* const cells = _records->Find(cell);
+  const QORPolyBodyOperandCells* const cells = _records->FindOperandCells(cell);
   return cells ? *cells : none;
 }
 
 void Concatenator::RemoveCell(const QORPolyCell* cell) {
-  if (Records::LocalResult* const result = cell ? _records->Find(cell->GetBody()) : nullptr)
-    result->cells.erase(cell->GetTag());
+  if (cell) _records->RemoveCell(*cell);
 }
-
 void Concatenator::AppendToCell(QORPolyCell* cell, Origins origins) {
-  if (!cell) return;
-  const QORPolyBodyOperandCells added(origins.begin(), origins.end());  // they may be the cell's own
-  QORPolyBodyOperandCells& recorded = _records->FindOrAdd(*cell);
-  for (const QORPolyBodyOperandCell& origin : added) Records::AddOnce(recorded, origin);
+  if (cell) _records->AppendToCell(*cell, origins);
+}
+void Concatenator::ReactToSplitEdge(const QORPolyEdge& first, const QORPolyEdge& second) {
+  _records->SplitEdge(first, second);
+}
+void Concatenator::ReactToCompactFace(const QORPolyFace& face, std::span<const int> formerVertices,
+                                      std::span<const int> formerTriangles) {
+  _records->RenumberFace(face, formerVertices, formerTriangles);
 }

@@ -1,5 +1,9 @@
 #include "QORPolyMeshCurve.h"
 
+#include "BodySurgery.h"
+
+using Poly::Bodies::BodySurgery;
+
 QORPolyMeshCurve* QORPolyMeshCurve::New(QORIPolyMesh* mesh) {
   if (!mesh) return nullptr;
   auto* const curve = new QORPolyMeshCurve;
@@ -16,6 +20,7 @@ HRESULT QORPolyMeshCurve::AppendVertex(const QORPolyMeshPointDef& point) {
 HRESULT QORPolyMeshCurve::SetMeshPoint(int vertex, const QORPolyMeshPointDef& point) {
   if (!IsRow(vertex) || point.GetType() == QORPolyMeshPointDef::None) return E_INVALIDARG;
   _points[vertex - 1] = point;
+  BodySurgery::Tell(*this, &QORIPolyCurveObserver::ReactToUpdateMeshPoint, vertex, point);
   return S_OK;
 }
 

@@ -69,11 +69,15 @@ struct BarCounter final : QORPolyBarGraphObserver {
   HRESULT PrepareToRemoveBar(QORPolyBarGraph& graph, int bar) override {
     return graph.IsBarValid(bar) ? Count(-1) : E_FAIL;
   }
+  HRESULT MoveNode(QORPolyBarGraph&, int node) override {
+    lastMoved = node;
+    return S_OK;
+  }
   HRESULT Count(int change) {
     count += change;
     return S_OK;
   }
-  int count = 0;
+  int count = 0, lastMoved = 0;
 };
 
 TEST(BarGraph, CollapsesLeaveTriangles) {
@@ -84,6 +88,8 @@ TEST(BarGraph, CollapsesLeaveTriangles) {
   BarCounter counter;
   counter.count = graph.GetNbBars();
   graph.RegisterObserver(&counter);
+  graph.SetPosition(3, graph.GetPosition(3));
+  EXPECT_EQ(counter.lastMoved, 3);
   while (graph.GetNbNodes() > 5) {
     int bar = test::UniformInt(random, 1, graph.GetMaxBarIndex()), kept, removed, added;
     if (FAILED(graph.GetBar(bar, kept, removed))) continue;

@@ -4,9 +4,11 @@
 
 #include "Bodies.h"
 #include "PolyComparePoints.h"
+#include "QORIPolyCurveObserver.h"
 #include "QORMath3x3SymMatrix.h"
 #include "QORPolyBarycentricUtil.h"
 #include "QORPolyComputeTriangleArea.h"
+#include "QORPolyMeshCurve.h"
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolyTriangleUtil.h"
 #include "QORPolyVertexKDTree.h"
@@ -88,4 +90,22 @@ TEST(MeshNormalComputer, CornersOfABoxPointAlongTheDiagonals) {
     EXPECT_LT((stored - box.points[vertex - 1].ToVector().Normalized()).Norm(), 1e-15);
     EXPECT_EQ(stored, single);
   }
+}
+
+TEST(MeshCurve, TellsWhereItsPointsGo) {
+  struct Listener final : QORIPolyCurveObserver {
+    HRESULT ReactToUpdateMeshPoint(QORIPolyCurve&, int vertex, const QORPolyMeshPointDef& point) override {
+      updates.emplace_back(vertex, point);
+      return S_OK;
+    }
+    std::vector<std::pair<int, QORPolyMeshPointDef>> updates;
+  } listener;
+  const auto mesh = test::MakeMesh(test::Box({0, 0, 0}, {1, 1, 1}));
+  const auto curve = zul::SharedPtr<QORPolyMeshCurve>::Attach(QORPolyMeshCurve::New(mesh.get()));
+  for (const int vertex : {1, 2}) curve->AppendVertex(QORPolyMeshPointDef(vertex));
+  curve->RegisterObserver(&listener);
+  const QORPolyMeshPointDef middle(1, 2, 0.5, 0.5);
+  EXPECT_EQ(curve->SetMeshPoint(2, middle), S_OK);
+  EXPECT_EQ(curve->SetMeshPoint(3, middle), E_INVALIDARG);
+  EXPECT_EQ(listener.updates, (std::vector{std::pair(2, middle)}));
 }

@@ -4,13 +4,16 @@
 
 #include "BodyRules.h"
 #include "Measures.h"
+#include "Origins.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyCopier.h"
 #include "QORPolyBodyCopierIndicesObserver.h"
 #include "QORPolyBodyEdits.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
+#include "QORPolyBodyNaryObservers.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyMeshTriangleMultiplicityLayer.h"
+#include "QORPolyPoint.h"
 #include "QORPolySubMesh.h"
 
 namespace {
@@ -143,6 +146,71 @@ TEST(Filiation, StepsAreComposed) {
     EXPECT_EQ(steps.GetOperandCells(last->GetFace(i)).back().orientation, -1);
   }
   EXPECT_TRUE(steps.GetOperandCells(last->GetEdge(1)).empty());  // the middle step said nothing of edges
+}
+
+/// A free vertex in the middle of each triangle and of each edge's first bar.
+zul::SharedPtr<QORPolyBody> MarkMiddles(const QORPolyBody& body, QORPolyBodyNaryObserver& observer) {
+  const auto marks = QORPolyBody::New();
+  const auto mark = [&](const QORPolyCellPoint& place) {
+    const auto point = zul::SharedPtr<QORPolyPoint>::Attach(QORPolyPoint::New(test::GetPosition(place)));
+    const QORPolyBodyOperandCell origin{place.cell->GetBody(), place.cell};
+    observer.BeginVertex({&place, 1});
+    observer.EndVertex(marks->MakeVertex(point.get()), {&origin, 1});
+  };
+  for (QORPolyFace* const face : body.GetFaces())
+    for (const int triangle : QORIPolyMeshTriangleIterator(face->GetMesh())) {
+      int a, b, c;
+      face->GetMesh()->GetTriangle(triangle, a, b, c);
+      mark({face, {triangle, a, b, c, 0.25, 0.25, 0.5}});
+    }
+  for (QORPolyEdge* const edge : body.GetEdges()) {
+    const QORIPolyCurve& curve = *Poly::GetCurve(edge);
+    mark({edge, {curve.GetFirstVertex(), curve.GetNextVertex(curve.GetFirstVertex()), 0.5, 0.5}});
+  }
+  return marks;
+}
+
+TEST(Filiation, PointsAndTrianglesAreFollowed) {
+  const auto input = MakeCube();
+  for (QORPolyEdge* const edge : input->GetEdges()) {  // leaves gaps in all meshes
+    int middle, quarter;
+    Poly::GetCurve(edge)->SplitBar(1, 2, middle);
+    Poly::GetCurve(edge)->SplitBar(middle, 2, quarter);
+    ASSERT_EQ(Poly::MergeCurveVertices(*input, edge, 1), S_OK);
+  }
+  const int nbTriangles = static_cast<int>(test::ToSoup(*input).triangles.size());
+  for (const bool asMarks : {false, true}) {
+    struct CellsOnly final : QORPolyBodyNaryObserver {
+      void AddTriangle(int, QORPolyFace*, int) override { ADD_FAILURE(); }
+      void AddSurfaceVertex(int, Points) override { ADD_FAILURE(); }
+      void EndVertex(QORPolyVertex*, Origins) override { ++nbVertices; }
+      int nbVertices = 0;
+    } cellsOnly;
+    test::OriginRecorder recorder;
+    QORPolyBodyNaryObservers listeners;
+    listeners.Add(&cellsOnly);
+    listeners.Add(&recorder);
+    QORPolyBodyNaryObserverConcatenator steps(&listeners);
+    const QORPolyBodyOperandInfo operand{input.get(), nullptr, 1};
+    steps.Begins({&operand, 1});
+
+    const auto copy = QORPolyBodyCopier().DoCopy(*input, nullptr, steps.LocalUnaryObserver());
+    for (QORPolyFace* const face : copy->GetFaces()) {
+      std::vector<int> vertices, triangles;
+      ASSERT_EQ(Poly::CompactFace(*copy, *face, &vertices, &triangles), S_OK);
+      steps.ReactToCompactFace(*face, vertices, triangles);
+    }
+    auto last = QORPolyBodyCopier().DoCopy(*copy, nullptr, steps.LocalUnaryObserver());
+    if (asMarks) last = MarkMiddles(*last, *steps.LocalObserver());
+    steps.Result(last.get(), nullptr);
+    steps.Ends(S_OK);
+
+    EXPECT_TRUE(recorder.AreTrueOf(*last));
+    EXPECT_EQ(cellsOnly.nbVertices, last->GetNbVertices());
+    EXPECT_EQ(recorder.GetNbTriangles(), asMarks ? 0 : nbTriangles);
+    // Of the cube: its corners, three vertices on each edge, and eight in each face.
+    EXPECT_EQ(recorder.GetNbPoints(), asMarks ? nbTriangles + 12 : 8 + 12 * 3 + 6 * 8);
+  }
 }
 
 }  // namespace

@@ -173,6 +173,10 @@ HRESULT QORPolyBarGraph::AddNode(int& node) {
   return _observers.Tell([&](Observer& observer) { return observer.ReactToAddNode(*this, node); });
 }
 
+HRESULT QORPolyBarGraph::TellObserversOfMove(int node) {
+  return _observers.Tell([&](Observer& observer) { return observer.MoveNode(*this, node); });
+}
+
 HRESULT QORPolyBarGraph::AddBar(int node1, int node2, int& bar) {
   bar = 0;
   if (!IsNodeValid(node1) || !IsNodeValid(node2) || node1 == node2) return E_INVALIDARG;
