@@ -14,8 +14,8 @@ class QORPolyBody;
 /// of its kind. Give it to the operator's options with `SetDebugOverlay`.
 ///
 /// Nothing is owned. This object and the callbacks must outlive every run that uses them, and a copy names
-/// the same callbacks. They are called on the thread that runs the operator, and only while the
-/// environment has `DebugQORPolyBodyOverlay=1`.
+/// the same callbacks. They are called on the thread that runs the operator. `StageCallBack` hears every run,
+/// `Callbacks` is asked only while the environment has `DebugQORPolyBodyOverlay=1`.
 class QOR_EXPORT QORPolyBodyOverlayDebug {
  public:
   /// Is shown the state of the overlay between stages. Each question is asked first; only when it answers

@@ -16,5 +16,5 @@ struct QORPolyBodyOperandCell {
   QORPolyBody* body = nullptr;
   QORPolyCell* cell = nullptr;
   int tag = 0;          ///< that of the operand
-  int orientation = 1;  ///< -1: the result's cell is turned over
+  int orientation = 1;  ///< -1: a face is turned over. Edges made by an overlay say 1 whichever way they run
 };
