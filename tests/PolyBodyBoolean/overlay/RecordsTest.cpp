@@ -335,6 +335,8 @@ TEST(OverlayRecords, TheReportFindsFaultsAndCountsChains) {
   EXPECT_EQ(CheckOverlay(*overlay, nullptr, conformal, text), S_FALSE);
   points[0]->side[1].support = bars[2];
   EXPECT_FALSE(IsConsistent(*overlay));
+  for (const QORPolyOverlayOperand* operand : overlay->GetOperands())
+    EXPECT_EQ(CheckCocontactElementConsistency(*overlay, operand), operand != bars[20]->GetOperand());
   Print(text, points[0]);
   EXPECT_NE(text.str().find("** BAD **"), std::string::npos);
 }

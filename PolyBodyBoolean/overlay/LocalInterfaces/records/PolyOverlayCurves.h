@@ -33,6 +33,11 @@ class SegmentFilter : public SegmentChainVisitor {
 HRESULT BuildCurvesFromSegments(std::span<QORPolyOverlaySegment* const> segments, SegmentFilter& sink);
 HRESULT BuildCurvesFromOverlay(const QORPolyBodyOverlay& overlay, SegmentFilter& sink);
 
+/// Appends the curves along the segments that the predicate accepts, and returns the code of the walk.
+HRESULT BuildContactCurves(const QORPolyBodyOverlay& overlay,
+                           std::function<bool(const QORPolyOverlaySegment*)> predicate,
+                           std::vector<QORPolyIndexLinkedList>& curves);
+
 /// Steps from the head of a curve to its tail, and finds the segment that leads on from each node.
 struct CurveSegmentWalk {
   /// An empty filter accepts all segments.

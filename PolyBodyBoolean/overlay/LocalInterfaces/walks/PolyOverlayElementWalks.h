@@ -20,6 +20,10 @@ HRESULT ForEachBar(const QORPolyBodyOverlay& overlay, BarFilter filter, BarActio
 HRESULT ForEachTip(const QORPolyBodyOverlay& overlay, TipFilter filter, TipAction action);
 HRESULT ForEachTipWithDefaultFilter(const QORPolyBodyOverlay& overlay, TipAction action);
 HRESULT ForEachTipOfOperand(const QORPolyOverlayOperand* operand, TipFilter filter, TipAction action);
+HRESULT ForEachBarOfOperand(const QORPolyOverlayOperand* operand, BarFilter filter, BarAction action);
+HRESULT ForEachTriangleOfOperand(const QORPolyOverlayOperand* operand,
+                                 Poly::FunctionRef<bool(QORPolyOverlayTriangle*)> filter,
+                                 Poly::FunctionRef<HRESULT(QORPolyOverlayTriangle*)> action);
 
 /// Visits the triangles of the element's operand around a tip or a bar, or the triangle itself, with their
 /// keys and numbers.

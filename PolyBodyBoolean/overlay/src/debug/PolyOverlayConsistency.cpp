@@ -6,9 +6,10 @@
 #include <map>
 #include <ostream>
 
+#include "PolyOverlayCurves.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementWalks.h"
 #include "PolyOverlayPrinters.h"
-#include "PolyOverlaySegmentChains.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyComputeTriangleArea.h"
@@ -24,13 +25,19 @@ using Side = QORPolyOverlayCoelement;
 /// Calls `visit` for the tips, then the bars, then the triangles of the operand, or of all when it is null.
 template <class Visit>
 void ForEachElement(const QORPolyBodyOverlay& overlay, const QORPolyOverlayOperand* operand, Visit visit) {
-  const auto visitAll = [&](const auto& records) {
-    for (const Element* element : records)
-      if (!operand || element->GetOperand() == operand) visit(element);
+  const auto visitOne = [&](const Element* element) {
+    visit(element);
+    return S_OK;
   };
-  visitAll(overlay.Tips());
-  visitAll(overlay.Bars());
-  visitAll(overlay.Triangles());
+  if (operand) {
+    ForEachTipOfOperand(operand, {}, visitOne);
+    ForEachBarOfOperand(operand, {}, visitOne);
+    ForEachTriangleOfOperand(operand, {}, visitOne);
+    return;
+  }
+  for (const Element* element : overlay.Tips()) visit(element);
+  for (const Element* element : overlay.Bars()) visit(element);
+  for (const Element* element : overlay.Triangles()) visit(element);
 }
 
 const Side* HeadOfList(const Element* element, int dimension) {
@@ -258,27 +265,6 @@ void ReportOperand(std::ostream& out, const QORPolyOverlayOperand& operand) {
       << "  Maximum shape factor (new triangles): " << shapes.maximum << '\n';
 }
 
-class CurveCounter final : public SegmentChainVisitor {
- public:
-  bool Accept(QORPolyOverlayPoint*, QORPolyOverlaySegment*) override { return true; }
-  void Emit(QORPolyOverlayPoint* point, QORPolyOverlaySegment* segment) override {
-    if (!_start) _start = point;
-    if (segment) {
-      ++nbSegments;
-      return;
-    }
-    ++nbCurves;
-    nbClosed += point == std::exchange(_start, nullptr);
-  }
-
-  int nbCurves = 0;
-  int nbClosed = 0;
-  int nbSegments = 0;
-
- private:
-  QORPolyOverlayPoint* _start = nullptr;
-};
-
 }  // namespace
 
 HRESULT CheckElementPositions(const QORPolyBodyOverlay& overlay, std::ostream& out) {
@@ -397,12 +383,16 @@ void ReportTriangleStatistics(std::ostream& out, const QORPolyBodyOverlay& overl
 }
 
 void ReportContactCurves(std::ostream& out, const QORPolyBodyOverlay& overlay) {
-  CurveCounter counter;
-  SegmentChainWalker(counter).WalkAll(overlay);
-  out << "Number of contact curves built from overlay: " << counter.nbCurves;
-  if (counter.nbCurves != 0)
-    out << " (total of " << counter.nbSegments << " curve-segments and " << counter.nbClosed
-        << " closed curve(s))";
+  std::vector<QORPolyIndexLinkedList> curves;
+  BuildContactCurves(overlay, AnySegment, curves);
+  int nbSegments = 0, nbClosed = 0;
+  for (const QORPolyIndexLinkedList& curve : curves) {
+    nbSegments += curve.isClosed ? curve.GetCount() : curve.GetCount() - 1;
+    nbClosed += curve.isClosed;
+  }
+  out << "Number of contact curves built from overlay: " << curves.size();
+  if (!curves.empty())
+    out << " (total of " << nbSegments << " curve-segments and " << nbClosed << " closed curve(s))";
   out << '\n';
 }
 

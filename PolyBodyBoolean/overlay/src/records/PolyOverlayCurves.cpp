@@ -104,6 +104,23 @@ HRESULT BuildCurvesFromOverlay(const QORPolyBodyOverlay& overlay, SegmentFilter&
   return FAILED(code) ? code : S_FALSE;
 }
 
+HRESULT BuildContactCurves(const QORPolyBodyOverlay& overlay,
+                           std::function<bool(const QORPolyOverlaySegment*)> predicate,
+                           std::vector<QORPolyIndexLinkedList>& curves) {
+  class Collector final : public SegmentFilter {
+   public:
+    Collector(std::function<bool(const QORPolyOverlaySegment*)> accepts,
+              std::vector<QORPolyIndexLinkedList>& curves)
+        : SegmentFilter(std::move(accepts)), _curves(curves) {}
+    void AddCurve(QORPolyIndexLinkedList& curve) override { _curves.push_back(std::move(curve)); }
+
+   private:
+    std::vector<QORPolyIndexLinkedList>& _curves;
+  };
+  Collector collector(std::move(predicate), curves);
+  return BuildCurvesFromOverlay(overlay, collector);
+}
+
 CurveSegmentWalk::CurveSegmentWalk(const QORPolyIndexLinkedList& curve_, SegmentPredicate filter_)
     : curve(curve_),
       filter(filter_),

@@ -9,9 +9,12 @@ namespace PolyOverlay {
 
 namespace {
 
+/// Visits the records of one operand, or all of them when it is null.
 template <class Records, class Filter, class Action>
-HRESULT ForEachRecord(const Records& records, const Filter& filter, const Action& action) {
+HRESULT ForEachRecord(const Records& records, const QORPolyOverlayOperand* operand, const Filter& filter,
+                      const Action& action) {
   for (auto* const record : records) {
+    if (operand && record->GetOperand() != operand) continue;
     const HRESULT result = !filter || filter(record) ? action(record) : S_OK;
     if (FAILED(result)) return result;
   }
@@ -29,11 +32,11 @@ HRESULT VisitTriangles(const Triangles& triangles, Poly::FunctionRef<HRESULT(con
 }  // namespace
 
 HRESULT ForEachBar(const QORPolyBodyOverlay& overlay, BarFilter filter, BarAction action) {
-  return ForEachRecord(overlay.Bars(), filter, action);
+  return ForEachRecord(overlay.Bars(), nullptr, filter, action);
 }
 
 HRESULT ForEachTip(const QORPolyBodyOverlay& overlay, TipFilter filter, TipAction action) {
-  return ForEachRecord(overlay.Tips(), filter, action);
+  return ForEachRecord(overlay.Tips(), nullptr, filter, action);
 }
 
 HRESULT ForEachTipWithDefaultFilter(const QORPolyBodyOverlay& overlay, TipAction action) {
@@ -41,10 +44,17 @@ HRESULT ForEachTipWithDefaultFilter(const QORPolyBodyOverlay& overlay, TipAction
 }
 
 HRESULT ForEachTipOfOperand(const QORPolyOverlayOperand* operand, TipFilter filter, TipAction action) {
-  const auto isWanted = [&](QORPolyOverlayTip* tip) {
-    return tip->GetOperand() == operand && (!filter || filter(tip));
-  };
-  return ForEachTip(*operand->overlay, isWanted, action);
+  return ForEachRecord(operand->overlay->Tips(), operand, filter, action);
+}
+
+HRESULT ForEachBarOfOperand(const QORPolyOverlayOperand* operand, BarFilter filter, BarAction action) {
+  return ForEachRecord(operand->overlay->Bars(), operand, filter, action);
+}
+
+HRESULT ForEachTriangleOfOperand(const QORPolyOverlayOperand* operand,
+                                 Poly::FunctionRef<bool(QORPolyOverlayTriangle*)> filter,
+                                 Poly::FunctionRef<HRESULT(QORPolyOverlayTriangle*)> action) {
+  return ForEachRecord(operand->overlay->Triangles(), operand, filter, action);
 }
 
 HRESULT IterateOnElementTriangles(QORPolyOverlayElement* element,
