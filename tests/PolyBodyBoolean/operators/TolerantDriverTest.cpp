@@ -102,6 +102,24 @@ TEST(TolerantDriver, PreprocessingBisectsLargeTrianglesAndKeepsTheShape) {
   EXPECT_GT(ToSoup(*refined).triangles.size(), ToSoup(*plain).triangles.size() + 50);
 }
 
+TEST(TolerantDriver, PreprocessingDividesThePatchesOfFlushFaces) {
+  const Soup box = Box({-3, -3, -3}, {3, 3, 0});
+  const Soup stud = Shifted(Prism(RegularPolygon(24, 0.5), 0, 1), {0.3, 0.2, 0});
+  std::vector<int> faces;
+  for (std::size_t t = 0; t < stud.triangles.size(); ++t)
+    faces.push_back(stud.Corner(t, 0).z + stud.Corner(t, 1).z + stud.Corner(t, 2).z < 0.5);
+  const BodyPtr a = MakeBody(box, SidesOfBox(box), true), b = MakeBody(stud, faces, true);
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetDisableIterativeOverlay(true);
+  const BodyPtr plain = BooleanRun(Road::Passes, *a, *b, options)(Union);
+  options.SetDoPreprocessing(true);
+  const BodyPtr refined = BooleanRun(Road::Passes, *a, *b, options)(Union);
+  const double base = Volume(stud);  // It is 1 high.
+  for (const BodyPtr& sum : {plain, refined})
+    Expect(sum, {Volume(box) + Volume(stud), Area(box) + Area(stud) - 2 * base, 1});
+  EXPECT_GT(ToSoup(*refined).triangles.size(), ToSoup(*plain).triangles.size() + 10);
+}
+
 BodyPtr FlatSheet(double size, int cells) {
   Random random(1);
   const Soup sheet = Sheet(size, size, cells, cells, 0, random);
