@@ -7,6 +7,7 @@
 #include "Measures.h"
 #include "Origins.h"
 #include "Overlays.h"
+#include "PolyOverlayCurveRegularizer.h"
 #include "PolyOverlayIterators.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyNaryJoin.h"
@@ -187,6 +188,28 @@ TEST(Join, ABrokenOperandInTheMiddleFailsTheRun) {
     EXPECT_LT(join.GetResult(result), 0);
     EXPECT_EQ(result, nullptr);
   }
+}
+
+TEST(EdgePriorities, TheLongestLoopsOfAllFacesComeFirst) {
+  test::Random random(1);
+  test::Soup washer = test::Sheet(5, 5, 5, 5, 0, random);
+  std::erase_if(washer.triangles, [&](const std::array<int, 3>& corners) {
+    return std::all_of(corners.begin(), corners.end(), [&](int corner) {
+      const QORMathPoint& p = washer.points[corner];
+      return std::abs(p.x - 2.5) < 0.75 && std::abs(p.y - 2.5) < 0.75;
+    });
+  });
+  const test::Soup patch = test::Sheet(2, 2, 2, 2, 0, random);
+  std::vector<int> faces(washer.triangles.size());
+  faces.resize(faces.size() + patch.triangles.size(), 1);
+  const test::OverlayPtr overlay =
+      test::MakeOverlay({test::MakeBody(test::Together({washer, patch}), faces)});
+  QORMapOfPtrToInt numbers;
+  PolyOverlay::ComputeDefaultPriorityEdgeId(*overlay, numbers);
+  std::vector<int> nbVertices(numbers.Size());  // A bar is 1 long, and each loop comes back.
+  for (const QORPolyOverlayEdge* edge : PolyOverlay::CollectEdgeCells(*overlay))
+    nbVertices[*numbers.Find(edge)] = edge->curve->GetNbVertices();
+  EXPECT_EQ(nbVertices, std::vector({21, 9, 5}));
 }
 
 TEST(StitchBars, LeavesTheBarsThatHaveNoPartner) {

@@ -8,8 +8,8 @@
 
 namespace PolyOverlay {
 
-/// Numbers the edge cells, operand after operand: first those of the faces with the longest border, last
-/// those without a face.
+/// Numbers the edge cells, operand after operand: first those of the longest loops on the borders of faces,
+/// last those without a face.
 void ComputeDefaultPriorityEdgeId(const QORPolyBodyOverlay& overlay, QORMapOfPtrToInt& numbers);
 
 /// Returns the points of an edge's curve in their order, each with its number.

@@ -6,18 +6,23 @@
 #include <set>
 #include <tuple>
 
+#include "PolyGetLength.h"
 #include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
-#include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayPermanentTriangles.h"
 #include "PolyOverlayRecords.h"
 #include "PolyOverlaySegmentChains.h"
+#include "PolyOverlayTipBarMap.h"
+#include "QORPolyBodyJoinOptions.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyFaceOrbitEdgeIterator.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayTipPolyOverlayBarIterator.h"
 
 namespace PolyOverlay {
 
@@ -44,13 +49,31 @@ struct OverlayCurveInfo {
   bool isTaken = false;
 
   auto GetOrder() const {
-    return std::tuple(-weight, gap, operands[0], operands[1], points.size(), minPriority, sequence);
+    return std::tuple(-weight, gap, operands[0], operands[1], points.size(), minPriority);
   }
 };
 
+/// Returns the number of stretches of a curve that lie on one element each.
+int CountRuns(const OverlayCurveInfo& curve, bool ofMates) {
+  const QORPolyOverlayElement* last = nullptr;
+  int count = 0;
+  for (const QORPolyCopoint* side : curve.points) {
+    const QORPolyOverlayElement* const support = ofMates ? side->GetMate()->support : side->support;
+    count += support != last;
+    last = support;
+  }
+  return count;
+}
+
 class Curves {
  public:
-  Curves(QORPolyBodyOverlay& overlay, const BarPriority& priority) : _overlay(overlay), _priority(priority) {}
+  Curves(QORPolyBodyOverlay& overlay, const BarPriority& priority)
+      : _overlay(overlay), _priority(priority), _queue(ComesFirst{priority}) {
+    const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+    _freesMovingElements = options.IsFromClassID(QORPolyBodyJoinOptions::GetClassID()) &&
+                           static_cast<const QORPolyBodyJoinOptions&>(options).IsJoinChangeActive(
+                               JoinLevel::JoinRemoveElementPoint);
+  }
 
   HRESULT Run(QORMapOfPtrToInt& ranks) {
     for (QORPolyOverlaySegment* segment : _overlay.Segments()) BuildCurve(segment);
@@ -71,8 +94,23 @@ class Curves {
     const QORPolyCosegment* staying;
   };
   struct ComesFirst {
+    const BarPriority& priority;
+
+    /// Tells curves apart that are equally long and far from each other, as in a model with symmetries.
+    auto GetTieBreak(const OverlayCurveInfo& curve) const {
+      std::set<int> priorities;
+      std::set<unsigned> ids;
+      for (const QORPolyCopoint* side : curve.points) {
+        priorities.insert(GetPriorityIdOfElement(priority, side->support));
+        ids.insert(side->GetPoint()->id);
+      }
+      return std::tuple(CountRuns(curve, false), CountRuns(curve, true), std::move(priorities), *ids.begin(),
+                        *ids.rbegin(), curve.sequence);
+    }
+
     bool operator()(const OverlayCurveInfo* a, const OverlayCurveInfo* b) const {
-      return a->GetOrder() < b->GetOrder();
+      if (a->GetOrder() != b->GetOrder()) return a->GetOrder() < b->GetOrder();
+      return a != b && GetTieBreak(*a) < GetTieBreak(*b);
     }
   };
 
@@ -150,8 +188,10 @@ class Curves {
     for (QORPolyOverlaySegment* segment : SegmentsAround(point)) DoomSegment(segment);
   }
 
-  /// Dooms the other curves' contacts that would move a tip.
-  void ExamineConflictingPoints(const QORPolyOverlayTip* tip) {
+  /// Dooms the other curves' contacts that would move a tip. At the later levels it also dooms those that
+  /// would be drawn to one of the `moving` elements.
+  void ExamineConflictingPoints(const QORPolyOverlayTip* tip,
+                                const KeySet<const QORPolyOverlayElement*>& moving) {
     for (const QORPolyCopoint* side : tip->Points()) {
       QORPolyOverlayPoint* const point = side->GetPoint();
       if (!IsTemporary(point)) continue;
@@ -159,7 +199,9 @@ class Curves {
       for (QORPolyOverlaySegment* segment : SegmentsAround(point)) {
         const Place* const place = _places.Find(segment);
         if (!place) continue;
-        if (place->curve->isTaken || GetCopointAt(place->staying, point) == side)
+        const bool agrees = GetCopointAt(place->staying, point) == side &&
+                            !(_freesMovingElements && moving.Contains(place->staying->GetMate()->support));
+        if (place->curve->isTaken || agrees)
           stays = true;
         else
           DoomSegment(segment);
@@ -168,18 +210,42 @@ class Curves {
     }
   }
 
+  /// Inserts a tip with the bars that move with it. While bars are being split, those are the new pieces that
+  /// lie on no bar of the operand; otherwise they are all bars at the tip.
+  void InsertWithSurroundings(const QORPolyOverlayTip* tip, KeySet<const QORPolyOverlayElement*>& moving) {
+    moving.Insert(tip);
+    if (const TipBarMap* const pieces = _overlay.GetTipBarMap()) {
+      for (const QORPolyOverlayBar* bar : pieces->GetBars(tip))
+        if (!GetExplicitBar(bar)) moving.Insert(bar);
+      return;
+    }
+    for (const Bar& key : QORPolyOverlayTipPolyOverlayBarIterator(_overlay, Tip(tip), /*referenceMode=*/true))
+      if (const QORPolyOverlayBar* const bar = FindBar(_overlay, key)) moving.Insert(bar);
+  }
+
+  /// Dooms what other curves would do to a bar that stays.
+  void FreeStayingBar(const QORPolyCosegment* staying) {
+    for (const QORPolyOverlayBar* bar : GetPermanentCluster(staying->support->AsBar()))
+      for (const QORPolyCosegment* side : bar->Segments()) {
+        const Place* const place = _places.Find(side->GetSegment());
+        if (side != staying && place && place->staying != side) DoomSegment(side->GetSegment());
+      }
+  }
+
   void GetContactsToRemove(const OverlayCurveInfo& curve) {
     KeySet<const QORPolyOverlayElement*> moving;
     for (const QORPolyCopoint* side : curve.points) {
+      if (IsTemporary(side->GetPoint()))
+        for (const QORPolyOverlayTip* tip : GetPermanentCluster(side->GetMate()->support->AsTip()))
+          InsertWithSurroundings(tip, moving);
       for (const QORPolyOverlayTip* tip : GetPermanentCluster(side->support->AsTip()))
-        ExamineConflictingPoints(tip);
-      if (!IsTemporary(side->GetPoint())) continue;
-      for (const QORPolyOverlayTip* tip : GetPermanentCluster(side->GetMate()->support->AsTip()))
-        moving.Insert(tip);
+        ExamineConflictingPoints(tip, moving);
     }
-    for (const QORPolyCosegment* side : curve.segments)
+    for (const QORPolyCosegment* side : curve.segments) {
       for (const QORPolyOverlayBar* bar : GetPermanentCluster(side->GetMate()->support->AsBar()))
         moving.Insert(bar);
+      FreeStayingBar(side);
+    }
     for (const QORPolyOverlayElement* element : moving) {
       for (const QORPolyCosegment* side : element->Segments()) DoomSegment(side->GetSegment());
       if (element->IsTip())
@@ -214,19 +280,29 @@ class Curves {
   const BarPriority& _priority;
   std::deque<OverlayCurveInfo> _curves;
   std::set<OverlayCurveInfo*, ComesFirst> _queue;
+  bool _freesMovingElements;
   Poly::Map<const QORPolyOverlaySegment*, Place> _places;
   KeySet<QORPolyOverlaySegment*> _doomedSegments;
   KeySet<QORPolyOverlayPoint*> _doomedPoints;
 };
 
-double GetBorderLength(const QORPolyOverlayFace* face) {
+/// The edges of one loop of a face's border.
+struct EdgeLoopInfo {
+  unsigned faceId;
   double length = 0;
-  for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(face)) {
-    const auto points = GetEdgePoints(edge);
-    for (std::size_t i = 1; i < points.size(); ++i)
-      length += points[i].second.DistanceTo(points[i - 1].second);
+  std::vector<const QORPolyOverlayEdge*> edges;
+};
+
+void AppendLoops(const QORPolyOverlayFace* face, std::vector<EdgeLoopInfo>& loops) {
+  int orbit = 0;
+  for (QORPolyFaceOrbitEdgeIterator step(face->GetPolyFace()); !step.End(); ++step) {
+    const QORPolyOverlayEdge* const edge = GetOrCreateEdgeCell(face->operand, step.GetEdge());
+    if (!edge) continue;
+    if (step.GetOrbit() != orbit) loops.push_back({face->id, 0, {}});
+    orbit = step.GetOrbit();
+    loops.back().edges.push_back(edge);
+    if (double length = 0; SUCCEEDED(Poly::GetLength(*step.GetEdge(), length))) loops.back().length += length;
   }
-  return length;
 }
 
 }  // namespace
@@ -245,12 +321,14 @@ void ComputeDefaultPriorityEdgeId(const QORPolyBodyOverlay& overlay, QORMapOfPtr
     numbers.Insert(edge, static_cast<int>(numbers.Size()));
   };
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
-    std::vector<std::pair<double, unsigned>> faces;
-    for (const QORPolyOverlayFace* face : operand->faces)
-      faces.emplace_back(-GetBorderLength(face), face->id);
-    std::sort(faces.begin(), faces.end());
-    for (const auto& face : faces)
-      for (const QORPolyOverlayEdge* edge : FaceEdgeCellIterator(overlay.GetFace(face.second))) number(edge);
+    std::vector<EdgeLoopInfo> loops;
+    for (const QORPolyOverlayFace* face : operand->faces) AppendLoops(face, loops);
+    // Of two loops that are equally long, as on a tube, both get their numbers.
+    std::stable_sort(loops.begin(), loops.end(), [](const EdgeLoopInfo& a, const EdgeLoopInfo& b) {
+      return std::tuple(-a.length, a.faceId) < std::tuple(-b.length, b.faceId);
+    });
+    for (const EdgeLoopInfo& loop : loops)
+      for (const QORPolyOverlayEdge* edge : loop.edges) number(edge);
     for (const QORPolyOverlayEdge* edge : operand->edges) number(edge);
   }
 }
