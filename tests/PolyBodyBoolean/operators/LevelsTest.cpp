@@ -87,6 +87,19 @@ TEST(TolerantPasses, BoxesThatMissByAHairAreBoxesThatTouch) {
   }
 }
 
+TEST(TolerantPasses, StudsOfOneBodyMayLeanOnEachOther) {
+  const Soup plate = Box({-1, -1, -1}, {4, 4, 0});
+  for (const double y : {-0.5, 0.25, 1.5}) {
+    // On the plate, a corner of the lower stud lies on an edge of the higher one.
+    Soup studs = Together({Box({0, 0, 0}, {1, 2, 1}), Box({1, y, 0}, {2, y + 1, 0.5})});
+    for (QORMathPoint& p : studs.points) p.z += 0.3 * Tolerance;
+    for (const std::int16_t level : Levels) {
+      const Soup sum = Combine(plate, Union, studs, Tolerant(level));
+      EXPECT_NEAR(Volume(sum), Volume(plate) + Volume(studs), 10 * Tolerance) << y << " at level " << level;
+    }
+  }
+}
+
 TEST(TolerantPasses, OnlyANarrowGapCloses) {
   for (const auto& [gap, nbShells] : {std::pair(0.4 * Tolerance, 1), {10 * Tolerance, 2}})
     EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())),

@@ -13,6 +13,7 @@
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayMergedTipCollector.h"
 #include "PolyOverlayOrderings.h"
+#include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleChart.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
@@ -33,15 +34,47 @@ constexpr double SearchCellSize = 0.05;
 /// do not.
 constexpr int LeastPasses = 2, MaxPasses = 20;
 
+/// A tip that lies on a bar inside the triangle, without being one of its ends.
+struct TipOnBar {
+  QORPolyOverlayTip* tip;
+  QORPolyOverlayBar* bar;
+  double weights[3];
+};
+
 /// What a search of some triangles has found.
 struct NoConstructionContext {
   std::vector<QORPolyOverlayBar*> barsToRemove;
+  std::vector<TipOnBar> tipsOnBars;
   std::unique_ptr<CrossingSearch> search;
 
-  void Append(const NoConstructionContext& other) { AppendAll(barsToRemove, other.barsToRemove); }
+  void Append(const NoConstructionContext& other) {
+    AppendAll(barsToRemove, other.barsToRemove);
+    AppendAll(tipsOnBars, other.tipsOnBars);
+  }
 };
 
-/// Chooses a bar of each two that meet inside the triangle. Only reads the overlay.
+bool IsAtEnd(const QORPolyIntersection& meeting, int side) {
+  return meeting.type != QORPolyIntersection::Overlap &&
+         (meeting.weights[side][0] == 0 || meeting.weights[side][1] == 0);
+}
+
+/// Notes the place where one bar ends on another one. Returns false when they cross.
+bool RecordTipOnBar(const QORPolyBar2D* const bars[2], const QORPolyIntersection& meeting,
+                    const QORPolyOverlayTriangle* triangle, std::vector<TipOnBar>& tips) {
+  if (IsAtEnd(meeting, 0) == IsAtEnd(meeting, 1)) return false;
+  const int ending = IsAtEnd(meeting, 0) ? 0 : 1, other = 1 - ending;
+  const QORPolyVertex2D* const vertex =
+      meeting.weights[ending][1] == 0 ? Poly::StartVertex(bars[ending]) : Poly::EndVertex(bars[ending]);
+  QORPolyOverlayTip* const tip = Poly::GetAttribute<QORPolyOverlayTip>(vertex);
+  QORPolyOverlayBar* const bar = Poly::GetAttribute<QORPolyOverlayBar>(bars[other]);
+  if (!tip || GetExplicitBar(bar) != triangle) return false;
+  const bool isReversed =
+      Poly::GetAttribute<QORPolyOverlayTip>(Poly::StartVertex(bars[other])) != bar->FindTip(0);
+  tips.push_back({tip, bar, {meeting.weights[other][isReversed], meeting.weights[other][!isReversed], 0}});
+  return true;
+}
+
+/// Chooses a bar of each two that cross inside the triangle. Only reads the overlay.
 HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
                                       NoConstructionContext& context) {
   if (!context.search)
@@ -57,12 +90,12 @@ HRESULT ResolveTriangleNoConstruction(const QORPolyOverlayTriangle* triangle,
   Poly::Map<const QORPolyOverlayBar*, int> nbCrossings;
   context.search->Run(polygon, [&](const QORPolyBar2D* first, const QORPolyBar2D* second,
                                    const QORPolyIntersection& meeting) {
+    const QORPolyBar2D* const bars[2] = {first, second};
+    if (RecordTipOnBar(bars, meeting, triangle, context.tipsOnBars)) return S_OK;
     std::array<QORPolyOverlayBar*, 2>& conflict = conflicts.emplace_back();
     for (const int side : {0, 1}) {
-      QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(side ? second : first);
-      const bool isAtEnd = meeting.type != QORPolyIntersection::Overlap &&
-                           (meeting.weights[side][0] == 0 || meeting.weights[side][1] == 0);
-      if (isAtEnd || GetExplicitBar(bar) != triangle) continue;
+      QORPolyOverlayBar* bar = Poly::GetAttribute<QORPolyOverlayBar>(bars[side]);
+      if (IsAtEnd(meeting, side) || GetExplicitBar(bar) != triangle) continue;
       conflict[side] = bar;
       nbCrossings.Insert(bar, 0);
       ++*nbCrossings.Find(bar);
@@ -141,6 +174,18 @@ HRESULT ContactOperators::ResolveTriangleContactsIntersectionsNoConstruction(con
   SortUnique(found.barsToRemove, ElementLess);
   for (QORPolyOverlayBar* bar : found.barsToRemove)
     if (const HRESULT code = _overlay.RemoveBar(bar); FAILED(code)) return code;
+
+  std::sort(found.tipsOnBars.begin(), found.tipsOnBars.end(), [](const TipOnBar& a, const TipOnBar& b) {
+    return std::pair(a.bar->id, a.tip->id) < std::pair(b.bar->id, b.tip->id);
+  });
+  for (const TipOnBar& place : found.tipsOnBars) {
+    if (!place.bar->IsLive() || !place.tip->IsLive()) continue;
+    QORPolyOverlayPoint* point = nullptr;
+    if (const HRESULT code = AddPointOnElement(_overlay, place.tip, place.bar, false, place.weights, point);
+        FAILED(code))
+      return code;
+    if (point) bars.Insert(place.bar);
+  }
 
   for (const QORPolyOverlayTriangle* triangle : triangles)
     for (int side = 0; side < 3; ++side)
