@@ -219,7 +219,9 @@ HRESULT QMDecimator::Run() {
     if (FAILED(code = Collapse(std::get<3>(*_queue.begin())))) return code;
 
   const std::vector<QORPolyOverlayTip*> tips = GetLiveTips(touched);
-  code = AddTransitivityContacts(_overlay, tips);
+  code = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo)
+             ? AddTransitivityContacts(_overlay, tips)
+             : S_OK;
   return FAILED(code) ? code : AddImplicitSegmentsOnTips(_overlay, tips);
 }
 

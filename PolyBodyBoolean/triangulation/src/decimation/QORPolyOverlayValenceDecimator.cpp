@@ -5,8 +5,8 @@
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayLevels.h"
-#include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBodyOverlay.h"
@@ -29,7 +29,7 @@ HRESULT ValenceDecimator::Run() {
     if (FAILED(code = Collapse(std::get<2>(*_queue.begin())))) return code;
 
   if (!_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo))
-    return CompleteTipContacts(_overlay, AddImplicitSegmentsAndPatches);
+    return AddImplicitSegments(_overlay, FromBarClusters, /*allPoints=*/true);
   return AddImplicitElementsOnTips(_overlay, GetLiveTips(touched));
 }
 
