@@ -6,9 +6,9 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMeshUtilities.h"
 #include "PolyOverlayPredicates.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyComputeTriangleArea.h"
 #include "QORPolyComputeTriangleNormal.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayFace.h"
@@ -161,10 +161,7 @@ double GetTriangleArea(const QORPolyBodyOverlay& overlay, const Triangle& triang
 }
 
 double GetTriangleArea(const QORPolyOverlayFace* face, int triangle) {
-  QORMathPoint a, b, c;
-  return face && SUCCEEDED(face->mesh->GetTrianglePoints(triangle, a, b, c))
-             ? QORPolyComputeTriangleArea(a, b, c)
-             : 0;
+  return face ? ComputeTriangleArea(*face->mesh, triangle) : 0;
 }
 
 double GetTriangleArea(const QORPolyOverlayTriangle* triangle) {
