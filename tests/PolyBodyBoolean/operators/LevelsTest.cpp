@@ -116,6 +116,17 @@ TEST(TolerantPasses, ANearCopyIsTheSameBody) {
   }
 }
 
+/// Its corners at (1, 0) are pairs. If only one of the operands lost such a short side, their long faces
+/// would be cut along different diagonals and enclose a sliver.
+TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNothing) {
+  for (int i = 0; i < Cases(40); ++i) {
+    Random random(i);
+    const Soup body =
+        Prism({{1, 0}, {1, Uniform(random, 0.1, 0.9) * Tolerance}, {-0.5, 0.9}, {-0.5, -0.9}}, 0, 2);
+    EXPECT_TRUE(Combine(body, Subtraction, Nudged(body, random), Tolerant()).triangles.empty()) << i;
+  }
+}
+
 /// The corners of the rims are closer than the tolerance, so the contacts chain all round.
 TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   const Soup rod = Prism(RegularPolygon(24, 3.5 * Tolerance), -8 * Tolerance, 8 * Tolerance);

@@ -112,11 +112,16 @@ HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::El
 }
 
 HRESULT MergeJoinedTips(const ContactCondition& pass, Poly::Overlay::ElementsList& elements,
-                        std::span<QORPolyOverlayPoint* const> points) {
+                        std::span<QORPolyOverlayPoint* const> points, double distance) {
   const bool isLate = pass.passIndex >= (pass.overlayingTolerance != 0 ? FirstLateTolerantPass : 1);
   if (isLate) return PostProcessWhileTracking(pass, elements);
-  if (IsActive(pass, OverlayLevel::Decimation9))
-    return QORPolyOverlayValenceDecimator(*pass.overlay, points, elements.tipsToProcess).Run();
+  if (IsActive(pass, OverlayLevel::Decimation9)) {
+    QORPolyOverlayValenceDecimator decimator(*pass.overlay, points, elements.tipsToProcess);
+    // Rims whose bars are just as long as the tolerance keep them: a run may not converge on what is left.
+    constexpr double ShareOfDistance = 0.9;
+    decimator.reach = ShareOfDistance * distance;
+    return decimator.Run();
+  }
   if (pass.overlayingTolerance != 0) {
     const HRESULT code = TipPointResolver(*pass.overlay, points, elements.tipsToProcess).Run();
     return FAILED(code) ? code : PostProcessWhileTracking(pass, elements);
@@ -139,8 +144,9 @@ HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::Element
   QORPolyBodyOverlay& overlay = *pass.overlay;
   if (pass.clusterManager) pass.clusterManager->Deactivate();
   const bool isFirstPass = pass.passIndex == 0;
+  const double distance = isFirstPass ? pass.overlayingTolerance : pass.resolution;
   Poly::Overlay::ConformalPointOperator joiner(overlay, elements.changedTips, elements.tipsToProcess,
-                                               isFirstPass ? pass.overlayingTolerance : pass.resolution);
+                                               distance);
   if (condition) joiner.SetFilter(condition);
   joiner.SetSelectTips(!isFirstPass);
   joiner.SetKeepExistingPoints(!isFirstPass);
@@ -148,7 +154,7 @@ HRESULT MergeTooClosePoints(const ContactCondition& pass, Poly::Overlay::Element
   std::vector<QORPolyOverlayPoint*> points;
   HRESULT code = GetTipKDTree(overlay) ? S_OK : BuildTipKDTree(overlay);
   if (SUCCEEDED(code)) code = joiner.GetConformalPoints(*GetTipKDTree(overlay), points);
-  if (SUCCEEDED(code)) code = MergeJoinedTips(pass, elements, points);
+  if (SUCCEEDED(code)) code = MergeJoinedTips(pass, elements, points, distance);
   if (FAILED(code)) return code;
   elements.tipsToProcess.RemoveAll();
   elements.addedPoints.RemoveAll();

@@ -26,6 +26,11 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   /// Ends by adding the permanent contacts that follow. After a failure the collapses that were done stay.
   HRESULT Run();
 
+  /// When a node and its neighbours leave no others behind than such as lose all their bars and lie within
+  /// this distance, these come along. Otherwise only one of two operands that have the same short bar would
+  /// lose it. Longer chains stay as they are.
+  double reach = 0;
+
  private:
   /// The class, which is the number of bars and is higher for a blocked node; the mean squared length of the
   /// bars; the node.
@@ -43,6 +48,7 @@ class QORPolyOverlayValenceDecimator : public QORPolyOverlayBaseDecimator {
   int GetOrAddNode(QORPolyOverlayTip* tip);
   void Enqueue(int node);
   void RemoveNode(int node);
+  void CollectCollapsingNodes(int node);
   HRESULT Collapse(int node);
 
   void ReleaseNodesBlockedBy(const PolyOverlay::Triangle& key);

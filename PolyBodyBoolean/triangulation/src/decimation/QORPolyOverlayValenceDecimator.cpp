@@ -91,12 +91,33 @@ void ValenceDecimator::RemoveNode(int number) {
 
 // ---- One collapse
 
-HRESULT ValenceDecimator::Collapse(int number) {
-  ClearCollapse();
+void ValenceDecimator::CollectCollapsingNodes(int number) {
   _collapsingNodes.RemoveAll();
   _collapsingNodes.Insert(number);
   for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, number))
     _collapsingNodes.Insert(_graph.GetMate(bar, number));
+
+  if (reach <= 0) return;
+  const QORMathPoint& target = _nodes[number].tips[0]->position;
+  const auto staysAlone = [this](int other) {
+    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, other))
+      if (!_collapsingNodes.Contains(_graph.GetMate(bar, other))) return false;
+    return true;
+  };
+  std::vector<int> abandoned;
+  for (const int neighbour : _collapsingNodes)
+    for (const int bar : QORPolyBarGraphNodeBarIterator(_graph, neighbour)) {
+      const int other = _graph.GetMate(bar, neighbour);
+      if (_collapsingNodes.Contains(other)) continue;
+      if (!staysAlone(other) || _nodes[other].tips[0]->position.DistanceTo(target) > reach) return;
+      abandoned.push_back(other);
+    }
+  for (const int other : abandoned) _collapsingNodes.Insert(other);
+}
+
+HRESULT ValenceDecimator::Collapse(int number) {
+  ClearCollapse();
+  CollectCollapsingNodes(number);
   for (const int member : _collapsingNodes)
     for (QORPolyOverlayTip* tip : _nodes[member].tips) AddTipWithMates(tip);
 
