@@ -1,10 +1,15 @@
 #include "QORPolyBodyOverlayBuilder.h"
 
+#include <cmath>
+#include <vector>
+
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayIterativeBuilder.h"
@@ -12,8 +17,37 @@
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayExactConformity.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 using namespace PolyOverlay;
+
+namespace {
+
+/// What each operand encloses as its triangles lie now; 0 for those that are no solids.
+std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
+  std::vector<double> volumes;
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    double& volume = volumes.emplace_back(0);
+    if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
+    for (QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        volume +=
+            face->jump[operand->index] * GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
+  }
+  return volumes;
+}
+
+/// Returns true if a solid has lost most of its volume. Its opposite walls have then been merged, because the
+/// tolerance is as large as the solid is thick.
+bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>& after) {
+  constexpr double LeastShare = 0.5;
+  for (std::size_t i = 0; i < before.size(); ++i)
+    if (std::fabs(after[i]) < LeastShare * std::fabs(before[i])) return true;
+  return false;
+}
+
+}  // namespace
 
 QORPolyBodyOverlayBuilder::QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayOptions& options,
                                                      QORPolyOverlayDebug* debug)
@@ -64,7 +98,10 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _givesUpEarly;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
-  return passes.Run(_debug);
+  if (!_options->DoTolerant()) return passes.Run(_debug);
+  const std::vector<double> volumes = GetEnclosedVolumes(*_overlay);
+  const HRESULT code = passes.Run(_debug);
+  return SUCCEEDED(code) && IsSolidCrushed(volumes, GetEnclosedVolumes(*_overlay)) ? E_FAIL : code;
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,

@@ -139,6 +139,19 @@ TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   }
 }
 
+/// A tolerance as large as the bodies may make the run fail, but not lose a body without a word.
+TEST(TolerantPasses, ACrushedBodyIsAFailure) {
+  for (const double tolerance : {0.1, 0.3, 0.5, 0.6, 0.8, 1.2})
+    for (const Soup& other : {Box({1, 0.2, 0}, {2, 1.2, 1}), Box({0.1, 0.1, 0}, {1.1, 1.1, 1})}) {
+      QORPolyBodyBooleanOptions options = Tolerant();
+      options.SetOverlayingTolerance(tolerance);
+      const BodyPtr first = MakeSolid(Cube(0, 1)), second = MakeSolid(other);
+      BodyPtr result;
+      const HRESULT code = BooleanRun(Road::Operator, *first, *second, options).GetResult(Union, result);
+      EXPECT_TRUE(FAILED(code) || Volume(ToSoup(*result)) > 0.5) << tolerance;
+    }
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;
