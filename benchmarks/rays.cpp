@@ -47,6 +47,22 @@ void MillionRays(benchmark::State& state) {
 }
 BENCHMARK(MillionRays)->Apply(Sizes);
 
+/// The same rays one by one, as they come from a mouse or a sensor.
+void SingleRays(benchmark::State& state) {
+  QORBVHTreeSet scene;
+  scene.AddTree(1, MakeSphere(state.range(0)).get());
+  test::Random random(1);
+  const auto number = [&] { return test::Uniform(random, -100, 100); };
+  const QORPolyBodyRayCastingOper caster(scene);
+  for (auto _ : state) {
+    QORPolyBodyRayCastingIntersection hits;
+    const QORMathPoint origin(number(), number(), number());
+    caster.CastRay(origin, QORMathPoint(number(), number(), number()) - origin, hits);
+    benchmark::DoNotOptimize(hits);
+  }
+}
+BENCHMARK(SingleRays)->ArgName("triangles")->Arg(2048)->Arg(32768)->Arg(131072)->Arg(524288);
+
 /// Half of the points lie inside.
 void MillionPoints(benchmark::State& state) {
   const auto tree = MakeSphere(state.range(0));

@@ -1,14 +1,15 @@
 #pragma once
 
 #include <atomic>
-#include <unordered_map>
 
+#include "PolySmallMap.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyRayHitCompare.h"
 #include "TransformNormals.h"
 
 namespace Poly::Rays {
 
+class QORPolyBVHQuickRay;
 class QORPolyBVHRay;
 
 }  // namespace Poly::Rays
@@ -28,9 +29,13 @@ class QORPolyBodyRayDescent {
   QORPolyBodyRayDescent(const QORPolyBodyRayCastingOper& oper, std::atomic<bool>* stop)
       : _oper(oper), _stop(stop), _order(oper._tolerance.GetResolution()) {}
 
-  void Begin(const Ray& ray);
+  void Begin(const Ray& ray, bool hurries);
   /// Through one object, given by its leaf in the scene's tree.
   HRESULT Run(const QORBVHNodeConst& objectNode);
+  /// Where nobody watches, hits may be found in any order first, which is quicker. That is final unless some
+  /// lie so close together that it matters which one was found first: then the ray has to begin anew.
+  bool MayHurry() const { return !_oper._observers && !_oper._faceFilter; }
+  bool TakeHurriedResult(QORPolyBodyRayCastingIntersection& result);
   /// The hits since `Begin`, in their order.
   QORPolyBodyRayCastingIntersection TakeResult();
 
@@ -43,18 +48,22 @@ class QORPolyBodyRayDescent {
  private:
   /// An object of the scene and its ways between the frames of the world, of its tree and of its body.
   struct Object {
+    Object() {}  // spares clearing it all before it is filled
     int id;
     const QORBVHTree* tree;
     QORMathTransformation worldToTree, treeToBody, bodyToWorld;
-    TransformNormals normalToWorld;
+    std::optional<TransformNormals> normalToWorld;
     bool flat;  ///< its position leaves no volume
   };
 
-  const Object& GetObject(const QORBVHNodeConst& leaf);
-  const zul::SharedPtr<QORCellId>& GetFaceId(QORPolyFace& face);
+  void FillObject(const QORBVHNodeConst& leaf, Object& object) const;
+  Poly::Rays::QORPolyBodyRayHits& GetHits();
   /// The ray's hits in the triangles of one leaf; false ends the way through the object.
   bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
                        const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
+  /// The same for many leaves in a hurry.
+  void ProcessLeaves(const Object& object, std::span<const QORBVHNodeConst* const> leaves,
+                     const Poly::Rays::QORPolyBVHQuickRay& way, const Ray& local);
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
   /// they object.
   void AddHit(const Object& object, QORPolyFace& face, int triangle, QORPolyBodyProjectedPoint& place,
@@ -63,12 +72,13 @@ class QORPolyBodyRayDescent {
   const QORPolyBodyRayCastingOper& _oper;
   std::atomic<bool>* _stop;
   QORPolyBodyRayHitCompare _order;
-  std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far
-  std::unordered_map<const QORBVHNodeConst*, Object> _known;
-  std::unordered_map<QORPolyFace*, zul::SharedPtr<QORCellId>> _faceIds;
+  std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far; null before the first hit
+  Poly::SmallMap<QORBVHNodeConst, Object, 4> _known;
+  Poly::SmallMap<QORPolyFace, zul::SharedPtr<QORCellId>, 8> _faceIds;
 
   // Of the current ray.
   Ray _ray{};
+  bool _hurries = false;
   std::size_t _firstHit = 0;
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <span>
-#include <vector>
 
 #include "QORPolyBodyRayHits.h"
 
@@ -16,8 +15,12 @@ class QORPolyBodyRayHitCompare {
  public:
   explicit QORPolyBodyRayHitCompare(double resolution) : _resolution(resolution) {}
 
+  using Hits = decltype(Poly::Rays::QORPolyBodyRayHits::hits);
+  /// Puts the hits from `first` on in order of their distance. False when some of them are so close that
+  /// their other values count, too.
+  bool SortByDistance(const QORMathPoint& origin, Hits& hits, std::size_t first);
   /// Puts the hits from `first` on in order; of equal ones it keeps the earliest.
-  void Arrange(const QORMathPoint& origin, std::vector<QORPolyBodyRayHit>& hits, std::size_t first);
+  void Arrange(const QORMathPoint& origin, Hits& hits, std::size_t first);
 
  private:
   enum { Distance, Object, NbValues = 6 };
@@ -26,9 +29,9 @@ class QORPolyBodyRayHitCompare {
     std::size_t position;  ///< of the hit
   };
 
-  void Keep(std::span<Key> keys, int value, std::vector<QORPolyBodyRayHit>& hits);
+  void Keep(std::span<Key> keys, int value, const Hits& hits);
 
   double _resolution;
-  std::vector<Key> _keys;
-  std::vector<QORPolyBodyRayHit> _kept;
+  Poly::SmallVector<Key, 8> _keys;
+  Hits _kept;
 };

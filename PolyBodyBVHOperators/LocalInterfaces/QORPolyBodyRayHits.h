@@ -2,32 +2,52 @@
 
 #include <vector>
 
+#include "PolySmallVector.h"
 #include "QORPolyBodyProjectedPoint.h"
 #include "QORPolyCellId.h"
 
 /// A place where a ray crosses a body, in the world.
 struct QORPolyBodyRayHit {
   QORMathPoint point;
-  QORMathVector normal;  ///< unit vector, out of the solid
-  zul::SharedPtr<QORCellId> face;
-  int object = -1;     ///< its number in the scene
-  int faceIndex = -1;  ///< in the body
-  int triangle = -1;   ///< its number in the face's mesh
-  int projected = -1;  ///< position of its QORPolyBodyProjectedPoint; -1 without one
+  QORMathVector normal;       ///< unit vector, out of the solid
+  QORCellId* face = nullptr;  ///< held by whoever holds the hit
+  int object = -1;            ///< its number in the scene
+  int faceIndex = -1;         ///< in the body
+  int triangle = -1;          ///< its number in the face's mesh
+  int projected = -1;         ///< position of its QORPolyBodyProjectedPoint; -1 without one
 };
 
 namespace Poly::Rays {
 
-/// The hits of one ray after the other: one block of memory for many of them.
+/// The hits of one ray after the other: one block of memory for many of them, and for the few of a single
+/// ray.
 struct QORPolyBodyRayHits {
-  std::vector<QORPolyBodyRayHit> hits;
-  std::vector<QORPolyBodyProjectedPoint> projected;
+  QORPolyBodyRayHits() = default;
+  QORPolyBodyRayHits(const QORPolyBodyRayHits&) = delete;
+  QORPolyBodyRayHits& operator=(const QORPolyBodyRayHits&) = delete;
+  ~QORPolyBodyRayHits() {
+    for (QORCellId* const face : _faces) face->Release();
+  }
 
   void Add(QORPolyBodyRayHit hit, const QORPolyBodyProjectedPoint* triangle) {
     hit.projected = triangle ? static_cast<int>(projected.size()) : -1;
     if (triangle) projected.push_back(*triangle);
-    hits.push_back(std::move(hit));
+    Hold(hit.face);
+    hits.push_back(hit);
   }
+
+  SmallVector<QORPolyBodyRayHit, 4> hits;
+  std::vector<QORPolyBodyProjectedPoint> projected;
+
+ private:
+  /// Hits in one face mostly follow each other; a reference too many does no harm.
+  void Hold(QORCellId* face) {
+    if (!face || (!_faces.empty() && _faces.back() == face)) return;
+    _faces.push_back(face);
+    face->AddRef();
+  }
+
+  SmallVector<QORCellId*, 4> _faces;  ///< one reference for each entry
 };
 
 }  // namespace Poly::Rays

@@ -24,6 +24,7 @@ class QORPolyBodyRayTreeSetDescent {
 
  private:
   bool IsWanted(const QORBVHNodeConst& objectNode) const;
+  HRESULT Descend(const QORPolyBodyRayDescent::Ray& ray, bool hurries);
 
   const QORPolyBodyRayCastingOper& _oper;
   const QORBVHTree* _objects;  ///< null: there is nothing to hit

@@ -1,7 +1,10 @@
 #include "QORPolyBodyRayDescent.h"
 
+#include <bit>
+
 #include "QORIPolyMesh.h"
 #include "QORPolyBVHAttribute.h"
+#include "QORPolyBVHQuickRay.h"
 #include "QORPolyBVHRay.h"
 #include "QORPolyBodyRayCastingObserverList.h"
 #include "QORPolyRayTriangleIntersector.h"
@@ -29,52 +32,71 @@ QORMathVector FindNormals(const QORIPolyMesh& mesh, int triangle, QORPolyBodyPro
 
 }  // namespace
 
-const QORPolyBodyRayDescent::Object& QORPolyBodyRayDescent::GetObject(const QORBVHNodeConst& leaf) {
-  if (const auto known = _known.find(&leaf); known != _known.end()) return known->second;
+void QORPolyBodyRayDescent::FillObject(const QORBVHNodeConst& leaf, Object& object) const {
   const QORBVHTreeSet& scene = *_oper._scene;
-  const QORBVHTree& tree = *scene.GetTree(leaf);
+  object.id = scene.GetObjectId(leaf);
+  object.tree = scene.GetTree(leaf);
   const QORMathTransformation& treeToWorld = scene.GetPosition(leaf);
-  QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*tree.GetRoot());
+  QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*object.tree->GetRoot());
   const QORMathTransformation* const position = body ? body->GetPosition() : nullptr;
-  const QORMathTransformation bodyToWorld = position ? treeToWorld * *position : treeToWorld;
-  Object object{scene.GetObjectId(leaf), &tree, {}, {}, bodyToWorld, TransformNormals(bodyToWorld), false};
-  object.flat = FAILED(treeToWorld.ComputeInverse(object.worldToTree)) ||
+  object.bodyToWorld = position ? treeToWorld * *position : treeToWorld;
+  object.normalToWorld.emplace(object.bodyToWorld);
+  const bool stands = treeToWorld == QORMathTransformation();  // and so is its own inverse
+  object.flat = (!stands && FAILED(treeToWorld.ComputeInverse(object.worldToTree))) ||
                 (position && FAILED(position->ComputeInverse(object.treeToBody)));
-  return _known.emplace(&leaf, object).first->second;
 }
 
-const zul::SharedPtr<QORCellId>& QORPolyBodyRayDescent::GetFaceId(QORPolyFace& face) {
-  zul::SharedPtr<QORCellId>& id = _faceIds[&face];
-  if (!id) id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face));
-  return id;
+QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
+  if (!_hits) _hits = std::make_shared<QORPolyBodyRayHits>();
+  return *_hits;
 }
 
-void QORPolyBodyRayDescent::Begin(const Ray& ray) {
+void QORPolyBodyRayDescent::Begin(const Ray& ray, bool hurries) {
   // Observers may keep results while later rays are on their way.
-  if (!_hits || _oper._observers) _hits = std::make_shared<QORPolyBodyRayHits>();
-  _firstHit = _hits->hits.size();
+  if (_oper._observers) _hits.reset();
+  _firstHit = _hits ? _hits->hits.size() : 0;
   _dropped = false;
   _ray = ray;
+  _hurries = hurries;
+}
+
+bool QORPolyBodyRayDescent::TakeHurriedResult(QORPolyBodyRayCastingIntersection& result) {
+  result = QORPolyBodyRayCastingIntersection(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
+  if (!_hits || _hits->hits.size() == _firstHit) return true;
+  if (!_order.SortByDistance(_ray.origin, _hits->hits, _firstHit)) {
+    while (_hits->hits.size() > _firstHit) _hits->hits.pop_back();
+    return false;
+  }
+  result.SetHits(_hits, _firstHit);
+  return true;
 }
 
 QORPolyBodyRayCastingIntersection QORPolyBodyRayDescent::TakeResult() {
   QORPolyBodyRayCastingIntersection result(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
+  if (!_hits || _hits->hits.size() == _firstHit) return result;
   _order.Arrange(_ray.origin, _hits->hits, _firstHit);
-  if (_hits->hits.size() > _firstHit) result.SetHits(_hits, _firstHit);
+  result.SetHits(_hits, _firstHit);
   return result;
 }
 
 HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
-  const Object& object = GetObject(objectNode);
+  const Object& object = _known.Get(objectNode, [&](Object& unknown) { FillObject(objectNode, unknown); });
   if (object.flat) return E_INVALIDARG;
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
   const QORMathPoint origin = object.worldToTree * _ray.origin;
   const QORMathVector direction = object.worldToTree * _ray.direction;
-  const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
   const Ray local{object.treeToBody * origin, object.treeToBody * direction, _ray.radius, _ray.id};
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
+  if (_hurries) {
+    const QORPolyBVHQuickRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
+    way.Descend(*object.tree, [&](std::span<const QORBVHNodeConst* const> leaves) {
+      ProcessLeaves(object, leaves, way, local);
+    });
+    return S_OK;
+  }
+  const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
   way.Descend(
       *object.tree,
       [&](const QORBVHNodeConst& node) {
@@ -121,21 +143,72 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
   return true;
 }
 
+void QORPolyBodyRayDescent::ProcessLeaves(const Object& object,
+                                          std::span<const QORBVHNodeConst* const> leaves,
+                                          const QORPolyBVHQuickRay& way, const Ray& local) {
+  // Memory is slow, so all triangles are read before the first one is needed.
+  struct Candidate {
+    QORPolyFace* face;
+    int triangle;
+    QORMathPoint corners[3];
+  };
+  Poly::SmallVector<Candidate, 16> candidates;
+  QORPolyRayTriangleIntersector intersector;
+  intersector.SetLine(local.origin, local.direction);
+  const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
+  const auto process = [&] {
+    for (const Candidate& candidate : candidates) {
+      const auto& [a, b, c] = candidate.corners;
+      if (intersector.Run(a, b, c) != 0) continue;
+      const QORMathPoint point =
+          object.bodyToWorld * (a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
+      if (!((point - _ray.origin) * _ray.direction > first)) continue;
+      QORPolyBodyProjectedPoint place{{a, b, c}, {}, {intersector.w0, intersector.w1, intersector.w2}};
+      AddHit(object, *candidate.face, candidate.triangle, place, point);
+    }
+    candidates.clear();
+  };
+  for (const QORBVHNodeConst* const leaf : leaves) {
+    const std::span<const std::byte> items = std::as_bytes(object.tree->GetItems(*leaf));
+    for (std::size_t i = 0; i < items.size(); i += 64) __builtin_prefetch(&items[i]);
+  }
+  for (const QORBVHNodeConst* const leaf : leaves) {
+    const std::span<const QORBVHItem> items = object.tree->GetItems(*leaf);
+    unsigned met = way.FindItems(items);
+    if (met == 0) continue;
+    QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(*leaf);
+    QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
+    const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
+    for (; mesh && met != 0; met &= met - 1) {
+      Candidate candidate{face, items[std::countr_zero(met)].number, {}};
+      auto& [a, b, c] = candidate.corners;
+      if (SUCCEEDED(mesh->GetTrianglePoints(candidate.triangle, a, b, c))) candidates.push_back(candidate);
+    }
+    if (candidates.size() > 12) process();
+  }
+  process();
+}
+
 void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
                                    QORPolyBodyProjectedPoint& place, const QORMathPoint& point) {
-  const QORMathVector normal = object.normalToWorld(FindNormals(*face.GetMesh(), triangle, place));
-  const zul::SharedPtr<QORCellId>& id = GetFaceId(face);
-  const Observer::Status answer =
-      _oper._observers ? _oper._observers->ReactToIntersection(_ray.id, point, normal, object.id, id.get(),
-                                                               id->GetIndex(), triangle)
-                       : Observer::Continue;
+  const QORMathVector normal = (*object.normalToWorld)(FindNormals(*face.GetMesh(), triangle, place));
+  QORCellId* const id =
+      _faceIds
+          .Get(face,
+               [&](auto& unknown) { unknown = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face)); })
+          .get();
+  const Observer::Status answer = _oper._observers
+                                      ? _oper._observers->ReactToIntersection(
+                                            _ray.id, point, normal, object.id, id, id->GetIndex(), triangle)
+                                      : Observer::Continue;
   const bool isIgnored = (answer | _status) & Observer::IgnoreHit;
   if (answer != Observer::IgnoreHit) _status |= answer;
   if (isIgnored) return;
 
   for (int i = 0; i < 3 && _oper._fullResult; ++i) {
     place.points[i] = object.bodyToWorld * place.points[i];
-    place.normals[i] = object.normalToWorld(place.normals[i]);
+    place.normals[i] = (*object.normalToWorld)(place.normals[i]);
   }
-  _hits->Add({point, normal, id, object.id, id->GetIndex(), triangle}, _oper._fullResult ? &place : nullptr);
+  GetHits().Add({point, normal, id, object.id, id->GetIndex(), triangle},
+                _oper._fullResult ? &place : nullptr);
 }

@@ -2,8 +2,27 @@
 
 #include <algorithm>
 
-void QORPolyBodyRayHitCompare::Arrange(const QORMathPoint& origin, std::vector<QORPolyBodyRayHit>& hits,
-                                       std::size_t first) {
+bool QORPolyBodyRayHitCompare::SortByDistance(const QORMathPoint& origin, Hits& hits, std::size_t first) {
+  // There are few, so each moves up to its place.
+  Poly::SmallVector<double, 16> distances;
+  for (std::size_t i = first; i < hits.size(); ++i) {
+    const QORPolyBodyRayHit hit = hits[i];
+    const double distance = (hit.point - origin).Norm();
+    distances.push_back(distance);
+    std::size_t place = i;
+    for (; place > first && distance < distances[place - first - 1]; --place) {
+      hits[place] = hits[place - 1];
+      distances[place - first] = distances[place - first - 1];
+    }
+    hits[place] = hit;
+    distances[place - first] = distance;
+  }
+  for (std::size_t i = 1; i < distances.size(); ++i)
+    if (distances[i] <= distances[i - 1] + _resolution) return false;
+  return true;
+}
+
+void QORPolyBodyRayHitCompare::Arrange(const QORMathPoint& origin, Hits& hits, std::size_t first) {
   if (hits.size() - first < 2) return;
   _keys.clear();
   for (std::size_t i = first; i < hits.size(); ++i) {
@@ -12,12 +31,13 @@ void QORPolyBodyRayHitCompare::Arrange(const QORMathPoint& origin, std::vector<Q
   }
   _kept.clear();
   Keep(_keys, Distance, hits);
-  hits.erase(std::move(_kept.begin(), _kept.end(), hits.begin() + first), hits.end());
+  std::copy(_kept.begin(), _kept.end(), hits.begin() + first);
+  while (hits.size() > first + _kept.size()) hits.pop_back();
 }
 
-void QORPolyBodyRayHitCompare::Keep(std::span<Key> keys, int value, std::vector<QORPolyBodyRayHit>& hits) {
+void QORPolyBodyRayHitCompare::Keep(std::span<Key> keys, int value, const Hits& hits) {
   if (keys.size() == 1 || value == NbValues) {
-    _kept.push_back(std::move(hits[std::ranges::min_element(keys, {}, &Key::position)->position]));
+    _kept.push_back(hits[std::ranges::min_element(keys, {}, &Key::position)->position]);
     return;
   }
   const auto of = [=](const Key& key) { return key.values[value]; };

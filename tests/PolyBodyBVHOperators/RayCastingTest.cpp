@@ -172,6 +172,53 @@ TEST(RayCasting, EdgesCornersAndTouchingBodies) {
   EXPECT_EQ(caster.CastMultipleRays({}, {x}, results), E_INVALIDARG);
 }
 
+/// With somebody watching, hits are found in a fixed order; without, in a quicker one. That must not show,
+/// also where many hits share a place, far from the origin and along the axes.
+TEST(RayCasting, FindsTheSameWhenWatched) {
+  struct Watcher final : QORPolyBodyRayCastingObserver {
+    Status ReactToIntersection(int, const QORMathPoint&, const QORMathVector&, int, QORCellId*, int,
+                               int) override {
+      return Continue;
+    }
+    Status ReactToRayResult(int, QORPolyBodyRayCastingIntersection*) override { return Continue; }
+  };
+  test::Random random(4);
+  for (const double away : {0.0, 3e5}) {
+    QORBVHTreeSet scene;
+    for (int object = 0; object < 6;
+         ++object) {  // a wall of blocks that touch, some of them of many triangles
+      const QORMathTransformation position(QORMathVector(away + object % 3, object / 3, -away));
+      const Soup block =
+          object % 2 ? test::Box({0, 0, 0}, {1, 1, 1}) : test::Prism(test::RegularPolygon(200, 0.5), 0, 1);
+      ASSERT_EQ(scene.AddTree(object, MakeTree(block).get(), &position), S_OK);
+    }
+    const QORPolyBodyRayCastingOper alone(scene);
+    QORPolyBodyRayCastingOper watched(scene);
+    watched.AddObserver(zul::MakeShared<Watcher>().get());
+    int nbHits = 0;
+    for (int ray = 0; ray < test::Cases(4000); ++ray) {
+      const auto number = [&](int low, int high) {
+        return test::UniformInt(random, 4 * low, 4 * high) / 4.0;
+      };
+      const QORMathPoint origin(away + number(-2, 4), number(-2, 4), number(-2, 2) - away);
+      const QORMathVector direction(number(-1, 1), number(-1, 1), number(-1, 1));
+      if (direction == QORMathVector()) continue;
+      Hits quick, slow;
+      ASSERT_EQ(alone.CastRay(origin, direction, quick), S_OK);
+      ASSERT_EQ(watched.CastRay(origin, direction, slow), S_OK);
+      for (quick.Begin(), slow.Begin(); !slow.End(); ++quick, ++slow, ++nbHits) {
+        ASSERT_EQ(quick.GetIntersectionPoint(), slow.GetIntersectionPoint());
+        ASSERT_EQ(quick.GetIntersectionNormal(), slow.GetIntersectionNormal());
+        ASSERT_EQ(quick.GetBodyId(), slow.GetBodyId());
+        ASSERT_EQ(quick.GetTriangleIndex(), slow.GetTriangleIndex());
+        ASSERT_EQ(quick.GetFaceId()->GetCell(), slow.GetFaceId()->GetCell());
+      }
+      ASSERT_TRUE(quick.End());
+    }
+    EXPECT_GT(nbHits, test::Cases(4000));
+  }
+}
+
 TEST(RayCasting, ResultsCanBePutTogetherByHand) {
   const QORMathVector x(1, 0, 0), slanted(-0.6, 0.8, 0);
   Hits hits({0, 0, 0}, 5, 1e-3);

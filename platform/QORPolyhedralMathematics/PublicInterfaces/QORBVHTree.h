@@ -35,6 +35,14 @@ struct QORBVHSlab {
   double low = 0, high = 0;
 };
 
+/// Four nodes of a tree side by side, so that a search can test their boxes at once. Between them and the
+/// node that stands for all four lie one or two levels, which the search leaves out.
+struct alignas(64) QORBVHWideNode {
+  static constexpr int Width = 4;
+  float sides[2][3][Width];  ///< lower and upper limits by axis; where there is no child, no ray meets them
+  int children[Width];       ///< a wide node, or ~i for the leaf that is the tree's node i
+};
+
 /// A balanced tree of boxes over numbered items. Its layout depends on the items alone, not on the number of
 /// threads, and nothing in it changes once it is built: any number of threads may read it.
 class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
@@ -61,6 +69,10 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   int GetIndex(const QORBVHNodeConst& node) const { return static_cast<int>(&node - _nodes.get()); }
   const QORBVHNodeConst& GetNode(int index) const { return _nodes[index]; }
 
+  /// The same tree in wide nodes, of which the first is the root; made on the first call, by any thread.
+  /// Empty without items.
+  std::span<const QORBVHWideNode> GetWideNodes() const;
+
   /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make
   /// them.
   template <class Make>
@@ -85,6 +97,8 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   int _nbNodes = 0;
   std::vector<QORBVHItem> _items;
   std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
+  mutable std::once_flag _wideMade;
+  mutable std::vector<QORBVHWideNode> _wide;
   mutable std::once_flag _slabsMade;
   mutable std::vector<QORBVHSlab> _slabs;
   mutable std::once_flag _fittedMade;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <unordered_map>
 #include <vector>
@@ -77,7 +78,7 @@ class QOR_EXPORT QORBVHTreeSet {
 
   // The tree over all objects is made on the first request after one came or went.
   mutable QORMutex _building;
-  mutable bool _built = false;
+  mutable std::atomic<bool> _built = false;
   mutable zul::SharedPtr<QORBVHTree> _tree;
   mutable std::vector<int> _parents;  ///< of each node
   mutable std::vector<int> _leaves;   ///< of each object; -1 without one

@@ -10,5 +10,14 @@ class QOR_EXPORT QORPolyRayTriangleIntersector {
   int Run(const QORMathPoint& origin, const QORMathVector& direction, const QORMathPoint& p0,
           const QORMathPoint& p1, const QORMathPoint& p2);
 
+  /// The same in two steps, for many triangles on one line.
+  void SetLine(const QORMathPoint& origin, const QORMathVector& direction);
+  int Run(const QORMathPoint& p0, const QORMathPoint& p1, const QORMathPoint& p2);
+
   double w0 = 0, w1 = 0, w2 = 0;
+
+ private:
+  QORMathPoint _origin;
+  int _axis = -1;  ///< along which the line runs most; -1: it has no direction
+  double _shearU = 0, _shearV = 0;
 };

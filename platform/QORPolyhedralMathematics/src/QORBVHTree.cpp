@@ -312,3 +312,51 @@ QORBVHTree* QORBVHTree::New(std::unique_ptr<QORBVHAttribute> root, std::vector<Q
   if (!Prepare(items, inflate, mode)) return nullptr;
   return QORBVHTreeBuilding(std::move(items), leafSize, mode).Build(std::move(root), std::move(groups));
 }
+
+namespace {
+
+/// Replaces a node by up to four below it, the larger ones first, until these are leaves or there is no more
+/// room. Returns how many they are.
+int Widen(const QORBVHTree& tree, const QORBVHNodeConst& node,
+          const QORBVHNodeConst* (&below)[QORBVHWideNode::Width]) {
+  int count = 1;
+  below[0] = &node;
+  while (true) {
+    int largest = -1;
+    std::size_t nbItems = 0;
+    for (int i = 0; i < count; ++i) {
+      if (below[i]->IsLeaf() || count - 1 + below[i]->GetNbChildren() > QORBVHWideNode::Width) continue;
+      if (const std::size_t size = tree.GetItems(*below[i]).size(); size > nbItems)
+        largest = i, nbItems = size;
+    }
+    if (largest < 0) return count;
+    const std::span<const QORBVHNodeConst> children = below[largest]->GetChildren();
+    below[largest] = &children[0];
+    for (const QORBVHNodeConst& child : children.subspan(1)) below[count++] = &child;
+  }
+}
+
+}  // namespace
+
+std::span<const QORBVHWideNode> QORBVHTree::GetWideNodes() const {
+  std::call_once(_wideMade, [this] {
+    if (!GetRoot()) return;
+    std::vector<const QORBVHNodeConst*> tops{GetRoot()};  // of the wide nodes
+    for (std::size_t i = 0; i < tops.size(); ++i) {
+      const QORBVHNodeConst* below[QORBVHWideNode::Width];
+      const int count = Widen(*this, *tops[i], below);
+      QORBVHWideNode& wide = _wide.emplace_back();
+      for (int k = 0; k < QORBVHWideNode::Width; ++k) {
+        for (int axis = 0; axis < 3; ++axis) {
+          wide.sides[0][axis][k] = k < count ? below[k]->GetBox().low[axis] : HUGE_VALF;
+          wide.sides[1][axis][k] = k < count ? below[k]->GetBox().high[axis] : -HUGE_VALF;
+        }
+        wide.children[k] = k >= count           ? 0
+                           : below[k]->IsLeaf() ? ~GetIndex(*below[k])
+                                                : static_cast<int>(tops.size());
+        if (k < count && !below[k]->IsLeaf()) tops.push_back(below[k]);
+      }
+    }
+  });
+  return _wide;
+}

@@ -94,8 +94,9 @@ void QORBVHTreeSet::Refit(int node, const QORPolyBoxf& box) {
 }
 
 void QORBVHTreeSet::BuildTree() const {
-  std::lock_guard lock(_building);
   if (_built) return;
+  std::lock_guard lock(_building);
+  if (_built) return;  // by another thread, just now
   std::vector<QORBVHItem> items;
   for (int i = 0; i < GetNbObjects(); ++i)
     if (!_objects[i].box.IsEmpty()) items.push_back({_objects[i].box, i});

@@ -13,17 +13,29 @@ bool HasBothSigns(const QORMathVector& v) {
 int QORPolyRayTriangleIntersector::Run(const QORMathPoint& origin, const QORMathVector& direction,
                                        const QORMathPoint& p0, const QORMathPoint& p1,
                                        const QORMathPoint& p2) {
+  SetLine(origin, direction);
+  return Run(p0, p1, p2);
+}
+
+void QORPolyRayTriangleIntersector::SetLine(const QORMathPoint& origin, const QORMathVector& direction) {
   int axis = std::abs(direction.x) > std::abs(direction.y) ? 0 : 1;
   if (!(std::abs(direction[axis]) > std::abs(direction.z))) axis = 2;
-  if (direction[axis] == 0.0) return 1;
-  const int u = (axis + 1) % 3, v = (axis + 2) % 3;
-  const double shearU = direction[u] / direction[axis], shearV = direction[v] / direction[axis];
+  _origin = origin;
+  _axis = direction[axis] == 0.0 ? -1 : axis;
+  _shearU = direction[(axis + 1) % 3] / direction[axis];
+  _shearV = direction[(axis + 2) % 3] / direction[axis];
+}
+
+int QORPolyRayTriangleIntersector::Run(const QORMathPoint& p0, const QORMathPoint& p1,
+                                       const QORMathPoint& p2) {
+  if (_axis < 0) return 1;
+  const int axis = _axis, u = axis == 2 ? 0 : axis + 1, v = axis == 0 ? 2 : axis - 1;
 
   // Each corner is seen along the ray by itself, so that neighbours see it at the same place. The sign of a
   // difference of two rounded products is right or 0: what lies on an edge belongs to both sides of it.
   const auto see = [&](const QORMathPoint& p) {
-    const QORMathVector way = p - origin;
-    return QORMathPoint2D(way[u] - shearU * way[axis], way[v] - shearV * way[axis]);
+    const QORMathVector way = p - _origin;
+    return QORMathPoint2D(way[u] - _shearU * way[axis], way[v] - _shearV * way[axis]);
   };
   const QORMathPoint2D a = see(p0), b = see(p1), c = see(p2);
   QORMathVector areas(b.x * c.y - c.x * b.y, c.x * a.y - a.x * c.y, a.x * b.y - b.x * a.y);
