@@ -60,11 +60,11 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
   /// The problem's own distance; may be null.
   const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
-  /// The coordinates (from 0) by which a search may skip points: for each of them, and for sums over several,
-  /// the interval distance never exceeds `SquareDistance(..., true)`.
-  std::vector<int> GetBoundingCoordinates() const;
-  /// Whether that holds for this configuration.
-  bool IsCanonical(const QORPolyPPPosition& position) const;
+  /// Writes an image of the configuration in flat space, `GetImageDimension` numbers long. No two images are
+  /// farther apart than `SquareDistance(..., true)` says, so searches for near configurations can skip by
+  /// them. The dimension is 0 when the problem's own distance gives no images.
+  void GetImage(const QORPolyPPPosition& position, double* image) const;
+  unsigned GetImageDimension() const;
   double SqDistanceInterval(int coordinate, double x, double low, double high) const;
 
   /// Missing values are 0. With `check` a configuration outside the limits is reported, but made.

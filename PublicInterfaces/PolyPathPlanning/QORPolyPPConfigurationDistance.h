@@ -18,7 +18,9 @@ class QOR_EXPORT QORPolyPPConfigurationDistance : public QORPolyRefCounted {
                                double& /*length*/) const {
     return E_NOTIMPL;
   }
-  /// So many leading coordinates are lengths whose plain distance never exceeds this one. Searches for near
-  /// configurations skip by them.
-  virtual int GetNbBoundingCoordinates() const { return 0; }
+  /// Writes an image of the configuration in flat space, `GetImageDimension` numbers long, if that is above
+  /// 0. No two images are farther apart than `SquareDistance` says. Searches for near configurations skip by
+  /// them; without images they look at all.
+  virtual void GetImage(const QORPolyPPPosition&, double* /*image*/) const {}
+  virtual unsigned GetImageDimension() const { return 0; }
 };

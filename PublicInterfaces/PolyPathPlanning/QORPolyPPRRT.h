@@ -13,6 +13,8 @@
 #include "QORPolyPPRRTNode.h"
 #include "QORResult.h"
 
+class QORDynamicKDTree;
+
 /// A random tree of configurations, each reached from its parent along a free segment. It owns its nodes. Any
 /// number of threads may ask for near nodes while others insert; none of them waits for another.
 class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
@@ -95,14 +97,13 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
  private:
   friend class QORPolyPPRRTNode;
   class RandomNodePicker;
-  struct Index;
   class NearNodes;
   ~QORPolyPPRRT() override;
   QORPolyPPRRTNode& MakeNode(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                              double costToParent);
-  std::shared_ptr<const Index> GetIndex() const;
   void UpdateIndex();
-  void Search(const Index& index, NearNodes& near) const;
+  /// Shows it all nodes that may be near enough.
+  void Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const;
 
   mutable std::shared_mutex _lock;      ///< for the next members: exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included
@@ -111,11 +112,9 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   std::vector<double> _low, _high;                                                  ///< the minimal box
   std::atomic<QORPolyPPRRTNode*> _root = nullptr, _target = nullptr;
 
-  // What near nodes are found by: an index that never changes, and the nodes that came after it was made.
-  std::vector<int> _indexed;  ///< coordinates by which the index can skip nodes; none: there are no such
-  std::atomic<bool> _isCanonical = true;  ///< all configurations are, so that skipping misses none
+  // What near nodes are found by: an index, and the way back from the latest node to the last one in it.
   std::atomic<QORPolyPPRRTNode*> _latest = nullptr;
-  std::mutex _indexing;                  ///< held by the thread that makes the next index
-  mutable std::shared_mutex _indexLock;  ///< for the pointer alone
-  std::shared_ptr<const Index> _index;   ///< null before the tree has a root
+  std::unique_ptr<QORDynamicKDTree> _index;  ///< null when the distance gives no images to file nodes under
+  std::mutex _indexing;                      ///< held by the thread that adds to the index
+  std::atomic<int> _nbIndexed = 0;           ///< the first so many nodes are in it
 };

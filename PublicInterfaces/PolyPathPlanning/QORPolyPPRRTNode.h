@@ -16,7 +16,7 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration,
                    QORPolyPPRRTNode* previous);
   ~QORPolyPPRRTNode() override;
-  // What the tree's index sees: only the coordinates by which a search can skip nodes.
+  // The coordinates of the configuration.
   const double& operator[](int index) const override;
   unsigned Dimension() const override;
 

@@ -52,11 +52,10 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   virtual double SqDistance(const double* a, const double* b) const;
   /// Squared distance of one coordinate (from 0) to an interval.
   virtual double SqDistanceInterval(int index, double x, double low, double high) const;
-  /// Whether the interval distances of this coordinate never exceed the distance of points: then a search for
-  /// near points may skip whole intervals. Not so where several coordinates can undo each other.
-  virtual bool IsBoundingDistance(int /*index*/) const { return true; }
-  /// Whether that holds for this point. Not so where other coordinates are the usual ones for the same place.
-  virtual bool IsCanonical(const double* /*point*/) const { return true; }
+  /// Writes an image of the point in flat space, `GetImageDimension` numbers long. No two images are farther
+  /// apart than `SqDistance` says of their points, so searches for near points can skip by them.
+  virtual void GetImage(const double* point, double* image) const;
+  virtual unsigned GetImageDimension() const { return Dimension(); }
 
   /// The point at `t` of the way from a (0) to b (1).
   virtual void Interpolate(const double* a, const double* b, double t, double* result) const;

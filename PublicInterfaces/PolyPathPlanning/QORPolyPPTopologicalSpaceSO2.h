@@ -17,6 +17,9 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO2 : public QORPolyPPTopologicalSpace
   using QORPolyPPTopologicalSpace::SqDistance;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
+  /// On the unit circle.
+  void GetImage(const double* point, double* image) const override;
+  unsigned GetImageDimension() const override { return 2; }
   void Interpolate(const double* a, const double* b, double t, double* result) const override;
   HRESULT ClampToLimits(double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {

@@ -40,8 +40,9 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
                       double ratio, double& rotationLength, double* rotation, double* point) const override;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
-  bool IsBoundingDistance(int index) const override { return _type == Quaternion || index == 1; }
-  bool IsCanonical(const double* point) const override;
+  /// The rotation matrix, scaled so that images of small turns are as far apart as the turns are large.
+  void GetImage(const double* point, double* image) const override;
+  unsigned GetImageDimension() const override { return 9; }
   /// Turns at constant speed about a fixed axis, the shorter way round; angles that leave their limits on the
   /// way stay at the limit.
   void Interpolate(const double* a, const double* b, double t, double* result) const override;

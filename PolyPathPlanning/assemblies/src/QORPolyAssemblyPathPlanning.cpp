@@ -9,6 +9,12 @@
 
 using Problem = QORPolyAssemblyPathPlanning;
 
+namespace {
+
+constexpr unsigned UsualSegment = 2048;  ///< configurations that a segment test seldom needs more of
+
+}  // namespace
+
 Problem::QORPolyAssemblyPathPlanning(QORBVHTreeSet& scene, QORBVHTreeSet& moving, unsigned seed,
                                      QORPolyUniformRandomGenerator::Type type)
     : QORPolyPPGuidingPlanner({}, {}, QORPolyPPTopologicalSpaceSO3::EulerZYX, true),
@@ -63,7 +69,7 @@ Problem::QORPolyAssemblyPathPlanning(const Problem& other)
       m_MaxLimits(other.m_MaxLimits) {
   m_CheckerReference = other.m_Checker->Clone(*this);
   m_Checker = m_CheckerReference.get();
-  m_Distance = zul::MakeShared<QORPolyAssemblyPathPlanningCDIST>(*this);
+  m_Distance = zul::MakeShared<QORPolyAssemblyPathPlanningCDIST>(*other.m_Distance, *this);
   if (!other.GetSpace()) return;
   const auto& factors = other.GetSpace()->GetListOfTopoSpaces();
   SetSpaces(factors[0]->Clone(m_RandomGenerator),
@@ -95,6 +101,7 @@ void Problem::SetSpaces(std::unique_ptr<QORPolyPPTopologicalSpace> translations,
   m_InfLimits.Resize(GetSpace()->Dimension());
   m_SupLimits.Resize(GetSpace()->Dimension());
   for (int i = 1; i <= m_InfLimits.Size(); ++i) GetSpace()->GetSpaceLimits(i, m_InfLimits[i], m_SupLimits[i]);
+  m_Checker->InitCache(UsualSegment);
 }
 
 HRESULT Problem::SetLimits(int coordinate, double low, double high) {

@@ -1,10 +1,14 @@
 #include "QORPolyAssemblyPathPlanningCDIST.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <queue>
+#include <set>
+#include <span>
 
 #include "PolyPlacedBodies.h"
+#include "PolyQuickHull3D.h"
 #include "QOR3DPointSetKDTree.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMesh.h"
@@ -39,22 +43,59 @@ struct QORPolyPPDISP {
     return middle.SquareNorm() + largest;
   }
 
-  double MaxSquareDistanceBestFirst(const QOR3DPointSetKDTree& points) const {
-    std::priority_queue<std::pair<double, int>> open;
-    const QORBVHTree& tree = *points.GetTree();
-    double largest = 0;
-    for (open.emplace(HUGE_VAL, 0); !open.empty() && open.top().first > largest;) {
-      const QORBVHNodeConst& node = tree.GetNode(open.top().second);
-      open.pop();
-      if (node.IsLeaf())
-        for (const QORMathPoint& point : points.GetPoints(node))
-          largest = std::max(largest, At(point).SquareNorm());
-      for (const QORBVHNodeConst& child : node.GetChildren())
-        open.emplace(BoxBound(QORMathBox(child.GetBox())), tree.GetIndex(child));
+  double BoxBound(const QORBVHNodeConst& node) const { return BoxBound(QORMathBox(node.GetBox())); }
+
+  void VisitLeaf(const QOR3DPointSetKDTree& points, const QORBVHNodeConst& leaf, double& largest) const {
+    for (const QORMathPoint& point : points.GetPoints(leaf))
+      largest = std::max(largest, At(point).SquareNorm());
+  }
+
+  /// Looks at the more promising child first, and at the other one only if it can still do better.
+  void MaxSquareDistanceRecursive(const QOR3DPointSetKDTree& points, const QORBVHNodeConst& node,
+                                  double& largest) const {
+    if (node.IsLeaf()) return VisitLeaf(points, node, largest);
+    const QORBVHNodeConst *first = node.GetChild(1), *second = node.GetChild(2);
+    double firstBound = BoxBound(*first), secondBound = BoxBound(*second);
+    if (secondBound > firstBound) {
+      std::swap(first, second);
+      std::swap(firstBound, secondBound);
     }
-    return largest;
+    if (firstBound > largest) MaxSquareDistanceRecursive(points, *first, largest);
+    if (secondBound > largest) MaxSquareDistanceRecursive(points, *second, largest);
+  }
+
+  void MaxSquareDistanceBestFirst(const QOR3DPointSetKDTree& points, double& largest) const {
+    using Entry = std::pair<double, const QORBVHNodeConst*>;
+    constexpr auto isWorse = [](const Entry& a, const Entry& b) { return a.first < b.first; };
+    std::priority_queue<Entry, std::vector<Entry>, decltype(isWorse)> open;
+    for (open.emplace(HUGE_VAL, points.GetTree()->GetRoot()); !open.empty() && open.top().first > largest;) {
+      const QORBVHNodeConst& node = *open.top().second;
+      open.pop();
+      if (node.IsLeaf()) VisitLeaf(points, node, largest);
+      for (const QORBVHNodeConst& child : node.GetChildren()) open.emplace(BoxBound(child), &child);
+    }
   }
 };
+
+/// Leaves out points that lie inside the convex hull of others, since some corner of the hull always moves
+/// farther. Groups of neighbours go first: a hull costs the square of its size.
+void ReduceToConvexHull(std::vector<QORMathPoint>& points) {
+  for (const size_t groupSize : {64, 1024}) {
+    std::vector<QORMathPoint> corners;
+    for (size_t first = 0; first < points.size(); first += groupSize) {
+      const std::span group(&points[first], std::min(groupSize, points.size() - first));
+      std::vector<std::array<int, 3>> triangles;
+      if (Poly::QuickHull3D(group, triangles) != S_OK) {  // flat
+        corners.insert(corners.end(), group.begin(), group.end());
+        continue;
+      }
+      std::set<int> indices;
+      for (const auto& triangle : triangles) indices.insert(triangle.begin(), triangle.end());
+      for (const int index : indices) corners.push_back(group[index]);
+    }
+    points = std::move(corners);
+  }
+}
 
 void CollectPoints(const QORBVHTree& tree, const QORMathTransformation& position,
                    std::vector<QORMathPoint>& points) {
@@ -77,6 +118,7 @@ QORPolyAssemblyPathPlanningCDIST::QORPolyAssemblyPathPlanningCDIST(const QORPoly
                                                                    bool exact)
     : _problem(&problem) {
   constexpr int LeafSize = 16;
+  constexpr size_t FewestForHull = 5;
   const QORBVHTreeSet& moving = problem.GetMovingObject();
   std::vector<QORMathPoint> points;
   for (const auto& object : problem.m_InitialPositions) {
@@ -85,17 +127,35 @@ QORPolyAssemblyPathPlanningCDIST::QORPolyAssemblyPathPlanningCDIST(const QORPoly
     for (int corner = 0; corner < 8; ++corner) _box.AddInside(object.inPart * GetCorner(box, corner));
     if (exact) CollectPoints(tree, object.inPart, points);
   }
-  if (!points.empty()) _points = std::make_unique<QOR3DPointSetKDTree>(points, LeafSize);
+  if (points.size() >= FewestForHull && !QORGetEnv("QORPolyPPDISP_UseAllPoints")) ReduceToConvexHull(points);
+  _center = _box.GetBoxCenter();
+  if (!points.empty()) {
+    QORMathVector sum;
+    for (const QORMathPoint& point : points) sum += point.ToVector();
+    _center = QORMathPoint() + sum / points.size();
+  }
+  if (!points.empty()) _points = std::make_shared<QOR3DPointSetKDTree>(points, LeafSize);
   if (_points && !_points->GetTree()) _points.reset();
 }
+
+QORPolyAssemblyPathPlanningCDIST::QORPolyAssemblyPathPlanningCDIST(
+    const QORPolyAssemblyPathPlanningCDIST& source, const QORPolyAssemblyPathPlanning& copy)
+    : _problem(&copy), _box(source._box), _center(source._center), _points(source._points) {}
 
 QORPolyAssemblyPathPlanningCDIST::~QORPolyAssemblyPathPlanningCDIST() = default;
 
 HRESULT QORPolyAssemblyPathPlanningCDIST::SquareDistance(const QORPolyPPPosition& a,
                                                          const QORPolyPPPosition& b, double& square) const {
   if (!_problem || _box.IsEmpty()) return E_FAIL;
+  static const bool useQueue = QORGetEnv("QORPolyPPDISP_UseNonRecursive") != nullptr;
   const QORPolyPPDISP displacement(_problem->Convert(a), _problem->Convert(b));
-  square = _points ? displacement.MaxSquareDistanceBestFirst(*_points) : displacement.BoxBound(_box);
+  square = 0;
+  if (!_points)
+    square = displacement.BoxBound(_box);
+  else if (useQueue)
+    displacement.MaxSquareDistanceBestFirst(*_points, square);
+  else
+    displacement.MaxSquareDistanceRecursive(*_points, *_points->GetTree()->GetRoot(), square);
   return S_OK;
 }
 
@@ -130,10 +190,20 @@ HRESULT QORPolyAssemblyPathPlanningCDIST::TravelLength(const QORPolyPPPosition& 
   return S_OK;
 }
 
-// The translation is the displacement of the pivot, which no corner of a box around it can stay below.
-int QORPolyAssemblyPathPlanningCDIST::GetNbBoundingCoordinates() const {
-  if (!_problem || _points || !_box.IsContaining(_problem->GetAxisForRotations().GetOrigin()) ||
-      !_problem->GetTranslationChange().to.IsIsometry())
-    return 0;
-  return _problem->GetSpace()->GetListOfTopoSpaces().front()->Dimension();
+// The mean square displacement of the corners is that of the centre plus those of the three half axes, and
+// the largest displacement is not below the mean. The mean of vertices moves no farther than one of them,
+// either.
+void QORPolyAssemblyPathPlanningCDIST::GetImage(const QORPolyPPPosition& position, double* image) const {
+  const QORMathTransformation placement = _problem->Convert(position);
+  const QORMathVector center = placement * _center - QORMathPoint();
+  image = std::copy_n(center.data(), 3, image);
+  if (_points) return;
+  for (int axis = 0; axis < 3; ++axis) {
+    const QORMathVector half = _box.GetDiagonal()[axis] / 2 * placement.GetMatrix().GetColumn(axis + 1);
+    image = std::copy_n(half.data(), 3, image);
+  }
+}
+
+unsigned QORPolyAssemblyPathPlanningCDIST::GetImageDimension() const {
+  return !_problem || _box.IsEmpty() ? 0 : _points ? 3 : 12;
 }

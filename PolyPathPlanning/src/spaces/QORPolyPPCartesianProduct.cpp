@@ -89,18 +89,19 @@ double QORPolyPPCartesianProduct::Distance(const QORPolyPPPosition& a, const QOR
   return std::sqrt(SquareDistance(a, b, useDistance));
 }
 
-std::vector<int> QORPolyPPCartesianProduct::GetBoundingCoordinates() const {
-  std::vector<int> coordinates;
-  const size_t count = _distance ? _distance->GetNbBoundingCoordinates() : _index.size();
-  for (size_t i = 0; i < std::min(count, _index.size()); ++i)
-    if (_factors[_index[i].factor]->IsBoundingDistance(_index[i].local)) coordinates.push_back(i);
-  return coordinates;
+void QORPolyPPCartesianProduct::GetImage(const QORPolyPPPosition& position, double* image) const {
+  if (_distance) return _distance->GetImage(position, image);
+  for (size_t i = 0; i < _factors.size(); ++i) {
+    _factors[i]->GetImage(&position[_first[i]], image);
+    image += _factors[i]->GetImageDimension();
+  }
 }
 
-bool QORPolyPPCartesianProduct::IsCanonical(const QORPolyPPPosition& position) const {
-  for (size_t i = 0; i < _factors.size(); ++i)
-    if (!_factors[i]->IsCanonical(&position[_first[i]])) return false;
-  return true;
+unsigned QORPolyPPCartesianProduct::GetImageDimension() const {
+  if (_distance) return _distance->GetImageDimension();
+  unsigned dimension = 0;
+  for (const auto& factor : _factors) dimension += factor->GetImageDimension();
+  return dimension;
 }
 
 double QORPolyPPCartesianProduct::SqDistanceInterval(int coordinate, double x, double low,

@@ -43,6 +43,10 @@ double QORPolyPPTopologicalSpace::SqDistanceInterval(int /*index*/, double x, do
   return distance * distance;
 }
 
+void QORPolyPPTopologicalSpace::GetImage(const double* point, double* image) const {
+  std::copy_n(point, _limits.size(), image);
+}
+
 HRESULT QORPolyPPTopologicalSpace::SetLimits(int coordinate, double low, double high) {
   if (_limits.empty()) return E_FAIL;
   if (coordinate < 1 || coordinate > static_cast<int>(_limits.size()) || !(low <= high)) return E_INVALIDARG;

@@ -19,6 +19,10 @@ double QORPolyPPTopologicalSpaceSO2::SqDistanceInterval(int index, double x, dou
   return SqAngleInterval(index, x, low, high);
 }
 
+void QORPolyPPTopologicalSpaceSO2::GetImage(const double* point, double* image) const {
+  image[0] = std::cos(point[0]), image[1] = std::sin(point[0]);
+}
+
 void QORPolyPPTopologicalSpaceSO2::Interpolate(const double* a, const double* b, double t,
                                                double* result) const {
   if (!IsFullTurn(0)) return QORPolyPPTopologicalSpace::Interpolate(a, b, t, result);

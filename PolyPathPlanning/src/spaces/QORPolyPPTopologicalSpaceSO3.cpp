@@ -91,10 +91,6 @@ QORPolyPPTopologicalSpace::Interval QORPolyPPTopologicalSpaceSO3::MiddleAngles()
   return _type == EulerZYX ? Interval{-QORPIBY2, QORPIBY2} : Interval{0, QORPI};
 }
 
-bool QORPolyPPTopologicalSpaceSO3::IsCanonical(const double* point) const {
-  return _type == Quaternion || (point[1] >= MiddleAngles().low && point[1] <= MiddleAngles().high);
-}
-
 bool QORPolyPPTopologicalSpaceSO3::HasStraightSegments() const {
   return _type == Quaternion || (IsFullTurn(0) && IsFullTurn(2) && _limits[1].low <= MiddleAngles().low &&
                                  _limits[1].high >= MiddleAngles().high);
@@ -167,6 +163,13 @@ double QORPolyPPTopologicalSpaceSO3::SqDistanceInterval(int index, double x, dou
     return QORPolyPPTopologicalSpace::SqDistanceInterval(index, y, low, high);
   };
   return std::min(plain(x), plain(-x));  // q and -q are the same rotation
+}
+
+// Between two matrices, the squares of all differences add up to 8 sin^2 of half the angle.
+void QORPolyPPTopologicalSpaceSO3::GetImage(const double* point, double* image) const {
+  const QORMath3x3Matrix matrix = ConvertToQuaternion(point).ToMatrix();
+  for (int row = 1; row <= 3; ++row)
+    for (int column = 1; column <= 3; ++column) *image++ = std::sqrt(0.5) * matrix.GetCoef(row, column);
 }
 
 void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b, double t,

@@ -1,6 +1,7 @@
 #include "QORPolyPPRRT.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <limits>
 #include <mutex>
@@ -10,8 +11,7 @@
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyUniformRandomGenerator.h"
 
-/// Lower bounds of squared distances are sums with roundings of their own.
-constexpr double Rounding = 1 - 1e-12;
+constexpr double Anywhere = 1e50;
 
 /// Draws nodes by weight. A binary indexed tree holds the weights, so drawing and changing one take
 /// logarithmic time: entry i (from 1) is the sum of the last `i & -i` weights up to i.
@@ -51,52 +51,26 @@ class QORPolyPPRRT::RandomNodePicker {
   QORPolyUniformRandomGenerator _generator{0, 2};
 };
 
-/// All nodes up to some number. They are spread over parts that get smaller and smaller, the oldest nodes in
-/// the largest; when new nodes come, parts that are not larger are made anew together with them. So a node
-/// moves a logarithmic number of times, and indexes share what did not change.
-struct QORPolyPPRRT::Index {
-  struct Part {
-    explicit Part(int dimension) : tree(dimension, 1), low(dimension, 1e300), high(dimension, -1e300) {}
-    void Add(QORPolyPPRRTNode& node) {
-      for (size_t i = 0; i < low.size(); ++i)
-        low[i] = std::min(low[i], std::as_const(node)[i]),
-        high[i] = std::max(high[i], std::as_const(node)[i]);
-      tree.Insert(node);
-      ++size;
-    }
-    QORDynamicKDTree tree;
-    std::vector<double> low, high;  ///< the box around its nodes
-    int size = 0;
-  };
-  std::vector<std::shared_ptr<const Part>> parts;
-  int size = 0;  ///< of all parts together, so also the number of the latest node in them
-};
-
 /// The nodes nearest to a configuration among those that it was shown. All distances are squared.
-class QORPolyPPRRT::NearNodes {
+class QORPolyPPRRT::NearNodes : public QORDynamicKDTree::Visitor {
  public:
-  /// The plain distance in the first `nbLengths` coordinates never exceeds the true one, and is cheaper.
-  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance, int nbLengths)
-      : _center(center),
-        _count(count),
-        _useDistance(useDistance),
-        _nbLengths(nbLengths),
-        _limit(radius * radius) {
+  NearNodes(const QORPolyPPPosition& center, size_t count, double radius, bool useDistance)
+      : _center(center), _count(count), _useDistance(useDistance), _limit(radius * radius) {
     _found.reserve(std::min<size_t>(count, 16) + 1);
   }
 
-  const QORPolyPPPosition& GetCenter() const { return _center; }
-  /// Nothing that is farther has a chance.
-  double GetLimit() const { return _limit; }
+  /// Images are closer together than their nodes, but have roundings of their own.
+  double GetLimitForImages() const {
+    constexpr double Slack = 1 + 1e-9;
+    return _limit * Slack;
+  }
+  double Visit(QORDynamicKDTreePoint& point) override {
+    Consider(static_cast<QORPolyPPRRTNode&>(point));
+    return GetLimitForImages();
+  }
 
   void Consider(QORPolyPPRRTNode& node) {
     if (node.IsRemoved()) return;
-    double bound = 0;
-    for (int i = 0; i < _nbLengths; ++i) {
-      const double gap = _center[i] - (*node._configuration)[i];
-      bound += gap * gap;
-    }
-    if (bound * Rounding > _limit) return;
     const double square =
         _center.GetSpace().SquareDistance(_center, *node.GetConfiguration(), _useDistance, _limit);
     if (!(square <= _limit)) return;
@@ -109,9 +83,11 @@ class QORPolyPPRRT::NearNodes {
     if (_found.size() == _count) _limit = _found.front().squareDistance;
   }
 
+  QORPolyPPRRTNode* GetFarthest() const { return _found.empty() ? nullptr : _found.front().node; }
   std::vector<QORPolyPPRRTNode*> TakeNearestFirst() {
     std::sort_heap(_found.begin(), _found.end(), IsNearer);
     std::vector<QORPolyPPRRTNode*> nodes;
+    nodes.reserve(_found.size());
     for (const PPNodeAndDist_st& found : _found) nodes.push_back(found.node);
     return nodes;
   }
@@ -125,8 +101,7 @@ class QORPolyPPRRT::NearNodes {
   const QORPolyPPPosition& _center;
   const size_t _count;
   const bool _useDistance;
-  const int _nbLengths;
-  double _limit;
+  double _limit;                         ///< nothing that is farther has a chance
   std::vector<PPNodeAndDist_st> _found;  ///< a heap, the farthest on top
 };
 
@@ -146,33 +121,23 @@ QORPolyPPRRTNode& QORPolyPPRRT::MakeNode(const QORPolyPPPositionPtr& configurati
     _low[i] = std::min(_low[i], (*configuration)[i]);
     _high[i] = std::max(_high[i], (*configuration)[i]);
   }
-  if (!configuration->GetSpace().IsCanonical(*configuration)) _isCanonical = false;
   _latest = &node;
   return node;
 }
 
-std::shared_ptr<const QORPolyPPRRT::Index> QORPolyPPRRT::GetIndex() const {
-  std::shared_lock lock(_indexLock);
-  return _index;
-}
-
+/// Files the nodes that came since the last time. A thread that finds another one at it leaves its own to
+/// later calls.
 void QORPolyPPRRT::UpdateIndex() {
-  constexpr int Fresh = 16;  // as many nodes are soon looked through
   const std::unique_lock indexing(_indexing, std::try_to_lock);
-  if (!indexing || _indexed.empty()) return;
+  if (!indexing || !_index) return;
+  const QORPolyPPCartesianProduct& space = GetRoot()->GetConfiguration()->GetSpace();
+  std::vector<double> image(space.GetImageDimension());
   QORPolyPPRRTNode* const latest = _latest;
-  const std::shared_ptr<const Index> before = GetIndex();
-  int size = latest->_number - before->size;
-  if (size < Fresh) return;
-  auto index = std::make_shared<Index>(*before);
-  for (auto& parts = index->parts; !parts.empty() && parts.back()->size <= size; parts.pop_back())
-    size += parts.back()->size;
-  const auto part = std::make_shared<Index::Part>(static_cast<int>(_indexed.size()));
-  for (QORPolyPPRRTNode* node = latest; part->size < size; node = node->_previous) part->Add(*node);
-  index->parts.push_back(part);
-  index->size = latest->_number;
-  std::unique_lock lock(_indexLock);
-  _index = std::move(index);
+  for (QORPolyPPRRTNode* node = latest; node && node->_number > _nbIndexed; node = node->_previous) {
+    space.GetImage(*node->_configuration, image.data());
+    _index->Insert(*node, image.data());
+  }
+  _nbIndexed = latest->_number;
 }
 
 HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
@@ -180,10 +145,9 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
   std::unique_lock lock(_lock);
   if (!_nodes.empty() || start->Dimension() == 0) return E_FAIL;
   _low = _high = start->toVector();
-  _indexed = start->GetSpace().GetBoundingCoordinates();
+  if (const unsigned dimension = start->GetSpace().GetImageDimension())
+    _index = std::make_unique<QORDynamicKDTree>(dimension);
   _root = &MakeNode(start, nullptr, 0);
-  std::unique_lock indexLock(_indexLock);
-  _index = std::make_shared<Index>();
   return S_OK;
 }
 
@@ -229,31 +193,22 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration,
                                                    bool useDistance) const {
-  const auto nodes = GetNearestNeighbors(configuration, 1, useDistance);
-  return nodes.empty() ? nullptr : nodes.front();
+  NearNodes near(configuration, 1, Anywhere, useDistance);
+  Search(configuration, useDistance, near);
+  return near.GetFarthest();
 }
 
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
                                                                  int count, bool useDistance) const {
-  constexpr double Anywhere = 1e50;
   return GetNearestNeighbors(configuration, count, Anywhere, useDistance);
 }
 
 std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
                                                                  int count, double radius,
                                                                  bool useDistance) const {
-  const std::shared_ptr<const Index> index = GetIndex();
-  if (!index || count < 1 || !(radius >= 0) ||
-      configuration.Dimension() != GetRoot()->GetConfiguration()->Dimension())
-    return {};
-  NearNodes near(configuration, count, radius, useDistance,
-                 configuration.GetSpace().GetDistance() ? static_cast<int>(_indexed.size()) : 0);
-  const bool useIndex = _isCanonical && configuration.GetSpace().IsCanonical(configuration);
-  if (useIndex) Search(*index, near);
-  // From whatever node is the latest by now, the way back leads to those of the index.
-  const int searched = useIndex ? index->size : 0;
-  for (QORPolyPPRRTNode* node = _latest; node && node->_number > searched; node = node->_previous)
-    near.Consider(*node);
+  if (count < 1 || !(radius >= 0)) return {};
+  NearNodes near(configuration, count, radius, useDistance);
+  Search(configuration, useDistance, near);
   return near.TakeNearestFirst();
 }
 
@@ -262,44 +217,26 @@ std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPP
   return GetNearestNeighbors(configuration, std::numeric_limits<int>::max(), radius, useDistance);
 }
 
-void QORPolyPPRRT::Search(const Index& index, NearNodes& near) const {
-  const QORPolyPPPosition& configuration = near.GetCenter();
-  const QORPolyPPCartesianProduct& space = configuration.GetSpace();
-  // `bound` is the least squared distance that a cell of the index leaves possible: the sum of what each
-  // coordinate keeps away from it.
-  struct Cell {
-    const QORDynamicKDTreeNode* root;
-    double bound;
-  };
-  std::vector<Cell> open;
-  open.reserve(32);  // one for each level
-  for (const auto& part : index.parts) {
-    double outside = 0;
-    for (size_t i = 0; i < _indexed.size(); ++i)
-      outside +=
-          space.SqDistanceInterval(_indexed[i], configuration[_indexed[i]], part->low[i], part->high[i]);
-    open.push_back({part->tree.GetRoot(0), outside});
-    while (!open.empty()) {
-      const auto [cell, bound] = open.back();
-      open.pop_back();
-      if (!cell || bound * Rounding > near.GetLimit()) continue;
-      auto& node = static_cast<QORPolyPPRRTNode&>(*cell->GetPoint());
-      near.Consider(node);
-      // The outer cells end with the part, or a periodic coordinate could reach into them from anywhere.
-      const unsigned axis = cell->GetAxis();
-      const int coordinate = _indexed[axis];
-      const double x = configuration[coordinate], split = (*node._configuration)[coordinate];
-      const double low =
-          space.SqDistanceInterval(coordinate, x, std::max(cell->GetLow(), part->low[axis]), split);
-      const double high =
-          space.SqDistanceInterval(coordinate, x, split, std::min(cell->GetHigh(), part->high[axis]));
-      const Cell lowCell{cell->GetLowChild(), bound - std::min(low, high) + low};
-      const Cell highCell{cell->GetHighChild(), bound - std::min(low, high) + high};
-      // The nearer cell comes last, so that it is searched next.
-      open.push_back(low < high ? highCell : lowCell);
-      open.push_back(low < high ? lowCell : highCell);
-    }
+void QORPolyPPRRT::Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const {
+  const QORPolyPPRRTNode* const root = GetRoot();
+  if (!root || configuration.Dimension() != root->Dimension()) return;
+  // The index holds for the distance of the tree's own space.
+  const QORPolyPPCartesianProduct& space = root->GetConfiguration()->GetSpace();
+  const auto& distance = space.GetDistance();
+  const unsigned dimension = space.GetImageDimension();
+  int nbIndexed = 0;
+  if (_index && dimension > 0 && configuration.GetSpace().GetDistance() == distance &&
+      (useDistance || !distance)) {
+    constexpr unsigned UsualDimension = 12;
+    std::array<double, UsualDimension> usual;
+    std::vector<double> large(dimension > UsualDimension ? dimension : 0);
+    double* const image = large.empty() ? usual.data() : large.data();
+    space.GetImage(configuration, image);
+    nbIndexed = _nbIndexed;
+    _index->VisitNear(image, near.GetLimitForImages(), near);
   }
+  for (QORPolyPPRRTNode* node = _latest; node && node->_number > nbIndexed; node = node->_previous)
+    near.Consider(*node);
 }
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {

@@ -19,11 +19,9 @@ QORPolyPPRRTNode::QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent,
 
 QORPolyPPRRTNode::~QORPolyPPRRTNode() { _configuration->ClearNode(this); }
 
-const double& QORPolyPPRRTNode::operator[](int index) const {
-  return std::as_const(*_configuration)[_tree._indexed[index]];
-}
+const double& QORPolyPPRRTNode::operator[](int index) const { return std::as_const(*_configuration)[index]; }
 
-unsigned QORPolyPPRRTNode::Dimension() const { return static_cast<unsigned>(_tree._indexed.size()); }
+unsigned QORPolyPPRRTNode::Dimension() const { return _configuration->Dimension(); }
 
 void QORPolyPPRRTNode::AddChild(QORPolyPPRRTNode* child) {
   // A removed leaf left its parent; now that a way leads over it, walks from the root have to find it again.

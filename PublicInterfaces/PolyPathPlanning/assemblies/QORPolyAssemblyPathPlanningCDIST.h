@@ -11,21 +11,30 @@ class QORPolyAssemblyPathPlanning;
 /// The distance between two configurations of an assembly problem: the largest displacement of a point of the
 /// moving part's box or, if the environment has QORPolyPPDISP_UseExactDISP, of one of its vertices. It fails
 /// for a problem without a moving part, and once the problem is gone.
+///
+/// Vertices inside the convex hull of others are left out unless there is QORPolyPPDISP_UseAllPoints, and
+/// QORPolyPPDISP_UseNonRecursive searches them with a queue.
 class QOR_EXPORT QORPolyAssemblyPathPlanningCDIST : public QORPolyPPConfigurationDistance {
  public:
   explicit QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanning& problem);
   QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanning& problem, bool exact);
+  /// The same distance for a copy of the problem.
+  QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanningCDIST& source,
+                                   const QORPolyAssemblyPathPlanning& copy);
 
   HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                          double& square) const override;
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
-  int GetNbBoundingCoordinates() const override;
+  /// The centre of the part, and the half axes of its box.
+  void GetImage(const QORPolyPPPosition& position, double* image) const override;
+  unsigned GetImageDimension() const override;
 
  private:
   friend class QORPolyAssemblyPathPlanning;
   ~QORPolyAssemblyPathPlanningCDIST() override;
 
   const QORPolyAssemblyPathPlanning* _problem;
-  QORMathBox _box;                               ///< of the whole part, in its own frame
-  std::unique_ptr<QOR3DPointSetKDTree> _points;  ///< null unless the distance is exact
+  QORMathBox _box;                                     ///< of the whole part, in its own frame
+  QORMathPoint _center;                                ///< of the box, or the mean of the vertices
+  std::shared_ptr<const QOR3DPointSetKDTree> _points;  ///< null unless the distance is exact
 };

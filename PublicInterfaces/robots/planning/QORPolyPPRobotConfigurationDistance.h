@@ -16,6 +16,9 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
   /// Along the worst chain, the sum of each joint's change times the reach of what it carries. A joint that
   /// turns a full circle displaces nothing, but travels.
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
+  /// Two corners of each body at the end of a chain.
+  void GetImage(const QORPolyPPPosition& position, double* image) const override;
+  unsigned GetImageDimension() const override { return static_cast<unsigned>(6 * _tips.size()); }
 
  private:
   struct Joint {
@@ -26,4 +29,5 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
   zul::SharedPtr<PPRobot> _robot;
   std::vector<std::vector<QORMathPoint>> _samples;  ///< of each part, in its own coordinates
   std::vector<Joint> _joints;
+  std::vector<int> _tips;  ///< numbers of samples
 };

@@ -4,38 +4,52 @@
 #include <span>
 #include <vector>
 
-#include "QORDynamicKDTreeNode.h"
 #include "QORDynamicKDTreePoint.h"
 #include "QORResult.h"
 
-/// Finds near points among many that are added one by one. Whoever searches walks the nodes; the depth grows
-/// with the logarithm of the number of points, in whatever order they come. An insertion may rearrange nodes,
-/// so no other thread may be at work in the tree meanwhile.
+/// Finds near points among many that are added one by one. Any number of threads may search while one
+/// inserts, and none of them waits: they see every point whose insertion has ended before they began, and
+/// perhaps later ones. The depth grows with the logarithm of the number of points, in whatever order they
+/// come.
 class QOR_EXPORT QORDynamicKDTree {
  public:
-  /// Several trees share the points between them: each insertion then rearranges less.
-  explicit QORDynamicKDTree(int dimension, int nbTrees = 5);
+  /// Is shown points, the nearer ones first by and large.
+  class Visitor {
+   public:
+    virtual ~Visitor() = default;
+    /// Gives the squared distance up to which further points are wanted.
+    virtual double Visit(QORDynamicKDTreePoint& point) = 0;
+  };
 
-  int GetNbTrees() const { return static_cast<int>(_roots.size()); }
-  const QORDynamicKDTreeNode* GetRoot(int tree) const { return _roots[tree]; }  ///< from 0; may be null
+  explicit QORDynamicKDTree(int dimension);
+  QORDynamicKDTree(const QORDynamicKDTree&) = delete;
+  QORDynamicKDTree& operator=(const QORDynamicKDTree&) = delete;
+  ~QORDynamicKDTree();
 
-  /// The caller keeps the point, and keeps it alive. Fails on another dimension and on NaN.
-  HRESULT Insert(QORDynamicKDTreePoint& point);
+  /// Files the point under a place, `dimension` numbers long, which is copied. The point itself is not, and
+  /// has to live as long as the tree. Refuses NaN.
+  HRESULT Insert(QORDynamicKDTreePoint& point, const double* place);
+  /// Shows the visitor all points up to a squared distance from a place, but for those that it has ceased to
+  /// want. At exactly that distance they are shown as well.
+  void VisitNear(const double* place, double squareDistance, Visitor& visitor) const;
 
  private:
-  using Node = QORDynamicKDTreeNode;
-  /// A node on the way down from a root, and where the way goes on.
-  struct Step {
-    Node* node;
-    bool high;
+  struct Cell;
+  struct Pair;
+  struct Entry {
+    QORDynamicKDTreePoint* point;
+    const double* place;
   };
-  using Path = std::vector<Step>;
 
-  void Place(Node& node, const Path& above) const;
-  Node* Arrange(std::span<Node*> nodes, Path& above) const;
-  void Rebuild(Node*& top, Path& above) const;
+  Cell* MakePair();
+  void Append(Cell& leaf, const Entry& entry) const;
+  void Widen(Cell& cell, const double* place) const;
+  double GetSquareDistance(const Cell& cell, const double* place) const;
+  void Fill(Cell& cell, std::span<Entry> entries);
+  void Divide(Cell& cell, std::span<Entry> entries);
+  std::vector<Entry> GetEntries(const Cell& top) const;
 
-  unsigned _dimension;
-  std::vector<Node*> _roots;
-  std::deque<Node> _nodes;
+  const int _dimension;
+  std::deque<Pair> _pairs;  ///< those that were replaced as well: somebody may still search them
+  Cell* const _root;
 };

@@ -1,76 +1,184 @@
+// A binary tree of boxes with up to 16 points in each leaf. What a search can reach only ever grows: a leaf
+// that is full gets two children, and a subtree that has become lopsided is made anew beside the old one. One
+// atomic pointer then shows the new cells to those who come by.
 #include "QORDynamicKDTree.h"
 
 #include <algorithm>
+#include <array>
+#include <atomic>
 #include <bit>
 #include <cmath>
 #include <limits>
 
-QORDynamicKDTree::QORDynamicKDTree(int dimension, int nbTrees)
-    : _dimension(std::max(dimension, 0)), _roots(std::max(nbTrees, 1)) {}
+#include "QORAssert.h"
 
-HRESULT QORDynamicKDTree::Insert(QORDynamicKDTreePoint& point) {
-  if (_dimension == 0 || point.Dimension() != _dimension) return E_INVALIDARG;
-  for (unsigned axis = 0; axis < _dimension; ++axis)
-    if (std::isnan(point[static_cast<int>(axis)])) return E_INVALIDARG;
-  Node*& root = _roots[_nodes.size() % _roots.size()];
-  Node& added = _nodes.emplace_back();
-  added._point = &point;
+namespace {
 
-  Path path;
-  Node** place = &root;
-  while (Node* node = *place) {
-    ++node->_size;
-    const double split = node->Coordinate(), value = point[static_cast<int>(node->_axis)];
-    const Node *low = node->_children[0], *high = node->_children[1];
-    const bool goHigh = value != split ? value > split : low && (!high || high->_size < low->_size);
-    path.push_back({node, goHigh});
-    place = &node->_children[goHigh];
+constexpr int Capacity = 16, MostAfterDivision = 12;
+/// More than twice the logarithm of any number of points, see `Insert`.
+constexpr int MaxDepth = 80;
+
+struct Range {
+  std::atomic<double> low = std::numeric_limits<double>::infinity();
+  std::atomic<double> high = -std::numeric_limits<double>::infinity();
+};
+
+}  // namespace
+
+struct QORDynamicKDTree::Cell {
+  std::atomic<Cell*> children = nullptr;  ///< two in a row; null for a leaf
+  std::atomic<int> nbPoints = 0;          ///< of a leaf
+  Range* box = nullptr;                   ///< around all points below, a range for each axis
+  double* places = nullptr;               ///< of the points, one after the other
+  QORDynamicKDTreePoint* points[Capacity];
+
+  // These are for insertions only.
+  int total = 0;  ///< points in this cell and below
+  int axis = 0;   ///< of the division; points at the split itself may be on either side
+  double split = 0;
+};
+
+struct QORDynamicKDTree::Pair {
+  explicit Pair(int dimension) : boxes(2 * dimension), places(2 * Capacity * dimension) {
+    for (int i = 0; i < 2; ++i) {
+      cells[i].box = &boxes[i * dimension];
+      cells[i].places = &places[i * Capacity * dimension];
+    }
   }
-  Place(added, path);
-  *place = &added;
+  Cell cells[2];
+  std::vector<Range> boxes;
+  std::vector<double> places;
+};
+
+QORDynamicKDTree::QORDynamicKDTree(int dimension) : _dimension(std::max(dimension, 1)), _root(MakePair()) {}
+
+QORDynamicKDTree::~QORDynamicKDTree() = default;
+
+QORDynamicKDTree::Cell* QORDynamicKDTree::MakePair() { return _pairs.emplace_back(_dimension).cells; }
+
+void QORDynamicKDTree::Widen(Cell& cell, const double* place) const {
+  for (int axis = 0; axis < _dimension; ++axis) {
+    Range& range = cell.box[axis];
+    if (place[axis] < range.low.load(std::memory_order_relaxed))
+      range.low.store(place[axis], std::memory_order_relaxed);
+    if (place[axis] > range.high.load(std::memory_order_relaxed))
+      range.high.store(place[axis], std::memory_order_relaxed);
+  }
+}
+
+void QORDynamicKDTree::Append(Cell& leaf, const Entry& entry) const {
+  const int index = leaf.nbPoints.load(std::memory_order_relaxed);
+  leaf.points[index] = entry.point;
+  std::copy_n(entry.place, _dimension, leaf.places + index * _dimension);
+  leaf.nbPoints.store(index + 1, std::memory_order_release);
+}
+
+HRESULT QORDynamicKDTree::Insert(QORDynamicKDTreePoint& point, const double* place) {
+  if (std::any_of(place, place + _dimension, [](double x) { return std::isnan(x); })) return E_INVALIDARG;
+  std::array<Cell*, MaxDepth> path;
+  int depth = 0;
+  for (Cell* cell = _root;;) {
+    Widen(*cell, place);
+    if (!cell->children && cell->total == Capacity) {
+      std::vector<Entry> entries = GetEntries(*cell);
+      Divide(*cell, entries);
+    }
+    ++cell->total;
+    path[depth++] = cell;
+    Cell* const children = cell->children;
+    if (!children) break;
+    const double x = place[cell->axis];
+    const bool isHigh = x != cell->split ? x > cell->split : children[1].total < children[0].total;
+    cell = &children[isHigh];
+  }
+  Append(*path[depth - 1], {&point, place});
 
   // Too deep: then somewhere above, one child has far more than half of the points. Spread those evenly.
-  if (path.size() <= 2u * std::bit_width(static_cast<unsigned>(root->_size))) return S_OK;
-  while (path.back().node->_children[path.back().high]->_size * 10 <= path.back().node->_size * 7)
-    path.pop_back();
-  path.pop_back();
-  Rebuild(path.empty() ? root : path.back().node->_children[path.back().high], path);
+  if (depth <= 2 * static_cast<int>(std::bit_width(static_cast<unsigned>(_root->total)))) return S_OK;
+  int top = depth - 2;
+  while (top > 0 && 10.0 * path[top + 1]->total <= 7.0 * path[top]->total) --top;
+  std::vector<Entry> entries = GetEntries(*path[top]);
+  Divide(*path[top], entries);
   return S_OK;
 }
 
-/// The axis follows the depth. So the last split along the same axis, which gives the cell, lies as many
-/// steps above as there are axes.
-void QORDynamicKDTree::Place(Node& node, const Path& above) const {
-  node._axis = static_cast<unsigned>(above.size() % _dimension);
-  node._low = -std::numeric_limits<double>::infinity();
-  node._high = std::numeric_limits<double>::infinity();
-  if (above.size() < _dimension) return;
-  const auto [last, high] = above[above.size() - _dimension];
-  node._low = high ? last->Coordinate() : last->_low;
-  node._high = high ? last->_high : last->Coordinate();
-}
-
-void QORDynamicKDTree::Rebuild(Node*& top, Path& above) const {
-  std::vector<Node*> nodes{top};
-  for (std::size_t i = 0; i < nodes.size(); ++i)
-    for (Node* child : {nodes[i]->_children[0], nodes[i]->_children[1]})
-      if (child) nodes.push_back(child);
-  top = Arrange(nodes, above);
-}
-
-QORDynamicKDTreeNode* QORDynamicKDTree::Arrange(std::span<Node*> nodes, Path& above) const {
-  if (nodes.empty()) return nullptr;
-  const int axis = static_cast<int>(above.size() % _dimension);
-  const std::size_t half = nodes.size() / 2;
-  std::nth_element(nodes.begin(), nodes.begin() + half, nodes.end(),
-                   [axis](const Node* a, const Node* b) { return (*a->_point)[axis] < (*b->_point)[axis]; });
-  Node* middle = nodes[half];
-  middle->_size = static_cast<int>(nodes.size());
-  Place(*middle, above);
-  for (const bool high : {false, true}) {
-    above.push_back({middle, high});
-    middle->_children[high] = Arrange(high ? nodes.subspan(half + 1) : nodes.first(half), above);
-    above.pop_back();
+std::vector<QORDynamicKDTree::Entry> QORDynamicKDTree::GetEntries(const Cell& top) const {
+  std::vector<Entry> entries;
+  std::vector<const Cell*> open{&top};
+  while (!open.empty()) {
+    const Cell& cell = *open.back();
+    open.pop_back();
+    if (const Cell* const children = cell.children)
+      open.insert(open.end(), {&children[1], &children[0]});
+    else
+      for (int i = 0; i < cell.nbPoints; ++i)
+        entries.push_back({cell.points[i], cell.places + i * _dimension});
   }
-  return middle;
+  return entries;
+}
+
+/// Gives the cell two new children with half of the points each, split across its longest side.
+void QORDynamicKDTree::Divide(Cell& cell, std::span<Entry> entries) {
+  const auto getLength = [&](int axis) { return cell.box[axis].high - cell.box[axis].low; };
+  int longest = 0;
+  for (int axis = 1; axis < _dimension; ++axis)
+    if (getLength(axis) > getLength(longest)) longest = axis;
+  const size_t half = entries.size() / 2;
+  std::nth_element(entries.begin(), entries.begin() + half, entries.end(),
+                   [longest](const Entry& a, const Entry& b) { return a.place[longest] < b.place[longest]; });
+  cell.axis = longest;
+  cell.split = entries[half].place[longest];
+  Cell* const children = MakePair();
+  Fill(children[0], entries.first(half));
+  Fill(children[1], entries.subspan(half));
+  cell.children.store(children, std::memory_order_release);
+}
+
+void QORDynamicKDTree::Fill(Cell& cell, std::span<Entry> entries) {
+  cell.total = static_cast<int>(entries.size());
+  for (const Entry& entry : entries) Widen(cell, entry.place);
+  if (entries.size() > MostAfterDivision) return Divide(cell, entries);
+  for (const Entry& entry : entries) Append(cell, entry);
+}
+
+double QORDynamicKDTree::GetSquareDistance(const Cell& cell, const double* place) const {
+  double square = 0;
+  for (int axis = 0; axis < _dimension; ++axis) {
+    const double below = cell.box[axis].low.load(std::memory_order_relaxed) - place[axis],
+                 above = place[axis] - cell.box[axis].high.load(std::memory_order_relaxed);
+    const double gap = std::max(std::max(below, above), 0.0);
+    square += gap * gap;
+  }
+  return square;
+}
+
+void QORDynamicKDTree::VisitNear(const double* place, double squareDistance, Visitor& visitor) const {
+  struct Open {
+    const Cell* cell;
+    double square;
+  };
+  std::array<Open, MaxDepth + 1> open;
+  int nbOpen = 0;
+  open[nbOpen++] = {_root, GetSquareDistance(*_root, place)};
+  while (nbOpen > 0) {
+    const auto [cell, square] = open[--nbOpen];
+    if (square > squareDistance) continue;
+    if (const Cell* const children = cell->children.load(std::memory_order_acquire)) {
+      QOR_ASSERT(nbOpen + 2 <= MaxDepth + 1);
+      const Open low{children, GetSquareDistance(children[0], place)},
+          high{children + 1, GetSquareDistance(children[1], place)};
+      const bool isLowNearer = low.square < high.square;
+      open[nbOpen++] = isLowNearer ? high : low;
+      open[nbOpen++] = isLowNearer ? low : high;
+      continue;
+    }
+    const int nbPoints = cell->nbPoints.load(std::memory_order_acquire);
+    const double* other = cell->places;
+    for (int i = 0; i < nbPoints; ++i, other += _dimension) {
+      double sum = 0;
+      for (int axis = 0; axis < _dimension; ++axis)
+        sum += (place[axis] - other[axis]) * (place[axis] - other[axis]);
+      if (sum <= squareDistance) squareDistance = visitor.Visit(*cell->points[i]);
+    }
+  }
 }

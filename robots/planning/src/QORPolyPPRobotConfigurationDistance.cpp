@@ -22,6 +22,10 @@ QORPolyPPRobotConfigurationDistance::QORPolyPPRobotConfigurationDistance(zul::Sh
   if (!_robot || !_robot->GetRobotModel()) return;
   const QORBVHTreeSet* bodies = _robot->GetBodyReps();
   for (const int id : _robot->GetRobotModel()->GetRobotPartIdList()) _samples.push_back(Sample(bodies, id));
+  const std::vector<int> ids = _robot->GetRobotModel()->GetRobotPartIdList(),
+                         leafs = _robot->GetRobotModel()->GetRobotLeafPartIdList();
+  for (size_t i = 0; i < ids.size(); ++i)
+    if (!_samples[i].empty() && std::ranges::count(leafs, ids[i]) > 0) _tips.push_back(i);
 
   // From the tips to the root: how far from its joint a body and all that it carries can be.
   const auto branches = PPRobotNodeModel::GetBranches(_robot->GetRobotModel()->GetRoot());
@@ -55,6 +59,20 @@ HRESULT QORPolyPPRobotConfigurationDistance::SquareDistance(const QORPolyPPPosit
   for (size_t i = 0; i < std::min({_samples.size(), from.size(), to.size()}); ++i)
     square = std::max(square, QORPolyPPRobotServices::GetMaxMovementSquare(_samples[i], from[i], to[i]));
   return S_OK;
+}
+
+// The largest displacement is not below the root mean square of some.
+void QORPolyPPRobotConfigurationDistance::GetImage(const QORPolyPPPosition& position, double* image) const {
+  std::fill_n(image, GetImageDimension(), 0.0);
+  const auto placements = _robot->ComputePartTransfo(position.toVector());
+  const double share = std::sqrt(0.5 / _tips.size());
+  for (const size_t tip : _tips) {
+    if (tip >= placements.size()) return;
+    for (const QORMathPoint& corner : {_samples[tip].front(), _samples[tip].back()}) {
+      const QORMathVector place = share * (placements[tip] * corner).ToVector();
+      image = std::copy_n(place.data(), 3, image);
+    }
+  }
 }
 
 HRESULT QORPolyPPRobotConfigurationDistance::TravelLength(const QORPolyPPPosition& a,
