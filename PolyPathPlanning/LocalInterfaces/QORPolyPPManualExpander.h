@@ -3,6 +3,7 @@
 #include <atomic>
 #include <mutex>
 
+#include "QORPolyConcentricIterator.h"
 #include "QORPolyPPPosition.h"
 
 /// A configuration around which all growers of a solver take their next samples.
@@ -23,4 +24,5 @@ class QORPolyPPManualExpander {
   std::mutex _mutex;                       ///< guards what follows
   QORPolyPPPositionPtr _position;
   unsigned _uses = 0;
+  QORPolyConcentricIterator _iterator{3, 1, 1};  ///< chooses how the samples are turned
 };

@@ -108,6 +108,7 @@ void Checker::InitCache(unsigned count) {
 void Checker::SetWorker(int index, bool hullsOnly) {
   m_ThreadIndex = index;
   m_HullsOnly = hullsOnly;
+  if (m_OwnsSpecs) m_Specs->ResetRandomGenerator(GetPathPlanRandomGenSeed() + index + 1, 0);
 }
 
 void Checker::SetClashOriginalMutex(std::mutex* mutex, std::atomic<int>* count, int limit) {

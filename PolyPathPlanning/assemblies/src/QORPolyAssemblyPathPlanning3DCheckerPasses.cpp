@@ -23,6 +23,20 @@ using QORPolyPPReport::Seconds, QORPolyPPReport::Write;
 namespace {
 
 const bool BranchTrace = QORGetEnv("PPBranchTrace") != nullptr, HullMore = QORGetEnv("PPHullMore") != nullptr;
+/// Each copy of a problem has a scene of its own, so passes can switch its objects on and off.
+const bool OneScene = QORGetEnv("PPOneScene") != nullptr;
+
+/// Switches on the objects of a pass and no others. `areAllActive` says how the set was left the last time.
+void Activate(QORBVHTreeSet& set, const QORRawCollint& ids, bool& areAllActive) {
+  if (ids.IsEmpty()) {
+    if (!areAllActive) set.ActivateAll();
+    areAllActive = true;
+    return;
+  }
+  for (const int id : set.GetObjectIds())
+    Poly::Planning::Names(ids, id) ? set.ActivateTree(id) : set.DesactivateTree(id);
+  areAllActive = false;
+}
 
 /// Keeps an operator or a measure to the objects of a pass, as long as it lives.
 template <class Oper>
@@ -146,6 +160,7 @@ Collision Checker::RunClashOperator(QORPolyInterferenceOper& oper, InterferenceT
 
 Collision Checker::RunOn(MultiPassClash& pass, const QORRawCollint& sceneIds, const QORRawCollint& movingIds,
                          InterferenceType& type) {
+  if (OneScene) return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);
   const PassCoupleFilter filter(*pass.m_ClashSolver, sceneIds, movingIds);
   return RunClashOperator(*pass.m_ClashSolver, type, pass.m_ClashPenetration);
 }
@@ -166,6 +181,10 @@ Collision Checker::RunOnHulls(MultiPassClash& pass, const QORMathTransformation&
   QORBVHTreeSet *const scene = oper.GetFirstOperand(), *const moving = oper.GetSecondOperand();
   if (pass.m_SceneHull) oper.SetFirstOperand(pass.m_SceneHull);
   if (pass.m_MovingHull) oper.SetSecondOperand(pass.m_MovingHull);
+  bool areAllActive = false;
+  if (OneScene && pass.m_SceneHull) Activate(*pass.m_SceneHull, pass.m_SceneHullIds, areAllActive);
+  areAllActive = false;
+  if (OneScene && pass.m_MovingHull) Activate(*pass.m_MovingHull, pass.m_MovingHullIds, areAllActive);
   if (oper.GetSecondOperand()) m_Specs->Place(*oper.GetSecondOperand(), placement);
   // What lies wholly inside a hull crosses none of its triangles, but may well cross what the hull stands
   // for.
@@ -186,6 +205,8 @@ Collision Checker::RunOnHulls(MultiPassClash& pass, const QORMathTransformation&
 Collision Checker::RunPass(MultiPassClash& pass, const QORMathTransformation& placement,
                            InterferenceType& type) {
   if (!pass.m_ClashSolver) return NoResult;
+  Activate(GetMovingModel(), pass.m_MovingIds, m_MovingAllActive);
+  if (OneScene) Activate(GetScene(), pass.m_SceneIds, m_SceneAllActive);
   if ((!pass.m_MovingHull && !pass.m_SceneHull) || m_ForceComputeWorst)
     return RunOnOriginal(pass, placement, type);
 

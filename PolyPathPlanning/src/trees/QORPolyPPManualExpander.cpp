@@ -13,7 +13,7 @@ void QORPolyPPManualExpander::SetPosition(QORPolyPPPositionPtr position) {
 QORPolyPPPositionPtr QORPolyPPManualExpander::Get(const QORPolyPPCartesianProduct& space, double radius) {
   std::lock_guard lock(_mutex);
   if (!_position) return {};
-  const auto sample = space.GetRandomPosition(*_position, 0.0, radius, 0.5);
+  const auto sample = space.GetRandomPosition(*_position, 0.0, radius, &_iterator, 0.5);
   if (++_uses > _limit) _position = nullptr, _hasPosition = false;
   if (!sample) return {};
   space.ClampToLimits(*sample);

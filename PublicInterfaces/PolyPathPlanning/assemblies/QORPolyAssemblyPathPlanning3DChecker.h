@@ -140,6 +140,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   bool m_OwnsSpecs = false;
   int m_NbClashesLaunched = 0;
   std::vector<MultiPassClash> m_Passes;
+  bool m_MovingAllActive = false,
+       m_SceneAllActive = false;  ///< no object of the set is known to be switched off
   QORIPolySetMeasureBetween* m_UserMinDistOper = nullptr;
   bool m_SquaredMinDist = true;
   zul::SharedPtr<StatCallBack> m_StatCallBack;

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <random>
 
 #include "Bodies.h"
 #include "QORPolyAssemblyPathExtractor.h"
+#include "QORPolyAssemblyPathExtractorObserver.h"
 #include "QORPolyAssemblyPathPlanning2D.h"
 #include "QORPolyAssemblyPathPlanning2Dx1.h"
 #include "QORPolyAssemblyPathPlanning3D.h"
@@ -13,6 +15,7 @@
 #include "QORPolyBodyBVHPPHullBuilderTool.h"
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyPathPlanningSolver.h"
+#include "QORProgressCallback.h"
 #include "QORZULOutput.h"
 #include "Soup.h"
 
@@ -69,6 +72,8 @@ struct Assembly : testing::Test {
     const QORMathVector half = Half + QORMathVector(offset, offset, offset);
     return test::MakeBody(test::Box(QORMathPoint() - half, QORMathPoint() + half));
   }
+  void CompareWithSeparatingAxes();
+  void CompareExactDistances();
   double DepthAt(const Placement& p) const {
     return std::max(Depth(walls[0], Half, p), Depth(walls[1], Half, p));
   }
@@ -82,7 +87,7 @@ struct Assembly : testing::Test {
   QORPolyInterfClashOper clash;
 };
 
-TEST_F(Assembly, CheckerAndCloneEqualSeparatingAxes) {
+void Assembly::CompareWithSeparatingAxes() {
   enum Setup { Plain, SecondWallOnly, Hulls, ShrunkPart };
   struct BarOffset : QORPolyBodyFuzzyOffset {
     double distance = 0;
@@ -126,6 +131,48 @@ TEST_F(Assembly, CheckerAndCloneEqualSeparatingAxes) {
         problem.GetChecker().TestConfiguration(*problem.Convert(Shift(-2.8, -5, 0)), true);
     EXPECT_EQ(measured.m_type, Checker::AllowedPenetration);
     EXPECT_NEAR(measured.m_penetration, 0.2, 1e-6);
+  }
+}
+
+TEST_F(Assembly, CheckerAndCloneEqualSeparatingAxes) { CompareWithSeparatingAxes(); }
+
+TEST_F(Assembly, APartThatCannotBeShrunkMayTouchAsDeepAsAllowed) {
+  struct FoldedOffset : QORPolyBodyFuzzyOffset {
+    HRESULT Compute(QORPolyBody**, Placement**, unsigned, double, double, int* problems, int, int) override {
+      *problems = 11;
+      return S_OK;
+    }
+    HRESULT GetResult(QORPolyBody*&) override { return S_OK; }
+  };
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+  problem.SetOffsetOperator(new FoldedOffset);
+  problem.AddClashSolverPass(&clash, {}, {}, 0.5, false);
+  EXPECT_EQ(*problem.GetPenetrationPass(0), -1);
+  const auto clone = problem.GetChecker().Clone();
+  for (Checker* checker : {&problem.GetChecker(), clone.get()}) {
+    const auto test = [&](double x) {
+      return checker->TestConfiguration(*problem.Convert(Shift(x, -5, 0)), false).m_type;
+    };
+    EXPECT_EQ(test(-3.2), Checker::Contact);  // within the accuracy of both
+    EXPECT_EQ(test(-2.7), Checker::Contact);
+    EXPECT_EQ(test(-2.3), Checker::Clash);
+    EXPECT_EQ(test(-4), Checker::Free);
+  }
+}
+
+TEST_F(Assembly, TheWorstPassIsFoundOnRequest) {
+  const Placement deeper = Shift(0.5, 0, 3);
+  part.AddPolyBody(8, *Bar(0), &deeper);
+  QORPolyAssemblyPathPlanning3D problem(scene, part, 1, 0);
+  clash.ComputePenetrationVectors(true);
+  for (const int id : {7, 8}) problem.AddClashSolverPass(&clash, {}, Ids(id), -1, false);
+  for (const bool worst : {false, true}) {
+    problem.GetChecker().SetForceComputeWorst(worst);
+    const Checker::Collision found =
+        problem.GetChecker().TestConfiguration(*problem.Convert(Shift(-2.7, -5, 0)), false);
+    EXPECT_EQ(found.m_type, Checker::Clash);
+    EXPECT_EQ(found.m_secondId, worst ? 8 : 7);
+    EXPECT_NEAR(found.m_penetration, worst ? 0.8 : 0.3, 1e-3);
   }
 }
 
@@ -198,6 +245,45 @@ TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
   }
 }
 
+void Assembly::CompareExactDistances() {
+  test::Random random(4);
+  const test::Soup shape = test::RandomPolyhedron(random, 16);
+  QORPolyBodyBVHTreeSet bumpy;
+  bumpy.AddPolyBody(1, *test::MakeBody(shape));
+  QORPolyAssemblyPathPlanning6D problem(scene, bumpy, SO3::EulerZYX, 3, 0);
+  Limit(problem, 3);
+  const auto exact = zul::MakeShared<QORPolyAssemblyPathPlanningCDIST>(problem, true);
+  for (int i = 0; i < 50; ++i) {
+    const auto a = problem.GetSpace()->GetRandomPosition(), b = problem.GetSpace()->GetRandomPosition();
+    const Placement from = problem.Convert(*a), to = problem.Convert(*b);
+    double largest = 0, square = 0;
+    for (const QORMathPoint& p : shape.points)
+      largest = std::max(largest, (from * p).SquareDistanceTo(to * p));
+    ASSERT_EQ(exact->SquareDistance(*a, *b, square), S_OK);
+    ASSERT_NEAR(square, largest, 1e-9);
+  }
+}
+
+TEST_F(Assembly, ExactDistancesAreThoseOfTheVertices) { CompareExactDistances(); }
+
+// The library reads its environment once, so each of these runs in a process of its own.
+TEST_F(Assembly, SwitchesChangeTheWayButNotTheAnswer) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  for (const char* name : {"PPOneScene", "QORPolyPPDISP_UseNonRecursive", "QORPolyPPDISP_UseAllPoints",
+                           "QORPolyPPDISP_UseExactDISP"}) {
+    setenv(name, "1", 1);
+    EXPECT_EXIT(
+        {
+          CompareWithSeparatingAxes();
+          CompareExactDistances();
+          std::exit(HasFailure());
+        },
+        testing::ExitedWithCode(0), "")
+        << name;
+    unsetenv(name);
+  }
+}
+
 TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
   const Placement start = Shift(-2.5, -5, 0);  // 0.5 deep
   for (const Extractor::Method method : {Extractor::ClashPushOut, Extractor::CollisionPushOut}) {
@@ -224,6 +310,65 @@ TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
     EXPECT_TRUE(results[0] == results[1]);
     EXPECT_LT(DepthAt(results[0]), 0);
     EXPECT_LT((results[0].GetVector() - start.GetVector()).Norm(), 1.01);
+  }
+}
+
+TEST_F(Assembly, ExtractionKeepsToItsConeAndTellsItsObservers) {
+  struct Listener : QORPolyAssemblyPathExtractorObserver {
+    Listener(std::string& log, char name) : log(log), name(name) {}
+    void Note(const std::string& event) { log += name + event + ';'; }
+    void BeginExtraction(int code, int, double, double, double, int, double, const Placement&,
+                         const QORMathPoint&) override {
+      Note("begin" + std::to_string(code));
+    }
+    void EndExtraction(HRESULT code, const Placement&, double value, int) override {
+      Note("end" + std::to_string(code) + (value < 0 ? "" : " at once"));
+    }
+    void ReservedNotification() override { Note("reserved"); }
+    void BeginRadiusBand(int, double, double, int) override {}
+    void ReportRadiusBand(int, const double*, double, double, int, int, int,
+                          QORUnicodeString message) override {
+      if (message != QORUnicodeString("")) Note(message.ToString());
+    }
+    void FirstSolutionFound(const Placement&, double) override { Note("first"); }
+    std::string& log;
+    char name;
+  };
+  struct Refusal : QORProgressCallback {
+    bool SetProgress(double, double) override { return false; }
+  };
+  const Placement start = Shift(-2.5, -5, 0);
+  std::string log;
+  const auto a = zul::MakeShared<Listener>(log, 'a'), b = zul::MakeShared<Listener>(log, 'b');
+  for (const Extractor::RandomMode mode : {Extractor::Pattern, Extractor::Random}) {
+    QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::EulerZYX, 1, 0);
+    problem.SetClashSolver(&clash);
+    Extractor extractor(Extractor::ConcentricSearch, QORGetDefaultTolerance(), &problem, 2);
+    extractor.SetSmallStep(0.5);
+    extractor.SetRotationMode(0);
+    extractor.SetRandomMode(mode);
+    extractor.SetSearchCone({0, 0, 2}, -0.3);  // the long way out
+    EXPECT_EQ(extractor.GetSearchConeAngle(), 0.3);
+    for (const auto& listener : {a, b, a}) extractor.RegisterObserver(listener.get());
+    log.clear();
+    Placement result;
+    ASSERT_EQ(extractor.ExtractFromPosition(start, result), S_OK);
+    EXPECT_LT(DepthAt(result), 0);
+    EXPECT_LE((result.GetVector() - start.GetVector()).GetAngleTo({0, 0, 1}), 0.3 + 1e-9);
+    EXPECT_EQ(log.find("abegin3;bbegin3;b => FIRST SOLUTION ;a => FIRST SOLUTION ;bfirst;afirst;"), 0u)
+        << log;
+    EXPECT_NE(log.find("b NO MORE SOLUTION FOUND Retour -;a NO MORE SOLUTION FOUND Retour -;bend0;aend0;"),
+              std::string::npos)
+        << log;
+
+    log.clear();
+    extractor.UnregisterObserver(a.get());
+    EXPECT_EQ(extractor.ExtractFromPosition(Shift(-9, 0, 0), result), S_FALSE);
+    EXPECT_EQ(log, "bbegin3;bend1 at once;");
+    const auto refusal = zul::MakeShared<Refusal>();
+    extractor.SetProgressCallback(refusal.get());
+    EXPECT_EQ(extractor.ExtractFromPosition(start, result), E_FAIL);
+    EXPECT_EQ(extractor.ResetSearchCone(), S_OK);
   }
 }
 

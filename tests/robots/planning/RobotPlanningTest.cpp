@@ -1,8 +1,14 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <sstream>
 
 #include "Bodies.h"
+#include "Measures.h"
 #include "PPCNCPathModifier.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyQueries.h"
@@ -27,6 +33,13 @@ struct Crane : testing::Test {
     PPIKResult_st ComputeDofByInverseKinematic(const QORMathAxis& target, const PPRobotNodeModel&,
                                                int) override {
       return {0, {target.GetOrigin().z, std::atan2(target.GetOrigin().y, target.GetOrigin().x)}};
+    }
+    PPIKResult_st ComputeDofByInverseKinematic(const std::vector<PPIKBodyTarget_st>& targets) override {
+      const QORMathVector ahead = targets.at(0).axis.GetFirstDirection();
+      return {0, {targets[0].point.z, std::atan2(ahead.y, ahead.x)}};
+    }
+    zul::SharedPtr<PPRobot> Clone(QORBVHTreeSet* set) const override {
+      return zul::MakeShared<Robot>(GetRobotModel(), set);
     }
   };
 
@@ -125,14 +138,102 @@ TEST_F(Crane, ReachesAToolTargetAndSweepsItsWay) {
   EXPECT_TRUE(solver.ToJson("x").GetMember("RobotPlanner", planner) && planner.GetMember("Node", member));
   ASSERT_EQ(solver.RunMT(120000), S_OK);
   const QORPolyPPPath& path = *solver.GetResultingPath();
-  QORMathBox swept;
-  ASSERT_EQ(QORPolyGetBoundingBox(*QORPolyPPRobotServices::Sweep(path, *checker, {}, true), nullptr, swept),
-            S_OK);
+  const auto swept = QORPolyPPRobotServices::Sweep(path, *checker, {}, true);
+  ASSERT_TRUE(swept);
+  const test::Soup surface = test::ToSoup(*swept);
   EXPECT_FALSE(QORPolyPPRobotServices::Sweep(path, *checker, {}, false));
   for (const auto& q : checker->InterpolatePath(path, true)) {
     ASSERT_LT(Depth(*q), 0);
-    ASSERT_TRUE(swept.IsContaining({105 * std::cos((*q)[1]), 105 * std::sin((*q)[1]), (*q)[0] + 5}, 1e-6));
+    for (const double x : {-4.9, 4.9})
+      for (const double y : {-4.9, 4.9})
+        for (const double z : {-4.9, 4.9}) {
+          const double c = std::cos((*q)[1]), s = std::sin((*q)[1]);
+          const QORMathPoint inCube((100 + x) * c - y * s, (100 + x) * s + y * c, (*q)[0] + z);
+          ASSERT_GT(test::WindingNumber(surface, inCube), 0.5) << inCube.x << ' ' << inCube.y;
+        }
   }
+}
+
+TEST_F(Crane, GoesTheWayThatTheCallerOrTheKinematicsSay) {
+  struct OverTheTop : Checker::IUserInterpolationOperator {
+    QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                     double t) override {
+      return a.GetSpace().CreatePosition({60 * std::min(t, 1 - t), (1 - t) * a[1] + t * b[1]}, false);
+    }
+  };
+  const auto a = checker->Convert({0, 0}), b = checker->Convert({0, 3});
+  EXPECT_EQ(checker->TestConfigurations(*a, *b), Checker::Clash);
+  checker->SetInterpolationMode(Checker::In3DSpace, zul::MakeShared<OverTheTop>());
+  const auto clone = checker->Clone();
+  for (QORPolyPPConfigurationChecker* each : {static_cast<QORPolyPPConfigurationChecker*>(checker.get()),
+                                              static_cast<QORPolyPPConfigurationChecker*>(clone.get())}) {
+    QORPolyPPPositionPtr last;
+    EXPECT_EQ(each->TestConfigurations(*a, b, last, true), Checker::Free);
+    EXPECT_EQ(last, b);
+    EXPECT_EQ(each->TestConfigurationsCached(*checker->GetConfigSpace(), *a, b, last, true), Checker::Free);
+    EXPECT_EQ(last, b);
+  }
+  EXPECT_EQ(checker->GetConfigSpace()->Interpolate(*a, *b, 2)[0]->toVector(), (Values{20, 1}));
+
+  // Most of a turn in the joint is a short one the other way for the body.
+  checker->SetInterpolationMode(Checker::In3DSpace);
+  const auto far = checker->Convert({10, 1 - QOR2PI});
+  const Values middle = checker->GetConfigSpace()->Interpolate(*a, *far, 0.5)->toVector();
+  EXPECT_NEAR(middle[0], 5, 1e-12);
+  EXPECT_NEAR(middle[1], 0.5, 1e-12);
+  EXPECT_EQ(checker->GetConfigSpace()->Interpolate(*a, *far, 1)[0]->toVector(), (Values{5, 0.5 - QORPI}));
+}
+
+TEST_F(Crane, NearestNodesEqualBruteForce) {
+  const QORPolyPPCartesianProduct& space = *checker->GetConfigSpace();
+  std::vector<QORPolyPPPositionPtr> all{space.GetRandomPosition()};
+  const auto tree = QORPolyPPRRT::Create();
+  tree->Initialize(all[0]);
+  for (int i = 0; i < 300; ++i) {
+    const auto next = space.GetRandomPosition();
+    double least = HUGE_VAL;
+    for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
+    ASSERT_EQ(space.Distance(*next, *tree->GetNearestNeighbor(*next)->GetConfiguration(), true), least);
+    QORPolyPPRRTNode* node;
+    tree->AddConfiguration(all.emplace_back(next), tree->GetRoot(), node);
+  }
+}
+
+// Written once in a process, so each time in one of its own.
+TEST_F(Crane, ScenariosAndInputsAreWrittenOnRequest) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const std::string prefix = testing::TempDir() + "crane_scenario";
+  setenv("QORPPSaveScenario", prefix.c_str(), 1);
+  setenv("QORPolyPPRobotCheckerDebugInput", "dumped.", 1);
+  EXPECT_EXIT(
+      {
+        std::ostringstream output;
+        QORZULOutput::SetOut(&output);
+        QORPolyPathPlanningSolver solver(*checker);
+        for (int problem = 0; problem < 2; ++problem) {
+          solver.SetProblemDefinition(
+              zul::MakeShared<QORPolyPPDefinition>(checker->Convert({0, 0}), checker->Convert({0, 3})));
+          for (int run = 0; run < 2; ++run) problem ? solver.RunMT(1) : solver.RunStep();
+        }
+        solver.Stop();
+        QORZULOutput::SetOut(nullptr);
+        const std::string text = output.str();
+        EXPECT_NE(text.find("[Debug] Save Scenario into : " + prefix + ".000.json\n"), std::string::npos);
+        EXPECT_NE(text.find("\"RobotPlanner\""), std::string::npos);
+        EXPECT_EQ(text.find("\"RobotPlanner\""), text.rfind("\"RobotPlanner\""));
+        std::exit(HasFailure());
+      },
+      testing::ExitedWithCode(0), "");
+  unsetenv("QORPPSaveScenario");
+  unsetenv("QORPolyPPRobotCheckerDebugInput");
+  for (const char* number : {".000.json", ".1.json"}) {
+    const std::string name = prefix + number;
+    std::ifstream file(name);
+    ASSERT_TRUE(file) << name;
+    EXPECT_EQ(nlohmann::json::parse(file)["RobotPlanner"]["JointDofTarget"], (Values{0, 3}));
+    std::remove(name.c_str());
+  }
+  EXPECT_FALSE(std::ifstream(prefix + ".2.json"));
 }
 
 TEST_F(Crane, MachinePathsMoveOneGroupAtATime) {
