@@ -81,6 +81,30 @@ TEST(FaceContact, StackedBoxesTouchWhereTheirFootprintsOverlap) {
         }
 }
 
+/// The inner corner of an angle lies on the diagonal between the two triangles of the face below. One of them
+/// is covered wholly, and both have to be cut there.
+TEST(FaceContact, ACornerOnADiagonalDoesNotPartTheContact) {
+  for (int quarter = 0; quarter < 4; ++quarter) {
+    SCOPED_TRACE(quarter);
+    Soup angle = Prism({{0, 0}, {1, 0}, {1, 0.5}, {0.5, 0.5}, {0.5, 1}, {0, 1}}, 1, 2);
+    for (QORMathPoint& p : angle.points)
+      for (int i = 0; i < quarter; ++i) p = {1 - p.y, p.x, p.z};
+    ContactScene scene;
+    scene.Add(Box({0, 0, 0}, {1, 1, 1}));
+    scene.Add(angle);
+    CellContacts contacts;
+    ASSERT_EQ(scene.Compute(contacts), S_OK);
+    ASSERT_EQ(contacts.size(), 1u);
+    for (const int side : {0, 1}) {
+      const auto& geo = contacts[0].Geos[side];
+      EXPECT_NEAR(GetArea(geo), 0.75, 1e-12);
+      ASSERT_EQ(geo.Overlaps.size(), 1u);
+      ASSERT_EQ(geo.Overlaps[0].Borders.size(), 1u);
+      EXPECT_NEAR(GetLength(geo, geo.Overlaps[0].Borders[0], *scene.bodies[side]), 4, 1e-12);
+    }
+  }
+}
+
 TEST(FaceContact, NothingTouchesBeyondTheTolerance) {
   for (const double gap : {1.5e-3, 0.1}) {
     ContactScene scene;
@@ -118,6 +142,7 @@ TEST(FaceContact, BricksOfARandomWallTouchTheirNeighbours) {
       }
       low.z += height;
     }
+    std::shuffle(bricks.begin(), bricks.end(), random);
     std::optional<QORMathTransformation> motion;
     if (wall % 2) motion = RandomMotion(random);
     ContactScene scene;
