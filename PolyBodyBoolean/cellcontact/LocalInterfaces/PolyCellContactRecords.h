@@ -79,6 +79,8 @@ struct ContactEntry {
   bool BelowTolerance[2] = {false, false};
   bool Flag[2] = {false, false};
   OverlapContactGeo Sides[2];
+  /// Where the points of each side lie on the caller's body, once an imprint has used up their tips.
+  std::vector<QORPolyCellPoint> Places[2];
 };
 
 }  // namespace PolyOverlay::CellContact

@@ -31,10 +31,12 @@ void PlaceMesh(const QORMathTransformation& frame, zul::SharedPtr<QORIPolyMesh>&
   mesh = placed;
 }
 
-QORPolyBodyCellContact::ContactGeo MakeContactGeo(const OverlapContactGeo& side) {
+QORPolyBodyCellContact::ContactGeo MakeContactGeo(const OverlapContactGeo& side,
+                                                  const std::vector<QORPolyCellPoint>& places) {
   QORPolyBodyCellContact::ContactGeo geo;
-  geo.Points.reserve(side.Points.size());
-  for (const ContactPoint& point : side.Points) geo.Points.push_back(point.GetCellPoint());
+  geo.Points = places;
+  if (places.empty())
+    for (const ContactPoint& point : side.Points) geo.Points.push_back(point.GetCellPoint());
   for (const OverlapRegion& region : side.Overlaps) geo.Overlaps.push_back({region.Mesh, region.Borders});
   geo.Curves = side.Curves;
   return geo;
@@ -143,7 +145,7 @@ void QORPolyBodyCellContactOperator::Impl::GetCellContact(const ContactVisitor& 
                                                 second->operand->tag);
     for (const int side : {0, 1}) {
       contact.Infos[side] = {entry.Ratio[side], entry.BelowTolerance[side], entry.Flag[side]};
-      contact.Geos[side] = MakeContactGeo(entry.Sides[side]);
+      contact.Geos[side] = MakeContactGeo(entry.Sides[side], entry.Places[side]);
     }
     visitor(contact);
     if (_recorder) recorded.push_back(std::move(contact));
