@@ -13,6 +13,7 @@
 #include "Program.h"
 #include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodyQueries.h"
+#include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
 
 namespace {
@@ -49,7 +50,9 @@ void Run(Arguments& arguments) {
         arguments[0] + " is not closed: it has a hole, or triangles that are turned over or given twice");
 
   QORPolyBodyNarySplitter splitter;
-  splitter.SetOptions(QORPolyBodyNarySplitter::Options(QORGetDefaultTolerance()));
+  QORPolyBodyNarySplitter::Options options(QORGetDefaultTolerance());
+  options.Set(zul::MakeShared<QORSoftwareConfiguration>());
+  splitter.SetOptions(options);
   splitter.SetOperandToSplit(*solid, nullptr, 0);
   std::vector<BodyPtr> tools;
   for (std::size_t i = 2; i < arguments.size(); ++i)

@@ -129,6 +129,53 @@ TEST(Join, GapsWiderThanTheToleranceStayOpen) {
     }
 }
 
+/// Returns the most faces that meet at one edge.
+std::size_t MostFacesAtAnEdge(const QORPolyBody& body) {
+  std::size_t most = 0;
+  for (const QORPolyEdge* edge : body.GetEdges()) most = std::max(most, edge->GetUses().size());
+  return most;
+}
+
+TEST(Join, ABorderIsJoinedToAnInnerEdgeOnlyOnRequest) {
+  test::Random random(8);
+  const test::Soup floor = test::Sheet(2, 1, 2, 1, 0, random);
+  std::vector<int> halves;
+  for (const auto& triangle : floor.triangles)
+    halves.push_back(std::ranges::any_of(triangle, [&](int point) { return floor.points[point].x > 1.5; }));
+  const BodyPtr twoFaces = test::MakeBody(floor, halves);
+  const double gap = 0.5 * Tolerance;
+  const BodyPtr wall =
+      MakeSheet({{{1, 0.2, gap}, {1, 0.8, gap}, {1, 0.8, 1}, {1, 0.2, 1}}, {{0, 1, 2}, {0, 2, 3}}});
+  for (const int level : {Levels[1], Levels[2]})
+    for (const bool withInternalEdges : {false, true}) {
+      QORPolyBodyJoinOptions options = OptionsAt(level);
+      options.WithInternalEdges(withInternalEdges);
+      QORPolyBodyNaryJoin join;
+      join.SetOptions(options);
+      join.AddPolyBody(*twoFaces, nullptr);
+      join.AddPolyBody(*wall, nullptr);
+      QORPolyBody* result = nullptr;
+      join.Run();
+      join.GetResult(result);
+      const BodyPtr body = BodyPtr::Attach(result);
+      ASSERT_TRUE(body) << level;
+      EXPECT_EQ(MostFacesAtAnEdge(*body), withInternalEdges ? 3u : 2u) << level;
+    }
+}
+
+TEST(Join, HealingCutsTheSheetsThatStitchingMadeCross) {
+  test::Random random(9);
+  const test::Soup square = test::Sheet(1, 1, 2, 2, 0, random);
+  const double gap = 0.9 * Tolerance, middle = 1 + 0.5 * gap;
+  const test::Soup wall = {{{middle, 0.2, -1}, {middle, 0.8, -1}, {middle, 0.8, 1}, {middle, 0.2, 1}},
+                           {{0, 1, 2}, {0, 2, 3}}};
+  const std::vector<test::Soup> sheets = {
+      square, test::Moved(square, QORMathTransformation(QORMathVector(1 + gap, 0, 0))), wall};
+  const BodyPtr body = Join(sheets, Levels[2]);
+  ASSERT_TRUE(body);
+  EXPECT_EQ(MostFacesAtAnEdge(*body), 4u);
+}
+
 TEST(Join, PlacedOperandsRunTwiceAndFacesNameTheirSheets) {
   test::Random random(4);
   const test::Soup box = test::Box({0, 0, 0}, {1, 2, 3});

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <numbers>
 #include <numeric>
 
 #include "BooleanJudge.h"
@@ -91,6 +93,37 @@ TEST_P(NarySplitter, SlantedSheetsPartASolidCompletely) {
     ASSERT_EQ(splitter.Run(), S_OK);
     EXPECT_EQ(Describe(*splitter.GetResult()), first);
   }
+}
+
+/// Between the sheets lie needles of no volume, one along each bit of the common line. Some are still
+/// refused.
+TEST_P(NarySplitter, SheetsThroughOneLineLeaveNoNeedles) {
+  Random random(5);
+  constexpr int NbSheets = 5;
+  constexpr double Size = 5000;
+  int nbRuns = 0;
+  for (int i = 0; i < Cases(20); ++i) {
+    const QORMathTransformation motion = RandomMotion(random);
+    const double start = Uniform(random, 0, 1);
+    std::vector<BodyPtr> tools;
+    for (int k = 0; k < NbSheets; ++k) {
+      const double angle = start + k * std::numbers::pi / NbSheets;
+      const QORMathVector along = QORMathVector(std::cos(angle), std::sin(angle), 0) * Size;
+      const QORMathVector up(0, 0, Size);
+      const QORMathPoint o;
+      const Soup sheet = {{o - along - up, o + along - up, o + along + up, o - along + up},
+                          {{0, 1, 2}, {0, 2, 3}}};
+      tools.push_back(MakeSheet(Moved(sheet, motion)));
+    }
+    std::ranges::shuffle(tools, random);
+    const double half = Size / 2;
+    QORPolyBodyNarySplitter splitter =
+        Prepare(MakeSolid(Moved(Box({-half, -half, -half}, {half, half, half}), motion)), tools);
+    if (splitter.Run() != S_OK) continue;
+    ++nbRuns;
+    EXPECT_EQ(splitter.GetResult()->GetNbVolumes(), 2 * NbSheets) << i;
+  }
+  EXPECT_GT(nbRuns, 0);
 }
 
 TEST_P(NarySplitter, VolumesThatAreNotNamedStayWhole) {
