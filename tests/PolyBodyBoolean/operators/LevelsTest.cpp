@@ -6,6 +6,7 @@
 #include "PolyOverlayClusterTransitivityKillerByAttraction.h"
 #include "PolyOverlayContactQueries.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
+#include "QORPolyOverlayQMDecimator.h"
 #include "QORPolyTriangleUtil.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -218,6 +219,41 @@ TEST(LatestLevel, DecimationKeepsTheSlightestBend) {
     EXPECT_TRUE(IsResultOf(*BooleanRun(Road::Passes, *first, *second, AtLevel())(Subtraction), Subtraction,
                            block, ToSoup(*second), {.precision = 1e-15}));
   }
+}
+
+/// The tests of a collapse do not see triangles that are out of play, so their corners must not move at all.
+TEST(Decimator, LeavesTheCornersOfTrianglesThatWereForcedOutOfPlay) {
+  using Corners = std::array<QORMathPoint, 3>;
+  int nbBefore = 0, nbAfter = 0;
+  for (int i = 0; i < Cases(10); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    CutSolids solids({Moved(Cube(-1, 1), tilt), Moved(Box({-2, -2, 0.3}, {2.5, 3, 2}), tilt)}, false,
+                     AtLevel());
+    QORPolyBodyOverlayIterativeBuilder builder(*solids.overlay);
+    builder.doFinalDecimation = false;
+    ASSERT_EQ(builder.Run(nullptr), S_OK) << i;
+
+    const QORPolyBodyOverlay& overlay = *solids.overlay;
+    std::map<PolyOverlay::Triangle, Corners> forced;
+    for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) {
+      ++nbBefore;
+      if (PolyOverlay::IsTriangleKept(overlay, key) || UniformInt(random, 0, 4) >= 2) continue;
+      PolyOverlay::SetTriangleForced(overlay.GetFace(key.cellId), key.triangle);
+      PolyOverlay::GetTrianglePositions(overlay, key, forced[key].data());
+    }
+    ASSERT_GE(QORPolyOverlayQMDecimator(*solids.overlay, 1e-6, 1e-6).Run(), 0) << i;
+    for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) {
+      ++nbAfter;
+      if (!PolyOverlay::IsTriangleForced(overlay, key)) continue;
+      Corners corners;
+      PolyOverlay::GetTrianglePositions(overlay, key, corners.data());
+      EXPECT_EQ(forced.at(key), corners) << i;
+      forced.erase(key);
+    }
+    EXPECT_TRUE(forced.empty()) << i;
+  }
+  EXPECT_LT(nbAfter, nbBefore);
 }
 
 /// A drill whose edges pass just beside the diagonals of a face leaves thin triangles there.
