@@ -33,8 +33,12 @@ endif()
 find_program(QOR_CCACHE ccache)
 if(QOR_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
   # Without this setting ccache passes over every source that uses a precompiled header.
-  set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
-                                  ${QOR_CCACHE})
+  set(cache_settings CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime)
+  if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+    # No run of the preprocessor before each compilation. It is quick only where headers are precompiled.
+    list(APPEND cache_settings CCACHE_DEPEND=1)
+  endif()
+  set(CMAKE_CXX_COMPILER_LAUNCHER env ${cache_settings} ${QOR_CCACHE})
 endif()
 find_program(QOR_LLD ld.lld)
 if(QOR_LLD)

@@ -5,6 +5,7 @@
 
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyFaceIteratorImpl.h"
 #include "QORPolySubMesh.h"
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
@@ -26,6 +27,7 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
   Poly::DisjointSets groups = byCells ? GroupSharedPoints(body) : Poly::DisjointSets(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
+  triangles.reserve(Poly::GetNbFacets(body));
   for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
     const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
     QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];

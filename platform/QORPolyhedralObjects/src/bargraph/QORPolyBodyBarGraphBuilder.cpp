@@ -53,6 +53,7 @@ class QORPolyBodyBarGraphBuilder::Conversion {
     for (const QORUnicodeString& name : _parameter.constraintNames)
       _graph.GetSurfaceLayers().AddVertexDataCoordLayer(DataVector::Doubles, name.ToString()).isConstraint =
           true;
+    _triangles.reserve(Poly::GetNbFacets(_body));
     for (QORPolyFaceIteratorImpl faces(&_body); !faces.End(); ++faces)
       AddFace(*faces.GetFace(), faces.GetFaceOrientation() < 0);
     AddBars();
