@@ -48,12 +48,15 @@ Soup CubeWithGaps(double gap) {
   return Welded(apart);
 }
 
-/// The unit cube, with its top lifted by the gap.
-Soup CubeWithLid(double gap) {
+/// The unit cube, with its top lifted by the gap and reaching so far beyond the sides.
+Soup CubeWithLid(double gap, double overhang = 0) {
   Soup apart = Exploded(Cube(0, 0, 0, 1));
   for (const auto& corners : apart.triangles)
     if (std::ranges::all_of(corners, [&](int corner) { return apart.points[corner].z >= 1; }))
-      for (const int corner : corners) apart.points[corner].z += gap;
+      for (const int corner : corners) {
+        QORMathPoint& point = apart.points[corner];
+        point = {point.x + (2 * point.x - 1) * overhang, point.y + (2 * point.y - 1) * overhang, 1 + gap};
+      }
   return Welded(apart);
 }
 
@@ -236,7 +239,8 @@ TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
   constexpr double Tolerance = 0.01;
   Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
   options.SetBuildExternalHullVolumes(true);
-  ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4)), options), 1, 2 * Tolerance);
+  for (const double overhang : {0.0, 0.2})
+    ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4, overhang)), options), 1, 2 * Tolerance);
   EXPECT_FALSE(Heal(*MakeBody(CubeWithLid(10 * Tolerance)), options));
 }
 

@@ -48,9 +48,9 @@ Barrier collectCurveBars(const QORPolyBodyOverlay& overlay, const GapCurve& curv
 SideRegions collectSideTriangles(const QORPolyBodyOverlay& overlay, const GapCurve& curve);
 /// Adds neighbours, the nearest first and none across the barrier, until the region has so many triangles.
 void growRegion(const QORPolyBodyOverlay& overlay, Region& region, const Barrier& barrier, std::size_t count);
-/// E_FAIL for a curve with fewer than six bars.
-HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, SideRegions& regions,
-                         std::size_t count);
+/// The barrier has to hold the bars of the curve. E_FAIL for a curve with fewer than six.
+HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, const Barrier& barrier,
+                         SideRegions& regions, std::size_t count);
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region);
 /// How far the middle of a triangle of one region lies from the other region at most, but no more than the

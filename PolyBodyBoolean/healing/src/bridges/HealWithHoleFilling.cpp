@@ -24,7 +24,8 @@ std::size_t GetSampleSize(const GapCurve& curve) {
   return static_cast<std::size_t>(count * std::log(count + 1));
 }
 
-void filterCurveLoops(const QORPolyBodyOverlay& overlay, std::vector<GapCurve>& curves, double tolerance) {
+void filterCurveLoops(const QORPolyBodyOverlay& overlay, std::vector<GapCurve>& curves,
+                      const Barrier& barrier, double tolerance) {
   const auto isTiny = [&](const Region& region) {
     return !region.empty() && triangleSetArea(overlay, region) < tolerance * tolerance / 2;
   };
@@ -36,18 +37,20 @@ void filterCurveLoops(const QORPolyBodyOverlay& overlay, std::vector<GapCurve>& 
     std::vector<GapCurve> loops;
     splitIntoSimpleLoops(curve, loops);
     for (GapCurve& loop : loops)
-      if (SideRegions sides; SUCCEEDED(buildSideRegions(overlay, loop, sides, GetSampleSize(curve))) &&
-                             isParted(sides[0]) && isParted(sides[1]))
+      if (SideRegions sides;
+          SUCCEEDED(buildSideRegions(overlay, loop, barrier, sides, GetSampleSize(curve))) &&
+          isParted(sides[0]) && isParted(sides[1]))
         kept.push_back(std::move(loop));
   }
   curves = std::move(kept);
 }
 
 /// Writes for each sheet on which side of the curve the gap lies: 0 forwards, 1 backwards.
-HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, std::array<int, 2>& ways,
-                    double tolerance) {
+HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, const Barrier& barrier,
+                    std::array<int, 2>& ways, double tolerance) {
   SideRegions sides;
-  if (const HRESULT code = buildSideRegions(overlay, curve, sides, GetSampleSize(curve)); FAILED(code))
+  if (const HRESULT code = buildSideRegions(overlay, curve, barrier, sides, GetSampleSize(curve));
+      FAILED(code))
     return code;
   double best = tolerance;
   for (const int i : {0, 1})
@@ -69,7 +72,7 @@ HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, st
 /// A gap: the loops around it, and the triangles that face each other across it.
 class HoleGroup {
  public:
-  /// The barrier holds the bars of all loops, since a gap ends at each of them.
+  /// The barrier holds the bars of all loops.
   HoleGroup(QORPolyBodyOverlay& overlay, const GapCurve& curve, const std::array<int, 2>& ways,
             const Barrier& barrier)
       : _overlay(overlay), _curves{curve} {
@@ -166,16 +169,17 @@ class HoleGroup {
 HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverlay& overlay,
                                  double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
                                  QORProgressCallback* progress) {
-  filterCurveLoops(overlay, curves, overlayingTolerance);
+  // A gap ends at each of its loops, so none of them may be crossed on the way from another.
+  Barrier barrier;
+  for (const GapCurve& curve : curves) barrier.merge(collectCurveBars(overlay, curve));
+  filterCurveLoops(overlay, curves, barrier, overlayingTolerance);
   std::vector<std::array<int, 2>> ways;
   std::erase_if(curves, [&](const GapCurve& curve) {
     std::array<int, 2> way{};
-    const bool faces = SUCCEEDED(orientCurve(overlay, curve, way, overlayingTolerance));
+    const bool faces = SUCCEEDED(orientCurve(overlay, curve, barrier, way, overlayingTolerance));
     if (faces) ways.push_back(way);
     return !faces;
   });
-  Barrier barrier;
-  for (const GapCurve& curve : curves) barrier.merge(collectCurveBars(overlay, curve));
 
   std::vector<HoleGroup> groups;
   for (std::size_t i = 0; i < curves.size(); ++i) {

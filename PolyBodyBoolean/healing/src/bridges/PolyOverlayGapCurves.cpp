@@ -153,14 +153,13 @@ void growRegion(const QORPolyBodyOverlay& overlay, Region& region, const Barrier
   }
 }
 
-HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, SideRegions& regions,
-                         std::size_t count) {
+HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, const Barrier& barrier,
+                         SideRegions& regions, std::size_t count) {
   constexpr std::size_t LeastBars = 6;
-  const Barrier bars = collectCurveBars(overlay, curve);
-  if (bars.size() < LeastBars) return E_FAIL;
+  if (collectCurveBars(overlay, curve).size() < LeastBars) return E_FAIL;
   regions = collectSideTriangles(overlay, curve);
   for (auto& sheet : regions)
-    for (Region& region : sheet) growRegion(overlay, region, bars, count);
+    for (Region& region : sheet) growRegion(overlay, region, barrier, count);
   return S_OK;
 }
 
