@@ -13,6 +13,7 @@
 
 namespace {
 
+using test::GetPosition;
 using test::Random;
 using test::Soup;
 
@@ -42,20 +43,6 @@ QORPolyCellPoint RandomPoint(const QORPolyBody& body, Random& random) {
   if (sum == 0) sum = result.point.weights[0] = 1;
   for (double& weight : result.point.weights) weight /= sum;
   return result;
-}
-QORMathPoint GetPosition(const QORPolyCellPoint& point) {
-  QORMathPoint position, corner;
-  if (QORPolyFace* const face = point.cell->CastToFace()) {
-    point.point.GetPosition(*face->GetMesh(), position);
-  } else if (QORPolyEdge* const edge = point.cell->CastToEdge()) {
-    for (int i = 0; i < 2; ++i) {
-      Poly::GetCurve(edge)->GetVertexPosition(point.point.vertices[i], corner);
-      position = position + corner * point.point.weights[i];
-    }
-  } else {
-    Poly::GetPosition(point.cell->CastToVertex(), position);
-  }
-  return position;
 }
 
 /// Both points lie on one triangle of the mesh, and so does the bar between them.

@@ -3,6 +3,8 @@
 #include <vector>
 
 #include "QORPolyBody.h"
+#include "QORPolyCellPoint.h"
+#include "QORPolyCellQueries.h"
 #include "QORPolyMeshImpl.h"
 #include "Soup.h"
 
@@ -24,5 +26,20 @@ std::vector<int> SidesOfBox(const Soup& box);
 Soup ToSoup(const QORIPolyMesh& mesh);
 /// All faces, each on points of its own: weld it to count by position.
 Soup ToSoup(const QORPolyBody& body);
+
+/// Where a point of a cell lies in space.
+inline QORMathPoint GetPosition(const QORPolyCellPoint& place) {
+  QORMathPoint position;
+  if (const QORPolyVertex* const vertex = place.cell->CastToVertex()) Poly::GetPosition(vertex, position);
+  if (const QORPolyFace* const face = place.cell->CastToFace())
+    place.point.GetPosition(*face->GetMesh(), position);
+  if (const QORPolyEdge* const edge = place.cell->CastToEdge())
+    for (int i = 0; i < 3; ++i) {
+      QORMathPoint corner;
+      if (SUCCEEDED(Poly::GetCurve(edge)->GetVertexPosition(place.point.vertices[i], corner)))
+        position += (corner - QORMathPoint()) * place.point.weights[i];
+    }
+  return position;
+}
 
 }  // namespace test

@@ -9,7 +9,6 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORPolyBodyNaryObserver.h"
-#include "QORPolyCellQueries.h"
 #include "QORPolyMeshImpl.h"
 #include "QORProgressCallback.h"
 
@@ -46,20 +45,6 @@ inline zul::SharedPtr<QORPolyBody> MakeSheet(const Soup& soup) {
   return MakeBody(soup, std::vector<int>(soup.triangles.size()));
 }
 inline zul::SharedPtr<QORPolyBody> MakeBox(const Soup& box) { return MakeBody(box, SidesOfBox(box), true); }
-
-inline QORMathPoint GetPosition(const QORPolyCellPoint& place) {
-  QORMathPoint position;
-  if (const QORPolyVertex* const vertex = place.cell->CastToVertex()) Poly::GetPosition(vertex, position);
-  if (const QORPolyFace* const face = place.cell->CastToFace())
-    place.point.GetPosition(*face->GetMesh(), position);
-  if (const QORPolyEdge* const edge = place.cell->CastToEdge())
-    for (int i = 0; i < 3; ++i) {
-      QORMathPoint corner;
-      if (SUCCEEDED(Poly::GetCurve(edge)->GetVertexPosition(place.point.vertices[i], corner)))
-        position += (corner - QORMathPoint()) * place.point.weights[i];
-    }
-  return position;
-}
 
 /// Records where the cells of a result, their points and their triangles come from.
 class OriginRecorder final : public QORPolyBodyNaryObserver {

@@ -107,25 +107,6 @@ struct ContactScene {
   }
 };
 
-/// Where a point of a contact lies on the caller's body.
-inline QORMathPoint GetPosition(const QORPolyCellPoint& point) {
-  QORMathPoint position;
-  if (const QORPolyFace* const face = point.cell->CastToFace()) {
-    point.point.GetPosition(*face->GetMesh(), position);
-  } else if (const QORPolyEdge* const edge = point.cell->CastToEdge()) {
-    QORMathVector sum;
-    for (int i = 0; i < 3; ++i)
-      if (point.point.vertices[i]) {
-        edge->GetUses()[0].curve->GetVertexPosition(point.point.vertices[i], position);
-        sum += (position - QORMathPoint()) * point.point.weights[i];
-      }
-    position = QORMathPoint() + sum;
-  } else if (const QORPolyVertex* const vertex = point.cell->CastToVertex()) {
-    Poly::GetPosition(vertex, position);
-  }
-  return position;
-}
-
 inline double GetArea(const QORPolyBodyCellContact::ContactGeo& geo) {
   double area = 0;
   for (const auto& overlap : geo.Overlaps) area += Area(ToSoup(*overlap.Mesh));
