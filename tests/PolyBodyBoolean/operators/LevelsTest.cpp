@@ -236,9 +236,10 @@ TEST(Decimator, LeavesTheCornersOfTrianglesThatWereForcedOutOfPlay) {
 
     const QORPolyBodyOverlay& overlay = *solids.overlay;
     std::map<PolyOverlay::Triangle, Corners> forced;
+    const int nbTenths = i % 2 ? 4 : 0;  // where none is forced out, there is always something to decimate
     for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) {
       ++nbBefore;
-      if (PolyOverlay::IsTriangleKept(overlay, key) || UniformInt(random, 0, 4) >= 2) continue;
+      if (PolyOverlay::IsTriangleKept(overlay, key) || UniformInt(random, 0, 9) >= nbTenths) continue;
       PolyOverlay::SetTriangleForced(overlay.GetFace(key.cellId), key.triangle);
       PolyOverlay::GetTrianglePositions(overlay, key, forced[key].data());
     }
