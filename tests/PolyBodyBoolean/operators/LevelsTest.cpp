@@ -225,7 +225,7 @@ TEST(LatestLevel, DecimationKeepsTheSlightestBend) {
 TEST(Decimator, LeavesTheCornersOfTrianglesThatWereForcedOutOfPlay) {
   using Corners = std::array<QORMathPoint, 3>;
   int nbBefore = 0, nbAfter = 0;
-  for (int i = 0; i < Cases(10); ++i) {
+  for (int i = 0; i < Cases(40); ++i) {
     Random random(i);
     const QORMathTransformation tilt = RandomMotion(random);
     CutSolids solids({Moved(Cube(-1, 1), tilt), Moved(Box({-2, -2, 0.3}, {2.5, 3, 2}), tilt)}, false,
@@ -236,7 +236,8 @@ TEST(Decimator, LeavesTheCornersOfTrianglesThatWereForcedOutOfPlay) {
 
     const QORPolyBodyOverlay& overlay = *solids.overlay;
     std::map<PolyOverlay::Triangle, Corners> forced;
-    const int nbTenths = i % 2 ? 4 : 0;  // where none is forced out, there is always something to decimate
+    const int nbTenths =
+        i % 4 != 0 ? 4 : 0;  // where none is forced out, there is always something to decimate
     for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) {
       ++nbBefore;
       if (PolyOverlay::IsTriangleKept(overlay, key) || UniformInt(random, 0, 9) >= nbTenths) continue;
