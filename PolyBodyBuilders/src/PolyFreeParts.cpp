@@ -13,8 +13,13 @@ namespace {
 using Mesh = PolySegmentedMesh;
 using Neighbour = Mesh::Neighbour;
 
-/// Calls `act(a, b, length, isSmooth)` for each side between two free triangles. Across a needle, the
-/// triangles beyond it are neighbours.
+constexpr double LargestTurn = 0.61;  ///< radians that a surface turns by, on average, where parts go on
+constexpr double LargestTurnOfFaces = 0.35;  ///< the same between two parts that are large enough to be faces
+constexpr int LeastFace = 100;               ///< so many triangles
+const double CosFlat = std::cos(0.09);       ///< sides that turn less are no gap in a crease
+
+/// Calls `act(a, b, length, cosine, isSmooth)` for each side between two free triangles, with the cosine of
+/// the angle between their planes. Across a needle, the triangles beyond it are neighbours.
 template <class Act>
 void ForEachFreeSide(const Mesh& mesh, Act act) {
   const auto isFree = [&](const Neighbour& next) {
@@ -25,10 +30,13 @@ void ForEachFreeSide(const Mesh& mesh, Act act) {
       const Neighbour &next = mesh.neighbours[t][side], &beyond = mesh.neighbours[t][(side + 1) % 3];
       if (!isFree(next)) continue;
       const double length = mesh.Corner(t, side).DistanceTo(mesh.Corner(t, (side + 1) % 3));
+      const auto cosineTo = [&](int other) {
+        return std::min(1.0, std::abs(mesh.normals[next.triangle] * mesh.normals[other]));
+      };
       if (!mesh.IsNeedle(t)) {
-        if (t < next.triangle) act(t, next.triangle, length, next.isSmooth);
+        if (t < next.triangle) act(t, next.triangle, length, cosineTo(t), next.isSmooth);
       } else if (isFree(beyond)) {
-        act(beyond.triangle, next.triangle, length,
+        act(beyond.triangle, next.triangle, length, cosineTo(beyond.triangle),
             mesh.normals[next.triangle] * mesh.normals[beyond.triangle] >= PolyBarTriangles::CosSharp);
       }
     }
@@ -37,18 +45,22 @@ void ForEachFreeSide(const Mesh& mesh, Act act) {
 /// Unites parts along smooth sides, unless these parts meet along a crease.
 class Uniter {
  public:
-  explicit Uniter(const Mesh& mesh, Poly::DisjointSets& parts)
-      : _mesh(mesh), _parts(parts), _borders(mesh.Size()), _borderOf(mesh.Size()) {
-    for (int t = 0; t < mesh.Size(); ++t) _borderOf[t] = t;
+  /// The parts may have several triangles already.
+  explicit Uniter(Poly::DisjointSets& parts)
+      : _parts(parts), _borders(parts.Size()), _sizes(parts.Size()), _borderOf(parts.Size()) {
+    for (int t = 0; t < parts.Size(); ++t) {
+      _borderOf[t] = t;
+      ++_sizes[parts.Find(t)];
+    }
   }
 
-  /// All sides have to be there before the first two parts are united.
-  void AddSide(int a, int b, double length, bool isSmooth) {
-    if (isSmooth)
-      _smoothSides.push_back(
-          {1 - std::abs(_mesh.normals[a] * _mesh.normals[b]), std::min(a, b), std::max(a, b)});
+  /// A side between two parts. All sides have to be there before the first two parts are united.
+  void AddSide(int a, int b, double length, double cosine, bool isSmooth) {
+    a = _parts.Find(a), b = _parts.Find(b);
+    if (a == b) return;
+    if (isSmooth) _smoothSides.push_back({1 - cosine, std::min(a, b), std::max(a, b)});
     for (Border* const border : {&_borders[a][b], &_borders[b][a]})
-      (isSmooth ? border->smooth : border->sharp) += length;
+      *border += {length, length * std::acos(cosine)};
   }
 
   void Run() {
@@ -68,7 +80,10 @@ class Uniter {
     auto operator<=>(const Side&) const = default;
   };
   struct Border {
-    double smooth = 0, sharp = 0;  ///< lengths
+    double length = 0;
+    double turn = 0;  ///< the sum of the angles at its sides, each times the side's length
+
+    void operator+=(const Border& other) { length += other.length, turn += other.turn; }
   };
 
   /// Returns true if the triangles are in one part then.
@@ -76,51 +91,54 @@ class Uniter {
     a = _parts.Find(a), b = _parts.Find(b);
     if (a == b) return true;
     int kept = _borderOf[a], gone = _borderOf[b];
-    if (const Border& between = _borders[kept][gone]; between.sharp > between.smooth) return false;
+    const double largestTurn =
+        std::min(_sizes[kept], _sizes[gone]) < LeastFace ? LargestTurn : LargestTurnOfFaces;
+    if (const Border& between = _borders[kept][gone]; between.turn > largestTurn * between.length)
+      return false;
     if (_borders[kept].size() < _borders[gone].size()) std::swap(kept, gone);
     _parts.Unite(a, b);
     _borderOf[_parts.Find(a)] = kept;
+    _sizes[kept] += _sizes[gone];
 
     _borders[kept].erase(gone);
-    for (const auto& [other, length] : _borders[gone]) {
+    for (const auto& [other, border] : _borders[gone]) {
       if (other == kept) continue;
       _borders[other].erase(gone);
-      for (Border* const border : {&_borders[other][kept], &_borders[kept][other]})
-        border->smooth += length.smooth, border->sharp += length.sharp;
+      _borders[other][kept] += border;
+      _borders[kept][other] += border;
     }
     _borders[gone] = {};
     return true;
   }
 
-  const Mesh& _mesh;
   Poly::DisjointSets& _parts;
   std::vector<Side> _smoothSides;
   std::vector<std::unordered_map<int, Border>> _borders;  ///< with others, by their numbers in this list
-  std::vector<int> _borderOf;                             ///< by the part's first triangle
+  std::vector<int> _sizes;                                ///< in triangles, by the same numbers
+  std::vector<int> _borderOf;                             ///< that number, by the part's first triangle
 };
 
 }  // namespace
 
 Poly::DisjointSets Poly::FindFreeParts(const PolySegmentedMesh& mesh) {
   DisjointSets connected(mesh.Size());
-  ForEachFreeSide(mesh, [&](int a, int b, double, bool isSmooth) {
+  ForEachFreeSide(mesh, [&](int a, int b, double, double, bool isSmooth) {
     if (isSmooth) connected.Unite(a, b);
   });
   // Most parts have no crease inside.
   std::vector<bool> isCreased(mesh.Size());
-  ForEachFreeSide(mesh, [&](int a, int b, double, bool isSmooth) {
+  ForEachFreeSide(mesh, [&](int a, int b, double, double, bool isSmooth) {
     if (!isSmooth && connected.Find(a) == connected.Find(b)) isCreased[connected.Find(a)] = true;
   });
   if (std::ranges::find(isCreased, true) == isCreased.end()) return connected;
 
   DisjointSets parts(mesh.Size());
-  Uniter uniter(mesh, parts);
-  ForEachFreeSide(mesh, [&](int a, int b, double length, bool isSmooth) {
-    if (connected.Find(a) != connected.Find(b)) return;
-    if (isCreased[connected.Find(a)])
-      uniter.AddSide(a, b, length, isSmooth);
-    else
-      parts.Unite(a, b);
+  ForEachFreeSide(mesh, [&](int a, int b, double, double cosine, bool isSmooth) {
+    if (isSmooth && (cosine > CosFlat || !isCreased[connected.Find(a)])) parts.Unite(a, b);
+  });
+  Uniter uniter(parts);
+  ForEachFreeSide(mesh, [&](int a, int b, double length, double cosine, bool isSmooth) {
+    if (connected.Find(a) == connected.Find(b)) uniter.AddSide(a, b, length, cosine, isSmooth);
   });
   uniter.Run();
   return parts;
