@@ -185,8 +185,8 @@ TEST(RayCasting, FindsTheSameWhenWatched) {
   test::Random random(4);
   for (const double away : {0.0, 3e5}) {
     QORBVHTreeSet scene;
-    for (int object = 0; object < 6;
-         ++object) {  // a wall of blocks that touch, some of them of many triangles
+    // A wall of blocks that touch, some of them of many triangles.
+    for (int object = 0; object < 6; ++object) {
       const QORMathTransformation position(QORMathVector(away + object % 3, object / 3, -away));
       const Soup block =
           object % 2 ? test::Box({0, 0, 0}, {1, 1, 1}) : test::Prism(test::RegularPolygon(200, 0.5), 0, 1);
@@ -200,8 +200,9 @@ TEST(RayCasting, FindsTheSameWhenWatched) {
       const auto number = [&](int low, int high) {
         return test::UniformInt(random, 4 * low, 4 * high) / 4.0;
       };
-      const QORMathPoint origin(away + number(-2, 4), number(-2, 4), number(-2, 2) - away);
-      const QORMathVector direction(number(-1, 1), number(-1, 1), number(-1, 1));
+      const QORMathPoint origin(away + number(-2, 4), number(-2, 4), number(-2, 2) - away),
+          target(away + number(0, 3), number(0, 2), number(0, 1) - away);
+      const QORMathVector direction = target - origin;
       if (direction == QORMathVector()) continue;
       Hits quick, slow;
       ASSERT_EQ(alone.CastRay(origin, direction, quick), S_OK);
