@@ -71,6 +71,7 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
     records.Result(body.get(), nullptr);
     records.Ends(S_OK);
     EXPECT_TRUE(listener.AreTrueOf(*body, 2e-4));
+    EXPECT_TRUE(listener.IsGeometryTrue(2e-4));
     EXPECT_EQ(listener.GetNbTriangles(), static_cast<int>(test::ToSoup(*body).triangles.size()));
     EXPECT_EQ(listener.GetNbPoints(), 8 + 12 * 2 + 6 * 4);
   }

@@ -71,8 +71,8 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
   int GetNbTriangles() const { return _nbTriangles; }  ///< with an origin
   int GetNbPoints() const { return _nbPoints; }        ///< on operands
 
-  /// Every vertex, edge and face has an origin, and each face lies on all its origins, as do the points and
-  /// triangles of which it was told. The operands must have had no placements.
+  /// Every vertex, edge and face has an origin, and each face lies on all its origins. The operands must
+  /// have had no placements.
   testing::AssertionResult AreTrueOf(const QORPolyBody& body, double tolerance = 1e-9) const {
     if (_result != &body || _nbOpen != 0)
       return testing::AssertionFailure() << "the result was not announced";
@@ -84,6 +84,12 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
       for (QORPolyCell* origin : _origins.at(face))
         if (!origin->CastToFace() || Distance(ToSoup(*face), ToSoup(*origin->CastToFace())) > tolerance)
           return testing::AssertionFailure() << "face " << face->GetTag() << " is away from an origin";
+    return testing::AssertionSuccess();
+  }
+
+  /// Each point lies where it is said to lie, and the middle of each triangle lies on its origin. At the
+  /// later levels the operators on overlays do not promise that of triangles.
+  testing::AssertionResult IsGeometryTrue(double tolerance = 1e-9) const {
     for (const auto& [cell, geometry] : _geometry) {
       for (const auto& [vertex, place] : geometry.points)
         if (GetPosition({cell, QORPolyMeshPointDef(vertex)}).DistanceTo(GetPosition(place)) > tolerance)
