@@ -42,7 +42,7 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
       int middle;
       if (length < 1e-6) edge->GetUses().front().curve->SplitBar(1, 2, middle);
     }
-    test::OriginRecorder listener(/*withGeometry=*/true);
+    test::OriginRecorder listener;
     QORPolyBodyNaryObserverConcatenator records(&listener);
     const QORPolyBodyOperandInfo operand{source.get(), nullptr, 1};
     records.Begins({&operand, 1});

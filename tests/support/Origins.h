@@ -49,10 +49,7 @@ inline zul::SharedPtr<QORPolyBody> MakeBox(const Soup& box) { return MakeBody(bo
 /// Records where the cells of a result, their points and their triangles come from.
 class OriginRecorder final : public QORPolyBodyNaryObserver {
  public:
-  /// With `withGeometry` it also records and checks points and triangles.
-  explicit OriginRecorder(bool withGeometry = false) : _withGeometry(withGeometry) {}
-
-  bool RequestGeometryEvents() const override { return _withGeometry; }
+  bool RequestGeometryEvents() const override { return true; }
   void Begins(Operands) override { ++_nbOpen; }
   void Ends(HRESULT) override { --_nbOpen; }
   void Result(QORPolyBody* body, const QORMathTransformation*) override {
@@ -136,7 +133,6 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
     _geometry[cell] = std::exchange(_told, {});
   }
 
-  bool _withGeometry;
   Geometry _told;  ///< of the cell that ends next
   std::map<QORPolyCell*, Geometry> _geometry;
   int _nbTriangles = 0, _nbPoints = 0;

@@ -186,7 +186,7 @@ TEST(Filiation, PointsAndTrianglesAreFollowed) {
       void EndVertex(QORPolyVertex*, Origins) override { ++nbVertices; }
       int nbVertices = 0;
     } cellsOnly;
-    test::OriginRecorder recorder(/*withGeometry=*/true);
+    test::OriginRecorder recorder;
     QORPolyBodyNaryObservers listeners;
     listeners.Add(&cellsOnly);
     listeners.Add(&recorder);

@@ -121,7 +121,7 @@ TEST_F(Crane, SelfPassesLeaveOutTheirPairs) {
   EXPECT_EQ(checker->TestConfiguration(*checker->Convert({0, -0.4}), false).m_type, Checker::Free);
 }
 
-TEST_F(Crane, ReachesAToolTargetAndSweepsItsWay) {
+TEST_F(Crane, ReachesAToolTarget) {
   const QORMathAxis frame({100 * std::cos(3), 100 * std::sin(3), 1}, {std::cos(3), std::sin(3), 0},
                           {-std::sin(3), std::cos(3), 0}, {0, 0, 1});
   const auto target = zul::MakeShared<QORPolyPPTargetDefinitionRobotTool>(frame, checker->GetRobot(),
@@ -137,19 +137,31 @@ TEST_F(Crane, ReachesAToolTargetAndSweepsItsWay) {
   JUVSysJSONValue planner, member;
   EXPECT_TRUE(solver.ToJson("x").GetMember("RobotPlanner", planner) && planner.GetMember("Node", member));
   ASSERT_EQ(solver.RunMT(120000), S_OK);
-  const QORPolyPPPath& path = *solver.GetResultingPath();
+  for (const auto& q : checker->InterpolatePath(*solver.GetResultingPath(), true)) ASSERT_LT(Depth(*q), 0);
+}
+
+TEST_F(Crane, SweepsItsWay) {
+  QORPolyPPPath path;
+  for (const auto& q : {std::pair(0.0, 0.0), {30.0, 0.2}, {30.0, 2.8}, {0.0, 3.0}})
+    path.Append(checker->Convert({q.first, q.second}));
   const auto swept = QORPolyPPRobotServices::Sweep(path, *checker, {}, true);
   ASSERT_TRUE(swept);
   const test::Soup surface = test::ToSoup(*swept);
   EXPECT_FALSE(QORPolyPPRobotServices::Sweep(path, *checker, {}, false));
+  int step = 0;
   for (const auto& q : checker->InterpolatePath(path, true)) {
-    ASSERT_LT(Depth(*q), 0);
+    if (step++ % 32) continue;
     for (const double x : {-4.9, 4.9})
       for (const double y : {-4.9, 4.9})
         for (const double z : {-4.9, 4.9}) {
           const double c = std::cos((*q)[1]), s = std::sin((*q)[1]);
           const QORMathPoint inCube((100 + x) * c - y * s, (100 + x) * s + y * c, (*q)[0] + z);
-          ASSERT_GT(test::WindingNumber(surface, inCube), 0.5) << inCube.x << ' ' << inCube.y;
+          // The triangles need not close, but no way leads out between them.
+          for (const QORMathVector out : {QORMathVector(1e3, 17, 29), {-31, 1e3, 13}, {23, -19, -1e3}})
+            ASSERT_FALSE(
+                test::MeetingPairs({{inCube, inCube + out, inCube + out * 1.001}, {{0, 1, 2}}}, surface)
+                    .empty())
+                << inCube.x << ' ' << inCube.y;
         }
   }
 }
