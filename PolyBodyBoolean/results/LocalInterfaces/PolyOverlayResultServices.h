@@ -31,8 +31,8 @@ void NotifyCellEnd(QORPolyBodyNaryObserver& observer, QORPolyCell* result, std::
 void CollectOperandIds(const QORPolyBodyOverlay& overlay, QORSetOfInt& indices);
 /// Returns a tag that is positive and higher than those of all operands.
 int GetNextOperandTag(const QORPolyBodyOverlay& overlay);
-/// Gives the two sides of a point as points on cells of the working bodies. A side without a support gets no
-/// cell.
+/// Gives the two sides of a point as points on cells of the callers' bodies. A side gets no cell when it has
+/// no support, or when that lies on a cell that has been edited: the caller's cell lacks its vertices.
 HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoints[2]);
 
 // ---- the parts of a new body ----

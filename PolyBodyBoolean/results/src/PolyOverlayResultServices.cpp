@@ -64,8 +64,8 @@ HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoi
   for (const int i : {0, 1}) {
     const QORPolyOverlayElement* const support = point->side[i].support;
     QORPolyCellPoint& cellPoint = cellPoints[i] = {};
-    if (!support || !support->cell) continue;
-    cellPoint.cell = support->cell->cell;
+    if (!support || !support->cell || support->cell->IsModified()) continue;
+    cellPoint.cell = support->cell->origin;
     double w[3] = {};
     point->side[i].GetBarycentricCoordinates(w[0], w[1], w[2]);
     if (const QORPolyOverlayBar* bar = support->AsBar())
@@ -75,6 +75,11 @@ HRESULT GetCellPoints(const QORPolyOverlayPoint* point, QORPolyCellPoint cellPoi
           triangle->index, triangle->vertex[0], triangle->vertex[1], triangle->vertex[2], w[0], w[1], w[2]};
     else
       cellPoint.point = QORPolyMeshPointDef(support->index);
+    // The working body may have numbered a face anew.
+    if (const QORPolyOverlayFace* face = support->cell->AsFace()) {
+      for (int& vertex : cellPoint.point.vertices) vertex = face->GetOriginVertex(vertex);
+      cellPoint.point.triangle = face->GetOriginTriangle(cellPoint.point.triangle);
+    }
   }
   return S_OK;
 }

@@ -159,16 +159,11 @@ TEST_F(ShiftedCubes, FacesAndPointsTellWhatLiesAtThem) {
       EXPECT_TRUE(behind.IsEmpty() && other.IsEmpty() && inFront.Size() == 1 &&
                   inFront[0] == operand->volumes[0]);
     }
+  // All points lie on vertices that the cut has made, which the callers' cells do not have.
   for (const QORPolyOverlayPoint* point : overlay->Points()) {
     QORPolyCellPoint onCells[2];
     GetCellPoints(point, onCells);
-    for (const QORPolyCellPoint& onCell : onCells) {
-      QORMathPoint position;
-      if (QORPolyFace* const face = onCell.cell->CastToFace()) {
-        onCell.point.GetPosition(*face->GetMesh(), position);
-        EXPECT_EQ(position, point->GetPosition());
-      }
-    }
+    EXPECT_FALSE(onCells[0].cell || onCells[1].cell);
   }
 }
 

@@ -9,6 +9,7 @@
 #include "QORPolyMeshCurve.h"
 #include "QORPolyMeshCurveEditor.h"
 #include "QORPolyPoint.h"
+#include "QORPolySubMesh.h"
 #include "QORTolerance.h"
 
 using namespace test;
@@ -66,13 +67,15 @@ TEST(Intersect, CurvesHaveTheirLengthAndDirection) {
       ASSERT_TRUE(SUCCEEDED(intersect.Run(*each.sheet, &placement, *each.solid, &placement, variant & 4)));
       for (int repeat = 0; repeat < 2; ++repeat) {
         QORPolyBody* result = nullptr;
-        OriginRecorder origins;
+        OriginRecorder origins(/*withGeometry=*/true);
         ASSERT_EQ(intersect.GetResult(result, &origins), S_OK);
         const BodyPtr curves = BodyPtr::Attach(result);
         EXPECT_NEAR(Length(*curves), each.length, 1e-9);
         EXPECT_EQ(curves->GetNbEdges(), each.nbEdges);
         EXPECT_EQ(curves->GetNbVertices(), each.nbEdges);
         EXPECT_TRUE(origins.AreTrueOf(*curves));
+        // The complete overlay has cut the operands, and then there are no such points.
+        EXPECT_EQ(origins.GetNbPoints() > 0, !(variant & 4));
         // Up times outwards runs counter-clockwise.
         double area = 0;
         ForEachBar(*curves, [&](const QORMathPoint& a, const QORMathPoint& b) {
@@ -81,6 +84,45 @@ TEST(Intersect, CurvesHaveTheirLengthAndDirection) {
         EXPECT_NEAR(area, each.area, 1e-9);
       }
     }
+}
+
+/// The overlay works on copies, and numbers a part of a mesh anew. Points are told on the caller's cells.
+TEST(Intersect, PointsOfCurvesLieOnTheOperands) {
+  Random random(8);
+  const auto mesh = MakeMesh(Together({Square(7, 3), Sheet(10, 10, 7, 5, 0, random)}));
+  const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
+  for (int triangle = 3; triangle <= mesh->GetNbTriangles(); ++triangle) part->AddParentTriangle(triangle);
+  const BodyPtr sheet = QORPolyBody::New(), box = MakeBox(Box({2, 2, -1}, {7, 7, 1}));
+  sheet->MakeFace(part.get());
+  for (const bool isTolerant : {false, true}) {
+    QORPolyBodyOverlayOptions options;
+    if (isTolerant) options.SetGMTolerance(&QORGetDefaultTolerance());
+    QORPolyBodyIntersect intersect(&options);
+    ASSERT_TRUE(SUCCEEDED(intersect.Run(*sheet, nullptr, *box, nullptr, false)));
+    struct Listener final : QORPolyBodyNaryObserver {
+      bool RequestGeometryEvents() const override { return true; }
+      void AppendCurveVertex(int, Points points) override {
+        told.insert(told.end(), points.begin(), points.end());
+      }
+      std::vector<QORPolyCellPoint> told;
+    } listener;
+    QORPolyBody* result = nullptr;
+    ASSERT_EQ(intersect.GetResult(result, &listener), S_OK);
+    const BodyPtr curves = BodyPtr::Attach(result);
+    ASSERT_FALSE(listener.told.empty());
+    for (std::size_t i = 0; i < listener.told.size(); i += 2) {
+      const QORPolyCellPoint &first = listener.told[i], &second = listener.told[i + 1];
+      ASSERT_TRUE(first.cell && second.cell);
+      EXPECT_EQ(first.cell->GetBody(), sheet.get());
+      EXPECT_EQ(second.cell->GetBody(), box.get());
+      EXPECT_LT(GetPosition(first).DistanceTo(GetPosition(second)), 1e-9);
+      if (first.point.triangle) {
+        int corners[3];
+        mesh->GetTriangle(first.point.triangle, corners);
+        EXPECT_TRUE(std::ranges::is_permutation(corners, first.point.vertices));
+      }
+    }
+  }
 }
 
 TEST(Intersect, NothingToReport) {
@@ -138,7 +180,7 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
       if (isLatest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
       const QORMathTransformation placement = RandomMotion(random);
       QORPolyBody* result = nullptr;
-      OriginRecorder origins;
+      OriginRecorder origins(/*withGeometry=*/true);
       ASSERT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*sheet, &placement, *each.wire, &placement, result,
                                                         &origins),
                 S_OK);
@@ -147,7 +189,8 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
       if (!laid) continue;
       EXPECT_NEAR(Length(*laid), each.length, 2e-3);
       ForEachBar(*laid, [](const QORMathPoint& from, const QORMathPoint&) { EXPECT_EQ(from.z, 0); });
-      EXPECT_TRUE(origins.AreTrueOf(*laid));
+      EXPECT_TRUE(origins.AreTrueOf(*laid, 1.01 * hover));
+      EXPECT_GT(origins.GetNbPoints(), 0);
 
       struct Counter final : QORPolyBodyEdgeOverlaying::Observer {
         void OverlayingCurve(QORIPolyCurve&, QORPolyCell* face, QORPolyEdge* edge) override {
