@@ -1,7 +1,10 @@
 #include "QORPolyOverlayIntersector.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
@@ -31,12 +34,26 @@ bool IsTiedNear(const FaceTrianglePair& pair, int k) {
   return false;
 }
 
-/// Returns true if triangle k reaches farther than the tolerance to both sides of the other one's plane.
+/// Returns true if the surface around triangle k reaches farther than the tolerance to both sides of the
+/// other one's plane. Where a side of the triangle lies in that plane, the surface goes on beyond it.
 bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
   const QORMathPoint* const plane = pair.positions[1 - k];
   const QORMathVector normal = ((plane[1] - plane[0]) ^ (plane[2] - plane[0])).Normalized();
-  const auto heightOf = [&](int i) { return (pair.positions[k][i] - plane[0]) * normal; };
-  const auto [low, high] = std::minmax({heightOf(0), heightOf(1), heightOf(2)});
+  const auto heightOf = [&](const QORMathPoint& position) { return (position - plane[0]) * normal; };
+  const double heights[3] = {heightOf(pair.positions[k][0]), heightOf(pair.positions[k][1]),
+                             heightOf(pair.positions[k][2])};
+  auto [low, high] = std::minmax({heights[0], heights[1], heights[2]});
+  for (int i = 0; i < 3; ++i) {
+    const int next = (i + 1) % 3;
+    if (std::max(std::fabs(heights[i]), std::fabs(heights[next])) > tolerance) continue;
+    int a = pair.vertices[k][i], b = pair.vertices[k][next];
+    QORPolyOverlayCell* const owner = GetOverlayCellOfBar(pair.faces[k], a, b);
+    for (const OrientedTriangle& around : EdgeTriangles(owner, a, b)) {
+      const double height = heightOf(around.GetPosition(2));
+      low = std::min(low, height);
+      high = std::max(high, height);
+    }
+  }
   return low < -tolerance && high > tolerance;
 }
 
