@@ -52,6 +52,8 @@ class QORPolyOverlayBodyBuilder {
   void SetUseVertexAndEdgeBuilder(bool on) { _useVertexAndEdgeBuilder = on; }
   /// Whether an edge ends at every vertex of every operand that it meets, not only at those of the first.
   void SetStrictContinuation(bool on) { _strictContinuation = on; }
+  /// Whether `EndBody` fails when the result is open although all operands are closed.
+  void SetRefusesNewGaps(bool on) { _refusesNewGaps = on; }
 
   /// `keptOperands` are the indices of those whose cells take part. `dimensions` tells whether the result is
   /// made of points, wires, skins and solids; a solid gets volumes only with `solid`. With `rebuildOperand`
@@ -99,6 +101,7 @@ class QORPolyOverlayBodyBuilder {
   HRESULT BuildVerticesAndEdges();
   void UpdateDimensions();
   HRESULT PostProcess();
+  bool HasNewGap() const;
   /// Ends the operation for observers and debug context.
   HRESULT Finish(HRESULT code, QORPolyBody*& result);
 
@@ -118,4 +121,5 @@ class QORPolyOverlayBodyBuilder {
   bool _removeSmallCells;
   bool _useVertexAndEdgeBuilder;
   bool _strictContinuation = false;
+  bool _refusesNewGaps = false;
 };

@@ -16,6 +16,7 @@
 #include "PolyOverlayUselessContacts.h"
 #include "PolyOverlayVertexAndEdgeBuilder.h"
 #include "QORPolyBodyGeoServicesHelper.h"
+#include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
@@ -173,7 +174,9 @@ HRESULT QORPolyOverlayBodyBuilder::EndBody(QORPolyBody*& result) {
     if (_assembly.body) _assembly.observer->Result(_assembly.body.get(), _transformation);
     _assembly.observer->Ends(S_OK);
   }
-  return Finish(_assembly.body ? PostProcess() : S_OK, result);
+  code = _assembly.body ? PostProcess() : S_OK;
+  if (SUCCEEDED(code) && _refusesNewGaps && HasNewGap()) code = E_FAIL;
+  return Finish(code, result);
 }
 
 HRESULT QORPolyOverlayBodyBuilder::AbandonBody(HRESULT code) {
@@ -242,6 +245,17 @@ void QORPolyOverlayBodyBuilder::UpdateDimensions() {
   if (body.GetNbFaces() > 0) return;
   dimensions[2] = dimensions[3] = false;
   if (body.GetNbEdges() == 0) dimensions[1] = false;
+}
+
+bool QORPolyOverlayBodyBuilder::HasNewGap() const {
+  const auto isClosed = [](const QORPolyBody& body) {
+    return QORPolyBodyIsClosed::IsBodyClosed(body) == S_OK;
+  };
+  const auto& operands = _assembly.overlay.GetOperands();
+  return _assembly.body && !isClosed(*_assembly.body) &&
+         std::all_of(operands.begin(), operands.end(), [&](const QORPolyOverlayOperand* operand) {
+           return operand->body && isClosed(*operand->body);
+         });
 }
 
 HRESULT QORPolyOverlayBodyBuilder::PostProcess() {

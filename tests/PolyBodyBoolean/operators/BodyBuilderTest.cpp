@@ -97,6 +97,22 @@ TEST_F(ShiftedCubes, ACutOperandIsRebuiltWithItsOwnCells) {
             (std::array{6, 12, 8}));
 }
 
+TEST_F(ShiftedCubes, AGapThatNoOperandHasCanBeRefused) {
+  QORSetOfInt operands;
+  operands.Insert(1);
+  for (const bool isRefused : {false, true}) {
+    QORPolyOverlayBodyBuilder builder(std::as_const(*overlay), nullptr, nullptr, false, nullptr);
+    builder.SetRefusesNewGaps(isRefused);
+    ASSERT_EQ(builder.BeginBody(operands, solid, true, true, false), S_OK);
+    for (int i = 0; i < 5; ++i)
+      ASSERT_EQ(builder.AddFaceFromMesh(overlay->GetOperand(1)->faces[i], 1, false), S_OK);
+    QORPolyBody* made = nullptr;
+    EXPECT_EQ(builder.EndBody(made), isRefused ? E_FAIL : S_OK);
+    const BodyPtr result = BodyPtr::Attach(made);
+    EXPECT_EQ(static_cast<bool>(result), !isRefused);
+  }
+}
+
 TEST_F(ShiftedCubes, PatchesAreWalkedFromTheirSeeds) {
   struct Layer : ConnexeTrianglesPatchLayerInfo {
     using ConnexeTrianglesPatchLayerInfo::ConnexeTrianglesPatchLayerInfo;

@@ -78,6 +78,32 @@ TEST(TolerantDriver, FacesWithinTheToleranceBecomeOne) {
     }
 }
 
+/// A prism that stands on the box with one half and sinks in with the other. Its ends are cut along the
+/// plane of the box's top, so that no single triangle of theirs passes through that.
+TEST(TolerantDriver, BesideFlushFacesASurfaceMayCrossAlongAnEdge) {
+  Soup prism;
+  for (const double z : {0.0, 1.0})
+    for (const auto& [x, y] : {std::pair(-1.0, -0.5), {0, -0.5}, {0, 0}, {1, 0}, {1, 1}, {-1, 1}, {-1, 0}})
+      prism.points.emplace_back(x, y, z);
+  for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 6}, {2, 3, 4}, {2, 4, 5}, {2, 5, 6}}) {
+    prism.triangles.push_back({a, c, b});
+    prism.triangles.push_back({a + 7, b + 7, c + 7});
+  }
+  for (int i = 0; i < 7; ++i) {
+    const int next = (i + 1) % 7;
+    prism.triangles.push_back({i, next, next + 7});
+    prism.triangles.push_back({i, next + 7, i + 7});
+  }
+  Random random(3);
+  for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
+    const BodyPtr a = MakeSolid(Moved(prism, motion)), b = MovedBox(Box({-2, -1, -1}, {2, 0, 2}), {}, motion);
+    BooleanRun run(Road::Passes, *a, *b, Tolerant());
+    Expect(run(Union), {14, 44, 1});
+    Expect(run(Intersection), {0.5, 4, 1});
+    Expect(run(Subtraction), {2, 10, 1});
+  }
+}
+
 TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {
   Random random(2);
   const Soup cube = Box({-1, -1, -1}, {1, 1, 1});

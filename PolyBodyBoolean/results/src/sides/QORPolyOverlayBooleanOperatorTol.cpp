@@ -146,6 +146,7 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
     if (index != cutter) operands.Insert(index);
   const bool dimensions[4] = {false, false, cutter != NoCutter, cutter == NoCutter};
   QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
+  builder.SetRefusesNewGaps(cutter == NoCutter);
   if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
   code = AddOperands(overlay, builder, _type, cutter);
   code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
