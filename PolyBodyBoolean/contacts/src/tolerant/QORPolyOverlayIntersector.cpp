@@ -1,7 +1,6 @@
 #include "QORPolyOverlayIntersector.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -34,27 +33,27 @@ bool IsTiedNear(const FaceTrianglePair& pair, int k) {
   return false;
 }
 
-/// Returns true if the surface around triangle k reaches farther than the tolerance to both sides of the
-/// other one's plane. Where a side of the triangle lies in that plane, the surface goes on beyond it.
+/// Returns true if triangle k reaches farther than the tolerance to both sides of the other one's plane, or
+/// if it does so together with its neighbour at a side that lies in that plane.
 bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
   const QORMathPoint* const plane = pair.positions[1 - k];
   const QORMathVector normal = ((plane[1] - plane[0]) ^ (plane[2] - plane[0])).Normalized();
-  const auto heightOf = [&](const QORMathPoint& position) { return (position - plane[0]) * normal; };
-  const double heights[3] = {heightOf(pair.positions[k][0]), heightOf(pair.positions[k][1]),
-                             heightOf(pair.positions[k][2])};
-  auto [low, high] = std::minmax({heights[0], heights[1], heights[2]});
+  const auto getSide = [&](const QORMathPoint& position) {
+    const double height = (position - plane[0]) * normal;
+    return (height > tolerance) - (height < -tolerance);
+  };
+  int sides[3];
+  for (int i = 0; i < 3; ++i) sides[i] = getSide(pair.positions[k][i]);
   for (int i = 0; i < 3; ++i) {
-    const int next = (i + 1) % 3;
-    if (std::max(std::fabs(heights[i]), std::fabs(heights[next])) > tolerance) continue;
+    const int next = (i + 1) % 3, apex = sides[(i + 2) % 3];
+    if (sides[i] * sides[next] < 0) return true;
+    if (sides[i] != 0 || sides[next] != 0 || apex == 0) continue;
     int a = pair.vertices[k][i], b = pair.vertices[k][next];
     QORPolyOverlayCell* const owner = GetOverlayCellOfBar(pair.faces[k], a, b);
-    for (const OrientedTriangle& around : EdgeTriangles(owner, a, b)) {
-      const double height = heightOf(around.GetPosition(2));
-      low = std::min(low, height);
-      high = std::max(high, height);
-    }
+    for (const OrientedTriangle& around : EdgeTriangles(owner, a, b))
+      if (getSide(around.GetPosition(2)) == -apex) return true;
   }
-  return low < -tolerance && high > tolerance;
+  return false;
 }
 
 class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {
