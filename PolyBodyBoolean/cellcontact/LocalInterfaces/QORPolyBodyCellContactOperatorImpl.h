@@ -9,9 +9,6 @@
 class QORIPolyCellContactJsonReplay;
 class QORPolyCellContactTriangleOverlap;
 class QORPolyOverlayDebug;
-namespace PolyOverlay {
-struct ContactRecord;
-}
 
 /// The state of an operator and its copies. It owns the overlay of the last run, to whose cells, tips and
 /// triangles the contacts point.
@@ -31,7 +28,6 @@ class QORPolyBodyCellContactOperator::Impl {
   void Clear();
   HRESULT CreateOverlay(std::span<const QORPolyBodyOperandInfo> operands);
   HRESULT DetectContacts();
-  HRESULT AddIntersection(const PolyOverlay::ContactRecord& intersection);
   HRESULT ComputeOverlapInfo();
 
   const QORPolyBodyCellContactOptions _options;

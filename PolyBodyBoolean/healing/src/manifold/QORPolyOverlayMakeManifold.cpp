@@ -88,10 +88,9 @@ HRESULT QORPolyOverlayMakeManifold::RunFaces(bool repairFlag) {
   Poly::Overlay::ElementsList elements(_overlay);
   elements.recordsPoints = repairFlag;
   std::shared_ptr<ITrianglesPatches> patches;
-  const auto isOfOperands = [this](const QORPolyOverlayCell& cell) {
-    return _operands.size() != 1 || cell.operand == _operands.front();
-  };
-  HRESULT code = Poly::HWO::GetPatchCPMB(_overlay, isOfOperands, {}, {}, {}, patches);
+  const auto cells =
+      _operands.size() == 1 ? Poly::HWO::CellPredicate(*_operands.front()) : Poly::HWO::CellPredicate();
+  HRESULT code = Poly::HWO::GetPatchCPMB(_overlay, cells, {}, {}, {}, patches);
   for (const QORPolyOverlayOperand* operand : _operands)
     for (QORPolyOverlayFace* face : operand->faces)
       if (SUCCEEDED(code)) code = FaceOperator(*patches, face, repairFlag).Run();

@@ -141,12 +141,11 @@ unsigned OperandPatchInfo::GetPatchSize(int id) const {
 
 HRESULT OperandPatchInfo::BuildPatches(const QORPolyOverlayOperand& operand) {
   TrianglePatchLayerLocal layer(*operand.overlay);
-  const auto isOwn = [&](const QORPolyOverlayCell& cell) { return cell.operand == &operand; };
   const auto isFree = [this](const QORPolyOverlayFace& face, int triangle) {
     return !IsSelfIntersectionTriangle({face.id, triangle});
   };
-  if (const HRESULT code =
-          CreatePatches(*operand.overlay, isOwn, isFree, /*useWinding=*/false, layer, /*merge=*/false);
+  if (const HRESULT code = CreatePatches(*operand.overlay, CellPredicate(operand), isFree,
+                                         /*useWinding=*/false, layer, /*merge=*/false);
       FAILED(code))
     return code;
 

@@ -14,7 +14,13 @@ class QORProgressCallback;
 
 namespace Poly::HWO {
 
-using CellPredicate = std::function<bool(const QORPolyOverlayCell&)>;
+struct CellPredicate : std::function<bool(const QORPolyOverlayCell&)> {
+  using function::function;
+  /// Accepts the cells of one operand. The others are not even looked at, however many there are.
+  explicit CellPredicate(const QORPolyOverlayOperand& only);
+
+  const QORPolyOverlayOperand* operand = nullptr;  ///< null: cells of any operand may be accepted
+};
 using FacePredicate = std::function<bool(const QORPolyOverlayFace&, int triangle)>;
 using TriangleFilter = std::function<bool(QORPolyOverlayFace&, int triangle)>;
 /// Returns false for two triangles on one bar that the bar shall not join.

@@ -14,6 +14,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 
 namespace Poly::HWO {
 
@@ -30,16 +31,24 @@ struct NumberedTriangles {
   QORMapFaceToMapIdTToIdPatch numbers;
 };
 
+/// By their ids.
+std::vector<QORPolyOverlayFace*> CollectFaces(const QORPolyBodyOverlay& overlay, const CellPredicate& cells) {
+  std::vector<QORPolyOverlayFace*> faces =
+      cells.operand ? std::vector(cells.operand->faces.begin(), cells.operand->faces.end())
+                    : CollectFaceCells(overlay);
+  std::erase_if(faces, [&](const QORPolyOverlayFace* face) { return cells && !cells(*face); });
+  std::ranges::sort(faces, {}, &QORPolyOverlayFace::id);
+  return faces;
+}
+
 NumberedTriangles NumberTriangles(const QORPolyBodyOverlay& overlay, const CellPredicate& cells,
                                   const TriangleFilter& filter) {
   NumberedTriangles result;
-  for (unsigned id = 1; id <= overlay.GetMaxCellId(); ++id) {
-    QORPolyOverlayFace* const face = overlay.GetFace(id);
-    if (!face || (cells && !cells(*face))) continue;
+  for (QORPolyOverlayFace* const face : CollectFaces(overlay, cells)) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       if (IsTriangleOneSided(face, triangle) || (filter && !filter(*face, triangle))) continue;
-      SetPatchId(result.numbers, Triangle(id, triangle), static_cast<int>(result.keys.size()));
-      result.keys.emplace_back(id, triangle);
+      SetPatchId(result.numbers, Triangle(face->id, triangle), static_cast<int>(result.keys.size()));
+      result.keys.emplace_back(face->id, triangle);
     }
   }
   return result;
@@ -134,12 +143,16 @@ TriangleFilter MakeTriangleFilter(const CellPredicate& cells, const FacePredicat
 
 }  // namespace
 
+CellPredicate::CellPredicate(const QORPolyOverlayOperand& only)
+    : function([&only](const QORPolyOverlayCell& cell) { return cell.operand == &only; }), operand(&only) {}
+
 HRESULT CreateBasicPatches(QORPolyBodyOverlay& overlay, const CellPredicate& cells,
                            const TriangleFilter& filter, const TrianglePairPredicate* trianglePairs,
                            const TipPairPredicate* tipPairs, TrianglePatchLayerLocal& layer) {
   const NumberedTriangles triangles = NumberTriangles(overlay, cells, filter);
+  const auto accept = [&](const QORPolyOverlayCell* cell) { return !cells || cells(*cell); };
   const std::vector<Tip> tips =
-      OverlayTipIterator(overlay, [&](const QORPolyOverlayCell* cell) { return !cells || cells(*cell); });
+      cells.operand ? OperandTipIterator(cells.operand, accept) : OverlayTipIterator(overlay, accept);
   DisjointSets sets(static_cast<int>(triangles.keys.size()));
   ForEachRange(
       tips.size(), TipsPerTask,
