@@ -252,7 +252,10 @@ class Recorder final : public QORIPolyCellContactJsonReplay {
     heard += "contacts " + std::to_string(contacts.size()) + ' ';
     return S_OK;
   }
-  HRESULT RecordImprint(const QORPolyBody*) override { return S_OK; }
+  HRESULT RecordImprint(const QORPolyBody* body) override {
+    heard += "imprint " + std::to_string(body->GetVolumes().size()) + ' ';
+    return S_OK;
+  }
 
   static inline std::string heard;
 };
@@ -271,7 +274,12 @@ TEST(CellContact, ARecorderHearsOfItsRuns) {
   PolyJSON::Replay::SetDllMethodInfo(QORIPolyCellContactJsonReplay::GetName(),
                                      {"", "NewCellContactRecorder"});
   CellContacts contacts;
-  ASSERT_EQ(MakeStack(0, 0).Compute(contacts), S_OK);
   ASSERT_EQ(MakeStack(5, 0).Compute(contacts), S_OK);
-  EXPECT_EQ(Recorder::heard, "inputs 2 contacts 1 inputs 2 contacts 0 ");
+  const ContactScene scene = MakeStack(0, 0);
+  QORPolyBodyCellContactOperator finder(scene.options);
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_GE(finder.ComputeContacts(scene.GetOperands()), 0);
+  ASSERT_GE(finder.ComputeImprint(body, nullptr), 0);
+  ContactScene::GetContacts(finder);
+  EXPECT_EQ(Recorder::heard, "inputs 2 contacts 0 inputs 2 imprint 2 contacts 1 ");
 }
