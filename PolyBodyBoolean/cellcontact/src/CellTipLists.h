@@ -32,8 +32,7 @@ inline CellTipLists& GetOrInsertCell(std::vector<CellTipLists>& cells, QORPolyOv
 inline void SortTipLists(std::vector<CellTipLists>& cells) {
   for (CellTipLists& entry : cells) {
     std::ranges::sort(entry.lists, IsTipListLess);
-    const auto rest = std::ranges::unique(entry.lists);
-    entry.lists.erase(rest.begin(), rest.end());
+    entry.lists.erase(std::unique(entry.lists.begin(), entry.lists.end()), entry.lists.end());
   }
 }
 

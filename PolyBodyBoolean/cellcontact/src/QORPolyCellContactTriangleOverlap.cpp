@@ -118,8 +118,8 @@ HRESULT QORPolyCellContactTriangleOverlap::ComputeOverlapContactInfo(bool) {
 
 void QORPolyCellContactTriangleOverlap::SortRecords() {
   std::ranges::stable_sort(_records, {}, &CellPairContact::cells);
-  const auto rest = std::ranges::unique(_records, {}, &CellPairContact::cells);
-  _records.erase(rest.begin(), rest.end());
+  const auto isSame = [](const CellPairContact& a, const CellPairContact& b) { return a.cells == b.cells; };
+  _records.erase(std::unique(_records.begin(), _records.end(), isSame), _records.end());
 }
 
 /// Runs the filter on all records. When one fails, those that follow are left as they are.
