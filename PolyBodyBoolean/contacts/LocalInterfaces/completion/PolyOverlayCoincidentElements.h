@@ -1,0 +1,28 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "PolyOverlayRecords.h"
+
+// For a caller who knows that elements lie on each other, and wants the overlay to say so.
+namespace PolyOverlay {
+
+/// Joins two bars by a segment between the points that join their ends, making what is missing. The ends are
+/// paired so that they are near each other.
+HRESULT AddConformalSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b,
+                            QORPolyOverlaySegment*& segment);
+
+/// The same, and then ties all bars that chains of such segments join to a: every two of them get a segment,
+/// and what runs along one of them is repeated along all. `segment` is that between a and b. `cluster`, when
+/// given, receives the bars, a first. Returns the first failure; what was added by then stays.
+HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b,
+                           QORPolyOverlaySegment*& segment,
+                           std::vector<QORPolyOverlayBar*>* cluster = nullptr);
+
+/// Intersects each of the triangles with those that have the same three corners, and these with each other.
+/// Only coincident bars and tips that are tied already count. Triangles known to be flat are passed over.
+HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
+                                     std::span<QORPolyOverlayTriangle* const> triangles);
+
+}  // namespace PolyOverlay
