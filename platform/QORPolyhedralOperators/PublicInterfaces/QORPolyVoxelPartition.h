@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 
 #include "QORMathBox.h"
 
@@ -28,6 +29,21 @@ class QORPolyVoxelPartition {
   }
   std::int64_t GetVoxelNumber(int i, int j, int k) const {
     return (std::int64_t{k} * _counts[1] + j) * _counts[0] + i;
+  }
+  /// Returns a box that holds every point to which `GetVoxel` gives this voxel. On the outside of the
+  /// partition it goes on to infinity.
+  QORMathBox GetVoxelBox(int i, int j, int k) const {
+    constexpr double Infinite = std::numeric_limits<double>::infinity();
+    const int indices[3] = {i, j, k};
+    QORMathPoint low, high;
+    for (int axis = 0; axis < 3; ++axis) {
+      // GetVoxel rounds a point's offset, and then the quotient, which is at most MostVoxels.
+      const double margin = 1e-9 * _size + 1e-15 * std::abs(_low[axis]);
+      const int index = indices[axis];
+      low[axis] = index == 0 ? -Infinite : _low[axis] + index * _size - margin;
+      high[axis] = index == _counts[axis] - 1 ? Infinite : _low[axis] + (index + 1) * _size + margin;
+    }
+    return QORMathBox(low, high);
   }
 
  private:
