@@ -36,7 +36,7 @@ class Combine : public testing::TestWithParam<bool> {
       const int mode = i % 5 + 1;
       SCOPED_TRACE(mode);
       if (mode == 5 && areaOfBoth == 0) continue;
-      OriginRecorder origins;
+      OriginRecorder origins(/*withGeometry=*/true);
       const BodyPtr result = combine.GetResult(&origins, mode);
       const double area = mode == 5 ? areaOfBoth : expected[mode - 1].area;
       ASSERT_EQ(result != nullptr, area > 0);

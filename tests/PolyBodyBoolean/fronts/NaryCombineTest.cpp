@@ -54,7 +54,9 @@ TEST_P(NaryCombine, BoxesOnAGridFillTheirCells) {
         for (int y = low[1]; y < high[1]; ++y)
           for (int z = low[2]; z < high[2]; ++z) cells.insert({x, y, z});
     }
-    OriginRecorder origins;
+    // Bodies that are added one after the other name triangles of what the step before has made.
+    const bool isOneByOne = GetParam() == QORZULVersionLevel_Velpoid_ActivatePolyVolumeMode;
+    OriginRecorder origins(/*withGeometry=*/!isOneByOne);
     const BodyPtr result = Unite(boxes, &origins);
     const Soup soup = Welded(ToSoup(*result));
     EXPECT_TRUE(IsClosed(soup)) << i;

@@ -129,7 +129,7 @@ TEST(Splitter, PiecesOfACurvedSolidAddUpWithAnyNumberOfThreads) {
     splitter.AddOperand(*body);
     splitter.AddOperand(*sheet);
     ASSERT_EQ(splitter.Run(), S_OK);
-    test::OriginRecorder origins;
+    test::OriginRecorder origins(/*withGeometry=*/true);
     const BodyPtr left = splitter.GetResult(&origins, Splitter::eLHS, 0),
                   right = splitter.GetResult(nullptr, Splitter::eRHS, 0);
     ASSERT_TRUE(left && right) << run;
@@ -160,7 +160,7 @@ TEST(Splitter, AWireSplitsASheetInEitherOrder) {
         ASSERT_EQ(isWireFirst ? splitter.Run(*wire, nullptr, *sheet, nullptr, 1)
                               : splitter.Run(*sheet, nullptr, *wire, nullptr, 0),
                   S_OK);
-        test::OriginRecorder origins;
+        test::OriginRecorder origins(/*withGeometry=*/true);
         const BodyPtr pieces = splitter.GetResult(&origins, Splitter::eBothSides, 0);
         ASSERT_TRUE(pieces);
         std::vector<double> areas;
@@ -271,7 +271,7 @@ TEST(VolumesConvertor, GivesOneVolumeForEachInsideRegion) {
     QORPolyBodyWithVolumesConvertor convertor;
     if (solid->GetNbFaces() > 1)
       convertor.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(Levels[3]).get());
-    test::OriginRecorder origins;
+    test::OriginRecorder origins(/*withGeometry=*/true);
     const BodyPtr converted = convertor.Run(*solid, nullptr, &origins);
     ASSERT_TRUE(converted);
     const std::vector<double> volumes = test::Volumes(*converted), expected = {1, 2, 98};

@@ -75,7 +75,7 @@ TEST(Clipping, TurnedSolidsGiveTheExactIntersection) {
     const Soup a = RandomPolyhedron(random, 3), b = Moved(RandomPolyhedron(random, 3), RandomMotion(random));
     const BodyPtr first = MakeSolid(a), second = MakeSolid(b);
     QORPolyBodyClipping clipping, serial;
-    OriginRecorder origins;
+    OriginRecorder origins(/*withGeometry=*/true);
     clipping.SetObserver(&origins);
     serial.SetDisableMT(true);
     if (i % 2)

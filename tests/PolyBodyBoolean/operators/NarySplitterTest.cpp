@@ -80,7 +80,7 @@ TEST_P(NarySplitter, SlantedSheetsPartASolidCompletely) {
     std::vector<BodyPtr> tools;
     for (int k = 0; k < 3; ++k) tools.push_back(MakeSheet(Moved(Square(20), RandomMotion(random))));
     QORPolyBodyNarySplitter splitter = Prepare(MakeSolid(solid), tools);
-    OriginRecorder origins;
+    OriginRecorder origins(/*withGeometry=*/true);
     splitter.SetObserver(&origins);
     ASSERT_EQ(splitter.Run(), S_OK) << i;
     const std::vector<double> volumes = Volumes(*splitter.GetResult());

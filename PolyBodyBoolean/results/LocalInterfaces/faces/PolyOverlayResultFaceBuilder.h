@@ -41,6 +41,7 @@ class ResultFaceBuilder {
   QORPolyFace* MakeFace(QORPolyMeshImpl& mesh, const Image& first, bool sameOrientation);
 
   void Report(QORPolyFace* result);
+  void ReportTriangles(QORPolyBodyNaryObserver& observer) const;
   std::vector<Origin> CollectOrigins(std::vector<Origin>& everywhere) const;
   void ReportUneditedSurface(QORPolyFace* result, const Origin& origin) const;
   int FindResultVertex(const QORPolyOverlayFace* other, int vertex) const;

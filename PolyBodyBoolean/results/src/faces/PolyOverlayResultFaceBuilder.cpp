@@ -1,6 +1,7 @@
 #include "PolyOverlayResultFaceBuilder.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayResultVolumeBuilder.h"
@@ -15,6 +16,7 @@
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTip.h"
+#include "QORPolySqDistanceMin.h"
 
 namespace PolyOverlay {
 
@@ -33,6 +35,37 @@ void RepairNormals(const QORIPolyMesh& mesh, QORIPolySurfaceVertexNormalLayer& n
     if (SUCCEEDED(QORPolyMeshNormalComputer::ComputeVertexNormal(mesh, vertex, normal)))
       normals.Set(vertex, normal);
   }
+}
+
+double GetSquareDistance(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
+  QORMathPoint a, b, c;
+  double square = std::numeric_limits<double>::max(), weights[3];
+  if (SUCCEEDED(mesh.GetTrianglePoints(triangle, a, b, c)))
+    Poly::SqDistanceMin::PointTriangle(target, a, b, c, square, weights[0], weights[1], weights[2], square);
+  return square;
+}
+
+/// Goes from triangle to triangle as long as that leads nearer to the target, or until one holds it up to
+/// rounding.
+int WalkTowards(const QORIPolyMesh& mesh, int triangle, const QORMathPoint& target) {
+  constexpr double SquareRounding = 1e-24;
+  const double enough = SquareRounding * (target - QORMathPoint()).SquareNorm();
+  double nearest = GetSquareDistance(mesh, triangle, target);
+  QORRawCollint around;
+  int corners[3];
+  for (int last = 0;
+       nearest > enough && last != triangle && SUCCEEDED(mesh.GetTriangle(triangle, corners));) {
+    last = triangle;
+    for (const int corner : corners) {
+      mesh.GetTriangleNeighborsOfVertex(corner, around);
+      for (const int next : around)
+        if (const double square = GetSquareDistance(mesh, next, target); square < nearest) {
+          nearest = square;
+          triangle = next;
+        }
+    }
+  }
+  return triangle;
 }
 
 Origin* FindOrigin(std::vector<Origin>& origins, const QORPolyOverlayCell* cell) {
@@ -176,14 +209,28 @@ void ResultFaceBuilder::Report(QORPolyFace* result) {
   QORPolyBodyNaryObserver* const observer = _assembly.observer;
   if (!observer) return;
   observer->BeginFace();
-  if (observer->RequestGeometryEvents() && _face->origin)
-    for (const Image& image : _images)
-      observer->AddTriangle(image.triangle, _face->origin->CastToFace(),
-                            _face->GetOriginTriangle(image.source));
+  if (observer->RequestGeometryEvents() && _face->origin) ReportTriangles(*observer);
 
   std::vector<Origin> everywhere;
   NotifyCellEnd(*observer, result, CollectOrigins(everywhere));
   for (const Origin& origin : everywhere) ReportUneditedSurface(result, origin);
+}
+
+void ResultFaceBuilder::ReportTriangles(QORPolyBodyNaryObserver& observer) const {
+  QORPolyFace* const origin = _face->origin->CastToFace();
+  QORMathTransformation toOrigin;
+  const QORMathTransformation* const placement = _face->operand->GetTransformation();
+  // Decimation moves triangles away from those that they were cut from.
+  const bool mayHaveMoved = _face->IsModified() &&
+                            _assembly.overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::Decimation) &&
+                            (!placement || SUCCEEDED(placement->ComputeInverse(toOrigin)));
+  for (const Image& image : _images) {
+    int triangle = _face->GetOriginTriangle(image.source);
+    QORMathPoint a, b, c;
+    if (mayHaveMoved && SUCCEEDED(_face->mesh->GetTrianglePoints(image.source, a, b, c)))
+      triangle = WalkTowards(*origin->GetMesh(), triangle, toOrigin * (a + ((b - a) + (c - a)) * (1.0 / 3)));
+    observer.AddTriangle(image.triangle, origin, triangle);
+  }
 }
 
 /// Returns the faces that some triangle stands for; `everywhere` gets those that all triangles stand for.
