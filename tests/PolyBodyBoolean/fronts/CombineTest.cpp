@@ -137,6 +137,40 @@ TEST_P(Combine, OneThreadGivesTheSameBodies) {
   }
 }
 
+TEST_P(Combine, TrianglesOfAPlacedSolidLieOnTheirOrigins) {
+  struct Listener final : QORPolyBodyNaryObserver {
+    bool RequestGeometryEvents() const override { return true; }
+    void AddTriangle(int triangle, QORPolyFace* origin, int originTriangle) override {
+      told.push_back({triangle, origin, originTriangle});
+    }
+    void EndFace(QORPolyFace* result, Origins) override {
+      for (const auto& [triangle, origin, originTriangle] : std::exchange(told, {})) {
+        if (origin->GetBody() != placed) continue;
+        QORMathPoint a, b, c;
+        result->GetMesh()->GetTrianglePoints(triangle, a, b, c);
+        const QORMathPoint middle = a + ((b - a) + (c - a)) * (1.0 / 3);
+        origin->GetMesh()->GetTrianglePoints(originTriangle, a, b, c);
+        const Soup under = Moved({{a, b, c}, {{0, 1, 2}}}, placement);
+        EXPECT_LT(Distance({{middle, middle, middle}, {{0, 1, 2}}}, under), 1e-9);
+        ++count;
+      }
+    }
+    const QORPolyBody* placed;
+    QORMathTransformation placement;
+    std::vector<std::tuple<int, QORPolyFace*, int>> told;
+    int count = 0;
+  } listener;
+  const BodyPtr first = MakeBox(_cube), second = MakeBox(_cube);
+  listener.placed = second.get();
+  for (int i = 0; i < 8; ++i) {
+    listener.placement = RandomMotion(_random);
+    QORPolyBodyCombine combine(&_options);
+    ASSERT_EQ(combine.Run(*first, nullptr, *second, &listener.placement), S_OK);
+    for (const int mode : {1, 4}) combine.GetResult(&listener, mode);
+  }
+  EXPECT_GT(listener.count, 0);
+}
+
 INSTANTIATE_TEST_SUITE_P(WithAndWithoutConfiguration, Combine, testing::Bool());
 
 }  // namespace
