@@ -42,7 +42,7 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
       int middle;
       if (length < 1e-6) edge->GetUses().front().curve->SplitBar(1, 2, middle);
     }
-    test::OriginRecorder listener;
+    test::OriginRecorder listener(/*withGeometry=*/true);
     QORPolyBodyNaryObserverConcatenator records(&listener);
     const QORPolyBodyOperandInfo operand{source.get(), nullptr, 1};
     records.Begins({&operand, 1});
@@ -71,7 +71,6 @@ TEST(SmallCellRemoval, ATinyChamferGoesAndItsOriginsStay) {
     records.Result(body.get(), nullptr);
     records.Ends(S_OK);
     EXPECT_TRUE(listener.AreTrueOf(*body, 2e-4));
-    EXPECT_TRUE(listener.IsGeometryTrue(2e-4));
     EXPECT_EQ(listener.GetNbTriangles(), static_cast<int>(test::ToSoup(*body).triangles.size()));
     EXPECT_EQ(listener.GetNbPoints(), 8 + 12 * 2 + 6 * 4);
   }

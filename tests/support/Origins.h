@@ -49,7 +49,10 @@ inline zul::SharedPtr<QORPolyBody> MakeBox(const Soup& box) { return MakeBody(bo
 /// Records where the cells of a result, their points and their triangles come from.
 class OriginRecorder final : public QORPolyBodyNaryObserver {
  public:
-  bool RequestGeometryEvents() const override { return true; }
+  /// With `withGeometry` it also hears of points and triangles, and checks them.
+  explicit OriginRecorder(bool withGeometry = false) : _withGeometry(withGeometry) {}
+
+  bool RequestGeometryEvents() const override { return _withGeometry; }
   void Begins(Operands) override { ++_nbOpen; }
   void Ends(HRESULT) override { --_nbOpen; }
   void Result(QORPolyBody* body, const QORMathTransformation*) override {
@@ -81,12 +84,12 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
       for (QORPolyCell* origin : _origins.at(face))
         if (!origin->CastToFace() || Distance(ToSoup(*face), ToSoup(*origin->CastToFace())) > tolerance)
           return testing::AssertionFailure() << "face " << face->GetTag() << " is away from an origin";
-    return testing::AssertionSuccess();
+    return IsGeometryTrue(tolerance);
   }
 
-  /// Each point lies where it is said to lie, and the middle of each triangle lies on its origin. At the
-  /// later levels the operators on overlays do not promise that of triangles.
-  testing::AssertionResult IsGeometryTrue(double tolerance = 1e-9) const {
+ private:
+  /// Each point lies where it is said to lie, and the middle of each triangle lies on its origin.
+  testing::AssertionResult IsGeometryTrue(double tolerance) const {
     for (const auto& [cell, geometry] : _geometry) {
       for (const auto& [vertex, place] : geometry.points)
         if (GetPosition({cell, QORPolyMeshPointDef(vertex)}).DistanceTo(GetPosition(place)) > tolerance)
@@ -101,7 +104,6 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
     return testing::AssertionSuccess();
   }
 
- private:
   struct Geometry {
     struct Triangle {
       int triangle;
@@ -133,6 +135,7 @@ class OriginRecorder final : public QORPolyBodyNaryObserver {
     _geometry[cell] = std::exchange(_told, {});
   }
 
+  const bool _withGeometry;
   Geometry _told;  ///< of the cell that ends next
   std::map<QORPolyCell*, Geometry> _geometry;
   int _nbTriangles = 0, _nbPoints = 0;

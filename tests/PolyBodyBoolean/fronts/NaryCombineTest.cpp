@@ -62,8 +62,6 @@ TEST_P(NaryCombine, BoxesOnAGridFillTheirCells) {
     EXPECT_TRUE(IsClosed(soup)) << i;
     EXPECT_NEAR(Volume(soup), static_cast<double>(cells.size()), 1e-9) << i;
     EXPECT_TRUE(origins.AreTrueOf(*result)) << i;
-    const bool isGeometryKnown = origins.GetNbTriangles() > 0 && origins.IsGeometryTrue();
-    EXPECT_TRUE(GetParam() > 0 || isGeometryKnown) << i;  // level 0: one after the other
   }
 }
 

@@ -67,14 +67,13 @@ TEST(Intersect, CurvesHaveTheirLengthAndDirection) {
       ASSERT_TRUE(SUCCEEDED(intersect.Run(*each.sheet, &placement, *each.solid, &placement, variant & 4)));
       for (int repeat = 0; repeat < 2; ++repeat) {
         QORPolyBody* result = nullptr;
-        OriginRecorder origins;
+        OriginRecorder origins(/*withGeometry=*/true);
         ASSERT_EQ(intersect.GetResult(result, &origins), S_OK);
         const BodyPtr curves = BodyPtr::Attach(result);
         EXPECT_NEAR(Length(*curves), each.length, 1e-9);
         EXPECT_EQ(curves->GetNbEdges(), each.nbEdges);
         EXPECT_EQ(curves->GetNbVertices(), each.nbEdges);
         EXPECT_TRUE(origins.AreTrueOf(*curves));
-        EXPECT_TRUE(origins.IsGeometryTrue());
         // The complete overlay has cut the operands, and then there are no such points.
         EXPECT_EQ(origins.GetNbPoints() > 0, !(variant & 4));
         // Up times outwards runs counter-clockwise.
@@ -181,7 +180,7 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
       if (isLatest) options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
       const QORMathTransformation placement = RandomMotion(random);
       QORPolyBody* result = nullptr;
-      OriginRecorder origins;
+      OriginRecorder origins(/*withGeometry=*/true);
       ASSERT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*sheet, &placement, *each.wire, &placement, result,
                                                         &origins),
                 S_OK);
@@ -191,7 +190,6 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
       EXPECT_NEAR(Length(*laid), each.length, 2e-3);
       ForEachBar(*laid, [](const QORMathPoint& from, const QORMathPoint&) { EXPECT_EQ(from.z, 0); });
       EXPECT_TRUE(origins.AreTrueOf(*laid, 1.01 * hover));
-      EXPECT_TRUE(origins.IsGeometryTrue(1.01 * hover));
       EXPECT_GT(origins.GetNbPoints(), 0);
 
       struct Counter final : QORPolyBodyEdgeOverlaying::Observer {

@@ -123,7 +123,7 @@ TEST_P(NarySplitter, SheetsThroughOneLineLeaveNoNeedles) {
     ++nbRuns;
     EXPECT_EQ(splitter.GetResult()->GetNbVolumes(), 2 * NbSheets) << i;
   }
-  EXPECT_GT(nbRuns, 0);
+  EXPECT_GE(nbRuns, Cases(20) / 2);
 }
 
 TEST_P(NarySplitter, VolumesThatAreNotNamedStayWhole) {

@@ -186,7 +186,7 @@ TEST(Filiation, PointsAndTrianglesAreFollowed) {
       void EndVertex(QORPolyVertex*, Origins) override { ++nbVertices; }
       int nbVertices = 0;
     } cellsOnly;
-    test::OriginRecorder recorder;
+    test::OriginRecorder recorder(/*withGeometry=*/true);
     QORPolyBodyNaryObservers listeners;
     listeners.Add(&cellsOnly);
     listeners.Add(&recorder);
@@ -206,7 +206,6 @@ TEST(Filiation, PointsAndTrianglesAreFollowed) {
     steps.Ends(S_OK);
 
     EXPECT_TRUE(recorder.AreTrueOf(*last));
-    EXPECT_TRUE(recorder.IsGeometryTrue());
     EXPECT_EQ(cellsOnly.nbVertices, last->GetNbVertices());
     EXPECT_EQ(recorder.GetNbTriangles(), asMarks ? 0 : nbTriangles);
     // Of the cube: its corners, three vertices on each edge, and eight in each face.
