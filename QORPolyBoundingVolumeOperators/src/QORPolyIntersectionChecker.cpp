@@ -90,12 +90,12 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
   for (const int i : {0, 3}) mesh.AddTriangle(vertices[i], vertices[i + 1], vertices[i + 2], triangle);
 }
 
-/// Fitted boxes cost more than they spare, unless the boxes along the axes have pruned badly, as they do
-/// among long slanted triangles. A leaf of an even mesh has about seven couples.
-std::optional<Poly::Clashes::PolyFittedPair> FitIfItPays(
-    const std::vector<QORPolyIntersectionChecker::Couple>& couples) {
+/// The tree of all couples if the boxes along the axes have pruned badly in it, as they do among long slanted
+/// triangles and in fans; else null. Only then it pays to look for more that spares tests. A leaf of an even
+/// mesh has about seven couples.
+const QORBVHTree* GetBadlyPrunedTree(const std::vector<QORPolyIntersectionChecker::Couple>& couples) {
   constexpr std::size_t ManyCouplesPerNode = 10;  // half of the nodes are leaves
-  if (couples.empty()) return {};
+  if (couples.empty()) return nullptr;
   const QORBVHTree& tree = couples[0].first->GetTree();
   const QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*tree.GetRoot());
   const auto isInTree = [&](const QORPolyIntersectionChecker::Couple& couple) {
@@ -104,8 +104,8 @@ std::optional<Poly::Clashes::PolyFittedPair> FitIfItPays(
   // The check is made in the frame of the body, so the tree must not have another.
   if (couples.size() < ManyCouplesPerNode * tree.GetNbNodes() || !body || !body->GetPolyBody() ||
       body->GetPosition() || !std::all_of(couples.begin(), couples.end(), isInTree))
-    return {};
-  return Poly::Clashes::FitBodies({*tree.GetRoot(), {}}, {*tree.GetRoot(), {}});
+    return nullptr;
+  return &tree;
 }
 
 /// Sums up what was found by pairs of faces.
@@ -162,7 +162,10 @@ class QORPolyIntersectionChecker::Examination {
 
   /// Bits of Finding, or E_ABORT.
   int Run(std::vector<Couple> couples, Outputs& outputs) {
-    _fitted = FitIfItPays(couples);
+    if (const QORBVHTree* const tree = GetBadlyPrunedTree(couples)) {
+      _fitted = Poly::Clashes::FitBodies({*tree->GetRoot(), {}}, {*tree->GetRoot(), {}});
+      _fans.emplace(*tree);
+    }
     if (!Advance(0) || !RunPass(std::nullopt, couples)) return E_ABORT;
     if (_checker._options & Clearance) {
       std::vector<Couple> open = couples;
@@ -204,7 +207,8 @@ class QORPolyIntersectionChecker::Examination {
   bool RunRound(std::optional<double> clearance, std::span<const Couple> couples) {
     std::vector<std::vector<FoundPair>> parts((couples.size() + Stretch - 1) / Stretch);
     const auto examine = [&](std::size_t begin, std::size_t end, unsigned) {
-      QORPolyIntersectionCheckerJob job(clearance, _checker._tolerated, _fitted ? &*_fitted : nullptr);
+      QORPolyIntersectionCheckerJob job(clearance, _checker._tolerated, _fitted ? &*_fitted : nullptr,
+                                        _fans && !_fans->IsEmpty() ? &*_fans : nullptr);
       for (std::size_t i = begin; i < end; ++i) job.Check(couples[i], parts[begin / Stretch]);
     };
     Poly::ForEachRange(couples.size(), Stretch, examine);
@@ -256,6 +260,7 @@ class QORPolyIntersectionChecker::Examination {
 
   const QORPolyIntersectionChecker& _checker;
   std::optional<Poly::Clashes::PolyFittedPair> _fitted;
+  std::optional<LargeFans> _fans;
   int _done = 0, _total;
   int _findings = 0;
   MapOfCouplesToData _states;

@@ -40,15 +40,18 @@ bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const
 
 QORPolyIntersectionCheckerJob::QORPolyIntersectionCheckerJob(std::optional<double> clearance,
                                                              Tolerated tolerated,
-                                                             const Poly::Clashes::PolyFittedPair* fitted)
+                                                             const Poly::Clashes::PolyFittedPair* fitted,
+                                                             const LargeFans* fans)
     : _clearance(clearance),
       _areClose(clearance.value_or(0.0)),
       _tolerated(tolerated),
       _fitted(fitted),
+      _fans(fans),
       _intersector(QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)) {}
 
 void QORPolyIntersectionCheckerJob::Check(const QORPolyBVHDescentSelf::Couple& couple,
                                           std::vector<FoundPair>& pairs) {
+  if (_fans && _fans->AreInOneFan(*couple.first, *couple.second)) return;
   const bool isOneLeaf = couple.first == couple.second;
   // Bit j of entry i says that triangle i of the first leaf may be near triangle j of the second.
   unsigned mayBeNear[Poly::Clashes::PolyFittedTree::LeafSize] = {};
@@ -64,6 +67,7 @@ void QORPolyIntersectionCheckerJob::Check(const QORPolyBVHDescentSelf::Couple& c
   for (std::size_t i = 0; i < _first.size(); ++i)
     for (std::size_t j = isOneLeaf ? i + 1 : 0; j < second.size(); ++j) {
       if (_fitted && !(mayBeNear[_first[i].index] >> second[j].index & 1)) continue;
+      if (_first[i].fan && _first[i].fan == second[j].fan) continue;
       if (!_areClose(_first[i].box, second[j].box)) continue;
       if (_clearance)
         TestForContact(_first[i], second[j], pairs);
@@ -79,12 +83,14 @@ void QORPolyIntersectionCheckerJob::Load(const QORBVHNodeConst& leaf, const QORB
   if (!face) return;
   const QORIPolyMesh& mesh = *face->GetMesh();
   const std::span<const QORBVHItem> items = QORPolyBVHAttribute::Get(leaf)->GetItems();
+  const int* const fans = _fans ? _fans->GetFans(leaf) : nullptr;
   for (const QORBVHItem& item : items) {
     if (!_areClose(item.box, other.GetBox())) continue;
     Triangle& triangle = triangles.emplace_back();
     triangle.face = face;
     triangle.number = item.number;
     triangle.index = static_cast<int>(&item - items.data());
+    triangle.fan = fans ? fans[triangle.index] : 0;
     triangle.box = item.box;
     mesh.GetTriangle(item.number, triangle.vertices);
     mesh.GetTrianglePoints(item.number, triangle.corners[0], triangle.corners[1], triangle.corners[2]);

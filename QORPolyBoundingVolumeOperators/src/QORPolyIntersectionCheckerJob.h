@@ -6,6 +6,7 @@
 
 #include "PolyDescendPairs.h"
 #include "PolyFittedPair.h"
+#include "PolyLargeFans.h"
 #include "QORPolyBVHDescentSelf.h"
 #include "QORPolyFace.h"
 #include "QORPolySelfCheckSettings.h"
@@ -30,9 +31,11 @@ class QORPolyIntersectionCheckerJob {
  public:
   using Tolerated = QORPolySelfCheckSettings::Tolerated;
   /// Without a clearance it finds the triangles that meet; with one, those others that are too close.
-  /// `fitted`, which may be null, is the tree of all couples paired with itself; it only spares tests.
+  /// `fitted` is the tree of all couples paired with itself, and `fans` are those in it. They only spare
+  /// tests; either may be null.
   QORPolyIntersectionCheckerJob(std::optional<double> clearance, Tolerated tolerated,
-                                const Poly::Clashes::PolyFittedPair* fitted);
+                                const Poly::Clashes::PolyFittedPair* fitted,
+                                const Poly::SelfChecks::LargeFans* fans);
   void Check(const QORPolyBVHDescentSelf::Couple& couple, std::vector<Poly::SelfChecks::FoundPair>& pairs);
 
  private:
@@ -40,6 +43,7 @@ class QORPolyIntersectionCheckerJob {
     QORPolyFace* face;
     int number;
     int index;  ///< in its leaf
+    int fan;    ///< 0 for none
     int vertices[3];
     QORMathPoint corners[3];
     QORPolyBoxf box;
@@ -59,6 +63,7 @@ class QORPolyIntersectionCheckerJob {
   Poly::BoxOverlap _areClose;
   Tolerated _tolerated;
   const Poly::Clashes::PolyFittedPair* _fitted;
+  const Poly::SelfChecks::LargeFans* _fans;
   std::vector<Poly::Clashes::PolyFittedPair::Candidate> _candidates;
   QORPolyTriangleIntersector _intersector;
   std::vector<Triangle> _first, _second;

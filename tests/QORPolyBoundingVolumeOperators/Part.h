@@ -96,7 +96,10 @@ struct Conflicts {
   }
 };
 
-inline Conflicts FindByBruteForce(const Part& part, double clearance) {
+/// `mayMeet` leaves out pairs that are known to have nothing but corners in common, and to be neighbours.
+template <class Filter = bool (*)(int, int)>
+Conflicts FindByBruteForce(
+    const Part& part, double clearance, const Filter& mayMeet = [](int, int) { return true; }) {
   const test::Soup& soup = part.soup;
   const auto boxOf = [&](int t) {
     return QORMathBox(soup.Corner(t, 0), soup.Corner(t, 1), soup.Corner(t, 2));
@@ -104,7 +107,7 @@ inline Conflicts FindByBruteForce(const Part& part, double clearance) {
   Conflicts found;
   for (int s = 0; s < static_cast<int>(soup.triangles.size()); ++s)
     for (int t = 0; t < s; ++t) {
-      if (!boxOf(s).IsIntersecting(boxOf(t), clearance)) continue;
+      if (!mayMeet(t, s) || !boxOf(s).IsIntersecting(boxOf(t), clearance)) continue;
       if (Intersect(part, s, t)) {
         found.intersecting.insert({t, s});
       } else if (!AreNeighbours(soup, s, t)) {

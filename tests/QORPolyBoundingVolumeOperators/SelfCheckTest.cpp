@@ -67,6 +67,44 @@ TEST(SelfCheck, SeesThroughLongSlantedTriangles) {
   }
 }
 
+/// Many triangles around one point, which goes first, in an oblique plane or above it.
+test::Soup MakeFan(int count, bool isClosed, double height) {
+  test::Soup fan{{{0, 0, height}}, {}};
+  for (int i = 0; i < count; ++i) {
+    const double angle = (isClosed ? 2 : 1.2) * M_PI * i / count;
+    const double x = std::round(4096 * std::cos(angle)) / 256, y = std::round(4096 * std::sin(angle)) / 256;
+    fan.points.emplace_back(x - y, x + y, 2 * x);
+    if (isClosed || i > 0) fan.triangles.push_back({0, i == 0 ? count : i, i + 1});
+  }
+  return fan;
+}
+
+TEST(SelfCheck, FindsWhatMeetsInAFan) {
+  Random random(2);
+  for (const bool isClosed : {true, false})
+    for (const double height : {0.0, 2.0})
+      for (const bool isFolded : {false, true}) {
+        SCOPED_TRACE(testing::Message() << isClosed << " " << height << " " << isFolded);
+        test::Soup fan = MakeFan(700, isClosed, height);
+        if (isFolded) std::swap(fan.points[300], fan.points[304]);
+        const test::Soup blade{{{-4, 8, -9}, {-4, 9, 19}, {-3, 10, 2}}, {{0, 1, 2}}};
+        const Part part(test::Together({fan, blade}), 1, random);
+        const int last = static_cast<int>(part.soup.triangles.size()) - 1;
+        const Conflicts expected = FindByBruteForce(part, 0.125, [&](int s, int t) {
+          return t == last || (s > 290 && t < 310);  // the blade, or around the fold
+        });
+        EXPECT_GT(expected.intersecting.size(), isFolded ? 5u : 0u);
+
+        QORPolyBodySelfClearance check(*part.body);
+        check.ComputeCurvesAndTriangles();
+        const auto collector = zul::MakeShared<Collector>(part);
+        check.RegisterObserver(collector.get());
+        int findings = 0;
+        ASSERT_EQ(check.Check(0.125, findings), S_OK);
+        collector->found.ExpectSame(expected);
+      }
+}
+
 TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
   Random random(1);
   for (int i = 0; i < test::Cases(80); ++i) {
