@@ -32,8 +32,10 @@ endif()
 
 find_program(QOR_CCACHE ccache)
 if(QOR_CCACHE AND NOT CMAKE_CXX_COMPILER_LAUNCHER)
-  # Without this setting ccache passes over every source that uses a precompiled header.
-  set(cache_settings CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime)
+  # Without the first setting ccache passes over every source that uses a precompiled header; without the second
+  # it reads all 100 MB of that header again for each of them. The others let all checkouts share what is compiled.
+  set(cache_settings CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime
+                     CCACHE_INODECACHE=1 CCACHE_BASEDIR=${PROJECT_SOURCE_DIR} CCACHE_NOHASHDIR=1)
   if(NOT CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
     # No run of the preprocessor before each compilation. It is quick only where headers are precompiled.
     list(APPEND cache_settings CCACHE_DEPEND=1)
