@@ -55,8 +55,8 @@ constexpr QORTolerance GetIsolatedScaledQORTolerance(int level) {
   QORTolerance tolerance;
   if (level < 1 || level > 5) return tolerance;
   tolerance._scaleCategory = level - DefaultLevel;
-  for (double* const length :
-       {&tolerance._resolution, &tolerance._lengthEpsilon, &tolerance._largestCoordinate})
-    *length *= Scales[level - 1];
+  tolerance._resolution *= Scales[level - 1];
+  tolerance._lengthEpsilon *= Scales[level - 1];
+  tolerance._largestCoordinate *= Scales[level - 1];
   return tolerance;
 }
