@@ -3,13 +3,16 @@
 
 #include <benchmark/benchmark.h>
 
+#include <array>
 #include <cmath>
 
 #include "Bodies.h"
 #include "PolyThreadLimit.h"
+#include "QORPolyBodyBooleanImpl.h"
 #include "QORPolyBodyClipping.h"
 #include "QORPolyBodyNaryCombine.h"
 #include "QORPolyBodyNarySplitter.h"
+#include "QORPolyExactBoolean3D.h"
 #include "QORTolerance.h"
 
 using namespace test;
@@ -61,6 +64,75 @@ void SplitBySheets(benchmark::State& state) {
     if (splitter.Run() != S_OK) state.SkipWithError("The split has failed.");
 }
 BENCHMARK(SplitBySheets)->ArgsProduct({{10, 30, 100}, {1, 0}})->Unit(benchmark::kMillisecond)->UseRealTime();
+
+enum class Road { ExactBoolean, BodyBoolean, Combine, Split };
+
+HRESULT Drill(Road road, const QORPolyBody& block, const std::vector<zul::SharedPtr<QORPolyBody>>& drills,
+              const QORPolyBody& allDrills) {
+  switch (road) {
+    case Road::ExactBoolean:
+      return QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanSubtraction, *block.GetFace(1)->GetMesh(),
+                                         nullptr, *allDrills.GetFace(1)->GetMesh(), nullptr)
+                 ? S_OK
+                 : E_FAIL;
+    case Road::BodyBoolean: {
+      QORPolyBodyBooleanImpl boolean;
+      boolean.AddOperand(block, nullptr, 0);
+      boolean.AddOperand(allDrills, nullptr, 1);
+      QORPolyBody* result = nullptr;
+      HRESULT code = boolean.Run();
+      if (SUCCEEDED(code)) code = boolean.GetResult(result, nullptr, QORPolyBoolean::eBooleanSubtraction);
+      if (result) result->Release();
+      return code;
+    }
+    case Road::Combine: {
+      QORPolyBodyNaryCombine::Options options;
+      options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+      QORPolyBodyNaryCombine combine;
+      combine.SetOptions(options);
+      combine.AddPolyBody(block, nullptr);
+      for (const auto& drill : drills) combine.AddPolyBody(*drill, nullptr);
+      return combine.Run();
+    }
+    case Road::Split: {
+      QORPolyBodyNarySplitter::Options options(QORGetDefaultTolerance());
+      options.Set(zul::MakeShared<QORSoftwareConfiguration>());
+      QORPolyBodyNarySplitter splitter;
+      splitter.SetOptions(options);
+      splitter.SetOperandToSplit(block, nullptr, -1);
+      for (std::size_t i = 0; i < drills.size(); ++i)
+        splitter.AddSplitterOperand(*drills[i], nullptr, static_cast<int>(i));
+      return splitter.Run();
+    }
+  }
+  return E_FAIL;
+}
+
+/// Bores of eight sides through a plate, in rows of ten, all in one run. The first two roads subtract them as
+/// one body; the others take each as an operand, and unite it with the plate or part the plate by it.
+void DrillHoles(benchmark::State& state) {
+  Random random(1);
+  const QORMathTransformation motion = RandomMotion(random);
+  const int count = static_cast<int>(state.range(0));
+  std::vector<Soup> bores;
+  for (int i = 0; i < count; ++i)
+    bores.push_back(Moved(
+        Moved(Prism(RegularPolygon(8, 0.3), -1, 2), QORMathTransformation(QORMathVector(i % 10, i / 10, 0))),
+        motion));
+  const auto block = MakeBody(Moved(Box({-1, -1, 0}, {10, count / 10 + 1.0, 1}), motion)),
+             allDrills = MakeBody(Together(bores));
+  std::vector<zul::SharedPtr<QORPolyBody>> drills;
+  for (const Soup& bore : bores) drills.push_back(MakeBody(bore));
+  const auto road = static_cast<Road>(state.range(1));
+  const Poly::ThreadLimit limit(static_cast<int>(state.range(2)));
+  for (auto _ : state)
+    if (Drill(road, *block, drills, *allDrills) != S_OK) return state.SkipWithError("The run has failed.");
+  state.SetLabel(std::array{"exact boolean", "body boolean", "combine", "split"}[state.range(1)]);
+}
+BENCHMARK(DrillHoles)
+    ->ArgsProduct({{100, 300, 1000}, {0, 1, 2, 3}, {1, 0}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
 /// A ball of 8 n^2 triangles, clipped by a box.
 void Clip(benchmark::State& state) {

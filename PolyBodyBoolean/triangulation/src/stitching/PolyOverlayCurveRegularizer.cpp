@@ -39,8 +39,8 @@ QORPolyCopoint* GetCopointAt(const QORPolyCosegment* side, const QORPolyOverlayP
 
 /// A chain of temporary segments, told by its side that stays.
 struct OverlayCurveInfo {
-  std::deque<QORPolyCopoint*> points;
-  std::deque<QORPolyCosegment*> segments;
+  std::vector<QORPolyCopoint*> points;
+  std::vector<QORPolyCosegment*> segments;
   double weight = 0;  ///< the sum of the squared lengths of the segments
   double gap = 0;     ///< the largest squared distance between the two sides
   unsigned minPriority = std::numeric_limits<unsigned>::max();
