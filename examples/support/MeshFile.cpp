@@ -21,6 +21,10 @@ std::string ReadText(const std::string& fileName) {
   const File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
   if (!file) throw std::runtime_error(fileName + ": cannot be opened");
   std::string text;
+  if (std::fseek(file.get(), 0, SEEK_END) == 0) {  // a pipe has no end to ask for
+    text.reserve(std::max(std::ftell(file.get()), 0L));
+    std::rewind(file.get());
+  }
   std::vector<char> block(1 << 20);
   while (const std::size_t size = std::fread(block.data(), 1, block.size(), file.get()))
     text.append(block.data(), size);

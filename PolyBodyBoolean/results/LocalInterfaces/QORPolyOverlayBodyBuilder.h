@@ -62,6 +62,8 @@ class QORPolyOverlayBodyBuilder {
   HRESULT BeginBody(const QORSetOfInt& keptOperands, const bool dimensions[4], bool rebuildOperand,
                     bool native, bool solid);
 
+  /// Makes room for the triangles of the next face.
+  void ReserveTriangles(std::size_t size) { _triangles.reserve(size); }
   void AddTriangle(int triangle, const int vertices[3], int orientation) {
     _triangles.push_back({triangle, {vertices[0], vertices[1], vertices[2]}, orientation});
   }

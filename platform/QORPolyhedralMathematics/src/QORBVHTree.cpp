@@ -8,6 +8,7 @@
 #include <cstdint>
 
 #include "PolyForEachRange.h"
+#include "PolyLargeArray.h"
 #include "QORSharedPtr.h"
 #include "QORTaskGroup.h"
 
@@ -138,6 +139,7 @@ class QORBVHTreeBuilding {
 
     const int nbFaces = static_cast<int>(_faces.size());
     Allocate(all.nodes + std::max(nbFaces - 1, 1), all.items);
+    Poly::ReserveLarge(_tree->_items, all.items, _mode);
     _tree->_items.resize(all.items);
     _tree->_nodes[0]._attribute = root.get();
     std::vector<std::unique_ptr<QORBVHAttribute>>& attributes = _tree->_attributes;

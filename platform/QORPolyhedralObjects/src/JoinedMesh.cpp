@@ -1,8 +1,10 @@
 #include "JoinedMesh.h"
 
 #include <algorithm>
+#include <atomic>
 #include <numeric>
 
+#include "PolyForEachRange.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBodyQueries.h"
@@ -11,6 +13,28 @@
 #include "QORPolyVertexFacetNeighborhoodIterator.h"
 
 using namespace Poly::Bodies;
+
+namespace {
+
+std::uint64_t Scramble(std::uint64_t number) {
+  number = (number ^ number >> 30) * 0xbf58476d1ce4e5b9u;
+  number = (number ^ number >> 27) * 0x94d049bb133111ebu;
+  return number ^ number >> 31;
+}
+
+/// Calls `act` for each side of the triangles that bound something, with the lower point, the higher one, and
+/// whether the side runs upwards.
+template <class Act>
+void ForEachBar(const std::vector<JoinedMesh::Triangle>& triangles, const Act& act) {
+  for (const JoinedMesh::Triangle& triangle : triangles)
+    if (!triangle.isWall)
+      for (int i = 0; i < 3; ++i) {
+        const int a = triangle.corners[i], b = triangle.corners[(i + 1) % 3];
+        if (a != b) act(std::min(a, b), std::max(a, b), a < b);
+      }
+}
+
+}  // namespace
 
 const QORIPolyMesh* JoinedMesh::GetRoot(const QORPolyFace& face) {
   QORIPolyMesh* mesh = face.GetMesh();
@@ -95,16 +119,11 @@ std::span<JoinedMesh::Triangle> JoinedMesh::AddTriangles(const QORIPolyMesh& mes
 std::vector<bool> JoinedMesh::FindOpenPoints() const {
   // Around a point inside a closed mesh every neighbour is once the next corner of a triangle and once the
   // one before. Sums of scrambled numbers show where that is not so, without any list of bars.
-  const auto scramble = [](std::uint64_t number) {
-    number = (number ^ number >> 30) * 0xbf58476d1ce4e5b9u;
-    number = (number ^ number >> 27) * 0x94d049bb133111ebu;
-    return number ^ number >> 31;
-  };
   std::vector<std::uint64_t> sums(points.size());
   for (const Triangle& triangle : triangles)
     for (int i = 0; i < 3; ++i)
       sums[triangle.corners[i] - 1] +=
-          scramble(triangle.corners[(i + 1) % 3]) - scramble(triangle.corners[(i + 2) % 3]);
+          Scramble(triangle.corners[(i + 1) % 3]) - Scramble(triangle.corners[(i + 2) % 3]);
   std::vector<bool> open(points.size());
   for (std::size_t i = 0; i < sums.size(); ++i) open[i] = sums[i] != 0;
   return open;
@@ -145,21 +164,13 @@ bool JoinedMesh::TestBars(Test test) const {
   struct Bar {
     int other, direction;
   };
-  std::vector<std::size_t> start(points.size() + 2);
-  const auto forEachBar = [&](auto act) {
-    for (const Triangle& triangle : triangles)
-      if (!triangle.isWall)
-        for (int i = 0; i < 3; ++i) {
-          const int a = triangle.corners[i], b = triangle.corners[(i + 1) % 3];
-          if (a != b) act(std::min(a, b), Bar{std::max(a, b), a < b ? 1 : -1});
-        }
-  };
-  forEachBar([&](int low, Bar) { ++start[low + 1]; });
+  std::vector<int> start(points.size() + 2);
+  ForEachBar(triangles, [&](int low, int, bool) { ++start[low + 1]; });
   std::partial_sum(start.begin(), start.end(), start.begin());
   std::vector<Bar> bars(start.back());
-  std::vector<std::size_t> end(start);
-  forEachBar([&](int low, Bar bar) { bars[end[low]++] = bar; });
-  for (std::size_t low = 1; low <= points.size(); ++low) {
+  std::vector<int> end(start);
+  ForEachBar(triangles, [&](int low, int high, bool isUp) { bars[end[low]++] = {high, isUp ? 1 : -1}; });
+  const auto testAt = [&](std::size_t low) {
     const auto from = bars.begin() + start[low], to = bars.begin() + start[low + 1];
     std::sort(from, to, [](const Bar& a, const Bar& b) { return a.other < b.other; });
     for (auto bar = from; bar != to;) {
@@ -168,11 +179,24 @@ bool JoinedMesh::TestBars(Test test) const {
         ++count, sum += bar->direction;
       if (!test(count, sum)) return false;
     }
-  }
-  return true;
+    return true;
+  };
+  std::atomic<bool> passes = true;
+  constexpr std::size_t PointsPerTask = 4096;
+  Poly::ForEachRange(points.size(), PointsPerTask, [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end && passes; ++i)
+      if (!testAt(i + 1)) passes = false;
+  });
+  return passes;
 }
 
 bool JoinedMesh::IsEven() const {
+  // Equal numbers cancel each other out in pairs, so an open mesh is known without any list of bars.
+  std::uint64_t rest = 0;
+  ForEachBar(triangles, [&](int low, int high, bool) {
+    rest ^= Scramble(static_cast<std::uint64_t>(low) << 32 | static_cast<unsigned>(high));
+  });
+  if (rest != 0) return false;
   return TestBars([](int count, int) { return count % 2 == 0; });
 }
 bool JoinedMesh::IsBalanced() const {

@@ -48,13 +48,16 @@ class QORPolyOverlayBVHNodeBuilder {
 
   void AddItems(const QORPolyOverlayFace& face) {
     const QORPolyMeshImpl& mesh = *face.mesh;
-    const std::vector<QORBVHItem> items = Poly::Gather<QORBVHItem>(
+    std::vector<QORBVHItem> items = Poly::Gather<QORBVHItem>(
         mesh.GetMaxTriangleIndex(), _mode, [&](int i, std::vector<QORBVHItem>& found) {
           QORMathPoint a, b, c;
           if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c)))
             found.push_back({QORPolyBoxf(QORMathBox(a, b, c)), i + 1});
         });
-    _items.insert(_items.end(), items.begin(), items.end());
+    if (_items.empty())
+      _items = std::move(items);
+    else
+      _items.insert(_items.end(), items.begin(), items.end());
   }
 
   void AddItems(const QORPolyOverlayEdge& edge) {

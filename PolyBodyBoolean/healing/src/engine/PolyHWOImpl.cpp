@@ -153,7 +153,9 @@ HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
     tree.SetThreadMode(_overlay->GetThreadMode());
     if (const HRESULT code = tree.Build(); code != S_OK) return ReportDone(progress, code);
     KeySet<Tip> all, none;
-    for (const Tip& tip : OverlayTipIterator(*_overlay)) all.Insert(tip);
+    const std::vector<Tip> tips = OverlayTipIterator(*_overlay);
+    all.Reserve(static_cast<unsigned>(tips.size()));
+    for (const Tip& tip : tips) all.Insert(tip);
     Poly::Overlay::ConformalPointOperator joiner(*_overlay, none, all, GetLengthTolerance(*_options));
     if (const HRESULT code = joiner.GetConformalPoints(tree, points); FAILED(code)) return code;
   }

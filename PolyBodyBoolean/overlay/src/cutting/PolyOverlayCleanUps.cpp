@@ -118,7 +118,8 @@ HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay) {
 
 HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool) {
   std::vector<int> triangles;
-  for (const Triangle& key : BodyCellCursor(face)) triangles.push_back(key.triangle);
+  triangles.reserve(face->mesh->GetNbTriangles());
+  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) triangles.push_back(triangle);
   KeySet<int> removed;
   if (const HRESULT code = RemoveDuplicateTriangles(face, triangles, removed); FAILED(code)) return code;
 

@@ -66,6 +66,7 @@ std::vector<QORPolyOverlayEdge*> CollectEdgeCells(const QORPolyBodyOverlay& over
 
 std::vector<Triangle> BodyCellCursor(const QORPolyOverlayFace* face) {
   std::vector<Triangle> triangles;
+  triangles.reserve(face->mesh->GetNbTriangles());
   AppendTriangles(face, triangles);
   return triangles;
 }
@@ -78,7 +79,12 @@ std::vector<Triangle> OperandFaceCellIterator(const QORPolyOverlayOperand* opera
 
 std::vector<Triangle> OverlayFaceIterator(const QORPolyBodyOverlay& overlay, CellFilter accept) {
   std::vector<Triangle> triangles;
-  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+  const std::vector<QORPolyOverlayFace*> faces = CollectFaceCells(overlay);
+  std::size_t size = 0;
+  for (const QORPolyOverlayFace* face : faces)
+    if (accept(face)) size += face->mesh->GetNbTriangles();
+  triangles.reserve(size);
+  for (const QORPolyOverlayFace* face : faces)
     if (accept(face)) AppendTriangles(face, triangles);
   return triangles;
 }
@@ -92,6 +98,10 @@ std::vector<Bar> OverlayEdgeBarIterator(const QORPolyBodyOverlay& overlay, CellF
 
 std::vector<Tip> OverlayTipIterator(const QORPolyBodyOverlay& overlay, CellFilter accept) {
   std::vector<Tip> tips;
+  std::size_t most = 0;
+  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    if (accept(face)) most += face->mesh->GetNbVertices();
+  tips.reserve(most);
   for (unsigned id = 1; id <= overlay.GetMaxCellId(); ++id)
     if (const QORPolyOverlayCell* const cell = overlay.GetCell(id); cell && accept(cell))
       AppendTips(cell, tips);

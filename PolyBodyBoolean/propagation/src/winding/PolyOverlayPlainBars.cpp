@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "PolyForEachRange.h"
+#include "PolyLargeArray.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayRecords.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -24,8 +25,8 @@ struct HalfBar {
 };
 
 /// Returns the corners of all triangles by 3 * triangle + corner, with zeros for those that were removed.
-std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh) {
-  std::vector<int> corners(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}));
+std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh, Poly::ThreadMode mode) {
+  std::vector<int> corners = Poly::LargeArray<int>(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}), mode);
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
     mesh.GetTriangle(triangle, &corners[3 * triangle]);
   return corners;
@@ -51,7 +52,8 @@ bool IsShared(const QORPolyOverlayFace& face, int a, int b) {
 }  // namespace
 
 void PlainBars::Build(const QORPolyOverlayFace& face) {
-  const std::vector<int> corners = ReadCorners(*face.mesh);
+  const Poly::ThreadMode mode = face.GetOverlay().GetThreadMode();
+  const std::vector<int> corners = ReadCorners(*face.mesh, mode);
   const int nbSides = static_cast<int>(corners.size());
   const int maxVertex = face.mesh->GetMaxVertexIndex();
 
@@ -59,14 +61,14 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
   std::vector<int> start(maxVertex + 2);
   for (int side = 0; side < nbSides; ++side) ++start[std::min(corners[side], corners[NextSide(side)])];
   std::partial_sum(start.begin(), start.end(), start.begin());
-  std::vector<HalfBar> halves(nbSides);
+  std::vector<HalfBar> halves = Poly::LargeArray<HalfBar>(nbSides, mode);
   for (int side = 0; side < nbSides; ++side) {
     const int a = corners[side], b = corners[NextSide(side)];
     halves[--start[std::min(a, b)]] = {std::max(a, b), side};
   }
 
   const std::vector<bool> shared = FlagSharedVertices(face);
-  _across.assign(nbSides, 0);
+  _across = Poly::LargeArray<int>(nbSides, mode);
   std::atomic<bool> hasBorderWithoutEdge = false;
   const auto pairBarsAt = [&](int vertex) {
     HalfBar* const end = halves.data() + start[vertex + 1];
@@ -84,7 +86,7 @@ void PlainBars::Build(const QORPolyOverlayFace& face) {
   const auto pairBars = [&](std::size_t first, std::size_t end, unsigned) {
     for (std::size_t i = first; i < end; ++i) pairBarsAt(static_cast<int>(i) + 1);
   };
-  Poly::ForEachRange(maxVertex, VerticesPerTask, pairBars, face.GetOverlay().GetThreadMode());
+  Poly::ForEachRange(maxVertex, VerticesPerTask, pairBars, mode);
   _hasBorderWithoutEdge = hasBorderWithoutEdge;
 }
 

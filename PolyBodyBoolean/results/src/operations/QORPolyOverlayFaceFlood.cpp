@@ -181,6 +181,9 @@ HRESULT QORPolyOverlayOperatorBodyBuilder::FaceFlood::AddPatch(int seed, const s
   HRESULT code = _rules.ClassifyTriangle(_face, seed, side, position);
   if (SUCCEEDED(code)) code = _rules.RecordKeptVolumes(_face, seed, side, position);
   if (FAILED(code)) return code;
+  std::size_t size = 0;
+  for (int triangle = seed; triangle != 0; triangle = next[triangle]) ++size;
+  _builder.ReserveTriangles(size);
   for (int triangle = seed; triangle != 0; triangle = next[triangle]) {
     int vertices[3];
     _face->mesh->GetTriangle(triangle, vertices);
