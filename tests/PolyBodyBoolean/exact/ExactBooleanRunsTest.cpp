@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <cfenv>
+#include <tuple>
 
 #include "Bodies.h"
 #include "Measures.h"
@@ -134,6 +135,28 @@ TEST(ExactBooleanRuns, UntouchedTrianglesStay) {
     int first, second;
     ASSERT_EQ(Multiplicities::Find(*mesh)->Get(t, first, second), S_OK);
     EXPECT_EQ(std::pair(first, second), isOfTool ? std::pair(0, -1) : std::pair(1, 0));
+  }
+}
+
+/// Where faces of both operands lie on each other, the result has them once, with the multiplicities of both:
+/// alike for faces that turn alike, opposite for a block that stands on the other.
+TEST(ExactBooleanRuns, CoincidentFacesStayOnceAndTellBothOperands) {
+  for (const auto& [low, high, ofSecond] : {std::tuple{0.5, 1.0, 1}, {1.0, 2.0, -1}}) {
+    const Operation operation = ofSecond > 0 ? Union : Subtraction;
+    const auto mesh = test::MakeMesh(Cube(0, 1)),
+               second = test::MakeMesh(test::Box({0, 0, low}, {1, 1, high}));
+    ASSERT_EQ(QORPolyExactBoolean3D().Run(operation, *mesh, nullptr, *second, nullptr, *mesh, nullptr), S_OK);
+    double area = 0;
+    for (int t = 1; t <= mesh->GetMaxTriangleIndex(); ++t) {
+      QORMathPoint a, b, c;
+      if (FAILED(mesh->GetTrianglePoints(t, a, b, c)) || std::min({a.z, b.z, c.z}) < 1) continue;
+      int multiplicities[2];
+      ASSERT_EQ(Multiplicities::Find(*mesh)->Get(t, multiplicities[0], multiplicities[1]), S_OK);
+      EXPECT_EQ(multiplicities[0], 1);
+      EXPECT_EQ(multiplicities[1], ofSecond);
+      area += ((b - a) ^ (c - a)).z / 2;
+    }
+    EXPECT_NEAR(area, 1, 1e-14) << ofSecond;
   }
 }
 
