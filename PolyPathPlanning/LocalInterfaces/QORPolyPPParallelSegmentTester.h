@@ -24,5 +24,6 @@ class QORPolyPPParallelSegmentTester {
  private:
   const QORPolyPPConfigurationChecker& _checker;
   std::vector<std::unique_ptr<QORPolyPPSegmentTestWorker>> _workers;
+  std::vector<QORPolyPPPositionPtr> _positions;  ///< of the latest segment, to be used again
   QORPolyThreadPool _pool{0};
 };

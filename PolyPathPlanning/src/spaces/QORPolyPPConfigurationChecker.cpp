@@ -122,10 +122,9 @@ std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(con
                                                                              unsigned) {
   const SegmentTest segment(*this, a.GetSpace(), a, b, /*useDistance=*/false);
   if (!segment.IsCounted()) return {NoResult};
+  a.GetSpace().InterpolateCached(a, b, segment.Count(), _cache);
   std::vector<CollisionType> types;
-  QORPolyPPPositionPtr between;
-  for (unsigned k = 0; k < segment.Count(); ++k)
-    types.push_back(segment.Test(segment.Interpolate(k, between), k));
+  for (unsigned k = 0; k < segment.Count(); ++k) types.push_back(segment.Test(*_cache[k], k));
   return types;
 }
 

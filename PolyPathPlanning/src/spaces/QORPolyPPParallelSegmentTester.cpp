@@ -15,7 +15,7 @@ namespace {
 /// The segment under test, which the workers share out among them.
 struct Segment {
   const Checker& checker;
-  const QORPolyPPPosition &a, &b;
+  const std::vector<QORPolyPPPositionPtr>& positions;  ///< the first `count` lie between its ends
   const unsigned count;
   std::mutex mutex{};  ///< guards what follows
   QORPolyPPBisection order{count};
@@ -57,16 +57,13 @@ class QORPolyPPSegmentTestWorker : public QORPolyThreadPoolTask {
 
  private:
   Checker::CollisionType Test(unsigned k) {
-    const QORPolyPPCartesianProduct& space = _segment->a.GetSpace();
-    space.Recycle(_between);
-    space.Interpolate(_segment->a, _segment->b, (k + 1) / (_segment->count + 1.0), *_between);
-    if (_between->GetType() == QORPolyPPPosition::Invalid) return Checker::NoResult;
-    return _checker->TestConfiguration(*_between, false);
+    const QORPolyPPPosition& position = *_segment->positions[k];
+    if (position.GetType() == QORPolyPPPosition::Invalid) return Checker::NoResult;
+    return _checker->TestConfiguration(position, false);
   }
 
   zul::SharedPtr<Checker> _checker;
   Segment* _segment = nullptr;
-  QORPolyPPPositionPtr _between;
 };
 
 QORPolyPPParallelSegmentTester::QORPolyPPParallelSegmentTester(const Checker& checker, int nbThreads)
@@ -88,7 +85,9 @@ Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPoly
   const auto count = a.GetSpace().GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
   if (!count) return Checker::NoResult;
   if (*count == 0) return Checker::Free;
-  Segment segment{_checker, a, b, *count};
+  // All at once, since a space may ask its caller for the whole way.
+  a.GetSpace().InterpolateCached(a, b, *count, _positions);
+  Segment segment{_checker, _positions, *count};
   for (const auto& worker : _workers) {
     worker->SetSegment(segment);
     _pool.AddTask(*worker);

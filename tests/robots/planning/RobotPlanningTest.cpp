@@ -12,6 +12,7 @@
 #include "PPCNCPathModifier.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyPPPathSmoothing.h"
 #include "QORPolyPPRobotPlanningServices.h"
 #include "QORPolyPPTargetDefinitionRobotTool.h"
 #include "QORPolyPathPlanningSolver.h"
@@ -184,6 +185,14 @@ TEST_F(Crane, GoesTheWayThatTheCallerOrTheKinematicsSay) {
     EXPECT_EQ(last, b);
     EXPECT_EQ(each->TestConfigurationsCached(*checker->GetConfigSpace(), *a, b, last, true), Checker::Free);
     EXPECT_EQ(last, b);
+    for (const auto type : each->TestConfigurations(*a, *b, 0u)) ASSERT_EQ(type, Checker::Free);
+  }
+  for (const bool parallel : {false, true}) {
+    QORPolyPPPath path = Path({{0, 0}, {20, 1.5}, {0, 3}});
+    QORPolyPPPathSmoothing smoothing(*checker);
+    if (parallel) smoothing.ActivateMultiThreading(2);
+    EXPECT_EQ(smoothing.RunRemoveOnlyStep(&path), S_OK);
+    EXPECT_EQ(path.Size(), 2) << parallel;
   }
   EXPECT_EQ(checker->GetConfigSpace()->Interpolate(*a, *b, 2)[0]->toVector(), (Values{20, 1}));
 
