@@ -117,6 +117,69 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
   EXPECT_EQ(leaf->GetCellId()->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
 }
 
+TEST(Detection, AVerticalRayMeetsTheBoxesOnItsWay) {
+  const QORPolyBoxf box(QORMathBox({0, 0, 0}, {1, 1, 1}, {0, 1, 0}));
+  const double justOutside = std::nextafter(1.25, 2);
+  const struct {
+    VerticalRay ray;
+    bool meets;
+  } cases[] = {
+      {{{0.5, 0.5, 5}, -1}, true},
+      {{{0.5, 0.5, -1}, -1}, false},
+      {{{0.5, 0.5, -1}, +1}, true},
+      {{{0.5, 0.5, 5}, +1}, false},
+      {{{0.5, 0.5, 0.5}, 0}, false},
+      {{{1.25, 0.5, 5}, -1}, false},
+      {{{1.25, 0.5, 5}, -1, 0.25}, true},
+      {{{justOutside, 0.5, 5}, -1, 0.25}, false},
+      {{{justOutside, 0.5, 5}, -1, 0.25, true}, true},
+  };
+  for (const auto& [ray, meets] : cases)
+    EXPECT_EQ(ray.MayMeet(box), meets) << ray.origin.x << ' ' << ray.origin.z << ' ' << ray.direction;
+  EXPECT_FALSE(VerticalRay().MayMeet(QORPolyBoxf()));
+}
+
+TEST(Detection, AFailureEndsTheWalkOverTheFacesOfAnOperand) {
+  const test::Soup cube = test::Box({0, 0, 0}, {1, 1, 1});
+  const auto overlay = test::MakeOverlay({test::MakeBody(cube, test::SidesOfBox(cube))});
+  const QORPolyOverlayOperand* const operand = overlay->GetOperand(0);
+  const auto isNotFirst = [&](QORPolyOverlayFace* face) { return face != operand->faces[0]; };
+  for (const int last : {2, 100}) {
+    int nbVisited = 0;
+    const auto visit = [&](QORPolyOverlayFace*) { return ++nbVisited == last ? E_ABORT : S_FALSE; };
+    EXPECT_EQ(IterateOnOperandFaces(operand, isNotFirst, visit), last == 2 ? E_ABORT : S_FALSE);
+    EXPECT_EQ(nbVisited, std::min(last, 5));
+  }
+}
+
+TEST(Detection, BarsThatCrossAreOneClusterFromEitherOfThem) {
+  const auto overlay = test::MakeOverlay(
+      {test::MakeBody(test::Box({0, 0, 0}, {4, 4, 4})), test::MakeBody(test::Box({1, 2, 3}, {5, 6, 7}))});
+  TriangleContactOperator search(*overlay);
+  ASSERT_GE(DetectFromFirstOperand(*overlay, search), 0);
+  int nbCrossings = 0;
+  for (const QORPolyOverlayPoint* crossing : overlay->Points()) {
+    QORPolyOverlayBar* const pair[2] = {crossing->side[0].support->AsBar(),
+                                        crossing->side[1].support->AsBar()};
+    if (!pair[0] || !pair[1]) continue;
+    ++nbCrossings;
+    unsigned nbPointsOnPair = 0;
+    for (const QORPolyOverlayPoint* point : overlay->Points())
+      nbPointsOnPair += std::any_of(pair, pair + 2, [&](const QORPolyOverlayBar* bar) {
+        return point->side[0].support == bar || point->side[1].support == bar;
+      });
+    for (const int first : {0, 1}) {
+      KeySet<QORPolyOverlayBar*> bars;
+      KeySet<QORPolyOverlayPoint*> points;
+      CollectBarContactCluster(pair[first], bars, points);
+      EXPECT_EQ(bars.Size(), 2u);
+      EXPECT_TRUE(bars[0] == pair[first] && bars.Contains(pair[1 - first]));
+      EXPECT_EQ(points.Size(), nbPointsOnPair);
+    }
+  }
+  EXPECT_GT(nbCrossings, 0);
+}
+
 TEST(Detection, ASearchBeyondItsLimitAddsNothingAndKnownContactsDoNotCount) {
   // These cubes cross along ten segments, each between its own pair of triangles.
   const auto overlay = test::MakeOverlay(
