@@ -24,7 +24,7 @@ namespace {
 
 /// A clash needs triangles only, so the whole mesh is one face. Gives the box of the mesh.
 QORMathBox AddMesh(const Mesh& mesh, QORPolyBodyBVHTreeSet& set) {
-  if (mesh.triangles.empty()) throw std::runtime_error("a mesh has no triangles");
+  if (mesh.triangles.empty()) throw std::runtime_error(mesh.fileName + " has no triangles");
   const auto body = QORPolyBody::NewNative();
   body->MakeFace(ToPolyMesh(mesh).get());
   Check(set.AddPolyBody(1, *body), "building a tree");

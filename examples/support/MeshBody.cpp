@@ -10,8 +10,8 @@
 
 namespace {
 
-void Check(HRESULT code) {
-  if (FAILED(code)) throw std::runtime_error("the mesh is refused");
+void Check(HRESULT code, const std::string& fileName = {}) {
+  if (FAILED(code)) throw std::runtime_error((fileName.empty() ? "the mesh" : fileName) + " is refused");
 }
 
 }  // namespace
@@ -20,8 +20,9 @@ zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
   const auto result = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   result->Reserve(static_cast<int>(mesh.points.size()), static_cast<int>(mesh.triangles.size()));
   int number;
-  for (const QORMathPoint& point : mesh.points) Check(result->AddVertex(point, number));
-  for (const auto& [a, b, c] : mesh.triangles) Check(result->AddTriangle(a + 1, b + 1, c + 1, number));
+  for (const QORMathPoint& point : mesh.points) Check(result->AddVertex(point, number), mesh.fileName);
+  for (const auto& [a, b, c] : mesh.triangles)
+    Check(result->AddTriangle(a + 1, b + 1, c + 1, number), mesh.fileName);
   return result;
 }
 
@@ -44,10 +45,12 @@ Mesh GetMesh(const QORIPolyMesh& mesh) {
 }
 
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms) {
+  if (mesh.triangles.empty())
+    throw std::runtime_error((mesh.fileName.empty() ? "the mesh" : mesh.fileName) + " has no triangles");
   zul::SharedPtr<QORPolyBody> body;
   const HRESULT result =
       QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*ToPolyMesh(mesh), body, forms);
-  Check(result);
+  Check(result, mesh.fileName);
   if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
   return body;
 }

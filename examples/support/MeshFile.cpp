@@ -267,9 +267,12 @@ class Printer {
 }  // namespace
 
 Mesh ReadMesh(const std::string& fileName) {
-  if (HasEnding(fileName, ".obj")) return ReadObj(fileName);
-  if (HasEnding(fileName, ".off")) return ReadOff(fileName);
-  throw std::runtime_error(fileName + ": neither an .obj nor an .off file");
+  const bool isObj = HasEnding(fileName, ".obj");
+  if (!isObj && !HasEnding(fileName, ".off"))
+    throw std::runtime_error(fileName + ": neither an .obj nor an .off file");
+  Mesh mesh = isObj ? ReadObj(fileName) : ReadOff(fileName);
+  mesh.fileName = fileName;
+  return mesh;
 }
 
 void WriteMesh(const std::string& fileName, const Mesh& mesh) {

@@ -10,6 +10,7 @@
 struct Mesh {
   std::vector<QORMathPoint> points;
   std::vector<std::array<int, 3>> triangles;
+  std::string fileName = {};  ///< empty unless it was read
 };
 
 /// Reads an OBJ or OFF file, told apart by its ending. Polygons are cut into triangles, faces without area in

@@ -9,6 +9,8 @@
 #include <random>
 #include <sstream>
 
+#include "MeshBody.h"
+
 namespace {
 
 class MeshFile : public testing::Test {
@@ -140,6 +142,19 @@ TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
   }
   EXPECT_THROW(ReadMesh(Path("missing.obj")), std::runtime_error);
   EXPECT_THROW(WriteMesh(Path("no/such/folder.obj"), {}), std::runtime_error);
+}
+
+TEST_F(MeshFile, IsNamedWhenItGivesNoBody) {
+  Mesh mesh = Read("part.obj", "");
+  for (const char* complaint : {" has no triangles", " is refused"}) {
+    try {
+      MakeBody(mesh);
+      ADD_FAILURE() << complaint;
+    } catch (const std::runtime_error& error) {
+      EXPECT_EQ(error.what(), Path("part.obj") + complaint);
+    }
+    mesh.triangles.push_back({0, 1, 2});  // there are no such points
+  }
 }
 
 TEST_F(MeshFile, GivesBackWhatWasWritten) {
