@@ -617,20 +617,29 @@ TEST(Solver, LeavesNoThreadBehind) {
   };
   std::thread([] {}).join();  // with the first thread, some runtimes start one of their own
   const auto before = countThreads();
-  const Problem problem(Maze(PlanningWorld::Point));
-  for (int i = 0; i < test::Cases(1000); ++i) {
-    Solver solver(*problem.checker);
-    solver.SetRRTThread(1 + i % 2, i % 3);
-    if (i % 5 == 0) solver.ActiveDeportedDelete();
-    ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
-    const HRESULT result = solver.RunMT(i % 4);  // most are destroyed while they run
-    ASSERT_TRUE(result == S_OK || result == S_FALSE);
-  }
+  const PlanningWorld world = Maze(PlanningWorld::Point);
+  // Most of the time goes by in waiting, so several callers do that side by side.
+  const Problem problems[] = {Problem(world), Problem(world), Problem(world), Problem(world),
+                              Problem(world), Problem(world), Problem(world), Problem(world)};
+  std::atomic<int> next = 0;
+  const auto launchMany = [&](const Problem& problem) {
+    for (int i; (i = next++) < test::Cases(1000);) {
+      Solver solver(*problem.checker);
+      solver.SetRRTThread(1 + i % 2, i % 3);
+      if (i % 5 == 0) solver.ActiveDeportedDelete();
+      ASSERT_EQ(solver.SetProblemDefinition(Define(problem)), S_OK);
+      const HRESULT result = solver.RunMT(i % 4);  // most are destroyed while they run
+      ASSERT_TRUE(result == S_OK || result == S_FALSE);
+    }
+  };
+  std::vector<std::thread> callers;
+  for (const Problem& problem : problems) callers.emplace_back([&] { launchMany(problem); });
+  for (std::thread& caller : callers) caller.join();
   // The system lists a thread for a moment after it was joined.
   for (int i = 0; i < 60000 && countThreads() > before; ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_LE(countThreads(), before);
-  EXPECT_EQ(problem.start->GetRefCount(), 1u);
+  for (const Problem& problem : problems) EXPECT_EQ(problem.start->GetRefCount(), 1u);
 }
 
 TEST(ThreadPool, RunsEveryTaskOnce) {
