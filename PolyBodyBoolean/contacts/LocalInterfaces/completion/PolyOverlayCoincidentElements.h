@@ -3,10 +3,22 @@
 #include <span>
 #include <vector>
 
+#include "PolyOverlayKeySet.h"
 #include "PolyOverlayRecords.h"
 
 // For a caller who knows that elements lie on each other, and wants the overlay to say so.
 namespace PolyOverlay {
+
+/// Bars that chains of segments between whole bars join.
+struct BarCluster {
+  KeySet<QORPolyOverlayBar*> bars;
+  /// The far sides of the segments that join a whole bar to part of another element, one for each place
+  /// there.
+  std::vector<const QORPolyCosegment*> alongside;
+};
+
+/// The bars come in the order in which the chains reach them, `start` first.
+BarCluster CollectBarCluster(QORPolyOverlayBar* start);
 
 /// Joins two bars by a segment between the points that join their ends, making what is missing. The ends are
 /// paired so that they are near each other.

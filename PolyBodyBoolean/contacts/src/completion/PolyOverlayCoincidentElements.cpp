@@ -6,7 +6,6 @@
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayImplicitSegments.h"
-#include "PolyOverlayKeySet.h"
 #include "PolyOverlayOrderings.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTriangleState.h"
@@ -16,30 +15,6 @@
 namespace PolyOverlay {
 
 namespace {
-
-struct BarCluster {
-  KeySet<QORPolyOverlayBar*> bars;
-  /// The far sides of the segments that join a whole bar to part of another element, one for each place
-  /// there.
-  std::vector<const QORPolyCosegment*> alongside;
-};
-
-BarCluster CollectCluster(QORPolyOverlayBar* start) {
-  BarCluster cluster;
-  cluster.bars.Insert(start);
-  for (unsigned i = 0; i < cluster.bars.Size(); ++i)
-    for (const QORPolyCosegment* side : cluster.bars[i]->Segments()) {
-      const QORPolyCosegment* const mate = side->GetMate();
-      if (!side->IsConformal() || !mate->support) continue;
-      if (mate->IsConformal())
-        cluster.bars.Insert(mate->support->AsBar());
-      else if (std::none_of(
-                   cluster.alongside.begin(), cluster.alongside.end(),
-                   [mate](const QORPolyCosegment* known) { return CosegmentComparator::Equal(known, mate); }))
-        cluster.alongside.push_back(mate);
-    }
-  return cluster;
-}
 
 HRESULT CompleteCluster(QORPolyBodyOverlay& overlay, const BarCluster& cluster) {
   QORPolyOverlaySegment* segment = nullptr;
@@ -70,6 +45,23 @@ std::vector<Triangle> FindCoincidentTriangles(const QORPolyOverlayTriangle* tria
 
 }  // namespace
 
+BarCluster CollectBarCluster(QORPolyOverlayBar* start) {
+  BarCluster cluster;
+  cluster.bars.Insert(start);
+  for (unsigned i = 0; i < cluster.bars.Size(); ++i)
+    for (const QORPolyCosegment* side : cluster.bars[i]->Segments()) {
+      const QORPolyCosegment* const mate = side->GetMate();
+      if (!side->IsConformal() || !mate->support) continue;
+      if (mate->IsConformal())
+        cluster.bars.Insert(mate->support->AsBar());
+      else if (std::none_of(
+                   cluster.alongside.begin(), cluster.alongside.end(),
+                   [mate](const QORPolyCosegment* known) { return CosegmentComparator::Equal(known, mate); }))
+        cluster.alongside.push_back(mate);
+    }
+  return cluster;
+}
+
 HRESULT AddConformalSegment(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b,
                             QORPolyOverlaySegment*& segment) {
   segment = nullptr;
@@ -85,7 +77,7 @@ HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QO
                            QORPolyOverlaySegment*& segment, std::vector<QORPolyOverlayBar*>* cluster) {
   if (cluster) cluster->clear();
   if (const HRESULT code = AddConformalSegment(overlay, a, b, segment); FAILED(code)) return code;
-  const BarCluster found = CollectCluster(a);
+  const BarCluster found = CollectBarCluster(a);
   if (cluster) cluster->assign(found.bars.begin(), found.bars.end());
   return found.bars.Size() > 2 ? CompleteCluster(overlay, found) : S_OK;
 }

@@ -1,8 +1,6 @@
 #include "PolyOverlayImplicitSegments.h"
 
-#include <algorithm>
-#include <vector>
-
+#include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCoordinates.h"
@@ -17,48 +15,17 @@ namespace PolyOverlay {
 
 namespace {
 
-/// Returns true if the first end of one bar belongs to the second end of the other.
-bool RunAgainstEachOther(const QORPolyOverlayBar* a, const QORPolyOverlayBar* b) {
-  const auto gap = [&](int i, int j) { return a->end[i].SquareDistanceTo(b->end[j]); };
-  return gap(0, 0) + gap(1, 1) > gap(0, 1) + gap(1, 0);
-}
-
-HRESULT JoinBars(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QORPolyOverlayBar* b) {
-  const bool isReversed = RunAgainstEachOther(a, b);
-  QORPolyOverlayPoint* ends[2];
-  for (const int i : {0, 1}) {
-    QORPolyOverlayTip* const own = a->GetTip(i);
-    ends[i] = FindOrCreateTipTipPoint(overlay, own, b->GetTip(i ^ isReversed));
-  }
-  QORPolyOverlaySegment* segment = nullptr;
-  return ends[0] && ends[1] ? overlay.AddSegmentOnElements(a, b, ends[0], ends[1], segment) : E_FAIL;
-}
-
 HRESULT CompleteBarCluster(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* seed, Marks& visited) {
-  KeySet<QORPolyOverlayBar*> bars;
-  std::vector<const QORPolyCosegment*> alongside;  // one for each other element and place on it
-  bars.Insert(seed);
-  for (unsigned i = 0; i < bars.Size(); ++i) {
-    visited.Set(bars[i]);
-    for (const QORPolyCosegment* side : bars[i]->Segments()) {
-      const QORPolyCosegment* const mate = side->GetMate();
-      const auto isEqual = [&](const QORPolyCosegment* known) {
-        return CosegmentComparator::Equal(known, mate);
-      };
-      if (!side->IsConformal() || !mate->support) continue;
-      if (mate->IsConformal())
-        bars.Insert(mate->support->AsBar());
-      else if (std::none_of(alongside.begin(), alongside.end(), isEqual))
-        alongside.push_back(mate);
-    }
-  }
+  const auto [bars, alongside] = CollectBarCluster(seed);
+  for (const QORPolyOverlayBar* bar : bars) visited.Set(bar);
   if (bars.Size() <= 2) return S_OK;
 
+  QORPolyOverlaySegment* segment = nullptr;
   for (QORPolyOverlayBar* bar : bars) {
     for (QORPolyOverlayBar* other : bars)
-      if (other != bar && !FindLinkingContact(bar, other) && FAILED(JoinBars(overlay, bar, other)))
+      if (other != bar && !FindLinkingContact(bar, other) &&
+          FAILED(AddConformalSegment(overlay, bar, other, segment)))
         return E_FAIL;
-    QORPolyOverlaySegment* segment = nullptr;
     for (const QORPolyCosegment* side : alongside)
       if (FAILED(AddSegmentAlongCosegment(overlay, bar, side, segment))) return E_FAIL;
   }
