@@ -4,7 +4,9 @@
 // is union, intersection or difference; the files are OBJ or OFF. The faces of the operands are the planes,
 // cylinders, cones, spheres and free forms that are found in the meshes. Faces, edges and vertices that are
 // closer than T become one. L is the level of behaviour, from 0 to 32767; without it, that is 0 for an exact
-// boolean and the latest one for a tolerant boolean.
+// boolean and the latest one for a tolerant boolean. From 240 on, vertices that the shape does not need are
+// removed. Choose such a level when a result with curved faces is to be combined again: where triangles are
+// cut, new vertices lie beside the curve, so that a bore would be taken for free forms and narrow planes.
 
 #include <cmath>
 #include <cstdio>
