@@ -22,7 +22,7 @@ class QOR_EXPORT QORPolyBodyJoinOptions : public QORPolyBodyOverlayOptions {
   /// Edges between two faces are stitched too, not only free borders.
   bool IsWithInternalEdges() const { return _withInternalEdges; }
   void WithInternalEdges(bool on) { _withInternalEdges = on; }
-  /// Triangles that the stitching has made cross others are cut along them.
+  /// Triangles that the stitching has made cross others are cut along them. No level turns this on.
   bool IsWithPostHealing() const { return _withPostHealing; }
   void WithPostHealing(bool on) { _withPostHealing = on; }
 
