@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <future>
+#include <memory>
 #include <thread>
 
 #include "PolyPlacedBodies.h"
@@ -30,11 +31,6 @@ struct Grid {
   std::array<int, 3> counts;
 };
 
-struct Hull {
-  MeshPtr mesh;  ///< null after a failure
-  unsigned nbInputTriangles = 0;
-};
-
 MeshPtr NewMesh() { return MeshPtr::Attach(QORPolyMeshImpl::New()); }
 
 zul::SharedPtr<QORPolyBody> MakeBody(const std::vector<MeshPtr>& meshes) {
@@ -57,27 +53,60 @@ Grid ChooseGrid(QORMathBox box, double voxelSize) {
   return {box, {count(0), count(1), count(2)}};
 }
 
-Hull BuildHull(const BodyList& bodies, const Grid& grid) {
-  QORPolyVoxelConvexHull voxels;
-  if (FAILED(voxels.DefineGrid(grid.box, grid.counts[0], grid.counts[1], grid.counts[2]))) return {};
-  for (const auto& [body, placement] : bodies)
-    if (FAILED(voxels.AddPolyBody(*body, &placement))) return {};
-  const MeshPtr mesh = NewMesh();
-  if (FAILED(voxels.Run(*mesh))) return {};
-  return {mesh, voxels.GetNbInputTriangles()};
-}
-
-struct SubBuildHullTask : QORPolyThreadPoolTask {
-  SubBuildHullTask(const BodyList& bodies, const Grid& grid)
-      : work([&bodies, &grid] { return BuildHull(bodies, grid); }), hull(work.get_future()) {}
-  void Run() override { work(); }
-  std::packaged_task<Hull()> work;
-  std::future<Hull> hull;
+struct TriangleCounter : QORPolyVoxelConvexHullObserver {
+  void TriangleRead() override { ++count; }
+  unsigned count = 0;
 };
 
-std::vector<BodyList> Split(const BodyList& bodies, const Common::ClusteringOptions& options, int nbCores) {
+/// The bodies in their grid; null after a failure.
+struct Preparation {
+  std::unique_ptr<QORPolyVoxelConvexHull> voxels;
+  unsigned nbInputTriangles = 0;
+};
+
+Preparation PrepareHull(const BodyList& bodies, const Grid& grid, int nbThreads, bool mergeSides) {
+  TriangleCounter counter;
+  auto voxels = std::make_unique<QORPolyVoxelConvexHull>();
+  voxels->SetObserver(&counter);
+  voxels->SetNbThreads(nbThreads);
+  voxels->MergeSides(mergeSides);
+  if (FAILED(voxels->DefineGrid(grid.box, grid.counts[0], grid.counts[1], grid.counts[2]))) return {};
+  for (const auto& [body, placement] : bodies)
+    if (FAILED(voxels->AddPolyBody(*body, &placement))) return {};
+  voxels->SetObserver(nullptr);
+  return {std::move(voxels), counter.count};
+}
+
+/// Null after a failure. The grid goes with it.
+MeshPtr BuildHull(std::unique_ptr<QORPolyVoxelConvexHull> voxels) {
+  const MeshPtr mesh = NewMesh();
+  return voxels && SUCCEEDED(voxels->Run(*mesh)) ? mesh : nullptr;
+}
+
+/// Hands on what its work returns or throws.
+template <class Result>
+struct HullTask : QORPolyThreadPoolTask {
+  template <class Work>
+  explicit HullTask(Work&& work) : work(std::forward<Work>(work)), result(this->work.get_future()) {}
+  void Run() override { work(); }
+  std::packaged_task<Result()> work;
+  std::future<Result> result;
+};
+
+template <class Result>
+void RunAll(QORPolyThreadPool& pool, std::vector<HullTask<Result>>& tasks) {
+  for (HullTask<Result>& task : tasks) pool.AddTask(task);
+  pool.RunInParallel();
+  pool.WaitAll();
+}
+
+int GetNbCores() { return std::max(1u, std::thread::hardware_concurrency()); }
+int GetNbThreads(int wanted) { return wanted > 0 ? wanted : std::max(1, GetNbCores() - 1); }
+
+std::vector<BodyList> Split(const BodyList& bodies, const Common::ClusteringOptions& options) {
   using Tool = QORPolyBodyBVHPPHullBuilderTool;
-  const int count = std::min<size_t>(options.nbCluster > 0 ? options.nbCluster : 2 * nbCores, bodies.size());
+  const int count =
+      std::min<size_t>(options.nbCluster > 0 ? options.nbCluster : 2 * GetNbCores(), bodies.size());
   if (options.method == 1) return Tool::GroupBodysSimple(bodies, count);
   if (options.method == 2) return Tool::GroupBodysByTriangles(bodies, count);
   if (options.method == 3) return Tool::GroupBodys(bodies, count);
@@ -95,13 +124,16 @@ MeshPtr Offset(const MeshPtr& mesh, double distance) {
 
 }  // namespace
 
-MeshPtr Common::DoHull(const BodyList& bodies, QORMathBox box, int nx, int ny, int nz, int,
+MeshPtr Common::DoHull(const BodyList& bodies, QORMathBox box, int nx, int ny, int nz, int nbThread,
                        unsigned long& oOriginalTriangles, unsigned long& oHullTriangles,
                        QORSoftwareConfiguration&) {
-  const Hull hull = bodies.empty() ? Hull() : BuildHull(bodies, {box, {nx, ny, nz}});
-  oOriginalTriangles = hull.nbInputTriangles;
-  oHullTriangles = hull.mesh ? hull.mesh->GetNbTriangles() : 0;
-  return hull.mesh;
+  oOriginalTriangles = oHullTriangles = 0;
+  if (bodies.empty()) return {};
+  Preparation ready = PrepareHull(bodies, {box, {nx, ny, nz}}, GetNbThreads(nbThread), true);
+  oOriginalTriangles = ready.nbInputTriangles;
+  const MeshPtr mesh = BuildHull(std::move(ready.voxels));
+  if (mesh) oHullTriangles = mesh->GetNbTriangles();
+  return mesh;
 }
 
 zul::SharedPtr<QORPolyBody> Common::MakeHull(const BodyList& bodies, double voxelSize,
@@ -114,26 +146,38 @@ zul::SharedPtr<QORPolyBody> Common::MakeHull(const BodyList& bodies, double voxe
   for (const auto& [body, placement] : bodies) QORPolyGetBoundingBox(*body, &placement, box);
   const Grid grid = ChooseGrid(userFilterBox ? *userFilterBox : box, voxelSize);
 
-  const int nbCores = std::max(1u, std::thread::hardware_concurrency());
-  const std::vector<BodyList> groups = Split(bodies, options, nbCores);
-  std::vector<SubBuildHullTask> tasks;
-  for (const BodyList& group : groups) tasks.emplace_back(group, grid);
-  QORPolyThreadPool pool(
-      groups.size() > 1 ? std::min<size_t>(nbThread > 0 ? nbThread : nbCores - 1, groups.size()) : 0);
-  for (SubBuildHullTask& task : tasks) pool.AddTask(task);
-  pool.RunInParallel();
-  pool.WaitAll();
+  const std::vector<BodyList> groups = Split(bodies, options);
+  nbThread = GetNbThreads(nbThread);
+  // An offset moves vertices, and along the edges of a large side these do not move as far as the side
+  // should.
+  const bool mergeSides = offset == 0;
+  std::vector<HullTask<Preparation>> preparations;
+  for (const BodyList& group : groups)
+    preparations.emplace_back([&] { return PrepareHull(group, grid, nbThread, mergeSides); });
+  QORPolyThreadPool pool(std::min<size_t>(GetNbCores(), groups.size()));
+  RunAll(pool, preparations);
+
+  std::vector<HullTask<MeshPtr>> constructions;
+  for (HullTask<Preparation>& task : preparations) {
+    Preparation ready = task.result.get();
+    if (!ready.voxels) return {};
+    oOriginalTriangles += ready.nbInputTriangles;
+    constructions.emplace_back(
+        [voxels = std::move(ready.voxels)]() mutable { return BuildHull(std::move(voxels)); });
+  }
+  constexpr unsigned NbConstructions = 3;  // at a time, each with threads of its own
+  pool.Restart(NbConstructions);
+  RunAll(pool, constructions);
 
   std::vector<MeshPtr> meshes;
-  for (SubBuildHullTask& task : tasks) {
-    const Hull hull = task.hull.get();
-    if (!hull.mesh) return {};
-    oOriginalTriangles += hull.nbInputTriangles;
-    if (QORGetEnv("PPHullDumpPoly"))
-      DumpPoly(*hull.mesh, "SubHull" + std::to_string(meshes.size()) + ".poly");
-    meshes.push_back(hull.mesh);
+  for (HullTask<MeshPtr>& task : constructions) {
+    const MeshPtr mesh = task.result.get();
+    if (!mesh) return {};
+    if (QORGetEnv("PPHullDumpPoly")) DumpPoly(*mesh, "SubHull" + std::to_string(meshes.size()) + ".poly");
+    meshes.push_back(mesh);
   }
-  if (meshes.size() > 1 && options.mergeHulls) meshes = {BuildHull({{MakeBody(meshes), {}}}, grid).mesh};
+  if (meshes.size() > 1 && options.mergeHulls)
+    meshes = {BuildHull(PrepareHull({{MakeBody(meshes), {}}}, grid, nbThread, mergeSides).voxels)};
   for (MeshPtr& mesh : meshes) {
     if (mesh && offset != 0 && mesh->GetNbTriangles() > 0) mesh = Offset(mesh, offset);
     if (!mesh) return {};

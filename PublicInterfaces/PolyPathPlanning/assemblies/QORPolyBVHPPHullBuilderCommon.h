@@ -50,7 +50,7 @@ class QOR_EXPORT QORPolyBVHPPHullBuilderCommon {
                                               unsigned long& oHullTriangles, int nbThread,
                                               const QORMathBox* userFilterBox, double offset,
                                               ClusteringOptions options);
-  /// One hull on a given grid, on the caller's thread.
+  /// One hull on a given grid.
   static zul::SharedPtr<QORIPolyMesh> DoHull(const BodyList& bodies, QORMathBox box, int nx, int ny, int nz,
                                              int nbThread, unsigned long& oOriginalTriangles,
                                              unsigned long& oHullTriangles, QORSoftwareConfiguration&);

@@ -1,9 +1,11 @@
 #include "QORPolyVoxelConvexHull.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
-#include <map>
+#include <unordered_map>
 
+#include "PolyForEachRange.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathTransformation.h"
@@ -31,7 +33,6 @@ HRESULT QORPolyVoxelConvexHull::DefineGrid(const QORMathBox& box, int nx, int ny
   _cells.assign(nx * ny * nz, Unknown);
   _box = box;
   _counts = {nx, ny, nz};
-  _nbTriangles = 0;
   return S_OK;
 }
 
@@ -41,22 +42,39 @@ HRESULT QORPolyVoxelConvexHull::AddPolyBody(const QORPolyBody& body,
   for (const QORPolyFace* face : body.GetFaces()) {
     const QORIPolyMesh* mesh = face->GetMesh();
     if (!mesh) return E_FAIL;
+    std::vector<int> triangles;
     for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) {
-      int vertices[3];
-      mesh->GetTriangle(triangle, vertices);
-      std::array<QORMathVector, 3> corners;
-      for (int i = 0; i < 3; ++i) {
-        QORMathPoint point;
-        mesh->GetVertexPosition(vertices[i], point);
-        corners[i] = (transformation ? *transformation * point : point) - _box.GetLow();
-        for (int axis = 0; axis < 3; ++axis) corners[i][axis] *= _counts[axis] / _box.GetDiagonal()[axis];
-        if (!std::isfinite(corners[i].SquareNorm())) return E_INVALIDARG;
-      }
-      AddTriangle(corners);
-      ++_nbTriangles;
+      triangles.push_back(triangle);
+      if (_observer) _observer->TriangleRead();
     }
+    std::atomic<bool> isFinite = true;
+    const auto add = [&](std::size_t begin, std::size_t end, unsigned) {
+      for (std::size_t i = begin; i < end; ++i) {
+        int vertices[3];
+        mesh->GetTriangle(triangles[i], vertices);
+        std::array<QORMathVector, 3> corners;
+        for (int k = 0; k < 3; ++k) {
+          QORMathPoint point;
+          mesh->GetVertexPosition(vertices[k], point);
+          corners[k] = (transformation ? *transformation * point : point) - _box.GetLow();
+          for (int axis = 0; axis < 3; ++axis) corners[k][axis] *= _counts[axis] / _box.GetDiagonal()[axis];
+          if (!std::isfinite(corners[k].SquareNorm())) {
+            isFinite = false;
+            return;
+          }
+        }
+        AddTriangle(corners);
+      }
+    };
+    constexpr std::size_t FewestTriangles = 1000;
+    Poly::ForEachRange(triangles.size(), GetGrain(triangles.size(), FewestTriangles), add);
+    if (!isFinite) return E_INVALIDARG;
   }
   return S_OK;
+}
+
+std::size_t QORPolyVoxelConvexHull::GetGrain(std::size_t count, std::size_t least) const {
+  return std::max(least, (count + _nbThreads - 1) / _nbThreads);
 }
 
 // A cell in the triangle's box is touched unless the normal, or a side across an axis, separates the two.
@@ -86,7 +104,7 @@ void QORPolyVoxelConvexHull::AddTriangle(const std::array<QORMathVector, 3>& cor
     const QORMathVector center(cell[0] + 0.5, cell[1] + 0.5, cell[2] + 0.5);
     for (const Slab& slab : slabs)
       if (const double height = slab.normal * center; height < slab.low || height > slab.high) return;
-    _cells[GetIndex(cell)] = Touched;
+    std::atomic_ref(_cells[GetIndex(cell)]).store(Touched, std::memory_order_relaxed);
   });
 }
 
@@ -119,36 +137,108 @@ void QORPolyVoxelConvexHull::FloodOutside() {
   }
 }
 
+std::vector<QORPolyVoxelConvexHull::Rectangle> QORPolyVoxelConvexHull::FindRectangles(int axis, bool isUpper,
+                                                                                      int layer) const {
+  const int u = (axis + 2 - isUpper) % 3, v = (axis + 1 + isUpper) % 3;
+  std::vector<bool> isOpen(_counts[u] * _counts[v]);
+  const auto at = [&](int x, int y) { return isOpen[y * _counts[u] + x]; };
+  Cell cell;
+  cell[axis] = layer;
+  for (cell[v] = 0; cell[v] < _counts[v]; ++cell[v])
+    for (cell[u] = 0; cell[u] < _counts[u]; ++cell[u]) {
+      Cell next = cell;
+      next[axis] += isUpper ? 1 : -1;
+      at(cell[u], cell[v]) = !IsOutside(cell) && IsOutside(next);
+    }
+
+  std::vector<Rectangle> rectangles;
+  for (int y = 0; y < _counts[v]; ++y)
+    for (int x = 0; x < _counts[u]; ++x) {
+      if (!at(x, y)) continue;
+      int endX = x + 1, endY = y + 1;
+      const auto isRowOpen = [&] {
+        for (int i = x; i < endX; ++i)
+          if (!at(i, endY)) return false;
+        return true;
+      };
+      while (_mergeSides && endX < _counts[u] && at(endX, y)) ++endX;
+      while (_mergeSides && endY < _counts[v] && isRowOpen()) ++endY;
+      for (int j = y; j < endY; ++j)
+        for (int i = x; i < endX; ++i) at(i, j) = false;
+      Rectangle& rectangle = rectangles.emplace_back(Rectangle{{}, u, v, endX - x, endY - y});
+      rectangle.corner[axis] = layer + isUpper;
+      rectangle.corner[u] = x;
+      rectangle.corner[v] = y;
+    }
+  return rectangles;
+}
+
+std::vector<QORPolyVoxelConvexHull::Rectangle> QORPolyVoxelConvexHull::FindRectangles() const {
+  struct Layer {
+    int axis, index;
+    std::vector<Rectangle> rectangles;
+  };
+  std::vector<Layer> layers;
+  for (int axis = 0; axis < 3; ++axis)
+    for (int index = 0; index < _counts[axis]; ++index) layers.push_back({axis, index, {}});
+  const auto find = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i)
+      for (const bool isUpper : {false, true})
+        for (const Rectangle& found : FindRectangles(layers[i].axis, isUpper, layers[i].index))
+          layers[i].rectangles.push_back(found);
+  };
+  Poly::ForEachRange(layers.size(), GetGrain(layers.size(), 1), find);
+  std::vector<Rectangle> all;
+  for (const Layer& layer : layers) all.insert(all.end(), layer.rectangles.begin(), layer.rectangles.end());
+  return all;
+}
+
+// Every corner of a rectangle becomes a vertex of all rectangles on whose border it lies, so no gap opens.
 HRESULT QORPolyVoxelConvexHull::Run(QORIPolyMesh& result) {
   if (_cells.empty()) return E_FAIL;
   FloodOutside();
+  const std::vector<Rectangle> rectangles = FindRectangles();
   HRESULT code = S_OK;
-  std::map<Cell, int> vertices;
-  const auto getVertex = [&](const Cell& corner) {
-    const auto [entry, isNew] = vertices.try_emplace(corner, 0);
-    QORMathVector way = _box.GetDiagonal();
-    for (int axis = 0; axis < 3; ++axis) way[axis] *= static_cast<double>(corner[axis]) / _counts[axis];
-    if (isNew && FAILED(result.AddVertex(_box.GetLow() + way, entry->second))) code = E_FAIL;
-    return entry->second;
+  std::unordered_map<std::int64_t, int> vertices;
+  const auto getKey = [&](const Cell& point) {
+    return (point[2] * (_counts[1] + std::int64_t{1}) + point[1]) * (_counts[0] + std::int64_t{1}) + point[0];
   };
-  ForEachCell({}, _counts, [&](const Cell& cell) {
-    if (IsOutside(cell)) return;
-    for (int side = 0; side < 6; ++side) {
-      const int axis = side / 2, isUpper = side % 2;
-      Cell next = cell, corner = cell;
-      next[axis] += isUpper ? 1 : -1;
-      if (!IsOutside(next)) continue;
-      corner[axis] += isUpper;
-      const int u = (axis + 2 - isUpper) % 3, v = (axis + 1 + isUpper) % 3;
-      int quad[4], triangle;
-      for (int i = 0; i < 4; ++i) {
-        quad[i] = getVertex(corner);
-        corner[i % 2 ? v : u] += i < 2 ? 1 : -1;
+  /// Calls the visitor with the lattice points of the border in their order, beginning at the corner.
+  const auto walk = [](const Rectangle& rectangle, bool cornersOnly, const auto& visit) {
+    Cell point = rectangle.corner;
+    for (int side = 0; side < 4; ++side) {
+      const int length = side % 2 ? rectangle.height : rectangle.width, step = cornersOnly ? length : 1;
+      for (int i = 0; i < length; i += step) {
+        visit(side, point);
+        point[side % 2 ? rectangle.v : rectangle.u] += side < 2 ? step : -step;
       }
-      if (FAILED(result.AddTriangle(quad[0], quad[1], quad[2], triangle)) ||
-          FAILED(result.AddTriangle(quad[0], quad[2], quad[3], triangle)))
-        code = E_FAIL;
     }
-  });
+  };
+  for (const Rectangle& rectangle : rectangles)
+    walk(rectangle, true, [&](int, const Cell& corner) {
+      const auto [entry, isNew] = vertices.try_emplace(getKey(corner), 0);
+      QORMathVector way = _box.GetDiagonal();
+      for (int axis = 0; axis < 3; ++axis) way[axis] *= static_cast<double>(corner[axis]) / _counts[axis];
+      if (isNew && FAILED(result.AddVertex(_box.GetLow() + way, entry->second))) code = E_FAIL;
+    });
+
+  const auto add = [&](int a, int b, int c) {
+    if (int triangle; FAILED(result.AddTriangle(a, b, c, triangle))) code = E_FAIL;
+  };
+  // Between a diagonal and two sides: the far end sees the first side, its last inner vertex the second one.
+  const auto fillHalf = [&](const std::vector<int>& first, const std::vector<int>& second, int end) {
+    for (std::size_t i = 1; i < first.size(); ++i) add(first[i - 1], first[i], end);
+    for (std::size_t i = 1; i < second.size(); ++i) add(first.back(), second[i - 1], second[i]);
+    add(first.back(), second.back(), end);
+  };
+  for (const Rectangle& rectangle : rectangles) {
+    std::vector<int> sides[4];  // without their ends
+    walk(rectangle, false, [&](int side, const Cell& point) {
+      if (const auto found = vertices.find(getKey(point)); found != vertices.end())
+        sides[side].push_back(found->second);
+    });
+    fillHalf(sides[0], sides[1], sides[2].front());
+    fillHalf(sides[2], sides[3], sides[0].front());
+  }
   return code;
 }
