@@ -1,7 +1,9 @@
 #include "QORPolyBodyBVHPPHullBuilderTool.h"
 
 #include <algorithm>
+#include <optional>
 
+#include "PolyForEachRange.h"
 #include "QORPolyBodyQueries.h"
 
 using Tool = QORPolyBodyBVHPPHullBuilderTool;
@@ -16,6 +18,27 @@ size_t FindNearest(const std::vector<QORMathPoint>& centers, const QORMathPoint&
                             return a.SquareDistanceTo(point) < b.SquareDistanceTo(point);
                           }) -
          centers.begin();
+}
+
+std::vector<size_t> AssignToClusters(const std::vector<QORMathPoint>& centers,
+                                     const std::vector<QORMathPoint>& places) {
+  constexpr size_t Grain = 1000;
+  std::vector<size_t> clusters(places.size());
+  Poly::ForEachRange(places.size(), Grain, [&](size_t begin, size_t end, unsigned) {
+    for (size_t i = begin; i < end; ++i) clusters[i] = FindNearest(centers, places[i]);
+  });
+  return clusters;
+}
+
+/// The centres of the bodies' boxes where they stand; none for a body without triangles.
+std::vector<std::optional<QORMathPoint>> FindPlaces(const BodyList& bodies) {
+  std::vector<std::optional<QORMathPoint>> places(bodies.size());
+  Poly::ForEachRange(bodies.size(), 1, [&](size_t i, size_t, unsigned) {
+    const auto& [body, placement] = bodies[i];
+    if (QORMathBox box; Poly::GetNbFacets(*body) > 0 && SUCCEEDED(QORPolyGetBoundingBox(*body, nullptr, box)))
+      places[i] = placement * box.GetBoxCenter();
+  });
+  return places;
 }
 
 /// The first place, and then each time the one that is farthest from all so far.
@@ -58,11 +81,11 @@ std::vector<BodyList> Tool::GroupBodys(const BodyList& bodies, int count) {
   std::vector<BodyList> groups(std::max(count, 1));
   BodyList kept;
   std::vector<QORMathPoint> places;
-  for (const auto& placed : bodies)
-    if (QORMathBox box; Poly::GetNbFacets(*placed.first) > 0 &&
-                        SUCCEEDED(QORPolyGetBoundingBox(*placed.first, nullptr, box))) {
-      kept.push_back(placed);
-      places.push_back(placed.second * box.GetBoxCenter());
+  const auto found = FindPlaces(bodies);
+  for (size_t i = 0; i < bodies.size(); ++i)
+    if (found[i]) {
+      kept.push_back(bodies[i]);
+      places.push_back(*found[i]);
     }
   if (kept.empty()) return groups;
 
@@ -70,14 +93,15 @@ std::vector<BodyList> Tool::GroupBodys(const BodyList& bodies, int count) {
   for (int round = 1; round < NbRounds; ++round) {
     std::vector<QORMathVector> sums(centers.size());
     std::vector<int> sizes(centers.size());
-    for (const QORMathPoint& place : places) {
-      const size_t cluster = FindNearest(centers, place);
-      sums[cluster] += place.ToVector();
-      ++sizes[cluster];
+    const std::vector<size_t> clusters = AssignToClusters(centers, places);
+    for (size_t i = 0; i < places.size(); ++i) {
+      sums[clusters[i]] += places[i].ToVector();
+      ++sizes[clusters[i]];
     }
     for (size_t i = 0; i < centers.size(); ++i) centers[i] = QORMathPoint() + sums[i] / std::max(sizes[i], 1);
   }
-  for (size_t i = 0; i < kept.size(); ++i) groups[FindNearest(centers, places[i])].push_back(kept[i]);
+  const std::vector<size_t> clusters = AssignToClusters(centers, places);
+  for (size_t i = 0; i < kept.size(); ++i) groups[clusters[i]].push_back(kept[i]);
   std::stable_sort(groups.begin(), groups.end(),
                    [](const BodyList& a, const BodyList& b) { return a.size() > b.size(); });
   return groups;

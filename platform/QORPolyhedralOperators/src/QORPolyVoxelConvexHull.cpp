@@ -66,7 +66,7 @@ HRESULT QORPolyVoxelConvexHull::AddPolyBody(const QORPolyBody& body,
         AddTriangle(corners);
       }
     };
-    constexpr std::size_t FewestTriangles = 1000;
+    constexpr std::size_t FewestTriangles = 100;
     Poly::ForEachRange(triangles.size(), GetGrain(triangles.size(), FewestTriangles), add);
     if (!isFinite) return E_INVALIDARG;
   }
