@@ -83,7 +83,7 @@ class Extractor::Search {
     Task(Search& owner, zul::SharedPtr<Checker> own) : search(owner), checker(std::move(own)) {}
     void Run() override {
       try {
-        while (const std::optional<Candidate> candidate = search.DrawCandidate())
+        while (const std::optional<Candidate> candidate = search.DrawCandidate(goesOn))
           if (checker->TestConfiguration(*candidate->configuration, false) < Checker::Clash)
             search.Accept(*candidate);
       } catch (...) {
@@ -92,12 +92,12 @@ class Extractor::Search {
     }
     Search& search;
     zul::SharedPtr<Checker> checker;
+    bool goesOn = true;  ///< until the caller's progress refuses, which ends the task for this band
     std::exception_ptr exception;
   };
 
-  void SetProgress(double done) {
-    if (_owner._progress && !_owner._progress->SetProgress(done, _total)) _isRefused = true;
-  }
+  /// False when the caller refuses to go on.
+  bool SetProgress(double done) { return !_owner._progress || _owner._progress->SetProgress(done, _total); }
 
   void Report(bool withDirection, const char* message, int sign = 1) const {
     const std::array<double, 4> direction =
@@ -112,9 +112,9 @@ class Extractor::Search {
   QORPolyPPPositionPtr GoOutwards() {
     for (_band = 0; _band * _step < _maximumRadius; ++_band) {
       if (const QORPolyPPPositionPtr found = RunBand(true)) return found;
-      SetProgress((_band + 1) * _step - _owner._minimumRadius);
+      const bool goesOn = SetProgress((_band + 1) * _step - _owner._minimumRadius);
       Report(false, "");
-      if (_isRefused) break;
+      if (!goesOn) break;
     }
     return {};
   }
@@ -123,12 +123,12 @@ class Extractor::Search {
     Report(true, " => FIRST SOLUTION ", -1);
     _owner.TellBackwards([&](auto& observer) { observer.FirstSolutionFound(_problem.Convert(*best), -1); });
     const int first = _band;
-    for (bool isFound = true; isFound && !_isRefused;) {
+    for (bool isFound = true, goesOn = true; isFound && goesOn;) {
       --_band;
       const QORPolyPPPositionPtr nearer = RunBand(false);
       isFound = nearer != nullptr;
       if (isFound) best = nearer;
-      SetProgress(_total / 2 + (first - _band + 0.5) * _step - _owner._minimumRadius);
+      goesOn = SetProgress(_total / 2 + (first - _band + 0.5) * _step - _owner._minimumRadius);
       Report(isFound, isFound ? " ==> NEW SOLUTION FOUND Retour -" : " NO MORE SOLUTION FOUND Retour -", -1);
     }
   }
@@ -144,7 +144,10 @@ class Extractor::Search {
     _nbDrawn = 0;
     _hasTrials = true;
     _winner.reset();
-    for (Task& task : _tasks) _pool.AddTask(task);
+    for (Task& task : _tasks) {
+      task.goesOn = true;
+      _pool.AddTask(task);
+    }
     _pool.RunInParallel();
     _pool.WaitAll();
     for (const Task& task : _tasks)
@@ -156,19 +159,19 @@ class Extractor::Search {
     return _winner->configuration;
   }
 
-  /// None when the band is used up or has a solution.
-  std::optional<Candidate> DrawCandidate() {
+  /// None when the band is used up or has a solution, and for a task that does not go on.
+  std::optional<Candidate> DrawCandidate(bool& goesOn) {
     constexpr int ProgressPeriod = 21;
     const std::lock_guard lock(_mutex);
     const QORPolyPPCartesianProduct& space = _start->GetSpace();
     const double lower = _band * _step, upper = (_band + 1) * _step, ratio = _owner._rotationMode;
-    while (_hasTrials && !_winner && !_isRefused) {
+    while (_hasTrials && !_winner && goesOn) {
       const QORPolyPPPositionPtr drawn =
           _owner._randomMode == Pattern ? space.GetPosition(*_start, upper, &_iterator, ratio)
                                         : space.GetRandomPosition(*_start, lower, upper, &_iterator, ratio);
       Candidate candidate{_nbDrawn++, drawn, _iterator, _generator};
       _hasTrials = _iterator.IncrementInCurrentConcentricity();
-      if (_nbDrawn % ProgressPeriod == 0) SetProgress(lower + _step / 2 - _owner._minimumRadius);
+      if (_nbDrawn % ProgressPeriod == 0) goesOn = SetProgress(lower + _step / 2 - _owner._minimumRadius);
       if (!drawn || candidate.iterator.ConeFiltered()) continue;
       if (&_drawing != &_problem) candidate.configuration = _problem.Convert(_drawing.Convert(*drawn));
       return candidate;
@@ -193,7 +196,7 @@ class Extractor::Search {
   std::mutex _mutex;  ///< guards the generator and what follows while a band runs
   QORPolyConcentricIterator _iterator;
   int _nbDrawn = 0;
-  bool _hasTrials = true, _isRefused = false;
+  bool _hasTrials = true;
   std::optional<Candidate> _winner;
 
   std::vector<Task> _tasks;

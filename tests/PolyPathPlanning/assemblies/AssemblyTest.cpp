@@ -369,6 +369,9 @@ TEST_F(Assembly, ExtractionKeepsToItsConeAndTellsItsObservers) {
     extractor.SetProgressCallback(refusal.get());
     EXPECT_EQ(extractor.ExtractFromPosition(start, result), E_FAIL);
     EXPECT_EQ(extractor.ResetSearchCone(), S_OK);
+    extractor.SetSmallStep(12);  // what the first band holds is found before a refusal counts
+    ASSERT_EQ(extractor.ExtractFromPosition(start, result), S_OK);
+    EXPECT_LT(DepthAt(result), 0);
   }
 }
 
