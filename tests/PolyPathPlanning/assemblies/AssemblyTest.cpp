@@ -5,6 +5,7 @@
 #include <random>
 
 #include "Bodies.h"
+#include "Holes.h"
 #include "QORPolyAssemblyPathExtractor.h"
 #include "QORPolyAssemblyPathExtractorObserver.h"
 #include "QORPolyAssemblyPathPlanning2D.h"
@@ -403,6 +404,10 @@ TEST_F(Assembly, HullsAreClosedAndContainEveryVertex) {
       }
   }
   EXPECT_EQ(QORPolyBodyBVHPPHullBuilder().Run(scene, 0, -1, {}, nullptr, 0), nullptr);
+  QORPolyBodyBVHTreeSet dense;
+  dense.AddPolyBody(1, *test::MakeBody(test::GridCube(10)));
+  const std::unique_ptr<QORBVHTreeSet> kept(QORPolyBodyBVHPPHullBuilder().Run(dense, 0, -1, {}, nullptr, 0));
+  EXPECT_TRUE(kept);
 }
 
 }  // namespace
