@@ -38,7 +38,12 @@ function(qor_folder folder)
   endforeach()
 
   if(sources)
-    add_library(${name} STATIC ${sources})
+    qor_group_sources(${name} ${sources})
+    add_library(${name} STATIC ${${name}_sources})
+    if(QOR_GROUP_SOURCES AND CMAKE_CXX_COMPILER_ID STREQUAL "GNU")
+      # The compiler takes every included file for a header, where a class may not use a nameless namespace.
+      target_compile_options(${name} PRIVATE -Wno-subobject-linkage)
+    endif()
     set(scope PUBLIC)
     target_link_libraries(${name} PRIVATE TBB::tbb Eigen3::Eigen nlohmann_json::nlohmann_json)
     qor_use_precompiled(${name} qor_standard_headers)

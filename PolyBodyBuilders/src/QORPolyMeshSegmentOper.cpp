@@ -19,7 +19,7 @@ const double CosFineTurn = std::cos(0.05);  ///< between the facets of a fine me
 constexpr int LeastStrips = 6;              ///< so many in a row are no faces of their own
 constexpr double LeastContact = 0.2;        ///< the share of its border that a strip has with the next one
 constexpr double LeastSurrounded = 0.6;     ///< the share of its border along which an island runs on
-constexpr std::size_t LeastFace = 8;        ///< fewer triangles may be a crumb of a rough surface
+constexpr std::size_t LeastRoughFace = 8;   ///< fewer triangles may be a crumb of a rough surface
 constexpr double LeastAbsorbed =
     0.5;  ///< more than this share of their border crumbs have with what takes them
 constexpr std::size_t MostNarrowRows = 6;  ///< of quadrangles across a narrow region
@@ -187,7 +187,7 @@ class Completion {
   bool AbsorbCrumbs(bool together) {
     const std::vector<Extent> extents = MeasureRegions();
     const auto isCrumb = [&](int region) {
-      return region && extents[region].nbTriangles < LeastFace &&
+      return region && extents[region].nbTriangles < LeastRoughFace &&
              (KindOf(region) == QORPolyGeometricForm::Plane || KindOf(region) == QORPolyGeometricForm::Other);
     };
     const auto regionBeyond = [&](int t, int side) {
@@ -217,7 +217,7 @@ class Completion {
     });
     std::vector<int> into(extents.size());
     for (const auto& [regions, length] : borders)  // only one can have more than half
-      if (sizes[regions.first] < LeastFace && length > LeastAbsorbed * around[regions.first])
+      if (sizes[regions.first] < LeastRoughFace && length > LeastAbsorbed * around[regions.first])
         into[regions.first] = regions.second;
     if (std::ranges::all_of(into, [](int region) { return region == 0; })) return false;
     for (int& region : _mesh.regionOf)

@@ -2,7 +2,7 @@
 
 #include "QORIPolyMesh.h"
 
-using Computer = QORPolyBodyTriangleVertexDataComputer;
+using TriangleComputer = QORPolyBodyTriangleVertexDataComputer;
 
 namespace {
 
@@ -23,30 +23,32 @@ HRESULT Interpolate(const QORPolyFace* face, const QORIPolyMesh* mesh, int trian
 
 }  // namespace
 
-HRESULT Computer::ComputePoint(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
-                               const double weights[3], const QORIPolySurfaceVertexPositionConstLayer& layer,
-                               QORMathPoint& point) {
+HRESULT TriangleComputer::ComputePoint(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
+                                       const double weights[3],
+                                       const QORIPolySurfaceVertexPositionConstLayer& layer,
+                                       QORMathPoint& point) {
   return Interpolate(face, mesh, triangle, weights, layer, point);
 }
 
-HRESULT Computer::ComputeNormal(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
-                                const double weights[3], const QORIPolySurfaceVertexNormalConstLayer& layer,
-                                QORMathVector& normal) {
+HRESULT TriangleComputer::ComputeNormal(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
+                                        const double weights[3],
+                                        const QORIPolySurfaceVertexNormalConstLayer& layer,
+                                        QORMathVector& normal) {
   const HRESULT result = Interpolate(face, mesh, triangle, weights, layer, normal);
   if (SUCCEEDED(result)) normal.Normalize();
   return result;
 }
 
-HRESULT Computer::ComputeUV(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
-                            const double weights[3], const QORIPolySurfaceVertexUVConstLayer& layer,
-                            QORMathPoint2D& uv) {
+HRESULT TriangleComputer::ComputeUV(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
+                                    const double weights[3], const QORIPolySurfaceVertexUVConstLayer& layer,
+                                    QORMathPoint2D& uv) {
   return Interpolate(face, mesh, triangle, weights, layer, uv);
 }
 
-HRESULT Computer::ComputeTex(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
-                             const double weights[3],
-                             const QORIPolySurfaceVertexTextureCoordConstLayer& layer,
-                             QORMathPoint& coordinates, QORMathVector&, QORMathVector&) {
+HRESULT TriangleComputer::ComputeTex(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
+                                     const double weights[3],
+                                     const QORIPolySurfaceVertexTextureCoordConstLayer& layer,
+                                     QORMathPoint& coordinates, QORMathVector&, QORMathVector&) {
   QORMathPoint2D value;
   const HRESULT result = Interpolate(face, mesh, triangle, weights, layer, value);
   if (SUCCEEDED(result)) coordinates = {value.x, value.y, coordinates.z};

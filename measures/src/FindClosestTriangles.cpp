@@ -17,10 +17,10 @@ using Record = BVHMeasureBetweenLocal_DistanceRecord;
 using Node = QORBVHNodeConst;
 
 /// Takes the pairs of nodes in the order of their bounds, until none is left that could beat the record.
-class Search {
+class ClosestSearch {
  public:
-  Search(const PolyPlacedBody& first, const PolyPlacedBody& second, const PolyFittedPair& pair,
-         Record& record)
+  ClosestSearch(const PolyPlacedBody& first, const PolyPlacedBody& second, const PolyFittedPair& pair,
+                Record& record)
       : _placements{first.placement, second.placement},
         _pair(pair),
         _record(record),
@@ -143,6 +143,6 @@ class Search {
 
 bool FindClosestTriangles(const PolyPlacedBody& first, const PolyPlacedBody& second, Record& record) {
   const std::optional<PolyFittedPair> pair = FitBodies(first, second);
-  if (pair) Search(first, second, *pair, record).Run(first.root, second.root);
+  if (pair) ClosestSearch(first, second, *pair, record).Run(first.root, second.root);
   return pair.has_value();
 }

@@ -18,7 +18,7 @@ using Element = Content::Element;
 using Kind = Content::Kind;
 
 /// More than the error of the few operations on a coordinate, relative to it.
-constexpr double Rounding = 1e-15;
+constexpr double BoxRounding = 1e-15;
 /// Contents of more elements are split.
 constexpr std::size_t LargestContent = 16;
 
@@ -82,8 +82,9 @@ QORMathBox MeasuredTree::GetBox(const Place& place) const {
   if (!_isTreeMoved) return box;
   const QORMathVector half = box.GetDiagonal() * 0.5;
   const QORMathPoint center = box.GetBoxCenter();
-  const QORMathVector rounding = (Absolute(center.ToVector()) + half) * Rounding;
-  const QORMathVector reach = _absolute * (half + rounding) + Absolute(_treeToCommon.GetVector()) * Rounding;
+  const QORMathVector rounding = (Absolute(center.ToVector()) + half) * BoxRounding;
+  const QORMathVector reach =
+      _absolute * (half + rounding) + Absolute(_treeToCommon.GetVector()) * BoxRounding;
   const QORMathPoint moved = _treeToCommon * center;
   return {moved - reach, moved + reach};
 }

@@ -1,38 +1,38 @@
 #include "QORPolyBodyBarGraphDecimator.h"
 
-using Decimator = QORPolyBodyBarGraphDecimator;
+using GraphDecimator = QORPolyBodyBarGraphDecimator;
 
-void Decimator::SetChordalDeviation(double deviation, double edgeDeviation) {
+void GraphDecimator::SetChordalDeviation(double deviation, double edgeDeviation) {
   _plugin.SetChordalDeviation(deviation, edgeDeviation);
   if (_observer) _observer->ReactToSetDeviation(deviation, edgeDeviation);
 }
 
-void Decimator::SetFreezeBoundaryBars(bool freeze, double tolerance) {
+void GraphDecimator::SetFreezeBoundaryBars(bool freeze, double tolerance) {
   _plugin.settings.freezeBoundaryBars = freeze;
   _plugin.settings.freezeAngleTolerance = tolerance;
   if (_observer) _observer->ReactToFreezeBoundaryBars(freeze && tolerance < 0);
 }
 
-void Decimator::SetConstraints(unsigned count, const double* weights) {
+void GraphDecimator::SetConstraints(unsigned count, const double* weights) {
   _plugin.settings.constraintCount = count;
   if (count && weights) _plugin.settings.constraintWeights.assign(weights, weights + count);
   if (_observer) _observer->ReactToSetConstraints(count, weights);
 }
 
-HRESULT Decimator::SetEdgeBarAngleCosine(double cosine) {
+HRESULT GraphDecimator::SetEdgeBarAngleCosine(double cosine) {
   if (!(cosine >= -1 && cosine <= 1)) return S_FALSE;
   _plugin.settings.edgeBarCosLimit = cosine;
   return S_OK;
 }
 
-HRESULT Decimator::Initialize(QORPolyBodyBarGraph& graph) {
+HRESULT GraphDecimator::Initialize(QORPolyBodyBarGraph& graph) {
   if (_observer) _observer->ReactToStart(graph);
   const HRESULT result = _plugin.Initialize(graph);
   _graph = SUCCEEDED(result) ? &graph : nullptr;
   return result;
 }
 
-HRESULT Decimator::Step() {
+HRESULT GraphDecimator::Step() {
   if (const HRESULT result = _plugin.GetBarsToCollapse(_bars); result != S_OK) return result;
   if (_observer) _observer->PrepareToCollapseBars(_bars);
   for (const int bar : _bars) {
@@ -48,7 +48,7 @@ HRESULT Decimator::Step() {
   return S_OK;
 }
 
-HRESULT Decimator::Finalize() {
+HRESULT GraphDecimator::Finalize() {
   const HRESULT result = _plugin.Release();
   if (_observer && _graph) _observer->ReactToEnd(*_graph);
   _graph = nullptr;

@@ -10,7 +10,7 @@
 #include "QORZULOutput.h"
 
 using namespace Poly::Decimate;
-using Checker = QORPolyBodyBarGraphChecker;
+using GraphChecker = QORPolyBodyBarGraphChecker;
 
 namespace {
 
@@ -19,7 +19,8 @@ constexpr int Detailed = 2;  ///< the level from which on everything is printed
 std::ostream& Out() { return QORZULOutput::GetOut(); }
 
 unsigned ByLevel(unsigned mask, int level) {
-  return level >= Detailed ? mask : mask & ~(Checker::ShouldBeVertexNode | Checker::ShouldBeEdgeNode);
+  return level >= Detailed ? mask
+                           : mask & ~(GraphChecker::ShouldBeVertexNode | GraphChecker::ShouldBeEdgeNode);
 }
 
 void PrintErrors(unsigned mask) {
@@ -81,9 +82,9 @@ void PrintNode(const Graph& graph, int node) {
 /// Returns true, after printing it, if the node has errors or loops that are no triangles. Loops of two bars
 /// alone are worth the whole node only `withDegenerate`.
 bool ReportNode(const Graph& graph, int node, int level, bool withDegenerate) {
-  Checker::Loops loops;
+  GraphChecker::Loops loops;
   unsigned mask = 0;
-  Checker::CheckNodeAdjacencies(graph, node, loops, mask);
+  GraphChecker::CheckNodeAdjacencies(graph, node, loops, mask);
   const bool isBad = ByLevel(mask, level) || loops.longer;
   if (!isBad && !loops.degenerate) return false;
   Out() << ">> Node " << node << ": " << loops.degenerate << " degenerate loop(s); " << loops.triangular
@@ -135,9 +136,9 @@ GraphObserver::~QORPolyBodyBarGraphDebugObserver() {
 void GraphObserver::FullCheck() {
   if (!std::exchange(_isDirty, false)) return;
   Out() << ">> QORPolyBodyBarGraphDebugObserver " << this << ": Full check of QORPolyBodyBarGraph. \n";
-  Checker::Loops loops;
+  GraphChecker::Loops loops;
   unsigned mask = 0;
-  Checker::CheckBarGraph(_graph, loops, mask);
+  GraphChecker::CheckBarGraph(_graph, loops, mask);
   const auto print = [&](const char* finding) {
     Out() << ">> Body Bar Graph (" << _graph.GetNbNodes() << " nodes, " << _graph.GetNbBars() << " bars) "
           << finding << '\n';
@@ -155,10 +156,10 @@ void GraphObserver::CheckNode(int node, int checks) {
     Out() << ">> Body Bar Graph, a call was made with an invalid node: " << node << '\n';
     return;
   }
-  Checker::Loops loops;
+  GraphChecker::Loops loops;
   unsigned mask = 0, faceMask = 0;
-  if (checks & Adjacencies) Checker::CheckNodeAdjacencies(_graph, node, loops, mask);
-  if (checks & Faces) Checker::CheckAdjacentFaceSurfaceVertex(_graph, node, faceMask);
+  if (checks & Adjacencies) GraphChecker::CheckNodeAdjacencies(_graph, node, loops, mask);
+  if (checks & Faces) GraphChecker::CheckAdjacentFaceSurfaceVertex(_graph, node, faceMask);
   if (ByLevel(mask, _level) || node == watchedNode) PrintNode(_graph, node);
   PrintErrors(ByLevel(mask, _level));
   PrintErrors(faceMask);

@@ -8,12 +8,12 @@
 #include "QORPolyBodyBarGraphBodyBuilder.h"
 #include "QORPolyBodyBarGraphStitcher.h"
 
-using Builder = QORPolyBodyFromTrianglesBuilder;
+using TrianglesBuilder = QORPolyBodyFromTrianglesBuilder;
 
-Builder::QORPolyBodyFromTrianglesBuilder() = default;
-Builder::~QORPolyBodyFromTrianglesBuilder() = default;
+TrianglesBuilder::QORPolyBodyFromTrianglesBuilder() = default;
+TrianglesBuilder::~QORPolyBodyFromTrianglesBuilder() = default;
 
-HRESULT Builder::AddTriangle(const QORMathPoint points[3], int&) {
+HRESULT TrianglesBuilder::AddTriangle(const QORMathPoint points[3], int&) {
   std::array<float, 3> keys[3];
   for (int i = 0; i < 3; ++i)
     for (int axis = 0; axis < 3; ++axis) {
@@ -47,13 +47,13 @@ HRESULT Builder::AddTriangle(const QORMathPoint points[3], int&) {
   return S_OK;
 }
 
-HRESULT Builder::NewFace() {
+HRESULT TrianglesBuilder::NewFace() {
   if (!_graph) return E_INVALIDARG;
   _face = _graph->AddCell(QORPolyBodyBarGraph::Face);
   return S_OK;
 }
 
-HRESULT Builder::GetPolyBody(QORPolyBody*& body, double angle) {
+HRESULT TrianglesBuilder::GetPolyBody(QORPolyBody*& body, double angle) {
   body = nullptr;
   if (!_graph) return E_FAIL;
   // Stitching parts the current face, so it works on a copy: later triangles still join that face.

@@ -14,7 +14,7 @@
 #include "QORPolyBodyBarGraphManifolds.h"
 
 using namespace Poly::Decimate;
-using Stitcher = QORPolyBodyBarGraphStitcher;
+using GraphStitcher = QORPolyBodyBarGraphStitcher;
 
 namespace {
 
@@ -165,8 +165,8 @@ void FlipSheets(Graph& graph, const std::vector<BarPair>& pairs) {
 
 }  // namespace
 
-HRESULT Stitcher::Run(Graph& graph, bool flip, bool insideFaces, const MakeEdgeBarParameter& edgeBars,
-                      bool notFullEdges, bool differentNormals) {
+HRESULT GraphStitcher::Run(Graph& graph, bool flip, bool insideFaces, const MakeEdgeBarParameter& edgeBars,
+                           bool notFullEdges, bool differentNormals) {
   _flip = flip;
   _insideFaces = insideFaces;
   _differentNormals = differentNormals;
@@ -181,7 +181,7 @@ HRESULT Stitcher::Run(Graph& graph, bool flip, bool insideFaces, const MakeEdgeB
 
 // ---- within faces ----
 
-HRESULT Stitcher::StitchFaceAndWireBars(Graph& graph) const {
+HRESULT GraphStitcher::StitchFaceAndWireBars(Graph& graph) const {
   if (const HRESULT result = MergeEqualNodes(graph); FAILED(result)) return result;
   QORSetOfInt boundary;
   std::vector<int> wires;
@@ -198,7 +198,7 @@ HRESULT Stitcher::StitchFaceAndWireBars(Graph& graph) const {
   return S_FALSE;
 }
 
-HRESULT Stitcher::MergeEqualNodes(Graph& graph) const {
+HRESULT GraphStitcher::MergeEqualNodes(Graph& graph) const {
   const EqualNodes equal(graph);
   QORPolyBodyBarGraphCollapser collapser(graph, true, false);
   const auto agree = [&](int a, int b, int types) {
@@ -234,7 +234,7 @@ HRESULT Stitcher::MergeEqualNodes(Graph& graph) const {
 
 /// Merges each of the bars with its twin, where there are exactly two. Triangles that face opposite ways
 /// share no bar.
-HRESULT Stitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
+HRESULT GraphStitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
   std::vector<BarPair> pairs;
   QORRawCollint twins;
   const auto hasOneTriangle = [&](int bar) { return graph.IsBoundaryBar(bar) && !graph.IsWireBar(bar); };
@@ -256,7 +256,7 @@ HRESULT Stitcher::MergeBarPairs(Graph& graph, const QORSetOfInt& bars) const {
 
 // ---- edges ----
 
-HRESULT Stitcher::MakeEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter, QORSetOfInt& bars) {
+HRESULT GraphStitcher::MakeEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter, QORSetOfInt& bars) {
   if (parameter.angle < 0 && !parameter.mergedNodeBars) return S_FALSE;
   for (const int bar : Bars(graph)) {
     if (graph.IsEdgeBar(bar)) continue;
@@ -273,7 +273,7 @@ HRESULT Stitcher::MakeEdgeBars(Graph& graph, const MakeEdgeBarParameter& paramet
   return S_OK;
 }
 
-HRESULT Stitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars) {
+HRESULT GraphStitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars) {
   for (const int bar : bars) {
     const int face = graph.GetAdjacentFace(graph.Node0(bar), bar);
     if (face && face == graph.GetAdjacentFace(graph.Node1(bar), bar)) graph.UpdateFaceBar(bar, face, false);
@@ -281,16 +281,16 @@ HRESULT Stitcher::RemoveInnerEdgeBars(Graph& graph, const QORSetOfInt& bars) {
   return S_OK;
 }
 
-HRESULT Stitcher::MakeFaceManifolds(Graph& graph) {
+HRESULT GraphStitcher::MakeFaceManifolds(Graph& graph) {
   return QORPolyBodyBarGraphManifolds::GroupFacetsIntoFaceSets(graph);
 }
 
-HRESULT Stitcher::MakeEdgeManifolds(Graph& graph) {
+HRESULT GraphStitcher::MakeEdgeManifolds(Graph& graph) {
   return QORPolyBodyBarGraphManifolds::GroupBarsIntoEdgeSets(graph);
 }
 
-HRESULT Stitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter,
-                                       bool notFullEdges) {
+HRESULT GraphStitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter& parameter,
+                                            bool notFullEdges) {
   QORSetOfInt made;
   HRESULT result = MakeEdgeBars(graph, parameter, made);
   if (SUCCEEDED(result)) result = MakeFaceManifolds(graph);
@@ -300,7 +300,7 @@ HRESULT Stitcher::SplitFacesAtEdgeBars(Graph& graph, const MakeEdgeBarParameter&
 
 // ---- between faces ----
 
-HRESULT Stitcher::StitchManifolds(Graph& graph, QORSetOfInt& bars) const {
+HRESULT GraphStitcher::StitchManifolds(Graph& graph, QORSetOfInt& bars) const {
   const EqualNodes equal(graph);
   QORPolyBodyBarGraphCollapser collapser(graph, true, false);
   const auto shareFace = [&](int a, int b) {

@@ -14,7 +14,7 @@
 #include "QORPolyThreadPool.h"
 
 using Extractor = QORPolyAssemblyPathExtractorMultiThread;
-using Checker = QORPolyPPConfigurationChecker;
+using PPChecker = QORPolyPPConfigurationChecker;
 
 namespace {
 
@@ -80,18 +80,18 @@ class Extractor::Search {
   };
 
   struct Task : QORPolyThreadPoolTask {
-    Task(Search& owner, zul::SharedPtr<Checker> own) : search(owner), checker(std::move(own)) {}
+    Task(Search& owner, zul::SharedPtr<PPChecker> own) : search(owner), checker(std::move(own)) {}
     void Run() override {
       try {
         while (const std::optional<Candidate> candidate = search.DrawCandidate(goesOn))
-          if (checker->TestConfiguration(*candidate->configuration, false) < Checker::Clash)
+          if (checker->TestConfiguration(*candidate->configuration, false) < PPChecker::Clash)
             search.Accept(*candidate);
       } catch (...) {
         exception = std::current_exception();
       }
     }
     Search& search;
-    zul::SharedPtr<Checker> checker;
+    zul::SharedPtr<PPChecker> checker;
     bool goesOn = true;  ///< until the caller's progress refuses, which ends the task for this band
     std::exception_ptr exception;
   };
@@ -246,7 +246,7 @@ void Extractor::CapMaximumRadius(const QORPolyPPPosition& configuration, const Q
   if (apart.Norm() > _tolerance.GetResolution()) away = apart.Normalized() * (away.Norm() - apart.Norm());
   const QORPolyPPPositionPtr outside = _problem.Convert(QORMathTransformation(away) * start);
   double square = -1;
-  if (outside && _problem.GetChecker().TestConfiguration(*outside, false) < Checker::Clash &&
+  if (outside && _problem.GetChecker().TestConfiguration(*outside, false) < PPChecker::Clash &&
       SUCCEEDED(_problem.GetDistance()->SquareDistance(configuration, *outside, square)) && square > 0)
     radius = std::min(radius, std::sqrt(square));
 }
@@ -263,8 +263,8 @@ HRESULT Extractor::ExtractFromPosition(const QORMathTransformation& start, QORMa
   };
   const QORPolyPPPositionPtr configuration = _problem.GetSpace() ? _problem.Convert(start) : nullptr;
   if (!configuration || !configuration->IsFinite()) return end(E_FAIL, false);
-  const Checker::CollisionType type = _problem.GetChecker().TestConfiguration(*configuration, false);
-  if (type < Checker::Clash) {
+  const PPChecker::CollisionType type = _problem.GetChecker().TestConfiguration(*configuration, false);
+  if (type < PPChecker::Clash) {
     result = start;
     return end(S_FALSE, true);
   }

@@ -101,7 +101,7 @@ void RunAll(QORPolyThreadPool& pool, std::vector<HullTask<Result>>& tasks) {
 }
 
 int GetNbCores() { return std::max(1u, std::thread::hardware_concurrency()); }
-int GetNbThreads(int wanted) { return wanted > 0 ? wanted : std::max(1, GetNbCores() - 1); }
+int GetNbHullThreads(int wanted) { return wanted > 0 ? wanted : std::max(1, GetNbCores() - 1); }
 
 std::vector<BodyList> Split(const BodyList& bodies, const Common::ClusteringOptions& options) {
   using Tool = QORPolyBodyBVHPPHullBuilderTool;
@@ -129,7 +129,7 @@ MeshPtr Common::DoHull(const BodyList& bodies, QORMathBox box, int nx, int ny, i
                        QORSoftwareConfiguration&) {
   oOriginalTriangles = oHullTriangles = 0;
   if (bodies.empty()) return {};
-  Preparation ready = PrepareHull(bodies, {box, {nx, ny, nz}}, GetNbThreads(nbThread), true);
+  Preparation ready = PrepareHull(bodies, {box, {nx, ny, nz}}, GetNbHullThreads(nbThread), true);
   oOriginalTriangles = ready.nbInputTriangles;
   const MeshPtr mesh = BuildHull(std::move(ready.voxels));
   if (mesh) oHullTriangles = mesh->GetNbTriangles();
@@ -147,7 +147,7 @@ zul::SharedPtr<QORPolyBody> Common::MakeHull(const BodyList& bodies, double voxe
   const Grid grid = ChooseGrid(userFilterBox ? *userFilterBox : box, voxelSize);
 
   const std::vector<BodyList> groups = Split(bodies, options);
-  nbThread = GetNbThreads(nbThread);
+  nbThread = GetNbHullThreads(nbThread);
   // An offset moves vertices, and along the edges of a large side these do not move as far as the side
   // should.
   const bool mergeSides = offset == 0;

@@ -3,14 +3,14 @@
 #include "MeshPositions.h"
 #include "QORMathConstants.h"
 
-using Computer = QORPolyBodyBarCollapseQMComputer;
+using QMComputer = QORPolyBodyBarCollapseQMComputer;
 
-Computer::QORPolyBodyBarCollapseQMComputer(QORPolyBody& body)
+QMComputer::QORPolyBodyBarCollapseQMComputer(QORPolyBody& body)
     : _engine(body), _solver(QORPolyQMSolver::New(3, _engine.HasNormals() ? 1 : 0)) {
   if (_engine.HasNormals()) _solver->SetLayerSize(3, 0, 1);
 }
 
-void Computer::LoadSolver(const QORPolyFace& face, int first, int second) {
+void QMComputer::LoadSolver(const QORPolyFace& face, int first, int second) {
   const QORPolyBodyQuadricEngine::Quadric a = _engine.Get(face, first), b = _engine.Get(face, second);
   _solver->SetCoefficients(a.position.data(), b.position.data());
   if (!_engine.HasNormals()) return;
@@ -18,19 +18,20 @@ void Computer::LoadSolver(const QORPolyFace& face, int first, int second) {
   _solver->SetCoefficientsDataPos(a.cross.data(), b.cross.data(), 0, 0);
 }
 
-Computer::Placement Computer::PlaceAt(Kind kind, const QORMathPoint& point) const {
+QMComputer::Placement QMComputer::PlaceAt(Kind kind, const QORMathPoint& point) const {
   return {kind, point, _solver->Evaluate(point.data())};
 }
 
-Computer::Placement Computer::PlaceAtBestOfThree(const QORMathPoint& first,
-                                                 const QORMathPoint& second) const {
+QMComputer::Placement QMComputer::PlaceAtBestOfThree(const QORMathPoint& first,
+                                                     const QORMathPoint& second) const {
   const Placement atFirst = PlaceAt(Kind::FirstEnd, first), atSecond = PlaceAt(Kind::SecondEnd, second);
   const Placement middle = PlaceAt(Kind::Middle, first * 0.5 + second * 0.5);
   if (atSecond.cost >= middle.cost) return atFirst.cost >= middle.cost ? middle : atFirst;
   return atFirst.cost > atSecond.cost ? atSecond : atFirst;
 }
 
-Computer::Placement Computer::PlaceAtOptimum(const QORMathPoint& first, const QORMathPoint& second) const {
+QMComputer::Placement QMComputer::PlaceAtOptimum(const QORMathPoint& first,
+                                                 const QORMathPoint& second) const {
   double x[3], n[3] = {};
   if (FAILED(_solver->Solve(x, n))) return PlaceAtBestOfThree(first, second);
   Placement optimum = PlaceAt(Kind::Optimal, {x[0], x[1], x[2]});
@@ -43,8 +44,9 @@ Computer::Placement Computer::PlaceAtOptimum(const QORMathPoint& first, const QO
   return isNear && !lacksNormal ? optimum : PlaceAtBestOfThree(first, second);
 }
 
-HRESULT Computer::CalculatePoint(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
-                                 const QORIPolySurfaceVertexPositionConstLayer& layer, QORMathPoint& point) {
+HRESULT QMComputer::CalculatePoint(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
+                                   const QORIPolySurfaceVertexPositionConstLayer& layer,
+                                   QORMathPoint& point) {
   const bool isKnown = bar.cell && bar.cell == _lastBar.cell && bar.first == _lastBar.first &&
                        bar.second == _lastBar.second && ratio == _lastRatio &&
                        _lastVersion == _engine.GetVersion();
@@ -67,8 +69,9 @@ HRESULT Computer::CalculatePoint(const QORPolyBodyBarLight& bar, double ratio, c
   return S_OK;
 }
 
-HRESULT Computer::CalculateNormal(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
-                                  const QORIPolySurfaceVertexNormalConstLayer& layer, QORMathVector& normal) {
+HRESULT QMComputer::CalculateNormal(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
+                                    const QORIPolySurfaceVertexNormalConstLayer& layer,
+                                    QORMathVector& normal) {
   QORMathPoint point;
   const HRESULT result = face.GetMesh()
                              ? CalculatePoint(bar, ratio, face, BarOps::MeshPositions(*face.GetMesh()), point)

@@ -6,7 +6,7 @@
 #include "QORAssert.h"
 
 namespace {
-constexpr double Percent = 100.0;
+constexpr double WholePercent = 100.0;
 }
 
 void QORPolyInterferenceRecorder::StartProcessing() {
@@ -65,7 +65,7 @@ void QORPolyInterferenceRecorder::ComputeAllInterferences() {
       Examine(i, id);
       if (!_progress) continue;
       const std::lock_guard lock(_progressMutex);
-      ReportProgress(Percent * static_cast<double>(++_nbDone) / static_cast<double>(_couples.Size()));
+      ReportProgress(WholePercent * static_cast<double>(++_nbDone) / static_cast<double>(_couples.Size()));
     }
   };
   if (_nbThreads > 1 && _couples.Size() > 1)
@@ -75,7 +75,7 @@ void QORPolyInterferenceRecorder::ComputeAllInterferences() {
 }
 
 void QORPolyInterferenceRecorder::ReportProgress(double percent) {
-  if (!_progress || _hasEnded || _progress->SetProgress(percent, Percent)) return;
+  if (!_progress || _hasEnded || _progress->SetProgress(percent, WholePercent)) return;
   _code = E_ABORT;
   _hasEnded = true;
 }
@@ -84,7 +84,7 @@ void QORPolyInterferenceRecorder::EndProcessing() {
   if (_allowsThreads) ComputeAllInterferences();
   ProcessThreadsResults();
   if (_progress && SUCCEEDED(_code) && (_nbDone == 0 || _nbDone < _couples.Size()))
-    _progress->SetProgress(Percent, Percent);
+    _progress->SetProgress(WholePercent, WholePercent);
   _couples.FlushRemainingPairs();
 }
 

@@ -53,17 +53,17 @@ Wide Difference(Wide*, double a, double b) { return Wide::Sum(a, -b, std::fabs(a
 Exact Difference(Exact*, double a, double b) { return Exact(a) - Exact(b); }
 
 template <class Number>
-using Vector = std::array<Number, 3>;
+using NumberVector = std::array<Number, 3>;
 
 template <class Number>
-Vector<Number> Between(const Point& from, const Point& to) {
+NumberVector<Number> Between(const Point& from, const Point& to) {
   Number* const kind = nullptr;
   return {Difference(kind, to.x, from.x), Difference(kind, to.y, from.y), Difference(kind, to.z, from.z)};
 }
 
 /// One component of u x v.
 template <class Number>
-Number Cross(const Vector<Number>& u, const Vector<Number>& v, int axis) {
+Number Cross(const NumberVector<Number>& u, const NumberVector<Number>& v, int axis) {
   return u[Next(axis)] * v[Previous(axis)] - u[Previous(axis)] * v[Next(axis)];
 }
 

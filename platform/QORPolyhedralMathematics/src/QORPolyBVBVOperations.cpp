@@ -11,13 +11,13 @@ using namespace Poly::Volumes;
 
 namespace {
 
-constexpr double Infinite = std::numeric_limits<double>::infinity();
+constexpr double Unbounded = std::numeric_limits<double>::infinity();
 
-using Volume = QORPolyBVBVOperations::Volume;
+using BoundingVolume = QORPolyBVBVOperations::Volume;
 using Placement = QORPolyBVBVOperations::Placement;
 
 /// Two boxes along the axes, as they are: the case that descents without positions ask about all the time.
-const QORPolyBoxf* PlainBox(Volume volume, Placement placement) {
+const QORPolyBoxf* PlainBox(BoundingVolume volume, Placement placement) {
   if (!volume || placement || volume->GetTypeID() != QORPolyBoundingVolume::AABB) return nullptr;
   const QORPolyBoxf& box = static_cast<const QORPolyAABB*>(volume)->GetBox();
   return box.IsEmpty() ? nullptr : &box;
@@ -53,12 +53,12 @@ class Couple {
   }
 
   double Maximum() const {
-    if (_first.IsEndless() || _second.IsEndless()) return Infinite;
+    if (_first.IsEndless() || _second.IsEndless()) return Unbounded;
     return std::sqrt(std::min(SquareSpan(_first), SquareSpan(_second))) + _radius;
   }
 
   double Depth() const {
-    double depth = Infinite;
+    double depth = Unbounded;
     for (const QORPlacedVolume* volume : {&_first, &_second})
       for (const QORMathVector& direction : volume->directions)
         depth = std::min(depth, _radius - Gap(direction));
@@ -67,7 +67,7 @@ class Couple {
 
   /// The smallest step t >= 0 after which the first volume, moved by t times the way, meets the second.
   bool FirstContact(const QORMathVector& way, double& step) const {
-    double from = 0.0, to = Infinite;
+    double from = 0.0, to = Unbounded;
     for (const QORPlacedVolume* volume : {&_first, &_second})
       for (const QORMathVector& direction : volume->directions) {
         const double reach = _first.Reach(direction) + _second.Reach(direction) + _radius;
@@ -110,8 +110,9 @@ class Couple {
 
 }  // namespace
 
-double QORPolyBVBVOperations::GetMinimumDistance(Volume first, Volume second, double tolerance,
-                                                 Placement placeFirst, Placement placeSecond) {
+double QORPolyBVBVOperations::GetMinimumDistance(BoundingVolume first, BoundingVolume second,
+                                                 double tolerance, Placement placeFirst,
+                                                 Placement placeSecond) {
   if (!first || !second) return 0.0;
   const QORPolyBoxf *a = PlainBox(first, placeFirst), *b = PlainBox(second, placeSecond);
   if (a && b) {
@@ -124,24 +125,25 @@ double QORPolyBVBVOperations::GetMinimumDistance(Volume first, Volume second, do
     return std::max(0.0, std::sqrt(square) - tolerance);
   }
   const QORPlacedVolume x(*first, placeFirst), y(*second, placeSecond);
-  return x.empty || y.empty ? Infinite : Couple(x, y, tolerance).Minimum();
+  return x.empty || y.empty ? Unbounded : Couple(x, y, tolerance).Minimum();
 }
 
-double QORPolyBVBVOperations::GetMaximumDistance(Volume first, Volume second, double tolerance,
-                                                 Placement placeFirst, Placement placeSecond) {
-  if (!first || !second) return Infinite;
-  const QORPlacedVolume x(*first, placeFirst), y(*second, placeSecond);
-  return x.empty || y.empty ? Infinite : Couple(x, y, tolerance).Maximum();
-}
-
-double QORPolyBVBVOperations::GetOverlapDistance(Volume first, Volume second, Placement placeFirst,
+double QORPolyBVBVOperations::GetMaximumDistance(BoundingVolume first, BoundingVolume second,
+                                                 double tolerance, Placement placeFirst,
                                                  Placement placeSecond) {
-  if (!first || !second) return Infinite;
+  if (!first || !second) return Unbounded;
+  const QORPlacedVolume x(*first, placeFirst), y(*second, placeSecond);
+  return x.empty || y.empty ? Unbounded : Couple(x, y, tolerance).Maximum();
+}
+
+double QORPolyBVBVOperations::GetOverlapDistance(BoundingVolume first, BoundingVolume second,
+                                                 Placement placeFirst, Placement placeSecond) {
+  if (!first || !second) return Unbounded;
   const QORPlacedVolume x(*first, placeFirst), y(*second, placeSecond);
   return x.empty || y.empty ? 0.0 : Couple(x, y, 0.0).Depth();
 }
 
-bool QORPolyBVBVOperations::GetSquareMinDirDistance(Volume first, Volume second,
+bool QORPolyBVBVOperations::GetSquareMinDirDistance(BoundingVolume first, BoundingVolume second,
                                                     const QORMathVector& direction, double& result,
                                                     double tolerance, Placement placeFirst,
                                                     Placement placeSecond) {
@@ -161,7 +163,7 @@ void QORPolyBVBVOperations::Absorb(QORPolyBoundingCylinder& cylinder, const QORP
   const double slope = (axis ^ other.GetAxis()).Norm();
   const QORMathVector way = other.GetCenter() - cylinder.GetCenter();
   const double aside = (axis ^ way).Norm();
-  const double spread = slope == 0.0 ? 0.0 : otherHalf < 0.0 ? Infinite : slope * otherHalf;
+  const double spread = slope == 0.0 ? 0.0 : otherHalf < 0.0 ? Unbounded : slope * otherHalf;
   const double radius = std::max(cylinder.GetRadius(), aside + spread + other.GetRadius());
   if (half < 0.0 || otherHalf < 0.0) return cylinder.Set(cylinder.GetCenter(), axis, radius, -1.0);
 

@@ -8,17 +8,19 @@
 namespace {
 
 /// A vector of exact numbers.
-struct Exact {
+struct ExactVector {
   QORExpFloatRingExtension x, y, z;
 
-  Exact(const QORMathPoint& p, const QORMathPoint& q)
+  ExactVector(const QORMathPoint& p, const QORMathPoint& q)
       : x(QORExpFloatRingExtension(p.x) - q.x),
         y(QORExpFloatRingExtension(p.y) - q.y),
         z(QORExpFloatRingExtension(p.z) - q.z) {}
-  Exact(QORExpFloatRingExtension x_, QORExpFloatRingExtension y_, QORExpFloatRingExtension z_)
+  ExactVector(QORExpFloatRingExtension x_, QORExpFloatRingExtension y_, QORExpFloatRingExtension z_)
       : x(std::move(x_)), y(std::move(y_)), z(std::move(z_)) {}
-  Exact operator^(const Exact& v) const { return {y * v.z - z * v.y, z * v.x - x * v.z, x * v.y - y * v.x}; }
-  QORExpFloatRingExtension operator*(const Exact& v) const { return x * v.x + y * v.y + z * v.z; }
+  ExactVector operator^(const ExactVector& v) const {
+    return {y * v.z - z * v.y, z * v.x - x * v.z, x * v.y - y * v.x};
+  }
+  QORExpFloatRingExtension operator*(const ExactVector& v) const { return x * v.x + y * v.y + z * v.z; }
 };
 
 bool IsLess(const QORMathPoint& p, const QORMathPoint& q) {
@@ -50,10 +52,10 @@ HRESULT QORPolyConstruction::ConstructIntersection(const QORMathPoint& a0, const
   if (square > Flat * Flat * a.SquareNorm() * b.SquareNorm())
     return PointBetween(*p[0], *p[1], ((*p[2] - *p[0]) ^ b) * normal / square, point);
 
-  const Exact exactA(*p[1], *p[0]), exactB(*p[3], *p[2]), exactNormal = exactA ^ exactB;
+  const ExactVector exactA(*p[1], *p[0]), exactB(*p[3], *p[2]), exactNormal = exactA ^ exactB;
   const QORExpFloatRingExtension exactSquare = exactNormal * exactNormal;
   if (exactSquare.sign == 0) return E_FAIL;
-  const QORExpFloatRingExtension along = (Exact(*p[2], *p[0]) ^ exactB) * exactNormal;
+  const QORExpFloatRingExtension along = (ExactVector(*p[2], *p[0]) ^ exactB) * exactNormal;
   return PointBetween(*p[0], *p[1], QORExpFloatRingExtension::Quotient(along, exactSquare), point);
 }
 
@@ -69,9 +71,9 @@ HRESULT QORPolyConstruction::ConstructIntersection(const QORMathPoint& start, co
   if (std::abs(climb) > Flat * (way.Norm() + gap.Norm()) * u.Norm() * v.Norm())
     return PointBetween(p, q, gap * normal / climb, point);
 
-  const Exact exactNormal = Exact(*t[1], *t[0]) ^ Exact(*t[2], *t[0]);
-  const QORExpFloatRingExtension exactClimb = Exact(q, p) * exactNormal;
+  const ExactVector exactNormal = ExactVector(*t[1], *t[0]) ^ ExactVector(*t[2], *t[0]);
+  const QORExpFloatRingExtension exactClimb = ExactVector(q, p) * exactNormal;
   if (exactClimb.sign == 0) return E_FAIL;
-  const QORExpFloatRingExtension height = Exact(*t[0], p) * exactNormal;
+  const QORExpFloatRingExtension height = ExactVector(*t[0], p) * exactNormal;
   return PointBetween(p, q, QORExpFloatRingExtension::Quotient(height, exactClimb), point);
 }

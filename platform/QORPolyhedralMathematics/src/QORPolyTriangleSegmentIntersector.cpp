@@ -6,7 +6,7 @@ using namespace TriangleElements;
 
 namespace {
 
-constexpr int Start = CornerBits(0), End = CornerBits(1), Between = 1;
+constexpr int Start = CornerBits(0), End = CornerBits(1), Within = 1;
 
 }  // namespace
 
@@ -28,7 +28,7 @@ int QORPolyTriangleSegmentIntersector::Intersect(const QORMathPoint& t0, const Q
     inside.side[k] = _arithmetic.Orientation3D(low, high, *triangle[k], *triangle[Next(k)]);
     if (inside.side[k] < 0) return 0;
   }
-  Add(inside.Element(), startSide == 0 ? Start : endSide == 0 ? End : Between);
+  Add(inside.Element(), startSide == 0 ? Start : endSide == 0 ? End : Within);
   return _count;
 }
 
@@ -52,8 +52,8 @@ int QORPolyTriangleSegmentIntersector::RunInOnePlane(const QORMathPoint* const (
   if (endIn.IsWithin() && !(start == end)) Add(endIn.Element(), End);
   for (int k = 0; k < 3; ++k) {
     if (corner[k] == 0 && (isEdgeBetweenEnds(k) || isEdgeBetweenEnds(Previous(k))))
-      Add(CornerBits(k), Between);
-    if (corner[k] * corner[Next(k)] < 0 && isEdgeBetweenEnds(k)) Add(1 << k, Between);
+      Add(CornerBits(k), Within);
+    if (corner[k] * corner[Next(k)] < 0 && isEdgeBetweenEnds(k)) Add(1 << k, Within);
   }
   return _count;
 }

@@ -37,7 +37,7 @@ void EraseLast(std::vector<Cell*>& cells, Cell* cell) {
 }
 
 template <class Use>
-bool IsOn(const std::vector<Use>& uses, const QORPolyFace* face) {
+bool IsOnFace(const std::vector<Use>& uses, const QORPolyFace* face) {
   return std::any_of(uses.begin(), uses.end(), [face](const Use& use) { return use.face == face; });
 }
 
@@ -221,7 +221,7 @@ HRESULT QORPolyBody::FaceAddEdge(QORPolyFace* face, QORPolyEdge* edge, QORIPolyC
     break;  // all others are joined already
   }
   // Asked of the edge, as a face may have very many of them.
-  const bool isKnown = IsOn(edge->_uses, face);
+  const bool isKnown = IsOnFace(edge->_uses, face);
   edge->_uses.push_back({face, curve, side, 0});
   RenewOrbits(*edge);
   if (!isKnown) face->_edges.push_back(edge);
@@ -344,7 +344,7 @@ HRESULT QORPolyBody::FaceRemoveVertex(QORPolyFace* face, QORPolyVertex* vertex, 
             if (line->GetSurfaceVertex(row) == place) BodySurgery::TakePlace(*line, row, place);
   }
   vertex->_points.erase(found);
-  if (!IsOn(vertex->_points, face)) EraseLast(face->_vertices, vertex);
+  if (!IsOnFace(vertex->_points, face)) EraseLast(face->_vertices, vertex);
   return S_OK;
 }
 
@@ -357,7 +357,7 @@ HRESULT QORPolyBody::FaceRemoveEdge(QORPolyFace* face, QORPolyEdge* edge, const 
   BodySurgery::Detach(found->curve.get(), *edge);
   edge->_uses.erase(found);
   RenewOrbits(*edge);
-  if (!IsOn(edge->_uses, face)) EraseLast(face->_edges, edge);
+  if (!IsOnFace(edge->_uses, face)) EraseLast(face->_edges, edge);
   return S_OK;
 }
 

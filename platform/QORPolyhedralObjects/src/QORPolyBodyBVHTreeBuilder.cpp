@@ -12,7 +12,7 @@
 
 namespace {
 
-constexpr int LeafSize = 16;  // larger leaves make every query slower
+constexpr int TrianglesInLeaf = 16;  // larger leaves make every query slower
 
 class BodyAttribute final : public QORPolyBVHAttribute {
  public:
@@ -186,6 +186,6 @@ zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
     AddVertices(*body, position, content);
   const double inflate = _tolerance + QORPolyGetSag(*body) * (position ? position->GetLargestStretch() : 1.0);
   return zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(content.root), std::move(content.items),
-                                                            std::move(content.groups), LeafSize, inflate,
-                                                            _mode));
+                                                            std::move(content.groups), TrianglesInLeaf,
+                                                            inflate, _mode));
 }

@@ -4,7 +4,7 @@
 
 using namespace Poly::Bodies;
 
-using Observer = QORIPolyCurveObserver;
+using CurveObserver = QORIPolyCurveObserver;
 
 QORPolyLine* QORPolyLine::New() { return new QORPolyLine; }
 
@@ -33,10 +33,10 @@ QORPolyLine* QORPolyLine::New(const QORIPolyCurve* source) {
 
 HRESULT QORPolyLine::AppendVertex(const QORMathPoint& position) {
   if (!position.IsFinite()) return E_INVALIDARG;
-  BodySurgery::Tell(*this, &Observer::PrepareToAppendVertex, GetLastVertex());
+  BodySurgery::Tell(*this, &CurveObserver::PrepareToAppendVertex, GetLastVertex());
   _positions.push_back(position);
   _isRemoved.push_back(false);
-  BodySurgery::Tell(*this, &Observer::ReactToAppendVertex, _rows->Append());
+  BodySurgery::Tell(*this, &CurveObserver::ReactToAppendVertex, _rows->Append());
   return S_OK;
 }
 
@@ -44,12 +44,12 @@ HRESULT QORPolyLine::InsertVertex(const QORMathPoint& position, int before, int&
   vertex = 0;
   const int previous = before == GetFirstVertex() ? GetLastVertex() : GetPreviousVertex(before);
   if (!IsBar(previous, before) || !position.IsFinite()) return E_INVALIDARG;
-  BodySurgery::Tell(*this, &Observer::PrepareToSplitBar, previous, before);
+  BodySurgery::Tell(*this, &CurveObserver::PrepareToSplitBar, previous, before);
   _positions.push_back(position);
   _isRemoved.push_back(false);
   vertex = _rows->Insert(GetNextVertex(previous));
   for (const auto& layer : GetLayers()) layer->SplitBar(previous, before, vertex);
-  BodySurgery::Tell(*this, &Observer::ReactToSplitBar, previous, before, vertex);
+  BodySurgery::Tell(*this, &CurveObserver::ReactToSplitBar, previous, before, vertex);
   return S_OK;
 }
 
@@ -63,7 +63,7 @@ HRESULT QORPolyLine::SetVertexPosition(int vertex, const QORMathPoint& position)
   if (!IsVertex(vertex)) return E_FAIL;
   if (!position.IsFinite()) return E_INVALIDARG;
   _positions[vertex - 1] = position;
-  BodySurgery::Tell(*this, &Observer::ReactToSetVertexPosition, vertex, position);
+  BodySurgery::Tell(*this, &CurveObserver::ReactToSetVertexPosition, vertex, position);
   return S_OK;
 }
 
@@ -76,9 +76,9 @@ HRESULT QORPolyLine::SplitBar(int a, int b, int& vertex) {
 
 HRESULT QORPolyLine::MergeVertices(int kept, int removed) {
   if (!IsBar(kept, removed) && !IsBar(removed, kept)) return E_FAIL;
-  BodySurgery::Tell(*this, &Observer::PrepareToMergeVertices, kept, removed);
+  BodySurgery::Tell(*this, &CurveObserver::PrepareToMergeVertices, kept, removed);
   _rows->Remove(removed);
   _isRemoved[removed - 1] = true;
-  BodySurgery::Tell(*this, &Observer::ReactToMergeVertices, kept, removed);
+  BodySurgery::Tell(*this, &CurveObserver::ReactToMergeVertices, kept, removed);
   return S_OK;
 }

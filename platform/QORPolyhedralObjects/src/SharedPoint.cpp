@@ -14,7 +14,7 @@ namespace {
 
 /// Returns true if the item is new.
 template <class Item>
-bool AddOnce(std::vector<Item>& items, const Item& item) {
+bool AddUnlessKnown(std::vector<Item>& items, const Item& item) {
   if (std::find(items.begin(), items.end(), item) != items.end()) return false;
   items.push_back(item);
   return true;
@@ -32,7 +32,7 @@ SharedPoint::SharedPoint(QORPolyCell& cell, int number) { Add(cell, number); }
 SharedPoint::SharedPoint(QORIPolyMesh& mesh, int vertex) { Add(&mesh, vertex); }
 
 void SharedPoint::Add(QORPolyCell& cell, int number) {
-  if (!AddOnce(_cells, {&cell, cell.CastToVertex() ? 0 : number})) return;
+  if (!AddUnlessKnown(_cells, {&cell, cell.CastToVertex() ? 0 : number})) return;
   if (QORPolyVertex* const vertex = cell.CastToVertex()) AddVertex(*vertex);
   if (QORPolyEdge* const edge = cell.CastToEdge()) AddEdgeVertex(*edge, number);
   if (const QORPolyFace* const face = cell.CastToFace()) {
@@ -44,7 +44,7 @@ void SharedPoint::Add(QORPolyCell& cell, int number) {
 
 void SharedPoint::Add(QORIPolyMesh* mesh, int vertex) {
   while (const auto* const part = QORPolySubMesh::Cast(mesh)) mesh = part->GetParent();
-  if (!mesh || !vertex || !AddOnce(_meshes, {mesh, vertex}) || !Poly::IsEditable(mesh)) return;
+  if (!mesh || !vertex || !AddUnlessKnown(_meshes, {mesh, vertex}) || !Poly::IsEditable(mesh)) return;
   for (const QORPolyFacePlaces* const places : BodySurgery::GetPlaces(*mesh)) {
     QORPolyCell* cell;
     int number;
@@ -83,7 +83,7 @@ void SharedPoint::AddEdgeVertex(QORPolyEdge& edge, int row) {
 
 void SharedPoint::AddCurveVertex(QORIPolyCurve& curve, int row) {
   const auto* const line = QORIPolySurfaceVertexLine::Cast(&curve);
-  if (!(line || dynamic_cast<QORPolyLine*>(&curve)) || !AddOnce(_curves, {&curve, row})) return;
+  if (!(line || dynamic_cast<QORPolyLine*>(&curve)) || !AddUnlessKnown(_curves, {&curve, row})) return;
   if (line) Add(line->GetSurface()->CastToTriMesh(), line->GetSurfaceVertex(row));
 }
 

@@ -8,11 +8,12 @@
 #include "QORPolyCellQueries.h"
 
 using namespace Poly::Remeshing;
-using Computer = QORPolyBodySimplifiedParamSubdivComputer;
+using SubdivComputer = QORPolyBodySimplifiedParamSubdivComputer;
 
-zul::SharedPtr<Computer> Computer::Create(const QORIPolyBodiesPositionMapping* mapping,
-                                          const QORPolyBody* evaluation, zul::SharedPtr<QORPolyBody>& copy,
-                                          QORMapOfPtrToPtr& origins) {
+zul::SharedPtr<SubdivComputer> SubdivComputer::Create(const QORIPolyBodiesPositionMapping* mapping,
+                                                      const QORPolyBody* evaluation,
+                                                      zul::SharedPtr<QORPolyBody>& copy,
+                                                      QORMapOfPtrToPtr& origins) {
   copy = nullptr;
   if (!mapping || !mapping->GetSourcePolyBody() || !evaluation) return nullptr;
   auto numbers = std::make_unique<QORPolyBodyCopierIndicesObserver>();
@@ -23,21 +24,21 @@ zul::SharedPtr<Computer> Computer::Create(const QORIPolyBodiesPositionMapping* m
   const auto& cells = numbers->GetCellMap();
   for (unsigned k = 0; k < cells.Size(); ++k)
     origins.Insert(cells.GetValue(k), const_cast<QORPolyCell*>(cells.GetKey(k)));
-  return zul::MakeShared<Computer>(copy.get(), evaluation, std::move(numbers), mapping);
+  return zul::MakeShared<SubdivComputer>(copy.get(), evaluation, std::move(numbers), mapping);
 }
 
-Computer::QORPolyBodySimplifiedParamSubdivComputer(const QORPolyBody* copy, const QORPolyBody* evaluation,
-                                                   std::unique_ptr<QORPolyBodyCopierIndicesObserver> numbers,
-                                                   const QORIPolyBodiesPositionMapping* mapping)
+SubdivComputer::QORPolyBodySimplifiedParamSubdivComputer(
+    const QORPolyBody* copy, const QORPolyBody* evaluation,
+    std::unique_ptr<QORPolyBodyCopierIndicesObserver> numbers, const QORIPolyBodiesPositionMapping* mapping)
     : _copy(copy),
       _evaluation(evaluation),
       _numbers(std::move(numbers)),
       _mapping(mapping),
       _status(InitPolyBodyCellMapping()) {}
 
-Computer::~QORPolyBodySimplifiedParamSubdivComputer() = default;
+SubdivComputer::~QORPolyBodySimplifiedParamSubdivComputer() = default;
 
-HRESULT Computer::InitPolyBodyCellMapping() {
+HRESULT SubdivComputer::InitPolyBodyCellMapping() {
   const QORPolyBody* const source = _mapping ? _mapping->GetSourcePolyBody() : nullptr;
   if (!source || !_numbers || !_evaluation || _evaluation->GetNbFaces() != source->GetNbFaces() ||
       _evaluation->GetNbEdges() != source->GetNbEdges())
@@ -65,7 +66,7 @@ HRESULT Computer::InitPolyBodyCellMapping() {
   return S_OK;
 }
 
-void Computer::BeginFaceSubdivision(const QORPolyFace* face) {
+void SubdivComputer::BeginFaceSubdivision(const QORPolyFace* face) {
   _places.clear();
   const bool isKnown = SUCCEEDED(_status) && _positions.Locate(face, _face);
   const QORMapOfIntToInt* const inCopy =
@@ -79,13 +80,13 @@ void Computer::BeginFaceSubdivision(const QORPolyFace* face) {
     _places.at(inCopy->GetValue(k)) = QORPolyMeshPointDef(inCopy->GetKey(k));
 }
 
-void Computer::EndFaceSubdivision(const QORPolyFace*) {
+void SubdivComputer::EndFaceSubdivision(const QORPolyFace*) {
   if (std::exchange(_face, 0) == 0) _status = E_FAIL;
   _places.clear();
 }
 
 /// Finds the place of x on the source from those of a and b, which lie in one of its triangles.
-HRESULT Computer::AddSubdivVertex(int a, int x, int b, double t) {
+HRESULT SubdivComputer::AddSubdivVertex(int a, int x, int b, double t) {
   if (std::min({a, x, b}) < 1) return E_FAIL;
   _places.resize(std::max<std::size_t>(_places.size(), std::max({a, x, b}) + 1));
   if (_places[x].GetType() != QORPolyMeshPointDef::None) return S_OK;
@@ -105,8 +106,8 @@ HRESULT Computer::AddSubdivVertex(int a, int x, int b, double t) {
 }
 
 /// Names the place by the first triangle of the source that has all its vertices.
-HRESULT Computer::GetSimplPointInfo(const QORPolyMeshPointDef& place,
-                                    QORIPolyBodiesPositionMapping::PolyMeshPoint& point) const {
+HRESULT SubdivComputer::GetSimplPointInfo(const QORPolyMeshPointDef& place,
+                                          QORIPolyBodiesPositionMapping::PolyMeshPoint& point) const {
   const QORIPolyMesh& mesh = *_mapping->GetSourcePolyBody()->GetFace(_face)->GetMesh();
   QORRawCollint triangles;
   mesh.GetTriangleNeighborsOfBar(place.vertices[0], place.vertices[1], triangles);
@@ -122,8 +123,8 @@ HRESULT Computer::GetSimplPointInfo(const QORPolyMeshPointDef& place,
   return E_FAIL;
 }
 
-HRESULT Computer::ComputePosition(int a, int x, int b, double t, const QORPolyFace* face,
-                                  QORIPolySurfaceVertexPositionLayer& layer) {
+HRESULT SubdivComputer::ComputePosition(int a, int x, int b, double t, const QORPolyFace* face,
+                                        QORIPolySurfaceVertexPositionLayer& layer) {
   if (FAILED(_status)) return _status;
   if (!_positions.Contains(face)) return S_OK;
   QORIPolyBodiesPositionMapping::PolyMeshPoint point, mapped;
@@ -137,9 +138,9 @@ HRESULT Computer::ComputePosition(int a, int x, int b, double t, const QORPolyFa
                               {mapped.weights[0], mapped.weights[1], mapped.weights[2]}));
 }
 
-HRESULT Computer::ComputePosition(int curveA, int /*curveX*/, int /*curveB*/, int a, int x, int b, double t,
-                                  const QORPolyEdge* edge, const QORPolyFace* face,
-                                  QORIPolySurfaceVertexPositionLayer& layer) {
+HRESULT SubdivComputer::ComputePosition(int curveA, int /*curveX*/, int /*curveB*/, int a, int x, int b,
+                                        double t, const QORPolyEdge* edge, const QORPolyFace* face,
+                                        QORIPolySurfaceVertexPositionLayer& layer) {
   if (FAILED(_status)) return _status;
   QORIPolyBodiesPositionMapping::PolyEdgePoint point(0, 0, t), mapped;
   if (!_positions.Contains(face) || !_positions.Locate(edge, point.edge)) return S_OK;

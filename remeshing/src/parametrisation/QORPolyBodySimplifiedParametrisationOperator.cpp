@@ -14,9 +14,9 @@ using Points = QORMAPSPolyVertices;
 
 /// Removes points in passes, those of the worst triangles first. The points of one pass are no neighbours,
 /// and one that was refused waits for some passes.
-class Decimation {
+class LayerDecimation {
  public:
-  explicit Decimation(Points& points) : _points(points) {
+  explicit LayerDecimation(Points& points) : _points(points) {
     for (int point = 0; point < points.Size(); ++point)
       if (!points[point].isFixed) _candidates.push_back(point);
   }
@@ -96,7 +96,7 @@ HRESULT QORPolyBodySimplifiedParametrisationOperator::Run() {
   if (!_simplified || !_projection) return E_FAIL;
 
   Points points;
-  if (FAILED(points.Build(*_simplified, *_projection)) || FAILED(Decimation(points).Run()) ||
+  if (FAILED(points.Build(*_simplified, *_projection)) || FAILED(LayerDecimation(points).Run()) ||
       FAILED(points.WritePositions()))
     return E_FAIL;
 

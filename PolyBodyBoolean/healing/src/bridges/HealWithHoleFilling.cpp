@@ -15,6 +15,7 @@
 #include "QORProgressCallback.h"
 
 using namespace PolyOverlay;
+using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 

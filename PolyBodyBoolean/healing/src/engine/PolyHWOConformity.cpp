@@ -29,6 +29,7 @@ namespace Poly::HWO {
 
 using namespace PolyOverlay;
 using Poly::Overlay::ElementsList;
+using PolyOverlay::Triangle;  // Poly has one, too
 using Triangulator = QORPolyOverlayTriangulatorN;
 
 namespace {

@@ -21,6 +21,7 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
+using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 

@@ -11,6 +11,7 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
+using PolyOverlay::Triangle;  // Poly has one, too
 
 TolerantContactFilter::TolerantContactFilter(const QORPolyBodyOverlay& overlay,
                                              std::shared_ptr<const IPatchInfo> patches,

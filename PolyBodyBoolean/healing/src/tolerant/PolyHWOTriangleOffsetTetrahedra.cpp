@@ -11,6 +11,7 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
+using PolyOverlay::Triangle;  // Poly has one, too
 using Tetrahedron = TriangleOffsetTetrahedra::Tetrahedron;
 
 namespace {

@@ -88,7 +88,7 @@ HRESULT ReportBody(const QORPolyBody& body, const QORTolerance* tolerance, bool 
   return result;
 }
 
-void Print(const std::ostringstream& report, bool toConsole, std::ostream* sideLog) {
+void Publish(const std::ostringstream& report, bool toConsole, std::ostream* sideLog) {
   if (toConsole) std::cout << report.str() << std::flush;
   if (sideLog) *sideLog << report.str() << std::flush;
 }
@@ -100,7 +100,7 @@ HRESULT CheckBody(const QORPolyBody& body, unsigned operand, const QORTolerance*
   std::ostringstream report;
   report << "Operand " << operand << ": " << '\n';
   const HRESULT result = ReportBody(body, tolerance, false, printToConsole, report);
-  Print(report, printToConsole, sideLog);
+  Publish(report, printToConsole, sideLog);
   return result;
 }
 
@@ -108,7 +108,7 @@ HRESULT CheckResult(const QORPolyBody& body, const QORTolerance* tolerance, std:
   std::ostringstream report;
   report << "Result: " << '\n';
   const HRESULT result = ReportBody(body, tolerance, true, true, report);
-  Print(report, true, sideLog);
+  Publish(report, true, sideLog);
   return result;
 }
 

@@ -22,7 +22,7 @@ using namespace PolyOverlay;
 
 namespace {
 
-constexpr std::size_t TipsPerTask = 500;
+constexpr std::size_t TipsOfPatchPerTask = 500;
 
 /// The accepted triangles, numbered in the order of their keys. So the smallest member of a set of these
 /// numbers is the smallest triangle of a patch, however the threads shared the work.
@@ -155,7 +155,7 @@ HRESULT CreateBasicPatches(QORPolyBodyOverlay& overlay, const CellPredicate& cel
       cells.operand ? OperandTipIterator(cells.operand, accept) : OverlayTipIterator(overlay, accept);
   DisjointSets sets(static_cast<int>(triangles.keys.size()));
   ForEachRange(
-      tips.size(), TipsPerTask,
+      tips.size(), TipsOfPatchPerTask,
       [&](std::size_t begin, std::size_t end, unsigned) {
         TipPatchQuery query(overlay, triangles, trianglePairs, tipPairs, sets);
         for (std::size_t i = begin; i < end; ++i) query.Process(tips[i]);

@@ -23,7 +23,7 @@ namespace PolyOverlay {
 
 namespace {
 
-constexpr std::size_t TipsPerTask = 256;
+constexpr std::size_t TipsOfBorderPerTask = 256;
 
 template <class Action>
 void ForEachInParallel(const QORPolyBodyOverlay& overlay, std::size_t count, const Action& action) {
@@ -182,12 +182,12 @@ HRESULT PatchCPBMBuilder::Run() {
   for (QORPolyOverlayEdge* edge : CollectEdgeCells(_overlay)) AddTipsOfEdge(edge, tips);
   SortAndRemoveDuplicates(tips);
 
-  const std::size_t nbTasks = (tips.size() + TipsPerTask - 1) / TipsPerTask;
+  const std::size_t nbTasks = (tips.size() + TipsOfBorderPerTask - 1) / TipsOfBorderPerTask;
   std::vector<TipPatchQuery> queries(nbTasks, TipPatchQuery(*this, forest));
   std::vector<HRESULT> codes(nbTasks, S_OK);
   ForEachInParallel(_overlay, nbTasks, [&](std::size_t task) {
-    const std::size_t end = std::min(tips.size(), (task + 1) * TipsPerTask);
-    for (std::size_t i = task * TipsPerTask; i < end && SUCCEEDED(codes[task]); ++i)
+    const std::size_t end = std::min(tips.size(), (task + 1) * TipsOfBorderPerTask);
+    for (std::size_t i = task * TipsOfBorderPerTask; i < end && SUCCEEDED(codes[task]); ++i)
       codes[task] = queries[task].Process(tips[i]);
   });
 

@@ -12,7 +12,7 @@ namespace PolyOverlay {
 namespace {
 
 /// A face at an edge, as seen along the first bar of the edge.
-struct Wing {
+struct VolumeWing {
   QORPolyFace* face = nullptr;
   QORMathPoint point;
   int orientation = 0;  ///< +1 when the volume lies in the positive direction of turning about the bar
@@ -21,14 +21,14 @@ struct Wing {
 /// Finds the first wing that is met when turning about the axis from `own` in the given direction (+1 or -1).
 /// Only wings that look back can close the volume. One in the plane of `own` counts as half a turn away.
 QORPolyFace* FindFirstWing(const QORPolyExactArithmetic& exact, const QORMathPoint& from,
-                           const QORMathPoint& to, const Wing& own, int direction,
-                           const std::vector<Wing>& wings) {
-  const auto turn = [&](const Wing& a, const Wing& b) {
+                           const QORMathPoint& to, const VolumeWing& own, int direction,
+                           const std::vector<VolumeWing>& wings) {
+  const auto turn = [&](const VolumeWing& a, const VolumeWing& b) {
     return direction * exact.Orientation3D(from, to, a.point, b.point);
   };
-  const Wing* best = nullptr;
+  const VolumeWing* best = nullptr;
   int bestHalf = 0;
-  for (const Wing& wing : wings) {
+  for (const VolumeWing& wing : wings) {
     if (wing.face == own.face || wing.orientation == own.orientation) continue;
     const int half = turn(own, wing);
     if (best && (half < bestHalf || (half == bestHalf && turn(*best, wing) >= 0))) continue;
@@ -83,11 +83,11 @@ QORPolyFace* NextFaceAroundEdge(const QORPolyExactArithmetic& exact, QORPolyFace
   const int w = v ? curve->GetNextVertex(v) : 0;
   if (!w) return nullptr;
 
-  std::vector<Wing> wings;
-  Wing own;
+  std::vector<VolumeWing> wings;
+  VolumeWing own;
   for (const QORPolyEdge::Use& use : uses) {
     if (!isCandidate(use.face)) continue;
-    Wing wing;
+    VolumeWing wing;
     wing.face = use.face;
     bool degenerate = false;
     if (FAILED(GetFaceWingPoint(edge, use.face, v, w, wing.point, wing.orientation, degenerate)))
@@ -98,8 +98,9 @@ QORPolyFace* NextFaceAroundEdge(const QORPolyExactArithmetic& exact, QORPolyFace
     if (use.face == face) own = wing;
     wings.push_back(wing);
   }
-  std::stable_sort(wings.begin(), wings.end(),
-                   [](const Wing& a, const Wing& b) { return QORCellTagComparator()(a.face, b.face); });
+  std::stable_sort(wings.begin(), wings.end(), [](const VolumeWing& a, const VolumeWing& b) {
+    return QORCellTagComparator()(a.face, b.face);
+  });
   return FindFirstWing(exact, GetEdgeVertexPosition(edge, v), GetEdgeVertexPosition(edge, w), own,
                        own.orientation > 0 ? 1 : -1, wings);
 }

@@ -22,7 +22,7 @@ namespace {
 constexpr int FaceCells = 2;
 
 template <class Key>
-void SortUnique(std::vector<Key>& keys) {
+void SortKeys(std::vector<Key>& keys) {
   std::sort(keys.begin(), keys.end());
   keys.erase(std::unique(keys.begin(), keys.end()), keys.end());
 }
@@ -34,11 +34,11 @@ zul::SharedPtr<QORPolyOverlayPermanentMesh> BuildPermanentMesh(
   triangles.reserve(2 * contacts.size());
   for (const NonTolerantContactInfo& contact : contacts)
     for (const ContactSide& side : contact.sides) triangles.push_back(side.GetTriangle());
-  SortUnique(triangles);
+  SortKeys(triangles);
   std::vector<Tip> tips(3 * triangles.size());
   for (std::size_t t = 0; t < triangles.size(); ++t)
     Poly::ThrowIfFailed(GetTriangleReferenceTipHandles(overlay, triangles[t], &tips[3 * t]));
-  SortUnique(tips);
+  SortKeys(tips);
   return zul::SharedPtr<QORPolyOverlayPermanentMesh>::Attach(
       new QORPolyOverlayPermanentMesh(overlay, std::move(triangles), std::move(tips)));
 }

@@ -31,7 +31,7 @@ using ContactOperators = QORPolyOverlayTriangulatorN::ContactOperators;
 namespace {
 
 constexpr double FirstSearchCellSize = 0.1;
-constexpr double SearchCellSize = 0.05;
+constexpr double TriangleSearchCellSize = 0.05;
 constexpr std::size_t TrianglesPerTask = 100;
 /// Each round resolves what the rounding of the one before has caused. Two or three do it; this many never
 /// end.
@@ -87,7 +87,7 @@ class ContactOperators::CrossingRounds {
   explicit CrossingRounds(ContactOperators& operators)
       : _operators(operators),
         _overlay(operators._overlay),
-        _search(*_overlay.GetArithmetic(), SearchCellSize) {
+        _search(*_overlay.GetArithmetic(), TriangleSearchCellSize) {
     _overlay.AddObserver(&_mergedTips);
   }
   CrossingRounds(const CrossingRounds&) = delete;

@@ -35,8 +35,8 @@ using UpdateOperator = QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator
 
 namespace {
 
-constexpr double SearchCellSize = 0.05;
-constexpr std::size_t TrianglesPerTask = 100;
+constexpr double PolygonSearchCellSize = 0.05;
+constexpr std::size_t PolygonsPerTask = 100;
 
 bool IsToBeCut(const QORPolyOverlayTriangle* triangle) {
   if (triangle->points) return true;
@@ -48,7 +48,8 @@ bool IsToBeCut(const QORPolyOverlayTriangle* triangle) {
 }  // namespace
 
 struct UpdateOperator::WorkingData {
-  explicit WorkingData(const QORPolyExactArithmetic& arithmetic) : search(arithmetic, SearchCellSize) {}
+  explicit WorkingData(const QORPolyExactArithmetic& arithmetic)
+      : search(arithmetic, PolygonSearchCellSize) {}
 
   CrossingSearch search;
   QORPolyPolygon2D scratch;
@@ -150,7 +151,7 @@ HRESULT UpdateOperator::SubdivideLoneTriangles() {
       if (FAILED(code)) hasFailed = true;
     }
   };
-  Poly::ForEachRange(_subdivisions.size(), TrianglesPerTask, subdivide, _overlay.GetThreadMode());
+  Poly::ForEachRange(_subdivisions.size(), PolygonsPerTask, subdivide, _overlay.GetThreadMode());
   return hasFailed ? E_FAIL : S_OK;
 }
 
@@ -234,11 +235,11 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
       if (FAILED(BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)))
         triangle->polygon.reset();
   };
-  Poly::ForEachRange(triangles.size(), TrianglesPerTask, draw, _overlay.GetThreadMode());
+  Poly::ForEachRange(triangles.size(), PolygonsPerTask, draw, _overlay.GetThreadMode());
 
   QORPolyOverlayClusterGraph graph(_overlay, _clusterManager);
   if (const HRESULT code = graph.Initialisation(); FAILED(code)) return code;
-  CrossingSearch search(*_overlay.GetArithmetic(), SearchCellSize);
+  CrossingSearch search(*_overlay.GetArithmetic(), PolygonSearchCellSize);
   Marks done;
   for (QORPolyOverlayTriangle* triangle : triangles) {
     if (!done.Set(triangle)) continue;

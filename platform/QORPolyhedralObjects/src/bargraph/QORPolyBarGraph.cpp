@@ -8,7 +8,7 @@
 #include "QORAssert.h"
 #include "QORPolyBarGraphObserver.h"
 
-using Observer = QORPolyBarGraphObserver;
+using GraphObserver = QORPolyBarGraphObserver;
 
 // ---- steps ----
 
@@ -170,11 +170,11 @@ HRESULT QORPolyBarGraph::AddNode(int& node) {
   ++_nbNodes;
   node = GetMaxNodeIndex();
   GrowData();
-  return _observers.Tell([&](Observer& observer) { return observer.ReactToAddNode(*this, node); });
+  return _observers.Tell([&](GraphObserver& observer) { return observer.ReactToAddNode(*this, node); });
 }
 
 HRESULT QORPolyBarGraph::TellObserversOfMove(int node) {
-  return _observers.Tell([&](Observer& observer) { return observer.MoveNode(*this, node); });
+  return _observers.Tell([&](GraphObserver& observer) { return observer.MoveNode(*this, node); });
 }
 
 HRESULT QORPolyBarGraph::AddBar(int node1, int node2, int& bar) {
@@ -187,7 +187,7 @@ HRESULT QORPolyBarGraph::AddBar(int node1, int node2, int& bar) {
   AppendFan(bar, node1);
   AppendFan(bar, node2);
   return _observers.Tell(
-      [&](Observer& observer) { return observer.ReactToAddBar(*this, node1, node2, bar); });
+      [&](GraphObserver& observer) { return observer.ReactToAddBar(*this, node1, node2, bar); });
 }
 
 HRESULT QORPolyBarGraph::LinkBars(int bar, int node, int after) {
@@ -195,8 +195,8 @@ HRESULT QORPolyBarGraph::LinkBars(int bar, int node, int after) {
   if (!before || !behind) return E_INVALIDARG;
   if (before->next == after) return S_OK;
   if (before->next > 0 || behind->previous > 0) return E_FAIL;
-  const HRESULT result =
-      _observers.Tell([&](Observer& observer) { return observer.PrepareToLinkBar(*this, bar, node, after); });
+  const HRESULT result = _observers.Tell(
+      [&](GraphObserver& observer) { return observer.PrepareToLinkBar(*this, bar, node, after); });
   if (SUCCEEDED(result)) Join(bar, node, after);
   return result;
 }
@@ -207,13 +207,13 @@ HRESULT QORPolyBarGraph::UnlinkBar(int bar, int node) {
   if (!after) return S_FALSE;
   CutFan(bar, node);
   return _observers.Tell(
-      [&](Observer& observer) { return observer.ReactToUnlinkBar(*this, bar, node, after); });
+      [&](GraphObserver& observer) { return observer.ReactToUnlinkBar(*this, bar, node, after); });
 }
 
 HRESULT QORPolyBarGraph::RemoveBar(int bar) {
   if (!IsBarValid(bar)) return E_INVALIDARG;
   const HRESULT result =
-      _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, bar); });
+      _observers.Tell([&](GraphObserver& observer) { return observer.PrepareToRemoveBar(*this, bar); });
   if (FAILED(result)) return result;
   Detach(bar, Node0(bar));
   Detach(bar, Node1(bar));
@@ -224,11 +224,12 @@ HRESULT QORPolyBarGraph::RemoveBar(int bar) {
 HRESULT QORPolyBarGraph::RemoveNode(int node) {
   if (!IsNodeValid(node)) return E_INVALIDARG;
   HRESULT result =
-      _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveNode(*this, node); });
+      _observers.Tell([&](GraphObserver& observer) { return observer.PrepareToRemoveNode(*this, node); });
   if (FAILED(result)) return result;
   while (const int bar = GetFirstFan(node)) {
-    result = FirstFailure(
-        result, _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, bar); }));
+    result = FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
+      return observer.PrepareToRemoveBar(*this, bar);
+    }));
     Detach(bar, Node0(bar));
     Detach(bar, Node1(bar));
     Erase(bar);
@@ -240,8 +241,8 @@ HRESULT QORPolyBarGraph::RemoveNode(int node) {
 
 HRESULT QORPolyBarGraph::MergeNodes(int kept, int removed) {
   if (!IsNodeValid(kept) || !IsNodeValid(removed) || kept == removed) return E_INVALIDARG;
-  HRESULT result =
-      _observers.Tell([&](Observer& observer) { return observer.PrepareToMergeNodes(*this, kept, removed); });
+  HRESULT result = _observers.Tell(
+      [&](GraphObserver& observer) { return observer.PrepareToMergeNodes(*this, kept, removed); });
   if (FAILED(result)) return result;
   Poly::SmallVector<int, 4> between;
   const int smaller = GetNbBars(kept) < GetNbBars(removed) ? kept : removed;
@@ -249,15 +250,16 @@ HRESULT QORPolyBarGraph::MergeNodes(int kept, int removed) {
     if (GetMate(bar, smaller) == kept + removed - smaller) between.push_back(bar);
   std::sort(between.begin(), between.end());
   for (const int bar : between)
-    result = FirstFailure(
-        result, _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, bar); }));
+    result = FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
+      return observer.PrepareToRemoveBar(*this, bar);
+    }));
 
   MergeNodeData(kept, removed);
   if (between.size() != 1 || !SpliceClosedFans(kept, removed, between[0]))
     MergeFans(kept, removed, {between.data(), between.size()});
   _nodes[removed - 1] = {0, 0, Removed};
   --_nbNodes;
-  return FirstFailure(result, _observers.Tell([&](Observer& observer) {
+  return FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
     return observer.ReactToMergeNodes(*this, kept, removed);
   }));
 }
@@ -265,15 +267,17 @@ HRESULT QORPolyBarGraph::MergeNodes(int kept, int removed) {
 HRESULT QORPolyBarGraph::MergeBars(int node1, int kept, int node2, int removed) {
   if (!node2 || kept == removed || GetMate(kept, node1) != node2 || GetMate(removed, node1) != node2)
     return E_INVALIDARG;
-  HRESULT result = _observers.Tell(
-      [&](Observer& observer) { return observer.PrepareToMergeBars(*this, node1, kept, node2, removed); });
+  HRESULT result = _observers.Tell([&](GraphObserver& observer) {
+    return observer.PrepareToMergeBars(*this, node1, kept, node2, removed);
+  });
   if (FAILED(result)) return result;
-  result = _observers.Tell([&](Observer& observer) { return observer.PrepareToRemoveBar(*this, removed); });
+  result =
+      _observers.Tell([&](GraphObserver& observer) { return observer.PrepareToRemoveBar(*this, removed); });
   MergeBarData(node1, kept, node2, removed);
   MergeBarsAt(node1, kept, removed, kept);
   MergeBarsAt(node2, removed, kept, kept);
   Erase(removed);
-  return FirstFailure(result, _observers.Tell([&](Observer& observer) {
+  return FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
     return observer.ReactToMergeBars(*this, node1, kept, node2, removed);
   }));
 }
@@ -296,10 +300,10 @@ HRESULT QORPolyBarGraph::SplitBar(int bar, int& node, int& newBar) {
   SetLinks(second, links);
   SetLinks(node, {{bar, newBar}, {newBar, bar}});
   SplitBarData(bar, node, newBar);
-  result = FirstFailure(result, _observers.Tell([&](Observer& observer) {
+  result = FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
     return observer.ReactToAddBar(*this, node, second, newBar);
   }));
-  return FirstFailure(result, _observers.Tell([&](Observer& observer) {
+  return FirstFailure(result, _observers.Tell([&](GraphObserver& observer) {
     return observer.ReactToSplitBar(*this, bar, node, newBar);
   }));
 }
