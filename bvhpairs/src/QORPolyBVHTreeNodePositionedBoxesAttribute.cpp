@@ -9,8 +9,8 @@ void QORPolyBVHTreeNodePositionedBoxesAttribute::SetPosition(const QORBVHNodeCon
                                                              const QORMathTransformation& position) {
   if (!Restart(&leaf, position)) return;
   const QORPolyBVHAttribute& attribute = *QORPolyBVHAttribute::Get(leaf);
-  const QORIPolyMesh& mesh = *attribute.GetOwnerFace()->GetMesh();
-  for (const QORBVHItem& item : attribute.GetItems()) Add(mesh, item.number);
+  const QORIPolyMesh* const mesh = attribute.GetOwnerFace()->GetMesh();
+  for (const QORBVHItem& item : attribute.GetItems()) Add(*mesh, item.number);
 }
 
 bool QORPolyBVHTreeNodePositionedBoxesAttribute::SetPosition(const QORIPolyMesh& mesh,

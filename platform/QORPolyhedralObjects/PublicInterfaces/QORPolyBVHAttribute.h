@@ -11,7 +11,8 @@
 ///
 /// - the root names the body and its position;
 /// - below it one node for each face, edge or vertex names that cell;
-/// - the leaves hold some triangles of their face as a surface of their own, or the curve of their edge.
+/// - the leaves hold some triangles of their face as a surface of their own, the surface of a face without a
+///   mesh, or the curve of their edge.
 ///
 /// Other nodes have no attribute. Boxes of nodes contain the position; bodies, surfaces and curves do not.
 class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
@@ -45,8 +46,9 @@ class QOR_EXPORT QORPolyBVHAttribute : public QORBVHAttribute {
   /// On an edge's node and its leaf, else null.
   virtual QORIPolyCurve* GetPolyCurve() const;
 
-  /// What an operator has found out about a root's body, kept for all others that use the tree.
-  enum Flag : unsigned { ClosureTested = 1, BodyClosed = 2 };
+  /// What is known of a root's body: the first two are found out by an operator, for all others that use the
+  /// tree; the third says that there are leaves without triangles.
+  enum Flag : unsigned { ClosureTested = 1, BodyClosed = 2, HasAnalyticFaces = 4 };
   void EnableFlag(Flag flag) { _flags |= flag; }
   void DisableFlag(Flag flag) { _flags &= ~flag; }
   bool TestFlag(Flag flag) const { return _flags & flag; }

@@ -19,8 +19,11 @@ class QOR_EXPORT QORPolyBodyBVHTreeBuilder {
 
   /// A tree without root for a body that has no such cells; null when a coordinate is not finite or the
   /// tolerance negative. The tree holds the body, which must not be edited as long as the tree is used.
+  ///
+  /// Faces without a mesh are left out. With the last argument, each of them that lies on an analytic surface
+  /// gets a leaf too, whose one item has the number 0. Only the interference operators know such leaves.
   zul::SharedPtr<QORBVHTree> Run(QORPolyBody* body, const QORMathTransformation* position = nullptr,
-                                 EntityType type = Faces) const;
+                                 EntityType type = Faces, bool withAnalyticFaces = false) const;
 
  private:
   double _tolerance;

@@ -1,15 +1,20 @@
 #pragma once
 
-#include "QORPolyEdge.h"
-#include "QORPolyUseIterator.h"
+#include <algorithm>
 
-/// The curves of an edge, one for each side of a face, orbit after orbit.
-class QORPolyEdgeOrbitCurveIterator : public QORPolyUseIterator<QORPolyEdge::Use> {
+#include "QORPolyEdgeCurveIterator.h"
+
+/// The curves in one orbit of an edge; without a number, those of all orbits.
+class QORPolyEdgeOrbitCurveIterator : public QORPolyEdgeCurveIterator {
  public:
-  explicit QORPolyEdgeOrbitCurveIterator(const QORPolyEdge* cell)
-      : QORPolyUseIterator(cell ? cell->GetUses() : std::span<const QORPolyEdge::Use>()) {}
-  QORIPolyCurve* GetCurve() const { return Current().curve.get(); }  ///< no reference added
-  QORPolyFace* GetFace() const { return Current().face; }            ///< null: a free wire
-  int GetSide() const { return Current().side; }
-  int GetOrbit() const { return Current().orbit; }
+  using QORPolyEdgeCurveIterator::QORPolyEdgeCurveIterator;
+  /// The orbit is numbered from 1; there is nothing in one that the edge does not have.
+  QORPolyEdgeOrbitCurveIterator(const QORPolyEdge* edge, int orbit)
+      : QORPolyEdgeCurveIterator(edge ? GetOrbitUses(*edge, orbit) : std::span<const QORPolyEdge::Use>()) {}
+
+ private:
+  static std::span<const QORPolyEdge::Use> GetOrbitUses(const QORPolyEdge& edge, int orbit) {
+    const auto uses = std::ranges::equal_range(edge.GetUses(), orbit, {}, &QORPolyEdge::Use::orbit);
+    return {uses.begin(), uses.end()};
+  }
 };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "QORIPolySurfaceVertexLine.h"
-#include "QORPolyEdgeOrbitCurveIterator.h"
+#include "QORPolyEdgeCurveIterator.h"
 
 /// The surface vertices that lie at one vertex of an edge's curve, with their faces.
 class QORPolyEdgeVertexFacetNeighborhoodIterator {
@@ -28,6 +28,6 @@ class QORPolyEdgeVertexFacetNeighborhoodIterator {
     }
   }
 
-  QORPolyEdgeOrbitCurveIterator _curves;
+  QORPolyEdgeCurveIterator _curves;
   int _curveVertex, _surfaceVertex = 0;
 };

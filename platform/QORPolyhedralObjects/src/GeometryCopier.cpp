@@ -6,6 +6,7 @@
 #include "QORPolyMathSurfaceSupport.h"
 #include "QORPolyMeshCurve.h"
 #include "QORPolyPoint.h"
+#include "QORPolySurfaceQueries.h"
 #include "TransformNormals.h"
 
 using namespace Poly::Bodies;
@@ -37,25 +38,11 @@ void MoveTangents(const QORIPolyCurve& curve, const QORMathTransformation& trans
   }
 }
 
-/// Null where the image is of another kind, as that of a sphere stretched one way.
-zul::SharedPtr<QORPolyMathSurface> Moved(const QORPolyMathSurface& surface,
-                                         const QORMathTransformation& transformation) {
-  const auto moved = zul::MakeShared<QORPolyMathSurface>(surface);
-  moved->origin = transformation * surface.origin;
-  moved->direction = TransformNormals(transformation)(surface.direction);
-  if (surface.kind == QORPolyMathSurface::Plane) return moved;
-  const double scale = transformation.GetLargestStretch();
-  if (!(QORMathTransformation::Scaling(1 / scale) * transformation).IsIsometry()) return nullptr;
-  moved->radius *= scale;
-  if (surface.kind == QORPolyMathSurface::Torus) moved->second *= scale;
-  return moved;
-}
-
 /// The analytic surfaces behind a copy go with it.
 void MoveSupports(const QORIPolyObject& copy, const QORMathTransformation& transformation) {
   for (const auto& layer : copy.GetLayers())
     if (auto* const support = dynamic_cast<QORPolyMathSurfaceSupport*>(layer.get())) {
-      if (support->surface) support->surface = Moved(*support->surface, transformation);
+      if (support->surface) support->surface = QORPolyGetMovedMathSurface(*support->surface, transformation);
       if (transformation.IsReflection()) support->orientation = -support->orientation;
     }
 }

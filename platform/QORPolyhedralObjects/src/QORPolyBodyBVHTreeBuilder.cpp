@@ -8,7 +8,9 @@
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyCellQueries.h"
+#include "QORPolyMathSurfaceBVComputeVisitor.h"
 #include "QORPolySubMesh.h"
+#include "QORPolySurfaceQueries.h"
 
 namespace {
 
@@ -42,7 +44,7 @@ class LeafAttribute final : public QORPolyBVHAttribute {
   std::span<const QORBVHItem> GetItems() const override { return _items; }
   QORIPolySurface* GetSurface(bool whole) const override {
     QORIPolySurface* surface = _parent.GetSurface();
-    if (whole || !surface) return surface;
+    if (whole || !surface || !surface->CastToTriMesh()) return surface;
     return _triangles
         .Get([&] {
           const auto part =
@@ -66,7 +68,9 @@ class CellAttribute final : public QORPolyBVHAttribute {
   QORPolyBVHAttribute* GetParentPolyBodyAttribute() const override { return _body; }
   QORPolyCell* GetCell() const override { return _cell; }
   std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem> items) const override {
-    return std::make_unique<LeafAttribute>(*this, items);
+    const QORPolyFace* const face = GetFace();
+    const bool isAnalytic = face && !face->GetMesh();  // its item is no triangle
+    return std::make_unique<LeafAttribute>(*this, isAnalytic ? std::span<const QORBVHItem>() : items);
   }
 
  private:
@@ -133,6 +137,49 @@ void AddTriangles(const QORPolyBody& body, const QORMathTransformation* position
   items.resize(kept);
 }
 
+/// The box around a face on an analytic surface; empty where the face has no border on a surface without end.
+QORMathBox BoxAroundAnalyticFace(const QORIPolySurface& surface, const QORPolyMathSurface& analytic) {
+  constexpr double Unbounded = QORPolyMathSurfaceBVComputeVisitor::Unbounded;
+  QORMathBox box;
+  if (SUCCEEDED(QORPolyMathSurfaceBVComputeVisitor(0.0).ComputeAABB(&analytic, box)) &&
+      box.GetDiagonal().Norm() < Unbounded)
+    return box;
+
+  // The border lies on the vertices. Between them a cylinder or a cone may bulge, but never beyond the other
+  // side of the axis.
+  const bool bulges =
+      analytic.kind == QORPolyMathSurface::Cylinder || analytic.kind == QORPolyMathSurface::Cone;
+  const QORMathLine axis(analytic.origin, analytic.direction);
+  const auto positions = surface.GetVertexPositionConstLayer();
+  double bulge = 0.0;
+  box.SetEmpty();
+  for (int vertex = 1; positions && vertex <= surface.GetNbVertices(); ++vertex) {
+    QORMathPoint point;
+    if (FAILED(positions->Get(vertex, point))) continue;
+    box.AddInside(point);
+    if (bulges) bulge = std::max(bulge, 2 * axis.DistanceTo(point));
+  }
+  if (!box.IsEmpty()) box.Inflate(bulge);
+  return box;
+}
+
+void AddAnalyticFaces(const QORPolyBody& body, const QORMathTransformation* position, Content& content) {
+  for (QORPolyFace* const face : body.GetFaces()) {
+    const QORIPolySurface* const surface = face->GetMesh() ? nullptr : face->GetSurface();
+    const auto analytic = surface ? QORPolyGetMathSurface(*surface) : nullptr;
+    const QORMathBox box = analytic ? BoxAroundAnalyticFace(*surface, *analytic) : QORMathBox();
+    if (box.IsEmpty()) continue;
+    QORMathPoint corners[8];
+    for (int i = 0; i < 8; ++i)
+      for (int axis = 0; axis < 3; ++axis)
+        corners[i][axis] = (i >> axis & 1 ? box.GetHigh() : box.GetLow())[axis];
+    const int place = static_cast<int>(content.items.size());
+    content.items.push_back({BoxAround(corners, position), 0});
+    content.groups.push_back({std::make_unique<CellAttribute>(content.root.get(), face), place, 1});
+    content.root->EnableFlag(QORPolyBVHAttribute::HasAnalyticFaces);
+  }
+}
+
 void AddWires(const QORPolyBody& body, const QORMathTransformation* position, Content& content) {
   std::vector<QORMathPoint> points;
   for (QORPolyEdge* edge : body.GetEdges()) {
@@ -175,7 +222,7 @@ QORIPolyCurve* QORPolyBVHAttribute::GetPolyCurve() const {
 
 zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
                                                           const QORMathTransformation* position,
-                                                          EntityType type) const {
+                                                          EntityType type, bool withAnalyticFaces) const {
   if (!body || !(_tolerance >= 0)) return nullptr;
   Content content{std::make_unique<BodyAttribute>(body, position), {}, {}};
   if (type == Faces)
@@ -184,6 +231,7 @@ zul::SharedPtr<QORBVHTree> QORPolyBodyBVHTreeBuilder::Run(QORPolyBody* body,
     AddWires(*body, position, content);
   else
     AddVertices(*body, position, content);
+  if (type == Faces && withAnalyticFaces) AddAnalyticFaces(*body, position, content);
   const double inflate = _tolerance + QORPolyGetSag(*body) * (position ? position->GetLargestStretch() : 1.0);
   return zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(content.root), std::move(content.items),
                                                             std::move(content.groups), TrianglesInLeaf,

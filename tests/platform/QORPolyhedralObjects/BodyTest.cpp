@@ -21,6 +21,7 @@
 #include "QORPolyBodyNormalComputerImpl.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyCellEdgeIterator.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyCurveFromBarsConcatenator.h"
 #include "QORPolyCurvesFromBarsBuilder.h"
@@ -29,6 +30,7 @@
 #include "QORPolyFaceOrbitEdgeIterator.h"
 #include "QORPolyFaceVolumeIterator.h"
 #include "QORPolyLine.h"
+#include "QORPolyMathSurfaceBVComputeVisitor.h"
 #include "QORPolyMathSurfaceSupport.h"
 #include "QORPolySubMesh.h"
 #include "QORPolySurfaceQueries.h"
@@ -115,6 +117,11 @@ TEST(Body, BoxHasItsCells) {
     EXPECT_EQ(sum, 0);
     EXPECT_EQ(count, 2);
   }
+  int nbBorders = 0;
+  for (QORPolyFace* const face : body->GetFaces())
+    for (QORPolyCellEdgeIterator edge(face); !edge.End(); ++edge) ++nbBorders;
+  EXPECT_EQ(nbBorders, 24);
+  EXPECT_TRUE(QORPolyCellEdgeIterator(body->GetVolume(1)).End());
   EXPECT_EQ(QORPolyIsSolidBody(*body), S_OK);
   QORMathBox bounds;
   ASSERT_EQ(QORPolyGetBoundingBox(*body, nullptr, bounds), S_OK);
@@ -391,6 +398,35 @@ TEST(Body, SagAndAnalyticSurfacesGoWithACopy) {
             nullptr);
 }
 
+TEST(AnalyticSurface, LiesInItsBox) {
+  constexpr double Far = QORPolyMathSurfaceBVComputeVisitor::Unbounded;
+  const struct {
+    QORPolyMathSurface::Kind kind;
+    QORMathVector direction, reach;
+  } cases[] = {{QORPolyMathSurface::Sphere, {0, 0, 1}, {3, 3, 3}},
+               {QORPolyMathSurface::Torus, {0, 0, 1}, {4, 4, 1}},
+               {QORPolyMathSurface::Torus, {0, 3, 4}, {4, 3 * 0.8 + 1, 3 * 0.6 + 1}},
+               {QORPolyMathSurface::Cylinder, {0, 0, -1}, {3, 3, Far}},
+               {QORPolyMathSurface::Cylinder, {0, 3, 4}, {3, Far, Far}},
+               {QORPolyMathSurface::Cone, {0, 0, 1}, {Far, Far, Far}},
+               {QORPolyMathSurface::Plane, {0, 0, 1}, {Far, Far, Far}}};
+  const QORMathPoint origin(5, 6, 7);
+  QORMathBox box;
+  for (const auto& [kind, direction, reach] : cases) {
+    const auto surface = zul::MakeShared<QORPolyMathSurface>();
+    surface->kind = kind;
+    surface->origin = origin;
+    surface->direction = direction;
+    surface->radius = 3, surface->second = 1;
+    ASSERT_EQ(QORPolyMathSurfaceBVComputeVisitor(0.0).ComputeAABB(surface.get(), box), S_OK);
+    for (int axis = 0; axis < 3; ++axis) {
+      EXPECT_DOUBLE_EQ(box.GetLow()[axis], reach[axis] == Far ? -Far : origin[axis] - reach[axis]) << kind;
+      EXPECT_DOUBLE_EQ(box.GetHigh()[axis], reach[axis] == Far ? Far : origin[axis] + reach[axis]) << kind;
+    }
+  }
+  EXPECT_EQ(QORPolyMathSurfaceBVComputeVisitor(0.0).ComputeAABB(nullptr, box), E_FAIL);
+}
+
 /// A tube wall on one face: the border bars of the seam have two vertices of the same mesh for each point.
 TEST(Body, TubeWithSeam) {
   const int n = 7;
@@ -498,6 +534,13 @@ TEST(Body, OrbitsFollowTheVolumes) {
       }
       ++shared;
       EXPECT_EQ(edge->GetNbOrbits(), together ? 1 : 2);
+      QORPolyEdgeCurveIterator curve(edge);
+      for (int orbit = 1; orbit <= 2; ++orbit)
+        for (QORPolyEdgeOrbitCurveIterator own(edge, orbit); !own.End(); ++own, ++curve) {
+          EXPECT_EQ(own.GetOrbit(), orbit);
+          EXPECT_EQ(own.GetCurve(), curve.GetCurve());
+        }
+      EXPECT_TRUE(curve.End());
       if (!together) {  // the faces of one solid follow each other
         for (int i = 0; i < 4; i += 2)
           EXPECT_EQ(edge->GetUses()[i].face->GetVolumeUses()[0].volume,
