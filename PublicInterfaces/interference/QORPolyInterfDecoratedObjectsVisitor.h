@@ -14,7 +14,7 @@ class QOR_EXPORT QORPolyInterfDecoratedObjectsVisitor {
  public:
   virtual ~QORPolyInterfDecoratedObjectsVisitor() = default;
   virtual void Visit(QORPolyInterfDecoratedTriangle&) { VisitDefault(); }
-  /// Never called: every face of this library is a mesh.
+  /// Called for faces on analytic surfaces, where the tree was built with them.
   virtual void Visit(QORPolyInterferenceDecoratedCanonic&) { VisitDefault(); }
   virtual void Visit(QORPolyInterferenceDecoratedMesh&) { VisitDefault(); }
   virtual void Visit(QORPolyInterferenceDecoratedSurface&) { VisitDefault(); }

@@ -64,6 +64,8 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   void ReleaseIsClosed() {}
   bool IsEmpty() const;
   bool HasNoFaces() const;
+  /// Whether its tree has leaves for faces without a mesh.
+  bool HasAnalyticFaces() const;
 
   // ---- surfaces ----
 

@@ -9,6 +9,8 @@
 #include "QORPolyInterfDecoratedVertex.h"
 #include "QORPolyInterferenceDecoratedSurface.h"
 
+class QORPolyTrimmedCanonic;
+
 /// The triangles of one leaf in the world, each with its box. Triangles and vertices count from 0 here.
 class QOR_EXPORT QORPolyInterferenceDecoratedMesh final : public QORPolyInterferenceDecoratedSurface {
  public:
@@ -25,6 +27,8 @@ class QOR_EXPORT QORPolyInterferenceDecoratedMesh final : public QORPolyInterfer
     return QORIPolyMesh::Cast(QORPolyInterferenceDecoratedSurface::ConstructFace(node));
   }
   QORIPolyMesh* GetMesh() const { return ConstructFace(GetNode()); }
+  /// Always null: no mesh remembers the trimmed surface that it was made from.
+  QORPolyTrimmedCanonic* GetCanonicSurface() const { return nullptr; }
 
   int GetNbTriangles() const { return static_cast<int>(_triangles.size()); }
   std::span<QORPolyInterfDecoratedTriangle> GetTriangles() {
@@ -78,6 +82,9 @@ class QOR_EXPORT QORPolyInterferenceDecoratedMesh final : public QORPolyInterfer
  private:
   void RestorePosition() override;
   void ActualPositionSurface(const QORMathTransformation& position) override;
+  void ActualPositionSurface(const QORMathVector& way) override;
+  /// Computes the boxes and normals for the positions that the vertices have by now.
+  void FinishPlacement(bool isMirrored);
   void ActualComputeNormals();
 
   const QORIPolyMesh& _mesh;

@@ -21,15 +21,16 @@ class QOR_EXPORT QORPolyInterferenceDecoratedSurface {
   QORPolyInterferenceDecoratedSurface(const QORPolyInterferenceDecoratedSurface&) = delete;
   QORPolyInterferenceDecoratedSurface& operator=(const QORPolyInterferenceDecoratedSurface&) = delete;
 
-  /// Null when the leaf holds no triangles. The face may be null.
+  /// A decorated mesh, or for a face without one its decorated analytic surface. Null when the leaf holds
+  /// neither. The face may be null.
   static std::unique_ptr<QORPolyInterferenceDecoratedSurface> CreateSurface(
       QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf, bool computeNormals,
       bool normalClusters, QORPolyFace* face);
-  /// The triangles of a node in their body's frame, or null; no reference is added.
+  /// The triangles of a node, or the surface of a face without a mesh, in their body's frame; else null. No
+  /// reference is added.
   static QORIPolySurface* ConstructFace(const QORBVHNodeConst& node);
 
   virtual QORPolyInterferenceDecoratedMesh* CastAsDecoMesh() { return nullptr; }
-  /// Always null: every face of this library is a mesh.
   virtual QORPolyInterferenceDecoratedCanonic* CastAsDecoCanonic() { return nullptr; }
   virtual void Accept(QORPolyInterfDecoratedObjectsVisitor& visitor);
 
@@ -59,12 +60,17 @@ class QOR_EXPORT QORPolyInterferenceDecoratedSurface {
   void PositionSurface() {
     if (_isPlaced) return;
     RestorePosition();
-    ActualPositionSurface(GetPosition());
+    if (GetPosition().GetMatrix() == QORMath3x3Matrix())
+      ActualPositionSurface(GetPosition().GetVector());
+    else
+      ActualPositionSurface(GetPosition());
     _isPlaced = true;
   }
   /// Goes back to the coordinates of the face.
   virtual void RestorePosition() = 0;
   virtual void ActualPositionSurface(const QORMathTransformation& position) = 0;
+  /// The same for a position that only shifts.
+  virtual void ActualPositionSurface(const QORMathVector& way) = 0;
 
   QORPolyBoxf _box;
   bool _isPlaced = false;

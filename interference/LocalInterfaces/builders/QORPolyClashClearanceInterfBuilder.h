@@ -21,7 +21,7 @@ class QORPolyClashClearanceInterfBuilder final : public QORIPolyInterfBuilder {
   bool ComputeAccurateNormals() const override { return _isFirstPass && _first->ComputeAccurateNormals(); }
   bool ComputeInterfNormals() const override { return _first->ComputeInterfNormals(); }
 
-  Answer ProcessSurfaces(Mesh& first, Mesh& second) override;
+  Answer ProcessSurfaces(Surface& first, Surface& second) override;
   Answer DoProcessTriangles(Triangle& first, Triangle& second) override;
   Answer EndProcessSurfaces() override { return _isFirstPass ? _first->EndProcessSurfaces() : GetState(); }
   Answer EndProcessPolyBodies() override {

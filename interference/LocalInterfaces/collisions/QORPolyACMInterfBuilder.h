@@ -9,9 +9,12 @@ class QORPolyACMInterfBuilder final : public Poly::Interferences::CrossingBuilde
                           const QORTolerance& tolerance)
       : CrossingBuilder(settings, tolerance) {}
 
-  Answer ProcessSurfaces(Mesh& first, Mesh& second) override {
-    _meshes[0].Insert(&first);
-    _meshes[1].Insert(&second);
+  Answer ProcessSurfaces(Surface& first, Surface& second) override {
+    Mesh *const a = first.CastAsDecoMesh(), *const b = second.CastAsDecoMesh();
+    if (a && b) {
+      _meshes[0].Insert(a);
+      _meshes[1].Insert(b);
+    }
     return Answer::Enter;
   }
 

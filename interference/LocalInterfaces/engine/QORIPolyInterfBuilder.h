@@ -24,7 +24,9 @@ class QORIPolyInterfBuilder {
   using Settings = Poly::Interferences::BuilderSettings;
   using Tree = QORPolyInterfDecoratedTree;
   using Body = QORPolyInterfDecoratedPolyBody;
+  using Surface = QORPolyInterferenceDecoratedSurface;
   using Mesh = QORPolyInterferenceDecoratedMesh;
+  using Canonic = QORPolyInterferenceDecoratedCanonic;
   using Triangle = QORPolyInterfDecoratedTriangle;
   using Segment = std::array<QORMathPoint, 2>;
 
@@ -51,7 +53,11 @@ class QORIPolyInterfBuilder {
   Answer ProcessDecoratedTrees(Tree& first, Tree& second);
   Answer ProcessDecoratedPolyBodies(Body& first, Body& second);
   virtual Answer ProcessBaseSurfaces(const QORPolyFace&, const QORPolyFace&) { return Answer::Enter; }
-  virtual Answer ProcessSurfaces(Mesh&, Mesh&) { return Answer::Enter; }
+  virtual Answer ProcessSurfaces(Surface&, Surface&) { return Answer::Enter; }
+  // Analytic surfaces that may meet each other or a triangle. No builder makes records of these.
+  virtual Answer ProcessCanonicCanonic(Canonic&, Canonic&) { return Answer::Continue; }
+  virtual Answer ProcessCanonicMesh(Canonic&, Triangle&) { return Answer::Continue; }
+  virtual Answer ProcessMeshCanonic(Triangle&, Canonic&) { return Answer::Continue; }
   Answer ProcessTriangles(Triangle& first, Triangle& second) {
     return IsFilteredByCoupleFilters(first, second) ? Answer::Continue : DoProcessTriangles(first, second);
   }
@@ -120,6 +126,8 @@ class QORIPolyInterfBuilder {
   /// How far beyond their boxes the two current trees can touch.
   double GetContactMargin() const;
 
+  /// Whether one of the current bodies has leaves without triangles, which the search kernels do not know.
+  bool HasAnalyticFaces() const { return _bodies[0]->HasAnalyticFaces() || _bodies[1]->HasAnalyticFaces(); }
   bool HasCoupleFilters() const { return !_filters.empty(); }
   bool IsFilteredByCoupleFilters(Triangle& first, Triangle& second) const;
   bool HasTriangleObservers() const { return _callbacks && _callbacks->HasInterferenceObservers(); }

@@ -8,6 +8,7 @@
 #include "PolyDescendPairs.h"
 #include "PolyFittedPair.h"
 #include "QORPolyInterfDecoratedTree.h"
+#include "QORPolyInterferenceDecoratedCanonic.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 
 class QORIPolyInterfBuilder;
@@ -17,7 +18,8 @@ class QORIPolyInterfBuilder;
 /// bodies, their fitted boxes are a second test.
 ///
 /// A builder that needs accurate normals gets the triangles of two bodies only after all of them are known,
-/// since the normal of a vertex depends on which faces touch there.
+/// since the normal of a vertex depends on which faces touch there. Those that meet an analytic surface come
+/// last then.
 class QORPolyInterfBVHDescent {
  public:
   using Answer = Poly::Interferences::Answer;
@@ -41,8 +43,16 @@ class QORPolyInterfBVHDescent {
 
  private:
   using Node = QORBVHNodeConst;
+  using Surface = QORPolyInterferenceDecoratedSurface;
   using Mesh = QORPolyInterferenceDecoratedMesh;
+  using Canonic = QORPolyInterferenceDecoratedCanonic;
   using Triangle = QORPolyInterfDecoratedTriangle;
+  using TrianglePair = std::array<Triangle*, 2>;
+  struct CanonicPair {
+    Triangle* triangle;
+    Canonic* canonic;
+    bool isCanonicFirst;
+  };
 
   Answer RunPass(bool checksRoots);
   bool ContinueDescent(const Node& first, const Node& second);
@@ -55,13 +65,20 @@ class QORPolyInterfBVHDescent {
   Answer GetPBPBInterferences();
   Answer DescentToSurface(const Node& first, const Node& second);
   Answer DescentDirectlyToSurface(const Node& first, const Node& second);
-  Answer ComputeSurfaceSurfaceInterferences(Mesh& first, Mesh& second);
+  Answer ComputeSurfaceSurfaceInterferences(Surface& first, Surface& second);
+  Answer ClashSurfaces(Surface& first, Surface& second);
   Answer ClashMeshMesh(Mesh& first, Mesh& second);
+  Answer ClashMeshCanonic(Mesh& mesh, Canonic& canonic, bool isCanonicFirst);
   /// The same for the pairs that the fitted boxes have left.
   Answer ClashCandidates(Mesh& first, Mesh& second);
   Answer Offer(Triangle& first, Triangle& second);
+  Answer Process(const TrianglePair& pair);
+  Answer Process(const CanonicPair& pair);
 
   Answer ComputeAccurateNormalsInterferences();
+  /// Hands over pairs that had to wait, surface by surface.
+  template <class Pair>
+  Answer Replay(const std::vector<Pair>& pairs);
   void ComputeVerticesNormals(int side);
 
   QORIPolyInterfBuilder* _builder = nullptr;
@@ -76,5 +93,6 @@ class QORPolyInterfBVHDescent {
 
   std::vector<Triangle*> _candidates;
   bool _defersPairs = false;
-  std::vector<std::array<Triangle*, 2>> _deferred;
+  std::vector<TrianglePair> _deferred;
+  std::vector<CanonicPair> _deferredCanonics;
 };

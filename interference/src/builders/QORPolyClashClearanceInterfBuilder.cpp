@@ -1,11 +1,24 @@
 #include "QORPolyClashClearanceInterfBuilder.h"
 
+#include "QORPolyBVBVOperations.h"
 #include "QORPolyFastMinimalDistance.h"
 #include "QORPolyInterfBVHDescent.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "TriangleMaps.h"
 
 using namespace Poly::Interferences;
+
+namespace {
+
+/// An upper bound. An analytic surface may have no end, but its node ends with the face.
+double GetMaximumDistance(QORPolyInterferenceDecoratedSurface& first,
+                          QORPolyInterferenceDecoratedSurface& second) {
+  return QORPolyBVBVOperations::GetMaximumDistance(
+      first.GetNode().GetBoundingVolume(), second.GetNode().GetBoundingVolume(), 0.0,
+      &first.GetTreeTransformation(), &second.GetTreeTransformation());
+}
+
+}  // namespace
 
 QORPolyClashClearanceInterfBuilder::QORPolyClashClearanceInterfBuilder(
     const Settings& settings, const QORTolerance& tolerance, std::unique_ptr<QORIPolyInterfBuilder> firstPass)
@@ -46,7 +59,8 @@ Answer QORPolyClashClearanceInterfBuilder::ProcessPolyBodies(Body& first, Body& 
   // The pairs within a wide clearance are many, and the kernel needs only a few of them. It knows no filters.
   const bool areWholeTrees = &first.GetCorrespondingNode() == _trees[0]->GetTreeRoot() &&
                              &second.GetCorrespondingNode() == _trees[1]->GetTreeRoot();
-  if (!_settings.clearance.closestPoints || HasCoupleFilters() || !areWholeTrees) return Answer::Enter;
+  if (!_settings.clearance.closestPoints || HasCoupleFilters() || !areWholeTrees || HasAnalyticFaces())
+    return Answer::Enter;
   if (const HRESULT result = MeasureTrees(); FAILED(result)) return Fail(result);
   const bool needsTriangles = _settings.clearance.meshes || _settings.clearance.refinedAreas;
   _isFound = _closest && !needsTriangles;
@@ -72,14 +86,22 @@ HRESULT QORPolyClashClearanceInterfBuilder::MeasureTrees() {
   return S_OK;
 }
 
-Answer QORPolyClashClearanceInterfBuilder::ProcessSurfaces(Mesh& first, Mesh& second) {
+Answer QORPolyClashClearanceInterfBuilder::ProcessSurfaces(Surface& first, Surface& second) {
   if (_isFirstPass) return _first->ProcessSurfaces(first, second);
-  if (HasCoupleFilters() || WantsCloserPoints() ||
-      QORPolyMathGeoDistanceUtil::SqDistanceMax_BoxBox(
-          QORMathBox(first.GetBoundingBoxf()), QORMathBox(second.GetBoundingBoxf())) > _squareClearance)
+  if (HasCoupleFilters()) return Answer::Enter;
+  Mesh *const a = first.CastAsDecoMesh(), *const b = second.CastAsDecoMesh();
+  if (!a || !b) {
+    // There are no triangles that could be measured or kept.
+    if (GetMaximumDistance(first, second) > _settings.clearanceDistance) return Answer::Enter;
+    _isFound = true;
+    return GetState();
+  }
+  if (WantsCloserPoints() ||
+      QORPolyMathGeoDistanceUtil::SqDistanceMax_BoxBox(QORMathBox(a->GetBoundingBoxf()),
+                                                       QORMathBox(b->GetBoundingBoxf())) > _squareClearance)
     return Answer::Enter;
   _isFound = true;
-  _near.AddWhole(first, second);
+  _near.AddWhole(*a, *b);
   return GetState();
 }
 

@@ -20,7 +20,7 @@ Answer QORPolyClashInterfBuilder::ProcessPolyBodies(Body& first, Body& second) {
   const PolyPlacedBody a{first.GetCorrespondingNode(), first.GetTreeTransformation()};
   const PolyPlacedBody b{second.GetCorrespondingNode(), second.GetTreeTransformation()};
   const bool needsPairs = HasCoupleFilters() || HasTriangleObservers() || _settings.fullResult ||
-                          (_settings.curves && !_settings.areCurvesWhole);
+                          (_settings.curves && !_settings.areCurvesWhole) || HasAnalyticFaces();
   if (needsPairs || a.GetCellDimension() != 2 || b.GetCellDimension() != 2) return Answer::Enter;
 
   std::vector<PolyFaceClashes> parts;

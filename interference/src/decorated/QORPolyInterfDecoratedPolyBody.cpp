@@ -8,6 +8,7 @@
 #include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyCellEdgeIterator.h"
 #include "QORPolyExactArithmetic.h"
 #include "QORPolyInterfDecoratedTree.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
@@ -109,6 +110,10 @@ bool QORPolyInterfDecoratedPolyBody::HasNoFaces() const {
   return !GetPolyBody() || GetPolyBody()->GetNbFaces() == 0;
 }
 
+bool QORPolyInterfDecoratedPolyBody::HasAnalyticFaces() const {
+  return _element && _element->TestFlag(QORPolyBVHAttribute::HasAnalyticFaces);
+}
+
 bool QORPolyInterfDecoratedPolyBody::IsEmpty() const {
   const QORPolyBody* const body = GetPolyBody();
   return !body || body->GetNbFaces() + body->GetNbEdges() + body->GetNbVertices() == 0;
@@ -174,8 +179,9 @@ std::unique_ptr<QORIDecoPBSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetFa
 
 void QORPolyInterfDecoratedPolyBody::InitializeNormalClusters(const QORPolyFace& face) {
   if (_clusteredCells.Insert(&face) != S_OK) return;
-  for (const QORPolyEdge* const edge : face.GetEdges())
-    for (const QORPolyVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+  for (QORPolyCellEdgeIterator edge(&face); !edge.End(); ++edge)
+    for (const QORPolyVertex* const vertex :
+         {edge.GetEdge()->GetStartVertex(), edge.GetEdge()->GetEndVertex()})
       if (vertex && _clusteredCells.Insert(vertex) == S_OK) AddNormalCluster(*vertex);
 }
 

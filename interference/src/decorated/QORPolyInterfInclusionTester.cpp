@@ -117,7 +117,7 @@ QORPolyInterfInclusionTester::TestPoints QORPolyInterfInclusionTester::FindTestP
 std::optional<QORMathPoint> QORPolyInterfInclusionTester::FindTestPoint(int side,
                                                                         const QORBVHNodeConst& leaf) const {
   QORPolyInterferenceDecoratedSurface* const surface = _bodies[side]->GetCorrespondingSurface(leaf);
-  if (!surface) return {};
+  if (!surface || !surface->CastAsDecoMesh()) return {};
   QORPolyInterferenceDecoratedMesh& mesh = *surface->CastAsDecoMesh();
   for (const QORPolyInterfDecoratedTriangle& triangle : mesh.GetTriangles()) {
     if (_touched[side].Contains(&triangle)) continue;
@@ -133,7 +133,7 @@ std::optional<QORMathPoint> QORPolyInterfInclusionTester::FindInnerTestPoint(int
                                                                              const QORBVHNodeConst& leaf) {
   QORPolyInterfDecoratedPolyBody& body = *_bodies[side];
   QORPolyInterferenceDecoratedSurface* const surface = body.GetCorrespondingSurface(leaf);
-  if (!surface) return {};
+  if (!surface || !surface->CastAsDecoMesh()) return {};
   // The other body may reach in by both accuracies and still only touch; and a point that is within rounding
   // of its surface would count as inside.
   double accuracy = 0.0;

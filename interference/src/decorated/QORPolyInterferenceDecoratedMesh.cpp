@@ -77,7 +77,16 @@ void QORPolyInterferenceDecoratedMesh::RestorePosition() {
 
 void QORPolyInterferenceDecoratedMesh::ActualPositionSurface(const QORMathTransformation& position) {
   for (QORPolyInterfDecoratedVertex& vertex : _vertices) vertex.position = position * vertex.position;
-  const bool turnsOver = std::exchange(_isMirrored, position.IsReflection()) != position.IsReflection();
+  FinishPlacement(position.IsReflection());
+}
+
+void QORPolyInterferenceDecoratedMesh::ActualPositionSurface(const QORMathVector& way) {
+  for (QORPolyInterfDecoratedVertex& vertex : _vertices) vertex.position += way;
+  FinishPlacement(false);
+}
+
+void QORPolyInterferenceDecoratedMesh::FinishPlacement(bool isMirrored) {
+  const bool turnsOver = std::exchange(_isMirrored, isMirrored) != isMirrored;
   _box = {};
   for (QORPolyInterfDecoratedTriangle& triangle : _triangles) {
     int* const corners = triangle.vertices;

@@ -2,6 +2,7 @@
 
 #include "BodyNodes.h"
 #include "QORPolyInterfDecoratedPolyBody.h"
+#include "QORPolyInterferenceDecoratedCanonic.h"
 #include "QORPolyInterferenceDecoratedMesh.h"
 
 using namespace Poly::Interferences;
@@ -15,9 +16,11 @@ std::unique_ptr<QORPolyInterferenceDecoratedSurface> QORPolyInterferenceDecorate
     QORPolyInterfDecoratedPolyBody& body, const QORBVHNodeConst& leaf, bool computeNormals,
     bool normalClusters, QORPolyFace* face) {
   const QORPolyFace* const owner = GetOwnerFace(leaf);
-  if (!owner || !owner->GetMesh()) return nullptr;
-  return std::make_unique<QORPolyInterferenceDecoratedMesh>(body, leaf, *owner->GetMesh(), computeNormals,
-                                                            normalClusters, face);
+  if (!owner || !owner->GetSurface()) return nullptr;
+  if (const QORIPolyMesh* const mesh = owner->GetMesh())
+    return std::make_unique<QORPolyInterferenceDecoratedMesh>(body, leaf, *mesh, computeNormals,
+                                                              normalClusters, face);
+  return std::make_unique<QORPolyInterferenceDecoratedCanonic>(body, leaf, *owner->GetSurface(), face);
 }
 
 QORIPolySurface* QORPolyInterferenceDecoratedSurface::ConstructFace(const QORBVHNodeConst& node) {

@@ -19,6 +19,17 @@ QORPolyBoxf Inflated(QORPolyBoxf box, double distance) {
   return box;
 }
 
+using Surfaces = std::pair<QORPolyInterferenceDecoratedSurface*, QORPolyInterferenceDecoratedSurface*>;
+
+Surfaces GetSurfaces(const std::array<QORPolyInterfDecoratedTriangle*, 2>& pair) {
+  return {pair[0]->mesh, pair[1]->mesh};
+}
+template <class CanonicPair>
+Surfaces GetSurfaces(const CanonicPair& pair) {
+  return pair.isCanonicFirst ? Surfaces(pair.canonic, pair.triangle->mesh)
+                             : Surfaces(pair.triangle->mesh, pair.canonic);
+}
+
 }  // namespace
 
 void QORPolyInterfBVHDescent::SetBuilder(QORIPolyInterfBuilder& builder) {
@@ -104,13 +115,15 @@ Answer QORPolyInterfBVHDescent::GetPBPBInterferences() {
     for (QORPolyInterfDecoratedPolyBody* const body : _bodies) body->ComputePermanentAccurateNormals();
   _defersPairs = _builder->ComputeAccurateNormals();
   _deferred.clear();
+  _deferredCanonics.clear();
   const Node &first = _bodies[0]->GetCorrespondingNode(), &second = _bodies[1]->GetCorrespondingNode();
   _fitted = Poly::Clashes::FitBodies({first, _trees[0]->GetCurrentPosition()},
                                      {second, _trees[1]->GetCurrentPosition()});
   Answer state = _builder->ProcessBaseSurfacesPair() ? DescentToSurface(first, second)
                                                      : DescentDirectlyToSurface(first, second);
   _fitted.reset();
-  if (state != Answer::Stop && !_deferred.empty()) state = ComputeAccurateNormalsInterferences();
+  if (state != Answer::Stop && !(_deferred.empty() && _deferredCanonics.empty()))
+    state = ComputeAccurateNormalsInterferences();
   return state == Answer::Stop ? state : _builder->EndProcessPolyBodies();
 }
 
@@ -135,16 +148,47 @@ Answer QORPolyInterfBVHDescent::DescentDirectlyToSurface(const Node& first, cons
     if (_near.empty()) return Answer::Continue;
   }
   const bool clusters = _defersPairs && _builder->ComputeInterfNormals();
-  QORPolyInterferenceDecoratedSurface* const a = _bodies[0]->GetCorrespondingSurface(first, false, clusters);
-  QORPolyInterferenceDecoratedSurface* const b = _bodies[1]->GetCorrespondingSurface(second, false, clusters);
+  Surface* const a = _bodies[0]->GetCorrespondingSurface(first, false, clusters);
+  Surface* const b = _bodies[1]->GetCorrespondingSurface(second, false, clusters);
   if (!a || !b) return Answer::Continue;
-  return ComputeSurfaceSurfaceInterferences(*a->CastAsDecoMesh(), *b->CastAsDecoMesh());
+  return ComputeSurfaceSurfaceInterferences(*a, *b);
 }
 
-Answer QORPolyInterfBVHDescent::ComputeSurfaceSurfaceInterferences(Mesh& first, Mesh& second) {
-  if (_defersPairs) return ClashMeshMesh(first, second);
+Answer QORPolyInterfBVHDescent::ComputeSurfaceSurfaceInterferences(Surface& first, Surface& second) {
+  if (_defersPairs) return ClashSurfaces(first, second);
   if (const Answer answer = _builder->ProcessSurfaces(first, second); answer != Answer::Enter) return answer;
-  return ClashMeshMesh(first, second) == Answer::Stop ? Answer::Stop : _builder->EndProcessSurfaces();
+  return ClashSurfaces(first, second) == Answer::Stop ? Answer::Stop : _builder->EndProcessSurfaces();
+}
+
+Answer QORPolyInterfBVHDescent::ClashSurfaces(Surface& first, Surface& second) {
+  Mesh *const a = first.CastAsDecoMesh(), *const b = second.CastAsDecoMesh();
+  if (a && b) return ClashMeshMesh(*a, *b);
+  if (a) return ClashMeshCanonic(*a, *second.CastAsDecoCanonic(), false);
+  if (b) return ClashMeshCanonic(*b, *first.CastAsDecoCanonic(), true);
+  return _builder->ProcessCanonicCanonic(*first.CastAsDecoCanonic(), *second.CastAsDecoCanonic());
+}
+
+Answer QORPolyInterfBVHDescent::ClashMeshCanonic(Mesh& mesh, Canonic& canonic, bool isCanonicFirst) {
+  const QORPolyBoxf& around = canonic.GetBoundingBoxf();
+  if (around.IsEmpty()) return Answer::Continue;
+  for (Triangle& triangle : mesh.GetTriangles()) {
+    if (!triangle.box.IsIntersecting(around)) continue;
+    const CanonicPair pair{&triangle, &canonic, isCanonicFirst};
+    if (_defersPairs)
+      _deferredCanonics.push_back(pair);
+    else if (const Answer answer = Process(pair); answer != Answer::Continue)
+      return answer;
+  }
+  return Answer::Continue;
+}
+
+Answer QORPolyInterfBVHDescent::Process(const TrianglePair& pair) {
+  return _builder->ProcessTriangles(*pair[0], *pair[1]);
+}
+
+Answer QORPolyInterfBVHDescent::Process(const CanonicPair& pair) {
+  return pair.isCanonicFirst ? _builder->ProcessCanonicMesh(*pair.canonic, *pair.triangle)
+                             : _builder->ProcessMeshCanonic(*pair.triangle, *pair.canonic);
 }
 
 Answer QORPolyInterfBVHDescent::Offer(Triangle& first, Triangle& second) {
@@ -194,14 +238,19 @@ Answer QORPolyInterfBVHDescent::ClashMeshMesh(Mesh& first, Mesh& second) {
 Answer QORPolyInterfBVHDescent::ComputeAccurateNormalsInterferences() {
   ComputeVerticesNormals(0);
   ComputeVerticesNormals(1);
-  for (auto begin = _deferred.begin(), end = begin; begin != _deferred.end(); begin = end) {
-    Mesh *const first = (*begin)[0]->mesh, *const second = (*begin)[1]->mesh;
-    end = std::find_if(begin, _deferred.end(),
-                       [&](const auto& pair) { return pair[0]->mesh != first || pair[1]->mesh != second; });
-    Answer answer = _builder->ProcessSurfaces(*first, *second);
+  const Answer answer = Replay(_deferred);
+  return answer == Answer::Continue ? Replay(_deferredCanonics) : answer;
+}
+
+template <class Pair>
+Answer QORPolyInterfBVHDescent::Replay(const std::vector<Pair>& pairs) {
+  for (auto begin = pairs.begin(), end = begin; begin != pairs.end(); begin = end) {
+    const Surfaces surfaces = GetSurfaces(*begin);
+    end = std::find_if(begin, pairs.end(), [&](const Pair& pair) { return GetSurfaces(pair) != surfaces; });
+    Answer answer = _builder->ProcessSurfaces(*surfaces.first, *surfaces.second);
     if (answer == Answer::Enter) {
       for (auto pair = begin; pair != end && answer != Answer::Settled && answer != Answer::Stop; ++pair)
-        answer = _builder->ProcessTriangles(*(*pair)[0], *(*pair)[1]);
+        answer = Process(*pair);
       if (answer != Answer::Stop) answer = _builder->EndProcessSurfaces();
     }
     if (answer != Answer::Continue) return answer;
@@ -214,7 +263,9 @@ void QORPolyInterfBVHDescent::ComputeVerticesNormals(int side) {
   // most vertices of these pairs never comes.
   _bodies[side]->ComputePermanentAccurateNormals();
   Poly::Set<const Triangle*> triangles;
-  for (const auto& pair : _deferred) triangles.Insert(pair[side]);
+  for (const TrianglePair& pair : _deferred) triangles.Insert(pair[side]);
+  for (const CanonicPair& pair : _deferredCanonics)
+    if (pair.isCanonicFirst == (side == 1)) triangles.Insert(pair.triangle);
 
   std::vector<QORPolyInterfDecoratedVertex*> vertices;
   const Mesh* last = nullptr;
