@@ -160,6 +160,38 @@ TEST(ExactBooleanRuns, CoincidentFacesStayOnceAndTellBothOperands) {
   }
 }
 
+/// Each triangle becomes four, `times` over.
+Soup Refined(Soup soup, int times) {
+  for (; times > 0; --times) {
+    Soup finer;
+    for (int t = 0; t < static_cast<int>(soup.triangles.size()); ++t) {
+      const int first = static_cast<int>(finer.points.size());
+      for (int k = 0; k < 3; ++k) finer.points.push_back(soup.Corner(t, k));
+      for (int k = 0; k < 3; ++k)
+        finer.points.push_back(soup.Corner(t, k) * 0.5 + soup.Corner(t, (k + 1) % 3).ToVector() * 0.5);
+      for (const std::array<int, 3>& corners : {std::array{0, 3, 5}, {3, 1, 4}, {5, 4, 2}, {3, 4, 5}})
+        finer.triangles.push_back({first + corners[0], first + corners[1], first + corners[2]});
+    }
+    soup = std::move(finer);
+  }
+  return soup;
+}
+
+/// Where faces of both operands lie on each other, the one with fewer triangles stays, whichever comes first.
+TEST(ExactBooleanRuns, TheCoarserOfTwoCoincidentFacesStays) {
+  const Soup coarse = Cube(0, 4), fine = Refined(test::Box({1, 1, 2}, {3, 3, 4}), 4);
+  for (const bool isFineFirst : {false, true}) {
+    const BodyPtr body = Combine(Union, isFineFirst ? fine : coarse, isFineFirst ? coarse : fine);
+    EXPECT_NEAR(VolumeOf(body), 64, 1e-12);
+    EXPECT_LT(test::ToSoup(*body).triangles.size(), 20u) << isFineFirst;
+    // The upper half sticks out, and its walls are as fine as before.
+    const Soup tower = Refined(test::Box({1, 1, 4}, {3, 3, 6}), 4);
+    const BodyPtr built = Combine(Union, isFineFirst ? tower : coarse, isFineFirst ? coarse : tower);
+    EXPECT_NEAR(VolumeOf(built), 72, 1e-12);
+    EXPECT_TRUE(test::IsManifold(test::ToSoup(*built)));
+  }
+}
+
 TEST(ExactBooleanRuns, FailuresChangeNothing) {
   Soup holed = Cube(0, 1), turned = holed, doubled = holed;
   holed.triangles.pop_back();
@@ -259,6 +291,31 @@ TEST(ExactBooleanRuns, Envelopes) {
     EXPECT_TRUE(test::IsManifold(envelope)) << volume;
     EXPECT_EQ(mesh->GetMaxTriangleIndex(), static_cast<int>(envelope.triangles.size()));
     EXPECT_EQ(mesh->GetMaxVertexIndex(), static_cast<int>(envelope.points.size()));
+  }
+}
+
+/// Parts in a housing: only those that get through its wall count, whatever lies inside and however it
+/// touches.
+TEST(ExactBooleanRuns, EnvelopesDoNotSeeWhatIsEnclosed) {
+  const auto part = [](double x, double y, double z) { return test::Box({x, y, z}, {x + 1, y + 1, z + 1}); };
+  Soup open = part(6, 6, 2);
+  open.triangles.pop_back();
+  const std::vector<Soup> inside{
+      part(2, 2, 2), part(2.5, 2.5, 2.5),          part(3.5, 2.5, 2.5), part(9, 5, 5),
+      open,          test::Sphere({6, 6, 6}, 2, 4)},
+      outside{part(9.5, 1, 1), part(20, 0, 0)};
+  std::vector<Soup> all{Cube(0, 10)};
+  all.insert(all.end(), inside.begin(), inside.end());
+  all.insert(all.end(), outside.begin(), outside.end());
+  test::Random random(3);
+  for (int i = 0; i < 5; ++i) {
+    const QORMathTransformation turn = i == 0 ? QORMathTransformation() : test::RandomMotion(random);
+    const auto mesh = test::MakeMesh(test::Moved(test::Together(all), turn));
+    BodyPtr body;
+    ASSERT_EQ(QORPolyExactBoolean3D().RunEnvelopComputation(*mesh, &body), S_OK);
+    EXPECT_NEAR(VolumeOf(body), 1000 + 0.5 + 1, 1e-9);
+    EXPECT_EQ(body->GetNbVolumes(), 2);
+    EXPECT_TRUE(test::IsManifold(test::ToSoup(*mesh)));
   }
 }
 

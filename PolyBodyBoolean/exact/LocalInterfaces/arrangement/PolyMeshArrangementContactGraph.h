@@ -18,6 +18,7 @@ class ContactGraph {
                                   name(_contacts[i].second);
                                 })) {}
 
+  int Size() const { return static_cast<int>(_contacts.size()); }
   const Contact& operator[](int contact) const { return _contacts[contact]; }
   std::span<const int> GetContacts(int triangle) const { return _rows[triangle]; }
 

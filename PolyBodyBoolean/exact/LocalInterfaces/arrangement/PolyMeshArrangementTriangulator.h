@@ -22,8 +22,8 @@ namespace Poly::MeshArrangement {
 ///
 /// There are two ways with triangles that overlap in one plane. Cut one by one, with their overlaps among the
 /// contacts, they have the same faces where they overlap, because these depend on nothing but where others
-/// meet them: such faces belong to the triangle with the smallest number, which adds up the multiplicities,
-/// and the others leave them out. Cut as a group, they are all drawn into one graph.
+/// meet them: such faces belong to the triangle that owns the overlap, which adds up the multiplicities, and
+/// the others leave them out. Cut as a group, they are all drawn into one graph.
 class Triangulator {
  public:
   Triangulator(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams);

@@ -63,6 +63,9 @@ class QORPolyMeshArrangement {
 
   Poly::MeshArrangement::TriangleTree CreateBVH() const;
   Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
+  /// Returns the contacts that are left.
+  Poly::MeshArrangement::ContactGraph DropEnclosedTriangles(
+      const Poly::MeshArrangement::ContactGraph& contacts);
   std::vector<Batch> RunTriangulation(const Poly::MeshArrangement::ContactGraph& contacts) const;
   void FillMesh(const Poly::MeshArrangement::ContactGraph& contacts, std::vector<Batch> batches);
   void NumberNewPoints(std::vector<Batch>& batches);
@@ -76,6 +79,7 @@ class QORPolyMeshArrangement {
   Poly::ThreadMode _mode;
   std::ostream* _timing;
   Poly::MeshArrangement::TriangleTree _tree;
+  std::vector<char> _isDropped;  ///< by triangle; empty: none
   std::vector<Piece> _pieces;
   std::vector<int> _firstPieces;  ///< by triangle; one more at the end
   std::vector<Poly::MeshArrangement::VertexKey> _newKeys;

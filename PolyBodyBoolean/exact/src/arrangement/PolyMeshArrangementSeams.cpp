@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyDisjointSets.h"
 #include "PolyIndexGraph.h"
 #include "PolyIndexLoops.h"
 #include "PolyMeshArrangementContactGraph.h"
@@ -13,21 +14,10 @@ namespace Poly::MeshArrangement {
 
 namespace {
 
-/// Whether the overlaps of a triangle do not tell it from its neighbour across edge k: nothing ends along
-/// that edge, and since the smallest number owns an overlap, no number lies between theirs.
-bool HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) {
-  return std::ranges::none_of(contacts.GetContacts(triangle), [&](int number) {
-    const Contact& contact = contacts[number];
-    const int other = contact.GetOther(triangle);
-    if (contact.IsOverlap()) return other == neighbour || (other < triangle) != (other < neighbour);
-    return contact.count == 2 && contact.GetCommonEdge(contact.GetSide(triangle), 0, 1) == k;
-  });
-}
-
 /// Whether edge k of one triangle and edge l of another, with the same ends, lie inside one flat face.
-bool AreOneFace(const MeshAccess& mesh, const ContactGraph& contacts, int t, int k, int u, int l) {
+bool AreOneFace(const MeshAccess& mesh, int t, int k, int u, int l) {
   return mesh.corners[t][k] != mesh.corners[u][l] && mesh.multiplicities[t] == mesh.multiplicities[u] &&
-         mesh.GetSide(t, u, (l + 2) % 3) == 0 && HidesEdge(contacts, t, k, u) && HidesEdge(contacts, u, l, t);
+         mesh.GetSide(t, u, (l + 2) % 3) == 0;
 }
 
 }  // namespace
@@ -54,12 +44,37 @@ void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, cons
   const auto onLine = IndexGraph::Build(static_cast<int>(lineOf.size()), static_cast<int>(lines.size()),
                                         [&](int i, const auto& name) { name(lineOf[i]); });
 
-  _isSeam.resize(3 * mesh.corners.size());
+  DisjointSets faces(static_cast<int>(triangles.size()));
+  std::vector<char> isInFace(lines.size());
   ForEachIndex(lines.size(), mode, [&](int line) {
     const std::span<const int> edges = onLine[line];
-    if (edges.size() != 2) return;
+    if (edges.size() != 2 ||
+        !AreOneFace(mesh, triangles[edges[0] / 3], edges[0] % 3, triangles[edges[1] / 3], edges[1] % 3))
+      return;
+    isInFace[line] = true;
+    faces.Unite(edges[0] / 3, edges[1] / 3);
+  });
+  std::vector<int> sizes(triangles.size());
+  for (int i = 0; i < faces.Size(); ++i) ++sizes[faces.Find(i)];
+  _faceSizes.resize(mesh.corners.size());
+  ForEachIndex(triangles.size(), mode, [&](int i) { _faceSizes[triangles[i]] = sizes[faces.Find(i)]; });
+
+  _isSeam.resize(3 * mesh.corners.size());
+  ForEachIndex(lines.size(), mode, [&](int line) {
+    if (!isInFace[line]) return;
+    const std::span<const int> edges = onLine[line];
     const int t = triangles[edges[0] / 3], k = edges[0] % 3, u = triangles[edges[1] / 3], l = edges[1] % 3;
-    _isSeam[3 * t + k] = _isSeam[3 * u + l] = AreOneFace(mesh, contacts, t, k, u, l);
+    _isSeam[3 * t + k] = _isSeam[3 * u + l] = HidesEdge(contacts, t, k, u) && HidesEdge(contacts, u, l, t);
+  });
+}
+
+bool Seams::HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) const {
+  // Nothing ends along the edge, and whoever overlaps one of the two owns as much of the other.
+  return std::ranges::none_of(contacts.GetContacts(triangle), [&](int number) {
+    const Contact& contact = contacts[number];
+    const int other = contact.GetOther(triangle);
+    if (contact.IsOverlap()) return other == neighbour || Owns(other, triangle) != Owns(other, neighbour);
+    return contact.count == 2 && contact.GetCommonEdge(contact.GetSide(triangle), 0, 1) == k;
   });
 }
 

@@ -138,7 +138,7 @@ void Triangulator::AddOverlap(int triangle, const Contact& contact,
   const int way = _coordinates.GetTurn(contact);
   const WindingPair multiplicity =
       _mesh.multiplicities[other] * (_coordinates.GetTurn(other) * _outlines[0].turn * way);
-  const int cover = other < triangle ? way : 0;
+  const int cover = _seams.Owns(other, triangle) ? way : 0;
   for (int i = 0; i < contact.count; ++i) {
     const int j = (i + 1) % contact.count;
     if (const int mine = contact.GetCommonEdge(side, i, j); mine >= 0) {

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "PolyIndexLoops.h"
+#include "PolyMeshArrangementEnclosedTriangles.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "PolyMeshArrangementMergedVertices.h"
 #include "PolyMeshArrangementTriangulator.h"
@@ -35,15 +36,14 @@ bool NeedsTriangulation(const ContactGraph& contacts, int triangle) {
   return false;
 }
 
-/// A triangle that nothing cuts is one piece with all that cover it, unless one of those has a smaller
-/// number.
-void KeepWhole(const MeshAccess& mesh, const ContactGraph& contacts, int triangle,
+/// A triangle that nothing cuts is one piece with all that cover it, unless one of those owns it.
+void KeepWhole(const MeshAccess& mesh, const ContactGraph& contacts, const Seams& seams, int triangle,
                std::vector<Piece>& pieces) {
   WindingPair multiplicity = mesh.multiplicities[triangle];
   for (int number : contacts.GetContacts(triangle)) {
     if (!contacts[number].IsOverlap()) continue;
     const int other = contacts[number].GetOther(triangle);
-    if (other < triangle) return;
+    if (seams.Owns(other, triangle)) return;
     const MeshAccess::Projection axes = mesh.ChooseProjection(triangle);
     multiplicity += mesh.multiplicities[other] * (mesh.GetTurn(triangle, axes) * mesh.GetTurn(other, axes));
   }
@@ -55,7 +55,8 @@ void KeepWhole(const MeshAccess& mesh, const ContactGraph& contacts, int triangl
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode mode, std::ostream* timing)
     : _triangles(std::move(triangles)), _mode(mode), _timing(timing), _tree(CreateBVH()) {
-  const ContactGraph contacts = ComputeIntersections();
+  ContactGraph contacts = ComputeIntersections();
+  if (_triangles.dropsEnclosed) contacts = DropEnclosedTriangles(contacts);
   FillMesh(contacts, RunTriangulation(contacts));
 }
 
@@ -72,6 +73,16 @@ TriangleTree QORPolyMeshArrangement::CreateBVH() const {
 ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   const StageTimer timer("QORPolyMeshArrangement::ComputeIntersections", _timing);
   return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
+}
+
+ContactGraph QORPolyMeshArrangement::DropEnclosedTriangles(const ContactGraph& contacts) {
+  const StageTimer timer("QORPolyMeshArrangement::DropEnclosedTriangles", _timing);
+  _isDropped = FindEnclosedTriangles(_triangles, _tree, contacts, _mode);
+  std::vector<Contact> left;
+  for (int i = 0; i < contacts.Size(); ++i)
+    if (_isDropped.empty() || !(_isDropped[contacts[i].first] || _isDropped[contacts[i].second]))
+      left.push_back(contacts[i]);
+  return ContactGraph(std::move(left), _triangles.Size());
 }
 
 auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) const -> std::vector<Batch> {
@@ -95,7 +106,7 @@ auto QORPolyMeshArrangement::RunTriangulation(const ContactGraph& contacts) cons
             triangulator->TriangulateTriangle(triangle);
             triangulator->Collect(batch.pieces, batch.keys);
           } else {
-            KeepWhole(_triangles, contacts, triangle, batch.pieces);
+            KeepWhole(_triangles, contacts, seams, triangle, batch.pieces);
           }
         batches[begin / grain] = std::move(batch);
       },
@@ -141,8 +152,11 @@ void QORPolyMeshArrangement::FillMesh(const ContactGraph& contacts, std::vector<
   };
 
   const int count = _triangles.Size();
+  const auto isUntouched = [&](int t) {
+    return contacts.GetContacts(t).empty() && (_isDropped.empty() || !_isDropped[t]);
+  };
   _firstPieces = LargeArray<int>(count + std::size_t{1}, _mode);
-  ForEachIndex(count, _mode, [&](int t) { _firstPieces[t] = contacts.GetContacts(t).empty(); });
+  ForEachIndex(count, _mode, [&](int t) { _firstPieces[t] = isUntouched(t); });
   forEachBatch([&](const std::vector<Piece>& pieces) {
     for (const Piece& piece : pieces) ++_firstPieces[piece.origin];
   });
@@ -150,8 +164,7 @@ void QORPolyMeshArrangement::FillMesh(const ContactGraph& contacts, std::vector<
 
   _pieces = LargeArray<Piece>(_firstPieces[count], _mode);
   ForEachIndex(count, _mode, [&](int t) {
-    if (contacts.GetContacts(t).empty())
-      _pieces[_firstPieces[t]] = {_triangles.corners[t], _triangles.multiplicities[t], t};
+    if (isUntouched(t)) _pieces[_firstPieces[t]] = {_triangles.corners[t], _triangles.multiplicities[t], t};
   });
   forEachBatch([&](const std::vector<Piece>& pieces) {
     for (std::size_t i = 0, to = 0; i < pieces.size(); ++i) {

@@ -141,7 +141,8 @@ int VerticalLine::FindTriangleBelow(int piece) const {
       std::max({triangles.Corner(above, 0).z, triangles.Corner(above, 1).z, triangles.Corner(above, 2).z});
   int best = -1;
   CastRayDown(top, [&](int triangle) {
-    if (triangle == above || StandsUpright(triangles, triangle)) return false;
+    const bool hasPieces = _arrangement.GetFirstPiece(triangle) < _arrangement.GetFirstPiece(triangle + 1);
+    if (!hasPieces || triangle == above || StandsUpright(triangles, triangle)) return false;
     const Exact::UncachedExplicitPoint a(triangles.Corner(triangle, 0)), b(triangles.Corner(triangle, 1)),
         c(triangles.Corner(triangle, 2));
     if (!RayCrossesTriangle(a, b, c) || !IsAboveAlongRay(above, triangle)) return false;
