@@ -55,6 +55,71 @@ BENCHMARK(BM_Solutions)
     ->UseRealTime()
     ->Unit(benchmark::kMillisecond);
 
+/// A point in a maze of square cells without loops. Its tests cost next to nothing, so this is the solver's
+/// own time.
+class MazeChecker : public QORPolyPPConfigurationChecker {
+ public:
+  MazeChecker(int size, unsigned seed) : _size(size), _isOpen(size * size) {
+    SetDistanceScale(5);  // a step of half a wall
+    QORPolyUniformRandomGenerator random(seed);
+    std::vector<int> way{0};
+    std::vector<bool> isSeen(size * size);
+    isSeen[0] = true;
+    while (!way.empty()) {
+      const int cell = way.back(), x = cell % size, y = cell / size;
+      std::vector<int> next;
+      if (x > 0 && !isSeen[cell - 1]) next.push_back(cell - 1);
+      if (y > 0 && !isSeen[cell - size]) next.push_back(cell - size);
+      if (x + 1 < size && !isSeen[cell + 1]) next.push_back(cell + 1);
+      if (y + 1 < size && !isSeen[cell + size]) next.push_back(cell + size);
+      if (next.empty()) {
+        way.pop_back();
+        continue;
+      }
+      const int to = next[random.Rand() % next.size()];
+      _isOpen[std::min(cell, to)][std::abs(to - cell) == size] = true;
+      isSeen[to] = true;
+      way.push_back(to);
+    }
+  }
+
+  Collision TestConfiguration(const QORPolyPPPosition& q, bool) override {
+    constexpr double HalfWall = 0.05;
+    const int x = std::min(static_cast<int>(q[0]), _size - 1),
+              y = std::min(static_cast<int>(q[1]), _size - 1);
+    const bool left = q[0] - x < HalfWall, right = x + 1 - q[0] < HalfWall;
+    const bool below = q[1] - y < HalfWall, above = y + 1 - q[1] < HalfWall;
+    const int cell = y * _size + x;
+    const bool isFree = !((left || right) && (below || above)) &&
+                        (!left || (x > 0 && _isOpen[cell - 1][0])) && (!right || _isOpen[cell][0]) &&
+                        (!below || (y > 0 && _isOpen[cell - _size][1])) && (!above || _isOpen[cell][1]);
+    return isFree ? Free : Clash;
+  }
+
+ private:
+  int _size;
+  std::vector<std::array<bool, 2>> _isOpen;  ///< of each cell, to the right and upwards
+};
+
+void BM_Maze(benchmark::State& state) {
+  const int size = static_cast<int>(state.range(0));
+  PlanningWorld world;
+  world.size = size;
+  unsigned seed = 0;
+  for (auto _ : state) {
+    const test::Output unread;
+    QORPolyUniformRandomGenerator generator(++seed);
+    const auto space = world.MakeSpace(generator);
+    QORPolyPathPlanningSolver solver(*zul::MakeShared<MazeChecker>(size, seed));
+    solver.SetBidirectionalSolving(QORPolyPathPlanningSolver::TwoTrees);
+    solver.SetProblemDefinition(zul::MakeShared<QORPolyPPDefinition>(
+        space->CreatePosition({0.5, 0.5}, false), space->CreatePosition({size - 0.5, size - 0.5}, false)));
+    while (solver.RunStep() == S_FALSE) {
+    }
+  }
+}
+BENCHMARK(BM_Maze)->ArgName("cells")->Arg(4)->Arg(8)->Arg(16)->Iterations(60)->Unit(benchmark::kMillisecond);
+
 void BM_NearestNode(benchmark::State& state) {
   PlanningWorld world;
   world.motion = static_cast<PlanningWorld::Motion>(state.range(0));
