@@ -1,12 +1,13 @@
 #pragma once
 
+#include <concepts>
 #include <limits>
 #include <memory>
 #include <optional>
 #include <string>
+#include <typeinfo>
 #include <vector>
 
-#include <concepts>
 #include "QORPolyPPConfigurationDistance.h"
 #include "QORPolyPPPosition.h"
 #include "QORPolyPPTopologicalSpace.h"
@@ -91,35 +92,44 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// `MaxInterpolationSteps`.
   virtual std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                        double step, bool useDistance) const;
-  /// Writes the configuration at `t` of the way from a (0) to b (1). All other interpolations call this one;
-  /// an override may give the result the type `Invalid`.
-  virtual void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
-                           QORPolyPPPosition& result) const;
-  QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t) const;
-  /// `count` configurations evenly between a and b, which are not among them.
-  std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                                 unsigned count) const;
+  // A derived class may have a way of its own between two configurations. The forms that count call each
+  // other in the order in which they stand here, so overriding the last is enough. None gives a null
+  // configuration; an override may give the type `Invalid` to one. Segment tests go that way, too.
+
+  /// The configuration at `t` of the way from a (0) to b (1).
+  virtual QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                           double t) const;
   /// As many as `GetInterpolationStep` says; none when they cannot be counted.
-  std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
-                                                 double step, bool useDistance) const;
-  /// The same as `Interpolates`. A whole number is a count, never a fraction of the way.
+  virtual std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a,
+                                                         const QORPolyPPPosition& b, double step,
+                                                         bool useDistance) const;
+  virtual std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a,
+                                                         const QORPolyPPPosition& b, unsigned count) const;
+  /// As many as `GetInterpolationStep` says, which `count` receives.
+  virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
+                                                        const QORPolyPPPosition& b, double step,
+                                                        unsigned& count, bool useDistance) const;
+  /// `count` configurations evenly between a and b, which are not among them.
+  virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
+                                                        const QORPolyPPPosition& b, unsigned count) const;
+  /// The same: a whole number is a count, never a fraction of the way.
   template <std::integral Count>
   std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                 Count count) const {
-    return Interpolates(a, b, count > 0 ? static_cast<unsigned>(count) : 0u);
+    return Interpolate(a, b, count > 0 ? static_cast<unsigned>(count) : 0u);
   }
-  /// The same as `Interpolates`; `count` receives how many they are.
-  virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
-                                                        const QORPolyPPPosition& b, double step,
-                                                        unsigned& count, bool useDistance) const {
-    std::vector<QORPolyPPPositionPtr> positions = Interpolates(a, b, step, useDistance);
-    count = static_cast<unsigned>(positions.size());
-    return positions;
-  }
-  /// The same into the first entries of a list, which grows when it is too short. Entries of this space that
-  /// nobody else holds are used again.
-  virtual void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
-                                 std::vector<QORPolyPPPositionPtr>& cache) const;
+
+  // Straight in each factor, whatever a derived class says.
+
+  /// Writes the configuration at `t`.
+  void InterpolateStraight(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
+                           QORPolyPPPosition& result) const;
+  /// Writes `count` configurations into the first entries of a list, which grows when it is too short.
+  /// Entries of this space that nobody else holds are used again.
+  void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
+                         std::vector<QORPolyPPPositionPtr>& cache) const;
+  /// Whether the space may go another way than that: every derived class is taken to do so.
+  bool HasOwnWay() const { return typeid(*this) != typeid(QORPolyPPCartesianProduct); }
   /// Makes it an ordinary configuration of this space that nobody else holds: the same one if possible.
   void Recycle(QORPolyPPPositionPtr& position) const;
   /// Whether every piece of a segment is the segment between its own ends, so that it needs no test of its

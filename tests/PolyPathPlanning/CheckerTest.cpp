@@ -25,23 +25,25 @@ class Recorder : public Checker {
   }
 };
 
-/// A line on which interpolation fails at one place.
+QORPolyPPCartesianProduct::Factors Plane(QORPolyUniformRandomGenerator& generator) {
+  QORPolyPPCartesianProduct::Factors factors;
+  factors.push_back(std::make_unique<QORPolyPPTopologicalSpaceR2>(generator));
+  return factors;
+}
+
+/// A plane in which interpolation fails at one place of the first axis.
 class Line : public QORPolyPPCartesianProduct {
  public:
   double hole = -1;
 
   explicit Line(QORPolyUniformRandomGenerator& generator) : QORPolyPPCartesianProduct(Plane(generator)) {}
-  void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
-                   QORPolyPPPosition& result) const override {
-    QORPolyPPCartesianProduct::Interpolate(a, b, t, result);
-    if (result[0] == hole) result.SetType(QORPolyPPPosition::Invalid);
-  }
-
- private:
-  static Factors Plane(QORPolyUniformRandomGenerator& generator) {
-    Factors factors;
-    factors.push_back(std::make_unique<QORPolyPPTopologicalSpaceR2>(generator));
-    return factors;
+  using QORPolyPPCartesianProduct::Interpolate;
+  std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                unsigned count) const override {
+    auto positions = QORPolyPPCartesianProduct::Interpolate(a, b, count);
+    for (const auto& position : positions)
+      if ((*position)[0] == hole) position->SetType(QORPolyPPPosition::Invalid);
+    return positions;
   }
 };
 
@@ -55,12 +57,55 @@ struct Checkers : testing::Test {
 };
 
 TEST_F(Checkers, VisitTheMiddleFirstAndLeaveKeptConfigurationsAlone) {
-  checker.InitCache(*space, 20);
-  EXPECT_EQ(checker.FastTestConfigurations(*a, *b), Checker::Contact);
-  EXPECT_EQ(checker.TestConfigurationsCached(*space, *a, b, last, true), Checker::Free);  // the end's code
-  EXPECT_EQ(last, b);
-  EXPECT_EQ(checker.indices, (std::vector<unsigned>{3, 1, 5, 0, 2, 4, 6, 0, 1, 2, 3, 4, 5, 6, 7}));
-  for (size_t i = 0; i < checker.asked.size(); ++i) EXPECT_EQ((*checker.asked[i])[0], checker.indices[i] + 1);
+  const auto straight = zul::MakeShared<QORPolyPPCartesianProduct>(Plane(generator));
+  for (const QORPolyPPSpacePtr& each : {QORPolyPPSpacePtr(straight), QORPolyPPSpacePtr(space)}) {
+    a = each->CreatePosition({0, 0}, false), b = each->CreatePosition({8, 0}, false);
+    checker.asked.clear(), checker.indices.clear();
+    checker.InitCache(*each, 20);
+    EXPECT_EQ(checker.FastTestConfigurations(*a, *b), Checker::Contact);
+    EXPECT_EQ(checker.TestConfigurationsCached(*each, *a, b, last, true), Checker::Free);  // the end's code
+    EXPECT_EQ(last, b);
+    EXPECT_EQ(checker.indices, (std::vector<unsigned>{3, 1, 5, 0, 2, 4, 6, 0, 1, 2, 3, 4, 5, 6, 7}));
+    for (size_t i = 0; i < checker.asked.size(); ++i)
+      EXPECT_EQ((*checker.asked[i])[0], checker.indices[i] + 1);
+  }
+}
+
+TEST_F(Checkers, GoTheWayOfTheSpace) {
+  /// Goes round the place where the recorder finds a contact.
+  struct Bow : QORPolyPPCartesianProduct {
+    using QORPolyPPCartesianProduct::QORPolyPPCartesianProduct;
+    QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& p, const QORPolyPPPosition& q,
+                                     double t) const override {
+      return CreatePosition({t < 0.5 ? p[0] : q[0], 1}, false);
+    }
+    std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& p, const QORPolyPPPosition& q,
+                                                  double, unsigned& count, bool) const override {
+      return Interpolate(p, q, count = 3);
+    }
+    std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& p, const QORPolyPPPosition& q,
+                                                  unsigned count) const override {
+      std::vector<QORPolyPPPositionPtr> positions;
+      for (unsigned k = 1; k <= count; ++k) positions.push_back(Interpolate(p, q, k / (count + 1.0)));
+      return positions;
+    }
+    std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& p, const QORPolyPPPosition& q,
+                                                   double, bool) const override {
+      return Interpolates(p, q, 2u);
+    }
+    std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& p, const QORPolyPPPosition& q,
+                                                   unsigned count) const override {
+      return Interpolate(p, q, count);
+    }
+  };
+  const auto bow = zul::MakeShared<Bow>(Plane(generator));
+  a = bow->CreatePosition({0, 0}, false), b = bow->CreatePosition({8, 0}, false);
+  EXPECT_EQ(checker.TestConfigurations(*a, *b), Checker::Free);
+  EXPECT_EQ(checker.FastTestConfigurations(*a, *b), Checker::Free);
+  EXPECT_EQ(checker.TestConfigurations(*a, b, last, true), Checker::Free);
+  EXPECT_EQ(checker.TestConfigurationsCached(*bow, *a, b, last, true), Checker::Free);
+  EXPECT_EQ(checker.TestConfigurations(*a, *b, 0u).size(), 2u);
+  EXPECT_EQ(checker.indices, (std::vector<unsigned>{0, 1, 2, 1, 0, 2, 0, 1, 2, 0, 1, 2, 0, 1}));
 }
 
 TEST_F(Checkers, TestNothingOnASegmentWithAnInvalidConfiguration) {

@@ -194,25 +194,11 @@ std::optional<unsigned> QORPolyPPCartesianProduct::GetInterpolationStep(const QO
   return static_cast<unsigned>(count);
 }
 
-void QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
-                                            QORPolyPPPosition& result) const {
-  for (size_t i = 0; i < _factors.size(); ++i)
-    _factors[i]->Interpolate(&a[_first[i]], &b[_first[i]], t, &result[_first[i]]);
-}
-
 QORPolyPPPositionPtr QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
                                                             const QORPolyPPPosition& b, double t) const {
   auto result = zul::MakeShared<QORPolyPPPosition>(*this);
-  Interpolate(a, b, t, *result);
+  InterpolateStraight(a, b, t, *result);
   return result;
-}
-
-std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
-                                                                          const QORPolyPPPosition& b,
-                                                                          unsigned count) const {
-  std::vector<QORPolyPPPositionPtr> positions;
-  InterpolateCached(a, b, count, positions);
-  return positions;
 }
 
 std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
@@ -222,13 +208,41 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const 
   return Interpolates(a, b, GetInterpolationStep(a, b, step, useDistance).value_or(0));
 }
 
+std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolates(const QORPolyPPPosition& a,
+                                                                          const QORPolyPPPosition& b,
+                                                                          unsigned count) const {
+  return Interpolate(a, b, count);
+}
+
+std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
+                                                                         const QORPolyPPPosition& b,
+                                                                         double step, unsigned& count,
+                                                                         bool useDistance) const {
+  count = GetInterpolationStep(a, b, step, useDistance).value_or(0);
+  return Interpolate(a, b, count);
+}
+
+std::vector<QORPolyPPPositionPtr> QORPolyPPCartesianProduct::Interpolate(const QORPolyPPPosition& a,
+                                                                         const QORPolyPPPosition& b,
+                                                                         unsigned count) const {
+  std::vector<QORPolyPPPositionPtr> positions;
+  InterpolateCached(a, b, count, positions);
+  return positions;
+}
+
+void QORPolyPPCartesianProduct::InterpolateStraight(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                    double t, QORPolyPPPosition& result) const {
+  for (size_t i = 0; i < _factors.size(); ++i)
+    _factors[i]->Interpolate(&a[_first[i]], &b[_first[i]], t, &result[_first[i]]);
+}
+
 void QORPolyPPCartesianProduct::InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                   unsigned count,
                                                   std::vector<QORPolyPPPositionPtr>& cache) const {
   if (cache.size() < count) cache.resize(count);
   for (unsigned k = 0; k < count; ++k) {
     Recycle(cache[k]);
-    Interpolate(a, b, (k + 1) / (count + 1.0), *cache[k]);
+    InterpolateStraight(a, b, (k + 1) / (count + 1.0), *cache[k]);
   }
 }
 

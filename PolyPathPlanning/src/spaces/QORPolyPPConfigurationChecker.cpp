@@ -20,6 +20,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
         _space(space),
         _a(a),
         _b(b),
+        _useDistance(useDistance),
         _count(space.GetInterpolationStep(a, b, checker.GetInterpolationStep(), useDistance)) {
     checker._progress.startNode = a.GetNode();
     checker._progress.count = Count();
@@ -32,31 +33,35 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   bool IsCounted() const { return _count.has_value(); }
   unsigned Count() const { return _count.value_or(0); }
 
-  /// Writes configuration k (from 0).
-  const QORPolyPPPosition& Interpolate(unsigned k, QORPolyPPPositionPtr& position) const {
-    _space.Recycle(position);
-    _space.Interpolate(_a, _b, (k + 1) / (Count() + 1.0), *position);
-    return *position;
+  /// Fills the cache with what the space's `Interpolate` gives for the checker's step.
+  void FillByInterpolate() {
+    Fill([&](double step) {
+      unsigned count;
+      return _space.Interpolate(_a, _b, step, count, _useDistance);
+    });
+  }
+  /// The same by `Interpolates`, which may give fewer.
+  void FillByInterpolates() {
+    Fill([&](double step) { return _space.Interpolates(_a, _b, step, _useDistance); });
   }
 
-  /// Writes all configurations into the cache. False when the segment can have no result.
-  bool FillCache() const {
-    _space.InterpolateCached(_a, _b, Count(), _checker._cache);
+  /// Whether the segment can have a result. Tells which configuration of the cache is to blame if not.
+  bool IsTestable() const {
+    if (!IsCounted()) return false;
     for (unsigned k = 0; k < Count(); ++k)
-      if (!IsValid(*_checker._cache[k], k)) return false;
-    return IsCounted();
+      if (!IsValid(_checker._cache[k], k)) return false;
+    return true;
   }
-
-  bool IsValid(const QORPolyPPPosition& configuration, unsigned k) const {
-    if (configuration.GetType() != QORPolyPPPosition::Invalid) return true;
+  bool IsValid(const QORPolyPPPositionPtr& configuration, unsigned k) const {
+    if (configuration && configuration->GetType() != QORPolyPPPosition::Invalid) return true;
     QORPolyPPReport::Write("Invalid interpolation point on the scenario at Step ", k, "/", Count(), "\n");
     return false;
   }
 
-  CollisionType Test(const QORPolyPPPosition& configuration, unsigned k) const {
+  CollisionType Test(const QORPolyPPPositionPtr& configuration, unsigned k) const {
     _checker._progress.index = k;
     if (!IsValid(configuration, k)) return NoResult;
-    if (!_checker._interrupted) return _checker.TestConfiguration(configuration, false);
+    if (!_checker._interrupted) return _checker.TestConfiguration(*configuration, false);
     QORPolyPPReport::Write("[TestConfiguration] interupted!\n");
     return Interrupted;
   }
@@ -70,7 +75,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     CollisionType type = Free;
     for (unsigned k = 0; k <= Count() && type < Clash; ++k) {
       const QORPolyPPPositionPtr& next = k < Count() ? get(k) : end;
-      type = Test(*next, k);
+      type = Test(next, k);
       if (type < Clash) accepted = &next;
     }
     lastValid = accepted ? *accepted : nullptr;
@@ -78,10 +83,20 @@ class QORPolyPPConfigurationChecker::SegmentTest {
   }
 
  private:
+  /// Only a space with a way of its own is asked, since asking costs more than a cheap test.
+  template <class Ask>
+  void Fill(Ask ask) {
+    if (!IsCounted()) return;
+    if (!_space.HasOwnWay()) return _space.InterpolateCached(_a, _b, Count(), _checker._cache);
+    _checker._cache = ask(_checker.GetInterpolationStep());
+    _count = _checker._progress.count = static_cast<unsigned>(_checker._cache.size());
+  }
+
   QORPolyPPConfigurationChecker& _checker;
   const QORPolyPPCartesianProduct& _space;
   const QORPolyPPPosition &_a, &_b;
-  const std::optional<unsigned> _count;
+  const bool _useDistance;
+  std::optional<unsigned> _count;
 };
 
 QORPolyPPConfigurationChecker::QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other)
@@ -101,30 +116,32 @@ bool QORPolyPPConfigurationChecker::IsA(const char* className) const {
 
 CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
                                                                 const QORPolyPPPosition& b) {
-  const SegmentTest segment(*this, a.GetSpace(), a, b, true);
-  CollisionType worst = segment.FillCache() ? Free : NoResult;
+  SegmentTest segment(*this, a.GetSpace(), a, b, true);
+  segment.FillByInterpolate();
+  CollisionType worst = segment.IsTestable() ? Free : NoResult;
   for (unsigned k = 0; k < segment.Count() && worst < Clash; ++k)
-    worst = std::max(worst, segment.Test(*_cache[k], k));
+    worst = std::max(worst, segment.Test(_cache[k], k));
   return worst;
 }
 
 CollisionType QORPolyPPConfigurationChecker::FastTestConfigurations(const QORPolyPPPosition& a,
                                                                     const QORPolyPPPosition& b) {
-  const SegmentTest segment(*this, a.GetSpace(), a, b, true);
-  CollisionType worst = segment.FillCache() ? Free : NoResult;
+  SegmentTest segment(*this, a.GetSpace(), a, b, true);
+  segment.FillByInterpolate();
+  CollisionType worst = segment.IsTestable() ? Free : NoResult;
   QORPolyPPBisection order(segment.Count());
-  for (unsigned k; worst < Clash && order.Next(k);) worst = std::max(worst, segment.Test(*_cache[k], k));
+  for (unsigned k; worst < Clash && order.Next(k);) worst = std::max(worst, segment.Test(_cache[k], k));
   return worst;
 }
 
 std::vector<CollisionType> QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPPosition& a,
                                                                              const QORPolyPPPosition& b,
                                                                              unsigned) {
-  const SegmentTest segment(*this, a.GetSpace(), a, b, /*useDistance=*/false);
+  SegmentTest segment(*this, a.GetSpace(), a, b, /*useDistance=*/false);
   if (!segment.IsCounted()) return {NoResult};
-  a.GetSpace().InterpolateCached(a, b, segment.Count(), _cache);
+  segment.FillByInterpolates();
   std::vector<CollisionType> types;
-  for (unsigned k = 0; k < segment.Count(); ++k) types.push_back(segment.Test(*_cache[k], k));
+  for (unsigned k = 0; k < segment.Count(); ++k) types.push_back(segment.Test(_cache[k], k));
   return types;
 }
 
@@ -133,8 +150,9 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurations(const QORPolyPPP
                                                                 QORPolyPPPositionPtr& lastValid,
                                                                 bool useDistance) {
   if (b) {
-    const SegmentTest segment(*this, a.GetSpace(), a, *b, useDistance);
-    if (segment.FillCache() && segment.IsValid(*b, segment.Count()))
+    SegmentTest segment(*this, a.GetSpace(), a, *b, useDistance);
+    segment.FillByInterpolates();
+    if (segment.IsTestable() && segment.IsValid(b, segment.Count()))
       return segment.FindLastValid(
           b, lastValid, [&](unsigned k) -> auto& { return _cache[k]; });
   }
@@ -148,13 +166,20 @@ CollisionType QORPolyPPConfigurationChecker::TestConfigurationsCached(const QORP
                                                                       QORPolyPPPositionPtr& lastValid,
                                                                       bool useDistance) {
   if (b) {
-    const SegmentTest segment(*this, space, a, *b, useDistance);
+    SegmentTest segment(*this, space, a, *b, useDistance);
+    if (segment.IsCounted() && space.HasOwnWay()) {
+      segment.FillByInterpolates();
+      return segment.FindLastValid(
+          b, lastValid, [&](unsigned k) -> auto& { return _cache[k]; });
+    }
     if (_cache.size() < 2) _cache.resize(2);
     if (segment.IsCounted())
       return segment.FindLastValid(
           b, lastValid, [&](unsigned k) -> auto& {
-            segment.Interpolate(k, _cache[k % 2]);
-            return _cache[k % 2];
+            QORPolyPPPositionPtr& position = _cache[k % 2];
+            space.Recycle(position);
+            space.InterpolateStraight(a, *b, (k + 1) / (segment.Count() + 1.0), *position);
+            return position;
           });
   }
   lastValid = nullptr;

@@ -57,9 +57,9 @@ class QORPolyPPSegmentTestWorker : public QORPolyThreadPoolTask {
 
  private:
   Checker::CollisionType Test(unsigned k) {
-    const QORPolyPPPosition& position = *_segment->positions[k];
-    if (position.GetType() == QORPolyPPPosition::Invalid) return Checker::NoResult;
-    return _checker->TestConfiguration(position, false);
+    const QORPolyPPPositionPtr& position = _segment->positions[k];
+    if (!position || position->GetType() == QORPolyPPPosition::Invalid) return Checker::NoResult;
+    return _checker->TestConfiguration(*position, false);
   }
 
   zul::SharedPtr<Checker> _checker;
@@ -82,12 +82,15 @@ Checker::CollisionType QORPolyPPParallelSegmentTester::TestSegment(const QORPoly
                                                                    const QORPolyPPPosition& b,
                                                                    bool useDistance) {
   if (_workers.empty()) return Checker::NoResult;
-  const auto count = a.GetSpace().GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
+  const QORPolyPPCartesianProduct& space = a.GetSpace();
+  const auto count = space.GetInterpolationStep(a, b, _checker.GetInterpolationStep(), useDistance);
   if (!count) return Checker::NoResult;
-  if (*count == 0) return Checker::Free;
-  // All at once, since a space may ask its caller for the whole way.
-  a.GetSpace().InterpolateCached(a, b, *count, _positions);
-  Segment segment{_checker, _positions, *count};
+  if (space.HasOwnWay())
+    _positions = space.Interpolates(a, b, *count);
+  else
+    space.InterpolateCached(a, b, *count, _positions);
+  Segment segment{_checker, _positions, std::min(*count, static_cast<unsigned>(_positions.size()))};
+  if (segment.count == 0) return Checker::Free;
   for (const auto& worker : _workers) {
     worker->SetSegment(segment);
     _pool.AddTask(*worker);

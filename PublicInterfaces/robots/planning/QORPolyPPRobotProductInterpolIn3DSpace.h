@@ -35,11 +35,11 @@ class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotP
 
   using QORPolyPPRobotProduct::Interpolate;
   /// Outside joint space by inverse kinematics; where that gives no values, straight in the joint values.
-  void Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
-                   QORPolyPPPosition& result) const override;
+  QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                   double t) const override;
   /// Outside joint space those of the caller's operator, with `Invalid` ones for any that it does not give.
-  void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
-                         std::vector<QORPolyPPPositionPtr>& cache) const override;
+  std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
+                                                unsigned count) const override;
 
  private:
   struct Shared;

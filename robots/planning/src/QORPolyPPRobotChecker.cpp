@@ -276,11 +276,8 @@ CollisionType Checker::TestConfigurationsCached(const QORPolyPPCartesianProduct&
                                                 const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                                 QORPolyPPPositionPtr& lastValid, bool useDistance) {
   const Statistics before = _statistics;
-  // The cached form asks for one configuration at a time, which would pass by the caller's operator.
   const CollisionType type =
-      _mode == InJointSpace
-          ? QORPolyPPConfigurationChecker::TestConfigurationsCached(space, a, b, lastValid, useDistance)
-          : QORPolyPPConfigurationChecker::TestConfigurations(a, b, lastValid, useDistance);
+      QORPolyPPConfigurationChecker::TestConfigurationsCached(space, a, b, lastValid, useDistance);
   if (Trace) TraceSegment(before, true);
   if (b) Write("Thread[", m_ThreadIndex, "]", b->toJson(), " ? ", a.toJson(), "\n");
   return type;

@@ -39,7 +39,7 @@ std::vector<QORPolyPPPositionPtr> QORPolyPPRobotProduct::Interpolate(const Posit
                                                                      bool useDistance) const {
   const std::optional<unsigned> steps = GetInterpolationStep(a, b, step, useDistance);
   count = steps ? std::max(*steps, 1u) : 0;
-  return Interpolates(a, b, count);
+  return Interpolate(a, b, count);
 }
 
 struct Space3D::Shared {
@@ -109,26 +109,20 @@ PPRobot::PPIKResult_st Space3D::Solve(const Position& a, const Position& b, doub
   return _robot->ComputeDofByInverseKinematic(targets);
 }
 
-void Space3D::Interpolate(const Position& a, const Position& b, double t, Position& result) const {
+QORPolyPPPositionPtr Space3D::Interpolate(const Position& a, const Position& b, double t) const {
   if (!_inJointSpace) {
     const std::lock_guard lock(_shared->mutex);
     const PPRobot::PPIKResult_st solution = Solve(a, b, t);
-    if (solution.status != solution.NoSolution && solution.values.size() == Dimension()) {
-      result = *CreatePosition(solution.values, true);
-      return;
-    }
+    if (solution.status != solution.NoSolution && solution.values.size() == Dimension())
+      return CreatePosition(solution.values, true);
   }
-  QORPolyPPCartesianProduct::Interpolate(a, b, t, result);
+  return QORPolyPPRobotProduct::Interpolate(a, b, t);
 }
 
-void Space3D::InterpolateCached(const Position& a, const Position& b, unsigned count,
-                                std::vector<QORPolyPPPositionPtr>& cache) const {
-  if (cache.size() < count) cache.resize(count);
-  for (unsigned k = 0; k < count; ++k) {
-    Recycle(cache[k]);
-    QORPolyPPCartesianProduct::Interpolate(a, b, (k + 1) / (count + 1.0), *cache[k]);
-  }
-  if (_inJointSpace) return;
+std::vector<QORPolyPPPositionPtr> Space3D::Interpolate(const Position& a, const Position& b,
+                                                       unsigned count) const {
+  std::vector<QORPolyPPPositionPtr> positions = QORPolyPPRobotProduct::Interpolate(a, b, count);
+  if (_inJointSpace) return positions;
 
   const std::lock_guard lock(_shared->mutex);
   _shared->seconds += QORPolyPPReport::Seconds([&] {
@@ -138,11 +132,12 @@ void Space3D::InterpolateCached(const Position& a, const Position& b, unsigned c
           return QORPolyPPReport::Write("KO tehcnique \n");
       return;
     }
-    const std::vector<QORPolyPPPositionPtr> positions = _user->Interpolate(a, b, count);
+    const std::vector<QORPolyPPPositionPtr> own = _user->Interpolate(a, b, count);
     for (unsigned k = 0; k < count; ++k)
-      if (k < positions.size() && positions[k] && positions[k]->Dimension() == Dimension())
-        *cache[k] = *positions[k];
+      if (k < own.size() && own[k] && own[k]->Dimension() == Dimension())
+        positions[k] = own[k];
       else
-        cache[k]->SetType(Position::Invalid);
+        positions[k]->SetType(Position::Invalid);
   });
+  return positions;
 }
