@@ -143,14 +143,14 @@ namespace {
 
 int GetNbCores() { return std::max(2, static_cast<int>(std::thread::hardware_concurrency())); }
 
-/// Runs `body(id)` on every id at once. Loops inside tasks stay on their thread, so that the number of
-/// threads does not multiply.
-void OnAllThreads(const std::function<void(unsigned)>& body) {
+/// Runs `body(id, number of ids)` on every id at once. Loops inside tasks stay on their thread, so that the
+/// number of threads does not multiply.
+void OnAllThreads(const std::function<void(unsigned, unsigned)>& body) {
   Team* const team = currentTeam;
   const int count = insideTask ? 1 : team ? team->size : GetNbCores();
   const auto enter = [&](int number) {
     const TaskScope scope(number, team);
-    body(number);
+    body(number, count);
   };
   std::vector<std::thread> threads;
   for (int number = 1; number < count; ++number) threads.emplace_back(enter, number);
@@ -158,17 +158,21 @@ void OnAllThreads(const std::function<void(unsigned)>& body) {
   for (std::thread& thread : threads) thread.join();
 }
 
+/// The threads take turns by number, whichever is the quickest, and nothing orders them until they join. So
+/// the thread sanitizer sees every race between neighbours, also when they did not run at the same time.
 void ForEachNumber(std::size_t count, const std::function<void(std::size_t, unsigned)>& body) {
-  std::atomic<std::size_t> next = 0;
+  std::atomic<bool> hasFailed = false;
   std::mutex mutex;
   std::exception_ptr error;
-  OnAllThreads([&](unsigned id) {
-    for (std::size_t number; (number = next++) < count;) try {
+  OnAllThreads([&](unsigned id, unsigned nbIds) {
+    for (std::size_t number = id; number < count && !hasFailed.load(std::memory_order_relaxed);
+         number += nbIds)
+      try {
         body(number, id);
       } catch (...) {
         std::lock_guard lock(mutex);
         if (!error) error = std::current_exception();
-        next = count;
+        hasFailed.store(true, std::memory_order_relaxed);
       }
   });
   if (error) std::rethrow_exception(error);
@@ -193,7 +197,7 @@ struct QORTaskGroup::State {
   void RunAll() {
     unfinished = waiting.size();
     open = true;
-    OnAllThreads([this](unsigned) {
+    OnAllThreads([this](unsigned, unsigned) {
       std::unique_lock lock(mutex);
       while (true) {
         changed.wait(lock, [this] { return !waiting.empty() || unfinished == 0; });
