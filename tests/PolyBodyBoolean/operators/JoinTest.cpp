@@ -8,6 +8,7 @@
 #include "Origins.h"
 #include "Overlays.h"
 #include "PolyOverlayCurveRegularizer.h"
+#include "PolyOverlayImplicitSegments.h"
 #include "PolyOverlayIterators.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyNaryJoin.h"
@@ -257,6 +258,40 @@ TEST(EdgePriorities, TheLongestLoopsOfAllFacesComeFirst) {
   for (const QORPolyOverlayEdge* edge : PolyOverlay::CollectEdgeCells(*overlay))
     nbVertices[*numbers.Find(edge)] = edge->curve->GetNbVertices();
   EXPECT_EQ(nbVertices, std::vector({21, 9, 5}));
+}
+
+TEST(CurveRegularizer, ACurveEndsWhereItsNextBarTouchesTheLast) {
+  const QORMathPoint left(0, 0, 0), middle(1, 0, 0), right(3, 0, 0);
+  const test::Soup flags = {{left, middle, {0, 1, 0}, right, {3, 1, 0}}, {{0, 1, 2}, {1, 3, 4}}};
+  const test::Soup floor = {{{-9, -9, 0}, {9, -9, 0}, {0, 9, 0}}, {{0, 1, 2}}};
+  for (const bool touch : {false, true}) {
+    const test::OverlayPtr overlay = test::MakeOverlay(flags, floor);
+    for (const QORPolyOverlayOperand* operand : overlay->GetOperands()) test::AddAllElements(*operand);
+    QORPolyOverlayFace* const face = overlay->GetOperand(0)->faces[0];
+    QORPolyOverlayTriangle* const below = overlay->GetOperand(1)->faces[0]->GetTriangle(1);
+    QORPolyOverlayBar *const shorter = face->GetBar(1, 2), *const longer = face->GetBar(2, 4);
+    const auto addPoint = [&](int vertex, const QORMathPoint& position) {
+      return PolyOverlay::FindOrCreatePoint(*overlay, face->GetTip(vertex), below, position);
+    };
+    QORPolyOverlayPoint *const joint = addPoint(2, middle), *const first = addPoint(1, left),
+                               *const last = addPoint(4, right);
+    QORPolyOverlaySegment* segment = nullptr;
+    ASSERT_EQ(overlay->AddSegmentOnElements(shorter, below, joint, first, segment), S_OK);
+    ASSERT_EQ(overlay->AddSegmentOnElements(longer, below, joint, last, segment), S_OK);
+    if (touch) PolyOverlay::FindOrCreatePoint(*overlay, shorter, longer, middle);
+
+    QORMapOfPtrToInt ranks;
+    ASSERT_EQ(PolyOverlay::CurveRegularizer(*overlay, [](const PolyOverlay::Bar&) { return 0; }).Run(ranks),
+              S_OK);
+    // The bars are free borders, so the other side stays.
+    const auto rankOf = [&](const QORPolyOverlayPoint* point) {
+      const int* const rank = ranks.Find(&point->side[1]);
+      return rank ? *rank : -1;
+    };
+    // One curve numbers its points in their order; of two, the longer one comes first.
+    EXPECT_EQ(rankOf(joint), touch ? 0 : 1);
+    EXPECT_EQ(rankOf(first), 2);
+  }
 }
 
 TEST(StitchBars, LeavesTheBarsThatHaveNoPartner) {

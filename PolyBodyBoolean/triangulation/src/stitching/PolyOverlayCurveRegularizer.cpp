@@ -65,6 +65,25 @@ int CountRuns(const OverlayCurveInfo& curve, bool ofMates) {
   return count;
 }
 
+/// The bars on which the end of a curve lay last, or null: of the side by which the curve is told, and of its
+/// mate. Stretches on triangles do not count.
+using LastBars = std::array<QORPolyOverlayBar*, 2>;
+
+void FollowTo(const QORPolyCosegment* side, LastBars& last) {
+  if (side->support->IsBar()) last[0] = side->support->AsBar();
+  if (side->GetMate()->support->IsBar()) last[1] = side->GetMate()->support->AsBar();
+}
+
+/// Returns true if the element is a bar that is in contact with the last one, or is that bar.
+bool TurnsBack(QORPolyOverlayBar* last, QORPolyOverlayElement* next) {
+  if (!last || !next->IsBar()) return false;
+  if (next == last) return true;
+  KeySet<QORPolyOverlayBar*> bars;
+  KeySet<QORPolyOverlayPoint*> points;
+  CollectBarContactCluster(last, bars, points);
+  return bars.Contains(next->AsBar());
+}
+
 class Curves {
  public:
   Curves(QORPolyBodyOverlay& overlay, const BarPriority& priority)
@@ -122,7 +141,9 @@ class Curves {
     curve.points = {seed->side[0].GetBeginCopoint(), seed->side[0].GetEndCopoint()};
     _places.Insert(seed, {&curve, nullptr});
     for (int end = 0; end < 2; ++end) {
-      while (Extend(curve)) continue;
+      LastBars last = {};
+      for (const QORPolyCosegment* side : curve.segments) FollowTo(side, last);
+      while (Extend(curve, last)) continue;
       std::reverse(curve.points.begin(), curve.points.end());
       std::reverse(curve.segments.begin(), curve.segments.end());
     }
@@ -131,17 +152,16 @@ class Curves {
     _queue.insert(&curve);
   }
 
-  bool Extend(OverlayCurveInfo& curve) {
-    const QORPolyCosegment* const last = curve.segments.back();
+  /// A curve ends where it would run back along the bars that it comes from.
+  bool Extend(OverlayCurveInfo& curve, LastBars& last) {
     const QORPolyOverlayPoint* const point = curve.points.back()->GetPoint();
     QORPolyOverlaySegment* const next =
-        IsTemporary(point) ? GetNextSegmentOfChain(point, last->GetSegment(), IsTemporary) : nullptr;
+        IsTemporary(point) ? GetNextSegmentOfChain(point, curve.segments.back()->GetSegment(), IsTemporary)
+                           : nullptr;
     if (!next || _places.Contains(next)) return false;
     QORPolyCosegment* const side = &next->side[GetCopointAt(&next->side[0], point) != curve.points.back()];
-    const auto turnsBack = [](const QORPolyCosegment* a, const QORPolyCosegment* b) {
-      return a->support->IsBar() && a->support == b->support;
-    };
-    if (turnsBack(side, last) || turnsBack(side->GetMate(), last->GetMate())) return false;
+    if (TurnsBack(last[0], side->support) || TurnsBack(last[1], side->GetMate()->support)) return false;
+    FollowTo(side, last);
     _places.Insert(next, {&curve, nullptr});
     curve.segments.push_back(side);
     curve.points.push_back(GetCopointAt(side, next->GetOtherPoint(point)));
