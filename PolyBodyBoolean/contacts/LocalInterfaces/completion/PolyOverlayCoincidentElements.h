@@ -37,4 +37,9 @@ HRESULT MakeBarsCoincident(QORPolyBodyOverlay& overlay, QORPolyOverlayBar* a, QO
 HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
                                      std::span<QORPolyOverlayTriangle* const> triangles);
 
+/// Adds the patches that follow from bars in contact: where triangles around such bars have the same three
+/// corners, they are one triangle. When asked, bars whose ends are joined by points get their segments first.
+/// Every step runs; the first failure is returned.
+HRESULT CompleteTriangleFromClusterOfBars(QORPolyBodyOverlay& overlay, bool addImplicitSegments);
+
 }  // namespace PolyOverlay

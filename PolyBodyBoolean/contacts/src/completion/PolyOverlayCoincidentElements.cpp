@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "PolyOverlayConformalQueries.h"
+#include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementPass.h"
 #include "PolyOverlayImplicitSegments.h"
@@ -103,6 +104,14 @@ HRESULT IntersectCoincidentTriangles(QORPolyBodyOverlay& overlay,
     }
   }
   return S_OK;
+}
+
+HRESULT CompleteTriangleFromClusterOfBars(QORPolyBodyOverlay& overlay, bool addImplicitSegments) {
+  HRESULT code = S_OK;
+  if (addImplicitSegments) code = AddImplicitSegments(overlay, FromTipPoints, /*allPoints=*/true);
+  const auto isInContact = [](const QORPolyOverlayBar* bar) { return bar->segments != nullptr; };
+  code = FirstFailure(code, AddTrianglesIncidentToBars(overlay, isInContact));
+  return FirstFailure(code, IntersectCoincidentTriangles(overlay, overlay.Triangles().ToVector()));
 }
 
 }  // namespace PolyOverlay

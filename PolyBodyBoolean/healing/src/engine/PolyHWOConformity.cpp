@@ -3,6 +3,7 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCleanUps.h"
+#include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayFlatTriangles.h"
@@ -87,7 +88,7 @@ HRESULT Finish(QORPolyBodyOverlay& overlay, HRESULT code, int& healState, QORPro
 }  // namespace
 
 HRESULT AbsorbCoincidentTriangles(QORPolyBodyOverlay& overlay) {
-  const HRESULT code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  const HRESULT code = CompleteTriangleFromClusterOfBars(overlay, /*addImplicitSegments=*/true);
   return FAILED(code) ? code : Poly::Overlay::ProcessOverlappingTriangles(overlay, /*removePatches=*/false);
 }
 

@@ -116,7 +116,9 @@ HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
     listed.changedTriangles = _elements->changedTriangles;
     code = FixListedTriangles(overlay, listed, *_elements, /*areAllFlat=*/false);
   }
-  if (SUCCEEDED(code)) code = CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  if (SUCCEEDED(code))
+    code = cutsOnce ? CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches)
+                    : AbsorbCoincidentTriangles(overlay);
   if (SUCCEEDED(code)) code = RemoveUselessRecords(overlay);
   return ReportDone(progress, FirstFailure(code, overlay.UpgradeContactsAsPermanent({})));
 }

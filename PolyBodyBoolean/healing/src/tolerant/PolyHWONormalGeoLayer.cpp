@@ -4,10 +4,10 @@
 #include <cmath>
 
 #include "PolyOverlayCoTipIterator.h"
+#include "PolyOverlayCoincidentElements.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
-#include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTipGeometry.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolySmallVector.h"
@@ -118,7 +118,7 @@ HRESULT GetTipPositionAndNormal(const QORPolyBodyOverlay& overlay, const Tip& ti
 }
 
 std::shared_ptr<NormalGeoLayer> NormalGeoLayer::Create(QORPolyBodyOverlay& overlay) {
-  CompleteTipContacts(overlay, AddImplicitSegmentsAndPatches);
+  CompleteTriangleFromClusterOfBars(overlay, /*addImplicitSegments=*/true);
   return std::make_shared<NormalGeoLayer>(overlay);
 }
 
