@@ -5,6 +5,7 @@
 namespace test {
 namespace {
 
+using PolyOverlay::CompleteTriangleFromClusterOfBars;
 using PolyOverlay::IntersectCoincidentTriangles;
 using PolyOverlay::MakeBarsCoincident;
 
@@ -91,6 +92,28 @@ TEST(CoincidentElements, EqualTrianglesAreJoinedOnceAPair) {
   for (const QORPolyOverlayPatch* const patch : overlay.Patches())
     for (const QORPolyCopatch& side : patch->side) EXPECT_NE(side.support, flags.triangles[3]);
   EXPECT_TRUE(IsConsistent(overlay));
+}
+
+TEST(CoincidentElements, TrianglesFollowFromThePointsAtTheirCorners) {
+  const Soup flag = Flag({1, 3, 0}, false);
+  Flags flags({flag, flag, Flag({1, 2, 0}, false)});
+  QORPolyBodyOverlay& overlay = *flags.overlay;
+  QORPolyOverlayPoint* point = nullptr;
+  const auto tipOf = [&](int i, int corner) {
+    return flags.triangles[i]->GetFace()->GetTip(flags.triangles[i]->vertex[corner]);
+  };
+  for (int corner = 0; corner < 3; ++corner)
+    ASSERT_EQ(overlay.AddPointOnElements(tipOf(0, corner), tipOf(1, corner), point), S_OK);
+  for (int corner = 0; corner < 2; ++corner)
+    ASSERT_EQ(overlay.AddPointOnElements(tipOf(0, corner), tipOf(2, corner), point), S_OK);
+
+  ASSERT_GE(CompleteTriangleFromClusterOfBars(overlay, /*addImplicitSegments=*/false), S_OK);
+  EXPECT_EQ(overlay.GetNbPatches(), 0u);
+  ASSERT_GE(CompleteTriangleFromClusterOfBars(overlay, /*addImplicitSegments=*/true), S_OK);
+  EXPECT_EQ(overlay.GetNbSegments(), 4u);
+  ASSERT_EQ(overlay.GetNbPatches(), 1u);
+  for (const QORPolyOverlayPatch* const patch : overlay.Patches())
+    for (const QORPolyCopatch& side : patch->side) EXPECT_NE(side.support, flags.triangles[2]);
 }
 
 }  // namespace
