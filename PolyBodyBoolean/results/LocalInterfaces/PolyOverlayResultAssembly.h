@@ -72,6 +72,11 @@ class ResultAssembly {
   /// direction.
   void ReportUneditedEdge(QORPolyEdge* edge, const QORPolyOverlayCell* origin, int orientation) const;
 
+  /// Notes on the body, or on a mesh that was made for one of its faces, that a tolerant overlay has made it.
+  /// Does nothing when the options do not let the overlay vouch for its results.
+  template <class BodyOrMesh>
+  void PutCertificate(BodyOrMesh& object) const;
+
   QORPolyBodyOverlay& overlay;
   zul::SharedPtr<QORPolyBody> body;
   QORPolyBodyNaryObserver* observer = nullptr;

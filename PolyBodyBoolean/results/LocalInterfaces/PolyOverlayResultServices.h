@@ -43,7 +43,8 @@ zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, con
                                           const bool dimensions[4], bool native, bool keepVolumes);
 /// Returns an empty mesh with room for so many elements. Freeze it when it is full, unless it is to stay
 /// editable.
-zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals);
+zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals,
+                                                      bool withTextureCoordinates = false);
 /// Returns a line through these vertices of the surface, or null. There is a tangent for each, or none at
 /// all.
 zul::SharedPtr<QORPolySurfaceVertexLine> NewSurfaceVertexLine(QORIPolySurface* surface,

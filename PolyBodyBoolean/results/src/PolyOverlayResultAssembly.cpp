@@ -4,11 +4,16 @@
 
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayTipTriangleIterator.h"
+#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
+#include "QORTolerance.h"
 
 namespace PolyOverlay {
 
@@ -42,6 +47,19 @@ Track Follow(std::span<const BarUses> chain, const BarUse& first) {
 }
 
 }  // namespace
+
+template <class BodyOrMesh>
+void ResultAssembly::PutCertificate(BodyOrMesh& object) const {
+  constexpr int BooleanOriginLabel = 2;
+  const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
+  if (options.GetGMTolerance() && options.DoTolerant() && options.DoIterativeConstruction() &&
+      options.DoRemoveNonManifoldInnerFaceBar() && !options.DoDisableIterativeConvergence())
+    QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(object, options.GetSoftwareConfiguration(),
+                                                         BooleanOriginLabel,
+                                                         options.GetGMTolerance()->GetScaleCategory());
+}
+template void ResultAssembly::PutCertificate(QORPolyBody&) const;
+template void ResultAssembly::PutCertificate(QORPolyMeshImpl&) const;
 
 bool ResultAssembly::IsKept(const QORPolyOverlayCell* cell) const {
   return keptOperands.Contains(cell->operand->index);

@@ -103,9 +103,11 @@ zul::SharedPtr<QORPolyBody> NewResultBody(const QORPolyBodyOverlay& overlay, con
   return body;
 }
 
-zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals) {
+zul::SharedPtr<QORPolyMeshImpl> NewResultEditableMesh(int nbVertices, int nbTriangles, bool withNormals,
+                                                      bool withTextureCoordinates) {
   const auto mesh =
       zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(Poly::DoublePrecision, withNormals));
+  if (withTextureCoordinates) mesh->AddVertexTextureCoordLayer();
   mesh->Reserve(nbVertices, nbTriangles);
   return mesh;
 }

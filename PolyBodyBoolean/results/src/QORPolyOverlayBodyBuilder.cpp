@@ -15,7 +15,6 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayUselessContacts.h"
 #include "PolyOverlayVertexAndEdgeBuilder.h"
-#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -31,18 +30,6 @@
 
 using namespace PolyOverlay;
 namespace Debug = Poly::Overlay::Debug;
-
-namespace {
-
-/// The label of the certificate which says that a tolerant overlay has made the body.
-constexpr int BooleanOriginLabel = 2;
-
-bool VouchesForResults(const QORPolyBodyOverlayOptions& options) {
-  return options.GetGMTolerance() && options.DoTolerant() && options.DoIterativeConstruction() &&
-         options.DoRemoveNonManifoldInnerFaceBar() && !options.DoDisableIterativeConvergence();
-}
-
-}  // namespace
 
 /// Puts the independent vertices into their volumes. Volumes do not list the wires in them.
 class QORPolyOverlayBodyBuilder::VertexAndEdgeBuilderObserver final : public VertexAndEdgeBuilder::Observer {
@@ -261,10 +248,7 @@ bool QORPolyOverlayBodyBuilder::HasNewGap() const {
 HRESULT QORPolyOverlayBodyBuilder::PostProcess() {
   QORPolyBody& body = *_assembly.body;
   const QORPolyBodyOverlayOptions& options = _assembly.overlay.GetOptions();
-  if (VouchesForResults(options))
-    QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(body, options.GetSoftwareConfiguration(),
-                                                         BooleanOriginLabel,
-                                                         options.GetGMTolerance()->GetScaleCategory());
+  _assembly.PutCertificate(body);
   if (!_removeSmallCells) return S_OK;
 
   const auto observer = _concatenator ? QORPolyBodySmallCellRemoval::New(body, *_concatenator) : nullptr;

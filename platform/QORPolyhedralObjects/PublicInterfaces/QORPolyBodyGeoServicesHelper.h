@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QORPolyBody.h"
+#include "QORPolyBodyNativeAttributes.h"
 
 class QORSoftwareConfiguration;
 
@@ -23,4 +24,11 @@ class QOR_EXPORT QORPolyBodyGeoServicesHelper {
   /// `S_FALSE` when the body has no attributes.
   static HRESULT UpdateOrPutCertificate(QORPolyBody& body, const QORSoftwareConfiguration* configuration,
                                         int originLabel, int scaleCategory);
+  /// The same for the mesh of one face. Copies of the mesh start without.
+  static HRESULT UpdateOrPutCertificate(QORIPolySurface& surface,
+                                        const QORSoftwareConfiguration* configuration, int originLabel,
+                                        int scaleCategory);
+  /// What the last of these calls has noted on the surface.
+  static std::optional<QORPolyBodyNativeAttributes::Certificate> GetCertificate(
+      const QORIPolySurface& surface);
 };

@@ -16,6 +16,19 @@ struct Certificate final : QORIPolyLayer {
   const bool valid;
 };
 
+struct OriginCertificate final : QORIPolyLayer, QORPolyBodyNativeAttributes::Certificate {
+  static constexpr QORPolyClassId ClassId{"8A3F6D10-42C7-4E95-B8D1-6F0E2B7C9A54"};
+  explicit OriginCertificate(const QORPolyBodyNativeAttributes::Certificate& certificate)
+      : QORPolyBodyNativeAttributes::Certificate(certificate) {}
+  QORPolyClassId GetClassId() const override { return ClassId; }
+};
+
+template <class Layer>
+HRESULT ReplaceLayer(QORIPolySurface& surface, const zul::SharedPtr<Layer>& layer) {
+  if (const auto old = surface.GetLayer(Layer::ClassId)) surface.RemoveLayer(old.get());
+  return surface.AddLayer(layer.get());
+}
+
 bool IsFrozen(QORIPolySurface* surface) {
   // Parts can get more triangles, whatever the state of their parent.
   const auto* const mesh = dynamic_cast<const QORPolyMeshImpl*>(surface);
@@ -36,8 +49,7 @@ HRESULT QORPolyBodyGeoServicesHelper::IsGeoValid(const QORIPolySurface& surface)
 
 HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORIPolySurface& surface, bool valid) {
   if (!IsFrozen(&surface)) return S_FALSE;
-  if (const auto old = surface.GetLayer(Certificate::ClassId)) surface.RemoveLayer(old.get());
-  return surface.AddLayer(zul::MakeShared<Certificate>(valid).get());
+  return ReplaceLayer(surface, zul::MakeShared<Certificate>(valid));
 }
 
 HRESULT QORPolyBodyGeoServicesHelper::IsGeoValid(const QORPolyBody& body, double tolerance,
@@ -62,4 +74,19 @@ HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORPolyBody& body,
   body.GetAttributes()->certificate = {originLabel, GetZULLevel(configuration, "GetCertificateLevel"),
                                        scaleCategory};
   return S_OK;
+}
+
+HRESULT QORPolyBodyGeoServicesHelper::UpdateOrPutCertificate(QORIPolySurface& surface,
+                                                             const QORSoftwareConfiguration* configuration,
+                                                             int originLabel, int scaleCategory) {
+  const QORPolyBodyNativeAttributes::Certificate certificate = {
+      originLabel, GetZULLevel(configuration, "GetCertificateLevel"), scaleCategory};
+  return ReplaceLayer(surface, zul::MakeShared<OriginCertificate>(certificate));
+}
+
+std::optional<QORPolyBodyNativeAttributes::Certificate> QORPolyBodyGeoServicesHelper::GetCertificate(
+    const QORIPolySurface& surface) {
+  const auto layer = surface.GetLayer(OriginCertificate::ClassId);
+  if (!layer) return {};
+  return static_cast<const OriginCertificate&>(*layer);
 }

@@ -11,6 +11,7 @@
 #include "PolyOverlayVolumeFiliation.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBooleanImpl.h"
+#include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyCellQueries.h"
@@ -20,6 +21,7 @@
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayVolume.h"
 #include "QORPolyOverlayWNPropagator.h"
+#include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
 
 namespace {
@@ -289,6 +291,39 @@ TEST(BodyBuilder, SmallCellsGoAndTheObserverHearsOfWhatIsLeft) {
   EXPECT_LT(result->GetNbEdges(), 12 + 12);
   EXPECT_EQ(counter.nbEdges, result->GetNbEdges());
   EXPECT_EQ(counter.nbResults, 1);
+}
+
+/// The meshes that two shifted cubes keep as they are belong to the caller.
+TEST(BodyBuilder, ATolerantResultAndItsNewMeshesCarryACertificate) {
+  const Soup first = Box({0, 0, 0}, {4, 4, 4}), second = Box({1, 2, 3}, {5, 6, 7});
+  const BodyPtr a = MakeBody(first, SidesOfBox(first), true), b = MakeBody(second, SidesOfBox(second), true);
+  for (const bool tolerant : {false, true}) {
+    QORPolyBodyBooleanOptions options;
+    options.SetGMTolerance(&QORGetDefaultTolerance());
+    options.SetDoTolerant(tolerant);
+    options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+    QORPolyBody* made = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean(&options).Run(*a, nullptr, *b, nullptr, QORPolyBoolean::eBooleanUnion, made),
+              S_OK);
+    const BodyPtr result = BodyPtr::Attach(made);
+    EXPECT_EQ(result->GetAttributes()->certificate.has_value(), tolerant);
+    int nbCertificates = 0;
+    for (const QORPolyFace* face : result->GetFaces()) {
+      const auto certificate = QORPolyBodyGeoServicesHelper::GetCertificate(*face->GetSurface());
+      if (!certificate) continue;
+      ++nbCertificates;
+      EXPECT_EQ(certificate->originLabel, result->GetAttributes()->certificate->originLabel);
+    }
+    EXPECT_EQ(nbCertificates, tolerant ? 6 : 0);
+  }
+}
+
+TEST(BodyBuilder, AMeshHasTheLayersThatAreAskedFor) {
+  for (const bool isOn : {false, true}) {
+    const auto mesh = NewResultEditableMesh(3, 1, isOn, isOn);
+    EXPECT_EQ(mesh->GetVertexNormalLayer().get() != nullptr, isOn);
+    EXPECT_EQ(mesh->GetVertexTextureCoordLayer().get() != nullptr, isOn);
+  }
 }
 
 }  // namespace

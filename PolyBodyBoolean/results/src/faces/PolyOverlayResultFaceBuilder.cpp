@@ -119,6 +119,7 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
     if (const HRESULT code = InsertTriangle(*mesh, triangle); FAILED(code)) return code;
   if (_images.empty()) return S_FALSE;
   if (_normals) RepairNormals(*mesh, *_normals);
+  _assembly.PutCertificate(*mesh);
 
   QORPolyFace* const result = MakeFace(*mesh, _images.front(), sameOrientation);
   for (const Image& image : _images) face->SetTriangleResultTag(image.source, result);
