@@ -14,6 +14,8 @@
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleIntersectionIterator.h"
+#include "QORPolyBVBVOperations.h"
+#include "QORPolyBoundingSphere.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -115,6 +117,30 @@ TEST(Detection, AbsorbedTrianglesLeaveTheTreeAndCellTreesNameTheirCells) {
   EXPECT_EQ(edges->GetItems(*edges->GetRoot()).size(), 12u);
   const CellBVHAttribute* leaf = CellBVHAttribute::Get(faces->GetNode(faces->GetNbNodes() - 1));
   EXPECT_EQ(leaf->GetCellId()->GetCell(), overlay->GetOperand(0)->body->GetFace(1));
+}
+
+TEST(Detection, ACellMayHaveAVolumeBesidesItsBox) {
+  // A needle along the diagonal of a cube, and a corner of the cube that is far from it.
+  const QORMathPoint ends[2] = {{0, 0, 0}, {8, 8, 8}};
+  const auto overlay = test::MakeOverlay({test::MakeBody({{ends[0], ends[1], {8, 8, 9}}, {{0, 1, 2}}})});
+  const double inflation = 0.5;
+  const QORMathVector along = (ends[1] - ends[0]).Normalized();
+  for (const CellVolumeKind kind :
+       {CellVolumeKind::Box, CellVolumeKind::Sphere, CellVolumeKind::OrientedBox}) {
+    const auto tree = BuildOperandBVHTree(*overlay, 2, kind, 0, inflation, AnyCell, 0);
+    const QORPolyBoundingVolume* const volume =
+        CellBVHAttribute::Get(tree->GetNode(tree->GetNbNodes() - 1))->GetVolume();
+    ASSERT_EQ(volume == nullptr, kind == CellVolumeKind::Box);
+    if (!volume) continue;
+    const auto distanceTo = [&](const QORMathPoint& point) {
+      const QORPolyBoundingSphere place(point, 0);
+      return QORPolyBVBVOperations::GetMinimumDistance(volume, &place);
+    };
+    EXPECT_LE(distanceTo(ends[0] - along * (0.99 * inflation)), 0);
+    EXPECT_LE(distanceTo(ends[1] + along * (0.99 * inflation)), 0);
+    EXPECT_GT(distanceTo(ends[0] - along * 2), 0);
+    EXPECT_EQ(distanceTo({8, 0, 0}) > 4, kind == CellVolumeKind::OrientedBox);
+  }
 }
 
 TEST(Detection, AVerticalRayMeetsTheBoxesOnItsWay) {

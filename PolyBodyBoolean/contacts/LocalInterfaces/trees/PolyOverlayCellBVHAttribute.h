@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "PolyOverlayForward.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyCellId.h"
@@ -10,8 +12,11 @@ namespace PolyOverlay {
 /// each leaf below it; the items of a face are the numbers of its triangles.
 class CellBVHAttribute final : public QORPolyBVHAttribute {
  public:
-  CellBVHAttribute(QORPolyOverlayCell* cell, std::span<const QORBVHItem> items = {})
-      : _cell(cell), _items(items) {}
+  using Volume = std::shared_ptr<const QORPolyBoundingVolume>;
+
+  explicit CellBVHAttribute(QORPolyOverlayCell* cell, Volume volume = nullptr,
+                            std::span<const QORBVHItem> items = {})
+      : _cell(cell), _volume(std::move(volume)), _items(items) {}
 
   /// Null for a node that stands for several cells, and in trees over other things.
   static const CellBVHAttribute* Get(const QORBVHNodeConst& node) {
@@ -21,6 +26,8 @@ class CellBVHAttribute final : public QORPolyBVHAttribute {
   static QORPolyOverlayFace* GetOverlayFace(const QORBVHNodeConst& node);
 
   QORPolyOverlayCell* GetOverlayCell() const { return _cell; }
+  /// What encloses the whole cell besides the node's box; null when the tree was built without.
+  const QORPolyBoundingVolume* GetVolume() const { return _volume.get(); }
   /// Names the operand's face, and is the same object every time; null for another kind of cell.
   zul::SharedPtr<QORPolyCellId> GetCellId() const;
 
@@ -29,11 +36,12 @@ class CellBVHAttribute final : public QORPolyBVHAttribute {
   QORIPolySurface* GetSurface(bool whole = false) const override;
   std::span<const QORBVHItem> GetItems() const override { return _items; }
   std::unique_ptr<QORBVHAttribute> NewLeaf(std::span<const QORBVHItem> items) const override {
-    return std::make_unique<CellBVHAttribute>(_cell, items);
+    return std::make_unique<CellBVHAttribute>(_cell, _volume, items);
   }
 
  private:
   QORPolyOverlayCell* _cell;
+  Volume _volume;
   std::span<const QORBVHItem> _items;
   mutable std::once_flag _isCellIdMade;
   mutable zul::SharedPtr<QORPolyCellId> _cellId;

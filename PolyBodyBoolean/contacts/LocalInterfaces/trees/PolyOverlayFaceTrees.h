@@ -13,8 +13,8 @@ inline constexpr int AllOperands = -1;
 zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension, int operand);
 /// The same with the settings of OverlayBVHTreeBuilder.
 zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension,
-                                               unsigned leafSize, double tolerance, CellFilter accept,
-                                               int operand);
+                                               CellVolumeKind kind, unsigned leafSize, double tolerance,
+                                               CellFilter accept, int operand);
 
 /// Calls `visit` for the face cells of the operand that `accept` lets pass, until it fails. Returns its last
 /// code.

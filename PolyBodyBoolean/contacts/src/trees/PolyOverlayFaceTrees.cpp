@@ -1,10 +1,14 @@
 #include "PolyOverlayFaceTrees.h"
 
+#include <array>
 #include <cfloat>
 #include <climits>
 
 #include "PolyIndexLoops.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBoundingSphere.h"
+#include "QORPolyOBB.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -16,11 +20,51 @@ namespace {
 /// The searches allow leaves of this size, and are fastest with smaller ones.
 constexpr unsigned DefaultLeafSize = 100, BestLeafSize = 16;
 
+/// The volume also covers the rounding of its own computation.
+CellBVHAttribute::Volume MakeVolume(CellVolumeKind kind, const std::vector<QORMathPoint>& points,
+                                    double inflation) {
+  if (kind == CellVolumeKind::Box || points.empty()) return nullptr;
+  QORMathBox around;
+  for (const QORMathPoint& point : points) around.AddInside(point);
+  const QORMathPoint middle = around.GetBoxCenter();
+  constexpr double Rounding = 1e-14;
+  inflation += Rounding * ((middle - QORMathPoint()).Norm() + around.GetDiagonal().Norm());
+  if (kind == CellVolumeKind::Sphere) {
+    double radius = 0;
+    for (const QORMathPoint& point : points) radius = std::max(radius, middle.DistanceTo(point));
+    return std::make_shared<QORPolyBoundingSphere>(middle, radius + inflation);
+  }
+  const QORMathOBB tight(points);
+  std::array<QORMathPoint, 8> corners = tight.GetCorners();
+  for (unsigned corner = 0; corner < corners.size(); ++corner)
+    for (int axis = 0; axis < 3; ++axis)
+      corners[corner] += tight.GetDirection(axis) * (corner >> axis & 1 ? inflation : -inflation);
+  return std::make_shared<QORPolyOBB>(QORMathOBB(corners, tight.GetDirection(0), tight.GetDirection(1)));
+}
+
+std::vector<QORMathPoint> GetPoints(const QORPolyOverlayFace& face) {
+  std::vector<QORMathPoint> points;
+  for (const int vertex : QORIPolySurfaceVertexIterator(*face.mesh))
+    face.mesh->GetVertexPosition(vertex, points.emplace_back());
+  return points;
+}
+
+/// In the frame of the overlay.
+std::vector<QORMathPoint> GetPoints(const QORPolyOverlayEdge& edge) {
+  std::vector<QORMathPoint> points;
+  if (!edge.curve) return points;
+  for (const int vertex : QORPolyCurveVertexIterator(*edge.curve))
+    if (QORMathPoint position; SUCCEEDED(edge.GetVertexPosition(vertex, position)))
+      points.push_back(position);
+  return points;
+}
+
 /// The items of the cells that a tree is to hold, a group for each.
 class QORPolyOverlayBVHNodeBuilder {
  public:
-  QORPolyOverlayBVHNodeBuilder(int dimension, CellFilter accept, Poly::ThreadMode mode)
-      : _dimension(dimension), _accept(accept), _mode(mode) {}
+  QORPolyOverlayBVHNodeBuilder(CellVolumeKind kind, int dimension, CellFilter accept, double inflation,
+                               Poly::ThreadMode mode)
+      : _kind(kind), _dimension(dimension), _accept(accept), _inflation(inflation), _mode(mode) {}
 
   void Build(const QORPolyOverlayOperand* operand) {
     if (_dimension == 2)
@@ -29,10 +73,10 @@ class QORPolyOverlayBVHNodeBuilder {
       for (QORPolyOverlayEdge* edge : operand->edges) AddGroup(edge);
   }
 
-  HRESULT MakeTree(unsigned leafSize, double inflation, zul::SharedPtr<QORBVHTree>& tree) {
+  HRESULT MakeTree(unsigned leafSize, zul::SharedPtr<QORBVHTree>& tree) {
     const int size = leafSize == 0 ? INT_MAX : static_cast<int>(std::min(leafSize, BestLeafSize));
     tree = zul::SharedPtr<QORBVHTree>::Attach(
-        QORBVHTree::New(nullptr, std::move(_items), std::move(_groups), size, inflation, _mode));
+        QORBVHTree::New(nullptr, std::move(_items), std::move(_groups), size, _inflation, _mode));
     return tree ? S_OK : E_FAIL;
   }
 
@@ -42,8 +86,9 @@ class QORPolyOverlayBVHNodeBuilder {
     if (!_accept(cell)) return;
     const int first = static_cast<int>(_items.size());
     AddItems(*cell);
-    _groups.push_back(
-        {std::make_unique<CellBVHAttribute>(cell), first, static_cast<int>(_items.size()) - first});
+    auto volume = _kind == CellVolumeKind::Box ? nullptr : MakeVolume(_kind, GetPoints(*cell), _inflation);
+    _groups.push_back({std::make_unique<CellBVHAttribute>(cell, std::move(volume)), first,
+                       static_cast<int>(_items.size()) - first});
   }
 
   void AddItems(const QORPolyOverlayFace& face) {
@@ -61,15 +106,15 @@ class QORPolyOverlayBVHNodeBuilder {
   }
 
   void AddItems(const QORPolyOverlayEdge& edge) {
-    if (!edge.curve) return;
     QORMathBox box;
-    for (const int vertex : QORPolyCurveVertexIterator(*edge.curve))
-      if (QORMathPoint position; SUCCEEDED(edge.GetVertexPosition(vertex, position))) box.AddInside(position);
+    for (const QORMathPoint& point : GetPoints(edge)) box.AddInside(point);
     if (!box.IsEmpty()) _items.push_back({QORPolyBoxf(box), 1});
   }
 
+  CellVolumeKind _kind;
   int _dimension;
   CellFilter _accept;
+  double _inflation;
   Poly::ThreadMode _mode;
   std::vector<QORBVHItem> _items;
   std::vector<QORBVHGroup> _groups;
@@ -97,29 +142,29 @@ QORIPolySurface* CellBVHAttribute::GetSurface(bool) const {
 
 HRESULT OverlayBVHTreeBuilder::Build(const QORPolyBodyOverlay& overlay, int dimension, CellFilter accept,
                                      zul::SharedPtr<QORBVHTree>& tree) const {
-  QORPolyOverlayBVHNodeBuilder nodes(dimension, accept, overlay.GetThreadMode());
+  QORPolyOverlayBVHNodeBuilder nodes(_kind, dimension, accept, _inflation, overlay.GetThreadMode());
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) nodes.Build(operand);
-  return nodes.MakeTree(_leafSize, _inflation, tree);
+  return nodes.MakeTree(_leafSize, tree);
 }
 
 HRESULT OverlayBVHTreeBuilder::Build(const QORPolyOverlayOperand* operand, int dimension, CellFilter accept,
                                      zul::SharedPtr<QORBVHTree>& tree) const {
   tree = nullptr;
   if (!operand) return E_FAIL;
-  QORPolyOverlayBVHNodeBuilder nodes(dimension, accept, operand->overlay->GetThreadMode());
+  QORPolyOverlayBVHNodeBuilder nodes(_kind, dimension, accept, _inflation, operand->overlay->GetThreadMode());
   nodes.Build(operand);
-  return nodes.MakeTree(_leafSize, _inflation, tree);
+  return nodes.MakeTree(_leafSize, tree);
 }
 
 zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension,
                                                int operand) {
-  return BuildOperandBVHTree(overlay, dimension, DefaultLeafSize, 0.0, AnyCell, operand);
+  return BuildOperandBVHTree(overlay, dimension, CellVolumeKind::Box, DefaultLeafSize, 0.0, AnyCell, operand);
 }
 
 zul::SharedPtr<QORBVHTree> BuildOperandBVHTree(const QORPolyBodyOverlay& overlay, int dimension,
-                                               unsigned leafSize, double tolerance, CellFilter accept,
-                                               int operand) {
-  const OverlayBVHTreeBuilder builder(leafSize, tolerance);
+                                               CellVolumeKind kind, unsigned leafSize, double tolerance,
+                                               CellFilter accept, int operand) {
+  const OverlayBVHTreeBuilder builder(kind, leafSize, tolerance);
   zul::SharedPtr<QORBVHTree> tree;
   if (operand < 0)
     builder.Build(overlay, dimension, accept, tree);

@@ -10,6 +10,7 @@
 #include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORBVHTree.h"
+#include "QORPolyBVBVOperations.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayDebug.h"
@@ -22,7 +23,7 @@ namespace {
 
 using Couple = std::pair<QORPolyOverlayEdge*, QORPolyOverlayEdge*>;
 
-/// Returns the edges of different operands whose boxes come within the tolerance of each other.
+/// Returns the edges of different operands whose volumes come within the tolerance of each other.
 std::vector<Couple> FindCouples(const QORBVHNodeConst& root, double tolerance) {
   std::vector<Couple> couples;
   std::vector<std::pair<const QORBVHNodeConst*, const QORBVHNodeConst*>> open{{&root, &root}};
@@ -33,7 +34,8 @@ std::vector<Couple> FindCouples(const QORBVHNodeConst& root, double tolerance) {
     const QORMathBox boxP(p->GetBox()), boxQ(q->GetBox());
     if (!boxP.IsIntersecting(boxQ, tolerance)) continue;
     if (inP && inQ) {
-      if (inP->GetOverlayCell()->operand != inQ->GetOverlayCell()->operand)
+      if (inP->GetOverlayCell()->operand != inQ->GetOverlayCell()->operand &&
+          QORPolyBVBVOperations::BVOverLap(inP->GetVolume(), inQ->GetVolume(), tolerance))
         couples.emplace_back(inP->GetOverlayCell()->AsEdge(), inQ->GetOverlayCell()->AsEdge());
     } else if (p == q) {
       const auto children = p->GetChildren();
