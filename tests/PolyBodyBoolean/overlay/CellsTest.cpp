@@ -1,6 +1,7 @@
 #include "Overlays.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayIncidentCells.h"
+#include "PolyOverlayIterators.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayOperandVertexCellIterator.h"
 #include "PolyOverlayShapes.h"
@@ -92,6 +93,22 @@ TEST(OverlayCells, AllCellsAroundAVertexOrBarFindTheOneRecord) {
     for (const QORPolyOverlayFace* const face : operand.faces)
       EXPECT_TRUE(face->tips.IsEmpty() && face->bars.GetBars().empty());
   }
+}
+
+TEST(OverlayCells, AFloodTakesWhatLiesAmongUntouchedFacesAsAWhole) {
+  const Soup box = Box({0, 0, 0}, {2, 2, 2});
+  const OverlayPtr overlay = MakeOverlay({MakeBody(box, SidesOfBox(box), true)});
+  const auto count = [&](bool isWhole) {
+    int counts[3] = {0, 0, 0};  // vertices, edges, faces
+    for (const PolyOverlay::TipOrWholeCell& item : PolyOverlay::OverlayTipIteratorCellWholeProp(*overlay))
+      if (item.isWhole == isWhole) ++counts[item.cell->AsVertex() ? 0 : item.cell->AsEdge() ? 1 : 2];
+    return std::array{counts[0], counts[1], counts[2]};
+  };
+  EXPECT_EQ(count(true), (std::array{8, 12, 6}));
+  overlay->GetOperand(0)->faces[0]->flags |= QORPolyOverlayCell::Touched;
+  EXPECT_EQ(count(true), (std::array{4, 8, 5}));
+  // The corners are all the vertices there are.
+  EXPECT_EQ(count(false), (std::array{4, 0, 0}));
 }
 
 TEST(OverlayCells, OperandsTellWhatTheyAreMadeOf) {

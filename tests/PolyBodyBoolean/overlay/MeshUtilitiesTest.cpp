@@ -19,6 +19,17 @@ TEST(MeshUtilities, SplitsMeasuresAndWalks) {
   EXPECT_TRUE(IsClosed(ToSoup(*mesh)));
   EXPECT_DOUBLE_EQ(PolyOverlay::ComputeSurfaceMeasure(*mesh), 24 + 6);
 
+  QORMathVector normal;
+  ASSERT_EQ(PolyOverlay::GetMeshVertexNormal(*mesh, vertex, normal), S_OK);
+  EXPECT_EQ(normal, QORMathVector(0, 0, -1));
+  EXPECT_EQ(PolyOverlay::GetMeshVertexNormal(*MakeMesh(cube), 1, normal), E_FAIL);
+  QORMathPoint position;
+  ASSERT_EQ(PolyOverlay::SetMeshVertexPosition(*mesh, vertex, {1, 1, 0}), S_OK);
+  ASSERT_EQ(PolyOverlay::GetMeshVertexPosition(*mesh, vertex, position), S_OK);
+  EXPECT_EQ(position, QORMathPoint(1, 1, 0));
+  EXPECT_TRUE(PolyOverlay::AreMeshVerticesJoined(*mesh, vertex, 1));
+  EXPECT_FALSE(PolyOverlay::AreMeshVerticesJoined(*mesh, vertex, 8));
+
   std::vector<int> path;
   PolyOverlay::FindVertexPath(*mesh, vertex, 9, path);
   EXPECT_TRUE(path.empty());

@@ -12,9 +12,11 @@
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySetWithIterator.h"
+#include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipNeighbourIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "QORPolyOverlayTipPolyOverlayBarIterator.h"
+#include "QORPolyVertexMarkLayer.h"
 #include "SeamedCylinder.h"
 
 namespace test {
@@ -165,6 +167,14 @@ TEST(Walks, ASplitOnAnEdgeReachesBothFaces) {
   EXPECT_EQ(PolyOverlay::TipTriangleIterator(middle).size(), 4u);
   EXPECT_EQ(PolyOverlay::CompareAlongEdge(edge, middle, start), 1);
   EXPECT_TRUE(IsConsistent(*overlay));
+
+  for (const bool isMarked : {true, false}) {
+    ASSERT_EQ(PolyOverlay::SetTipVertexMark(start, isMarked), S_OK);
+    int nbMarked = 0;
+    for (const PolyOverlay::FaceVertex& place : PolyOverlay::TipFaceCellIterator(start))
+      nbMarked += QORPolyVertexMarkLayer::IsVertexMarked(*place.face->mesh, place.vertex);
+    EXPECT_EQ(nbMarked, isMarked ? 3 : 0);
+  }
 }
 
 TEST(Walks, OnlyExactlyFlatTrianglesAreDegenerate) {

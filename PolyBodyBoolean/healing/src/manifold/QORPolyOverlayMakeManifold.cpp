@@ -59,15 +59,6 @@ HRESULT MakeEdge(QORPolyOverlayOperand& operand, const EdgePlan& plan) {
   return !edge || operand.AddEdgeCell(edge, plan.origin) ? S_OK : E_FAIL;
 }
 
-/// Calls the step for the cells that are in the list now. It may delete the one that it is given, and add
-/// others.
-template <class Cell>
-HRESULT ForEachCell(std::vector<Cell*> cells, HRESULT (*step)(Cell*)) {
-  for (Cell* cell : cells)
-    if (const HRESULT code = step(cell); FAILED(code)) return code;
-  return S_OK;
-}
-
 }  // namespace
 
 QORPolyOverlayMakeManifold::QORPolyOverlayMakeManifold(QORPolyBodyOverlay& overlay)
@@ -101,16 +92,19 @@ HRESULT QORPolyOverlayMakeManifold::RunFaces(bool repairFlag) {
 HRESULT QORPolyOverlayMakeManifold::RunEdges() {
   HRESULT code = S_OK;
   for (const QORPolyOverlayOperand* operand : _operands) {
-    if (SUCCEEDED(code)) code = ForEachCell(operand->edges, RemoveInnerEdge);
-    if (SUCCEEDED(code)) code = ForEachCell(operand->edges, SplitEdgeByOrbits);
+    if (SUCCEEDED(code)) code = ForEachOperandEdgeCell(operand, RemoveInnerEdge);
+    if (SUCCEEDED(code)) code = ForEachOperandEdgeCell(operand, SplitEdgeByOrbits);
   }
   return code;
 }
 
 HRESULT QORPolyOverlayMakeManifold::RunVertices() {
   HRESULT code = S_OK;
-  for (const QORPolyOverlayOperand* operand : _operands)
-    if (SUCCEEDED(code)) code = ForEachCell(operand->vertices, SplitVertexByOrbits);
+  for (const QORPolyOverlayOperand* operand : _operands) {
+    const std::vector<QORPolyOverlayVertex*> vertices = operand->vertices;  // a split adds some
+    for (QORPolyOverlayVertex* vertex : vertices)
+      if (SUCCEEDED(code)) code = SplitVertexByOrbits(vertex);
+  }
   return code;
 }
 

@@ -31,6 +31,17 @@ std::vector<Tip> OverlayTipIterator(const QORPolyBodyOverlay& overlay, CellFilte
 /// Those of one operand: the vertices inside its faces, then inside its edges, then its vertex cells.
 std::vector<Tip> OperandTipIterator(const QORPolyOverlayOperand* operand, CellFilter accept = AnyCell);
 
+/// What a flood has to look at: a vertex, or a cell that it takes as a whole.
+struct TipOrWholeCell {
+  const QORPolyOverlayCell* cell;
+  int vertex;  ///< 0 for a whole cell, and for the vertex of a vertex cell
+  bool isWhole;
+};
+/// Untouched faces come as a whole, and so do the edges and vertices around which all faces are untouched. Of
+/// all other cells each vertex comes that they own. By cell id.
+std::vector<TipOrWholeCell> OverlayTipIteratorCellWholeProp(const QORPolyBodyOverlay& overlay,
+                                                            CellFilter accept = AnyCell);
+
 /// Gives every triangle of the faces that no contact has touched the jumps of its whole face.
 HRESULT UseMultiplicityLayer(QORPolyBodyOverlay& overlay);
 /// Gives the bar its secondary direction if a triangle around it has its main direction along the bar's.

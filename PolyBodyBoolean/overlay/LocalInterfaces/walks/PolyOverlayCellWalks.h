@@ -21,7 +21,9 @@ using EdgeAction = Poly::FunctionRef<HRESULT(QORPolyOverlayEdge*)>;
 HRESULT ForEachFace(const QORPolyBodyOverlay& overlay, FaceFilter filter, FaceAction action);
 HRESULT ForEachFaceAll(const QORPolyBodyOverlay& overlay, FaceAction action);
 HRESULT ForEachEdgeAll(const QORPolyBodyOverlay& overlay, EdgeAction action);
+/// These two visit the cells that are there at the beginning: the action may delete its own and add others.
 HRESULT ForEachOperandFace(const QORPolyOverlayOperand* operand, FaceAction action);
+HRESULT ForEachOperandEdgeCell(const QORPolyOverlayOperand* operand, EdgeAction action);
 /// The faces around an edge, each once.
 HRESULT ForEachEdgeFace(QORPolyOverlayEdge* edge, FaceFilter filter, FaceAction action);
 /// The edges at a vertex, each once.

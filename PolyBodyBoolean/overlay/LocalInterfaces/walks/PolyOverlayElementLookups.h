@@ -59,6 +59,10 @@ void FindBarsBetweenSegmentEnds(const QORPolyCosegment* first, const QORPolyCose
 /// Splits a bar in the middle in all its faces and writes the tip of the new vertex. The bar's record goes.
 HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip);
 
+/// Sets or clears the mark of the tip's vertex (`QORPolyVertexMarkLayer`) in the meshes of the faces around
+/// it. Faces that are not editable are passed over.
+HRESULT SetTipVertexMark(const QORPolyOverlayTip* tip, bool isMarked);
+
 /// Returns -1 if the tip or bar a lies before b along the edge, +1 if behind it, 0 if that cannot be told.
 int CompareAlongEdge(QORPolyOverlayEdge* edge, const QORPolyOverlayElement* a,
                      const QORPolyOverlayElement* b);

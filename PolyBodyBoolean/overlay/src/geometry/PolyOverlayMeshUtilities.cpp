@@ -9,15 +9,39 @@
 #include "PolyMap.h"
 #include "QORIPolyMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORIPolySurfaceVertexFacetNeighborhood.h"
 #include "QORIPolyVertexLayer.h"
 #include "QORPolyComputeTriangleArea.h"
 #include "QORPolyComputeTriangleNormal.h"
 
 namespace PolyOverlay {
 
+HRESULT GetMeshVertexPosition(const QORIPolyMesh& mesh, int vertex, QORMathPoint& position) {
+  return mesh.GetVertexPosition(vertex, position);
+}
+
+HRESULT SetMeshVertexPosition(QORIPolyMesh& mesh, int vertex, const QORMathPoint& position) {
+  return mesh.SetVertexPosition(vertex, position);
+}
+
+HRESULT GetMeshVertexNormal(const QORIPolyMesh& mesh, int vertex, QORMathVector& normal) {
+  const auto normals = mesh.GetVertexNormalLayer();
+  return normals ? normals->Get(vertex, normal) : E_FAIL;
+}
+
+HRESULT SetMeshVertexNormal(QORIPolyMesh& mesh, int vertex, const QORMathVector& normal) {
+  const auto normals = mesh.GetVertexNormalLayer();
+  return normals ? normals->Set(vertex, normal) : E_FAIL;
+}
+
+bool AreMeshVerticesJoined(const QORIPolyMesh& mesh, int a, int b) {
+  const auto neighborhood = mesh.GetVertexFacetNeighborhood();
+  return neighborhood && neighborhood->IsBar(a, b);
+}
+
 void FindVertexPath(const QORIPolyMesh& mesh, int start, int goal, std::vector<int>& path) {
   QORMathPoint target, position;
-  if (FAILED(mesh.GetVertexPosition(goal, target))) return;
+  if (FAILED(GetMeshVertexPosition(mesh, goal, target))) return;
   using Entry = std::pair<double, int>;
   std::priority_queue<Entry, std::vector<Entry>, std::greater<>> queue;
   Poly::Map<int, int> predecessors;
@@ -29,7 +53,7 @@ void FindVertexPath(const QORIPolyMesh& mesh, int start, int goal, std::vector<i
     if (FAILED(mesh.GetVertexNeighborsOfVertex(vertex, neighbours))) continue;
     for (const int neighbour : neighbours)
       if (predecessors.Insert(neighbour, vertex) == S_OK &&
-          SUCCEEDED(mesh.GetVertexPosition(neighbour, position)))
+          SUCCEEDED(GetMeshVertexPosition(mesh, neighbour, position)))
         queue.emplace(position.SquareDistanceTo(target), neighbour);
   }
   if (!predecessors.Contains(goal)) return;
@@ -63,8 +87,8 @@ HRESULT SplitTriangleAtPoint(QORIPolyMesh& mesh, const QORMathPoint& position, i
   if (SUCCEEDED(code)) code = mesh.GetTriangle(triangle, corners);
   if (SUCCEEDED(code)) code = mesh.AddVertex(position, vertex);
   if (FAILED(code)) return code;
-  if (const auto normals = mesh.GetVertexNormalLayer()) code = normals->Set(vertex, normal);
-  if (SUCCEEDED(code)) code = mesh.RemoveTriangle(triangle);
+  SetMeshVertexNormal(mesh, vertex, normal);
+  code = mesh.RemoveTriangle(triangle);
   for (const int replaced : {2, 1, 0}) {
     std::array piece = {corners[0], corners[1], corners[2]};
     piece[replaced] = vertex;

@@ -4,6 +4,7 @@
 
 #include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlayMeshUtilities.h"
 #include "PolyOverlayPermanentMates.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "QORPolyBodyOverlay.h"
@@ -204,8 +205,8 @@ HRESULT QORPolyOverlayOperandEditor::DuplicateFaceVertex(QORPolyOverlayFace* fac
   if (!face || FAILED(face->GetVertexPosition(vertex, position)) || !face->RebuildEditableMesh())
     return E_FAIL;
   if (const HRESULT result = face->mesh->AddVertex(position, duplicate); FAILED(result)) return result;
-  if (QORMathVector normal; face->normals && SUCCEEDED(face->normals->Get(vertex, normal)))
-    face->normals->Set(duplicate, normal);
+  if (QORMathVector normal; SUCCEEDED(GetMeshVertexNormal(*face->mesh, vertex, normal)))
+    SetMeshVertexNormal(*face->mesh, duplicate, normal);
   QORPolyBodyOverlay& overlay = face->GetOverlay();
   overlay.NotifyCellObservers(&CellEditObserver::ReactToCellChange, face, duplicate);
   if (!connect) return S_OK;

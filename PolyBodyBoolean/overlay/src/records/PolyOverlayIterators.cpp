@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "PolyOverlayEdgeTriangles.h"
+#include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyCurveIterator.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -46,6 +47,12 @@ void AppendTips(const QORPolyOverlayCell* cell, std::vector<Tip>& tips) {
     for (const int vertex : QORPolyCurveVertexIterator(*edge->curve))
       if (vertex != start && vertex != end) tips.emplace_back(edge->id, vertex);
   }
+}
+
+/// Also true for a cell without faces.
+bool HasUntouchedFacesOnly(QORPolyOverlayCell* cell) {
+  const auto check = [](const QORPolyOverlayFace* face) { return face->IsUntouched() ? S_OK : E_FAIL; };
+  return SUCCEEDED(IterateOnIncidentFaceCells(cell, check));
 }
 
 }  // namespace
@@ -106,6 +113,24 @@ std::vector<Tip> OverlayTipIterator(const QORPolyBodyOverlay& overlay, CellFilte
     if (const QORPolyOverlayCell* const cell = overlay.GetCell(id); cell && accept(cell))
       AppendTips(cell, tips);
   return tips;
+}
+
+std::vector<TipOrWholeCell> OverlayTipIteratorCellWholeProp(const QORPolyBodyOverlay& overlay,
+                                                            CellFilter accept) {
+  std::vector<TipOrWholeCell> items;
+  std::vector<Tip> tips;
+  for (unsigned id = 1; id <= overlay.GetMaxCellId(); ++id) {
+    QORPolyOverlayCell* const cell = overlay.GetCell(id);
+    if (!cell || cell->AsVolume() || !accept(cell)) continue;
+    if (HasUntouchedFacesOnly(cell)) {
+      items.push_back({cell, 0, true});
+      continue;
+    }
+    tips.clear();
+    AppendTips(cell, tips);
+    for (const Tip& tip : tips) items.push_back({cell, static_cast<int>(tip.vertex), false});
+  }
+  return items;
 }
 
 std::vector<Tip> OperandTipIterator(const QORPolyOverlayOperand* operand, CellFilter accept) {

@@ -39,8 +39,13 @@ HRESULT ForEachEdgeAll(const QORPolyBodyOverlay& overlay, EdgeAction action) {
 }
 
 HRESULT ForEachOperandFace(const QORPolyOverlayOperand* operand, FaceAction action) {
-  const std::vector<QORPolyOverlayFace*> faces = operand->faces;  // the action may add and remove faces
+  const std::vector<QORPolyOverlayFace*> faces = operand->faces;
   return ForEachCell(faces, FaceFilter(), action);
+}
+
+HRESULT ForEachOperandEdgeCell(const QORPolyOverlayOperand* operand, EdgeAction action) {
+  const std::vector<QORPolyOverlayEdge*> edges = operand->edges;
+  return ForEachCell(edges, EdgeFilter(), action);
 }
 
 HRESULT ForEachEdgeFace(QORPolyOverlayEdge* edge, FaceFilter filter, FaceAction action) {

@@ -11,6 +11,7 @@
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyVertexMarkLayer.h"
 
 namespace PolyOverlay {
 
@@ -192,6 +193,15 @@ HRESULT SplitBarAtMidpoint(QORPolyOverlayBar* bar, QORPolyOverlayTip*& tip) {
   if (FAILED(result)) return result;
   tip = first.face->GetOrAddTip(middle);
   return tip ? S_OK : E_FAIL;
+}
+
+HRESULT SetTipVertexMark(const QORPolyOverlayTip* tip, bool isMarked) {
+  HRESULT code = S_OK;
+  for (const FaceVertex& place : TipFaceCellIterator(tip))
+    if (place.face->listener)
+      code = FirstFailure(code,
+                          QORPolyVertexMarkLayer::SetVertexMark(*place.face->mesh, place.vertex, isMarked));
+  return code;
 }
 
 int CompareAlongEdge(QORPolyOverlayEdge* edge, const QORPolyOverlayElement* a,

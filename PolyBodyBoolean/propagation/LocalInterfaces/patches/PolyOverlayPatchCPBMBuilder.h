@@ -51,7 +51,7 @@ class PatchCPBMBuilder {
   bool Accepts(QORPolyOverlayFace* face, int triangle) const;
   void SpreadFacesOfSeveralPieces();
   void JoinAcrossPlainBars(QORPolyOverlayFace* face, Forest& forest, std::vector<Tip>& otherTips) const;
-  void AddTipsOfEdge(QORPolyOverlayEdge* edge, std::vector<Tip>& tips) const;
+  void AddTipsOfBorders(std::vector<Tip>& tips) const;
   void FillPatches(Forest& forest, TrianglePatchLayer& layer) const;
 
   QORPolyBodyOverlay& _overlay;

@@ -179,7 +179,7 @@ HRESULT PatchCPBMBuilder::Run() {
 
   std::vector<Tip> tips;
   for (const std::vector<Tip>& ofFace : tipsOfFace) tips.insert(tips.end(), ofFace.begin(), ofFace.end());
-  for (QORPolyOverlayEdge* edge : CollectEdgeCells(_overlay)) AddTipsOfEdge(edge, tips);
+  AddTipsOfBorders(tips);
   SortAndRemoveDuplicates(tips);
 
   const std::size_t nbTasks = (tips.size() + TipsOfBorderPerTask - 1) / TipsOfBorderPerTask;
@@ -257,16 +257,14 @@ void PatchCPBMBuilder::JoinAcrossPlainBars(QORPolyOverlayFace* face, Forest& for
 
 /// Untouched faces meet their neighbours along edges only. Where all faces of the edge are untouched, the
 /// same holds on each of its bars, and one tip is enough.
-void PatchCPBMBuilder::AddTipsOfEdge(QORPolyOverlayEdge* edge, std::vector<Tip>& tips) const {
-  bool hasUntouched = false, hasTouched = false;
-  for (const QORPolyOverlayFace* face : EdgeOrbitFaceIterator(edge))
-    (face->IsUntouched() ? hasUntouched : hasTouched) = true;
-  if (!hasUntouched || !edge->curve) return;
-  const int first = edge->curve->GetFirstVertex();
-  for (int vertex = first; vertex != 0;) {
-    tips.push_back(GetPermanentRefKey(_overlay, MakeTipKey(edge, vertex)));
-    const int next = edge->curve->GetNextVertex(vertex);
-    vertex = hasTouched && next != first ? next : 0;
+void PatchCPBMBuilder::AddTipsOfBorders(std::vector<Tip>& tips) const {
+  const auto isNoFace = [](const QORPolyOverlayCell* cell) { return !cell->AsFace(); };
+  for (const TipOrWholeCell& item : OverlayTipIteratorCellWholeProp(_overlay, isNoFace)) {
+    const QORPolyOverlayEdge* const edge = item.cell->AsEdge();
+    if (!item.isWhole)
+      tips.push_back(GetPermanentRefKey(_overlay, Tip(item.cell->id, item.vertex)));
+    else if (edge && edge->curve)
+      tips.push_back(GetPermanentRefKey(_overlay, MakeTipKey(edge, edge->curve->GetFirstVertex())));
   }
 }
 
