@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cstdint>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -23,6 +24,9 @@ class JoinedMesh {
   bool IsEven() const;
   /// Each bar is run through as often one way as the other.
   bool IsBalanced() const;
+
+  /// Codes of equal bars cancel each other out by exclusive or. The order of the two ends does not matter.
+  static std::uint64_t GetCodeOfBar(int a, int b);
 
   /// The point of each vertex of a face's mesh, before any are joined by position; 0 or less where no
   /// triangle is.

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "PolyForEachRange.h"
+#include "PolyLargeArray.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORIPolySurfaceVertexLine.h"
 #include "QORPolyBodyQueries.h"
@@ -51,7 +52,7 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
   Poly::DisjointSets groups = byCells ? GroupSharedPoints(body) : Poly::DisjointSets(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
-  triangles.reserve(Poly::GetNbFacets(body));
+  Poly::ReserveLarge(triangles, Poly::GetNbFacets(body), Poly::CallingThread);
   for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
     const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
     QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];
@@ -190,12 +191,14 @@ bool JoinedMesh::TestBars(Test test) const {
   return passes;
 }
 
+std::uint64_t JoinedMesh::GetCodeOfBar(int a, int b) {
+  return Scramble(static_cast<std::uint64_t>(std::min(a, b)) << 32 | static_cast<unsigned>(std::max(a, b)));
+}
+
 bool JoinedMesh::IsEven() const {
-  // Equal numbers cancel each other out in pairs, so an open mesh is known without any list of bars.
+  // An open mesh is known without any list of bars.
   std::uint64_t rest = 0;
-  ForEachBar(triangles, [&](int low, int high, bool) {
-    rest ^= Scramble(static_cast<std::uint64_t>(low) << 32 | static_cast<unsigned>(high));
-  });
+  ForEachBar(triangles, [&](int low, int high, bool) { rest ^= GetCodeOfBar(low, high); });
   if (rest != 0) return false;
   return TestBars([](int count, int) { return count % 2 == 0; });
 }

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "BodySurgery.h"
+#include "PolyLargeArray.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyMeshVertexFacetNeighborhood.h"
@@ -24,6 +25,16 @@ constexpr int MostReserved = 1 << 20;  // counts given in advance may be anythin
 template <class Value>
 void AddNewLayer(QORPolyMeshImpl& mesh, const QORPolyClassId& id) {
   mesh.AddLayer(zul::SharedPtr<QORIPolyLayer>::Attach(new QORPolyVertexArrayLayer<Value>(id)).get());
+}
+
+/// A copy is mostly made to be edited, and then it grows a little.
+template <class T>
+std::vector<T> CopyWithRoom(const std::vector<T>& source) {
+  constexpr std::size_t ShareOfRoom = 16;
+  std::vector<T> copy;
+  Poly::ReserveLarge(copy, source.size() + source.size() / ShareOfRoom, Poly::CallingThread);
+  copy.insert(copy.end(), source.begin(), source.end());
+  return copy;
 }
 
 /// A part of a mesh shows its parent's layers behind its own.
@@ -48,8 +59,8 @@ QORPolyMeshImpl* QORPolyMeshImpl::New(const QORIPolyMesh* source, bool reversed)
   if (!source) return nullptr;
   auto* const mesh = new QORPolyMeshImpl;
   if (const auto* const same = dynamic_cast<const QORPolyMeshImpl*>(source)) {
-    mesh->_triangles = same->_triangles;
-    mesh->_positions = same->_positions;
+    mesh->_triangles = CopyWithRoom(same->_triangles);
+    mesh->_positions = CopyWithRoom(same->_positions);
     mesh->_removedVertices = same->_removedVertices;
   } else {
     mesh->_triangles.resize(source->GetMaxTriangleIndex(), {0, 0, 0});
@@ -128,8 +139,8 @@ HRESULT QORPolyMeshImpl::AddVertexTextureCoordLayer() {
 }
 
 void QORPolyMeshImpl::Reserve(int nbVertices, int nbTriangles) {
-  _positions.reserve(std::clamp(nbVertices, 0, MostReserved));
-  _triangles.reserve(std::clamp(nbTriangles, 0, MostReserved));
+  Poly::ReserveLarge(_positions, std::clamp(nbVertices, 0, MostReserved), Poly::CallingThread);
+  Poly::ReserveLarge(_triangles, std::clamp(nbTriangles, 0, MostReserved), Poly::CallingThread);
 }
 
 HRESULT QORPolyMeshImpl::Freeze() {

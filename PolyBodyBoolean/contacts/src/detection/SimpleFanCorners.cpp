@@ -1,5 +1,6 @@
 #include "SimpleFanCorners.h"
 
+#include "PolyLargeArray.h"
 #include "PolyMeshArrangementMeshAccess.h"
 #include "PolyMeshArrangementSimpleFans.h"
 #include "PolyOverlayCellQueries.h"
@@ -39,8 +40,15 @@ std::vector<int> AppendFace(const QORPolyOverlayFace& face, Poly::Map<Tip, int>&
 SimpleFanCorners::SimpleFanCorners(const QORPolyBodyOverlay& overlay) : _numbers(overlay.GetMaxCellId() + 1) {
   Poly::MeshArrangement::MeshAccess all;
   Poly::Map<Tip, int> borderPoints;
-  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
-    _numbers[face->id] = AppendFace(*face, borderPoints, all);
+  const std::vector<QORPolyOverlayFace*> faces = CollectFaceCells(overlay);
+  std::size_t nbPoints = 0, nbTriangles = 0;
+  for (const QORPolyOverlayFace* face : faces) {
+    nbPoints += face->mesh->GetNbVertices();
+    nbTriangles += face->mesh->GetNbTriangles();
+  }
+  Poly::ReserveLarge(all.points, nbPoints, overlay.GetThreadMode());
+  Poly::ReserveLarge(all.corners, nbTriangles, overlay.GetThreadMode());
+  for (const QORPolyOverlayFace* face : faces) _numbers[face->id] = AppendFace(*face, borderPoints, all);
   std::vector<char> isSimple = FindSimpleFans(all, overlay.GetThreadMode());
 
   // Two edges between the same vertices may lie on each other, which is a contact.

@@ -278,7 +278,7 @@ bool PieceTree::SplitPolygons(Node& node, const Split& split) const {
 
   // The lower child takes over the array; what stays in it moves to its front.
   std::vector<Piece>& pieces = lower.pieces = std::move(node.pieces);
-  upper.pieces.reserve(pieces.size() - nbOnlyLower);
+  Poly::ReserveLarge(upper.pieces, pieces.size() - nbOnlyLower, Poly::CallingThread);
   std::size_t nbLower = 0;
   for (const Piece& piece : pieces) {
     Piece below = piece, above = piece;
