@@ -15,6 +15,7 @@
 #include "QORPolyMeshCopier.h"
 #include "QORPolyMeshImpl.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayMakeVertexCompatible.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayRemoveInvalidTopology.h"
 
@@ -85,6 +86,7 @@ HRESULT QORPolyBodyCellContactOperator::Impl::CreateOverlay(
   if (FAILED(code)) return code;
   if (!_overlay) return E_FAIL;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
+  if (const HRESULT made = QORPolyOverlayMakeVertexCompatible(*_overlay).Run(); FAILED(made)) return made;
   QORPolyOverlayRemoveInvalidTopology remover(*_overlay);
   remover.SetStitchMode(true);
   return remover.Run();

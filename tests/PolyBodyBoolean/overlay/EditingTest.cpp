@@ -5,6 +5,7 @@
 #include "PolyOverlayTriangleBoxTable.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyCellPoint.h"
+#include "QORPolyOverlayMakeVertexCompatible.h"
 #include "QORPolyOverlayOperandEditor.h"
 #include "SeamedCylinder.h"
 
@@ -175,6 +176,36 @@ TEST(OperandEditing, ANewEdgeVertexEntersAllFaces) {
     EXPECT_EQ(face->GetOriginVertex(face->GetEdgeVertex(edge, vertex)), 0);
   }
   EXPECT_EQ(edge->GetTip(vertex)->position, position);
+}
+
+TEST(OperandEditing, ASecondVertexForOneCornerOfAFaceGoes) {
+  const Soup cube = Box({0, 0, 0}, {1, 1, 1});
+  const OverlayPtr overlay = MakeOverlay({MakeFrozenFaces(cube)});
+  QORPolyOverlayOperand& operand = *overlay->GetOperand(0);
+  AddAllElements(operand);
+  QORPolyBody& body = *operand.BuildPolyBody();
+  for (QORPolyOverlayVertex* const corner : operand.vertices) {
+    const QORPolyVertex::PointUse use = corner->GetPolyVertex()->GetPointUses().front();
+    QORPolyOverlayFace* const face = operand.FindFace(use.face);
+    const int vertex = QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex();
+    int twin = 0, corners[3];
+    ASSERT_EQ(Editor::DuplicateFaceVertex(face, vertex, twin, false), S_OK);
+    QORRawCollint triangles;
+    face->mesh->GetTriangleNeighborsOfVertex(vertex, triangles);
+    face->mesh->GetTriangle(triangles[1], corners);
+    std::replace(corners, corners + 3, vertex, twin);
+    ASSERT_EQ(face->mesh->UpdateTriangle(triangles[1], corners), S_OK);
+    const auto point =
+        zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(use.face->GetSurface(), twin));
+    ASSERT_GE(body.FaceAddVertex(use.face, corner->GetPolyVertex(), point.get()), S_OK);
+  }
+
+  ASSERT_EQ(QORPolyOverlayMakeVertexCompatible(*overlay).Run(), S_OK);
+  for (const QORPolyOverlayFace* const face : operand.faces) EXPECT_EQ(face->mesh->GetNbVertices(), 4);
+  EXPECT_TRUE(DoRecordsFitMeshes(*overlay));
+  const Soup skin = ToSoup(body);
+  EXPECT_TRUE(IsManifold(Welded(skin)));
+  EXPECT_NEAR(Volume(skin), 1, 1e-12);
 }
 
 TEST(OperandEditing, DeletedCellsLeaveTheirVerticesTied) {

@@ -21,6 +21,8 @@ class QORPolyOverlayTipKDTree final : public PolyOverlay::ITipIndex {
   /// Builds the tree over all vertices and begins to follow the edits. Without a vertex the answer is
   /// S_FALSE, and the tree stays empty for good.
   HRESULT Build();
+  /// The same for some vertices only. Those that edits bring join them.
+  HRESULT Build(const std::vector<Tip>& tips);
   /// Adds a vertex that no edit has announced.
   void AddTip(const Tip& tip);
   HRESULT FindTipsInRadius(const QORMathPoint& point, double radius,

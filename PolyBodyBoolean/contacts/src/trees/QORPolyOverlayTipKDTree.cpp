@@ -56,9 +56,11 @@ QORPolyOverlayTipKDTree::QORPolyOverlayTipKDTree(QORPolyBodyOverlay& overlay)
 
 QORPolyOverlayTipKDTree::~QORPolyOverlayTipKDTree() = default;
 
-HRESULT QORPolyOverlayTipKDTree::Build() {
+HRESULT QORPolyOverlayTipKDTree::Build() { return Build(OverlayTipIterator(_overlay)); }
+
+HRESULT QORPolyOverlayTipKDTree::Build(const std::vector<Tip>& tips) {
   _observer = std::make_unique<Observer>(*this);
-  return _tree.Build(OverlayTipIterator(_overlay));
+  return _tree.Build(tips);
 }
 
 void QORPolyOverlayTipKDTree::AddTip(const Tip& tip) {

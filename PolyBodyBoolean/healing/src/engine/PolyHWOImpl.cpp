@@ -1,5 +1,7 @@
 #include "PolyHWOImpl.h"
 
+#include <algorithm>
+#include <cmath>
 #include <sstream>
 
 #include "PolyHWOConformity.h"
@@ -13,6 +15,7 @@
 #include "PolyOverlayConformalPointOperator.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -20,6 +23,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayMakeVertexCompatible.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayRemoveInvalidTopology.h"
 #include "QORPolyOverlayTipKDTree.h"
@@ -28,6 +32,47 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
+
+namespace {
+
+/// Leaves only the tips that have another one within the distance. In a nearly sound mesh these are so few
+/// that this is much quicker than a tree over all.
+void RemoveLonelyTips(const QORPolyBodyOverlay& overlay, double distance, std::vector<Tip>& tips) {
+  // Close tips are close along any line. Along this one hardly any others are.
+  const QORMathVector line = QORMathVector(0.7512, 0.5377, 0.3833).Normalized();
+  struct Place {
+    double along;
+    std::size_t tip;
+  };
+  std::vector<QORMathPoint> positions(tips.size());
+  std::vector<Place> places(tips.size());
+  double farthest = 0;
+  for (std::size_t i = 0; i < tips.size(); ++i) {
+    if (FAILED(GetTipPosition(overlay, tips[i], positions[i]))) return;
+    const QORMathVector fromOrigin = positions[i] - QORMathPoint();
+    places[i] = {fromOrigin * line, i};
+    farthest = std::max(farthest, fromOrigin.Norm());
+  }
+  std::sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.along < b.along; });
+
+  constexpr double Rounding = 1e-15;
+  constexpr std::size_t MostTestsPerTip = 32;
+  const double reach = distance + Rounding * farthest;
+  std::size_t nbTestsLeft = MostTestsPerTip * tips.size();
+  std::vector<bool> isClose(tips.size());
+  for (std::size_t i = 0; i < places.size(); ++i)
+    for (const int step : {1, -1})
+      for (std::size_t j = i + step; j < places.size() && !isClose[places[i].tip]; j += step) {
+        if (std::abs(places[j].along - places[i].along) > reach) break;
+        if (nbTestsLeft-- == 0) return;
+        if (positions[places[i].tip].DistanceTo(positions[places[j].tip]) <= reach)
+          isClose[places[i].tip] = isClose[places[j].tip] = true;
+      }
+  std::size_t next = 0;
+  std::erase_if(tips, [&](const Tip&) { return !isClose[next++]; });
+}
+
+}  // namespace
 
 Impl::Impl(const Options& options) : _options(std::make_shared<Options>(options)) {
   if (_options->GetContactMode() == Options::ContactBasic) {
@@ -127,6 +172,7 @@ HRESULT Impl::PrepareOperands(int stage) {
     code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/true, nullptr, nullptr);
   }
 
+  if (SUCCEEDED(code)) code = QORPolyOverlayMakeVertexCompatible(overlay).Run();
   if (SUCCEEDED(code)) {
     QORPolyOverlayRemoveInvalidTopology remover(overlay);
     remover.SetStitchMode(true);
@@ -148,15 +194,17 @@ HRESULT Impl::PrepareOperands(int stage) {
 
 HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
   std::vector<QORPolyOverlayPoint*> points;
-  {
+  std::vector<Tip> tips = OverlayTipIterator(*_overlay);
+  if (tips.empty()) return ReportDone(progress, S_FALSE);
+  RemoveLonelyTips(*_overlay, GetLengthTolerance(*_options), tips);
+  if (!tips.empty()) {
     QORPolyOverlayTipKDTree tree(*_overlay);
     tree.SetThreadMode(_overlay->GetThreadMode());
-    if (const HRESULT code = tree.Build(); code != S_OK) return ReportDone(progress, code);
-    KeySet<Tip> all, none;
-    const std::vector<Tip> tips = OverlayTipIterator(*_overlay);
-    all.Reserve(static_cast<unsigned>(tips.size()));
-    for (const Tip& tip : tips) all.Insert(tip);
-    Poly::Overlay::ConformalPointOperator joiner(*_overlay, none, all, GetLengthTolerance(*_options));
+    if (const HRESULT code = tree.Build(tips); FAILED(code)) return code;
+    KeySet<Tip> close, none;
+    close.Reserve(static_cast<unsigned>(tips.size()));
+    for (const Tip& tip : tips) close.Insert(tip);
+    Poly::Overlay::ConformalPointOperator joiner(*_overlay, none, close, GetLengthTolerance(*_options));
     if (const HRESULT code = joiner.GetConformalPoints(tree, points); FAILED(code)) return code;
   }
   HRESULT code = S_OK;

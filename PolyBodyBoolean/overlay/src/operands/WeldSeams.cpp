@@ -113,6 +113,10 @@ HRESULT WeldFace(QORPolyBody& body, QORPolyFace& face, const Images& images) {
 
 }  // namespace
 
+bool HasSeams(const QORPolyBody& body) {
+  return std::ranges::any_of(FindImages(body), [](const auto& entry) { return !entry.second.empty(); });
+}
+
 HRESULT WeldSeams(QORPolyBody& body, QORSetOfInt& weldedFaces) {
   for (const auto& [tag, images] : FindImages(body)) {
     if (const HRESULT result = WeldFace(body, *body.FindCell(2, tag)->CastToFace(), images); FAILED(result))

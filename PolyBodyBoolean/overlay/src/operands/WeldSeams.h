@@ -14,5 +14,7 @@ namespace PolyOverlay {
 /// for both sides from then on, and the two lines of a seam become one that has the face on both sides.
 /// Triangles keep their numbers. `weldedFaces` gets the tags of the faces that have changed.
 HRESULT WeldSeams(QORPolyBody& body, QORSetOfInt& weldedFaces);
+/// Returns true if that would change something.
+bool HasSeams(const QORPolyBody& body);
 
 }  // namespace PolyOverlay
