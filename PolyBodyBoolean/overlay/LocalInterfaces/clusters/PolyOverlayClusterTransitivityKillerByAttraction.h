@@ -22,8 +22,7 @@ class ClusterTransitivityKillerByAttractionMaxValenceOperator : public IClusterT
   HRESULT ProcessCluster(const PolyOverlay::TrackedTips& cluster, Changes& changes) override;
 
  private:
-  QORPolyOverlayTip* ChooseAttractor(const PolyOverlay::KeySet<QORPolyOverlayTip*>& tips,
-                                     const Changes& changes) const;
+  class Remainder;
 
   Filter _filter = [](QORPolyOverlayTip*) { return true; };
 };
