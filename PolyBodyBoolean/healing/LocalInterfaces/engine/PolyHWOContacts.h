@@ -21,9 +21,11 @@ HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDet
 HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
                             std::span<const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> pairs);
 
-/// Searches all triangles of all operands against each other.
-HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress,
-                                               QORPolyOverlayDebug* debug);
+/// `mode` holds bits of `SelfIntersectionObserver::Mode`. With `Intersections` it searches all triangles of
+/// all operands against each other. With `Clearances` it looks in each operand for triangles that cover each
+/// other within the overlaying tolerance, and for folds.
+HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int mode,
+                                               QORProgressCallback* progress, QORPolyOverlayDebug* debug);
 /// Searches these triangles against all.
 HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay,
                                 const PolyOverlay::KeySet<PolyOverlay::Triangle>& triangles,

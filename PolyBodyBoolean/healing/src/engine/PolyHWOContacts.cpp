@@ -1,5 +1,7 @@
 #include "PolyHWOContacts.h"
 
+#include "PolyHWOFolds.h"
+#include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayContactOperator.h"
@@ -10,8 +12,11 @@
 #include "PolyOverlayTriangleState.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyBodySelfClearance.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORProgressCallback.h"
 
 namespace Poly::HWO {
@@ -26,6 +31,47 @@ HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector) {
   detector.SetDropKnownPoint(true);
   detector.ComputeOrientation = false;
   return S_OK;
+}
+
+HRESULT AddExactContacts(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) {
+  using namespace Poly::Overlay;
+  if (debug) debug->BeginStage(Debug::eOverlay, Debug::eBVH);
+  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, AllOperands);
+  if (!tree) return E_FAIL;
+
+  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
+  TriangleContactOperator search(overlay);
+  search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
+  std::vector<NonTolerantContactInfo> contacts;
+  std::vector<Triangle> none;
+  HRESULT code = S_OK;
+  if (const QORBVHNodeConst* const root = tree->GetRoot())
+    code = search.GetNonTolerantContactInfo(
+        *root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
+
+  std::vector<std::pair<Triangle, Triangle>> pairs;
+  for (const NonTolerantContactInfo& contact : contacts)
+    pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
+  if (SUCCEEDED(code)) code = AddTriangleContacts(overlay, pairs);
+  if (debug) debug->EndStage(Debug::eOverlay, Debug::eBVH, &overlay, code);
+  return code;
+}
+
+/// Of triangles without a common corner, and of neighbours in one face.
+HRESULT AddCloseContacts(QORPolyOverlayOperand& operand, QORProgressCallback* progress) {
+  QORPolyBodyOverlay& overlay = *operand.overlay;
+  const auto observer =
+      zul::MakeShared<SelfIntersectionObserver>(overlay, operand.index, SelfIntersectionObserver::Clearances);
+  QORPolyBodySelfClearance checker(*operand.editable);
+  checker.RegisterObserver(observer.get());
+  checker.SetProgressCallback(progress);
+  checker.ComputeCurvesAndTriangles();
+  int findings = 0;
+  HRESULT code = checker.Check(overlay.GetOptions().GetOverlayingTolerance(), findings);
+  if (SUCCEEDED(code)) code = observer->Flush();
+  for (QORPolyOverlayFace* face : operand.faces)
+    if (SUCCEEDED(code)) code = AddPatchesOfFolds(face);
+  return code;
 }
 
 }  // namespace
@@ -60,29 +106,14 @@ HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
   return S_OK;
 }
 
-HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, QORProgressCallback* progress,
-                                               QORPolyOverlayDebug* debug) {
-  using namespace Poly::Overlay;
+HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int mode,
+                                               QORProgressCallback* progress, QORPolyOverlayDebug* debug) {
   if (CountFaceTriangles(overlay) == 0) return ReportDone(progress);
-  if (debug) debug->BeginStage(Debug::eOverlay, Debug::eBVH);
-  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, AllOperands);
-  if (!tree) return E_FAIL;
-
-  const auto isInPlay = [&](const Triangle& triangle) { return !IsTriangleKept(overlay, triangle); };
-  TriangleContactOperator search(overlay);
-  search.SetFilter([&](const Triangle& a, const Triangle& b) { return isInPlay(a) && isInPlay(b); });
-  std::vector<NonTolerantContactInfo> contacts;
-  std::vector<Triangle> none;
   HRESULT code = S_OK;
-  if (const QORBVHNodeConst* const root = tree->GetRoot())
-    code = search.GetNonTolerantContactInfo(
-        *root, *root, [](int, int) { return true; }, isInPlay, /*dropMultiPoint=*/false, contacts, none);
-
-  std::vector<std::pair<Triangle, Triangle>> pairs;
-  for (const NonTolerantContactInfo& contact : contacts)
-    pairs.push_back(std::minmax({contact.sides[0].GetTriangle(), contact.sides[1].GetTriangle()}));
-  if (SUCCEEDED(code)) code = AddTriangleContacts(overlay, pairs);
-  if (debug) debug->EndStage(Debug::eOverlay, Debug::eBVH, &overlay, code);
+  if (mode & SelfIntersectionObserver::Intersections) code = AddExactContacts(overlay, debug);
+  if (mode & SelfIntersectionObserver::Clearances)
+    for (QORPolyOverlayOperand* operand : overlay.GetOperands())
+      if (SUCCEEDED(code)) code = AddCloseContacts(*operand, progress);
   return ReportDone(progress, code);
 }
 

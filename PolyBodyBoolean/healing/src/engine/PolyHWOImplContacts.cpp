@@ -8,6 +8,7 @@
 #include "PolyHWOOffsetContactBorderDetector.h"
 #include "PolyHWOOffsetFirstPassProcessor.h"
 #include "PolyHWOPatchInfo.h"
+#include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayStageRuns.h"
@@ -94,7 +95,8 @@ HRESULT Impl::BasicContacts(int stage, QORProgressCallback* progress) {
 
   HRESULT code = S_OK;
   if (searches && !(stage & Front::SelfIntersections))
-    code = AddContactsFromSelfIntersectionChecker(overlay, share(0, 40).get(), _debug.get());
+    code = AddContactsFromSelfIntersectionChecker(overlay, SelfIntersectionObserver::Intersections,
+                                                  share(0, 40).get(), _debug.get());
   if (searches && SUCCEEDED(code) && overlay.GetNbPoints() > 0) {
     code = MakeHWOOverlayConformal(overlay, _healState, /*completeFromBars=*/!cutsOnce, share(40, 50).get(),
                                    _debug.get());
