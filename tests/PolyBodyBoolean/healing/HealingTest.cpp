@@ -7,12 +7,15 @@
 
 #include "Bodies.h"
 #include "Measures.h"
+#include "PolyOverlayTriangleState.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyMakeManifold.h"
 #include "QORPolyBodyNaryObserver.h"
+#include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyRepair.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -207,6 +210,21 @@ TEST_P(Healing, AFlatTriangleLeavesNoHole) {
       SCOPED_TRACE(mode);
       ExpectSolid(Heal(*MakeSolid(soup), Make(mode, Tolerance)), 1, Tolerance);
     }
+  }
+}
+
+/// A flat triangle goes out of play. If a pass moves its corners apart later on, the solid has a hole there,
+/// and would be missing in the result. Here it is put into that state by hand.
+TEST_P(Healing, ATriangleOutOfPlayThatHasAnAreaComesBack) {
+  const BodyPtr cube = MakeSolid(Cube(0, 0, 0, 1));
+  for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
+    SCOPED_TRACE(mode);
+    const Options options = Make(mode, 0.01);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    ASSERT_EQ(healing.StartRun(*cube, nullptr, 0), S_OK);
+    PolyOverlay::SetTriangleForced(healing.GetOverlay()->GetOperand(0)->faces.front(), 1);
+    ASSERT_EQ(healing.ContinueAndEndRun(0), S_OK);
+    ExpectSolid(healing.GetResult(nullptr), 1);
   }
 }
 
