@@ -25,7 +25,7 @@ class QORPolyBVHQuickRay {
     // The origin moves along the ray to the middle of the box around all, where coordinates are small, and
     // positions along the ray count in its largest component.
     const double largest = std::max({std::abs(direction.x), std::abs(direction.y), std::abs(direction.z)});
-    const QORMathVector step = direction / largest;
+    const QORMathVector step = direction * (1.0 / largest);
     const QORMathVector way =
         QORMathPoint(0.5 * all.low[0] + 0.5 * all.high[0], 0.5 * all.low[1] + 0.5 * all.high[1],
                      0.5 * all.low[2] + 0.5 * all.high[2]) -
@@ -45,93 +45,102 @@ class QORPolyBVHQuickRay {
       // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
       constexpr double Least = 1e-30;
       const double speed = std::abs(step[axis]) > Least ? step[axis] : Least;
-      const bool forwards = speed > 0.0;
-      _perLength[axis] = static_cast<float>(1.0 / speed);
-      _near[axis] = static_cast<float>(middle[axis] + (forwards ? margin : -margin));
-      _far[axis] = static_cast<float>(middle[axis] - (forwards ? margin : -margin));
-      _nearSide[axis] = !forwards;
+      const int back = speed < 0.0;  // as a number, since nobody can guess it
+      _perLength[axis] = Fill(1.0 / speed);
+      _low[axis] = Fill(middle[axis] + margin);
+      _high[axis] = Fill(middle[axis] - margin);
+      const double toNear = margin * (1 - 2 * back);
+      _near[axis] = Fill(middle[axis] + toNear);
+      _far[axis] = Fill(middle[axis] - toNear);
+      _nearSide[axis] = (3 * back + axis) * Width;
+      _farSide[axis] = (3 * (1 - back) + axis) * Width;
     }
     const double start = from * largest - shift;
-    _from = static_cast<float>(start - OfFloats * (std::abs(start) + size));
+    _from = Fill(start - OfFloats * (std::abs(start) + size));
   }
 
-  /// Calls `leaves(nodes)` for some leaves on the way at a time.
+  static constexpr int MostFound = 32;
+  /// Calls `leaves(indices)` for at most `MostFound` leaves on the way at a time, given by their indices in
+  /// the tree.
   template <class Leaves>
   void Descend(const QORBVHTree& tree, const Leaves& leaves) const {
-    constexpr int MostFound = 32;
+    // Nodes are taken in the order in which they were found. So the next one is known before the boxes of
+    // this one are tested, and the processor works on several at once. Where the ray meets very many, the
+    // latest is taken first, which leaves no more than three behind on each level.
+    constexpr int MostWaiting = 256, MostLevels = 72;
     const std::span<const QORBVHWideNode> nodes = tree.GetWideNodes();
-    const QORBVHNodeConst* found[MostFound];
-    int left[3 * 72 + Width], nbFound = 0;  // three stay behind on each level
-    left[0] = 0;
-    for (int count = nodes.empty() ? 0 : 1; count > 0;) {
-      const QORBVHWideNode& node = nodes[left[--count]];
-      const unsigned met = FindChildren(node);
-      const auto sort = [&](int k) {
-        const int child = node.children[k], isMet = met >> k & 1, isLeaf = child < 0;
-        found[nbFound] = &tree.GetNode(child ^ -isLeaf);
-        left[count] = child;
-        nbFound += isMet & isLeaf;
-        count += isMet & ~isLeaf;
-      };
-      sort(0), sort(1), sort(2), sort(3);
-      if (nbFound <= MostFound - Width) continue;
-      leaves(std::span(found, nbFound));
+    int waiting[MostWaiting + 3 * MostLevels + Width],
+        found[MostFound];  // numbered as in QORBVHWideNode::children
+    int first = 0, last = nodes.empty() ? 0 : 1, nbFound = 0;
+    waiting[0] = 0;
+    while (first < last) {
+      const int next = last < MostWaiting ? waiting[first++] : waiting[--last];
+      if (next >= 0) {
+        const unsigned met = FindChildren(nodes[next]);
+        const auto add = [&](int k) {
+          waiting[last] = nodes[next].children[k];
+          last += met >> k & 1;
+        };
+        add(0), add(1), add(2), add(3);  // written out, since a loop would take a third longer
+        continue;
+      }
+      found[nbFound++] = ~next;
+      if (nbFound < MostFound) continue;
+      leaves(std::span<const int>(found, nbFound));
       nbFound = 0;
     }
-    if (nbFound > 0) leaves(std::span(found, nbFound));
+    if (nbFound > 0) leaves(std::span<const int>(found, nbFound));
   }
 
   /// One bit for each of at most 32 items on the way.
   unsigned FindItems(std::span<const QORBVHItem> items) const {
     QOR_ASSERT(items.size() <= 32);
+    const auto at = [&](std::size_t i) { return reinterpret_cast<const float*>(&items[i]); };
     unsigned found = 0;
-    for (std::size_t first = 0; first < items.size(); first += Width) {
-      const auto at = [&](std::size_t k) {  // places beyond the last item repeat it
-        return reinterpret_cast<const float*>(&items[std::min(first + k, items.size() - 1)]);
-      };
-      found |= FindInGroup(at(0), at(1), at(2), at(3)) << first;
-    }
-    return items.size() < 32 ? found & ((1u << items.size()) - 1) : found;
+    std::size_t first = 0;
+    for (; first + Width <= items.size(); first += Width)
+      found |= FindInGroup(at(first), at(first + 1), at(first + 2), at(first + 3)) << first;
+    if (first == items.size()) return found;
+    const std::size_t last = items.size() - 1;  // is repeated at the places beyond it
+    const unsigned rest =
+        FindInGroup(at(first), at(std::min(first + 1, last)), at(std::min(first + 2, last)), at(last));
+    return found | (rest & ((1u << (items.size() - first)) - 1)) << first;
   }
 
  private:
   static constexpr int Width = QORBVHWideNode::Width;
   using Floats = float __attribute__((vector_size(Width * sizeof(float))));
 
+  static Floats Fill(double value) { return Floats{} + static_cast<float>(value); }
   static Floats Read(const float* first) {
     Floats values;
     std::memcpy(&values, first, sizeof(values));
     return values;
   }
 
-  /// The stretch of the ray within each of four boxes.
+  /// Where the ray comes between the two sides of four boxes on one axis, and where it leaves them.
   struct Stretches {
     Floats from, to;
   };
-  Stretches Start() const { return {Floats{} + _from, Floats{} + std::numeric_limits<float>::infinity()}; }
-  void Cut(Stretches& stretches, int axis, Floats nearSides, Floats farSides) const {
-    const Floats in = (nearSides - _near[axis]) * _perLength[axis],
-                 out = (farSides - _far[axis]) * _perLength[axis];
-    stretches.from = stretches.from < in ? in : stretches.from;
-    stretches.to = out < stretches.to ? out : stretches.to;
-  }
-  /// One bit for each that has not vanished.
-  static unsigned FindLeft(const Stretches& stretches) {
-    using Halves = std::uint64_t __attribute__((vector_size(sizeof(Floats))));
-    const auto vanished = stretches.from > stretches.to;
-    const auto halves = reinterpret_cast<Halves>(~vanished & decltype(vanished){1, 2, 4, 8});
-    const std::uint64_t both = halves[0] | halves[1];
-    return static_cast<unsigned>(both | both >> 32);
+  static Floats Max(Floats a, Floats b) { return a > b ? a : b; }
+  static Floats Min(Floats a, Floats b) { return a < b ? a : b; }
+  /// One bit for each box in which the ray is on all axes at once.
+  unsigned FindCommon(const Stretches& x, const Stretches& y, const Stretches& z) const {
+    const auto isCommon = Max(Max(x.from, y.from), Max(z.from, _from)) <= Min(Min(x.to, y.to), z.to);
+#ifdef __SSE__
+    return static_cast<unsigned>(__builtin_ia32_movmskps(reinterpret_cast<Floats>(isCommon)));
+#else
+    return (isCommon[0] & 1) | (isCommon[1] & 2) | (isCommon[2] & 4) | (isCommon[3] & 8);
+#endif
   }
 
   unsigned FindChildren(const QORBVHWideNode& node) const {
-    Stretches stretches = Start();
+    const float* const sides = node.sides[0][0];
     const auto cut = [&](int axis) {
-      const int side = _nearSide[axis];
-      Cut(stretches, axis, Read(node.sides[side][axis]), Read(node.sides[1 - side][axis]));
+      return Stretches{(Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis],
+                       (Read(sides + _farSide[axis]) - _far[axis]) * _perLength[axis]};
     };
-    cut(0), cut(1), cut(2);  // written out, since a loop would go through memory
-    return FindLeft(stretches);
+    return FindCommon(cut(0), cut(1), cut(2));
   }
 
   /// Each item is read as its lower limits and one number more, and as its upper limits and one number more.
@@ -140,13 +149,13 @@ class QORPolyBVHQuickRay {
     Floats low[3], high[3];
     Turn(Read(a), Read(b), Read(c), Read(d), low);
     Turn(Read(a + 3), Read(b + 3), Read(c + 3), Read(d + 3), high);
-    Stretches stretches = Start();
     const auto cut = [&](int axis) {
-      const bool backwards = _nearSide[axis];
-      Cut(stretches, axis, backwards ? high[axis] : low[axis], backwards ? low[axis] : high[axis]);
+      // Which side is the near one comes out by itself, without a branch.
+      const Floats toLow = (low[axis] - _low[axis]) * _perLength[axis],
+                   toHigh = (high[axis] - _high[axis]) * _perLength[axis];
+      return Stretches{Min(toLow, toHigh), Max(toLow, toHigh)};
     };
-    cut(0), cut(1), cut(2);
-    return FindLeft(stretches);
+    return FindCommon(cut(0), cut(1), cut(2));
   }
   /// Makes columns of the first three numbers of each row.
   static void Turn(Floats a, Floats b, Floats c, Floats d, Floats (&columns)[3]) {
@@ -159,8 +168,11 @@ class QORPolyBVHQuickRay {
     columns[2] = __builtin_shufflevector(abZ, cdZ, 0, 1, 4, 5);
   }
 
-  float _near[3], _far[3], _perLength[3], _from;
-  int _nearSide[3];  ///< of a box: 0 for the lower limit, 1 for the upper one
+  // All numbers four times over.
+  Floats _low[3], _high[3];  ///< the origin, where it meets lower and upper limits of boxes
+  Floats _near[3], _far[3];  ///< the same for the sides that the ray meets first and last
+  Floats _perLength[3], _from;
+  int _nearSide[3], _farSide[3];  ///< where these sides stand in a QORBVHWideNode
 };
 
 }  // namespace Poly::Rays

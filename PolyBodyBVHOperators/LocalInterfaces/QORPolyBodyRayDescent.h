@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "PolySmallMap.h"
+#include "QORIPolyVertexLayer.h"
 #include "QORPolyBodyRayCastingOper.h"
 #include "QORPolyBodyRayHitCompare.h"
 #include "TransformNormals.h"
@@ -46,14 +47,30 @@ class QORPolyBodyRayDescent {
   double GetBehind() const { return _oper._keepOrigin ? _oper._tolerance.GetLengthEpsilon() : 0.0; }
 
  private:
-  /// An object of the scene and its ways between the frames of the world, of its tree and of its body.
+  /// The ways between the frames of the world, of an object's tree and of its body.
+  struct Frames {
+    QORMathTransformation worldToTree, treeToBody, bodyToWorld;
+    TransformNormals normalToWorld;
+  };
+  /// An object of the scene.
   struct Object {
     Object() {}  // spares clearing it all before it is filled
     int id;
     const QORBVHTree* tree;
-    QORMathTransformation worldToTree, treeToBody, bodyToWorld;
-    std::optional<TransformNormals> normalToWorld;
-    bool flat;  ///< its position leaves no volume
+    std::optional<Frames> frames;  ///< nothing where all three are the same, as for most objects
+    bool flat = false;             ///< its position leaves no volume
+
+    QORMathPoint ToWorld(const QORMathPoint& inBody) const {
+      return frames ? frames->bodyToWorld * inBody : inBody;
+    }
+    QORMathVector NormalToWorld(const QORMathVector& inBody) const {
+      return frames ? frames->normalToWorld(inBody) : inBody;
+    }
+  };
+  /// What the hits in a face have in common.
+  struct Face {
+    zul::SharedPtr<QORCellId> id;
+    zul::SharedPtr<QORIPolySurfaceVertexNormalLayer> normals;  ///< null: its triangles are flat
   };
 
   void FillObject(const QORBVHNodeConst& leaf, Object& object) const;
@@ -62,7 +79,7 @@ class QORPolyBodyRayDescent {
   bool ProcessLeafNode(const Object& object, const QORBVHNodeConst& leaf,
                        const Poly::Rays::QORPolyBVHRay& way, const Ray& local);
   /// The same for many leaves in a hurry.
-  void ProcessLeaves(const Object& object, std::span<const QORBVHNodeConst* const> leaves,
+  void ProcessLeaves(const Object& object, std::span<const int> leaves,
                      const Poly::Rays::QORPolyBVHQuickRay& way, const Ray& local);
   /// Asks the observers about a hit, whose triangle is given in the frame of the body, and keeps it unless
   /// they object.
@@ -74,12 +91,13 @@ class QORPolyBodyRayDescent {
   QORPolyBodyRayHitCompare _order;
   std::shared_ptr<Poly::Rays::QORPolyBodyRayHits> _hits;  ///< of all rays so far; null before the first hit
   Poly::SmallMap<QORBVHNodeConst, Object, 4> _known;
-  Poly::SmallMap<QORPolyFace, zul::SharedPtr<QORCellId>, 8> _faceIds;
+  Poly::SmallMap<QORPolyFace, Face, 8> _faces;
 
   // Of the current ray.
   Ray _ray{};
   bool _hurries = false;
   std::size_t _firstHit = 0;
+  Poly::SmallVector<double, 16> _distances;  ///< of its hits from the origin, when it hurries
   bool _dropped = false;
   QORPolyBodyRayCastingObserver::Status _status{};  ///< in the current object
 };

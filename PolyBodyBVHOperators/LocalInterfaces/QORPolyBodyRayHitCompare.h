@@ -16,9 +16,9 @@ class QORPolyBodyRayHitCompare {
   explicit QORPolyBodyRayHitCompare(double resolution) : _resolution(resolution) {}
 
   using Hits = decltype(Poly::Rays::QORPolyBodyRayHits::hits);
-  /// Puts the hits from `first` on in order of their distance. False when some of them are so close that
-  /// their other values count, too.
-  bool SortByDistance(const QORMathPoint& origin, Hits& hits, std::size_t first);
+  /// Puts the hits from `first` on in order of their distances, which are given. Returns false if some of
+  /// them are so close that their other values count, too.
+  bool SortByDistance(std::span<double> distances, Hits& hits, std::size_t first);
   /// Puts the hits from `first` on in order; of equal ones it keeps the earliest.
   void Arrange(const QORMathPoint& origin, Hits& hits, std::size_t first);
 

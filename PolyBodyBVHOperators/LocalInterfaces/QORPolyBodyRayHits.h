@@ -29,11 +29,18 @@ struct QORPolyBodyRayHits {
     for (QORCellId* const face : _faces) face->Release();
   }
 
-  void Add(QORPolyBodyRayHit hit, const QORPolyBodyProjectedPoint* triangle) {
-    hit.projected = triangle ? static_cast<int>(projected.size()) : -1;
-    if (triangle) projected.push_back(*triangle);
-    Hold(hit.face);
-    hits.push_back(hit);
+  /// Appends a hit in that face, whose other values are left to the caller. The face and the triangle may be
+  /// null.
+  QORPolyBodyRayHit& Add(QORCellId* face, const QORPolyBodyProjectedPoint* triangle) {
+    Hold(face);
+    hits.push_back({});
+    QORPolyBodyRayHit& hit = hits[hits.size() - 1];
+    hit.face = face;
+    if (triangle) {
+      hit.projected = static_cast<int>(projected.size());
+      projected.push_back(*triangle);
+    }
+    return hit;
   }
 
   SmallVector<QORPolyBodyRayHit, 4> hits;

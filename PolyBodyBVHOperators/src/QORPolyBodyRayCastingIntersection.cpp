@@ -14,9 +14,19 @@ HRESULT QORPolyBodyRayCastingIntersection::AddIntersectionPoint(const QORMathPoi
                                                                 const QORPolyBodyProjectedPoint* projected) {
   if (!std::isfinite((point - _origin).SquareNorm() + normal.SquareNorm())) return E_INVALIDARG;
   const auto own = std::make_shared<QORPolyBodyRayHits>();
-  for (Begin(); !End(); ++*this) own->Add(Current(), Projected());
+  for (Begin(); !End(); ++*this) {
+    QORPolyBodyRayHit hit = Current();
+    QORPolyBodyRayHit& copy = own->Add(hit.face, Projected());
+    hit.projected = copy.projected;
+    copy = hit;
+  }
   const std::size_t nbBefore = own->hits.size();
-  own->Add({point, normal, face, object, faceIndex, triangle}, projected);
+  QORPolyBodyRayHit& hit = own->Add(face, projected);
+  hit.point = point;
+  hit.normal = normal;
+  hit.object = object;
+  hit.faceIndex = faceIndex;
+  hit.triangle = triangle;
   QORPolyBodyRayHitCompare(_resolution).Arrange(_origin, own->hits, 0);
   SetHits(own, 0);
   return own->hits.size() > nbBefore ? S_OK : S_FALSE;

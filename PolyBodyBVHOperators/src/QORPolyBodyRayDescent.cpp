@@ -16,18 +16,19 @@ using Observer = QORPolyBodyRayCastingObserver;
 
 namespace {
 
-/// Fills in the normals at the corners, the mesh's or else the triangle's own, and gives the one at the hit.
-QORMathVector FindNormals(const QORIPolyMesh& mesh, int triangle, QORPolyBodyProjectedPoint& place) {
+/// Fills in the normals at the corners, those of the layer or else the triangle's own, and returns the one at
+/// the hit.
+QORMathVector FindNormals(const QORPolyFace& face, const QORIPolySurfaceVertexNormalLayer* layer,
+                          int triangle, QORPolyBodyProjectedPoint& place) {
   auto& [points, normals, weights] = place;
   const QORMathVector flat = ((points[1] - points[0]) ^ (points[2] - points[0])).Normalized();
   normals[0] = normals[1] = normals[2] = flat;
-  const auto layer = mesh.GetVertexNormalLayer();
   if (!layer) return flat;
   int vertices[3];
-  mesh.GetTriangle(triangle, vertices);
+  face.GetMesh()->GetTriangle(triangle, vertices);
   for (int i = 0; i < 3; ++i) layer->Get(vertices[i], normals[i]);
   const QORMathVector mean = normals[0] * weights[0] + normals[1] * weights[1] + normals[2] * weights[2];
-  return std::isnormal(mean.SquareNorm()) ? mean : flat;
+  return std::isnormal(mean.SquareNorm()) ? mean.Normalized() : flat;
 }
 
 }  // namespace
@@ -36,14 +37,16 @@ void QORPolyBodyRayDescent::FillObject(const QORBVHNodeConst& leaf, Object& obje
   const QORBVHTreeSet& scene = *_oper._scene;
   object.id = scene.GetObjectId(leaf);
   object.tree = scene.GetTree(leaf);
-  const QORMathTransformation& treeToWorld = scene.GetPosition(leaf);
+  const QORMathTransformation* const treeToWorld = scene.GetTransformation(leaf);
   QORPolyBVHAttribute* const body = QORPolyBVHAttribute::Get(*object.tree->GetRoot());
-  const QORMathTransformation* const position = body ? body->GetPosition() : nullptr;
-  object.bodyToWorld = position ? treeToWorld * *position : treeToWorld;
-  object.normalToWorld.emplace(object.bodyToWorld);
-  const bool stands = treeToWorld == QORMathTransformation();  // and so is its own inverse
-  object.flat = (!stands && FAILED(treeToWorld.ComputeInverse(object.worldToTree))) ||
-                (position && FAILED(position->ComputeInverse(object.treeToBody)));
+  const QORMathTransformation* const bodyToTree = body ? body->GetPosition() : nullptr;
+  if (!treeToWorld && !bodyToTree) return;
+  QORMathTransformation worldToTree, treeToBody, bodyToWorld;
+  object.flat = (treeToWorld && FAILED(treeToWorld->ComputeInverse(worldToTree))) ||
+                (bodyToTree && FAILED(bodyToTree->ComputeInverse(treeToBody)));
+  if (treeToWorld) bodyToWorld = *treeToWorld;
+  if (bodyToTree) bodyToWorld = bodyToWorld * *bodyToTree;
+  object.frames.emplace(Frames{worldToTree, treeToBody, bodyToWorld, TransformNormals(bodyToWorld)});
 }
 
 QORPolyBodyRayHits& QORPolyBodyRayDescent::GetHits() {
@@ -58,16 +61,20 @@ void QORPolyBodyRayDescent::Begin(const Ray& ray, bool hurries) {
   _dropped = false;
   _ray = ray;
   _hurries = hurries;
+  _distances.clear();
 }
 
 bool QORPolyBodyRayDescent::TakeHurriedResult(QORPolyBodyRayCastingIntersection& result) {
   result = QORPolyBodyRayCastingIntersection(_ray.origin, _ray.id, _oper._tolerance.GetResolution());
   if (!_hits || _hits->hits.size() == _firstHit) return true;
-  if (!_order.SortByDistance(_ray.origin, _hits->hits, _firstHit)) {
+  if (!_order.SortByDistance(std::span(_distances.begin(), _distances.end()), _hits->hits, _firstHit)) {
     while (_hits->hits.size() > _firstHit) _hits->hits.pop_back();
     return false;
   }
-  result.SetHits(_hits, _firstHit);
+  if (_stop)
+    result.SetHits(_hits, _firstHit);
+  else  // a single ray needs them no more
+    result.SetHits(std::move(_hits), _firstHit);
   return true;
 }
 
@@ -84,16 +91,21 @@ HRESULT QORPolyBodyRayDescent::Run(const QORBVHNodeConst& objectNode) {
   if (object.flat) return E_INVALIDARG;
   const QORBVHNodeConst& root = *object.tree->GetRoot();
   // Directions change their length with the position, so that steps along the ray stay those of the world.
-  const QORMathPoint origin = object.worldToTree * _ray.origin;
-  const QORMathVector direction = object.worldToTree * _ray.direction;
-  const Ray local{object.treeToBody * origin, object.treeToBody * direction, _ray.radius, _ray.id};
+  QORMathPoint origin = _ray.origin;
+  QORMathVector direction = _ray.direction;
+  Ray local = _ray;
+  if (const auto& frames = object.frames) {
+    origin = frames->worldToTree * origin;
+    direction = frames->worldToTree * direction;
+    local.origin = frames->treeToBody * origin;
+    local.direction = frames->treeToBody * direction;
+  }
   const auto& filter = _oper._faceFilter;
   _status = Observer::Continue;
   if (_hurries) {
     const QORPolyBVHQuickRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
-    way.Descend(*object.tree, [&](std::span<const QORBVHNodeConst* const> leaves) {
-      ProcessLeaves(object, leaves, way, local);
-    });
+    way.Descend(*object.tree,
+                [&](std::span<const int> leaves) { ProcessLeaves(object, leaves, way, local); });
     return S_OK;
   }
   const QORPolyBVHRay way(origin, direction, -GetBehind(), _ray.radius, root.GetBox());
@@ -132,8 +144,7 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
         intersector.Run(local.origin, local.direction, a, b, c) != 0)
       continue;
     place.weights[0] = intersector.w0, place.weights[1] = intersector.w1, place.weights[2] = intersector.w2;
-    const QORMathPoint point =
-        object.bodyToWorld * (a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
+    const QORMathPoint point = object.ToWorld(a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
     if (!((point - _ray.origin) * _ray.direction > first)) continue;
 
     AddHit(object, *face, item.number, place, point);
@@ -143,8 +154,7 @@ bool QORPolyBodyRayDescent::ProcessLeafNode(const Object& object, const QORBVHNo
   return true;
 }
 
-void QORPolyBodyRayDescent::ProcessLeaves(const Object& object,
-                                          std::span<const QORBVHNodeConst* const> leaves,
+void QORPolyBodyRayDescent::ProcessLeaves(const Object& object, std::span<const int> leaves,
                                           const QORPolyBVHQuickRay& way, const Ray& local) {
   // Memory is slow, so all triangles are read before the first one is needed.
   struct Candidate {
@@ -152,51 +162,69 @@ void QORPolyBodyRayDescent::ProcessLeaves(const Object& object,
     int triangle;
     QORMathPoint corners[3];
   };
-  Poly::SmallVector<Candidate, 16> candidates;
+  constexpr int MostCandidates = 48, MostInLeaf = 32;
+  union Candidates {
+    Candidates() {}  // spares clearing them all
+    Candidate list[MostCandidates];
+  } candidates;
+  int nbCandidates = 0;
   QORPolyRayTriangleIntersector intersector;
   intersector.SetLine(local.origin, local.direction);
   const double first = _oper._keepOrigin ? -GetBehind() : _oper._tolerance.GetResolution();
   const auto process = [&] {
-    for (const Candidate& candidate : candidates) {
+    for (const Candidate& candidate : std::span(candidates.list, nbCandidates)) {
       const auto& [a, b, c] = candidate.corners;
       if (intersector.Run(a, b, c) != 0) continue;
-      const QORMathPoint point =
-          object.bodyToWorld * (a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
-      if (!((point - _ray.origin) * _ray.direction > first)) continue;
+      const QORMathPoint point = object.ToWorld(a * intersector.w0 + b * intersector.w1 + c * intersector.w2);
+      const double distance = (point - _ray.origin) * _ray.direction;
+      if (!(distance > first)) continue;
       QORPolyBodyProjectedPoint place{{a, b, c}, {}, {intersector.w0, intersector.w1, intersector.w2}};
       AddHit(object, *candidate.face, candidate.triangle, place, point);
+      _distances.push_back(distance);
     }
-    candidates.clear();
+    nbCandidates = 0;
   };
-  for (const QORBVHNodeConst* const leaf : leaves) {
-    const std::span<const std::byte> items = std::as_bytes(object.tree->GetItems(*leaf));
+  for (const int index : leaves) {
+    const std::span<const std::byte> items =
+        std::as_bytes(object.tree->GetItems(object.tree->GetNode(index)));
     for (std::size_t i = 0; i < items.size(); i += 64) __builtin_prefetch(&items[i]);
   }
-  for (const QORBVHNodeConst* const leaf : leaves) {
-    const std::span<const QORBVHItem> items = object.tree->GetItems(*leaf);
-    unsigned met = way.FindItems(items);
-    if (met == 0) continue;
-    QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(*leaf);
+  // Leaves without a triangle on the way are passed over before the first branch depends on them.
+  struct Found {
+    int leaf;
+    unsigned items;
+  } found[QORPolyBVHQuickRay::MostFound];
+  int nbFound = 0;
+  for (const int index : leaves) {
+    found[nbFound] = {index, way.FindItems(object.tree->GetItems(object.tree->GetNode(index)))};
+    nbFound += found[nbFound].items != 0;
+  }
+  for (auto [index, met] : std::span(found, nbFound)) {
+    const QORBVHNodeConst& leaf = object.tree->GetNode(index);
+    const std::span<const QORBVHItem> items = object.tree->GetItems(leaf);
+    QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
     QORPolyFace* const face = attribute ? attribute->GetOwnerFace() : nullptr;
     const QORIPolyMesh* const mesh = face ? face->GetMesh() : nullptr;
     for (; mesh && met != 0; met &= met - 1) {
-      Candidate candidate{face, items[std::countr_zero(met)].number, {}};
+      Candidate& candidate = candidates.list[nbCandidates];
       auto& [a, b, c] = candidate.corners;
-      if (SUCCEEDED(mesh->GetTrianglePoints(candidate.triangle, a, b, c))) candidates.push_back(candidate);
+      candidate.face = face;
+      candidate.triangle = items[std::countr_zero(met)].number;
+      if (SUCCEEDED(mesh->GetTrianglePoints(candidate.triangle, a, b, c))) ++nbCandidates;
     }
-    if (candidates.size() > 12) process();
+    if (nbCandidates > MostCandidates - MostInLeaf) process();
   }
   process();
 }
 
 void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int triangle,
                                    QORPolyBodyProjectedPoint& place, const QORMathPoint& point) {
-  const QORMathVector normal = (*object.normalToWorld)(FindNormals(*face.GetMesh(), triangle, place));
-  QORCellId* const id =
-      _faceIds
-          .Get(face,
-               [&](auto& unknown) { unknown = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face)); })
-          .get();
+  const Face& known = _faces.Get(face, [&](Face& unknown) {
+    unknown.id = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(&face));
+    unknown.normals = face.GetMesh()->GetVertexNormalLayer();
+  });
+  QORCellId* const id = known.id.get();
+  const QORMathVector normal = object.NormalToWorld(FindNormals(face, known.normals.get(), triangle, place));
   const Observer::Status answer = _oper._observers
                                       ? _oper._observers->ReactToIntersection(
                                             _ray.id, point, normal, object.id, id, id->GetIndex(), triangle)
@@ -206,9 +234,13 @@ void QORPolyBodyRayDescent::AddHit(const Object& object, QORPolyFace& face, int 
   if (isIgnored) return;
 
   for (int i = 0; i < 3 && _oper._fullResult; ++i) {
-    place.points[i] = object.bodyToWorld * place.points[i];
-    place.normals[i] = (*object.normalToWorld)(place.normals[i]);
+    place.points[i] = object.ToWorld(place.points[i]);
+    place.normals[i] = object.NormalToWorld(place.normals[i]).Normalized();
   }
-  GetHits().Add({point, normal, id, object.id, id->GetIndex(), triangle},
-                _oper._fullResult ? &place : nullptr);
+  QORPolyBodyRayHit& hit = GetHits().Add(id, _oper._fullResult ? &place : nullptr);
+  hit.point = point;
+  hit.normal = normal;
+  hit.object = object.id;
+  hit.faceIndex = id->GetIndex();
+  hit.triangle = triangle;
 }

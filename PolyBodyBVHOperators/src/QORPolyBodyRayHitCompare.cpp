@@ -2,20 +2,19 @@
 
 #include <algorithm>
 
-bool QORPolyBodyRayHitCompare::SortByDistance(const QORMathPoint& origin, Hits& hits, std::size_t first) {
+bool QORPolyBodyRayHitCompare::SortByDistance(std::span<double> distances, Hits& hits, std::size_t first) {
   // There are few, so each moves up to its place.
-  Poly::SmallVector<double, 16> distances;
-  for (std::size_t i = first; i < hits.size(); ++i) {
-    const QORPolyBodyRayHit hit = hits[i];
-    const double distance = (hit.point - origin).Norm();
-    distances.push_back(distance);
+  for (std::size_t i = 1; i < distances.size(); ++i) {
+    if (distances[i - 1] <= distances[i]) continue;
+    const QORPolyBodyRayHit hit = hits[first + i];
+    const double distance = distances[i];
     std::size_t place = i;
-    for (; place > first && distance < distances[place - first - 1]; --place) {
-      hits[place] = hits[place - 1];
-      distances[place - first] = distances[place - first - 1];
+    for (; place > 0 && distance < distances[place - 1]; --place) {
+      hits[first + place] = hits[first + place - 1];
+      distances[place] = distances[place - 1];
     }
-    hits[place] = hit;
-    distances[place - first] = distance;
+    hits[first + place] = hit;
+    distances[place] = distance;
   }
   for (std::size_t i = 1; i < distances.size(); ++i)
     if (distances[i] <= distances[i - 1] + _resolution) return false;

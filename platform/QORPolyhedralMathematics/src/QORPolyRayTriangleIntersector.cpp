@@ -4,8 +4,9 @@
 
 namespace {
 
+/// Without branches, since nobody can guess these signs.
 bool HasBothSigns(const QORMathVector& v) {
-  return (v.x < 0 || v.y < 0 || v.z < 0) && (v.x > 0 || v.y > 0 || v.z > 0);
+  return ((v.x < 0) | (v.y < 0) | (v.z < 0)) & ((v.x > 0) | (v.y > 0) | (v.z > 0));
 }
 
 }  // namespace
@@ -34,8 +35,8 @@ int QORPolyRayTriangleIntersector::Run(const QORMathPoint& p0, const QORMathPoin
   // Each corner is seen along the ray by itself, so that neighbours see it at the same place. The sign of a
   // difference of two rounded products is right or 0: what lies on an edge belongs to both sides of it.
   const auto see = [&](const QORMathPoint& p) {
-    const QORMathVector way = p - _origin;
-    return QORMathPoint2D(way[u] - _shearU * way[axis], way[v] - _shearV * way[axis]);
+    const double along = p[axis] - _origin[axis];
+    return QORMathPoint2D(p[u] - _origin[u] - _shearU * along, p[v] - _origin[v] - _shearV * along);
   };
   const QORMathPoint2D a = see(p0), b = see(p1), c = see(p2);
   QORMathVector areas(b.x * c.y - c.x * b.y, c.x * a.y - a.x * c.y, a.x * b.y - b.x * a.y);
