@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstddef>
 #include <cstring>
 #include <limits>
 
@@ -143,29 +144,33 @@ class QORPolyBVHQuickRay {
     return FindCommon(cut(0), cut(1), cut(2));
   }
 
-  /// Each item is read as its lower limits and one number more, and as its upper limits and one number more.
+  /// For four items, each given by its first number.
   unsigned FindInGroup(const float* a, const float* b, const float* c, const float* d) const {
-    static_assert(sizeof(QORBVHItem) == 7 * sizeof(float));
-    Floats low[3], high[3];
-    Turn(Read(a), Read(b), Read(c), Read(d), low);
-    Turn(Read(a + 3), Read(b + 3), Read(c + 3), Read(d + 3), high);
+    static_assert(offsetof(QORBVHItem, box) == 0 && sizeof(QORPolyBoxf) == 6 * sizeof(float));
+    Floats sides[6];  // the lower limits by axis, then the upper ones
+    const auto read = [&](int i) { ReadTwo(a + i, b + i, c + i, d + i, sides[i], sides[i + 1]); };
+    read(0), read(2), read(4);  // written out, since a loop would go through memory
     const auto cut = [&](int axis) {
       // Which side is the near one comes out by itself, without a branch.
-      const Floats toLow = (low[axis] - _low[axis]) * _perLength[axis],
-                   toHigh = (high[axis] - _high[axis]) * _perLength[axis];
+      const Floats toLow = (sides[axis] - _low[axis]) * _perLength[axis],
+                   toHigh = (sides[axis + 3] - _high[axis]) * _perLength[axis];
       return Stretches{Min(toLow, toHigh), Max(toLow, toHigh)};
     };
     return FindCommon(cut(0), cut(1), cut(2));
   }
-  /// Makes columns of the first three numbers of each row.
-  static void Turn(Floats a, Floats b, Floats c, Floats d, Floats (&columns)[3]) {
-    const Floats abXY = __builtin_shufflevector(a, b, 0, 4, 1, 5),
-                 abZ = __builtin_shufflevector(a, b, 2, 6, 2, 6);
-    const Floats cdXY = __builtin_shufflevector(c, d, 0, 4, 1, 5),
-                 cdZ = __builtin_shufflevector(c, d, 2, 6, 2, 6);
-    columns[0] = __builtin_shufflevector(abXY, cdXY, 0, 1, 4, 5);
-    columns[1] = __builtin_shufflevector(abXY, cdXY, 2, 3, 6, 7);
-    columns[2] = __builtin_shufflevector(abZ, cdZ, 0, 1, 4, 5);
+  /// Reads the number at each of four places, and the one behind it.
+  static void ReadTwo(const float* a, const float* b, const float* c, const float* d, Floats& first,
+                      Floats& second) {
+    const Floats ab = ReadPairs(a, b), cd = ReadPairs(c, d);
+    first = __builtin_shufflevector(ab, cd, 0, 2, 4, 6);
+    second = __builtin_shufflevector(ab, cd, 1, 3, 5, 7);
+  }
+  static Floats ReadPairs(const float* a, const float* b) {
+    using Pairs = double __attribute__((vector_size(sizeof(Floats))));  // only to move them
+    double pairs[2];
+    std::memcpy(&pairs[0], a, sizeof(double));
+    std::memcpy(&pairs[1], b, sizeof(double));
+    return reinterpret_cast<Floats>(Pairs{pairs[0], pairs[1]});
   }
 
   // All numbers four times over.

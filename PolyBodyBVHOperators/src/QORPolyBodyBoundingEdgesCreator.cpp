@@ -31,7 +31,8 @@ class Border {
     QORPolyCell* const cell = GetCell(surfaceVertex);
     return cell ? cell->CastToVertex() : nullptr;
   }
-  /// Null inside an existing edge.
+  /// Returns the vertex of the body at a vertex of the surface, which is made if need be; null inside an
+  /// existing edge.
   QORPolyVertex* FindOrMakeVertex(int surfaceVertex) {
     QORPolyCell* const cell = GetCell(surfaceVertex);
     if (cell && cell->CastToEdge()) return nullptr;
@@ -84,7 +85,7 @@ class Border {
     return edge ? S_OK : E_FAIL;
   }
 
-  /// Of a line that ends where it began.
+  /// Makes two edges of a line that ends where it began.
   HRESULT MakeTwoEdges(std::span<const int> vertices) {
     if (vertices.size() < 3) return E_FAIL;
     std::vector<double> lengths{0.0};
@@ -132,7 +133,7 @@ class QORPolyBoundingEdgesLengthCreator final : public VertexCreator {
   double _length;
 };
 
-/// The one creator of that kind with that threshold.
+/// Returns the one creator of that kind with that threshold.
 template <class Creator>
 const VertexCreator& GetCreator(double threshold) {
   static std::mutex mutex;

@@ -89,7 +89,8 @@ class QORPolyGeoCheckSelfClearanceBridge final : public QORPolyBodySelfClearance
   const Observers& _observers;
 };
 
-/// The diagnosis for findings with that tolerance: those with another one are no longer true.
+/// Returns the diagnosis for findings with that tolerance. Findings with another one are no longer true and
+/// are dropped.
 QORPolyBodyGeoDiagnosis& GetDiagnosis(QORPolyBody& body, double tolerance) {
   QORPolyBodyGeoDiagnosis& diagnosis = *Poly::GetGeoDiagnosis(body);
   if (diagnosis.tolerance != tolerance) diagnosis.Clear();
@@ -103,7 +104,8 @@ bool IsNeedle(const QORMathPoint (&corners)[3], double tolerance) {
   return false;
 }
 
-/// The squared height is held against the plain tolerance, so caps are told long before they are that thin.
+/// Returns true for a cap. The squared height is compared with the plain tolerance, so a triangle counts as
+/// one long before it is that thin.
 bool IsCap(const QORMathPoint (&corners)[3], double tolerance) {
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
   for (int i = 0; i < 3; ++i)

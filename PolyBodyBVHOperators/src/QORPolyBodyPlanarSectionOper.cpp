@@ -41,7 +41,7 @@ class QORPolyPlanarSectionFaceIter final : public QORIPolySurfaceIterator {
   int _position = 1;
 };
 
-/// Of a plane and of the place of what it cuts, which may be null.
+/// Returns true if both are finite: a plane, and the position of what it cuts, which may be null.
 bool AreFinite(const QORMathPlane& plane, const QORMathTransformation* transformation) {
   const QORMathPoint point = transformation ? *transformation * QORMathPoint(1, 1, 1) : QORMathPoint();
   return plane.GetOrigin().IsFinite() && std::isfinite(plane.GetNormal().SquareNorm()) && point.IsFinite();

@@ -34,8 +34,8 @@ class QORPolyBodyQualityChecker::Examination {
     Advance();
   }
 
-  /// Along the edges of a face, where it is the first of two faces that bound the volume; without one, of two
-  /// that bound none.
+  /// Looks for folds along the edges of a face, where the face is the first of two that bound the volume or,
+  /// without a volume, of two that bound none.
   void FoldBarsBetweenFaces(const QORPolyFace& face, QORPolyVolume* volume) {
     for (QORPolyEdge* const edge : face.GetEdges()) {
       std::vector<const QORPolyEdge::Use*> sides;
@@ -68,7 +68,7 @@ class QORPolyBodyQualityChecker::Examination {
           [&](auto& observer) { observer.AddFoldBarsBetweenSurfaces(edge, faces, lines, volume, bars); });
   }
 
-  /// Whether there is something to tell.
+  /// Remembers a failure, and returns true if folds were found.
   bool Note(HRESULT code, const QORRawCollint& found) {
     if (FAILED(code)) _failure = E_FAIL;
     if (FAILED(code) || found.IsEmpty()) return false;

@@ -42,8 +42,7 @@ HRESULT QORPolyBodyRayCastingOper::CastRay(const QORMathPoint& origin, const QOR
                                            int rayId) const {
   result = {};
   if (_observers) _observers->BeginCastRay(CheckPoint, origin, direction, radius, rayId);
-  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
-  const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, objects.get(), nullptr)
+  const HRESULT code = QORPolyBodyRayTreeSetDescent(*this, _scene->BorrowTree(), nullptr)
                            .Run(origin, direction, radius, rayId, result);
   if (_observers) _observers->EndCastRay(CheckPoint, code, &result);
   return code;
@@ -61,14 +60,14 @@ HRESULT QORPolyBodyRayCastingOper::CastMultipleRays(const QORMathSetOfPoints& or
   HRESULT code = nbRays > 0 ? S_OK : E_INVALIDARG;
   std::vector<QORPolyBodyRayCastingIntersection> hits(nbRays);
 
-  const auto objects = zul::SharedPtr<QORBVHTree>::Attach(_scene->GetTree());
+  const QORBVHTree* const objects = _scene->BorrowTree();
   const Poly::ThreadMode mode = _nbThreads >= 2 ? Poly::AllThreads : Poly::CallingThread;
   const QORPolyBodyRayCastingRayPacker packer(
       origins, directions, objects ? objects->GetRoot()->GetBox() : QORPolyBoxf(), largestPackSize, mode);
   std::vector<HRESULT> codes(packer.GetNbPacks(), S_OK);
   std::atomic<bool> stop = false;
   const auto cast = [&](std::size_t pack, std::size_t, unsigned) {
-    QORPolyBodyRayTreeSetDescent descent(*this, objects.get(), &stop);
+    QORPolyBodyRayTreeSetDescent descent(*this, objects, &stop);
     codes[pack] = descent.RunPack(packer.GetPack(pack), origins, directions, radius, hits);
   };
   Poly::ForEachRange(packer.GetNbPacks(), 1, cast, mode);

@@ -26,9 +26,9 @@ class QOR_EXPORT QORPolyBodyRayCastingIntersection {
   QORPolyBodyRayCastingIntersection(const QORMathPoint& origin, int rayId, double resolution)
       : _origin(origin), _resolution(resolution), _rayId(rayId) {}
 
-  /// Puts a hit in its place and goes back to the nearest one. S_FALSE when that leaves no more hits than
-  /// before, since it counts as one with another. The face and the triangle's data may be null; E_INVALIDARG
-  /// for what is not finite.
+  /// Puts a hit in its place and goes back to the nearest one. The face and the triangle's data may be null.
+  /// Returns S_FALSE if there are no more hits than before, since the new one counts as one with another, and
+  /// E_INVALIDARG for what is not finite.
   HRESULT AddIntersectionPoint(const QORMathPoint& point, const QORMathVector& normal, int object,
                                QORCellId* face, int faceIndex, int triangle,
                                const QORPolyBodyProjectedPoint* projected = nullptr);

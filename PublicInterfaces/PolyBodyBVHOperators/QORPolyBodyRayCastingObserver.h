@@ -21,10 +21,10 @@ class QOR_EXPORT QORPolyBodyRayCastingObserver : public QORRefCounted {
   /// Of two answers the larger one counts.
   friend Status& operator|=(Status& status, Status other) { return status = other > status ? other : status; }
 
-  /// Each hit before it is recorded, in no special order.
+  /// Hears of each hit before it is recorded, in no special order, and tells what becomes of it.
   virtual Status ReactToIntersection(int rayId, const QORMathPoint& point, const QORMathVector& normal,
                                      int object, QORCellId* face, int faceIndex, int triangle) = 0;
-  /// Each ray of many that has hits.
+  /// Hears of each of many rays that has hits.
   virtual Status ReactToRayResult(int rayId, QORPolyBodyRayCastingIntersection* result) = 0;
 
   // When the observer is added.

@@ -27,18 +27,18 @@ class QOR_EXPORT QORPolyBodyRayCastingOper {
   HRESULT SetFilter(QORIPolyBodyBVHInputFilter* filter);
   HRESULT SetFilter(QORIPolyBodyBVHInputFaceFilter* filter);
   HRESULT AddObserver(QORPolyBodyRayCastingObserver* observer);
-  /// Hits come with the corners of their triangle and the weights there.
+  /// If true, hits come with the corners of their triangle, the normals there and their weights.
   void SetFullResult(bool full) { _fullResult = full; }
-  /// Bodies that touch the origin are hit there.
+  /// If true, bodies that touch the origin are hit there.
   void KeepOriginInResult(bool keep) { _keepOrigin = keep; }
 
-  /// The radius only widens the search: it changes no hit. E_INVALIDARG when the ray is not finite or has no
-  /// direction.
+  /// Casts one ray. The radius only widens the search: it changes no hit. Returns E_INVALIDARG if the ray is
+  /// not finite or has no direction.
   HRESULT CastRay(const QORMathPoint& origin, const QORMathVector& direction,
                   QORPolyBodyRayCastingIntersection& result, double radius = -1.0, int rayId = 0) const;
-  /// Ray i, from 0, has the i-th origin and direction; the shorter list says how many there are. Rays that go
-  /// nearly the same way are cast together, so many at most; below 1 the operator chooses. E_INVALIDARG,
-  /// without results, when there is no ray or one is not finite or has no direction.
+  /// Casts many rays. Ray i, from 0, has the i-th origin and direction; the shorter list says how many there
+  /// are. Rays that go nearly the same way are cast together, so many at most; below 1 the operator chooses.
+  /// Returns E_INVALIDARG, without results, if there is no ray, or if one is not finite or has no direction.
   HRESULT CastMultipleRays(const QORMathSetOfPoints& origins, const QORMathSetOfVectors& directions,
                            QORPolyBodyRayCastingIntersections& results, double radius = -1.0,
                            int largestPackSize = 0) const;

@@ -9,8 +9,8 @@ class QOR_EXPORT QORPolyBodySolidOrientationChecker {
   explicit QORPolyBodySolidOrientationChecker(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : _resolution(tolerance.GetResolution()) {}
 
-  /// S_OK when they are. S_FALSE when they are turned inwards or enclose no volume worth the name. E_FAIL
-  /// when the volume is no number, or just at that limit.
+  /// Returns S_OK if they are, S_FALSE if they are turned inwards or enclose no volume worth the name, and
+  /// E_FAIL if the volume is no number, or just at that limit.
   HRESULT Run(const QORPolyBody& body) const;
 
  private:

@@ -4,7 +4,7 @@
 
 /// Finds faces whose vertex normals point away from their triangles, as after a reflection that forgot them.
 struct QOR_EXPORT QORPolyBodySurfaceNormalsChecker {
-  /// 1 when there are such faces; they go to the observers and to the body's geometric diagnosis.
+  /// Returns S_FALSE if there are such faces. They go to the observers and to the body's geometric diagnosis.
   static HRESULT Check(QORPolyBody& body, const QORPolyBodyGeoCheckerObserver::List& observers);
   /// The same for one observer, or none.
   static HRESULT Check(QORPolyBody& body, QORPolyBodyGeoCheckerObserver* observer = nullptr) {

@@ -15,7 +15,7 @@ class QORPolyFace;
 /// tolerance of each other, and every leaf with itself. They come in an order that depends on the tree alone.
 class QOR_EXPORT QORPolyBVHDescentSelf {
  public:
-  /// Both bits together leave nothing.
+  /// Which couples are wanted. Both bits together leave nothing.
   enum Mode { AllCouples = 0, BetweenFaces = 1, InsideFaces = 2 };
   /// Two leaves, or the same one twice.
   struct Couple {
@@ -25,41 +25,42 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   /// The tree has to outlive the couples.
   explicit QORPolyBVHDescentSelf(const QORBVHTree& tree, int mode = AllCouples, double tolerance = 0.0)
       : _root(tree.GetRoot()), _mode(mode), _areClose(tolerance) {}
-  /// With a flag in place of the mode, whatever its value: all couples.
+  /// Takes a flag in place of the mode. Whatever its value, all couples are wanted.
   template <class Flag>
   requires std::same_as<Flag, bool> || std::same_as<Flag, unsigned char> QORPolyBVHDescentSelf(
       const QORBVHTree& tree, Flag, double tolerance)
       : QORPolyBVHDescentSelf(tree, AllCouples, tolerance) {}
-  /// Only what lies below a node.
+  /// Looks only at what lies below a node.
   explicit QORPolyBVHDescentSelf(const QORBVHNodeConst& node, int mode = AllCouples, double tolerance = 0.0)
       : _root(&node), _mode(mode), _areClose(tolerance) {}
   virtual ~QORPolyBVHDescentSelf() = default;
 
   /// Leaves out couples inside a face that is known to be valid.
   void DiscardValidFaces(bool discard = true) { _discardValidFaces = discard; }
-  /// Held while the tree is read, not while couples are pushed. Not owned; null for none.
+  /// Sets a mutex that is held while the tree is read, but not while couples are pushed. It stays the
+  /// caller's; null for none.
   void SetMutex(QORMutex* mutex) { _mutex = mutex; }
 
   /// Descends on the calling thread, fills the stack anew and finishes it. Each side of a pair has its leaf,
   /// the leaf's triangles as its mesh, the index of its face and, as its user data, the face's node, unless
   /// that lies above the start.
   QORPolyBVHNodePairStack& GetCouples();
-  /// The same stack without a descent, for who is to read it later.
+  /// Returns the same stack without a descent, for those who read it later.
   QORPolyBVHNodePairStack& GetInitCouples() { return _couples; }
-  /// The bare leaves: much quicker, and all that QORPolyIntersectionChecker needs.
+  /// Returns the couples as bare leaves: much quicker, and all that QORPolyIntersectionChecker needs.
   std::vector<Couple> FindCouples(Poly::ThreadMode mode = Poly::AllThreads);
 
-  /// Which of two nodes is split: 1 when the first has the larger volume, else 2; 0 when one is null or both
-  /// are the same. `FindCouples` may ask this and `Break` from several threads.
+  /// Returns which of two nodes is split: 1 if the first has the larger volume, else 2; 0 if one is null or
+  /// both are the same. `FindCouples` may ask this and `Break` from several threads.
   virtual int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
   /// Asked before each step. Anything but 0 ends the descent, whose outcome is then what it wrote.
   virtual int Break(int& /*outcome*/) { return 0; }
-  /// Of the last descent: what `Break` wrote when it ended that, else 0.
+  /// Returns what `Break` wrote when it ended the last descent, else 0.
   int GetOutcome() const { return _outcome; }
 
-  /// Whether it is the node of a face, not one above or below that.
+  /// Returns true for the node of a face, but not for those above and below it.
   static bool IsFace(const QORBVHNodeConst& node);
-  /// The face of a face's node and of its leaves; else null.
+  /// Returns the face of a face's node or of one of its leaves; null for any other node.
   static QORPolyFace* GetFace(const QORBVHNodeConst& node);
 
  protected:

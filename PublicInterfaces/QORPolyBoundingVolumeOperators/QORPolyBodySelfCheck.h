@@ -5,7 +5,7 @@
 /// What the checks of a whole body against itself have in common.
 class QOR_EXPORT QORPolyBodySelfCheck : public QORPolySelfCheckSettings {
  public:
-  /// The curves of the last check, null when there are none. The caller gets them.
+  /// Hands the curves of the last check to the caller; null if there are none.
   std::unique_ptr<QORIPolyCurveIterator> GetCurves() { return std::move(_curves); }
 
  protected:

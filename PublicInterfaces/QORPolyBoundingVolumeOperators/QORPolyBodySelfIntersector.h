@@ -16,10 +16,11 @@ class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
   /// Faces that were found valid by an earlier check are only tested against others.
   void OptimizeCheckWithTags(bool optimize) { _optimize = optimize; }
 
-  /// E_FAIL when a coordinate is not finite, E_ABORT when the check was stopped. A failure and a body without
-  /// faces leave the answer as it was.
+  /// Tells whether the body meets itself. Returns E_FAIL if a coordinate is not finite, and E_ABORT if the
+  /// check was stopped. A failure and a body without faces leave the answer as it was.
   HRESULT Check(bool& intersects) { return Check(intersects, {}); }
-  /// Only the faces at these positions, against each other and all others; an empty list stands for all.
+  /// Checks only the faces at these positions, against each other and all others. An empty list stands for
+  /// all.
   HRESULT Check(bool& intersects, const QORRawCollint& faces);
 
  private:

@@ -48,8 +48,8 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   /// Drops the segments; curves that were made of them stay.
   void RemoveIntersectionCurves() { _segments.clear(); }
   SegmentIterator GetSegmentIterator() const { return SegmentIterator(*this); }
-  /// The segments joined to polylines; null without any. They are joined once, by the first call that finds
-  /// some, so only one thread at a time may ask.
+  /// Returns the segments joined to polylines; null without any. They are joined once, by the first call that
+  /// finds some, so only one thread at a time may ask.
   std::unique_ptr<QORIPolyCurveIterator> GetIntersectionCurve() const;
   /// Curves to give in their place; null has them joined anew.
   void SetCurveIterator(std::unique_ptr<QORIPolyCurveIterator> curves) { _curves = std::move(curves); }

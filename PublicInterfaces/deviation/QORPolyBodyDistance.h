@@ -15,14 +15,14 @@ class QOR_EXPORT QORPolyBodyDistance {
 
   /// With a limit above 0, vertices are added to the first body until no bar is longer.
   void SetRefinementLimit(double longestBar) { _refinementLimit = longestBar; }
-  /// E_FAIL without a body, when the first one cannot be copied, when the second has no triangles, and when
-  /// there are bodies already: `Reboot` first.
+  /// Sets the bodies. Returns E_FAIL if one is missing, if the first cannot be copied, if the second has no
+  /// triangles, and if there are bodies already: call `Reboot` first.
   HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
-  /// E_FAIL without bodies, and when a vertex is infinitely far away.
+  /// Measures all vertices. Returns E_FAIL without bodies, and if a vertex is infinitely far away.
   HRESULT Run(Poly::ThreadMode mode = Poly::AllThreads);
   void Reboot();
 
-  /// With a reference for the caller; null before `Initialize`.
+  /// Returns the distances with a reference for the caller; null before `Initialize`.
   QORPolyBodyVertexDistanceLayer* GetResult() const { return zul::SharedPtr(_layer).Detach(); }
   /// The smallest and the largest distance of all vertices; -1 before a run.
   double GetMin() const { return _minimum; }

@@ -11,26 +11,28 @@ class QOR_EXPORT QORPolyBodyDistanceMin {
   explicit QORPolyBodyDistanceMin(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : _measure(tolerance) {}
 
-  /// E_FAIL without a body, when one has no triangles, and when there are bodies already: `Reboot` first.
+  /// Sets the bodies. Returns E_FAIL if one is missing or has no triangles, and if there are bodies already:
+  /// call `Reboot` first.
   HRESULT Initialize(QORPolyBody* first, QORPolyBody* second);
 
-  /// For a body that is measured often: most of the time goes into this. With a reference for the caller;
-  /// null without a body or without triangles.
+  /// Sorts the triangles of a body that is measured often, since most of the time goes into that. The result
+  /// comes with a reference for the caller; it is null without a body or without triangles.
   static GenericDistanceMinOper_DataSet* BuildDetachedDataSet(QORPolyBody* body);
-  /// In place of `Initialize`, with its codes. The sets stay the caller's, who may release them at once.
+  /// Sets the bodies by their sorted triangles, in place of `Initialize` and with its codes. The sets stay
+  /// the caller's, who may release them at once.
   HRESULT AttachDataSets(const GenericDistanceMinOper_DataSet* first,
                          const GenericDistanceMinOper_DataSet* second);
   /// Makes room for other bodies; the result stays.
   void DetachDataSets();
 
-  /// E_FAIL without bodies.
+  /// Measures the distance. Returns E_FAIL without bodies.
   HRESULT Run();
   /// Forgets the bodies, and the distance becomes the infinite value of the default tolerance.
   void Reboot();
 
   double GetMinimalDistance() const { return _distance; }  ///< -1 in a new operator
-  /// The closest points lie on the first and on the second body. E_FAIL, and the distance -1, in a new
-  /// operator.
+  /// Gives the distance, and the closest points on the first and on the second body. Returns E_FAIL, with the
+  /// distance -1, in a new operator.
   HRESULT GetResults(double& distance, QORMathPoint& first, QORMathPoint& second) const;
 
  private:

@@ -26,13 +26,13 @@ class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted
   QORPolyBodyVertexDistanceLayer(const QORPolyBodyVertexDistanceLayer&) = delete;
   QORPolyBodyVertexDistanceLayer& operator=(const QORPolyBodyVertexDistanceLayer&) = delete;
 
-  /// -1 while it is not set, and on failure.
+  /// Gives the distance of a vertex; -1 as long as it is not set, and on failure.
   HRESULT GetDistance(int face, int vertex, double& distance) const;
   HRESULT GetProjection(int face, int vertex, QORMathPoint& projection) const;
   HRESULT GetLocation(int face, int vertex, Location& location) const;
-  /// The nearest triangle, by its number in the mesh of its face.
+  /// Gives the nearest triangle, by its number in the mesh of its face.
   HRESULT GetIdxFacet(int face, int vertex, int& facet) const;
-  /// The face of that triangle in the other body.
+  /// Gives the face of that triangle in the other body.
   HRESULT GetIdxSurface(int face, int vertex, int& surface) const;
 
   HRESULT SetData(int face, int vertex, double distance, const QORMathPoint& projection, Location location,
@@ -45,7 +45,7 @@ class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted
 
   /// The copy.
   HRESULT GetPolyBody(zul::SharedPtr<QORPolyBody>& body) const;
-  /// Over all vertices of the copy.
+  /// Gives a walk over all vertices of the copy.
   HRESULT GetIterator(std::unique_ptr<QORPolyBodyVertexDistanceLayerIterator>& iterator) const;
   /// Writes the distances into the texture coordinates of the copy, for display: u and v are 0 at the
   /// smallest distance, 1 at the largest, and 0 everywhere when all are the same. A mesh that has none gets

@@ -38,7 +38,7 @@ class QOR_EXPORT QORPolyDeviation {
   /// with an empty one, and when a point or the placement is not finite.
   HRESULT Initialize(const QOR3DPointSetKDTree* points, const QORBVHTree* surface,
                      const QORMathTransformation* placement = nullptr);
-  /// Only what lies below a node of such a tree, for instance one face.
+  /// The surface is only what lies below a node of such a tree, for instance one face.
   HRESULT Initialize(const QOR3DPointSetKDTree* points, const QORBVHNodeConst* surface,
                      const QORMathTransformation* placement = nullptr);
   /// The position moves the placed surface further, for this run. S_FALSE when no point has a distance.

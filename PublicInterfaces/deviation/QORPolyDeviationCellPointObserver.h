@@ -18,7 +18,7 @@ class QOR_EXPORT QORPolyDeviationCellPointObserver : public QORPolyDeviationObse
   /// Where the body stands in its tree; the placement of the run comes on top.
   virtual HRESULT GetPolyBodyPosition(std::size_t point, QORMathTransformation& position) const;
 
-  /// E_FAIL without points.
+  /// Returns E_FAIL without points.
   HRESULT AfterInitialize(const QOR3DPointSetKDTree& points, QORPolyDeviationMap& map) override;
   HRESULT BeforeRun(const QORMathTransformation* placement) override;
   void Update(std::size_t point, std::size_t triangle, const QORBVHNodeConst& leaf) override;

@@ -40,7 +40,7 @@ class QOR_EXPORT QORPolyDeviationMap final : public QORPolyRefCounted {
     for (Record& record : _records) record.distance = distance;
   }
 
-  /// Over the points that have a distance, or over the absolute values.
+  /// Returns statistics of all distances that were found, with their signs or without.
   StatisticalData GetStatisticalData(bool signedValues) const;
 
  private:

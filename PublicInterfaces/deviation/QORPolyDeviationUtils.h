@@ -11,6 +11,7 @@ struct QOR_EXPORT QORPolyDeviationUtils {
     /// Projections within 10,000 length epsilons of an edge or a corner of their triangle are put there.
     TolerantBoundarySnap = 1
   };
-  /// The level of a configuration, or of the environment variable QORPolyDeviationUtils_Level when that is 1.
+  /// Returns the level of a configuration, or that of the environment variable QORPolyDeviationUtils_Level
+  /// when that is 1.
   static Level GetDeviationLevel(const QORSoftwareConfiguration* configuration);
 };

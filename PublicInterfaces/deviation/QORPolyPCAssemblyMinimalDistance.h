@@ -19,17 +19,18 @@ class QOR_EXPORT QORPolyPCAssemblyMinimalDistance {
 
   /// The cloud stays the caller's and has to live as long as it is used; null for none.
   HRESULT SetPointCLoud(const QOR3DPointSetKDTree* cloud);
-  /// All active objects in their present positions. E_INVALIDARG when none of them has anything in it.
+  /// Takes all active objects of a scene in their present positions. Returns E_INVALIDARG if none of them has
+  /// anything in it.
   HRESULT SetAssembly(const QORBVHTreeSet& set);
-  /// E_INVALIDARG when the tree is missing or empty.
+  /// Takes a single tree. Returns E_INVALIDARG if it is missing or empty.
   HRESULT SetAssembly(QORBVHTree* tree);
 
   /// The placement moves the assembly as a whole. S_FALSE when everything is infinitely far; E_FAIL without
   /// cloud or assembly, and when a point or the placement is not finite.
   HRESULT Run(const QORMathTransformation* placement = nullptr);
-  /// E_FAIL, too, when there is a cloud.
+  /// Measures one point in place of a cloud. Returns E_FAIL, too, if there is a cloud.
   HRESULT RunOnePoint(const QORMathPoint& point, const QORMathTransformation* placement = nullptr);
-  /// E_FAIL when the last run found nothing.
+  /// Gives the distance and the two closest points. Returns E_FAIL if the last run found nothing.
   HRESULT GetResult(double& distance, QORMathPoint& ofCloud, QORMathPoint& onAssembly) const;
 
  private:

@@ -34,11 +34,11 @@ class QOR_EXPORT QORIPolySetMeasureBetween {
   virtual void Reboot() = 0;
 
   virtual HRESULT Run() = 0;
-  /// Of two objects, with the point on each, in the world. E_FAIL, and the value -1, when they are left out
-  /// by a filter or were not measured as they stood in the last run.
+  /// Gives the value of two objects, with the point on each of them in the world. Returns E_FAIL, with the
+  /// value -1, if a filter has left them out or the last run did not measure them as they stood.
   virtual HRESULT GetResultData(int firstId, int secondId, double& value, QORMathPoint& first,
                                 QORMathPoint& second) const = 0;
-  /// Of the best pair. E_FAIL when there is none.
+  /// Gives the value of the best pair, its objects and the point on each. Returns E_FAIL if there is none.
   virtual HRESULT GetResultData(double& value, int& firstId, QORMathPoint& first, int& secondId,
                                 QORMathPoint& second) const = 0;
 

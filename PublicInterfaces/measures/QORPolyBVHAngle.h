@@ -15,8 +15,8 @@ class QOR_EXPORT QORPolyBVHAngle final : public QORPolyBVHMeasureBetween {
   explicit QORPolyBVHAngle(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : QORPolyBVHMeasureBetween(tolerance) {}
 
-  /// E_INVALIDARG for a tree that is missing or does not name exactly one face or edge. In the second case
-  /// the operand loses its selection point, so that no run measures the old one by mistake.
+  /// Returns E_INVALIDARG for a tree that is missing or does not name exactly one face or edge. In the second
+  /// case the operand loses its selection point, so that no run measures the old one by mistake.
   HRESULT SetOperands(QORBVHTree* first, const QORMathPoint& pointOnFirst, QORBVHTree* second,
                       const QORMathPoint& pointOnSecond,
                       const QORMathTransformation* positionOfFirst = nullptr,
@@ -37,22 +37,24 @@ class QOR_EXPORT QORPolyBVHAngle final : public QORPolyBVHMeasureBetween {
   void SetSecondSelectionPoint(const QORMathPoint& point) { _pointOnSecond = point; }
 
   using QORPolyBVHMeasureBetween::Run;
-  /// E_FAIL without both selection points. E_INVALIDARG when one is not finite, or when an operand is
-  /// missing, not straight (within 1.8 degrees) or not flat (within the resolution).
+  /// Measures the angle. Returns E_FAIL without both selection points, and E_INVALIDARG if one of them is not
+  /// finite or an operand is missing, not straight (within 1.8 degrees) or not flat (within the resolution).
   HRESULT Run() override;
-  /// The selection points stay.
+  /// Forgets the operands and the result, but keeps the selection points.
   void Reboot() override;
   void Reboot(bool forgetsSelectionPoints);
 
-  /// From 0 to pi, or to 180 degrees; -1 without result.
+  /// Returns the angle, from 0 to pi or to 180 degrees; -1 as long as there is no result.
   double GetAngle(bool inRadians) const;
-  /// In radians, with the selection points and NoDistance. E_FAIL without result.
+  /// Gives the angle in radians, the selection points, and NoDistance as the type. Returns E_FAIL as long as
+  /// there is no result.
   HRESULT GetResult(double& angle, QORMathPoint& first, QORMathPoint& second,
                     DistanceType& type) const override;
-  /// There are none: null with S_FALSE, and with E_FAIL without result.
+  /// An angle has no support cells, so both become null. Returns S_FALSE, or E_FAIL as long as there is no
+  /// result.
   HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
                                 zul::SharedPtr<QORCellId>& second) const override;
-  /// Anything is, as long as there is no angle; then the smaller value.
+  /// Returns true if `a` is the smaller angle, and always as long as there is no result.
   bool BetterMeasure(double a, double b) const override { return _angle < 0 || a < b; }
 
  private:

@@ -10,7 +10,8 @@ class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHD
   explicit QORPolyBVHDirectionalMinimalDistance(const QORTolerance& tolerance = QORGetDefaultTolerance())
       : QORPolyBVHDistanceBetween(Smallest, -1, tolerance) {}
 
-  /// In the world, of any length. Without one, or with one that is not finite, nothing is found.
+  /// Sets the direction of travel, in the world and of any length. Without one, or with one that is not
+  /// finite, a run finds nothing.
   void SetDirection(const QORMathVector& direction) { _direction = direction; }
   using QORPolyBVHDistanceBetween::Run;
   HRESULT Run(const QORMathVector& direction) {
@@ -26,7 +27,8 @@ class QOR_EXPORT QORPolyBVHDirectionalMinimalDistance final : public QORPolyBVHD
   bool HasDistance() const { return HasResult(); }
   double GetSquareMinimalDistance() const { return GetSquareDistance(); }  ///< -1 when there is none
 
-  /// Open curves of the operand go on straight beyond their ends, and its flat faces are planes.
+  /// If true, open curves of the operand go on straight beyond their ends, and its flat faces count as whole
+  /// planes.
   void SetInfiniteGeometry1(bool isInfinite) { _isFirstInfinite = isInfinite; }
   void SetInfiniteGeometry2(bool isInfinite) { _isSecondInfinite = isInfinite; }
 

@@ -18,8 +18,8 @@ class MeasureGoal;
 class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
  public:
   using QORPolyBVHMeasureBetween::Run;
-  /// S_OK as well when there is nothing to be found. E_FAIL when an operand is missing, empty or cannot be
-  /// read.
+  /// Measures the distance. Returns S_OK even if there is nothing to be found, and E_FAIL if an operand is
+  /// missing, empty or cannot be read.
   HRESULT Run() override;
   void Reboot() override;
 
@@ -27,14 +27,16 @@ class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
   /// the points are the origin; each measure tells the value and the code that it answers then.
   HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
                     DistanceType& type) const override;
-  /// Null when nothing was found.
+  /// Gives the face, edge or vertex on which each point lies; null if nothing was found.
   HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
                                 zul::SharedPtr<QORCellId>& second) const override;
-  /// Vertices of a surface, points on a mesh or on a curve, or free points. Both tell their position in the
-  /// frame of the second tree. Null when nothing was found, and on a plane without end.
+  /// Gives the points as places on their bodies: vertices of a surface, points on a mesh or a curve, or free
+  /// points. Both tell their position in the frame of the second tree. A point is null if nothing was found,
+  /// and on a plane without end.
   HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
                               zul::SharedPtr<QORIPolyPoint>& second) const override;
-  /// No negative value is good.
+  /// Returns true if `a` is at least as good as `b`. A negative value stands for no result, and is never
+  /// good.
   bool BetterMeasure(double a, double b) const override { return a >= 0 && b >= 0 && _sign * a <= _sign * b; }
 
  protected:
@@ -54,9 +56,10 @@ class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
   friend class QORPolySetMeasureBetween;
   struct Result;
 
-  /// Whether the operands may change places for the search.
+  /// Returns true if the operands may change places for the search.
   virtual bool IsReversible() const { return true; }
-  /// For elements in a frame to which `fromWorld` leads; null when no pair can have this distance.
+  /// Makes the goal of the search, for elements in the frame to which `fromWorld` leads. Returns null if no
+  /// pair can have this distance.
   virtual std::unique_ptr<Poly::Measures::MeasureGoal> MakeGoal(const QORMathTransformation& fromWorld,
                                                                 bool isReversed) const = 0;
   HRESULT GetCode() const { return _result || _valueOfNothing >= 0 ? S_OK : S_FALSE; }

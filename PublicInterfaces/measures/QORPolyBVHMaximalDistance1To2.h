@@ -16,7 +16,8 @@ class QOR_EXPORT QORPolyBVHMaximalDistance1To2 final : public QORPolyBVHDistance
   bool HasDistance() const { return HasResult(); }
   double GetSquareMaximalDistance() const { return GetSquareDistance(); }  ///< -1 when there is none
 
-  /// Its open curves go on straight beyond their ends, and its flat faces are planes.
+  /// If true, open curves of the first operand go on straight beyond their ends, and its flat faces count as
+  /// whole planes.
   void SetFirstOperandInfinite(bool isInfinite) { _isFirstInfinite = isInfinite; }
 
  private:

@@ -49,7 +49,8 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   /// elements (points before curves before surfaces) that are as good but for rounding. With null, it does
   /// when the environment variable MeasureBetween_ForceQSortOptimization is set.
   void SetSoftwareConfiguration(const QORSoftwareConfiguration* configuration);
-  /// Not owned; null for none. E_FAIL when there is one already.
+  /// Sets who hears of trees that cannot be read. The observer stays the caller's; null for none. Returns
+  /// E_FAIL if there is one already.
   HRESULT SetObserver(QORPolyBVHMeasureBetweenObserver* observer);
   QORPolyBVHMeasureBetweenObserver* GetObserver() const { return _observer; }
   const QORTolerance& GetTol() const { return _tolerance; }
@@ -62,16 +63,17 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   /// Forgets operands, ceiling and result.
   virtual void Reboot();
 
-  /// The value, and a point for each operand.
+  /// Gives the measured value, and a point on each operand.
   virtual HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
                             DistanceType& type) const = 0;
-  /// The faces, edges or vertices on which the points lie.
+  /// Gives the faces, edges or vertices on which the points lie.
   virtual HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>& first,
                                         zul::SharedPtr<QORCellId>& second) const = 0;
-  /// The points as places on the bodies' surfaces and curves. Null and S_FALSE for a measure that has none.
+  /// Gives the points as places on the bodies' surfaces and curves. For a measure that has none, both are
+  /// null and the answer is S_FALSE.
   virtual HRESULT GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,
                                       zul::SharedPtr<QORIPolyPoint>& second) const;
-  /// Whether a value is at least as good as another one.
+  /// Returns true if value `a` is at least as good as value `b`.
   virtual bool BetterMeasure(double a, double b) const = 0;
 
  protected:

@@ -16,7 +16,8 @@ class QOR_EXPORT QORPolyBVHMinimalDistance final : public QORPolyBVHDistanceBetw
   void Reboot() override;
   double GetSquareMinimalDistance() const { return GetSquareDistance(); }
 
-  /// Open curves of the operand go on straight beyond their ends, and its flat faces are planes.
+  /// If true, open curves of the operand go on straight beyond their ends, and its flat faces count as whole
+  /// planes.
   void SetInfiniteGeometry1(bool isInfinite) { _isFirstInfinite = isInfinite; }
   void SetInfiniteGeometry2(bool isInfinite) { _isSecondInfinite = isInfinite; }
 

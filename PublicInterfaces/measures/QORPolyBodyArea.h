@@ -18,7 +18,7 @@ class QOR_EXPORT QORPolyBodyArea {
   QORPolyBodyArea(const QORPolyBodyArea&) = delete;
   QORPolyBodyArea& operator=(const QORPolyBodyArea&) = delete;
 
-  /// S_FALSE for a body without faces.
+  /// Measures all faces together. Returns S_FALSE for a body without faces.
   HRESULT ComputeBodyArea(const QORPolyBody& body, QORMathPoint& centroid, double& area) const;
   HRESULT ComputeFaceArea(const QORPolyFace& face, QORMathPoint& centroid, double& area) const;
   HRESULT ComputeSurfaceArea(const QORIPolyMesh& mesh, QORMathPoint& centroid, double& area) const;

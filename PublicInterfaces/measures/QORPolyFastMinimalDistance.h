@@ -18,11 +18,12 @@ class QOR_EXPORT QORPolyFastMinimalDistance {
     return _measure.SetSecondOperand(tree, position);
   }
   void Reboot() { _measure.Reboot(); }
-  /// Only what is closer than this is looked for. Forgotten when an operand is set.
+  /// Looks only for triangles closer than this distance, until an operand is set.
   void ForceInitCeilingMeasure(double distance);
 
   HRESULT Run() { return _measure.Run(); }
-  /// S_FALSE, and the distance -1, when nothing was found.
+  /// Gives the distance and the two closest points. Returns S_FALSE, with the distance -1, if nothing was
+  /// found.
   HRESULT GetResult(double& distance, QORMathPoint& first, QORMathPoint& second) const;
   const QORTolerance& GetTol() const { return _measure.GetTol(); }
 

@@ -23,7 +23,7 @@ class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetwe
   QORPolySetMeasureBetween(const QORPolySetMeasureBetween&) = delete;
   QORPolySetMeasureBetween& operator=(const QORPolySetMeasureBetween&) = delete;
 
-  /// In which the first objects travel, for the directional measure.
+  /// Sets the direction in which the first objects travel. Only the directional measure needs it.
   void SetDirection(const QORMathVector& direction);
 
   HRESULT SetFirstOperand(QORBVHTreeSet* set) override;
@@ -32,7 +32,7 @@ class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetwe
   HRESULT SetSecondOperand(QORBVHTreeSet* set) override;
   void Reboot() override;
 
-  /// E_FAIL without first scene, when that is empty, and for an unknown type.
+  /// Returns E_FAIL if the first scene is missing or empty, and for an unknown type.
   HRESULT Run() override;
   HRESULT GetResultData(int firstId, int secondId, double& value, QORMathPoint& first,
                         QORMathPoint& second) const override;
@@ -50,7 +50,7 @@ class QOR_EXPORT QORPolySetMeasureBetween final : public QORIPolySetMeasureBetwe
   Scene& GetSecond() const { return _second ? *_second : *_first; }
   /// Within one scene a pair is measured once, unless it matters which object comes first.
   bool IsMirrored() const { return !_second && (_type == Minimal || _type == Maximal); }
-  /// True: the pair is left out.
+  /// Returns true if a filter leaves the pair out.
   bool Filter(const Ids& ids) const;
   void DropStaleCells();
   HRESULT RunEveryPair();

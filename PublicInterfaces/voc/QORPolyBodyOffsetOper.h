@@ -12,19 +12,20 @@ class QOR_EXPORT QORPolyBodyOffsetOper : public QORPolyBodyVOCOper {
  public:
   QORPolyBodyOffsetOper() { _version = 1; }
 
-  /// Above 0: along the normals.
+  /// Sets the distance. Above 0 the offset goes along the normals.
   void SetOffsetValue(double offset) { _offset = offset; }
   double GetOffsetValue() const { return _offset; }
   /// Kept for the caller; it changes no result.
   void SetAllowedDistanceDisturbanceFactor(double factor) { _disturbanceFactor = factor; }
   double GetAllowedDistanceDisturbanceFactor() const { return _disturbanceFactor; }
 
-  /// E_FAIL without an operand; E_INVALIDARG for a distance or a point that is not finite.
+  /// Makes the offset. Returns E_FAIL without an operand, and E_INVALIDARG for a distance or a point that is
+  /// not finite.
   HRESULT Run() override;
   const char* GetOperatorName() const override { return "QORPolyBodyOffsetOper"; }
 
  protected:
-  /// The run, of which no recorder hears.
+  /// Makes the offset without telling a recorder of it.
   HRESULT ProtectedRun();
 
  private:

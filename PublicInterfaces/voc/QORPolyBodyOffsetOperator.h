@@ -15,7 +15,7 @@ class QORPolyBodyUnaryObserver;
 /// edges get some.
 class QOR_EXPORT QORPolyBodyOffsetOperator {
  public:
-  /// Above 0: along the normals.
+  /// Sets the distance. Above 0 the offset goes along the normals.
   void SetOffsetValue(double offset) { _offset = offset; }
   double GetOffsetValue() const { return _offset; }
   /// Kept for the caller; it changes no result.

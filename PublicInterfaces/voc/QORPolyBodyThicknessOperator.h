@@ -34,16 +34,16 @@ class QOR_EXPORT QORPolyBodyThicknessOperator {
     virtual void EndBorderFace(QORPolyFace* /*face*/, QORPolyEdge* /*edge*/) {}
   };
 
-  /// The first along the normals, the second against them.
+  /// Sets how far the first sheet lies from the body along the normals, and the second against them.
   void SetThicknessValues(double first, double second) { _first = first, _second = second; }
   void GetThicknessValues(double& first, double& second) const { first = _first, second = _second; }
-  /// Another thickness for points whose faces all bound one volume each: outwards alone for a side above 0,
-  /// inwards alone for one below. A side other than 0 switches the heterogeneous mode on.
+  /// Sets another thickness for points whose faces all bound one volume each: outwards alone for a side above
+  /// 0, inwards alone for one below. A side other than 0 switches the heterogeneous mode on.
   void SetVolumeThickness(int side, double thickness) { _volumeSide = side, _volumeThickness = thickness; }
   double GetVolThickness() const { return _volumeThickness; }
-  /// Free edges also move outwards within their faces, by the thickness of their sheet.
+  /// If true, free edges also move outwards within their faces, by the thickness of their sheet.
   void SetOrthogonalBorderShift(bool shift) { _borderShift = shift; }
-  /// Edges and vertices that `QORPolyBodyChecker` finds fault with are left out. On by default.
+  /// If true, as by default, edges and vertices that `QORPolyBodyChecker` finds fault with are left out.
   void CleanInvalidityInput(bool clean) { _cleanInput = clean; }
   /// For bodies of several volumes: where three faces or more meet, those that bound one volume stay joined,
   /// and each of the others is thickened by itself. No face comes nearer than its thickness. Wires and free

@@ -18,10 +18,10 @@ class QOR_EXPORT QORPolyBodyVOCOper : public QORPolyModOper {
   int GetVersion() const { return _version; }
 
   zul::SharedPtr<QORIPolyMesh> GetMesh() const { return _mesh; }
-  /// Null when there is none.
+  /// Returns the result, or null if there is none.
   zul::SharedPtr<QORIPolyMesh> GetResult() const { return _result; }
-  /// The same with a reference for the caller. S_FALSE when there is none; E_INVALIDARG unless the pointer is
-  /// null beforehand.
+  /// Gives the result with a reference for the caller. Returns S_FALSE if there is none, and E_INVALIDARG
+  /// unless the pointer is null beforehand.
   HRESULT GetResult(QORIPolyMesh*& result) const;
   /// The next run writes into this mesh, which has to be editable and not the operand. Null is refused.
   HRESULT SetWorkingResult(QORIPolyMesh* mesh);
@@ -39,7 +39,8 @@ class QOR_EXPORT QORPolyBodyVOCOper : public QORPolyModOper {
   HRESULT BuildResult(int tableFactor, const Computation& computation);
 
   HRESULT CreateEmptyResult();
-  /// Through the operator's own builder. S_FALSE, and no triangle, when two of the points become one vertex.
+  /// Adds a triangle through the operator's own builder. Returns S_FALSE, and adds nothing, if two of the
+  /// points become one vertex.
   HRESULT AddTriangleToResult(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c);
   HRESULT AddTriangleToResult(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,
                               int& vertexA, int& vertexB, int& vertexC, int& triangle);

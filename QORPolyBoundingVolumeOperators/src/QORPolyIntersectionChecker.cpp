@@ -31,7 +31,7 @@ Faces GetFaces(const QORPolyIntersectionChecker::Couple& couple) {
                  QORPolyBVHDescentSelf::GetFace(*couple.second));
 }
 
-/// The corners of both triangles.
+/// Returns the corners of both triangles.
 QORListValQORMathPoint GetCorners(const FoundPair& pair) {
   QORListValQORMathPoint corners;
   corners.Resize(6);
@@ -77,7 +77,8 @@ void AddOutlines(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) 
   for (int i = 0; i < 6; ++i) bars.AddBar(corners.begin()[i], corners.begin()[i / 3 * 3 + (i + 1) % 3]);
 }
 
-/// What two triangles have in common.
+/// Adds what two triangles have in common: the segment along which they cross, or the outlines of both where
+/// they share an area.
 void AddBars(const FoundPair& pair, QORPolyCurveFromBarsConcatenator& bars) {
   if (pair.kind == FoundPair::AlongSegment) bars.AddBar(pair.points[0], pair.points[1]);
   if (pair.kind == FoundPair::OverArea) AddOutlines(pair, bars);
@@ -90,9 +91,9 @@ void AddTriangles(const FoundPair& pair, QORPolyMeshImpl& mesh) {
   for (const int i : {0, 3}) mesh.AddTriangle(vertices[i], vertices[i + 1], vertices[i + 2], triangle);
 }
 
-/// The tree of all couples if the boxes along the axes have pruned badly in it, as they do among long slanted
-/// triangles and in fans; else null. Only then it pays to look for more that spares tests. A leaf of an even
-/// mesh has about seven couples.
+/// Returns the tree of all couples if the boxes along the axes have pruned badly in it, as they do among long
+/// slanted triangles and in fans; else null. Only then it pays to look for more that spares tests. A leaf of
+/// an even mesh has about seven couples.
 const QORBVHTree* GetBadlyPrunedTree(const std::vector<QORPolyIntersectionChecker::Couple>& couples) {
   constexpr std::size_t ManyCouplesPerNode = 10;  // half of the nodes are leaves
   if (couples.empty()) return nullptr;
@@ -240,16 +241,16 @@ class QORPolyIntersectionChecker::Examination {
     AddTriangles(pair, *_triangles);
   }
 
-  /// Nothing that is still to come can change the answer.
+  /// Returns true if nothing that is still to come can change the answer.
   bool IsDecided() const { return _checker._options == AnyIntersection && _findings != 0; }
 
-  /// Faces that touch or meet are close anyway.
+  /// Returns true for a couple that needs no test: faces that touch or meet are close anyway.
   bool IsSettled(const Couple& couple) const {
     const CoupleData* const data = _states.IsEmpty() ? nullptr : _states.Find(GetFaces(couple));
     return data && (data->state == CoupleData::Touching || !(_checker._options & Outlines));
   }
 
-  /// Tells everybody that so many more couples are done. False when somebody wants the check to stop.
+  /// Tells everybody that so many more couples are done. Returns false if somebody wants the check to stop.
   bool Advance(std::size_t count) {
     _done += static_cast<int>(count);
     bool goesOn = true;

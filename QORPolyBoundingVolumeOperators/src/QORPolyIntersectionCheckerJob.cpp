@@ -15,8 +15,8 @@ using Place = QORPolyIntersectionPoint;
 
 namespace {
 
-/// Whether two vertices of faces are one point of the body: the same vertex of a mesh, or one place on an
-/// edge or in a corner of the body.
+/// Returns true if two vertices of faces are one point of the body: the same vertex of a mesh, or one place
+/// on an edge or in a corner of the body.
 bool AreOnePoint(const QORPolyFace& f, int v, const QORPolyFace& g, int w) {
   if (&f == &g && v == w) return true;
   QORPolyCell *atV, *atW;
@@ -27,7 +27,7 @@ bool AreOnePoint(const QORPolyFace& f, int v, const QORPolyFace& g, int w) {
          (atV->GetDimension() == 0 || rowOfV == rowOfW);
 }
 
-/// The same for bars of triangles: both lie on one edge of the body, at one place.
+/// Returns true if two bars of triangles lie on one edge of the body, at one place.
 bool AreOneBar(const QORPolyFace& f, const int v[2], const QORPolyFace& g, const int w[2]) {
   QORPolyEdge *underV, *underW;
   int rowsOfV[2], rowsOfW[2];
@@ -128,8 +128,8 @@ void QORPolyIntersectionCheckerJob::TestForContact(const Triangle& a, const Tria
         {FoundPair::TooClose, {a.face, b.face}, {a.number, b.number}, {onA, onB}, std::sqrt(square)});
 }
 
-/// Whether the points in which two triangles meet are a corner or a bar that joins them. Two triangles of one
-/// mesh with the same three vertices count as joined, too.
+/// Returns true if the points in which two triangles meet are a corner or a bar that joins them. Two
+/// triangles of one mesh with the same three vertices count as joined, too.
 bool QORPolyIntersectionCheckerJob::AreJoined(const Triangle& a, const Triangle& b, Places places) {
   int v[3], w[3];
   bool areOneInMesh = a.face == b.face;

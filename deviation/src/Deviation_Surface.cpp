@@ -30,7 +30,7 @@ inline double SquareDistance(const QORMathPoint& p, const QORPolyBoxf& box) {
   return x * x + y * y + z * z;
 }
 
-/// The box around all corners of the moved one, which float rounding leaves a little wider.
+/// Returns the box around all corners of a moved box. Rounding to floats leaves it a little wider.
 QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement) {
   QORMathBox moved;
   for (int corner = 0; corner < 8; ++corner)
@@ -40,8 +40,8 @@ QORPolyBoxf Move(const QORPolyBoxf& box, const QORMathTransformation& placement)
   return QORPolyBoxf(moved);
 }
 
-/// Compares along the way from the first corner to the point: far less work than the distance, and enough for
-/// most triangles.
+/// Returns true if the triangle is surely farther away than the root of `square`. It only compares along the
+/// way from the first corner to the point: far less work than the distance, and enough for most triangles.
 bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double square) {
   const QORMathVector way = p - corners[0];
   const double length = way.SquareNorm();
@@ -49,7 +49,7 @@ bool IsFarther(const QORMathPoint (&corners)[3], const QORMathPoint& p, double s
   return gap > 0 && gap * gap >= square * length;
 }
 
-/// How many edges of the triangle, taken as lines, pass a point of it within the radius.
+/// Counts the edges of the triangle that, taken as lines, pass a point of it within the radius.
 int CountEdgesNear(const Util::TriangleData& triangle, const QORMathPoint& p, double radius) {
   int count = 0;
   for (int k = 0; k < 3; ++k)
@@ -58,8 +58,9 @@ int CountEdgesNear(const Util::TriangleData& triangle, const QORMathPoint& p, do
   return count;
 }
 
-/// The ball cuts a disc from the plane of the triangle. Between the centre of the disc and each edge lies a
-/// triangle where the edge runs inside, and sectors where it runs outside.
+/// Returns the area of the triangle that lies within a ball. The ball cuts a disc from the plane of the
+/// triangle. Between the centre of the disc and each edge lies a triangle where the edge runs inside, and
+/// sectors where it runs outside.
 double GetAreaInBall(const Util::TriangleData& triangle, const QORMathPoint& closest,
                      const QORMathPoint& center, double radius) {
   const double above = triangle.normal * (center - closest);  // the normal of a sliver is off along it
@@ -177,8 +178,8 @@ void Deviation_Surface::FindNearest(const QORMathPoint& p, double square, Place&
   }
 }
 
-/// +1 when the normals of the leaf's placed triangles point out of the body, -1 when into it, and 0 for a
-/// wall within it.
+/// Returns +1 if the normals of the leaf's placed triangles point out of the body, -1 if they point into it,
+/// and 0 for a wall within it.
 int Deviation_Surface::GetOrientation(const QORBVHNodeConst& leaf) const {
   const int mirror = _isMirrored ? -1 : 1;  // a solid stays one
   const QORPolyFace* const face = QORPolyBVHAttribute::Get(leaf)->GetOwnerFace();
@@ -228,8 +229,9 @@ void Deviation_Surface::ForEachTriangleNear(const QORMathPoint& p, double radius
   }
 }
 
-/// The normals of all triangles there, each as long as the angle that it takes around the point: the side to
-/// which their sum points is the outer one for every point that has its nearest place there.
+/// Returns the sum of the normals of all triangles at a point, each as long as the angle that its triangle
+/// takes there. The side to which that sum points is the outer one for every point that has its nearest place
+/// there.
 ///
 /// A sliver takes half a turn with a normal that means nothing, and hides the triangle beyond it. So where
 /// the surface has detail finer than the radius, areas within the radius stand for the angles; they are the

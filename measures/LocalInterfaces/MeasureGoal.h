@@ -15,9 +15,10 @@ class MeasureGoal {
 
   virtual ~MeasureGoal() = default;
 
-  /// Infinite when the pair has no such distance. `at` gets the point on each element.
+  /// Returns the cost of a pair of elements, which is infinite if the pair has no such distance. `at` gets
+  /// the point on each element.
   virtual double GetCost(const Element& first, const Element& second, Util::Points& at) const = 0;
-  /// Not above the cost of any pair of elements in the two boxes.
+  /// Returns a lower bound: no pair of elements in the two boxes costs less.
   virtual double BoundingVolumeToBoundingVolumeMeasure(const QORMathBox& first,
                                                        const QORMathBox& second) const = 0;
   /// What is known of all ways from a point of one place to a point of another.
@@ -30,9 +31,9 @@ class MeasureGoal {
   /// chosen by the way between them and by how their surfaces lie (0 when that is not known).
   virtual QORMathVector GetDirection(const QORMathVector& way, const QORMathVector& normalOfFirst = {},
                                      const QORMathVector& normalOfSecond = {}) const = 0;
-  /// Not above the cost of any pair of elements between which the ways are like that.
+  /// Returns a lower bound for the cost of all pairs of elements between which the ways are like that.
   virtual double GetBound(const Ways& ways) const = 0;
-  /// The bound for one element without end and those in a box.
+  /// Returns the same bound for an element without end and all elements in a box.
   virtual double GetBound(const Element& /*endless*/, const QORMathBox&) const {
     return -std::numeric_limits<double>::max();
   }

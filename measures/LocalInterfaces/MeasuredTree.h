@@ -44,7 +44,7 @@ class MeasuredTree {
   std::vector<Place> GetTop() const;
   QORMathBox GetBox(const Place& place) const;
   QORMathVector GetNormal(const Place& place) const;
-  /// The largest v * p of the points p there, or a little more.
+  /// Returns the largest v * p of all points p in the place, or a little more.
   double GetReach(const Place& place, const QORMathVector& v) const;
   /// Appends what lies directly below. E_FAIL for a leaf that has no geometry.
   HRESULT GetBelow(const Place& place, std::vector<Place>& below);

@@ -66,7 +66,7 @@ class Search {
 
  private:
   using Pair = BVHMeasureBetweenLocal_NodePair;
-  /// When a pair's turn comes.
+  /// Decides when a pair that waits is taken up: the smaller the bound, the sooner.
   struct Turn {
     double bound;
     float apart;  ///< the centres: decides where boxes overlap and all bounds are equal
@@ -92,7 +92,7 @@ class Search {
     return bound < _record.GetCost() - Rounding * std::abs(_record.GetCost());
   }
 
-  /// Its bound by the boxes alone; it has no place in the list yet.
+  /// Returns the turn of a pair by the bound of its boxes alone. The pair has no place in the list yet.
   Turn GetTurn(const Pair& pair) const {
     const QORMathBox a = _first.GetBox(pair.first), b = _second.GetBox(pair.second);
     return {GetBound(pair.first.content, a, pair.second.content, b), static_cast<float>(GetWay(a, b).Norm()),
@@ -123,7 +123,8 @@ class Search {
                       : _goal.GetBound(b->Get(b->elements[0]), boxA);
   }
 
-  /// Between two boxes, without the smallest measure along the direction.
+  /// Describes the ways between two boxes. `least`, the smallest measure along the direction, is left to the
+  /// caller.
   static MeasureGoal::Ways GetWays(const QORMathBox& a, const QORMathBox& b, const QORMathVector& direction) {
     const QORMathVector way = GetWay(a, b);
     const double radii = (a.GetDiagonal().Norm() + b.GetDiagonal().Norm()) / 2;
@@ -154,8 +155,8 @@ class Search {
     return bound;
   }
 
-  /// Straight down along the best pairs. Where many places look alike the search spreads over all of them
-  /// before it reaches any element, and only a measured pair lets it drop them.
+  /// Descends straight down along the best pairs. Where many places look alike the search spreads over all of
+  /// them before it reaches any element, and only a measured pair lets it drop them.
   HRESULT Dive(Pair pair) {
     for (std::optional<Turn> best;; best.reset()) {
       if (const HRESULT result = Expand(pair); FAILED(result)) return result;
@@ -200,8 +201,8 @@ class Search {
     return diagonal.x + diagonal.y + diagonal.z;
   }
 
-  /// For two lists of triangles, of which one holds a single one: seen along its normal, all that lies before
-  /// it lies at least as far away as from its plane.
+  /// Returns a lower bound for two lists of triangles, of which one holds a single triangle: all that lies
+  /// before that one, seen along its normal, is at least as far from it as from its plane.
   double GetBound(std::span<const Element> first, const QORMathBox& boxOfFirst,
                   std::span<const Element> second, const QORMathBox& boxOfSecond) const {
     const QORMathPoint(&p)[3] = (first.size() == 1 ? first : second)[0].corners;
@@ -217,8 +218,8 @@ class Search {
     return _goal.GetBound(ways);
   }
 
-  /// The pairs of elements that may cost less than the ceiling. Most elements drop out against the other
-  /// content as a whole.
+  /// Lists the pairs of elements that may cost less than the ceiling. Most elements drop out against the
+  /// other content as a whole.
   void FindCandidates(const Content& a, const Content& b, double ceiling) {
     const QORMathVector way = GetBestWay() != QORMathVector() ? GetBestWay() : GetWay(a.box, b.box);
     MeasureGoal::Ways ways =

@@ -122,8 +122,9 @@ class ClosestSearch {
     }
   }
 
-  /// Flat faces side by side are equally far apart everywhere, but for rounding: what could only be better by
-  /// that is not searched. Close to nothing it is, since bodies that meet are to get the distance 0.
+  /// Lowers the ceiling to what would improve the record by more than rounding, since flat faces side by side
+  /// are equally far apart everywhere but for that. Where the distance itself is hardly more than rounding,
+  /// every improvement counts: bodies that meet have the distance 0.
   void LowerCeiling() {
     constexpr double ClearOfRounding = 1000;
     const double distance = std::sqrt(_record.GetCost()), lower = distance - 2 * _pair.GetMargin();

@@ -46,12 +46,13 @@ class GeodesicMeshGraph {
   int Across(int side) const { return _across[side]; }           ///< the neighbour's side, -1 on the border
   bool Touches(int side, int vertex) const { return From(side) == vertex || To(side) == vertex; }
   double GetLength(int side) const { return Position(From(side)).DistanceTo(Position(To(side))); }
-  /// Where the side starts, between it and the way to a point.
+  /// Returns the angle between a side and the way from its start to a point.
   double GetAngle(int side, const QORMathPoint& point) const {
     return (Position(To(side)) - Position(From(side))).GetAngleTo(point - Position(From(side)));
   }
   double GetCornerAngle(int side) const { return GetAngle(side, Position(Apex(side))); }
-  /// Straight away from a side without length.
+  /// Lays a point out flat beside a side. If the side has no length, the point comes to lie straight away
+  /// from it.
   Poly::Measures::GeodesicFlatPoint LayOut(int side, const QORMathPoint& point) const {
     const QORMathVector along = Position(To(side)) - Position(From(side)), way = point - Position(From(side));
     const double length = along.Norm();
@@ -61,19 +62,19 @@ class GeodesicMeshGraph {
   QORMathPoint GetPoint(int side, double t) const {
     return Position(From(side)) * (1 - t) + Position(To(side)) * t;
   }
-  /// One for each triangle at the vertex.
+  /// Returns the sides that start at the vertex, one for each triangle there.
   std::span<const int> GetSidesFrom(int vertex) const {
     return {_sides.data() + _firstSide[vertex - 1], _sides.data() + _firstSide[vertex]};
   }
 
-  /// The other ends of all sides at the vertex, each once.
+  /// Returns the other ends of all sides at the vertex, each once.
   std::span<const int> GetNeighbours(int vertex) const {
     return {_neighbours.data() + _firstNeighbour[vertex - 1], _neighbours.data() + _firstNeighbour[vertex]};
   }
 
-  /// The vertex at a vertex of a face's mesh, 0 when no triangle is there.
+  /// Returns the graph's vertex for a vertex of a face's mesh, or 0 if no triangle is there.
   int GraphVertexOf(const QORPolyFace& face, int meshVertex) const;
-  /// Whether all vertices of the point are ends of the side.
+  /// Returns true if all vertices of the point are ends of the side.
   bool IsOnSide(const GeodesicPathPoint& point, int side) const;
   /// Calls `visit(side)` for each triangle that the point lies on, until it answers true. The side starts at
   /// the point's first vertex.
@@ -86,7 +87,7 @@ class GeodesicMeshGraph {
   bool IsOnTriangle(const GeodesicPathPoint& point, int triangle) const;
 
   QORPolyFace* GetFace(int triangle) const;
-  /// The point in the numbers of the mesh that the triangle comes from.
+  /// Returns the point in the numbers of the mesh that the triangle comes from.
   QORPolyMeshPointDef GetMeshPoint(const GeodesicPathPoint& point, int triangle) const;
 
  private:

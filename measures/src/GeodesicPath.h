@@ -18,11 +18,11 @@ class GeodesicPath {
   /// Adds a step and drops what becomes a detour by it: sides crossed there and back, and those that touch
   /// the vertex before or after them.
   void Append(const GeodesicPathElement& element);
-  /// The same for the way's end, after the last step.
+  /// Does the same for the way's end, after the last step.
   void Close();
   /// Puts crossings on the end of their side when they are no farther from it than this.
   void ReplaceEdgesExtremitiesByVertices(double snappingLength);
-  /// The other way round.
+  /// Turns the way round, so that it leads from its end to its start.
   void Reverse();
 
   /// All points on the way: its start, one for each element, its end.

@@ -17,7 +17,7 @@ class GeodesicSearch {
   /// Fills a way that has only its two ends, along the sides of the triangles. E_FAIL when no way leads
   /// there.
   HRESULT Dijkstra(GeodesicPath& path) { return Run(path, false); }
-  /// Also across triangles, in straight lines where they can be laid out flat.
+  /// Fills the way as well, but also across triangles, in straight lines where these can be laid out flat.
   HRESULT ImprovedFMM(GeodesicPath& path) { return Run(path, true); }
 
  private:
@@ -33,7 +33,8 @@ class GeodesicSearch {
   /// Walks until all vertices of the way's start are settled.
   HRESULT March(const GeodesicPath& path, bool acrossTriangles);
   void Reach(int vertex, double distance, const GeodesicPathElement& next);
-  /// Across the sides between a vertex that has just been settled and its settled neighbours.
+  /// Carries the wave across the sides between a vertex that has just been settled and its settled
+  /// neighbours.
   void UpdateAroundVertex(int vertex);
   void UpdateThroughEdge(int side);
   /// Where the way's end lies when the triangles between it and a side are laid out flat with the side: y
@@ -43,10 +44,10 @@ class GeodesicSearch {
   /// crosses it. False when it passes beside.
   bool UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance, double& t) const;
 
-  /// The step with which the shortest way sets out.
+  /// Returns the step with which the shortest way sets out.
   GeodesicPathElement EndEntry(const GeodesicPathPoint& start, bool acrossTriangles) const;
   void TraceBackImproved(GeodesicPath& path, GeodesicPathElement step) const;
-  /// The step after a crossing, from the side where it came into the next triangle.
+  /// Returns the step after a crossing. `side` is where the way came into the next triangle.
   GeodesicPathElement GetNextCrossing(int side, double t) const;
   GeodesicPathElement GetNearerEnd(int side) const;
   bool AreEndsSettled(int side) const {

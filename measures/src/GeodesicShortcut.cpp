@@ -18,7 +18,7 @@ constexpr double Rounding = 1e-11;
 
 double Length(double x, double y) { return std::sqrt(x * x + y * y); }
 
-/// Where the line from a source behind a side to a point before it crosses the line of the side.
+/// Returns where the line from a source behind a side to a point before it crosses the line of the side.
 double Crossing(const Flat& source, const Flat& point) {
   const double height = source.y + point.y;
   return height > 0 ? (source.x * point.y + point.x * source.y) / height : point.x;
@@ -142,15 +142,15 @@ void GeodesicShortcut::Arrive(double length, int last) {
   if (length < _length) _length = length, _last = last;
 }
 
-/// Whether all that the beam lights is reached sooner along the side, from one of its ends.
+/// Returns true if all that the beam lights is reached sooner along the side, from one of its ends.
 bool GeodesicShortcut::IsOvertaken(const Step& beam) const {
   return _distances[_graph.From(beam.side)] + beam.high + _rounding < beam.GetDistance(beam.high) ||
          _distances[_graph.To(beam.side)] + _graph.GetLength(beam.side) - beam.low + _rounding <
              beam.GetDistance(beam.low);
 }
 
-/// On the border, and where the triangles make more than a full turn, perhaps together with those of another
-/// vertex at the same place.
+/// Returns true if a shortest way can bend at the vertex. It can on the border, and where the triangles make
+/// more than a full turn, perhaps together with those of another vertex at the same place.
 bool GeodesicShortcut::CanBendAt(int vertex) const {
   double angle = 0;
   for (const int side : _graph.GetSidesFrom(vertex)) {

@@ -27,7 +27,7 @@ struct Subexpressions {
     f3 = w0 * t1 + w1 * t2 + w2 * f2;
     g[0] = f2 + w0 * (f1 + w0), g[1] = f2 + w1 * (f1 + w1), g[2] = f2 + w2 * (f1 + w2);
   }
-  /// With another coordinate of the corners.
+  /// Returns the sum that also takes in another coordinate of the corners.
   double Mix(double v0, double v1, double v2) const { return v0 * g[0] + v1 * g[1] + v2 * g[2]; }
 };
 
@@ -80,7 +80,7 @@ struct SolidIntegrals {
   }
 };
 
-/// Of a solid whose second moments about its centre are known before a transformation.
+/// Returns the inertia of a solid after a transformation, from its second moments about the centre before it.
 QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matrix& matrix) {
   const QORMath3x3Matrix transposed(matrix.GetRow(1), matrix.GetRow(2), matrix.GetRow(3));
   const QORMath3x3Matrix moved = matrix * moments * transposed;
@@ -92,8 +92,8 @@ QORMath3x3Matrix ToInertia(const QORMath3x3Matrix& moments, const QORMath3x3Matr
   return {yy + zz, -xy, -zx, -xy, xx + zz, -yz, -zx, -yz, xx + yy};
 }
 
-/// What the body does not tell, its shape does. The test takes longer than the measure, so a solid undergoes
-/// it only when it has a diagnosis that would show the outcome.
+/// Returns true for a solid. What the body does not tell, its shape does. The test takes longer than the
+/// measure, so a solid undergoes it only when it has a diagnosis that would show the outcome.
 bool IsSolid(const QORPolyBody& body) {
   const auto* const attributes = body.GetAttributes();
   const std::optional<bool> declared = attributes ? attributes->dimensions[3] : std::nullopt;

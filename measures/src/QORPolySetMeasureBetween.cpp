@@ -45,7 +45,7 @@ struct NodePair {
   }
 };
 
-/// In the order of the scene.
+/// Lists the active objects in the order of the scene.
 std::vector<const QORBVHNodeConst*> GetActiveObjects(const QORBVHTreeSet& set) {
   std::vector<const QORBVHNodeConst*> objects;
   for (const int id : set.GetObjectIds())

@@ -14,7 +14,7 @@ class WeightedMean {
     _sum += weight * (position - _first);
   }
   double GetWeight() const { return _weight; }
-  /// The origin without weight.
+  /// Returns the mean, or the origin if there was no weight.
   QORMathPoint Get() const { return _weight == 0 ? QORMathPoint() : _first + _sum / _weight; }
 
  private:

@@ -180,7 +180,8 @@ void CellTracks::Link(const RoutingCell& cell, int position) {
   PassOnRange(step.track);
 }
 
-/// No track can lie lower than one below it can, nor higher than one above it.
+/// Narrows the ranges of all tracks beside one whose range has changed, and so on from there: none can lie
+/// lower than one below it can, nor higher than one above it.
 void CellTracks::PassOnRange(int track) {
   for (std::vector<int> changed{track}; !changed.empty();) {
     const Track& from = _tracks[changed.back()];

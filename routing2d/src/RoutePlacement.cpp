@@ -81,7 +81,7 @@ int RoutePlacement::Push(int line) const {
   return (turns > 0) - (turns < 0);
 }
 
-/// Where the line can lie without touching a box or leaving its ports, as long as its neighbours stay.
+/// Returns where a line can lie without touching a box or leaving its ports, as long as its neighbours stay.
 RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
@@ -141,8 +141,9 @@ SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) 
   return spaced;
 }
 
-/// A short piece that joins two ports out of line leaves the connector in its row of cells: answers the line
-/// beyond it, or -1 when the connector returns there. Without such a piece, the line itself.
+/// Passes over a short piece that joins two ports out of line, since it leaves the connector in its row of
+/// cells. Returns the line beyond it, or -1 if the connector returns there; without such a piece, the line
+/// itself.
 int RoutePlacement::SkipJog(int line, int end) const {
   const int jog = NextAt(line, end);
   if (jog < 0 || _lines[jog].first < _lines[jog].last) return line;
@@ -177,7 +178,7 @@ RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const
   }
 }
 
-/// The step in the tracks by which a line runs from this cell along it to the next one.
+/// Returns the step in the tracks by which a line runs from this cell to the next one along it.
 const CellTracks::RouteStep& RoutePlacement::FindStep(const Line& line, int at) const {
   const int axis = AxisOf(line.direction), direction = DirectionOf(axis, 1);
   GridCell cell;
@@ -189,7 +190,8 @@ const CellTracks::RouteStep& RoutePlacement::FindStep(const Line& line, int at) 
   });
 }
 
-/// Whether two lines meet in one cell only and can have any order there: the lines across keep them apart.
+/// Returns true if two lines meet in one cell only and can have any order there: the lines across keep them
+/// apart.
 bool RoutePlacement::OnlyTouch(int a, int b) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
@@ -197,9 +199,10 @@ bool RoutePlacement::OnlyTouch(int a, int b) const {
          !CompareInCell(a, b, first, 0);
 }
 
-/// The order of two lines that share only this cell. Where both turn to the same side and one of them covers
-/// the end of the other, it lies on the far side. Where they turn to different sides, ports can hold the
-/// lines across so that these two overlap: then each lies on its own side. Else 0.
+/// Returns the order of two lines that share only this cell: -1 if a lies below b, +1 if above, 0 if it does
+/// not matter. Where both turn to the same side and one of them covers the end of the other, it lies on the
+/// far side. Where they turn to different sides, ports can hold the lines across so that these two overlap:
+/// then each lies on its own side.
 int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   for (int side : {-1, 1}) {
     // The line that leaves to this side, from one of the ends that lie in the cell.
@@ -232,7 +235,7 @@ int RoutePlacement::CompareInCell(int a, int b, int shared, int depth) const {
   return 0;
 }
 
-/// -1 or +1 when ports hold line a below or above line b, else 0.
+/// Returns -1 or +1 if ports hold line a below or above line b, else 0.
 int RoutePlacement::ComparePorts(int a, int b) const {
   const CellTracks::Range heldA = _lines[a].held, heldB = _lines[b].held;
   return heldB.CanLieBelow(heldA) - heldA.CanLieBelow(heldB);
@@ -252,7 +255,8 @@ int RoutePlacement::CompareFacingPorts(int a, int b) const {
   return 0;
 }
 
-/// Whether line a has to lie below (-1) or above (+1) line b: as in the cells where their ways were found.
+/// Returns -1 if line a has to lie below line b, and +1 if above, as in the cells where their ways were
+/// found; 0 if it does not matter.
 int RoutePlacement::Compare(int a, int b, int depth) const {
   const Line &lineA = _lines[a], &lineB = _lines[b];
   if (lineA.route == lineB.route && std::abs(a - b) == 2)

@@ -57,7 +57,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
   int GetSecondTrack() override { return Track(1); }
 
  private:
-  /// The cell's order, null where it keeps none.
+  /// Returns the order of the connectors in a cell, or null where it keeps none.
   const CellTracks::RoutingCell* Order(std::size_t position) const {
     const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
     return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
@@ -73,7 +73,7 @@ class RouteWalk : public QORPoly2DRouteIterator {
     return -1;
   }
 
-  /// The middle of the cell, moved aside where other connectors run beside this one.
+  /// Returns the middle of a cell, moved aside where other connectors run beside this one.
   QORMathPoint2D Center(std::size_t position) const {
     const GridCell& cell = _cells[position];
     const GridLines& lines = *_drawing->lines;
@@ -105,7 +105,8 @@ class RouteWalk : public QORPoly2DRouteIterator {
     return center;
   }
 
-  /// Next to the centre: on the right for +1, on the left for -1, seen in the mean direction of travel.
+  /// Returns a point next to the centre: on the right for +1, on the left for -1, seen in the mean direction
+  /// of travel.
   QORMathPoint2D Beside(int side) const {
     if (_position >= _cells.size()) return {};
     const auto direction = [&](std::size_t step) {

@@ -88,7 +88,7 @@ CellRoute RoutingRun::Search(ConnectorSearch& search, const Task& task, CellTrac
   return search.Run(Gates(*task.start, false), Gates(*task.end, throughBoxes), throughBoxes, tracks);
 }
 
-/// Those that have both their ports.
+/// Lists the connectors that have both their ports.
 std::vector<RoutingRun::Task> RoutingRun::ListConnectors() const {
   std::vector<Task> tasks;
   for (const auto& [id, connector] : _router._connectors) {

@@ -96,7 +96,7 @@ class Extractor::Search {
     std::exception_ptr exception;
   };
 
-  /// False when the caller refuses to go on.
+  /// Tells the progress, and returns false if the caller refuses to go on.
   bool SetProgress(double done) { return !_owner._progress || _owner._progress->SetProgress(done, _total); }
 
   void Report(bool withDirection, const char* message, int sign = 1) const {
@@ -159,7 +159,8 @@ class Extractor::Search {
     return _winner->configuration;
   }
 
-  /// None when the band is used up or has a solution, and for a task that does not go on.
+  /// Returns the next candidate, or none if the band is used up or has a solution, and for a task that does
+  /// not go on.
   std::optional<Candidate> DrawCandidate(bool& goesOn) {
     constexpr int ProgressPeriod = 21;
     const std::lock_guard lock(_mutex);

@@ -33,7 +33,8 @@ struct QORPolyPPDISP {
     return shift + p.x * columns[0] + p.y * columns[1] + p.z * columns[2];
   }
 
-  /// The largest squared displacement in a box, which a corner has. Opposite corners are taken together.
+  /// Returns the largest squared displacement in a box, which a corner has. Opposite corners are taken
+  /// together.
   double BoxBound(const QORMathBox& box) const {
     const QORMathVector middle = At(box.GetBoxCenter()), half = box.GetDiagonal() * 0.5;
     const QORMathVector x = half.x * columns[0], y = half.y * columns[1], z = half.z * columns[2];

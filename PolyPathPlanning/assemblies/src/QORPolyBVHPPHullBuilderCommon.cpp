@@ -77,7 +77,7 @@ Preparation PrepareHull(const BodyList& bodies, const Grid& grid, int nbThreads,
   return {std::move(voxels), counter.count};
 }
 
-/// Null after a failure. The grid goes with it.
+/// Makes a mesh of the voxels, which it uses up; null after a failure.
 MeshPtr BuildHull(std::unique_ptr<QORPolyVoxelConvexHull> voxels) {
   const MeshPtr mesh = NewMesh();
   return voxels && SUCCEEDED(voxels->Run(*mesh)) ? mesh : nullptr;

@@ -11,7 +11,7 @@ using BodyList = Tool::BodyList;
 
 namespace {
 
-/// The first of equally near ones.
+/// Returns the centre nearest to a point; of equally near ones the first.
 size_t FindNearest(const std::vector<QORMathPoint>& centers, const QORMathPoint& point) {
   return std::min_element(centers.begin(), centers.end(),
                           [&](const auto& a, const auto& b) {
@@ -30,7 +30,7 @@ std::vector<size_t> AssignToClusters(const std::vector<QORMathPoint>& centers,
   return clusters;
 }
 
-/// The centres of the bodies' boxes where they stand; none for a body without triangles.
+/// Returns the centres of the bodies' boxes where they stand; none for a body without triangles.
 std::vector<std::optional<QORMathPoint>> FindPlaces(const BodyList& bodies) {
   std::vector<std::optional<QORMathPoint>> places(bodies.size());
   Poly::ForEachRange(bodies.size(), 1, [&](size_t i, size_t, unsigned) {
@@ -41,7 +41,7 @@ std::vector<std::optional<QORMathPoint>> FindPlaces(const BodyList& bodies) {
   return places;
 }
 
-/// The first place, and then each time the one that is farthest from all so far.
+/// Chooses the first place, and then each time the one that is farthest from all chosen so far.
 std::vector<QORMathPoint> InitClusterCenters(const std::vector<QORMathPoint>& places, size_t count) {
   std::vector<QORMathPoint> centers{places.front()};
   while (centers.size() < std::min(count, places.size())) {

@@ -22,8 +22,8 @@ QORPolyPPPositionPtr Between(const QORPolyPPPosition& a, const QORPolyPPPosition
   return a.GetSpace().Interpolate(a, b, t);
 }
 
-/// Whether the way from A to C over other positions is no longer than over B. A problem's own distance, and
-/// ways bent by limits, do not see to that by themselves.
+/// Returns true if the way from A to C over other positions is no longer than over B. A problem's own
+/// distance, and ways bent by limits, do not see to that by themselves.
 bool IsNoDetour(const QORPolyPPPosition& a, const QORPolyPPPosition& b, const QORPolyPPPosition& c,
                 std::initializer_list<const QORPolyPPPosition*> others) {
   constexpr double Rounding = 1 + 1e-14;  // or positions on a straight line might stay
@@ -139,14 +139,14 @@ HRESULT QORPolyPPPathSmoothing::RunRemoveOnlyStep(QORPolyPPPath* path) {
   return result;
 }
 
-/// The rest of the current pass.
+/// Does the rest of the current pass.
 HRESULT QORPolyPPPathSmoothing::RunPass() {
   for (const Pass pass = _pass; _pass == pass;)
     if (FAILED(Advance())) return E_FAIL;
   return S_OK;
 }
 
-/// A pass that only prunes, without a word to the observer.
+/// Does a pass that only prunes, without a word to the observer.
 HRESULT QORPolyPPPathSmoothing::PathPruning() {
   for (const Pass pass = _pass; _pass == pass; GoToNextPosition())
     if (FAILED(local_PathPruning(_CurrentIndex))) return E_FAIL;
@@ -198,7 +198,8 @@ bool QORPolyPPPathSmoothing::IsFree(const QORPolyPPPosition& a, const QORPolyPPP
 
 // Work on one position
 
-/// Nothing changed around the position since it was looked at, or it has to stay where it is.
+/// Returns true if there is nothing to try: nothing has changed around the position since it was looked at,
+/// or it has to stay.
 bool QORPolyPPPathSmoothing::IsSettled(int i) const {
   return i >= _path->Size() || (*_path)[i]->GetType() == QORPolyPPPosition::IntermediateTarget ||
          (_flags[i - 2] | _flags[i - 1] | _flags[i]) == 0;
@@ -227,7 +228,7 @@ struct QORPolyPPPathSmoothing::Cut {
   QORPolyPPPositionPtr onFirstLeg, onSecondLeg;
 };
 
-/// By bisection, as far from B as the segment between the legs is free.
+/// Finds by bisection how far from B the corner can be cut, so that the segment between its legs is free.
 auto QORPolyPPPathSmoothing::FindCut(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                      const QORPolyPPPosition& c) -> Cut {
   const double shorterLeg = std::min(Distance(a, b), Distance(b, c));

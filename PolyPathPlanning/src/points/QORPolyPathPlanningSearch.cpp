@@ -11,7 +11,8 @@ namespace {
 
 using Box = QORBIHContent::Box;
 
-/// Of boxes that are apart on an axis, the lower limit comes out above the upper one.
+/// Returns what two boxes have in common. If they are apart on an axis, the lower limit comes out above the
+/// upper one.
 Box Common(const Box& a, const Box& b) {
   Box common;
   for (int k = 0; k < 6; k += 2)
@@ -19,13 +20,13 @@ Box Common(const Box& a, const Box& b) {
   return common;
 }
 
-/// Whether what two boxes have in common is more than an edge.
+/// Returns true if what two boxes have in common is more than an edge.
 bool IsOpening(const Box& common) {
   const double x = common[1] - common[0], y = common[3] - common[2], z = common[5] - common[4];
   return std::min({x, y, z}) >= 0 && (x == 0) + (y == 0) + (z == 0) <= 1;
 }
 
-/// The lowest node above the cell that holds all its neighbours.
+/// Returns the lowest node above a cell that holds all its neighbours.
 QORPolyPathPlanningBIHNode& FindSurroundings(QORPolyPathPlanningBIHNode& owner) {
   const Box cell = owner.GetCell();
   const auto surrounds = [&](const Box& box) {
@@ -60,7 +61,7 @@ HRESULT QORPolyPathPlanningSearch::Run(QORPolyPathPlanningPath& path) {
   return S_FALSE;
 }
 
-/// The node whose free cell holds the point. On a plane the point belongs to both sides.
+/// Returns the node whose free cell holds the point. On a plane the point belongs to both sides.
 QORPolyPathPlanningBIHNode* QORPolyPathPlanningSearch::Locate(const QORMathPoint& point) const {
   std::vector<Node*> open{_tree.GetRoot()};
   while (!open.empty()) {
@@ -73,7 +74,8 @@ QORPolyPathPlanningBIHNode* QORPolyPathPlanningSearch::Locate(const QORMathPoint
   return nullptr;
 }
 
-/// What earlier searches have left in the node leads to no record, or to that of another one.
+/// Returns the record of a node, or null. What earlier searches have left in the node leads to no record, or
+/// to that of another node.
 auto QORPolyPathPlanningSearch::FindRecord(const Node& node) -> QORPolyPathPlanningGraphNode* {
   return node.record < _records.size() && _records[node.record].node == &node ? &_records[node.record]
                                                                               : nullptr;

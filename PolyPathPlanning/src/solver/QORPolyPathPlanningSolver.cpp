@@ -24,7 +24,7 @@ void ReportRewriteSwitch() {
   rewriteSwitch = nullptr;
 }
 
-/// What the variable says now; `QORGetEnv` would keep its first answer.
+/// Returns what the environment says now; `QORGetEnv` would keep its first answer.
 unsigned GetThreadCount(const char* variable) {
   const char* const text = std::getenv(variable);
   return text ? std::clamp<long>(std::strtol(text, nullptr, 10), 0, 1 << 30) : 0;
@@ -119,7 +119,7 @@ HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPP
   return S_OK;
 }
 
-/// Whether the problem's trees can take it.
+/// Returns true if the problem's trees can take the configuration.
 bool QORPolyPathPlanningSolver::Fits(const QORPolyPPPositionPtr& position) const {
   return position && position->Dimension() > 0 &&
          position->Dimension() == _definition->GetStart()->Dimension() && position->IsFinite();
@@ -138,7 +138,8 @@ HRESULT QORPolyPathPlanningSolver::Reset() {
   return FAILED(result) ? result : S_OK;
 }
 
-/// S_FALSE with trees for the way to the next target, S_OK and no trees when there is none.
+/// Makes the trees for the way to the next target and returns S_FALSE. Without a next target there are no
+/// trees, and the answer is S_OK.
 HRESULT QORPolyPathPlanningSolver::InitRRTrees() {
   Stop();
   _grower.reset();

@@ -38,7 +38,8 @@ void PrintPath(const QORPolyPPPath& path, Checker& checker) {
 
 }  // namespace
 
-/// After a grower has told the trees where they were joined.
+/// Reads the way out of the trees, once a grower has told them where they were joined, and hands it to the
+/// observer.
 HRESULT QORPolyPathPlanningSolver::DeliverPath() {
   const int before = _path ? _path->Size() : 0;
   MakePath();

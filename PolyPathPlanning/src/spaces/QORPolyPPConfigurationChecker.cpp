@@ -66,8 +66,8 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     return Interrupted;
   }
 
-  /// In order, the end last, up to the first refusal. `get` gives configuration k, and leaves the one before
-  /// it where it is.
+  /// Tests the configurations in order, the end last, up to the first that is refused. `get` gives
+  /// configuration k, and leaves the one before it where it is.
   template <class Get>
   CollisionType FindLastValid(const QORPolyPPPositionPtr& end, QORPolyPPPositionPtr& lastValid,
                               Get get) const {

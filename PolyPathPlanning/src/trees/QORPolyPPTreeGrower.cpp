@@ -65,7 +65,8 @@ bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& configuration) {
          _checker.TestConfiguration(configuration, false) < Checker::Clash;
 }
 
-/// What lies between them; a is the end nearer to the root, as the direction told to the checker says.
+/// Returns true if the way between two configurations is free. a is the end nearer to the root, as the
+/// direction told to the checker says.
 bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& a, const QORPolyPPPosition& b) {
   return !_space.HasJump(a, b, _checker.GetInterpolationStep()) &&
          _checker.TestConfigurations(a, b) < Checker::Clash;
@@ -131,7 +132,7 @@ QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::GetDynamicDomainSample() {
   return best;
 }
 
-/// The end of the current tube; null in the last one, which ends at the target.
+/// Returns the end of the current tube; null in the last one, which ends at the target.
 QORPolyPPPositionPtr QORPolyPPTreeGrower::GetGuidingTarget() const {
   if (_definition.GetNbGuidingPath() == 0) return {};
   int index;
@@ -173,7 +174,8 @@ void QORPolyPPTreeGrower::SetTreeTargets() const {
   for (const Side& side : _sides) side.tree->SetTarget(side.joint);
 }
 
-/// Whether the start tree got to the end of the segment by itself. Ticks off positions that it passed.
+/// Returns true if the start tree got to the end of the segment by itself. Ticks off positions that it
+/// passed.
 bool QORPolyPPTreeGrower::HasArrived(const Sample& sample, const Growth& growth) {
   const QORPolyPPPositionPtr& reached = growth.node->GetConfiguration();
   if (sample.configuration->GetType() == QORPolyPPPosition::IntermediatePosition &&
@@ -194,7 +196,8 @@ bool QORPolyPPTreeGrower::HasArrived(const Sample& sample, const Growth& growth)
   return true;
 }
 
-/// Between a new node and the nearest one of the other tree. With one tree, only the start tree may grow.
+/// Tries to join a new node to the nearest one of the other tree, and returns true if that completes the way.
+/// With one tree, only the start tree may grow.
 bool QORPolyPPTreeGrower::TryConnect(Node& grown) {
   if (_sides[1].tree->GetNbAddedConfig() < 2) return false;
   const int own = _current, other = 1 - own;
@@ -302,8 +305,8 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::Steer(const Node& node, const QORPolyP
   return sample;
 }
 
-/// The configuration for a new node: the aim itself when the way there is free. Null when there is none; that
-/// is held against the node.
+/// Returns the configuration for a new node: the aim itself if the way there is free, else one on the way.
+/// Returns null if there is none, and that is held against the node.
 QORPolyPPPositionPtr QORPolyPPTreeGrower::GoTowards(Node& node, const QORPolyPPPositionPtr& aim) {
   const QORPolyPPPosition& from = *node.GetConfiguration();
   _checker.SetDirectionInBiDirSearch(_current == 0 ? Checker::Forward : Checker::Backward);
@@ -346,7 +349,7 @@ QORPolyPPRRTNode& QORPolyPPTreeGrower::Subdivide(Node& node, const QORPolyPPPosi
   return last == &node || IsFree(*last->GetConfiguration(), reached) ? *last : node;
 }
 
-/// Gives the node of the configuration, also when it had one before.
+/// Adds a node for the configuration and returns it, or the node that the configuration had before.
 QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuration, Node& from, bool manual,
                                                bool onContact) {
   // A worker's space draws from a generator that ends with the worker.
@@ -378,7 +381,7 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuratio
   return node;
 }
 
-/// The nearest nodes, first the one over which the configuration is reached at the least cost.
+/// Returns the nearest nodes, first the one over which the configuration is reached at the least cost.
 std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
     const QORPolyPPPosition& configuration) {
   std::vector<Neighbor> neighbors;
@@ -390,7 +393,7 @@ std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
   return neighbors;
 }
 
-/// The first neighbour with a free segment. That from the node which was extended is free already.
+/// Returns the first neighbour from which the way is free. From the node that was extended it is known to be.
 QORPolyPPTreeGrower::Neighbor QORPolyPPTreeGrower::ChooseParent(const QORPolyPPPosition& configuration,
                                                                 Node& from,
                                                                 const std::vector<Neighbor>& neighbors) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <span>
@@ -71,7 +72,10 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
 
   /// The same tree in wide nodes, of which the first is the root; made on the first call, by any thread.
   /// Empty without items.
-  std::span<const QORBVHWideNode> GetWideNodes() const;
+  std::span<const QORBVHWideNode> GetWideNodes() const {
+    if (!_hasWide.load(std::memory_order_acquire)) MakeWideNodes();
+    return _wide;
+  }
 
   /// The nodes' slabs, by index. The tree knows boxes only: the first caller, of any thread, has to make
   /// them.
@@ -91,6 +95,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   friend class Poly::Volumes::QORBVHTreeBuilding;
   friend class QORBVHTreeSet;
   QORBVHTree() = default;
+  void MakeWideNodes() const;
   ~QORBVHTree() override = default;
 
   std::unique_ptr<QORBVHNodeConst[]> _nodes;  ///< children stand behind their parent
@@ -98,6 +103,7 @@ class QOR_EXPORT QORBVHTree : public QORPolyRefCounted {
   std::vector<QORBVHItem> _items;
   std::vector<std::unique_ptr<QORBVHAttribute>> _attributes;
   mutable std::once_flag _wideMade;
+  mutable std::atomic<bool> _hasWide = false;  ///< spares those who come later a call
   mutable std::vector<QORBVHWideNode> _wide;
   mutable std::once_flag _slabsMade;
   mutable std::vector<QORBVHSlab> _slabs;

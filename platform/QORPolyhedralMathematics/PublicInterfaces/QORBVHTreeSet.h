@@ -39,6 +39,8 @@ class QOR_EXPORT QORBVHTreeSet {
   /// The tree over all objects, active or not; the caller releases it. Null when no object has anything in
   /// it. Moving an object changes the boxes, adding and removing one makes a new tree.
   QORBVHTree* GetTree() const;
+  /// The same tree without a reference, for those who are done with it before the set changes.
+  const QORBVHTree* BorrowTree() const;
 
   int GetNbObjects() const { return static_cast<int>(_objects.size()); }
   /// In the order in which they were added.

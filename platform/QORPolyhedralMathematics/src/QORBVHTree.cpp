@@ -340,10 +340,10 @@ int Widen(const QORBVHTree& tree, const QORBVHNodeConst& node,
 
 }  // namespace
 
-std::span<const QORBVHWideNode> QORBVHTree::GetWideNodes() const {
+void QORBVHTree::MakeWideNodes() const {
   std::call_once(_wideMade, [this] {
-    if (!GetRoot()) return;
-    std::vector<const QORBVHNodeConst*> tops{GetRoot()};  // of the wide nodes
+    std::vector<const QORBVHNodeConst*> tops;  // of the wide nodes
+    if (GetRoot()) tops.push_back(GetRoot());
     for (std::size_t i = 0; i < tops.size(); ++i) {
       const QORBVHNodeConst* below[QORBVHWideNode::Width];
       const int count = Widen(*this, *tops[i], below);
@@ -359,6 +359,6 @@ std::span<const QORBVHWideNode> QORBVHTree::GetWideNodes() const {
         if (k < count && !below[k]->IsLeaf()) tops.push_back(below[k]);
       }
     }
+    _hasWide.store(true, std::memory_order_release);
   });
-  return _wide;
 }

@@ -111,9 +111,13 @@ void QORBVHTreeSet::BuildTree() const {
   _built = true;
 }
 
-QORBVHTree* QORBVHTreeSet::GetTree() const {
+const QORBVHTree* QORBVHTreeSet::BorrowTree() const {
   BuildTree();
-  if (!_tree->GetRoot()) return nullptr;
+  return _tree->GetRoot() ? _tree.get() : nullptr;
+}
+
+QORBVHTree* QORBVHTreeSet::GetTree() const {
+  if (!BorrowTree()) return nullptr;
   _tree->AddRef();
   return _tree.get();
 }

@@ -15,13 +15,13 @@ namespace Poly::MeshArrangement {
 
 namespace {
 
-/// +1 when the bar starts at this vertex, else -1.
+/// Returns +1 if the bar starts at this vertex, else -1.
 int DirectionFrom(const QORPolyVertex2D* vertex, const QORPolyBar2D* bar) {
   return StartVertex(bar) == vertex ? 1 : -1;
 }
 
-/// `visit(bar, direction, other)`: a bar around the face, +1 when it has the face on its left, and the face
-/// beyond it.
+/// Calls `visit(bar, direction, other)` for each bar around a face. The direction is +1 if the bar has the
+/// face on its left, else -1; `other` is the face beyond the bar.
 template <class Visit>
 void ForEachNeighbour(const QORPolyFace2D* face, const Visit& visit) {
   for (QORPolyFaceLoopIter2D loop(face); !loop.End(); ++loop)
@@ -32,7 +32,7 @@ void ForEachNeighbour(const QORPolyFace2D* face, const Visit& visit) {
     }
 }
 
-/// The vertices of a triangular face, counter-clockwise.
+/// Returns the vertices of a triangular face, counter-clockwise.
 std::array<int, 3> CornersOf(const QORPolyFace2D& face) {
   std::array<int, 3> corners;
   QORPolyLoopBarIter2D bar(*QORPolyFaceLoopIter2D(&face));
@@ -241,7 +241,7 @@ class Triangulator::MemberWalk {
   std::vector<std::pair<int, QORPolyIntersectionPoint>> vertices;
 
  private:
-  /// Around all three corners in step, since one of them may be the middle of a large fan.
+  /// Searches around all three corners in step, since one of them may be the middle of a large fan.
   void FindFirstFace() {
     const auto corner = [this](int k) {
       return _polygon.GetVertex(_coordinates.GetSurvivor(_outline->corners[k]));

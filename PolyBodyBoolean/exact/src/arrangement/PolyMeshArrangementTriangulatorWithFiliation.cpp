@@ -84,7 +84,7 @@ class Input {
     Require(_groups[smallest] == _groups[t] && mesh.AreTrianglesCoplanar(smallest, t));
   }
 
-  /// Bit k: the element lies on edge k of its triangle.
+  /// Returns a mask in which bit k says that the element lies on edge k of its triangle.
   static int EdgesOf(MeshElement32 element) {
     if (element.IsTriangle()) return 0;
     const int k = element.GetKind();
@@ -106,8 +106,8 @@ class Input {
     contacts.push_back(contact);
   }
 
-  /// Whether it is the intersection of its triangles, or a corner or a side of that. A point that is not
-  /// where its record says would lead the planar graph astray.
+  /// Returns true if the contact is the intersection of its triangles, or a corner or a side of that. A point
+  /// that is not where its record says would lead the planar graph astray.
   bool IsTrue(const Contact& contact) const {
     QORPolyTriangleIntersector intersector{QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)};
     const auto found = mesh.Intersect(contact.first, contact.second, intersector);
@@ -167,7 +167,7 @@ MergedVertices MergeVertices(const MeshAccess& mesh, std::vector<CutGroup>& grou
   return MergedVertices(mesh, std::move(keys), mode);
 }
 
-/// By merged vertex.
+/// Gathers for each merged vertex the elements of the mesh on which it lies.
 std::vector<Elements> GatherFiliations(const Input& input, const std::vector<CutGroup>& groups,
                                        const MergedVertices& vertices, ThreadMode mode) {
   std::vector<Elements> filiations(vertices.keys.size());
@@ -182,7 +182,7 @@ std::vector<Elements> GatherFiliations(const Input& input, const std::vector<Cut
   return filiations;
 }
 
-/// The number for the caller of each merged vertex.
+/// Returns the number by which the caller will know each merged vertex.
 std::vector<int> RenumberNewVertices(const std::vector<VertexKey>& keys,
                                      const std::vector<Elements>& filiations, int lastInputVertex) {
   std::vector<int> ids(keys.size()), order;

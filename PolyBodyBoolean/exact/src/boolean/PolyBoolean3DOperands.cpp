@@ -18,7 +18,7 @@ namespace Poly::Boolean3D {
 
 namespace {
 
-/// Returns the new elements.
+/// Adds so many elements at the end of an array and returns the first of them.
 template <class T>
 T* Append(std::vector<T>& array, std::size_t count, const T& value = T()) {
   const std::size_t size = array.size();
@@ -26,7 +26,7 @@ T* Append(std::vector<T>& array, std::size_t count, const T& value = T()) {
   return array.data() + size;
 }
 
-/// `gone` ascends and may reach beyond the array.
+/// Removes the elements at these positions, which ascend and may reach beyond the array.
 template <class T>
 void EraseAt(std::vector<T>& array, const std::vector<int>& gone) {
   auto next = gone.begin();
@@ -39,7 +39,8 @@ void EraseAt(std::vector<T>& array, const std::vector<int>& gone) {
   array.resize(count);
 }
 
-/// Exact, since the determinant of a tiny or a huge scaling is no double.
+/// Returns true if the matrix mirrors. The test is exact, since the determinant of a tiny or a huge scaling
+/// is no double.
 bool IsReflection(const QORMath3x3Matrix& matrix) {
   const QORMathPoint origin;
   return QORPolyExactArithmetic(QORPolyExactArithmetic::Floating)

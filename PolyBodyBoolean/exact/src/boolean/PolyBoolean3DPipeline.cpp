@@ -30,7 +30,7 @@ struct SymmetricDifferenceRule final : WindingRule {
   bool IsInside(int first, int second) const override { return (first > 0) != (second > 0); }
 };
 
-/// By region. The unbounded one never belongs to a result.
+/// Tells for each region whether the rule takes it. The unbounded one never belongs to a result.
 std::vector<bool> ChooseRegions(const Propagator& propagator, const WindingRule& rule) {
   const std::vector<WindingPair> windings = propagator.PropagateWinding();
   std::vector<bool> isInside(windings.size());
@@ -44,7 +44,7 @@ Boundary Classify(const QORPolyMeshArrangement& arrangement, const WindingRule& 
   return ApplyClassification(arrangement, propagator, ChooseRegions(propagator, rule), mode);
 }
 
-/// The surface between the unbounded region and all others.
+/// Returns the surface between the unbounded region and all others.
 Boundary PropagateOnBoundary(const QORPolyMeshArrangement& arrangement, ThreadMode mode,
                              std::ostream* timing) {
   const StageTimer timer("Boolean3D::PropagateOnBoundary", timing);

@@ -32,13 +32,13 @@ void Propagator::PropagateSideAroundEdges(DisjointSets& sides) const {
   for (const auto& [a, b] : _neighbours.facingSides) sides.Unite(a, b);
 }
 
-/// The side of its patch that a piece turns upwards.
+/// Returns the side of its patch that a piece turns upwards.
 int Propagator::UpperSide(int piece) const {
   const bool facesDown = FacesDown(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin);
   return facesDown ? BackSide(GetPatch(piece)) : FrontSide(GetPatch(piece));
 }
 
-/// For each surface a piece that does not stand upright. A surface without one encloses nothing.
+/// Chooses for each surface a piece that does not stand upright. A surface without one encloses nothing.
 std::vector<int> Propagator::ChooseSeedTriangles(const DisjointSets& surfaces) const {
   std::vector<int> surfaceOf(GetNbPatches());
   std::vector<char> needsSeed(GetNbPatches());

@@ -26,7 +26,8 @@ struct EdgeUse {
   int apex;        ///< the corner off the edge
   bool isForward;  ///< whether the piece runs along the edge, not against it
 
-  /// Going counter-clockwise around the edge, seen from its high end.
+  /// Returns the side of the piece that looks to the next one, going counter-clockwise around the edge as
+  /// seen from its high end.
   int SideTowardsNext() const { return isForward ? FrontSide(piece) : BackSide(piece); }
   int SideTowardsPrevious() const { return isForward ? BackSide(piece) : FrontSide(piece); }
 };
@@ -47,7 +48,8 @@ class EdgeLists {
     });
   }
 
-  /// Edge by edge, and in the same order however the threads filled the lists.
+  /// Lists the pieces on all edges with this low end, edge by edge, and in the same order however the threads
+  /// filled the lists.
   void CollectTrianglesAroundEdges(int lowEnd, std::vector<EdgeUse>& uses) const {
     uses.clear();
     for (int edge = _first[lowEnd]; edge >= 0; edge = _next[edge]) {
@@ -80,8 +82,8 @@ class RadialOrderContext {
   }
 
  private:
-  /// +1: from a to b it is less than half a turn, 0: exactly that, or none. The plane is that of the input
-  /// triangle, so that only one of the four points can be a new one.
+  /// Returns +1 if it is less than half a turn from a to b, -1 if it is more, and 0 for exactly half a turn
+  /// or none. The plane is that of the input triangle, so that only one of the four points can be a new one.
   int Turn(const EdgeUse& a, const EdgeUse& b) const {
     const int origin = _arrangement.GetPiece(a.piece).origin;
     if (origin == _arrangement.GetPiece(b.piece).origin) return 0;
@@ -96,7 +98,7 @@ class RadialOrderContext {
   EdgeUse _reference;
 };
 
-/// Counter-clockwise seen from the high end, beginning with the first.
+/// Sorts the pieces on an edge counter-clockwise, seen from its high end. The first one stays the first.
 void SortTrianglesAroundEdge(const QORPolyMeshArrangement& arrangement, std::span<EdgeUse> uses) {
   const RadialOrderContext context(arrangement, uses[0]);
   std::sort(uses.begin() + 1, uses.end(),

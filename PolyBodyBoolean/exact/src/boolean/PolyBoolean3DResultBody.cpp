@@ -9,7 +9,7 @@ namespace Poly::Boolean3D {
 
 namespace {
 
-/// By shell; null for one that rounding has left no triangle.
+/// Makes a face for each shell; null for a shell to which rounding has left no triangle.
 std::vector<QORPolyFace*> MakeFaces(QORPolyBody& body, const Boundary& boundary, QORIPolyMesh& mesh,
                                     const std::vector<int>& triangles) {
   if (boundary.shells.size() == 1) return {body.MakeFace(&mesh)};

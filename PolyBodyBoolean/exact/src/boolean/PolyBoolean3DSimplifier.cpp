@@ -30,7 +30,7 @@ bool IsWithin(const QORMathVector& v, const QORMathVector& bounds) {
   return std::fabs(v.x) <= bounds.x && std::fabs(v.y) <= bounds.y && std::fabs(v.z) <= bounds.z;
 }
 
-/// Less than 60 degrees from a unit vector.
+/// Returns true if a normal is at most 60 degrees away from a unit vector.
 bool IsTurnedTowards(const QORMathVector& normal, const QORMathVector& direction) {
   return normal * direction >= 0.5 * normal.Norm();
 }
@@ -82,7 +82,7 @@ class Simplifier {
  private:
   QORMathVector Between(int a, int b) const { return _points[b].position - _points[a].position; }
   QORMathVector NormalOf(int a, int b, int c) const { return Between(a, b) ^ Between(a, c); }
-  /// 1 along the axes in which any of these points was rounded, else 0.
+  /// Returns a vector that is 1 along the axes in which any of these points was rounded, else 0.
   QORMathVector RoundedAxes(std::initializer_list<int> points) const {
     QORMathVector axes;
     for (int point : points) axes = Max(axes, _points[point].rounded);
@@ -94,7 +94,8 @@ class Simplifier {
     return static_cast<int>(std::max_element(lengths, lengths + 3) - lengths);
   }
 
-  /// Whether a corner lies within the slack of the opposite side, so that rounding may have turned it over.
+  /// Returns true if a corner lies within the slack of the opposite side, so that rounding may have turned
+  /// the triangle over.
   bool IsThin(const Corners& c) const {
     QORMathVector lever;
     for (int k = 0; k < 3; ++k) lever += Abs(Between(c[(k + 1) % 3], c[(k + 2) % 3])) * _points[c[k]].slack;
@@ -104,8 +105,8 @@ class Simplifier {
                      lever.x * axes.y + lever.y * axes.x});
   }
 
-  /// Over the longest side; below 0 when the triangle is turned over, and far below when it is not just
-  /// rounding that turns it from its direction.
+  /// Returns the height of a triangle over its longest side. It is below 0 if the triangle is turned over,
+  /// and infinitely far below if more than rounding has turned it from its direction.
   double HeightOf(const Corners& c, const QORMathVector& direction) const {
     const QORMathVector normal = NormalOf(c[0], c[1], c[2]);
     if (!IsTurnedTowards(normal, direction) && !IsThin(c)) return -HUGE_VAL;
@@ -116,7 +117,7 @@ class Simplifier {
     return HeightOf(_triangles[triangle].corners, _directions[triangle]);
   }
 
-  /// Whether four points lie in one plane but for their slack.
+  /// Returns true if four points lie in one plane but for their slack.
   bool AreFlat(int a, int b, int c, int d) const {
     const QORMathVector extent = Abs(Between(a, b)) + Abs(Between(a, c)) + Abs(Between(a, d));
     if (extent.x == 0 || extent.y == 0 || extent.z == 0) return true;
@@ -130,8 +131,8 @@ class Simplifier {
                                      _points[d].position) == 0;
   }
 
-  /// Ends of an edge that differ by no more than their slack become the one with the lower number, which is
-  /// a point of the input if there is one.
+  /// Merges the ends of an edge that differ by no more than their slack. The one with the lower number stays,
+  /// which is a point of the input if there is one.
   std::vector<Boundary::Triangle>& MergeClosePoints() {
     DisjointSets same(static_cast<int>(_points.size()));
     ForEachIndex(_triangles.size(), _mode, [&](int t) {
@@ -148,7 +149,8 @@ class Simplifier {
     return _triangles;
   }
 
-  /// Two triangles on the same corners that look opposite ways are two sides of nothing.
+  /// Removes a triangle together with the one that has the same corners and looks the opposite way: they are
+  /// two sides of nothing. Returns false if there is no such one.
   bool RemoveIfOpposed(int t) {
     const int opposite = FindOpposite(t);
     if (opposite < 0) return false;
@@ -194,8 +196,8 @@ class Simplifier {
     return isAny;
   }
 
-  /// A thin triangle and its neighbour across the long side are cut along the other diagonal, if that makes
-  /// the worse of them better. Returns the neighbour, or -1.
+  /// Cuts a thin triangle and its neighbour across the long side along the other diagonal, if that makes the
+  /// worse of them better. Returns the neighbour, or -1.
   int Flip(int t) {
     const int from = 3 * t + LongestSide(_triangles[t].corners);
     const int a = _corners.PointAt(from), b = _corners.PointAt(CornerLists::Next(from)),
@@ -238,8 +240,8 @@ class Simplifier {
     }
   }
 
-  /// Puts the spokes in their turn. False unless they form one closed fan of one shell, with no neighbour
-  /// twice.
+  /// Puts the spokes in their turn. Returns false unless they form one closed fan of one shell, with no
+  /// neighbour twice.
   bool SortRing(Ring& ring) const {
     Spoke *const first = ring.spokes, *const last = first + ring.size;
     for (Spoke* spoke = first; spoke < last; ++spoke) {
@@ -252,7 +254,7 @@ class Simplifier {
     return true;
   }
 
-  /// A neighbour onto which a point can move without a change of shape, or -1.
+  /// Returns a neighbour onto which a point can move without a change of shape, or -1.
   int FindTarget(int point, Ring& ring) const {
     if (!_points[point].mayGo || _corners.Count(point) > Ring::Capacity) return -1;
     _corners.ForEachAt(point, [&](int corner) {
@@ -265,8 +267,8 @@ class Simplifier {
     return folded || !isSheet ? FindTargetOfLeastArea(point, ring, folded) : -1;
   }
 
-  /// How much of the triangles at a point lies on a neighbour, as the two sides of a fin or a crack do that
-  /// rounding has left between copies of one face. Nothing when no triangle does.
+  /// Returns how much of the triangles at a point lies folded back on a neighbour, as the two sides of a fin
+  /// or a crack do that rounding has left between copies of one face. Returns nothing if no triangle does.
   std::optional<double> FoldedArea(int point, const Ring& ring) const {
     std::optional<double> area;
     for (int i = 0; i < ring.size; ++i)
@@ -280,9 +282,10 @@ class Simplifier {
     return area;
   }
 
-  /// A fold may have to get larger before its sides meet and vanish. One of a few needles, which is all that
-  /// sound operands leave, must not open into a fin that shows in the area; in a tangle of them anything is
-  /// better than keeping the point, for the next operation would double it. Both numbers come from trials.
+  /// Returns by how much the area may grow when a point leaves a fold, since a fold may have to get larger
+  /// before its sides meet and vanish. One of a few needles, which is all that sound operands leave, must not
+  /// open into a fin that shows in the area; in a tangle of them anything is better than keeping the point,
+  /// for the next operation would double it. Both numbers come from trials.
   double AllowedGrowth(int point, const Ring& ring, double foldedArea) const {
     constexpr int Tangle = 5;
     constexpr double Factor = 1000;
@@ -291,9 +294,10 @@ class Simplifier {
                                                                                  : Factor * foldedArea;
   }
 
-  /// For points at which the surface is no plain sheet. As long as every triangle stays in its plane, what is
-  /// enclosed stays the same. Triangles may get thin, or get to lie on each other, which makes the area grow,
-  /// only where there is a fold already.
+  /// Finds where a point can go at which the surface is no plain sheet: the neighbour that leaves the least
+  /// area, or -1. As long as every triangle stays in its plane, what is enclosed stays the same. Triangles
+  /// may get thin, or get to lie on each other, which makes the area grow, only where there is a fold
+  /// already.
   int FindTargetOfLeastArea(int point, const Ring& ring, std::optional<double> folded) const {
     const auto mayMoveTo = [&](int target) {
       return std::all_of(ring.spokes, ring.spokes + ring.size, [&](const Spoke& spoke) {
@@ -312,7 +316,8 @@ class Simplifier {
     return best;
   }
 
-  /// When the point moves, beyond what its rounding explains.
+  /// Returns by how much the triangles at a point would gain area if the point moved onto a neighbour, beyond
+  /// what rounding explains.
   double GrowthOfArea(int point, int target, const Ring& ring) const {
     double growth = 0;
     for (int i = 0; i < ring.size; ++i) {
@@ -324,7 +329,8 @@ class Simplifier {
     return growth;
   }
 
-  /// For a point inside one sheet, whose ring is sorted.
+  /// Finds where a point inside one sheet can go, whose ring is sorted: the nearest neighbour that changes no
+  /// shape, or -1.
   int FindNearestTarget(int point, Ring& ring) const {
     int best = -1;
     double nearest = HUGE_VAL;
@@ -340,8 +346,8 @@ class Simplifier {
     return best;
   }
 
-  /// Whether the triangle beside a spoke stays in its plane and turned as it is when the point moves. It may
-  /// become thin if the worst one of the ring is thinner.
+  /// Returns true if the triangle beside a spoke stays in its plane, and turned as it is, when the point
+  /// moves. It may become thin if the worst one of the ring is thinner.
   bool KeepsShape(int point, int target, Ring& ring, const Spoke& spoke) const {
     if (!AreFlat(point, spoke.end, spoke.nextEnd, target)) return false;
     const Corners moved{target, spoke.end, spoke.nextEnd};
@@ -355,7 +361,8 @@ class Simplifier {
     return HeightOf(moved, direction) > *ring.leastHeight;
   }
 
-  /// Whether no edge and no triangle comes twice when the point moves onto its neighbour i.
+  /// Returns true if no edge and no triangle comes to be there twice when the point moves onto its neighbour
+  /// i.
   bool KeepsTopology(const Ring& ring, int i) const {
     for (int j = i + 2; j + 1 < i + ring.size; ++j)
       if (_corners.AreJoined(ring[i].end, ring[j].end)) return false;
@@ -381,7 +388,8 @@ class Simplifier {
   std::vector<std::pair<int, int>> _joinedShells;
 };
 
-/// That of the input triangle from which a triangle was cut: what rounding cannot turn over.
+/// Returns the unit normal of the input triangle from which a triangle was cut. Rounding cannot turn that
+/// over.
 QORMathVector DirectionOf(const Boundary::Triangle& triangle, const QORPolyMeshArrangement& arrangement) {
   const MeshArrangement::MeshAccess& input = arrangement.GetTriangles();
   const int origin = arrangement.GetPiece(triangle.piece).origin;
@@ -401,7 +409,8 @@ bool WasCut(const Boundary::Triangle& triangle, const QORPolyMeshArrangement& ar
   return piece.corners != arrangement.GetTriangles().corners[piece.origin];
 }
 
-/// The triangles that were cut, which may change, and those next to them, which tell what edges there are.
+/// Lists the triangles that were cut, which may change, and those next to them, which tell what edges there
+/// are.
 std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
                                    ThreadMode mode, std::vector<int>& touches) {
   const auto touch = [&](int t, int how) {
@@ -421,7 +430,7 @@ std::vector<int> FindNearTriangles(const Boundary& boundary, const QORPolyMeshAr
   return near;
 }
 
-/// The points with these numbers in the boundary.
+/// Describes the points with these numbers in the boundary.
 std::vector<Point> DescribePoints(const std::vector<int>& numbers, const std::vector<int>& touches,
                                   const Boundary& boundary, const QORPolyMeshArrangement& arrangement,
                                   ThreadMode mode) {

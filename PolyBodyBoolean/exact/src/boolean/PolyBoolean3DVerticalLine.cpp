@@ -22,7 +22,7 @@ struct Plane {
   Number x, y, z;
 };
 
-/// The sign of the normal's z.
+/// Returns the sign of the normal's z.
 int GetSlope(const MeshArrangement::MeshAccess& triangles, int triangle) {
   const QORMathPoint &a = triangles.Corner(triangle, 0), &b = triangles.Corner(triangle, 1),
                      &c = triangles.Corner(triangle, 2);
