@@ -12,9 +12,9 @@ namespace PolyOverlay {
 class CrossingSearch;
 
 /// Gives the triangle a polygon in which two tips are also joined where the graph joins their clusters. One
-/// that it has is kept unless it lacks such a bar. No tip is made: an implicit bar that crosses another one
-/// or passes over a tip is removed from the overlay, and a later search finds its contact again. After a
-/// failure the triangle has no polygon.
+/// that it has is kept unless it lacks such a bar. No tip is made: of two bars that cross, the later one is
+/// left out, and one that passes over a tip is split there. An implicit bar to which that happens is removed
+/// from the overlay; a later search finds its contact again. After a failure the triangle has no polygon.
 HRESULT BuildTrianglePolygonFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
                                       QORPolyOverlayClusterGraph& graph, CrossingSearch& search);
 

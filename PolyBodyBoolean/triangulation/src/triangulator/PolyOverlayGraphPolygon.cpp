@@ -14,6 +14,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "QORPolyBarIter2D.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyIntersection.h"
 #include "QORPolyOverlayClusterGraph.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonTools2D.h"
@@ -129,17 +130,21 @@ class PolygonBuilderFromGraph {
     return S_OK;
   }
 
-  /// Of two bars that cross, the later one is to go. The bars from the graph are the last of all.
+  /// Of two bars that cross, the later one is to go. The bars from the graph are the last of all. A bar that
+  /// passes over an end of the other one may stay: it is split there when the faces are found.
   KeySet<const QORPolyBar2D*> FindCrossingBars(const QORPolyPolygon2D& drawing,
                                                const BarOrientationMap& orientations) {
     KeySet<const QORPolyBar2D*> crossing;
-    _search.Run(drawing,
-                [&](const QORPolyBar2D* later, const QORPolyBar2D* earlier, const QORPolyIntersection&) {
-                  const int* orientation = orientations.Find(later);
-                  if (!crossing.Contains(earlier) && (!orientation || *orientation == 0))
-                    crossing.Insert(later);
-                  return S_OK;
-                });
+    _search.Run(drawing, [&](const QORPolyBar2D* later, const QORPolyBar2D* earlier,
+                             const QORPolyIntersection& meeting) {
+      const int* orientation = orientations.Find(later);
+      const double(&ofEarlier)[2] = meeting.weights[1];
+      const bool isAtEnd =
+          meeting.type == QORPolyIntersection::Point && (ofEarlier[0] == 0 || ofEarlier[1] == 0);
+      if (!isAtEnd && !crossing.Contains(earlier) && (!orientation || *orientation == 0))
+        crossing.Insert(later);
+      return S_OK;
+    });
     return crossing;
   }
 
