@@ -51,14 +51,17 @@ class TriangleVoxelGrid {
 /// Adds all triangles of the accepted faces.
 void FillVoxelGrid(const QORPolyBodyOverlay& overlay, TriangleVoxelGrid& grid, FaceFilter filter = {});
 
-/// Keeps a grid up to date while the overlay's faces get and lose triangles. It does not follow vertices that
-/// move.
+/// Keeps a grid up to date while the overlay's faces get and lose triangles. One whose corners move is entered
+/// at its new place as well; what stays at the old one does no harm.
 class VoxelGridUpdater final : public CellEditObserver {
  public:
   explicit VoxelGridUpdater(TriangleVoxelGrid& grid) : _grid(grid) {}
 
   void ReactToAddTriangle(QORPolyOverlayFace* face, int triangle) override;
   void PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle) override;
+  void ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int formerVertex,
+                             int newVertex) override;
+  void ReactToTriangleChange(QORPolyOverlayFace* face, int triangle) override;
 
  private:
   TriangleVoxelGrid& _grid;

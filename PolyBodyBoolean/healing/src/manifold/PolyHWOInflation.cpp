@@ -1,6 +1,8 @@
 #include "PolyHWOInflation.h"
 
 #include <algorithm>
+#include <limits>
+#include <optional>
 #include <set>
 
 #include "PolyHWOConformity.h"
@@ -9,13 +11,18 @@
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementPass.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayRecords.h"
+#include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleVoxelGrid.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayVoxels.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
 
 namespace Poly::HWO {
@@ -89,6 +96,63 @@ HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double
   return S_OK;
 }
 
+/// Collects the pairs that a grid finds, without those that are out of play.
+class PairCollector final : public TrianglePairOperator {
+ public:
+  HRESULT Process(const FaceTrianglePair& pair) override {
+    const auto isKept = [&](int side) { return IsTriangleKept(pair.faces[side], pair.triangles[side]); };
+    if (!isKept(0) && !isKept(1))
+      pairs.push_back(std::minmax(Triangle(pair.faces[0], pair.triangles[0]),
+                                  Triangle(pair.faces[1], pair.triangles[1])));
+    return S_OK;
+  }
+  bool IsTolerant() const override { return false; }
+  bool HandlesCoplanarPairs() const override { return true; }
+
+  std::vector<std::pair<Triangle, Triangle>> pairs;
+};
+
+/// The triangles of an overlay by voxels, for as long as they are edited.
+class FollowingGrid {
+ public:
+  explicit FollowingGrid(QORPolyBodyOverlay& overlay)
+      : _overlay(overlay),
+        _grid(overlay, {overlay.GetBox(), GetVoxelSize(overlay)}, TriangleVoxelGrid::BySurface),
+        _updater(_grid) {
+    FillVoxelGrid(overlay, _grid);
+    overlay.AddCellObserver(&_updater);
+  }
+  ~FollowingGrid() { _overlay.RemoveCellObserver(&_updater); }
+
+  /// Enters what new triangles have in common with each other and with all others.
+  HRESULT AddContacts(const KeySet<Triangle>& triangles) const {
+    PairCollector collector;
+    // The grid has got the new triangles as well.
+    const HRESULT code = _grid.IntersectTriangles(triangles, collector, /*pairwise=*/false);
+    if (FAILED(code)) return code;
+    SortUnique(collector.pairs);
+    return AddTriangleContacts(_overlay, collector.pairs);
+  }
+
+ private:
+  /// Of the mean length of a triangle's box, but no triangle passes through more than some thousand voxels.
+  static double GetVoxelSize(const QORPolyBodyOverlay& overlay) {
+    constexpr double MostVoxelsInLine = 100;
+    const double whole = overlay.GetBox().GetDiagonal().Norm();
+    double sum = 0;
+    const std::vector<Triangle> triangles = OverlayFaceIterator(overlay);
+    for (const Triangle& triangle : triangles)
+      if (QORMathBox box; SUCCEEDED(AddTriangleToBox(overlay, triangle, box)))
+        sum += box.GetDiagonal().Norm();
+    const double mean = triangles.empty() ? 0 : sum / static_cast<double>(triangles.size());
+    return std::max({mean, whole / MostVoxelsInLine, std::numeric_limits<double>::min()});
+  }
+
+  QORPolyBodyOverlay& _overlay;
+  TriangleVoxelGrid _grid;
+  VoxelGridUpdater _updater;
+};
+
 }  // namespace
 
 bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar,
@@ -114,18 +178,20 @@ bool IsValidNonManifoldBar(const QORPolyBodyOverlay& overlay, const Bar& bar,
 HRESULT HealValidNonManifoldBarWithInflation(QORPolyBodyOverlay& overlay, const HullOptions& options,
                                              double distance, QORProgressCallback* progress) {
   if (!(distance > 0)) distance = GetBoxScale(overlay);
+  std::optional<FollowingGrid> grid;
   for (int pass = 0; pass < MostPasses; ++pass) {
     const BarGraph graph = FindValidNonManifoldBars(overlay);
     if (graph.empty()) return ReportDone(progress);
     if (overlay.IsExactArithmetic()) return E_NOTIMPL;  // Such an overlay cannot be cut again.
     if (progress && !progress->SetProgress(pass, MostPasses)) return E_ABORT;
+    if (!grid) grid.emplace(overlay);
 
     Poly::Overlay::ElementsList elements(overlay);
     elements.recordsPoints = true;
     KeySet<Triangle> added;
     int healState = 0;
     HRESULT code = InflateCurves(overlay, graph, distance, added);
-    if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : AddContactsIntersection(overlay, added, nullptr);
+    if (SUCCEEDED(code)) code = added.IsEmpty() ? E_FAIL : grid->AddContacts(added);
     if (SUCCEEDED(code)) code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr);
     if (SUCCEEDED(code))
       code = FilterInvalidMultiplicity(overlay, options, healState, nullptr, nullptr, nullptr);

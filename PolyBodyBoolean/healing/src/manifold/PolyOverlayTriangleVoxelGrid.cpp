@@ -123,4 +123,12 @@ void VoxelGridUpdater::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int tri
   _grid.Remove(Triangle(face, triangle));
 }
 
+void VoxelGridUpdater::ReactToUpdateTriangle(QORPolyOverlayFace* face, int, int triangle, int, int) {
+  _grid.Add(Triangle(face, triangle));
+}
+
+void VoxelGridUpdater::ReactToTriangleChange(QORPolyOverlayFace* face, int triangle) {
+  _grid.Add(Triangle(face, triangle));
+}
+
 }  // namespace PolyOverlay
