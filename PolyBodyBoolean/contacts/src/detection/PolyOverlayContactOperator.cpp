@@ -8,6 +8,7 @@
 #include "PolyOverlayContactRegistration.h"
 #include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlayPermanentPropagationObserver.h"
+#include "PolyOverlayTipPlaces.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayOperand.h"
@@ -150,9 +151,11 @@ HRESULT ContactOperator<Element, Other>::HandOut(std::vector<ThreadState>& state
   HRESULT code = S_FALSE;
   for (const Element& element : flatElements)
     if (FAILED(code = _onDegenerate(_overlay, element))) return code;
-  for (ContactRecord* record : contacts)
-    if (FAILED(code = _onContact ? _onContact(*record) : RegisterContact(*record, _overlay, PermanentMode)))
-      return code;
+  TipPlaces places(_overlay);
+  for (ContactRecord* record : contacts) {
+    code = _onContact ? _onContact(*record) : RegisterContact(*record, _overlay, PermanentMode, &places);
+    if (FAILED(code)) return code;
+  }
   return code;
 }
 

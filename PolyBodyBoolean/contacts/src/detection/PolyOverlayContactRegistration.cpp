@@ -4,6 +4,7 @@
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
+#include "PolyOverlayTipConversion.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
@@ -17,8 +18,8 @@ using Supports = std::array<QORPolyOverlayElement*, 2>;
 
 class Registration {
  public:
-  Registration(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent)
-      : _record(record), _points(record.points), _overlay(overlay), _permanent(permanent) {}
+  Registration(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent, TipPlaces* places)
+      : _record(record), _points(record.points), _overlay(overlay), _permanent(permanent), _places(places) {}
 
   HRESULT Run() {
     for (const ContactSide& side : _record.sides)
@@ -83,7 +84,9 @@ class Registration {
       if (const HRESULT code = PlaceCopoint(point, side, supports[side], prototype.side[side]); FAILED(code))
         return code;
     if (!point.isSharedVertex) prototype.SetPosition(point.position);
-    const HRESULT code = _overlay.AddPointWithTipSnapping(prototype, _permanent, point.registered);
+    const HRESULT code =
+        _permanent ? MakeTipTipPoint(_overlay, nullptr, prototype, point.registered, /*reuse=*/true, _places)
+                   : _overlay.AddPoint(prototype, point.registered);
     point.isSharedVertex = false;
     return code;
   }
@@ -147,12 +150,14 @@ class Registration {
   std::vector<ContactPointRecord>& _points;
   QORPolyBodyOverlay& _overlay;
   bool _permanent;
+  TipPlaces* _places;
 };
 
 }  // namespace
 
-HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent) {
-  return Registration(record, overlay, permanent).Run();
+HRESULT RegisterContact(ContactRecord& record, QORPolyBodyOverlay& overlay, bool permanent,
+                        TipPlaces* places) {
+  return Registration(record, overlay, permanent, places).Run();
 }
 
 }  // namespace PolyOverlay

@@ -4,16 +4,13 @@
 #include <vector>
 
 #include "PolyMap.h"
+#include "PolyOverlayTipPlaces.h"
 #include "PolyOverlayTipPoints.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayOperand.h"
 
 namespace PolyOverlay {
 namespace {
-
-/// Two sides on one support are at the same place when their first two weights are nearer than the root of
-/// this.
-constexpr double SquareReuseDistance = 1e-30;
 
 bool IsOnOperand(const QORPolyOverlayElement* element, const QORPolyOverlayOperand* operand) {
   return !operand || element->GetOperand() == operand;
@@ -29,15 +26,6 @@ bool IsStrictlyInside(const QORPolyCopoint& side) {
   return (side.known & QORPolyCopoint::WeightsKnown) &&
          std::all_of(side.weight, side.weight + side.support->GetDimension() + 1,
                      [](double weight) { return 0 < weight && weight < 1; });
-}
-
-QORPolyOverlayTip* FindTipAtSamePlace(const QORPolyCopoint& side) {
-  for (const QORPolyCopoint* other : side.support->Points()) {
-    const double du = other->weight[0] - side.weight[0], dv = other->weight[1] - side.weight[1];
-    if (other != &side && du * du + dv * dv < SquareReuseDistance && other->GetPoint()->IsExplicitLink())
-      return other->GetMate()->support->AsTip();
-  }
-  return nullptr;
 }
 
 HRESULT AddTipAt(QORPolyBodyOverlay& overlay, const QORPolyCopoint& side, QORPolyOverlayTip*& tip) {
@@ -159,14 +147,15 @@ bool NeedsTipConversion(const QORPolyOverlayPoint* point, const QORPolyOverlayOp
 }
 
 HRESULT MakeTipTipPoint(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
-                        const QORPolyOverlayPoint& source, QORPolyOverlayPoint*& point, bool reuse) {
+                        const QORPolyOverlayPoint& source, QORPolyOverlayPoint*& point, bool reuse,
+                        TipPlaces* places) {
   point = nullptr;
   QORPolyOverlayTip* tips[2] = {};
   for (const int i : {0, 1}) {
     const QORPolyCopoint& side = source.side[i];
     if (!side.support) return E_FAIL;
     if (!NeedsTip(side, operand)) continue;
-    if (reuse) tips[i] = FindTipAtSamePlace(side);
+    if (reuse) tips[i] = places ? places->Find(side) : TipPlaces::FindInList(side);
     if (tips[i]) continue;
     if (const HRESULT code = AddTipAt(overlay, side, tips[i]); FAILED(code)) return code;
   }
