@@ -8,6 +8,12 @@
 #include "PolyOverlayMarks.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
+class QORPolyOverlayClusterGraph;
+
+namespace PolyOverlay {
+class CrossingSearch;
+}
+
 /// The triangulator's second stage: triangulates the drawing of every triangle that has tips on it or on its
 /// sides, and replaces the triangle by the pieces in the mesh of its face.
 ///
@@ -52,7 +58,12 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   void RemoveCrossingBars(QORPolyOverlayTriangle* triangle, WorkingData& data);
   HRESULT CarryPatches(QORPolyOverlayTriangle* triangle, WorkingData& data);
 
+  bool UsesBarGraph() const { return _options.tolerant || _options.transferMode < TransferWithAllClusters; }
   HRESULT BuildAndTriangulatePolygonsBarGraph();
+  void DrawBatch(std::span<QORPolyOverlayTriangle* const> batch, const PolyOverlay::Marks& done,
+                 std::vector<std::unique_ptr<QORPolyPolygon2D>>& spare);
+  HRESULT TriangulateWithGraph(QORPolyOverlayTriangle* triangle, QORPolyOverlayClusterGraph& graph,
+                               PolyOverlay::CrossingSearch& search);
   void SharePolygonWithCluster(QORPolyOverlayTriangle* triangle, PolyOverlay::Marks& done);
   HRESULT RemoveChildConformalContact();
 
@@ -70,7 +81,7 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;
   PolyOverlay::Marks _inCluster;  ///< the triangles that had permanent mates before their bars were split
-  std::vector<Subdivision> _subdivisions;
+  std::vector<Subdivision> _subdivisions;  ///< in the order of the overlay's triangles
   const TipPosition* _tipPosition;
   Observer* _observer;
 };

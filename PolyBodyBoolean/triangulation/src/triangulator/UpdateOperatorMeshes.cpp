@@ -126,23 +126,28 @@ class UpdateOperator::PatchRebuilder {
 };
 
 HRESULT UpdateOperator::UpdateOverlay() {
-  std::vector<QORPolyOverlayTriangle*> triangles;
+  // Each triangle with its pieces, which are null where the drawing is still there.
+  std::vector<std::pair<QORPolyOverlayTriangle*, const std::vector<Piece>*>> triangles;
+  auto next = _subdivisions.begin();
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
-    if (triangle->polygon && IsOurs(triangle)) triangles.push_back(triangle);
+    if (UsesBarGraph() && next != _subdivisions.end() && next->triangle == triangle)
+      triangles.emplace_back(triangle, &next++->pieces);
+    else if (triangle->polygon && IsOurs(triangle))
+      triangles.emplace_back(triangle, nullptr);
+  for (; next != _subdivisions.end(); ++next) triangles.emplace_back(next->triangle, &next->pieces);
 
   PatchRebuilder patches(_overlay, _transferElement);
-  for (QORPolyOverlayTriangle* triangle : triangles)
-    if (_options.runPrePass && triangle->patches)
+  for (const auto& [triangle, pieces] : triangles)
+    if (!pieces && _options.runPrePass && triangle->patches)
       if (const HRESULT code = patches.Collect(triangle); FAILED(code)) return code;
 
   if (const HRESULT code = WriteTipsAndBars(); FAILED(code)) return code;
   KeySet<Triangle> clusterChildren;
-  for (QORPolyOverlayTriangle* triangle : triangles)
-    if (const HRESULT code = ReplaceTriangle(triangle, clusterChildren); FAILED(code)) return code;
-  for (const Subdivision& subdivision : _subdivisions)
-    if (const HRESULT code = WritePieces(subdivision.triangle, subdivision.pieces, clusterChildren);
-        FAILED(code))
-      return code;
+  for (const auto& [triangle, pieces] : triangles) {
+    const HRESULT code =
+        pieces ? WritePieces(triangle, *pieces, clusterChildren) : ReplaceTriangle(triangle, clusterChildren);
+    if (FAILED(code)) return code;
+  }
 
   if (const HRESULT code = patches.AddPatches(); FAILED(code)) return code;
   const bool tiesChildren = _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder);

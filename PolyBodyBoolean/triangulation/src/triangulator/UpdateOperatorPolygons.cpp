@@ -37,6 +37,9 @@ namespace {
 
 constexpr double PolygonSearchCellSize = 0.05;
 constexpr std::size_t PolygonsPerTask = 100;
+/// So many triangles are drawn side by side before their drawings are used. The memory of these goes from one
+/// batch to the next.
+constexpr std::size_t PolygonsPerBatch = 384, PolygonsPerBatchTask = 24;
 
 bool IsToBeCut(const QORPolyOverlayTriangle* triangle) {
   if (triangle->points) return true;
@@ -112,7 +115,7 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygons() {
   const HRESULT added = _operand ? AddTrianglesIncidentToBars(_operand, hasPoints)
                                  : AddTrianglesIncidentToBars(_overlay, hasPoints);
   if (FAILED(added)) return added;
-  if (_options.tolerant || _options.transferMode < TransferWithAllClusters) {
+  if (UsesBarGraph()) {
     const HRESULT code = BuildAndTriangulatePolygonsBarGraph();
     return FAILED(code) || _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::PermanentCCOrder)
                ? code
@@ -229,34 +232,62 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygonsBarGraph() {
       if (!GetOrCreateTriangleTip(triangle, corner)) return E_FAIL;
     triangles.push_back(triangle);
   }
-  // A drawing that is no subdivision as it stands is mended when its turn comes.
-  const auto draw = [&](std::size_t begin, std::size_t end, unsigned) {
-    for (QORPolyOverlayTriangle* triangle : std::span(triangles).subspan(begin, end - begin))
-      if (FAILED(BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)))
-        triangle->polygon.reset();
-  };
-  Poly::ForEachRange(triangles.size(), PolygonsPerTask, draw, _overlay.GetThreadMode());
-
   QORPolyOverlayClusterGraph graph(_overlay, _clusterManager);
   if (const HRESULT code = graph.Initialisation(); FAILED(code)) return code;
   CrossingSearch search(*_overlay.GetArithmetic(), PolygonSearchCellSize);
   Marks done;
-  for (QORPolyOverlayTriangle* triangle : triangles) {
-    if (!done.Set(triangle)) continue;
-    HRESULT code = BuildTrianglePolygonFromGraph(_overlay, triangle, graph, search);
-    if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
-    if (FAILED(code)) return code;
-    const auto nodeOf = [&](const QORPolyVertex2D* vertex) {
-      return graph.GetNode(Poly::GetAttribute<QORPolyOverlayTip>(vertex));
-    };
-    for (QORPolyBarIter2D drawn(*triangle->polygon); !drawn.End(); ++drawn) {
-      if (Poly::GetAttribute(*drawn)) continue;
-      const int start = nodeOf(Poly::StartVertex(*drawn)), end = nodeOf(Poly::EndVertex(*drawn));
-      graph.AddEdge(start, end);
+  std::vector<std::unique_ptr<QORPolyPolygon2D>> spare;
+  for (std::size_t first = 0; first < triangles.size(); first += PolygonsPerBatch) {
+    const auto batch =
+        std::span(triangles).subspan(first, std::min(PolygonsPerBatch, triangles.size() - first));
+    DrawBatch(batch, done, spare);
+    for (QORPolyOverlayTriangle* triangle : batch) {
+      if (!done.Set(triangle)) continue;
+      if (const HRESULT code = TriangulateWithGraph(triangle, graph, search); FAILED(code)) return code;
+      if (_options.perTriangleBarGraphStep && _permanentClusters) SharePolygonWithCluster(triangle, done);
+      if (_observer || (_options.runPrePass && triangle->patches)) continue;
+      _subdivisions.push_back({triangle, {}});
+      const HRESULT code = CollectPieces(*triangle->polygon, _subdivisions.back().pieces);
+      if (FAILED(code)) return code;
+      spare.push_back(std::move(triangle->polygon));
     }
-    if (_options.perTriangleBarGraphStep && _permanentClusters) SharePolygonWithCluster(triangle, done);
   }
   return S_OK;
+}
+
+/// Draws those that have no drawing from their cluster yet. A drawing that is no subdivision as it stands is
+/// mended when its turn comes.
+void UpdateOperator::DrawBatch(std::span<QORPolyOverlayTriangle* const> batch, const Marks& done,
+                               std::vector<std::unique_ptr<QORPolyPolygon2D>>& spare) {
+  for (QORPolyOverlayTriangle* triangle : batch) {
+    if (spare.empty()) break;
+    if (done.Has(triangle) || triangle->polygon) continue;
+    triangle->polygon = std::move(spare.back());
+    spare.pop_back();
+  }
+  const auto draw = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (QORPolyOverlayTriangle* triangle : batch.subspan(begin, end - begin))
+      if (!done.Has(triangle) && FAILED(BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon)))
+        triangle->polygon.reset();
+  };
+  Poly::ForEachRange(batch.size(), PolygonsPerBatchTask, draw, _overlay.GetThreadMode());
+}
+
+/// Triangulates the drawing of a triangle along the bars of the graph, and adds the new bars to it.
+HRESULT UpdateOperator::TriangulateWithGraph(QORPolyOverlayTriangle* triangle,
+                                             QORPolyOverlayClusterGraph& graph, CrossingSearch& search) {
+  HRESULT code = BuildTrianglePolygonFromGraph(_overlay, triangle, graph, search);
+  if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
+  if (FAILED(code)) return code;
+  const auto nodeOf = [&](const QORPolyVertex2D* vertex) {
+    return graph.GetNode(Poly::GetAttribute<QORPolyOverlayTip>(vertex));
+  };
+  for (QORPolyBarIter2D drawn(*triangle->polygon); !drawn.End(); ++drawn) {
+    if (Poly::GetAttribute(*drawn)) continue;
+    const int start = nodeOf(Poly::StartVertex(*drawn)), end = nodeOf(Poly::EndVertex(*drawn));
+    graph.AddEdge(start, end);
+  }
+  return code;
 }
 
 /// A member whose tips differ, because some have been merged there, is drawn by itself.
