@@ -39,6 +39,10 @@ HRESULT CutAlongContacts(const ContactCondition& pass, const QORPolyOverlayTrian
 /// Brings the tips of each cluster to one position, and merges those of one operand.
 HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::ElementsList& elements);
 
+/// Spares the next post-process the points to which `PostProcessContacts` has just seen.
+void ForgetSettledPoints(const ContactCondition& pass, const Poly::Overlay::ElementsList& elements,
+                         Poly::Overlay::ElementsList& allElements);
+
 /// Makes all points take their positions from their sides again, which may have moved.
 void ResetPointPositions(QORPolyBodyOverlay& overlay);
 

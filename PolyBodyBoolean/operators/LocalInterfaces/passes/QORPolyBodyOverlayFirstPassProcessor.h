@@ -40,7 +40,8 @@ class QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor : public PassProces
                const PolyOverlay::Triangle& b) const;
   bool Accepts(const PassCondition& pass, const PolyOverlay::Tip& a, const PolyOverlay::Tip& b) const;
 
-  HRESULT RunOnePass(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles);
+  HRESULT RunOnePass(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles,
+                     Poly::Overlay::ElementsList& allElements);
   HRESULT GetElementsInRange(const PassCondition& pass, std::span<const PolyOverlay::Triangle> triangles,
                              Poly::Overlay::ElementsList& elements);
   HRESULT DetectContacts(const PassCondition& pass, Poly::Overlay::ElementsList& elements);

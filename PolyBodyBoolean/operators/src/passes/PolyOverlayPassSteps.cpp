@@ -104,6 +104,12 @@ HRESULT BreakLongChains(const ContactCondition& pass) {
   return code;
 }
 
+/// Returns true if `PostProcessContacts` looks at the added points alone.
+bool WorksOnAddedPoints(const ContactCondition& pass, const Poly::Overlay::ElementsList& elements) {
+  return pass.clusterManager && elements.recordsPoints &&
+         pass.overlay->GetArithmetic()->GetMode() != QORPolyExactArithmetic::IntegerGrid;
+}
+
 HRESULT PostProcessWhileTracking(const ContactCondition& pass, Poly::Overlay::ElementsList& elements) {
   if (pass.clusterManager) pass.clusterManager->ActivateTipClusters();
   const HRESULT code = PostProcessContacts(pass, elements);
@@ -246,7 +252,7 @@ HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::Element
   const Triangulator::ClusterPosition* position = pass.clusterPosition ? &pass.clusterPosition : nullptr;
   if (!pass.clusterManager)
     return PostProcess::MergeAndReconcile(overlay, nullptr, position, pass.debug, true);
-  if (!elements.recordsPoints || overlay.GetArithmetic()->GetMode() == QORPolyExactArithmetic::IntegerGrid)
+  if (!WorksOnAddedPoints(pass, elements))
     return PostProcess::Run(overlay, nullptr, pass.clusterManager, position, pass.debug,
                             !overlay.GetOptions().DoIterativeRemoveThinTriangles());
 
@@ -258,6 +264,13 @@ HRESULT PostProcessContacts(const ContactCondition& pass, Poly::Overlay::Element
     code = PostProcess().OptimizeTipsCluster(overlay, nullptr, pass.clusterManager, pass.debug);
   if (SUCCEEDED(code)) code = RemoveContactsOnDegeneratedElements(overlay);
   return FAILED(code) ? code : AddImplicitElements(overlay, addedPoints());
+}
+
+void ForgetSettledPoints(const ContactCondition& pass, const Poly::Overlay::ElementsList& elements,
+                         Poly::Overlay::ElementsList& allElements) {
+  // A tolerant run changes the triangles around these points once more.
+  if (pass.overlayingTolerance == 0 && WorksOnAddedPoints(pass, elements))
+    allElements.ForgetAddedPoints(elements);
 }
 
 void ResetPointPositions(QORPolyBodyOverlay& overlay) {

@@ -31,7 +31,7 @@ constexpr double ShareAfterRangeSearch = 0.2, ShareAfterDetection = 0.4;
 
 }  // namespace
 
-HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList&) {
+HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList& allElements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   _migratesPermanentContacts =
       overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
@@ -47,12 +47,13 @@ HRESULT FirstPassProcessor::Run(PassCondition pass, ElementsList&) {
   _stepCount = static_cast<int>(operands.size()) + !extraTriangles.IsEmpty();
 
   if (!extraTriangles.IsEmpty()) {
-    const HRESULT code = RunOnePass(pass, extraTriangles);
+    const HRESULT code = RunOnePass(pass, extraTriangles, allElements);
     extraTriangles.RemoveAll();
     if (FAILED(code)) return code;
   }
   for (const int operand : operands) {
-    if (const HRESULT code = RunOnePass(pass, OperandFaceCellIterator(overlay.GetOperand(operand)));
+    if (const HRESULT code =
+            RunOnePass(pass, OperandFaceCellIterator(overlay.GetOperand(operand)), allElements);
         FAILED(code))
       return code;
     _isProcessed[operand] = true;
@@ -77,7 +78,8 @@ bool FirstPassProcessor::Accepts(const PassCondition& pass, const Tip& a, const 
   return (!_tipCondition || _tipCondition(a, b)) && AcceptsCells(pass, a.cellId, b.cellId);
 }
 
-HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<const Triangle> triangles) {
+HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<const Triangle> triangles,
+                                       ElementsList& allElements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   ElementsList elements(overlay);
   elements.recordsPoints = overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
@@ -95,8 +97,10 @@ HRESULT FirstPassProcessor::RunOnePass(const PassCondition& pass, std::span<cons
     code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return DetectContacts(pass, elements); });
   if (SUCCEEDED(code)) code = ReportStepProgress(ShareAfterDetection);
   if (SUCCEEDED(code)) code = ReactToContactDetection(overlay);
-  if (SUCCEEDED(code) && !overlay.AreAllPointsConformal())
+  if (SUCCEEDED(code) && !overlay.AreAllPointsConformal()) {
     code = RunStage(pass, Debug::eFirstPassContactProcess, [&] { return ProcessContacts(pass, elements); });
+    if (SUCCEEDED(code)) ForgetSettledPoints(pass, elements, allElements);
+  }
   if (SUCCEEDED(code)) code = ReportStepProgress(1);
   ++_stepsDone;
   ResetPointPositions(overlay);

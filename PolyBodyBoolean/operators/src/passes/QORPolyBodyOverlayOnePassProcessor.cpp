@@ -52,7 +52,7 @@ QORPolyOverlayTriangulatorN::Options GetOnePassOptions(const ContactCondition& p
 
 }  // namespace
 
-HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList&) {
+HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList& allElements) {
   QORPolyBodyOverlay& overlay = *pass.overlay;
   _overlay = &overlay;
   _migratesPermanentContacts =
@@ -76,8 +76,10 @@ HRESULT OnePassProcessor::Run(PassCondition pass, ElementsList&) {
     code = RunStage(pass, Debug::eFirstPassContactDetection, [&] { return AddContacts(pass, elements); });
   if (SUCCEEDED(code)) code = ReportProgress(AfterDetection);
   if (SUCCEEDED(code)) code = ReactToContactDetection(overlay);
-  if (SUCCEEDED(code) && !overlay.AreAllPointsConformal())
+  if (SUCCEEDED(code) && !overlay.AreAllPointsConformal()) {
     code = RunStage(pass, Debug::eFirstPassContactProcess, [&] { return ProcessContacts(pass, elements); });
+    if (SUCCEEDED(code)) ForgetSettledPoints(pass, elements, allElements);
+  }
   ResetPointPositions(overlay);
   return FAILED(code) ? code : ReportProgress(AfterAll);
 }

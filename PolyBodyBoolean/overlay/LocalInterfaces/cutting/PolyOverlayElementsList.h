@@ -27,6 +27,8 @@ class ElementsList {
   void Clear();
   /// Empties `changedTriangles` and `changedTips`.
   void ClearSecondAndFourthSets();
+  /// Takes the points that a shorter list has seen out of `addedPoints`, since they are settled.
+  void ForgetAddedPoints(const ElementsList& settled);
 
   PolyOverlay::KeySet<PolyOverlay::Triangle> trianglesToProcess;  ///< filled by the passes
   PolyOverlay::KeySet<PolyOverlay::Triangle> changedTriangles;    ///< new, or with a corner that has moved

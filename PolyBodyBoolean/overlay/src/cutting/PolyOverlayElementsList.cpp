@@ -1,5 +1,6 @@
 #include "PolyOverlayElementsList.h"
 
+#include <utility>
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
@@ -106,6 +107,13 @@ void ElementsList::Clear() {
   tipsToProcess.RemoveAll();
   addedPoints.RemoveAll();
   ClearSecondAndFourthSets();
+}
+
+void ElementsList::ForgetAddedPoints(const ElementsList& settled) {
+  PolyOverlay::KeySet<QORPolyOverlayPoint*> others;
+  for (QORPolyOverlayPoint* point : addedPoints)
+    if (!settled.addedPoints.Contains(point)) others.Insert(point);
+  addedPoints = std::move(others);
 }
 
 void ElementsList::ClearSecondAndFourthSets() {
