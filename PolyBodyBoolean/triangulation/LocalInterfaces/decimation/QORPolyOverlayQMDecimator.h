@@ -46,14 +46,20 @@ class QORPolyOverlayQMDecimator : public QORPolyOverlayBaseDecimator {
     int survivor = 0;          ///< the node that stays in its cheapest collapse
   };
 
+  /// What has been found out about a vertex of the face whose triangles are being added.
+  struct FaceVertexInfo {
+    std::optional<bool> mayMove;
+    int node = 0;
+  };
+
   HRESULT RemovePatches();
 
   HRESULT BuildBarGraph();
-  HRESULT AddTriangleToGraph(QORPolyOverlayFace* face, int triangle);
+  HRESULT AddTriangleToGraph(QORPolyOverlayFace* face, int triangle, std::vector<FaceVertexInfo>& known);
   void AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int triangle);
   bool MayMove(QORPolyOverlayFace* face, int vertex) const;
   int GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove);
-  void AddPlaneToCorners(QORPolyOverlayFace* face, const int vertices[3]);
+  void AddPlaneToCorners(const QORPolyOverlayFace* face, const int vertices[3], const int nodes[3]);
   void ClassifyNodes();
 
   /// 0 when the vertex has no node.

@@ -89,14 +89,21 @@ HRESULT QMDecimator::RemovePatches() {
 }
 
 HRESULT QMDecimator::BuildBarGraph() {
+  // Nearly all nodes are places where a contact has been cut, and a collapse lays some bars anew.
+  constexpr int NodesPerPoint = 2, BarsPerPoint = 8;
+  const int nbPoints = _overlay.GetNbPoints();
+  _graph.Reserve(NodesPerPoint * nbPoints, BarsPerPoint * nbPoints);
+  _nodes.reserve(NodesPerPoint * nbPoints + 1);
+  _bars.reserve(BarsPerPoint * nbPoints + 1);
   std::vector<Triangle> forced;
   for (QORPolyOverlayFace* face : CollectFaceCells(_overlay)) {
     if (!face->IsModified()) continue;
+    std::vector<FaceVertexInfo> known(face->mesh->GetMaxVertexIndex() + 1);
     for (const Triangle& key : BodyCellCursor(face)) {
       if (IsTriangleKeptNotForced(face, key.triangle)) continue;
       if (IsTriangleForced(face, key.triangle))
         forced.push_back(key);
-      else if (const HRESULT code = AddTriangleToGraph(face, key.triangle); FAILED(code))
+      else if (const HRESULT code = AddTriangleToGraph(face, key.triangle, known); FAILED(code))
         return code;
     }
   }
@@ -140,13 +147,22 @@ int QMDecimator::GetOrAddNode(QORPolyOverlayTip* tip, bool mayMove) {
   return number;
 }
 
-HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle) {
+HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle,
+                                        std::vector<FaceVertexInfo>& known) {
   int vertices[3], nodes[3];
   if (const HRESULT code = GetTriangleVertices(face, triangle, vertices); FAILED(code)) return code;
-  const bool mayMove[3] = {MayMove(face, vertices[0]), MayMove(face, vertices[1]),
-                           MayMove(face, vertices[2])};
+  bool mayMove[3];
+  for (int i = 0; i < 3; ++i) {
+    std::optional<bool>& answer = known[vertices[i]].mayMove;
+    if (!answer) answer = MayMove(face, vertices[i]);
+    mayMove[i] = *answer;
+  }
   if (!mayMove[0] && !mayMove[1] && !mayMove[2]) return S_FALSE;
-  for (int i = 0; i < 3; ++i) nodes[i] = GetOrAddNode(face->GetOrAddTip(vertices[i]), mayMove[i]);
+  for (int i = 0; i < 3; ++i) {
+    int& node = known[vertices[i]].node;
+    if (!node) node = GetOrAddNode(face->GetOrAddTip(vertices[i]), mayMove[i]);
+    nodes[i] = node;
+  }
 
   for (int i = 0, previous = 2; i < 3; previous = i++) {
     const bool isFirstLarger = _graph.GetNbBars(nodes[previous]) > _graph.GetNbBars(nodes[i]);
@@ -156,7 +172,7 @@ HRESULT QMDecimator::AddTriangleToGraph(QORPolyOverlayFace* face, int triangle) 
     _bars.emplace_back().isConstraint =
         (mayMove[previous] || mayMove[i]) && IsConstraintBar(face, vertices[previous], vertices[i]);
   }
-  AddPlaneToCorners(face, vertices);
+  AddPlaneToCorners(face, vertices, nodes);
   return S_OK;
 }
 
@@ -169,12 +185,13 @@ void QMDecimator::AddIgnoredTriangleConstraint(QORPolyOverlayFace* face, int tri
     if (const int node = GetNode(face, vertex)) _nodes[node].isFixed = true;
 }
 
-void QMDecimator::AddPlaneToCorners(QORPolyOverlayFace* face, const int vertices[3]) {
+void QMDecimator::AddPlaneToCorners(const QORPolyOverlayFace* face, const int vertices[3],
+                                    const int nodes[3]) {
   const QORMathPoint origin = GetCellVertexPosition(face, vertices[0]);
   const QORMathVector normal = QORPolyComputeTriangleNormal(origin, GetCellVertexPosition(face, vertices[1]),
                                                             GetCellVertexPosition(face, vertices[2]));
   for (int i = 0; i < 3; ++i)
-    if (const int node = GetNode(face, vertices[i]); node && !_nodes[node].isFixed)
+    if (const int node = nodes[i]; node && !_nodes[node].isFixed)
       _nodes[node].quadric.AddPlane(normal, origin);
 }
 

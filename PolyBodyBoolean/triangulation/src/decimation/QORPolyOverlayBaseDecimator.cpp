@@ -24,13 +24,17 @@ namespace {
 
 constexpr unsigned CollapsesBetweenRebuilds = 512;
 
+/// Most candidates end here, so this is written without branches that the processor would have to guess.
 bool AreBoxesApart(const std::array<QORMathPoint, 3>& a, const std::array<QORMathPoint, 3>& b) {
+  bool areApart = false;
   for (int axis = 0; axis < 3; ++axis) {
-    const auto [lowA, highA] = std::minmax({a[0][axis], a[1][axis], a[2][axis]});
-    const auto [lowB, highB] = std::minmax({b[0][axis], b[1][axis], b[2][axis]});
-    if (highA < lowB || highB < lowA) return true;
+    const auto low = [axis](const auto& p) { return std::min(std::min(p[0][axis], p[1][axis]), p[2][axis]); };
+    const auto high = [axis](const auto& p) {
+      return std::max(std::max(p[0][axis], p[1][axis]), p[2][axis]);
+    };
+    areApart |= (high(a) < low(b)) | (high(b) < low(a));
   }
-  return false;
+  return areApart;
 }
 
 /// Returns true if two triangles whose first two corners are the same clearly have nothing else in common.
@@ -170,11 +174,11 @@ HRESULT BaseDecimator::IsCollapseIntersectionFree(TrianglePair& pair) {
     if (const HRESULT code = tree->FindCandidates(moved.corners.data(), 0, -1, _candidates); FAILED(code))
       return code;
     for (const Triangle& key : _candidates.keys) {
-      if (_movingTriangles.Contains(key) || _degenerateTriangles.Contains(key) ||
-          IsTriangleKept(_overlay, key))
-        continue;
       std::array<QORMathPoint, 3> corners;
       if (const HRESULT code = GetTrianglePositions(_overlay, key, corners.data()); FAILED(code)) return code;
+      if (AreBoxesApart(moved.corners, corners) || _movingTriangles.Contains(key) ||
+          _degenerateTriangles.Contains(key) || IsTriangleKept(_overlay, key))
+        continue;
       if (DoTrianglesCross(moved.corners, corners)) {
         pair = {moved.key, key};
         return S_FALSE;
