@@ -69,6 +69,23 @@ TEST_P(NarySplitter, PiecesHaveTheirVolumes) {
   }
 }
 
+/// A turned sheet lies in a face only up to rounding.
+TEST_P(NarySplitter, SheetsInTheFacesOfATurnedSolidTakeNothingFromIt) {
+  Random random(7);
+  for (int i = 0; i < Cases(8); ++i) {
+    const QORMathTransformation motion = RandomMotion(random);
+    const auto sheet = [&](int axis, double at) { return MakeSheet(Moved(Plane(axis, at), motion)); };
+    QORPolyBodyNarySplitter splitter =
+        Prepare(MakeSolid(Moved(_box, motion)),
+                {sheet(0, 4), sheet(1, 4), sheet(2, 4), sheet(0, 0), sheet(1, 0), sheet(2, 0), sheet(2, 1)});
+    ASSERT_EQ(splitter.Run(), S_OK) << i;
+    const std::vector<double> volumes = Volumes(*splitter.GetResult());
+    ASSERT_EQ(volumes.size(), 2u) << i;
+    EXPECT_NEAR(volumes[0], 16, 0.05);  // points move by the tolerance
+    EXPECT_NEAR(volumes[1], 48, 0.05);
+  }
+}
+
 TEST_P(NarySplitter, ASliceThinnerThanTwiceTheToleranceGoesToItsNeighbour) {
   EXPECT_TRUE(Gives(Prepare(MakeBox(_box), {MakeSheet(Plane(2, 1)), MakeSheet(Plane(2, 1.0019))}), {16, 48}));
 }

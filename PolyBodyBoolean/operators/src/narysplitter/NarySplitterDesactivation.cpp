@@ -154,11 +154,20 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
   return upwards == 0 ? E_FAIL : code;
 }
 
+/// A splitter that lies on the solid goes, and the solid's own triangles stay in play.
 void QORPolyBodyNarySplitter::Impl::DesactivationOperator::DesactivatePatch(int patch) {
+  const auto liesOnSolid = [](const QORPolyOverlayTriangle* triangle) {
+    if (triangle)
+      for (const QORPolyCopatch* side : triangle->Patches())
+        if (side->GetMate()->support->GetOperand()->index == SplitNumber) return true;
+    return false;
+  };
   for (const Triangle& member : _patches->GetMembers(patch)) {
     QORPolyOverlayFace* const face = _overlay.GetFace(member.cellId);
     if (member.triangle == 0)
       face->kept = true;
+    else if (liesOnSolid(face->GetTriangle(member.triangle)))
+      SetTriangleForced(face, member.triangle);
     else
       SetTriangleForcedWithMates(face, member.triangle);
   }

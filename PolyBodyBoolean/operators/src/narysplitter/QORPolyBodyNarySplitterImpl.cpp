@@ -299,7 +299,8 @@ HRESULT QORPolyBodyNarySplitter::Impl::ComputeWNAndRemoveSmallElement(const QORM
   QORPolyBody* body = nullptr;
   if (SUCCEEDED(code)) code = ResultBuilder(_debug.get()).Run(*_overlay, frame, observer, body);
   if (FAILED(code)) return code;
+  if (!body) return E_FAIL;  // At least one piece is left of a solid.
   result = zul::SharedPtr<QORPolyBody>::Attach(body);
-  if (_recorder && result) _recorder->RecordResult(result.get());
+  if (_recorder) _recorder->RecordResult(result.get());
   return code;
 }
