@@ -4,6 +4,7 @@
 #include "PolyOverlayExactVertexCache.h"
 #include "PolyOverlayIncidentCells.h"
 #include "PolyOverlayTriangleBoxTable.h"
+#include "PolyOverlayTriangleJumps.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTrianglePairTable.h"
 #include "PolyOverlayTriangleStateTable.h"
@@ -59,8 +60,7 @@ void FaceMeshObserver::InheritTriangleData(int heir, int triangle) {
   if (!states || !states->IsModified()) return;
   states->SetForced(heir, states->GetForcedFlag(triangle));
   states->SetActive(heir, states->GetActiveFlag(triangle));
-  for (int operand = 0; operand < static_cast<int>(_face.jump.size()); ++operand)
-    states->SetFirstWN(heir, operand, states->GetFirstWN(triangle, operand));
+  SetJumps(*states, heir, GetJumps(*states, triangle));
 }
 
 // ---- vertices ----

@@ -6,6 +6,7 @@
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayMateCorrespondence.h"
+#include "PolyOverlayTriangleJumps.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
@@ -110,9 +111,8 @@ bool HasVolumeInFiliation(Face* face, int triangle) {
 HRESULT MergeTriangleData(Face* face, int target, int source, int sign) {
   if (!face) return E_FAIL;
   TriangleStateTable& states = *face->GetTriangleStateTable();
-  for (int operand = 0; operand < static_cast<int>(face->jump.size()); ++operand)
-    states.SetFirstWN(target, operand,
-                      states.GetFirstWN(target, operand) + sign * states.GetFirstWN(source, operand));
+  for (const OperandJump& added : GetJumps(states, source))
+    states.SetFirstWN(target, added.operand, states.GetFirstWN(target, added.operand) + sign * added.jump);
   states.SetActive(target, states.GetActiveFlag(target) && states.GetActiveFlag(source));
   return face->GetTriangleListTable()->MergeList(target, source, sign);
 }

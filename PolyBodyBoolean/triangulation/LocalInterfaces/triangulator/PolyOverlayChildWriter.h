@@ -1,8 +1,8 @@
 #pragma once
 
 #include <array>
-#include <vector>
 
+#include "PolyOverlayTriangleJumps.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "QORResult.h"
 
@@ -31,7 +31,7 @@ class ChildWriter {
   QORPolyOverlayFace* _face;
   QORPolyMeshImpl* _mesh;  ///< null when the face cannot be edited
   int _parent;
-  std::vector<int> _jumps;
+  OperandJumps _jumps;
 };
 
 }  // namespace PolyOverlay

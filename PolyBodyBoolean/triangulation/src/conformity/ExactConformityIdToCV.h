@@ -5,6 +5,7 @@
 #include "PolyMap.h"
 #include "PolyMeshArrangementTriangulatorWithFiliation.h"
 #include "PolyOverlayKeys.h"
+#include "PolyOverlayTriangleJumps.h"
 #include "PolySmallVector.h"
 #include "QORPolyCellPoint.h"
 #include "QORPolyOverlayExactConformity.h"
@@ -68,7 +69,7 @@ class QORPolyOverlayExactConformity::IdToCV {
   void SetExactPoint(int id, QORPolyOverlayFace* face, int vertex) const;
   int GetFaceVertex(const CutTriangle& cut, const int corners[3], const int cornerIds[3], int id);
   bool ReplaceTriangle(const CutTriangle& cut);
-  int AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps);
+  int AddPiece(const CutTriangle& cut, const int vertices[3], const PolyOverlay::OperandJumps& jumps);
 
   QORPolyBodyOverlay& _overlay;
   const QORPolyOverlayPermanentMesh& _mesh;

@@ -168,8 +168,7 @@ bool IdToCV::ReplaceTriangle(const CutTriangle& cut) {
   ThrowIfFailed(cut.face->mesh->GetTriangle(cut.triangle, corners));
   ThrowIfFailed(GetTrianglePermanentRefKeys(cut.face, cut.triangle, references));
   for (int k = 0; k < 3; ++k) cornerIds[k] = _idOfVertex[_mesh.FindVertex(references[k])];
-  std::vector<int> jumps;
-  GetTriangleFirstWNs(cut.face, cut.triangle, jumps);
+  const OperandJumps jumps = GetTriangleJumps(cut.face, cut.triangle);
 
   for (const Triangulator::Record& piece : _triangulator.GetRecords(cut.meshTriangle)) {
     int vertices[3];
@@ -181,7 +180,7 @@ bool IdToCV::ReplaceTriangle(const CutTriangle& cut) {
 }
 
 /// Returns the triangle that stands for the piece: the first one with its vertices, or a new one.
-int IdToCV::AddPiece(const CutTriangle& cut, const int vertices[3], std::span<const int> jumps) {
+int IdToCV::AddPiece(const CutTriangle& cut, const int vertices[3], const OperandJumps& jumps) {
   QORPolyOverlayFace* const face = cut.face;
   ThrowIfFailed(face->mesh->GetTriangleNeighborsOfBar(vertices[0], vertices[1], _around));
   for (const int existing : _around) {
@@ -200,7 +199,7 @@ int IdToCV::AddPiece(const CutTriangle& cut, const int vertices[3], std::span<co
   ThrowIfFailed(mesh.AddTriangle(vertices[0], vertices[1], vertices[2], piece));
   ThrowIfFailed(mesh.SetParentTriangle(piece, mesh.GetParentTriangle(cut.triangle)));
   if (IsTriangleForced(face, cut.triangle)) SetTriangleForced(face, piece);
-  ThrowIfFailed(SetTriangleFirstWNs(face, piece, jumps));
+  ThrowIfFailed(SetTriangleJumps(face, piece, jumps));
   if (face->lists && face->lists->HasList(cut.triangle))
     ThrowIfFailed(face->lists->CopyList(piece, cut.triangle));
   Tell(&Observer::ReactToNewTriangle, *face, piece, cut.triangle, 1);

@@ -12,6 +12,7 @@
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTipFaceCellIterator.h"
 #include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTriangleJumps.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
@@ -45,9 +46,9 @@ bool IsConstraintBar(QORPolyOverlayFace* face, int a, int b) {
     if (!IsTriangleKept(around.face, around.triangle)) inPlay.push_back(around);
   if (inPlay.size() != 2 || inPlay[0].face != inPlay[1].face) return true;
   // The border of an absorbed surface need not be an edge.
-  std::vector<int> jumps[2];
-  for (const int i : {0, 1}) GetTriangleFirstWNs(inPlay[i].face, inPlay[i].triangle, jumps[i]);
-  return jumps[0] != jumps[1];
+  const OperandJumps first = GetTriangleJumps(inPlay[0].face, inPlay[0].triangle),
+                     second = GetTriangleJumps(inPlay[1].face, inPlay[1].triangle);
+  return !std::equal(first.begin(), first.end(), second.begin(), second.end());
 }
 
 }  // namespace

@@ -14,9 +14,10 @@
 namespace PolyOverlay {
 
 ChildWriter::ChildWriter(QORPolyOverlayFace* face, int parent)
-    : _face(face), _mesh(face->RebuildEditableMesh()), _parent(parent) {
-  GetTriangleFirstWNs(face, parent, _jumps);
-}
+    : _face(face),
+      _mesh(face->RebuildEditableMesh()),
+      _parent(parent),
+      _jumps(GetTriangleJumps(face, parent)) {}
 
 HRESULT ChildWriter::AddChild(const std::array<int, 3>& vertices, int& child) {
   if (!_mesh) return E_FAIL;
@@ -25,7 +26,7 @@ HRESULT ChildWriter::AddChild(const std::array<int, 3>& vertices, int& child) {
   _mesh->SetParentTriangle(child, _mesh->GetParentTriangle(_parent));
   if (IsTriangleForced(_face, _parent)) SetTriangleForced(_face, child);
   if (_face->lists && _face->lists->HasList(_parent)) _face->lists->CopyList(child, _parent);
-  return SetTriangleFirstWNs(_face, child, _jumps);
+  return SetTriangleJumps(_face, child, _jumps);
 }
 
 HRESULT ChildWriter::AdoptChild(int child) { return MergeTriangleData(_face, child, _parent, 1); }
