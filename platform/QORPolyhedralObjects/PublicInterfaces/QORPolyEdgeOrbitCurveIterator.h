@@ -14,7 +14,9 @@ class QORPolyEdgeOrbitCurveIterator : public QORPolyEdgeCurveIterator {
 
  private:
   static std::span<const QORPolyEdge::Use> GetOrbitUses(const QORPolyEdge& edge, int orbit) {
-    const auto uses = std::ranges::equal_range(edge.GetUses(), orbit, {}, &QORPolyEdge::Use::orbit);
-    return {uses.begin(), uses.end()};
+    const std::span<const QORPolyEdge::Use> uses = edge.GetUses();
+    const auto first =
+        std::find_if(uses.begin(), uses.end(), [&](const auto& use) { return use.orbit == orbit; });
+    return {first, std::find_if(first, uses.end(), [&](const auto& use) { return use.orbit != orbit; })};
   }
 };

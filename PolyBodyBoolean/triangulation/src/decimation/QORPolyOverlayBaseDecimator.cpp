@@ -32,7 +32,8 @@ bool AreBoxesApart(const std::array<QORMathPoint, 3>& a, const std::array<QORMat
     const auto high = [axis](const auto& p) {
       return std::max(std::max(p[0][axis], p[1][axis]), p[2][axis]);
     };
-    areApart |= (high(a) < low(b)) | (high(b) < low(a));
+    const bool isBelow = high(a) < low(b), isAbove = high(b) < low(a);
+    areApart |= isBelow | isAbove;
   }
   return areApart;
 }
