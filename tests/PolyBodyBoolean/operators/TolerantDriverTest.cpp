@@ -6,7 +6,9 @@
 #include "BooleanJudge.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayCurves.h"
+#include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
+#include "PolyOverlayWindingState.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyOverlaySplitterOperatorTol.h"
@@ -79,29 +81,56 @@ TEST(TolerantDriver, FacesWithinTheToleranceBecomeOne) {
 }
 
 /// A prism that stands on the box with one half and sinks in with the other. Its ends are cut along the
-/// plane of the box's top, so that no single triangle of theirs passes through that.
+/// plane of the box's top, so that no single triangle of theirs passes through that. With slivers, the
+/// triangles above the cut do not even leave the plane by a tolerance.
 TEST(TolerantDriver, BesideFlushFacesASurfaceMayCrossAlongAnEdge) {
-  Soup prism;
-  for (const double z : {0.0, 1.0})
-    for (const auto& [x, y] : {std::pair(-1.0, -0.5), {0, -0.5}, {0, 0}, {1, 0}, {1, 1}, {-1, 1}, {-1, 0}})
-      prism.points.emplace_back(x, y, z);
-  for (const auto& [a, b, c] : {std::array{0, 1, 2}, {0, 2, 6}, {2, 3, 4}, {2, 4, 5}, {2, 5, 6}}) {
-    prism.triangles.push_back({a, c, b});
-    prism.triangles.push_back({a + 7, b + 7, c + 7});
-  }
-  for (int i = 0; i < 7; ++i) {
-    const int next = (i + 1) % 7;
-    prism.triangles.push_back({i, next, next + 7});
-    prism.triangles.push_back({i, next + 7, i + 7});
-  }
   Random random(3);
-  for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
-    const BodyPtr a = MakeSolid(Moved(prism, motion)), b = MovedBox(Box({-2, -1, -1}, {2, 0, 2}), {}, motion);
-    BooleanRun run(Road::Passes, *a, *b, Tolerant());
-    Expect(run(Union), {14, 44, 1});
-    Expect(run(Intersection), {0.5, 4, 1});
-    Expect(run(Subtraction), {2, 10, 1});
+  for (const double sliver : {0.0, 0.5 * Tolerance}) {
+    SCOPED_TRACE(sliver);
+    std::vector<QORMathPoint2D> rim{{-1, -0.5}, {0, -0.5}, {0, 0}, {1, 0}, {1, 1}, {-1, 1}, {-1, 0}};
+    std::vector<std::array<int, 3>> end{{0, 1, 2}, {0, 2, 6}, {2, 3, 4}, {2, 4, 5}};
+    if (sliver == 0) {
+      end.push_back({2, 5, 6});
+    } else {
+      rim.insert(rim.begin() + 6, {-1, sliver});
+      end[1] = {0, 2, 7};
+      end.insert(end.end(), {{2, 5, 6}, {2, 6, 7}});
+    }
+    Soup prism;
+    const int n = static_cast<int>(rim.size());
+    for (const double z : {0.0, 1.0})
+      for (const QORMathPoint2D& p : rim) prism.points.emplace_back(p.x, p.y, z);
+    for (const auto& [a, b, c] : end) {
+      prism.triangles.push_back({a, c, b});
+      prism.triangles.push_back({a + n, b + n, c + n});
+    }
+    for (int i = 0; i < n; ++i) {
+      const int next = (i + 1) % n;
+      prism.triangles.push_back({i, next, next + n});
+      prism.triangles.push_back({i, next + n, i + n});
+    }
+    for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
+      const BodyPtr a = MakeSolid(Moved(prism, motion)),
+                    b = MovedBox(Box({-2, -1, -1}, {2, 0, 2}), {}, motion);
+      BooleanRun run(Road::Passes, *a, *b, Tolerant());
+      Expect(run(Union), {14, 44, 1});
+      Expect(run(Intersection), {0.5, 4, 1});
+      Expect(run(Subtraction), {2, 10, 1});
+    }
   }
+}
+
+/// Nothing is selected yet, which is right for an intersection of solids that lie apart, and for no union.
+TEST(TolerantDriver, ATriangleOnTheWrongSideIsNoticed) {
+  const BodyPtr a = MovedBox(Box({0, 0, 0}, {1, 1, 1}), {}, {}),
+                b = MovedBox(Box({2, 0, 0}, {3, 1, 1}), {}, {});
+  QORPolyBodyOverlayOptions options = Tolerant();
+  options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.Run(*a, nullptr, 0, *b, nullptr, 1, /*postProcess=*/false), 0);
+  PolyOverlay::ResetWindingNumbers(*builder.GetOverlay(), -1);
+  EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Union));
+  EXPECT_FALSE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Intersection));
 }
 
 TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {

@@ -1,6 +1,7 @@
 #include "QORPolyOverlayIntersector.h"
 
 #include <algorithm>
+#include <vector>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -33,8 +34,14 @@ bool IsTiedNear(const FaceTrianglePair& pair, int k) {
   return false;
 }
 
+bool IsSliver(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c, double width) {
+  const double longest = std::max({a.DistanceTo(b), b.DistanceTo(c), c.DistanceTo(a)});
+  return ((b - a) ^ (c - a)).Norm() <= width * longest;
+}
+
 /// Returns true if triangle k reaches farther than the tolerance to both sides of the other one's plane, or
-/// if it does so together with its neighbour at a side that lies in that plane.
+/// if it does so together with what lies beyond its sides in that plane. Slivers are passed over: they lie
+/// near the plane only because they are small.
 bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
   const QORMathPoint* const plane = pair.positions[1 - k];
   const QORMathVector normal = ((plane[1] - plane[0]) ^ (plane[2] - plane[0])).Normalized();
@@ -42,18 +49,38 @@ bool Straddles(const FaceTrianglePair& pair, int k, double tolerance) {
     const double height = (position - plane[0]) * normal;
     return (height > tolerance) - (height < -tolerance);
   };
+  struct Crossing {
+    QORPolyOverlayFace* face;
+    int a, b;
+  };
+  constexpr std::size_t MostCrossings = 40;
+  const QORMathPoint* const corners = pair.positions[k];
   int sides[3];
-  for (int i = 0; i < 3; ++i) sides[i] = getSide(pair.positions[k][i]);
-  for (int i = 0; i < 3; ++i) {
-    const int next = (i + 1) % 3, apex = sides[(i + 2) % 3];
-    if (sides[i] * sides[next] < 0) return true;
-    if (sides[i] != 0 || sides[next] != 0 || apex == 0) continue;
-    int a = pair.vertices[k][i], b = pair.vertices[k][next];
-    QORPolyOverlayCell* const owner = GetOverlayCellOfBar(pair.faces[k], a, b);
-    for (const OrientedTriangle& around : EdgeTriangles(owner, a, b))
-      if (getSide(around.GetPosition(2)) == -apex) return true;
+  for (int i = 0; i < 3; ++i) sides[i] = getSide(corners[i]);
+  bool isAbove = std::count(sides, sides + 3, 1) > 0, isBelow = std::count(sides, sides + 3, -1) > 0;
+  if (isAbove == isBelow && (isAbove || !IsSliver(corners[0], corners[1], corners[2], 2 * tolerance)))
+    return isAbove;
+
+  std::vector<Crossing> front;
+  for (int i = 0; i < 3; ++i)
+    if (sides[i] == 0 && sides[(i + 1) % 3] == 0)
+      front.push_back({pair.faces[k], pair.vertices[k][i], pair.vertices[k][(i + 1) % 3]});
+  std::vector<Triangle> seen{Triangle(pair.faces[k], pair.triangles[k])};
+  for (std::size_t i = 0; i < front.size() && i < MostCrossings && !(isAbove && isBelow); ++i) {
+    int a = front[i].a, b = front[i].b;
+    QORPolyOverlayCell* const owner = GetOverlayCellOfBar(front[i].face, a, b);
+    for (const OrientedTriangle& around : EdgeTriangles(owner, a, b)) {
+      if (std::count(seen.begin(), seen.end(), around.GetKey())) continue;
+      seen.push_back(around.GetKey());
+      const int side = getSide(around.GetPosition(2));
+      isAbove |= side > 0;
+      isBelow |= side < 0;
+      if (side == 0 &&
+          IsSliver(around.GetPosition(0), around.GetPosition(1), around.GetPosition(2), 2 * tolerance))
+        for (const int end : {0, 1}) front.push_back({around.face, around.vertex[end], around.vertex[2]});
+    }
   }
-  return false;
+  return isAbove && isBelow;
 }
 
 class PairProcessor final : public QORBVHNodePairDescent::BVHNodePairProcessor {

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
@@ -36,7 +37,37 @@ struct Wing {
 };
 using Wings = Poly::SmallVector<Wing, 4>;
 
-Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis) {
+/// Follows the surface from a place on a bar, square to it, until it is farther away than a hair. A sliver
+/// beside the bar may look in any direction, and tells nothing about the surface.
+QORMathVector GetReachBeyondSlivers(OrientedTriangle triangle, const QORMathPoint& start,
+                                    const QORMathVector& along, double hair) {
+  constexpr int MostSteps = 50;
+  const auto getHeight = [&](const QORMathPoint& position) { return (position - start) * along; };
+  QORMathVector reach;
+  for (int step = 0; step < MostSteps; ++step) {
+    // The section leaves the triangle between the apex and the end of the bar on the apex's other side.
+    const QORMathPoint apex = triangle.GetPosition(2);
+    const double height = getHeight(apex);
+    const bool isFirstLower = getHeight(triangle.GetPosition(0)) < getHeight(triangle.GetPosition(1));
+    const int end = isFirstLower == (height >= 0) ? 0 : 1;
+    const QORMathPoint corner = triangle.GetPosition(end);
+    const double rise = height - getHeight(corner);
+    const double share = rise == 0 ? 0 : std::clamp(height / rise, 0.0, 1.0);
+    reach = apex + (corner - apex) * share - start;
+    reach = reach - along * (reach * along);
+    if (reach.Norm() > hair) break;
+
+    int a = triangle.vertex[end], b = triangle.vertex[2];
+    QORPolyOverlayCell* const owner = GetOverlayCellOfBar(triangle.face, a, b);
+    const EdgeTriangles pair(owner, a, b);
+    if (pair.size() != 2) break;
+    triangle = pair[pair[0].GetKey() == triangle.GetKey()];
+  }
+  return reach;
+}
+
+Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis, const QORMathPoint& middle,
+               double tolerance) {
   Wings wings;
   if (const QORPolyOverlayTriangle* triangle = element->AsTriangle()) {
     const QORMathVector normal =
@@ -50,9 +81,13 @@ Wings GetWings(const QORPolyOverlayElement* element, const QORMathVector& axis) 
   const QORMathVector along = (bar->end[1] - bar->end[0]).Normalized();
   for (const OrientedTriangle& around : EdgeTriangles(bar)) {
     const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
+    QORMathVector reach = toApex - along * (toApex * along);
+    if (reach.Norm() < tolerance) {
+      const QORMathPoint start = bar->end[0] + along * ((middle - bar->end[0]) * along);
+      reach = GetReachBeyondSlivers(around, start, along, tolerance);
+    }
     wings.push_back({around.face, around.triangle,
-                     around.GetOrientation() * SignOfBarDirectionDot(bar, axis) > 0,
-                     toApex - along * (toApex * along)});
+                     around.GetOrientation() * SignOfBarDirectionDot(bar, axis) > 0, reach});
   }
   return wings;
 }
@@ -74,7 +109,7 @@ bool AreCoincident(const Wing& a, const Wing& b, double tolerance) {
                                                                                    b.face->GetTriangle(
                                                                                        b.triangle);
   if (first && second && FindContactWithTriangle(first, second)) return true;
-  return std::fabs(std::sin(between)) * std::max(a.reach.Norm(), b.reach.Norm()) <= tolerance;
+  return std::fabs(std::sin(between)) * std::min(a.reach.Norm(), b.reach.Norm()) <= tolerance;
 }
 
 /// A wing lies inside a solid if the next wing of that solid, towards growing angles, is a forward one.
@@ -137,7 +172,9 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
 
   const QORMathVector axis = GetAxis(segment);
   if (axis.SquareNorm() == 0) return false;
-  Wings wings[2] = {GetWings(a, axis), GetWings(b, axis)};
+  const QORMathPoint middle =
+      segment->begin->GetPosition() + (segment->end->GetPosition() - segment->begin->GetPosition()) * 0.5;
+  Wings wings[2] = {GetWings(a, axis, middle, _tolerance), GetWings(b, axis, middle, _tolerance)};
   if (wings[0].size() != 2 || wings[1].size() != 2) return true;
   for (Wings& ofOperand : wings)
     for (Wing& wing : ofOperand) {

@@ -9,6 +9,7 @@
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayOperandSegmentJumpRule.h"
+#include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayWindingState.h"
@@ -101,7 +102,9 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
                                   /*bothSides=*/true);
   if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
   if (FAILED(code)) return code;
-  return HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ? E_FAIL : S_OK;
+  const bool isWrong = HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ||
+                       HasMisplacedTriangle(overlay, type);
+  return isWrong ? E_FAIL : S_OK;
 }
 
 }  // namespace
