@@ -74,7 +74,8 @@ class ElementTable {
     record = Find(prototype);
     if (record) return S_FALSE;
     if (_free.empty()) {
-      if (_records.Size() == _buckets.size()) Grow();
+      // Most searches find nothing. With few records a bucket they end there, without a look at any record.
+      if (2 * _records.Size() == _buckets.size()) Grow();
       record = _records.Append();
       record->id = _records.Size();
     } else {
