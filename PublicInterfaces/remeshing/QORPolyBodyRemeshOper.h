@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "QORIPolyMesh.h"
 #include "QORPolyRemeshedBody.h"
 #include "QORPolyVertexSharpnessSettings.h"
 

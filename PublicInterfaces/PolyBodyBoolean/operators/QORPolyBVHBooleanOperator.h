@@ -2,6 +2,7 @@
 
 #include "QORPolyBodyBooleanOptions.h"
 #include "QORPolyBoolean.h"
+#include "QORResult.h"
 
 class QORBVHNodeConst;
 class QORBVHTree;
