@@ -17,7 +17,6 @@ class Border {
 
   /// Each has the mesh on its left; sorted.
   const std::vector<Bar>& GetBars() const { return _bars; }
-  bool HasBar(int from, int to) const;
   /// Returns the vertices along the border from `from` to `to`, both included, where all between them are
   /// passable; nothing when there is no such stretch.
   std::vector<int> FindStretch(int from, int to, const std::function<bool(int vertex)>& isPassable) const;

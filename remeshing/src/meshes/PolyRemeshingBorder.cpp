@@ -23,10 +23,6 @@ Border::Border(const QORIPolyMesh& mesh) {
   std::sort(_bars.begin(), _bars.end());
 }
 
-bool Border::HasBar(int from, int to) const {
-  return std::binary_search(_bars.begin(), _bars.end(), Bar(from, to));
-}
-
 std::vector<int> Border::FindStretch(int from, int to, const std::function<bool(int)>& isPassable) const {
   const auto firstBarFrom = [&](int vertex) {
     return std::lower_bound(_bars.begin(), _bars.end(), Bar(vertex, 0));
