@@ -33,6 +33,17 @@ foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay
   set_tests_properties(Switch.${switch} PROPERTIES ENVIRONMENT ${switch}=1 TIMEOUT 600)
 endforeach()
 
+# Variables that make a run print or write more must not change its outcome. Files go where the build does.
+function(qor_add_talkative_test program filter)
+  add_test(NAME Talkative.${program} COMMAND ${program} --gtest_filter=${filter})
+  set_tests_properties(Talkative.${program} PROPERTIES ENVIRONMENT "TMPDIR=${PROJECT_BINARY_DIR};${ARGN}" TIMEOUT 600)
+endfunction()
+qor_add_talkative_test(PolyBodyDecimate_tests Decimator.Steps*:JoinDecimate.Six*:JoinDecimate.Edges*
+                       DebugQORPolyBodyDecimator=2 DumpQORPolyBodyJoinDecimateBuilderParameter=1)
+qor_add_talkative_test(fpoffset_tests FPOffset.AnOcta* FPOffsetTraces=1)
+qor_add_talkative_test(PolyPathPlanning_assemblies_tests Assembly.Checker*:Assembly.Paths* PPBranchTrace=1 QORPPDebugPath=1)
+qor_add_talkative_test(robots_planning_tests Crane.Checker*:Crane.Reaches* QORPolyPPRobotCheckerTrace=1)
+
 file(GLOB example_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/examples/support/*.cpp)
 add_library(example_support STATIC ${example_support})
 target_include_directories(example_support PUBLIC ${PROJECT_SOURCE_DIR}/examples/support)

@@ -165,6 +165,9 @@ TEST(RayCasting, EdgesCornersAndTouchingBodies) {
   ASSERT_EQ(hits.GetTriangleWs(a, b, c), S_OK);
   ASSERT_EQ(hits.GetTrianglePoints(p, q, r), S_OK);
   EXPECT_LT((p * a + q * b + r * c).DistanceTo({0, 0.3, 0.6}), 1e-15);
+  QORMathVector atP, atQ, atR;
+  ASSERT_EQ(hits.GetTriangleNormals(atP, atQ, atR), S_OK);
+  for (const QORMathVector& normal : {atP, atQ, atR}) EXPECT_LT((normal + x).Norm(), 1e-15);
 
   for (const QORMathVector& bad : {QORMathVector(), QORMathVector(NAN, 0, 1), QORMathVector(INFINITY, 0, 1)})
     EXPECT_EQ(caster.CastRay({0, 0, 0}, bad, hits), E_INVALIDARG);
@@ -217,6 +220,27 @@ TEST(RayCasting, FindsTheSameWhenWatched) {
       ASSERT_TRUE(quick.End());
     }
     EXPECT_GT(nbHits, test::Cases(4000));
+  }
+}
+
+/// A radius only widens the search, here to all 5,000 leaves of the tree: far more than wait at once
+/// otherwise.
+TEST(RayCasting, AWideRayHitsNoMoreThanAThinOne) {
+  QORBVHTreeSet scene;
+  scene.AddTree(1, MakeTree(test::Sphere({}, 10, 100)).get());
+  const QORPolyBodyRayCastingOper caster(scene);
+  test::Random random(5);
+  for (int ray = 0; ray < 20; ++ray) {
+    const auto number = [&] { return test::Uniform(random, -4, 4); };
+    const QORMathPoint origin(number(), number(), -20);
+    const QORMathVector direction(number() / 40, number() / 40, 1);
+    Hits thin, wide;
+    ASSERT_EQ(caster.CastRay(origin, direction, thin), S_OK);
+    ASSERT_EQ(caster.CastRay(origin, direction, wide, 100), S_OK);
+    int nbHits = 0;
+    for (thin.Begin(), wide.Begin(); !thin.End(); ++thin, ++wide, ++nbHits)
+      ASSERT_EQ(thin.GetIntersectionPoint(), wide.GetIntersectionPoint());
+    EXPECT_TRUE(nbHits == 2 && wide.End());
   }
 }
 

@@ -76,6 +76,11 @@ TEST(BodyComparison, DistancesOfVerticesEqualAllTriangles) {
     ASSERT_EQ(least.Initialize(body.get(), test::MakeBody(moved).get()), S_OK);
     ASSERT_EQ(least.Run(), S_OK);
     EXPECT_NEAR(least.GetMinimalDistance(), test::Distance(first, moved), 1e-13);
+    double length;
+    QORMathPoint onFirst, onSecond;
+    ASSERT_EQ(least.GetResults(length, onFirst, onSecond), S_OK);
+    EXPECT_NEAR(onFirst.DistanceTo(onSecond), length, 1e-13);
+    EXPECT_LE(test::Distance(onFirst, first) + test::Distance(onSecond, moved), 1e-12);
 
     // With sets of the caller's; the result outlives them.
     using DataSet = zul::SharedPtr<GenericDistanceMinOper_DataSet>;

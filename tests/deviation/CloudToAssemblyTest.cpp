@@ -57,6 +57,16 @@ TEST(CloudToAssembly, EqualsAllPointsAndTriangles) {
     EXPECT_NEAR(p.DistanceTo(q), distance, 1e-12);
     EXPECT_LE(test::Distance(q, assembly), 1e-12);
     EXPECT_TRUE(std::find(points.begin(), points.end(), p) != points.end());
+
+    // The same triangles as a single body.
+    QORPolyPCAssemblyMinimalDistance toBody;
+    EXPECT_EQ(toBody.SetAssembly(nullptr), E_INVALIDARG);
+    ASSERT_EQ(toBody.SetAssembly(QORPolyBodyBVHTreeBuilder().Run(test::MakeBody(assembly).get()).get()),
+              S_OK);
+    toBody.SetPointCLoud(&cloud);
+    ASSERT_EQ(toBody.Run(), S_OK);
+    ASSERT_EQ(toBody.GetResult(distance, p, q), S_OK);
+    EXPECT_NEAR(distance, least, 1e-12);
   }
 }
 

@@ -210,11 +210,38 @@ TEST_F(Facing, SharedCellsKeepAnOrder) {
     EXPECT_EQ(cell->GetFirstTrack(), k);
     EXPECT_EQ(cell->GetSecondTrack(), k + 1);
     EXPECT_NEAR(cell->GetCellCenter().y, 30 - apart * (1 - k), 1e-12);
+    // Both connectors run to the right, nearly level.
+    EXPECT_NEAR(cell->GetLeftPoint().y - cell->GetCellCenter().y, 0.002, 1e-6);
+    EXPECT_NEAR(cell->GetRightPoint().y - cell->GetCellCenter().y, -0.002, 1e-6);
     cell->Next();
     cell->Next();
     EXPECT_TRUE(cell->End());
     EXPECT_EQ(cell->GetCellColumn(), -1);
     connector->Release();
+  }
+}
+
+// A box from the bottom to the top of the drawing area leaves a way only once that has been widened around
+// it.
+TEST(Router, AWiderAreaLetsConnectorsPassAround) {
+  struct WideRouter : Router {
+    using Router::Router;
+    using Router::UpdateRootBox;
+  };
+  for (const bool isWide : {false, true}) {
+    WideRouter router(QORMathBox2D({0, 0}, {100, 40}), 1);
+    const QORMathBox2D wall({45, 0}, {55, 40});
+    router.AddBox(1, QORMathBox2D({5, 15}, {15, 25}), {});
+    router.AddBox(2, QORMathBox2D({85, 15}, {95, 25}), {});
+    router.AddBox(3, wall, {});
+    if (isWide) router.UpdateRootBox(wall);
+    router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+    router.AddPort(2, 2, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+    router.AddConnector(1, 1, 2);
+    router.Compute(Routing::AroundBoxes);
+    QORPoly2DRoutingConnector* connector = nullptr;
+    EXPECT_EQ(router.GetConnector(1, connector), isWide ? S_OK : E_NOTIMPL);
+    if (connector) connector->Release();
   }
 }
 

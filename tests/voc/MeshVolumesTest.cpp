@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "Bodies.h"
 #include "Measures.h"
 #include "QORMathLine.h"
@@ -159,6 +161,29 @@ TEST(Sweep, GoesOnAfterAStop) {
   EXPECT_NEAR(Volume(ToSoup(*oper.GetResult())), 1 + 6, 1e-12);
 }
 
+TEST(Sweep, TellsItsPositionsAndGuessesTheSizeOfTheResult) {
+  Placements way;
+  for (int i = 0; i < 9; ++i)
+    way.push_back(QORMathTransformation(0.2 * i, QORMathLine({0, 50, 0}, QORMathVector(0, 0, 1))));
+  QORPolyBodySweptVolumeOper oper;
+  oper.SetMesh(MakeMesh(Sphere({}, 10, 20)).get());
+  unsigned count = 0, nbTriangles = 0, nbVertices = 0;
+  QORMathTransformation* placements = nullptr;
+  EXPECT_EQ(oper.GetPositions(count, placements), E_INVALIDARG);
+  oper.SetPositions(static_cast<unsigned>(way.size()), way.data());
+  ASSERT_EQ(oper.GetPositions(count, placements), S_OK);
+  const std::unique_ptr<QORMathTransformation[]> owner(placements);
+  EXPECT_EQ(Placements(placements, placements + count), way);
+
+  ASSERT_EQ(oper.GetEstimatedNumberOfTrianglesAndVertices(nbTriangles, nbVertices), S_OK);
+  ASSERT_EQ(oper.Run(), S_OK);
+  for (const auto& [guess, truth] : {std::pair(nbTriangles, oper.GetResult()->GetNbTriangles()),
+                                     std::pair(nbVertices, oper.GetResult()->GetNbVertices())}) {
+    EXPECT_LT(guess, 4.0 * truth);
+    EXPECT_GT(guess, truth / 4.0);
+  }
+}
+
 TEST(PositionFilter, KeepsTheCornersOfAWay) {
   const auto mesh = MakeMesh(Box({0, 0, 0}, {1, 1, 1}));
   for (const bool bends : {false, true}) {
@@ -179,6 +204,9 @@ TEST(PositionFilter, KeepsTheCornersOfAWay) {
     QORPolyBodySweptVolumeOper oper;
     oper.SetMesh(mesh.get());
     oper.SetPositions(layers);
+    QORPolyBodySweptVolumeOper::PositionLayers same;
+    ASSERT_EQ(oper.GetPositions(same), S_OK);
+    EXPECT_TRUE(same == layers);
     EXPECT_EQ(oper.Run(), S_OK);
   }
 }

@@ -222,6 +222,26 @@ TEST_F(Assembly, PathsAreFreeInEveryKindOfSpace) {
   }
 }
 
+TEST_F(Assembly, BoxesAndPlacementsAreSeenInTheSpaceOfTheProblem) {
+  QORPolyBodyBVHTreeSet off;
+  off.AddPolyBody(1, *test::MakeBody(test::Box({1, 1, 1}, {3, 2, 4})));
+  const QORMathVector center(2, 1.5, 2.5);
+  const QORMathBox room({0, 0, 0}, {10, 20, 30});
+  QORPolyAssemblyPathPlanning3D inSpace(scene, off, 3, 0);
+  EXPECT_EQ(inSpace.ConvertToConfigSpace(room).GetLow(), room.GetLow() - center);
+  EXPECT_EQ(inSpace.ConvertToConfigSpace(room).GetHigh(), room.GetHigh() - center);
+  EXPECT_TRUE(inSpace.ConvertToConfigSpace({}).IsEmpty());
+  QORPolyAssemblyPathPlanning2D inPlane(scene, off, 3, 0);
+  inPlane.SetOffset(7);
+  EXPECT_EQ(inPlane.ConvertToConfigSpace(room).GetLow(), QORMathPoint(-2, -1.5, 7));
+  EXPECT_EQ(inPlane.ConvertToConfigSpace(room).GetHigh(), QORMathPoint(8, 18.5, 7));
+
+  Limit(inSpace, 3);
+  EXPECT_EQ(inSpace.CheckTransformation(Shift(1, 2, 3)), S_OK);
+  EXPECT_EQ(inSpace.CheckTransformation(Placement(0.5, QORMathLine({}, QORMathVector(0, 0, 1)))), S_FALSE);
+  EXPECT_EQ(inSpace.CheckTransformation(Placement::Scaling(0)), E_INVALIDARG);
+}
+
 TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
   QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
   Limit(problem, 3);
