@@ -18,16 +18,18 @@ std::uint32_t GetKey(const QORMathPoint& origin, const QORMathVector& direction,
     leave = std::min(leave, std::max(a, b));
   }
   if (!(enter <= leave && leave < std::numeric_limits<double>::infinity())) return 0;
-  // Five bits of each coordinate of both places, the highest bits of all of them first.
+  // Some bits of each coordinate of both places, the highest bits of all of them first.
+  constexpr int NbBits = 5;
+  constexpr double NbCells = 1 << NbBits;
   std::uint32_t cells[6];
   for (int i = 0; i < 6; ++i) {
     const int axis = i % 3;
     const double place = origin[axis] + (i < 3 ? enter : leave) * direction[axis] - box.low[axis];
     const double share = place / (double(box.high[axis]) - box.low[axis]);
-    cells[i] = share > 0.0 ? static_cast<std::uint32_t>(std::min(share * 32.0, 31.0)) : 0;
+    cells[i] = share > 0.0 ? static_cast<std::uint32_t>(std::min(share * NbCells, NbCells - 1)) : 0;
   }
   std::uint32_t key = 0;
-  for (int bit = 4; bit >= 0; --bit)
+  for (int bit = NbBits - 1; bit >= 0; --bit)
     for (const std::uint32_t cell : cells) key = 2 * key + ((cell >> bit) & 1);
   return key;
 }

@@ -22,13 +22,16 @@ class SmallestDistance final : public MeasureGoal {
     // Surfaces that run side by side are apart along their normals.
     const auto ahead = [&](const QORMathVector& v) { return v * way < 0 ? -v : v; };
     const QORMathVector normal = ahead(normalOfFirst) + ahead(normalOfSecond);
-    return (normal.SquareNorm() > 3.6 ? normal : way).Normalized();
+    constexpr double SideBySide =
+        3.6;  // square length of two unit vectors together that are 37 degrees apart
+    return (normal.SquareNorm() > SideBySide ? normal : way).Normalized();
   }
   double GetBound(const Ways& ways) const override { return ways.least > 0 ? ways.least * ways.least : 0; }
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.
     const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));
-    const double bound = std::max(0.0, distance * (1 - 1e-14) - box.GetDiagonal().Norm() / 2);
+    constexpr double Rounding = 1e-14;
+    const double bound = std::max(0.0, distance * (1 - Rounding) - box.GetDiagonal().Norm() / 2);
     return bound * bound;
   }
 };

@@ -18,7 +18,8 @@ class LargestStray final : public LargestDistance {
   double GetBound(const Element& endless, const QORMathBox& box) const override {
     // By the ball around the box.
     const double distance = std::sqrt(Smallest(endless, box.GetBoxCenter(), nullptr));
-    const double bound = distance * (1 + 1e-14) + box.GetDiagonal().Norm() / 2;
+    constexpr double Rounding = 1e-14;
+    const double bound = distance * (1 + Rounding) + box.GetDiagonal().Norm() / 2;
     return -bound * bound;
   }
 };

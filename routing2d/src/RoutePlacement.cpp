@@ -345,7 +345,9 @@ void RoutePlacement::OffsetFromBoxes(int axis) {
 bool RoutePlacement::Space(int axis, Order order) {
   Layer layer = Collect(axis);
   // Lines whose ends come nearer than the least distance count as side by side.
-  const double distance = _settings.connectorDistance, margin = order == Order::Cells ? 0 : distance * 0.499;
+  constexpr double JustBelowHalf = 0.499;  // as each of two lines has this margin
+  const double distance = _settings.connectorDistance,
+               margin = order == Order::Cells ? 0 : distance * JustBelowHalf;
   for (std::size_t i = 0; i < layer.indices.size(); ++i) {
     const int k = layer.indices[i];
     SpacedLine& line = layer.lines[i];

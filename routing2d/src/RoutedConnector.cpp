@@ -100,8 +100,9 @@ class RouteWalk : public QORPoly2DRouteIterator {
     const bool isFirstHalf = side == 1 || side == 2;
     const int offset = isFirstHalf ? turning - straight / 2 - 1 + straight : -turning - straight / 2;
     const int place = static_cast<int>(own) - order->Begin(side);
+    constexpr double Apart = 0.0005;  // of neighbours in a cell, as a part of the extent of the drawing
     const double extent = lines.at[0].back() - lines.at[0].front() + lines.at[1].back() - lines.at[1].front();
-    center[1 - AxisOf(side)] += (offset + (isFirstHalf ? -place : place)) * 0.0005 * extent;
+    center[1 - AxisOf(side)] += (offset + (isFirstHalf ? -place : place)) * Apart * extent;
     return center;
   }
 
@@ -117,7 +118,8 @@ class RouteWalk : public QORPoly2DRouteIterator {
     QORMathVector2D way = direction(step);
     if (step > 0) way = way + direction(step - 1);
     if (way.Norm() > 0) way = way * (1 / way.Norm());
-    return Center(_position) + QORMathVector2D(way.y, -way.x) * (side * 0.002);
+    constexpr double Aside = 0.002;
+    return Center(_position) + QORMathVector2D(way.y, -way.x) * (side * Aside);
   }
 
   const RoutedConnector& _connector;

@@ -76,6 +76,8 @@ HRESULT QORPolyBodySweptVolumeOper::GetEstimatedNumberOfTrianglesAndVertices(uns
     nbTriangles = truncate(triangles), nbVertices = truncate(vertices);
     return S_OK;
   }
+  // Every position between two others leaves a part of the mesh in the result, and every step a band along
+  // the outline of the mesh, which grows with the root of its size. The factors are averages over sweeps.
   constexpr double VerticesPerTriangle = 1.4;
   const double perElbow = (_asSurfaces ? 0.27 : 0.645) * triangles;
   const double perStep = (_asSurfaces ? 70.0 : 12.5) * std::sqrt(vertices);

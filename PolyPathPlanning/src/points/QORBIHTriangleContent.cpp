@@ -96,7 +96,9 @@ class Projection {
     const QORMathVector normal = (t[1] - t[0]) ^ (t[2] - t[0]);
     const QORMathVector side = std::max({t[1] - t[0], t[2] - t[1], t[0] - t[2]},
                                         [](const auto& a, const auto& b) { return a * a < b * b; });
-    if (normal.Norm() > 1e-9 * (side * side)) return normal;
+    constexpr double Flat =
+        1e-9;  // the area that rounding gives to a triangle without any, by its side squared
+    if (normal.Norm() > Flat * (side * side)) return normal;
     return side.x != 0 || side.y != 0 ? QORMathVector(-side.y, side.x, 0) : QORMathVector(1, 0, 0);
   }
 

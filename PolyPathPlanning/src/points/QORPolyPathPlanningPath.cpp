@@ -45,7 +45,8 @@ HRESULT QORPolyPathPlanningPath::Minimize() {
     for (std::size_t half = std::bit_floor(last); half > 0; half /= 2)
       for (std::size_t first = 0; first + half < last; first += half)
         Straighten(std::span(portals).subspan(first, std::min(2 * half, last - first) + 1), trial);
-    if (!(LengthOf(portals) < before * (1 - 1e-11))) break;
+    constexpr double LeastGain = 1e-11;  // of the length; less is only rounding
+    if (!(LengthOf(portals) < before * (1 - LeastGain))) break;
     std::reverse(portals.begin(), portals.end());
     isReversed = !isReversed;
   }

@@ -96,8 +96,10 @@ HRESULT QORPolyPathPlanningSolver::RepairPath() {
 /// Replaces a configuration that is refused by a free one next to it. Trees and problem keep the old one.
 HRESULT QORPolyPathPlanningSolver::RepairConfiguration(QORPolyPPPositionPtr& configuration) {
   if (_checker->TestConfiguration(*configuration, false) < Checker::Clash) return S_OK;
-  double radius = 1e-5;
-  for (int i = 0; i < 100; ++i, radius *= 1.000001) {
+  constexpr int MostTries = 100;
+  constexpr double FirstRadius = 1e-5, Growth = 1.000001;
+  double radius = FirstRadius;
+  for (int i = 0; i < MostTries; ++i, radius *= Growth) {
     const auto candidate = _definition->GetConfigurationSpace()->GetRandomPosition(*configuration, radius);
     if (!candidate || _checker->TestConfiguration(*candidate, false) >= Checker::Clash) continue;
     candidate->SetType(configuration->GetType());
@@ -124,8 +126,9 @@ HRESULT QORPolyPathPlanningSolver::RepairSegment(QORPolyPPPath& path, const QORP
     QORPolyPPPositionPtr middle = space.Interpolate(a, b, 0.5);
     if (type >= Checker::NoResult || FAILED(RepairConfiguration(middle))) return E_FAIL;
     // Pieces that do not get clearly shorter would never end.
+    constexpr double ClearlyShorter = 0.9;
     if (!(std::max(space.Distance(a, *middle, true), space.Distance(*middle, b, true)) <
-          0.9 * space.Distance(a, b, true)))
+          ClearlyShorter * space.Distance(a, b, true)))
       return E_FAIL;
     ahead.push_back(std::move(middle));
   }

@@ -266,7 +266,8 @@ bool QORPolyPPCartesianProduct::HasJump(const QORPolyPPPosition& a, const QORPol
   // Ends outside the limits jump to them anyway.
   if (HasStraightSegments() || !IsInsideLimits(a) || !IsInsideLimits(b)) return false;
   const auto between = Interpolates(a, b, step, true);
-  const double longest = 1.5 * L2Distance(a, b) / (between.size() + 1);
+  constexpr double Uneven = 1.5;  // how much longer than the mean a step may be
+  const double longest = Uneven * L2Distance(a, b) / (between.size() + 1);
   const QORPolyPPPosition* last = &a;
   for (const auto& next : between) {
     if (L2Distance(*last, *next) > longest) return true;

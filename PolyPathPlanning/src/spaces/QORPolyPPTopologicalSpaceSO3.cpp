@@ -177,7 +177,8 @@ void QORPolyPPTopologicalSpaceSO3::Interpolate(const double* a, const double* b,
   const UnitQuaternion p = ConvertToQuaternion(a), q = ConvertToQuaternion(b);
   const double cosine = p * q;
   double wp = 1.0 - t, wq = t;
-  if (1.0 - std::abs(cosine) >= 1e-11) {
+  constexpr double NoTurn = 1e-11;  // below it the sine is too small to divide by, and straight is as good
+  if (1.0 - std::abs(cosine) >= NoTurn) {
     const double angle = std::acos(std::min(std::abs(cosine), 1.0)), sine = std::sin(angle);
     wp = std::sin((1.0 - t) * angle) / sine, wq = std::sin(t * angle) / sine;
   }
