@@ -8,7 +8,6 @@
 #include "PolyOverlayFaceOverlaying.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayIterators.h"
-#include "PolyOverlayNearbyPointFinder.h"
 #include "PolyOverlayOverlayingStages.h"
 #include "PolyOverlayPatchGraph.h"
 #include "PolyOverlayStageRuns.h"
@@ -67,36 +66,11 @@ HRESULT MergeRedundantPoints(QORPolyOverlayTip* tip) {
   return S_OK;
 }
 
-/// Where a curve ends beside another one, the two were meant to meet: the outline of a common region and a
-/// crossing that starts there are found in different ways, so they may miss each other by a hair. Adds the
-/// missing piece if one element of each operand holds both of its ends.
-HRESULT JoinLooseEnds(QORPolyBodyOverlay& overlay) {
-  const double reach = 2 * overlay.GetOptions().GetOverlayingTolerance();
-  std::vector<QORPolyOverlayPoint*> loose;
-  for (QORPolyOverlayPoint* point : overlay.Points())
-    if (point->GetValence() == 1) loose.push_back(point);
-  if (loose.empty()) return S_OK;
-
-  const NearbyPointFinder finder(overlay, reach);
-  for (QORPolyOverlayPoint* point : loose) {
-    if (point->GetValence() != 1) continue;  // Another loose end has been joined to it.
-    const QORPolyOverlayPoint* const previous = point->ring->GetOtherPoint(point);
-    for (QORPolyOverlayPoint* other : finder.FindAll(*point)) {
-      QORPolyOverlaySegment* segment = nullptr;
-      if (other != point && other != previous && other->ring)
-        overlay.AddSegmentBetweenPoints(point, other, nullptr, nullptr, false, segment);
-      if (segment) break;
-    }
-  }
-  return S_OK;
-}
-
 /// Each triangle near a tip has given it a point of its own, and curves that arrive at different ones must
 /// still meet.
 HRESULT CleanUpTolerantContacts(QORPolyBodyOverlay& overlay) {
-  HRESULT code = ForEachTipWithDefaultFilter(overlay, MergeRedundantPoints);
-  if (SUCCEEDED(code)) code = CollapseRedundantSegments(overlay);
-  return FAILED(code) ? code : JoinLooseEnds(overlay);
+  const HRESULT code = ForEachTipWithDefaultFilter(overlay, MergeRedundantPoints);
+  return FAILED(code) ? code : CollapseRedundantSegments(overlay);
 }
 
 }  // namespace

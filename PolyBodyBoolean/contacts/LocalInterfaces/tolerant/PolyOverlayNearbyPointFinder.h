@@ -14,8 +14,6 @@ class NearbyPointFinder {
 
   /// Returns null, and writes 0, when none lies within the tolerance. Of equally near ones it is the first.
   QORPolyOverlayPoint* FindNearest(const QORPolyOverlayPoint& point, double& squareDistance) const;
-  /// All within the tolerance, the nearest first.
-  std::vector<QORPolyOverlayPoint*> FindAll(const QORPolyOverlayPoint& point) const;
 
  private:
   struct Entry {
@@ -23,9 +21,6 @@ class NearbyPointFinder {
     unsigned serial;
     QORMathPoint position;
   };
-
-  /// Places in `_entries` with their squared distances, in no order.
-  std::vector<std::pair<std::size_t, double>> FindEntries(const QORPolyOverlayPoint& point) const;
 
   std::vector<Entry> _entries;
   QORPolyVertexKDTree<std::size_t> _tree;  ///< over the places in `_entries`

@@ -1,6 +1,5 @@
 #include "PolyOverlayNearbyPointFinder.h"
 
-#include <algorithm>
 #include <numeric>
 
 #include "QORPolyBodyOverlay.h"
@@ -20,34 +19,18 @@ NearbyPointFinder::NearbyPointFinder(const QORPolyBodyOverlay& overlay, double t
   _tree.Build(places);
 }
 
-std::vector<std::pair<std::size_t, double>> NearbyPointFinder::FindEntries(
-    const QORPolyOverlayPoint& point) const {
+QORPolyOverlayPoint* NearbyPointFinder::FindNearest(const QORPolyOverlayPoint& point,
+                                                    double& squareDistance) const {
   std::vector<std::pair<std::size_t, double>> found;
   _tree.FindInRadius(point.GetPosition(), _tolerance, found);
   std::erase_if(found, [this](const auto& near) {
     return _entries[near.first].point->serial != _entries[near.first].serial;
   });
-  return found;
-}
-
-QORPolyOverlayPoint* NearbyPointFinder::FindNearest(const QORPolyOverlayPoint& point,
-                                                    double& squareDistance) const {
-  const auto found = FindEntries(point);
   const auto nearest = std::min_element(found.begin(), found.end(), [](const auto& a, const auto& b) {
     return std::pair(a.second, a.first) < std::pair(b.second, b.first);
   });
   squareDistance = found.empty() ? 0 : nearest->second;
   return found.empty() ? nullptr : _entries[nearest->first].point;
-}
-
-std::vector<QORPolyOverlayPoint*> NearbyPointFinder::FindAll(const QORPolyOverlayPoint& point) const {
-  auto found = FindEntries(point);
-  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) {
-    return std::pair(a.second, a.first) < std::pair(b.second, b.first);
-  });
-  std::vector<QORPolyOverlayPoint*> points;
-  for (const auto& near : found) points.push_back(_entries[near.first].point);
-  return points;
 }
 
 }  // namespace PolyOverlay
