@@ -21,7 +21,6 @@ class QORPolyOverlayContactDetector {
 
   /// 0 asks for exact contacts.
   void SetTolerance(double tolerance) { _tolerance = tolerance; }
-  bool IsExact() const { return _tolerance == 0; }
   /// These two and `SkipVertexProximity` matter only with a tolerance.
   void SetFlags(bool checksOrder, bool) { _checksOrder = checksOrder; }
   void SetNoPolygonOrdering(bool on) { _noPolygonOrdering = on; }
@@ -36,8 +35,6 @@ class QORPolyOverlayContactDetector {
   bool ComputeOrientation = true;  ///< whether a record tells how two triangles of one plane turn
   /// Without a tolerance `SetSide` then accepts a flat side 1, which is looked at only if the pair may touch.
   bool DefersFlatnessTest = false;
-  /// Says that the caller leaves out triangles that are clearly apart, which saves the detector the same look.
-  bool GetsOnlyNearTriangles = false;
 
   /// Returns S_FALSE for an element without length or area, which has no contacts, and E_FAIL for a missing
   /// argument or a triangle whose cell is no face.

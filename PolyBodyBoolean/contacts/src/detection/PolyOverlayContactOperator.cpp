@@ -5,7 +5,6 @@
 #include <deque>
 
 #include "DetectionChunks.h"
-#include "OuterSpace.h"
 #include "PolyOverlayContactRegistration.h"
 #include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlayPermanentPropagationObserver.h"
@@ -89,7 +88,6 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     state.detector.SetDropKnownPoint(!_onContact);
     state.detector.DefersFlatnessTest = true;
     condition(state.detector);
-    state.detector.GetsOnlyNearTriangles = std::is_same_v<Element, Triangle> && state.detector.IsExact();
   }
   std::atomic<std::size_t> nbFound = 0;
   const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
@@ -126,12 +124,10 @@ HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element,
     return code;
 
   TriangleGeometryRecord other;
-  const OuterSpace outerSpace(AsTriangle(own).data());
   for (const Triangle& candidate : state.candidates.keys) {
     if (!_filter(element, candidate) || IsItself(element, candidate)) continue;
     if (FAILED(code = FillGeometryRecord(_overlay, candidate, other))) return code;
     if (!own.box.IsIntersecting(other.box, tolerance)) continue;
-    if (state.detector.GetsOnlyNearTriangles && outerSpace.Holds(other.positions)) continue;
     ContactRecord record;
     if ((code = state.detector.SetSide(1, other)) == S_OK) code = state.detector.ComputeContact(record);
     if (FAILED(code)) return code;

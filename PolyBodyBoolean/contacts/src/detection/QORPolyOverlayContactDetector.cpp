@@ -188,9 +188,7 @@ HRESULT QORPolyOverlayContactDetector::IntersectTriangles() {
   }
   const bool isTied =
       _dropsKnownPoint && _sides[0].cell->operand != _sides[1].cell->operand && MoveEqualCornerFirst();
-  const bool mayBeSideBySide = nbShared + isTied > 0 || !GetsOnlyNearTriangles;
-  if (mayBeSideBySide && AreClearlySideBySide(nbShared + isTied) && (!isTied || AreFirstCornersJoined()))
-    return S_OK;
+  if (AreClearlySideBySide(nbShared + isTied) && (!isTied || AreFirstCornersJoined())) return S_OK;
   if (isTied) _sides[0].order = _sides[1].order = AsGiven;
   if (DefersFlatnessTest && !NoFlatnessTest && IsFlat(_sides[1])) return S_OK;
   const auto corner = [this](int side, int k) -> const QORMathPoint& {

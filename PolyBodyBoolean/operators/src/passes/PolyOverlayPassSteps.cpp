@@ -239,15 +239,8 @@ HRESULT CutAlongContacts(const ContactCondition& pass, const Triangulator::Optio
     triangulator.options.newTipLimit =
         LeastNewTips + NewTipsPerPoint * static_cast<unsigned>(pass.overlay->GetNbPoints());
   triangulator.Initialize(pass.clusterManager);
-  HRESULT code = triangulator.ProcessContacts(nullptr, pass.debug,
-                                              IsActive(pass, OverlayLevel::IterativePermanentMigration));
-  // Joined tips have to come to one place, which costs little as long as they are in no mesh. With patches or
-  // on the grid the drawings would then be cut in another way.
-  const bool drawsByPosition = pass.overlay->GetNbPatches() > 0 || pass.overlay->GetArithmetic()->GetMode() ==
-                                                                       QORPolyExactArithmetic::IntegerGrid;
-  if (SUCCEEDED(code) && pass.overlayingTolerance == 0 && !pass.clusterManager && !drawsByPosition)
-    code =
-        PostProcess::ReconcileTipPositionsAndNormal(*pass.overlay, nullptr, &pass.clusterPosition, nullptr);
+  const HRESULT code = triangulator.ProcessContacts(
+      nullptr, pass.debug, IsActive(pass, OverlayLevel::IterativePermanentMigration));
   return FAILED(code) ? code : triangulator.Triangulate(tipPosition, nullptr, pass.debug);
 }
 

@@ -74,8 +74,7 @@ class ElementTable {
     record = Find(prototype);
     if (record) return S_FALSE;
     if (_free.empty()) {
-      // Most searches find nothing. With few records a bucket they end there, without a look at any record.
-      if (2 * _records.Size() == _buckets.size()) Grow();
+      if (_records.Size() == _buckets.size()) Grow();
       record = _records.Append();
       record->id = _records.Size();
     } else {
