@@ -37,15 +37,16 @@ TEST(SelfIntersections, OnlyTheTrianglesOfOneFaceOfOneOperandAreCompared) {
 
 TEST(SelfIntersections, TrianglesThatNearlyCoverEachOtherAreJoinedOnRequest) {
   const double tolerance = 0.01;
-  Soup pair = {{{0, 0, 0}, {3, 0, 0}, {0, 3, 0}}, {{0, 1, 2}}};
-  for (int i = 0; i < 3; ++i) pair.points.push_back(pair.points[i] + QORMathVector(0, 0, tolerance / 2));
-  pair.triangles.push_back({3, 4, 5});
+  Random random(1);
+  const Soup sheet = Sheet(10, 10, 10, 10, 0, random);
+  const Soup above = Moved(sheet, QORMathTransformation(QORMathVector(0, 0, tolerance / 2)));
   QORPolyBodyOverlayOptions options;
   options.SetOverlayingTolerance(tolerance);
   for (const unsigned mode : {Observer::Intersections, Observer::Clearances}) {
-    const auto overlay = MakeOverlay({MakeBody(Box({9, 9, 9}, {10, 10, 10})), MakeBody(pair)}, options);
+    const auto overlay =
+        MakeOverlay({MakeBody(Box({0, 0, 0}, {1, 1, 1})), MakeBody(Together({sheet, above}))}, options);
     ASSERT_EQ(Collect(*overlay, mode), S_OK);
-    EXPECT_EQ(overlay->GetNbPoints(), mode == Observer::Clearances ? 3u : 0u);
+    EXPECT_EQ(overlay->GetNbPoints(), mode == Observer::Clearances ? sheet.points.size() : 0);
   }
 }
 

@@ -31,7 +31,10 @@ class CellBVHAttribute final : public QORPolyBVHAttribute {
   /// Names the operand's face, and is the same object every time; null for another kind of cell.
   zul::SharedPtr<QORPolyCellId> GetCellId() const;
 
+  /// The caller's cell.
   QORPolyCell* GetCell() const override;
+  /// The cell of the working body, since the items are numbered as in its mesh.
+  QORPolyCell* GetOwnerCell() const override;
   /// The whole mesh of the face as it is now, also on a leaf.
   QORIPolySurface* GetSurface(bool whole = false) const override;
   std::span<const QORBVHItem> GetItems() const override { return _items; }

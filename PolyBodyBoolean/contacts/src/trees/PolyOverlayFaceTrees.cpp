@@ -136,6 +136,8 @@ zul::SharedPtr<QORPolyCellId> CellBVHAttribute::GetCellId() const {
 
 QORPolyCell* CellBVHAttribute::GetCell() const { return _cell->origin ? _cell->origin : _cell->cell; }
 
+QORPolyCell* CellBVHAttribute::GetOwnerCell() const { return _cell->cell; }
+
 QORIPolySurface* CellBVHAttribute::GetSurface(bool) const {
   return _cell->AsFace() ? _cell->AsFace()->mesh.get() : nullptr;
 }

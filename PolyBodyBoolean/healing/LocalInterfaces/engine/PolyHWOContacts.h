@@ -22,7 +22,7 @@ HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
                             std::span<const std::pair<PolyOverlay::Triangle, PolyOverlay::Triangle>> pairs);
 
 /// `mode` holds bits of `SelfIntersectionObserver::Mode`. With `Intersections` it searches all triangles of
-/// all operands against each other. With `Clearances` it looks in each operand for triangles that cover each
+/// all operands against each other. With `Clearances` it looks in each face for triangles that cover each
 /// other within the overlaying tolerance, and for folds.
 HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int mode,
                                                QORProgressCallback* progress, QORPolyOverlayDebug* debug);

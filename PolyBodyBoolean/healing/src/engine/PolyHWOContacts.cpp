@@ -9,11 +9,10 @@
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFlatTriangles.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlaySelfIntersections.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyOverlayOptions.h"
-#include "QORPolyBodySelfClearance.h"
 #include "QORPolyOverlayContactDetector.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayOperand.h"
@@ -57,18 +56,14 @@ HRESULT AddExactContacts(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug
   return code;
 }
 
-/// Of triangles without a common corner, and of neighbours in one face.
-HRESULT AddCloseContacts(QORPolyOverlayOperand& operand, QORProgressCallback* progress) {
+HRESULT AddCloseContacts(QORPolyOverlayOperand& operand, QORProgressCallback* progress,
+                         QORPolyOverlayDebug* debug) {
   QORPolyBodyOverlay& overlay = *operand.overlay;
-  const auto observer =
-      zul::MakeShared<SelfIntersectionObserver>(overlay, operand.index, SelfIntersectionObserver::Clearances);
-  QORPolyBodySelfClearance checker(*operand.editable);
-  checker.RegisterObserver(observer.get());
-  checker.SetProgressCallback(progress);
-  checker.ComputeCurvesAndTriangles();
-  int findings = 0;
-  HRESULT code = checker.Check(overlay.GetOptions().GetOverlayingTolerance(), findings);
-  if (SUCCEEDED(code)) code = observer->Flush();
+  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, 2, operand.index);
+  if (!tree) return E_FAIL;
+  HRESULT code = CollectSelfIntersections(
+      overlay, operand.index, *tree, [](const QORBVHNodeConst&, const QORBVHNodeConst&) { return true; },
+      SelfIntersectionObserver::Clearances, progress, debug);
   for (QORPolyOverlayFace* face : operand.faces)
     if (SUCCEEDED(code)) code = AddPatchesOfFolds(face);
   return code;
@@ -113,7 +108,7 @@ HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int 
   if (mode & SelfIntersectionObserver::Intersections) code = AddExactContacts(overlay, debug);
   if (mode & SelfIntersectionObserver::Clearances)
     for (QORPolyOverlayOperand* operand : overlay.GetOperands())
-      if (SUCCEEDED(code)) code = AddCloseContacts(*operand, progress);
+      if (SUCCEEDED(code)) code = AddCloseContacts(*operand, progress, debug);
   return ReportDone(progress, code);
 }
 

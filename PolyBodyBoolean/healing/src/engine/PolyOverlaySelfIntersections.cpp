@@ -38,9 +38,13 @@ HRESULT Check(const QORPolyBodyOverlay& overlay, std::vector<Checker::Couple> co
 HRESULT CollectSelfIntersections(QORPolyBodyOverlay& overlay, unsigned operandIndex, const QORBVHTree& tree,
                                  NodePairFilter accept, unsigned mode, QORProgressCallback* progress,
                                  QORPolyOverlayDebug* debug) {
+  if (!tree.GetRoot()) return S_FALSE;
   if (debug) debug->BeginStage(eOverlay, eIntersect);
+  // What the checker calls too close may lie in leaves that do not touch.
+  const double reach = mode & Observer::Clearances ? overlay.GetOptions().GetOverlayingTolerance() : 0;
   std::vector<Checker::Couple> couples =
-      QORPolyBVHDescentSelf(tree, QORPolyBVHDescentSelf::InsideFaces).FindCouples(overlay.GetThreadMode());
+      QORPolyBVHDescentSelf(tree, QORPolyBVHDescentSelf::InsideFaces, reach)
+          .FindCouples(overlay.GetThreadMode());
   std::erase_if(couples,
                 [&](const Checker::Couple& couple) { return !accept(*couple.first, *couple.second); });
 
