@@ -8,6 +8,7 @@
 #include "QORPolyCurvePoint.h"
 #include "QORPolyCurvesFromBarsBuilder.h"
 #include "QORPolyLine.h"
+#include "QORPolySurfaceVertex.h"
 
 namespace {
 
@@ -22,6 +23,15 @@ class Conversion {
         _faces(*decorated.GetFacetSupportLayer()),
         _bars(*decorated.GetPolyBars()),
         _body(body) {}
+
+  /// Finds the sources where a face touches others without a common side. They become vertices of the body,
+  /// which would otherwise fall apart there.
+  void FindTouchingPoints() {
+    const std::vector<int> faces = Poly::FindVertexFaces(_decorated);
+    for (int source = 1; source < std::ssize(faces); ++source)
+      if (faces[source] == Poly::SeveralFaces && HasFaceWithoutNeighbour(source))
+        _touchingPoints.Insert(source);
+  }
 
   HRESULT MakeFaces() {
     Poly::Map<int, std::vector<int>> triangles;  // by face, in the order of their first ones
@@ -42,7 +52,7 @@ class Conversion {
     std::vector<Chain> free;
     HRESULT result = ForEachChain(_bars, supports, [&](Chain& chain) {
       const std::vector<int> beside = GetFacesBeside(chain.sources[0], chain.sources[1]);
-      if (!beside.empty()) return MakeFaceEdge(chain, beside);
+      if (!beside.empty()) return MakeFaceEdges(chain, beside);
       free.push_back(std::move(chain));  // later, so that they end at the vertices of faces
       return S_OK;
     });
@@ -52,6 +62,20 @@ class Conversion {
     for (const auto& [bars, theirSupports] : GetCoveredBars())
       result = FirstFailure(result, ForEachChain(bars, theirSupports, makeFreeEdge));
     return result;
+  }
+
+  HRESULT JoinTouchingFaces() {
+    for (const int source : _touchingPoints)
+      for (const int face : GetFacesAround(source)) {
+        QORPolyFace* const cell = *_cells.Find(face);
+        const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
+            QORPolySurfaceVertex::New(cell->GetMesh(), *_copiesOnBars.Find({source, face})));
+        if (!_vertices.Contains(source))
+          _vertices.Insert(source, _body.MakeFaceVertex(cell, point.get()));
+        else if (FAILED(_body.FaceAddVertex(cell, *_vertices.Find(source), point.get())))
+          return E_FAIL;
+      }
+    return S_OK;
   }
 
   /// The faces with their numbers, the edges with their supports.
@@ -80,7 +104,8 @@ class Conversion {
       }
     }
     for (const int source : sources) {
-      if (!_bars.GetBarsOfVertex(source).IsEmpty()) _copiesOnBars.Insert({source, face}, _copyOf[source]);
+      if (!_bars.GetBarsOfVertex(source).IsEmpty() || _touchingPoints.Contains(source))
+        _copiesOnBars.Insert({source, face}, _copyOf[source]);
       _copyOf[source] = 0;
     }
 
@@ -141,12 +166,13 @@ class Conversion {
     return result;
   }
 
-  /// A ring begins at the vertex of a body if it has one, and not where the numbering happens to put it.
+  /// A ring begins at a vertex of the body if it has one, and not where the numbering happens to put it.
   void ChooseStart(std::vector<int>& ring) const {
     ring.pop_back();
     const auto rankOf = [&](int source) {
       const QORMathPoint p = Poly::PositionOf(_mesh, source);
-      return std::tuple(_decorated.GetVertexType(source) != QORPolyDecoMeshBars::PolyVertex, p.x, p.y, p.z);
+      return std::tuple(!_touchingPoints.Contains(source),
+                        _decorated.GetVertexType(source) != QORPolyDecoMeshBars::PolyVertex, p.x, p.y, p.z);
     };
     std::rotate(ring.begin(), std::ranges::min_element(ring, {}, rankOf), ring.end());
     ring.push_back(ring.front());
@@ -184,7 +210,48 @@ class Conversion {
     return faces;
   }
 
+  /// Ascending and without repetitions.
+  std::vector<int> GetFacesAround(int source) const {
+    QORRawCollint triangles;
+    _mesh.GetTriangleNeighborsOfVertex(source, triangles);
+    std::vector<int> faces;
+    for (const int triangle : triangles)
+      if (const int face = _faces.Get(triangle)) faces.push_back(face);
+    std::ranges::sort(faces);
+    faces.erase(std::unique(faces.begin(), faces.end()), faces.end());
+    return faces;
+  }
+
+  /// Returns true if one of the faces around the source has no side there in common with another one.
+  bool HasFaceWithoutNeighbour(int source) const {
+    std::vector<int> alone = GetFacesAround(source);
+    QORRawCollint triangles;
+    _mesh.GetTriangleNeighborsOfVertex(source, triangles);
+    for (const int triangle : triangles) {
+      int corners[3];
+      _mesh.GetTriangle(triangle, corners);
+      for (const int corner : corners) {
+        if (corner == source) continue;
+        const std::vector<int> beside = GetFacesBeside(source, corner);
+        if (!beside.empty() && beside.front() != beside.back())
+          std::erase_if(alone, [&](int face) { return std::ranges::binary_search(beside, face); });
+      }
+    }
+    return !alone.empty();
+  }
+
   // ---- edges ----
+
+  /// Makes an edge of each part of the chain between points where another face touches it.
+  HRESULT MakeFaceEdges(const Chain& chain, const std::vector<int>& beside) {
+    HRESULT result = S_OK;
+    for (auto start = chain.sources.begin(), end = start; end + 1 != chain.sources.end(); start = end) {
+      do ++end;
+      while (end + 1 != chain.sources.end() && !_touchingPoints.Contains(*end));
+      result = FirstFailure(result, MakeFaceEdge({{start, end + 1}, chain.support}, beside));
+    }
+    return result;
+  }
 
   HRESULT MakeFaceEdge(const Chain& chain, const std::vector<int>& beside) {
     const auto endAt = [&](int source) {
@@ -233,9 +300,10 @@ class Conversion {
   const QORPolyBars& _bars;
   QORPolyBody& _body;
 
-  std::vector<int> _copyOf;                  ///< by source: its vertex in the face that is being made
-  QORMapOfIntIntToInt _copiesOnBars;         ///< the same by source and face, for the sources that have bars
-  Poly::Map<int, QORPolyFace*> _cells;       ///< by face number
+  std::vector<int> _copyOf;             ///< by source: its vertex in the face that is being made
+  QORSetOfInt _touchingPoints;          ///< sources where faces meet that have no side in common there
+  QORMapOfIntIntToInt _copiesOnBars;    ///< as `_copyOf` by source and face, for those and for bars' ends
+  Poly::Map<int, QORPolyFace*> _cells;  ///< by face number
   Poly::Map<int, QORPolyVertex*> _vertices;  ///< by source
   std::vector<std::pair<const QORPolyCell*, int>> _origins;
 };
@@ -250,8 +318,10 @@ HRESULT QORPolyBodyFromDecoMeshBarsBuilder::Convert(const QORPolyDecoMeshBars& d
   if (!Poly::IsInitialised(&decorated)) return E_FAIL;
   const auto made = QORPolyBody::NewNative();
   Conversion conversion(decorated, *made);
+  if (makeEdges) conversion.FindTouchingPoints();
   HRESULT result = conversion.MakeFaces();
   if (SUCCEEDED(result) && makeEdges) result = conversion.MakeEdges(makeFreeEdges);
+  if (SUCCEEDED(result)) result = conversion.JoinTouchingFaces();
   if (FAILED(result)) return result;
   if (origins)
     for (const auto& [cell, number] : conversion.GetOrigins()) origins->Update(cell, number);

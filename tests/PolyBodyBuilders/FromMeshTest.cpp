@@ -125,6 +125,17 @@ TEST(FromMesh, FacesEndWhereNormalsJump) {
   }
 }
 
+/// Where solids merely touch no face ends, so nothing but a vertex holds them together there.
+TEST(FromMesh, FacesThatTouchShareAVertex) {
+  const Soup ball = test::UVSphere({10, 0, 8}, 1, 24, 12);
+  const Soup below = test::UVSphere({10, 0, 6}, 1, 24, 12);
+  const Soup cylinder = test::Prism(test::RegularPolygon(48, 10), 0, 7);  // its rim runs through (10, 0, 7)
+  const auto weld = [](const Soup& a, const Soup& b) { return test::Welded(test::Together({a, b})); };
+  const Soup balls = weld(ball, below), onRim = weld(ball, cylinder);
+  ExpectSolid(Build(1, *test::MakeMesh(balls)), balls, 2, 0, 1);
+  ExpectSolid(Build(1, *test::MakeMesh(onRim)), onRim, 4, 2, 2);
+}
+
 /// A profile of (radius, height) turned about the z axis, from the axis back to the axis, in ascending height
 /// on the outside.
 Soup Lathe(const std::vector<QORMathPoint2D>& profile, int n) {
