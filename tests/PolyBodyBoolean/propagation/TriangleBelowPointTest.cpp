@@ -1,9 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "Overlays.h"
+#include "PolyOverlayElementQueries.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleBelowPoint.h"
+#include "PolyOverlayTriangleTowardPoint.h"
 
 namespace {
 
@@ -36,6 +38,40 @@ TEST(TriangleBelowPoint, TellsInsideFromOutsideAlsoOnRaysThroughVerticesAndEdges
       }
   }
   EXPECT_GT(nbFound, 50);
+}
+
+// The answer is that of the winding number at a place just off the surface on the way to the point.
+TEST(TriangleTowardPoint, TellsOnWhichSideAWayLeavesATipABarOrATriangle) {
+  test::Random random(2);
+  int nbFound = 0, nbAsked = 0;
+  for (int run = 0; run < test::Cases(10); ++run) {
+    const test::Soup soup = test::RandomPolyhedron(random, 3);
+    const auto overlay = test::MakeOverlay({test::MakeBody(soup, test::FacesByDirection(soup))});
+    test::AddAllElements(*overlay->GetOperand(0));
+    const auto check = [&](const auto& records) {
+      for (QORPolyOverlayElement* const element : records) {
+        QORMathPoint start;
+        const int nbCorners = element->GetDimension() + 1;
+        for (int i = 0; i < nbCorners; ++i)
+          start += (GetVertexPosition(element, i) - QORMathPoint()) / nbCorners;
+        const QORMathVector way(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1),
+                                test::Uniform(random, -1, 1));
+        QORPolyOverlayFace* face = nullptr;
+        int triangle = 0, side = 0;
+        const HRESULT code = FindTriangleTowardPoint(element, start + way, face, triangle, side);
+        ASSERT_GE(code, 0);
+        ++nbAsked;
+        if (code != S_OK) continue;
+        ++nbFound;
+        ASSERT_EQ(side > 0, test::WindingNumber(soup, start + way * 1e-6) < 0.5)
+            << run << ' ' << element->GetDimension();
+      }
+    };
+    check(overlay->Tips());
+    check(overlay->Bars());
+    check(overlay->Triangles());
+  }
+  EXPECT_EQ(nbFound, nbAsked);
 }
 
 }  // namespace
