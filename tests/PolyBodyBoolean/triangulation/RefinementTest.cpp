@@ -1,0 +1,81 @@
+#include "Overlays.h"
+#include "PolyOverlayCollapseOperator.h"
+#include "PolyOverlayDelaunayRefiner.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "QORTolerance.h"
+
+namespace test {
+namespace {
+
+using PolyOverlay::TriangleAnalysis;
+
+PolyOverlay::KeySet<PolyOverlay::Triangle> GetTriangles(const QORPolyBodyOverlay& overlay) {
+  PolyOverlay::KeySet<PolyOverlay::Triangle> keys;
+  for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(overlay)) keys.Insert(key);
+  return keys;
+}
+
+Soup SoupOf(const OverlayPtr& overlay) { return Welded(ToSoup(*overlay->GetOperand(0)->editable)); }
+
+TEST(DelaunayRefiner, LeavesNoBadTriangleAndTheSameSolid) {
+  constexpr double WorstAspect = 20;
+  const Soup bar = Box({0, 0, 0}, {16, 1, 2});
+  QORPolyBodyOverlayOptions options;
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  const OverlayPtr overlay = MakeOverlay({MakeBody(bar, SidesOfBox(bar), true)}, options);
+  PolyOverlay::DelaunayRefiner refiner(*overlay);
+  const auto getCost = [&](const PolyOverlay::Triangle&, const TriangleAnalysis& analysis) {
+    const double aspect = PolyOverlay::DelaunayRefiner::GetAspectCost(analysis);
+    return aspect > WorstAspect ? aspect : -1;
+  };
+  refiner.SetCostFunction(getCost);
+  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 10), S_OK);
+  double worst = 0;
+  for (const PolyOverlay::Triangle& key : GetTriangles(*overlay)) {
+    TriangleAnalysis analysis;
+    ASSERT_EQ(refiner.AnalyseTriangle(key, analysis), S_OK);
+    worst = std::max(worst, PolyOverlay::DelaunayRefiner::GetAspectCost(analysis));
+  }
+  EXPECT_LE(worst, WorstAspect);
+  const Soup refined = SoupOf(overlay);
+  EXPECT_TRUE(IsManifold(refined));
+  EXPECT_NEAR(Volume(refined), 32, 1e-12);
+  EXPECT_NEAR(Area(refined), 2 * (16 + 32 + 2), 1e-12);
+  EXPECT_LT(refined.triangles.size(), 200u);
+  EXPECT_TRUE(IsConsistent(*overlay));
+}
+
+TEST(CollapseOperator, TakesShortBarsButClosesNoTube) {
+  const auto collapse = [](const Soup& soup, double length) {
+    const OverlayPtr overlay = MakeOverlay({MakeBody(soup, FacesByDirection(soup), true)});
+    PolyOverlay::KeySet<PolyOverlay::Bar> bars;
+    for (const PolyOverlay::Triangle& key : GetTriangles(*overlay)) {
+      int corners[3];
+      QORPolyOverlayFace* const face = overlay->GetFace(key.cellId);
+      face->mesh->GetTriangle(key.triangle, corners);
+      for (int i = 0; i < 3; ++i)
+        bars.Insert(PolyOverlay::MakeBarKey(face, corners[i], corners[(i + 1) % 3]));
+    }
+    EXPECT_EQ(PolyOverlay::CollapseOperator(*overlay, true, length * length).Run(bars), S_OK);
+    EXPECT_TRUE(IsConsistent(*overlay));
+    return SoupOf(overlay);
+  };
+  // Each of these has one corner beside another one.
+  Soup ball = Sphere({0, 0, 0}, 1, 8);
+  for (const int triangle : {10, 200, 400}) {
+    const auto& corners = ball.triangles[triangle];
+    ball.points[corners[0]] = ball.points[corners[1]] + QORMathVector(1e-4, 2e-4, 0);
+  }
+  const Soup collapsed = collapse(ball, 1e-2);
+  EXPECT_TRUE(IsManifold(collapsed));
+  EXPECT_EQ(collapsed.triangles.size(), ball.triangles.size() - 6);
+  EXPECT_NEAR(Volume(collapsed), Volume(ball), 1e-3);
+
+  const Soup tube = Torus({0, 0, 0}, 1, 1e-3, 12, 3);
+  EXPECT_EQ(collapse(tube, 1e-2).triangles.size(), tube.triangles.size());
+}
+
+}  // namespace
+}  // namespace test
