@@ -101,6 +101,22 @@ TEST(TolerantPasses, StudsOfOneBodyMayLeanOnEachOther) {
   }
 }
 
+/// Turned, the plate and the stud on it share a plane only up to rounding, and the tool cuts through both.
+TEST(TolerantPasses, ABodyWhosePartsStandOnEachOtherCanBeCut) {
+  const Soup plate = Box({0, 0, 0}, {4, 4, 1}), stud = Box({1.4, 1.2, 1}, {2.6, 2.5, 2});
+  for (int i = 0; i < Cases(15); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    Soup tool = Moved(Cube(-1, 1), RandomMotion(random));
+    for (QORMathPoint& p : tool.points) p = p + QORMathVector(2, 2, 1);
+    const auto common = [&](const Soup& body) {
+      return Volume(Combine(Moved(body, tilt), Intersection, Moved(tool, tilt),
+                            Tolerant(Levels[i % std::size(Levels)])));
+    };
+    ASSERT_NEAR(common(Together({plate, stud})), common(plate) + common(stud), 10 * Tolerance) << i;
+  }
+}
+
 TEST(TolerantPasses, OnlyANarrowGapCloses) {
   for (const auto& [gap, nbShells] : {std::pair(0.4 * Tolerance, 1), {10 * Tolerance, 2}})
     EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())),

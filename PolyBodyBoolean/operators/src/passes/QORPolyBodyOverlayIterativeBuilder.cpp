@@ -58,8 +58,8 @@ HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
 }
 
-HRESULT SetUpExactDetector(QORPolyOverlayContactDetector& detector) {
-  detector.SetTolerance(0);
+HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector, double tolerance) {
+  detector.SetTolerance(tolerance);
   detector.ComputeOrientation = false;
   return S_OK;
 }
@@ -183,8 +183,13 @@ HRESULT Builder::GetTTContacts() {
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
            conditions.trianglePair(a, b);
   });
-  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0,
-                            true);
+  // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
+  // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident.
+  const double tolerance = _nbStalls > 0 ? GetBoxScale(_overlay) : 0;
+  const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
+    return SetUpDetector(detector, tolerance);
+  };
+  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance, true);
 }
 
 /// Vertices without edges and faces are on no triangle that could find their contacts.
@@ -201,7 +206,8 @@ HRESULT Builder::GetVTContacts() {
   search.SetFilter([&](const Tip& tip, const Triangle& triangle) {
     return IsPermanentRef(_overlay, triangle) && conditions.tipAndTriangle(tip, triangle);
   });
-  return search.GetContacts(tips, *GetTriangleKDTree(_overlay), SetUpExactDetector, 0, true);
+  const auto setUp = [](QORPolyOverlayContactDetector& detector) { return SetUpDetector(detector, 0); };
+  return search.GetContacts(tips, *GetTriangleKDTree(_overlay), setUp, 0, true);
 }
 
 HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
