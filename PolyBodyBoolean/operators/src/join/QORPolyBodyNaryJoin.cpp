@@ -216,8 +216,9 @@ HRESULT QORPolyBodyNaryJoinImpl::Stitch(QORPolyBodyOverlay& overlay) const {
   JoinElementTracker tracker(overlay);
   QORPolyOverlayBarStitcher stitcher(overlay);
   stitcher.SetPairFilter([&](const Bar& a, const Bar& b) {
-    return (takesAllEdges || IsBorderPermanentContact(overlay, a) || IsBorderPermanentContact(overlay, b)) &&
-           AreBarClustersFaceDisjoint(overlay, a, b);
+    // Most bars that lie close by belong to one face, which is quickly seen.
+    return AreBarClustersFaceDisjoint(overlay, a, b) &&
+           (takesAllEdges || IsBorderPermanentContact(overlay, a) || IsBorderPermanentContact(overlay, b));
   });
   stitcher.SetPriority([&](const Bar& bar) {
     const int* const priority = priorities.Find(overlay.GetCell(bar.cellId));

@@ -154,12 +154,14 @@ bool GetUniqueNeighbRef(QORPolyOverlayFace* face, int a, int b, int triangle, Tr
 }
 
 bool IsBorderPermanentContact(const QORPolyBodyOverlay& overlay, const Bar& key) {
-  int nbInPlay = 0;
-  IterateThroughRefPermanentTriangles(overlay, key, [&](const Triangle& triangle, const Tip&) {
-    nbInPlay += !IsTriangleKept(overlay, triangle);
-    return nbInPlay < 2 ? S_OK : E_FAIL;  // two are enough
-  });
-  return nbInPlay < 2;
+  Triangle first;
+  for (const OrientedTriangle& around : ListAroundBar(overlay, key, false)) {
+    const Triangle reference = GetPermanentRefKeyOfTriangle(around.face, around.triangle);
+    if (reference == first || IsTriangleKept(overlay, reference)) continue;
+    if (!first.IsNull()) return false;  // two are enough
+    first = reference;
+  }
+  return true;
 }
 
 bool IsBorderPermanentContact(QORPolyOverlayBar* bar) {

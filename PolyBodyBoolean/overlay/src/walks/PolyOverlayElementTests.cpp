@@ -124,6 +124,9 @@ bool HasMoreThanTwoTrianglesAround(const QORPolyOverlayBar* bar) {
 }
 
 bool IsZeroLengthBarOnOneSidedTriangle(const QORPolyBodyOverlay& overlay, const Bar& key) {
+  // Hardly any bar has no length, and finding the triangles around it is dear.
+  QORMathPoint start, end;
+  if (SUCCEEDED(GetBarPositions(overlay, key, start, end)) && start != end) return false;
   const EdgeOrbit orbit(overlay, key);
   return !orbit.empty() && IsTriangleOneSided(orbit[0].face, orbit[0].triangle) &&
          orbit[0].GetPosition(0) == orbit[0].GetPosition(1);
