@@ -10,7 +10,7 @@ using namespace Poly::Clashes;
 namespace {
 
 /// What one stretch of the pairs gives.
-struct Stretched {
+struct StretchResult {
   HRESULT result = S_OK;
   std::vector<PolyTriangleClashes::Segment> segments;
   std::int64_t nbClashingPairs = 0, nbTrianglePairs = 0;
@@ -20,10 +20,10 @@ struct Stretched {
 
 HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPolyBVHNodePair>& pairs) {
   constexpr std::size_t Stretch = 32;
-  std::vector<Stretched> parts((pairs.size() + Stretch - 1) / Stretch);
+  std::vector<StretchResult> parts((pairs.size() + Stretch - 1) / Stretch);
   std::atomic<bool> stop = IsDecided();
   const auto test = [&](std::size_t begin, std::size_t end, unsigned) {
-    Stretched& part = parts[begin / Stretch];
+    StretchResult& part = parts[begin / Stretch];
     QORPolyBVHTreeNodePositionedBoxesAttribute first, second;
     PolyTriangleClashes triangles;
     for (std::size_t i = begin; i < end && !stop; ++i) {
@@ -43,7 +43,7 @@ HRESULT QORPolyMultiThreadedClashStructure::ComputeClash(const std::vector<QORPo
   Poly::ForEachRange(pairs.size(), Stretch, test, _threads);
 
   HRESULT result = S_OK;
-  for (const Stretched& part : parts) {
+  for (const StretchResult& part : parts) {
     result = FirstFailure(result, part.result);
     _segments.insert(_segments.end(), part.segments.begin(), part.segments.end());
     _nbClashingPairs += part.nbClashingPairs;

@@ -13,7 +13,7 @@
 namespace {
 
 using Poly::ThrowIfFailed;
-using OuterBoundary = Poly::Boolean3D::Boundary;
+using ResultBoundary = Poly::Boolean3D::Boundary;
 
 /// A vertex or a triangle of an operand.
 struct Origin {
@@ -63,20 +63,20 @@ bool IsInside(QORPolyBoolean::BooleanOperation operation, bool inFirst, bool inS
   return inFirst && inSecond == (operation == QORPolyBoolean::eBooleanIntersection);
 }
 
-OuterBoundary Classify(const QORPolyMeshArrangement& arrangement,
-                       QORPolyBoolean::BooleanOperation operation) {
+ResultBoundary Classify(const QORPolyMeshArrangement& arrangement,
+                        QORPolyBoolean::BooleanOperation operation) {
   const Poly::Boolean3D::Propagator propagator(arrangement, Poly::AllThreads);
   std::vector<bool> isInside;
   for (const auto& winding : propagator.PropagateWinding())
     isInside.push_back(IsInside(operation, winding.first > 0, winding.second > 0));
-  OuterBoundary boundary = ApplyClassification(arrangement, propagator, isInside, Poly::AllThreads);
+  ResultBoundary boundary = ApplyClassification(arrangement, propagator, isInside, Poly::AllThreads);
   AddVerticesWithCoords(boundary, arrangement, 0.0, Poly::AllThreads);
   return boundary;
 }
 
 /// Returns the vertex of the first mesh for each point of the boundary.
 std::vector<int> TransferVertices(const Input& input, const QORPolyMeshArrangement& arrangement,
-                                  const OuterBoundary& boundary, QORIPolyMesh& first,
+                                  const ResultBoundary& boundary, QORIPolyMesh& first,
                                   QORPolyBooleanObserver* observer) {
   std::vector<int> vertexOfPoint(arrangement.GetNbPoints()), vertices;
   for (std::size_t i = input.vertices.size(); i-- > 0;)
@@ -93,10 +93,10 @@ std::vector<int> TransferVertices(const Input& input, const QORPolyMeshArrangeme
 }
 
 void TransferTriangles(const Input& input, const QORPolyMeshArrangement& arrangement,
-                       const OuterBoundary& boundary, const std::vector<int>& vertices, QORIPolyMesh& first,
+                       const ResultBoundary& boundary, const std::vector<int>& vertices, QORIPolyMesh& first,
                        QORPolyBooleanObserver* observer) {
   std::vector<bool> stays(first.GetMaxTriangleIndex() + 1);
-  for (const OuterBoundary::Triangle& triangle : boundary.triangles) {
+  for (const ResultBoundary::Triangle& triangle : boundary.triangles) {
     if (triangle.IsGone()) continue;
     const QORPolyMeshArrangement::Piece& piece = arrangement.GetPiece(triangle.piece);
     const Origin origin = input.triangles[piece.origin];
@@ -127,7 +127,7 @@ HRESULT QORPolyBooleanOper::Run(QORIPolyMesh& first, const QORIPolyMesh& second,
     const QORExpRounding nearest;
     Input input(first, second);
     const QORPolyMeshArrangement arrangement(std::move(input.mesh), Poly::AllThreads);
-    const OuterBoundary boundary = Classify(arrangement, _operation);
+    const ResultBoundary boundary = Classify(arrangement, _operation);
     const std::vector<int> vertices = TransferVertices(input, arrangement, boundary, first, observer);
     TransferTriangles(input, arrangement, boundary, vertices, first, observer);
     return S_OK;
