@@ -182,7 +182,7 @@ TEST(AnalyticFaces, CountAsNearWhenAllOfThemIs) {
   }
 }
 
-TEST(AnalyticFaces, DoNotDisturbWhoNeedsNoTree) {
+TEST(AnalyticFaces, AreHarmlessWhereNoTreeIsGiven) {
   const BodyPtr mixed = MakeMixedBody(true), other = MakeBoxBody({0.5, 0.4, -0.3}, {1.5, 1.4, 0.7});
   QORPolyBodyCollisionDetection detection;
   EXPECT_EQ(detection.Run(mixed.get(), other.get()), S_OK);
@@ -195,7 +195,7 @@ TEST(AnalyticFaces, DoNotDisturbWhoNeedsNoTree) {
 
   QORPolyInterfDepenetrationOper depenetration;
   depenetration.SetOperands(*mixed, nullptr, 1, *other, nullptr, 2);
-  depenetration.Run();
+  EXPECT_EQ(depenetration.Run(), E_FAIL);  // the boolean behind it needs meshes
 }
 
 }  // namespace
