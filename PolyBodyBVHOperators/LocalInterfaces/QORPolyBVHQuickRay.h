@@ -46,7 +46,7 @@ class QORPolyBVHQuickRay {
       // Across the ray, the steps to a slab become huge instead of infinite: no 0 * infinity.
       constexpr double Least = 1e-30;
       const double speed = std::abs(step[axis]) > Least ? step[axis] : Least;
-      const int back = speed < 0.0;  // as a number, since nobody can guess it
+      const int back = speed < 0.0;  // as a number, since the processor cannot guess it
       _perLength[axis] = Fill(1.0 / speed);
       _low[axis] = Fill(middle[axis] + margin);
       _high[axis] = Fill(middle[axis] - margin);
@@ -144,7 +144,7 @@ class QORPolyBVHQuickRay {
     return FindCommon(cut(0), cut(1), cut(2));
   }
 
-  /// For four items, each given by its first number.
+  /// Returns one bit for each of four items on the way. Each item is given by its first number.
   unsigned FindInGroup(const float* a, const float* b, const float* c, const float* d) const {
     static_assert(offsetof(QORBVHItem, box) == 0 && sizeof(QORPolyBoxf) == 6 * sizeof(float));
     Floats sides[6];  // the lower limits by axis, then the upper ones

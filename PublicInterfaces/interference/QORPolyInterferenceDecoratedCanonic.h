@@ -14,8 +14,8 @@ class QOR_EXPORT QORPolyInterferenceDecoratedCanonic final : public QORPolyInter
   QORPolyInterferenceDecoratedCanonic* CastAsDecoCanonic() override { return this; }
   void Accept(QORPolyInterfDecoratedObjectsVisitor& visitor) override;
 
-  /// Null when the face has none, and where the position makes it a surface of another kind. The box is empty
-  /// then.
+  /// Returns the surface where it stands. It is null, and the box empty, if the face has none or if the
+  /// position makes it a surface of another kind.
   const QORPolyMathSurface* GetMathSurface() {
     PositionSurface();
     return _analytic.get();

@@ -45,7 +45,7 @@ class QORPolyPPConfigurationChecker::SegmentTest {
     Fill([&](double step) { return _space.Interpolates(_a, _b, step, _useDistance); });
   }
 
-  /// Whether the segment can have a result. Tells which configuration of the cache is to blame if not.
+  /// Returns true if the segment can have a result. If not, it reports the configuration that is to blame.
   bool IsTestable() const {
     if (!IsCounted()) return false;
     for (unsigned k = 0; k < Count(); ++k)

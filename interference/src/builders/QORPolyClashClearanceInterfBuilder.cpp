@@ -10,7 +10,8 @@ using namespace Poly::Interferences;
 
 namespace {
 
-/// An upper bound. An analytic surface may have no end, but its node ends with the face.
+/// Returns an upper bound for the distance between any points of the two. It is that of their nodes, since an
+/// analytic surface may have no end, but its node ends with the face.
 double GetMaximumDistance(QORPolyInterferenceDecoratedSurface& first,
                           QORPolyInterferenceDecoratedSurface& second) {
   return QORPolyBVBVOperations::GetMaximumDistance(

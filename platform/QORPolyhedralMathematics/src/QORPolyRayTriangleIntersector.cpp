@@ -4,7 +4,8 @@
 
 namespace {
 
-/// Without branches, since nobody can guess these signs.
+/// Returns true if one component is below 0 and another above. There are no branches, since the processor
+/// could not guess these signs.
 bool HasBothSigns(const QORMathVector& v) {
   return ((v.x < 0) | (v.y < 0) | (v.z < 0)) & ((v.x > 0) | (v.y > 0) | (v.z > 0));
 }

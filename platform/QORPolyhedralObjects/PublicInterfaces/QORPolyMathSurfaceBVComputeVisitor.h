@@ -12,7 +12,8 @@ class QOR_EXPORT QORPolyMathSurfaceBVComputeVisitor {
   /// Boxes are wider than the surface by the tolerance, on each side.
   explicit QORPolyMathSurfaceBVComputeVisitor(double tolerance) : _tolerance(tolerance) {}
 
-  /// E_FAIL without a surface, and for one of an unknown kind; the box is then left as it was.
+  /// Gives the box. Returns E_FAIL, and leaves the box as it was, without a surface and for one of an unknown
+  /// kind.
   HRESULT ComputeAABB(const QORPolyMathSurface* surface, QORMathBox& box) const;
 
  private:

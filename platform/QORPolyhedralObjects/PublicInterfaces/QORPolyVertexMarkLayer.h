@@ -17,7 +17,7 @@ class QOR_EXPORT QORPolyVertexMarkLayer final : public QORIPolyLayer {
     const QORPolyVertexMarkLayer* const layer = Find(mesh);
     return layer && vertex >= 1 && vertex <= layer->GetSize() && layer->_marks[vertex - 1];
   }
-  /// E_FAIL when the mesh has no such vertex.
+  /// Sets or clears the mark of a vertex. Returns E_FAIL if the mesh has no such vertex.
   static HRESULT SetVertexMark(QORIPolyMesh& mesh, int vertex, bool isMarked) {
     if (!mesh.IsVertex(vertex)) return E_FAIL;
     QORPolyVertexMarkLayer* layer = Find(mesh);

@@ -137,7 +137,8 @@ void AddTriangles(const QORPolyBody& body, const QORMathTransformation* position
   items.resize(kept);
 }
 
-/// The box around a face on an analytic surface; empty where the face has no border on a surface without end.
+/// Returns the box around a face on an analytic surface. It is empty if the surface has no end and the face
+/// no border.
 QORMathBox BoxAroundAnalyticFace(const QORIPolySurface& surface, const QORPolyMathSurface& analytic) {
   constexpr double Unbounded = QORPolyMathSurfaceBVComputeVisitor::Unbounded;
   QORMathBox box;

@@ -7,7 +7,7 @@ using namespace Poly::Bodies;
 
 namespace {
 
-/// Returns true if a mesh has a bar with an odd number of triangles. May miss that, but is quick.
+/// Returns true if a mesh surely has a bar with an odd number of triangles. It is quick, but may miss some.
 bool IsSurelyOpen(const QORIPolyMesh& mesh) {
   std::uint64_t rest = 0;
   int corners[3];

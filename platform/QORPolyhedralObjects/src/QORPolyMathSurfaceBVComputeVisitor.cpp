@@ -4,7 +4,7 @@
 
 namespace {
 
-/// How far a circle of radius 1 about an axis of length 1 reaches in one coordinate.
+/// Returns how far a circle of radius 1 about an axis of length 1 reaches in one coordinate.
 double GetReachOfCircle(const QORMathVector& axis, int coordinate) {
   return std::sqrt(std::max(0.0, 1 - axis[coordinate] * axis[coordinate]));
 }

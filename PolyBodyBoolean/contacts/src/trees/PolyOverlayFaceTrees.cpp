@@ -20,10 +20,11 @@ namespace {
 /// The searches allow leaves of this size, and are fastest with smaller ones.
 constexpr unsigned DefaultLeafSize = 100, BestLeafSize = 16;
 
-/// The volume also covers the rounding of its own computation.
+/// Returns a volume around the points, wider by the inflation and by the rounding of its own computation;
+/// null for a kind that needs none.
 CellBVHAttribute::Volume MakeVolume(CellVolumeKind kind, const std::vector<QORMathPoint>& points,
                                     double inflation) {
-  if (kind == CellVolumeKind::Box || points.empty()) return nullptr;
+  if (points.empty()) return nullptr;
   QORMathBox around;
   for (const QORMathPoint& point : points) around.AddInside(point);
   const QORMathPoint middle = around.GetBoxCenter();
@@ -49,7 +50,7 @@ std::vector<QORMathPoint> GetPoints(const QORPolyOverlayFace& face) {
   return points;
 }
 
-/// In the frame of the overlay.
+/// Returns the vertices of the edge in the frame of the overlay.
 std::vector<QORMathPoint> GetPoints(const QORPolyOverlayEdge& edge) {
   std::vector<QORMathPoint> points;
   if (!edge.curve) return points;

@@ -31,8 +31,8 @@ class Seams {
   Seams() = default;
   Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode);
 
-  /// Whether the overlap of two triangles belongs to the first one. That is the one whose flat face has fewer
-  /// triangles in overlaps; for equal counts the one with the smaller number.
+  /// Returns true if the overlap of two triangles belongs to the first one. It belongs to the one whose flat
+  /// face has fewer triangles in overlaps, and for equal counts to the one with the smaller number.
   bool Owns(int triangle, int other) const {
     const int difference = _faceSizes.empty() ? 0 : _faceSizes[triangle] - _faceSizes[other];
     return difference == 0 ? triangle < other : difference < 0;
@@ -48,7 +48,7 @@ class Seams {
  private:
   void FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, const std::vector<int>& triangles,
                  ThreadMode mode);
-  /// Whether the overlaps of a triangle do not tell it from its neighbour across edge k.
+  /// Returns true if the overlaps of a triangle do not tell it from its neighbour across edge k.
   bool HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) const;
   void FindKnots(const MeshAccess& mesh, const ContactGraph& contacts, int triangle, int k,
                  std::vector<Knot>& knots) const;

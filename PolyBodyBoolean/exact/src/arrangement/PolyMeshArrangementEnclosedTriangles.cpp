@@ -35,10 +35,10 @@ class Shells {
     MarkOpenShells(mode);
   }
 
-  /// By one of its points.
+  /// Returns the shell of a triangle, which is named by one of its points.
   int GetShell(int triangle) const { return _shells.Find(_mesh.corners[triangle][0]); }
   bool IsClosed(int shell) const { return _isClosed[shell]; }
-  /// Whether there is a closed one beside another.
+  /// Returns true if there is a closed shell and at least one other.
   bool MayEnclose() const {
     int nbShells = 0;
     for (int point = 0; point < _shells.Size() && nbShells < 2; ++point)
@@ -63,8 +63,9 @@ class Shells {
   std::vector<char> _isClosed;
 };
 
-/// +1 when p lies to the left of the line from a to b, seen from above, -1 to the right. A point on the line
-/// is shifted by a trifle, rather in x than in y, so that 0 is left to upright lines.
+/// Returns +1 if p lies to the left of the line from a to b, seen from above, and -1 if it lies to the right.
+/// A point on the line counts as shifted by a trifle in x, or in y if that does not tell, so that 0 is left
+/// to upright lines.
 int GetTurn(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& p) {
   const double turn = QORExpShewchuk::orient2d(a.data(), b.data(), p.data(), p.data());
   if (turn != 0) return turn > 0 ? 1 : -1;
@@ -72,7 +73,7 @@ int GetTurn(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& p)
   return (b.x > a.x) - (b.x < a.x);
 }
 
-/// Whether the line down from a point that is not on the triangle crosses it.
+/// Returns true if the line down from a point that is not on the triangle crosses it.
 bool IsBelow(const MeshAccess& mesh, int triangle, const QORMathPoint& p) {
   const QORMathPoint &a = mesh.Corner(triangle, 0), &b = mesh.Corner(triangle, 1),
                      &c = mesh.Corner(triangle, 2);

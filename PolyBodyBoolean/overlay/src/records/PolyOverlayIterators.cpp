@@ -49,7 +49,7 @@ void AppendTips(const QORPolyOverlayCell* cell, std::vector<Tip>& tips) {
   }
 }
 
-/// Also true for a cell without faces.
+/// Returns true if no face around the cell is touched, and so for a cell without faces.
 bool HasUntouchedFacesOnly(QORPolyOverlayCell* cell) {
   const auto check = [](const QORPolyOverlayFace* face) { return face->IsUntouched() ? S_OK : E_FAIL; };
   return SUCCEEDED(IterateOnIncidentFaceCells(cell, check));

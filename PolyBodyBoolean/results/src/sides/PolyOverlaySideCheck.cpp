@@ -37,7 +37,8 @@ struct Sample {
   bool isKept;
 };
 
-/// The largest triangle that is kept and the largest that is dropped of each face; of these the largest.
+/// Takes the largest triangle that is kept and the largest that is dropped from each face, and returns the
+/// largest of all these.
 std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand, std::size_t most) {
   std::vector<Sample> samples;
   for (const QORPolyOverlayFace* face : operand->faces) {
