@@ -135,7 +135,7 @@ std::vector<QORPolyPPPositionPtr> Space3D::Interpolate(const Position& a, const 
     const std::vector<QORPolyPPPositionPtr> own = _user->Interpolate(a, b, count);
     for (unsigned k = 0; k < count; ++k)
       if (k < own.size() && own[k] && own[k]->Dimension() == Dimension())
-        positions[k] = own[k];
+        *positions[k] = *own[k];  // a copy, as the operator may keep its own
       else
         positions[k]->SetType(Position::Invalid);
   });

@@ -169,14 +169,20 @@ TEST_F(Crane, SweepsItsWay) {
 
 TEST_F(Crane, GoesTheWayThatTheCallerOrTheKinematicsSay) {
   struct OverTheTop : Checker::IUserInterpolationOperator {
+    QORPolyPPPositionPtr last;
     QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                      double t) override {
-      return a.GetSpace().CreatePosition({60 * std::min(t, 1 - t), (1 - t) * a[1] + t * b[1]}, false);
+      last = a.GetSpace().CreatePosition({60 * std::min(t, 1 - t), (1 - t) * a[1] + t * b[1]}, false);
+      return last;
     }
   };
   const auto a = checker->Convert({0, 0}), b = checker->Convert({0, 3});
   EXPECT_EQ(checker->TestConfigurations(*a, *b), Checker::Clash);
-  checker->SetInterpolationMode(Checker::In3DSpace, zul::MakeShared<OverTheTop>());
+  const auto overTheTop = zul::MakeShared<OverTheTop>();
+  checker->SetInterpolationMode(Checker::In3DSpace, overTheTop);
+  const QORPolyPPPositionPtr top = checker->GetConfigSpace()->Interpolate(*a, *b, 1u)[0];
+  EXPECT_EQ((*top)[0], 30);
+  EXPECT_NE(top, overTheTop->last);  // which stays the operator's own
   const auto clone = checker->Clone();
   for (QORPolyPPConfigurationChecker* each : {static_cast<QORPolyPPConfigurationChecker*>(checker.get()),
                                               static_cast<QORPolyPPConfigurationChecker*>(clone.get())}) {
