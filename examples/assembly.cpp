@@ -92,7 +92,14 @@ std::vector<QORMathTransformation> Plan(const Mesh& sceneMesh, const Mesh& partM
     throw std::runtime_error("the part is not free at its goal");
   clash.DetectInclusion(false);
 
-  const QORPolyPPPath path = Search(checker, start, goal, room.GetDiagonal().Norm(), seconds);
+  // The straight way comes first: where the part fits tightly, a random search would hardly ever find it.
+  QORPolyPPPath path;
+  if (checker.FastTestConfigurations(*start, *goal) < checker.Clash) {
+    path.Append(start);
+    path.Append(goal);
+  } else {
+    path = Search(checker, start, goal, room.GetDiagonal().Norm(), seconds);
+  }
   std::vector<QORMathTransformation> placements;
   for (const auto& configuration : checker.InterpolatePath(path, true))
     placements.push_back(problem.Convert(*configuration));

@@ -6,10 +6,12 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <limits>
 #include <memory>
 #include <stdexcept>
 #include <string_view>
+#include <system_error>
 
 #include "PolygonCutter.h"
 
@@ -18,6 +20,8 @@ namespace {
 using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
 std::string ReadText(const std::string& fileName) {
+  std::error_code ignored;
+  if (std::filesystem::is_directory(fileName, ignored)) throw std::runtime_error(fileName + ": is a folder");
   const File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
   if (!file) throw std::runtime_error(fileName + ": cannot be opened");
   std::string text;

@@ -141,6 +141,8 @@ TEST_F(MeshFile, SaysWhatIsWrongAndWhere) {
     }
   }
   EXPECT_THROW(ReadMesh(Path("missing.obj")), std::runtime_error);
+  std::filesystem::create_directory(Path("folder.obj"));
+  EXPECT_THROW(ReadMesh(Path("folder.obj")), std::runtime_error);
   EXPECT_THROW(WriteMesh(Path("no/such/folder.obj"), {}), std::runtime_error);
 }
 
