@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <utility>
@@ -44,6 +45,7 @@ class OffsetFirstPassProcessor final : public QORPolyBodyOverlayIterativeBuilder
   std::optional<PassTracker> _tracker;
   std::optional<ContactPolygonStore> _polygons;
   unsigned _pass = 0;
+  std::int64_t _fewestPoints = INT32_MAX;  ///< of the overlay, after the search of any further pass
   unsigned _firstCount = 0;  ///< of the triangles in contact, in the first further pass that found some
 };
 

@@ -36,6 +36,10 @@ constexpr unsigned MostFurtherPasses = 20;
 constexpr unsigned LastClusteringPass = 2;
 /// From this pass on the run ends when the triangles in contact have grown by the factor.
 constexpr unsigned FirstDivergingPass = 2, DivergenceFactor = 2;
+/// The run fails when a pass has this many times the points of the pass with the fewest, and that many more.
+/// They multiply from there on, and each further pass costs many times the one before. Small knots cost
+/// little, and often dissolve.
+constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 1000;
 /// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass
 /// fails.
 constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
@@ -88,6 +92,9 @@ HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& eleme
   if (SUCCEEDED(code)) code = MergeCloseTips(elements);
   if (SUCCEEDED(code)) code = GetContacts(elements);
   if (FAILED(code)) return code;
+  const std::int64_t nbPoints = _overlay.GetNbPoints();
+  if (nbPoints > RelapseFactor * _fewestPoints + RelapseMargin) return E_FAIL;
+  _fewestPoints = std::min(_fewestPoints, nbPoints);
 
   const unsigned count = _tracker->Count(PassTracker::InContact);
   if (count + _tracker->Count(PassTracker::DoublyDisturbed) == 0 ||
