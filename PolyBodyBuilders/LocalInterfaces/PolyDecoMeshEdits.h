@@ -6,9 +6,11 @@
 namespace Poly {
 
 /// Of the triangles with equal entries in `corners`, the first stays; `byFace`: the first of each face.
-HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace);
+/// Appends the numbers of the others to `removed`.
+HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace,
+                                std::vector<int>* removed = nullptr);
 /// Removes the triangles that have one of the `points` twice, and those that repeat another one of their
-/// face, whichever corner they begin with.
+/// face, whichever corner they begin with. A closed mesh stays closed.
 HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<const int> points);
 
 /// What the mesh's own layer holds for a vertex becomes its value for every face around it.

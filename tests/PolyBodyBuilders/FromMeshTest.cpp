@@ -446,12 +446,14 @@ TEST(FromMesh, DirtyMeshes) {
   const auto mesh = test::MakeMesh(box);
   const Signature clean = SignatureOf(*Build(1, *mesh));
 
-  // Doubled triangles and needles without area go, which the result tells; the rest is as without them.
+  // Doubled triangles and needles without area go, which the result tells; the rest is as without them. So
+  // does a pair back to back, one of which is a double: the body stays closed.
   for (int i = 0; i < 20; ++i) {
     Soup soup = box;
     soup.points.emplace_back(7, 7, 7);  // unused
     const auto copy = soup.triangles[test::UniformInt(random, 0, 11)];
     soup.triangles.push_back({copy[1], copy[2], copy[0]});
+    if (i % 2) soup.triangles.push_back({copy[1], copy[0], copy[2]});
     soup = test::Exploded(soup);
     const int n = static_cast<int>(soup.points.size());
     soup.points.insert(soup.points.end(), {soup.points[0], soup.points[1], soup.points[0]});
