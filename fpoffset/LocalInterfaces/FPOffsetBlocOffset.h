@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FPOffsetBlockMesh.h"
+#include "FPOffsetWindingProbe.h"
 
 class QORPolyBodyOverlay;
 class QORPolyOverlayFace;
@@ -13,26 +13,33 @@ namespace Poly::FPOffset {
 /// inside, and what is free at the end is the result.
 class BlocOffset {
  public:
-  BlocOffset(const Operand& operand, const Options& options);
+  /// The blocks are clipped at this share of the distance, less the sag; see `CoveredZone`. 0: not at all.
+  BlocOffset(const Operand& operand, const Options& options, double coveredShare);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
   void AddBlocs();
   /// Cuts the triangles along each other.
   void MakeConformal();
+  /// Null when the blocks have been clipped where they do not cover everything.
   zul::SharedPtr<QORPolyBody> Extract();
 
  private:
   class ConformityObserver;
 
+  /// The pair far away from everything.
+  WindingPair GetOutside() const { return {_shrinksSolid ? 1 : 0, 0}; }
+  void ClipBlocs(ThreadMode mode);
   void BuildOverlay();
   QORPolyOverlayFace& GetOffsetFace() const;
   void Dump(const char* prefix) const;
 
   const Operand& _operand;
   const Options& _options;
+  const double _coveredShare;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;
   BlockMesh _blocks;                             ///< its labels and filiations go on with the overlay's mesh
+  std::unique_ptr<WindingProbe> _probe;          ///< null unless the blocks end at the covered zone
   std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null when there is no triangle
 };
 

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "FPOffsetPatchQuery.h"
+#include "FPOffsetWindingProbe.h"
 #include "PolyOverlayOrientedTriangle.h"
 
 class QORBVHTree;
@@ -16,11 +17,13 @@ namespace Poly::FPOffset {
 /// Pairs that contradict each other throw `ExceptionHR`.
 class Extractor {
  public:
-  /// `outside` is the pair far away from everything.
+  /// `outside` is the pair far away from everything. The probe is null unless the blocks have been
+  /// clipped.
   Extractor(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace& face, FPOffsetTriangleLabels& labels,
-            WindingPair outside);
+            WindingPair outside, const WindingProbe* probe);
 
-  void Run();
+  /// Returns false when clipped blocks leave a surface that is not closed, or without its outer shell.
+  bool Run();
 
  private:
   using Point = QORPolyOverlayExactPoint;
@@ -47,7 +50,21 @@ class Extractor {
   // ---- patches and their pairs: FPOffsetExtractor.cpp ----
   /// Sorts the triangles around singular bars; of bars between the same patches one is enough.
   void AnalyseBars();
+  /// Removes patches without free space on either side, where that is clear, and finds the patches anew.
+  void RemoveInnerPatches();
+  /// Where a patch or a region is asked for its winding pairs.
+  struct Place {
+    int triangle = 0;
+    double size = 0;  ///< how large the triangle looks to the probe
+  };
+  /// The best place of each patch.
+  std::vector<Place> FindPlaces() const;
+  WindingProbe::Answer Ask(const Place& place) const;
+  void FindFreeRegions();
   void KeepOffsetTriangles();
+  bool IsClosed() const;
+  /// Whether the lowest triangle of the blocks is still there. It borders on the space outside.
+  bool ReachesDownTo(double z) const;
   /// Each begins with a and b.
   std::vector<PolyOverlay::OrientedTriangle> GetTrianglesOnBar(int a, int b) const;
   bool IsKnown(int triangle) const { return _states[_patches.PatchOfTriangle(triangle)].has_value(); }
@@ -56,6 +73,12 @@ class Extractor {
   /// The pair at that side minus the one in front of the reference triangle.
   WindingPair GetDifference(Side side) const;
   WindingPair SideWN(Side side) const;
+  /// A number for each side of each patch.
+  int GetSideOfPatch(Side side) const {
+    return 2 * _patches.PatchOfTriangle(side.triangle) +
+           (side.isFront == (RelativeOrientation(side.triangle) > 0));
+  }
+  bool IsFree(Side side) const;
   /// Returns true if the patch has been unknown.
   bool SetSideWN(Side side, WindingPair pair);
 
@@ -80,11 +103,13 @@ class Extractor {
   QORPolyMeshImpl& _mesh;
   FPOffsetTriangleLabels& _labels;
   const WindingPair _outside;
+  const WindingProbe* const _probe;
 
   WNPatchQuery _patches;
   std::vector<std::optional<WindingPair>> _states;  ///< by patch: the pair in front of its reference triangle
   std::vector<std::vector<Side>> _fans;
   std::vector<std::vector<int>> _fansOfPatch;
+  std::vector<char> _isFree;  ///< by side of patch; empty unless the blocks have been clipped
 };
 
 }  // namespace Poly::FPOffset

@@ -27,6 +27,8 @@ class Operand {
   int GetSolidJump(int triangle) const;
   /// Whether any triangle bounds a solid.
   bool HasSolid() const { return _hasSolid; }
+  /// Whether all triangles bound a solid.
+  bool IsAllSolid() const;
   /// Whether it is all solid, and so thin along an axis that no point inside lies this deep.
   bool IsShallowerThan(double depth) const;
 

@@ -19,6 +19,7 @@ class SVPatchQuery {
   explicit SVPatchQuery(const QORPolyMeshImpl& mesh) : _mesh(mesh) {}
   virtual ~SVPatchQuery() = default;
 
+  /// May be called again when the mesh has changed.
   void Run(ThreadMode mode);
 
   /// From the lowest up.

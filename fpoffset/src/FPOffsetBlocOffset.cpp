@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "FPOffsetCoveredZone.h"
 #include "FPOffsetDebug.h"
 #include "FPOffsetExtractor.h"
 #include "FPOffsetTopoOptimizer.h"
@@ -81,9 +82,10 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options)
+BlocOffset::BlocOffset(const Operand& operand, const Options& options, double coveredShare)
     : _operand(operand),
       _options(options),
+      _coveredShare(coveredShare),
       _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
       _cells(operand.body),
       _blocks(operand, _cells) {}
@@ -95,9 +97,19 @@ void BlocOffset::AddBlocs() {
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
     _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});
   BlocSupplier(_operand, _options, _blocks).Run();
+  const ThreadMode mode = _options.IsMTOn() ? AllThreads : CallingThread;
+  FPOffsetMergeCoincidentTriangles(_blocks, mode);
+  ClipBlocs(mode);
   if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
                   [](const Corners& c) { return c[0] != 0; }))
     BuildOverlay();
+}
+
+void BlocOffset::ClipBlocs(ThreadMode mode) {
+  const CoveredZone covered(_operand, _coveredShare * _options.GetOffsetValue() - _options.GetSAG());
+  if (!covered.IsWorthClipping(_blocks, mode)) return;
+  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
+  covered.Clip(_blocks, *_probe, mode);
 }
 
 void BlocOffset::BuildOverlay() {
@@ -133,7 +145,8 @@ zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   const auto result = QORPolyBody::New(true);
   if (!_overlay) return result;
   Dump("BeforeExtractor_");
-  Extractor(*_overlay, GetOffsetFace(), _blocks.labels, {_shrinksSolid ? 1 : 0, 0}).Run();
+  Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
+  if (!extractor.Run()) return nullptr;
   Dump("BeforeTopoOptim_");
   TopoOptimizer optimizer(*GetOffsetFace().mesh, _blocks.labels, _blocks.triangleFiliation);
   optimizer.Run(_overlay->GetThreadMode());

@@ -38,7 +38,6 @@ void BlocSupplier::Run() {
   _mesh.Dump("fpOffset_afterBarBlocAdd.poly");
   for (int node = 1; node <= _operand.mesh->GetNbVertices(); ++node) AddNodeBloc(node);
   _mesh.Dump("fpOffset_afterNodeBlocAdd.poly");
-  FPOffsetMergeCoincidentTriangles(_mesh, _mode);
 }
 
 // ---- triangles ----

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
 #include "PolyIndexLoops.h"
@@ -24,25 +25,29 @@ QORPolyMeshImpl& EditMesh(QORPolyOverlayFace& face) {
 }
 
 /// Numbers below 0 are those of a solid that crosses itself, and of slivers between twisted walls.
-bool IsFree(WindingPair pair) { return pair.solid <= 0 && pair.blocks <= 0; }
+bool HoldsNothing(WindingPair pair) { return pair.solid <= 0 && pair.blocks <= 0; }
 
 }  // namespace
 
 Extractor::Extractor(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace& face,
-                     FPOffsetTriangleLabels& labels, WindingPair outside)
+                     FPOffsetTriangleLabels& labels, WindingPair outside, const WindingProbe* probe)
     : _overlay(overlay),
       _face(face),
       _mesh(EditMesh(face)),
       _labels(labels),
       _outside(outside),
+      _probe(probe),
       _patches(_mesh, labels) {}
 
-void Extractor::Run() {
+bool Extractor::Run() {
   _patches.Run(_overlay.GetThreadMode());
+  const double lowest = _patches.GetPatches().empty() ? 0 : _patches.GetPatches().front().lowest.z;
+  if (_probe) RemoveInnerPatches();
   _states.resize(_patches.GetPatches().size());
   AnalyseBars();
-  ProcessAllPatches();
+  _probe ? FindFreeRegions() : ProcessAllPatches();
   KeepOffsetTriangles();
+  return !_probe || (IsClosed() && (!HoldsNothing(_outside) || ReachesDownTo(lowest)));
 }
 
 std::vector<OrientedTriangle> Extractor::GetTrianglesOnBar(int a, int b) const {
@@ -64,7 +69,7 @@ void Extractor::AnalyseBars() {
     for (const int triangle : triangles) patches.push_back(_patches.PatchOfTriangle(triangle));
     std::sort(patches.begin(), patches.end());
     patches.erase(std::unique(patches.begin(), patches.end()), patches.end());
-    if (!known.insert(patches).second) continue;
+    if (!_probe && !known.insert(patches).second) continue;
     for (const int patch : patches) _fansOfPatch[patch].push_back(static_cast<int>(kept.size()));
     kept.push_back(bar);
   }
@@ -107,12 +112,112 @@ bool Extractor::SetSideWN(Side side, WindingPair pair) {
   return !std::exchange(state, inFront);
 }
 
+bool Extractor::IsFree(Side side) const {
+  return _probe ? _isFree[GetSideOfPatch(side)] : HoldsNothing(SideWN(side));
+}
+
+std::vector<Extractor::Place> Extractor::FindPlaces() const {
+  std::vector<Place> places(_patches.GetPatches().size());
+  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
+    WindingProbe::Triangle p;
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    Place& place = places[_patches.PatchOfTriangle(triangle)];
+    if (const double size = std::abs(WindingProbe::GetSeenArea(p)); size > place.size || !place.triangle)
+      place = {triangle, size};
+  }
+  return places;
+}
+
+WindingProbe::Answer Extractor::Ask(const Place& place) const {
+  WindingProbe::Triangle p;
+  ThrowIfFailed(_mesh.GetTrianglePoints(place.triangle, p[0], p[1], p[2]));
+  return _probe->Ask(p, _labels.Get(place.triangle));
+}
+
+void Extractor::RemoveInnerPatches() {
+  const std::vector<Place> places = FindPlaces();
+  std::vector<char> isInner(places.size());
+  const auto testPatches = [&](std::size_t begin, std::size_t end, unsigned) {
+    for (std::size_t i = begin; i < end; ++i) isInner[i] = Ask(places[i]).isInner;
+  };
+  ForEachRange(places.size(), IndexGrain / 64, testPatches, _overlay.GetThreadMode());
+  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))
+    if (isInner[_patches.PatchOfTriangle(triangle)]) ThrowIfFailed(_mesh.RemoveTriangle(triangle));
+  _patches.Run(_overlay.GetThreadMode());
+}
+
+void Extractor::FindFreeRegions() {
+  const std::vector<Place> places = FindPlaces();
+  DisjointSets regions(2 * static_cast<int>(places.size()));
+  for (const std::vector<Side>& fan : _fans)
+    for (std::size_t k = 0; fan.size() > 1 && k < fan.size(); ++k)
+      regions.Unite(GetSideOfPatch(fan[k].GetOther()), GetSideOfPatch(fan[(k + 1) % fan.size()]));
+  const std::vector<int>& regionOf = regions.FindAll();
+
+  // The side that is seen best decides.
+  std::vector<double> best(regionOf.size(), -1);
+  std::vector<std::optional<WindingPair>> pairs(regionOf.size());
+  for (const Place& place : places) {
+    const WindingProbe::Answer answer = Ask(place);
+    if (!answer.isClear) continue;
+    for (const bool isFront : {true, false}) {
+      const int region = regionOf[GetSideOfPatch({place.triangle, isFront})];
+      if (place.size <= best[region]) continue;
+      best[region] = place.size;
+      pairs[region] = isFront ? answer.front : answer.back;
+    }
+  }
+  // Free space has one pair everywhere, so the regions beside it follow.
+  for (bool hasChanged = true; hasChanged;) {
+    hasChanged = false;
+    for (const Place& place : places)
+      for (const bool isFront : {true, false}) {
+        const std::optional<WindingPair>& known = pairs[regionOf[GetSideOfPatch({place.triangle, isFront})]];
+        std::optional<WindingPair>& other = pairs[regionOf[GetSideOfPatch({place.triangle, !isFront})]];
+        if (!known || other || !HoldsNothing(*known)) continue;
+        other = *known + _labels.Get(place.triangle) * (isFront ? 1 : -1);
+        hasChanged = true;
+      }
+  }
+  _isFree.resize(regionOf.size());
+  for (std::size_t side = 0; side < _isFree.size(); ++side)
+    _isFree[side] = pairs[regionOf[side]] && HoldsNothing(*pairs[regionOf[side]]);
+}
+
+bool Extractor::ReachesDownTo(double z) const {
+  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
+    QORMathPoint p[3];
+    ThrowIfFailed(_mesh.GetTrianglePoints(triangle, p[0], p[1], p[2]));
+    if (std::min({p[0].z, p[1].z, p[2].z}) <= z) return true;
+  }
+  return false;
+}
+
+bool Extractor::IsClosed() const {
+  std::vector<std::pair<Bar, int>> sides;  // with their directions
+  for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
+    Corners v;
+    ThrowIfFailed(_mesh.GetTriangle(triangle, v.data()));
+    for (int k = 0; k < 3; ++k) {
+      const int a = v[k], b = v[(k + 1) % 3];
+      sides.emplace_back(MakeBar(a, b), (a < b ? 1 : -1) * _labels.Get(triangle).blocks);
+    }
+  }
+  std::sort(sides.begin(), sides.end());
+  for (std::size_t i = 0; i < sides.size();) {
+    int sum = 0;
+    const Bar bar = sides[i].first;
+    for (; i < sides.size() && sides[i].first == bar; ++i) sum += sides[i].second;
+    if (sum != 0) return false;
+  }
+  return true;
+}
+
 void Extractor::KeepOffsetTriangles() {
   std::vector<signed char> freeSides(_mesh.GetMaxTriangleIndex() + 1);  // +1 front, -1 back, 0 both or none
   ForEachIndex(freeSides.size(), _overlay.GetThreadMode(), [&](int triangle) {
     if (_patches.PatchOfTriangle(triangle) != SVPatchQuery::NoPatch)
-      freeSides[triangle] =
-          static_cast<signed char>(IsFree(SideWN({triangle, true})) - IsFree(SideWN({triangle, false})));
+      freeSides[triangle] = static_cast<signed char>(IsFree({triangle, true}) - IsFree({triangle, false}));
   });
   for (const int triangle : QORIPolyMeshTriangleIterator(_mesh))
     if (freeSides[triangle])

@@ -139,9 +139,14 @@ QORMathPoint Operand::GetPosition(int vertex) const {
   return position;
 }
 
-bool Operand::IsShallowerThan(double depth) const {
+bool Operand::IsAllSolid() const {
   for (int triangle = 1; triangle <= mesh->GetNbTriangles(); ++triangle)
     if (!GetSolidJump(triangle)) return false;
+  return true;
+}
+
+bool Operand::IsShallowerThan(double depth) const {
+  if (!IsAllSolid()) return false;
   QORMathBox box;
   for (int vertex = 1; vertex <= mesh->GetNbVertices(); ++vertex) box.AddInside(GetPosition(vertex));
   const QORMathVector size = box.GetDiagonal();

@@ -58,6 +58,7 @@ void SVPatchQuery::AddTriangleToPatch(Patch& patch, int triangle) const {
 }
 
 void SVPatchQuery::CollectPatches(const std::vector<int>& roots) {
+  _patches.clear();
   _patchOf.assign(roots.size(), NoPatch);
   for (const int triangle : QORIPolyMeshTriangleIterator(_mesh)) {
     if (roots[triangle] == triangle) {

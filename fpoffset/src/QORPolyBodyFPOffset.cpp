@@ -20,10 +20,16 @@ class QORPolyBodyFPOffset::Impl {
 
   void Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
     const Operand operand(body, transformation);
-    BlocOffset offset(operand, options);
-    offset.AddBlocs();
-    offset.MakeConformal();
-    result = offset.Extract();
+    // Some bodies have pits in their rounded parts, down into the zone that is clipped.
+    for (const double coveredShare : {0.9, 0.0}) {
+      BlocOffset offset(operand, options, coveredShare);
+      offset.AddBlocs();
+      offset.MakeConformal();
+      if (const auto found = offset.Extract()) {
+        result = found;
+        return;
+      }
+    }
   }
 
   const Options& options;
