@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "FPOffsetBlocSupplier.h"
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
 #include "QORPolyPointMeshDistance.h"
