@@ -117,6 +117,24 @@ TEST(TolerantPasses, ABodyWhosePartsStandOnEachOtherCanBeCut) {
   }
 }
 
+/// The tool cuts a corner off the underside of the plate, so nothing brings out where the stud meets it.
+TEST(TolerantPasses, AShellThatTheToolDoesNotTouchStays) {
+  const Soup plate = Box({0, 0, 0}, {4, 4, 1}), tool = Box({-1, -1, -1}, {0.5, 0.5, 0.5});
+  constexpr double VolumeOfBoth = 17, VolumeOfTool = 3.375, VolumeInBoth = 0.125;
+  const double expected[] = {VolumeOfBoth + VolumeOfTool - VolumeInBoth, VolumeInBoth,
+                             VolumeOfBoth - VolumeInBoth};
+  for (const double depth : {0.0, 1e-9, 0.4 * Tolerance})
+    for (int i = 0; i < Cases(12); ++i) {
+      Random random(i);
+      const QORMathTransformation tilt = RandomMotion(random);
+      const Soup body = Moved(Together({plate, Box({2, 2, 1 - depth}, {3, 3, 2 - depth})}), tilt);
+      for (int k = 0; k < 3; ++k)
+        ASSERT_NEAR(Volume(Combine(body, AllOperations[k], Moved(tool, tilt), Tolerant())), expected[k],
+                    10 * Tolerance)
+            << depth << ' ' << i << ' ' << k;
+    }
+}
+
 TEST(TolerantPasses, OnlyANarrowGapCloses) {
   for (const auto& [gap, nbShells] : {std::pair(0.4 * Tolerance, 1), {10 * Tolerance, 2}})
     EXPECT_EQ(NbShells(Combine(Cube(0, 1), Union, Box({1 + gap, 0.3, 0.2}, {2, 1.4, 0.9}), Tolerant())),

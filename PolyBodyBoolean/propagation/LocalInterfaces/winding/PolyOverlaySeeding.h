@@ -61,8 +61,13 @@ HRESULT CarryThroughFan(std::span<const OrientedTriangle> fan, const QORPolyOver
 using VerticalSearch = Poly::FunctionRef<HRESULT(const QORMathPoint&, std::vector<ProjectedTriangle>&)>;
 
 /// Writes the triangles that the vertical line through the middle of a triangle meets, from below everything
-/// up to the triangle itself. S_FALSE when the triangle is too steep or too thin to be met.
+/// up to the triangle itself, and then those that lie at most `slack` above it. S_FALSE when the triangle is
+/// too steep or too thin to be met.
 HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch search,
-                        std::vector<ProjectedTriangle>& met);
+                        std::vector<ProjectedTriangle>& met, double slack = 0);
+
+/// Returns the distance between two triangles where the vertical line through the point meets them, seen
+/// across the less steep one.
+double GetGapOnLine(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b);
 
 }  // namespace PolyOverlay

@@ -16,6 +16,7 @@ namespace PolyOverlay {
 class PropagationDebugObserver;
 struct SeedEdgeRecord;
 struct SideInfo;
+class SeedView;
 }  // namespace PolyOverlay
 
 /// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides,
@@ -125,6 +126,8 @@ class QORPolyOverlayWNPropagator {
   HRESULT CarryAcrossFan(const Point& seed, const SeedEdgeRecord& known, const SeedEdgeRecord& unknown);
   HRESULT GetWindingNumbersAroundBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
                                      Region& region);
+  bool EntersOverlap(const SeedEdgeRecord& bar, const PolyOverlay::SeedView& view, const Region& region);
+  bool EntersOverlap(Face* face, int triangle, Side side, const Region& region) const;
   HRESULT PropagateAlongRay(Face* face, int triangle);
   std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
 
@@ -190,9 +193,13 @@ class QORPolyOverlayWNPropagator {
   std::vector<std::vector<bool>> _isSheetFilled;
   std::vector<OrientedTriangle> _barList;  ///< the triangles around the bar in hand
 
-  bool _avoidsSlivers = false;  ///< no seed is taken at a sliver, as long as there is another way
-  int _surface = -1;            ///< the operand whose sides are being found; negative at other times
-  bool _flips = false;          ///< the other operand is turned over on the triangles that are reached
+  /// As long as there is another way, no seed is taken at a sliver, nor where its shell would lie in another
+  /// one of its operand.
+  bool _avoidsDoubts = false;
+  /// Shells of one operand may overlap by so much without lying in each other; 0 in exact runs.
+  double _shellTolerance = 0;
+  int _surface = -1;    ///< the operand whose sides are being found; negative at other times
+  bool _flips = false;  ///< the other operand is turned over on the triangles that are reached
   /// The triangles at the border of the surface that get no number from there.
   std::vector<PolyOverlay::Triangle> _deferred, _flipped;
   std::function<unsigned(unsigned)> _volumeIdMap = [](unsigned volume) { return volume; };

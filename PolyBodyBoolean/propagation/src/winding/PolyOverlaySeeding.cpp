@@ -140,11 +140,11 @@ HRESULT CarryThroughFan(std::span<const OrientedTriangle> fan, const QORPolyOver
 }
 
 HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch search,
-                        std::vector<ProjectedTriangle>& met) {
+                        std::vector<ProjectedTriangle>& met, double slack) {
   QORMathPoint a, b, c;
   face->mesh->GetTrianglePoints(triangle, a, b, c);
   QORMathPoint top = a + ((b - a) + (c - a)) * (1.0 / 3);
-  top.z = std::max({a.z, b.z, c.z});
+  top.z = std::max({a.z, b.z, c.z}) + 2 * slack;
   const VerticalLine line = {QORPolyOverlayExactPoint(top)};
   const ProjectedTriangle target(face, triangle);
   if (!target.IsMetBy(line)) return S_FALSE;
@@ -155,12 +155,33 @@ HRESULT ClimbToTriangle(QORPolyOverlayFace* face, int triangle, VerticalSearch s
   const auto isBelow = [&](const ProjectedTriangle& p, const ProjectedTriangle& q) {
     return isExact ? IsBelow(p, q) : IsBelowAt(top, p, q);
   };
-  std::erase_if(
-      met, [&](const ProjectedTriangle& other) { return !other.IsMetBy(line) || !isBelow(other, target); });
+  const auto isTarget = [&](const ProjectedTriangle& other) {
+    return other.face == face && other.triangle == triangle;
+  };
+  std::erase_if(met, [&](const ProjectedTriangle& other) {
+    if (isTarget(other) || !other.IsMetBy(line)) return true;
+    return !isBelow(other, target) && !(slack > 0 && GetGapOnLine(top, target, other) <= slack);
+  });
   // This sort stays within its bounds also where crossing triangles have no true order.
-  std::stable_sort(met.begin(), met.end(), isBelow);
-  met.push_back(target);
+  const auto above = std::stable_partition(
+      met.begin(), met.end(), [&](const ProjectedTriangle& other) { return isBelow(other, target); });
+  std::stable_sort(met.begin(), above, isBelow);
+  std::stable_sort(above, met.end(), isBelow);
+  met.insert(above, target);
   return S_OK;
+}
+
+double GetGapOnLine(const QORMathPoint& point, const ProjectedTriangle& a, const ProjectedTriangle& b) {
+  double height[2], flatness = 0;
+  for (const int i : {0, 1}) {
+    const ProjectedTriangle& triangle = i == 0 ? a : b;
+    QORMathPoint p, q, r;
+    triangle.face->mesh->GetTrianglePoints(triangle.triangle, p, q, r);
+    const QORMathVector normal = (q - p) ^ (r - p);
+    height[i] = p.z - ((point.x - p.x) * normal.x + (point.y - p.y) * normal.y) / normal.z;
+    flatness = std::max(flatness, std::abs(normal.z) / normal.Norm());
+  }
+  return std::abs(height[0] - height[1]) * flatness;
 }
 
 }  // namespace PolyOverlay

@@ -5,7 +5,10 @@
 
 #include "QORPolyOverlayWNPropagator.h"
 
+#include <algorithm>
+
 #include "PolyForEachRange.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayIterators.h"
@@ -138,15 +141,18 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
       if (!face->IsUntouched()) face->GetTriangleStateTable()->ChooseOthers(_isSelected);
   }
 
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  _shellTolerance =
+      options.DoTolerant() ? std::max(options.GetOverlayingTolerance(), GetBoxScale(_overlay)) : 0;
   // Exact points are free of folds, as every operand has been cut along itself.
-  _avoidsSlivers = !_overlay.IsExactArithmetic();
+  _avoidsDoubts = !_overlay.IsExactArithmetic();
   // A triangle that finds no first value may still be reached from a later one.
   HRESULT code = S_OK;
   for (bool complete = false; !complete && SUCCEEDED(code);) {
     const std::size_t nbResolvedBefore = _nbResolved;
     code = SweepFaces(complete);
     const bool isStuck = SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore;
-    if (isStuck && !std::exchange(_avoidsSlivers, false)) code = E_FAIL;
+    if (isStuck && !std::exchange(_avoidsDoubts, false)) code = E_FAIL;
   }
   if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
   if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();

@@ -73,7 +73,7 @@ HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
     const std::size_t nbResolvedBefore = _nbResolved;
     HRESULT code = S_OK;
     const bool isSeedDoubtful =
-        _avoidsSlivers && SUCCEEDED(found) && std::ranges::any_of(CollectFan(face, seedVertex), IsSliver);
+        _avoidsDoubts && SUCCEEDED(found) && std::ranges::any_of(CollectFan(face, seedVertex), IsSliver);
     if (isSeedDoubtful) {
       if (IsSliver(OrientedTriangle(startFace, start.triangle, 0))) return S_FALSE;
     } else if (found == S_OK)
@@ -97,10 +97,29 @@ HRESULT QORPolyOverlayWNPropagator::PropagateFromTriangleBelow(Face* face, int t
 
   const SeedView view(face, triangle, seedVertex);
   const std::optional<SeedEdgeRecord> bar = view.FindBarSeenFromBelow(CollectFan(face, seedVertex));
-  if (!bar) return S_FALSE;
+  if (!bar || (_avoidsDoubts && _shellTolerance > 0 && EntersOverlap(*bar, view, region))) return S_FALSE;
   HRESULT code = ProcessBar(*bar, view.seed, view.down, region);
   if (SUCCEEDED(code)) code = ProcessPendingElements();
   return FAILED(code) ? code : PropagateAroundSeedVertex(face, seedVertex);
+}
+
+/// Returns true if the shell at the seed would lie in another shell of its operand, or turned over outside
+/// all of them.
+bool QORPolyOverlayWNPropagator::EntersOverlap(const SeedEdgeRecord& bar, const SeedView& view,
+                                               const Region& region) {
+  CollectBarList(bar.face, bar.seedVertex, bar.otherVertex, 0);
+  if (_barList.empty()) return false;
+  const OrientedTriangle first = TrianglesAroundBarOrder(_barList, view.seed, bar.otherEnd, view.down)[0];
+  return EntersOverlap(first.face, first.triangle, first.IsReversed() ? Back : Front, region);
+}
+
+bool QORPolyOverlayWNPropagator::EntersOverlap(Face* face, int triangle, Side side,
+                                               const Region& region) const {
+  return std::ranges::any_of(GetOperandsAt(face, triangle, region), [&](int operand) {
+    const int jump = GetTriangleFirstWN(face, triangle, operand);
+    const int beyond = region.Get(operand) + (side == Back ? jump : -jump);
+    return jump != 0 && beyond != 0 && beyond != 1;
+  });
 }
 
 /// Carries the numbers from the resolved triangles at a vertex to the shells that meet them only there.
@@ -134,7 +153,8 @@ HRESULT QORPolyOverlayWNPropagator::GetWindingNumbersAroundBar(const SeedEdgeRec
 }
 
 /// The last resort, which needs no vertex: climbs the vertical line through the middle of the triangle, from
-/// below everything up to the triangle, and resolves what it meets.
+/// below everything up to the triangle, and resolves what it meets. Shells of one operand that overlap by no
+/// more than the tolerance are taken as if they only touched.
 HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) {
   const auto search = [&](const QORMathPoint& top, std::vector<ProjectedTriangle>& candidates) {
     constexpr double noFloor = FindTriangleBelow::NoFloor;
@@ -142,11 +162,29 @@ HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) 
                          : _finder.FindCandidates(*_faceTree, top, noFloor, candidates);
   };
   std::vector<ProjectedTriangle> met;
-  if (const HRESULT code = ClimbToTriangle(face, triangle, search, met); code != S_OK) return code;
+  if (const HRESULT code = ClimbToTriangle(face, triangle, search, met, _shellTolerance); code != S_OK)
+    return code;
 
+  QORMathPoint corners[3];
+  face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+  const QORMathPoint middle =
+      corners[0] + ((corners[1] - corners[0]) + (corners[2] - corners[0])) * (1.0 / 3);
+  const auto getUnderside = [](const ProjectedTriangle& crossed) {
+    return crossed.orientation > 0 ? Front : Back;
+  };
   Region region = GetUnboundedRegion();
-  for (const ProjectedTriangle& crossed : met) {
-    const Side underside = crossed.orientation > 0 ? Front : Back;
+  for (auto next = met.begin(); next != met.end() && !IsResolved(face, triangle); ++next) {
+    const auto entersOverlap = [&](const ProjectedTriangle& crossed) {
+      return EntersOverlap(crossed.face, crossed.triangle, getUnderside(crossed), region);
+    };
+    if (_shellTolerance > 0 && entersOverlap(*next)) {
+      const auto other = std::find_if(next + 1, met.end(), [&](const ProjectedTriangle& above) {
+        return GetGapOnLine(middle, *next, above) <= _shellTolerance && !entersOverlap(above);
+      });
+      if (other != met.end()) std::rotate(next, other, other + 1);
+    }
+    const ProjectedTriangle& crossed = *next;
+    const Side underside = getUnderside(crossed);
     if (!IsResolved(crossed.face, crossed.triangle)) {
       if (_numbersVolumes) SetVolumeIndex(crossed.face, crossed.triangle, underside, region.volume);
       HRESULT code = SetTriangleWindingNumbers(crossed.face, crossed.triangle, underside, region);
