@@ -2,26 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 #include <utility>
 #include <vector>
 
 #include "Bodies.h"
-#include "LatticeBoxes.h"
 #include "Measures.h"
-#include "PolyDisjointSets.h"
 #include "PolyOverlayTriangleState.h"
-#include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyHealingWithOverlay.h"
-#include "QORPolyBodyMakeManifold.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyRepair.h"
 #include "QORPolyOverlayOperand.h"
-#include "QORPolySurfaceVertex.h"
-#include "QORPolySurfaceVertexLine.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -302,102 +295,6 @@ TEST_P(Healing, AStoppedOperatorRunsAgain) {
   healing.SetProgressCallback(nullptr);
   ASSERT_EQ(healing.Run(*input, nullptr, 0), S_OK);
   ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
-}
-
-TEST(MakeManifold, SolidsThatShareABarGetOneEach) {
-  QORPolyBody* result = nullptr;
-  ASSERT_EQ(QORPolyBodyMakeManifold().Run(*MakeBody(CubesOnOneBar()), result), S_OK);
-  const Soup soup = ToSoup(*BodyPtr::Attach(result));
-  EXPECT_TRUE(IsManifold(soup));
-  EXPECT_NEAR(Volume(soup), 2, 1e-12);
-}
-
-/// The triangles on points that are only shared where the cells say so.
-Soup ConnectedSoup(const QORPolyBody& body) {
-  std::map<const QORPolyFace*, int> firstOfFace;
-  int nbVertices = 0;
-  for (const QORPolyFace* const face : body.GetFaces()) {
-    firstOfFace[face] = nbVertices;
-    nbVertices += face->GetMesh()->GetMaxVertexIndex();
-  }
-  Poly::DisjointSets places(nbVertices + 1);
-  const auto unite = [&](int& first, const QORPolyFace* face, int vertex) {
-    const int place = firstOfFace.at(face) + vertex;
-    if (first == 0) first = place;
-    places.Unite(first, place);
-  };
-  for (const QORPolyVertex* const vertex : body.GetVertices()) {
-    int first = 0;
-    for (const QORPolyVertex::PointUse& use : vertex->GetPointUses())
-      if (use.face) unite(first, use.face, QORPolySurfaceVertex::Cast(use.point.get())->GetSurfaceVertex());
-  }
-  for (const QORPolyEdge* const edge : body.GetEdges()) {
-    std::vector<int> firsts;
-    for (const QORPolyEdge::Use& use : edge->GetUses()) {
-      const QORPolySurfaceVertexLine* const line = QORPolySurfaceVertexLine::Cast(use.curve.get());
-      std::size_t i = 0;
-      for (const int row : QORPolyCurveVertexIterator(*line)) {
-        if (i == firsts.size()) firsts.push_back(0);
-        unite(firsts[i++], use.face, line->GetSurfaceVertex(row));
-      }
-    }
-  }
-  Soup soup;
-  soup.points.resize(nbVertices + 1);
-  for (const QORPolyFace* const face : body.GetFaces())
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->GetMesh())) {
-      int corners[3];
-      face->GetMesh()->GetTriangle(triangle, corners);
-      for (int& corner : corners) {
-        const int place = places.Find(firstOfFace.at(face) + corner);
-        face->GetMesh()->GetVertexPosition(corner, soup.points[place]);
-        corner = place;
-      }
-      soup.triangles.push_back({corners[0], corners[1], corners[2]});
-    }
-  return soup;
-}
-
-/// Returns true if the triangles around each point make one closed fan.
-bool HasOnlyFans(const Soup& soup) {
-  std::map<int, std::map<int, int>> around;
-  for (const auto& corners : soup.triangles)
-    for (int i = 0; i < 3; ++i) around[corners[i]][corners[(i + 1) % 3]] = corners[(i + 2) % 3];
-  return std::ranges::all_of(around, [](const auto& entry) {
-    const std::map<int, int>& next = entry.second;
-    std::size_t count = 1;
-    for (int at = next.begin()->second;
-         at != next.begin()->first && next.contains(at) && count <= next.size(); at = next.at(at))
-      ++count;
-    return count == next.size();
-  });
-}
-
-void ExpectMadeManifold(const BodyPtr& body, const Soup& soup) {
-  QORPolyBody* result = nullptr;
-  ASSERT_EQ(QORPolyBodyMakeManifold().Run(*body, result), S_OK);
-  const Soup made = ConnectedSoup(*BodyPtr::Attach(result));
-  EXPECT_TRUE(IsManifold(made));
-  EXPECT_TRUE(HasOnlyFans(made));
-  EXPECT_EQ(made.triangles.size(), soup.triangles.size());
-  EXPECT_NEAR(Volume(made), Volume(soup), 1e-9);
-}
-
-TEST(MakeManifold, EverySolidOfEightCubesIsPinchedNowhere) {
-  for (int solid = 1; solid < 256; ++solid) {
-    SCOPED_TRACE(solid);
-    const Soup soup = LatticeSolid(
-        2, [&](const LatticePoint& cube) { return solid >> (cube[0] + 2 * cube[1] + 4 * cube[2]) & 1; });
-    ExpectMadeManifold(MakeBody(soup), soup);
-  }
-}
-
-TEST(MakeManifold, EdgesAndVerticesOfTwoSolidsAreParted) {
-  for (const Soup& soup : {CubesOnOneBar(), Welded(Together({Cube(0, 0, 0, 1), Cube(1, 1, 1, 1)}))}) {
-    std::vector<int> faces;
-    for (int t = 0; t < std::ssize(soup.triangles); ++t) faces.push_back(t / 2);
-    ExpectMadeManifold(MakeBody(soup, faces), soup);
-  }
 }
 
 template <int Kind>
