@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "BodySurgery.h"
+#include "FacesAroundEdge.h"
 #include "PolyDisjointSets.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyBodyNativeAttributes.h"
@@ -291,7 +292,7 @@ HRESULT QORPolyBody::InsertEdgeVertex(QORPolyEdge* edge, int before, const QORMa
 }
 
 void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
-  // Faces that share a volume belong together; those without a volume two and two, as they were added.
+  // Faces that share a volume belong together; those without a volume two and two.
   auto& uses = edge._uses;
   if (uses.size() <= 2 && (uses.empty() || BelongTogether(uses.front(), uses.back()))) {
     for (auto& use : uses) use.orbit = 1;
@@ -300,19 +301,19 @@ void QORPolyBody::RenewOrbits(QORPolyEdge& edge) {
   const int count = static_cast<int>(uses.size());
   Poly::DisjointSets groups(count);
   QORMapOfPtrToInt firstUseOfVolume;
-  int single = -1;  // a use without a volume that waits for its partner
+  std::vector<int> free;  // those without a volume
   for (int i = 0; i < count; ++i) {
     const QORPolyFace* const face = uses[i].face;
     if (face && !face->_volumes.empty()) {
       for (const auto& use : face->_volumes)
         if (firstUseOfVolume.Insert(use.volume, i) == S_FALSE)
           groups.Unite(*firstUseOfVolume.Find(use.volume), i);
-    } else if (single < 0) {
-      single = i;
     } else {
-      groups.Unite(std::exchange(single, -1), i);
+      free.push_back(i);
     }
   }
+  if (free.size() >= 2)
+    for (const auto& [use, next] : PairAroundEdge(edge, free)) groups.Unite(use, next);
   int orbits = 0;
   for (int i = 0; i < count; ++i) uses[i].orbit = groups.Find(i) == i ? ++orbits : uses[groups.Find(i)].orbit;
   std::stable_sort(uses.begin(), uses.end(), [](const auto& a, const auto& b) { return a.orbit < b.orbit; });

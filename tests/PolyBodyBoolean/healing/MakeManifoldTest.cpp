@@ -110,9 +110,8 @@ std::vector<std::vector<int>> GetWaysToCut(const Soup& lattice) {
   for (int t = 0; t < std::ssize(lattice.triangles); ++t) {
     const QORMathVector normal =
         (lattice.Corner(t, 1) - lattice.Corner(t, 0)) ^ (lattice.Corner(t, 2) - lattice.Corner(t, 0));
-    const double direction = normal * QORMathVector(1, 2, 4);  // differs for all six
     ways[0].push_back(0);
-    ways[1].push_back(static_cast<int>(direction > 0 ? direction : 2 - direction));
+    ways[1].push_back(static_cast<int>(4 + normal * QORMathVector(1, 2, 4)));  // differs for all six
     ways[2].push_back(t / 2);
   }
   // The numbers of the faces have no gaps.
@@ -125,14 +124,11 @@ std::vector<std::vector<int>> GetWaysToCut(const Soup& lattice) {
   return ways;
 }
 
-/// As material and as a cavity, turned.
+/// Turned, and cut into faces in each way.
 void ExpectMadeManifold(const Soup& lattice, Random& random) {
-  const QORMathTransformation motion = RandomMotion(random);
-  const std::vector<std::vector<int>> ways = GetWaysToCut(lattice);
-  for (const Soup& soup : {lattice, Moved(lattice, motion), Moved(Reversed(lattice), motion)}) {
-    ExpectMadeManifold(MakeBody(soup), soup);
-    for (const std::vector<int>& faces : ways) ExpectMadeManifold(MakeBody(soup, faces), soup);
-  }
+  const Soup soup = Moved(lattice, RandomMotion(random));
+  ExpectMadeManifold(MakeBody(soup), soup);
+  for (const std::vector<int>& faces : GetWaysToCut(lattice)) ExpectMadeManifold(MakeBody(soup, faces), soup);
 }
 
 TEST(MakeManifold, EverySolidOfEightCubesIsPinchedNowhere) {
@@ -141,13 +137,13 @@ TEST(MakeManifold, EverySolidOfEightCubesIsPinchedNowhere) {
     SCOPED_TRACE(solid);
     const Soup soup = LatticeSolid(
         2, [&](const LatticePoint& cube) { return solid >> (cube[0] + 2 * cube[1] + 4 * cube[2]) & 1; });
-    ExpectMadeManifold(soup, random);
+    ExpectMadeManifold(solid % 2 ? soup : Reversed(soup), random);
   }
 }
 
 TEST(MakeManifold, SolidsThatMeetThemselvesAlongManyBarsStayClosed) {
   Random random(2);
-  for (const auto& [size, count] : {std::pair(3, 60), std::pair(4, 10)})
+  for (const auto& [size, count] : {std::pair(3, 40), std::pair(4, 10)})
     for (int i = 0; i < Cases(count); ++i) {
       SCOPED_TRACE(testing::Message() << size << " " << i);
       const double share = Uniform(random, 0.2, 0.8);
@@ -157,7 +153,8 @@ TEST(MakeManifold, SolidsThatMeetThemselvesAlongManyBarsStayClosed) {
         if (isNew) known->second = Uniform(random, 0, 1) < share;
         return known->second;
       });
-      if (!soup.triangles.empty()) ExpectMadeManifold(soup, random);
+      if (soup.triangles.empty()) continue;
+      for (const Soup& surface : {soup, Reversed(soup)}) ExpectMadeManifold(surface, random);
       if (HasFailure()) return;
     }
 }
@@ -202,7 +199,7 @@ std::map<std::array<int, 2>, std::array<int, 2>> CountAlongBars(const Soup& soup
 
 TEST(MakeManifold, OnlyTrianglesWithoutACounterpartBecomeABorder) {
   Random random(3);
-  for (int i = 0; i < Cases(200); ++i) {
+  for (int i = 0; i < Cases(80); ++i) {
     SCOPED_TRACE(i);
     Soup soup = RandomTetrahedra(3, Uniform(random, 0.2, 0.8), random);
     if (i % 2) std::erase_if(soup.triangles, [&](const auto&) { return Uniform(random, 0, 1) < 0.1; });

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "Bodies.h"
@@ -310,6 +311,37 @@ TEST(Body, ShellsOfVolumesAndOrbitsOfVertices) {
     EXPECT_EQ(volumes.size(), orbits.back());
   }
   EXPECT_EQ(touching, 1);
+}
+
+/// Two boxes that share an edge, and two cavities that do, without volumes. Between the cavities the material
+/// of two opposite quarters ends at the edge.
+TEST(Body, FacesWithoutAVolumeAreInOneOrbitWhenTheyBoundTheSameMaterial) {
+  const test::Soup boxes = test::Together({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({1, 1, 0}, {2, 2, 1})});
+  test::Random random(4);
+  std::vector<int> places(12);
+  std::iota(places.begin(), places.end(), 0);
+  for (int round = 0; round < 20; ++round) {
+    std::ranges::shuffle(places, random);
+    const bool isReversed = round % 2 == 1;
+    const test::Soup soup = test::Welded(isReversed ? test::Reversed(boxes) : boxes);
+    std::vector<int> faces = test::SidesOfBox(test::Box({0, 0, 0}, {1, 1, 1}));
+    for (int t = 0; t < 12; ++t) faces.push_back(6 + faces[t]);
+    for (int& face : faces) face = places[face];
+    const auto body = test::MakeBody(soup, faces);
+    const auto getBox = [&](const QORPolyEdge::Use& use) {
+      const auto position = std::ranges::find(body->GetFaces(), use.face) - body->GetFaces().begin();
+      return (std::ranges::find(places, position) - places.begin()) / 6;
+    };
+    for (const QORPolyEdge* const edge : body->GetEdges()) {
+      const auto uses = edge->GetUses();
+      EXPECT_EQ(edge->GetNbOrbits(), uses.size() / 2);
+      if (uses.size() != 4) continue;
+      for (int i = 0; i < 4; i += 2) {
+        EXPECT_EQ(uses[i].orbit, uses[i + 1].orbit);
+        EXPECT_EQ(getBox(uses[i]) == getBox(uses[i + 1]), !isReversed);
+      }
+    }
+  }
 }
 
 TEST(Body, SplitBarsLeaveNoCrack) {
