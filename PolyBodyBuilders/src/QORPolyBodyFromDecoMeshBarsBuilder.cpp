@@ -222,22 +222,28 @@ class Conversion {
     return faces;
   }
 
-  /// Returns true if one of the faces around the source has no side there in common with another one.
+  /// Returns true if several faces lie around the source and one of them has no side there in common with
+  /// another one.
   bool HasFaceWithoutNeighbour(int source) const {
-    std::vector<int> alone = GetFacesAround(source);
     QORRawCollint triangles;
     _mesh.GetTriangleNeighborsOfVertex(source, triangles);
+    std::vector<std::pair<int, int>> sides;  // the other end of a side at the source, and a face beside it
     for (const int triangle : triangles) {
       int corners[3];
       _mesh.GetTriangle(triangle, corners);
-      for (const int corner : corners) {
-        if (corner == source) continue;
-        const std::vector<int> beside = GetFacesBeside(source, corner);
-        if (!beside.empty() && beside.front() != beside.back())
-          std::erase_if(alone, [&](int face) { return std::ranges::binary_search(beside, face); });
-      }
+      for (const int corner : corners)
+        if (const int face = _faces.Get(triangle); face && corner != source) sides.emplace_back(corner, face);
     }
-    return !alone.empty();
+    std::ranges::sort(sides);
+    QORSetOfInt all, joined;  // faces
+    for (std::size_t i = 0; i < sides.size(); ++i) {
+      const auto [end, face] = sides[i];
+      all.Insert(face);
+      if (i == 0 || sides[i - 1].first != end || sides[i - 1].second == face) continue;
+      joined.Insert(sides[i - 1].second);
+      joined.Insert(face);
+    }
+    return all.Size() > 1 && joined.Size() < all.Size();
   }
 
   // ---- edges ----

@@ -187,6 +187,15 @@ TEST(Convert, FacesEdgesAndFreeEdges) {
     EXPECT_EQ(start, QORMathPoint(1, 1, 0));
   }
   EXPECT_EQ(Converter::Convert(*square, false, true)->GetNbEdges(), 0);
+
+  // Triangles of no face do not cut the edge that ends at them.
+  const auto bordered = Square(5, 5);
+  int below, triangle;
+  bordered->AddVertex({2, -1, 0}, below);
+  bordered->AddTriangle(2, 1, below, triangle, 0);
+  bordered->AddTriangle(3, 2, below, triangle, 0);
+  AddBars(*bordered, {{1, 2}, {2, 3}});
+  EXPECT_EQ(Converter::Convert(*bordered, true, true)->GetNbEdges(), 1);
 }
 
 // Against all pairs, on the exact box of the points, which may be flat.
