@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <map>
+
+#include "PolyDisjointSets.h"
 
 namespace {
 
@@ -17,6 +20,41 @@ struct Place {
       : key{corners[0], std::min(corners[1], corners[2]), std::max(corners[1], corners[2])},
         sense(corners[1] < corners[2] ? 1 : -1) {}
 };
+
+/// Returns those of the triangles without which fewer bars are open, taking or leaving together what has bars
+/// in common. A bar is open unless as many triangles go along it one way as the other.
+std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::vector<int>& triangles) {
+  struct Bar {
+    int first;                 ///< of the triangles that have it, as an index
+    int balance = 0, own = 0;  ///< of all triangles along it, and of the given ones
+  };
+  std::map<std::pair<int, int>, Bar> bars;
+  Poly::DisjointSets groups(static_cast<int>(triangles.size()));
+  const auto forEachSide = [&](int triangle, auto act) {
+    for (int k = 0; k < 3; ++k) {
+      const int a = corners[triangle][k], b = corners[triangle][(k + 1) % 3];
+      act(std::pair(std::min(a, b), std::max(a, b)), a < b ? 1 : -1);
+    }
+  };
+  for (int i = 0; i < groups.Size(); ++i)
+    forEachSide(triangles[i], [&](const auto& ends, int sense) {
+      Bar& bar = bars.try_emplace(ends, Bar{i}).first->second;
+      bar.own += sense;
+      groups.Unite(bar.first, i);
+    });
+  for (int t = 1; t < static_cast<int>(corners.size()); ++t)
+    if (corners[t][0])
+      forEachSide(t, [&](const auto& ends, int sense) {
+        if (const auto bar = bars.find(ends); bar != bars.end()) bar->second.balance += sense;
+      });
+
+  std::vector<int> gains(triangles.size()), selected;
+  for (const auto& [ends, bar] : bars)
+    gains[groups.Find(bar.first)] += std::abs(bar.balance) - std::abs(bar.balance - bar.own);
+  for (int i = 0; i < groups.Size(); ++i)
+    if (gains[groups.Find(i)] > 0) selected.push_back(triangles[i]);
+  return selected;
+}
 
 }  // namespace
 
@@ -56,22 +94,26 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
       FAILED(result) || removed.empty())
     return result;
 
-  // Two equal triangles and one back to back with them count as one: without the repeated one alone, a closed
-  // mesh would come open.
+  // Two equal triangles and one back to back with them may count as one: without the repeated one alone, a
+  // closed mesh would come open there. It does not where a solid that is given twice touches another one.
   std::map<std::array<int, 3>, int> surplus;
   for (const int triangle : removed) {
     const Place place(corners[triangle]);
     surplus[place.key] += place.sense;
     corners[triangle] = {};
   }
+  std::vector<int> opposite;
   for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
     if (!corners[t][0]) continue;
     const Place place(corners[t]);
     const auto found = surplus.find(place.key);
     if (found == surplus.end() || found->second * place.sense >= 0) continue;
-    if (const HRESULT result = mesh.RemoveTriangle(t); FAILED(result)) return result;
+    opposite.push_back(t);
     found->second += place.sense;
   }
+  if (opposite.empty()) return S_OK;
+  for (const int triangle : SelectWhatOpensBars(corners, opposite))
+    if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
   return S_OK;
 }
 

@@ -463,6 +463,18 @@ TEST(FromMesh, DirtyMeshes) {
     EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(soup), S_FALSE)), clean);
   }
 
+  // A solid that is given twice, or one triangle of it, leaves the other one that it touches whole.
+  Soup mirrored = test::Reversed(box);
+  for (QORMathPoint& p : mirrored.points) p.x = -p.x;
+  const Soup touching = test::Together({box, mirrored}), twice = test::Together({box, touching});
+  const Signature both = SignatureOf(*Build(0, *test::MakeMesh(test::Exploded(touching))));
+  EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(test::Exploded(twice)), S_FALSE)), both);
+  for (const auto& triangle : box.triangles) {
+    Soup soup = touching;
+    soup.triangles.push_back(triangle);
+    EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(test::Exploded(soup)), S_FALSE)), both);
+  }
+
   // A needle between a side and a point on it, along an edge or across a face, makes no face and hides none.
   for (int i = 0; i < 36; ++i) {
     Soup soup = box;
