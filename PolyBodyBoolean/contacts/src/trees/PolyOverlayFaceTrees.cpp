@@ -21,7 +21,7 @@ namespace {
 constexpr unsigned DefaultLeafSize = 100, BestLeafSize = 16;
 
 /// Returns a volume around the points, wider by the inflation and by the rounding of its own computation;
-/// null for a kind that needs none.
+/// null without points.
 CellBVHAttribute::Volume MakeVolume(CellVolumeKind kind, const std::vector<QORMathPoint>& points,
                                     double inflation) {
   if (points.empty()) return nullptr;
