@@ -181,6 +181,26 @@ TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {
   }
 }
 
+/// The square of the default resolution, 0.001, is the least area that a sheet must have to stay.
+TEST_P(Healing, SheetsStayIfTheyAreLargeEnough) {
+  Soup soup = Cube(0, 0, 0, 1);
+  const auto addFin = [&](double base, double height) {
+    soup = Together({soup, {{{0.3, 0.5, 1}, {0.3 + base, 0.5, 1}, {0.3, 0.5, 1 + height}}, {{0, 1, 2}}}});
+  };
+  addFin(1e-3, 1e-3);
+  const auto getArea = [&](double least) {
+    Options options = Make<QORPolyBodyHealingWithOverlaySurfacicOptions>();
+    options.SetBuildExternalHullVolumes(true);
+    options.SetMinScalesArea(least);
+    return Area(SoupOf(Heal(*MakeBody(soup), options)));
+  };
+  EXPECT_NEAR(getArea(0), 6, 1e-9);
+  soup = Cube(0, 0, 0, 1);
+  addFin(0.5, 0.4);
+  EXPECT_NEAR(getArea(0), 6.1, 1e-9);
+  EXPECT_NEAR(getArea(0.2), 6, 1e-9);
+}
+
 TEST_P(Healing, AFlatTriangleLeavesNoHole) {
   constexpr double Tolerance = 0.01;
   // The corner in the middle of one edge belongs to the front, and a sliver joins it to the top.

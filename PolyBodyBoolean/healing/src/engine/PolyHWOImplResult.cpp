@@ -143,7 +143,7 @@ HRESULT Impl::FilterScales() {
   ScalesFilterOperator scales(*_overlay);
   scales.SetTrianglesFilter(
       [this](QORPolyOverlayFace* face, int triangle) { return IsFaceKept(*face, triangle, nullptr); });
-  scales.SetAreaThreshold(std::max(_options->GetMinScalesArea(), std::pow(GetLengthTolerance(*_options), 2)));
+  scales.SetAreaThreshold(std::max(_options->GetMinScalesArea(), std::pow(GetResolution(*_options), 2)));
   code = scales.Run();
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
