@@ -82,6 +82,53 @@ TEST_P(Combine, TwoSheets) {
   Check(Square(3), upright, {{{12 + 24, 0}, {12 + 12, 0}, {24 + 24, 0}, {24 + 12, 0}}}, 72);
 }
 
+TEST_P(Combine, ASheetMayEndOnTheOtherOperand) {
+  // A floor in the cube, which ends on its walls.
+  const Soup floor = {{{0, 0, 1}, {4, 0, 1}, {4, 4, 1}, {0, 4, 1}}, {{0, 1, 2}, {0, 2, 3}}};
+  Check(_cube, floor, {{{64, 0}, {80, 48}, {32, 0}, {48, 16}}}, 112);
+  Check(floor, _cube, {{{64, 0}, {32, 0}, {80, 48}, {48, 16}}}, 112);
+  // A wall that stands on another sheet, which stays in one piece.
+  const Soup wall = {{{1, -3, 0}, {1, 3, 0}, {1, 3, 4}, {1, -3, 4}}, {{0, 1, 2}, {0, 2, 3}}};
+  Check(Square(3), wall, {{{36 + 24, 0}, {36, 0}, {36 + 24, 0}, {36, 0}}}, 60);
+  Check(wall, Square(3), {{{36 + 24, 0}, {36 + 24, 0}, {36, 0}, {36, 0}}}, 60);
+
+  // Turned, the floor misses the walls by its rounding.
+  _options.SetGMTolerance(&QORGetDefaultTolerance());
+  Check(_cube, floor, {{{64, 0}, {80, 48}, {32, 0}, {48, 16}}}, 112, RandomMotion(_random));
+}
+
+TEST_P(Combine, OfTwoSheetsThatContinueEachOtherTheSecondTurnsAsTheFirst) {
+  const Soup left = {{{-3, -3, 0}, {0, -3, 0}, {0, 3, 0}, {-3, 3, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  const Soup right = {{{0, -3, 0}, {3, -3, 0}, {3, 3, 0}, {0, 3, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  for (const bool firstIsReversed : {false, true})
+    for (const Soup& second : {right, Reversed(right)}) {
+      const BodyPtr a = MakeSheet(firstIsReversed ? Reversed(left) : left), b = MakeSheet(second);
+      QORPolyBodyCombine combine(&_options);
+      ASSERT_EQ(combine.Run(*a, nullptr, *b, nullptr), S_OK);
+      for (int mode = 1; mode <= 4; ++mode) {
+        const Soup sum = ToSoup(*combine.GetResult(nullptr, mode));
+        double area = 0;  // as seen from above
+        for (std::size_t t = 0; t < sum.triangles.size(); ++t)
+          area += ((sum.Corner(t, 1) - sum.Corner(t, 0)) ^ (sum.Corner(t, 2) - sum.Corner(t, 0))).z / 2;
+        EXPECT_NEAR(area, firstIsReversed ? -36 : 36, 1e-12);
+      }
+    }
+}
+
+/// Around the flap the sides of a sheet contradict each other, so only its whole can be had; the latest level
+/// takes the flap off.
+TEST_P(Combine, ASheetWithAFlap) {
+  // The upright sheet of `TwoSheets` with a flap at z = 2.
+  const Soup upright = {
+      {{1, -3, -2}, {1, 3, -2}, {1, 3, 2}, {1, -3, 2}, {1, 3, 4}, {1, -3, 4}, {1.5, 3, 2}, {1.5, -3, 2}},
+      {{0, 1, 2}, {0, 2, 3}, {3, 2, 4}, {3, 4, 5}, {3, 2, 6}, {3, 6, 7}}};
+  std::array<Expected, 4> expected{};
+  if (GetParam()) expected = {{{12 + 24, 0}, {12 + 12, 0}, {24 + 24, 0}, {24 + 12, 0}}};
+  Check(Square(3), upright, expected, 72 + 3);
+  std::swap(expected[1], expected[2]);
+  Check(upright, Square(3), expected, 72 + 3);
+}
+
 TEST_P(Combine, ASheetThatEndsInsideHasNoSides) {
   const BodyPtr cube = MakeBox(_cube), sheet = MakeSheet(Square(2, 1));
   QORPolyBodyCombine combine(&_options);

@@ -85,7 +85,11 @@ int CombineBodyBuilder::ApplyCombineRule(const Windings windings[2], bool isWall
   for (const int i : {0, 1}) {
     const int atBack = GetPlace(windings[i].back), inFront = GetPlace(windings[i].GetFront());
     places[i] = windings[i].isKnown && atBack == inFront ? atBack : 0;
-    crossings[i] = SignOf(windings[i].isKnown ? atBack - inFront : windings[i].jump);
+    // Where the sheets of a surface branch, its numbers may exceed 1 or contradict each other. All of it
+    // stays all the same.
+    const bool isWholeSurface = GetWantedPartOf(i) == Side::Everywhere && !IsVolume(i);
+    const bool usesNumbers = windings[i].isKnown && !isWholeSurface;
+    crossings[i] = SignOf(usesNumbers ? atBack - inFront : windings[i].jump);
   }
   if (const int side = ClassifyCrossing(places, crossings); side != 0 || !isWall) return side;
 
