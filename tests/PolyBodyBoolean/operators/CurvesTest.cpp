@@ -1,5 +1,7 @@
 // The operators whose results are curves: intersections, and edges that are laid on a body.
 
+#include <numbers>
+
 #include "BooleanJudge.h"
 #include "Origins.h"
 #include "PolyThreadLimit.h"
@@ -123,6 +125,31 @@ TEST(Intersect, PointsOfCurvesLieOnTheOperands) {
       }
     }
   }
+}
+
+TEST(Intersect, PreprocessingBisectsWhatLiesOnSmallTriangles) {
+  const Soup square = Square(3), stud = Prism(RegularPolygon(24, 0.5), 0, 1);
+  Random random(3);
+  for (const bool isTolerant : {false, true})
+    for (const QORMathTransformation& motion : {QORMathTransformation(), RandomMotion(random)}) {
+      if (!isTolerant && !motion.IsIdentity()) continue;  // then they no longer lie on each other
+      const BodyPtr a = MakeSheet(Moved(square, motion)), b = MakeSolid(Moved(stud, motion));
+      QORPolyBodyOverlayOptions options;
+      options.SetDoTolerant(isTolerant);
+      options.SetOverlayingTolerance(1e-3);
+      int nbBars[2] = {0, 0};
+      for (const bool bisects : {false, true}) {
+        options.SetDoPreprocessing(bisects);
+        QORPolyBodyIntersect intersect(&options);
+        ASSERT_EQ(intersect.Run(*a, nullptr, *b, nullptr, /*complete=*/true), S_OK);
+        QORPolyBody* result = nullptr;
+        ASSERT_EQ(intersect.GetResult(result, nullptr), S_OK);
+        const BodyPtr curves = BodyPtr::Attach(result);
+        EXPECT_NEAR(Length(*curves), 24 * std::sin(std::numbers::pi / 24), 1e-9);
+        ForEachBar(*curves, [&](const QORMathPoint&, const QORMathPoint&) { ++nbBars[bisects]; });
+      }
+      EXPECT_GT(nbBars[true], nbBars[false]);
+    }
 }
 
 TEST(Intersect, NothingToReport) {

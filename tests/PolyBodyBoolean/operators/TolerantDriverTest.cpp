@@ -157,7 +157,7 @@ TEST(TolerantDriver, PreprocessingBisectsLargeTrianglesAndKeepsTheShape) {
   EXPECT_GT(ToSoup(*refined).triangles.size(), ToSoup(*plain).triangles.size() + 50);
 }
 
-TEST(TolerantDriver, PreprocessingDividesThePatchesOfFlushFaces) {
+TEST(TolerantDriver, PreprocessingBisectsBelowAStud) {
   const Soup box = Box({-3, -3, -3}, {3, 3, 0});
   const Soup stud = Shifted(Prism(RegularPolygon(24, 0.5), 0, 1), {0.3, 0.2, 0});
   std::vector<int> faces;

@@ -13,8 +13,7 @@ namespace PolyOverlay {
 /// that no large triangle has to take a long curve as a fan of slivers. The contacts are handed on to the
 /// halves.
 ///
-/// A triangle is split at its longest edge, after the neighbours there whose longest edge is another one. Its
-/// patches are divided along the cut; it stays as it is where that would leave more than two pieces of one.
+/// A triangle is split at its longest edge, after the neighbours there whose longest edge is another one.
 class ContactTriangleRefiner {
  public:
   /// Only bars of more than twice this length are split.

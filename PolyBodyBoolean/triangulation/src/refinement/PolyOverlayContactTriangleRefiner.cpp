@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "PolyOverlayContactQueries.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementParameters.h"
@@ -32,15 +33,6 @@ class BarSplit {
   explicit BarSplit(QORPolyOverlayBar* bar)
       : _overlay(*bar->GetOverlay()), _bar(bar), _ends{bar->GetTip(0), bar->GetTip(1)} {}
 
-  /// Returns true if the cut divides the area of every patch around the bar in two at most.
-  bool CanDividePatches() const {
-    for (const OrientedTriangle& around : EdgeTriangles(_bar))
-      if (QORPolyOverlayTriangle* const triangle = around.GetTriangle())
-        for (const QORPolyCopatch* side : triangle->Patches())
-          if (!CanDivide(triangle, *side->GetPatch())) return false;
-    return true;
-  }
-
   /// Appends the points that are new.
   HRESULT Run(std::vector<QORPolyOverlayPoint*>& added) {
     Save(_bar, nullptr);
@@ -48,7 +40,10 @@ class BarSplit {
       if (QORPolyOverlayTriangle* const triangle = around.GetTriangle()) {
         QORPolyOverlayTip* const apex = around.face->GetOrAddTip(around.vertex[2]);
         Save(triangle, apex);
-        SavePatches(triangle, apex);
+        for (const QORPolyCopatch* side : triangle->Patches())
+          if (QORPolyOverlayTriangle* const mate = GetTriangleOfSide(side->GetMate());
+              mate && mate->GetOperand() != triangle->GetOperand())
+            _flushPairs.push_back({apex, mate});
       }
     for (const Saved& saved : _points) _overlay.RemovePoint(saved.point);
     for (const Stretch& stretch : _stretches) _overlay.RemoveSegment(stretch.stored);
@@ -58,10 +53,10 @@ class BarSplit {
       if (FAILED(Place(saved))) return E_FAIL;
       added.push_back(saved.point);
     }
-    for (Stretch& stretch : _stretches)
+    for (const Stretch& stretch : _stretches)
       if (FAILED(Restore(stretch, added))) return E_FAIL;
-    for (const Area& area : _areas)
-      if (FAILED(Restore(area))) return E_FAIL;
+    for (const FlushPair& pair : _flushPairs)
+      if (FAILED(Restore(pair))) return E_FAIL;
     return S_OK;
   }
 
@@ -85,20 +80,11 @@ class BarSplit {
     int side;
     QORPolyOverlayTip* apex;
     End ends[2];
-    QORPolyOverlaySegment* halves[2];  ///< the new records; the same twice unless the cut crosses it
-    QORPolyOverlayPoint* crossing;
   };
-  /// A patch. Its border is told by what is saved of it, or by segments that stay.
-  struct Area {
-    struct Side {
-      int stretch;  ///< the place in `_stretches`, or -1 for a segment that stays
-      QORPolyOverlaySegment* staying;
-      double balance[2];  ///< at its beginning and end
-    };
-    QORPolyOverlayPatch copy;
-    int side;
+  /// A triangle at the bar, named by its apex, and one of the other operand on which it lies.
+  struct FlushPair {
     QORPolyOverlayTip* apex;
-    std::vector<Side> border;
+    QORPolyOverlayTriangle* mate;
   };
 
   double GetBalance(QORPolyOverlayElement* element, const QORPolyCopoint* side) const {
@@ -107,51 +93,6 @@ class BarSplit {
     for (int i = 0; i <= element->GetDimension(); ++i)
       balance += weights[i] * ((GetTip(element, i) == _ends[1]) - (GetTip(element, i) == _ends[0]));
     return balance;
-  }
-
-  void GetBalances(QORPolyOverlayTriangle* triangle, const QORPolyOverlaySegment* segment,
-                   double balance[2]) const {
-    const QORPolyCosegment& own =
-        segment->side[segment->GetSupport(0)->GetOperand() == triangle->GetOperand() ? 0 : 1];
-    balance[0] = GetBalance(triangle, own.GetBeginCopoint());
-    balance[1] = GetBalance(triangle, own.GetEndCopoint());
-  }
-
-  /// The cut meets the border of a sound patch in two places, or leaves all of it on one side.
-  bool CanDivide(QORPolyOverlayTriangle* triangle, const QORPolyOverlayPatch& patch) const {
-    if (patch.GetSupport(0)->GetOperand() == patch.GetSupport(1)->GetOperand()) return false;
-    std::map<unsigned, int> nbUses;  // of each point
-    KeySet<unsigned> onCut;
-    int nbCrossings = 0;
-    bool isOnSide[2] = {false, false};
-    for (const QORPolyOverlaySegment* segment : patch.border) {
-      double balance[2];
-      GetBalances(triangle, segment, balance);
-      const QORPolyOverlayPoint* const ends[2] = {segment->begin, segment->end};
-      for (const int i : {0, 1}) {
-        ++nbUses[ends[i]->id];
-        if (balance[i] == 0) onCut.Insert(ends[i]->id);
-        if (balance[i] != 0) isOnSide[balance[i] > 0] = true;
-      }
-      nbCrossings += balance[0] * balance[1] < 0;
-    }
-    const bool isClosed =
-        std::all_of(nbUses.begin(), nbUses.end(), [](const auto& point) { return point.second == 2; });
-    return isClosed && (isOnSide[0] != isOnSide[1] || onCut.Size() + nbCrossings == 2);
-  }
-
-  void SavePatches(QORPolyOverlayTriangle* triangle, QORPolyOverlayTip* apex) {
-    for (const QORPolyCopatch* side : triangle->Patches()) {
-      Area& area = _areas.emplace_back(Area{*side->GetPatch(), side->IsSecondSide(), apex, {}});
-      for (QORPolyOverlaySegment* segment : side->GetPatch()->border) {
-        Area::Side& part = area.border.emplace_back();
-        const auto saved = std::find_if(_stretches.begin(), _stretches.end(),
-                                        [&](const Stretch& stretch) { return stretch.stored == segment; });
-        part.stretch = saved == _stretches.end() ? -1 : static_cast<int>(saved - _stretches.begin());
-        part.staying = segment;
-        GetBalances(triangle, segment, part.balance);
-      }
-    }
   }
 
   void Save(QORPolyOverlayElement* element, QORPolyOverlayTip* apex) {
@@ -170,9 +111,7 @@ class BarSplit {
                             *side->GetSegment(),
                             side->IsSecondSide(),
                             apex,
-                            {endAt(side->GetBeginCopoint()), endAt(side->GetEndCopoint())},
-                            {},
-                            nullptr});
+                            {endAt(side->GetBeginCopoint()), endAt(side->GetEndCopoint())}});
     }
   }
 
@@ -199,13 +138,9 @@ class BarSplit {
     return end.saved < 0 ? end.point : _points[end.saved].point;
   }
 
-  HRESULT Restore(Stretch& stretch, std::vector<QORPolyOverlayPoint*>& added) const {
+  HRESULT Restore(const Stretch& stretch, std::vector<QORPolyOverlayPoint*>& added) const {
     const End &from = stretch.ends[0], &to = stretch.ends[1];
-    if (from.balance * to.balance >= 0) {
-      const HRESULT code = Join(PointAt(from), PointAt(to), &stretch.copy, stretch.halves[0]);
-      stretch.halves[1] = stretch.halves[0];
-      return code;
-    }
+    if (from.balance * to.balance >= 0) return Join(PointAt(from), PointAt(to), stretch.copy);
 
     const double t = from.balance / (from.balance - to.balance);
     Saved crossing{nullptr, {}, stretch.side, stretch.apex, 0};
@@ -216,58 +151,33 @@ class BarSplit {
     crossing.copy.SetPosition(crossing.copy.side[0].GetPosition());
     if (FAILED(Place(crossing))) return E_FAIL;
     added.push_back(crossing.point);
-    stretch.crossing = crossing.point;
-    const HRESULT code = Join(PointAt(from), crossing.point, &stretch.copy, stretch.halves[from.balance > 0]);
-    return FirstFailure(code,
-                        Join(crossing.point, PointAt(to), &stretch.copy, stretch.halves[to.balance > 0]));
+    const HRESULT code = Join(PointAt(from), crossing.point, stretch.copy);
+    return FirstFailure(code, Join(crossing.point, PointAt(to), stretch.copy));
   }
 
-  /// Puts the patch, or what the cut makes of it, onto the halves of its triangle.
-  HRESULT Restore(const Area& area) const {
-    std::vector<QORPolyOverlaySegment*> borders[2];
-    KeySet<QORPolyOverlayPoint*> onCut;
-    QORPolyOverlaySegment* cut = nullptr;
-    for (const Area::Side& part : area.border) {
-      const Stretch* const stretch = part.stretch < 0 ? nullptr : &_stretches[part.stretch];
-      if (stretch && stretch->crossing) onCut.Insert(stretch->crossing);
-      for (const int i : {0, 1})
-        if (part.balance[i] == 0)
-          onCut.Insert(stretch ? PointAt(stretch->ends[i]) : i ? part.staying->end : part.staying->begin);
-      if (part.balance[0] == 0 && part.balance[1] == 0)
-        cut = stretch ? stretch->halves[0] : part.staying;
-      else
-        for (const int half : {0, 1})
-          if (half ? std::max(part.balance[0], part.balance[1]) > 0
-                   : std::min(part.balance[0], part.balance[1]) < 0)
-            borders[half].push_back(stretch ? stretch->halves[half] : part.staying);
-    }
-    if (!borders[0].empty() && !borders[1].empty() &&
-        (onCut.Size() != 2 || FAILED(Join(onCut[0], onCut[1], nullptr, cut)) || !cut))
-      return E_FAIL;
-
-    for (const int half : {0, 1}) {
-      if (borders[half].empty()) continue;
-      QORPolyOverlayPatch part = area.copy;
-      part.ClearSegments();
-      for (QORPolyOverlaySegment* segment : borders[half])
-        if (segment) part.InsertSegment(segment);
-      if (cut) part.InsertSegment(cut);
-      part.side[area.side].SetSupport(FindHalf(area.apex, half ? 1 : -1));
-      QORPolyOverlayPatch* added = nullptr;
-      if (const HRESULT code = _overlay.AddPatch(part, added); FAILED(code)) return code;
+  /// Patches have no outline yet, so each half is asked anew whether it lies on the other triangle.
+  HRESULT Restore(const FlushPair& pair) const {
+    CoplanarPatchOperator tie(_overlay.GetOptions());
+    for (const double balance : {-1.0, 1.0}) {
+      const QORPolyOverlayElement* const half = FindHalf(pair.apex, balance);
+      if (!half) return E_FAIL;
+      QORPolyOverlayFace* const faces[2] = {half->AsTriangle()->GetFace(), pair.mate->GetFace()};
+      const int triangles[2] = {static_cast<int>(half->index), static_cast<int>(pair.mate->index)};
+      if (const HRESULT code = IntersectFaceTriangles(tie, faces, triangles); FAILED(code)) return code;
     }
     return S_OK;
   }
 
-  /// `former` may be null; otherwise the new segment takes over what was known of it.
-  HRESULT Join(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to, const QORPolyOverlaySegment* former,
-               QORPolyOverlaySegment*& segment) const {
+  /// The new segment takes over what was known of the former one.
+  HRESULT Join(QORPolyOverlayPoint* from, QORPolyOverlayPoint* to,
+               const QORPolyOverlaySegment& former) const {
+    QORPolyOverlaySegment* segment = nullptr;
     const HRESULT code = _overlay.AddSegmentBetweenPoints(from, to, nullptr, nullptr, false, segment);
-    if (!segment || !former) return code;
-    segment->flags |= former->flags & QORPolyOverlaySegment::Detected;
-    if (former->HasMultiplicity())
+    if (!segment) return code;
+    segment->flags |= former.flags & QORPolyOverlaySegment::Detected;
+    if (former.HasMultiplicity())
       segment->SetMultiplicity(segment->multiplicity +
-                               (segment->begin == from ? former->multiplicity : -former->multiplicity));
+                               (segment->begin == from ? former.multiplicity : -former.multiplicity));
     return S_OK;
   }
 
@@ -277,7 +187,7 @@ class BarSplit {
   std::vector<Saved> _points;
   std::map<unsigned, int> _placeOfPoint;  ///< by id
   std::vector<Stretch> _stretches;
-  std::vector<Area> _areas;
+  std::vector<FlushPair> _flushPairs;
 };
 
 }  // namespace
@@ -354,11 +264,8 @@ HRESULT ContactTriangleRefiner::Bisect(Triangle triangle) {
         size = GetSize(around.GetKey(), &longest);
         hasGrown = true;
       }
-  BarSplit split(GetOrCreateBar(*_overlay, longest));
-  if (!split.CanDividePatches()) return S_FALSE;
-
   std::vector<QORPolyOverlayPoint*> added;
-  if (const HRESULT code = split.Run(added); FAILED(code)) return code;
+  if (const HRESULT code = BarSplit(GetOrCreateBar(*_overlay, longest)).Run(added); FAILED(code)) return code;
   for (const QORPolyOverlayPoint* point : added) Watch(point);
   return S_OK;
 }
