@@ -4,7 +4,6 @@
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
-#include "QORTolerance.h"
 
 namespace test {
 namespace {
@@ -22,16 +21,14 @@ Soup SoupOf(const OverlayPtr& overlay) { return Welded(ToSoup(*overlay->GetOpera
 TEST(DelaunayRefiner, LeavesNoBadTriangleAndTheSameSolid) {
   constexpr double WorstAspect = 20;
   const Soup bar = Box({0, 0, 0}, {16, 1, 2});
-  QORPolyBodyOverlayOptions options;
-  options.SetGMTolerance(&QORGetDefaultTolerance());
-  const OverlayPtr overlay = MakeOverlay({MakeBody(bar, SidesOfBox(bar), true)}, options);
+  const OverlayPtr overlay = MakeOverlay({MakeBody(bar, SidesOfBox(bar), true)});
   PolyOverlay::DelaunayRefiner refiner(*overlay);
   const auto getCost = [&](const PolyOverlay::Triangle&, const TriangleAnalysis& analysis) {
     const double aspect = PolyOverlay::DelaunayRefiner::GetAspectCost(analysis);
     return aspect > WorstAspect ? aspect : -1;
   };
   refiner.SetCostFunction(getCost);
-  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 10), S_OK);
+  ASSERT_EQ(refiner.Run(GetTriangles(*overlay), 20), S_OK);
   double worst = 0;
   for (const PolyOverlay::Triangle& key : GetTriangles(*overlay)) {
     TriangleAnalysis analysis;

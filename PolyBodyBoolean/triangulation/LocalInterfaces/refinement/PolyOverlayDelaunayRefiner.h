@@ -22,7 +22,7 @@ struct TriangleAnalysis {
 
 /// Improves the triangles of a conformal overlay by Delaunay refinement: it splits the worst first, flips the
 /// bars around each new tip, and after each pass collapses the bars that have become very short. Its lengths
-/// come from the tolerance object of the overlay's options, and are 0 without one.
+/// come from the tolerance object of the overlay's options, or are the defaults.
 class DelaunayRefiner {
  public:
   /// A triangle with a negative cost is left alone.
@@ -47,8 +47,8 @@ class DelaunayRefiner {
 
   QORPolyBodyOverlay& _overlay;
   CostFunction _cost;
-  double _length = 0;         ///< what is nearer to a side than this lies on it
-  double _areaThreshold = 0;  ///< below this, twice the squared normal gives no circumcentre
+  double _length;         ///< what is nearer to a side than this lies on it
+  double _areaThreshold;  ///< below this, twice the squared normal gives no circumcentre
 };
 
 }  // namespace PolyOverlay

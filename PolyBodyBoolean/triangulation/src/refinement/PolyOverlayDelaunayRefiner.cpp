@@ -32,10 +32,10 @@ constexpr double ShortBarFactor = 10;
 DelaunayRefiner::DelaunayRefiner(QORPolyBodyOverlay& overlay)
     : _overlay(overlay),
       _cost([](const Triangle&, const TriangleAnalysis& analysis) { return GetAspectCost(analysis); }) {
-  if (const QORTolerance* tolerance = overlay.GetOptions().GetGMTolerance()) {
-    _length = tolerance->GetLengthEpsilon();
-    _areaThreshold = _length * _length * _length * _length;
-  }
+  // With a length of 0 no bar would ever be flipped, and the splits would only breed triangles as thin.
+  const QORTolerance* given = overlay.GetOptions().GetGMTolerance();
+  _length = (given ? *given : QORGetDefaultTolerance()).GetLengthEpsilon();
+  _areaThreshold = _length * _length * _length * _length;
 }
 
 double DelaunayRefiner::GetAspectCost(const TriangleAnalysis& analysis) {
