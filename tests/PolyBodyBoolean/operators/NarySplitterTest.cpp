@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <numbers>
 #include <numeric>
+#include <set>
 
 #include "BooleanJudge.h"
 #include "Origins.h"
@@ -17,6 +18,21 @@ Soup Plane(int axis, double at) {
   for (QORMathPoint& p : square.points)
     p = QORMathPoint(p[(5 - axis) % 3], p[(6 - axis) % 3], p[(7 - axis) % 3]);
   return square;
+}
+
+/// Unit cubes in one surface, without the squares between them.
+Soup Cubes(const std::set<std::array<int, 3>>& cells) {
+  Soup surface;
+  for (const auto& [x, y, z] : cells) {
+    Soup cube = Box(QORMathPoint(x, y, z), QORMathPoint(x + 1, y + 1, z + 1));
+    std::erase_if(cube.triangles, [&](const std::array<int, 3>& t) {
+      const QORMathVector out =
+          (cube.points[t[1]] - cube.points[t[0]]) ^ (cube.points[t[2]] - cube.points[t[0]]);
+      return cells.contains({x + int(out.x), y + int(out.y), z + int(out.z)});
+    });
+    surface = Together({surface, cube});
+  }
+  return Welded(surface);
 }
 
 class NarySplitter : public testing::TestWithParam<bool> {
@@ -67,6 +83,17 @@ TEST_P(NarySplitter, PiecesHaveTheirVolumes) {
     EXPECT_TRUE(Gives(Prepare(MakeBody(_box), {each.tools.rbegin(), each.tools.rend()}), each.volumes))
         << each.name;
   }
+}
+
+/// Two cubes on a slab touch along an upright edge. Three of the four squares there belong to one face, which
+/// hangs together elsewhere and does not meet the sheet.
+TEST_P(NarySplitter, AFaceMayMeetAnEdgeThreeTimes) {
+  const Soup solid = Cubes({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}, {0, 0, 1}, {1, 1, 1}});
+  std::vector<int> faces;
+  for (const auto& corners : solid.triangles)
+    faces.push_back(std::ranges::all_of(
+        corners, [&](int corner) { return solid.points[corner].x >= 1 && solid.points[corner].z >= 1; }));
+  EXPECT_TRUE(Gives(Prepare(MakeBody(solid, faces, true), {MakeSheet(Plane(0, 0.5))}), {1.5, 4.5}));
 }
 
 /// A turned sheet lies in a face only up to rounding.

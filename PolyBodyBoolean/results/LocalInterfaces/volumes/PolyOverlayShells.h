@@ -34,16 +34,16 @@ HRESULT GetFullFacesAndShells(const QORPolyExactArithmetic& exact, int volume, c
                               const FaceSides& sides, std::vector<Shell>& shells, Shell& fullFaces, bool& ok);
 
 /// Returns the face with which the shell of `face` goes on at the edge, or null when there is none. A face
-/// that lies on both sides of the edge is its own successor.
+/// that has several triangles on the edge is its own successor.
 QORPolyFace* NextFaceAroundEdge(const QORPolyExactArithmetic& exact, QORPolyFace* face,
                                 const QORPolyEdge* edge, const VolumeFaces& faces,
                                 const std::function<bool(const QORPolyFace*)>& isFull);
 
-/// Gives the third corner of the face's triangle on the bar between the vertices `v` and `w` of the edge's
-/// curve. The orientation is +1 when the triangle runs from `v` to `w`. With several triangles only
-/// `degenerate` is set.
-HRESULT GetFaceWingPoint(const QORPolyEdge* edge, const QORPolyFace* face, int v, int w, QORMathPoint& wing,
-                         int& orientation, bool& degenerate);
+/// Gives the third corner of a triangle of the face on the bar between the vertices `v` and `w` of the edge's
+/// curve, and how many such triangles there are; `which` counts them from 1. The orientation is +1 when the
+/// triangle runs from `v` to `w`.
+HRESULT GetFaceWingPoint(const QORPolyEdge* edge, const QORPolyFace* face, int v, int w, unsigned which,
+                         QORMathPoint& wing, int& orientation, unsigned& nbTriangles);
 
 /// Returns the position of a vertex of the edge's curve, or the origin when there is none.
 QORMathPoint GetEdgeVertexPosition(const QORPolyEdge* edge, int vertex);

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-#include "PolySet.h"
+#include "PolyDisjointSets.h"
+#include "PolyMap.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyExactArithmetic.h"
@@ -46,19 +47,19 @@ QORMathPoint GetEdgeVertexPosition(const QORPolyEdge* edge, int vertex) {
   return position;
 }
 
-HRESULT GetFaceWingPoint(const QORPolyEdge* edge, const QORPolyFace* face, int v, int w, QORMathPoint& wing,
-                         int& orientation, bool& degenerate) {
+HRESULT GetFaceWingPoint(const QORPolyEdge* edge, const QORPolyFace* face, int v, int w, unsigned which,
+                         QORMathPoint& wing, int& orientation, unsigned& nbTriangles) {
   const QORIPolySurfaceVertexLine* line = QORIPolySurfaceVertexLine::Cast(Poly::GetCurve(edge, face));
   const QORIPolyMesh* mesh = face->GetMesh();
   if (!line || !mesh) return E_FAIL;
   const int a = line->GetSurfaceVertex(v), b = line->GetSurfaceVertex(w);
   QORRawCollint triangles;
-  if (FAILED(mesh->GetTriangleNeighborsOfBar(a, b, triangles)) || triangles.Size() == 0) return E_FAIL;
-  degenerate = triangles.Size() > 1;
-  if (degenerate) return S_OK;
+  if (FAILED(mesh->GetTriangleNeighborsOfBar(a, b, triangles))) return E_FAIL;
+  nbTriangles = triangles.Size();
+  if (which == 0 || which > nbTriangles) return E_FAIL;
 
   int corners[3];
-  mesh->GetTriangle(triangles[1], corners);
+  mesh->GetTriangle(triangles[which], corners);
   int third = 0;
   while (corners[third] == a || corners[third] == b) ++third;
   orientation = corners[(third + 1) % 3] == a ? 1 : -1;
@@ -89,14 +90,15 @@ QORPolyFace* NextFaceAroundEdge(const QORPolyExactArithmetic& exact, QORPolyFace
     if (!isCandidate(use.face)) continue;
     VolumeWing wing;
     wing.face = use.face;
-    bool degenerate = false;
-    if (FAILED(GetFaceWingPoint(edge, use.face, v, w, wing.point, wing.orientation, degenerate)))
-      return nullptr;
-    if (degenerate && use.face == face) return face;
-    if (degenerate) continue;
-    if (faces.at(use.face) < 0) wing.orientation = -wing.orientation;
-    if (use.face == face) own = wing;
-    wings.push_back(wing);
+    // A face that folds back along the edge, or touches itself there, has several triangles on it.
+    for (unsigned i = 1, nbTriangles = 1; i <= nbTriangles; ++i) {
+      if (FAILED(GetFaceWingPoint(edge, use.face, v, w, i, wing.point, wing.orientation, nbTriangles)))
+        return nullptr;
+      if (nbTriangles > 1 && use.face == face) return face;
+      if (faces.at(use.face) < 0) wing.orientation = -wing.orientation;
+      if (use.face == face) own = wing;
+      wings.push_back(wing);
+    }
   }
   std::stable_sort(wings.begin(), wings.end(), [](const VolumeWing& a, const VolumeWing& b) {
     return QORCellTagComparator()(a.face, b.face);
@@ -112,21 +114,36 @@ HRESULT GetFullFacesAndShells(const QORPolyExactArithmetic& exact, int /*volume*
     const auto found = sides.find(face);
     return found == sides.end() || found->second.first == found->second.second;
   };
-  for (const auto& entry : faces)
-    if (isFull(entry.first)) fullFaces.push_back(entry.first);
-
-  Poly::Set<const QORPolyFace*> reached;
+  std::vector<QORPolyFace*> walls;
+  Poly::Map<const QORPolyFace*, int> numbers;
   for (const auto& entry : faces) {
-    if (!ok) break;
-    if (isFull(entry.first) || reached.Insert(entry.first) != S_OK) continue;
-    Shell& shell = shells.emplace_back(1, entry.first);
-    for (std::size_t i = 0; i < shell.size() && ok; ++i)
-      for (const QORPolyEdge* edge : shell[i]->GetEdges()) {
-        QORPolyFace* const next = NextFaceAroundEdge(exact, shell[i], edge, faces, isFull);
-        ok = ok && next;
-        if (ok && reached.Insert(next) == S_OK) shell.push_back(next);
-      }
-    std::sort(shell.begin(), shell.end(), QORCellTagComparator());
+    if (isFull(entry.first)) {
+      fullFaces.push_back(entry.first);
+      continue;
+    }
+    numbers.Insert(entry.first, static_cast<int>(walls.size()));
+    walls.push_back(entry.first);
+  }
+
+  // A face with several triangles on an edge names itself as the next one there. It hangs together with the
+  // faces that name it.
+  Poly::DisjointSets sets(static_cast<int>(walls.size()));
+  for (int wall = 0; wall < sets.Size(); ++wall)
+    for (const QORPolyEdge* edge : walls[wall]->GetEdges()) {
+      const QORPolyFace* const next = NextFaceAroundEdge(exact, walls[wall], edge, faces, isFull);
+      ok = ok && next;
+      if (!ok) return S_OK;
+      sets.Unite(wall, *numbers.Find(next));
+    }
+
+  std::vector<std::size_t> shellOfSet(walls.size());
+  for (int wall = 0; wall < sets.Size(); ++wall) {
+    const int set = sets.Find(wall);
+    if (set == wall) {
+      shellOfSet[set] = shells.size();
+      shells.emplace_back();
+    }
+    shells[shellOfSet[set]].push_back(walls[wall]);
   }
   return S_OK;
 }
