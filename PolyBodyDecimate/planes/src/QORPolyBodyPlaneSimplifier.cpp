@@ -5,12 +5,12 @@
 
 #include "GriddedMesh.h"
 #include "QORIPolyMeshTriangleIterator.h"
-#include "QORMath3x3SymMatrix.h"
 #include "QORMathConstants.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyFitPlaneToPointsOper.h"
 #include "QORPolyInterfClashContactOper.h"
 #include "QORPolyInterferenceList.h"
 #include "QORZULOutput.h"
@@ -151,19 +151,11 @@ void Simplifier::FilterClusters(Clusters& clusters) const {
 void Simplifier::OptimizeClusters(const GriddedMesh& mesh, Clusters& clusters) {
   for (auto& [identifier, cluster] : clusters) {
     const std::vector<QORMathPoint> points = mesh.CollectVertexPositions(cluster.triangles);
-    QORMathVector sum;
-    for (const QORMathPoint& point : points) sum += point - points[0];
-    const QORMathPoint mean = points[0] + sum / static_cast<double>(points.size());
-    QORMath3x3SymMatrix covariance;
-    for (const QORMathPoint& point : points)
-      for (int i = 1; i <= 3; ++i)
-        for (int j = i; j <= 3; ++j)
-          covariance.SetCoef(i, j, covariance.GetCoef(i, j) + (point - mean)[i - 1] * (point - mean)[j - 1]);
-    double values[3];
-    bool isValid[3];
-    QORMathVector axes[3];
-    if (covariance.EigenVectors(values, isValid, axes) == 3)
-      cluster.plane = QORMathPlane(mean, axes[0] * cluster.normalSum < 0 ? -axes[0] : axes[0]);
+    QORMathPlane plane;
+    if (FAILED(QORPolyFitPlaneToPointsOper::Fit(points.data(), static_cast<int>(points.size()), plane)))
+      continue;
+    const QORMathVector& normal = plane.GetNormal();
+    cluster.plane = QORMathPlane(plane.GetOrigin(), normal * cluster.normalSum < 0 ? -normal : normal);
   }
 }
 

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "Bodies.h"
+#include "Holes.h"
+#include "LatticeBoxes.h"
 #include "Measures.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORMathTransformation.h"
@@ -143,6 +145,18 @@ TEST_P(Healing, TurnedTrianglesAndHolesGiveTheOutwardSolid) {
   ExpectSolid(Heal(*input, options), volume);
   options.SetAllowOpenExternalHull(false);
   ExpectSolid(Heal(*input, options), volume);
+}
+
+TEST_P(Healing, HolesOverAnEdgeOrACornerCloseLikeFlatOnes) {
+  const Soup cube = GridCube(4);
+  for (const QORMathPoint& center : {QORMathPoint(2, 2, 4), {2, 4, 4}, {4, 4, 4}}) {
+    const auto body = MakeBody(WithHole(cube, [&](const auto& p) { return p.DistanceTo(center) < 1; }));
+    for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                            Options::ContactIterativeOffsetFilter, Options::ContactExactConformity}) {
+      SCOPED_TRACE(mode);
+      ExpectSolid(Heal(*body, Make<QORPolyBodyHealingWithOverlayVolumicOptions>(mode, 0.01)), 64, 1);
+    }
+  }
 }
 
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <vector>
 
 #include "QORPolyConstruction.h"
+#include "QORPolyFitPlaneToPointsOper.h"
 #include "RandomCases.h"
 
 namespace {
@@ -45,6 +48,19 @@ TEST(Construction, FindsThePointWhateverTheOrder) {
       EXPECT_EQ(point, again);
     } while (std::next_permutation(order, order + 3));
   }
+}
+
+TEST(Construction, APlaneIsFittedToTheCornersOfACube) {
+  // All but two opposite ones, far from the origin.
+  const QORMathPoint low(1e6, 2e6, 3e6);
+  std::vector<QORMathPoint> points;
+  for (int corner = 1; corner < 7; ++corner)
+    points.push_back(low + QORMathVector(corner & 1, corner >> 1 & 1, corner >> 2));
+  QORMathPlane plane;
+  ASSERT_EQ(QORPolyFitPlaneToPointsOper::Fit(points.data(), 6, plane), S_OK);
+  EXPECT_NEAR(std::abs(plane.GetNormal() * QORMathVector(1, 1, 1)), std::sqrt(3), 1e-9);
+  EXPECT_LT(plane.GetOrigin().DistanceTo(low + QORMathVector(0.5, 0.5, 0.5)), 1e-9);
+  EXPECT_EQ(QORPolyFitPlaneToPointsOper::Fit(points.data(), 0, plane), E_FAIL);
 }
 
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayShapes.h"
@@ -13,6 +14,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyFaceIter2D.h"
 #include "QORPolyFillNonPlanarHole.h"
+#include "QORPolyFitPlaneToPointsOper.h"
 #include "QORPolyOverlayFillHoleOptions.h"
 #include "QORPolyPolygon2D.h"
 #include "QORPolyPolygonTools2D.h"
@@ -24,18 +26,26 @@ namespace PolyOverlay {
 
 namespace {
 
-/// Tries the plane across which the boundary is thinnest, and then the two that stand upright on it.
+/// Tries the plane across which the boundary is thinnest, the one closest to its nodes, and then the two that
+/// stand upright on the first.
 HRESULT FillHolePlanar(const QORPolyExactArithmetic& exact, const QORIPolyHoleBoundary& boundary,
                        QORIPolyMesh& mesh, const std::vector<int>& vertices) {
-  const QORMathOBB box({boundary.GetPositions(), static_cast<std::size_t>(boundary.GetNbNodes())});
+  const std::span nodes(boundary.GetPositions(), static_cast<std::size_t>(boundary.GetNbNodes()));
+  const QORMathOBB box(nodes);
   const QORMathVector& extents = box.GetHalfExtents();
   const int thinnest = extents.y < extents.z ? 1 : 2;
+  std::vector<QORMathPlane> planes;
+  for (int i = 1; i <= 3; ++i)
+    planes.emplace_back(box.GetCenter(), box.GetDirection((thinnest + i) % 3),
+                        box.GetDirection((thinnest + i + 1) % 3));
+  // Around an edge or a corner of a cube, each side of the box sees some nodes behind others.
+  QORMathPlane fitted;
+  if (SUCCEEDED(QORPolyFitPlaneToPointsOper::Fit(nodes.data(), boundary.GetNbNodes(), fitted)))
+    planes.insert(planes.begin() + 1, fitted);
+
   HRESULT code = S_FALSE;
-  for (int i = 1; i <= 3 && code == S_FALSE; ++i) {
-    const QORMathPlane plane(box.GetCenter(), box.GetDirection((thinnest + i) % 3),
-                             box.GetDirection((thinnest + i + 1) % 3));
-    code = FillHolePlanarInPlane(exact, boundary, mesh, vertices, plane);
-  }
+  for (const QORMathPlane& plane : planes)
+    if (code == S_FALSE) code = FillHolePlanarInPlane(exact, boundary, mesh, vertices, plane);
   return code;
 }
 
