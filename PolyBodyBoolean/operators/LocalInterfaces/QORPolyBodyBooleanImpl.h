@@ -50,6 +50,9 @@ class QORPolyBodyBooleanImpl {
   /// Builds the overlay by passes over rounded points. Without exactly two operands it answers E_FAIL and
   /// changes nothing; after any other failure there is no overlay.
   HRESULT Run(QORPolyBodyBooleanObserver* captureObserver = nullptr);
+  /// The same with a tolerance as small as the rounding of coordinates: what lies on each other but for that
+  /// then counts as coincident. Comes after `Run`. The requested options are in force again afterwards.
+  HRESULT RunWithinRounding();
   /// The same in one step on exact points, with the requested options, which are in force again afterwards.
   HRESULT RunExactConformity();
   /// The overlay of the last successful run, or null.
@@ -68,6 +71,7 @@ class QORPolyBodyBooleanImpl {
 
  private:
   void CreateBuilder();
+  HRESULT RunBuilder(bool postProcess);
   void TellCaptureObserverOfRun() const;
   /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
   bool UsesRules() const;
@@ -78,6 +82,7 @@ class QORPolyBodyBooleanImpl {
   QORPolyBodyBooleanOptions _requestedOptions;  ///< as they were before any of them was relaxed for a retry
   std::unique_ptr<QORPolyOverlayDebug> _debug;  ///< null unless somebody watches
   QORPolyBodyBooleanObserver* _captureObserver = nullptr;
+  double _rounding = 0;  ///< of the operands' coordinates, as far as it is to be expected
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
   std::vector<QORPolyBodyOperandInfo> _operands;

@@ -112,6 +112,12 @@ HRESULT QORPolyBodyBoolean::Retry(HRESULT code, const Finish& finish) {
     if (SUCCEEDED(code)) code = finish();
   }
   if (CallsForRetry(code)) {
+    // Faces that lie on each other but for rounding cross along many lines that mean nothing. On exact points
+    // they would leave fins behind, which multiply in each later boolean.
+    code = implementation.RunWithinRounding();
+    if (SUCCEEDED(code)) code = finish();
+  }
+  if (CallsForRetry(code)) {
     code = implementation.RunExactConformity();
     if (SUCCEEDED(code)) code = finish();
   }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayStageRuns.h"
@@ -123,25 +124,38 @@ void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
                                  _operands[1].transformation, _options);
 }
 
+HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
+  CreateBuilder();
+  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
+  return _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
+}
+
 HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
   if (_operands.size() != 2) return E_FAIL;
   _captureObserver = captureObserver;
   TellCaptureObserverOfRun();
-  CreateBuilder();
-  const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-  HRESULT code = _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
-                               /*postProcess=*/false);
+  HRESULT code = RunBuilder(/*postProcess=*/false);
+  if (GetOverlay() && !_options.DoGriddedArithmetic()) _rounding = PolyOverlay::GetBoxScale(*GetOverlay());
   if (SUCCEEDED(code) && !UsesRules() && !_options.DoIterativeConstruction()) {
     // Winding numbers need triangles that lie on each other to be cut alike, which only the passes do.
     if (GetOverlay()->GetNbPatches() > 0) {
       _options.SetDisableIterativeOverlay(false);
-      CreateBuilder();
-      code = _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag,
-                           /*postProcess=*/true);
+      code = RunBuilder(/*postProcess=*/true);
     } else if (SUCCEEDED(code = PolyOverlay::Triangulate(*GetOverlay(), nullptr, _debug.get()))) {
       code = PolyOverlay::PostProcessContacts(*GetOverlay(), nullptr, _debug.get());
     }
   }
+  if (FAILED(code)) DestroyBuilder();
+  return code;
+}
+
+HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
+  if (_operands.size() != 2) return E_FAIL;
+  _options = _requestedOptions;
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(_rounding);
+  const HRESULT code = RunBuilder(/*postProcess=*/false);
+  _options = _requestedOptions;
   if (FAILED(code)) DestroyBuilder();
   return code;
 }
@@ -180,10 +194,7 @@ HRESULT QORPolyBodyBooleanImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNa
                                              QORPolyBoolean::BooleanOperation operation) {
   // The rules remove the contacts that their operation does not need, so a second result needs a new overlay.
   if (_isOverlayUsedUp) {
-    CreateBuilder();
-    const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-    const HRESULT code =
-        _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, false);
+    const HRESULT code = RunBuilder(/*postProcess=*/false);
     _isOverlayUsedUp = FAILED(code);
     if (FAILED(code)) return code;
   }

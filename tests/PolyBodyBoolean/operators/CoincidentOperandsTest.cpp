@@ -2,6 +2,7 @@
 
 #include "BooleanJudge.h"
 #include "LatticeBoxes.h"
+#include "QORPolyExactBoolean3D.h"
 #include "SeamedCylinder.h"
 
 namespace test {
@@ -68,6 +69,36 @@ TEST_P(CoincidentOperands, AFaceAlongEveryBarOfALoop) {
 
 INSTANTIATE_TEST_SUITE_P(Roads, CoincidentOperands, testing::Values(Road::Passes, Road::Exact),
                          [](const auto& road) { return GetName(road.param); });
+
+/// Turned, the ends of the drill lie in the sides of the plate but for rounding. The holes overlap in pairs.
+TEST(BodyBoolean, HolesThatAreFlushWithATurnedPlateLeaveNoFins) {
+  constexpr int NbPairs = 3, NbCorners = 24;
+  constexpr double Radius = 0.7, Step = 0.3, Size = 7, Thickness = 1;
+  const std::vector<QORMathPoint2D> circle = RegularPolygon(NbCorners, Radius);
+  const auto makeHole = [&](double x, double y) {
+    std::vector<QORMathPoint2D> outline = circle;
+    for (QORMathPoint2D& p : outline) p = {p.x + x, p.y + y};
+    return Prism(outline, 0, Thickness);
+  };
+  const BodyPtr two = QORPolyExactBoolean3D().Run(Union, *MakeMesh(makeHole(0, 0)), nullptr,
+                                                  *MakeMesh(makeHole(Step, 0)), nullptr);
+  const double volume = Volume(ToSoup(*two)), ends = 2 * volume / Thickness, wall = Area(ToSoup(*two)) - ends;
+
+  for (int i = 0; i < Cases(2); ++i) {
+    Random random(i);
+    const QORMathTransformation motion = RandomMotion(random);
+    BodyPtr plate = MakeSolid(Moved(Box({0, 0, 0}, {Size, 2, Thickness}), motion));
+    for (int k = 0; k < 2 * NbPairs; ++k) {
+      const double x = 1 + 1.8 * (k / 2) + Step * (k % 2);
+      const BodyPtr drill = MakeSolid(Moved(makeHole(x, 1), motion));
+      plate = BooleanRun(Road::Operator, *plate, *drill)(Subtraction);
+    }
+    const Soup result = ToSoup(*plate);
+    EXPECT_NEAR(Volume(result), Size * 2 * Thickness - NbPairs * volume, 1e-8);
+    EXPECT_NEAR(Area(result), 2 * (Size * 2 + (Size + 2) * Thickness) + NbPairs * (wall - ends), 1e-8);
+    EXPECT_LT(result.triangles.size(), 2000);
+  }
+}
 
 }  // namespace
 }  // namespace test
