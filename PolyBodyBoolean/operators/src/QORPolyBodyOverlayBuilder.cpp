@@ -24,17 +24,20 @@ using namespace PolyOverlay;
 
 namespace {
 
-/// What each operand encloses as its triangles lie now; 0 for those that are no solids.
+/// What each operand encloses as its triangles lie now; 0 for those that are no solids. Where triangles of two
+/// operands lie on each other, one of them stands for both.
 std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
-  std::vector<double> volumes;
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
-    double& volume = volumes.emplace_back(0);
-    if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
+  std::vector<double> volumes(overlay.GetNbOperands());
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        volume +=
-            face->jump[operand->index] * GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
-  }
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        if (IsTriangleKept(face, triangle)) continue;
+        const double share = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
+        for (int solid = 0; solid < std::ssize(volumes); ++solid)
+          volumes[solid] += GetTriangleFirstWN(face, triangle, solid) * share;
+      }
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (operand->dimensions != QORPolyOverlayOperand::Solids) volumes[operand->index] = 0;
   return volumes;
 }
 

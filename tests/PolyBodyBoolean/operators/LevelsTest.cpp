@@ -1,5 +1,7 @@
 // The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to
 // simplify.
+#include <numbers>
+
 #include "BooleanJudge.h"
 #include "CutSolids.h"
 #include "Holes.h"
@@ -133,6 +135,28 @@ TEST(TolerantPasses, AShellThatTheToolDoesNotTouchStays) {
                     10 * Tolerance)
             << depth << ' ' << i << ' ' << k;
     }
+}
+
+/// With this turn a triangle less remains where the two lie on each other. Far from the origin that changes
+/// the sum which gives the volume by more than the volume.
+TEST(TolerantPasses, BodiesMayStandOnEachOtherFarFromTheOrigin) {
+  Random random(238);
+  const auto makeStar = [](double turn, double bottom) {
+    std::vector<QORMathPoint2D> outline;
+    for (int i = 0; i < 20; ++i) {
+      const double angle = turn + i * std::numbers::pi / 10, radius = i % 4 < 2 ? 10 : 5;
+      outline.emplace_back(radius * std::cos(angle), radius * std::sin(angle));
+    }
+    return Prism(outline, bottom, bottom + 2);
+  };
+  Soup stars[] = {makeStar(0, 0), makeStar(Uniform(random, 0, 1), 2)};
+  const QORMathTransformation tilt = RandomMotion(random);
+  for (Soup& star : stars) {
+    star = Moved(star, tilt);
+    for (QORMathPoint& p : star.points) p = p + QORMathVector(1e5, 1e5, 1e5);
+  }
+  const double volume = Volume(Combine(stars[0], Union, stars[1], Tolerant()));
+  EXPECT_NEAR(volume, 2 * Volume(makeStar(0, 0)), 100 * Tolerance);
 }
 
 TEST(TolerantPasses, OnlyANarrowGapCloses) {

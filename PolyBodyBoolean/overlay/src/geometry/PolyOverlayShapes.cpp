@@ -77,7 +77,8 @@ double GetTriangleVolumeContribution(const QORPolyBodyOverlay& overlay, const Tr
   QORMathPoint p[3];
   if (FAILED(GetTrianglePositions(overlay, triangle, p))) return 0;
   const QORMathVector u = p[1] - p[0], v = p[2] - p[0];
-  return (u.y * v.z - u.z * v.y) * (p[0].x + p[1].x + p[2].x) / 6;
+  const double x = overlay.GetBox().GetLow().x;  // far from the origin the shares would drown in rounding
+  return (u.y * v.z - u.z * v.y) * ((p[0].x - x) + (p[1].x - x) + (p[2].x - x)) / 6;
 }
 
 HRESULT ComputeTrianglesTipsOBB(const QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
