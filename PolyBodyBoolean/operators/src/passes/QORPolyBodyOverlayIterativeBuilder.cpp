@@ -184,8 +184,8 @@ HRESULT Builder::GetTTContacts() {
            conditions.trianglePair(a, b);
   });
   // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
-  // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident.
-  const double tolerance = _nbStalls > 0 ? GetBoxScale(_overlay) : 0;
+  // each cut there makes new ones. So a tolerant run takes such faces for coincident.
+  const double tolerance = _overlayingTolerance != 0 ? GetBoxScale(_overlay) : 0;
   const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
     return SetUpDetector(detector, tolerance);
   };
