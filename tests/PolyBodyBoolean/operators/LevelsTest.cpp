@@ -211,6 +211,20 @@ TEST(TolerantPasses, ACrushedBodyIsAFailure) {
     }
 }
 
+/// The plate and the stud overlap by far more than the tolerance, and the tool brings out nothing of that.
+TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
+  for (int i = 0; i < Cases(12); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    const BodyPtr body = MakeSolid(
+                      Moved(Together({Box({0, 0, 0}, {4, 4, 1}), Box({2, 2, 0.9}, {3, 3, 2})}), tilt)),
+                  tool = MakeSolid(Moved(Box({-1, -1, -1}, {0.5, 0.5, 0.5}), tilt));
+    BodyPtr result;
+    const HRESULT code = BooleanRun(Road::Operator, *body, *tool, Tolerant()).GetResult(Subtraction, result);
+    EXPECT_TRUE(FAILED(code) || Volume(ToSoup(*result)) > 16.8) << i;
+  }
+}
+
 TEST(TolerantPasses, AToolThatComesAgainLeavesNoFins) {
   Random random(1);
   std::vector<Soup> tools;

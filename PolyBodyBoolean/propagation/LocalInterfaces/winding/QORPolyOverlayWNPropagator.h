@@ -72,6 +72,10 @@ class QORPolyOverlayWNPropagator {
   /// only.
   bool RefuseOverlaps = false;
 
+  /// Whether a tolerant run fails when the numbers of a triangle contradict the place where it lies. Some
+  /// thousand triangles are tested.
+  bool RefuseMisplaced = false;
+
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be
   /// nothing.
   std::vector<PolyOverlay::PlainBars> TakePlainBars() { return std::move(_plainBars); }
@@ -130,6 +134,11 @@ class QORPolyOverlayWNPropagator {
   bool EntersOverlap(Face* face, int triangle, Side side, const Region& region) const;
   HRESULT PropagateAlongRay(Face* face, int triangle);
   std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
+
+  // The test at the end: QORPolyOverlayWNPropagatorCheck.cpp
+  bool HasMisplacedTriangle();
+  bool IsMisplaced(Face* face, int triangle);
+  bool IsClearOfOthers(Face* face, int triangle) const;
 
   // Around bars: QORPolyOverlayWNPropagatorBars.cpp
   void CollectBarList(Face* face, int a, int b, int skippedTriangle);

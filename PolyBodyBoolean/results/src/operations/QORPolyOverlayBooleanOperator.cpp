@@ -32,6 +32,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   propagator.FlagVolumes = overlay.GetOptions().DoIterativeConstruction();
   propagator.RefuseBorders = true;
   propagator.RefuseOverlaps = _refusesOverlaps;
+  propagator.RefuseMisplaced = true;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
   if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
 
