@@ -106,7 +106,9 @@ TEST(TolerantPasses, StudsOfOneBodyMayLeanOnEachOther) {
 /// Turned, the plate and the stud on it share a plane only up to rounding, and the tool cuts through both.
 TEST(TolerantPasses, ABodyWhosePartsStandOnEachOtherCanBeCut) {
   const Soup plate = Box({0, 0, 0}, {4, 4, 1}), stud = Box({1.4, 1.2, 1}, {2.6, 2.5, 2});
-  for (int i = 0; i < Cases(15); ++i) {
+  std::vector<int> seeds = {97};  // here the plane breeds cuts from the first search on
+  for (int i = 0; i < Cases(15); ++i) seeds.push_back(i);
+  for (const int i : seeds) {
     Random random(i);
     const QORMathTransformation tilt = RandomMotion(random);
     Soup tool = Moved(Cube(-1, 1), RandomMotion(random));
