@@ -9,6 +9,7 @@
 #include "Holes.h"
 #include "LatticeBoxes.h"
 #include "Measures.h"
+#include "PolyHWOIPatchInfo.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORMathTransformation.h"
 #include "QORPolyBodyGeoChecker.h"
@@ -314,6 +315,61 @@ TEST_P(Healing, ACheckerOfTheCallerMayFindTheCrossings) {
   ASSERT_GE(checker.CheckSelfIntersecting(*input), S_OK);
   ASSERT_EQ(healing.ContinueAndEndRun(3), S_OK);
   ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
+}
+
+/// A cube with a side that has lost both of its triangles or one, or without an edge or a vertex.
+TEST_P(Healing, CellsThatDoNotFitTogetherAreReplaced) {
+  const Soup cube = Cube(0, 0, 0, 1);
+  for (int fault = 0; fault < 4; ++fault) {
+    SCOPED_TRACE(fault);
+    const BodyPtr body = MakeBody(cube, SidesOfBox(cube), /*volume=*/true);
+    QORPolyEdge* edge = body->GetEdge(1);
+    QORPolyVertex* vertex = body->GetVertex(1);
+    if (fault <= 1) body->GetFace(2)->GetMesh()->RemoveTriangle(1);
+    if (fault == 0) body->GetFace(2)->GetMesh()->RemoveTriangle(2);
+    if (fault == 2) body->DeleteEdge(edge);
+    if (fault == 3) body->DeleteVertex(vertex);
+    ExpectSolid(Heal(*body, Make()), 1);
+  }
+}
+
+/// The border of a sheet looks like that of a hole.
+TEST_P(Healing, AHoleIsFilledButNoSheetIsDoubled) {
+  Random random(5);
+  Soup cube = Cube(5, 5, 5, 1);
+  cube.triangles.pop_back();
+  Options options = Make<QORPolyBodyHealingWithOverlaySurfacicOptions>();
+  options.SetFillTheHoles(true);
+  const Soup healed = SoupOf(Heal(*MakeBody(Together({cube, Sheet(2, 3, 4, 5, 0, random)})), options));
+  EXPECT_NEAR(Area(healed), 6 + 6, 1e-9);
+}
+
+/// A plate that is thinner than the tolerance belongs to no patch.
+TEST_P(Healing, AnObserverCanLookAtThePatches) {
+  struct Viewer : Options::Observer {
+    HRESULT EndBuildTolerantPatch(Stage, const QORPolyBody& body,
+                                  const Poly::HWO::IPatchInfo& patches) override {
+      QORPolyBody* result = nullptr;
+      EXPECT_EQ(Poly::HWO::Debug::BuildTolerantPatch(body, patches, result, &withoutPatch), S_FALSE);
+      view = BodyPtr::Attach(result);
+      return S_OK;
+    }
+    BodyPtr view;
+    QORPolyFace* withoutPatch = nullptr;
+  };
+  const Soup block = Cube(2, 0, 0, 1), plate = Box({0, 0, 0}, {1, 1, 0.005});
+  for (const Soup& soup : {block, Together({block, plate})}) {
+    Viewer viewer;
+    Options options = Make(Options::ContactIterativeOffsetFilter, 0.01);
+    options.RegisterObserver(&viewer);
+    QORPolyBodyHealingWithOverlay(&options).Run(*MakeSolid(soup), nullptr, 0);  // which may give up
+    ASSERT_TRUE(viewer.view);
+    EXPECT_NEAR(Volume(SoupOf(viewer.view)), Volume(soup), 1e-12);
+    const bool hasPlate = soup.triangles.size() > 12;
+    EXPECT_EQ(viewer.view->GetNbFaces(), hasPlate ? 2 : 1);
+    ASSERT_EQ(viewer.withoutPatch != nullptr, hasPlate);
+    EXPECT_NEAR(hasPlate ? Volume(ToSoup(*viewer.withoutPatch->GetMesh())) : 0, hasPlate ? 0.005 : 0, 1e-12);
+  }
 }
 
 TEST_P(Healing, AStoppedOperatorRunsAgain) {
