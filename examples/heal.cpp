@@ -1,8 +1,9 @@
 // heal IN.obj RESULT.obj TOLERANCE
 //
 // Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
-// are OBJ or OFF. Holes get lids, crossings are resolved and inner walls go. Gaps up to the tolerance are
-// closed; 0 closes none. Cavities stay if the mesh is closed and turns one way, and are filled otherwise.
+// are OBJ or OFF. Gaps up to the tolerance are sewn; 0 closes none. Then holes get lids, crossings are
+// resolved and inner walls go. A closed mesh has no gaps, so its detail is safe from any tolerance. Cavities
+// stay if the mesh is closed and turns one way, and are filled otherwise.
 
 #include <algorithm>
 #include <cstdio>
@@ -11,10 +12,12 @@
 
 #include "MeshBody.h"
 #include "MeshFile.h"
+#include "MeshSides.h"
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORSoftwareConfiguration.h"
+#include "Sewing.h"
 
 namespace {
 
@@ -64,21 +67,6 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
   return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
 }
 
-/// Tries the ways that change the mesh least first. Rounding can defeat each but the last.
-BodyPtr Heal(const QORPolyBody& body, double tolerance, double size) {
-  if (tolerance > 0) {
-    for (const double share : {1.0, 0.5})
-      for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
-        if (const BodyPtr result = Attempt(body, mode, share * tolerance)) return result;
-    std::printf("the gaps could not be closed; they get lids like holes\n");
-  }
-  if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
-  for (const double share : {1e-8, 1e-6})
-    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * size))
-      return result;
-  return Attempt(body, Options::ContactExactConformity, 0);
-}
-
 /// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
 double GetReach(const Mesh& mesh) {
   double size = 0;
@@ -86,15 +74,47 @@ double GetReach(const Mesh& mesh) {
   return size;
 }
 
+/// Fills all holes and gaps with lids. Tries the ways that change the mesh least first; rounding can defeat
+/// each but the last.
+BodyPtr HealExactly(const Mesh& mesh, const QORPolyBody& body) {
+  if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
+  for (const double share : {1e-8, 1e-6})
+    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh)))
+      return result;
+  return Attempt(body, Options::ContactExactConformity, 0);
+}
+
+/// Joins whatever lies within the tolerance, and so may lose detail that is smaller.
+BodyPtr HealWithTolerance(const QORPolyBody& body, double tolerance) {
+  for (const double share : {1.0, 0.5})
+    for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
+      if (const BodyPtr result = Attempt(body, mode, share * tolerance)) return result;
+  return nullptr;
+}
+
+BodyPtr Heal(const Mesh& mesh, double tolerance) {
+  const Mesh sewn = tolerance > 0 ? SewGaps(mesh, tolerance) : mesh;
+  const BodyPtr body = MakeInput(sewn);
+  const BodyPtr exact = HealExactly(sewn, *body);
+  if (tolerance == 0 || IsClosed(sewn) || HangsTogether(sewn)) return exact;
+
+  // A piece may also end at the inside of another one, where there is no border to sew it to. With a lid of
+  // its own it encloses little or nothing.
+  const BodyPtr joined = HealWithTolerance(*body, tolerance);
+  constexpr double ClearlyMore = 1.1;
+  const bool isBetter =
+      joined && (!exact || GetVolume(GetMesh(*joined)) > ClearlyMore * GetVolume(GetMesh(*exact)));
+  return isBetter ? joined : exact;
+}
+
 void Run(Arguments& arguments) {
   arguments.Expect(3, 3);
   const double tolerance = arguments.Number(2);
   if (tolerance < 0) throw std::runtime_error("the tolerance must not be negative");
   const Mesh mesh = ReadMesh(arguments[0]);
-  const BodyPtr input = MakeInput(mesh);
 
   Stopwatch watch;
-  const BodyPtr solid = watch.Time([&] { return Heal(*input, tolerance, GetReach(mesh)); });
+  const BodyPtr solid = watch.Time([&] { return Heal(mesh, tolerance); });
   if (!solid) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
   const Mesh result = GetMesh(*solid);
   WriteMesh(arguments[1], result);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <utility>
 
@@ -20,15 +21,27 @@ struct Part {
   bool isClosed = false;
 };
 
-bool AreClosed(const Triangles& triangles) {
-  std::vector<std::pair<int, int>> forwards, backwards;
+std::size_t CountFreeSides(const Triangles& triangles) {
+  std::vector<std::pair<int, int>> forwards, backwards, free;
   for (const auto& [a, b, c] : triangles) {
     forwards.insert(forwards.end(), {{a, b}, {b, c}, {c, a}});
     backwards.insert(backwards.end(), {{b, a}, {c, b}, {a, c}});
   }
   std::sort(forwards.begin(), forwards.end());
   std::sort(backwards.begin(), backwards.end());
-  return forwards == backwards;
+  std::set_difference(forwards.begin(), forwards.end(), backwards.begin(), backwards.end(),
+                      std::back_inserter(free));
+  return free.size();
+}
+
+/// The points that one can reach from each other are in one set.
+Poly::DisjointSets GetConnectedPoints(const Mesh& mesh) {
+  Poly::DisjointSets sets(static_cast<int>(mesh.points.size()));
+  for (const auto& [a, b, c] : mesh.triangles) {
+    sets.Unite(a, b);
+    sets.Unite(a, c);
+  }
+  return sets;
 }
 
 /// The positions of three points in the same sense, the least one first.
@@ -69,14 +82,19 @@ bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
 
 }  // namespace
 
-bool IsClosed(const Mesh& mesh) { return AreClosed(mesh.triangles); }
+std::size_t CountFreeSides(const Mesh& mesh) { return CountFreeSides(mesh.triangles); }
+
+bool IsClosed(const Mesh& mesh) { return CountFreeSides(mesh) == 0; }
+
+bool HangsTogether(const Mesh& mesh) {
+  Poly::DisjointSets sets = GetConnectedPoints(mesh);
+  return std::all_of(mesh.triangles.begin(), mesh.triangles.end(), [&](const auto& triangle) {
+    return sets.Find(triangle[0]) == sets.Find(mesh.triangles[0][0]);
+  });
+}
 
 void ChooseSides(Mesh& mesh, const Mesh& before) {
-  Poly::DisjointSets sets(static_cast<int>(mesh.points.size()));
-  for (const auto& [a, b, c] : mesh.triangles) {
-    sets.Unite(a, b);
-    sets.Unite(a, c);
-  }
+  Poly::DisjointSets sets = GetConnectedPoints(mesh);
   std::map<int, Part> parts;  // by the first point of their sets
   for (const auto& triangle : mesh.triangles) {
     Part& part = parts[sets.Find(triangle[0])];
@@ -85,7 +103,7 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
   }
   std::vector<const Part*> shells;
   for (auto& entry : parts) {
-    entry.second.isClosed = AreClosed(entry.second.triangles);
+    entry.second.isClosed = CountFreeSides(entry.second.triangles) == 0;
     if (entry.second.isClosed) shells.push_back(&entry.second);
   }
 

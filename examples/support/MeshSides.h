@@ -2,8 +2,12 @@
 
 #include "MeshFile.h"
 
+/// Counts the sides of triangles that none answers by running back between the same two points.
+std::size_t CountFreeSides(const Mesh& mesh);
 /// Returns true if as many sides of triangles run from each point to another as back.
 bool IsClosed(const Mesh& mesh);
+/// Returns true if one can walk from any triangle to any other over common points.
+bool HangsTogether(const Mesh& mesh);
 
 /// Turns over parts that hang together by points, each as a whole. A closed one then faces away from the
 /// material: outwards, or inwards around a cavity. An open one faces as most of its triangles did in the mesh

@@ -94,14 +94,17 @@ double GetVolume(const Mesh& mesh) {
   return static_cast<double>(volume / 6);
 }
 
-void Stopwatch::Report(const Mesh& result) const {
+double GetArea(const Mesh& mesh) {
   long double area = 0;
-  for (const auto& [a, b, c] : result.triangles) {
-    const QORMathVector normal =
-        (result.points[b] - result.points[a]) ^ (result.points[c] - result.points[a]);
+  for (const auto& [a, b, c] : mesh.triangles) {
+    const QORMathVector normal = (mesh.points[b] - mesh.points[a]) ^ (mesh.points[c] - mesh.points[a]);
     area += std::hypot(normal.x, normal.y, normal.z);
   }
+  return static_cast<double>(area / 2);
+}
+
+void Stopwatch::Report(const Mesh& result) const {
   std::printf("triangles %zu volume %.15g area %.15g ", result.triangles.size(), GetVolume(result),
-              static_cast<double>(area / 2));
+              GetArea(result));
   Report();
 }

@@ -49,6 +49,7 @@ void WriteText(const std::string& fileName, const std::string& text);
 
 /// The volume that a closed mesh encloses; negative when its triangles look inwards.
 double GetVolume(const Mesh& mesh);
+double GetArea(const Mesh& mesh);
 
 /// Adds up the time that the library works, without reading and writing files.
 class Stopwatch {

@@ -1,0 +1,83 @@
+#include "Sewing.h"
+
+#include <cmath>
+#include <stdexcept>
+
+#include "MeshBody.h"
+#include "MeshSides.h"
+#include "Program.h"
+#include "QORPolyBodyJoinDecimateBuilder.h"
+#include "QORPolyBodyStitcher.h"
+
+namespace {
+
+using Body = zul::SharedPtr<QORPolyBody>;
+
+/// Borders that lie on each other but for rounding are nearer than this share of the tolerance.
+constexpr double RoundingShare = 1e-3;
+
+/// Makes a face of each piece that hangs together, and closes the cracks between these. With `insideFaces`
+/// also those within a piece, where border bars that are shorter than the tolerance collapse.
+Body Join(const Mesh& mesh, double tolerance, bool insideFaces = false) {
+  const Body body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  QORPolyBodyJoinDecimateBuilder builder;
+  builder.DoStitching(true, tolerance);
+  builder.DoStitchingInsideFaces(insideFaces, tolerance);
+  builder.DoFlipBadlyOrientedFaces(true);
+  Check(builder.AddPolyBody(*body), "reading the body");
+  QORPolyBody* joined = nullptr;
+  Check(builder.Run(joined), "joining the pieces");
+  return Body::Attach(joined);
+}
+
+/// Closes the cracks within a piece too, and keeps short bars.
+Body Stitch(const Mesh& mesh, double tolerance) {
+  QORPolyBodyStitcher stitcher;
+  stitcher.SetStitchingTolerance(tolerance);
+  Check(stitcher.AddPolyBody(*Join(mesh, 0)), "reading the pieces");
+  QORPolyBody* sewn;
+  Check(stitcher.Run(sewn), "stitching");
+  return Body::Attach(sewn);
+}
+
+/// Returns true if the mesh is as a whole thinner than the tolerance, like two sheets that were sewn at their
+/// borders.
+bool IsThin(const Mesh& mesh, double tolerance) {
+  return std::abs(GetVolume(mesh)) <= tolerance * GetArea(mesh) / 2;
+}
+
+}  // namespace
+
+/// Within a piece, a thin triangle at the border looks like a crack. So the safer steps go first, and leave
+/// as little border as they can to the later ones.
+Mesh Sew(const Mesh& mesh, double tolerance) {
+  Mesh sewn = GetMesh(*Join(mesh, tolerance));
+  if (tolerance == 0) return sewn;
+  for (const double share : {RoundingShare, 1.0})
+    if (!IsClosed(sewn)) sewn = GetMesh(*Stitch(sewn, share * tolerance));
+  if (IsClosed(sewn)) return sewn;
+  const Mesh collapsed = GetMesh(*Join(sewn, tolerance, true));
+  return !collapsed.triangles.empty() && IsClosed(collapsed) ? collapsed : sewn;
+}
+
+Mesh SewGaps(const Mesh& mesh, double tolerance) {
+  Mesh best = mesh;
+  std::size_t nbFree = CountFreeSides(mesh);
+  for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
+    if (nbFree == 0) break;
+    Mesh sewn;
+    try {
+      sewn = Sew(mesh, share * tolerance);
+    } catch (const std::runtime_error&) {
+      continue;  // The tolerance is too large for the triangles.
+    }
+    // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
+    const std::size_t nbLeft = CountFreeSides(sewn);
+    if (sewn.triangles.empty() || nbLeft > nbFree / 2 || (nbLeft == 0 && IsThin(sewn, tolerance))) continue;
+    best = std::move(sewn);
+    nbFree = nbLeft;
+  }
+  ChooseSides(best, mesh);
+  return best;
+}
