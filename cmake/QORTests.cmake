@@ -32,6 +32,10 @@ foreach(switch ActivateIntegratedIterativeBoolean BuilderWithoutConformalOverlay
            --gtest_filter=*EachRoad.T*Cubes/Passes:*EachRoad.Touching*:*EachRoad.Drilled*:TolerantPasses.Only*)
   set_tests_properties(Switch.${switch} PROPERTIES ENVIRONMENT ${switch}=1 TIMEOUT 600)
 endforeach()
+# This one is on unless it is turned off.
+add_test(NAME Switch.QORPolyBodyOverlayWithRules COMMAND PolyBodyBoolean_fronts_tests
+         --gtest_filter=*Combine.*Tolerance*:Splitter.AWire*:Splitter.*Tolerance*)
+set_tests_properties(Switch.QORPolyBodyOverlayWithRules PROPERTIES ENVIRONMENT QORPolyBodyOverlayWithRules=0 TIMEOUT 600)
 
 # Variables that make a run print or write more must not change its outcome. Files go where the build does.
 function(qor_add_talkative_test program filter)

@@ -170,6 +170,13 @@ TEST(Splitter, AWireSplitsASheetInEitherOrder) {
         EXPECT_NEAR(areas[0], 4, 1e-9);
         EXPECT_NEAR(areas[1], 12, 1e-9);
         EXPECT_TRUE(origins.AreTrueOf(*pieces));
+        // Seen from above, what lies left of the wire is behind it.
+        for (const auto& [side, area] : {std::pair(Splitter::eLHS, 12), {Splitter::eRHS, 4}}) {
+          const BodyPtr piece = splitter.GetResult(nullptr, side, 0);
+          ASSERT_TRUE(piece);
+          EXPECT_NEAR(test::Area(test::ToSoup(*piece)), area, 1e-9);
+          EXPECT_EQ(piece->GetNbFaces(), 1);
+        }
       }
 }
 

@@ -103,7 +103,9 @@ HRESULT OperandCellsBuilder::BuildOverlayVertex(QORPolyOverlayTip* tip) {
   if (atTip.faces.IsEmpty()) return S_FALSE;
   int nbEdgeBars = 0;
   bool differs = false;
-  for (QORPolyOverlayBar* bar : ConnectedElementIterator(tip)) {
+  // The bar of a wire that lies there has no faces around it.
+  const auto isKept = [this](QORPolyOverlayElement* element) { return _assembly.IsKept(element->cell); };
+  for (QORPolyOverlayBar* bar : ConnectedElementIterator(tip, isKept)) {
     if (!IsEdgeBar(bar)) continue;
     ++nbEdgeBars;
     differs = differs || Setting(bar) != atTip;
