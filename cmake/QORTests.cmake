@@ -46,6 +46,8 @@ qor_add_talkative_test(PolyBodyDecimate_tests Decimator.Steps*:JoinDecimate.Six*
                        DebugQORPolyBodyDecimator=2 DumpQORPolyBodyJoinDecimateBuilderParameter=1)
 qor_add_talkative_test(fpoffset_tests FPOffset.AnOcta* FPOffsetTraces=1)
 qor_add_talkative_test(PolyPathPlanning_assemblies_tests Assembly.Checker*:Assembly.Paths* PPBranchTrace=1 QORPPDebugPath=1)
+qor_add_talkative_test(PolyBodyBoolean_fronts_tests *NaryCombine.Placed*:*NaryCombine.Surf* DebugQORPolyBodyOverlay=1)
+qor_add_talkative_test(PolyBodyBoolean_operators_tests *NarySplitter.Volumes*:Join.Placed* DebugQORPolyBodyOverlay=1)
 qor_add_talkative_test(robots_planning_tests Crane.Checker*:Crane.Reaches* QORPolyPPRobotCheckerTrace=1)
 
 file(GLOB example_support CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/examples/support/*.cpp)

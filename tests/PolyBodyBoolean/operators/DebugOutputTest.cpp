@@ -5,9 +5,14 @@
 
 #include "BooleanJudge.h"
 #include "Overlays.h"
+#include "PolyOverlayOverlapObserver.h"
 #include "PolyOverlayPatchRegionBody.h"
+#include "PolyOverlayPropagationDebugObserver.h"
 #include "QORPolyBodyOverlayDebugStreamer.h"
+#include "QORPolyBodyOverlayDiagnosis.h"
+#include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayExactConformity.h"
+#include "QORTolerance.h"
 
 namespace test {
 namespace {
@@ -30,7 +35,30 @@ std::string Read(const fs::path& file) {
   return text.str();
 }
 
-/// Runs in a process of its own, since the environment is read only once.
+/// Sets the debug level, and catches the standard output.
+class WatchedScope {
+ public:
+  explicit WatchedScope(const char* level) : _former(std::cout.rdbuf(_text.rdbuf())) {
+    setenv("DebugQORPolyBodyOverlay", level, 1);
+  }
+  ~WatchedScope() {
+    std::cout.rdbuf(_former);
+    unsetenv("DebugQORPolyBodyOverlay");
+  }
+  std::string GetText() const { return _text.str(); }
+  int CountLines(const std::string& start) const {
+    int count = 0;
+    std::istringstream text(_text.str());
+    for (std::string line; std::getline(text, line);) count += line.starts_with(start);
+    return count;
+  }
+
+ private:
+  std::ostringstream _text;
+  std::streambuf* _former;
+};
+
+/// Runs in a process of its own, since the folder is read only once.
 void UniteWithAllSwitches(const fs::path& folder) {
   setenv("DebugQORPolyBodyOverlay", "1", 1);
   setenv("FolderToCapturePolyData", (folder / "").c_str(), 1);
@@ -46,6 +74,13 @@ void UniteWithAllSwitches(const fs::path& folder) {
   options.SetDoTimer(true);
   Unite(options);
   std::ofstream(folder / "result") << Unite(options);
+
+  QORPolyOverlayDebug context(nullptr);
+  for (int series = 0; series < 2; ++series) {
+    context.OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
+    context.CaptureOperand(*GetOperand(0), nullptr);
+    context.CloseCaptureSeries();
+  }
   console.flush();
   std::_Exit(0);
 }
@@ -82,12 +117,158 @@ TEST(DebugOutput, ReportsAndCapturesButChangesNoResult) {
     EXPECT_EQ(console.find(word), std::string::npos) << word;
 
   // The second run has found the files of the first and begun a new series.
-  for (const char* const name :
-       {"S000-000.txt", "S000-000_Operand01.poly", "S000-000_Result.poly", "S001-000_Operand00.poly"})
+  // So do those that one context opens.
+  for (const char* const name : {"S000-000.txt", "S000-000_Operand01.poly", "S000-000_Result.poly",
+                                 "S001-000_Operand00.poly", "S002-000_Operand00.poly", "S003-000.txt"})
     EXPECT_FALSE(Read(folder / name).empty()) << name;
   const auto isStreamed = [](const fs::path& file) { return file.string().ends_with("End_Op1.poly"); };
   EXPECT_EQ(std::count_if(fs::directory_iterator(folder), fs::directory_iterator(), isStreamed), 2);
   fs::remove_all(folder);
+}
+
+TEST(DebugOutput, ShowsWhereTheOperandsMeet) {
+  struct Listener final : QORPolyBodyOverlayDebug::Callbacks {
+    bool DoBuildPoints(OperationType, unsigned stage) override { return stage == Poly::Overlay::Debug::eEnd; }
+    bool DoBuildSegments(OperationType, unsigned stage) override {
+      return stage == Poly::Overlay::Debug::eEnd;
+    }
+    void OverlayPoints(unsigned side, QORListValQORMathPoint& list) override {
+      points[side].assign(list.begin(), list.end());
+    }
+    void OverlaySegments(unsigned side, QORListValQORMathPoint& list) override {
+      ends[side].assign(list.begin(), list.end());
+    }
+    std::vector<QORMathPoint> points[2], ends[3];
+  } listener;
+  QORPolyBodyOverlayDebug debug;
+  debug.Set<QORPolyBodyOverlayDebug::Callbacks>(&listener);
+  QORPolyBodyBooleanOptions options;
+  options.SetDebugOverlay(&debug);
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  {
+    const WatchedScope watched("1");
+    Unite(options);
+    // These are the operands and the result.
+    EXPECT_EQ(watched.CountLines("  QORPolyBody is 'QORBody ready'."), 3) << watched.GetText();
+  }
+  // All contacts join what lies in one place. They begin where an edge of one box pierces the other one.
+  EXPECT_EQ(listener.points[0], listener.points[1]);
+  EXPECT_EQ(listener.ends[0], listener.ends[1]);
+  for (const QORMathPoint& pierced : {QORMathPoint(1, 4, 0), {4, 2, 0}, {1, 4, 3}, {4, 2, 3}})
+    EXPECT_GT(std::ranges::count(listener.points[0], pierced), 0);
+  EXPECT_EQ(listener.ends[2].size(), 2 * listener.points[0].size());
+}
+
+TEST(DebugOutput, PrintsEveryRecordThatComesAndGoes) {
+  const WatchedScope watched("3");
+  const OverlayPtr overlay = MakeOverlay({GetOperand(0), GetOperand(1)});
+  ASSERT_EQ(QORPolyOverlayExactConformity(*overlay, nullptr).Run(), S_OK);
+  const auto countLeft = [&](const std::string& kind) {
+    return watched.CountLines("Add" + kind + ' ') - watched.CountLines("Remove" + kind + ' ');
+  };
+  EXPECT_EQ(countLeft("Cell"), 2 * (6 + 12 + 8));
+  EXPECT_EQ(countLeft("Tip"), static_cast<int>(overlay->GetNbTips()));
+  EXPECT_EQ(countLeft("Bar"), static_cast<int>(overlay->GetNbBars()));
+  EXPECT_EQ(countLeft("Triangle"), static_cast<int>(overlay->GetNbTriangles()));
+  EXPECT_EQ(countLeft("Point"), static_cast<int>(overlay->GetNbPoints()));
+  EXPECT_EQ(countLeft("Segment"), static_cast<int>(overlay->GetNbSegments()));
+  EXPECT_EQ(countLeft("Patch"), static_cast<int>(overlay->GetNbPatches()));
+}
+
+TEST(DebugOutput, ShowsTheFacesThatLieOnEachOther) {
+  struct Listener final : PolyOverlay::OverlapObserver {
+    void Begin(double tolerance, double) override { overlayingTolerance = tolerance; }
+    HRESULT ReportPair(unsigned, const QORMathPoint corners[6]) override {
+      pairs.push_back({{corners, corners + 6}, {{0, 1, 2}, {3, 4, 5}}});
+      return S_OK;
+    }
+    void End(HRESULT code) override { result = code; }
+    double overlayingTolerance = 0;
+    std::vector<Soup> pairs;
+    HRESULT result = E_FAIL;
+  } listener;
+  QORPolyBodyOverlayDebug debug;
+  debug.Set<PolyOverlay::OverlapObserver>(&listener);
+  QORPolyBodyBooleanOptions options;
+  options.SetDebugOverlay(&debug);
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-3);
+  // The bottom of the stud, two triangles, lies within one triangle of the top.
+  const BodyPtr stud = MakeSolid(Box({3, 0.5, 4}, {3.5, 1, 5}));
+  {
+    const WatchedScope watched("0");
+    BooleanRun(Road::Passes, *GetOperand(0), *stud, options)(Union);
+  }
+  EXPECT_EQ(listener.result, S_OK);
+  EXPECT_EQ(listener.overlayingTolerance, 1e-3);
+  ASSERT_EQ(listener.pairs.size(), 2u);
+  for (const Soup& pair : listener.pairs) {
+    EXPECT_TRUE(std::ranges::all_of(pair.points, [](const QORMathPoint& p) { return p.z == 4; }));
+    EXPECT_NEAR(Area(pair), 8 + 0.125, 1e-12);
+  }
+}
+
+TEST(DebugOutput, ShowsTheTrianglesAroundVerticesAndBars) {
+  struct Hook final : QORPolyBodyOverlayDebug::WNPropagateObserver {
+    void CaptureVertexFan(QORPolyBody& body, unsigned index, HRESULT) override {
+      fans.push_back(ToSoup(body));
+      EXPECT_EQ(index, fans.size());
+    }
+    void CaptureBar(QORPolyBody& body, unsigned index, HRESULT code) override {
+      bar = ToSoup(body);
+      EXPECT_TRUE(index == 1 && code == S_FALSE);
+    }
+    std::vector<Soup> fans;
+    Soup bar;
+  } hook;
+  PolyOverlay::WNPropagationDebugObserver observer(hook);
+  const OverlayPtr overlay = MakeOverlay({GetOperand(0)});
+  QORPolyOverlayFace* const face = overlay->GetOperand(0)->faces[0];
+  QORMathPoint corner;
+  face->GetVertexPosition(1, corner);
+  for (int i = 0; i < 40; ++i) observer.DumpVertexFan(face, 1);
+  ASSERT_EQ(hook.fans.size(), 32u);  // The rest is too much.
+  const Soup body = ToSoup(*GetOperand(0));
+  std::size_t nbAround = 0;
+  for (std::size_t t = 0; t < body.triangles.size(); ++t)
+    for (int k = 0; k < 3; ++k) nbAround += body.Corner(t, k) == corner;
+  const Soup& fan = hook.fans.back();
+  EXPECT_EQ(fan.triangles.size(), nbAround);
+  for (std::size_t t = 0; t < fan.triangles.size(); ++t) EXPECT_EQ(fan.Corner(t, 0), corner);
+
+  observer.AddBarTriangle(false, {0, 0, 9});  // No bar has begun.
+  observer.BeginBar({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+  observer.AddBarTriangle(true, {0, 0, 1});
+  observer.EndBar(S_FALSE);
+  ASSERT_EQ(hook.bar.triangles.size(), 2u);
+  EXPECT_EQ(hook.bar.Corner(1, 0), QORMathPoint(1, 0, 0));
+  EXPECT_NEAR(Area(hook.bar), 1, 1e-12);
+}
+
+TEST(DebugOutput, TellsWhyARunFails) {
+  // The skin of a box with a hole, which claims to bound a volume, and a box that crosses it elsewhere.
+  Soup open = Box({0, 0, 0}, {4, 4, 4});
+  std::vector<int> faces = SidesOfBox(open);
+  open.triangles.pop_back();
+  faces.pop_back();
+  const BodyPtr a = MakeBody(open, faces, true);
+  QORPolyBodyBooleanOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-3);
+  const WatchedScope watched("1");
+  BodyPtr result;
+  EXPECT_TRUE(FAILED(BooleanRun(Road::Passes, *a, *GetOperand(1), options).GetResult(Union, result)));
+  EXPECT_EQ(watched.CountLines("----- Logging Error: eOperandNotWatertight"), 1) << watched.GetText();
+
+  QORPolyOverlayDebug context(nullptr);
+  const OverlayPtr overlay = MakeOverlay({GetOperand(0)});
+  context.BeginOverlay(*overlay);
+  overlay->GetOptions().GetDiagnosis()->ReportError(515);
+  overlay->GetOptions().GetDiagnosis()->ReportWarning(QORPolyBodyOverlayDiagnosis::wResultEmpty);
+  context.ReportFailure(QORPolyOverlayDebug::eNotConformal);
+  EXPECT_EQ(watched.CountLines("----- Logging Error: Unknown"), 1);
+  EXPECT_EQ(watched.CountLines("----- Logging Warning: wResultEmpty"), 1);
+  EXPECT_EQ(watched.CountLines("Overlay is not conformal."), 1);
 }
 
 }  // namespace

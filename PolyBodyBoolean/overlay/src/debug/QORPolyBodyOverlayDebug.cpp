@@ -1,10 +1,13 @@
 #include "QORPolyBodyOverlayDebug.h"
 
+#include <cstdlib>
 #include <initializer_list>
 
-#include "QORGetEnv.h"
-
-int QORPolyBodyOverlayDebug::Level() { return QORGetEnvInteger("DebugQORPolyBodyOverlay"); }
+/// Unlike other variables this one is read anew each time, so that a program can watch some of its runs.
+int QORPolyBodyOverlayDebug::Level() {
+  const char* const text = std::getenv("DebugQORPolyBodyOverlay");
+  return text ? std::atoi(text) : 0;
+}
 
 std::string Poly::Overlay::Debug::GetName(OperationType family, unsigned stage) {
   const auto among = [stage](std::initializer_list<const char*> names) {
