@@ -1,0 +1,320 @@
+// Questions about an overlay that the operators ask rarely or never, against a search by position.
+
+#include <map>
+#include <numeric>
+#include <set>
+
+#include "CutSolids.h"
+#include "PolyOverlayCellQueries.h"
+#include "PolyOverlayConformalQueries.h"
+#include "PolyOverlayContactQueries.h"
+#include "PolyOverlayCoordinates.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayElementParameters.h"
+#include "PolyOverlayElementQueries.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMateCorrespondence.h"
+#include "PolyOverlayMeshRings.h"
+#include "PolyOverlayShapes.h"
+#include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTrianglePairOperators.h"
+#include "PolyOverlayTrianglePairTable.h"
+#include "PolyOverlayTrianglePointTable.h"
+#include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleStateTable.h"
+#include "PolyOverlayVoxels.h"
+#include "QORPolyOverlayExactConformity.h"
+
+namespace test {
+namespace {
+
+using namespace PolyOverlay;
+using Place = std::array<double, 3>;
+
+Place At(const QORMathPoint& p) { return {p.x, p.y, p.z}; }
+
+std::set<Place> CornersOf(const QORPolyBodyOverlay& overlay, const PolyOverlay::Triangle& key) {
+  QORMathPoint p[3];
+  GetTrianglePositions(overlay, key, p);
+  return {At(p[0]), At(p[1]), At(p[2])};
+}
+
+/// Two cubes side by side with all their contacts. The diagonals of their common face cross, so each cube has
+/// 14 triangles now.
+struct Overlay : testing::Test {
+  Overlay() : overlay(MakeOverlay({MakeSided(0), MakeSided(2)})) {
+    for (const QORPolyOverlayOperand* operand : overlay->GetOperands()) AddAllElements(*operand);
+    EXPECT_EQ(QORPolyOverlayExactConformity(*overlay, nullptr).Run(), S_OK);
+    for (const PolyOverlay::Triangle& key : OverlayFaceIterator(*overlay)) triangles.push_back(key);
+  }
+  static zul::SharedPtr<QORPolyBody> MakeSided(double x) {
+    const Soup box = Box({x, 0, 0}, {x + 2, 2, 2});
+    return MakeBody(box, SidesOfBox(box), true);
+  }
+  QORPolyOverlayFace* FaceOf(const PolyOverlay::Triangle& key) const { return overlay->GetFace(key.cellId); }
+
+  OverlayPtr overlay;
+  std::vector<PolyOverlay::Triangle> triangles;
+};
+
+TEST_F(Overlay, PointsAndSegmentsOfOnePlaceHaveOneRepresentative) {
+  std::set<std::pair<unsigned, unsigned>> joined;
+  std::map<std::set<Place>, std::set<QORPolyOverlaySegment*>> segments;
+  std::map<Place, std::set<QORPolyOverlayPoint*>> points;
+  for (QORPolyOverlaySegment* const segment : overlay->Segments()) {
+    joined.insert({segment->begin->id, segment->end->id});
+    joined.insert({segment->end->id, segment->begin->id});
+    segments[{At(segment->begin->GetPosition()), At(segment->end->GetPosition())}].insert(
+        GetConformalSegment(segment));
+  }
+  for (QORPolyOverlayPoint* const p : overlay->Points()) {
+    points[At(p->GetPosition())].insert(GetRepresentativePoint(p));
+    for (QORPolyOverlayPoint* const q : overlay->Points())
+      EXPECT_EQ(AreNeighbourPoints(p, q), joined.contains({p->id, q->id}));
+  }
+  // The corners of the common face and its middle; its sides and the four halves of the diagonals.
+  EXPECT_EQ(points.size(), 5u);
+  EXPECT_EQ(segments.size(), 8u);
+  for (const auto& [place, representatives] : points) EXPECT_EQ(representatives.size(), 1u);
+  for (const auto& [places, representatives] : segments) EXPECT_EQ(representatives.size(), 1u);
+
+  for (QORPolyOverlayTip* const tip : overlay->Tips()) {
+    if (!points.contains(At(tip->position))) continue;
+    const auto endsHere = [&](const auto& entry) { return entry.first.contains(At(tip->position)); };
+    EXPECT_EQ(ConformalSegmentIterator(tip).size(), std::ranges::count_if(segments, endsHere));
+  }
+  for (QORPolyOverlayBar* const bar : overlay->Bars()) {
+    const auto found = segments.find({At(bar->end[0]), At(bar->end[1])});
+    if (found == segments.end()) continue;
+    QORPolyOverlaySegment* segment = nullptr;
+    QORPolyOverlayPoint *begin = nullptr, *end = nullptr;
+    GetConformalSegmentOfBar(bar->cell, bar->vertex[0], bar->vertex[1], segment, begin, end);
+    ASSERT_TRUE(segment && begin && end);
+    EXPECT_TRUE(found->second.contains(segment));
+    EXPECT_TRUE(points.at(At(segment->begin->GetPosition())).contains(begin));
+  }
+}
+
+TEST_F(Overlay, SidesOfContactsKnowTheirMates) {
+  int nbPatches = 0;
+  for (QORPolyOverlaySegment* const segment : overlay->Segments()) {
+    KeySet<QORPolyOverlayPatch*> bounded;
+    CollectPatchesOfSegment(segment, bounded);
+    int expected = 0;
+    for (const QORPolyOverlayPatch* const patch : overlay->Patches())
+      expected += std::ranges::count(patch->border, segment);
+    EXPECT_EQ(static_cast<int>(bounded.Size()), expected);
+    nbPatches += expected;
+    if (segment->IsSingleSided() || !segment->IsPermanent()) continue;
+    for (QORPolyCosegment& side : segment->side) {
+      if (!side.support->IsBar()) continue;
+      const QORMathVector way = side.GetEndCopoint()->GetPosition() - side.GetBeginCopoint()->GetPosition();
+      const QORPolyOverlayBar& bar = *side.support->AsBar();
+      EXPECT_EQ(CompareCosegmentAlongBar(&side), way * (bar.end[1] - bar.end[0]) > 0 ? 1 : -1);
+      const QORPolyOverlayTip* const mate = GetMateTipAcrossSegment(*overlay, &side, side.GetBeginCopoint());
+      ASSERT_TRUE(mate);
+      EXPECT_EQ(mate->position, side.GetBeginCopoint()->GetPosition());
+    }
+  }
+  EXPECT_EQ(nbPatches, 4 * 3);
+
+  for (const QORPolyOverlayTip* const tip : overlay->Tips()) {
+    int place = 0;
+    for (const QORPolyCopoint* const side : tip->Points())
+      EXPECT_EQ(GetPositionInList(tip->points, side), ++place);
+    EXPECT_EQ(GetPositionInList(tip->points, nullptr), place);
+  }
+  const double p[3] = {0.5, 0.25, 0.25}, q[3] = {0.25, 0.5, 0.25};
+  EXPECT_EQ(CompareCoordinatesOnElement(*overlay->Tips().begin(), p, q), 0);
+  EXPECT_EQ(CompareCoordinatesOnElement(*overlay->Bars().begin(), p, q), -1);
+  EXPECT_EQ(CompareCoordinatesOnElement(*overlay->Triangles().begin(), q, p), 1);
+}
+
+TEST_F(Overlay, TrianglesAreFoundAroundTheirCornersAndSides) {
+  std::map<std::set<Place>, int> nbReferences;
+  for (const PolyOverlay::Triangle& key : triangles) {
+    QORPolyOverlayFace* const face = FaceOf(key);
+    const std::set<Place> corners = CornersOf(*overlay, key);
+    nbReferences[corners] += IsTriangleOwnReference(face, key.triangle);
+
+    const QORPolyOverlayTriangle* const triangle = face->GetOrAddTriangle(key.triangle);
+    PolyOverlay::Bar bars[3];
+    ASSERT_EQ(GetTriangleBarHandles(*overlay, key, bars), S_OK);
+    for (int i = 0; i < 3; ++i) {
+      const int next = (i + 1) % 3, last = (i + 2) % 3;
+      QORMathPoint from, to;
+      GetBarPositions(*overlay, bars[i], from, to);
+      EXPECT_TRUE(from == triangle->corner[i] && to == triangle->corner[next]);
+      EXPECT_EQ(GetBarSquareLength(*overlay, bars[i]), from.SquareDistanceTo(to));
+
+      QORPolyOverlayTip *a = nullptr, *b = nullptr;
+      ASSERT_EQ(GetOtherTriangleTips(triangle, GetOrCreateTriangleTip(triangle, i), a, b), S_OK);
+      EXPECT_TRUE(a->position == triangle->corner[next] && b->position == triangle->corner[last]);
+      QORPolyOverlayTriangle* along = nullptr;
+      ASSERT_EQ(GetTriangleAlongBar(a, b, along), S_OK);
+      const int at =
+          static_cast<int>(std::find(along->corner, along->corner + 3, a->position) - along->corner);
+      EXPECT_EQ(along->corner[(at + 1) % 3], b->position);
+
+      double u = 0.2, w = 0.6;  // of the two corners, beside 0.2 of the opposite one
+      const QORPolyOverlayBar* const opposite = GetOppositeBarAndParameters(triangle, i, u, w);
+      ASSERT_TRUE(opposite);
+      const QORMathPoint onBar = opposite->end[0] + (opposite->end[1] - opposite->end[0]) * w;
+      EXPECT_NEAR(onBar.DistanceTo(a->position + (b->position - a->position) * 0.75), 0, 1e-12);
+      EXPECT_NEAR(u + w, 1, 1e-15);
+      std::vector<BarParameters> places;
+      ASSERT_EQ(
+          CollectTipParametersOnBar(a, face->GetBar(triangle->vertex[next], triangle->vertex[last]), places),
+          S_OK);
+      EXPECT_EQ(opposite->end[0] + (opposite->end[1] - opposite->end[0]) * places[0][1], a->position);
+    }
+
+    // The neighbours within the face, and all that have a side in common.
+    std::vector<PolyOverlay::Triangle> around, besides;
+    GetTriangleKeysAroundVertex(face, triangle->vertex[0], around);
+    QORRawCollint scratch;
+    int expected = 0, onBar = 0, beside = 0;
+    for (const PolyOverlay::Triangle& other : triangles) {
+      const std::set<Place> ofOther = CornersOf(*overlay, other);
+      std::vector<Place> common;
+      std::ranges::set_intersection(corners, ofOther, std::back_inserter(common));
+      const bool hasFirst = ofOther.contains(At(triangle->corner[0]));
+      expected += other.cellId == key.cellId && hasFirst;
+      onBar += other.cellId == key.cellId && hasFirst && ofOther.contains(At(triangle->corner[1]));
+      beside += FaceOf(other)->operand == face->operand && common.size() == 2;
+    }
+    EXPECT_EQ(static_cast<int>(around.size()), expected);
+    EXPECT_EQ(CountTrianglesOnBar(face, triangle->vertex[0], triangle->vertex[1], scratch), onBar);
+    EXPECT_EQ(static_cast<int>(AdjacentTriangleList(triangle).size()), beside);
+  }
+  EXPECT_EQ(nbReferences.size(), 2 * 14u - 4);
+  for (const auto& [corners, count] : nbReferences) EXPECT_EQ(count, 1);
+
+  for (QORPolyOverlayTip* const tip : overlay->Tips()) {
+    std::vector<QORPolyOverlayTriangle*> found;
+    ASSERT_EQ(CollectTrianglesAroundTip(tip, {}, found), S_OK);
+    std::set<std::set<Place>> places, expected;
+    for (const QORPolyOverlayTriangle* const triangle : found)
+      places.insert(CornersOf(*overlay, PolyOverlay::Triangle(triangle)));
+    for (const auto& entry : nbReferences)
+      if (entry.first.contains(At(tip->position))) expected.insert(entry.first);
+    EXPECT_EQ(places, expected);
+  }
+}
+
+TEST_F(Overlay, CellsAnswerForTheirVerticesAndBars) {
+  for (QORPolyOverlayOperand* const operand : overlay->GetOperands()) {
+    for (QORPolyOverlayEdge* const edge : operand->edges) {
+      const int first = edge->curve->GetFirstVertex(), last = edge->curve->GetLastVertex();
+      EXPECT_EQ(edge->GetNextVertexFromFaces(first), edge->curve->GetNextVertex(first));
+      int expected = 0;
+      for (const QORPolyOverlayElement* element :
+           {static_cast<QORPolyOverlayElement*>(edge->GetTip(first)),
+            static_cast<QORPolyOverlayElement*>(edge->GetBar(first, last)),
+            static_cast<QORPolyOverlayElement*>(edge->GetTip(last))})
+        expected += GetPositionInList(element->points, nullptr);
+      EXPECT_EQ(CountCopointsAlongEdge(edge, first, last), expected);
+      int a = 0, b = 0;
+      EXPECT_EQ(GetBodyCellOfBar(edge, first, last, a, b), edge->cell);
+    }
+    for (QORPolyOverlayFace* const face : operand->faces) {
+      const TrianglePointTable& normals = *face->ComputeTriangleNormals();
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        QORMathPoint a, b, c;
+        QORMathVector normal;
+        face->mesh->GetTrianglePoints(triangle, a, b, c);
+        normals.GetTrianglePoint(triangle, normal);
+        EXPECT_EQ(normal, ((b - a) ^ (c - a)) * (1 / ((b - a) ^ (c - a)).Norm()));
+      }
+    }
+  }
+}
+
+TEST_F(Overlay, ContactsBetweenOtherElementsAreMadeOnRequest) {
+  // On top of the first cube, and a wall of the second one.
+  std::vector<PolyOverlay::Triangle> tops, walls;
+  for (const PolyOverlay::Triangle& key : triangles) {
+    QORMathPoint p[3];
+    GetTrianglePositions(*overlay, key, p);
+    if (p[0].z == 2 && p[1].z == 2 && p[2].z == 2) tops.push_back(key);
+    if (p[0].x == 4 && p[1].x == 4 && p[2].x == 4) walls.push_back(key);
+  }
+  ASSERT_TRUE(tops.size() == 4 && walls.size() == 2);
+  const unsigned nbPatches = overlay->GetNbPatches();
+  QORPolyOverlayPatch* patch = nullptr;
+  EXPECT_EQ(overlay->AddPatchBetweenTriangles(FaceOf(tops[0]), tops[0].triangle, FaceOf(walls[0]),
+                                              walls[0].triangle, {}, patch),
+            E_FAIL);
+  EXPECT_EQ(overlay->GetNbPatches(), nbPatches);
+  ASSERT_EQ(overlay->AddPatchBetweenTriangles(FaceOf(tops[0]), tops[0].triangle, FaceOf(tops[3]),
+                                              tops[3].triangle, {}, patch),
+            S_OK);
+  EXPECT_FALSE(patch->flags & QORPolyOverlayPatch::Opposite);
+
+  KeySet<PolyOverlay::Triangle> keys;
+  for (const auto& [mode, expected] :
+       {std::pair(FindKeys, S_FALSE), {InsertKeys, S_OK}, {FindKeys, S_OK}, {InsertKeys, S_FALSE}})
+    EXPECT_EQ(MarkFaceTrianglesOfElement(&patch->side[0], keys, mode), expected);
+  EXPECT_TRUE(keys.Size() == 1 && keys[0] == tops[0]);
+  EXPECT_EQ(MarkFaceTrianglesOfElement(&patch->side[0], keys, RemoveKeys), S_OK);
+  EXPECT_TRUE(keys.IsEmpty());
+}
+
+TEST_F(Overlay, NumbersOfAFaceAreSetTogetherOrNotAtAll) {
+  QORPolyOverlayFace& whole = **std::ranges::find_if(overlay->GetOperand(0)->faces,
+                                                     [](const auto* face) { return face->IsUntouched(); });
+  const int tooFew[1] = {3}, wns[2] = {3, 4}, others[2] = {3, 5};
+  EXPECT_EQ(whole.SetAllBackWN(tooFew), E_FAIL);
+  EXPECT_EQ(whole.SetAllBackWN(wns), S_OK);
+  EXPECT_EQ(whole.SetAllBackWN(wns), S_FALSE);
+  EXPECT_EQ(whole.SetAllBackWN(others), E_FAIL);
+  EXPECT_TRUE(whole.side[0].back == 3 && whole.side[1].back == 4);
+  whole.back = 7;
+  whole.ResetVolumes();
+  EXPECT_EQ(whole.back, 0u);
+
+  QORPolyOverlayFace& cut = **std::ranges::find_if(overlay->GetOperand(0)->faces,
+                                                   [](const auto* face) { return !face->IsUntouched(); });
+  const int triangle = *QORIPolyMeshTriangleIterator(*cut.mesh).begin();
+  TriangleStateTable& states = *cut.GetTriangleStateTable();
+  EXPECT_EQ(states.SetAllSecondWN(triangle, tooFew), E_FAIL);
+  EXPECT_EQ(states.SetAllSecondWN(triangle, wns), S_OK);
+  EXPECT_EQ(states.SetAllSecondWN(triangle, others), E_FAIL);
+  EXPECT_TRUE(states.GetSecondWN(triangle, 0) == 3 && states.GetSecondWN(triangle, 1) == 4);
+  cut.CreateVolumePairTable()->SetFirst(triangle, 5);
+  cut.volumePairs->SetSecond(triangle, 6);
+  for (const int sign : {1, -1}) {
+    SetTriangleOrientation(&cut, triangle, sign);
+    unsigned first = 0, second = 0;
+    GetTriangleOrientedSideVolumes(&cut, triangle, first, second);
+    EXPECT_TRUE(first == (sign > 0 ? 5u : 6u) && second == (sign > 0 ? 6u : 5u));
+  }
+  cut.ResetVolumes();
+  EXPECT_FALSE(cut.volumePairs);
+}
+
+TEST_F(Overlay, SizesAndMeansOfElements) {
+  std::vector<QORPolyOverlayTip*> inFaces, mixed;
+  for (QORPolyOverlayTip* const tip : overlay->Tips()) {
+    if (tip->cell->GetDimension() == 2) inFaces.push_back(tip);
+    if (tip->cell->GetDimension() == 2 || tip->position == QORMathPoint(2, 2, 2)) mixed.push_back(tip);
+  }
+  EXPECT_EQ(GetTipClusterPosition({}), QORMathPoint());
+  EXPECT_EQ(GetTipClusterPosition(inFaces), QORMathPoint(2, 1, 1));
+  EXPECT_EQ(GetTipClusterPosition(mixed), QORMathPoint(2, 2, 2));
+
+  QORMathBox box;
+  const QORPolyOverlayBar* const bar = *overlay->Bars().begin();
+  int vertices[2];
+  QORMathPoint ends[2];
+  EXPECT_EQ(AddBarToBox(*overlay, PolyOverlay::Bar(bar), box, vertices, ends), S_OK);
+  EXPECT_TRUE(ends[0] == bar->end[0] && ends[1] == bar->end[1] && vertices[0] == bar->vertex[0]);
+  const double tolerance = overlay->GetOptions().GetOverlayingTolerance();
+  EXPECT_NEAR(box.GetDiagonal().Norm(),
+              (QORMathBox(ends[0], ends[1]).GetDiagonal() + QORMathVector(2, 2, 2) * tolerance).Norm(),
+              1e-12);
+  EXPECT_EQ(AddBarToBox(*overlay, {}, box), E_FAIL);
+}
+
+}  // namespace
+}  // namespace test
