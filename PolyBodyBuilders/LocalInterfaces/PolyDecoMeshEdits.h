@@ -9,8 +9,9 @@ namespace Poly {
 /// Appends the numbers of the others to `removed`.
 HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace,
                                 std::vector<int>* removed = nullptr);
-/// Removes the triangles that have one of the `points` twice, and those that repeat another one of their
-/// face, whichever corner they begin with. A closed mesh stays closed.
+/// Removes the triangles that have one of the `points` twice, those that repeat another one of their face,
+/// whichever corner they begin with, and those that come to lie back to back because `points` are joined. A
+/// closed mesh stays closed.
 HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<const int> points);
 
 /// What the mesh's own layer holds for a vertex becomes its value for every face around it.

@@ -56,6 +56,41 @@ std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::ve
   return selected;
 }
 
+/// Removes each pair of triangles that came to lie back to back because points at different positions were
+/// joined: the walls of a pocket or a fin without any thickness now. `corners` hold the joined points.
+HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, const Poly::Corners& corners) {
+  std::vector<bool> hasMoved(points.size());
+  for (std::size_t vertex = 1; vertex < points.size(); ++vertex)
+    hasMoved[vertex] =
+        points[vertex] != static_cast<int>(vertex) &&
+        Poly::PositionOf(mesh, static_cast<int>(vertex)) != Poly::PositionOf(mesh, points[vertex]);
+  if (std::ranges::find(hasMoved, true) == hasMoved.end()) return S_OK;
+
+  std::map<std::array<int, 3>, std::vector<int>> places;
+  for (int t = 1, own[3]; t < static_cast<int>(corners.size()); ++t)
+    if (corners[t][0] && SUCCEEDED(mesh.GetTriangle(t, own)) &&
+        std::ranges::any_of(own, [&](int vertex) { return hasMoved[vertex]; }))
+      places.try_emplace(Place(corners[t]).key);
+  for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
+    if (!corners[t][0]) continue;
+    const Place place(corners[t]);
+    const auto found = places.find(place.key);
+    if (found == places.end()) continue;
+    std::vector<int>& open = found->second;
+    const auto mate =
+        std::ranges::find_if(open, [&](int other) { return Place(corners[other]).sense != place.sense; });
+    if (mate == open.end()) {
+      open.push_back(t);
+      continue;
+    }
+    HRESULT result = mesh.RemoveTriangle(*mate);
+    if (SUCCEEDED(result)) result = mesh.RemoveTriangle(t);
+    if (FAILED(result)) return result;
+    open.erase(mate);
+  }
+  return S_OK;
+}
+
 }  // namespace
 
 namespace Poly {
@@ -90,8 +125,7 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     corners[t] = {};
   }
   std::vector<int> removed;
-  if (const HRESULT result = RemoveRepeatedTriangles(decorated, corners, true, &removed);
-      FAILED(result) || removed.empty())
+  if (const HRESULT result = RemoveRepeatedTriangles(decorated, corners, true, &removed); FAILED(result))
     return result;
 
   // Two equal triangles and one back to back with them may count as one: without the repeated one alone, a
@@ -103,7 +137,7 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     corners[triangle] = {};
   }
   std::vector<int> opposite;
-  for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
+  for (int t = 1; !surplus.empty() && t < static_cast<int>(corners.size()); ++t) {
     if (!corners[t][0]) continue;
     const Place place(corners[t]);
     const auto found = surplus.find(place.key);
@@ -111,10 +145,12 @@ HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<cons
     opposite.push_back(t);
     found->second += place.sense;
   }
-  if (opposite.empty()) return S_OK;
-  for (const int triangle : SelectWhatOpensBars(corners, opposite))
-    if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
-  return S_OK;
+  if (!opposite.empty())
+    for (const int triangle : SelectWhatOpensBars(corners, opposite)) {
+      if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
+      corners[triangle] = {};
+    }
+  return RemoveFlattenedPairs(mesh, points, corners);
 }
 
 void FillFaceValues(QORPolyDecoMeshBars& decorated) {

@@ -488,6 +488,15 @@ TEST(FromMesh, DirtyMeshes) {
     for (const int mode : {0, 1}) ExpectSolid(Build(mode, *test::MakeMesh(soup)), soup, 6, 12, 8);
   }
 
+  // A fin that is thinner than the joining of points can tell loses both its walls.
+  for (const auto& [a, b, c] : box.triangles) {
+    Soup soup = box;
+    soup.points.insert(soup.points.end(), {{7, 8, 9}, {7, 8 + 1e-9, 9}});
+    soup.triangles.insert(soup.triangles.end(), {{a, b, 8}, {b, a, 9}, {8, b, 9}, {a, 8, 9}});
+    soup = test::Shuffled(test::Exploded(soup), random);
+    for (const int mode : {0, 1}) EXPECT_EQ(SignatureOf(*Build(mode, *test::MakeMesh(soup), S_FALSE)), clean);
+  }
+
   // A sheet that has every triangle once for each side.
   const Soup sheet = test::Sheet(9, 8, 7, 6, 0, random);
   const Soup twoSided = test::Together({sheet, test::Reversed(sheet)});
