@@ -4,8 +4,9 @@
 //
 // A hole in a curved surface gets a patch from the advancing front, which continues the surface. A hole with
 // a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes through the
-// editor, which refuses what would cross the surface; a hole then gets the other filler, and next a tauter
-// patch. Only when all that fails is a patch kept that crosses something, and the program says so.
+// editor, which refuses what would cross the surface; a hole then gets the other filler, next a tauter patch,
+// and then one on the points of its rim alone. Only when all that fails is a patch kept that crosses
+// something, and the program says so.
 
 #include <cstdio>
 #include <numeric>
@@ -16,6 +17,7 @@
 #include "Program.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyFillHoles.h"
+#include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyHoleFilling.h"
 #include "QORTolerance.h"
 
@@ -26,7 +28,8 @@ using Point = Editor::Handle<0>;
 using Patch = std::vector<std::array<Point, 3>>;
 
 /// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
-enum class Fairing { Plate, Membrane };
+/// One without inner points needs none.
+enum class Fairing { Plate, Membrane, None };
 
 template <class Element>
 std::vector<Element> ToVector(const Editor::IteratorPtr<Element>& walk) {
@@ -94,6 +97,28 @@ Patch GrowPatch(Hole& hole, Fairing fairing, QORPolyMeshImpl& mesh) {
   return patch;
 }
 
+/// Spans a rim on its own points with the least area that needs no bar which the mesh already has. So a hole
+/// that goes round a corner, as in the walls of a slot, gets its walls back.
+Patch SpanRim(const Rim& rim, const QORIPolyMesh& mesh) {
+  // The hole lies on the right of its rim.
+  const std::vector<int> vertices(rim.vertices.rbegin(), rim.vertices.rend());
+  std::vector<QORMathPoint> positions(vertices.size());
+  for (std::size_t i = 0; i < vertices.size(); ++i) mesh.GetVertexPosition(vertices[i], positions[i]);
+  QORPolyFillNonPlanarHole filler;
+  filler.SetBoundaryData(rim.GetNbNodes(), positions.data(), nullptr);
+  filler.SetBarFilter([&](int a, int b) {
+    QORRawCollint onBar;
+    mesh.GetTriangleNeighborsOfBar(vertices[a], vertices[b], onBar);
+    return onBar.IsEmpty();
+  });
+  const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  if (filler.Run() != S_OK || FAILED(filler.GetResult(*spanned, nullptr))) return {};
+  Patch patch;
+  for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle)
+    patch.push_back({vertices[a - 1], vertices[b - 1], vertices[c - 1]});
+  return patch;
+}
+
 /// Whether the triangle would be new, and at most the second on each of its bars.
 bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
   std::vector<Editor::Handle<2>> neighbors[3];
@@ -132,6 +157,7 @@ class Closer {
     AddPatches(Fairing::Plate, Holes::Curved);
     if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
     AddPatches(Fairing::Membrane, Holes::All);
+    AddPatches(Fairing::None, Holes::All);
     _nbCrossing = AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
   }
 
@@ -174,7 +200,8 @@ class Closer {
     // The editor adds no points, so it gets a new mesh that has those of the patches.
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&GetResult()));
     std::vector<Patch> patches;
-    for (Hole& hole : holes) patches.push_back(GrowPatch(hole, fairing, *mesh));
+    for (Hole& hole : holes)
+      patches.push_back(fairing == Fairing::None ? SpanRim(hole[0], *mesh) : GrowPatch(hole, fairing, *mesh));
     Edit(*mesh);
 
     // A patch that mostly crosses closes no hole: it is a second skin over an open sheet.

@@ -36,6 +36,9 @@ set_tests_properties(example_fillholes_curved PROPERTIES PASS_REGULAR_EXPRESSION
 # The ring has 8,290 mm2; a patch that grows out of the crack as a fin adds thousands.
 add_test(NAME example_fillholes_crack COMMAND example_fillholes ${data}/cracked.obj ${PROJECT_BINARY_DIR}/ring.obj)
 set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open.*area 8[234][0-9][0-9]")
+# A plate with a square bore that lacks three of its four walls.
+add_test(NAME example_fillholes_corners COMMAND example_fillholes ${data}/slot.obj ${PROJECT_BINARY_DIR}/plate.obj)
+set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 8 area 32 ")
 add_test(NAME example_offset COMMAND example_offset ${data}/block.obj ${PROJECT_BINARY_DIR}/offset.obj -5 0.1)
 set_tests_properties(example_offset PROPERTIES PASS_REGULAR_EXPRESSION "volume 27000 area 5400")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "QORMathPoint.h"
@@ -26,6 +27,9 @@ class QOR_EXPORT QORPolyFillNonPlanarHole {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The data are copied. The normals may be null.
   void SetBoundaryData(int nbNodes, const QORMathPoint* positions, const QORMathVector* normals);
+  /// The triangles will have no bar between two nodes, counted from 0, for which the filter returns false,
+  /// unless there is no other way. Sides of the polygon are not asked for.
+  void SetBarFilter(std::function<bool(int, int)> filter) { _barFilter = std::move(filter); }
 
   /// E_INVALIDARG for fewer than three nodes and for one that is not finite.
   HRESULT Run();
@@ -42,5 +46,6 @@ class QOR_EXPORT QORPolyFillNonPlanarHole {
   zul::SharedPtr<QORProgressCallback> _progress;
   std::vector<QORMathPoint> _positions;
   std::vector<QORMathVector> _normals;
+  std::function<bool(int, int)> _barFilter;
   std::vector<std::array<int, 3>> _triangles;
 };

@@ -73,6 +73,8 @@ void QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
         best = cost;
         apexes[i * n + j] = k;
       }
+      if (_barFilter && length < n - 1 && !_barFilter(nodes[i], nodes[j]))
+        best = std::numeric_limits<double>::infinity();
       costs[i * n + j] = costs[j * n + i] = best;
     }
 
