@@ -277,6 +277,82 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
   }
 }
 
+/// The points and segments between two triangles of any operands, by their supports; each test pair by pair.
+std::multiset<std::string> NameContacts(const QORPolyBodyOverlay& overlay) {
+  std::multiset<std::string> names;
+  const auto nameOf = [](const QORPolyOverlayContact* contact) {
+    std::string sides[2];
+    for (int side = 0; side < 2; ++side) {
+      const QORPolyOverlayElement* support = contact->GetSupport(side);
+      sides[side] = std::to_string(support->GetOperand()->index) + (support->IsTip()   ? " tip"
+                                                                    : support->IsBar() ? " bar"
+                                                                                       : " triangle");
+      for (int i = 0; i < (support->IsTip() ? 1 : support->IsBar() ? 2 : 3); ++i) {
+        const Tip vertex = GetVertexKey(support, i);
+        sides[side] += " " + std::to_string(vertex.cellId) + ":" + std::to_string(vertex.vertex);
+      }
+    }
+    return std::min(sides[0], sides[1]) + " / " + std::max(sides[0], sides[1]);
+  };
+  for (const QORPolyOverlayPoint* point : overlay.Points()) names.insert(nameOf(point));
+  for (const QORPolyOverlaySegment* segment : overlay.Segments()) names.insert(nameOf(segment));
+  for (const QORPolyOverlayPatch* patch : overlay.Patches()) names.insert(nameOf(patch));
+  return names;
+}
+
+TEST(Detection, ASearchOfManyTrianglesFindsWhatTheDetectorFindsPairByPair) {
+  test::Random random(5);
+  std::size_t nbFound = 0;
+  for (int round = 0; round < 60; ++round) {
+    // Few places, so that most triangles touch, cross or share corners; turned, they do so but for rounding.
+    std::vector<zul::SharedPtr<QORPolyBody>> bodies;
+    const QORMathTransformation motion = test::RandomMotion(random);
+    for (int body = 0; body < 2; ++body) {
+      test::Soup soup;
+      for (int i = 0; i < 27; ++i) soup.points.push_back(QORMathPoint(i % 3, i / 3 % 3, i / 9));
+      while (soup.triangles.size() < 12) {
+        const int a = random() % 27, b = random() % 27, c = random() % 27;
+        const QORMathVector normal = (soup.points[b] - soup.points[a]) ^ (soup.points[c] - soup.points[a]);
+        if (normal.Norm() > 0) soup.triangles.push_back({a, b, c});
+      }
+      const std::vector<int> faces = test::FacesByDirection(soup);
+      if (round % 2) soup = test::Moved(soup, motion);
+      bodies.push_back(test::MakeBody(soup, faces));
+    }
+
+    const test::OverlayPtr overlays[2] = {test::MakeOverlay(bodies), test::MakeOverlay(bodies)};
+    // The second time, each contact is known.
+    for (int time = 0; time < 2; ++time) {
+      const std::vector<Triangle> all = OverlayFaceIterator(*overlays[0]);
+      BuildKDTrees(*overlays[0], 0);
+      TriangleContactOperator search(*overlays[0]);
+      search.SetFilter(std::less<Triangle>());
+      const HRESULT code = search.GetContacts(all, *GetTriangleKDTree(*overlays[0]), Exactly, 0);
+
+      QORPolyOverlayContactDetector detector(*overlays[1]);
+      std::vector<ContactRecord> records;
+      for (const Triangle& first : all)
+        for (const Triangle& second : all) {
+          TriangleGeometryRecord a, b;
+          if (!(first < second)) continue;
+          ASSERT_EQ(FillGeometryRecord(*overlays[1], first, a), S_OK);
+          ASSERT_EQ(FillGeometryRecord(*overlays[1], second, b), S_OK);
+          detector.SetSide(0, a);
+          detector.SetSide(1, b);
+          if (ContactRecord record; detector.ComputeContact(record) == S_OK) records.push_back(record);
+        }
+      // Where many triangles share a bar, some contact may be refused; it ends either way.
+      HRESULT codeOfPairs = S_OK;
+      for (std::size_t i = 0; i < records.size() && SUCCEEDED(codeOfPairs); ++i)
+        codeOfPairs = RegisterContact(records[i], *overlays[1], false);
+      ASSERT_EQ(FAILED(code), FAILED(codeOfPairs)) << round;
+      ASSERT_EQ(NameContacts(*overlays[0]), NameContacts(*overlays[1])) << round;
+      nbFound += records.size();
+    }
+  }
+  EXPECT_GT(nbFound, 1000u);
+}
+
 TEST(Detection, TheTreesFollowSplitsAndMoves) {
   test::Random random(2);
   const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});

@@ -11,6 +11,10 @@
 class QORBVHNodeConst;
 class QORPolyOverlayTriangleKDTree;
 
+namespace PolyOverlay {
+class TriangleSieve;
+}
+
 namespace Poly::Overlay {
 
 /// Finds all triangles of an overlay that touch given elements (PolyOverlay::Tip, Bar or Triangle), and hands
@@ -65,6 +69,8 @@ class ContactOperator {
 
   HRESULT ProcessElement(const Element& element, const QORPolyOverlayTriangleKDTree& tree, double tolerance,
                          ThreadState& state) const;
+  HRESULT ProcessSieved(const PolyOverlay::TriangleSieve& sieve, std::size_t number,
+                        ThreadState& state) const;
   HRESULT HandOut(std::vector<ThreadState>& states);
 
   QORPolyBodyOverlay& _overlay;

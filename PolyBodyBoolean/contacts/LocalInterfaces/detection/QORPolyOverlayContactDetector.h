@@ -21,6 +21,7 @@ class QORPolyOverlayContactDetector {
 
   /// 0 asks for exact contacts.
   void SetTolerance(double tolerance) { _tolerance = tolerance; }
+  double GetTolerance() const { return _tolerance; }
   /// These two and `SkipVertexProximity` matter only with a tolerance.
   void SetFlags(bool checksOrder, bool) { _checksOrder = checksOrder; }
   void SetNoPolygonOrdering(bool on) { _noPolygonOrdering = on; }
@@ -51,6 +52,10 @@ class QORPolyOverlayContactDetector {
   HRESULT ComputeLocationCodes(Poly::Overlay::NonTolerantContactInfo& info);
   /// Forgets the points that `Run` has found.
   void Clear();
+
+  /// Returns true if a segment runs between two points along an element of each operand.
+  static bool HasSegment(const QORPolyOverlayPoint* from, const QORPolyOverlayPoint* to,
+                         const QORPolyOverlayElement* a, const QORPolyOverlayElement* b);
 
  private:
   struct Side : PolyOverlay::ContactSide {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "PolyThreadMode.h"
@@ -60,6 +61,8 @@ class PieceTree {
   /// The same for those that the vertical ray from a point downwards may meet.
   void FindBelow(const QORMathPoint& point, Found& found) const;
 
+  class Neighbours;
+
  private:
   struct Piece;
   struct Node;
@@ -85,6 +88,50 @@ class PieceTree {
   std::unique_ptr<Node> _root;
   std::vector<bool> _isRemoved;
   std::vector<Node*> _grownLeaves;
+};
+
+/// Finds what may touch each of many items of a tree. It reads the tree once, leaf by leaf, which is much
+/// cheaper than as many calls of `FindNear`. What it can find is numbered from 0.
+class PieceTree::Neighbours {
+ public:
+  /// An item of -1 has no neighbours.
+  Neighbours(const PieceTree& tree, std::span<const int> items);
+
+  /// Gives the item of the tree for each number.
+  const std::vector<int>& GetItems() const { return _items; }
+
+  /// One for each thread.
+  struct Found {
+    std::vector<int> numbers;   ///< each once
+    std::vector<int> foundFor;  ///< scratch: by number, for which of the given items it was found last
+  };
+  /// Finds the neighbours of `items[index]` that belong to some groups, itself included.
+  void Find(std::size_t index, GroupMask groups, Found& found) const;
+
+ private:
+  /// The pieces of one leaf. Their bounds are stored by fours, for each axis the lower and then the negative
+  /// upper ones.
+  struct Leaf {
+    std::size_t firstFour;
+    int nbFours;
+  };
+  /// One piece of a given item; those of each item form a list.
+  struct Occurrence {
+    int leaf, piece, next;
+  };
+  struct PlacedPiece {
+    int number = 0, group = 0;
+  };
+
+  void AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved, const std::vector<int>& indexOfItem,
+               std::vector<int>& numberOfItem);
+
+  std::vector<int> _items;
+  std::vector<Leaf> _leaves;
+  std::vector<float> _bounds;
+  std::vector<PlacedPiece> _pieces;
+  std::vector<int> _lastOccurrence;  ///< by index of the given items
+  std::vector<Occurrence> _occurrences;
 };
 
 }  // namespace PolyOverlay

@@ -56,6 +56,8 @@ class QORPolyOverlayTriangleKDTree final : public PolyOverlay::ITriangleIndex {
   HRESULT FindCandidatesBelow(const QORMathPoint& point, Candidates& candidates) const;
 
   QORPolyBodyOverlay& GetOverlay() const { return _overlay; }
+  /// The tree without the overlay, for searches of another kind.
+  const QORPolyTriangleKDTree<Triangle>& GetTree() const { return _tree; }
 
  private:
   class Observer;

@@ -62,14 +62,23 @@ class QORPolyTriangleKDTree {
     return _tree.Append();
   }
   void Remove(const Key& key) {
-    if (const int* later = _laterItems.Find(key)) return _tree.Remove(*later);
-    const auto end = _keys.begin() + _nbBuilt, place = std::lower_bound(_keys.begin(), end, key);
-    if (place != end && *place == key) _tree.Remove(static_cast<int>(place - _keys.begin()));
+    if (const int item = FindItem(key); item >= 0) _tree.Remove(item);
   }
 
   /// Searches answer with items, whose keys this gives.
   const PolyOverlay::PieceTree& GetPieces() const { return _tree; }
   const Key& GetKey(int item) const { return _keys[item]; }
+  /// Returns the item of a key, or -1 when it has none.
+  int FindItem(const Key& key) const {
+    int item = -1;
+    if (const int* later = _laterItems.Find(key)) {
+      item = *later;
+    } else {
+      const auto end = _keys.begin() + _nbBuilt, place = std::lower_bound(_keys.begin(), end, key);
+      if (place != end && *place == key) item = static_cast<int>(place - _keys.begin());
+    }
+    return item < 0 || _tree.IsRemoved(item) ? -1 : item;
+  }
 
  private:
   GetTrianglePosition _position;

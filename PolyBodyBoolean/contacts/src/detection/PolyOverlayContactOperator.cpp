@@ -13,6 +13,7 @@
 #include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayTriangleKDTree.h"
+#include "TriangleSieve.h"
 
 namespace Poly::Overlay {
 
@@ -54,6 +55,7 @@ struct alignas(64) ContactOperator<Element, Other>::ThreadState {
   QORPolyOverlayTriangleKDTree::Candidates candidates;
   std::deque<ContactRecord> contacts;
   std::vector<Element> flatElements;
+  TriangleSieve::Found near;
 };
 
 template <class Element, class Other>
@@ -89,11 +91,18 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
     state.detector.DefersFlatnessTest = true;
     condition(state.detector);
   }
+  std::unique_ptr<TriangleSieve> sieve;
+  if constexpr (std::is_same_v<Element, Triangle>)
+    if (tolerance == 0 && states[0].detector.GetTolerance() == 0) {
+      sieve = std::make_unique<TriangleSieve>(_overlay, tree, elements, /*dropsKnownContacts=*/!_onContact);
+      if (FAILED(sieve->GetResult())) return sieve->GetResult();
+    }
   std::atomic<std::size_t> nbFound = 0;
   const HRESULT code = ForEachInChunks(_overlay, elements.size(), [&](std::size_t i, unsigned thread) {
     ThreadState& state = states[thread];
     const std::size_t nbBefore = state.contacts.size();
-    const HRESULT processed = ProcessElement(elements[i], tree, tolerance, state);
+    const HRESULT processed = sieve && sieve->Get(i) ? ProcessSieved(*sieve, i, state)
+                                                     : ProcessElement(elements[i], tree, tolerance, state);
     if (const auto nbNew =
             std::count_if(state.contacts.begin() + nbBefore, state.contacts.end(), HasNewPoint))
       nbFound += nbNew;
@@ -134,6 +143,33 @@ HRESULT ContactOperator<Element, Other>::ProcessElement(const Element& element,
     if (code == S_OK) state.contacts.push_back(std::move(record));
   }
   return code;
+}
+
+/// The same for a triangle that the sieve has, and for its pairs with later elements in either order.
+template <class Element, class Other>
+HRESULT ContactOperator<Element, Other>::ProcessSieved(const TriangleSieve& sieve, std::size_t number,
+                                                       ThreadState& state) const {
+  if constexpr (std::is_same_v<Element, Triangle>) {
+    const SievedTriangle& own = *sieve.Get(number);
+    HRESULT code = state.detector.SetSide(0, own);
+    if (code == S_FALSE) state.flatElements.push_back(own.GetKey());
+    if (code != S_OK) return code;
+    const auto test = [&](const SievedTriangle& first, const SievedTriangle& second) {
+      if (!_filter(first.GetKey(), second.GetKey())) return S_FALSE;
+      ContactRecord record;
+      HRESULT code = state.detector.SetSide(0, first);
+      if (code == S_OK) code = state.detector.SetSide(1, second);
+      if (code == S_OK) code = state.detector.ComputeContact(record);
+      if (code == S_OK) state.contacts.push_back(std::move(record));
+      return code;
+    };
+    sieve.FindNear(number, _skipsOwnOperand, state.near);
+    for (const TriangleSieve::Near& near : state.near.triangles)
+      if (FAILED(code = test(own, *near.triangle)) ||
+          (near.isElement && FAILED(code = test(*near.triangle, own))))
+        return code;
+  }
+  return S_OK;
 }
 
 template <class Element, class Other>

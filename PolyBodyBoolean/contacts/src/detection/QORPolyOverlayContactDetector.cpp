@@ -265,6 +265,18 @@ HRESULT QORPolyOverlayContactDetector::AddPoint(Place found, int index) {
   return S_OK;
 }
 
+bool QORPolyOverlayContactDetector::HasSegment(const QORPolyOverlayPoint* from, const QORPolyOverlayPoint* to,
+                                               const QORPolyOverlayElement* a,
+                                               const QORPolyOverlayElement* b) {
+  for (const QORPolyOverlaySegment* segment : SegmentsAround(from)) {
+    const int first = segment->side[0].support != a;
+    if (segment->side[first].support == a && segment->side[1 - first].support == b &&
+        segment->GetOtherPoint(from) == to)
+      return true;
+  }
+  return false;
+}
+
 /// Returns true if the overlay has all that was found: one point, or a segment between a side of each
 /// triangle.
 bool QORPolyOverlayContactDetector::IsKnownContact() const {
@@ -277,13 +289,7 @@ bool QORPolyOverlayContactDetector::IsKnownContact() const {
     if (common.GetKind(side) != Place::Edge) return false;
     bars[side] = FindElement(_sides[side].cell, _sides[side], Place::Edge, common.GetNumber(side));
   }
-  for (const QORPolyOverlaySegment* segment : SegmentsAround(_points[0].registered)) {
-    const int first = segment->side[0].support != bars[0];
-    if (segment->side[first].support == bars[0] && segment->side[1 - first].support == bars[1] &&
-        segment->GetOtherPoint(_points[0].registered) == _points[1].registered)
-      return true;
-  }
-  return false;
+  return HasSegment(_points[0].registered, _points[1].registered, bars[0], bars[1]);
 }
 
 HRESULT QORPolyOverlayContactDetector::Run() {

@@ -4,6 +4,7 @@
 #include <array>
 #include <atomic>
 #include <cmath>
+#include <cstring>
 #include <type_traits>
 #include <utility>
 
@@ -394,6 +395,101 @@ void PieceTree::FindBelow(const QORMathPoint& point, Found& found) const {
   ray.box.low[2] = -HUGE_VALF;
   ray.canBeClipped = false;
   Find(ray, AllGroups, found);
+}
+
+// ---- Neighbours
+
+namespace {
+
+constexpr int Width = 4, NbBounds = 6;
+using Floats = float __attribute__((vector_size(Width * sizeof(float))));
+
+Floats LoadFour(const float* values) {
+  Floats loaded;
+  std::memcpy(&loaded, values, sizeof(loaded));
+  return loaded;
+}
+
+}  // namespace
+
+PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> items)
+    : _lastOccurrence(items.size(), -1) {
+  std::vector<int> indexOfItem(tree._isRemoved.size(), -1), numberOfItem = indexOfItem;
+  for (std::size_t i = 0; i < items.size(); ++i)
+    if (items[i] >= 0) indexOfItem[items[i]] = static_cast<int>(i);
+  std::vector<const Node*> pending = {tree._root.get()};
+  while (!pending.empty()) {
+    const Node* const node = pending.back();
+    pending.pop_back();
+    if (node->children)
+      pending.insert(pending.end(), {&node->children[1], &node->children[0]});
+    else
+      AddLeaf(*node, tree._isRemoved, indexOfItem, numberOfItem);
+  }
+}
+
+void PieceTree::Neighbours::AddLeaf(const Node& node, const std::vector<bool>& isRemoved,
+                                    const std::vector<int>& indexOfItem, std::vector<int>& numberOfItem) {
+  const auto isGiven = [&](const Piece& piece) {
+    return indexOfItem[piece.item] >= 0 && !isRemoved[piece.item];
+  };
+  if (std::none_of(node.pieces.begin(), node.pieces.end(), isGiven)) return;
+
+  const std::size_t firstPiece = _pieces.size();
+  for (const Piece& piece : node.pieces) {
+    if (isRemoved[piece.item]) continue;
+    int& number = numberOfItem[piece.item];
+    if (number < 0) {
+      number = static_cast<int>(_items.size());
+      _items.push_back(piece.item);
+    }
+    const int place = static_cast<int>(_pieces.size() - firstPiece);
+    if (const int index = indexOfItem[piece.item]; index >= 0) {
+      _occurrences.push_back({static_cast<int>(_leaves.size()), place, _lastOccurrence[index]});
+      _lastOccurrence[index] = static_cast<int>(_occurrences.size()) - 1;
+    }
+    _pieces.push_back({number, piece.group});
+    // Places beyond the last piece stay infinitely far away.
+    if (place % Width == 0) _bounds.resize(_bounds.size() + NbBounds * Width, HUGE_VALF);
+    float* const bounds = &_bounds[_bounds.size() - NbBounds * Width + place % Width];
+    for (int axis = 0; axis < 3; ++axis) {
+      bounds[2 * axis * Width] = piece.box.low[axis];
+      bounds[(2 * axis + 1) * Width] = -piece.box.high[axis];
+    }
+  }
+  const std::size_t nbFours = (_pieces.size() - firstPiece + Width - 1) / Width;
+  _pieces.resize(firstPiece + nbFours * Width);
+  _leaves.push_back({firstPiece / Width, static_cast<int>(nbFours)});
+}
+
+void PieceTree::Neighbours::Find(std::size_t index, GroupMask groups, Found& found) const {
+  found.numbers.clear();
+  found.foundFor.resize(_items.size(), -1);
+  for (int k = _lastOccurrence[index]; k >= 0; k = _occurrences[k].next) {
+    const Leaf& leaf = _leaves[_occurrences[k].leaf];
+    const PlacedPiece* pieces = &_pieces[leaf.firstFour * Width];
+    const float* bounds = &_bounds[leaf.firstFour * Width * NbBounds];
+    // Two boxes meet if no bound of the one is above the negative of the opposite bound of the other one.
+    float limits[NbBounds];
+    const int own = _occurrences[k].piece;
+    for (int i = 0; i < NbBounds; ++i)
+      limits[i] = -bounds[(own / Width * NbBounds + (i ^ 1)) * Width + own % Width];
+    for (int four = 0; four < leaf.nbFours; ++four, pieces += Width, bounds += NbBounds * Width) {
+      auto meet = LoadFour(bounds) <= limits[0];
+      for (int i = 1; i < NbBounds; ++i) meet &= LoadFour(bounds + i * Width) <= limits[i];
+      std::uint64_t pairs[2];
+      std::memcpy(pairs, &meet, sizeof(pairs));
+      if ((pairs[0] | pairs[1]) == 0) continue;
+      for (int i = 0; i < Width; ++i) {
+        const auto [number, group] = pieces[i];
+        if (!meet[i] || (MaskOfGroup(group) & groups) == 0 ||
+            found.foundFor[number] == static_cast<int>(index))
+          continue;
+        found.foundFor[number] = static_cast<int>(index);
+        found.numbers.push_back(number);
+      }
+    }
+  }
 }
 
 }  // namespace PolyOverlay
