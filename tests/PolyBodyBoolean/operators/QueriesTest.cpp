@@ -1,28 +1,38 @@
 // Questions about an overlay that the operators ask rarely or never, against a search by position.
 
+#include <filesystem>
 #include <map>
-#include <numeric>
 #include <set>
 
 #include "CutSolids.h"
+#include "PolyOverlayBodyReport.h"
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCellWalks.h"
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayContactQueries.h"
 #include "PolyOverlayCoordinates.h"
+#include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementParameters.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayMateCorrespondence.h"
 #include "PolyOverlayMeshRings.h"
+#include "PolyOverlayOrderings.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTipClusters.h"
+#include "PolyOverlayTipPoints.h"
+#include "PolyOverlayTolerantPoints.h"
+#include "PolyOverlayTriangleContactIterators.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTrianglePairTable.h"
 #include "PolyOverlayTrianglePointTable.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayVoxels.h"
+#include "QORBVHTree.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyOverlayExactConformity.h"
 
 namespace test {
@@ -314,6 +324,128 @@ TEST_F(Overlay, SizesAndMeansOfElements) {
               (QORMathBox(ends[0], ends[1]).GetDiagonal() + QORMathVector(2, 2, 2) * tolerance).Norm(),
               1e-12);
   EXPECT_EQ(AddBarToBox(*overlay, {}, box), E_FAIL);
+}
+
+TEST_F(Overlay, OrbitsOfAPlaceHoldTheSameTriangles) {
+  const auto getKeys = [](const EdgeOrbit& orbit) {
+    std::set<PolyOverlay::Triangle> keys;
+    for (const OrientedTriangle& around : orbit) keys.insert(around.GetKey());
+    return keys;
+  };
+  for (QORPolyOverlaySegment* const segment : overlay->Segments()) {
+    const QORPolyOverlayBar* const bar = GetBarOfSide(&segment->side[0]);
+    if (!bar) continue;
+    const std::set<PolyOverlay::Triangle> keys = getKeys(EdgeOrbit(segment));
+    EXPECT_EQ(keys.size(), 4u);  // two of each cube
+    EXPECT_EQ(getKeys(EdgeOrbit(*overlay, PolyOverlay::Bar(bar))), keys);
+  }
+  for (QORPolyOverlayBar* const bar : overlay->Bars()) {
+    const EdgeOrbit orbit(bar);
+    int sign = 0;
+    if (orbit.size() != 2) continue;
+    EXPECT_EQ(GetRelativeOrientation(orbit[0], orbit[1], sign), S_OK);
+    EXPECT_EQ(sign, 1);
+    EXPECT_EQ(GetRelativeOrientation(orbit[0], orbit[0], sign), S_OK);
+    EXPECT_EQ(sign, -1);
+  }
+
+  // Between the lower and the upper side of the common face run its other two sides.
+  const auto findSide = [&](double z) -> QORPolyCosegment* {
+    for (QORPolyOverlaySegment* const segment : overlay->Segments())
+      if (segment->begin->GetPosition().z == z && segment->end->GetPosition().z == z)
+        return &segment->side[0];
+    return nullptr;
+  };
+  QORPolyOverlayBar *atBegin = nullptr, *atEnd = nullptr;
+  FindBarsBetweenSegmentEnds(findSide(0), findSide(2), atBegin, atEnd);
+  ASSERT_TRUE(atBegin && atEnd && atBegin != atEnd);
+  for (const QORPolyOverlayBar* const bar : {atBegin, atEnd})
+    EXPECT_TRUE(bar->end[0].x == 2 && bar->end[1].x == 2 && std::abs(bar->end[0].z - bar->end[1].z) == 2);
+}
+
+TEST_F(Overlay, AnswersAboutWholeOperands) {
+  for (const QORPolyOverlayTip* const tip : overlay->Tips()) {
+    if (!tip->cell->AsVertex() || tip->position.x != 2) continue;
+    KeySet<QORPolyOverlayCell*> cells, touched;
+    for (QORPolyOverlayTip* const other : overlay->Tips())
+      if (other->position == tip->position) cells.Insert(other->cell);
+    EXPECT_EQ(cells.Size(), 2u);
+    EXPECT_TRUE(HasExactContactCells(tip, cells, touched));
+    cells.Insert(overlay->GetOperand(0)->faces[0]);
+    EXPECT_FALSE(HasExactContactCells(tip, cells, touched));
+  }
+
+  KeySet<unsigned> ids;
+  EXPECT_EQ(GetMaxSagOfCells(*overlay, ids), -1);
+  ids.Insert(overlay->GetOperand(1)->edges[0]->id);
+  EXPECT_EQ(GetMaxSagOfCells(*overlay, ids), QORPolyGetSag(*overlay->GetOperand(1)->body));
+  for (QORPolyOverlayFace* const face : OperandFaceIterator(*overlay))
+    face->flags &= ~QORPolyOverlayFace::Reached;
+  for (const auto& [operand, face] : {std::pair(0, 1), {1, 0}, {1, 5}})
+    overlay->GetOperand(operand)->faces[face]->flags |= QORPolyOverlayFace::Reached;
+  EXPECT_EQ(CountProcessedFaces(*overlay), 3);
+  EXPECT_EQ(PositionHash({0.0, 1, 2}), PositionHash({-0.0, 1, 2}));
+  EXPECT_NE(PositionHash({0, 1, 2}), PositionHash({0, 2, 1}));
+
+  const std::string prefix = testing::TempDir() + "overlay-queries";
+  StreamOperandBodies(prefix, *overlay);
+  for (const char* const ending : {"_0.poly", "_1.poly"}) {
+    EXPECT_GT(std::filesystem::file_size(prefix + ending), 0u);
+    std::filesystem::remove(prefix + ending);
+  }
+
+  // All faces of the first cube are in one leaf or in several, of which each is as large as its triangles.
+  const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(*overlay, 2, 0);
+  ASSERT_TRUE(tree && tree->GetRoot());
+  const double size = GetMeanLeafBoxSize(*tree->GetRoot());
+  EXPECT_GT(size, 1);
+  EXPECT_LE(size, 2 + 1e-5);
+}
+
+TEST_F(Overlay, WhatLiesOnATriangleIsListed) {
+  // Two tips in the triangle with the corner (0, 0, 0) on the bottom, and a bar between them.
+  const auto key = *std::ranges::find_if(triangles, [&](const PolyOverlay::Triangle& each) {
+    QORMathPoint p[3];
+    GetTrianglePositions(*overlay, each, p);
+    return p[0].z + p[1].z + p[2].z == 0;
+  });
+  QORPolyOverlayTriangle* const triangle = FaceOf(key)->GetOrAddTriangle(key.triangle);
+  ASSERT_TRUE(TriangleContactTipIterator(triangle).empty() && TriangleContactBarIterator(triangle).empty());
+  QORPolyOverlayTip* tips[3] = {};
+  const double weights[3][3] = {{0.5, 0.25, 0.25}, {0.25, 0.5, 0.25}, {0.25, 0.25, 0.5}};
+  const QORMathPoint* const corner = triangle->corner;
+  for (int i = 0; i < 3; ++i) {
+    const QORMathPoint place =
+        corner[0] + (corner[1] - corner[0]) * weights[i][1] + (corner[2] - corner[0]) * weights[i][2];
+    ASSERT_EQ(overlay->AddTip({triangle->cell, place}, tips[i]), S_OK);
+    QORPolyOverlayPoint* point = nullptr;
+    ASSERT_EQ(AddPointOnElement(*overlay, tips[i], triangle, /*isExplicitLink=*/true, weights[i], point),
+              S_OK);
+  }
+  QORPolyOverlayBar* bar = nullptr;
+  ASSERT_GE(GetOrAddBarBetweenTips(*overlay, tips[0], tips[1], bar, triangle, /*addLink=*/true), 0);
+  const TriangleContactBarIterator bars(triangle);
+  const TriangleContactTipIterator found(triangle);
+  EXPECT_TRUE(bars.size() == 1 && bars[0] == bar);
+  EXPECT_EQ(std::set(found.begin(), found.end()), std::set(tips, tips + 3));
+
+  // A tip near the triangle is joined to the nearest place of it.
+  QORPolyBodyOverlayOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(0.1);
+  QORPolyOverlayTip* near = nullptr;
+  overlay->AddTip({overlay->GetOperand(1)->faces[0], tips[0]->position + QORMathVector(0, 0, 0.05)}, near);
+  QORPolyOverlayPoint point;
+  ASSERT_EQ(MakeTipElementPoint(MergeSettings(options), near, triangle, point), S_OK);
+  EXPECT_NEAR(point.side[0].GetPosition().DistanceTo(tips[0]->position), 0, 1e-12);
+  options.SetOverlayingTolerance(0.04);
+  EXPECT_EQ(MakeTipElementPoint(MergeSettings(options), near, triangle, point), S_FALSE);
+
+  // The third tip and the one beside the triangle serve for nothing.
+  const unsigned nbTips = overlay->GetNbTips();
+  EXPECT_EQ(RemoveRedundantImplicitTips(*overlay), S_OK);
+  EXPECT_LE(overlay->GetNbTips(), nbTips - 2);
+  EXPECT_EQ(overlay->GetNbImplicitTips(), 0);
 }
 
 }  // namespace

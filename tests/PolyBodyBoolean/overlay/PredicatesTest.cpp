@@ -42,6 +42,10 @@ TEST(OverlayPredicates, AnExactPointLiesOnAnEdgeThatItsRoundingMisses) {
   const auto below = Poly::Exact::CreateShiftedZPoint(point, 2.5);
   EXPECT_EQ(ImplicitOrientation3D(corners[0], corners[1], corners[2], Handle(below.get())), -1);
   EXPECT_TRUE(ImplicitArePointsEqual2D(point, Handle(below.get())));
+  for (const auto& [axis, areEqual] :
+       {std::pair(ProjectionXY, true), {ProjectionYZ, false}, {ProjectionZX, false}})
+    EXPECT_EQ(ImplicitArePointsEqualProjected(point, Handle(below.get()), axis), areEqual);
+  EXPECT_FALSE(ImplicitArePointsEqualProjected(point, Handle(below.get()), 3));
   std::ostringstream text;
   below->Print(text);
   EXPECT_TRUE(text.str().ends_with(" , z=2.5"));
