@@ -2,16 +2,6 @@
 
 #include <algorithm>
 
-QORIPolyHoleBoundary& QORIPolyHoleBoundary::operator=(QORIPolyHoleBoundary&& other) noexcept {
-  if (this == &other) return *this;
-  _nbNodes = other._nbNodes;
-  _positions = std::move(other._positions);
-  _normals = std::move(other._normals);
-  _adjTriangles = std::move(other._adjTriangles);
-  _meshIndex = std::move(other._meshIndex);
-  return *this;
-}
-
 void QORIPolyHoleBoundary::GetAdjTriangles(int node, std::vector<PointPair>& triangles) const {
   if (!_adjTriangles.empty()) triangles = _adjTriangles[node];
 }

@@ -17,7 +17,7 @@ class QOR_EXPORT QORIPolyHoleBoundary {
   QORIPolyHoleBoundary& operator=(const QORIPolyHoleBoundary&) = default;
   /// A boundary that was moved from can only be destroyed or assigned.
   QORIPolyHoleBoundary(QORIPolyHoleBoundary&&) = default;
-  QORIPolyHoleBoundary& operator=(QORIPolyHoleBoundary&& other) noexcept;
+  QORIPolyHoleBoundary& operator=(QORIPolyHoleBoundary&&) = default;
   virtual ~QORIPolyHoleBoundary() = default;
 
   virtual int GetNbNodes() const { return _nbNodes; }

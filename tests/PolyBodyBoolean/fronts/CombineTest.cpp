@@ -134,7 +134,12 @@ TEST_P(Combine, ASheetThatEndsInsideHasNoSides) {
   QORPolyBodyCombine combine(&_options);
   QORPolyBody* result = nullptr;
   EXPECT_EQ(combine.GetResult(result, nullptr, 1), S_FALSE);
-  ASSERT_EQ(combine.Run(*cube, nullptr, *sheet, nullptr), S_OK);
+  int tag = -1;
+  combine.AddOperand(*cube);
+  EXPECT_EQ(combine.Run(), E_FAIL);
+  combine.AddOperand(*sheet, nullptr, &tag);
+  EXPECT_EQ(tag, 1);
+  ASSERT_EQ(combine.Run(), S_OK);
   EXPECT_EQ(combine.GetResult(result, nullptr, 6), E_FAIL);
   EXPECT_EQ(combine.GetResult(result, nullptr, QORPolyBodyCombine::eLHSLHS), S_FALSE);
   EXPECT_EQ(result, nullptr);

@@ -153,8 +153,12 @@ TEST(Splitter, AWireSplitsASheetInEitherOrder) {
     for (const bool isWireFirst : {false, true})
       for (const bool heals : {false, true}) {
         SCOPED_TRACE(testing::Message() << "level " << level << ", wire first " << isWireFirst);
-        Splitter::Options options = OptionsAt(level, true);
-        options.SetDoCheckAndHealPostProcess(heals);
+        QORPolyBodyOverlayOptions common = OptionsAt(level, true);
+        common.SetDoCheckAndHealPostProcess(heals);
+        Splitter::Options options;
+        options.SetMode(Splitter::Options::eRemoveUntouched);
+        options = common;
+        EXPECT_EQ(options.GetMode(), Splitter::Options::eRemoveUntouched);
         Splitter splitter;
         splitter.SetOptions(options);
         ASSERT_EQ(isWireFirst ? splitter.Run(*wire, nullptr, *sheet, nullptr, 1)

@@ -26,7 +26,7 @@ TEST(TreeSplitter, GivesTheSidesThatAreAskedFor) {
   const auto sheet =
       QORPolyBodyBVHTreeBuilder().Run(MakeBody(flat, std::vector<int>(flat.triangles.size(), 0)).get());
 
-  QORPolyBVHSplitterOperator splitter;
+  QORPolyBVHSplitterOperator splitter(/*tolerance=*/1e-3, nullptr);
   EXPECT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr), S_FALSE);
   for (const auto& [side, volume] :
        {std::pair(QORPolyBodySplitter::eLHS, 4.0), {QORPolyBodySplitter::eRHS, 11.0}}) {

@@ -161,6 +161,14 @@ TEST(Intersect, NothingToReport) {
   EXPECT_TRUE(SUCCEEDED(intersect.Run(*a, nullptr, *b, nullptr, false)));
   EXPECT_EQ(intersect.GetResult(result, nullptr), S_FALSE);
   EXPECT_EQ(BodyPtr::Attach(result)->GetNbEdges(), 0);
+
+  // Operands may also come one by one, and are told their numbers.
+  QORPolyBodyIntersect another(1e-3);
+  int tags[2] = {-1, -1};
+  another.AddOperand(*a, nullptr, &tags[0]);
+  another.AddOperand(*b, nullptr, &tags[1]);
+  EXPECT_TRUE(tags[0] == 0 && tags[1] == 1);
+  EXPECT_TRUE(SUCCEEDED(another.Run(false)));
 }
 
 TEST(Intersect, AWireOnASolidIsFoundWithATolerance) {

@@ -26,6 +26,10 @@ TEST(MeshBodyBoolean, GivesClosedMeshesRunAfterRun) {
   ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &near), S_OK);
   EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanUnion), 122, 1e-12);
   EXPECT_NEAR(VolumeOfResult(boolean, QORPolyBoolean::eBooleanSubtraction), 58, 1e-12);
+  // Copies take over the options, not the results.
+  QORPolyMeshBodyBoolean assigned;
+  assigned = boolean;
+  EXPECT_EQ(assigned.GetResult(body, QORPolyBoolean::eBooleanUnion), E_FAIL);
   EXPECT_EQ(QORPolyMeshBodyBoolean(boolean).GetResult(body, QORPolyBoolean::eBooleanUnion), E_FAIL);
 
   ASSERT_EQ(boolean.Run(*cube, nullptr, *cube, &far), S_OK);
