@@ -10,8 +10,8 @@ namespace Poly {
 HRESULT RemoveRepeatedTriangles(QORPolyDecoMeshBars& decorated, const Corners& corners, bool byFace,
                                 std::vector<int>* removed = nullptr);
 /// Removes the triangles that have one of the `points` twice, those that repeat another one of their face,
-/// whichever corner they begin with, and those that come to lie back to back because `points` are joined. A
-/// closed mesh stays closed.
+/// whichever corner they begin with, and the walls of a fold that lie back to back because `points` are
+/// joined. A closed mesh stays closed.
 HRESULT RemoveDegenerateTriangles(QORPolyDecoMeshBars& decorated, std::span<const int> points);
 
 /// What the mesh's own layer holds for a vertex becomes its value for every face around it.

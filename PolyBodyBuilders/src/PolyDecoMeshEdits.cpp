@@ -21,6 +21,16 @@ struct Place {
         sense(corners[1] < corners[2] ? 1 : -1) {}
 };
 
+/// Hands over the ends of each bar in increasing order, the corner across from it, and whether the triangle
+/// goes along it that way.
+template <class Act>
+void ForEachBar(const std::array<int, 3>& corners, Act act) {
+  for (int k = 0; k < 3; ++k) {
+    const int a = corners[k], b = corners[(k + 1) % 3];
+    act(std::pair(std::min(a, b), std::max(a, b)), corners[(k + 2) % 3], a < b ? 1 : -1);
+  }
+}
+
 /// Returns those of the triangles without which fewer bars are open, taking or leaving together what has bars
 /// in common. A bar is open unless as many triangles go along it one way as the other.
 std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::vector<int>& triangles) {
@@ -30,21 +40,15 @@ std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::ve
   };
   std::map<std::pair<int, int>, Bar> bars;
   Poly::DisjointSets groups(static_cast<int>(triangles.size()));
-  const auto forEachSide = [&](int triangle, auto act) {
-    for (int k = 0; k < 3; ++k) {
-      const int a = corners[triangle][k], b = corners[triangle][(k + 1) % 3];
-      act(std::pair(std::min(a, b), std::max(a, b)), a < b ? 1 : -1);
-    }
-  };
   for (int i = 0; i < groups.Size(); ++i)
-    forEachSide(triangles[i], [&](const auto& ends, int sense) {
+    ForEachBar(corners[triangles[i]], [&](const auto& ends, int, int sense) {
       Bar& bar = bars.try_emplace(ends, Bar{i}).first->second;
       bar.own += sense;
       groups.Unite(bar.first, i);
     });
   for (int t = 1; t < static_cast<int>(corners.size()); ++t)
     if (corners[t][0])
-      forEachSide(t, [&](const auto& ends, int sense) {
+      ForEachBar(corners[t], [&](const auto& ends, int, int sense) {
         if (const auto bar = bars.find(ends); bar != bars.end()) bar->second.balance += sense;
       });
 
@@ -54,6 +58,34 @@ std::vector<int> SelectWhatOpensBars(const Poly::Corners& corners, const std::ve
   for (int i = 0; i < groups.Size(); ++i)
     if (gains[groups.Find(i)] > 0) selected.push_back(triangles[i]);
   return selected;
+}
+
+using Pair = std::array<int, 2>;  ///< two triangles back to back
+
+/// Keeps the pairs that hang together, by bars, with one whose triangles meet each other alone at some bar.
+/// The others are the sides of two solids that stand on each other.
+void SelectFolds(const Poly::Corners& corners, std::vector<Pair>& pairs) {
+  struct Bar {
+    int first;  ///< of the pairs that have it, as an index
+    int apex;   ///< the corner across from it that all triangles have there, or 0
+  };
+  std::map<std::pair<int, int>, Bar> bars;
+  Poly::DisjointSets groups(static_cast<int>(pairs.size()));
+  for (int i = 0; i < groups.Size(); ++i)
+    ForEachBar(corners[pairs[i][0]], [&](const auto& ends, int apex, int) {
+      groups.Unite(bars.try_emplace(ends, Bar{i, apex}).first->second.first, i);
+    });
+  for (const std::array<int, 3>& triangle : corners)
+    if (triangle[0])
+      ForEachBar(triangle, [&](const auto& ends, int apex, int) {
+        if (const auto bar = bars.find(ends); bar != bars.end() && bar->second.apex != apex)
+          bar->second.apex = 0;
+      });
+  std::vector<bool> isFold(pairs.size());
+  for (const auto& [ends, bar] : bars)
+    if (bar.apex) isFold[groups.Find(bar.first)] = true;
+  int next = 0;
+  std::erase_if(pairs, [&](const Pair&) { return !isFold[groups.Find(next++)]; });
 }
 
 /// Removes each pair of triangles that came to lie back to back because points at different positions were
@@ -71,6 +103,7 @@ HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, co
     if (corners[t][0] && SUCCEEDED(mesh.GetTriangle(t, own)) &&
         std::ranges::any_of(own, [&](int vertex) { return hasMoved[vertex]; }))
       places.try_emplace(Place(corners[t]).key);
+  std::vector<Pair> pairs;
   for (int t = 1; t < static_cast<int>(corners.size()); ++t) {
     if (!corners[t][0]) continue;
     const Place place(corners[t]);
@@ -83,11 +116,13 @@ HRESULT RemoveFlattenedPairs(QORIPolyMesh& mesh, std::span<const int> points, co
       open.push_back(t);
       continue;
     }
-    HRESULT result = mesh.RemoveTriangle(*mate);
-    if (SUCCEEDED(result)) result = mesh.RemoveTriangle(t);
-    if (FAILED(result)) return result;
+    pairs.push_back({*mate, t});
     open.erase(mate);
   }
+  if (!pairs.empty()) SelectFolds(corners, pairs);
+  for (const Pair& pair : pairs)
+    for (const int triangle : pair)
+      if (const HRESULT result = mesh.RemoveTriangle(triangle); FAILED(result)) return result;
   return S_OK;
 }
 

@@ -474,6 +474,10 @@ TEST(FromMesh, DirtyMeshes) {
     soup.triangles.push_back(triangle);
     EXPECT_EQ(SignatureOf(*Build(0, *test::MakeMesh(test::Exploded(soup)), S_FALSE)), both);
   }
+  // Both are whole, too, where a gap of rounding is left between them.
+  for (QORMathPoint& p : mirrored.points) p.x -= 1e-12;
+  const auto apart = Build(0, *test::MakeMesh(test::Exploded(test::Together({box, mirrored}))));
+  EXPECT_EQ(test::ToSoup(*apart).triangles.size(), 24u);
 
   // A needle between a side and a point on it, along an edge or across a face, makes no face and hides none.
   for (int i = 0; i < 36; ++i) {
