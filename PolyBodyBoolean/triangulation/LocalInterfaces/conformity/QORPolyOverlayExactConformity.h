@@ -63,6 +63,10 @@ class QORPolyOverlayExactConformity {
   /// While this is on, triangles that overlap in one plane are cut only along the border of their common
   /// region, and so do not get the same pieces inside it.
   void SetCoplanarConstraintMode(bool on) { _cutsBordersOnly = on; }
+  /// Gets all contacts before anything is cut, and may take some out. There the triangles stay crossed.
+  void SetContactFilter(std::function<void(std::vector<Poly::Overlay::NonTolerantContactInfo>&)> filter) {
+    _contactFilter = std::move(filter);
+  }
   void AddObserver(const std::shared_ptr<Observer>& observer) {
     if (observer) _observers.push_back(observer);
   }
@@ -84,5 +88,6 @@ class QORPolyOverlayExactConformity {
   std::shared_ptr<QORPolyOverlayDebug> _debug;
   bool _cutsBordersOnly = false;
   std::function<bool(int, int)> _operandFilter = [](int, int) { return true; };
+  std::function<void(std::vector<Poly::Overlay::NonTolerantContactInfo>&)> _contactFilter;  ///< may be empty
   std::vector<std::shared_ptr<Observer>> _observers;
 };

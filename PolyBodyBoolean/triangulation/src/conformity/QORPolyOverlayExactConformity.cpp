@@ -67,6 +67,7 @@ HRESULT QORPolyOverlayExactConformity::Run(const QORBVHNodeConst* first, const Q
           *first, *second, _operandFilter, anyTriangle, false, contacts, noTriangles)))
     return E_FAIL;
   try {
+    if (_contactFilter) _contactFilter(contacts);
     RunArrangement(contacts, *BuildPermanentMesh(_overlay, contacts));
     return S_OK;
   } catch (const Poly::ExceptionHR& failure) {
