@@ -1,6 +1,6 @@
 #pragma once
 
-#include "FPOffsetWindingProbe.h"
+#include "FPOffsetCoveredContacts.h"
 
 class QORPolyBodyOverlay;
 class QORPolyOverlayFace;
@@ -13,33 +13,35 @@ namespace Poly::FPOffset {
 /// inside, and what is free at the end is the result.
 class BlocOffset {
  public:
-  /// The blocks are clipped at this share of the distance, less the sag; see `CoveredZone`. 0: not at all.
-  BlocOffset(const Operand& operand, const Options& options, double coveredShare);
+  /// For the shake see `FPOffsetDirections`.
+  BlocOffset(const Operand& operand, const Options& options, double shake);
 
   /// Labels the base, adds the blocks, and makes all that the one face of an overlay.
   void AddBlocs();
   /// Cuts the triangles along each other.
   void MakeConformal();
-  /// Null when the blocks have been clipped where they do not cover everything.
+  /// Null when the offset has to be tried again with another shake.
   zul::SharedPtr<QORPolyBody> Extract();
 
  private:
   class ConformityObserver;
 
+  ThreadMode GetThreadMode() const { return _options.IsMTOn() ? AllThreads : CallingThread; }
   /// The pair far away from everything.
   WindingPair GetOutside() const { return {_shrinksSolid ? 1 : 0, 0}; }
-  void ClipBlocs(ThreadMode mode);
   void BuildOverlay();
+  void RemoveCoveredContacts(CoveredContacts::Contacts& contacts);
   QORPolyOverlayFace& GetOffsetFace() const;
   void Dump(const char* prefix) const;
 
   const Operand& _operand;
   const Options& _options;
-  const double _coveredShare;
+  const double _shake;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;
-  BlockMesh _blocks;                             ///< its labels and filiations go on with the overlay's mesh
-  std::unique_ptr<WindingProbe> _probe;          ///< null unless the blocks end at the covered zone
+  BlockMesh _blocks;                     ///< its labels and filiations go on with the overlay's mesh
+  std::unique_ptr<WindingProbe> _probe;  ///< null unless triangles stay crossed where they are covered
+  bool _isTooDense = false;              ///< the triangles would take too long to cut
   std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null when there is no triangle
 };
 

@@ -47,7 +47,7 @@ using NodeArcs = std::map<Bar, NodeTriangle>;
 /// opposite orientations are never made. Throws `ExceptionHR`.
 class BlocSupplier {
  public:
-  BlocSupplier(const Operand& operand, const Options& options, BlockMesh& mesh);
+  BlocSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh);
 
   void Run();
 
@@ -59,7 +59,8 @@ class BlocSupplier {
   bool IsPrism(int triangle) const;
   void AddTriangleBlocs();
   void AddPrism(int triangle);
-  void AddTriangleHull(int triangle);
+  Block MakeTriangleHull(int triangle);
+  void JoinHulls(std::map<int, Block>& hulls);
   void AddNodeBloc(int node);
 
   /// The convex hull of vertices of the mesh; empty when they lie in one plane.

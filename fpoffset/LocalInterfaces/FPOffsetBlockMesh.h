@@ -18,6 +18,14 @@ struct WindingPair {
   WindingPair operator*(int sign) const { return {sign * solid, sign * blocks}; }
 };
 
+/// Numbers below 0 are those of a solid that crosses itself, and of slivers between twisted walls.
+inline bool HoldsNothing(WindingPair pair) { return pair.solid <= 0 && pair.blocks <= 0; }
+
+/// What the change takes away.
+inline WindingPair GetLosses(WindingPair change) {
+  return {std::min(0, change.solid), std::min(0, change.blocks)};
+}
+
 /// Sorts the corners, and returns -1 when that turns the triangle over, else +1.
 inline int Sort(Corners& corners) {
   int parity = 1;
@@ -54,6 +62,11 @@ class BlockMesh {
   int AddVertex(const QORMathPoint& position);
   /// A triangle that so many more blocks have behind it than in front of it.
   int AddTriangle(const Corners& corners, int count);
+
+  std::array<QORMathPoint, 3> GetPoints(int triangle) const {
+    const Corners& v = triangles[triangle];
+    return {points[v[0]], points[v[1]], points[v[2]]};
+  }
 
   /// A body of one face with the same numbers.
   zul::SharedPtr<QORPolyBody> MakeBody() const;

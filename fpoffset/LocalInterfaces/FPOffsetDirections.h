@@ -26,7 +26,9 @@ struct FPOffsetVertexDirections {
 /// Where the vertices of the base go. Throws `ExceptionHR`.
 class FPOffsetDirections {
  public:
-  FPOffsetDirections(const FPOffset::Operand& operand, const FPOffset::Options& options);
+  /// Each offset vertex moves aside by up to this share of the distance, always in the same way. On a regular
+  /// body too many triangles meet in one point otherwise.
+  FPOffsetDirections(const FPOffset::Operand& operand, const FPOffset::Options& options, double shake);
 
   static FPOffsetTriangleGeometry EvaluateTriangle(const QORMathPoint& a, const QORMathPoint& b,
                                                    const QORMathPoint& c);
@@ -46,9 +48,10 @@ class FPOffsetDirections {
   class Fan;
 
   void ComputeVertex(int vertex, QORRawCollint& triangles);
+  void Shake(int vertex);
 
   const FPOffset::Operand& _operand;
-  const double _signedOffset, _maxRatio, _maxPlaneError;
+  const double _signedOffset, _maxRatio, _maxPlaneError, _shake;
   std::vector<FPOffsetTriangleGeometry> _triangles;  ///< by number
   std::vector<FPOffsetVertexDirections> _vertices;   ///< by number
 };

@@ -24,6 +24,7 @@ class WindingProbe {
 
   /// Twice the area of the triangle as the rays see it; above 0 when its normal runs with them.
   static double GetSeenArea(const Triangle& triangle);
+  static QORMathPoint GetMiddle(const Triangle& t) { return t[0] + ((t[1] - t[0]) + (t[2] - t[0])) / 3; }
   /// The pairs on both sides of a piece of the blocks' triangles, in its middle.
   Answer Ask(const Triangle& piece, WindingPair label) const;
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "FPOffsetCoveredZone.h"
 #include "FPOffsetDebug.h"
 #include "FPOffsetExtractor.h"
 #include "FPOffsetTopoOptimizer.h"
@@ -82,10 +81,10 @@ class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformit
   QORRawCollint _triangles;
 };
 
-BlocOffset::BlocOffset(const Operand& operand, const Options& options, double coveredShare)
+BlocOffset::BlocOffset(const Operand& operand, const Options& options, double shake)
     : _operand(operand),
       _options(options),
-      _coveredShare(coveredShare),
+      _shake(shake),
       _shrinksSolid(GetSide(options) < 0 && operand.HasSolid()),
       _cells(operand.body),
       _blocks(operand, _cells) {}
@@ -96,20 +95,11 @@ void BlocOffset::AddBlocs() {
   const int side = GetSide(_options);
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
     _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});
-  BlocSupplier(_operand, _options, _blocks).Run();
-  const ThreadMode mode = _options.IsMTOn() ? AllThreads : CallingThread;
-  FPOffsetMergeCoincidentTriangles(_blocks, mode);
-  ClipBlocs(mode);
+  BlocSupplier(_operand, _options, _shake, _blocks).Run();
+  FPOffsetMergeCoincidentTriangles(_blocks, GetThreadMode());
   if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
                   [](const Corners& c) { return c[0] != 0; }))
     BuildOverlay();
-}
-
-void BlocOffset::ClipBlocs(ThreadMode mode) {
-  const CoveredZone covered(_operand, _coveredShare * _options.GetOffsetValue() - _options.GetSAG());
-  if (!covered.IsWorthClipping(_blocks, mode)) return;
-  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
-  covered.Clip(_blocks, *_probe, mode);
 }
 
 void BlocOffset::BuildOverlay() {
@@ -119,7 +109,6 @@ void BlocOffset::BuildOverlay() {
   options->SetAcceptNonManifoldElement(true);
   options->SetDisableMultithreading(!_options.IsMTOn());
   const auto body = _blocks.MakeBody();
-  _blocks.points = {}, _blocks.triangles = {};
   const QORPolyBodyOperandInfo operand{body.get(), nullptr, 0};
   const QORMathTransformation* frame = nullptr;
   ThrowIfFailed(PolyOverlay::ComputeOverlayRange(
@@ -129,10 +118,27 @@ void BlocOffset::BuildOverlay() {
 
 QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOperand(0)->faces.front(); }
 
+void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
+  constexpr double Dense = 50;
+  if (CoveredContacts::GetDensity(contacts) < Dense) return;
+  _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
+  const std::vector<char> isCovered = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
+  std::size_t nbLeft = 0;
+  for (std::size_t i = 0; i < contacts.size(); ++i)
+    if (!isCovered[i]) contacts[nbLeft++] = contacts[i];
+  contacts.resize(nbLeft);
+  // On a regular body hundreds of triangles may meet in one point but for rounding, where each cuts all
+  // others.
+  _isTooDense = _shake == 0 && CoveredContacts::GetDensity(contacts) >= Dense;
+  if (_isTooDense) contacts.clear();
+}
+
 void BlocOffset::MakeConformal() {
   if (!_overlay) return;
   QORPolyOverlayExactConformity conformity(*_overlay);
   conformity.AddObserver(std::make_shared<ConformityObserver>(*this));
+  conformity.SetContactFilter(
+      [this](CoveredContacts::Contacts& contacts) { RemoveCoveredContacts(contacts); });
   ThrowIfFailed(conformity.Run());
 }
 
@@ -144,6 +150,7 @@ void BlocOffset::Dump(const char* prefix) const {
 zul::SharedPtr<QORPolyBody> BlocOffset::Extract() {
   const auto result = QORPolyBody::New(true);
   if (!_overlay) return result;
+  if (_isTooDense) return nullptr;
   Dump("BeforeExtractor_");
   Extractor extractor(*_overlay, GetOffsetFace(), _blocks.labels, GetOutside(), _probe.get());
   if (!extractor.Run()) return nullptr;

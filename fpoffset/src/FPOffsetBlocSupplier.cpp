@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
 #include "PolyQuickHull3D.h"
@@ -16,7 +17,7 @@ std::vector<Corners> Block::GetTriangles() const {
   return triangles;
 }
 
-BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, BlockMesh& mesh)
+BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, double shake, BlockMesh& mesh)
     : _operand(operand),
       _mesh(mesh),
       _mode(options.IsMTOn() ? AllThreads : CallingThread),
@@ -24,7 +25,7 @@ BlocSupplier::BlocSupplier(const Operand& operand, const Options& options, Block
       _offset(options.GetOffsetValue()),
       _sag(options.GetSAG()),
       _squareDepth(std::pow(std::max(0.0, _offset - _sag), 2)),
-      _directions(operand, options),
+      _directions(operand, options, shake),
       _isPrism(operand.mesh->GetNbTriangles() + 1) {}
 
 void BlocSupplier::Run() {
@@ -64,8 +65,21 @@ bool BlocSupplier::IsPrism(int triangle) const {
 }
 
 void BlocSupplier::AddTriangleBlocs() {
+  std::map<int, Block> hulls;  // by triangle
   for (int triangle = 1; triangle <= _operand.mesh->GetNbTriangles(); ++triangle)
-    _isPrism[triangle] ? AddPrism(triangle) : AddTriangleHull(triangle);
+    if (_isPrism[triangle])
+      AddPrism(triangle);
+    else
+      hulls.emplace(triangle, MakeTriangleHull(triangle));
+  JoinHulls(hulls);
+  for (auto& [triangle, block] : hulls) {
+    // The triangle stays even if the hull does without it, as it bounds the solid.
+    const Corners base = _operand.GetCorners(triangle);
+    const int count = block.Count(base);
+    block.Add(base, -count);
+    _mesh.labels.SetLabel(triangle, {_mesh.labels.Get(triangle).solid, count});
+    WriteBloc(block, _operand.map.GetTriangle(triangle));
+  }
   std::sort(_rubanBars.begin(), _rubanBars.end());
   _rubanBars.erase(std::unique(_rubanBars.begin(), _rubanBars.end()), _rubanBars.end());
 }
@@ -92,7 +106,7 @@ void BlocSupplier::AddPrism(int triangle) {
   WriteBloc(block, _operand.map.GetTriangle(triangle));
 }
 
-void BlocSupplier::AddTriangleHull(int triangle) {
+Block BlocSupplier::MakeTriangleHull(int triangle) {
   const Corners base = _operand.GetCorners(triangle);
   std::vector<int> vertices(base.begin(), base.end());
   for (int k = 0; k < 3; ++k) {
@@ -101,12 +115,47 @@ void BlocSupplier::AddTriangleHull(int triangle) {
     const bool isSmooth = _directions.GetDirectionCount(a) == 1 && _directions.GetDirectionCount(b) == 1;
     (isSmooth ? _twistedBars : _rubanBars).push_back(MakeBar(a, b));
   }
-  // The triangle stays even if the hull does without it, as it bounds the solid.
-  Block block = MakeHull(vertices);
-  const int count = block.Count(base);
-  block.Add(base, -count);
-  _mesh.labels.SetLabel(triangle, {_mesh.labels.Get(triangle).solid, count});
-  WriteBloc(block, _operand.map.GetTriangle(triangle));
+  return MakeHull(vertices);
+}
+
+/// Two hulls at a smooth bar have the tetrahedron between the bar and its offset in common. Where each has
+/// two sides of it, all four can go: it is then covered once instead of twice. Hulls may not be joined in a
+/// ring, as what all of them cover would be taken away as often as it is covered.
+void BlocSupplier::JoinHulls(std::map<int, Block>& hulls) {
+  DisjointSets joined(_operand.mesh->GetNbTriangles() + 1);
+  QORRawCollint around;
+  for (auto& [triangle, block] : hulls) {
+    const Corners base = _operand.GetCorners(triangle);
+    for (int k = 0; k < 3; ++k) {
+      const int a = base[k], b = base[(k + 1) % 3];
+      ThrowIfFailed(_operand.mesh->GetTriangleNeighborsOfBar(a, b, around));
+      if (around.Size() != 2) continue;
+      const int other = around[1] == triangle ? around[2] : around[1];
+      const auto neighbor = hulls.find(other);
+      if (other < triangle || neighbor == hulls.end()) continue;
+      if (joined.Find(triangle) == joined.Find(other)) continue;
+      std::array corners{a, b, _directions.GetOrAddOffsetVertex(a, triangle, _mesh),
+                         _directions.GetOrAddOffsetVertex(b, triangle, _mesh)};
+      if (corners[2] != _directions.GetOrAddOffsetVertex(a, other, _mesh) ||
+          corners[3] != _directions.GetOrAddOffsetVertex(b, other, _mesh))
+        continue;
+      std::sort(corners.begin(), corners.end());
+      const std::array<Corners, 4> sides{Corners{corners[1], corners[2], corners[3]},
+                                         {corners[0], corners[3], corners[2]},
+                                         {corners[0], corners[1], corners[3]},
+                                         {corners[0], corners[2], corners[1]}};
+      const int sign = block.Count(sides[0]) + neighbor->second.Count(sides[0]);
+      if (sign == 0 || std::any_of(sides.begin(), sides.end(), [&, &block = block](const Corners& side) {
+            return block.Count(side) + neighbor->second.Count(side) != sign;
+          }))
+        continue;
+      for (const Corners& side : sides) {
+        block.Add(side, -block.Count(side));
+        neighbor->second.Add(side, -neighbor->second.Count(side));
+      }
+      joined.Unite(triangle, other);
+    }
+  }
 }
 
 // ---- nodes ----

@@ -1,6 +1,8 @@
 #include "FPOffsetDirections.h"
 
 #include <algorithm>
+#include <cmath>
+#include <random>
 
 #include "PolyExceptionHR.h"
 #include "PolyIndexLoops.h"
@@ -136,11 +138,12 @@ class FPOffsetDirections::Fan {
   std::vector<QORMathVector> _directions;  ///< of length 1
 };
 
-FPOffsetDirections::FPOffsetDirections(const Operand& operand, const Options& options)
+FPOffsetDirections::FPOffsetDirections(const Operand& operand, const Options& options, double shake)
     : _operand(operand),
       _signedOffset(GetSide(options) * options.GetOffsetValue()),
       _maxRatio(options.GetMaxFPRatio()),
       _maxPlaneError(options.GetMaxRelativePlaneError()),
+      _shake(shake),
       _triangles(operand.mesh->GetNbTriangles() + 1),
       _vertices(operand.mesh->GetNbVertices() + 1) {
   const ThreadMode mode = options.IsMTOn() ? AllThreads : CallingThread;
@@ -170,6 +173,17 @@ void FPOffsetDirections::ComputeVertex(int vertex, QORRawCollint& triangles) {
   Fan fan(*this, vertex, triangles);
   if (!fan.ComputeSingleDirection()) fan.ComputeFan();
   _vertices[vertex] = fan.GetResult();
+  if (_shake > 0) Shake(vertex);
+}
+
+void FPOffsetDirections::Shake(int vertex) {
+  std::minstd_rand random(vertex);
+  random.discard(1);  // the first number grows with the seed
+  const auto draw = [&] {
+    return _shake * (2.0 * random() / static_cast<double>(std::minstd_rand::max()) - 1) / std::sqrt(3.0);
+  };
+  for (QORMathVector& direction : _vertices[vertex].directions)
+    for (int axis = 0; axis < 3; ++axis) direction[axis] += draw();
 }
 
 int FPOffsetDirections::GetDirectionOfTriangle(int vertex, int triangle) const {

@@ -24,9 +24,6 @@ QORPolyMeshImpl& EditMesh(QORPolyOverlayFace& face) {
   return *mesh;
 }
 
-/// Numbers below 0 are those of a solid that crosses itself, and of slivers between twisted walls.
-bool HoldsNothing(WindingPair pair) { return pair.solid <= 0 && pair.blocks <= 0; }
-
 }  // namespace
 
 Extractor::Extractor(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace& face,

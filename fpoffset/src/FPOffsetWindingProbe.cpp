@@ -39,7 +39,7 @@ WindingProbe::WindingProbe(const BlockMesh& mesh, WindingPair outside) : _outsid
     for (const Seen& s : _triangles.back().corners)
       size = std::max({size, std::abs(s.x), std::abs(s.y), std::abs(s.depth)});
   }
-  _noise = 64 * std::numeric_limits<double>::epsilon() * size;
+  _noise = 4096 * std::numeric_limits<double>::epsilon() * size;
   File();
 }
 
@@ -80,7 +80,7 @@ void WindingProbe::File() {
 }
 
 WindingProbe::Answer WindingProbe::Ask(const Triangle& piece, WindingPair label) const {
-  const Seen place = See(piece[0] + ((piece[1] - piece[0]) + (piece[2] - piece[0])) / 3);
+  const Seen place = See(GetMiddle(piece));
   WindingPair beyond = _outside, near, losses;
   for (const int number : _cells[GetCell(place.y, _lowY) * NbCells + GetCell(place.x, _lowX)]) {
     const auto& [a, b, c] = _triangles[number].corners;
@@ -99,14 +99,15 @@ WindingProbe::Answer WindingProbe::Ask(const Triangle& piece, WindingPair label)
       beyond = beyond + change;
     } else if (depth >= -_noise * (1 + slope)) {
       near = near + change;
-      losses = losses + WindingPair{std::min(0, change.solid), std::min(0, change.blocks)};
+      losses = losses + GetLosses(change);
     }
   }
   // Alone at its place, the piece is all that changes there.
   const bool runsAlong = GetSeenArea(piece) > 0;
-  const WindingPair change = label * (runsAlong ? 1 : -1), before = beyond + change, least = beyond + losses;
-  return {runsAlong ? beyond : before, runsAlong ? before : beyond, near == change,
-          least.solid > 0 || least.blocks > 0};
+  const WindingPair change = label * (runsAlong ? 1 : -1), before = beyond + change;
+  const bool isClear = near == change;
+  if (!isClear) losses = losses + GetLosses(change) + GetLosses(change * -1);  // it may not be among them
+  return {runsAlong ? beyond : before, runsAlong ? before : beyond, isClear, !HoldsNothing(beyond + losses)};
 }
 
 }  // namespace Poly::FPOffset

@@ -20,9 +20,8 @@ class QORPolyBodyFPOffset::Impl {
 
   void Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
     const Operand operand(body, transformation);
-    // Some bodies have pits in their rounded parts, down into the zone that is clipped.
-    for (const double coveredShare : {0.9, 0.0}) {
-      BlocOffset offset(operand, options, coveredShare);
+    for (const double shake : {0.0, 1e-6, 2e-6}) {  // of the distance
+      BlocOffset offset(operand, options, shake);
       offset.AddBlocs();
       offset.MakeConformal();
       if (const auto found = offset.Extract()) {
@@ -30,6 +29,7 @@ class QORPolyBodyFPOffset::Impl {
         return;
       }
     }
+    Poly::ThrowExceptionHR(E_FAIL);
   }
 
   const Options& options;
