@@ -93,8 +93,9 @@ class QORPolyBVHQuickRay {
     if (nbFound > 0) leaves(std::span<const int>(found, nbFound));
   }
 
-  /// One bit for each of at most 32 items on the way.
-  unsigned FindItems(std::span<const QORBVHItem> items) const {
+  /// Returns one bit for each of at most 32 items on the way. Inlined by force, so that the numbers of the
+  /// ray stay in registers from one leaf to the next.
+  [[gnu::always_inline]] unsigned FindItems(std::span<const QORBVHItem> items) const {
     QOR_ASSERT(items.size() <= 32);
     const auto at = [&](std::size_t i) { return reinterpret_cast<const float*>(&items[i]); };
     unsigned found = 0;
@@ -145,7 +146,8 @@ class QORPolyBVHQuickRay {
   }
 
   /// Returns one bit for each of four items on the way. Each item is given by its first number.
-  unsigned FindInGroup(const float* a, const float* b, const float* c, const float* d) const {
+  [[gnu::always_inline]] unsigned FindInGroup(const float* a, const float* b, const float* c,
+                                              const float* d) const {
     static_assert(offsetof(QORBVHItem, box) == 0 && sizeof(QORPolyBoxf) == 6 * sizeof(float));
     Floats sides[6];  // the lower limits by axis, then the upper ones
     const auto read = [&](int i) { ReadTwo(a + i, b + i, c + i, d + i, sides[i], sides[i + 1]); };

@@ -1,6 +1,7 @@
 #include "QORBVHTreeSet.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "QORBVHTreeSetObserver.h"
 #include "QORPlacedVolume.h"
@@ -137,6 +138,10 @@ const QORBVHNodeConst* QORBVHTreeSet::GetObjectNode(int id) const {
 }
 
 const QORMathTransformation* QORBVHTreeSet::GetTransformation(const QORBVHNodeConst& leaf) const {
+  // Every ray asks this, and nearly all objects stand where they were made. Comparing bytes tells that at
+  // once.
+  static constexpr QORMathTransformation Unmoved;
   const QORMathTransformation& position = GetPosition(leaf);
-  return position == QORMathTransformation() ? nullptr : &position;
+  const bool isUnmoved = std::memcmp(&position, &Unmoved, sizeof(Unmoved)) == 0 || position == Unmoved;
+  return isUnmoved ? nullptr : &position;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 
 #include "PolyForEachRange.h"
 #include "QORLazy.h"
@@ -18,17 +19,16 @@ constexpr int TrianglesInLeaf = 16;  // larger leaves make every query slower
 
 class BodyAttribute final : public QORPolyBVHAttribute {
  public:
-  BodyAttribute(QORPolyBody* body, const QORMathTransformation* position)
-      : _body(body), _position(position ? *position : QORMathTransformation()) {}
+  BodyAttribute(QORPolyBody* body, const QORMathTransformation* position) : _body(body) {
+    if (position && *position != QORMathTransformation()) _position = *position;
+  }
 
   QORPolyBody* GetPolyBody() const override { return _body.get(); }
-  const QORMathTransformation* GetPosition() const override {
-    return _position == QORMathTransformation() ? nullptr : &_position;
-  }
+  const QORMathTransformation* GetPosition() const override { return _position ? &*_position : nullptr; }
 
  private:
   zul::SharedPtr<QORPolyBody> _body;
-  QORMathTransformation _position;
+  std::optional<QORMathTransformation> _position;  ///< nothing for a body that stands where it was made
 };
 
 /// A leaf below a cell's node.
