@@ -9,13 +9,13 @@
 /// A configuration around which all growers of a solver take their next samples.
 class QORPolyPPManualExpander {
  public:
-  /// One sample more than `limit` is taken around a position.
+  /// Takes one sample more than `limit` around a position.
   explicit QORPolyPPManualExpander(unsigned limit) : _limit(limit) {}
 
   void SetPosition(QORPolyPPPositionPtr position);
   void Reset() { SetPosition(nullptr); }
   bool HasPosition() const { return _hasPosition; }
-  /// A sample at most `radius` from the position, inside the limits; null without a position.
+  /// Returns a sample at most `radius` from the position and inside the limits, or null without a position.
   QORPolyPPPositionPtr Get(const QORPolyPPCartesianProduct& space, double radius);
 
  private:

@@ -17,7 +17,7 @@ class QORPolyPPParallelSegmentTester {
   ~QORPolyPPParallelSegmentTester();
 
   unsigned GetNbThreads() const { return static_cast<unsigned>(_workers.size()); }
-  /// What lies between a and b, the middle first.
+  /// Tests the configurations between a and b, the middle one first.
   QORPolyPPConfigurationChecker::CollisionType TestSegment(const QORPolyPPPosition& a,
                                                            const QORPolyPPPosition& b, bool useDistance);
 

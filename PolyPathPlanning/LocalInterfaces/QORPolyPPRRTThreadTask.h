@@ -9,7 +9,7 @@
 /// that wins it tells the trees where they were joined.
 class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
  public:
-  /// For the solver's current segment.
+  /// Makes a worker for the solver's current segment.
   QORPolyPPRRTThreadTask(const QORPolyPathPlanningSolver& solver, QORPolyPPManualExpander& expander,
                          unsigned index, zul::SharedPtr<QORPolyPPConfigurationChecker> checker, unsigned seed,
                          QORPolyPathPlanningSolver::ExtensionMode extension);
@@ -17,7 +17,7 @@ class QORPolyPPRRTThreadTask : public QORPolyThreadPoolTask {
   QORPolyPPTreeGrower& GetGrower() { return _grower; }
   QORPolyPPConfigurationChecker& GetChecker() { return *_checker; }
 
-  /// Before each run. The extension mode stays the worker's own.
+  /// Is called before each run. The extension mode stays the worker's own.
   void Prepare(Poly::Planning::QORPolyPPRace& race, QORPolyPPTreeGrower::Settings settings);
   void Run() override;
 

@@ -14,15 +14,16 @@ namespace Poly::Planning {
 /// What the threads of one launch share. Whoever ends it first decides how it came out.
 class QORPolyPPRace {
  public:
-  /// The checkers of all threads, whose interruption it takes back.
+  /// Takes the checkers of all threads, which may have been interrupted, and lets them test again.
   explicit QORPolyPPRace(std::vector<QORPolyPPConfigurationChecker*> checkers);
 
   bool IsOver() const { return _isOver; }
-  /// True for the first caller only. Segment tests that still run stop at their next configuration.
+  /// Ends the race and returns true for the first caller only. Segment tests that still run stop at their
+  /// next configuration.
   bool End(std::exception_ptr exception = nullptr);
-  /// Whether it is over, at the latest after that time.
+  /// Waits for the end, at most so long, and returns true if the race is over.
   bool WaitFor(std::chrono::milliseconds time);
-  /// What it was ended with; may be null.
+  /// Returns the exception with which the race was ended, or null.
   std::exception_ptr GetException();
 
  private:

@@ -4,7 +4,7 @@
 #include "QORMathVector.h"
 #include "QORPolyUniformRandomGenerator.h"
 
-/// A unit vector, every direction equally likely.
+/// Returns a unit vector; every direction is equally likely.
 inline QORMathVector QORPolyPPRandomDirection(QORPolyUniformRandomGenerator& generator) {
   const double turn = QOR2PI * generator.DoubleRand() - QORPI;
   const double z = 2.0 * generator.DoubleRand() - 1.0;

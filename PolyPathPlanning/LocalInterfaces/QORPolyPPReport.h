@@ -15,7 +15,7 @@ void Write(const Pieces&... pieces) {
   WriteText(text.str());
 }
 
-/// With six digits behind a point, whatever the locale of the process.
+/// Returns the number with six digits behind a point, whatever the locale of the process.
 std::string Fixed(double number);
 
 /// How long some work takes.

@@ -8,7 +8,7 @@
 /// Hands out nodes by their distance to a configuration, the nearest first and each once.
 class QORPolyPPTargetDistanceCompare {
  public:
-  /// Another target than before empties the queue.
+  /// Sets the target. Another one than before empties the queue.
   void SetTarget(const QORPolyPPPositionPtr& target) {
     if (target != _target) _target = target, _records = {};
   }
@@ -17,7 +17,7 @@ class QORPolyPPTargetDistanceCompare {
     _records.push({_target->GetSpace().Distance(*_target, *node.GetConfiguration(), true), _added++, &node});
   }
 
-  /// Null when none is left.
+  /// Returns the next node, or null if none is left.
   QORPolyPPRRTNode* Take() {
     while (!_records.empty()) {
       QORPolyPPRRTNode* const node = _records.top().node;

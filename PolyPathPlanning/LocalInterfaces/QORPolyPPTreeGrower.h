@@ -20,19 +20,19 @@ class QORPolyPPTreeGrower {
   ~QORPolyPPTreeGrower();
 
   void Configure(const Settings& settings);
-  /// Uniform samples keep this coordinate (from 0) between low and high.
+  /// Keeps this coordinate of uniform samples, counted from 0, between low and high.
   void SampleSlab(int coordinate, double low, double high);
 
-  /// Samples, extends the current tree and tries to join the trees. S_OK once the way is complete, E_FAIL
-  /// when there was no sample, else S_FALSE.
+  /// Samples, extends the current tree and tries to join the trees. Returns S_OK once the way is complete,
+  /// E_FAIL if there was no sample, and else S_FALSE.
   HRESULT Step();
-  /// After S_OK: tells each tree the node at which the way leaves it.
+  /// Tells each tree the node at which the way leaves it. Call it after S_OK.
   void SetTreeTargets() const;
   /// Extends a tree from one of its nodes towards a configuration; without a node the current tree from its
   /// nearest one.
   QORPolyPPPositionPtr ExtendTowards(QORPolyPPPositionPtr sample, QORPolyPPRRTNode* node);
 
-  /// 1 (easy) to 10 (hard); 0 until there were enough steps to tell.
+  /// Returns 1 (easy) to 10 (hard), or 0 until there were enough steps to tell.
   int GetDifficulty() const { return _difficulty; }
 
  private:

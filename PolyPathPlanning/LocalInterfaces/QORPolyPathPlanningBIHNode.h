@@ -12,27 +12,27 @@ class QORPolyPathPlanningBIHNode : public QORBIHNode {
   QORPolyPathPlanningBIHNode* GetFather() const {
     return static_cast<QORPolyPathPlanningBIHNode*>(QORBIHNode::GetFather());
   }
-  /// Of a node that is not expanded: true when it is plain that no free cell in it touches this piece of its
+  /// Returns true if it is plain that no free cell of a node that is not expanded touches this piece of its
   /// side.
   bool IsShut(const QORBIHContent::Box& portal) const {
     constexpr unsigned Few = 32;  // among more, looking for one that shuts it costs more than it saves
     return GetContent()->Size() <= Few && GetContent()->IsKnownOccupied(portal);
   }
 
-  // These expand the node.
+  // These operations expand the node first.
   bool HasCell() { return GetLeftPlane() < GetRightPlane(); }
   QORBIHContent::Box GetCell() {
     QORBIHContent::Box cell = _box;
     cell[2 * GetDirection()] = GetLeftPlane(), cell[2 * GetDirection() + 1] = GetRightPlane();
     return cell;
   }
-  /// Either may be null.
+  /// Returns the two children, either of which may be null.
   std::array<QORPolyPathPlanningBIHNode*, 2> GetChildren() {
     return {static_cast<QORPolyPathPlanningBIHNode*>(GetLeftNode()),
             static_cast<QORPolyPathPlanningBIHNode*>(GetRightNode())};
   }
 
-  /// Where the search that came here last keeps its record of the cell.
+  /// The place where the search that came here last keeps its record of the cell.
   unsigned record = 0;
 
  private:

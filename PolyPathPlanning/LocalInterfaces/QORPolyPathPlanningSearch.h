@@ -17,7 +17,7 @@ class QORPolyPathPlanningSearch {
                             const QORMathPoint& target)
       : _tree(tree), _start(start), _target(target) {}
 
-  /// S_FALSE when there is no way, E_FAIL when one of the points lies in no free cell.
+  /// Writes the way. Returns S_FALSE if there is none, and E_FAIL if one of the points lies in no free cell.
   HRESULT Run(QORPolyPathPlanningPath& path);
 
  private:

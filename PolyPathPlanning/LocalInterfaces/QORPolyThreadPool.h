@@ -18,7 +18,7 @@ class QORPolyThreadPoolTask {
 /// between batches. All operations are for the pool's owner, but `ClearPendingTasks`, which a task may call.
 class QORPolyThreadPool {
  public:
-  /// Without threads `RunInParallel` does the work itself.
+  /// Without threads, `RunInParallel` does the work itself.
   explicit QORPolyThreadPool(unsigned nbThreads) { Start(nbThreads); }
   QORPolyThreadPool(const QORPolyThreadPool&) = delete;
   QORPolyThreadPool& operator=(const QORPolyThreadPool&) = delete;
@@ -34,7 +34,7 @@ class QORPolyThreadPool {
   void ClearPendingTasks();
   /// Finishes what runs and ends the threads; tasks that wait stay for the next batch.
   void StopThreads();
-  /// The same, and goes on with another number of threads.
+  /// Does the same, and goes on with another number of threads.
   void Restart(unsigned nbThreads);
   unsigned GetNbThreads() const { return static_cast<unsigned>(_threads.size()); }
 

@@ -14,16 +14,17 @@ namespace PPJSStream {
 
 using CodeRange = std::pair<std::streampos, std::streampos>;
 
-/// The first call opens it; without the variable it stays closed, and writing has no effect.
+/// Returns the stream of the trace file, which the first call opens. Without the variable it stays closed,
+/// and writing has no effect.
 QOR_EXPORT std::ofstream& jsout();
 QOR_EXPORT std::string jsout_filename();
 
-/// A new identifier with that prefix; "null" for no object.
+/// Returns a new identifier that begins with the prefix, and "null" for no object.
 QOR_EXPORT std::string BuildID(const void* object, std::string prefix);
 QOR_EXPORT void RegisterIDJS(const void* object, std::string id);
-/// Empty for an object that was not registered.
+/// Returns the identifier of an object, and an empty text for one that was not registered.
 QOR_EXPORT std::string GetIDJS(const void* object);
-/// Where in the trace the code stands that builds an object.
+/// Notes where in the trace the code stands that builds an object.
 QOR_EXPORT void RegisterContructorCode(const void* object, CodeRange range);
 QOR_EXPORT CodeRange GetContructorCode(const void* object);
 QOR_EXPORT std::string jsonstr(const std::vector<double>& values);
@@ -33,7 +34,7 @@ class QOR_EXPORT ProtectRecursiveDump {
  public:
   ProtectRecursiveDump(const void* object, const std::function<void()>& before, std::function<void()> after);
   virtual ~ProtectRecursiveDump();
-  /// Whether it stands inside another guard.
+  /// Returns true if the guard stands inside another one.
   bool isDumping() const { return _wasDumping; }
   void SetStreamOutput(std::function<void()> after) { _after = std::move(after); }
   static void nodumpjs() {}

@@ -23,7 +23,8 @@ class QOR_EXPORT QORBIHContent {
     QORMathTransformation placement;
   };
 
-  /// The faces of the bodies that are meshes. Without any, the box is empty: its lower limits are infinite.
+  /// Reads the faces of the bodies that are meshes. If there are none, the box is empty: its lower limits are
+  /// infinite.
   QORBIHContent(const std::vector<PlacedBody>& bodies, double tolerance);
   QORBIHContent(const QORBIHContent&) = delete;
   QORBIHContent& operator=(const QORBIHContent&) = delete;
@@ -32,8 +33,8 @@ class QOR_EXPORT QORBIHContent {
   unsigned AddRef() const { return ++_nbHolders; }
   unsigned Release() const { return _nbHolders > 1 ? --_nbHolders : Delete(); }
 
-  /// Around all triangles, moved by the transformation unless that is null. E_INVALIDARG without a mesh,
-  /// E_FAIL when a corner is not finite.
+  /// Writes the box around all triangles, moved by the transformation unless that is null. Returns
+  /// E_INVALIDARG without a mesh, and E_FAIL if a corner is not finite.
   static HRESULT GetBoxFromPolyMesh(const QORIPolyMesh* mesh, const QORMathTransformation* transformation,
                                     Box& box);
   static Box ToLimits(const QORMathBox& box);
@@ -46,11 +47,12 @@ class QOR_EXPORT QORBIHContent {
   /// Moves all sides by the difference.
   void SetTolerance(double tolerance);
 
-  /// Number of sub-contents, which are made for the answer.
+  /// Returns the number of sub-contents, which are made for the answer.
   unsigned Size();
-  /// From 0; null when there is none.
+  /// Returns a sub-content by its number, counted from 0, or null if there is none.
   QORBIHContent* operator[](unsigned index) { return index < Size() ? _contents[index].get() : nullptr; }
-  /// Whether the box lies in one sub-content that is known to be occupied as a whole. Expands nothing.
+  /// Returns true if the box lies in one sub-content that is known to be occupied as a whole. This makes no
+  /// sub-contents.
   bool IsKnownOccupied(const Box& box) const;
 
   /// What `ReduceEmptySpace` did.
@@ -67,30 +69,31 @@ class QOR_EXPORT QORBIHContent {
   /// above `rightPlane`; between the two is nothing, and a side with nothing is null. E_FAIL when that
   /// separates nothing or the box is thinner than the tolerance.
   virtual HRESULT SplitAlong(int direction, Ptr& left, double& leftPlane, Ptr& right, double& rightPlane);
-  /// The same space in finer boxes: the only sub-content, cut to this box, unless that would hide how
-  /// little of it is occupied; else this content after `MergeSublists`. Null when there is nothing finer.
+  /// Returns the same space in finer boxes, or null if there is nothing finer. That is the only sub-content,
+  /// cut to this box, unless it would hide how little of the box is occupied; then it is this content after
+  /// `MergeSublists`.
   virtual Ptr GetSubContent();
   /// Replaces the sub-contents by theirs; false when none has any.
   virtual bool MergeSublists();
-  /// The part of this content that lies in the box.
+  /// Returns the part of this content that lies in the box.
   virtual Ptr Copy(const Box& box);
   /// Makes the sub-contents, unless that was done.
   virtual void Expand();
 
  protected:
   QORBIHContent(const Box& box, double tolerance) : _box(box), _tolerance(tolerance) {}
-  /// Over the triangles of a mesh that come near this box.
+  /// Makes the content of the triangles of a mesh that come near this box.
   QORBIHContent(zul::SharedPtr<const QORIPolyMesh> mesh, const QORMathTransformation& transformation,
                 const Box& box, double tolerance);
   virtual ~QORBIHContent();
 
-  /// Whether the boxes have some inside in common.
+  /// Returns true if the insides of the two boxes overlap.
   static bool Overlap(const Box& a, const Box& b);
-  /// Only a point when there is none.
+  /// Returns what two boxes have in common, and a single point if that is nothing.
   static Box Intersection(const Box& a, const Box& b);
   virtual void ExpandMesh();
-  /// For a box with nothing in it. Without any sub-content it would count as occupied, so it gets a point at
-  /// its lowest corner.
+  /// Marks a box with nothing in it. Without any sub-content it would count as occupied, so it gets a point
+  /// at its lowest corner.
   void MarkHollow();
 
   Box _box;
@@ -103,7 +106,7 @@ class QOR_EXPORT QORBIHContent {
 
   unsigned Delete() const;
   void ExpandTriangle(const std::array<QORMathPoint, 3>& corners);
-  /// How far the sub-contents let a side, in the order of `Box`, move inwards.
+  /// Returns how far the sub-contents let a side move inwards. Sides are numbered in the order of `Box`.
   double GetContentInnerLimits(int side) const;
 
   bool _isHollow = false;

@@ -20,10 +20,10 @@ class QOR_EXPORT QORBIHNode {
   virtual void Expand();
   bool IsExpanded() const { return !_content || _isLeaf; }
   QORBIHNode* GetFather() const { return _father; }
-  /// The box of a leaf or of a node that is not expanded; else null.
+  /// Returns the box of a leaf or of a node that is not expanded, else null.
   const QORBIHContent::Box* GetLimits() const { return _content ? &_content->GetContentBox() : nullptr; }
 
-  // These expand the node.
+  // These operations expand the node first.
   bool IsLeaf() { return Expanded()._isLeaf; }
   PlaneDirection GetDirection() { return Expanded()._direction; }  ///< `None` for a leaf
   double GetLeftPlane() { return Expanded()._planes[0]; }
@@ -32,7 +32,7 @@ class QOR_EXPORT QORBIHNode {
   QORBIHNode* GetRightNode() { return Expanded()._children[1].get(); }
 
  protected:
-  /// Null once the node is divided.
+  /// Returns the content, or null once the node is divided.
   QORBIHContent* GetContent() const { return _content.get(); }
   /// Makes the children, which are of the kind of their father.
   virtual std::unique_ptr<QORBIHNode> New(const QORBIHTree& tree, QORBIHContent::Ptr content,

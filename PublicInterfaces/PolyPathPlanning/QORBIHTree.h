@@ -20,12 +20,13 @@ class QOR_EXPORT QORBIHTree {
   /// time. E_INVALIDARG without a content; E_OUTOFMEMORY, and no root, when a complete tree would be
   /// exhausted.
   HRESULT Build(QORBIHContent* content, BIHBuildPattern pattern = OnDemand);
-  /// Null before `Build`.
+  /// Returns the root, or null before `Build`.
   QORBIHNode* GetRoot() const { return _root.get(); }
-  /// That of the content when the tree was built.
+  /// Returns the box that the content had when the tree was built.
   const QORBIHContent::Box& GetGlobalBox() const { return _globalBox; }
-  /// A tree stops growing at some millions of nodes and boxes, about a gigabyte. Nodes that are not yet
-  /// expanded then become leaves, so what is free is still right, but there may be more of it.
+  /// Returns true if the tree has stopped growing, which it does at some millions of nodes and boxes, about a
+  /// gigabyte. Nodes that are not yet expanded then become leaves, so what is free is still right, but there
+  /// may be more of it.
   bool IsExhausted() const { return _nbItems > MostItems; }
 
  protected:

@@ -7,7 +7,7 @@
 class QOR_EXPORT QORPPPositionTo3DConverterInterface {
  public:
   virtual ~QORPPPositionTo3DConverterInterface() = default;
-  /// Null when there is no configuration for it.
+  /// Returns the configuration of a placement, or null if there is none.
   virtual QORPolyPPPositionPtr ConvertToPP(const QORMathTransformation& placement) const = 0;
   virtual QORMathTransformation ConvertTo3D(const QORPolyPPPosition& configuration) const = 0;
 };

@@ -19,7 +19,7 @@ class QOR_EXPORT QORPolyAssemblyPPFilterPipe : public QORPolyPPConfigurationFilt
   void SetGuidingSegment(int segment) override { _guidingSegment = segment; }
   FilterTypeEnum GetType() const override { return Pipe; }
 
-  /// 0: no limit.
+  /// Sets how far back along the line earlier segments still count; 0 means that there is no limit.
   void SetLookBackDistanceMax(double distance) { _lookBack = distance; }
   double GetLookBackDistanceMax() const { return _lookBack; }
   const QORMathPoint& GetAnchor() const { return _anchor; }

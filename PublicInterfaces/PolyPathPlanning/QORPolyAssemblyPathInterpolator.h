@@ -11,16 +11,18 @@
 /// makes must not be sampled from after it is gone.
 class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConverterInterface {
  public:
-  /// `noSpaces` is for derived classes that bring a space and conversions of their own.
+  /// A derived class that brings a space and conversions of its own passes true for `noSpaces`.
   QORPolyAssemblyPathInterpolator(const QORMathAxis& translationFrame, const QORMathAxis& rotationFrame,
                                   QORPolyPPTopologicalSpaceSO3::RotationType type, bool noSpaces = false);
   QORPolyAssemblyPathInterpolator& operator=(const QORPolyAssemblyPathInterpolator&) = delete;
-  /// An independent one for another thread; the caller deletes it. Null unless a derived class has one.
+  /// Returns an independent interpolator for another thread, which the caller deletes. Only derived classes
+  /// have one; the base returns null.
   virtual QORPolyAssemblyPathInterpolator* Clone() const { return nullptr; }
 
-  /// A placement that changes lengths keeps its translation only. Null without a space.
+  /// Returns the configuration of a placement, or null without a space. Of a placement that changes lengths
+  /// only the translation is kept.
   virtual QORPolyPPPositionPtr Convert(const QORMathTransformation& placement) const;
-  /// Without a rotation only the first three coordinates count.
+  /// Returns the placement of a configuration. Without a rotation only the first three coordinates count.
   virtual QORMathTransformation Convert(const QORPolyPPPosition& configuration) const;
   QORPolyPPPositionPtr ConvertToPP(const QORMathTransformation& placement) const override {
     return Convert(placement);
@@ -28,17 +30,18 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
   QORMathTransformation ConvertTo3D(const QORPolyPPPosition& configuration) const override {
     return Convert(configuration);
   }
-  /// What a box covers of the translations; empty unless a derived class knows.
+  /// Returns the translations that a box stands for. Only derived classes know them; the base returns an
+  /// empty box.
   virtual QORMathBox ConvertToConfigSpace(const QORMathBox& /*box*/) const { return {}; }
-  /// From the model's frame to that of the placements, which is the same.
+  /// Returns the way from the frame of the model to that of the placements. The two are the same here.
   QORMathTransformation GetModelConversionMatrix() const { return {}; }
-  /// The placement at `t` of the way from a (0) to b (1), inside the limits once there are any. The identity
-  /// when they have no configurations.
+  /// Returns the placement at `t` of the way from a (0) to b (1), inside the limits once there are any. It is
+  /// the identity if the two have no configurations.
   QORMathTransformation Interpolate(const QORMathTransformation& a, const QORMathTransformation& b,
                                     double t) const;
 
-  /// Coordinates 1 to 3 are translations, 4 to 6 rotations. E_FAIL without a space; limits that it refuses
-  /// change nothing.
+  /// Limits a coordinate: 1 to 3 are translations, 4 to 6 rotations. Returns E_FAIL without a space. Limits
+  /// that the space refuses change nothing.
   virtual HRESULT SetLimits(int coordinate, double low, double high);
   /// Fails on a frame without volume and changes nothing.
   HRESULT SetAxisForTranslations(const QORMathAxis& frame);
@@ -46,7 +49,7 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
   /// Its origin is (0, 0, 0).
   const QORMathAxis& GetAxisForTranslations() const { return _translationFrame; }
   const QORMathAxis& GetAxisForRotations() const { return _rotationFrame; }
-  /// The box of the moving part, from which rotations know how far they carry it.
+  /// Sets the box of the moving part, by which rotations know how far they carry it.
   void SetMovingBox(const QORMathBox& box);
   const QORMathBox& GetMovingBox() const { return _movingBox; }
 
@@ -59,7 +62,7 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
  protected:
   /// Takes over frames and box, but no space.
   QORPolyAssemblyPathInterpolator(const QORPolyAssemblyPathInterpolator& other);
-  /// For a derived class that brings its own space. Unless that is a translation and a rotation in space, it
+  /// Sets the space of a derived class. Unless that is a translation and a rotation in space, the class
   /// overrides both `Convert`.
   void SetSpace(zul::SharedPtr<QORPolyPPCartesianProduct> space);
   const QORPolyPPTopologicalSpaceSO3* GetRotationSpace() const { return _rotationSpace; }

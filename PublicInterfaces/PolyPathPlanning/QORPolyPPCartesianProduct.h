@@ -18,48 +18,51 @@
 class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
  public:
   using Factors = std::vector<std::unique_ptr<QORPolyPPTopologicalSpace>>;
-  /// Most configurations on one segment.
+  /// The largest number of configurations on one segment.
   static constexpr unsigned MaxInterpolationSteps = 1 << 22;
   static constexpr double NoLimit = std::numeric_limits<double>::infinity();
 
-  /// Null factors are left out.
+  /// Makes the product of the factors, in their order. Null factors are left out.
   explicit QORPolyPPCartesianProduct(Factors factors,
                                      zul::SharedPtr<const QORPolyPPConfigurationDistance> distance = {});
   QORPolyPPCartesianProduct(const QORPolyPPCartesianProduct&) = delete;
   QORPolyPPCartesianProduct& operator=(const QORPolyPPCartesianProduct&) = delete;
-  /// The same space with the same distance, drawing from another generator. A solver's threads work in such
-  /// clones, so a derived class overrides this along with anything else.
+  /// Returns the same space with the same distance, which draws from another generator. A solver's threads
+  /// work in such clones, so a derived class overrides this along with anything else.
   virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone(QORPolyUniformRandomGenerator& generator) const;
-  /// The same with the same generators.
+  /// Returns the same space with the same generators.
   virtual zul::SharedPtr<QORPolyPPCartesianProduct> Clone() const;
 
   unsigned Dimension() const { return static_cast<unsigned>(_index.size()); }
   const Factors& GetListOfTopoSpaces() const { return _factors; }
-  /// The first coordinate of a factor; both from 0.
+  /// Returns the first coordinate of a factor. Both are counted from 0.
   unsigned FirstCoordinate(int factor) const { return _first[factor]; }
-  /// The factor that holds a coordinate, and which of its own that is; all from 0.
+  /// These return the factor that holds a coordinate, and which of its own coordinates that is. All are
+  /// counted from 0.
   unsigned IdxSubSpace(int coordinate) const { return _index[coordinate].factor; }
   unsigned IdxDim(int coordinate) const { return _index[coordinate].local; }
-  /// A copy of a configuration's point in a factor, here from 1; none when there is no such factor.
+  /// Returns a copy of a configuration's point in a factor, counted from 1 here, or nothing if there is no
+  /// such factor.
   std::optional<QORPolyPPTopologicalPoint> GetSubPoint(const QORPolyPPPosition& position, int factor) const;
 
-  /// Coordinates count from 1 here; the codes are those of the factor.
+  /// Limits a coordinate, counted from 1 here. The codes are those of the factor.
   HRESULT SetSpaceLimits(int coordinate, double low, double high);
   HRESULT GetSpaceLimits(int coordinate, double& low, double& high) const;
   void GetSpaceLimits(std::vector<double>& low, std::vector<double>& high) const;
   bool IsInsideLimits(const QORPolyPPPosition& position) const;
   HRESULT ClampToLimits(QORPolyPPPosition& position) const;
 
-  /// Sum over the factors. Angles in radians count as much as lengths. A result above `limit` may be too
-  /// small.
+  /// Returns the sum of the squared distances in all factors. Angles in radians count as much as lengths. A
+  /// result above `limit` may be too small.
   double SquareL2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                           double limit = NoLimit) const;
   double L2Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b) const;
-  /// With `useDistance` the problem's own distance, where there is one and it succeeds.
+  /// Returns the squared distance. With `useDistance` that is the problem's own one, if there is one and it
+  /// succeeds.
   double SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance,
                         double limit = NoLimit) const;
   double Distance(const QORPolyPPPosition& a, const QORPolyPPPosition& b, bool useDistance) const;
-  /// The problem's own distance; may be null.
+  /// Returns the problem's own distance, which may be null.
   const zul::SharedPtr<const QORPolyPPConfigurationDistance>& GetDistance() const { return _distance; }
   /// Writes an image of the configuration in flat space, `GetImageDimension` numbers long. No two images are
   /// farther apart than `SquareDistance(..., true)` says, so searches for near configurations can skip by
@@ -68,48 +71,52 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   unsigned GetImageDimension() const;
   double SqDistanceInterval(int coordinate, double x, double low, double high) const;
 
-  /// Missing values are 0. With `check` a configuration outside the limits is reported, but made.
+  /// Returns a configuration with these coordinates; missing ones are 0. With `check`, one outside the limits
+  /// is reported, but made.
   QORPolyPPPositionPtr CreatePosition(const std::vector<double>& values, bool check) const;
   virtual QORPolyPPPositionPtr GetRandomPosition() const;
-  /// In a box, one low and one high value for each coordinate, widened by a length; null when values are
-  /// missing.
+  /// Returns a random configuration in a box, given by one low and one high value for each coordinate and
+  /// widened by a length. Returns null if values are missing.
   virtual QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low,
                                                  const std::vector<double>& high, double margin) const;
-  /// At most `radius` from the centre in each factor; null unless the radius is above 0.
+  /// Returns a random configuration at most `radius` from the centre in each factor, or null unless the
+  /// radius is above 0.
   virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const;
-  /// A move of rMin to rMax that translation and rotation share; null unless 0 <= rMin < rMax.
+  /// Returns a configuration that is `rMin` to `rMax` away, a way that translation and rotation share.
+  /// Returns null unless 0 <= rMin < rMax.
   virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
                                                  double ratio) const;
-  /// The same; the iterator, which may be null, chooses the rotation and hears of the direction.
+  /// Does the same with an iterator, which chooses the rotation and hears of the direction. It may be null.
   virtual QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double rMin, double rMax,
                                                  QORPolyConcentricIterator* iterator, double ratio) const;
-  /// The neighbour at `radius` in the iterator's present direction; null for a radius below 0.
+  /// Returns the neighbour at `radius` in the iterator's present direction, or null for a radius below 0.
   virtual QORPolyPPPositionPtr GetPosition(const QORPolyPPPosition& center, double radius,
                                            QORPolyConcentricIterator* iterator, double ratio) const;
 
-  /// How many configurations between a and b keep neighbours closer than about a step. None when they cannot
-  /// be counted: the step is not above 0, the length is not finite, or they are more than
-  /// `MaxInterpolationSteps`.
+  /// Returns how many configurations between a and b keep neighbours closer than about a step. Returns
+  /// nothing if they cannot be counted: the step is not above 0, the length is not finite, or they are more
+  /// than `MaxInterpolationSteps`.
   virtual std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                        double step, bool useDistance) const;
   // A derived class may have a way of its own between two configurations. The forms that count call each
-  // other in the order in which they stand here, so overriding the last is enough. None gives a null
-  // configuration; an override may give the type `Invalid` to one. Segment tests go that way, too.
+  // other in the order in which they stand here, so overriding the last is enough. An override may return
+  // null or a configuration of the type `Invalid` where there is none. Segment tests go the same way.
 
-  /// The configuration at `t` of the way from a (0) to b (1).
+  /// Returns the configuration at `t` of the way from a (0) to b (1).
   virtual QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                            double t) const;
-  /// As many as `GetInterpolationStep` says; none when they cannot be counted.
+  /// Returns as many configurations between a and b as `GetInterpolationStep` says, and none if they cannot
+  /// be counted.
   virtual std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a,
                                                          const QORPolyPPPosition& b, double step,
                                                          bool useDistance) const;
   virtual std::vector<QORPolyPPPositionPtr> Interpolates(const QORPolyPPPosition& a,
                                                          const QORPolyPPPosition& b, unsigned count) const;
-  /// As many as `GetInterpolationStep` says, which `count` receives.
+  /// Returns as many configurations as `GetInterpolationStep` says, and writes their number to `count`.
   virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, double step,
                                                         unsigned& count, bool useDistance) const;
-  /// `count` configurations evenly between a and b, which are not among them.
+  /// Returns `count` configurations evenly between a and b, which are not among them.
   virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, unsigned count) const;
   /// The same: a whole number is a count, never a fraction of the way.
@@ -119,7 +126,7 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
     return Interpolate(a, b, count > 0 ? static_cast<unsigned>(count) : 0u);
   }
 
-  // Straight in each factor, whatever a derived class says.
+  // These go straight in each factor, whatever a derived class says.
 
   /// Writes the configuration at `t`.
   void InterpolateStraight(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double t,
@@ -128,19 +135,19 @@ class QOR_EXPORT QORPolyPPCartesianProduct : public QORPolyRefCounted {
   /// Entries of this space that nobody else holds are used again.
   void InterpolateCached(const QORPolyPPPosition& a, const QORPolyPPPosition& b, unsigned count,
                          std::vector<QORPolyPPPositionPtr>& cache) const;
-  /// Whether the space may go another way than that: every derived class is taken to do so.
+  /// Returns true if the space may go another way than that. Every derived class is taken to do so.
   bool HasOwnWay() const { return typeid(*this) != typeid(QORPolyPPCartesianProduct); }
   /// Makes it an ordinary configuration of this space that nobody else holds: the same one if possible.
   void Recycle(QORPolyPPPositionPtr& position) const;
-  /// Whether every piece of a segment is the segment between its own ends, so that it needs no test of its
-  /// own.
+  /// Returns true if every piece of a segment is the segment between its own ends, so that it needs no test
+  /// of its own.
   virtual bool HasStraightSegments() const;
-  /// Whether limits tear the segment apart between two configurations that are tested at this step: where the
-  /// shorter turn leads round the far side, an angle waits at one limit and then jumps to the other. Planners
-  /// avoid such segments.
+  /// Returns true if limits tear the segment apart between two configurations that are tested at this step.
+  /// Where the shorter turn leads round the far side, an angle waits at one limit and then jumps to the
+  /// other. Planners avoid such segments.
   bool HasJump(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double step) const;
 
-  /// Dimension and limits, a line each.
+  /// Returns the dimension and the limits as text, a line each.
   std::string toDump() const;
 
  protected:

@@ -62,7 +62,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   class QOR_EXPORT StatCallBack : public QORPolyRefCounted {
    public:
     virtual void StartTestConfig(const QORPolyPPPosition& /*configuration*/, int /*threadIndex*/) {}
-    /// Only the type of the collision is set.
+    /// Reports the result of a test. Only the type of the collision is set.
     virtual void EndTestConfig(const Collision&, const QORPolyPPPosition& /*configuration*/,
                                int /*threadIndex*/) {}
     virtual void OnRejectConfig(const Collision&, const QORPolyPPPosition& configuration,
@@ -71,70 +71,74 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
 
   QORPolyPPConfigurationChecker() = default;
 
-  /// Whether it is of the class with this name, or derived from it.
+  /// Returns true if the checker is of the class with this name, or of one derived from it.
   virtual bool IsA(const char* className) const;
-  // The checker itself if it is of that kind, else null.
+  // These return the checker itself if it is of that kind, else null.
   virtual QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() { return nullptr; }
   virtual const QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() const { return nullptr; }
   virtual QORPolyPPRobotChecker* CastToRobotChecker() { return nullptr; }
   virtual const QORPolyPPRobotChecker* CastToRobotChecker() const { return nullptr; }
 
-  /// `measure` asks for the distance as well, where the checker knows one.
+  /// Tests one configuration. With `measure`, a checker that knows the distance to obstacles returns that as
+  /// well.
   virtual Collision TestConfiguration(const QORPolyPPPosition& configuration, bool measure) = 0;
-  /// An independent checker for another thread, which may run at the same time. Null when there is none: then
-  /// planning goes on the caller's thread only.
+  /// Returns an independent checker for another thread, which may run at the same time. The base returns
+  /// null: then planning uses the caller's thread only.
   virtual zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const { return {}; }
 
-  // A segment has `NoResult` when its configurations cannot be counted, or when one of them is `Invalid`.
+  // A segment has the result `NoResult` if its configurations cannot be counted, or if one of them is
+  // `Invalid`.
 
-  /// What lies between a and b, in order from a.
+  /// Tests the configurations between a and b, in order from a.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
-  /// What lies between a and b, then b. `lastValid` is the last configuration before the first that is
-  /// refused: b itself when all are accepted, null when there is none. The code is that of the last one
-  /// tested.
+  /// Tests the configurations between a and b, and then b. `lastValid` receives the last one before the first
+  /// that is refused: b itself if all are accepted, null if there is none. Returns the code of the last one
+  /// that was tested.
   virtual CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                            QORPolyPPPositionPtr& lastValid, bool useDistance);
-  /// The same for tight loops: interpolates in the given space, and only as far as the test gets.
+  /// Does the same for tight loops: it interpolates in the given space, and only as far as the test gets.
   virtual CollisionType TestConfigurationsCached(const QORPolyPPCartesianProduct& space,
                                                  const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                                  QORPolyPPPositionPtr& lastValid, bool useDistance);
-  /// What lies between a and b, in order from a, each with a result of its own: tells where a segment is free
-  /// and where not. The way is measured without the problem's own distance; the third argument only tells
-  /// this form from the first.
+  /// Returns a result for each configuration between a and b, in order from a, which tells where a segment is
+  /// free and where not. The way is measured without the problem's own distance; the third argument only
+  /// tells this form from the first.
   virtual std::vector<CollisionType> TestConfigurations(const QORPolyPPPosition& a,
                                                         const QORPolyPPPosition& b, unsigned);
-  /// What lies between a and b, the middle first: finds a collision sooner.
+  /// Tests the configurations between a and b, the middle one first, which finds a collision sooner.
   virtual CollisionType FastTestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPosition& b);
   /// Segment tests use their configurations again and again, unless somebody holds on to one. This makes so
   /// many of them ahead of time.
   virtual void InitCache(const QORPolyPPCartesianProduct& space, unsigned count);
-  /// The path with all configurations at which its segments are tested.
+  /// Returns the path with all configurations at which its segments are tested.
   QORPolyPPPath InterpolatePath(const QORPolyPPPath& path, bool useDistance) const;
 
-  /// From any thread: a running segment test stops at its next configuration, and so does every later one
-  /// until the flag is taken back.
+  /// Stops a running segment test at its next configuration, and every later one too until the flag is taken
+  /// back. It may be called from any thread.
   virtual void InterruptSegmentTest(bool interrupt);
   bool IsInterrupted() const { return _interrupted; }
 
-  /// The step is the scale times the factor; the scale also sets the steering distance, to a quarter.
+  /// Returns the largest step between two configurations that are tested, which is the scale times the
+  /// factor. Setting the scale also sets the steering distance, to a quarter of it.
   double GetInterpolationStep() const { return _distanceScale * _precisionDistanceFactor; }
   double GetPrecisionDistanceFactor() const { return _precisionDistanceFactor; }
   void SetPrecisionDistanceFactor(double factor);
-  /// The factors 0.01, 0.001 and 0.0001 by name; setting `OtherLevel` takes the finest.
+  /// The precision can also be set by name: the factors 0.01, 0.001 and 0.0001. Setting `OtherLevel` takes
+  /// the finest.
   LevelOfDetail GetPrecisionLevel() const;
   void SetPrecisionLevel(LevelOfDetail level);
   double GetDistanceScale() const { return _distanceScale; }
   void SetDistanceScale(double scale);
-  /// How far a planner goes at once.
+  /// Returns how far a planner goes at once.
   double GetSteeringDistance() const { return _steeringDistance; }
   void SetSteeringDistance(double distance) { _steeringDistance = distance; }
   DirectionInBiDirectionalSearch GetDirectionInBiDirSearch() const { return _direction; }
   void SetDirectionInBiDirSearch(DirectionInBiDirectionalSearch direction) { _direction = direction; }
 
-  /// Both refuse null.
+  /// These return a failure for a null filter.
   HRESULT AddFilter(zul::SharedPtr<QORPolyPPConfigurationFilter> filter);
   HRESULT RemoveFilter(const QORPolyPPConfigurationFilter* filter);
-  /// Filters are counted, so either value only lets go of them.
+  /// Removes all filters. They are counted, so the argument changes nothing.
   void RemoveAllFilters(bool /*destroy*/ = false) { _filters.clear(); }
   const std::vector<zul::SharedPtr<QORPolyPPConfigurationFilter>>& GetFilters() const { return _filters; }
   void SetFilterGuidingSegment(int segment);
@@ -142,7 +146,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
   void RegisterTestObserver(zul::SharedPtr<TestObserver> observer);
   void UnregisterTestObserver(const TestObserver* observer) { std::erase(_testObservers, observer); }
 
-  /// Told of tested configurations by checkers that do so.
+  /// Returns the callback that some checkers tell about the configurations that they test.
   const zul::SharedPtr<QORPolyPathPlanningSolverCallback>& GetConfigurationCallBack() const {
     return _callback;
   }
@@ -150,21 +154,22 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
     _callback = std::move(callback);
   }
 
-  /// The solver tells the checker of each worker thread its number, and whether it may take coarse hulls of
-  /// the obstacles for the obstacles.
+  /// Is called by the solver, which tells the checker of each worker thread its number, and whether coarse
+  /// hulls may stand for the obstacles.
   virtual void SetWorker(int /*index*/, bool /*hullsOnly*/) {}
-  /// For checkers with hulls: at most `limit` of those that share mutex and count look behind a hull at a
-  /// time.
+  /// Limits how many of the checkers that share a mutex and a count may look behind a hull at a time. Only
+  /// checkers with hulls take notice.
   virtual void SetClashOriginalMutex(std::mutex*, std::atomic<int>* /*count*/, int /*limit*/) {}
-  /// What the solver's `ToJson` answers, around its own settings. The definition has a start and a target.
+  /// Returns what the solver's `ToJson` answers, around the solver's own settings. The definition has a start
+  /// and a target.
   virtual JUVSysJSONValue GetScenario(const QORPolyPPDefinition&, const JUVSysJSONValue& /*solver*/,
                                       const std::string& /*name*/) const {
     return JUVSysJSONObject();
   }
-  /// The box of the moving thing; empty unless somebody knows it.
+  /// Returns the box of the moving thing, which is empty unless somebody has set it.
   const QORPolyOBB& GetOBB() const { return _box; }
   void SetOBB(const QORPolyOBB& box) { _box = box; }
-  /// For checkers that stop at the first obstacle: look at all of them and answer the worst.
+  /// Makes a checker that stops at the first obstacle look at all of them and answer the worst.
   virtual void SetForceComputeWorst(bool /*force*/) {}
 
  protected:
@@ -183,13 +188,13 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
 
   /// Takes over the settings and clones the filters; callback and observers stay behind.
   QORPolyPPConfigurationChecker(const QORPolyPPConfigurationChecker& other);
-  /// Whether all filters accept the placement.
+  /// Returns true if all filters accept the placement.
   bool FilterConfiguration(const QORMathTransformation& placement) const;
   const SegmentProgress& GetSegmentProgress() const { return _progress; }
   void NotifyTestObservers(const QORPolyPPPosition& configuration, const Collision& collision) const;
   void RegisterObserver(PPCheckerObserver observer);
   void UnregisterObserver(PPCheckerObserver observer);
-  /// Also done by a solver when it ends.
+  /// Lets go of all observers. A solver does so too when it ends.
   void DestroyObservers() { _observers.clear(); }
 
  private:

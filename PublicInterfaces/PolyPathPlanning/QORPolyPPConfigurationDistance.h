@@ -9,11 +9,12 @@ class QORPolyPPPosition;
 /// planning run ask the same object at once.
 class QOR_EXPORT QORPolyPPConfigurationDistance : public QORPolyRefCounted {
  public:
-  /// After a failure the plain distance is taken.
+  /// Writes the squared distance. If this fails, the plain distance is taken.
   virtual HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                  double& square) const = 0;
-  /// A length that no point of the moving thing exceeds on its way along the segment, and of which a piece of
-  /// the segment has its share. Segment tests count their steps by it; after a failure, by the distance.
+  /// Writes a length that no point of the moving thing exceeds on its way along the segment, and of which
+  /// each piece of the segment has its share. Segment tests count their steps by it, or by the distance if
+  /// this fails.
   virtual HRESULT TravelLength(const QORPolyPPPosition& /*a*/, const QORPolyPPPosition& /*b*/,
                                double& /*length*/) const {
     return E_NOTIMPL;

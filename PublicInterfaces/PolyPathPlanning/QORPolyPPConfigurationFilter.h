@@ -9,10 +9,10 @@ class QOR_EXPORT QORPolyPPConfigurationFilter : public QORPolyRefCounted {
  public:
   enum FilterTypeEnum { Box = 0, Pipe = 1, Other = 3 };
 
-  /// Whether the part may stand there.
+  /// Returns true if the part may stand there.
   virtual bool Filter(const QORMathTransformation& placement) const = 0;
   virtual zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const = 0;
-  /// The guiding path in use, from 0; -1 for none.
+  /// Tells which guiding path is in use, counted from 0; -1 stands for none.
   virtual void SetGuidingSegment(int /*segment*/) {}
   virtual FilterTypeEnum GetType() const { return Other; }
 };

@@ -28,7 +28,7 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   const zul::SharedPtr<QORPolyPPTargetDefinitionBase>& GetTargetDefinition() const {
     return _targetDefinition;
   }
-  /// Null without a start.
+  /// Returns the space of the start, or null without a start.
   const QORPolyPPCartesianProduct* GetConfigurationSpace() const {
     return _start ? &_start->GetSpace() : nullptr;
   }
@@ -36,22 +36,22 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   /// Takes configurations of type `IntermediateTarget` and `IntermediatePosition`, with as many coordinates
   /// as the start.
   HRESULT AppendIntermediateTarget(QORPolyPPPositionPtr configuration);
-  /// An `IntermediatePosition` to pass next, also while a solver runs.
+  /// Adds an `IntermediatePosition` to pass next. This may be called while a solver runs.
   HRESULT InsertNewBlackHole(QORPolyPPPositionPtr configuration);
   int GetNbIntermediatePosition() const;
   /// Targets and positions in their order, from 0; null beyond them.
   QORPolyPPPositionPtr GetIntermediatePositionByIndex(int index) const;
 
-  /// Back to the start of the whole way.
+  /// Goes back to the start of the whole way.
   void ReStart();
   /// Moves on to the next intermediate target, at the end to the final one; null after that.
   QORPolyPPPositionPtr GetNextTarget();
-  /// What the way leads to now: the next position to pass before an intermediate target, that target itself,
-  /// or the final one.
+  /// Returns what the way leads to now: the next position to pass before an intermediate target, that target
+  /// itself, or the final one.
   QORPolyPPPositionPtr GetCurrentIntermediateTarget() const;
-  /// The next position to pass before the current target; null when there is none left.
+  /// Returns the next position to pass before the current target, or null if there is none left.
   QORPolyPPPositionPtr GetIntermediatePosition() const;
-  // All forms are safe from any thread, so `shared` changes nothing.
+  // All forms may be called from any thread, so `shared` changes nothing.
   QORPolyPPPositionPtr GetIntermediatePosition(bool /*shared*/) const { return GetIntermediatePosition(); }
   bool HasIntermediatePosition(bool /*shared*/ = false) const { return GetIntermediatePosition() != nullptr; }
   /// Moves on. Threads name the position that they `passed`: then it moves only if no other one was faster.
@@ -62,18 +62,18 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   /// configurations have at least three coordinates. The first guiding path sets it when nobody did.
   void SetGuidingPathPlanner(const QORPolyPPGuidingPlanner* planner) { _planner = planner; }
   const QORPolyPPGuidingPlanner* GetGuidingPathPlanner() const { return _planner; }
-  /// The anchor of a placement is the origin of this frame of the part. Set it before the paths.
+  /// Sets the frame of the part whose origin is the anchor of a placement. Set it before the paths.
   void SetGuidingPathAnchor(const QORMathTransformation& anchor) { _anchor = anchor; }
-  /// A point is no frame: this does nothing.
+  /// Does nothing, as a point is no frame.
   void SetGuidingPathAnchor(const QORMathPoint&) {}
   const QORMathTransformation& GetGuidingPathAnchor() const { return _anchor; }
-  /// The anchor's frame as a configuration; null without a planner.
+  /// Returns the anchor's frame as a configuration, or null without a planner.
   QORPolyPPPositionPtr GetGuidingPathAnchorConfiguration() const;
-  /// The tube between the anchors of two placements. Refuses another planner than before, and one with fewer
-  /// than three coordinates.
+  /// Adds the tube between the anchors of two placements. Refuses another planner than before, and one with
+  /// fewer than three coordinates.
   HRESULT AddGuidingPath(const QORMathTransformation& start, const QORMathTransformation& end, double radius,
                          const QORPolyPPGuidingPlanner& planner);
-  /// Points are no placements: always E_FAIL.
+  /// Always returns E_FAIL, as points are no placements.
   HRESULT AddGuidingPath(const QORMathPoint&, const QORMathPoint&, double /*radius*/,
                          const QORPolyPPGuidingPlanner&) {
     return E_FAIL;
@@ -81,41 +81,44 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   int GetNbGuidingPath() const { return static_cast<int>(_guides.size()); }
   HRESULT GetGuidingPath(int index, QORMathTransformation& start, QORMathTransformation& end,
                          double& radius) const;
-  /// Where to sample for a tube: the box of the first three coordinates at its ends, widened by the planner's
-  /// steering distance.
+  /// Writes where to sample for a tube: the box of the first three coordinates at its ends, widened by the
+  /// planner's steering distance.
   bool GetGuidingLimits(int index, QORMathPoint& low, QORMathPoint& high, double& radius) const;
-  /// The planner's advice.
+  /// Writes the radii that the planner advises.
   HRESULT GetPreferedRadius(double& smallest, double& largest, double& usual,
                             const QORPolyPPGuidingPlanner& planner) const;
 
-  /// From 0; -1 without guiding paths, and before a solver begins.
+  /// Returns the number of the current tube, counted from 0. It is -1 without guiding paths, and before a
+  /// solver begins.
   int GetCurrentGuidingPath() const;
-  /// The configuration at the end of the current tube, and the number of that; null when there is none.
+  /// Returns the configuration at the end of the current tube and writes the number of that tube. Returns
+  /// null if there is none.
   QORPolyPPPositionPtr GetCurrentGuidingPathTarget(int& index) const;
-  /// Back to the first tube.
+  /// Goes back to the first tube.
   void ResetGuidintPath();
-  /// Whether another tube follows this one.
+  /// Returns true if another tube follows this one.
   bool HasGuidingPath(int index) const { return index < GetNbGuidingPath() - 1; }
   /// Makes sure that the current tube is one after this; false when there is none.
   bool GoNextGuidingPath(int index);
-  /// Whether the anchor of the configuration is where the current tube and the next one overlap.
+  /// Returns true if the anchor of the configuration is where the current tube and the next one overlap.
   bool IsOnCurrentTargetGuidingPath(const QORPolyPPPosition& configuration) const;
-  /// Whether somebody at this placement, who still samples for tube `index`, should take the limits of
-  /// another one.
+  /// Returns true if a thread at this placement, which still samples for tube `index`, should take the limits
+  /// of another tube.
   bool TestChangeLimits(const QORMathTransformation& placement, int index) const;
-  /// If so, gives that tube and its limits: the current one when `index` lags behind it, else the next, which
-  /// becomes current. `throttled` puts the latter off ten times, so that the overlap gets more samples.
+  /// If so, writes the number of that tube and its limits. It is the current one if `index` lags behind it,
+  /// else the next, which becomes current. `throttled` puts the latter off ten times, so that the overlap
+  /// gets more samples.
   bool ChangeLimits(const QORMathTransformation& placement, int& index, QORMathPoint& low, QORMathPoint& high,
                     double& radius, bool throttled);
 
-  /// Refused when a checker is given and the segment is not free.
+  /// Adds a segment that is known to be free. If a checker is given, it refuses one that is not.
   HRESULT InsertSegment(QORPolyPPPositionPtr a, QORPolyPPPositionPtr b,
                         QORPolyPPConfigurationChecker* checker);
   const std::vector<std::pair<QORPolyPPPositionPtr, QORPolyPPPositionPtr>>& GetInsertedSegments() const {
     return _segments;
   }
-  /// What a configuration is joined to by inserted segments: those that begin there, then those that end
-  /// there.
+  /// Returns the configurations to which inserted segments join this one: first the ends of those that begin
+  /// there, then the beginnings of those that end there.
   std::vector<QORPolyPPPositionPtr> GetUserEdgeFrom(const QORPolyPPPosition& configuration) const;
 
   void RegisterObserver(zul::SharedPtr<QORPolyPPDefinitionObserver> observer);

@@ -11,7 +11,7 @@ class QOR_EXPORT QORPolyPPGuidingPlanner : public QORPolyAssemblyPathInterpolato
 
   virtual QORPolyPPConfigurationChecker& GetChecker() const = 0;
   double GetSteeringDistance() const { return GetChecker().GetSteeringDistance(); }
-  /// Radii for guiding paths that suit the part. Fails unless scale and steering distance of the checker are
-  /// above 0.
+  /// Writes radii for guiding paths that suit the part. Fails unless scale and steering distance of the
+  /// checker are above 0.
   HRESULT GetPreferedRadius(double& smallest, double& largest, double& usual) const;
 };

@@ -16,7 +16,7 @@ class QOR_EXPORT QORPolyPPPath {
 
   // Null positions and numbers out of range are ignored.
   void Append(QORPolyPPPositionPtr position);
-  /// The position takes this number and later ones move up.
+  /// Inserts a position under this number. Later ones move up.
   void Insert(QORPolyPPPositionPtr position, unsigned index);
   void Replace(unsigned index, QORPolyPPPositionPtr position);
   void Remove(unsigned index);

@@ -4,7 +4,8 @@
 #include "QORPolyPPCartesianProduct.h"
 #include "QORPolyPPPath.h"
 
-/// An object with the array "Configs": for each configuration its coordinates "Topo" and its type "Type".
+/// Fills the document with an object whose array "Configs" has the coordinates "Topo" and the type "Type" of
+/// each configuration.
 QOR_EXPORT void QORPolyPPPathSaveToJson(JUVSysJSONValue& document, const QORPolyPPPath& path);
 /// Fails when the file cannot be written to its end.
 QOR_EXPORT HRESULT QORPolyPPPathSaveToJson(const std::string& fileName, const QORPolyPPPath& path);

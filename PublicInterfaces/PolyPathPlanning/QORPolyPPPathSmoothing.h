@@ -14,8 +14,8 @@ class QORPolyPPParallelSegmentTester;
 /// has passed the checker's test.
 class QOR_EXPORT QORPolyPPPathSmoothing {
  public:
-  /// The checker must outlive it. Set its step first: that decides here how small a change is still worth
-  /// making.
+  /// The checker must outlive this object. Set its step first, since that decides how small a change is still
+  /// worth making.
   explicit QORPolyPPPathSmoothing(QORPolyPPConfigurationChecker& checker);
   QORPolyPPPathSmoothing(const QORPolyPPPathSmoothing&) = delete;
   QORPolyPPPathSmoothing& operator=(const QORPolyPPPathSmoothing&) = delete;
@@ -25,25 +25,27 @@ class QOR_EXPORT QORPolyPPPathSmoothing {
   /// the number lies between 1 and that. S_FALSE, and one thread as before, when the checker has no clones.
   HRESULT ActivateMultiThreading(int nbThreads);
   void SetObserver(zul::SharedPtr<QORPolyPathSmoothingObserver> observer) { _observer = std::move(observer); }
-  /// A cut that changes the corner by less than this share of its width is the last one there.
+  /// Sets when a corner is done: a cut that changes it by less than this share of its width is the last one
+  /// there.
   void SetSmoothingRatioCornerEvol(double ratio) { _SmoothingRatioCornerEvol = ratio; }
 
-  /// The path must outlive the runs. S_FALSE, and nothing changes, when it is held already and has its old
-  /// size; S_FALSE as well when its configurations do not fit together, and then all runs fail.
+  /// Sets the path, which must outlive the runs. Returns S_FALSE, and changes nothing, if it is held already
+  /// and has its old size. Returns S_FALSE as well if its configurations do not fit together, and then all
+  /// runs fail.
   HRESULT SetPath(QORPolyPPPath& path);
   QORPolyPPPath* GetPath() const { return _path; }
   QORPolyPPConfigurationChecker& GetConfigurationChecker() const { return _checker; }
 
   // All runs fail without a path, and when a segment has no test result; what was done until then stays.
 
-  /// Everything at once.
+  /// Does all the work at once.
   HRESULT RunSmoothing();
   HRESULT RunSmoothing(QORPolyPPPath& path);
   /// Works until the percentage has risen; S_FALSE when there was nothing to do at its last position. After
   /// 100 it starts anew.
   HRESULT RunSmoothingStep();
-  /// Only drops positions, of the path given or else of the one held. Steps go on from there with the
-  /// corners.
+  /// Only drops positions, either of the given path or of the one that is held. Later steps go on from there
+  /// with the corners.
   HRESULT RunRemoveOnlyStep(QORPolyPPPath* path = nullptr);
   unsigned GetPercentDone() const;
 
@@ -62,7 +64,7 @@ class QOR_EXPORT QORPolyPPPathSmoothing {
   HRESULT Advance();
   void GoToNextPosition();
 
-  // Each works on the position with this number: S_FALSE when there was nothing to try.
+  // Each of these works on the position with this number and returns S_FALSE if there was nothing to try.
   HRESULT local_PathPruning(int i);
   HRESULT local_CuttingOffTriangleCorners(int i);
   HRESULT local_RetractingVertices(int i);

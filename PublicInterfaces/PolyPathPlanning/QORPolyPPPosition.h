@@ -23,24 +23,24 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
     Invalid = 3,               ///< a segment that meets one has no test result
   };
 
-  /// All coordinates 0.
+  /// Makes a configuration whose coordinates are all 0.
   explicit QORPolyPPPosition(const QORPolyPPCartesianProduct& space);
-  /// From a point of each factor, in their order; where one is missing or does not fit, the coordinates are
-  /// 0.
+  /// Makes a configuration from a point of each factor, in their order. Where one is missing or does not fit,
+  /// the coordinates are 0.
   QORPolyPPPosition(const QORPolyPPCartesianProduct& space,
                     const std::vector<QORPolyPPTopologicalPoint>& points, ConfigurationType type = Ordinary);
-  /// The same configuration, user id and data; not the place in a tree.
+  /// Copies the coordinates, the user id and the data, but not the place in a tree.
   QORPolyPPPosition(const QORPolyPPPosition& other);
-  /// The same in another space of the same layout.
+  /// Makes the same configuration in another space of the same layout.
   QORPolyPPPosition(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& source);
   /// Copies coordinates, type, user id and data; the space stays.
   QORPolyPPPosition& operator=(const QORPolyPPPosition& other);
 
   const QORPolyPPCartesianProduct& GetSpace() const { return *_space; }
-  /// Coordinates of all factors in a row, from 0.
+  /// Returns a coordinate. Those of all factors are counted in a row, from 0.
   double& operator[](int coordinate) { return _coordinates[coordinate]; }
   const double& operator[](int coordinate) const { return _coordinates[coordinate]; }
-  /// The coordinates of one factor, from 0.
+  /// Returns the coordinates of one factor, counted from 0.
   double* GetTopoPoint(int factor);
   const double* GetTopoPoint(int factor) const;
   unsigned Dimension() const;
@@ -50,7 +50,7 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
 
   ConfigurationType GetType() const { return _type; }
   void SetType(ConfigurationType type) { _type = type; }
-  /// The tree node that took the configuration last, as long as it lives.
+  /// Returns the tree node that took the configuration last, as long as that lives.
   QORPolyPPRRTNode* GetNode() const { return _node; }
   void SetNode(QORPolyPPRRTNode* node) { _node = node; }
   /// Forgets the node if it is still this one.
@@ -61,9 +61,9 @@ class QOR_EXPORT QORPolyPPPosition : public QORPolyRefCounted {
   const zul::SharedPtr<QORPolyRefCounted>& GetUserData() const { return _userData; }
   void SetUserData(zul::SharedPtr<QORPolyRefCounted> data) { _userData = std::move(data); }
 
-  /// "[1.000000,2.500000]"
+  /// Returns the coordinates in a form like "[1.000000,2.500000]".
   std::string toJson() const;
-  /// "(1.000000, 2.500000)" and a line end on the standard output.
+  /// Prints a line like "(1.000000, 2.500000)" on the standard output.
   void Print() const;
 
  private:

@@ -23,7 +23,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   class QOR_EXPORT Visitor {
    public:
     virtual ~Visitor() = default;
-    /// With false the walk goes on beside this node instead of below it.
+    /// Returns false to leave out what is below this node.
     virtual bool DoVisit(QORPolyPPRRTNode& /*node*/) { return true; }
     void Start(const QORPolyPPRRT& tree);
     void Start(QORPolyPPRRTNode& node);
@@ -34,7 +34,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
     double squareDistance;
   };
 
-  /// `withPicker`: the tree can hand out random nodes.
+  /// Only a tree made with `withPicker` can hand out random nodes.
   explicit QORPolyPPRRT(bool withPicker = false);
   static zul::SharedPtr<QORPolyPPRRT> Create(bool withPicker = false) {
     return zul::MakeShared<QORPolyPPRRT>(withPicker);
@@ -42,56 +42,56 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
 
   /// Makes the root, once. Here and below, E_INVALIDARG for a configuration that is null or not finite.
   HRESULT Initialize(const QORPolyPPPositionPtr& start);
-  /// The same. The index grows with the nodes, so it needs no limits of the space.
+  /// Does the same. The index grows with the nodes, so it needs no limits of the space.
   HRESULT Initialize(const QORPolyPPPositionPtr& start, const double* /*low*/, const double* /*high*/) {
     return Initialize(start);
   }
-  /// S_FALSE and its node when the configuration is in the tree already. `costToParent` is the length of the
-  /// new edge, for those who look for short ways.
+  /// Adds a node and writes it. If the configuration is in the tree already, returns S_FALSE and writes its
+  /// node. `costToParent` is the length of the new edge, for those who look for short ways.
   HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
                            QORPolyPPRRTNode*& node, double costToParent = 0.0);
   /// Gives the node a new parent if that makes its way from the root shorter, and takes the gain over to all
   /// nodes below it.
   bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
               QORPolyPPRRTNode*& oldParent);
-  /// No search for near nodes gives the node any more; ways that lead over it stay. S_FALSE for a node that
-  /// is removed already, E_FAIL for the root.
+  /// Hides a node from all searches for near nodes; ways that lead over it stay. Returns S_FALSE for a node
+  /// that is removed already, and E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
 
-  /// With `useDistance`, here and below, by the problem's own distance, else by the plain one. Null without
-  /// nodes.
+  /// Returns the nearest node, or null without nodes. Here and below, `useDistance` takes the problem's own
+  /// distance instead of the plain one.
   QORPolyPPRRTNode* GetNearestNeighbor(const QORPolyPPPosition& configuration, bool useDistance = true) const;
-  /// At most `count` nodes within a radius, nearest first.
+  /// Returns at most `count` nodes within a radius, the nearest first.
   std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
                                                      double radius, bool useDistance = true) const;
-  /// The same however far they are.
+  /// Returns the `count` nearest nodes, however far they are.
   std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
                                                      bool useDistance = true) const;
-  /// All nodes within a radius, nearest first.
+  /// Returns all nodes within a radius, the nearest first.
   std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
                                                      bool useDistance = true) const;
-  /// Often picked nodes become less likely: the weight of a node is 1 / (1 + picks). Null without a picker
-  /// and in a tree with nothing but its root.
+  /// Returns a random node. Those that were picked often become less likely: the weight of a node is 1 / (1 +
+  /// picks). Returns null without a picker, and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
-  /// Nodes without children, depth first.
+  /// Returns the nodes without children, depth first.
   std::vector<QORPolyPPRRTNode*> GetLeafs() const;
 
   QORPolyPPRRTNode* GetRoot() const { return _root; }  ///< null before `Initialize`
-  /// The root at first.
+  /// Returns the node that was inserted last, at first the root.
   QORPolyPPRRTNode* GetLastInsertedNode() const { return _latest; }
-  /// The node at which a solver left this tree on its last way; null before that, or when the way did not use
-  /// the tree.
+  /// Returns the node at which a solver left this tree on its last way. It is null before that, or if the way
+  /// did not use the tree.
   QORPolyPPRRTNode* aGetLastInsertedNode() const { return _target; }
   void SetTarget(QORPolyPPRRTNode* node) { _target = node; }
-  /// Configurations added and not removed, without the root.
+  /// Returns the number of configurations that were added and not removed. The root does not count.
   unsigned GetNbAddedConfig() const;
-  /// The box around all configurations that were ever in the tree.
+  /// Writes the box around all configurations that were ever in the tree.
   void CopyMinimalBox(std::vector<double>& low, std::vector<double>& high) const;
-  /// The same into two arrays, low and high, with room for all coordinates.
+  /// Writes the same box into two arrays, low and high, which have room for all coordinates.
   void GetMinimalBox(double* const box[2]) const;
-  /// The tree's own two arrays, without a lock: only for a tree that nobody is changing.
+  /// Returns the tree's own two arrays without a lock, so only for a tree that nobody is changing.
   std::array<const double*, 2> GetMinimalBox() const { return {_low.data(), _high.data()}; }
-  /// The root with everything below it, see `QORPolyPPRRTNode::toJSON`.
+  /// Returns the root with everything below it as `QORPolyPPRRTNode::toJSON` does.
   std::string toJson() const;
 
  private:

@@ -12,11 +12,11 @@ class QORPolyPPRRT;
 /// One configuration of a tree and its place there. Places change under the tree's lock only.
 class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
  public:
-  /// For the tree: it makes all its nodes.
+  /// Only the tree calls this, since it makes all its nodes.
   QORPolyPPRRTNode(QORPolyPPRRT& tree, QORPolyPPRRTNode* parent, QORPolyPPPositionPtr configuration,
                    QORPolyPPRRTNode* previous);
   ~QORPolyPPRRTNode() override;
-  // The coordinates of the configuration.
+  // Returns a coordinate of the configuration.
   const double& operator[](int index) const override;
   unsigned Dimension() const override;
 
@@ -25,16 +25,17 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   QORPolyPPRRTNode* GetParent() const { return _parent; }  ///< null for the root
   bool IsRemoved() const { return _removed; }
 
-  // The children, and changes of place, are for a tree that no other thread changes.
+  // Children may be read, and nodes change their places, only while no other thread changes the tree.
   const std::vector<QORPolyPPRRTNode*>& GetChildren() const { return _children; }
   int GetNbChildren() const { return static_cast<int>(_children.size()); }
-  /// From 1; null beyond them.
+  /// Returns a child by its number, counted from 1, or null beyond them.
   QORPolyPPRRTNode* GetChild(unsigned index) const {
     return index - 1 < _children.size() ? _children[index - 1] : nullptr;
   }
-  /// The child keeps its way to the root, but walks from above miss it.
+  /// Removes a child, which keeps its way to the root, but is missed by walks from above.
   void RemoveChild(const QORPolyPPRRTNode* child) { std::erase(_children, child); }
-  /// Refuses the node itself, one below it and one of another tree. Costs stay as they are.
+  /// Moves the node below another one. Refuses the node itself, one below it and one of another tree. Costs
+  /// stay as they are.
   bool ChangeParent(QORPolyPPRRTNode* parent);
 
   /// Counts extensions from here that reached nothing.
@@ -51,8 +52,8 @@ class QOR_EXPORT QORPolyPPRRTNode : public QORDynamicKDTreePoint {
   void SetCostToParent(double cost) { _costToParent = cost; }
   void SetCostToRoot(double cost) { _costToRoot = cost; }
 
-  /// Indented JSON: an object with the objects of the children in it, or with none. For a tree that nobody
-  /// changes.
+  /// Returns indented JSON: an object that holds the objects of the children, if they are wanted. No other
+  /// thread may change the tree meanwhile.
   std::string toJSON(bool withChildren) const;
 
  private:

@@ -9,7 +9,7 @@ class QOR_EXPORT QORPolyPPRRTTreePathMultiSolution : public QORPolyPPRRTTreePath
  public:
   class QOR_EXPORT StopCriteria : public QORPolyRefCounted {
    public:
-    /// Whether this way was enough.
+    /// Returns true if this way is enough, so that the search ends.
     virtual bool StopSearching(const QORPolyPPPath& path) = 0;
   };
   /// Counts over all runs.
@@ -22,16 +22,17 @@ class QOR_EXPORT QORPolyPPRRTTreePathMultiSolution : public QORPolyPPRRTTreePath
     int _left;
   };
 
-  /// Without one, every leaf is tried.
+  /// Sets what ends the search. Without it every leaf is tried.
   void SetStopCriteria(zul::SharedPtr<StopCriteria> criteria) { _criteria = std::move(criteria); }
-  /// The first one is used; without one `Run` finds nothing.
+  /// Gives the checkers, of which the first is used. Without one `Run` finds nothing.
   void SetCheckerList(const std::vector<zul::SharedPtr<QORPolyPPConfigurationChecker>>& checkers) {
     _checker = checkers.empty() ? nullptr : checkers.front();
   }
   /// Drops configurations that a straight segment can skip.
   void SetDoPathOptim(bool optimise) { _optimise = optimise; }
 
-  /// The way given is the first result, and its end the target; without it the target tree's root is.
+  /// Takes a given way as the first result and its end as the target. Without one, the target is the root of
+  /// the target tree.
   void Run(const QORPolyPPPath* given) override;
   const std::vector<QORPolyPPPath>& GetComputedPath() const { return _paths; }
 

@@ -8,7 +8,7 @@ class QOR_EXPORT QORPolyPPRRTTreePathOperator : public QORPolyRefCounted {
  public:
   void SetTreeFromStart(zul::SharedPtr<QORPolyPPRRT> tree) { _fromStart = std::move(tree); }
   void SetTreeFromTarget(zul::SharedPtr<QORPolyPPRRT> tree) { _fromTarget = std::move(tree); }
-  /// `given` is a way that is known already; null for none.
+  /// Reads ways out of the trees. `given` is a way that is known already, or null.
   virtual void Run(const QORPolyPPPath* given) = 0;
 
  protected:

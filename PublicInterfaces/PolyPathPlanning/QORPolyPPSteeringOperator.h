@@ -6,6 +6,7 @@
 /// All threads of a run ask the same operator at once.
 class QOR_EXPORT QORPolyPPSteeringOperator : public QORPolyRefCounted {
  public:
-  /// May move the sample. The solver goes on whatever the answer; the operators here say true.
+  /// Moves the sample, if the operator wants to. The solver goes on whatever the answer; the operators of the
+  /// library return true.
   virtual bool Steer(const QORPolyPPRRTNode& /*node*/, QORPolyPPPosition& /*sample*/) const { return true; }
 };

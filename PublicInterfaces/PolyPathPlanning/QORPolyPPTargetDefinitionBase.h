@@ -7,14 +7,14 @@ class QORPolyPathPlanningSolver;
 /// Says what counts as reaching the target.
 class QOR_EXPORT QORPolyPPTargetDefinitionBase : public QORPolyRefCounted {
  public:
-  /// Whether a configuration that was reached from another one is good enough. All threads of a run ask at
-  /// once, each with its own checker.
+  /// Returns true if a configuration that was reached from another one is good enough. All threads of a run
+  /// ask at once, each with its own checker.
   virtual bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
                              QORPolyPPConfigurationChecker* checker) const = 0;
-  /// The configurations to aim at, the best first.
+  /// Returns the configurations to aim at, the best first.
   virtual std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const = 0;
 
-  /// The solver that works towards this target; null when none does.
+  /// Returns the solver that works towards this target, or null.
   QORPolyPathPlanningSolver* GetSolver() const { return _solver; }
   void SetSolver(QORPolyPathPlanningSolver* solver) { _solver = solver; }
 

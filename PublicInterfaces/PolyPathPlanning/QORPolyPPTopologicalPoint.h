@@ -9,9 +9,9 @@ class QORPolyPPTopologicalSpace;
 /// A point of one factor of a configuration space, on its own. The space must outlive it.
 class QOR_EXPORT QORPolyPPTopologicalPoint {
  public:
-  /// All coordinates 0.
+  /// Makes a point whose coordinates are all 0.
   explicit QORPolyPPTopologicalPoint(const QORPolyPPTopologicalSpace& space);
-  /// From as many values as the space has coordinates.
+  /// Makes a point from as many values as the space has coordinates.
   QORPolyPPTopologicalPoint(const QORPolyPPTopologicalSpace& space, const double* coordinates);
   QORPolyPPTopologicalPoint(const QORPolyPPTopologicalPoint&) = default;
   /// Copies the coordinates; the space stays.

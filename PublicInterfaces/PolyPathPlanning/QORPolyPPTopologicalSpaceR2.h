@@ -13,7 +13,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR2 : public QORPolyPPTopologicalSpace 
 
   using QORPolyPPTopologicalSpace::Clone;
   using QORPolyPPTopologicalSpace::GetRandomPoint;
-  /// Points crowd towards the centre: every distance is as likely as any other.
+  /// Draws points that crowd towards the centre, since every distance is as likely as any other.
   void GetRandomPoint(const double* center, double radius, double* point) const override;
   std::unique_ptr<QORPolyPPTopologicalSpace> Clone(QORPolyUniformRandomGenerator& generator) const override {
     return std::make_unique<QORPolyPPTopologicalSpaceR2>(*this, generator);

@@ -17,12 +17,12 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
   void SetMaximumRadius(double a, double b, double c) {
     _axisRadii = {std::hypot(b, c), std::hypot(a, c), std::hypot(a, b)};
   }
-  /// Distances from the x, y and z axis to the farthest corner of the body's box.
+  /// Returns the distances from the x, y and z axis to the farthest corner of the body's box.
   const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
   using QORPolyPPTopologicalSpace::Clone;
   using QORPolyPPTopologicalSpace::GetRandomPoint;
-  /// Points crowd towards the centre: every distance is as likely as any other.
+  /// Draws points that crowd towards the centre, since every distance is as likely as any other.
   void GetRandomPoint(const double* center, double radius, double* point) const override;
   void GetRandomPoint(const double* center, double rMin, double rMax, double ratio, double& rotationLength,
                       double* point) const override;

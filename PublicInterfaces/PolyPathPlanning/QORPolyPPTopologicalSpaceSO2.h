@@ -17,7 +17,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO2 : public QORPolyPPTopologicalSpace
   using QORPolyPPTopologicalSpace::SqDistance;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
-  /// On the unit circle.
+  /// Writes the point of the unit circle at this angle.
   void GetImage(const double* point, double* image) const override;
   unsigned GetImageDimension() const override { return 2; }
   void Interpolate(const double* a, const double* b, double t, double* result) const override;

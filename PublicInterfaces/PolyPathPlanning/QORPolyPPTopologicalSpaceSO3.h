@@ -18,12 +18,12 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
                                QORPolyUniformRandomGenerator& generator);
 
   RotationType GetRotationType() const { return _type; }
-  /// Half of the moving body's extents along x, y and z. They turn the way that the body's outside travels
-  /// into an angle about each axis.
+  /// Takes half of the moving body's extents along x, y and z, which turn the way that the body's outside
+  /// travels into an angle about each axis.
   void SetMaximumRadius(double a, double b, double c);
-  /// One radius for all axes, by which the samplers turn lengths into angles.
+  /// Takes one radius for all axes, by which the samplers turn lengths into angles.
   void SetMaximumRadius(double radius) { _maximumRadius = radius; }
-  /// Distances from the x, y and z axis to the farthest corner of the body's box.
+  /// Returns the distances from the x, y and z axis to the farthest corner of the body's box.
   const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
   using QORPolyPPTopologicalSpace::ClampToLimits;
@@ -40,7 +40,8 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
                       double ratio, double& rotationLength, double* rotation, double* point) const override;
   double SqDistance(const double* a, const double* b) const override;
   double SqDistanceInterval(int index, double x, double low, double high) const override;
-  /// The rotation matrix, scaled so that images of small turns are as far apart as the turns are large.
+  /// Writes the rotation matrix, scaled so that images of small turns are as far apart as the turns are
+  /// large.
   void GetImage(const double* point, double* image) const override;
   unsigned GetImageDimension() const override { return 9; }
   /// Turns at constant speed about a fixed axis, the shorter way round; angles that leave their limits on the
@@ -52,8 +53,8 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
     return std::make_unique<QORPolyPPTopologicalSpaceSO3>(*this, generator);
   }
 
-  /// The angles of a rotation matrix. Where the middle angle leaves only the sum or difference of the outer
-  /// ones open, the third is 0. Not for quaternions, which take four values.
+  /// Writes the angles of a rotation matrix. Where the middle angle leaves only the sum or difference of the
+  /// outer ones open, the third is 0. This is not for quaternions, which take four values.
   static HRESULT Convert(RotationType type, const QORMath3x3Matrix& matrix, double& first, double& second,
                          double& third);
   /// `fourth` is read for quaternions only.
@@ -68,7 +69,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceSO3 : public QORPolyPPTopologicalSpace
   void Convert(const QORMath3x3Matrix& matrix, double* point) const;
 
  private:
-  /// The middle angles that tell all orientations apart.
+  /// Returns the middle angles that tell all orientations apart.
   Interval MiddleAngles() const;
   struct UnitQuaternion;
   UnitQuaternion ConvertToQuaternion(const double* point) const;

@@ -21,14 +21,14 @@ class QOR_EXPORT QORPolyPathPlanning {
   QORPolyPathPlanning& operator=(const QORPolyPathPlanning&) = delete;
   ~QORPolyPathPlanning();
 
-  /// The bodies are read as runs need them, so give them again after a change.
+  /// Sets the bodies. They are read as runs need them, so give them again after a change.
   void SetGeometry(std::vector<PlacedBody> bodies);
 
-  /// S_FALSE when no way leads there; E_FAIL when one of the points is too near to a body, or when a number
-  /// is not finite; E_OUTOFMEMORY when the tolerance is far too small for the scene. A tolerance that is not
-  /// above 0 counts as 1.
+  /// Finds a way. Returns S_FALSE if none leads there, E_FAIL if one of the points is too near to a body or a
+  /// number is not finite, and E_OUTOFMEMORY if the tolerance is far too small for the scene. A tolerance
+  /// that is not above 0 counts as 1.
   HRESULT Run(const QORMathPoint& start, const QORMathPoint& target, double tolerance);
-  /// Of the last run, and owned by the planner; null when that found none.
+  /// Returns the way that the last run has found, or null. The planner owns it.
   QORPolyPathPlanningPath* GetPath() const { return _path.get(); }
 
  private:

@@ -9,8 +9,8 @@ class QOR_EXPORT QORPolyPathPlanningObserver : public QORPolyRefCounted {
   virtual void OnProblemDefinition(const QORPolyPPDefinition& definition) = 0;
   virtual void OnRunStepBegin() = 0;
   virtual void OnRunStepEnd(HRESULT result) = 0;
-  /// A way from the last target to the next one, which is in its place when this answers true. With false the
-  /// search for another one goes on.
+  /// Is told a way from the last target to the next one. Returns true to put it in its place, and false to go
+  /// on searching for another one.
   virtual bool OnPathFound(const QORPolyPPPath& /*path*/, const zul::SharedPtr<QORPolyPPRRT>& /*startTree*/,
                            const zul::SharedPtr<QORPolyPPRRT>& /*targetTree*/) {
     return true;

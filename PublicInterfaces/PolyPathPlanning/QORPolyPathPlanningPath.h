@@ -19,7 +19,7 @@ class QOR_EXPORT QORPolyPathPlanningPath {
   auto begin() const { return _elements.begin(); }
   auto end() const { return _elements.end(); }
 
-  // A cursor over the elements.
+  // These move a cursor over the elements.
   void Begin() { _cursor = 0; }
   bool End() const { return _cursor >= _elements.size(); }
   QORPolyPathPlanningPath& operator++() { return _cursor += !End(), *this; }

@@ -72,30 +72,31 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   /// Starts on the same problem again.
   HRESULT Reset();
 
-  /// Both runs: S_OK when the last target is reached, S_FALSE when there is more to do, a failure otherwise.
-  /// Where no way exists there is always more to do, so limit the number of calls. This one tries as often as
-  /// `SetShotsNumberPerStep` says, and fails when the limits give no finite sample.
+  /// Works on the problem. Both runs return S_OK when the last target is reached, S_FALSE when there is more
+  /// to do, and a failure otherwise. Where no way exists there is always more to do, so limit the number of
+  /// calls. This one tries as often as `SetShotsNumberPerStep` says, and fails if the limits give no finite
+  /// sample.
   HRESULT RunStep();
   /// Lets threads work and waits for their success, at most so many milliseconds; 0 starts them and does not
   /// wait. They go on until a later call finds the way or `Stop`. Each needs a checker of its own: without
   /// `Clone` there is none, and this fails. An exception of a checker comes out here.
   HRESULT RunMT(unsigned timeLimit);
-  /// Ends the threads; the trees stay.
+  /// Ends the threads. The trees stay.
   void ResetThreads();
-  /// The same, and the checker's filters follow no guiding path any more.
+  /// Does the same, and the checker's filters no longer follow a guiding path.
   void Stop();
-  /// From now on the checkers of threads that have ended are destroyed in the background, at the latest with
-  /// the solver.
+  /// From now on the checkers of threads that have ended are destroyed in the background, at the latest
+  /// together with the solver.
   void ActiveDeportedDelete();
-  /// The way found so far, from the start over all targets reached. Null before the first. It belongs to the
-  /// solver, but may be smoothed where it is.
+  /// Returns the way found so far, from the start over all targets reached, or null before the first of them.
+  /// It belongs to the solver, but may be smoothed where it is.
   QORPolyPPPath* GetResultingPath() const { return _path.get(); }
   /// Tests that way again and mends where it just grazes an obstacle: such configurations move by 1e-5, such
   /// segments are halved. E_FAIL, and the way as it was, when that does not help.
   HRESULT RepairPath();
   DifficultyEvaluation GetDifficulty() const;
-  /// The problem of an assembly or a robot, with the solver's settings; an empty object for other checkers
-  /// and without a problem. The name is for the files of the geometry. If the environment has
+  /// Returns the problem of an assembly or a robot with the solver's settings, and an empty object for other
+  /// checkers and without a problem. The name is for the files of the geometry. If the environment has
   /// QORPPSaveScenario, the first run on each problem writes this to a file whose name begins with its value.
   JUVSysJSONValue ToJson(std::string name) const;
 
@@ -103,57 +104,58 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
   // clones of the checker until `ResetThreads` or the next target.
   void SetBidirectionalSolving(DirectionMode mode) { _settings.direction = mode; }
   DirectionMode GetBidirectionalSolving() const { return _settings.direction; }
-  /// For `RunStep`; threads have a mode each, see `SetRRTThread`. Set it before the problem.
+  /// Sets the mode of `RunStep`; threads have a mode each, see `SetRRTThread`. Set it before the problem.
   void SetExtensionMethod(ExtensionMode mode) { _settings.extension = mode; }
   ExtensionMode GetExtensionMethod() const { return _settings.extension; }
   void SetSteeringMethod(Steering method) { _settings.steering = method; }
   Steering GetSteeringMethod() const { return _settings.steering; }
-  /// At first the checker's.
+  /// Sets how far an extension goes at once. At first that is what the checker says.
   void SetSteeringDistance(double distance) { _settings.steeringDistance = distance; }
   double GetSteeringDistance() const { return _settings.steeringDistance; }
   void SetSteeringOperator(zul::SharedPtr<QORPolyPPSteeringOperator> steering);
   const zul::SharedPtr<QORPolyPPSteeringOperator>& GetSteeringOperator() const {
     return _settings.steeringOperator;
   }
-  /// With one tree, every so many samples are the target.
+  /// Sets how often the target itself is the sample when there is only one tree: every so many times.
   void SetRatioToTryTarget(int ratio) { _settings.ratioToTryTarget = ratio < 1 ? 1 : ratio; }
   int GetRatioToTryTarget() const { return _settings.ratioToTryTarget; }
   void SetShotsNumberPerStep(unsigned shots) { _shotsPerStep = shots; }
   unsigned GetShotsNumberPerStep() const { return _shotsPerStep; }
-  /// How many threads sample uniformly, each its own slab of the space, and how many by dynamic domain. There
-  /// is always one at least, and 1024 of each kind at most. At first the environment's RRTT and DDRRTT say,
-  /// or else all cores but one work.
+  /// Sets how many threads sample uniformly, each its own slab of the space, and how many by dynamic domain.
+  /// There is always one at least, and 1024 of each kind at most. At first the variables RRTT and DDRRTT of
+  /// the environment decide, and without them all cores but one work.
   void SetRRTThread(unsigned uniform, unsigned dynamicDomain);
-  /// Share of the dynamic domain threads that may take hulls for the obstacles.
+  /// Sets the share of the dynamic domain threads for which hulls may stand for the obstacles.
   void SetDDRRTOnlyHullRatio(double ratio) { _hullOnlyRatio = ratio; }
-  /// All runs use the same growers; asking for anything else is only answered by a message.
+  /// Changes nothing, since all runs use the same growers. Asking for anything else is answered by a message.
   void SetMonoCodeMode(bool mono);
   void SetRRTStarParameters(const PPRRTStarParameters_st& parameters) { _settings.star = parameters; }
   const PPRRTStarParameters_st& GetRRTStarParameters() const { return _settings.star; }
 
-  /// Also told to the checker.
+  /// Sets the callback of the solver, and also that of the checker.
   void SetCallBack(zul::SharedPtr<QORPolyPathPlanningSolverCallback> callback);
   void SetObserver(zul::SharedPtr<QORPolyPathPlanningObserver> observer) { _observer = std::move(observer); }
   QORPolyPPConfigurationChecker& GetChecker() const { return *_checker; }
   QORPolyPPConfigurationChecker& GetConfigurationChecker() const { return *_checker; }
 
-  /// The trees of the current segment; null before a problem and after its last target.
+  /// These return the trees of the current segment, and null before a problem and after its last target.
   const zul::SharedPtr<QORPolyPPRRT>& GetStartRRTSPtr() const { return _startTree; }
   const zul::SharedPtr<QORPolyPPRRT>& GetTargetRRTSPtr() const { return _targetTree; }
   const QORPolyPPRRT* GetStartRRT() const { return _startTree.get(); }
   const QORPolyPPRRT* GetTargetRRT() const { return _targetTree.get(); }
 
-  /// The next samples are taken around this configuration, until one of them is reached; 51 at most.
+  /// Takes the next samples around this configuration, until one of them is reached, but 51 at most.
   void ManualExpandingHelper(QORPolyPPPositionPtr position);
   /// Extends a tree towards a configuration, from a node of it or from the nearest one of the tree whose turn
   /// it is. Gives what was reached; null when nothing was.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, QORPolyPPRRTNode* node = nullptr);
-  /// The same; the number is not read.
+  /// Does the same; the number is not read.
   QORPolyPPPositionPtr ManualyExpandTree(QORPolyPPPositionPtr position, double, QORPolyPPRRTNode* node) {
     return ManualyExpandTree(std::move(position), node);
   }
 
-  // These do nothing: threads share their trees and draw their own seeds, and no contact space is sampled.
+  // These do nothing, since threads share their trees and draw their own seeds, and no contact space is
+  // sampled.
   void ExchangeData() {}
   void Join() {}
   void ResetRNG(unsigned /*seed*/) {}
@@ -212,7 +214,7 @@ class QOR_EXPORT QORPolyPathPlanningSolver {
 
   bool _isScenarioArmed = false;  ///< the problem has not been saved yet
 
-  // The current segment.
+  // These belong to the current segment.
   zul::SharedPtr<QORPolyPPRRT> _startTree, _targetTree;
   std::unique_ptr<QORPolyPPPath> _path;
   std::unique_ptr<QORPolyPPManualExpander> _expander;

@@ -14,40 +14,42 @@ class QOR_EXPORT PPRobot : public QORPolyRefCounted {
  public:
   /// Both may be null. The tree set is not owned.
   explicit PPRobot(zul::SharedPtr<PPRobotPlannerModel> model = {}, QORBVHTreeSet* bodies = nullptr);
-  /// The same model with other trees.
+  /// Returns a robot with the same model and other trees.
   virtual zul::SharedPtr<PPRobot> Clone(QORBVHTreeSet* bodies) const;
 
   virtual void SetBodyReps(QORBVHTreeSet* bodies) { _bodies = bodies; }
   virtual QORBVHTreeSet* GetBodyReps() const { return _bodies; }
-  /// A model without any joint values gets a 0 for each joint.
+  /// Sets the model. One without any joint values gets a 0 for each joint.
   virtual void SetRobotModel(zul::SharedPtr<PPRobotPlannerModel> model);
   virtual zul::SharedPtr<PPRobotPlannerModel> GetRobotModel() const { return _model; }
 
-  /// How many joint values the model's state holds, and so how many all calls below expect.
+  /// Returns how many joint values the model's state holds, which is how many all operations below expect.
   virtual int GetNbDof() const;
-  /// The joints that move, in the order of their numbers.
+  /// Returns the joints that move, in the order of their numbers.
   virtual std::vector<zul::SharedPtr<PPRobotJointModel>> GetCommendableJoint() const;
-  /// With a model, this and the next one also pair -1 with null.
+  /// These pair numbers and joints. If there is a model, they also pair -1 with null.
   virtual std::map<int, PPRobotJointModel*> GetDofToJointMapping() const;
   virtual std::map<PPRobotJointModel*, int> GetJointToDofMapping() const;
-  /// By body id, where the first body of that id stands in the answer of `ComputePartTransfo`.
+  /// Returns, for each body id, where the first body of that id stands in the answer of `ComputePartTransfo`.
   virtual std::map<int, int> GetPartIdToIndexTransfo() const { return _partIndices; }
 
   struct StateValidity {
     bool valid = false;        ///< there is exactly one value for each joint, and none is outside
     std::vector<int> outside;  ///< numbers of the joints whose value is outside the limits
   };
-  /// Values may exceed the limits by a tolerance, in lengths and in radians. Those beyond get a message each.
+  /// Checks joint values. They may exceed the limits by a tolerance, in lengths and in radians; those beyond
+  /// get a message each.
   virtual StateValidity IsValidState(const std::vector<double>& values, double tolerance,
                                      double rotationTolerance) const;
 
   /// Moves the trees; the model's own state stays. False, and nothing moves, for values that
   /// `ComputePartTransfo` refuses.
   virtual bool UpdateJointState(const std::vector<double>& values);
-  /// The placement of each body, in the order of the model's list of parts. Empty unless the values are
-  /// `GetNbDof` finite ones, enough for all joints, and every joint's frame in its child has a volume.
+  /// Returns the placement of each body, in the order of the model's list of parts. The answer is empty
+  /// unless the values are finite, as many as `GetNbDof` says and enough for all joints, and every joint's
+  /// frame in its child has a volume.
   virtual std::vector<QORMathTransformation> ComputePartTransfo(const std::vector<double>& values) const;
-  /// That of one body; none for a number that is no part.
+  /// Returns the placement of one body, or nothing for a number that is no part.
   virtual std::optional<QORMathTransformation> GetTranfoOfPart(
       int bodyId, const std::vector<QORMathTransformation>& placements) const;
 
@@ -63,7 +65,7 @@ class QOR_EXPORT PPRobot : public QORPolyRefCounted {
     int status = NotProvided;
     std::vector<double> values;  ///< of the joints
   };
-  // Joint values that bring bodies to targets. Only a derived robot can know them.
+  // These find joint values that bring bodies to targets. Only a derived robot can know them.
   virtual PPIKResult_st ComputeDofByInverseKinematic(const std::vector<PPIKBodyTarget_st>& /*targets*/) {
     return {};
   }

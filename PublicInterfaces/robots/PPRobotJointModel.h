@@ -27,12 +27,12 @@ class QOR_EXPORT PPRobotJointModel : public QORPolyRefCounted {
   void SetFrameInChild(const QORMathAxis& frame) { _frameInChild = frame; }
   DofMovement GetMovement() const { return _movement; }
   void SetMovement(DofMovement movement) { _movement = movement; }
-  /// Radians or lengths.
+  /// Writes the limits, in radians or lengths.
   void GetDofLimits(double& low, double& high) const { low = _low, high = _high; }
   void SetDofLimits(double low, double high) { _low = low, _high = high; }
   const zul::SharedPtr<PPRobotNodeModel>& GetChildBody() const { return _child; }
   void SetChildBody(zul::SharedPtr<PPRobotNodeModel> child);
-  /// A copy of the joint and of everything that it carries.
+  /// Returns a copy of the joint and of everything that it carries.
   zul::SharedPtr<PPRobotJointModel> Clone() const;
 
  private:

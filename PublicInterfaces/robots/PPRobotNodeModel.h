@@ -18,19 +18,19 @@ class QOR_EXPORT PPRobotNodeModel : public QORPolyRefCounted {
   PPRobotNodeModel& operator=(PPRobotNodeModel&&) = default;
   ~PPRobotNodeModel() override;
 
-  /// Number of the body's tree in the robot's tree set.
+  /// Returns the number of the body's tree in the robot's tree set.
   int GetBodyId() const { return _bodyId; }
   void SetBodyId(int id) { _bodyId = id; }
 
   /// Gives its index. Null is no joint: it gives -1 here, and `SetJoints` leaves it out.
   int AddJoint(zul::SharedPtr<PPRobotJointModel> joint);
   int GetNbJoints() const { return static_cast<int>(_joints.size()); }
-  /// From 0; null when there is none.
+  /// Returns a joint by its index, counted from 0, or null if there is none.
   zul::SharedPtr<PPRobotJointModel> GetJoint(int index) const;
   const std::vector<zul::SharedPtr<PPRobotJointModel>>& GetJoints() const { return _joints; }
   void SetJoints(std::vector<zul::SharedPtr<PPRobotJointModel>> joints);
 
-  /// In the coordinates of this body. Gives its index.
+  /// Attaches a frame, given in the coordinates of this body, and returns its index.
   int AddAttachedFrames(const QORMathAxis& frame);
   const std::vector<QORMathAxis>& GetAttachedFrames() const { return _frames; }
   void SetAttachedFrames(std::vector<QORMathAxis> frames) { _frames = std::move(frames); }
@@ -38,7 +38,7 @@ class QOR_EXPORT PPRobotNodeModel : public QORPolyRefCounted {
   void SetAttachedFramesNames(std::map<int, std::string> names) { _frameNames = std::move(names); }
   void SetAttachedFrameName(int index, std::string name) { _frameNames[index] = std::move(name); }
 
-  /// A copy of the body and of everything that it carries, without the names of the frames.
+  /// Returns a copy of the body and of everything that it carries, without the names of the frames.
   zul::SharedPtr<PPRobotNodeModel> Clone() const;
 
   /// A body and how it hangs on another one.
@@ -47,9 +47,9 @@ class QOR_EXPORT PPRobotNodeModel : public QORPolyRefCounted {
     zul::SharedPtr<PPRobotNodeModel> node;    ///< null for a joint without a child
     int parent;                               ///< index of the body that carries it; -1 for the first
   };
-  /// A body and everything that it carries, depth first, joints in their order. This order numbers the
-  /// joints: that of branch i has the number i - 1. A joint that leads back to a body that carries it counts
-  /// as one without a child.
+  /// Returns a body and everything that it carries, depth first, the joints in their order. This order
+  /// numbers the joints: that of branch i has the number i - 1. A joint that leads back to a body that
+  /// carries it counts as one without a child.
   static std::vector<Branch> GetBranches(const zul::SharedPtr<PPRobotNodeModel>& root);
 
  private:

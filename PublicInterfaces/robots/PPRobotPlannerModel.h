@@ -8,9 +8,9 @@ class QOR_EXPORT PPRobotPlannerModel : public QORPolyRefCounted {
   class QOR_EXPORT Visitor {
    public:
     virtual ~Visitor() = default;
-    /// With false the whole walk ends.
+    /// Returns false to end the whole walk.
     virtual bool visit(PPRobotJointModel&) { return true; }
-    /// With false the walk leaves out what the body carries.
+    /// Returns false to leave out what the body carries.
     virtual bool visit(PPRobotNodeModel&) { return true; }
   };
   /// Walks depth first over a body and everything that it carries, a joint before its child. False when a
@@ -24,13 +24,13 @@ class QOR_EXPORT PPRobotPlannerModel : public QORPolyRefCounted {
   const std::vector<double>& GetJointDofState() const { return _state; }
   void SetJointDofState(std::vector<double> state) { _state = std::move(state); }
 
-  // The first in depth-first order; null when there is none.
+  // These return the first one in depth-first order, or null if there is none.
   zul::SharedPtr<PPRobotNodeModel> GetNodeById(int bodyId) const;
   zul::SharedPtr<PPRobotJointModel> GetJointByChildId(int bodyId) const;
   zul::SharedPtr<PPRobotNodeModel> GetParentNodeOfId(int bodyId) const;
-  /// All bodies, depth first.
+  /// Returns the ids of all bodies, depth first.
   std::vector<int> GetRobotPartIdList() const;
-  /// Those that carry no other.
+  /// Returns the ids of those bodies that carry no other.
   std::vector<int> GetRobotLeafPartIdList() const;
 
  private:

@@ -31,7 +31,7 @@ struct QOR_EXPORT DevanitHartenbergPPRobotModelConverter {
   /// The frame before the first joint: joints move about their first direction, which here is z.
   static constexpr QORMathAxis ReferenceFrame{{0, 0, 0}, {0, 0, 1}, {1, 0, 0}, {0, 1, 0}};
 
-  /// A chain; its bodies are numbered from the root on.
+  /// Builds a chain, whose bodies are numbered from the root on.
   static zul::SharedPtr<PPRobotNodeModel> BuildRobotModel(const std::vector<DevanitHartenbergParam>& chain,
                                                           int firstBodyId);
   /// Hangs a joint with all that it carries on the parent, and gives that; a null one is made, with the

@@ -15,37 +15,38 @@ class QOR_EXPORT QORIPolyAssemblyPathExtractor {
   enum RandomMode : int { Pattern = 0, Random = 1 };
 
   virtual ~QORIPolyAssemblyPathExtractor() = default;
-  /// S_FALSE when the start is free already, which is then the result; E_FAIL when nothing was found.
+  /// Writes a free placement. Returns S_FALSE if the start is free already, which is then the result, and
+  /// E_FAIL if nothing was found.
   virtual HRESULT ExtractFromPosition(const QORMathTransformation& start, QORMathTransformation& result) = 0;
 
-  // The scene and the moving part for pushing out, which moves the first object only. Not owned.
+  // Set the scene and the moving part for pushing out, which moves the first object only. They are not owned.
   virtual void SetFirstOperand(QORBVHTreeSet* scene) { _first = scene; }
   virtual QORBVHTreeSet* GetFirstOperand() const { return _first; }
   virtual void SetSecondOperand(QORBVHTreeSet* moving) { _second = moving; }
   virtual QORBVHTreeSet* GetSecondOperand() const { return _second; }
-  /// How often the part may be pushed.
+  /// Sets how often the part may be pushed at most.
   virtual void SetMaxNumberOfIterations(int count) { _maxIterations = count; }
   virtual int GetMaxNumberOfIterations() const { return _maxIterations; }
 
-  // These answer S_FALSE where the method makes no use of them.
-  /// The width of the bands of the concentric search; the resolution at least.
+  // These return S_FALSE if the method makes no use of them.
+  /// Sets the width of the bands of the concentric search, which is at least the resolution.
   virtual HRESULT SetSmallStep(double value) { return Set(_smallStep, value); }
   virtual double GetSmallStep() const { return _smallStep; }
-  /// No nearer place is tried.
+  /// Sets the radius within which no place is tried.
   virtual HRESULT SetMinimumRadius(double value) { return Set(_minimumRadius, value); }
   virtual double GetMinimumRadius() const { return _minimumRadius; }
-  /// No farther place is tried.
+  /// Sets the radius beyond which no place is tried.
   virtual HRESULT SetMaximumRadius(double value) { return Set(_maximumRadius, value); }
   virtual double GetMaximumRadius() const { return _maximumRadius; }
   virtual HRESULT SetRandomMode(RandomMode value) { return Set(_randomMode, value); }
   virtual RandomMode GetRandomMode() const { return _randomMode; }
-  /// Above 0 the part may also turn.
+  /// Lets the part turn as well if the value is above 0.
   virtual HRESULT SetRotationMode(double value) { return Set(_rotationMode, value); }
   virtual double GetRotationMode() const { return _rotationMode; }
-  /// From 2 on, the search walks back inwards after its first solution.
+  /// Lets the search walk back inwards after its first solution if the value is 2 or more.
   virtual HRESULT SetBackAndForthFrequency(int value) { return Set(_backAndForth, value); }
   virtual int GetBackAndForthFrequency() const { return _backAndForth; }
-  /// Only directions within this angle of the axis are tried.
+  /// Tries only directions within this angle of the axis.
   virtual HRESULT SetSearchCone(const QORMathVector& direction, double angle) {
     _coneDirection = direction;
     return Set(_coneAngle, angle);
@@ -54,7 +55,7 @@ class QOR_EXPORT QORIPolyAssemblyPathExtractor {
   virtual double GetSearchConeAngle() const { return _coneAngle; }
   virtual HRESULT ResetSearchCone() { return S_FALSE; }
 
-  // All of these are counted. Only the concentric search tells them anything.
+  // All observers are counted. Only the concentric search tells them anything.
   virtual void RegisterObserver(QORPolyAssemblyPathExtractorObserver* observer) = 0;
   virtual void UnregisterObserver(QORPolyAssemblyPathExtractorObserver* observer) = 0;
   virtual void SetProgressCallback(QORProgressCallback* callback) = 0;

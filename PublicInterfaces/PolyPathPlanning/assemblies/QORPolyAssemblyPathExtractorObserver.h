@@ -12,16 +12,16 @@ class QOR_EXPORT QORPolyAssemblyPathExtractorObserver
   virtual void BeginExtraction(int method, int maxIterations, double smallStep, double minRadius,
                                double maxRadius, int randomMode, double rotationMode,
                                const QORMathTransformation& start, const QORMathPoint& center) = 0;
-  /// The value is 0 when the start was free, else -1.
+  /// Is told the result. The value is 0 if the start was free, else -1.
   virtual void EndExtraction(HRESULT code, const QORMathTransformation& result, double value,
                              int startTested) = 0;
-  /// Never sent.
+  /// Is never called.
   virtual void ReservedNotification() = 0;
   virtual void BeginRadiusBand(int concentricity, double lower, double upper, int nbTrials) = 0;
-  /// On the way back the number of the band is negative.
+  /// Is told that another band is searched. On the way back the number of the band is negative.
   virtual void ReportRadiusBand(int concentricity, const double direction[4], double radius,
                                 double largestAngle, int nbTrials, int nbTrialsSoFar, int,
                                 QORUnicodeString message) = 0;
-  /// The way back inwards starts.
+  /// Is told the first solution, after which the way back inwards starts.
   virtual void FirstSolutionFound(const QORMathTransformation& result, double value) = 0;
 };

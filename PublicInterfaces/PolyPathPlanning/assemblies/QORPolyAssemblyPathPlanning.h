@@ -38,7 +38,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
   using Checker = QORPolyAssemblyPathPlanning3DChecker;
 
   ~QORPolyAssemblyPathPlanning() override;
-  /// It has a moving set and operators of its own, and shares the scene. The caller deletes it.
+  /// Returns a copy with a moving set and operators of its own, which shares the scene. The caller deletes
+  /// it.
   QORPolyAssemblyPathPlanning* Clone() const override { return nullptr; }
   virtual QORPolyAssemblyPathPlanning2D* CastTo2D() { return nullptr; }
   virtual QORPolyAssemblyPathPlanning3D* CastTo3D() { return nullptr; }
@@ -50,7 +51,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
 
   QORBVHTreeSet& GetScene() const { return *m_Scene; }
   QORBVHTreeSet& GetMovingObject() const { return *m_MovingModel; }
-  /// In the part's own frame.
+  /// Returns the centre of the part in its own frame.
   const QORMathPoint& GetCenterOfMovingObject() const { return m_CenterOfMovingObject; }
   QORPolyPPConfigurationChecker& GetChecker() const override { return *m_Checker; }
   QORPolyPPConfigurationDistance* GetDistance() const { return m_Distance.get(); }
@@ -59,44 +60,44 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
     m_RandomGenerator.Reset(seed, type);
   }
 
-  /// Coordinates count from 1. Limits that are refused change nothing.
+  /// Limits a coordinate, counted from 1. Limits that are refused change nothing.
   HRESULT SetLimits(int coordinate, double low, double high) override;
-  // The arguments of all calls of `SetLimits` so far.
+  // These return the arguments of all calls of `SetLimits` so far.
   virtual const QORRawCollint& GetLimitedDimensions() const { return m_LimitedDimensions; }
   virtual const QORRawColldouble& GetMinLimits() const { return m_MinLimits; }
   virtual const QORRawColldouble& GetMaxLimits() const { return m_MaxLimits; }
-  // The widest limits that each coordinate has had.
+  // These return the widest limits that each coordinate has had.
   const QORRawColldouble& GetInfLimits() const { return m_InfLimits; }
   const QORRawColldouble& GetSupLimits() const { return m_SupLimits; }
-  /// The translations that keep the centre of the part in the box.
+  /// Returns the translations that keep the centre of the part in the box.
   QORMathBox ConvertToConfigSpace(const QORMathBox& box) const override;
-  /// S_OK when the part can take this placement in the problem's space, else S_FALSE; E_INVALIDARG for one
-  /// that flattens space.
+  /// Returns S_OK if the part can take this placement in the problem's space, else S_FALSE, and E_INVALIDARG
+  /// for a placement that flattens space.
   HRESULT CheckTransformation(const QORMathTransformation& placement) const;
   std::unique_ptr<QORMathTransformation> GetRandomPosition() const;
 
-  /// One pass over all objects in place of all passes so far. The operator is not owned; null leaves none.
+  /// Replaces all passes by a single one over all objects. The operator is not owned; null leaves no pass.
   void SetClashSolver(QORPolyInterferenceOper* oper);
-  /// A further pass over the objects named; an empty list names all. A penetration above 0 is allowed by a
-  /// shrunk part if there is an offset operator, and else by the depths that the operator has to compute.
+  /// Adds a pass over the objects named; an empty list names all. If a penetration above 0 is allowed, the
+  /// part is shrunk if there is an offset operator, and else the operator has to compute the depths.
   void AddClashSolverPass(QORPolyInterferenceOper* oper, const QORRawCollint& sceneIds,
                           const QORRawCollint& movingIds, double allowedPenetration, bool ownsOperator);
   void ClearClashSolverPass();
-  /// For the first pass, and for later calls of `SetClashSolver`.
+  /// Sets the penetration of the first pass, and that of later calls of `SetClashSolver`.
   void SetAllowedPenetration(double depth);
-  /// The problem owns it.
+  /// Sets the operator that shrinks the part. The problem owns it.
   void SetOffsetOperator(QORPolyBodyFuzzyOffset* offset);
   void SetMultipleClashsCallback(QORPolyAssemblyPathPlanningClashCallback* callback) {
     m_MultipleClashsCallback = callback;
   }
 
-  // Passes count from 0. For any other number these fail, give null or do nothing.
+  // Passes are counted from 0. For any other number these operations fail, return null or do nothing.
   int GetNbClashSolverPass() const { return static_cast<int>(m_Checker->m_Passes.size()); }
   void GetClashSolverPass(int index, QORPolyInterferenceOper*& oper, QORRawCollint& sceneIds,
                           QORRawCollint& movingIds, double& allowedPenetration) const;
   void GetClashSolverPassHull(int index, QORBVHTreeSet*& hull, QORRawCollint& hullIds, bool& useHull) const;
-  /// Hulls are tested first, and what they accept is accepted; with `useHull`, what they refuse is refused. A
-  /// pass that was given its operator to own also owns this hull.
+  /// Gives a pass hulls, which are tested first. What they accept is accepted; with `useHull`, what they
+  /// refuse is refused too. A pass that was given its operator to own also owns this hull.
   HRESULT SetClashSolverPassHull(int index, QORBVHTreeSet* hull, const QORRawCollint& hullIds, bool useHull);
   HRESULT SetClashSolverPassSceneHull(int index, QORBVHTreeSet* hull, const QORRawCollint& hullIds);
   HRESULT SetClashSolverPassCloneObserver(
@@ -104,7 +105,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
   QORRawCollint* GetActivatedSceneObjectPass(int index);
   QORRawCollint* GetActivatedMovingObjectPass(int index);
   double* GetPenetrationPass(int index);
-  /// How often the checker has run an operator.
+  /// Returns how often the checker has run an operator.
   int GetClashesLaunched() const { return m_Checker->m_NbClashesLaunched; }
 
  protected:

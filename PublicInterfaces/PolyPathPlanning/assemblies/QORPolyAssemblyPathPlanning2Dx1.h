@@ -18,7 +18,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning2Dx1 : public QORPolyAssemblyPathPla
   QORMathBox ConvertToConfigSpace(const QORMathBox& box) const override {
     return ConvertToPlane(box, _offset);
   }
-  /// The third coordinate of every translation.
+  /// Sets the third coordinate of every translation.
   void SetOffset(double offset) { _offset = offset; }
 
  private:

@@ -46,7 +46,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   };
 
   explicit QORPolyAssemblyPathPlanning3DChecker(QORPolyAssemblyPathPlanning& problem);
-  /// The same passes for a copy of the source's problem.
+  /// Makes a checker with the same passes for a copy of the source's problem.
   QORPolyAssemblyPathPlanning3DChecker(const QORPolyAssemblyPathPlanning3DChecker& source,
                                        QORPolyAssemblyPathPlanning& problem);
   QORPolyAssemblyPathPlanning3DChecker(const QORPolyAssemblyPathPlanning3DChecker&) = delete;
@@ -54,9 +54,10 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   bool IsA(const char* className) const override;
   QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() override { return this; }
   const QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() const override { return this; }
-  /// `measure` asks passes with a penetration model how deep the part is in the scene.
+  /// Tests one configuration. With `measure`, passes with a penetration model also tell how deep the part is
+  /// in the scene.
   Collision TestConfiguration(const QORPolyPPPosition& configuration, bool measure) override;
-  /// Null when the problem or an operator cannot be cloned.
+  /// Returns null if the problem or an operator cannot be cloned.
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override;
   virtual zul::SharedPtr<QORPolyAssemblyPathPlanning3DChecker> Clone(
       QORPolyAssemblyPathPlanning& problem) const;
@@ -76,7 +77,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   /// Gives the first operator the scene again.
   void RefreshClash();
 
-  // The operator of the first pass and its settings; -1 where there is none or it has no such setting.
+  // These return the operator of the first pass and its settings, and -1 if there is none or it has no such
+  // setting.
   QORPolyInterferenceOper* GetClashOper() const {
     return m_Passes.empty() ? nullptr : m_Passes[0].m_ClashSolver;
   }
@@ -96,7 +98,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   int IsComputingWitnessPoints() const;
   int IsCheckingInterferenceStability() const;
 
-  // The problem and its settings.
+  // These return the problem and its settings.
   QORPolyAssemblyPathPlanning& GetPlanner() const { return *m_Specs; }
   QORBVHTreeSet& GetScene() const;
   QORBVHTreeSet& GetMovingModel() const;
@@ -109,7 +111,8 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() const;
   QORMathTransformation GetRotationAxis() const;
   QORMathTransformation GetTranslationAxis() const;
-  /// 1 in the plane, 2 in the plane with a rotation, 3 in space, 4 in space with rotations.
+  /// Returns 1 for a problem in the plane, 2 in the plane with a rotation, 3 in space, and 4 in space with
+  /// rotations.
   int GetPathPlanType() const;
 
   int m_ThreadIndex = -1;  ///< for messages and statistics
@@ -152,7 +155,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   std::atomic<int>* m_ClashOriginalCount = nullptr;
   int m_ClashOriginalLimit = 1;
 
-  // Runs on hulls, on the original geometry, and those of the latter that accepted.
+  // The number of runs on hulls, of runs on the original geometry, and of those of the latter that accepted.
   int _nbHull = 0, _nbStd = 0, _nbStdValid = 0;
   double _hullSeconds = 0, _stdSeconds = 0;
   const std::chrono::steady_clock::time_point _created = std::chrono::steady_clock::now();

@@ -18,14 +18,14 @@ class QOR_EXPORT QORPolyAssemblyPathPlanningCDIST : public QORPolyPPConfiguratio
  public:
   explicit QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanning& problem);
   QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanning& problem, bool exact);
-  /// The same distance for a copy of the problem.
+  /// Makes the same distance for a copy of the problem.
   QORPolyAssemblyPathPlanningCDIST(const QORPolyAssemblyPathPlanningCDIST& source,
                                    const QORPolyAssemblyPathPlanning& copy);
 
   HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                          double& square) const override;
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
-  /// The centre of the part, and the half axes of its box.
+  /// Writes the centre of the part and the half axes of its box.
   void GetImage(const QORPolyPPPosition& position, double* image) const override;
   unsigned GetImageDimension() const override;
 

@@ -26,36 +26,36 @@ class QOR_EXPORT QORPolyBVHPPHullBuilderCommon {
   };
 
   virtual ~QORPolyBVHPPHullBuilderCommon() = default;
-  /// All cores but one unless above 0.
+  /// Sets the number of threads. Unless it is above 0, all cores but one work.
   void SetNbThread(int count) { nbThread = count; }
   void SetClusteringOptions(const ClusteringOptions& options) { clusteringOptions = options; }
-  /// Always 0: each hull has a size of its own.
+  /// Always returns 0, since each hull has a size of its own.
   double GetLastVoxelSizeUsed() const { return 0; }
 
-  /// Without groups, makes one of all objects under the number of the first.
+  /// If there are no groups, makes one of all objects under the number of the first.
   static void AutoGroupHull(const QORBVHTreeSet& treeSet, GroupMap& groups);
-  /// A hull for each group that has bodies, in the frame that `GetHullPosition` gives.
+  /// Returns a hull for each group that has bodies, in the frame that `GetHullPosition` gives.
   static std::map<int, zul::SharedPtr<QORPolyBody>> MakeHullBVHSet(
       const QORPolyBodyBVHTreeSet& treeSet, double voxelSize, unsigned long& oOriginalTriangles,
       unsigned long& oHullTriangles, GroupMap groups, int nbThread, const QORMathBox* userFilterBox,
       double offset, ClusteringOptions options);
-  /// The position of the object with the hull's number or, without one, of the first object. So a hull stands
-  /// where its objects do, in a scene and in a moving part alike.
+  /// Returns the position of the object with the hull's number or, without one, of the first object. So a
+  /// hull stands where its objects do, in a scene and in a moving part alike.
   static QORMathTransformation GetHullPosition(const QORBVHTreeSet& treeSet, int key);
-  /// The grid covers the bodies, or else the filter box. Unless the size of the voxels is above 0, twenty
-  /// make its diagonal; a size that gives more than 16 million is raised. Null without bodies, and after a
-  /// failure.
+  /// Returns the hull of some bodies, or null without bodies and after a failure. The grid covers the bodies,
+  /// or else the filter box. Unless the size of the voxels is above 0, twenty of them make its diagonal; a
+  /// size that gives more than 16 million is raised.
   static zul::SharedPtr<QORPolyBody> MakeHull(const BodyList& bodies, double voxelSize,
                                               unsigned long& oOriginalTriangles,
                                               unsigned long& oHullTriangles, int nbThread,
                                               const QORMathBox* userFilterBox, double offset,
                                               ClusteringOptions options);
-  /// One hull on a given grid.
+  /// Returns the hull on a given grid.
   static zul::SharedPtr<QORIPolyMesh> DoHull(const BodyList& bodies, QORMathBox box, int nx, int ny, int nz,
                                              int nbThread, unsigned long& oOriginalTriangles,
                                              unsigned long& oHullTriangles, QORSoftwareConfiguration&);
 
-  // Files for looking into faults, and their folder with a slash at its end.
+  // These write files for looking into faults. The name of their folder has a slash at its end.
   static void DumpPoly(const QORPolyBody& body, std::string path);
   static void DumpPoly(QORIPolyMesh& mesh, std::string path);
   static std::string TZQPathName();

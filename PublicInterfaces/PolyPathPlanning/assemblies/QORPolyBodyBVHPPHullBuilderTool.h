@@ -7,10 +7,11 @@ class QOR_EXPORT QORPolyBodyBVHPPHullBuilderTool {
  public:
   using BodyList = QORPolyBVHPPHullBuilderCommon::BodyList;
 
-  /// Dealt in turn.
+  /// Deals the bodies out in turn.
   static std::vector<BodyList> GroupBodysSimple(const BodyList& bodies, int count);
-  /// Dealt in turn, those with the most triangles first.
+  /// Deals the bodies out in turn, those with the most triangles first.
   static std::vector<BodyList> GroupBodysByTriangles(const BodyList& bodies, int count);
-  /// Bodies that lie close together, the largest group first. Bodies without triangles are left out.
+  /// Groups bodies that lie close together. The largest group comes first, and bodies without triangles are
+  /// left out.
   static std::vector<BodyList> GroupBodys(const BodyList& bodies, int count);
 };

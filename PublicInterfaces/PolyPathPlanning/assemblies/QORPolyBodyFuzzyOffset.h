@@ -14,6 +14,6 @@ class QOR_EXPORT QORPolyBodyFuzzyOffset {
   /// wrong. The last two arguments are always 0.
   virtual HRESULT Compute(QORPolyBody** bodies, QORMathTransformation** placements, unsigned count,
                           double offset, double accuracy, int* nbProblems, int, int) = 0;
-  /// The caller releases the body, which is null when nothing is left.
+  /// Writes the result, which the caller releases. It is null if nothing is left.
   virtual HRESULT GetResult(QORPolyBody*& body) = 0;
 };

@@ -13,21 +13,22 @@ class QOR_EXPORT PPCNCPathModifier {
 
   explicit PPCNCPathModifier(const zul::SharedPtr<QORPolyPPRobotChecker>& checker) : _checker(checker) {}
 
-  /// The alternatives for each segment, the preferred one first.
+  /// Sets the alternatives for each segment, the preferred one first.
   void SetDecompositionDofGroup(const std::vector<Decomposition>& decompositions) {
     _decompositions = decompositions;
   }
-  /// The joints that slide and then those that turn; each kind in one group, or every joint alone.
+  /// Returns the joints that slide and then those that turn, each kind in one group, or every joint alone.
   static Decomposition TranslationThenRotate(const PPRobot& robot, bool translationsTogether,
                                              bool rotationsTogether);
-  /// All orders of the groups, the given one first.
+  /// Returns all orders of the groups, the given one first.
   static std::vector<Decomposition> GetPermutations(const Decomposition& groups);
   static std::vector<int> GetRotationIndexs(const PPRobot& robot);
 
   /// Replaces each segment by the moves of the first decomposition that is free and arrives. S_FALSE when a
   /// segment has none, or no length; it stays as it is.
   HRESULT Decompose(QORPolyPPPath& path);
-  /// The start and the end of each move for one segment. After E_FAIL, as far as the last attempt got.
+  /// Writes the start and the end of each move for one segment. After E_FAIL, these are as far as the last
+  /// attempt got.
   HRESULT AdaptLocalSegment(const QORPolyPPPositionPtr& start, const QORPolyPPPositionPtr& end,
                             std::vector<QORPolyPPPositionPtr>& positions);
 

@@ -31,7 +31,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   /// Restricts the configurations that a planner may use. All threads of a run ask the same object at once.
   class QOR_EXPORT ConfigurationFilter : public QORPolyRefCounted {
    public:
-    /// Whether the robot may be there.
+    /// Returns true if the robot may be there.
     virtual bool Filter(const QORPolyPPPosition&) { return true; }
     virtual void ToJson(JUVSysJSONValue& description);
   };
@@ -43,7 +43,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   explicit QORPolyPPRobotChecker(const zul::SharedPtr<PPRobot>& robot);
   /// Shares the robot and the operators, so the two serve one thread together.
   QORPolyPPRobotChecker(const QORPolyPPRobotChecker&) = default;
-  /// With bodies and operators of its own; null when an operator has no clone.
+  /// Returns a checker with bodies and operators of its own, or null if an operator has no clone.
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override;
   bool IsA(const char* className) const override;
   QORPolyPPRobotChecker* CastToRobotChecker() override { return this; }
@@ -74,21 +74,22 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   QORBVHTreeSet* GetScene() const { return _Scene; }
   const zul::SharedPtr<PPRobot>& GetRobot() const { return _Robot; }
   QORBVHTreeSet* GetMovingModel() const { return _Robot ? _Robot->GetBodyReps() : nullptr; }
-  /// It draws from a generator that ends with the checker.
+  /// Returns the space, which draws from a generator that ends with the checker.
   const zul::SharedPtr<QORPolyPPRobotProductInterpolIn3DSpace>& GetConfigSpace() const { return _space; }
   void SetInterpolationMode(PPInterpolation mode, zul::SharedPtr<IUserInterpolationOperator> user = {});
   PPInterpolation GetInterpolationMode() const { return _mode; }
   zul::SharedPtr<IUserInterpolationOperator> GetInterpolationOperator() const { return _user; }
-  /// Null unless there is one value for each joint.
+  /// Returns the configuration with these values, or null unless there is one for each joint.
   QORPolyPPPositionPtr Convert(const std::vector<double>& values) const;
   std::vector<double> Convert(const QORPolyPPPosition& configuration) const {
     return configuration.toVector();
   }
 
-  /// A pass that refuses bodies that cross or touch, and one that refuses them when they are that close.
+  /// These make a pass that refuses bodies that cross or touch, and one that refuses them when they are
+  /// closer than a distance.
   static InterferencePassData BuildClashPass();
   static InterferencePassData BuildClearancePass(double clearance);
-  // These give the number of the pass among those of its kind, from 0.
+  // These return the number of the pass among those of its kind, counted from 0.
   int AddSceneRobotInterferenceOperator(const InterferencePassData& pass);
   int AddSelfInterferenceOperator(const InterferencePassData& pass);
   int AddSelfInterferenceOperator(std::shared_ptr<QORPolyInterferenceOper> oper, const IdPairs& pairs) {
@@ -101,14 +102,15 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
     return {_selfPasses.begin(), _selfPasses.end()};
   }
 
-  /// The pairs that the operator finds as the objects stand now; without a second set, within the first.
+  /// Returns the pairs that the operator finds as the objects stand now. Without a second set, it looks
+  /// within the first.
   static IdPairs BuildCollisionFilterFromCurrentClash(QORPolyInterferenceOper& oper, QORBVHTreeSet* first,
                                                       QORBVHTreeSet* second);
   static IdPairs BuildCollisionFilterFromCurrentClash(QORPolyInterferenceOper& oper,
                                                       const QORPolyPPRobotChecker& checker) {
     return BuildCollisionFilterFromCurrentClash(oper, checker.GetMovingModel(), nullptr);
   }
-  /// The two bodies of every joint.
+  /// Returns the two bodies of every joint.
   static IdPairs BuildCollisionFilterFromJoint(const PPRobotPlannerModel& model);
 
   int m_ThreadIndex = -1;  ///< for messages

@@ -13,10 +13,10 @@ class QOR_EXPORT QORPolyPPRobotConfigurationDistance : public QORPolyPPConfigura
 
   HRESULT SquareDistance(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                          double& square) const override;
-  /// Along the worst chain, the sum of each joint's change times the reach of what it carries. A joint that
-  /// turns a full circle displaces nothing, but travels.
+  /// Writes the sum of each joint's change times the reach of what it carries, along the worst chain. A joint
+  /// that turns a full circle displaces nothing, but travels.
   HRESULT TravelLength(const QORPolyPPPosition& a, const QORPolyPPPosition& b, double& length) const override;
-  /// Two corners of each body at the end of a chain.
+  /// Writes two corners of each body at the end of a chain.
   void GetImage(const QORPolyPPPosition& position, double* image) const override;
   unsigned GetImageDimension() const override { return static_cast<unsigned>(6 * _tips.size()); }
 

@@ -8,19 +8,20 @@ class QOR_EXPORT QORPolyPPRobotProduct : public QORPolyPPCartesianProduct {
   using QORPolyPPCartesianProduct::QORPolyPPCartesianProduct;
 
   using QORPolyPPCartesianProduct::GetRandomPosition;
-  /// The box is widened by a twelfth of each joint's range; the margin is not read.
+  /// Draws from the box, widened by a twelfth of each joint's range. The margin is not read.
   QORPolyPPPositionPtr GetRandomPosition(const std::vector<double>& low, const std::vector<double>& high,
                                          double margin) const override;
-  /// The first joint stays, and the others move by 0.2 at most, for any radius above 0.
+  /// For any radius above 0, the first joint stays and the others move by 0.2 at most.
   QORPolyPPPositionPtr GetRandomPosition(const QORPolyPPPosition& center, double radius) const override;
-  /// Always by the way that the bodies travel: a step is a length, which radians cannot be compared with.
+  /// Always counts by the way that the bodies travel, since a step is a length, which radians cannot be
+  /// compared with.
   std::optional<unsigned> GetInterpolationStep(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                double step, bool) const override {
     return QORPolyPPCartesianProduct::GetInterpolationStep(a, b, step, true);
   }
 
   using QORPolyPPCartesianProduct::Interpolate;
-  /// One configuration at least, unless they cannot be counted.
+  /// Returns at least one configuration, unless they cannot be counted.
   std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                 double step, unsigned& count,
                                                 bool useDistance) const override;

@@ -16,7 +16,8 @@ class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotP
    public:
     virtual QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                              double t) = 0;
-    /// So many between the two; unless overridden, evenly by the form above.
+    /// Returns so many configurations between the two. Unless overridden, it takes them evenly by the form
+    /// above.
     virtual std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a,
                                                           const QORPolyPPPosition& b, unsigned count);
     /// Its description in a scenario file.
@@ -34,10 +35,12 @@ class QOR_EXPORT QORPolyPPRobotProductInterpolIn3DSpace : public QORPolyPPRobotP
   void SetInterpolation(bool inJointSpace, zul::SharedPtr<IUserInterpolationOperator> user);
 
   using QORPolyPPRobotProduct::Interpolate;
-  /// Outside joint space by inverse kinematics; where that gives no values, straight in the joint values.
+  /// Returns the configuration at `t` of the way. Outside joint space the robot's inverse kinematics says
+  /// where that is. Where it gives no values, and in joint space, the way is straight in the joint values.
   QORPolyPPPositionPtr Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                    double t) const override;
-  /// Outside joint space those of the caller's operator, with `Invalid` ones for any that it does not give.
+  /// Outside joint space, returns the configurations of the caller's operator, with `Invalid` ones for any
+  /// that it does not give.
   std::vector<QORPolyPPPositionPtr> Interpolate(const QORPolyPPPosition& a, const QORPolyPPPosition& b,
                                                 unsigned count) const override;
 

@@ -7,7 +7,7 @@
 /// resolution and angular tolerance. The robot has to know its inverse kinematics.
 class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefinitionBase {
  public:
-  /// The index is that of an attached frame of the body, or -1 for its own frame.
+  /// The index is that of a frame attached to the body, or -1 for its own frame.
   QORPolyPPTargetDefinitionRobotTool(const QORMathAxis& target, zul::SharedPtr<PPRobot> robot,
                                      zul::SharedPtr<PPRobotNodeModel> toolBody, int toolFrameIndex)
       : _target(target),
@@ -15,13 +15,13 @@ class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefi
         _toolBody(std::move(toolBody)),
         _frameIndex(toolFrameIndex) {}
 
-  /// Only the origins have to meet.
+  /// Asks only that the origins meet.
   void SetModePositionOnly(bool positionOnly) { _positionOnly = positionOnly; }
   bool GetModePositionOnly() const { return _positionOnly; }
 
   bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
                      QORPolyPPConfigurationChecker*) const override;
-  /// Empty when the inverse kinematics gives no values.
+  /// Returns nothing if the inverse kinematics gives no values.
   std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const override;
 
  private:
