@@ -19,10 +19,10 @@ namespace {
 using Distance = QORPolyMathGeoDistanceUtil;
 using Corners = std::array<QORMathPoint, 3>;
 
-/// The square of the share of a segment that counts as its start.
+/// A place within this share of a segment, in squares, counts as the segment's start.
 constexpr double SquareShareOfStart = 1e-20;
 
-/// Of `point`, seen from `origin`, without what runs along the direction.
+/// Returns the way from `origin` to `point` without the part that runs along the direction.
 QORMathVector GetPerpendicular(const QORMathPoint& origin, const QORMathVector& direction,
                                const QORMathPoint& point) {
   const QORMathVector way = point - origin;
@@ -30,11 +30,12 @@ QORMathVector GetPerpendicular(const QORMathPoint& origin, const QORMathVector& 
   return square > 0 ? way - direction * ((way * direction) / square) : way;
 }
 
-/// For two triangles that begin with their common edge.
+/// Returns true if one of two neighbours lies folded onto the other, at most the tolerance above it, whose
+/// square is given. Both triangles begin with their common edge.
 bool IsFoldedAlongEdge(const Corners& a, const Corners& b, double square) {
   const QORMathVector edge = a[1] - a[0];
   if (GetPerpendicular(a[0], edge, a[2]) * GetPerpendicular(a[0], edge, b[2]) < 0) return false;
-  // Their sides that leave the edge from different ends cross.
+  // They also lie on each other where their sides, which leave the edge from different ends, cross.
   const auto meetsOther = [&](const Corners& own, const Corners& other) {
     Distance::Points at;
     return Distance::SqDistanceMin_SegmentSegment({own[0], own[2]}, {other[1], other[2]}, &at) <= square &&
@@ -45,7 +46,7 @@ bool IsFoldedAlongEdge(const Corners& a, const Corners& b, double square) {
          Distance::SqDistanceMin_PointTriangle(b[2], a.data()) <= square;
 }
 
-/// Returns true if the segment, seen along the triangle's normal, runs through the triangle for a stretch.
+/// Returns true if a piece of the segment lies over the triangle, seen along the triangle's normal.
 bool RunsOver(const QORMathPoint& from, const QORMathPoint& to, const Corners& triangle) {
   const QORMathVector normal = (triangle[1] - triangle[0]) ^ (triangle[2] - triangle[0]);
   double start = 0, end = 1;
@@ -59,7 +60,7 @@ bool RunsOver(const QORMathPoint& from, const QORMathPoint& to, const Corners& t
   return start < end;
 }
 
-/// For two triangles that begin with their only common corner.
+/// Returns the same for two triangles that have one corner in common, with which both begin.
 bool IsFoldedAroundCorner(const Corners& a, const Corners& b, double square) {
   const auto liesOn = [square](const Corners& own, const Corners& other) {
     return Distance::SqDistanceMin_SegmentTriangle({own[1], own[2]}, other.data()) <= square &&
@@ -93,7 +94,7 @@ HRESULT AddPatchesOfFolds(QORPolyOverlayFace* face) {
     for (const int neighbour : neighbours) {
       std::array<int, 3> vertices[2] = {own, {}};
       mesh.GetTriangle(neighbour, vertices[1].data());
-      // The common vertices come first, in the same order.
+      // Move the common vertices to the front of both lists, in the same order.
       int nbShared = 0;
       for (int i = 0; i < 3; ++i) {
         const auto found = std::find(vertices[1].begin() + nbShared, vertices[1].end(), vertices[0][i]);

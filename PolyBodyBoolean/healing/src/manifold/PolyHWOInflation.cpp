@@ -34,7 +34,8 @@ namespace {
 
 constexpr int MostPasses = 50;
 
-/// The valid bars that are not manifold: for each tip, the tips to which one leads.
+/// The valid bars at which the surface branches. For each tip it holds the tips at their other ends, and the
+/// bars that lead there.
 using BarGraph = std::map<Tip, std::map<Tip, Bar>>;
 
 BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
@@ -54,8 +55,8 @@ BarGraph FindValidNonManifoldBars(const QORPolyBodyOverlay& overlay) {
   return graph;
 }
 
-/// Returns the longest chain through the bar from a to b that does not branch. A ring is left open at one
-/// bar.
+/// Returns the tips of the longest chain of bars through the one from a to b that does not branch. A ring is
+/// left open at one bar.
 std::vector<Tip> BuildNMCurve(const BarGraph& graph, const Tip& a, const Tip& b) {
   std::vector<Tip> curve{a, b};
   for (int direction = 0; direction < 2; ++direction) {
@@ -72,7 +73,8 @@ std::vector<Tip> BuildNMCurve(const BarGraph& graph, const Tip& a, const Tip& b)
   return curve;
 }
 
-/// Inflates one wedge of each curve, unless that lies beside one that has just been inflated.
+/// Inflates one wedge, the space between two neighbouring sheets, at each curve. Curves that touch one that
+/// has just been inflated are left out.
 HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double distance,
                       KeySet<Triangle>& added) {
   std::set<Tip> disturbed;
@@ -96,7 +98,7 @@ HRESULT InflateCurves(QORPolyBodyOverlay& overlay, const BarGraph& graph, double
   return S_OK;
 }
 
-/// Collects the pairs that a grid finds, without those that are out of play.
+/// Collects the pairs of triangles that a grid finds, without triangles that are out of play.
 class PairCollector final : public TrianglePairOperator {
  public:
   HRESULT Process(const FaceTrianglePair& pair) override {
@@ -112,7 +114,7 @@ class PairCollector final : public TrianglePairOperator {
   std::vector<std::pair<Triangle, Triangle>> pairs;
 };
 
-/// The triangles of an overlay by voxels, for as long as they are edited.
+/// Keeps the triangles of an overlay in a grid of voxels, which follows the edits.
 class FollowingGrid {
  public:
   explicit FollowingGrid(QORPolyBodyOverlay& overlay)
@@ -124,10 +126,10 @@ class FollowingGrid {
   }
   ~FollowingGrid() { _overlay.RemoveCellObserver(&_updater); }
 
-  /// Enters what new triangles have in common with each other and with all others.
+  /// Enters the contacts of new triangles with each other and with all others into the overlay.
   HRESULT AddContacts(const KeySet<Triangle>& triangles) const {
     PairCollector collector;
-    // The grid has got the new triangles as well.
+    // The grid holds the new triangles as well, so this finds their contacts with each other too.
     const HRESULT code = _grid.IntersectTriangles(triangles, collector, /*pairwise=*/false);
     if (FAILED(code)) return code;
     SortUnique(collector.pairs);
@@ -135,7 +137,8 @@ class FollowingGrid {
   }
 
  private:
-  /// Of the mean length of a triangle's box, but no triangle passes through more than some thousand voxels.
+  /// Returns the mean diagonal of the boxes of triangles. It is large enough that no triangle passes through
+  /// more than some thousand voxels.
   static double GetVoxelSize(const QORPolyBodyOverlay& overlay) {
     constexpr double MostVoxelsInLine = 100;
     const double whole = overlay.GetBox().GetDiagonal().Norm();
