@@ -247,7 +247,12 @@ class Grower {
     while (gain > _region.size() / 8);
     _triedForms.push_back(form);
     _tried.insert(_tried.end(), _region.begin(), _region.end());
-    if (_region.size() > _best.size() + _best.size() / 8 && IsTrue(form)) {
+    // One step of a fit can leave the form just too far off.
+    const auto isTrueAfterStep = [&] {
+      gain += Improve(seed, form, _region);
+      return IsTrue(form);
+    };
+    if (_region.size() > _best.size() + _best.size() / 8 && (IsTrue(form) || isTrueAfterStep())) {
       _best = _region;
       _bestForm = form;
       _bestMayGrow = gain > 0;

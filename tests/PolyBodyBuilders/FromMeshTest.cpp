@@ -311,6 +311,12 @@ TEST(FromMesh, FineThinAndFarModels) {
     rounded.emplace_back(8 + 2 * std::cos(angle), 2 + 2 * std::sin(angle) + 10 * (i / 17));
   }
   rounded.emplace_back(0, 14);
+  std::vector<QORMathPoint2D> plate;  // its corners are not quite round
+  for (int i = 0; i < 36; ++i) {
+    const double angle = Pi / 16 * (i - i / 9), radius = 2 + 6e-4 * std::pow(std::sin(2 * angle), 2);
+    plate.emplace_back((i / 9 % 3 ? -50 : 50) + radius * std::cos(angle),
+                       (i / 18 ? -30 : 30) + radius * std::sin(angle));
+  }
   struct Case {
     const char* name;
     Soup soup;
@@ -321,7 +327,7 @@ TEST(FromMesh, FineThinAndFarModels) {
        {Case{"sheet metal", test::Box({0, 0, 0}, {1000, 1000, 0.5}), 6, 0},
         Case{"fine cylinder", Lathe({{0, 0}, {10, 0}, {10, 20}, {0, 20}}, 5000), 3, 0},
         Case{"fine round box", RoundBox(2, 64, {10, 7, 4}), 26, 0}, Case{"drum", Lathe(rounded, 64), 5, 2},
-        Case{"egg", egg, 1, 1}, Case{"scan", scan, 1, 1}})
+        Case{"plate", test::Prism(plate, 0, 3), 10, 0}, Case{"egg", egg, 1, 1}, Case{"scan", scan, 1, 1}})
     for (int i = 0; i <= test::Cases(60); ++i) {
       SCOPED_TRACE(std::string(shape.name) + " " + std::to_string(i));
       const QORMathTransformation away =
