@@ -88,7 +88,7 @@ std::vector<std::array<double, 9>> GetShape(const Soup& soup) {
   for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
     std::array<std::array<double, 3>, 3> corners;
     for (int i = 0; i < 3; ++i) corners[i] = {soup.Corner(t, i).x, soup.Corner(t, i).y, soup.Corner(t, i).z};
-    std::ranges::rotate(corners, std::ranges::min_element(corners));
+    std::rotate(corners.begin(), std::ranges::min_element(corners), corners.end());
     std::ranges::copy(std::span(&corners[0][0], 9), shape.emplace_back().begin());
   }
   std::ranges::sort(shape);
@@ -180,7 +180,7 @@ Soup RandomTetrahedra(int size, double share, Random& random) {
         std::ranges::sort(key);
         if (!surface.erase(key)) surface[key] = side;
       }
-    } while (std::ranges::next_permutation(steps).found);
+    } while (std::next_permutation(steps.begin(), steps.end()));
   }
   for (const auto& [key, triangle] : surface) soup.triangles.push_back(triangle);
   return soup;

@@ -129,8 +129,8 @@ void SurfaceFans::MarkFan(int corner) {
 }
 
 std::span<const SurfaceFans::BarSide> SurfaceFans::GetSides(const Bar& key) const {
-  const auto [first, end] = std::ranges::equal_range(_sides, key, {}, &BarSide::bar);
-  return {first, end};
+  return {std::ranges::lower_bound(_sides, key, {}, &BarSide::bar),
+          std::ranges::upper_bound(_sides, key, {}, &BarSide::bar)};
 }
 
 int SurfaceFans::GetVertex(int corner) const {
