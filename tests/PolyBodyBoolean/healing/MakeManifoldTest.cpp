@@ -8,9 +8,15 @@
 #include "Bodies.h"
 #include "LatticeBoxes.h"
 #include "Measures.h"
+#include "Overlays.h"
 #include "PolyDisjointSets.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyMakeManifold.h"
+#include "QORPolyLine.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayMakeManifold.h"
+#include "QORPolyOverlayVertex.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORPolySurfaceVertexLine.h"
 #include "RandomCases.h"
@@ -104,31 +110,18 @@ void ExpectMadeManifold(const BodyPtr& body, const Soup& soup) {
   EXPECT_EQ(GetShape(made), GetShape(soup));
 }
 
-/// One face; one for each direction; one for each square.
-std::vector<std::vector<int>> GetWaysToCut(const Soup& lattice) {
-  std::vector<std::vector<int>> ways(3);
-  for (int t = 0; t < std::ssize(lattice.triangles); ++t) {
-    const QORMathVector normal =
-        (lattice.Corner(t, 1) - lattice.Corner(t, 0)) ^ (lattice.Corner(t, 2) - lattice.Corner(t, 0));
-    ways[0].push_back(0);
-    ways[1].push_back(static_cast<int>(4 + normal * QORMathVector(1, 2, 4)));  // differs for all six
-    ways[2].push_back(t / 2);
-  }
-  // The numbers of the faces have no gaps.
-  for (std::vector<int>& way : ways) {
-    std::vector<int> numbers = way;
-    std::ranges::sort(numbers);
-    numbers.erase(std::unique(numbers.begin(), numbers.end()), numbers.end());
-    for (int& face : way) face = static_cast<int>(std::ranges::lower_bound(numbers, face) - numbers.begin());
-  }
-  return ways;
+std::vector<int> FacesBySquare(const Soup& lattice) {
+  std::vector<int> faces;
+  for (int t = 0; t < std::ssize(lattice.triangles); ++t) faces.push_back(t / 2);
+  return faces;
 }
 
-/// Turned, and cut into faces in each way.
+/// Turned, as one face, with one for each direction and with one for each square.
 void ExpectMadeManifold(const Soup& lattice, Random& random) {
   const Soup soup = Moved(lattice, RandomMotion(random));
   ExpectMadeManifold(MakeBody(soup), soup);
-  for (const std::vector<int>& faces : GetWaysToCut(lattice)) ExpectMadeManifold(MakeBody(soup, faces), soup);
+  for (const std::vector<int>& faces : {FacesByDirection(lattice), FacesBySquare(lattice)})
+    ExpectMadeManifold(MakeBody(soup, faces), soup);
 }
 
 TEST(MakeManifold, EverySolidOfEightCubesIsPinchedNowhere) {
@@ -223,6 +216,44 @@ TEST(MakeManifold, OnlyTrianglesWithoutACounterpartBecomeABorder) {
     }
     if (HasFailure()) return;
   }
+}
+
+/// The two cubes share a bar and, at one end of it, a wire.
+TEST(MakeManifold, AWireKeepsItsEnds) {
+  const Soup cubes = Welded(Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 1, 0}, {2, 2, 1})}));
+  const BodyPtr body = MakeBody(cubes, FacesBySquare(cubes));
+  const auto vertex = std::ranges::find_if(body->GetVertices(), [](const QORPolyVertex* other) {
+    QORMathPoint position;
+    return SUCCEEDED(Poly::GetPosition(other, position)) && position == QORMathPoint(1, 1, 1);
+  });
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const double z : {1, 2}) line->AppendVertex({1, 1, z});
+  ASSERT_TRUE(body->MakeEdge(line.get(), *vertex, nullptr));
+
+  const OverlayPtr overlay = MakeOverlay({body});
+  const QORPolyOverlayOperand& operand = *overlay->GetOperand(0);
+  ASSERT_EQ(QORPolyOverlayMakeManifold(*overlay).Run(), S_OK);
+  int nbWires = 0;
+  for (const QORPolyOverlayEdge* const edge : operand.edges) {
+    EXPECT_EQ(edge->GetPolyEdge()->GetUses().size(), edge->IsWire() ? 1u : 2u);
+    if (!edge->IsWire()) continue;
+    ++nbWires;
+    ASSERT_TRUE(edge->GetStartVertexCell());
+    EXPECT_EQ(edge->GetStartVertexCell()->position, QORMathPoint(1, 1, 1));
+    EXPECT_FALSE(edge->GetEndVertexCell());
+  }
+  EXPECT_EQ(nbWires, 1);
+}
+
+/// Contacts tie what is parted, here the two ends of the bar.
+TEST(MakeManifold, FacesAloneStayTied) {
+  const Soup cubes = Welded(Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 1, 0}, {2, 2, 1})}));
+  const OverlayPtr overlay = MakeOverlay({MakeBody(cubes)});
+  ASSERT_EQ(QORPolyOverlayMakeManifold(*overlay->GetOperand(0)).RunFaces(/*repairFlag=*/true), S_OK);
+  EXPECT_EQ(overlay->GetNbPoints(), 2u);
+  const Soup parted = ToSoup(*overlay->GetOperand(0)->faces.front()->mesh);
+  EXPECT_EQ(parted.points.size(), 16u);
+  EXPECT_TRUE(IsManifold(parted));
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "PolyHWOPatches.h"
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCellWalks.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayImplicitElements.h"
@@ -88,10 +89,10 @@ class QORPolyOverlayMakeManifold::BodyOperator {
     _corners = _fans.FindPartedCorners();
     for (const Corner& corner : _corners) _partedTips.Insert(corner.tip);
     std::vector<QORPolyOverlayEdge*> changed;
-    for (QORPolyOverlayEdge* const edge : _operand.edges)
+    HRESULT code = ForEachOperandEdgeCell(&_operand, [&](QORPolyOverlayEdge* edge) {
       if (PlanEdge(*edge)) changed.push_back(edge);
-
-    HRESULT code = S_OK;
+      return S_OK;
+    });
     for (QORPolyOverlayEdge* edge : changed)
       if (SUCCEEDED(code)) code = QORPolyOverlayOperandEditor::DeleteEdge(edge, /*keepContacts=*/false);
     if (SUCCEEDED(code)) code = PartVertices(_fans, _corners, /*connect=*/false);
@@ -128,7 +129,8 @@ class QORPolyOverlayMakeManifold::BodyOperator {
     QORPolyOverlayCell* const cell = _operand.overlay->GetCell(tip.cellId);  // null once it is deleted
     return cell ? cell->AsVertex() : nullptr;
   }
-  QORPolyVertex* GetVertex(const Node& node);
+  /// Makes the vertex if there is none, unless it is the end of a wire, which may be free.
+  QORPolyVertex* GetVertex(const Node& node, bool isOnWire);
   HRESULT MakeEdge(const Strand& strand);
 
   QORPolyOverlayOperand& _operand;
@@ -248,18 +250,20 @@ HRESULT QORPolyOverlayMakeManifold::BodyOperator::ReplaceVertices() {
   return S_OK;
 }
 
-QORPolyVertex* QORPolyOverlayMakeManifold::BodyOperator::GetVertex(const Node& node) {
+QORPolyVertex* QORPolyOverlayMakeManifold::BodyOperator::GetVertex(const Node& node, bool isOnWire) {
   if (!_partedTips.Contains(node.first))
     if (const QORPolyOverlayVertex* const vertex = FindVertexCell(node.first)) return vertex->GetPolyVertex();
   QORPolyVertex*& made = _vertices[node];
-  if (!made) made = _operand.editable->MakeVertex();  // the edges give it its points
+  if (!made && !isOnWire) made = _operand.editable->MakeVertex();  // the edges give it its points
   return made;
 }
 
 HRESULT QORPolyOverlayMakeManifold::BodyOperator::MakeEdge(const Strand& strand) {
   QORPolyBody& body = *_operand.editable;
-  QORPolyVertex* const ends[2] = {GetVertex(strand.nodes.front()), GetVertex(strand.nodes.back())};
-  QORPolyEdge* edge = strand.wire ? body.MakeEdge(strand.wire.get(), ends[0], ends[1]) : nullptr;
+  const bool isWire = static_cast<bool>(strand.wire);
+  QORPolyVertex* const ends[2] = {GetVertex(strand.nodes.front(), isWire),
+                                  GetVertex(strand.nodes.back(), isWire)};
+  QORPolyEdge* edge = isWire ? body.MakeEdge(strand.wire.get(), ends[0], ends[1]) : nullptr;
   for (const std::vector<int>& corners : strand.corners) {
     if (corners.empty()) continue;
     QORPolyFace* const face = _fans.GetFace(corners[0])->GetPolyFace();
@@ -273,7 +277,7 @@ HRESULT QORPolyOverlayMakeManifold::BodyOperator::MakeEdge(const Strand& strand)
       return E_FAIL;
   }
   for (QORPolyVertex* const end : ends)
-    if (!_operand.GetOrAddVertexCell(end)) return E_FAIL;
+    if (end && !_operand.GetOrAddVertexCell(end)) return E_FAIL;
   return _operand.AddEdgeCell(edge, strand.origin) ? S_OK : E_FAIL;
 }
 
