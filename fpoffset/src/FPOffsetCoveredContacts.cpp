@@ -38,10 +38,11 @@ double Cross(const Place& a, const Place& b) { return a.x * b.y - a.y * b.x; }
 /// Squares of the plane with the segments that run through them.
 class Grid {
  public:
-  Grid(const Place& low, const Place& high, int nbSegments, double margin)
-      : _low(low), _margin(margin), _nbCells(std::clamp(static_cast<int>(std::sqrt(nbSegments)), 1, 64)) {
-    _cellSize = std::max({high.x - low.x, high.y - low.y, margin}) / _nbCells;
-  }
+  Grid(const Place& low, double size, int nbSegments, double margin)
+      : _low(low),
+        _margin(margin),
+        _nbCells(std::clamp(static_cast<int>(std::sqrt(nbSegments)), 1, 64)),
+        _cellSize(size / _nbCells) {}
 
   template <class Segments>
   void Fill(const Segments& segments) {
@@ -92,7 +93,7 @@ class Grid {
   const Place _low;
   const double _margin;
   const int _nbCells;  ///< along each side
-  double _cellSize;
+  const double _cellSize;
   std::vector<int> _first, _entries;  ///< the segments in cell c are `_entries[_first[c]]` and on
   std::vector<unsigned> _lastVisit;   ///< by segment
   unsigned _nbVisits = 0;
@@ -118,8 +119,10 @@ class CoveredContacts::Plane {
       AddSegment(owner._contactsOf[i]);
 
     const Place a = See(_corners[0]), b = See(_corners[1]), c = See(_corners[2]);
-    _grid.emplace(Place{std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y})},
-                  Place{std::max({a.x, b.x, c.x}), std::max({a.y, b.y, c.y})}, GetNbSegments(), 4 * _noise);
+    _low = {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y})};
+    _size = std::max({a.x, b.x, c.x}) - _low.x;
+    _size = std::max({_size, std::max({a.y, b.y, c.y}) - _low.y, _noise});
+    _grid.emplace(_low, _size, GetNbSegments(), 4 * _noise);
     _grid->Fill(_segments);
   }
 
@@ -130,22 +133,29 @@ class CoveredContacts::Plane {
     const Segment& segment = _segments[number];
     if (!segment.isCrossing) return false;
     const Place along = segment.b - segment.a;
-    const double length = along.Norm(), side = Cross(along, _start - segment.a);
-    const bool isPoint = length <= 4 * _noise, isSideClear = !isPoint && std::abs(side) > _noise * length;
-
     constexpr double Share = 0.47;  // not in the middle, where others cross it on regular bodies
     const Place place = segment.a + along * Share;
-    const double way = (place - _start).Norm(), reach = _noise + (isPoint ? length : 0);
-    WindingPair pair = _owner._starts[_triangle].pair, losses;
+    Known& nearby = GetKnownNear(place);
+    const Known start = nearby.isClear ? nearby : Known{_start, _owner._starts[_triangle].pair, true};
+    const double length = along.Norm(), side = Cross(along, start.place - segment.a);
+    const bool isPoint = length <= 4 * _noise, isSideClear = !isPoint && std::abs(side) > _noise * length;
+
+    const double way = (place - start.place).Norm(), reach = _noise + (isPoint ? length : 0);
+    constexpr double Stop = 0.98;  // there the way may begin next time
+    Known stop{start.place + (place - start.place) * Stop, start.pair, true};
+    WindingPair pair = start.pair, losses;
     bool isStartClear = true;
-    ForEachCrossing(_start, place, number, [&](double t, WindingPair change) {
+    ForEachCrossing(start.place, place, number, [&](double t, WindingPair change) {
       if (std::abs(t) * way <= _noise) isStartClear = false;
+      if (std::abs(t - Stop) * way <= 2 * _noise) stop.isClear = false;
+      if (t > 0 && t < Stop) stop.pair = stop.pair + change;
       if (std::abs(t - 1) * way <= reach)
         losses = losses + GetLosses(change);
       else if (t > 0 && t < 1)
         pair = pair + change;
     });
     if (!isStartClear) return false;
+    if (!nearby.isClear) nearby = stop;
     if (isPoint)
       _grid->ForEachNear(place, place, [&](int i) {
         const Segment& other = _segments[i];
@@ -169,6 +179,12 @@ class CoveredContacts::Plane {
     int contact;
     bool isCrossing;  ///< false if the other triangle only touches this one
   };
+  /// A place with the pair in front of it.
+  struct Known {
+    Place place;
+    WindingPair pair;
+    bool isClear = false;  ///< no segment is so near that it might lie on either side
+  };
   struct Event {
     double way;
     WindingPair change;
@@ -176,6 +192,14 @@ class CoveredContacts::Plane {
   };
 
   Place See(const QORMathPoint& p) const { return {p[_u], p[_v]}; }
+
+  /// What is known in that part of the triangle.
+  Known& GetKnownNear(const Place& place) {
+    const auto getIndex = [](double value, double low, double size) {
+      return static_cast<int>(std::clamp((value - low) / size * NbParts, 0.0, NbParts - 1.0));
+    };
+    return _known[getIndex(place.x, _low.x, _size)][getIndex(place.y, _low.y, _size)];
+  }
 
   /// Where the line between two vertices meets a plane. It does not matter which of them comes first, so that
   /// neighbours get the same point.
@@ -251,28 +275,31 @@ class CoveredContacts::Plane {
     const Segment& segment = _segments[number];
     const Place along = segment.b - segment.a;
     const double square = Dot(along, along), length = std::sqrt(square), noise = _noise / length;
-    // Segments on the same line may lie on either side all the way.
-    WindingPair losses;
-    _grid->ForEachNear(segment.a, segment.b, [&](int i) {
-      const Place a = _segments[i].a - segment.a, b = _segments[i].b - segment.a;
-      if (i == number || std::abs(Cross(along, a)) > _noise * length ||
-          std::abs(Cross(along, b)) > _noise * length)
-        return;
-      if (std::max(Dot(along, a), Dot(along, b)) > 0 && std::min(Dot(along, a), Dot(along, b)) < square)
-        losses = losses + GetLosses(_segments[i].jump) + GetLosses(_segments[i].jump * -1);
-    });
-    if (IsFree(losses)) return false;
-
+    WindingPair losses, allLosses;
     for (std::vector<Event>& events : _events) events.clear();
-    ForEachCrossing(segment.a, segment.b, number, [&](double t, WindingPair change) {
+    _grid->ForEachNear(segment.a, segment.b, [&](int i) {
+      if (i == number) return;
+      const Segment& other = _segments[i];
+      const Place toA = other.a - segment.a, toB = other.b - segment.a;
+      const double ofA = Cross(along, toA), ofB = Cross(along, toB);
+      // On the same line, it may lie on either side all the way.
+      if (std::abs(ofA) <= _noise * length && std::abs(ofB) <= _noise * length &&
+          std::max(Dot(along, toA), Dot(along, toB)) > 0 &&
+          std::min(Dot(along, toA), Dot(along, toB)) < square)
+        losses = losses + GetLosses(other.jump) + GetLosses(other.jump * -1);
+      if ((ofA >= 0) == (ofB >= 0)) return;
+      const double t = Dot(toA + (toB - toA) * (ofA / (ofA - ofB)), along) / square;
       if (t < -noise || t > 1 + noise) return;
       const bool isAhead = t > share;
-      change = change * (isAhead ? 1 : -1);
+      const WindingPair change = other.jump * ((ofB > ofA) == isAhead ? 1 : -1);
       // What covers less comes early, and what covers more comes late.
       const bool rises = change.solid >= 0 && change.blocks >= 0,
                  falls = change.solid <= 0 && change.blocks <= 0;
       _events[isAhead].push_back({std::abs(t - share) + (rises ? noise : falls ? -noise : 0), change});
+      allLosses = allLosses + GetLosses(change);
     });
+    if (IsFree(losses)) return false;
+    if (!IsFree(losses + allLosses)) return true;
     for (std::vector<Event>& events : _events) {
       std::sort(events.begin(), events.end());
       WindingPair sum = losses;
@@ -287,8 +314,12 @@ class CoveredContacts::Plane {
   const WindingProbe::Triangle _corners;
   const QORMathVector _normal;
   const double _noise;
-  int _u, _v;  ///< the axes across which the triangle is seen
+  int _u, _v;                        ///< the axes across which the triangle is seen
+  static constexpr int NbParts = 8;  ///< along each axis
+  Place _low;
+  double _size;  ///< of the square around the triangle
   Place _start;
+  std::array<std::array<Known, NbParts>, NbParts> _known;
   std::vector<Segment> _segments;
   std::optional<Grid> _grid;
   std::vector<WindingPair> _around;  ///< the pairs beside a segment
