@@ -43,6 +43,10 @@ constexpr std::int64_t RelapseFactor = 2, RelapseMargin = 1000;
 /// Where sheets lie close over a large area the cuts may multiply without end. Beyond so many new tips a pass
 /// fails.
 constexpr unsigned LeastNewTips = 2000, NewTipsPerPoint = 2;
+/// A pass makes progress if it has less than this share of the fewest points so far. After a few without, the
+/// same contacts come back in every pass, and what they still cut is left to the passes of the builder.
+constexpr double ShareOfProgress = 0.9;
+constexpr unsigned MostIdlePasses = 3;
 constexpr unsigned Seed = PassTracker::InContact | PassTracker::DoublyDisturbed;
 
 HRESULT RegisterFlatTriangle(QORPolyBodyOverlay& overlay, const Key& triangle) {
@@ -94,7 +98,9 @@ HRESULT OffsetFirstPassProcessor::RunOtherOffsetTolerantPass(ElementsList& eleme
   if (FAILED(code)) return code;
   const std::int64_t nbPoints = _overlay.GetNbPoints();
   if (nbPoints > RelapseFactor * _fewestPoints + RelapseMargin) return E_FAIL;
+  if (nbPoints < ShareOfProgress * _fewestPoints) _lastProgress = _pass;
   _fewestPoints = std::min(_fewestPoints, nbPoints);
+  if (_pass >= _lastProgress + MostIdlePasses) isDone = true;
 
   const unsigned count = _tracker->Count(PassTracker::InContact);
   if (count + _tracker->Count(PassTracker::DoublyDisturbed) == 0 ||

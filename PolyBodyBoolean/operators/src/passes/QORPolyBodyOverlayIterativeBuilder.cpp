@@ -47,6 +47,8 @@ constexpr std::size_t ContactsPerTip = 8;
 /// A run that gives up early does so when a search finds this many times the new points that the first search
 /// after a cut found, and that many more.
 constexpr int RelapseFactor = 2, RelapseMargin = 100;
+/// Where it finds so many contacts, it has found more points than that.
+constexpr int ContactsPerPoint = 3;
 /// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
 /// cross.
 constexpr int TipsPerPoint = 4;
@@ -144,7 +146,7 @@ HRESULT Builder::Converge() {
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     if (growth > growthLimit) return E_FAIL;
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
-    if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerTip * relapseLimit);
+    if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * relapseLimit);
     const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
     if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
     const unsigned tipLimit =

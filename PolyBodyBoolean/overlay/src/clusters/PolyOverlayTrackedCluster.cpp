@@ -7,12 +7,12 @@ namespace PolyOverlay {
 
 bool TrackedTips::Contains(const QORPolyOverlayElement* element) const {
   if (!element || !element->IsTip() || empty()) return false;
-  if (_items.Contains(const_cast<QORPolyOverlayTip*>(element->AsTip()))) return true;
-  const QORPolyOverlayPoint* const point = _tracked ? nullptr : FindLinkingPoint(_items[0], element);
+  if (GetTips().Contains(const_cast<QORPolyOverlayTip*>(element->AsTip()))) return true;
+  const QORPolyOverlayPoint* const point = IsTracked() ? nullptr : FindLinkingPoint(_alone[0], element);
   return point && !point->IsExplicitLink();
 }
 
-void TrackedTips::FillSet(KeySet<QORPolyOverlayTip*>& tips) const { tips = _items; }
+void TrackedTips::FillSet(KeySet<QORPolyOverlayTip*>& tips) const { tips = GetTips(); }
 
 QORPolyOverlayTip* GetSmallerOfTwo(const TrackedTips& tips) {
   if (tips.empty()) return nullptr;

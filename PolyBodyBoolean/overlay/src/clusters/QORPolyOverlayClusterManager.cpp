@@ -10,8 +10,36 @@ using namespace PolyOverlay;
 // A cluster lives as long as a member maps to it. A cluster of tips and one of bars may be linked, when a
 // segment has a bar on one side and has shrunk to a tip on the other.
 
+namespace {
+
+/// A set of tips that is copied only if it changes while somebody holds what it was.
+class SnapshotTips {
+ public:
+  using Tips = TrackedTips::Tips;
+
+  void Insert(QORPolyOverlayTip* tip) { GetOwn().Insert(tip); }
+  void Remove(QORPolyOverlayTip* tip) { GetOwn().Remove(tip); }
+  std::shared_ptr<const Tips> GetTips() const { return _tips; }
+
+  unsigned Size() const { return _tips->Size(); }
+  bool IsEmpty() const { return _tips->IsEmpty(); }
+  QORPolyOverlayTip* operator[](unsigned position) const { return (*_tips)[position]; }
+  QORPolyOverlayTip* const* begin() const { return _tips->begin(); }
+  QORPolyOverlayTip* const* end() const { return _tips->end(); }
+
+ private:
+  Tips& GetOwn() {
+    if (_tips.use_count() > 1) _tips = std::make_shared<Tips>(*_tips);
+    return *_tips;
+  }
+
+  std::shared_ptr<Tips> _tips = std::make_shared<Tips>();
+};
+
+}  // namespace
+
 struct QORPolyOverlayClusterManager::TipCluster {
-  KeySet<QORPolyOverlayTip*> members;
+  SnapshotTips members;
   std::weak_ptr<BarCluster> link;
 };
 
@@ -215,10 +243,9 @@ void QORPolyOverlayClusterManager::JoinSides(QORPolyOverlayElement* first, QORPo
 TrackedTips QORPolyOverlayClusterManager::GetTrackedElements(QORPolyOverlayTip* tip) const {
   TrackedTips tips;
   if (const std::shared_ptr<TipCluster>* const cluster = _tipClusters.Find(tip)) {
-    tips._items = (*cluster)->members;
-    tips._tracked = true;
+    tips._ofCluster = (*cluster)->members.GetTips();
   } else if (tip) {
-    tips._items.Insert(tip);
+    tips._alone.Insert(tip);
   }
   return tips;
 }
@@ -227,7 +254,7 @@ TrackedTips QORPolyOverlayClusterManager::GetCoincidingTips(QORPolyOverlayTip* t
   TrackedTips tips = GetTrackedElements(tip);
   if (tip && !tips.IsTracked())
     for (const QORPolyCopoint* const side : tip->Points())
-      if (Coincides(side->owner)) tips._items.Insert(GetTipOfSide(side->GetMate()));
+      if (Coincides(side->owner)) tips._alone.Insert(GetTipOfSide(side->GetMate()));
   return tips;
 }
 
