@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "Overlays.h"
 #include "PolyDisjointSets.h"
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathConstants.h"
 #include "QORPolyBodyMakeManifold.h"
 #include "QORPolyLine.h"
 #include "QORPolyOverlayEdge.h"
@@ -216,6 +218,63 @@ TEST(MakeManifold, OnlyTrianglesWithoutACounterpartBecomeABorder) {
     }
     if (HasFailure()) return;
   }
+}
+
+/// A ring about the z axis with a square profile, and its four sides as faces.
+Soup Ring(double radius, double z, std::vector<int>& faces) {
+  constexpr int NbSectors = 12;
+  Soup ring;
+  for (int i = 0; i < 4 * NbSectors; ++i) {
+    const double r = radius + (i % 4 == 1 || i % 4 == 2), angle = QOR2PI * (i / 4) / NbSectors;
+    ring.points.emplace_back(r * std::cos(angle), r * std::sin(angle), z + (i % 4 >= 2));
+  }
+  const int firstFace = faces.empty() ? 0 : faces.back() + 1;
+  for (int i = 0; i < 4 * NbSectors; ++i) {
+    const int next = i / 4 * 4 + (i + 1) % 4, ahead = 4 * NbSectors;
+    ring.triangles.push_back({i, (i + 4) % ahead, next});
+    ring.triangles.push_back({next, (i + 4) % ahead, (next + 4) % ahead});
+    faces.insert(faces.end(), 2, firstFace + i % 4);
+  }
+  return ring;
+}
+
+/// Puts closed curves in the place of edges that end where they begin, and takes their vertices out.
+void CloseLoops(QORPolyBody& body) {
+  const std::vector<QORPolyEdge*> edges(body.GetEdges().begin(), body.GetEdges().end());
+  for (QORPolyEdge* edge : edges) {
+    ASSERT_EQ(edge->GetStartVertex(), edge->GetEndVertex());
+    std::vector<std::pair<QORPolyFace*, zul::SharedPtr<QORPolySurfaceVertexLine>>> lines;
+    for (const QORPolyEdge::Use& use : edge->GetUses()) {
+      const QORPolySurfaceVertexLine& old = *QORPolySurfaceVertexLine::Cast(use.curve.get());
+      lines.emplace_back(use.face, zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(
+                                       QORPolySurfaceVertexLine::New(use.face->GetSurface())));
+      for (const int row : QORPolyCurveVertexIterator(old))
+        if (row != old.GetLastVertex()) lines.back().second->AppendSurfaceVertex(old.GetSurfaceVertex(row));
+      lines.back().second->SetClosed(true);
+    }
+    QORPolyVertex* vertex = edge->GetStartVertex();
+    body.DeleteEdge(edge);
+    body.DeleteVertex(vertex);
+    for (const auto& [face, line] : lines)
+      if (edge)
+        body.FaceAddEdge(face, edge, line.get());
+      else
+        edge = body.MakeFaceEdge(face, nullptr, nullptr, line.get());
+  }
+}
+
+/// The edge between them is a circle, with one vertex or without any.
+TEST(MakeManifold, RingsThatShareACircleGetOneEach) {
+  std::vector<int> faces;
+  const Soup inner = Ring(1, 1, faces), outer = Ring(2, 0, faces);
+  const Soup rings = Welded(Together({inner, outer}));
+  ASSERT_EQ(rings.points.size(), inner.points.size() + outer.points.size() - 12);
+  ExpectMadeManifold(MakeBody(rings), rings);
+  const BodyPtr body = MakeBody(rings, faces);
+  ExpectMadeManifold(body, rings);
+  CloseLoops(*body);
+  ASSERT_EQ(body->GetNbVertices(), 0);
+  ExpectMadeManifold(body, rings);
 }
 
 /// The two cubes share a bar and, at one end of it, a wire.
