@@ -3,13 +3,16 @@
 // Combines two solids as bodies with faces, edges and vertices, prints what came out and writes it. OPERATION
 // is union, intersection or difference; the files are OBJ or OFF. The faces of the operands are the planes,
 // cylinders, cones, spheres and free forms that are found in the meshes. Faces, edges and vertices that are
-// closer than T become one. L is the level of behaviour, from 0 to 32767; without it, that is 0 for an exact
-// boolean and the latest one for a tolerant boolean. From 240 on, vertices that the shape does not need are
-// removed. Choose such a level when a result with curved faces is to be combined again: where triangles are
-// cut, new vertices lie beside the curve, so that a bore would be taken for free forms and narrow planes.
+// closer than T become one. If that fails, as it may where the solids have detail of the size of T, a smaller
+// tolerance is tried, and the program says so. L is the level of behaviour, from 0 to 32767; without it, that
+// is 0 for an exact boolean and the latest one for a tolerant boolean. From 240 on, vertices that the shape
+// does not need are removed. Choose such a level when a result with curved faces is to be combined again:
+// where triangles are cut, new vertices lie beside the curve, so that a bore would be taken for free forms
+// and narrow planes.
 
 #include <cmath>
 #include <cstdio>
+#include <iterator>
 #include <map>
 #include <stdexcept>
 #include <string>
@@ -47,6 +50,24 @@ QORPolyBodyBooleanOptions TakeOptions(Arguments& arguments) {
   return options;
 }
 
+/// Returns null for an empty result.
+BodyPtr Combine(const QORPolyBody& first, QORPolyBoolean::BooleanOperation operation,
+                const QORPolyBody& second, QORPolyBodyBooleanOptions options) {
+  const double tolerance = options.GetOverlayingTolerance();
+  constexpr double Shares[] = {1, 0.25, 0.05, 0.01};
+  for (const double share : Shares) {
+    options.SetOverlayingTolerance(share * tolerance);
+    QORPolyBody* made = nullptr;
+    const HRESULT code = QORPolyBodyBoolean(&options).Run(first, nullptr, second, nullptr, operation, made);
+    if (SUCCEEDED(code) && share < 1)
+      std::printf("%g is too large a tolerance for these solids; %g was used\n", tolerance,
+                  share * tolerance);
+    if (SUCCEEDED(code)) return made ? BodyPtr::Attach(made) : nullptr;
+    if (!options.DoTolerant() || share == *std::rbegin(Shares)) Check(code, "the boolean");
+  }
+  return nullptr;
+}
+
 BodyPtr ReadSolid(const std::string& fileName) {
   const Mesh mesh = ReadMesh(fileName);
   if (mesh.triangles.empty()) return QORPolyBody::New();
@@ -66,14 +87,8 @@ void Run(Arguments& arguments) {
   const BodyPtr second = ReadSolid(arguments[2]);
 
   Stopwatch watch;
-  QORPolyBody* made = nullptr;
-  const HRESULT code = watch.Time([&] {
-    return QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, operation->second, made);
-  });
-  Check(code, "the boolean");
-  // An empty result comes without a body.
-  const BodyPtr body = made ? BodyPtr::Attach(made) : QORPolyBody::New();
-
+  BodyPtr body = watch.Time([&] { return Combine(*first, operation->second, *second, options); });
+  if (!body) body = QORPolyBody::New();
   const Mesh result = GetMesh(*body);
   if (arguments.size() == 4) WriteMesh(arguments[3], result);
   std::printf("%d faces, %d edges and %d vertices\n", body->GetNbFaces(), body->GetNbEdges(),
