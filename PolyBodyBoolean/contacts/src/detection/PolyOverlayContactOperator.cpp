@@ -108,6 +108,7 @@ HRESULT ContactOperator<Element, Other>::GetContacts(std::span<const Element> el
       nbFound += nbNew;
     return nbFound > MaxNbContacts ? E_FAIL : processed;
   });
+  sieve.reset();
   if (FAILED(code)) return code;
   if (!PermanentMode ||
       !_overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration))

@@ -417,24 +417,29 @@ PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> it
   std::vector<int> indexOfItem(tree._isRemoved.size(), -1), numberOfItem = indexOfItem;
   for (std::size_t i = 0; i < items.size(); ++i)
     if (items[i] >= 0) indexOfItem[items[i]] = static_cast<int>(i);
-  std::vector<const Node*> pending = {tree._root.get()};
+  const auto isGiven = [&](const Piece& piece) {
+    return indexOfItem[piece.item] >= 0 && !tree._isRemoved[piece.item];
+  };
+  std::vector<const Node*> pending = {tree._root.get()}, leaves;
+  std::size_t nbPieces = 0;
   while (!pending.empty()) {
     const Node* const node = pending.back();
     pending.pop_back();
-    if (node->children)
+    if (node->children) {
       pending.insert(pending.end(), {&node->children[1], &node->children[0]});
-    else
-      AddLeaf(*node, tree._isRemoved, indexOfItem, numberOfItem);
+    } else if (std::any_of(node->pieces.begin(), node->pieces.end(), isGiven)) {
+      leaves.push_back(node);
+      nbPieces += (node->pieces.size() + Width - 1) / Width * Width;
+    }
   }
+  _leaves.reserve(leaves.size());
+  _pieces.reserve(nbPieces);
+  _bounds.reserve(NbBounds * nbPieces);
+  for (const Node* leaf : leaves) AddLeaf(*leaf, tree._isRemoved, indexOfItem, numberOfItem);
 }
 
 void PieceTree::Neighbours::AddLeaf(const Node& node, const std::vector<bool>& isRemoved,
                                     const std::vector<int>& indexOfItem, std::vector<int>& numberOfItem) {
-  const auto isGiven = [&](const Piece& piece) {
-    return indexOfItem[piece.item] >= 0 && !isRemoved[piece.item];
-  };
-  if (std::none_of(node.pieces.begin(), node.pieces.end(), isGiven)) return;
-
   const std::size_t firstPiece = _pieces.size();
   for (const Piece& piece : node.pieces) {
     if (isRemoved[piece.item]) continue;
