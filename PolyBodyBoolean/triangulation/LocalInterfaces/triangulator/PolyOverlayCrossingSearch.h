@@ -13,8 +13,8 @@ namespace PolyOverlay {
 
 /// Finds the bars that meet in the chart of a triangle, other than in a common vertex.
 ///
-/// Only bars that share a cell of a grid over the unit square are tested. One search serves many triangles,
-/// on one thread at a time.
+/// Where there are many bars, only those that share a cell of a grid over the unit square are tested. One
+/// search serves many triangles, on one thread at a time.
 class CrossingSearch {
  public:
   using Visitor = Poly::FunctionRef<HRESULT(const QORPolyBar2D* later, const QORPolyBar2D* earlier,
@@ -28,11 +28,20 @@ class CrossingSearch {
   const QORPolyBarDefaultIntersector2D& GetIntersector() const { return _intersector; }
 
  private:
+  struct BoxedBar {
+    const QORPolyBar2D* bar;
+    QORMathPoint2D low, high;
+  };
+
+  HRESULT RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit);
+  HRESULT RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit);
+
   QORPolyBarDefaultIntersector2D _intersector;
   QORPolySpatialPartition2D _grid;
   std::vector<std::vector<int>> _barsOfCell;
   std::vector<int> _usedCells;
   std::vector<int> _lastTestedWith;  ///< by bar
+  std::vector<BoxedBar> _bars;
 };
 
 }  // namespace PolyOverlay

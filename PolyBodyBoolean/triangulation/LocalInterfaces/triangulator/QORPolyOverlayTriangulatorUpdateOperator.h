@@ -82,6 +82,8 @@ class QORPolyOverlayTriangulatorN::TriangulateAndUpdateOperator {
   std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;
   PolyOverlay::Marks _inCluster;  ///< the triangles that had permanent mates before their bars were split
   std::vector<Subdivision> _subdivisions;  ///< in the order of the overlay's triangles
+  /// Those of the triangles with patches, unless these keep their drawings.
+  std::vector<Subdivision> _patchedSubdivisions;
   const TipPosition* _tipPosition;
   Observer* _observer;
 };

@@ -1,5 +1,6 @@
 #include "PolyOverlayCrossingSearch.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "QORPolyPolygon2D.h"
@@ -7,12 +8,51 @@
 
 namespace PolyOverlay {
 
+namespace {
+
+/// So many bars are tested pair by pair.
+constexpr std::size_t FewBars = 32;
+
+}  // namespace
+
 CrossingSearch::CrossingSearch(const QORPolyExactArithmetic& arithmetic, double cellSize)
     : _intersector(arithmetic),
       _grid(QORMathBox2D({0, 0}, {1, 1}), cellSize),
       _barsOfCell(_grid.GetNbColumns() * _grid.GetNbRows()) {}
 
 HRESULT CrossingSearch::Run(const QORPolyPolygon2D& polygon, Visitor visit) {
+  _bars.clear();
+  for (int number = 1; number <= polygon.GetMaxBarIndex() && _bars.size() <= FewBars; ++number)
+    if (const QORPolyBar2D* bar = polygon.GetBar(number); bar && Poly::GetAttribute(bar)) {
+      const QORMathPoint2D &start = Poly::StartVertex(bar)->position, &end = Poly::EndVertex(bar)->position;
+      _bars.push_back({bar,
+                       {std::min(start.x, end.x), std::min(start.y, end.y)},
+                       {std::max(start.x, end.x), std::max(start.y, end.y)}});
+    }
+  return _bars.size() <= FewBars ? RunOnFewBars(polygon, visit) : RunOnGrid(polygon, visit);
+}
+
+/// Most triangles have few bars, of which none meet. Then it takes no grid to know that.
+HRESULT CrossingSearch::RunOnFewBars(const QORPolyPolygon2D& polygon, Visitor visit) {
+  const QORPolyBar2D *later = nullptr, *earlier = nullptr;
+  QORPolyIntersection meeting;
+  for (std::size_t i = 0; i < _bars.size(); ++i)
+    for (std::size_t j = 0; j < i; ++j) {
+      const BoxedBar &a = _bars[i], &b = _bars[j];
+      if (a.low.x > b.high.x || b.low.x > a.high.x || a.low.y > b.high.y || b.low.y > a.high.y) continue;
+      const QORPolyIntersection found = _intersector.Intersect(a.bar, b.bar);
+      if (found.type == QORPolyIntersection::None) continue;
+      // Several are visited in the order of the grid.
+      if (later) return RunOnGrid(polygon, visit);
+      later = a.bar;
+      earlier = b.bar;
+      meeting = found;
+    }
+  const HRESULT code = later ? visit(later, earlier, meeting) : S_OK;
+  return FAILED(code) ? code : S_OK;
+}
+
+HRESULT CrossingSearch::RunOnGrid(const QORPolyPolygon2D& polygon, Visitor visit) {
   for (const int cell : _usedCells) _barsOfCell[cell].clear();
   _usedCells.clear();
   _lastTestedWith.assign(polygon.GetMaxBarIndex() + 1, 0);

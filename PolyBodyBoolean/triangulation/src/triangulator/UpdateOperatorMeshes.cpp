@@ -128,6 +128,8 @@ class UpdateOperator::PatchRebuilder {
 HRESULT UpdateOperator::UpdateOverlay() {
   // Each triangle with its pieces, which are null where the drawing is still there.
   std::vector<std::pair<QORPolyOverlayTriangle*, const std::vector<Piece>*>> triangles;
+  for (const Subdivision& subdivision : _patchedSubdivisions)
+    triangles.emplace_back(subdivision.triangle, &subdivision.pieces);
   auto next = _subdivisions.begin();
   for (QORPolyOverlayTriangle* triangle : _overlay.Triangles())
     if (UsesBarGraph() && next != _subdivisions.end() && next->triangle == triangle)

@@ -56,6 +56,7 @@ struct UpdateOperator::WorkingData {
 
   CrossingSearch search;
   QORPolyPolygon2D scratch;
+  std::unique_ptr<QORPolyPolygon2D> spare;  ///< a drawing whose memory is free for the next one
   /// The images that triangles have got of the diagonals of others. They are wishes: one that is in the way
   /// goes.
   KeySet<QORPolyOverlayBar*> candidates;
@@ -168,9 +169,15 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* trian
     return S_OK;
   }
   RemoveCrossingBars(triangle, data);
+  triangle->polygon = std::move(data.spare);
   HRESULT code = BuildCheckedTrianglePolygon(_overlay, triangle, triangle->polygon);
   if (SUCCEEDED(code)) code = TriangulateTrianglePolygon(_overlay, triangle, nullptr, _tipPosition);
-  return SUCCEEDED(code) && triangle->patches ? CarryPatches(triangle, data) : code;
+  if (SUCCEEDED(code) && triangle->patches) code = CarryPatches(triangle, data);
+  if (FAILED(code) || _observer || _options.runPrePass) return code;
+  // Nobody asks for the drawing again.
+  code = CollectPieces(*triangle->polygon, _patchedSubdivisions.emplace_back(triangle).pieces);
+  data.spare = std::move(triangle->polygon);
+  return code;
 }
 
 /// Of two bars that meet, the candidate goes; of two candidates, the older one. Failures are left to the
