@@ -80,8 +80,9 @@ bool Poly::IsBarOnAnEdge(const QORIPolySurfaceVertexCellLayer& layer, int a, int
   // On a line of this face, a is at an end or at the curve vertex that its place names.
   const auto liesOn = [&](QORPolyEdge* candidate, int named) {
     for (const auto& use : candidate->GetUses()) {
+      if (!use.face || use.face->GetSurfaceVertexCellLayer() != &layer) continue;
       const auto* const line = QORIPolySurfaceVertexLine::Cast(use.curve.get());
-      if (!line || !use.face || use.face->GetSurfaceVertexCellLayer() != &layer) continue;
+      if (!line) continue;
       for (const int row : {named, line->GetFirstVertex(), line->GetLastVertex()})
         if (const int beside = line->GetSurfaceVertex(row) == a ? FindBeside(*line, row, b) : 0) {
           edge = candidate, curveVertexA = row, curveVertexB = beside;
