@@ -48,12 +48,13 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
   return S_OK;
 }
 
-/// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`
-/// are not met.
+/// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`,
+/// and those of the operand `hidden`, are not met.
 bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored,
-               ComponentProbe& probe) {
+               const QORPolyOverlayOperand* hidden, ComponentProbe& probe) {
   FindTriangleBelow search;
-  search.SetFilter([&](QORPolyOverlayFace* face, int) { return !ignored.Contains(face); });
+  search.SetFilter(
+      [&](QORPolyOverlayFace* face, int) { return face->operand != hidden && !ignored.Contains(face); });
   for (QORPolyOverlayFace* face : component)
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
       if (probe.Shoot(search, tree, face, triangle) && component.Contains(probe.face)) return true;
@@ -72,8 +73,11 @@ HRESULT ClassifyComponents(QORPolyOverlayFace* start, Poly::FunctionRef<const QO
     if (code == S_FALSE) {
       CollectConnectedFaces(face, component, IsUnreached);
       for (QORPolyOverlayFace* member : component) waiting.Insert(member);
+      // No ray is clear where what lies below belongs to both operands.
       ComponentProbe probe;
-      if (!getTree() || !FindProbe(*getTree(), component, waiting, probe))
+      if (!getTree() || (!FindProbe(*getTree(), component, waiting, nullptr, probe) &&
+                         !(classifier.NeedsOnlyOtherOperand() &&
+                           FindProbe(*getTree(), component, waiting, face->operand, probe))))
         return FailOnShells(face->GetOverlay());
       if (probe.below && IsUnreached(probe.below) && probe.below->operand == face->operand) {
         stack.push_back(probe.below);

@@ -121,10 +121,13 @@ HRESULT UnreachedShells::AddAll(QORPolyOverlayBodyBuilder* builder, int value) {
   return S_OK;
 }
 
-/// Two shells can each lie below the other, so rays pass through those that wait.
-std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree, int shell) {
+/// Two shells can each lie below the other, so rays pass through those that wait. They also pass through the
+/// operand `hidden`.
+std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree, int shell,
+                                                         const QORPolyOverlayOperand* hidden) {
   FindTriangleBelow search;
-  search.SetFilter([this](QORPolyOverlayFace* face, int triangle) {
+  search.SetFilter([this, hidden](QORPolyOverlayFace* face, int triangle) {
+    if (face->operand == hidden) return false;
     const int other = ShellOf(face, triangle);
     return other == NoShell || _shells[other].state != Shell::Waiting;
   });
@@ -147,7 +150,20 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       continue;
     }
     shell.state = Shell::Waiting;
-    const std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back());
+    std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back(), nullptr);
+    int value = 0;
+    if (!probe && classifier.NeedsOnlyOtherOperand()) {
+      QORPolyOverlayFace* const face = shell.triangles.front().first;
+      probe = FindProbe(*tree, stack.back(), face->operand);
+      const bool inside = face->flags & QORPolyOverlayFace::Inside,
+                 outside = face->flags & QORPolyOverlayFace::Outside;
+      if (!probe && inside != outside) {
+        shell.state = Shell::Decided;
+        if (classifier.ClassifyByMarks(face, inside, outside, value))
+          if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
+        continue;
+      }
+    }
     if (!probe) return E_FAIL;
     const int below = probe->below ? ShellOf(probe->below, probe->triangleBelow) : NoShell;
     if (below != NoShell && _shells[below].state == Shell::Open) {
@@ -155,7 +171,6 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       continue;
     }
     shell.state = Shell::Decided;
-    int value = 0;
     if (classifier.ClassifyByNearestTriangle(probe->face, probe->triangle, probe->vertex, probe->below,
                                              probe->triangleBelow, value))
       if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;

@@ -26,7 +26,8 @@ class UnreachedShells {
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
-  /// Decides about each shell by a ray downwards; marks are of no use, since they belong to whole faces.
+  /// Decides about each shell by a ray downwards. The marks belong to whole faces, so they are only asked where
+  /// no ray is clear because the shell lies on the other operand.
   HRESULT AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier);
 
  private:
@@ -38,7 +39,8 @@ class UnreachedShells {
 
   int& ShellOf(const QORPolyOverlayFace* face, int triangle);
   void Collect(QORPolyOverlayFace* face, int triangle);
-  std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell);
+  std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
+                                          const QORPolyOverlayOperand* hidden);
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;

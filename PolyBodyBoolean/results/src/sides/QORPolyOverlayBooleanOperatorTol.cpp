@@ -12,6 +12,7 @@
 #include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayStageRuns.h"
+#include "PolyOverlayUnreachedShells.h"
 #include "PolyOverlayWindingState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -75,8 +76,7 @@ HRESULT KeepResultCurves(QORPolyBodyOverlay& overlay, int type, int cutter) {
   return E_FAIL;
 }
 
-/// Returns true if the floods have left out a part of a face that they entered, as when a face is not
-/// connected.
+/// Returns true if the floods have left out a part of a face that they entered.
 bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
   for (const QORPolyOverlayFace* face : operand->faces) {
     if (face->flags & QORPolyOverlayFace::Visited) continue;
@@ -86,10 +86,23 @@ bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
   return false;
 }
 
+/// Decides about the shells that share a face with each other or with what the floods have reached. After
+/// that, all of the operand counts as reached.
+HRESULT AddUnreachedParts(QORPolyOverlayOperand* operand, QORPolyOverlayBodyBuilder& builder,
+                          const BooleanComponentClassifier& classifier) {
+  UnreachedShells shells(operand);
+  if (!shells.ShareAFace()) return S_OK;
+  const HRESULT code = shells.AddKept(&builder, classifier);
+  for (QORPolyOverlayFace* face : operand->faces)
+    face->flags |= QORPolyOverlayFace::Reached | QORPolyOverlayFace::Visited;
+  return code;
+}
+
 HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type, int cutter) {
   ClearProcessedFlag(overlay);
   ResetWindingNumbers(overlay, -1);
   const FloodScope scope(overlay);
+  for (const int k : {0, 1}) MarkDisconnectedFaces(overlay.GetOperand(k));
   const int firstSide = type == QORPolyBoolean::eBooleanIntersection ? 1 : -1;
   QORPolyOverlayOperand* const first = overlay.GetOperand(cutter == 0);
   HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true);
@@ -100,7 +113,10 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
                                   type == QORPolyBoolean::eBooleanSubtraction ? -1 : 1, &builder,
                                   /*bothSides=*/true);
-  if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type));
+  const BooleanComponentClassifier classifier(type);
+  for (const int k : {0, 1})
+    if (SUCCEEDED(code)) code = AddUnreachedParts(overlay.GetOperand(k), builder, classifier);
+  if (SUCCEEDED(code)) code = ClassifyUnreachedFaces(overlay, &builder, classifier);
   if (FAILED(code)) return code;
   const bool isWrong = HasForgottenTriangle(first) || HasForgottenTriangle(overlay.GetOperand(1)) ||
                        HasMisplacedTriangle(overlay, type);
