@@ -27,8 +27,8 @@ void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& dir
   for (hits.Begin(); !hits.End(); ++hits) {
     const QORMathPoint& point = hits.GetIntersectionPoint();
     const bool goesIn = hits.GetIntersectionNormal() * direction < 0;
-    std::printf("%s at (%g, %g, %g), triangle %d\n", goesIn ? "in " : "out", point.x, point.y, point.z,
-                hits.GetTriangleIndex());
+    std::printf("%s at (%g, %g, %g), triangle %d of face %d\n", goesIn ? "in " : "out", point.x, point.y,
+                point.z, hits.GetTriangleIndex(), hits.GetFaceIndex());
   }
 }
 
