@@ -78,7 +78,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   QORPolyBodyOverlay& _overlay;
   double _overlayingTolerance;
   double _resolution;
-  int _nbStalls = 0;  ///< passes that have found more than half as much as the one before
+  bool _doCutsMultiply = false;  ///< taken from what the first search after a cut has found
+  int _nbStalls = 0;             ///< passes that have found more than half as much as the one before
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
   int _passLimit;

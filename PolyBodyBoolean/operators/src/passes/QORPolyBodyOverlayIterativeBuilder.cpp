@@ -52,6 +52,10 @@ constexpr int ContactsPerPoint = 3;
 /// Or when a cut needs this many tips for each new point. Two are its own; the rest come from cuts that
 /// cross.
 constexpr int TipsPerPoint = 4;
+/// Cuts multiply when the first search after one finds more than this share of the points that there were, or
+/// more pairs that touch than there were points, and that many more.
+constexpr double ShareOfNewPoints = 0.2;
+constexpr std::size_t MarginOfPairs = 50;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -148,6 +152,7 @@ HRESULT Builder::Converge() {
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
     if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * relapseLimit);
     const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
+    if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * pointsBefore;
     if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
     const unsigned tipLimit =
         doGiveUpEarly ? std::min(newTipLimit, static_cast<unsigned>(TipsPerPoint * nbFound + RelapseMargin))
@@ -179,19 +184,32 @@ HRESULT Builder::GetTTContacts() {
       _overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::IterativePermanentMigration);
   TriangleContactOperator search(_overlay);
   search.PermanentMode = migrates;
-  search.MaxNbContacts = _contactLimit;
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     if (!(a < b) && _elements.changedTriangles.Contains(b)) return false;  // The pair is found from b.
     return (!migrates || (IsPermanentRef(_overlay, a) && IsPermanentRef(_overlay, b))) &&
            conditions.trianglePair(a, b);
   });
-  // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
-  // each cut there makes new ones. So a tolerant run takes such faces for coincident.
-  const double tolerance = _overlayingTolerance != 0 ? GetBoxScale(_overlay) : 0;
-  const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
-    return SetUpDetector(detector, tolerance);
+  const auto find = [&](double tolerance, std::size_t limit) {
+    search.MaxNbContacts = limit;
+    const auto setUp = [=](QORPolyOverlayContactDetector& detector) {
+      return SetUpDetector(detector, tolerance);
+    };
+    return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance,
+                              /*clearAfter=*/false);
   };
-  return search.GetContacts(_elements.changedTriangles, *GetTriangleKDTree(_overlay), setUp, tolerance, true);
+  // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
+  // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident. Where it
+  // does not, this would itself bring cuts that multiply.
+  const bool isTolerant = _overlayingTolerance != 0;
+  HRESULT code = E_FAIL;
+  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0))
+    code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : _contactLimit);
+  if (FAILED(code) && isTolerant) {
+    _doCutsMultiply = true;
+    code = find(GetBoxScale(_overlay), _contactLimit);
+  }
+  _elements.changedTriangles.RemoveAll();
+  return code;
 }
 
 /// Vertices without edges and faces are on no triangle that could find their contacts.
