@@ -86,9 +86,8 @@ BodyPtr HealExactly(const Mesh& mesh, const QORPolyBody& body) {
 
 /// Joins whatever lies within the tolerance, and so may lose detail that is smaller.
 BodyPtr HealWithTolerance(const QORPolyBody& body, double tolerance) {
-  for (const double share : {1.0, 0.5})
-    for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
-      if (const BodyPtr result = Attempt(body, mode, share * tolerance)) return result;
+  for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
+    if (const BodyPtr result = Attempt(body, mode, tolerance)) return result;
   return nullptr;
 }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "PolyOverlayKeySet.h"
 #include "QORPolyOverlayTriangulatorN.h"
 
@@ -57,4 +59,5 @@ class QORPolyOverlayTriangulatorN::ContactOperators {
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;
   TransferElement& _transferElement;
   std::shared_ptr<Poly::Overlay::PermanentClusterManager> _permanentClusters;  ///< may be null
+  std::int64_t _pointLimit;  ///< of the overlay, for runs that limit their new tips
 };

@@ -32,9 +32,6 @@ namespace {
 
 /// A bar is walked again whenever it gets a tip. This many walks for each point of the overlay never end.
 constexpr std::size_t MaxWalksPerPoint = 16;
-/// Tips within a tolerance of each other give every bar near them a point for each. A run that limits its new
-/// tips fails when the points have grown by this factor, and by that many more.
-constexpr std::int64_t PointGrowth = 4, LeastPointGrowth = 20000;
 
 /// The tips of a pending bar that have still to be passed on.
 struct TipsOfInterest {
@@ -68,13 +65,11 @@ class BarCompletion : private ScopedObserver {
     for (QORPolyOverlayBar* bar : bars) _pending.Insert(bar, {true, {}});
   }
 
-  HRESULT Run(unsigned newTipLimit) {
-    const bool isLimited = newTipLimit != std::numeric_limits<unsigned>::max();
-    const std::int64_t pointLimit = PointGrowth * _overlay.GetNbPoints() + LeastPointGrowth;
+  HRESULT Run(unsigned newTipLimit, std::int64_t pointLimit) {
     for (std::size_t walksLeft = MaxWalksPerPoint * _overlay.GetNbPoints() + _pending.Size();
          !_pending.IsEmpty(); --walksLeft) {
       if (walksLeft == 0 || _overlay.GetNbImplicitTips() > newTipLimit) return E_FAIL;
-      if (isLimited && _overlay.GetNbPoints() > pointLimit) return E_FAIL;
+      if (_overlay.GetNbPoints() > pointLimit) return E_FAIL;
       QORPolyOverlayBar* bar = _pending.GetKey(0);
       const TipsOfInterest tips = std::move(_pending.GetValue(0));
       _pending.Remove(bar);
@@ -212,6 +207,7 @@ class BarCompletion : private ScopedObserver {
 }  // namespace
 
 HRESULT ContactOperators::CompleteSetOfBarsToSplit(BarSet& bars) {
+  const bool isLimited = _options.newTipLimit != std::numeric_limits<unsigned>::max();
   return BarCompletion(_overlay, _operand, !_options.clusterManagerFlag, _transferElement, bars)
-      .Run(_options.newTipLimit);
+      .Run(_options.newTipLimit, isLimited ? _pointLimit : std::numeric_limits<std::int64_t>::max());
 }

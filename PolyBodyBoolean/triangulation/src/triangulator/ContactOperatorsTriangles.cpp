@@ -177,7 +177,12 @@ ContactOperators::ContactOperators(QORPolyBodyOverlay& overlay, QORPolyOverlayOp
       _operand(operand),
       _options(options),
       _clusterManager(std::move(clusterManager)),
-      _transferElement(transferElement) {}
+      _transferElement(transferElement) {
+  // Tips within a tolerance of each other give every bar near them a point for each. Cuts that come to an end
+  // make about twice the points that there were.
+  constexpr std::int64_t Growth = 4, LeastGrowth = 20000;
+  _pointLimit = Growth * overlay.GetNbPoints() + LeastGrowth;
+}
 
 bool ContactOperators::IsOurs(const QORPolyOverlayElement* element) const {
   return !_operand || element->GetOperand() == _operand;
