@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
+#include <span>
 
 #include "PolyForEachRange.h"
 #include "QORPolyExactArithmetic.h"
@@ -15,7 +17,7 @@ namespace {
 
 using Overlay::NonTolerantContactInfo;
 
-const QORPolyExactArithmetic Exact(QORPolyExactArithmetic::Floating);
+const QORPolyExactArithmetic Arithmetic(QORPolyExactArithmetic::Floating);
 
 /// The edges of one side that hold all points of a contact, a bit for each.
 int GetCommonEdges(const NonTolerantContactInfo& contact, int side) {
@@ -57,22 +59,16 @@ class Grid {
     _lastVisit.assign(segments.size(), 0);
   }
 
-  /// Calls `visit` once for every segment that comes near the way, and for some others.
-  template <class Visitor>
-  void ForEachNear(const Place& from, const Place& to, const Visitor& visit) {
-    ++_nbVisits;
-    ForEachCell(from, to, [&](int cell) {
-      for (int i = _first[cell]; i < _first[cell + 1]; ++i)
-        if (const int segment = _entries[i]; std::exchange(_lastVisit[segment], _nbVisits) != _nbVisits)
-          visit(segment);
-    });
+  int GetNbCells() const { return _nbCells * _nbCells; }
+  /// The lower left corner of a cell, and the upper right one.
+  std::pair<Place, Place> GetCorners(int cell) const {
+    const Place low = _low + Place{cell % _nbCells * _cellSize, cell / _nbCells * _cellSize};
+    return {low, low + Place{_cellSize, _cellSize}};
   }
-
- private:
-  int GetCell(double value, double low) const {
-    return static_cast<int>(std::clamp((value - low) / _cellSize, 0.0, _nbCells - 1.0));
+  std::span<const int> GetSegments(int cell) const {
+    return {_entries.data() + _first[cell], _entries.data() + _first[cell + 1]};
   }
-
+  /// Calls `visit` for all cells that the line from a to b comes near.
   template <class Visitor>
   void ForEachCell(Place a, Place b, const Visitor& visit) const {
     if (a.x > b.x) std::swap(a, b);
@@ -88,6 +84,21 @@ class Grid {
       const int lastY = GetCell(high + _margin, _low.y);
       for (int y = GetCell(low - _margin, _low.y); y <= lastY; ++y) visit(y * _nbCells + x);
     }
+  }
+  /// Calls `visit` once for every segment that comes near the way, and for some others.
+  template <class Visitor>
+  void ForEachNear(const Place& from, const Place& to, const Visitor& visit) {
+    ++_nbVisits;
+    ForEachCell(from, to, [&](int cell) {
+      for (int i = _first[cell]; i < _first[cell + 1]; ++i)
+        if (const int segment = _entries[i]; std::exchange(_lastVisit[segment], _nbVisits) != _nbVisits)
+          visit(segment);
+    });
+  }
+
+ private:
+  int GetCell(double value, double low) const {
+    return static_cast<int>(std::clamp((value - low) / _cellSize, 0.0, _nbCells - 1.0));
   }
 
   const Place _low;
@@ -124,14 +135,21 @@ class CoveredContacts::Plane {
     _size = std::max({_size, std::max({a.y, b.y, c.y}) - _low.y, _noise});
     _grid.emplace(_low, _size, GetNbSegments(), 4 * _noise);
     _grid->Fill(_segments);
+    FindCoveredCells();
   }
 
   int GetNbSegments() const { return static_cast<int>(_segments.size()); }
   int GetContact(int segment) const { return _segments[segment].contact; }
 
+  /// Whether the solid or a block holds all that lies beside the segment, in front of this triangle and
+  /// behind it.
   bool IsCovered(int number) {
     const Segment& segment = _segments[number];
     if (!segment.isCrossing) return false;
+    bool isClearlyCovered = true;
+    _grid->ForEachCell(segment.a, segment.b,
+                       [&](int cell) { isClearlyCovered = isClearlyCovered && _isCellCovered[cell]; });
+    if (isClearlyCovered) return true;
     const Place along = segment.b - segment.a;
     constexpr double Share = 0.47;  // not in the middle, where others cross it on regular bodies
     const Place place = segment.a + along * Share;
@@ -173,6 +191,7 @@ class CoveredContacts::Plane {
   }
 
  private:
+  static constexpr int None = -1;
   struct Segment {
     Place a, b;
     WindingPair jump;  ///< from its left to its right
@@ -192,6 +211,63 @@ class CoveredContacts::Plane {
   };
 
   Place See(const QORMathPoint& p) const { return {p[_u], p[_v]}; }
+
+  /// Finds the cells that stay covered even if a way crosses all segments there that take something away.
+  void FindCoveredCells() {
+    _isCellCovered.resize(_grid->GetNbCells());
+    const WindingPair own = _owner._mesh.labels.Get(_triangle);
+    Known last{_start, _owner._starts[_triangle].pair, true};
+    for (int cell = 0; cell < _grid->GetNbCells(); ++cell) {
+      if (_grid->GetSegments(cell).empty()) continue;
+      const std::optional<Place> place = FindPlaceInCell(cell);
+      if (!place) continue;
+      Known next{*place, last.pair, true};
+      const double way = (next.place - last.place).Norm();
+      ForEachCrossing(last.place, next.place, None, [&](double t, WindingPair change) {
+        if (std::min(std::abs(t), std::abs(t - 1)) * way <= _noise) next.isClear = false;
+        if (t > 0 && t < 1) next.pair = next.pair + change;
+      });
+      if (!next.isClear) continue;
+      last = next;
+      WindingPair losses;
+      for (const int i : _grid->GetSegments(cell)) {
+        const Segment& segment = _segments[i];
+        const Place along = segment.b - segment.a;
+        const double side = Cross(along, next.place - segment.a), clear = _noise * along.Norm();
+        if (side >= -clear) losses = losses + GetLosses(segment.jump);
+        if (side <= clear) losses = losses + GetLosses(segment.jump * -1);
+      }
+      _isCellCovered[cell] = !HoldsNothing(next.pair + losses) && !HoldsNothing(next.pair + own + losses);
+    }
+  }
+
+  /// A place in the part of the cell that belongs to the triangle.
+  std::optional<Place> FindPlaceInCell(int cell) const {
+    const auto [low, high] = _grid->GetCorners(cell);
+    std::vector<Place> part{See(_corners[0]), See(_corners[1]), See(_corners[2])}, rest;
+    for (const auto& [axis, sign, limit] : {std::tuple(&Place::x, 1, low.x),
+                                            {&Place::x, -1, high.x},
+                                            {&Place::y, 1, low.y},
+                                            {&Place::y, -1, high.y}}) {
+      rest.clear();
+      for (std::size_t i = 0; i < part.size(); ++i) {
+        const Place &a = part[i], &b = part[(i + 1) % part.size()];
+        const double ofA = sign * (a.*axis - limit), ofB = sign * (b.*axis - limit);
+        if (ofA >= 0) rest.push_back(a);
+        if ((ofA > 0 && ofB < 0) || (ofA < 0 && ofB > 0)) rest.push_back(a + (b - a) * (ofA / (ofA - ofB)));
+      }
+      part.swap(rest);
+    }
+    if (part.size() < 3) return {};
+    Place sum{0, 0};
+    double weights = 0;  // uneven, as others may cross in the middle
+    for (std::size_t i = 0; i < part.size(); ++i) {
+      const double weight = 1 + 0.37 * static_cast<double>(i);
+      sum = sum + part[i] * weight;
+      weights += weight;
+    }
+    return sum * (1 / weights);
+  }
 
   /// What is known in that part of the triangle.
   Known& GetKnownNear(const Place& place) {
@@ -234,9 +310,9 @@ class CoveredContacts::Plane {
         ends[i] = See(Cut(vertexAt(own, 0), vertexAt(own, 1), p, (q - p) ^ (r - p)));
     }
     // The ways keep just in front of this triangle, and meet only what gets there.
-    if (isTouching && Exact.Orientation3D(_corners[0], _corners[1], _corners[2], p) <= 0 &&
-        Exact.Orientation3D(_corners[0], _corners[1], _corners[2], q) <= 0 &&
-        Exact.Orientation3D(_corners[0], _corners[1], _corners[2], r) <= 0)
+    if (isTouching && Arithmetic.Orientation3D(_corners[0], _corners[1], _corners[2], p) <= 0 &&
+        Arithmetic.Orientation3D(_corners[0], _corners[1], _corners[2], q) <= 0 &&
+        Arithmetic.Orientation3D(_corners[0], _corners[1], _corners[2], r) <= 0)
       return;
 
     // The corner farthest from the line tells on which side of it the other triangle has its front.
@@ -245,7 +321,7 @@ class CoveredContacts::Plane {
     for (const QORMathPoint& corner : _corners)
       if (const double s = Cross(ends[1] - ends[0], See(corner) - ends[0]); std::abs(s) > std::abs(side))
         farthest = &corner, side = s;
-    const bool isFrontLeft = (side > 0) == (Exact.Orientation3D(p, q, r, *farthest) > 0);
+    const bool isFrontLeft = (side > 0) == (Arithmetic.Orientation3D(p, q, r, *farthest) > 0);
     _segments.push_back(
         {ends[0], ends[1], _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), number, !isTouching});
   }
@@ -319,12 +395,13 @@ class CoveredContacts::Plane {
   Place _low;
   double _size;  ///< of the square around the triangle
   Place _start;
-  std::array<std::array<Known, NbParts>, NbParts> _known;
+  std::array<std::array<Known, NbParts>, NbParts> _known;  ///< by part of that square
   std::vector<Segment> _segments;
   std::optional<Grid> _grid;
+  std::vector<char> _isCellCovered;
   std::vector<WindingPair> _around;  ///< the pairs beside a segment
-  std::array<std::vector<Event>, 2>
-      _events;  ///< on the way back to the start of a segment, and on to its end
+  /// On the way back to the start of a segment, and on to its end.
+  std::array<std::vector<Event>, 2> _events;
 };
 
 CoveredContacts::CoveredContacts(const BlockMesh& mesh, const WindingProbe& probe, const Contacts& contacts,

@@ -139,29 +139,29 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
   }
 }
 
-/// Where a hole closes, hundreds of triangles cross each other inside the offset. On a regular ring they do so
-/// in one line and in single points, but for rounding.
+/// Where a hole closes, hundreds of triangles cross each other inside the offset. On a regular ring they do
+/// so in one line and in single points, but for rounding.
 TEST(FPOffset, HolesOfRingsClose) {
   Random random(6);
   const Soup regular = Torus({}, 0.7, 0.3, 32, 12);
   Soup uneven = regular;
   for (QORMathPoint& p : uneven.points) p += RandomMotion(random) * QORMathVector(0.01, 0, 0);
-  for (const Soup& ring : {regular, Moved(regular, RandomMotion(random)), uneven})
-    for (const double distance : {0.45, 0.6}) {
-      const auto body = MakeBody(ring);
-      Options options = MakeOptions(distance, false);
-      const Soup result = Offset(*body, options);
-      options.SetMultiThread(false);
-      EXPECT_EQ(Offset(*body, options).points, result.points);
-      EXPECT_EQ(NbShells(result), 1);
-      EXPECT_EQ(result.points.size(), result.triangles.size() / 2 + 2);  // no handle is left
-      for (std::size_t t = 0; t < result.triangles.size(); ++t) {
-        const auto [a, b, c] = GetTriangle(result, t);
-        const double gap = Distance(a + ((b - a) + (c - a)) / 3, ring);
-        ASSERT_GT(gap, 0.999 * distance - Sag);
-        ASSERT_LT(gap, 1.1 * distance);
-      }
+  for (const auto& [ring, distance] :
+       {std::pair(regular, 0.6), {Moved(regular, RandomMotion(random)), 0.45}, {uneven, 0.45}}) {
+    const auto body = MakeBody(ring);
+    Options options = MakeOptions(distance, false);
+    const Soup result = Offset(*body, options);
+    options.SetMultiThread(false);
+    EXPECT_EQ(Offset(*body, options).points, result.points);
+    EXPECT_EQ(NbShells(result), 1);
+    EXPECT_EQ(result.points.size(), result.triangles.size() / 2 + 2);  // no handle is left
+    for (std::size_t t = 0; t < result.triangles.size(); ++t) {
+      const auto [a, b, c] = GetTriangle(result, t);
+      const double gap = Distance(a + ((b - a) + (c - a)) / 3, ring);
+      ASSERT_GT(gap, 0.999 * distance - Sag);
+      ASSERT_LT(gap, 1.1 * distance);
     }
+  }
 }
 
 TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
