@@ -90,11 +90,13 @@ class PieceTree {
   std::vector<Node*> _grownLeaves;
 };
 
-/// Finds what may touch each of many items of a tree. It reads the tree once, leaf by leaf, which is much
-/// cheaper than as many calls of `FindNear`. What it can find is numbered from 0.
+/// Finds the pairs of items of a tree that may touch, if at least one of the two is among given ones. It
+/// reads the tree once, leaf by leaf, which is much cheaper than as many calls of `FindNear`.
+///
+/// The given items are numbered from 0 in their order, and then the others that may be near one of them.
 class PieceTree::Neighbours {
  public:
-  /// An item of -1 has no neighbours.
+  /// A given item of -1 has no neighbours.
   Neighbours(const PieceTree& tree, std::span<const int> items);
 
   /// Gives the item of the tree for each number.
@@ -103,14 +105,14 @@ class PieceTree::Neighbours {
   /// One for each thread.
   struct Found {
     std::vector<int> numbers;   ///< each once
-    std::vector<int> foundFor;  ///< scratch: by number, for which of the given items it was found last
+    std::vector<int> foundFor;  ///< scratch: by number, for which given item it was found last
   };
-  /// Finds the neighbours of `items[index]` that belong to some groups, itself included.
-  void Find(std::size_t index, GroupMask groups, Found& found) const;
+  /// Finds what belongs to some groups and may touch a given item, but for the given items before that one.
+  void Find(int given, GroupMask groups, Found& found) const;
 
  private:
-  /// The pieces of one leaf. Their bounds are stored by fours, for each axis the lower and then the negative
-  /// upper ones.
+  /// The pieces of one leaf, by ascending numbers. Their bounds are stored by fours, for each axis the lower
+  /// and then the negative upper ones.
   struct Leaf {
     std::size_t firstFour;
     int nbFours;
@@ -120,17 +122,16 @@ class PieceTree::Neighbours {
     int leaf, piece, next;
   };
   struct PlacedPiece {
-    int number = 0, group = 0;
+    int number = -1, group = 0;
   };
 
-  void AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved, const std::vector<int>& indexOfItem,
-               std::vector<int>& numberOfItem);
+  void AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved, std::vector<int>& numberOfItem);
 
   std::vector<int> _items;
   std::vector<Leaf> _leaves;
   std::vector<float> _bounds;
   std::vector<PlacedPiece> _pieces;
-  std::vector<int> _lastOccurrence;  ///< by index of the given items
+  std::vector<int> _lastOccurrence;  ///< by given item
   std::vector<Occurrence> _occurrences;
 };
 

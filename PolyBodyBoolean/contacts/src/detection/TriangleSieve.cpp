@@ -224,7 +224,7 @@ TriangleSieve::TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOve
                              std::span<const Triangle> elements, bool dropsKnownContacts)
     : _dropsKnownContacts(dropsKnownContacts),
       _hasOneGroupForEachOperand(overlay.GetNbOperands() <= NbGroups),
-      _numbers(elements.size(), -1) {
+      _nbElements(static_cast<int>(elements.size())) {
   const QORPolyTriangleKDTree<Triangle>& keys = tree.GetTree();
   if (!keys.IsUpToDate()) {
     _result = E_FAIL;
@@ -239,32 +239,21 @@ TriangleSieve::TriangleSieve(const QORPolyBodyOverlay& overlay, const QORPolyOve
   _triangles.resize(near.size());
   std::atomic<bool> hasFailed = false;
   Poly::ForEachIndex(near.size(), overlay.GetThreadMode(), [&](int i) {
-    if (FAILED(_triangles[i].Load(overlay, keys.GetKey(near[i])))) hasFailed = true;
+    if (near[i] >= 0 && FAILED(_triangles[i].Load(overlay, keys.GetKey(near[i])))) hasFailed = true;
   });
   if (hasFailed) _result = E_FAIL;
-
-  _elements.resize(near.size(), -1);
-  std::vector<int> numberOfItem(near.empty() ? 0 : *std::max_element(near.begin(), near.end()) + 1, -1);
-  for (std::size_t i = 0; i < near.size(); ++i) numberOfItem[near[i]] = static_cast<int>(i);
-  for (std::size_t i = 0; i < elements.size(); ++i)
-    if (items[i] >= 0) {
-      _numbers[i] = numberOfItem[items[i]];
-      _elements[_numbers[i]] = static_cast<int>(i);
-    }
 }
 
 void TriangleSieve::FindNear(std::size_t element, bool skipsOwnOperand, Found& found) const {
-  const SievedTriangle& own = *Get(element);
+  const SievedTriangle& own = _triangles[element];
   const GroupMask groups =
       skipsOwnOperand && _hasOneGroupForEachOperand ? ~MaskOfGroup(own.cell->operand->index) : AllGroups;
-  _neighbours->Find(element, groups, found.items);
+  _neighbours->Find(static_cast<int>(element), groups, found.items);
   found.triangles.clear();
   for (const int number : found.items.numbers) {
-    const bool isElement = _elements[number] >= 0;
-    if (isElement && _elements[number] <= static_cast<int>(element)) continue;
     const SievedTriangle& other = _triangles[number];
     if (own.box.IsIntersecting(other.box, 0) && !own.IsApartFrom(other, _dropsKnownContacts))
-      found.triangles.push_back({&other, isElement});
+      found.triangles.push_back({&other, number < _nbElements});
   }
 }
 

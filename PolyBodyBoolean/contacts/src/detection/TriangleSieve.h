@@ -59,7 +59,7 @@ class TriangleSieve {
   HRESULT GetResult() const { return _result; }
   /// Returns null for an element that is not in the tree, which only the tree itself can search.
   const SievedTriangle* Get(std::size_t element) const {
-    return _numbers[element] < 0 ? nullptr : &_triangles[_numbers[element]];
+    return _triangles[element].cell ? &_triangles[element] : nullptr;
   }
 
   struct Near {
@@ -77,12 +77,10 @@ class TriangleSieve {
  private:
   const bool _dropsKnownContacts;
   const bool _hasOneGroupForEachOperand;
+  const int _nbElements;
   HRESULT _result = S_OK;
   std::unique_ptr<PieceTree::Neighbours> _neighbours;
-  // By the numbers of the neighbours:
-  std::vector<SievedTriangle> _triangles;
-  std::vector<int> _elements;  ///< -1 for another triangle
-  std::vector<int> _numbers;   ///< by element; -1 for one that is not in the tree
+  std::vector<SievedTriangle> _triangles;  ///< by the numbers of the neighbours: first the elements
 };
 
 }  // namespace PolyOverlay

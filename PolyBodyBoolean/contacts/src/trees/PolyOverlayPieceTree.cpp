@@ -413,12 +413,12 @@ Floats LoadFour(const float* values) {
 }  // namespace
 
 PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> items)
-    : _lastOccurrence(items.size(), -1) {
-  std::vector<int> indexOfItem(tree._isRemoved.size(), -1), numberOfItem = indexOfItem;
+    : _items(items.begin(), items.end()), _lastOccurrence(items.size(), -1) {
+  std::vector<int> numberOfItem(tree._isRemoved.size(), -1);
   for (std::size_t i = 0; i < items.size(); ++i)
-    if (items[i] >= 0) indexOfItem[items[i]] = static_cast<int>(i);
+    if (items[i] >= 0) numberOfItem[items[i]] = static_cast<int>(i);
   const auto isGiven = [&](const Piece& piece) {
-    return indexOfItem[piece.item] >= 0 && !tree._isRemoved[piece.item];
+    return numberOfItem[piece.item] >= 0 && !tree._isRemoved[piece.item];
   };
   std::vector<const Node*> pending = {tree._root.get()}, leaves;
   std::size_t nbPieces = 0;
@@ -435,62 +435,71 @@ PieceTree::Neighbours::Neighbours(const PieceTree& tree, std::span<const int> it
   _leaves.reserve(leaves.size());
   _pieces.reserve(nbPieces);
   _bounds.reserve(NbBounds * nbPieces);
-  for (const Node* leaf : leaves) AddLeaf(*leaf, tree._isRemoved, indexOfItem, numberOfItem);
+  for (const Node* leaf : leaves) AddLeaf(*leaf, tree._isRemoved, numberOfItem);
 }
 
-void PieceTree::Neighbours::AddLeaf(const Node& node, const std::vector<bool>& isRemoved,
-                                    const std::vector<int>& indexOfItem, std::vector<int>& numberOfItem) {
-  const std::size_t firstPiece = _pieces.size();
-  for (const Piece& piece : node.pieces) {
+void PieceTree::Neighbours::AddLeaf(const Node& leaf, const std::vector<bool>& isRemoved,
+                                    std::vector<int>& numberOfItem) {
+  std::vector<const Piece*> pieces;
+  for (const Piece& piece : leaf.pieces) {
     if (isRemoved[piece.item]) continue;
-    int& number = numberOfItem[piece.item];
-    if (number < 0) {
+    pieces.push_back(&piece);
+    if (int& number = numberOfItem[piece.item]; number < 0) {
       number = static_cast<int>(_items.size());
       _items.push_back(piece.item);
     }
-    const int place = static_cast<int>(_pieces.size() - firstPiece);
-    if (const int index = indexOfItem[piece.item]; index >= 0) {
-      _occurrences.push_back({static_cast<int>(_leaves.size()), place, _lastOccurrence[index]});
-      _lastOccurrence[index] = static_cast<int>(_occurrences.size()) - 1;
+  }
+  std::sort(pieces.begin(), pieces.end(),
+            [&](const Piece* a, const Piece* b) { return numberOfItem[a->item] < numberOfItem[b->item]; });
+
+  const std::size_t firstPiece = _pieces.size(), firstBound = _bounds.size();
+  const std::size_t nbFours = (pieces.size() + Width - 1) / Width;
+  _pieces.resize(firstPiece + nbFours * Width);
+  // Places beyond the last piece stay infinitely far away.
+  _bounds.resize(firstBound + nbFours * Width * NbBounds, HUGE_VALF);
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    const Piece& piece = *pieces[i];
+    const int number = numberOfItem[piece.item];
+    if (number < std::ssize(_lastOccurrence)) {
+      _occurrences.push_back(
+          {static_cast<int>(_leaves.size()), static_cast<int>(i), _lastOccurrence[number]});
+      _lastOccurrence[number] = static_cast<int>(_occurrences.size()) - 1;
     }
-    _pieces.push_back({number, piece.group});
-    // Places beyond the last piece stay infinitely far away.
-    if (place % Width == 0) _bounds.resize(_bounds.size() + NbBounds * Width, HUGE_VALF);
-    float* const bounds = &_bounds[_bounds.size() - NbBounds * Width + place % Width];
+    _pieces[firstPiece + i] = {number, piece.group};
+    float* const bounds = &_bounds[firstBound + i / Width * Width * NbBounds + i % Width];
     for (int axis = 0; axis < 3; ++axis) {
       bounds[2 * axis * Width] = piece.box.low[axis];
       bounds[(2 * axis + 1) * Width] = -piece.box.high[axis];
     }
   }
-  const std::size_t nbFours = (_pieces.size() - firstPiece + Width - 1) / Width;
-  _pieces.resize(firstPiece + nbFours * Width);
   _leaves.push_back({firstPiece / Width, static_cast<int>(nbFours)});
 }
 
-void PieceTree::Neighbours::Find(std::size_t index, GroupMask groups, Found& found) const {
+void PieceTree::Neighbours::Find(int given, GroupMask groups, Found& found) const {
   found.numbers.clear();
   found.foundFor.resize(_items.size(), -1);
-  for (int k = _lastOccurrence[index]; k >= 0; k = _occurrences[k].next) {
+  for (int k = _lastOccurrence[given]; k >= 0; k = _occurrences[k].next) {
     const Leaf& leaf = _leaves[_occurrences[k].leaf];
+    const int own = _occurrences[k].piece;
     const PlacedPiece* pieces = &_pieces[leaf.firstFour * Width];
     const float* bounds = &_bounds[leaf.firstFour * Width * NbBounds];
     // Two boxes meet if no bound of the one is above the negative of the opposite bound of the other one.
     float limits[NbBounds];
-    const int own = _occurrences[k].piece;
     for (int i = 0; i < NbBounds; ++i)
       limits[i] = -bounds[(own / Width * NbBounds + (i ^ 1)) * Width + own % Width];
-    for (int four = 0; four < leaf.nbFours; ++four, pieces += Width, bounds += NbBounds * Width) {
-      auto meet = LoadFour(bounds) <= limits[0];
-      for (int i = 1; i < NbBounds; ++i) meet &= LoadFour(bounds + i * Width) <= limits[i];
+    for (int four = own / Width; four < leaf.nbFours; ++four) {
+      const float* const ofFour = bounds + four * Width * NbBounds;
+      auto meet = LoadFour(ofFour) <= limits[0];
+      for (int i = 1; i < NbBounds; ++i) meet &= LoadFour(ofFour + i * Width) <= limits[i];
       std::uint64_t pairs[2];
       std::memcpy(pairs, &meet, sizeof(pairs));
       if ((pairs[0] | pairs[1]) == 0) continue;
       for (int i = 0; i < Width; ++i) {
-        const auto [number, group] = pieces[i];
-        if (!meet[i] || (MaskOfGroup(group) & groups) == 0 ||
-            found.foundFor[number] == static_cast<int>(index))
+        const auto [number, group] = pieces[four * Width + i];
+        if (!meet[i] || number <= given || (MaskOfGroup(group) & groups) == 0 ||
+            found.foundFor[number] == given)
           continue;
-        found.foundFor[number] = static_cast<int>(index);
+        found.foundFor[number] = given;
         found.numbers.push_back(number);
       }
     }
