@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
+#include <set>
 
 #include "BooleanJudge.h"
+#include "LatticeBoxes.h"
+#include "Overlays.h"
 #include "PolyOverlayCoordinates.h"
 #include "PolyOverlayCurves.h"
 #include "PolyOverlaySideCheck.h"
@@ -80,6 +83,48 @@ TEST(TolerantDriver, FacesWithinTheToleranceBecomeOne) {
       BooleanRun run(Road::Passes, *a, *b, Tolerant());
       for (int i = 0; i < 3; ++i) Expect(run(AllOperations[i]), given.results[i]);
     }
+}
+
+TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
+  using Cells = std::set<LatticePoint>;
+  const struct {
+    const char* name;
+    Cells first, second;
+    Expected results[3];  // union, intersection, difference
+  } cases[] = {
+      {"copy and one above it", {{0, 0, 0}}, {{0, 0, 0}, {0, 0, 2}}, {{2, 12, 2}, {1, 6, 1}, {0, 0, 0}}},
+      {"copy and one aside", {{0, 0, 0}}, {{0, 0, 0}, {2, 0, 2}}, {{2, 12, 2}, {1, 6, 1}, {0, 0, 0}}},
+      {"copy and one that continues another",
+       {{0, 0, 0}, {2, 1, 2}},
+       {{0, 0, 0}, {2, 0, 2}},
+       {{3, 16, 2}, {1, 6, 1}, {1, 6, 1}}},
+  };
+  const auto make = [](const Cells& cells) {
+    const Soup soup = LatticeSolid(3, [&](const LatticePoint& cell) { return cells.contains(cell); });
+    return MakeBody(soup, FacesByDirection(soup), true);
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(given.name);
+    const BodyPtr a = make(given.first), b = make(given.second);
+    BooleanRun run(Road::Passes, *a, *b, Tolerant());
+    for (int i = 0; i < 3; ++i) Expect(run(AllOperations[i]), given.results[i]);
+  }
+}
+
+/// Two bars, each with a single face, that share their middle third. Nothing bounds the common region.
+TEST(TolerantDriver, RefusesACommonRegionWithoutEdges) {
+  const auto make = [](int first) {
+    const Soup soup = LatticeSolid(3, [&](const LatticePoint& cell) {
+      return cell[1] == 0 && cell[2] == 0 && (cell[0] == first || cell[0] == 1);
+    });
+    return MakeBody(soup, std::vector<int>(soup.triangles.size()), true);
+  };
+  const BodyPtr a = make(0), b = make(2);
+  BooleanRun run(Road::Passes, *a, *b, Tolerant());
+  for (const Operation operation : AllOperations) {
+    BodyPtr result;
+    EXPECT_EQ(run.GetResult(operation, result), E_FAIL);
+  }
 }
 
 /// A prism that stands on the box with one half and sinks in with the other. Its ends are cut along the

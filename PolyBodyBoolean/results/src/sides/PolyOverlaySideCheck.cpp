@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <numbers>
 #include <vector>
 
@@ -34,29 +35,38 @@ std::vector<Corners> CollectTriangles(const QORPolyOverlayOperand* operand) {
 struct Sample {
   double area;
   QORMathPoint middle;
-  bool isKept;
+  int rank = 0;  ///< how many larger ones come from its face
+  bool isKept = false;
 };
 
-/// Takes the largest triangle that is kept and the largest that is dropped from each face, and returns the
-/// largest of all these.
+/// Takes the largest triangles that are kept and those that are dropped from each face, and returns first the
+/// largest one of each face. From few faces it takes more, since some of them may lie on the other operand and
+/// tell nothing.
 std::vector<Sample> SelectSamples(const QORPolyOverlayOperand* operand, std::size_t most) {
+  constexpr std::ptrdiff_t FromAllFaces = 32;
+  const std::ptrdiff_t mostOfFace = 1 + FromAllFaces / (1 + std::ssize(operand->faces));
+  const auto isLarger = [](const Sample& a, const Sample& b) { return a.area > b.area; };
   std::vector<Sample> samples;
   for (const QORPolyOverlayFace* face : operand->faces) {
-    Sample largest[2] = {{0, {}, false}, {0, {}, true}};
+    std::vector<Sample> ofFace[2];
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
       Corners corners;
       face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+      const QORMathVector toSecond = corners[1] - corners[0], toThird = corners[2] - corners[0];
       const bool isKept = std::abs(GetOtherOperandSecondWN(face, triangle)) == 1;
-      const double area = ((corners[1] - corners[0]) ^ (corners[2] - corners[0])).Norm();
-      if (area <= largest[isKept].area) continue;
-      const QORMathVector toMiddle = (corners[1] - corners[0]) + (corners[2] - corners[0]);
-      largest[isKept] = {area, corners[0] + toMiddle * (1.0 / 3), isKept};
+      ofFace[isKept].push_back({(toSecond ^ toThird).Norm(), corners[0] + (toSecond + toThird) * (1.0 / 3)});
     }
-    for (const Sample& sample : largest)
-      if (sample.area > 0) samples.push_back(sample);
+    for (const bool isKept : {false, true}) {
+      std::vector<Sample>& found = ofFace[isKept];
+      const auto end = found.begin() + std::min(std::ssize(found), mostOfFace);
+      std::partial_sort(found.begin(), end, found.end(), isLarger);
+      for (auto sample = found.begin(); sample != end && sample->area > 0; ++sample)
+        samples.push_back({sample->area, sample->middle, static_cast<int>(sample - found.begin()), isKept});
+    }
   }
-  std::stable_sort(samples.begin(), samples.end(),
-                   [](const Sample& a, const Sample& b) { return a.area > b.area; });
+  std::stable_sort(samples.begin(), samples.end(), [&](const Sample& a, const Sample& b) {
+    return a.rank != b.rank ? a.rank < b.rank : isLarger(a, b);
+  });
   if (samples.size() > most) samples.resize(most);
   return samples;
 }

@@ -138,6 +138,16 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
+/// Returns a face with one mark. In a shell that lies on the other operand that mark is also the shell's own.
+QORPolyOverlayFace* UnreachedShells::FindMarkedFace(const Shell& shell) {
+  for (const auto& [face, triangle] : shell.triangles) {
+    const bool inside = face->flags & QORPolyOverlayFace::Inside,
+               outside = face->flags & QORPolyOverlayFace::Outside;
+    if (inside != outside) return face;
+  }
+  return nullptr;
+}
+
 HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
   const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(_overlay, 2, AllOperands);
   if (!tree) return E_FAIL;
@@ -153,13 +163,12 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
     std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back(), nullptr);
     int value = 0;
     if (!probe && classifier.NeedsOnlyOtherOperand()) {
-      QORPolyOverlayFace* const face = shell.triangles.front().first;
-      probe = FindProbe(*tree, stack.back(), face->operand);
-      const bool inside = face->flags & QORPolyOverlayFace::Inside,
-                 outside = face->flags & QORPolyOverlayFace::Outside;
-      if (!probe && inside != outside) {
+      probe = FindProbe(*tree, stack.back(), shell.triangles.front().first->operand);
+      QORPolyOverlayFace* const marked = probe ? nullptr : FindMarkedFace(shell);
+      if (marked) {
         shell.state = Shell::Decided;
-        if (classifier.ClassifyByMarks(face, inside, outside, value))
+        const bool inside = marked->flags & QORPolyOverlayFace::Inside;
+        if (classifier.ClassifyByMarks(marked, inside, !inside, value))
           if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
         continue;
       }

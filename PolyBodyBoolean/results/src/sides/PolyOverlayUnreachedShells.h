@@ -41,6 +41,7 @@ class UnreachedShells {
   void Collect(QORPolyOverlayFace* face, int triangle);
   std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
                                           const QORPolyOverlayOperand* hidden);
+  static QORPolyOverlayFace* FindMarkedFace(const Shell& shell);
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;
