@@ -333,6 +333,21 @@ TEST_P(Healing, CellsThatDoNotFitTogetherAreReplaced) {
   }
 }
 
+/// One face has a corner or a point of an edge elsewhere than the others that share it.
+TEST_P(Healing, FacesMeetWhereMostOfThemSay) {
+  const Soup cube = GridCube(2);
+  for (int side = 0; side < 6; ++side)
+    for (int vertex = 1; vertex <= 9; ++vertex) {
+      const BodyPtr body = MakeBody(cube, SidesOfBox(cube), /*volume=*/true);
+      QORIPolyMesh& mesh = *body->GetFace(side + 1)->GetMesh();
+      QORMathPoint position;
+      mesh.GetVertexPosition(vertex, position);
+      if (position.DistanceTo({1, 1, 1}) == 1) continue;  // The middle belongs to this face alone.
+      mesh.SetVertexPosition(vertex, position + QORMathVector(0.4, -0.3, 0.2));
+      ExpectSolid(Heal(*body, Make()), 8);
+    }
+}
+
 /// The border of a sheet looks like that of a hole.
 TEST_P(Healing, AHoleIsFilledButNoSheetIsDoubled) {
   Random random(5);

@@ -10,10 +10,10 @@
 
 class QORPolyBodyDiagnosis;
 
-/// Takes the edges and vertices that the body checker objects to out of the operands of an overlay, and ties
-/// the faces that met there by permanent contacts instead. On request it then stitches the bars that are left
-/// free, and fills the holes in the skins of volumes. One object serves one run; what was done before a
-/// failure stays.
+/// Brings faces that have their common points at different places together there. Takes the edges and
+/// vertices that the body checker objects to out of the operands of an overlay, and ties the faces that met
+/// there by permanent contacts instead. On request it then stitches the bars that are left free, and fills
+/// the holes in the skins of volumes. One object serves one run; what was done before a failure stays.
 class QORPolyOverlayRemoveInvalidTopology {
  public:
   explicit QORPolyOverlayRemoveInvalidTopology(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
@@ -33,6 +33,7 @@ class QORPolyOverlayRemoveInvalidTopology {
   using TipVertices = std::map<PolyOverlay::Tip, int>;
 
   // QORPolyOverlayRemoveInvalidTopology.cpp
+  HRESULT JoinFaces(const QORPolyOverlayOperand& operand);
   HRESULT GetBadTopo(QORPolyOverlayOperand& operand);
   void NoteDanglingVertices(QORPolyOverlayFace* face);
   HRESULT RemoveBadTopology();

@@ -1,5 +1,10 @@
 #include "QORPolyOverlayRemoveInvalidTopology.h"
 
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "PolyComparePoints.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCellWalks.h"
 #include "PolyOverlayCleanUps.h"
@@ -15,14 +20,53 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayBarStitcher.h"
+#include "QORPolyOverlayEdge.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlayOperandEditor.h"
 
 using namespace PolyOverlay;
 
+namespace {
+
+/// Brings a vertex of an edge, or a vertex cell, to one position in all its faces: that of most of them, or
+/// else the leftmost of those that as many have.
+HRESULT JoinFacesAtVertex(QORPolyOverlayCell* cell, int vertex) {
+  std::vector<QORMathPoint> positions;
+  ForEachFaceVertex(*cell, vertex, [&](const QORPolyOverlayFace* face, int faceVertex) {
+    positions.push_back(GetCellVertexPosition(face, faceVertex));
+  });
+  if (std::ranges::adjacent_find(positions, std::not_equal_to()) == positions.end()) return S_OK;
+  std::ranges::sort(positions, [](const QORMathPoint& p, const QORMathPoint& q) {
+    return Poly::CompareLeftRight(p, q) < 0;
+  });
+  const auto best = std::ranges::max_element(
+      positions, {}, [&](const QORMathPoint& position) { return std::ranges::count(positions, position); });
+  return QORPolyOverlayOperandEditor::SetVertexPosition(cell, vertex, *best);
+}
+
+}  // namespace
+
 HRESULT QORPolyOverlayRemoveInvalidTopology::Run() {
-  for (QORPolyOverlayOperand* operand : _overlay.GetOperands())
-    if (const HRESULT code = GetBadTopo(*operand); FAILED(code)) return code;
-  return RemoveBadTopology();
+  HRESULT code = S_OK;
+  for (QORPolyOverlayOperand* operand : _overlay.GetOperands()) {
+    if (SUCCEEDED(code)) code = JoinFaces(*operand);
+    if (SUCCEEDED(code)) code = GetBadTopo(*operand);
+  }
+  return FAILED(code) ? code : RemoveBadTopology();
+}
+
+/// The cells tie the faces whatever their positions are, so that the checker sees no gap there.
+HRESULT QORPolyOverlayRemoveInvalidTopology::JoinFaces(const QORPolyOverlayOperand& operand) {
+  HRESULT code = S_OK;
+  for (QORPolyOverlayVertex* vertex : operand.vertices)
+    if (SUCCEEDED(code)) code = JoinFacesAtVertex(vertex, 0);
+  for (QORPolyOverlayEdge* edge : operand.edges) {
+    if (!edge->curve) continue;
+    for (const int vertex : QORPolyCurveVertexIterator(*edge->curve))
+      if (SUCCEEDED(code)) code = JoinFacesAtVertex(edge, vertex);
+  }
+  return code;
 }
 
 HRESULT QORPolyOverlayRemoveInvalidTopology::GetBadTopo(QORPolyOverlayOperand& operand) {
