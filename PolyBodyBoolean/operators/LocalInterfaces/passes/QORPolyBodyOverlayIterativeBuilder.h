@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
 #include "PolyOverlayContactCondition.h"
 #include "PolyOverlayElementsConditions.h"
@@ -65,6 +66,7 @@ class QORPolyBodyOverlayIterativeBuilder {
  private:
   PolyOverlay::ContactCondition MakeCondition() const;
   HRESULT RunFirstPass();
+  std::vector<QORPolyOverlayPoint*> GetPointsToComplete() const;
   HRESULT Converge();
 
   HRESULT DetectContacts();

@@ -176,7 +176,11 @@ HRESULT MergeKnots(const ContactCondition& pass, Poly::Overlay::ElementsList& el
   KeySet<Tip> taken, centres;
   std::vector<QORPolyOverlayPoint*> points;
   std::vector<std::pair<Tip, double>> near;
-  for (const Tip& changed : elements.changedTips) {
+  // The older vertices come first and stay where they are. If the new ones took their places, the triangles
+  // around them could be cut once more beside the former places, and so on for ever.
+  std::vector<Tip> tips(elements.changedTips.begin(), elements.changedTips.end());
+  std::sort(tips.begin(), tips.end());
+  for (const Tip& changed : tips) {
     const Tip centre = GetPermanentRefKey(overlay, changed);
     QORMathPoint position;
     if (FAILED(code) || taken.Insert(centre) != S_OK || FAILED(GetTipPosition(overlay, centre, position)))

@@ -38,6 +38,9 @@ namespace {
 constexpr int PassLimit = 10, TolerantPassLimit = 100;
 /// The later passes may add this many times the points that the first of them found, or of the least count.
 constexpr int GrowthFactor = 5, LeastGrowth = 5000;
+/// Passes that merge what they find do not grow, and would go on for minutes. So all of them together may
+/// find this many times that number.
+constexpr int EffortFactor = 1;
 /// A later pass may make that many times as many tips as the first pass has changed triangles, or as this
 /// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
 /// then fail.
@@ -98,9 +101,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
-  if (SUCCEEDED(code))
-    code = AddImplicitElements(_overlay,
-                               std::vector(_elements.addedPoints.begin(), _elements.addedPoints.end()));
+  if (SUCCEEDED(code)) code = AddImplicitElements(_overlay, GetPointsToComplete());
   if (SUCCEEDED(code) && doFreezePatches) code = _overlay.FreezePatches();
   if (SUCCEEDED(code) && doFinalDecimation)
     code = RunStage(MakeCondition(), Debug::eFinalDecimation, [&] { return Decimate(); });
@@ -134,9 +135,19 @@ HRESULT Builder::RunFirstPass() {
   return code;
 }
 
+/// Where walls have collapsed, several triangles of one operand lie on each other, and a cut may have
+/// replaced some of them without adding a point.
+std::vector<QORPolyOverlayPoint*> Builder::GetPointsToComplete() const {
+  std::vector<QORPolyOverlayPoint*> points(_elements.addedPoints.begin(), _elements.addedPoints.end());
+  if (_overlayingTolerance == 0) return points;
+  for (QORPolyOverlayPoint* point : _overlay.Points())
+    if (point->GetSupport(0)->GetOperand() == point->GetSupport(1)->GetOperand()) points.push_back(point);
+  return points;
+}
+
 HRESULT Builder::Converge() {
   const std::int64_t pointsAtStart = _overlay.GetNbPoints();
-  std::int64_t growthLimit = 0, relapseLimit = 0, nbFoundBefore = INT64_MAX;
+  std::int64_t growthLimit = 0, relapseLimit = 0, nbFoundBefore = INT64_MAX, nbFoundInAll = 0;
   const unsigned newTipLimit =
       GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   _contactLimit = ContactsPerTip * newTipLimit;
@@ -148,10 +159,11 @@ HRESULT Builder::Converge() {
 
     const std::int64_t growth = _overlay.GetNbPoints() - pointsAtStart;
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
-    if (growth > growthLimit) return E_FAIL;
+    const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
+    nbFoundInAll += nbFound;
+    if (growth > growthLimit || nbFoundInAll > EffortFactor * growthLimit) return E_FAIL;
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
     if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * relapseLimit);
-    const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
     if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * pointsBefore;
     if (doGiveUpEarly && nbFound > relapseLimit) return E_FAIL;
     const unsigned tipLimit =
@@ -199,10 +211,14 @@ HRESULT Builder::GetTTContacts() {
   };
   // Faces of one operand that lie on each other but for rounding cross along lines that mean nothing, and
   // each cut there makes new ones. Once that shows, a tolerant run takes such faces for coincident. Where it
-  // does not, this would itself bring cuts that multiply.
+  // does not, this would itself bring cuts that multiply. And where it stalls all the same, one crossing is
+  // found and merged away again and again, until a search judges it differently: every other one then is
+  // exact.
+  constexpr int FewStalls = 2;
   const bool isTolerant = _overlayingTolerance != 0;
+  const bool isAlternating = _nbStalls >= FewStalls && _passCount % 2 != 0;
   HRESULT code = E_FAIL;
-  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0))
+  if (!isTolerant || (!_doCutsMultiply && _nbStalls == 0) || isAlternating)
     code = find(0, isTolerant && _passCount == 1 ? _overlay.GetNbPoints() + MarginOfPairs : _contactLimit);
   if (FAILED(code) && isTolerant) {
     _doCutsMultiply = true;
