@@ -53,7 +53,12 @@ class QORPolyBodyBooleanImpl {
   /// The same with a tolerance as small as the rounding of coordinates: what lies on each other but for that
   /// then counts as coincident. Comes after `Run`. The requested options are in force again afterwards.
   HRESULT RunWithinRounding();
-  /// The same in one step on exact points, with the requested options, which are in force again afterwards.
+  /// The same as `Run` with half as much tolerance again. Faces that lie just beyond the tolerance from each
+  /// other leave strips whose corners are close enough to be merged one by one, so that they cross. A wider
+  /// tolerance takes them for one. A result that is no thicker than the caller's tolerance is then a failure.
+  HRESULT RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver);
+  /// Builds the overlay in one step on exact points, with the requested options, which are in force again
+  /// afterwards.
   HRESULT RunExactConformity();
   /// The overlay of the last successful run, or null.
   QORPolyBodyOverlay* GetOverlay() const;
@@ -85,6 +90,7 @@ class QORPolyBodyBooleanImpl {
   double _rounding = 0;  ///< of the operands' coordinates, as far as it is to be expected
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
+  bool _isWidened = false;  ///< the overlay has a wider tolerance than the caller asked for
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

@@ -129,10 +129,14 @@ HRESULT QORPolyBodyBoolean::Run() {
   const HRESULT code = _implementation->Run(_captureObserver);
   if (!CallsForRetry(code) || _implementation->GetOperands().size() != 2) return code;
 
-  // Filtering changes nothing in the overlay, so the attempt without it is known to fail in the same way.
+  // Filtering changes nothing in the overlay, so the attempt without it is known to fail in the same way,
+  // unless it has another tolerance.
   if (_implementation->GetOptions().DoFiltering()) {
     RestartCapture();
     _implementation->SwitchOffFiltering();
+    const QORPolyBodyBooleanOptions& options = _implementation->GetOptions();
+    if (options.DoTolerant() && options.DoIterativeConstruction())
+      return _implementation->RunWithWiderTolerance(_captureObserver);
   }
   return Retry(code, [] { return S_OK; });
 }

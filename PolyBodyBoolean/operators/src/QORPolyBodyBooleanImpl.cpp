@@ -1,12 +1,15 @@
 #include "QORPolyBodyBooleanImpl.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayRelativeTransformation.h"
 #include "PolyOverlayStageRuns.h"
 #include "QORGetEnv.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyBooleanObserver.h"
 #include "QORPolyBodyNativeAttributes.h"
 #include "QORPolyBodyOverlay.h"
@@ -35,6 +38,23 @@ MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transfor
 
 std::optional<double> GetSag(const QORPolyBody& body) {
   return body.GetAttributes() ? body.GetAttributes()->sag : std::nullopt;
+}
+
+/// Returns true for a body that is all slivers: what is left of two bodies that should have become one.
+bool IsThinnerThan(const QORPolyBody& body, double thickness) {
+  const MeshPtr mesh = JoinFaces(body, nullptr);
+  if (!mesh || mesh->GetNbTriangles() == 0) return false;
+  double volume = 0, area = 0;
+  std::optional<QORMathPoint> origin;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*mesh)) {
+    QORMathPoint a, b, c;
+    mesh->GetTrianglePoints(triangle, a, b, c);
+    if (!origin) origin = a;
+    const QORMathVector normal = (b - a) ^ (c - a);
+    area += normal.Norm() / 2;
+    volume += normal * (a - *origin) / 6;
+  }
+  return 2 * std::fabs(volume) < thickness * area;
 }
 
 /// The result replaces the first mesh, and gets normals.
@@ -111,7 +131,7 @@ void QORPolyBodyBooleanImpl::DestroyBuilder() { _builder.reset(); }
 
 void QORPolyBodyBooleanImpl::CreateBuilder() {
   DestroyBuilder();
-  _isOverlayUsedUp = false;
+  _isOverlayUsedUp = _isWidened = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
@@ -160,6 +180,16 @@ HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
   return code;
 }
 
+HRESULT QORPolyBodyBooleanImpl::RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver) {
+  constexpr double Widening = 1.5;
+  const double tolerance = _options.GetOverlayingTolerance();
+  _options.SetOverlayingTolerance(Widening * tolerance);
+  const HRESULT code = Run(captureObserver);
+  _options.SetOverlayingTolerance(tolerance);
+  _isWidened = true;
+  return code;
+}
+
 HRESULT QORPolyBodyBooleanImpl::RunExactConformity() {
   if (_operands.size() != 2) return E_FAIL;
   _options = _requestedOptions;
@@ -187,6 +217,11 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
+  if (result && _isWidened && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
+    result->Release();
+    result = nullptr;
+    return E_FAIL;
+  }
   return result ? S_OK : code;
 }
 

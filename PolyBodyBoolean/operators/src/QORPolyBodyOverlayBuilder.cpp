@@ -24,8 +24,8 @@ using namespace PolyOverlay;
 
 namespace {
 
-/// What each operand encloses as its triangles lie now; 0 for those that are no solids. Where triangles of two
-/// operands lie on each other, one of them stands for both.
+/// What each operand encloses as its triangles lie now; 0 for those that are no solids. Where triangles of
+/// two operands lie on each other, one of them stands for both.
 std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
   std::vector<double> volumes(overlay.GetNbOperands());
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())

@@ -189,6 +189,24 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
 }
 
 /// The corners of the rims are closer than the tolerance, so the contacts chain all round.
+/// Just beyond the tolerance, narrow strips stay between the two bodies. One attempt alone makes nothing of
+/// them.
+TEST(TolerantPasses, ACopyMayLieJustBeyondTheTolerance) {
+  const Soup body = Together({Box({0, 0, 0}, {4, 4, 1}), Box({0.4, 1, 1}, {1.2, 2, 2}),
+                              Box({1.6, 2, 1}, {2.4, 3, 2}), Box({2.8, 0.5, 1}, {3.6, 1.5, 2})});
+  for (int i = 0; i < Cases(4); ++i) {
+    Random random(i);
+    const QORMathTransformation tilt = RandomMotion(random);
+    const double shift = Uniform(random, 1.05, 1.3) * Tolerance;
+    Soup copy = body;
+    for (QORMathPoint& p : copy.points) p.x += shift;
+    const BodyPtr first = MakeSolid(Moved(body, tilt)), second = MakeSolid(Moved(copy, tilt));
+    BodyPtr result;
+    ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Union, result), S_OK) << i;
+    EXPECT_NEAR(Volume(ToSoup(*result)), Volume(body), 20 * Tolerance) << i;
+  }
+}
+
 TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   const Soup rod = Prism(RegularPolygon(24, 3.5 * Tolerance), -8 * Tolerance, 8 * Tolerance);
   for (const int step : {1, 2}) {
