@@ -96,6 +96,11 @@ TEST_P(NarySplitter, AFaceMayMeetAnEdgeThreeTimes) {
   EXPECT_TRUE(Gives(Prepare(MakeBody(solid, faces, true), {MakeSheet(Plane(0, 0.5))}), {1.5, 4.5}));
 }
 
+TEST_P(NarySplitter, ShellsThatStandOnEachOther) {
+  const Soup solid = Together({Box({0, 0, 0}, {8, 8, 1}), Box({2, 2, 1}, {6, 6, 3})});
+  EXPECT_TRUE(Gives(Prepare(MakeBody(solid), {MakeSheet(Plane(0, 3))}), {8, 24, 24, 40}));
+}
+
 /// A turned sheet lies in a face only up to rounding.
 TEST_P(NarySplitter, SheetsInTheFacesOfATurnedSolidTakeNothingFromIt) {
   Random random(7);

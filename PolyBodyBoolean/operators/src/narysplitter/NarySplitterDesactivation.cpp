@@ -1,5 +1,8 @@
 #include "NarySplitterDesactivation.h"
 
+#include <utility>
+#include <vector>
+
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
@@ -92,7 +95,9 @@ bool QORPolyBodyNarySplitter::Impl::DesactivationOperator::MayDivide(const Trian
   return false;
 }
 
-/// Goes twice around the bar. After the first turn it is known in which volumes each triangle lies.
+/// Goes twice around the bar. After the first turn it is known in which volumes each triangle lies. Where
+/// shells of the solid stand on each other, which are not cut along each other, the walk can contradict
+/// itself. Then it tells nothing, and answers S_FALSE.
 HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromConnexity(const Bar& bar) {
   std::vector<OrientedTriangle> around;
   for (const OrientedTriangle& triangle : EdgeOrbit(_overlay, bar))
@@ -102,6 +107,7 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
   const TrianglesAroundBarOrder order(around);
   Volumes open;
   bool bordersVolume = false;
+  std::vector<std::pair<int, bool>> found;  // patches, and whether they divide a volume
   for (int step = 0; step < 2 * order.GetCount(); ++step) {
     const OrientedTriangle& crossed = order[step % order.GetCount()];
     const bool isSecondTurn = step >= order.GetCount();
@@ -112,13 +118,15 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
     if (FAILED(code)) return code;
     bordersVolume |= !entered.IsEmpty() || !left.IsEmpty();
     for (const unsigned volume : left)
-      if (open.Remove(volume) != S_OK && isSecondTurn) return E_FAIL;
+      if (open.Remove(volume) != S_OK && isSecondTurn) return S_FALSE;
     for (const unsigned volume : entered)
-      if (open.Insert(volume) != S_OK) return E_FAIL;
-    if (!isSecondTurn) continue;
-    PatchInfo& info = _infos[_patches->GetPatchOf(crossed.GetKey())];
-    info.isHandled = true;
-    info.divides |= MayDivide(crossed.GetKey(), open);
+      if (open.Insert(volume) != S_OK) return S_FALSE;
+    if (isSecondTurn)
+      found.emplace_back(_patches->GetPatchOf(crossed.GetKey()), MayDivide(crossed.GetKey(), open));
+  }
+  for (const auto& [patch, divides] : found) {
+    _infos[patch].isHandled = true;
+    _infos[patch].divides |= divides;
   }
   return S_OK;
 }
