@@ -175,7 +175,8 @@ HRESULT UpdateOperator::BuildAndTriangulatePolygon(QORPolyOverlayTriangle* trian
   if (SUCCEEDED(code) && triangle->patches) code = CarryPatches(triangle, data);
   if (FAILED(code) || _observer || _options.runPrePass) return code;
   // Nobody asks for the drawing again.
-  code = CollectPieces(*triangle->polygon, _patchedSubdivisions.emplace_back(triangle).pieces);
+  _patchedSubdivisions.push_back({triangle, {}});
+  code = CollectPieces(*triangle->polygon, _patchedSubdivisions.back().pieces);
   data.spare = std::move(triangle->polygon);
   return code;
 }
