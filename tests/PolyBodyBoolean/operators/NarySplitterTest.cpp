@@ -23,12 +23,13 @@ Soup Plane(int axis, double at) {
 /// Unit cubes in one surface, without the squares between them.
 Soup Cubes(const std::set<std::array<int, 3>>& cells) {
   Soup surface;
-  for (const auto& [x, y, z] : cells) {
-    Soup cube = Box(QORMathPoint(x, y, z), QORMathPoint(x + 1, y + 1, z + 1));
+  for (const std::array<int, 3>& cell : cells) {
+    const QORMathPoint low(cell[0], cell[1], cell[2]);
+    Soup cube = Box(low, low + QORMathVector(1, 1, 1));
     std::erase_if(cube.triangles, [&](const std::array<int, 3>& t) {
       const QORMathVector out =
           (cube.points[t[1]] - cube.points[t[0]]) ^ (cube.points[t[2]] - cube.points[t[0]]);
-      return cells.contains({x + int(out.x), y + int(out.y), z + int(out.z)});
+      return cells.contains({cell[0] + int(out.x), cell[1] + int(out.y), cell[2] + int(out.z)});
     });
     surface = Together({surface, cube});
   }
