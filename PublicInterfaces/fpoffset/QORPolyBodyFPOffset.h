@@ -61,7 +61,7 @@ class QOR_EXPORT QORPolyBodyFPOffset {
 
   /// Offsets the body where its transformation puts it. E_INVALIDARG without a body, for a distance below 0,
   /// a sag that is not above 0, and numbers that are not finite; E_OUTOFMEMORY for a sag below a millionth of
-  /// the distance. A failure leaves the earlier result.
+  /// the distance; E_FAIL if no closed surface is found. A failure leaves the earlier result.
   HRESULT Run(const QORPolyBodyOperandInfo& operand);
   /// Null until a run has succeeded; without faces when nothing is left. The faces meet, but have no edges:
   /// `QORPolyBodyStitcher` with the tolerance 0 makes them a solid for a boolean.
