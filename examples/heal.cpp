@@ -75,13 +75,17 @@ double GetReach(const Mesh& mesh) {
 }
 
 /// Fills all holes and gaps with lids. Tries the ways that change the mesh least first; rounding can defeat
-/// each but the last.
+/// each but the exact one. What that makes may cross itself once rounded, but then only here and there, so
+/// that a second healing mostly mends it.
 BodyPtr HealExactly(const Mesh& mesh, const QORPolyBody& body) {
   if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
+  const BodyPtr exact = Attempt(body, Options::ContactExactConformity, 0);
+  if (exact)
+    if (const BodyPtr result = Attempt(*MakeInput(GetMesh(*exact)), Options::ContactBasic, 0)) return result;
   for (const double share : {1e-8, 1e-6})
     if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh)))
       return result;
-  return Attempt(body, Options::ContactExactConformity, 0);
+  return exact;
 }
 
 /// Joins whatever lies within the tolerance, and so may lose detail that is smaller.
