@@ -119,6 +119,20 @@ TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
     }
 }
 
+/// A ring turned about its diameter is the mirror image of the ring as it was. So four sheets cross in one
+/// line wherever they pass the mirror, and each pair of them has its own rounded place for it.
+TEST_P(Healing, SheetsMayCrossInOneLine) {
+  const Soup ring = Torus({0, 0, 0}, 3, 1, 10, 10);
+  for (const double angle : {0.3, 0.5, 0.8}) {
+    Soup turned = ring;
+    for (QORMathPoint& p : turned.points)
+      p = {p.x, std::cos(angle) * p.y - std::sin(angle) * p.z, std::sin(angle) * p.y + std::cos(angle) * p.z};
+    const BodyPtr both = MakeSolid(Together({ring, turned}));
+    const BodyPtr exact = Heal(*both, Make(Options::ContactExactConformity));
+    ExpectSolid(Heal(*both, Make()), Volume(SoupOf(exact)));
+  }
+}
+
 TEST_P(Healing, TheResultDoesNotDependOnTheThreads) {
   const BodyPtr balls = MakeSolid(Together({Sphere({0, 0, 0}, 1, 12), Sphere({0.5, 0.3, 0.2}, 1, 12)}));
   Options options = Make();

@@ -43,8 +43,5 @@ bool HasConformityIssue(QORPolyBodyOverlay& overlay,
 HRESULT AbsorbCoincidentTriangles(QORPolyBodyOverlay& overlay);
 /// Removes the contacts that tie no triangles, and then the elements without contacts.
 HRESULT RemoveUselessRecords(QORPolyBodyOverlay& overlay);
-/// Cuts again, a few times, where the rounding of the changed triangles has made new contacts. E_FAIL if some
-/// remain.
-HRESULT SettleRoundedCuts(QORPolyBodyOverlay& overlay, Poly::Overlay::ElementsList& elements, int& healState);
 
 }  // namespace Poly::HWO

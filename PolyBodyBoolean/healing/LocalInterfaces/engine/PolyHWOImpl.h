@@ -55,6 +55,7 @@ class Impl {
   HRESULT RunStages(int stage);
   HRESULT PrepareOperands(int stage);
   HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);
+  HRESULT SettleRoundedCuts();
   HRESULT OrientAndPartition(QORProgressCallback* progress);
 
   // PolyHWOImplContacts.cpp

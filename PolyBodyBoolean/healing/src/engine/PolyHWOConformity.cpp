@@ -171,17 +171,4 @@ bool HasConformityIssue(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& tri
   return FAILED(AddContactsIntersection(overlay, triangles, nullptr)) || !overlay.AreAllPointsConformal();
 }
 
-HRESULT SettleRoundedCuts(QORPolyBodyOverlay& overlay, ElementsList& elements, int& healState) {
-  // Many new contacts mean that sheets lie within rounding of each other, where each cut brings more.
-  constexpr int MostCuts = 4, MostNewPoints = 200;
-  for (int cuts = 0;; ++cuts) {
-    const auto limit = overlay.GetNbPoints() + MostNewPoints;
-    if (!HasConformityIssue(overlay, elements.changedTriangles)) return S_OK;
-    if (cuts == MostCuts || overlay.GetNbPoints() > limit) return E_FAIL;
-    elements.Clear();
-    if (const HRESULT code = MakeBasicConformal(overlay, elements, healState, nullptr, nullptr); FAILED(code))
-      return code;
-  }
-}
-
 }  // namespace Poly::HWO

@@ -214,10 +214,29 @@ HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
   return ReportDone(progress, code);
 }
 
+/// Cuts again, a few times, where the rounding of the changed triangles has made new contacts. E_FAIL if some
+/// remain. Where several sheets cross in one line, their cuts leave vertices within rounding of each other.
+HRESULT Impl::SettleRoundedCuts() {
+  // Many new contacts mean that sheets lie within rounding of each other, where each cut brings more.
+  constexpr int MostCuts = 4, MostNewPoints = 200;
+  QORPolyBodyOverlay& overlay = *_overlay;
+  for (int cuts = 0;; ++cuts) {
+    if (!_elements->changedTriangles.IsEmpty())
+      if (const HRESULT code = StitchVertices(nullptr, /*reconcile=*/true); FAILED(code)) return code;
+    const auto limit = overlay.GetNbPoints() + MostNewPoints;
+    if (!HasConformityIssue(overlay, _elements->changedTriangles)) return S_OK;
+    if (cuts == MostCuts || overlay.GetNbPoints() > limit) return E_FAIL;
+    _elements->Clear();
+    if (const HRESULT code = MakeBasicConformal(overlay, *_elements, _healState, nullptr, nullptr);
+        FAILED(code))
+      return code;
+  }
+}
+
 HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
   QORPolyBodyOverlay& overlay = *_overlay;
   if (_elements && !IsOpenMode())
-    if (const HRESULT code = SettleRoundedCuts(overlay, *_elements, _healState); FAILED(code)) return code;
+    if (const HRESULT code = SettleRoundedCuts(); FAILED(code)) return code;
   _elements.reset();
 
   HRESULT code = AbsorbCoincidentTriangles(overlay);
