@@ -21,7 +21,7 @@ struct Part {
   bool isClosed = false;
 };
 
-std::size_t CountFreeSides(const Triangles& triangles) {
+std::vector<std::pair<int, int>> GetFreeSides(const Triangles& triangles) {
   std::vector<std::pair<int, int>> forwards, backwards, free;
   for (const auto& [a, b, c] : triangles) {
     forwards.insert(forwards.end(), {{a, b}, {b, c}, {c, a}});
@@ -31,7 +31,7 @@ std::size_t CountFreeSides(const Triangles& triangles) {
   std::sort(backwards.begin(), backwards.end());
   std::set_difference(forwards.begin(), forwards.end(), backwards.begin(), backwards.end(),
                       std::back_inserter(free));
-  return free.size();
+  return free;
 }
 
 /// The points that one can reach from each other are in one set.
@@ -82,7 +82,9 @@ bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
 
 }  // namespace
 
-std::size_t CountFreeSides(const Mesh& mesh) { return CountFreeSides(mesh.triangles); }
+std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh) { return GetFreeSides(mesh.triangles); }
+
+std::size_t CountFreeSides(const Mesh& mesh) { return GetFreeSides(mesh).size(); }
 
 bool IsClosed(const Mesh& mesh) { return CountFreeSides(mesh) == 0; }
 
@@ -103,7 +105,7 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
   }
   std::vector<const Part*> shells;
   for (auto& entry : parts) {
-    entry.second.isClosed = CountFreeSides(entry.second.triangles) == 0;
+    entry.second.isClosed = GetFreeSides(entry.second.triangles).empty();
     if (entry.second.isClosed) shells.push_back(&entry.second);
   }
 

@@ -1,8 +1,12 @@
 #pragma once
 
+#include <utility>
+#include <vector>
+
 #include "MeshFile.h"
 
-/// Counts the sides of triangles that none answers by running back between the same two points.
+/// Returns the sides of triangles that none answers by running back between the same two points.
+std::vector<std::pair<int, int>> GetFreeSides(const Mesh& mesh);
 std::size_t CountFreeSides(const Mesh& mesh);
 /// Returns true if as many sides of triangles run from each point to another as back.
 bool IsClosed(const Mesh& mesh);

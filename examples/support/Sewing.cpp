@@ -1,14 +1,18 @@
 #include "Sewing.h"
 
+#include <algorithm>
 #include <cmath>
 #include <stdexcept>
 #include <utility>
+#include <vector>
 
 #include "MeshBody.h"
 #include "MeshSides.h"
 #include "Program.h"
+#include "QORBVHTree.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
+#include "QORPolyMathGeoDistanceUtil.h"
 
 namespace {
 
@@ -48,6 +52,48 @@ bool IsThin(const Mesh& mesh, double tolerance) {
   return std::abs(GetVolume(mesh)) <= tolerance * GetArea(mesh) / 2;
 }
 
+/// Returns how far the middle of each free side lies from the nearest other one, in ascending order. Those
+/// with none within the limit are left out.
+std::vector<double> GetGaps(const Mesh& mesh, double limit) {
+  const std::vector<std::pair<int, int>> sides = GetFreeSides(mesh);
+  if (sides.empty()) return {};
+  std::vector<QORBVHItem> items;
+  for (const auto& [a, b] : sides) {
+    QORMathBox box;
+    box.AddInside(mesh.points[a]);
+    box.AddInside(mesh.points[b]);
+    items.push_back({QORPolyBoxf(box), static_cast<int>(items.size())});
+  }
+  const auto tree = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), /*leafSize=*/4));
+
+  const auto findGap = [&](int side) {
+    const QORMathPoint &start = mesh.points[sides[side].first], &end = mesh.points[sides[side].second];
+    const QORMathPoint middle = start + (end - start) / 2;
+    double gap = INFINITY;
+    for (std::vector left{tree->GetRoot()}; !left.empty();) {
+      const QORBVHNodeConst& node = *left.back();
+      left.pop_back();
+      QORPolyBoxf reach(QORMathBox(middle, middle));
+      reach.Inflate(std::min(gap, limit));
+      if (!reach.IsIntersecting(node.GetBox())) continue;
+      for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+      if (!node.IsLeaf()) continue;
+      for (const QORBVHItem& item : tree->GetItems(node)) {
+        if (item.number == side) continue;
+        const auto& [a, b] = sides[item.number];
+        gap = std::min(gap, std::sqrt(QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(
+                                middle, {mesh.points[a], mesh.points[b]})));
+      }
+    }
+    return gap;
+  };
+  std::vector<double> gaps;
+  for (int side = 0; side < static_cast<int>(sides.size()); ++side)
+    if (const double gap = findGap(side); gap <= limit) gaps.push_back(gap);
+  std::sort(gaps.begin(), gaps.end());
+  return gaps;
+}
+
 }  // namespace
 
 /// Within a piece, a thin triangle at the border looks like a crack. So the safer steps go first, and leave
@@ -65,8 +111,14 @@ Mesh Sew(const Mesh& mesh, double tolerance) {
 Mesh SewGaps(const Mesh& mesh, double tolerance) {
   Mesh best = mesh;
   std::size_t nbFree = CountFreeSides(mesh);
+  const std::size_t nbGiven = nbFree;
+  // Sewing moves borders a little, and so reaches farther than its tolerance.
+  constexpr double Reach = 1.5;
+  const std::vector<double> gaps = GetGaps(mesh, Reach * tolerance);
   for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
     if (nbFree == 0) break;
+    const auto nbNear = std::upper_bound(gaps.begin(), gaps.end(), Reach * share * tolerance) - gaps.begin();
+    if (nbGiven - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
     Mesh sewn;
     try {
       sewn = Sew(mesh, share * tolerance);
