@@ -121,6 +121,30 @@ TEST(TolerantPasses, ABodyWhosePartsStandOnEachOtherCanBeCut) {
   }
 }
 
+/// The touching walls have common edges, but are not cut alike. Turned, they cross by rounding.
+TEST(TolerantPasses, ARowOfBoxesThatTouchSideBySideCanBeCut) {
+  for (int i = 0; i < Cases(40); ++i) {
+    Random random(i);
+    std::vector<Soup> boxes;
+    for (double x = 0; boxes.size() < 5;) {
+      const double end = x + Uniform(random, 0.5, 1.5);
+      boxes.push_back(Box({x, 0, 0}, {end, 1, Uniform(random, 0.5, 2)}));
+      x = end;
+    }
+    const QORMathTransformation tilt = RandomMotion(random);
+    Soup tool = Moved(Cube(-1, 1), RandomMotion(random));
+    for (QORMathPoint& p : tool.points) p = p + QORMathVector(2.5, 0.5, 1);
+    tool = Moved(tool, tilt);
+    double expected = 0;
+    for (Soup& box : boxes) {
+      box = Moved(box, tilt);
+      expected += Volume(Combine(box, Subtraction, tool, Tolerant()));
+    }
+    ASSERT_NEAR(Volume(Combine(Together(boxes), Subtraction, tool, Tolerant())), expected, 10 * Tolerance)
+        << i;
+  }
+}
+
 /// The tool cuts a corner off the underside of the plate, so nothing brings out where the stud meets it.
 TEST(TolerantPasses, AShellThatTheToolDoesNotTouchStays) {
   const Soup plate = Box({0, 0, 0}, {4, 4, 1}), tool = Box({-1, -1, -1}, {0.5, 0.5, 0.5});

@@ -16,7 +16,6 @@ namespace PolyOverlay {
 class PropagationDebugObserver;
 struct SeedEdgeRecord;
 struct SideInfo;
-class SeedView;
 }  // namespace PolyOverlay
 
 /// Gives every triangle of a conformal overlay the winding number of each solid operand on both of its sides,
@@ -86,6 +85,8 @@ class QORPolyOverlayWNPropagator {
   using OrientedTriangle = PolyOverlay::OrientedTriangle;
   using SeedEdgeRecord = PolyOverlay::SeedEdgeRecord;
 
+  using Turn = Poly::SmallVector<OrientedTriangle, 8>;  ///< the triangles around a bar, as they are met
+
   /// The back of a triangle is the side to which its normal points.
   enum Side { Back, Front };
   static Side Opposite(Side side) { return side == Back ? Front : Back; }
@@ -108,6 +109,7 @@ class QORPolyOverlayWNPropagator {
   bool SelectOperands();
   int GetDimension(int operand) const;
   HRESULT PropagateSelected();
+  HRESULT PropagateBetweenShells();
   HRESULT PropagateWindingNumbers();
   void FindSheets();
   HRESULT SweepFaces(bool& complete);
@@ -118,6 +120,7 @@ class QORPolyOverlayWNPropagator {
   Poly::SmallVector<int, 8> GetOperandsAt(Face* face, int triangle, const Region& region) const;
   HRESULT StoreRegion(Face* face, int triangle, Side side, Region& region);
   Region GetUnboundedRegion() const;
+  void ReadWindings(Face* face, int triangle, Side side, Region& region) const;
   void ReadRegion(Face* face, int triangle, Side side, Region& region);
   HRESULT SetTriangleWindingNumbers(Face* face, int triangle, Side side, Region& region);
   HRESULT ProcessPendingElements();
@@ -130,7 +133,8 @@ class QORPolyOverlayWNPropagator {
   HRESULT CarryAcrossFan(const Point& seed, const SeedEdgeRecord& known, const SeedEdgeRecord& unknown);
   HRESULT GetWindingNumbersAroundBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
                                      Region& region);
-  bool EntersOverlap(const SeedEdgeRecord& bar, const PolyOverlay::SeedView& view, const Region& region);
+  bool EntersOverlap(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
+                     const Region& region);
   bool EntersOverlap(Face* face, int triangle, Side side, const Region& region) const;
   HRESULT PropagateAlongRay(Face* face, int triangle);
   std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
@@ -146,7 +150,10 @@ class QORPolyOverlayWNPropagator {
   HRESULT ProcessBar(const SeedEdgeRecord& bar, const Point& seed, const Point& reference,
                      const Region& region);
   HRESULT WalkAroundBar(const Point& a, const Point& b, const Point& reference, const Region& start,
-                        const Region& end);
+                        const Region& end, bool startsAtTriangle);
+  bool FitsInTurn(const OrientedTriangle& met, Region& region) const;
+  void PartTouchingShells(const Point& a, const Point& b, const Point* reference, const Region& start,
+                          Turn& turn) const;
   HRESULT CrossSingleTriangle(Face* face, int triangle, int edge, Side side, const Region& start,
                               const Region& end);
   HRESULT CrossTriangle(Face* face, int triangle, int edge, Side side, Region& region);
@@ -207,8 +214,9 @@ class QORPolyOverlayWNPropagator {
   bool _avoidsDoubts = false;
   /// Shells of one operand may overlap by so much without lying in each other; 0 in exact runs.
   double _shellTolerance = 0;
-  int _surface = -1;    ///< the operand whose sides are being found; negative at other times
-  bool _flips = false;  ///< the other operand is turned over on the triangles that are reached
+  bool _partsShells = false;  ///< shells that touch side by side are kept apart at their common bars
+  int _surface = -1;          ///< the operand whose sides are being found; negative at other times
+  bool _flips = false;        ///< the other operand is turned over on the triangles that are reached
   /// The triangles at the border of the surface that get no number from there.
   std::vector<PolyOverlay::Triangle> _deferred, _flipped;
   std::function<unsigned(unsigned)> _volumeIdMap = [](unsigned volume) { return volume; };

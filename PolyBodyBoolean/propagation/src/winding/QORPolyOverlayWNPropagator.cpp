@@ -54,7 +54,9 @@ QORPolyOverlayWNPropagator::~QORPolyOverlayWNPropagator() = default;
 
 HRESULT QORPolyOverlayWNPropagator::Run() {
   if (const HRESULT code = PrepareOperands(); code != S_OK) return code;
-  const HRESULT code = PropagateSelected();
+  HRESULT code = PropagateSelected();
+  if (FAILED(code) && _shellTolerance > 0 && !_overlay.IsExactArithmetic() && !_filter)
+    code = PropagateBetweenShells();
   if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
   return code;
 }
@@ -108,6 +110,18 @@ bool QORPolyOverlayWNPropagator::SelectOperands() {
 
 HRESULT QORPolyOverlayWNPropagator::PropagateSelected() {
   return SelectOperands() ? PropagateWindingNumbers() : S_OK;
+}
+
+/// The second attempt of a tolerant run. It is not the first one, because it refuses operands whose shells do
+/// overlap, by little, in a way that the first one can follow.
+HRESULT QORPolyOverlayWNPropagator::PropagateBetweenShells() {
+  for (const int operand : _selected) ResetWindingNumbers(_overlay, operand);
+  _pendingFaces.clear();
+  _pendingTriangles.clear();
+  _partsShells = true;
+  const HRESULT code = PropagateWindingNumbers();
+  _partsShells = false;
+  return code;
 }
 
 /// The tree of triangles knows only rounded positions, so exact points need the tree of faces.
@@ -280,7 +294,7 @@ QORPolyOverlayWNPropagator::Region QORPolyOverlayWNPropagator::GetUnboundedRegio
   return region;
 }
 
-void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side, Region& region) {
+void QORPolyOverlayWNPropagator::ReadWindings(Face* face, int triangle, Side side, Region& region) const {
   const TriangleStateTable* const table = face->IsUntouched() ? nullptr : face->GetTriangleStateTable();
   region.windings.clear();
   for (const int operand : GetOperandsAt(face, triangle, region)) {
@@ -290,6 +304,10 @@ void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side,
     else
       region.Set(operand, face->side[operand].back + (side == Back ? 0 : face->jump[operand]));
   }
+}
+
+void QORPolyOverlayWNPropagator::ReadRegion(Face* face, int triangle, Side side, Region& region) {
+  ReadWindings(face, triangle, side, region);
   region.volume = _numbersVolumes ? GetOrCreateVolumeIndex(face, triangle, side) : 0;
 }
 

@@ -8,9 +8,12 @@
 #include "PolyOverlayPropagationDebugObserver.h"
 #include "PolyOverlaySeeding.h"
 #include "PolyOverlayTrianglePairTable.h"
+#include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolySmallVector.h"
 #include "QORIPolySurfaceVertexLine.h"
+#include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayWNPropagator.h"
 
@@ -20,6 +23,15 @@ namespace {
 
 /// The edge of the mesh's triangle that lies on the bar.
 int EdgeOnBar(const OrientedTriangle& triangle) { return triangle.code & OrientedTriangle::RotationMask; }
+
+/// Returns true if the triangles (a, b, p) and (a, b, q) lie on the same side of their bar, and the smaller
+/// one within the distance of the other one's plane.
+bool AreOnEachOther(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& p,
+                    const QORMathPoint& q, double distance) {
+  const QORMathVector bar = b - a, normalP = bar ^ (p - a), normalQ = bar ^ (q - a);
+  const double length = bar.Norm(), heights = std::max(normalP.Norm(), normalQ.Norm());
+  return normalP * normalQ > 0 && (normalP ^ normalQ).Norm() <= distance * length * heights;
+}
 
 }  // namespace
 
@@ -49,7 +61,7 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBar(const OrientedTriangle& reference
                                other.IsReversed() ? Back : Front, back, front);
   } else {
     code = WalkAroundBar(reference.GetExactPosition(0), reference.GetExactPosition(1),
-                         reference.GetExactPosition(2), back, front);
+                         reference.GetExactPosition(2), back, front, /*startsAtTriangle=*/true);
   }
   if (_debugObserver) _debugObserver->EndBar(code);
   return code;
@@ -60,26 +72,87 @@ HRESULT QORPolyOverlayWNPropagator::ProcessBar(const SeedEdgeRecord& bar, const 
                                                const Point& reference, const Region& region) {
   CollectBarList(bar.face, bar.seedVertex, bar.otherVertex, 0);
   const HRESULT code =
-      _barList.empty() ? S_FALSE : WalkAroundBar(seed, bar.otherEnd, reference, region, region);
+      _barList.empty() ? S_FALSE : WalkAroundBar(seed, bar.otherEnd, reference, region, region, false);
   if (_debugObserver) _debugObserver->EndBar(code);
   return code;
 }
 
 HRESULT QORPolyOverlayWNPropagator::WalkAroundBar(const Point& a, const Point& b, const Point& reference,
-                                                  const Region& start, const Region& end) {
+                                                  const Region& start, const Region& end,
+                                                  bool startsAtTriangle) {
   const TrianglesAroundBarOrder order(_barList, a, b, reference);
+  Turn turn;
+  for (int i = 0; i < order.GetCount(); ++i) turn.push_back(order[i]);
+  if (_partsShells) PartTouchingShells(a, b, startsAtTriangle ? &reference : nullptr, start, turn);
+
   Region region = start;
-  for (int i = 0;; ++i) {
-    const OrientedTriangle& crossed = order[i];
+  for (std::size_t i = 0;; ++i) {
+    const OrientedTriangle& crossed = turn[i];
     const Side side = crossed.IsReversed() ? Back : Front;
     if (const HRESULT code = CrossTriangle(crossed.face, crossed.triangle, EdgeOnBar(crossed), side, region);
         FAILED(code))
       return code;
-    if (i + 1 == order.GetCount())
-      return CloseWalk(crossed.face, crossed.triangle, Opposite(side), region, end);
+    if (i + 1 == turn.size()) return CloseWalk(crossed.face, crossed.triangle, Opposite(side), region, end);
     if (_numbersVolumes)
       region.volume = GetOrCreateVolumeIndex(crossed.face, crossed.triangle, Opposite(side));
   }
+}
+
+/// Returns true if the triangle can be the next one that is met in the region, and steps through it.
+bool QORPolyOverlayWNPropagator::FitsInTurn(const OrientedTriangle& met, Region& region) const {
+  const Side side = met.IsReversed() ? Back : Front;
+  if (IsResolved(met.face, met.triangle)) {
+    Region known;
+    ReadWindings(met.face, met.triangle, side, known);
+    if (Contradict(known, region)) return false;
+  } else if (EntersOverlap(met.face, met.triangle, side, region)) {
+    return false;
+  }
+  for (const int operand : GetOperandsAt(met.face, met.triangle, region)) {
+    const int jump = GetTriangleFirstWN(met.face, met.triangle, operand);
+    region.Set(operand, region.Get(operand) + (side == Back ? jump : -jump));
+  }
+  return true;
+}
+
+/// Where two shells of an operand stand side by side, rounding decides which of their walls a turn around a
+/// common bar meets first, and may decide otherwise at the next bar. Where the shells would overlap, walls
+/// that lie on each other change places, but only when all is well after that. `reference` belongs to the
+/// triangle from which the turn starts, which may be such a wall, too; it is null for other turns.
+void QORPolyOverlayWNPropagator::PartTouchingShells(const Point& a, const Point& b, const Point* reference,
+                                                    const Region& start, Turn& turn) const {
+  Region region = start;
+  if (std::ranges::all_of(turn, [&](const OrientedTriangle& met) { return FitsInTurn(met, region); })) return;
+
+  const QORMathPoint ends[2] = {a.Get().GetApproximation(), b.Get().GetApproximation()};
+  const auto areOnEachOther = [&](const QORMathPoint& p, const QORMathPoint& q) {
+    return AreOnEachOther(ends[0], ends[1], p, q, _shellTolerance);
+  };
+  const auto isOnReference = [&](const OrientedTriangle& met) {
+    return reference && areOnEachOther(reference->Get().GetApproximation(), met.GetPosition(2));
+  };
+  Turn parted = turn;
+  region = start;
+  bool isAtStart = reference != nullptr;
+  std::size_t nbPutLast = 0;
+  for (auto next = parted.begin(); next != parted.end();) {
+    const auto found = std::find_if(next, parted.end(), [&](const OrientedTriangle& met) {
+      const bool mayBeNext = met.GetKey() == next->GetKey() ||
+                             areOnEachOther(next->GetPosition(2), met.GetPosition(2)) ||
+                             (isAtStart && isOnReference(met));
+      return mayBeNext && FitsInTurn(met, region);
+    });
+    if (found != parted.end()) {
+      std::rotate(next, found, found + 1);
+      isAtStart = isAtStart && isOnReference(*next);
+      ++next;
+    } else if (isAtStart && isOnReference(*next) && ++nbPutLast < parted.size()) {
+      std::rotate(next, next + 1, parted.end());
+    } else {
+      return;
+    }
+  }
+  turn = parted;
 }
 
 HRESULT QORPolyOverlayWNPropagator::CrossSingleTriangle(Face* face, int triangle, int edge, Side side,

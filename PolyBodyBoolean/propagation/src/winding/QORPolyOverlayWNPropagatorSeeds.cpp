@@ -97,7 +97,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateFromTriangleBelow(Face* face, int t
 
   const SeedView view(face, triangle, seedVertex);
   const std::optional<SeedEdgeRecord> bar = view.FindBarSeenFromBelow(CollectFan(face, seedVertex));
-  if (!bar || (_avoidsDoubts && _shellTolerance > 0 && EntersOverlap(*bar, view, region))) return S_FALSE;
+  if (!bar || (_avoidsDoubts && _shellTolerance > 0 && EntersOverlap(*bar, view.seed, view.down, region)))
+    return S_FALSE;
   HRESULT code = ProcessBar(*bar, view.seed, view.down, region);
   if (SUCCEEDED(code)) code = ProcessPendingElements();
   return FAILED(code) ? code : PropagateAroundSeedVertex(face, seedVertex);
@@ -105,11 +106,11 @@ HRESULT QORPolyOverlayWNPropagator::PropagateFromTriangleBelow(Face* face, int t
 
 /// Returns true if the shell at the seed would lie in another shell of its operand, or turned over outside
 /// all of them.
-bool QORPolyOverlayWNPropagator::EntersOverlap(const SeedEdgeRecord& bar, const SeedView& view,
-                                               const Region& region) {
+bool QORPolyOverlayWNPropagator::EntersOverlap(const SeedEdgeRecord& bar, const Point& seed,
+                                               const Point& reference, const Region& region) {
   CollectBarList(bar.face, bar.seedVertex, bar.otherVertex, 0);
   if (_barList.empty()) return false;
-  const OrientedTriangle first = TrianglesAroundBarOrder(_barList, view.seed, bar.otherEnd, view.down)[0];
+  const OrientedTriangle first = TrianglesAroundBarOrder(_barList, seed, bar.otherEnd, reference)[0];
   return EntersOverlap(first.face, first.triangle, first.IsReversed() ? Back : Front, region);
 }
 
@@ -138,6 +139,8 @@ HRESULT QORPolyOverlayWNPropagator::CarryAcrossFan(const Point& seed, const Seed
                                                    const SeedEdgeRecord& unknown) {
   Region region;
   HRESULT code = GetWindingNumbersAroundBar(known, seed, unknown.otherEnd, region);
+  if (_partsShells && _avoidsDoubts && code == S_OK && EntersOverlap(unknown, seed, known.otherEnd, region))
+    return S_FALSE;
   if (code == S_OK) code = ProcessBar(unknown, seed, known.otherEnd, region);
   return FAILED(code) ? code : ProcessPendingElements();
 }
