@@ -41,6 +41,10 @@ constexpr int GrowthFactor = 5, LeastGrowth = 5000;
 /// Passes that merge what they find do not grow, and would go on for minutes. So all of them together may
 /// find this many times that number.
 constexpr int EffortFactor = 1;
+/// In a tolerant run of two bodies, they may find so many for each point of the first pass, and that many
+/// more. The first search may find as many for each point, and `LeastGrowth` more. Runs that find more than
+/// that find ever more.
+constexpr std::int64_t MostFoundPerPoint = 4, MostFoundBeside = 40000;
 /// A later pass may make that many times as many tips as the first pass has changed triangles, or as this
 /// count. Cuts that multiply cross each other, so one pass within the limit above could take minutes, and
 /// then fail.
@@ -65,6 +69,11 @@ constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfP
 
 HRESULT Report(QORProgressCallback* progress, double percent) {
   return progress && !progress->SetProgress(percent, FullProgress) ? E_ABORT : S_OK;
+}
+
+/// Two bodies whose bars are shorter than the tolerance touch everywhere, so that cuts may multiply.
+bool IsTolerantPair(const QORPolyBodyOverlay& overlay) {
+  return overlay.GetOptions().DoTolerant() && overlay.GetNbOperands() == 2;
 }
 
 HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector, double tolerance) {
@@ -129,7 +138,7 @@ HRESULT Builder::RunFirstPass() {
   _processor->SetProgressCallback(
       zul::MakeShared<QORProgressCallback>(_progress.get(), 0, FirstPassProgress).get());
   ContactCondition pass = MakeCondition();
-  pass.limitsNewTips = doLimitFirstPass;
+  pass.limitsNewTips = doLimitFirstPass || IsTolerantPair(_overlay);
   const HRESULT code = _processor->Run(std::move(pass), _elements);
   ++_passCount;
   return code;
@@ -151,8 +160,13 @@ HRESULT Builder::Converge() {
   const unsigned newTipLimit =
       GrowthFactor * std::max(_elements.changedTriangles.Size(), LeastChangedTriangles);
   _contactLimit = ContactsPerTip * newTipLimit;
+  const bool isTolerantPair = IsTolerantPair(_overlay);
+  const std::int64_t effortLimit =
+      isTolerantPair ? MostFoundPerPoint * pointsAtStart + MostFoundBeside : INT64_MAX;
   for (double progress = ProgressAtConvergence;;) {
     const std::int64_t pointsBefore = _overlay.GetNbPoints();
+    if (isTolerantPair)
+      _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * (effortLimit - nbFoundInAll));
     HRESULT code =
         RunStage(MakeCondition(), Debug::eConvergenceContactDetection, [&] { return DetectContacts(); });
     if (FAILED(code) || _overlay.AreAllPointsConformal()) return code;
@@ -161,7 +175,10 @@ HRESULT Builder::Converge() {
     if (_passCount == 1) growthLimit = GrowthFactor * std::max<std::int64_t>(growth, LeastGrowth);
     const std::int64_t nbFound = _overlay.GetNbPoints() - pointsBefore;
     nbFoundInAll += nbFound;
-    if (growth > growthLimit || nbFoundInAll > EffortFactor * growthLimit) return E_FAIL;
+    if (growth > growthLimit || nbFoundInAll > std::min(EffortFactor * growthLimit, effortLimit))
+      return E_FAIL;
+    if (isTolerantPair && _passCount == 1 && nbFound > MostFoundPerPoint * pointsAtStart + LeastGrowth)
+      return E_FAIL;
     if (_passCount == 1) relapseLimit = RelapseFactor * growth + RelapseMargin;
     if (doGiveUpEarly) _contactLimit = std::min<std::size_t>(_contactLimit, ContactsPerPoint * relapseLimit);
     if (_passCount == 1) _doCutsMultiply |= nbFound > ShareOfNewPoints * pointsBefore;
