@@ -1,14 +1,22 @@
 #include "QORPolyBodyOverlayBuilder.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDegenerateElements.h"
+#include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayElementLookups.h"
+#include "PolyOverlayImplicitElements.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
@@ -48,6 +56,47 @@ bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>
   for (std::size_t i = 0; i < before.size(); ++i)
     if (std::fabs(after[i]) < LeastShare * std::fabs(before[i])) return true;
   return false;
+}
+
+/// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
+/// thickness, or of a wall between two solids. The passes look for contacts between the operands only, and
+/// without the tie nothing says in which order the two sides are crossed.
+HRESULT TieTrianglesBackToBack(QORPolyBodyOverlay& overlay) {
+  std::vector<std::array<Tip, 3>> corners;
+  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      std::array<Tip, 3>& tips = corners.emplace_back();
+      if (FAILED(GetTriangleTipHandles(face, triangle, tips.data()))) return E_FAIL;
+      std::sort(tips.begin(), tips.end());
+    }
+  std::sort(corners.begin(), corners.end());
+
+  KeySet<QORPolyOverlayTip*> tips;
+  for (auto next = corners.begin(); (next = std::adjacent_find(next, corners.end())) != corners.end(); ++next)
+    for (const Tip& tip : *next) tips.Insert(GetOrCreateTip(overlay, tip));
+  return tips.IsEmpty() ? S_FALSE : AddImplicitElementsOnTips(overlay, {tips.begin(), tips.end()});
+}
+
+/// Returns the triangles of faces of one operand that lie on each other beside a common bar, those of one
+/// face of each pair.
+KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
+  KeySet<QORPolyOverlayFace*> faces;
+  std::vector<OrientedTriangle> around;
+  for (const Bar& bar : OverlayEdgeBarIterator(overlay)) {
+    around.clear();
+    for (const OrientedTriangle& triangle : EdgeOrbit(overlay, bar)) around.push_back(triangle);
+    if (around.size() <= 2) continue;
+    std::erase_if(around, [](const OrientedTriangle& triangle) {
+      return IsTriangleDegenerated(triangle.face, triangle.triangle);
+    });
+    const TrianglesAroundBarOrder order(around);
+    for (int i = 0; i + 1 < order.GetCount(); ++i)
+      if (order.IsInHalfPlaneOfNext(i)) faces.Insert(order[i].face);
+  }
+  KeySet<Triangle> triangles;
+  for (const QORPolyOverlayFace* face : faces)
+    for (const Triangle& triangle : BodyCellCursor(face)) triangles.Insert(triangle);
+  return triangles;
 }
 
 }  // namespace
@@ -102,6 +151,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doGiveUpEarly = _givesUpEarly;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   if (!_options->DoTolerant()) return passes.Run(_debug);
+  if (const HRESULT code = TieTrianglesBackToBack(*_overlay); FAILED(code)) return code;
+  passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
   const std::vector<double> volumes = GetEnclosedVolumes(*_overlay);
   const HRESULT code = passes.Run(_debug);
   return SUCCEEDED(code) && IsSolidCrushed(volumes, GetEnclosedVolumes(*_overlay)) ? E_FAIL : code;

@@ -163,6 +163,41 @@ TEST(TolerantPasses, AShellThatTheToolDoesNotTouchStays) {
     }
 }
 
+/// Two parts of the surface lie on each other: no contact between the operands tells which comes first.
+TEST(TolerantPasses, ABodyMayHaveWallsWithoutThickness) {
+  const Soup cube = Box({0, 0, 0}, {1, 1, 1});
+  const auto addFin = [&](const QORMathPoint& tip) {
+    Soup soup = cube;
+    const int a = cube.triangles[0][0], b = cube.triangles[0][1], c = static_cast<int>(cube.points.size());
+    soup.points.push_back(tip);
+    soup.triangles.insert(soup.triangles.end(), {{a, b, c}, {b, a, c}});
+    return soup;
+  };
+  const QORMathPoint onEdge = cube.Corner(0, 0) + (cube.Corner(0, 1) - cube.Corner(0, 0)) * 0.5;
+  // Some walls have one diagonal on one side and the other one on the other side.
+  const Soup boxes = Welded(Together({cube, Box({0, 0, 1}, {1, 1, 2}), Box({0, 1, 0}, {1, 2, 1})}));
+  const struct {
+    const char* name;
+    Soup body;
+    double volume;
+  } cases[] = {
+      {"fin", addFin({2, 0.4, 0.3}), 1}, {"fin without area", addFin(onEdge), 1}, {"boxes", boxes, 3}};
+  const Soup cutting = Box({-1, -1, -1}, {0.5, 0.5, 0.5}), apart = Box({0, 0, 4}, {1, 1, 5});
+  constexpr double CutOff = 0.125;
+  for (const auto& shape : cases)
+    for (int i = 0; i < 2 * std::ssize(Levels); ++i) {
+      Random random(i);
+      const QORMathTransformation tilt =
+          i < std::ssize(Levels) ? QORMathTransformation() : RandomMotion(random);
+      const auto subtract = [&](const Soup& tool) {
+        return Volume(Combine(Moved(shape.body, tilt), Subtraction, Moved(tool, tilt),
+                              Tolerant(Levels[i % std::size(Levels)])));
+      };
+      EXPECT_NEAR(subtract(apart), shape.volume, 1e-9) << shape.name << ' ' << i;
+      EXPECT_NEAR(subtract(cutting), shape.volume - CutOff, 10 * Tolerance) << shape.name << ' ' << i;
+    }
+}
+
 /// With this turn a triangle less remains where the two lie on each other. Far from the origin that changes
 /// the sum which gives the volume by more than the volume.
 TEST(TolerantPasses, BodiesMayStandOnEachOtherFarFromTheOrigin) {

@@ -54,6 +54,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// The passes after the first ask the conditions for two tips, for a tip and a triangle, and for two
   /// triangles.
   Poly::Overlay::ElementsConditions conditions{true};
+  /// Triangles that the first search after the first pass looks at, as if they had changed: those that may
+  /// lie on others of their own operand.
+  PolyOverlay::KeySet<PolyOverlay::Triangle> doubtfulTriangles;
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they

@@ -105,6 +105,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
   _debug = debug;
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   _elements.recordsPoints = options.IsOverlayChangeActive(OverlayLevel::IteratifImplicitGeo);
+  for (const Triangle& triangle : doubtfulTriangles) _elements.changedTriangles.Insert(triangle);
 
   HRESULT code = RunFirstPass();
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
