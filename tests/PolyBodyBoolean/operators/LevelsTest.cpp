@@ -176,12 +176,16 @@ TEST(TolerantPasses, ABodyMayHaveWallsWithoutThickness) {
   const QORMathPoint onEdge = cube.Corner(0, 0) + (cube.Corner(0, 1) - cube.Corner(0, 0)) * 0.5;
   // Some walls have one diagonal on one side and the other one on the other side.
   const Soup boxes = Welded(Together({cube, Box({0, 0, 1}, {1, 1, 2}), Box({0, 1, 0}, {1, 2, 1})}));
+  Soup mirrored = Reversed(cube);
+  for (QORMathPoint& p : mirrored.points) p.x = 1 - p.x;
   const struct {
     const char* name;
     Soup body;
     double volume;
-  } cases[] = {
-      {"fin", addFin({2, 0.4, 0.3}), 1}, {"fin without area", addFin(onEdge), 1}, {"boxes", boxes, 3}};
+  } cases[] = {{"fin", addFin({2, 0.4, 0.3}), 1},
+               {"fin without area", addFin(onEdge), 1},
+               {"boxes", boxes, 3},
+               {"the same box twice", Welded(Together({cube, mirrored})), 1}};
   const Soup cutting = Box({-1, -1, -1}, {0.5, 0.5, 0.5}), apart = Box({0, 0, 4}, {1, 1, 5});
   constexpr double CutOff = 0.125;
   for (const auto& shape : cases)
