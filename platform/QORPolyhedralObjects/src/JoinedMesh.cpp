@@ -49,6 +49,9 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
     if (!mesh) return E_FAIL;
     _tables[mesh].Resize(mesh->GetMaxVertexIndex());
   }
+  std::size_t nbPoints = 0;
+  for (const auto& table : _tables) nbPoints += table.second.Size();
+  Poly::ReserveLarge(points, nbPoints, Poly::CallingThread);
   Poly::DisjointSets groups = byCells ? GroupSharedPoints(body) : Poly::DisjointSets(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
@@ -168,7 +171,7 @@ bool JoinedMesh::TestBars(Test test) const {
   std::vector<int> start(points.size() + 2);
   ForEachBar(triangles, [&](int low, int, bool) { ++start[low + 1]; });
   std::partial_sum(start.begin(), start.end(), start.begin());
-  std::vector<Bar> bars(start.back());
+  std::vector<Bar> bars = Poly::LargeArray<Bar>(start.back(), Poly::CallingThread);
   std::vector<int> end(start);
   ForEachBar(triangles, [&](int low, int high, bool isUp) { bars[end[low]++] = {high, isUp ? 1 : -1}; });
   const auto testAt = [&](std::size_t low) {

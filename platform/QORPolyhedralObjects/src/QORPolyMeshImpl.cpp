@@ -37,6 +37,12 @@ std::vector<T> CopyWithRoom(const std::vector<T>& source) {
   return copy;
 }
 
+/// Doubles a full array, as adding to it would, but asks for large pages.
+template <class T>
+void MakeRoom(std::vector<T>& array) {
+  if (array.size() == array.capacity()) Poly::ReserveLarge(array, 2 * array.size() + 1, Poly::CallingThread);
+}
+
 /// A part of a mesh shows its parent's layers behind its own.
 std::vector<zul::SharedPtr<QORIPolyLayer>> GetAllLayers(const QORIPolyMesh& mesh) {
   const auto* const part = dynamic_cast<const QORPolySubMesh*>(&mesh);
@@ -151,6 +157,7 @@ HRESULT QORPolyMeshImpl::Freeze() {
 // ---- edits ----
 
 int QORPolyMeshImpl::NewVertex(const QORMathPoint& position) {
+  MakeRoom(_positions);
   _positions.push_back(position);
   if (!_removedVertices.empty()) _removedVertices.push_back(false);
   if (auto* const rows = _rows.Peek()) rows->AddVertex();
@@ -172,6 +179,7 @@ HRESULT QORPolyMeshImpl::CheckCorners(int a, int b, int c) const {
 }
 
 int QORPolyMeshImpl::NewTriangle(const std::array<int, 3>& corners) {
+  MakeRoom(_triangles);
   _triangles.push_back(corners);
   ++_nbTriangles;
   const int triangle = static_cast<int>(_triangles.size());

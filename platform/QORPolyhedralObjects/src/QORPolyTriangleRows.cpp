@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "PolyLargeArray.h"
 #include "TriangleCorners.h"
 
-QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices) : _rows(nbVertices) {
+QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices)
+    : _rows(Poly::LargeArray<Row>(nbVertices, Poly::CallingThread)) {
   for (const auto& corners : triangles)
     if (corners[0])
       for (const int vertex : corners) ++_rows[vertex - 1].capacity;
@@ -13,7 +15,7 @@ QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVerti
     row.start = start;
     start += row.capacity;
   }
-  _pool.resize(start);
+  _pool = Poly::LargeArray<int>(start, Poly::CallingThread);
   int triangle = 0;
   for (const auto& corners : triangles) {
     ++triangle;
