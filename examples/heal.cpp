@@ -6,6 +6,7 @@
 // stay if the mesh is closed and turns one way, and are filled otherwise.
 
 #include <algorithm>
+#include <cstdint>
 #include <cstdio>
 #include <stdexcept>
 #include <vector>
@@ -24,8 +25,24 @@ namespace {
 using BodyPtr = zul::SharedPtr<QORPolyBody>;
 using Options = QORPolyBodyHealingWithOverlayOptions;
 
+std::uint64_t Scramble(std::uint64_t number) {
+  number = (number ^ number >> 30) * 0xbf58476d1ce4e5b9u;
+  return number ^ number >> 31;
+}
+
 /// Returns +1 for a closed mesh that turns outwards, -1 for one that turns inwards, and 0 for any other.
 int GetOrientation(const Mesh& mesh) {
+  // In a closed mesh, what the sides add to this sum cancels out. Few open ones go on to the lists.
+  std::uint64_t sum = 0;
+  for (const auto& corners : mesh.triangles)
+    for (int i = 0; i < 3; ++i) {
+      const auto [low, high] = std::minmax(corners[i], corners[(i + 1) % 3]);
+      const std::uint64_t code =
+          Scramble(std::uint64_t{static_cast<unsigned>(low)} << 32 | static_cast<unsigned>(high));
+      sum += corners[i] == low ? code : -code;
+    }
+  if (sum != 0) return 0;
+
   std::vector<std::pair<int, int>> sides[2];
   double volume = 0;
   for (const auto& corners : mesh.triangles) {
@@ -96,7 +113,8 @@ BodyPtr HealWithTolerance(const QORPolyBody& body, double tolerance) {
 }
 
 BodyPtr Heal(const Mesh& mesh, double tolerance) {
-  const Mesh sewn = tolerance > 0 ? SewGaps(mesh, tolerance) : mesh;
+  const Mesh changed = tolerance > 0 ? SewGaps(mesh, tolerance) : Mesh();
+  const Mesh& sewn = tolerance > 0 ? changed : mesh;
   const BodyPtr body = MakeInput(sewn);
   const BodyPtr exact = HealExactly(sewn, *body);
   if (tolerance == 0 || IsClosed(sewn) || HangsTogether(sewn)) return exact;

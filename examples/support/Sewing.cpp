@@ -64,7 +64,8 @@ std::vector<double> GetGaps(const Mesh& mesh, double limit) {
     box.AddInside(mesh.points[b]);
     items.push_back({QORPolyBoxf(box), static_cast<int>(items.size())});
   }
-  const auto tree = zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New(std::move(items), /*leafSize=*/4));
+  const auto tree = zul::SharedPtr<QORBVHTree>::Attach(
+      QORBVHTree::New(std::move(items), /*leafSize=*/4, 0.0, Poly::CallingThread));
 
   const auto findGap = [&](int side) {
     const QORMathPoint &start = mesh.points[sides[side].first], &end = mesh.points[sides[side].second];
