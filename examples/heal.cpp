@@ -117,7 +117,7 @@ BodyPtr Heal(const Mesh& mesh, double tolerance) {
   const Mesh& sewn = tolerance > 0 ? changed : mesh;
   const BodyPtr body = MakeInput(sewn);
   const BodyPtr exact = HealExactly(sewn, *body);
-  if (tolerance == 0 || IsClosed(sewn) || HangsTogether(sewn)) return exact;
+  if (tolerance == 0 || HangsTogether(sewn) || IsClosed(sewn)) return exact;
 
   // A piece may also end at the inside of another one, where there is no border to sew it to. With a lid of
   // its own it encloses little or nothing.

@@ -52,10 +52,11 @@ bool IsThin(const Mesh& mesh, double tolerance) {
   return std::abs(GetVolume(mesh)) <= tolerance * GetArea(mesh) / 2;
 }
 
+using Sides = std::vector<std::pair<int, int>>;
+
 /// Returns how far the middle of each free side lies from the nearest other one, in ascending order. Those
 /// with none within the limit are left out.
-std::vector<double> GetGaps(const Mesh& mesh, double limit) {
-  const std::vector<std::pair<int, int>> sides = GetFreeSides(mesh);
+std::vector<double> GetGaps(const Mesh& mesh, const Sides& sides, double limit) {
   if (sides.empty()) return {};
   std::vector<QORBVHItem> items;
   for (const auto& [a, b] : sides) {
@@ -111,15 +112,15 @@ Mesh Sew(const Mesh& mesh, double tolerance) {
 
 Mesh SewGaps(const Mesh& mesh, double tolerance) {
   Mesh best = mesh;
-  std::size_t nbFree = CountFreeSides(mesh);
-  const std::size_t nbGiven = nbFree;
+  const Sides given = GetFreeSides(mesh);
+  std::size_t nbFree = given.size();
   // Sewing moves borders a little, and so reaches farther than its tolerance.
   constexpr double Reach = 1.5;
-  const std::vector<double> gaps = GetGaps(mesh, Reach * tolerance);
+  const std::vector<double> gaps = GetGaps(mesh, given, Reach * tolerance);
   for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
     if (nbFree == 0) break;
     const auto nbNear = std::upper_bound(gaps.begin(), gaps.end(), Reach * share * tolerance) - gaps.begin();
-    if (nbGiven - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
+    if (given.size() - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
     Mesh sewn;
     try {
       sewn = Sew(mesh, share * tolerance);
