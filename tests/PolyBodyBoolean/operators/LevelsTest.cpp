@@ -251,7 +251,6 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
   }
 }
 
-/// The corners of the rims are closer than the tolerance, so the contacts chain all round.
 /// Just beyond the tolerance, narrow strips stay between the two bodies. One attempt alone makes nothing of
 /// them.
 TEST(TolerantPasses, ACopyMayLieJustBeyondTheTolerance) {
@@ -270,6 +269,7 @@ TEST(TolerantPasses, ACopyMayLieJustBeyondTheTolerance) {
   }
 }
 
+/// The corners of the rims are closer than the tolerance, so the contacts chain all round.
 TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   const Soup rod = Prism(RegularPolygon(24, 3.5 * Tolerance), -8 * Tolerance, 8 * Tolerance);
   for (const int step : {1, 2}) {
