@@ -123,12 +123,10 @@ HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {
   if (FAILED(code) || !_overlay) return code;
 
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/true);
-  for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
-    if (IsOpenMode() && !_options->IsOriented()) face->jump[face->operand->index] = 0;
-    // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
-    face->MarkTouched();
-    face->GetTriangleStateTable();
-  }
+  if (IsOpenMode() && !_options->IsOriented())
+    for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) face->jump[face->operand->index] = 0;
+  // No face of a body that needs healing can be trusted to be of one piece, or to turn one way.
+  if (const HRESULT layered = UseMultiplicityLayer(*_overlay); FAILED(layered)) return layered;
   if (IsBasic() && !_options->DoGriddedArithmetic())
     _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
   for (int operand = 0; operand < _overlay->GetNbOperands(); ++operand)

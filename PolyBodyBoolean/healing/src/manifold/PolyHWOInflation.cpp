@@ -12,6 +12,7 @@
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementPass.h"
+#include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayRecords.h"
@@ -20,6 +21,7 @@
 #include "PolyOverlayTriangleVoxelGrid.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "PolyOverlayVoxels.h"
+#include "QORBVHTree.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
@@ -137,18 +139,14 @@ class FollowingGrid {
   }
 
  private:
-  /// Returns the mean diagonal of the boxes of triangles. It is large enough that no triangle passes through
-  /// more than some thousand voxels.
+  /// Returns half the size of a leaf in the tree of the body's triangles, or more where a large triangle
+  /// would pass through more than some thousand voxels.
   static double GetVoxelSize(const QORPolyBodyOverlay& overlay) {
     constexpr double MostVoxelsInLine = 100;
+    const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(overlay, /*dimension=*/2, /*operand=*/0);
+    const double leaf = tree && tree->GetRoot() ? GetMeanLeafBoxSize(*tree->GetRoot()) : 0;
     const double whole = overlay.GetBox().GetDiagonal().Norm();
-    double sum = 0;
-    const std::vector<Triangle> triangles = OverlayFaceIterator(overlay);
-    for (const Triangle& triangle : triangles)
-      if (QORMathBox box; SUCCEEDED(AddTriangleToBox(overlay, triangle, box)))
-        sum += box.GetDiagonal().Norm();
-    const double mean = triangles.empty() ? 0 : sum / static_cast<double>(triangles.size());
-    return std::max({mean, whole / MostVoxelsInLine, std::numeric_limits<double>::min()});
+    return std::max({leaf / 2, whole / MostVoxelsInLine, std::numeric_limits<double>::min()});
   }
 
   QORPolyBodyOverlay& _overlay;
