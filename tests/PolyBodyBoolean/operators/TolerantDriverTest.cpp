@@ -111,19 +111,66 @@ TEST(TolerantDriver, ShellsThatShareAFaceAreDecidedAboutOneByOne) {
   }
 }
 
-/// Two bars, each with a single face, that share their middle third. Nothing bounds the common region.
+/// Most of these solids touch themselves along edges, where four of their triangles meet. Each square is a
+/// face.
+TEST(TolerantDriver, SolidsMayBePinchedAlongEdges) {
+  constexpr int Size = 3;
+  Random random(4);
+  const auto make = [](const std::set<LatticePoint>& cells) {
+    return LatticeSolid(Size, [&](const LatticePoint& cell) { return cells.contains(cell); });
+  };
+  for (int i = 0; i < Cases(40); ++i) {
+    SCOPED_TRACE(i);
+    std::set<LatticePoint> operands[2], results[3];
+    for (int cell = 0; cell < Size * Size * Size; ++cell) {
+      const LatticePoint low{cell % Size, cell / Size % Size, cell / Size / Size};
+      const bool isInFirst = UniformInt(random, 0, 2) == 0, isInSecond = UniformInt(random, 0, 2) == 0;
+      if (isInFirst) operands[0].insert(low);
+      if (isInSecond) operands[1].insert(low);
+      if (isInFirst || isInSecond) results[0].insert(low);
+      if (isInFirst && isInSecond) results[1].insert(low);
+      if (isInFirst && !isInSecond) results[2].insert(low);
+    }
+    const QORMathTransformation motion = i % 2 == 0 ? QORMathTransformation() : RandomMotion(random);
+    BodyPtr bodies[2];
+    for (const int k : {0, 1}) {
+      const Soup soup = make(operands[k]);
+      std::vector<int> faces;
+      for (int t = 0; t < std::ssize(soup.triangles); ++t) faces.push_back(t / 2);
+      bodies[k] = MakeBody(Moved(soup, motion), faces, true);
+    }
+    BooleanRun run(Road::Passes, *bodies[0], *bodies[1], Tolerant());
+    for (int k = 0; k < 3; ++k) {
+      const Soup result = Welded(ToSoup(*run(AllOperations[k])));
+      EXPECT_TRUE(IsClosed(result));
+      EXPECT_NEAR(Volume(result), static_cast<double>(results[k].size()), 100 * Tolerance);
+      EXPECT_NEAR(Area(result), Area(make(results[k])), 200 * Tolerance);
+    }
+  }
+}
+
+/// Bars with a single face each. Nothing bounds what they have in common.
 TEST(TolerantDriver, RefusesACommonRegionWithoutEdges) {
-  const auto make = [](int first) {
-    const Soup soup = LatticeSolid(3, [&](const LatticePoint& cell) {
-      return cell[1] == 0 && cell[2] == 0 && (cell[0] == first || cell[0] == 1);
-    });
+  const auto make = [](int begin, int end) {
+    const Soup soup = LatticeBox({begin, 0, 0}, {end, 1, 1});
     return MakeBody(soup, std::vector<int>(soup.triangles.size()), true);
   };
-  const BodyPtr a = make(0), b = make(2);
-  BooleanRun run(Road::Passes, *a, *b, Tolerant());
-  for (const Operation operation : AllOperations) {
-    BodyPtr result;
-    EXPECT_EQ(run.GetResult(operation, result), E_FAIL);
+  const struct {
+    const char* name;
+    BodyPtr a, b;
+    std::vector<Operation> operations;
+  } cases[] = {
+      {"common middle", make(0, 2), make(1, 3), {Union, Intersection, Subtraction}},
+      {"common wall", make(0, 1), make(1, 2), {Union}},  // It would stay, without thickness.
+      {"common end", make(0, 2), make(0, 1), {Subtraction}},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(given.name);
+    BooleanRun run(Road::Passes, *given.a, *given.b, Tolerant());
+    for (const Operation operation : given.operations) {
+      BodyPtr result;
+      EXPECT_EQ(run.GetResult(operation, result), E_FAIL);
+    }
   }
 }
 

@@ -17,6 +17,8 @@ class BooleanRulesClassifier final : public OverlayRule {
 
   bool ClassifySegment(QORPolyOverlaySegment* segment, int& orientation) const;
   bool ClassifyPoint(QORPolyOverlayPoint* point) const;
+  /// The side of a triangle beside the segment, as `SideAtPinch` wants it.
+  int GetSideAtPinch(const QORPolyCosegment* along, const OrientedTriangle& triangle) const;
   /// Only marks the two faces.
   void ClassifyPatch(const QORPolyOverlayPatch* patch) const;
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "PolyFunctionRef.h"
+#include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayRecords.h"
 
 class QORPolyOverlayBodyBuilder;
@@ -34,16 +36,22 @@ HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned operand, int 
 
 HRESULT PropagateFromSegments(QORPolyBodyOverlay& overlay, unsigned operand, int side, int value,
                               QORPolyOverlayBodyBuilder* builder);
+
+/// Tells the side of a triangle beside a segment, or 0, where more than two triangles of one operand meet.
+/// One multiplicity cannot speak for all of them.
+using SideAtPinch = Poly::FunctionRef<int(const QORPolyCosegment* along, const OrientedTriangle& triangle)>;
+
 /// The side is the multiplicity, seen from the triangle on the segment's left: for the second operand of a
 /// boolean +1 is outside. With `bothSides` the opposite side is marked as reached.
 HRESULT PropagateFromSegmentsTol(QORPolyOverlayOperand* operand, int side, int value,
-                                 QORPolyOverlayBodyBuilder* builder, bool bothSides);
+                                 QORPolyOverlayBodyBuilder* builder, bool bothSides,
+                                 SideAtPinch sideAtPinch = {});
 
 HRESULT PropagateFromCosegment(QORPolyCosegment* cosegment, QORPolyOverlayBodyBuilder* builder, int side,
                                int value);
 /// Fails when the flood arrives at a segment from its other side, unless that is tolerated.
 HRESULT PropagateFromCosegmentTol(QORPolyCosegment* cosegment, QORPolyOverlayBodyBuilder* builder, int side,
-                                  int value, bool tolerateOpposite);
+                                  int value, bool tolerateOpposite, SideAtPinch sideAtPinch = {});
 
 /// The side of a triangle along the segment, whose third corner is `probe`. E_FAIL where the tool has a
 /// border.

@@ -122,6 +122,33 @@ bool IsInside(const Wing& wing, const Wings& solid) {
       ->isForward;
 }
 
+/// Writes the wings of the first and of the second operand, and returns true if each of these bounds material
+/// around the segment.
+bool CollectWings(const QORPolyOverlaySegment* segment, int type, double tolerance, Wings (&wings)[2]) {
+  const int first = segment->GetSupport(0)->GetOperand()->index > 0;
+  const QORMathVector axis = GetAxis(segment);
+  const QORMathPoint middle =
+      segment->begin->GetPosition() + (segment->end->GetPosition() - segment->begin->GetPosition()) * 0.5;
+  for (const int k : {0, 1}) {
+    wings[k] = GetWings(segment->GetSupport(k ^ first), axis, middle, tolerance);
+    if (wings[k].empty() || wings[k].size() % 2 != 0) return false;
+  }
+  for (Wings& ofOperand : wings)
+    for (Wing& wing : ofOperand) {
+      const QORMathVector sideways = axis ^ wings[0][0].reach;
+      wing.angle = std::atan2(wing.reach * sideways, wing.reach * (sideways ^ axis));
+    }
+  constexpr double Hair = 1e-11;  // in radians
+  for (Wing& wing : wings[1])
+    for (const Wing& under : wings[0])
+      if (AreCoincident(wing, under, tolerance)) {
+        wing.angle =
+            under.angle + (under.isForward == (type == QORPolyBoolean::eBooleanUnion) ? -Hair : Hair);
+        break;
+      }
+  return true;
+}
+
 /// Returns on which side of the surface around `other` the end of `offset` lies, seen from the place of
 /// `other`: the mark for it, or 0 when it lies within the tolerance of that surface.
 unsigned GetMarkOfOffset(const QORPolyCopoint& other, const QORMathVector& offset, double tolerance) {
@@ -170,25 +197,10 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
     return orientation != 0;
   }
 
-  const QORMathVector axis = GetAxis(segment);
-  if (axis.SquareNorm() == 0) return false;
-  const QORMathPoint middle =
-      segment->begin->GetPosition() + (segment->end->GetPosition() - segment->begin->GetPosition()) * 0.5;
-  Wings wings[2] = {GetWings(a, axis, middle, _tolerance), GetWings(b, axis, middle, _tolerance)};
-  if (wings[0].size() != 2 || wings[1].size() != 2) return true;
-  for (Wings& ofOperand : wings)
-    for (Wing& wing : ofOperand) {
-      const QORMathVector sideways = axis ^ wings[0][0].reach;
-      wing.angle = std::atan2(wing.reach * sideways, wing.reach * (sideways ^ axis));
-    }
-  constexpr double Hair = 1e-11;  // in radians
-  for (Wing& wing : wings[1])
-    for (const Wing& under : wings[0])
-      if (AreCoincident(wing, under, _tolerance)) {
-        wing.angle =
-            under.angle + (under.isForward == (_type == QORPolyBoolean::eBooleanUnion) ? -Hair : Hair);
-        break;
-      }
+  if (GetAxis(segment).SquareNorm() == 0) return false;
+  Wings wings[2];
+  if (!CollectWings(segment, _type, _tolerance, wings)) return true;
+  const bool isPinched = wings[0].size() != 2 || wings[1].size() != 2;
 
   unsigned marks[2] = {};
   for (const int k : {0, 1})
@@ -196,9 +208,20 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
       const bool isInside = IsInside(wing, wings[1 - k]);
       marks[k] |= isInside ? Inside : Outside;
       if (marksFaces) wing.face->flags |= isInside ? Inside : Outside;
-      if (k == 0 && isInside) orientation += wing.isForward ? 1 : -1;
+      if (k == 0 && isInside && !isPinched) orientation += wing.isForward ? 1 : -1;
     }
-  return IsKept(marks);
+  return isPinched || IsKept(marks);
+}
+
+int BooleanRulesClassifier::GetSideAtPinch(const QORPolyCosegment* along,
+                                           const OrientedTriangle& triangle) const {
+  Wings wings[2];
+  if (!CollectWings(along->GetSegment(), _type, _tolerance, wings)) return 0;
+  const int k = triangle.face->operand->index > 0;
+  for (const Wing& wing : wings[k])
+    if (wing.face == triangle.face && wing.triangle == triangle.triangle)
+      return IsInside(wing, wings[1 - k]) == (k == 0) ? 1 : -1;
+  return 0;
 }
 
 void BooleanRulesClassifier::ClassifyPatch(const QORPolyOverlayPatch* patch) const {

@@ -105,14 +105,19 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   for (const int k : {0, 1}) MarkDisconnectedFaces(overlay.GetOperand(k));
   const int firstSide = type == QORPolyBoolean::eBooleanIntersection ? 1 : -1;
   QORPolyOverlayOperand* const first = overlay.GetOperand(cutter == 0);
-  HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true);
+  const BooleanRulesClassifier rule(overlay, type);
+  const auto sideAtPinch = [&](const QORPolyCosegment* along, const OrientedTriangle& triangle) {
+    return rule.GetSideAtPinch(along, triangle);
+  };
+  const SideAtPinch ofSolids = cutter == NoCutter ? SideAtPinch(sideAtPinch) : SideAtPinch();
+  HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true, ofSolids);
   if (FAILED(code)) return code;
   if (cutter != NoCutter)
     return ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
 
   code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
                                   type == QORPolyBoolean::eBooleanSubtraction ? -1 : 1, &builder,
-                                  /*bothSides=*/true);
+                                  /*bothSides=*/true, ofSolids);
   const BooleanComponentClassifier classifier(type);
   for (const int k : {0, 1})
     if (SUCCEEDED(code)) code = AddUnreachedParts(overlay.GetOperand(k), builder, classifier);
