@@ -125,7 +125,8 @@ class QORPolyBodyRepair::Impl {
                   QORProgressCallback* share) {
     QORPolyBodyHealingWithOverlay healing(&options);
     healing.SetProgressCallback(share);
-    HRESULT code = healing.Run({&operand, 1});
+    const HRESULT healed = healing.Run({&operand, 1});
+    HRESULT code = healed;
     QORPolyBody* made = nullptr;
     if (SUCCEEDED(code)) code = healing.GetResult(made, origins ? origins->LocalObserver() : nullptr);
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(made);
@@ -135,7 +136,7 @@ class QORPolyBodyRepair::Impl {
             *body, options.GetGMTolerance() ? *options.GetGMTolerance() : QORGetDefaultTolerance()) != S_OK)
       return E_FAIL;
     result = body;
-    return S_OK;
+    return healed;
   }
 
   double _contactTolerance;

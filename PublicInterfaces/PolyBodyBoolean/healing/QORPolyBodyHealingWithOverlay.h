@@ -46,6 +46,8 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlay {
   /// The callback is counted and may be null.
   void SetProgressCallback(QORProgressCallback* progress);
 
+  /// E_FAIL if nothing would be left of the body. S_FALSE if the result is made of solids and a loose sheet
+  /// is missing. That may have been a solid with a hole: fill the holes with the method `Robust`.
   HRESULT Run(std::span<const QORPolyBodyOperandInfo> operands);
   HRESULT Run(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
 
@@ -60,9 +62,9 @@ class QOR_EXPORT QORPolyBodyHealingWithOverlay {
 
   // ---- results ----
 
-  /// The caller releases the result, which is null when nothing is left. S_FALSE, with nothing written,
-  /// before a run; E_FAIL after one that has failed. A second call hands out the same body and tells the
-  /// observer nothing.
+  /// The caller releases the result, which is null for a body without triangles. S_FALSE, with nothing
+  /// written, before a run; E_FAIL after one that has failed. A second call hands out the same body and tells
+  /// the observer nothing.
   HRESULT GetResult(QORPolyBody*& result, QORPolyBodyNaryObserver* observer);
   /// Null after a failure.
   zul::SharedPtr<QORPolyBody> GetResult(QORPolyBodyNaryObserver* observer);

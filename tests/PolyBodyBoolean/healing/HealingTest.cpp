@@ -75,6 +75,12 @@ BodyPtr Heal(const QORPolyBody& body, const Options& options) {
   return healing.GetResult(nullptr);
 }
 
+void ExpectRefused(const QORPolyBody& body, const Options& options) {
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(body, nullptr, 0), E_FAIL);
+  EXPECT_FALSE(healing.GetResult(nullptr));
+}
+
 Soup SoupOf(const BodyPtr& body) { return body ? Welded(ToSoup(*body)) : Soup(); }
 
 void ExpectSolid(const BodyPtr& body, double volume, double precision = 1e-9) {
@@ -172,6 +178,27 @@ TEST_P(Healing, HolesOverAnEdgeOrACornerCloseLikeFlatOnes) {
       ExpectSolid(Heal(*body, Make<QORPolyBodyHealingWithOverlayVolumicOptions>(mode, 0.01)), 64, 1);
     }
   }
+}
+
+TEST_P(Healing, ASolidThatStaysOpenIsNotLeftOutInSilence) {
+  const Soup whole = Cube(0, 0, 0, 1);
+  Soup open = Cube(3, 0, 0, 1);
+  open.triangles.pop_back();
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
+    for (const double longestHole : {1.0, 10.0}) {
+      SCOPED_TRACE(mode);
+      Options options = Make(mode, 1e-3);
+      options.SetBuildExternalHullVolumes(true);
+      options.SetFillTheHoles(true);
+      options.GetFillHoleOptions().SetMaxLength(longestHole);
+      const bool isFilled = longestHole > 4;
+      const BodyPtr both = MakeBody(Together({whole, open}));
+      QORPolyBodyHealingWithOverlay healing(&options);
+      EXPECT_EQ(healing.Run(*both, nullptr, 0), isFilled ? S_OK : S_FALSE);
+      ExpectSolid(healing.GetResult(nullptr), isFilled ? 2 : 1);
+      if (!isFilled) ExpectRefused(*MakeBody(open), options);
+    }
 }
 
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {
@@ -283,7 +310,7 @@ TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {
     Options options = Make(mode, Tolerance);
     options.SetBuildExternalHullVolumes(true);
     ExpectSolid(Heal(*MakeBody(CubeWithGaps(Tolerance / 4)), options), 1, 2 * Tolerance);
-    EXPECT_FALSE(Heal(*MakeBody(CubeWithGaps(10 * Tolerance)), options));
+    ExpectRefused(*MakeBody(CubeWithGaps(10 * Tolerance)), options);
   }
 }
 
@@ -307,7 +334,7 @@ TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
   options.SetBuildExternalHullVolumes(true);
   for (const double overhang : {0.0, 0.2})
     ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4, overhang)), options), 1, 2 * Tolerance);
-  EXPECT_FALSE(Heal(*MakeBody(CubeWithLid(10 * Tolerance)), options));
+  ExpectRefused(*MakeBody(CubeWithLid(10 * Tolerance)), options);
 }
 
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {

@@ -69,7 +69,12 @@ class Impl {
   // PolyHWOImplResult.cpp
   HRESULT NonManifoldRepairs(QORProgressCallback* progress);
   HRESULT FilterScales();
+  /// E_FAIL if no triangle is left. S_FALSE if a sheet is missing among the solids of the result. It may have
+  /// been a solid with a hole that no method fills.
+  HRESULT CheckNothingIsLost() const;
   HRESULT ReconcileKeptOrientation();
+  /// Smaller sheets do not count.
+  double GetLeastSheetArea() const;
   /// Returns true if the triangle belongs to the result. `both` becomes true when it has solid on both sides.
   bool IsFaceKept(const QORPolyOverlayFace& face, int triangle, bool* both) const;
 

@@ -141,9 +141,8 @@ HRESULT Impl::ContinueAndEndRun(int stage) {
   const HRESULT code = ReportDone(_progress.get(), RunStages(stage));
   _elements.reset();
   if (_debug) _debug->EndOverlay(*_overlay, code);
-  if (FAILED(code)) return code;
-  _state = State::Ended;
-  return S_OK;
+  if (SUCCEEDED(code)) _state = State::Ended;
+  return code;
 }
 
 HRESULT Impl::RunStages(int stage) {
@@ -157,7 +156,8 @@ HRESULT Impl::RunStages(int stage) {
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
-  return FAILED(code) ? code : FilterScales();
+  if (SUCCEEDED(code)) code = FilterScales();
+  return FAILED(code) ? code : CheckNothingIsLost();
 }
 
 HRESULT Impl::PrepareOperands(int stage) {

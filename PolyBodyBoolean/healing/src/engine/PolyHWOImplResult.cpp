@@ -143,9 +143,28 @@ HRESULT Impl::FilterScales() {
   ScalesFilterOperator scales(*_overlay);
   scales.SetTrianglesFilter(
       [this](QORPolyOverlayFace* face, int triangle) { return IsFaceKept(*face, triangle, nullptr); });
-  scales.SetAreaThreshold(std::max(_options->GetMinScalesArea(), std::pow(GetResolution(*_options), 2)));
+  scales.SetAreaThreshold(GetLeastSheetArea());
   code = scales.Run();
   return FAILED(code) ? code : ReconcileKeptOrientation();
+}
+
+HRESULT Impl::CheckNothingIsLost() const {
+  bool hadTriangles = false;
+  const auto hasTriangleLeft = [&](const QORPolyOverlayFace* face) {
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      hadTriangles = true;
+      if (!IsTriangleKept(face, triangle) && IsFaceKept(*face, triangle, nullptr)) return true;
+    }
+    return false;
+  };
+  const auto faces = CollectFaceCells(*_overlay);
+  if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
+  if (IsOpenMode() || _options->DoKeepExternal(Skin)) return S_OK;
+  return GetAreaOfLooseSheets(*_overlay) > GetLeastSheetArea() ? S_FALSE : S_OK;
+}
+
+double Impl::GetLeastSheetArea() const {
+  return std::max(_options->GetMinScalesArea(), std::pow(GetResolution(*_options), 2));
 }
 
 HRESULT Impl::Build(QORPolyBody*& result, QORPolyBodyNaryObserver* observer) {
