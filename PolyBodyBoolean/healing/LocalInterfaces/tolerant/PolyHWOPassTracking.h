@@ -32,6 +32,8 @@ class PassTracker final : PolyOverlay::CellEditObserver, PolyOverlay::ElementObs
   bool Has(const PolyOverlay::Triangle& triangle, unsigned marks) const;
   unsigned Count(Mark mark) const;
   void Clear() { _marks.clear(); }
+  /// Hands the marks of one triangle on to another one.
+  void Rename(const PolyOverlay::Triangle& former, const PolyOverlay::Triangle& triangle);
   void DisturbAround(QORPolyOverlayCell* cell, int vertex);
 
   /// While this is on, to take a point between two distant tips away disturbs the triangles around them.

@@ -77,6 +77,10 @@ unsigned PassTracker::Count(Mark mark) const {
       std::count_if(_marks.begin(), _marks.end(), [mark](const auto& entry) { return entry.second & mark; }));
 }
 
+void PassTracker::Rename(const Triangle& former, const Triangle& triangle) {
+  Renumber(_marks, former, triangle);
+}
+
 void PassTracker::DisturbAround(QORPolyOverlayCell* cell, int vertex) {
   for (const OrientedTriangle& around : TipTriangleIterator(cell, vertex)) Add(around.GetKey(), Disturbed);
 }
@@ -87,7 +91,7 @@ void PassTracker::PrepareToRemoveTriangle(QORPolyOverlayFace* face, int triangle
 
 void PassTracker::ReactToUpdateTriangle(QORPolyOverlayFace* face, int formerTriangle, int triangle, int,
                                         int) {
-  Renumber(_marks, {face->id, formerTriangle}, {face->id, triangle});
+  Rename({face->id, formerTriangle}, {face->id, triangle});
 }
 
 void PassTracker::AddPoint(QORPolyOverlayPoint* point) {
@@ -183,8 +187,7 @@ void NormalTurnWatch::ReactToUpdateTriangle(QORPolyOverlayFace* face, int former
 void NormalTurnWatch::ReactToRenameTriangle(QORPolyOverlayFace* face, int triangle, int formerTriangle) {
   if (triangle == formerTriangle) return;
   const Triangle former(face->id, formerTriangle), key(face->id, triangle);
-  for (const PassTracker::Mark mark : {PassTracker::InContact, PassTracker::Disturbed})
-    if (_tracker.Has(former, mark)) _tracker.Add(key, mark);
+  _tracker.Rename(former, key);
   _tracker.Add(key, PassTracker::DoublyDisturbed);
   _normals.erase(former);
   _normals.try_emplace(key, GetUnitNormal(_overlay, key));

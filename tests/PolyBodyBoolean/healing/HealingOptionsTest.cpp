@@ -1,0 +1,131 @@
+// What the options of healing say about holes, faces and the log.
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <iostream>
+#include <numbers>
+#include <sstream>
+
+#include "Bodies.h"
+#include "Measures.h"
+#include "Overlays.h"
+#include "PolyHWOPassTracking.h"
+#include "QORPolyBodyHealingWithOverlay.h"
+#include "QORSoftwareConfiguration.h"
+#include "Soup.h"
+
+namespace test {
+namespace {
+
+using BodyPtr = zul::SharedPtr<QORPolyBody>;
+using Options = QORPolyBodyHealingWithOverlayOptions;
+
+template <class AnyOptions>
+BodyPtr Heal(const QORPolyBody& body, const AnyOptions& options) {
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(body, nullptr, 0), S_OK);
+  return healing.GetResult(nullptr);
+}
+
+/// The unit cube without its top.
+BodyPtr MakeOpenBox() {
+  Soup cube = Box({0, 0, 0}, {1, 1, 1});
+  std::erase_if(cube.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return cube.points[corner].z == 1; });
+  });
+  return MakeBody(cube);
+}
+
+double AreaOf(const BodyPtr& body) { return body ? Area(ToSoup(*body)) : 0; }
+
+TEST(HealingOptions, PlainOverlayOptionsStandForASolid) {
+  QORPolyBodyOverlayOptions plain;
+  plain.SetOverlayingTolerance(0.25);
+  const BodyPtr box = MakeOpenBox(), solid = Heal(*box, plain);
+  ASSERT_TRUE(solid);
+  EXPECT_NEAR(Volume(ToSoup(*solid)), 1, 1e-12);
+
+  const QORPolyBodyHealingWithOverlaySurfacicOptions surfacic(plain);
+  EXPECT_EQ(surfacic.GetOverlayingTolerance(), 0.25);
+  EXPECT_NEAR(AreaOf(Heal(*box, surfacic)), 5, 1e-12);
+}
+
+/// Its border has four bars.
+TEST(HealingOptions, TheRobustFillRefusesLongBorders) {
+  QORPolyBodyHealingWithOverlaySurfacicOptions options;
+  options.SetFillTheHoles(true);
+  options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+  for (const auto& [limit, area] : {std::pair(4, 5), {5, 6}, {-1, 6}}) {
+    options.GetFillHoleOptions().SetRobustMethodLimit(limit);
+    EXPECT_NEAR(AreaOf(Heal(*MakeOpenBox(), options)), area, 1e-12) << limit;
+  }
+}
+
+/// The surface of a prism over a hexagon bends by 60 degrees around it and by 90 at both ends.
+TEST(HealingOptions, FacesEndWhereTheSurfaceBendsTooMuch) {
+  const Soup prism = Prism(RegularPolygon(6, 1), 0, 2);
+  const BodyPtr body = MakeBody(prism, std::vector<int>(prism.triangles.size()), /*volume=*/true);
+  for (const auto& [degrees, nbFaces] : {std::pair(50, 8), {70, 3}, {100, 1}, {180, 1}}) {
+    Options options;
+    options.SetSegmentationSharpBar(degrees * std::numbers::pi / 180);
+    const BodyPtr result = Heal(*body, options);
+    ASSERT_TRUE(result);
+    EXPECT_EQ(result->GetNbFaces(), nbFaces) << degrees;
+  }
+}
+
+TEST(HealingOptions, TheLogBeginsWithThem) {
+  QORPolyBodyHealingWithOverlayVolumicOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>(std::int16_t{500}).get());
+  options.SetContactMode(Options::ContactIterativeOffsetFilter);
+  options.SetStatus(Options::Closed | Options::Oriented);
+  options.SetVolumesRatio(0.5, false);
+  options.SetMinScalesArea(0.25);
+  options.SetInflateRemainingNMBars(true);
+  options.SetSegmentationSharpBar(1.5);
+  options.SetStrictFiliationCut(true);
+
+  std::ostringstream log;
+  std::streambuf* const console = std::cout.rdbuf(log.rdbuf());
+  setenv("DebugQORPolyBodyOverlay", "1", 1);
+  const BodyPtr body = MakeOpenBox();
+  const HRESULT code = QORPolyBodyHealingWithOverlay(&options).StartRun(*body, nullptr, 0);
+  unsetenv("DebugQORPolyBodyOverlay");
+  std::cout.rdbuf(console);
+  EXPECT_EQ(code, S_OK);
+  EXPECT_NE(log.str().find("GMLevel : 500\n"
+                           "Contact Mode : Iterative Convergence with offset filter.\n"
+                           "Input Poly Body Status: Is Closed. Is Oriented.\n"
+                           "Build external hull volumes requested\n"
+                           "Fill hole requested\n"
+                           "Keep volume ratio = 0.5\n"
+                           "Keep space partition min value = 0\n"
+                           "Keep space partition min thickness = 0\n"
+                           "Keep internal space partition min thickness = 0\n"
+                           "Min scale value = 0.25\n"
+                           " Inflate non manifold bar requested \n"
+                           "Segmentation sharp bar limits = 1.5\n"
+                           "has strict filiation cut \n"),
+            std::string::npos)
+      << log.str();
+}
+
+TEST(PassTracking, MarksFollowATriangleThatIsRenamed) {
+  using Poly::HWO::PassTracker;
+  const OverlayPtr overlay = MakeOverlay({MakeOpenBox()});
+  QORPolyOverlayFace* const face = overlay->GetOperand(0)->faces.front();
+  const PolyOverlay::Triangle former(face, 1), triangle(face, 2);
+  Poly::Overlay::ElementsList elements(*overlay);
+  PassTracker tracker(*overlay, elements);
+  const Poly::HWO::NormalTurnWatch watch(*overlay, tracker, 0);
+  tracker.Add(former, PassTracker::InContact);
+  overlay->NotifyCellObservers(&PolyOverlay::CellEditObserver::ReactToRenameTriangle, face, 2, 1);
+  EXPECT_FALSE(tracker.Has(former, PassTracker::InContact));
+  EXPECT_TRUE(tracker.Has(triangle, PassTracker::InContact));
+  EXPECT_TRUE(tracker.Has(triangle, PassTracker::DoublyDisturbed));
+}
+
+}  // namespace
+}  // namespace test
