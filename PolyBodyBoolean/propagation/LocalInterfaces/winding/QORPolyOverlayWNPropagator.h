@@ -140,8 +140,8 @@ class QORPolyOverlayWNPropagator {
   std::vector<OrientedTriangle> CollectFan(Face* face, int seedVertex) const;
 
   // The test at the end: QORPolyOverlayWNPropagatorCheck.cpp
-  bool HasMisplacedTriangle();
-  bool IsMisplaced(Face* face, int triangle);
+  bool HasWrongWindingNumber();
+  bool HasWrongNumberAt(Face* face, int triangle);
   bool IsClearOfOthers(Face* face, int triangle) const;
 
   // Around bars: QORPolyOverlayWNPropagatorBars.cpp

@@ -169,7 +169,7 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
     if (isStuck && !std::exchange(_avoidsDoubts, false)) code = E_FAIL;
   }
   const bool isTested = RefuseMisplaced && _shellTolerance > 0 && _triangleTree;
-  if (SUCCEEDED(code) && isTested && HasMisplacedTriangle()) code = E_FAIL;
+  if (SUCCEEDED(code) && isTested && HasWrongWindingNumber()) code = E_FAIL;
   if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
   if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();
   _faceTree.Reset();

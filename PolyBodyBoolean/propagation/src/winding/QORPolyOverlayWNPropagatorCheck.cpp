@@ -20,7 +20,7 @@ using namespace PolyOverlay;
 
 /// Compares the numbers of some triangles with a count along the vertical lines through them. Of so many
 /// triangles in a row the largest is taken.
-bool QORPolyOverlayWNPropagator::HasMisplacedTriangle() {
+bool QORPolyOverlayWNPropagator::HasWrongWindingNumber() {
   constexpr int Samples = 1000;
   int nbTriangles = 0;
   for (const QORPolyOverlayOperand* operand : _overlay.GetOperands())
@@ -41,14 +41,14 @@ bool QORPolyOverlayWNPropagator::HasMisplacedTriangle() {
           largest = {face, triangle};
         }
         if (++nbSeen < stretch) continue;
-        if (IsMisplaced(largest.first, largest.second)) return true;
+        if (HasWrongNumberAt(largest.first, largest.second)) return true;
         nbSeen = 0;
         largestArea = 0;
       }
   return false;
 }
 
-bool QORPolyOverlayWNPropagator::IsMisplaced(Face* face, int triangle) {
+bool QORPolyOverlayWNPropagator::HasWrongNumberAt(Face* face, int triangle) {
   std::vector<ProjectedTriangle> met;
   const auto search = [&](const QORMathPoint& top, std::vector<ProjectedTriangle>& candidates) {
     return _finder.FindCandidates(*_triangleTree, top, FindTriangleBelow::NoFloor, candidates);
