@@ -135,8 +135,9 @@ TEST(TolerantDriver, SolidsMayBePinchedAlongEdges) {
     BodyPtr bodies[2];
     for (const int k : {0, 1}) {
       const Soup soup = make(operands[k]);
-      std::vector<int> faces;
-      for (int t = 0; t < std::ssize(soup.triangles); ++t) faces.push_back(t / 2);
+      std::vector<int> faces = FacesByDirection(soup);
+      if (i % 4 < 2)
+        for (std::size_t t = 0; t < faces.size(); ++t) faces[t] = static_cast<int>(t / 2);
       bodies[k] = MakeBody(Moved(soup, motion), faces, true);
     }
     BooleanRun run(Road::Passes, *bodies[0], *bodies[1], Tolerant());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyOverlayOrientedTriangle.h"
 #include "PolyOverlayOverlayRule.h"
 
 namespace PolyOverlay {
@@ -19,6 +20,8 @@ class BooleanRulesClassifier final : public OverlayRule {
   bool ClassifyPoint(QORPolyOverlayPoint* point) const;
   /// The side of a triangle beside the segment, as `SideAtPinch` wants it.
   int GetSideAtPinch(const QORPolyCosegment* along, const OrientedTriangle& triangle) const;
+  /// Whether a face of the first operand (0) or the second one (1) that lies on the other counts as inside.
+  static bool IsFlushInside(int type, int operand, bool isOpposite);
   /// Only marks the two faces.
   void ClassifyPatch(const QORPolyOverlayPatch* patch) const;
 
@@ -26,6 +29,8 @@ class BooleanRulesClassifier final : public OverlayRule {
     return ClassifySegment(segment, sign);
   }
   bool KeepPoint(QORPolyOverlayPoint* point) override { return ClassifyPoint(point); }
+  /// A bar where an operand is pinched has no orientation to share with the bars before and after it.
+  bool EndsChains(QORPolyOverlayPoint* point) override;
   bool CanDropDanglingChain(QORPolyOverlayPoint*) override { return true; }
 
  private:

@@ -213,6 +213,15 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   return isPinched || IsKept(marks);
 }
 
+bool BooleanRulesClassifier::EndsChains(QORPolyOverlayPoint* point) {
+  for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
+    for (const int k : {0, 1})
+      if (const QORPolyOverlayBar* bar = segment->GetSupport(k)->AsBar();
+          bar && EdgeTriangles(bar).size() > 2)
+        return true;
+  return false;
+}
+
 int BooleanRulesClassifier::GetSideAtPinch(const QORPolyCosegment* along,
                                            const OrientedTriangle& triangle) const {
   Wings wings[2];
@@ -224,17 +233,21 @@ int BooleanRulesClassifier::GetSideAtPinch(const QORPolyCosegment* along,
   return 0;
 }
 
+bool BooleanRulesClassifier::IsFlushInside(int type, int operand, bool isOpposite) {
+  const bool isSecondInside = type == QORPolyBoolean::eBooleanUnion;
+  return operand == 0 && !isOpposite ? !isSecondInside : isSecondInside;
+}
+
 void BooleanRulesClassifier::ClassifyPatch(const QORPolyOverlayPatch* patch) const {
   // Faces that only continue each other may overlap by a hair.
   Poly::TriangleOverlap overlap;
   Poly::AreTrianglesOverlapping(patch->GetSupport(0)->AsTriangle()->corner,
                                 patch->GetSupport(1)->AsTriangle()->corner, _tolerance, 0, overlap);
   if (overlap.width <= _tolerance) return;
-  const bool isSecondInside = _type == QORPolyBoolean::eBooleanUnion;
-  const bool isFirstInside = patch->flags & QORPolyOverlayPatch::Opposite ? isSecondInside : !isSecondInside;
+  const bool isOpposite = patch->flags & QORPolyOverlayPatch::Opposite;
   for (const QORPolyCopatch& side : patch->side)
     side.support->cell->flags |=
-        (side.support->GetOperand()->index == 0 ? isFirstInside : isSecondInside) ? Inside : Outside;
+        IsFlushInside(_type, side.support->GetOperand()->index, isOpposite) ? Inside : Outside;
 }
 
 unsigned BooleanRulesClassifier::MarkFacesAround(const QORPolyCopoint& side) const {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayFindTriangleBelow.h"
@@ -175,6 +176,10 @@ bool RayTriangleWindingTest::ClassifyByNearestTriangle(QORPolyOverlayFace* face,
   if ((orientation == -_value ? -side : side) >= 0) return false;
   value = _value;
   return true;
+}
+
+bool BooleanComponentClassifier::IsFlushInside(const QORPolyOverlayOperand* operand, bool isOpposite) const {
+  return BooleanRulesClassifier::IsFlushInside(_type, _onlyOperand < 0 ? operand->index : 0, isOpposite);
 }
 
 bool BooleanComponentClassifier::ClassifyByMarks(QORPolyOverlayFace* face, bool inside, bool outside,

@@ -8,11 +8,13 @@
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySurfaceProbe.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWindingState.h"
 #include "QORBVHTree.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayBodyBuilder.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -138,19 +140,40 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
-/// Returns a face with one mark. In a shell that lies on the other operand that mark is also the shell's own.
-QORPolyOverlayFace* UnreachedShells::FindMarkedFace(const Shell& shell) {
+/// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by
+/// what surrounds them.
+std::optional<bool> UnreachedShells::IsInsideOther(const Shell& shell, const SurfaceProbe& other,
+                                                   const ComponentClassifier& classifier) const {
+  struct Place {
+    QORMathPoint middle;
+    QORMathVector normal;
+  };
+  std::vector<Place> places;
   for (const auto& [face, triangle] : shell.triangles) {
-    const bool inside = face->flags & QORPolyOverlayFace::Inside,
-               outside = face->flags & QORPolyOverlayFace::Outside;
-    if (inside != outside) return face;
+    QORMathPoint a, b, c;
+    face->mesh->GetTrianglePoints(triangle, a, b, c);
+    places.push_back({a + ((b - a) + (c - a)) * (1.0 / 3), (b - a) ^ (c - a)});
   }
-  return nullptr;
+  constexpr std::ptrdiff_t MostPlaces = 20;
+  const auto end = places.begin() + std::min(std::ssize(places), MostPlaces);
+  std::partial_sort(places.begin(), end, places.end(), [](const Place& a, const Place& b) {
+    return a.normal.SquareNorm() > b.normal.SquareNorm();
+  });
+
+  const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
+  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  for (auto place = places.begin(); place != end; ++place) {
+    if (const int sense = other.FindParallel(place->middle, place->normal, tolerance))
+      return classifier.IsFlushInside(shell.triangles.front().first->operand, sense < 0);
+    if (const std::optional<int> depth = other.GetDepth(place->middle, tolerance)) return *depth != 0;
+  }
+  return std::nullopt;
 }
 
 HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
   const zul::SharedPtr<QORBVHTree> tree = BuildOperandBVHTree(_overlay, 2, AllOperands);
   if (!tree) return E_FAIL;
+  std::optional<SurfaceProbe> other;
   std::vector<int> stack;
   for (int shell = static_cast<int>(_shells.size()); shell-- > 0;) stack.push_back(shell);
   while (!stack.empty()) {
@@ -164,11 +187,12 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
     int value = 0;
     if (!probe && classifier.NeedsOnlyOtherOperand()) {
       probe = FindProbe(*tree, stack.back(), shell.triangles.front().first->operand);
-      QORPolyOverlayFace* const marked = probe ? nullptr : FindMarkedFace(shell);
-      if (marked) {
+      if (!probe && !other)
+        other.emplace().Add(_overlay.GetOperand(1 - shell.triangles.front().first->operand->index));
+      const std::optional<bool> isInside = probe ? std::nullopt : IsInsideOther(shell, *other, classifier);
+      if (isInside) {
         shell.state = Shell::Decided;
-        const bool inside = marked->flags & QORPolyOverlayFace::Inside;
-        if (classifier.ClassifyByMarks(marked, inside, !inside, value))
+        if (classifier.ClassifyByMarks(shell.triangles.front().first, *isInside, !*isInside, value))
           if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
         continue;
       }

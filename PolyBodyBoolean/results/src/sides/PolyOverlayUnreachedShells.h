@@ -12,6 +12,8 @@ class QORPolyOverlayBodyBuilder;
 
 namespace PolyOverlay {
 
+class SurfaceProbe;
+
 /// The floods take an untouched face whole. This marks those that do not hang together as touched, so that
 /// they are flooded triangle by triangle.
 void MarkDisconnectedFaces(QORPolyOverlayOperand* operand);
@@ -26,8 +28,8 @@ class UnreachedShells {
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
-  /// Decides about each shell by a ray downwards. The marks belong to whole faces, so they are only asked where
-  /// no ray is clear because the shell lies on the other operand.
+  /// Decides about each shell by a ray downwards, or where no ray is clear by where its triangles lie. The
+  /// marks of the faces are not asked, since a face may belong to several shells.
   HRESULT AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier);
 
  private:
@@ -41,7 +43,8 @@ class UnreachedShells {
   void Collect(QORPolyOverlayFace* face, int triangle);
   std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
                                           const QORPolyOverlayOperand* hidden);
-  static QORPolyOverlayFace* FindMarkedFace(const Shell& shell);
+  std::optional<bool> IsInsideOther(const Shell& shell, const SurfaceProbe& other,
+                                    const ComponentClassifier& classifier) const;
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;

@@ -48,6 +48,7 @@ class LossObserver final : public OverlayRule {
     return votes;
   }
   bool KeepPoint(QORPolyOverlayPoint* point) override { return _rule.KeepPoint(point); }
+  bool EndsChains(QORPolyOverlayPoint* point) override { return _rule.EndsChains(point); }
   bool CanDropDanglingChain(QORPolyOverlayPoint* point) override { return _rule.CanDropDanglingChain(point); }
 
   bool HasLostCrossing() const {
