@@ -53,6 +53,7 @@ class Impl {
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
   HRESULT RunStages(int stage);
+  HRESULT FillHoles(QORProgressCallback* progress);
   HRESULT PrepareOperands(int stage);
   HRESULT StitchVertices(QORProgressCallback* progress, bool reconcile);
   HRESULT SettleRoundedCuts();
@@ -69,8 +70,8 @@ class Impl {
   // PolyHWOImplResult.cpp
   HRESULT NonManifoldRepairs(QORProgressCallback* progress);
   HRESULT FilterScales();
-  /// E_FAIL if no triangle is left. S_FALSE if a sheet is missing among the solids of the result. It may have
-  /// been a solid with a hole that no method fills.
+  /// E_FAIL if no triangle is left, or rounding has opened a solid. S_FALSE if a sheet that may have been a
+  /// solid with a hole is missing among the solids of the result.
   HRESULT CheckNothingIsLost() const;
   HRESULT ReconcileKeptOrientation();
   /// Smaller sheets do not count.
@@ -89,6 +90,7 @@ class Impl {
   std::vector<zul::SharedPtr<OperandGeoCheckerObserver>> _observers;  ///< by operand
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
+  bool _hasOpenHoles = false;    ///< the hole filler has refused some
   bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one

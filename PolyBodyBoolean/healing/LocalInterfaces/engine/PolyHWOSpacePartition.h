@@ -18,9 +18,6 @@ bool IsOverlayClosed(const QORPolyBodyOverlay& overlay);
 /// single sheets count: where a wall is thinner than the tolerance, its two sides have become one. So do only
 /// sheets that are larger than the slivers which the tolerance leaves.
 bool HasLostVolume(const QORPolyBodyOverlay& overlay);
-/// The area of the pieces that hang together and enclose nothing, as far as they stand outside all volumes. A
-/// wall whose two sides have become one does not count.
-double GetAreaOfLooseSheets(const QORPolyBodyOverlay& overlay);
 /// Joins the volumes that the healing options find too small or too thin to a neighbour, and notes that in
 /// the map.
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap);

@@ -91,6 +91,7 @@ void Impl::Clear() {
   _overlay.reset();
   _transformation = nullptr;
   _healState = 0;
+  _hasOpenHoles = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -151,13 +152,18 @@ HRESULT Impl::RunStages(int stage) {
   HRESULT code = PrepareOperands(stage);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
-  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce)
-    code = NewFillHole(*_overlay, _healState, GetShare(35, 70).get(), _debug.get());
+  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce) code = FillHoles(GetShare(35, 70).get());
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
   if (SUCCEEDED(code)) code = FilterScales();
   return FAILED(code) ? code : CheckNothingIsLost();
+}
+
+HRESULT Impl::FillHoles(QORProgressCallback* progress) {
+  const HRESULT code = NewFillHole(*_overlay, _healState, progress, _debug.get());
+  _hasOpenHoles = code == S_FALSE;
+  return code;
 }
 
 HRESULT Impl::PrepareOperands(int stage) {

@@ -173,8 +173,7 @@ HRESULT Impl::ExactContacts(QORProgressCallback* progress) {
   HRESULT code = FixDegeneratedTriangles(*_overlay);
   if (SUCCEEDED(code) && FillsHoles()) code = CompleteTipContacts(*_overlay, AddImplicitSegmentsAndPatches);
   if (SUCCEEDED(code) && FillsHoles())
-    code = NewFillHole(*_overlay, _healState, zul::MakeShared<QORProgressCallback>(progress, 0, 50).get(),
-                       _debug.get());
+    code = FillHoles(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
   if (SUCCEEDED(code) && CountFaceTriangles(*_overlay) > 0)
     code = QORPolyOverlayExactConformity(*_overlay, _debug).Run();
   return ReportDone(progress, FAILED(code) ? code : AddNonManifoldElements(*_overlay));

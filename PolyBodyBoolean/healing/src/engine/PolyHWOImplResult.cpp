@@ -8,6 +8,7 @@
 #include "PolyHWOExternalHulls.h"
 #include "PolyHWOImpl.h"
 #include "PolyHWOInflation.h"
+#include "PolyHWOLooseSheets.h"
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
@@ -159,8 +160,14 @@ HRESULT Impl::CheckNothingIsLost() const {
   };
   const auto faces = CollectFaceCells(*_overlay);
   if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
-  if (IsOpenMode() || _options->DoKeepExternal(Skin)) return S_OK;
-  return GetAreaOfLooseSheets(*_overlay) > GetLeastSheetArea() ? S_FALSE : S_OK;
+  if (IsOpenMode()) return S_OK;
+
+  constexpr double LeakThatMatters = 0.01;
+  const LooseSheets sheets = FindLooseSheets(*_overlay);
+  if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
+    return E_FAIL;
+  if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
+  return _hasOpenHoles || sheets.apart > GetLeastSheetArea() || sheets.all > sheets.ofSolids ? S_FALSE : S_OK;
 }
 
 double Impl::GetLeastSheetArea() const {

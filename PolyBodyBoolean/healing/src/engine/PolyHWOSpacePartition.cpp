@@ -2,10 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <map>
-#include <vector>
 
-#include "PolyDisjointSets.h"
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayIterators.h"
@@ -80,50 +77,6 @@ bool HasLostVolume(const QORPolyBodyOverlay& overlay) {
       if (back == front && (!record || record->Patches().begin() == record->Patches().end())) loose += area;
     }
   return loose > overlay.GetOptions().GetOverlayingTolerance() * std::sqrt(all);
-}
-
-double GetAreaOfLooseSheets(const QORPolyBodyOverlay& overlay) {
-  struct SheetTriangle {
-    QORPolyOverlayFace* face;
-    int triangle;
-  };
-  std::vector<SheetTriangle> outside;
-  const auto forEachTriangle = [&overlay](const auto& visit) {
-    for (QORPolyOverlayFace* face : CollectFaceCells(overlay))
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        if (!IsTriangleKept(face, triangle)) visit(face, triangle);
-  };
-  forEachTriangle([&](QORPolyOverlayFace* face, int triangle) {
-    unsigned back = 0, front = 0;
-    GetTriangleSideVolumes(face, triangle, back, front);
-    const QORPolyOverlayTriangle* const record = face->GetTriangle(triangle);
-    const bool isSingle = !record || record->Patches().begin() == record->Patches().end();
-    if (back == OuterVolume && front == OuterVolume && isSingle) outside.push_back({face, triangle});
-  });
-  if (outside.empty()) return 0;
-
-  std::map<Tip, int> numbers;
-  Poly::DisjointSets pieces;
-  const auto getCorner = [&](QORPolyOverlayFace* face, int triangle, int i) {
-    int corners[3];
-    face->mesh->GetTriangle(triangle, corners);
-    const auto [entry, isNew] = numbers.try_emplace(GetPermanentRefKey(overlay, Tip(face, corners[i])), 0);
-    if (isNew) entry->second = pieces.Add();
-    return entry->second;
-  };
-  forEachTriangle([&](QORPolyOverlayFace* face, int triangle) {
-    for (const int i : {1, 2}) pieces.Unite(getCorner(face, triangle, 0), getCorner(face, triangle, i));
-  });
-  std::vector<bool> bounds(pieces.Size());
-  forEachTriangle([&](QORPolyOverlayFace* face, int triangle) {
-    unsigned back = 0, front = 0;
-    GetTriangleSideVolumes(face, triangle, back, front);
-    if (back != front) bounds[pieces.Find(getCorner(face, triangle, 0))] = true;
-  });
-  double area = 0;
-  for (const auto& [face, triangle] : outside)
-    if (!bounds[pieces.Find(getCorner(face, triangle, 0))]) area += GetTriangleArea(face, triangle);
-  return area;
 }
 
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) {

@@ -51,6 +51,7 @@ HRESULT HoleFiller::FillCycles(const std::vector<HoleCycle>& cycles, Mesh& outpu
     std::vector<int> vertices;
     HRESULT code = AddBoundaryVertices(cycles[i], *fill, vertices);
     if (SUCCEEDED(code)) code = FillOneHole(_overlay, cycles[i], *fill, _options, vertices, progress.get());
+    if (code == S_OK && _options.GetMaxArea() >= 0 && GetArea(*fill) >= _options.GetMaxArea()) code = S_FALSE;
     if (code == S_OK && IsWanted(cycles[i], *fill)) code = Append(cycles[i], *fill, output);
     if (FAILED(code)) return code;
     result |= code;
@@ -70,8 +71,6 @@ HRESULT HoleFiller::AddBoundaryVertices(const HoleCycle& cycle, QORPolyMeshImpl&
 
 bool HoleFiller::IsWanted(const HoleCycle& cycle, const QORPolyMeshImpl& fill) const {
   const double area = GetArea(fill);
-  if (_options.GetMaxArea() >= 0 && area >= _options.GetMaxArea()) return false;
-
   KeySet<Triangle> sheet;
   double sheetArea = 0;
   GetCurrentManifoldFill(_overlay, cycle, sheet, sheetArea, SimilarAreas * area);

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "PolyOverlayForward.h"
+
+namespace Poly::HWO {
+
+/// The areas of what a result of solids leaves out although it stands outside them. A wall whose two sides
+/// have become one does not count.
+struct LooseSheets {
+  double all = 0;
+  /// Of those that do not hang on a solid along a bar.
+  double apart = 0;
+  /// Of those without a free border. They do enclose something, but rounding has let triangles cross there,
+  /// so that the inside seems to be one with the outside.
+  double leaking = 0;
+  /// The surface of the solids.
+  double ofSolids = 0;
+};
+
+/// The volumes of the overlay must be known.
+LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay);
+
+}  // namespace Poly::HWO
