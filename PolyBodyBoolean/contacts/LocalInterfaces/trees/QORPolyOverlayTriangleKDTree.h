@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "PolyOverlayKeys.h"
@@ -28,6 +29,9 @@ class QORPolyOverlayTriangleKDTree final : public PolyOverlay::ITriangleIndex {
 
   /// Builds the tree over all triangles and begins to follow the edits.
   HRESULT BuildAll();
+  /// Builds the tree over no more than the neighbourhood of some triangles, where it then finds whatever may
+  /// touch them. It follows no edits. For few triangles of many this is much quicker.
+  HRESULT BuildAround(std::span<const Triangle> triangles);
   /// Applies the noted edits; `mode` is an IndexUpdateMode. After a failure only `BuildAll` helps.
   HRESULT Build(unsigned mode);
   HRESULT Update(unsigned mode) override { return Build(mode); }

@@ -3,6 +3,7 @@
 #include "PolyOverlayCellEditObserver.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlayNearbyTriangles.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyOverlayFace.h"
@@ -59,6 +60,12 @@ HRESULT QORPolyOverlayTriangleKDTree::BuildAll() {
   std::vector<Triangle> keys = OverlayFaceIterator(_overlay);
   if (!std::is_sorted(keys.begin(), keys.end())) std::sort(keys.begin(), keys.end());
   return _tree.Build(std::move(keys));
+}
+
+HRESULT QORPolyOverlayTriangleKDTree::BuildAround(std::span<const Triangle> triangles) {
+  _observer.reset();
+  _excludesAbsorbed = false;
+  return _tree.Build(CollectNearbyTriangles(_overlay, triangles));
 }
 
 HRESULT QORPolyOverlayTriangleKDTree::Build(unsigned mode) {

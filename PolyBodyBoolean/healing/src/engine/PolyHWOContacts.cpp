@@ -1,5 +1,7 @@
 #include "PolyHWOContacts.h"
 
+#include <optional>
+
 #include "PolyHWOFolds.h"
 #include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
@@ -115,20 +117,31 @@ HRESULT AddContactsFromSelfIntersectionChecker(QORPolyBodyOverlay& overlay, int 
 HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triangle>& triangles,
                                 QORProgressCallback* progress) {
   if (triangles.IsEmpty()) return ReportDone(progress);
-  HRESULT code = GetTriangleKDTree(overlay) ? overlay.UpdateKDTrees(ApplyChangesAndRebuild)
-                                            : BuildTriangleKDTree(overlay, 0);
-  if (FAILED(code)) return code;
-
   std::vector<Triangle> inPlay;
   for (const Triangle& triangle : triangles)
     if (!IsTriangleKept(overlay, triangle)) inPlay.push_back(triangle);
+
+  constexpr int LeastShareForWholeTree = 16;
+  HRESULT code = S_OK;
+  std::optional<QORPolyOverlayTriangleKDTree> around;
+  if (GetTriangleKDTree(overlay)) {
+    code = overlay.UpdateKDTrees(ApplyChangesAndRebuild);
+  } else if (std::ssize(inPlay) * LeastShareForWholeTree > CountFaceTriangles(overlay)) {
+    code = BuildTriangleKDTree(overlay, 0);
+  } else {
+    around.emplace(overlay).SetThreadMode(overlay.GetThreadMode());
+    code = around->BuildAround(inPlay);
+  }
+  if (FAILED(code)) return code;
+
   const QORExpRounding nearest;
   Poly::Overlay::TriangleContactOperator search(overlay);
   // A pair of two given triangles is found from the smaller one.
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b));
   });
-  return ReportDone(progress, search.GetContacts(inPlay, *GetTriangleKDTree(overlay), SetUpDetector, 0));
+  const QORPolyOverlayTriangleKDTree& tree = around ? *around : *GetTriangleKDTree(overlay);
+  return ReportDone(progress, search.GetContacts(inPlay, tree, SetUpDetector, 0));
 }
 
 }  // namespace Poly::HWO

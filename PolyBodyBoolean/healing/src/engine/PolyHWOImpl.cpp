@@ -4,6 +4,7 @@
 #include <cmath>
 #include <sstream>
 
+#include "PolyHWOCloseTips.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOExternalHulls.h"
@@ -32,47 +33,6 @@
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
-
-namespace {
-
-/// Leaves only the tips that have another one within the distance. In a nearly sound mesh these are so few
-/// that this is much quicker than a tree over all.
-void RemoveLonelyTips(const QORPolyBodyOverlay& overlay, double distance, std::vector<Tip>& tips) {
-  // Close tips are close along any line. Along this one hardly any others are.
-  const QORMathVector line = QORMathVector(0.7512, 0.5377, 0.3833).Normalized();
-  struct Place {
-    double along;
-    std::size_t tip;
-  };
-  std::vector<QORMathPoint> positions(tips.size());
-  std::vector<Place> places(tips.size());
-  double farthest = 0;
-  for (std::size_t i = 0; i < tips.size(); ++i) {
-    if (FAILED(GetTipPosition(overlay, tips[i], positions[i]))) return;
-    const QORMathVector fromOrigin = positions[i] - QORMathPoint();
-    places[i] = {fromOrigin * line, i};
-    farthest = std::max(farthest, fromOrigin.Norm());
-  }
-  std::sort(places.begin(), places.end(), [](const Place& a, const Place& b) { return a.along < b.along; });
-
-  constexpr double Rounding = 1e-15;
-  constexpr std::size_t MostTestsPerTip = 32;
-  const double reach = distance + Rounding * farthest;
-  std::size_t nbTestsLeft = MostTestsPerTip * tips.size();
-  std::vector<bool> isClose(tips.size());
-  for (std::size_t i = 0; i < places.size(); ++i)
-    for (const int step : {1, -1})
-      for (std::size_t j = i + step; j < places.size() && !isClose[places[i].tip]; j += step) {
-        if (std::abs(places[j].along - places[i].along) > reach) break;
-        if (nbTestsLeft-- == 0) return;
-        if (positions[places[i].tip].DistanceTo(positions[places[j].tip]) <= reach)
-          isClose[places[i].tip] = isClose[places[j].tip] = true;
-      }
-  std::size_t next = 0;
-  std::erase_if(tips, [&](const Tip&) { return !isClose[next++]; });
-}
-
-}  // namespace
 
 Impl::Impl(const Options& options) : _options(std::make_shared<Options>(options)) {
   if (_options->GetContactMode() == Options::ContactBasic) {
@@ -198,9 +158,7 @@ HRESULT Impl::PrepareOperands(int stage) {
 
 HRESULT Impl::StitchVertices(QORProgressCallback* progress, bool reconcile) {
   std::vector<QORPolyOverlayPoint*> points;
-  std::vector<Tip> tips = OverlayTipIterator(*_overlay);
-  if (tips.empty()) return ReportDone(progress, S_FALSE);
-  RemoveLonelyTips(*_overlay, GetLengthTolerance(*_options), tips);
+  const std::vector<Tip> tips = CollectCloseTips(*_overlay, GetLengthTolerance(*_options));
   if (!tips.empty()) {
     QORPolyOverlayTipKDTree tree(*_overlay);
     tree.SetThreadMode(_overlay->GetThreadMode());
