@@ -106,6 +106,7 @@ class QORPolyOverlayWNPropagator {
   // The run, and the stores: QORPolyOverlayWNPropagator.cpp
   HRESULT PrepareOperands();
   HRESULT PrepareSearch();
+  HRESULT PrepareRay();
   bool SelectOperands();
   int GetDimension(int operand) const;
   HRESULT PropagateSelected();
@@ -194,9 +195,10 @@ class QORPolyOverlayWNPropagator {
   /// matter to it.
   std::vector<bool> _isSelected;
 
-  // One of the two trees serves the rays.
+  // One of the two trees serves the rays. Without either, all triangles are looked at.
   const QORPolyOverlayTriangleKDTree* _triangleTree = nullptr;
   zul::SharedPtr<QORBVHTree> _faceTree;
+  int _nbRaysWithoutTree = 0;
   PolyOverlay::FindTriangleBelow _finder;
 
   // What has its numbers, but has not yet handed them on.

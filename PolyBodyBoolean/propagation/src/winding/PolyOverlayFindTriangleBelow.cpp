@@ -1,10 +1,13 @@
 #include "PolyOverlayFindTriangleBelow.h"
 
 #include <algorithm>
+#include <type_traits>
 
+#include "PolyIndexLoops.h"
 #include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayFaceTrees.h"
+#include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPredicates.h"
 #include "PolyOverlayTriangleState.h"
@@ -24,6 +27,13 @@ double GetLowestHeight(const ProjectedTriangle& triangle) {
   QORMathPoint a, b, c;
   triangle.face->mesh->GetTrianglePoints(triangle.triangle, a, b, c);
   return std::min({a.z, b.z, c.z});
+}
+
+// Rounding keeps the order of coordinates, so a test on the rounded positions loses no triangle.
+bool MayMeetRay(const QORPolyMeshImpl& mesh, int triangle, const QORMathPoint& point, double floor) {
+  QORMathPoint a, b, c;
+  return SUCCEEDED(mesh.GetTrianglePoints(triangle, a, b, c)) && IsInTriangleBox2D(point, a, b, c) &&
+         point.z >= std::min({a.z, b.z, c.z}) && floor <= std::max({a.z, b.z, c.z});
 }
 
 /// Any sense of moving the line gives a right answer. Under the seed's own triangles it meets the next shell
@@ -89,13 +99,9 @@ HRESULT FindTriangleBelow::SlideDown(QORPolyOverlayFace*& face, int& triangle, i
   return S_OK;
 }
 
-// Rounding keeps the order of coordinates, so a test on the rounded positions loses no triangle.
 void FindTriangleBelow::AddCandidate(QORPolyOverlayFace* face, int triangle, const QORMathPoint& point,
                                      double floor, std::vector<ProjectedTriangle>& candidates) const {
-  QORMathPoint a, b, c;
-  if (!face || FAILED(face->mesh->GetTrianglePoints(triangle, a, b, c))) return;
-  if (!IsInTriangleBox2D(point, a, b, c)) return;
-  if (point.z < std::min({a.z, b.z, c.z}) || floor > std::max({a.z, b.z, c.z})) return;
+  if (!face || !MayMeetRay(*face->mesh, triangle, point, floor)) return;
   if (!IsTriangleKept(face, triangle) && _accepts(face, triangle)) candidates.emplace_back(face, triangle);
 }
 
@@ -130,7 +136,20 @@ HRESULT FindTriangleBelow::FindCandidates(const QORPolyOverlayTriangleKDTree& tr
   return code;
 }
 
-// The ray is followed in growing stretches, so that a seed on top of many shells pays only for the nearest.
+HRESULT FindTriangleBelow::FindCandidates(const QORPolyBodyOverlay& overlay, const QORMathPoint& point,
+                                          double floor, std::vector<ProjectedTriangle>& candidates) const {
+  candidates.clear();
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    const std::vector<int> met =
+        Poly::Select(face->mesh->GetMaxTriangleIndex(), overlay.GetThreadMode(),
+                     [&](int i) { return MayMeetRay(*face->mesh, i + 1, point, floor); });
+    for (const int index : met) AddCandidate(face, index + 1, point, floor, candidates);
+  }
+  return S_OK;
+}
+
+// In a tree the ray is followed in growing stretches, so that a seed on top of many shells pays only for the
+// nearest.
 template <class Tree>
 HRESULT FindTriangleBelow::Search(const Tree& tree, QORPolyOverlayFace*& face, int& triangle, int& seedVertex,
                                   QORPolyOverlayFace*& faceBelow, int& triangleBelow,
@@ -146,7 +165,7 @@ HRESULT FindTriangleBelow::Search(const Tree& tree, QORPolyOverlayFace*& face, i
 
   const QORMathPoint position = GetCellVertexPosition(face, seedVertex);
   const double height = position.z - face->GetOverlay().GetBox().GetLow().z;
-  double reach = height * FirstShareOfRay;
+  double reach = std::is_same_v<Tree, QORPolyBodyOverlay> ? 0 : height * FirstShareOfRay;
   std::vector<ProjectedTriangle> candidates;
   for (double floor = reach > 0 ? position.z - reach : NoFloor;;) {
     const ProjectedTriangle* below = nullptr;
@@ -173,6 +192,12 @@ HRESULT FindTriangleBelow::Run(const QORBVHTree& faceTree, QORPolyOverlayFace*& 
                                int& seedVertex, QORPolyOverlayFace*& faceBelow, int& triangleBelow,
                                int& orientationBelow) const {
   return Search(faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
+}
+
+HRESULT FindTriangleBelow::Run(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace*& face, int& triangle,
+                               int& seedVertex, QORPolyOverlayFace*& faceBelow, int& triangleBelow,
+                               int& orientationBelow) const {
+  return Search(overlay, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
 }
 
 // FindTriangleBelowPoint would decide at a vertex from the fan that the records know, and so take the wrong

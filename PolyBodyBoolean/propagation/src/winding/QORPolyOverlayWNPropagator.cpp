@@ -129,7 +129,14 @@ HRESULT QORPolyOverlayWNPropagator::PrepareSearch() {
   QORPolyOverlayTriangleKDTree* const tree =
       _overlay.IsExactArithmetic() ? nullptr : GetTriangleKDTree(_overlay);
   _triangleTree = tree;
-  if (tree) return tree->Build(ApplyChanges);
+  _nbRaysWithoutTree = 0;
+  return tree ? tree->Build(ApplyChanges) : S_OK;
+}
+
+/// Each shell takes a ray or two, and mostly there are so few of them that a tree would not pay.
+HRESULT QORPolyOverlayWNPropagator::PrepareRay() {
+  constexpr int MostRaysWithoutTree = 4;
+  if (_triangleTree || _faceTree || ++_nbRaysWithoutTree <= MostRaysWithoutTree) return S_OK;
   _faceTree = BuildOperandBVHTree(_overlay, 2, AllOperands);
   return _faceTree ? S_OK : E_FAIL;
 }

@@ -57,14 +57,16 @@ HRESULT QORPolyOverlayWNPropagator::ProcessStack(std::vector<Triangle>& stack) {
       continue;
     }
 
+    if (const HRESULT code = PrepareRay(); FAILED(code)) return code;
     Face* face = startFace;
     Face* faceBelow = nullptr;
     int triangle = start.triangle, seedVertex = 0, triangleBelow = 0, orientationBelow = 0;
     const HRESULT found =
-        _triangleTree
-            ? _finder.FindSeedVertexAndTriangleBelow(*_triangleTree, face, triangle, seedVertex, faceBelow,
-                                                     triangleBelow, orientationBelow)
-            : _finder.Run(*_faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
+        _triangleTree ? _finder.FindSeedVertexAndTriangleBelow(*_triangleTree, face, triangle, seedVertex,
+                                                               faceBelow, triangleBelow, orientationBelow)
+        : _faceTree
+            ? _finder.Run(*_faceTree, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow)
+            : _finder.Run(_overlay, face, triangle, seedVertex, faceBelow, triangleBelow, orientationBelow);
     if (faceBelow && !IsResolved(faceBelow, triangleBelow)) {
       stack.emplace_back(faceBelow, triangleBelow);  // its seed is lower, so this ends
       continue;
@@ -159,10 +161,12 @@ HRESULT QORPolyOverlayWNPropagator::GetWindingNumbersAroundBar(const SeedEdgeRec
 /// below everything up to the triangle, and resolves what it meets. Shells of one operand that overlap by no
 /// more than the tolerance are taken as if they only touched.
 HRESULT QORPolyOverlayWNPropagator::PropagateAlongRay(Face* face, int triangle) {
+  if (const HRESULT code = PrepareRay(); FAILED(code)) return code;
   const auto search = [&](const QORMathPoint& top, std::vector<ProjectedTriangle>& candidates) {
     constexpr double noFloor = FindTriangleBelow::NoFloor;
     return _triangleTree ? _finder.FindCandidates(*_triangleTree, top, noFloor, candidates)
-                         : _finder.FindCandidates(*_faceTree, top, noFloor, candidates);
+           : _faceTree   ? _finder.FindCandidates(*_faceTree, top, noFloor, candidates)
+                         : _finder.FindCandidates(_overlay, top, noFloor, candidates);
   };
   std::vector<ProjectedTriangle> met;
   if (const HRESULT code = ClimbToTriangle(face, triangle, search, met, _shellTolerance); code != S_OK)
