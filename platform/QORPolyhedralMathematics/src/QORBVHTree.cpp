@@ -139,8 +139,12 @@ class QORBVHTreeBuilding {
 
     const int nbFaces = static_cast<int>(_faces.size());
     Allocate(all.nodes + std::max(nbFaces - 1, 1), all.items);
-    Poly::ReserveLarge(_tree->_items, all.items, _mode);
-    _tree->_items.resize(all.items);
+    if (nbFaces == 1 && all.items == nbItems) {
+      _tree->_items.swap(_items);
+    } else {
+      Poly::ReserveLarge(_tree->_items, all.items, _mode);
+      _tree->_items.resize(all.items);
+    }
     _tree->_nodes[0]._attribute = root.get();
     std::vector<std::unique_ptr<QORBVHAttribute>>& attributes = _tree->_attributes;
     attributes.push_back(std::move(root));
@@ -240,8 +244,10 @@ class QORBVHTreeBuilding {
   }
 
   void FillFace(const Place& place, const Face& face) {
-    const auto first = _items.begin() + face.firstItem;
-    std::copy(first, first + face.size.items, _tree->_items.begin() + place.item);
+    if (!_items.empty()) {  // else they are in place
+      const auto first = _items.begin() + face.firstItem;
+      std::copy(first, first + face.size.items, _tree->_items.begin() + place.item);
+    }
     _tree->_nodes[place.node]._attribute = const_cast<QORBVHAttribute*>(face.attribute);
     if (face.size.leaves > 1) return SplitItems(place, face.size.items, face.attribute);
     Open(place, 1, face.size.items);
@@ -288,7 +294,7 @@ class QORBVHTreeBuilding {
     return _tree.Detach();
   }
 
-  std::vector<QORBVHItem> _items;  ///< the caller's; trees without groups work on them in place
+  std::vector<QORBVHItem> _items;  ///< the caller's; trees of one group or none work on them in place
   std::vector<Face> _faces;
   std::unique_ptr<std::uint64_t[]> _scratch;  ///< for each item of the tree: whoever splits it may use this
   std::size_t _firstLeafAttribute = 0;

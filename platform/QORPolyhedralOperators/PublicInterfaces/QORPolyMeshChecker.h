@@ -1,5 +1,6 @@
 #pragma once
 
+#include "PolyThreadMode.h"
 #include "QORIPolyMesh.h"
 #include "QORPolyExactArithmetic.h"
 
@@ -9,7 +10,7 @@ class QOR_EXPORT QORPolyMeshChecker {
   /// Positions are taken as they lie on the grid of the arithmetic.
   explicit QORPolyMeshChecker(const QORPolyExactArithmetic& arithmetic) : _arithmetic(arithmetic) {}
 
-  HRESULT Run(const QORIPolyMesh& mesh);
+  HRESULT Run(const QORIPolyMesh& mesh, Poly::ThreadMode mode = Poly::CallingThread);
   /// Those whose corners lie on one line, ascending.
   const QORRawCollint& GetDegenerateTriangles() const { return _degenerate; }
 

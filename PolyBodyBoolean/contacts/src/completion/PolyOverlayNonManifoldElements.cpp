@@ -68,8 +68,7 @@ bool HasSingleFan(const QORPolyOverlayFace* face, int vertex) {
   for (const int triangle : GetTrianglesAtVertex(face, vertex)) {
     int corners[3];
     face->mesh->GetTriangle(triangle, corners);
-    RotateTriangleToVertex(vertex, corners);
-    link.push_back({corners[1], corners[2]});
+    link.push_back({corners[corners[0] == vertex], corners[2 - (corners[2] == vertex)]});
   }
   std::size_t nbChained = std::min<std::size_t>(1, link.size());
   for (int direction = 0; direction < 2 && nbChained < link.size(); ++direction) {

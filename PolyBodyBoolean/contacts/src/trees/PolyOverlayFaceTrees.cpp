@@ -94,12 +94,14 @@ class QORPolyOverlayBVHNodeBuilder {
 
   void AddItems(const QORPolyOverlayFace& face) {
     const QORPolyMeshImpl& mesh = *face.mesh;
-    std::vector<QORBVHItem> items = Poly::Gather<QORBVHItem>(
-        mesh.GetMaxTriangleIndex(), _mode, [&](int i, std::vector<QORBVHItem>& found) {
-          QORMathPoint a, b, c;
-          if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c)))
-            found.push_back({QORPolyBoxf(QORMathBox(a, b, c)), i + 1});
-        });
+    std::vector<QORBVHItem> items = Poly::LargeArray<QORBVHItem>(mesh.GetMaxTriangleIndex(), _mode);
+    Poly::ForEachIndex(items.size(), _mode, [&](int i) {
+      QORMathPoint a, b, c;
+      if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c)))
+        items[i] = {QORPolyBoxf(QORMathBox(a, b, c)), i + 1};
+    });
+    if (mesh.GetNbTriangles() != mesh.GetMaxTriangleIndex())
+      std::erase_if(items, [](const QORBVHItem& item) { return item.number == 0; });
     if (_items.empty())
       _items = std::move(items);
     else

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "PolyLargeArray.h"
+
 namespace PolyOverlay {
 
 TriangleStateTable::TriangleStateTable(const TriangleIndexMap& rows, int ownJump, int ownOperand,
@@ -14,8 +16,10 @@ TriangleStateTable::TriangleStateTable(const TriangleIndexMap& rows, int ownJump
 void TriangleStateTable::GrowRows(int ownJump) {
   const auto size = static_cast<std::size_t>(_rows.GetCapacity());
   if (size <= _states.size()) return;
-  for (int column = 0; column < _nbColumns; ++column)
+  for (int column = 0; column < _nbColumns; ++column) {
+    if (_states.empty()) Poly::ReserveLarge(_columns[column], size, Poly::CallingThread);
     _columns[column].resize(size, Winding{column == GetColumn(_ownOperand) ? ownJump : 0});
+  }
   _marks.resize(size);
   _states.resize(size);
 }

@@ -2,15 +2,16 @@
 
 #include <vector>
 
+#include "PolyIndexLoops.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayMeshRings.h"
 #include "PolyOverlayOrderings.h"
 #include "PolyOverlayOrientedTriangle.h"
-#include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTrackers.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -46,6 +47,22 @@ class RedundantSegments : public ScopedObserver {
 
   KeySet<QORPolyOverlaySegment*> segments;
 };
+
+/// Returns the triangles that have their corners in common with another one of the face, in ascending order.
+std::vector<int> FindTwins(const QORPolyOverlayFace* face) {
+  const QORPolyMeshImpl& mesh = *face->mesh;
+  return Poly::Gather<int>(mesh.GetMaxTriangleIndex(), face->GetOverlay().GetThreadMode(),
+                           [&](int i, std::vector<int>& twins) {
+                             int corners[3], others[3];
+                             if (FAILED(mesh.GetTriangle(i + 1, corners))) return;
+                             for (const int other : GetTrianglesAtBar(face, corners[0], corners[1])) {
+                               if (other == i + 1 || FAILED(mesh.GetTriangle(other, others))) continue;
+                               if (std::find(others, others + 3, corners[2]) == others + 3) continue;
+                               twins.push_back(i + 1);
+                               break;
+                             }
+                           });
+}
 
 }  // namespace
 
@@ -89,10 +106,12 @@ HRESULT RemovePatchesOnDegenerateTriangle(QORPolyOverlayTriangle* triangle) {
 
 HRESULT IterateOnIsolatedFaceVertices(QORPolyOverlayFace* face,
                                       Poly::FunctionRef<HRESULT(int, QORPolyOverlayCell*, int)> visit) {
-  std::vector<int> isolated;
-  for (const int vertex : QORIPolySurfaceVertexIterator(face->mesh.get()))
-    if (TipTriangleIterator(face, vertex).GetCount() == 0) isolated.push_back(vertex);
-  for (const int vertex : isolated) {
+  const QORPolyMeshImpl& mesh = *face->mesh;
+  const std::vector<int> isolated = Poly::Select(
+      mesh.GetMaxVertexIndex(), face->GetOverlay().GetThreadMode(),
+      [&](int i) { return mesh.GetVertexInSlot(i + 1) && GetTrianglesAtVertex(face, i + 1).IsEmpty(); });
+  for (const int index : isolated) {
+    const int vertex = index + 1;
     int number = vertex;
     QORPolyOverlayCell* owner = GetOverlayCellOfVertex(face, number);
     if (const HRESULT code = visit(vertex, owner, number); FAILED(code)) return code;
@@ -117,14 +136,13 @@ HRESULT RemoveIsolatedVertex(QORPolyBodyOverlay& overlay) {
 }
 
 HRESULT CheckFaceMesh(QORPolyOverlayFace* face, bool) {
-  std::vector<int> triangles;
-  triangles.reserve(face->mesh->GetNbTriangles());
-  for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) triangles.push_back(triangle);
   KeySet<int> removed;
-  if (const HRESULT code = RemoveDuplicateTriangles(face, triangles, removed); FAILED(code)) return code;
+  if (const HRESULT code = RemoveDuplicateTriangles(face, FindTwins(face), removed); FAILED(code))
+    return code;
 
   QORPolyMeshChecker checker(*face->GetOverlay().GetArithmetic());
-  if (const HRESULT code = checker.Run(*face->mesh); FAILED(code)) return code;
+  if (const HRESULT code = checker.Run(*face->mesh, face->GetOverlay().GetThreadMode()); FAILED(code))
+    return code;
   for (const int triangle : checker.GetDegenerateTriangles()) {
     SetTriangleForced(face, triangle);
     SetTriangleSided(face, triangle);

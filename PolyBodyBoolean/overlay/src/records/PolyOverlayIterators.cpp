@@ -38,8 +38,12 @@ void AppendTips(const QORPolyOverlayCell* cell, std::vector<Tip>& tips) {
   if (cell->AsVertex()) {
     tips.emplace_back(cell->id, 0);
   } else if (const QORPolyOverlayFace* const face = cell->AsFace()) {
-    for (const int vertex : QORIPolySurfaceVertexIterator(*face->mesh))
-      if (!face->vertexCells || !face->vertexCells->Find(vertex)) tips.emplace_back(face->id, vertex);
+    const QORPolyFacePlaces* const places =
+        face->vertexCells && !face->vertexCells->IsEmpty() ? face->vertexCells : nullptr;
+    const QORPolyMeshImpl& mesh = *face->mesh;
+    for (int vertex = 1; vertex <= mesh.GetMaxVertexIndex(); ++vertex)
+      if (mesh.GetVertexInSlot(vertex) && !(places && places->Find(vertex)))
+        tips.emplace_back(face->id, vertex);
   } else if (const QORPolyOverlayEdge* const edge = cell->AsEdge(); edge && edge->curve) {
     // An edge owns an end of its curve only where the body has no vertex.
     const int start = edge->GetStartVertexCell() ? edge->curve->GetFirstVertex() : 0;

@@ -65,9 +65,11 @@ bool IsNextVertexOnEdge(const QORPolyOverlayEdge* edge, int a, int b) {
 }
 
 int RotateTriangleToVertex(int vertex, int corners[3]) {
-  const int place = corners[0] == vertex ? 0 : corners[1] == vertex ? 1 : 2;
-  const int before[3] = {corners[0], corners[1], corners[2]};
-  for (int i = 0; i < 3; ++i) corners[i] = before[(place + i) % 3];
+  // Without branches, whose outcome the processor could not guess.
+  const int a = corners[0], b = corners[1], c = corners[2];
+  const int place = (a != vertex) + ((a != vertex) & (b != vertex));
+  const int twice[5] = {a, b, c, a, b};
+  for (int i = 0; i < 3; ++i) corners[i] = twice[place + i];
   return place;
 }
 

@@ -24,11 +24,35 @@ constexpr std::size_t TipsPerTask = 100;
 /// A bar, and whether it has just one triangle.
 using BorderBar = std::pair<Bar, bool>;
 
+/// Returns true if it is sure that every bar at the tip has an even number of triangles. That is seen from
+/// the face alone where nothing has been recorded at the tip: what is tied to the far end of a bar adds to
+/// the number of triangles there, but again an even one.
+bool HasOnlyEvenBars(const QORPolyBodyOverlay& overlay, const Tip& tip,
+                     Poly::FunctionRef<bool(const Triangle&)> accept) {
+  const QORPolyOverlayFace* const face = overlay.GetFace(tip.cellId);
+  if (!face || face->GetTip(tip.vertex)) return false;
+  thread_local QORRawCollint triangles;
+  face->mesh->GetTriangleNeighborsOfVertex(tip.vertex, triangles);
+  Poly::SmallVector<int, 32> ends;
+  for (const int triangle : triangles) {
+    int corners[3];
+    if (IsTriangleOneSided(face, triangle) || !accept(Triangle(face->id, triangle))) continue;
+    face->mesh->GetTriangle(triangle, corners);
+    for (const int corner : corners)
+      if (corner != tip.vertex) ends.push_back(corner);
+  }
+  std::sort(ends.begin(), ends.end());
+  for (std::size_t i = 0; i < ends.size(); i += 2)
+    if (i + 1 == ends.size() || ends[i] != ends[i + 1]) return false;
+  return true;
+}
+
 /// Appends the border bars from a tip's cluster to clusters with a larger key, so that each is found from one
 /// end only.
 HRESULT RegisterBorderBars(const QORPolyBodyOverlay& overlay, const Tip& tip,
                            Poly::FunctionRef<bool(const Triangle&)> accept, bool oddCounts,
                            std::vector<BorderBar>& borders) {
+  if (HasOnlyEvenBars(overlay, tip, accept)) return S_OK;
   const Tip reference = GetPermanentRefKey(overlay, tip);
   Poly::SmallVector<Tip, 32> farEnds;
   const auto count = [&](const Triangle& triangle, const Tip& b, const Tip& c) {

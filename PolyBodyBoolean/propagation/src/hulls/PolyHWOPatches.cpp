@@ -13,6 +13,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyFacePlaces.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
 
@@ -67,16 +68,21 @@ class TipPatchQuery {
         _sets(sets) {}
 
   void Process(const Tip& tip) {
-    if (GetPermanentRefKey(_overlay, tip) != tip) return;
     _fan.clear();
-    IterateThroughRefPermanentTriangles(
-        _overlay, tip, [&](const Triangle& triangle, const Tip& a, const Tip& b) {
-          if (const int number = GetPatchId(_triangles.numbers, triangle); number >= 0) {
-            _fan.emplace_back(a, number);
-            _fan.emplace_back(b, number);
-          }
-          return S_OK;
-        });
+    QORPolyOverlayFace* const face = _overlay.GetFace(tip.cellId);
+    if (face && !face->GetTip(tip.vertex)) {
+      FillFanInFace(face, tip.vertex);
+    } else {
+      if (GetPermanentRefKey(_overlay, tip) != tip) return;
+      IterateThroughRefPermanentTriangles(
+          _overlay, tip, [&](const Triangle& triangle, const Tip& a, const Tip& b) {
+            if (const int number = GetPatchId(_triangles.numbers, triangle); number >= 0) {
+              _fan.emplace_back(a, number);
+              _fan.emplace_back(b, number);
+            }
+            return S_OK;
+          });
+    }
     std::sort(_fan.begin(), _fan.end());
     for (std::size_t first = 0, end = 0; first < _fan.size(); first = end) {
       while (end < _fan.size() && _fan[end].first == _fan[first].first) ++end;
@@ -85,6 +91,21 @@ class TipPatchQuery {
   }
 
  private:
+  /// The same for a vertex that the face owns and that has no record. Nearly all are so.
+  void FillFanInFace(QORPolyOverlayFace* face, int vertex) {
+    face->mesh->GetTriangleNeighborsOfVertex(vertex, _around);
+    for (const int triangle : _around) {
+      const int number = GetPatchId(_triangles.numbers, Triangle(face->id, triangle));
+      int corners[3];
+      if (number < 0 || FAILED(face->mesh->GetTriangle(triangle, corners))) continue;
+      for (const int corner : corners) {
+        if (corner == vertex) continue;
+        const bool isPlain = !face->GetTip(corner) && face->vertexCells->IsEmpty();
+        const Tip end(face->id, corner);
+        _fan.emplace_back(isPlain ? end : GetPermanentRefKey(_overlay, end), number);
+      }
+    }
+  }
   void Join(const Tip& tip, const Tip& farTip, int a, int b) {
     if (_trianglePairs && *_trianglePairs && !(*_trianglePairs)(_triangles.keys[a], _triangles.keys[b]))
       return;
@@ -97,6 +118,7 @@ class TipPatchQuery {
   const TrianglePairPredicate* _trianglePairs;
   const TipPairPredicate* _tipPairs;
   DisjointSets& _sets;
+  QORRawCollint _around;
   std::vector<std::pair<Tip, int>> _fan;  ///< the far tip of a bar, and a triangle on that bar
 };
 

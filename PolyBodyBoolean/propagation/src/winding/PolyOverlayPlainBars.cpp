@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <numeric>
+#include <optional>
+#include <span>
 
 #include "PolyForEachRange.h"
 #include "PolyLargeArray.h"
@@ -21,7 +23,8 @@ constexpr std::size_t VerticesPerTask = 4096;
 /// An edge of a triangle, filed under its smaller vertex.
 struct HalfBar {
   int largerVertex;
-  int side;  ///< 3 * triangle + edge
+  int side;     ///< 3 * triangle + edge
+  bool isDown;  ///< the edge begins at the larger vertex
 };
 
 /// Returns the corners of all triangles by 3 * triangle + corner, with zeros for those that were removed.
@@ -31,8 +34,6 @@ std::vector<int> ReadCorners(const QORPolyMeshImpl& mesh, Poly::ThreadMode mode)
     mesh.GetTriangle(triangle, &corners[3 * triangle]);
   return corners;
 }
-
-int NextSide(int side) { return side % 3 == 2 ? side - 2 : side + 1; }
 
 /// Flags the vertices that have a tip or lie on a border cell. Only a bar between two of them can be shared.
 std::vector<bool> FlagSharedVertices(const QORPolyOverlayFace& face) {
@@ -49,44 +50,77 @@ bool IsShared(const QORPolyOverlayFace& face, int a, int b) {
   return (bar && bar->segments) || GetOverlayCellOfBar(&face, a, b) != &face;
 }
 
+/// The half bars of all vertices, sorted by counting. It leaves a frozen mesh as small as it is.
+class SortedHalfBars {
+ public:
+  SortedHalfBars(const QORPolyMeshImpl& mesh, Poly::ThreadMode mode) : _start(mesh.GetMaxVertexIndex() + 2) {
+    const std::vector<int> corners = ReadCorners(mesh, mode);
+    const int nbSides = static_cast<int>(corners.size());
+    const auto nextOf = [&](int side) { return corners[side % 3 == 2 ? side - 2 : side + 1]; };
+    for (int side = 0; side < nbSides; ++side) ++_start[std::min(corners[side], nextOf(side))];
+    std::partial_sum(_start.begin(), _start.end(), _start.begin());
+    _halves = Poly::LargeArray<HalfBar>(nbSides, mode);
+    for (int side = 0; side < nbSides; ++side) {
+      const int a = corners[side], b = nextOf(side);
+      _halves[--_start[std::min(a, b)]] = {std::max(a, b), side, a > b};
+    }
+  }
+
+  std::span<HalfBar> Get(int vertex) {
+    return std::span(_halves).subspan(_start[vertex], _start[vertex + 1] - _start[vertex]);
+  }
+
+ private:
+  std::vector<int> _start;
+  std::vector<HalfBar> _halves;
+};
+
+/// Reads those of one vertex from the neighbourhood that an editable mesh keeps.
+void ReadHalfBars(const QORPolyMeshImpl& mesh, int vertex, std::vector<HalfBar>& bars) {
+  thread_local QORRawCollint triangles;
+  bars.clear();
+  mesh.GetTriangleNeighborsOfVertex(vertex, triangles);
+  for (const int triangle : triangles) {
+    int corners[3];
+    mesh.GetTriangle(triangle, corners);
+    for (int edge = 0; edge < 3; ++edge) {
+      const int a = corners[edge], b = corners[edge == 2 ? 0 : edge + 1];
+      if (std::min(a, b) == vertex) bars.push_back({std::max(a, b), 3 * triangle + edge, a > b});
+    }
+  }
+}
+
 }  // namespace
 
 void PlainBars::Build(const QORPolyOverlayFace& face) {
   const Poly::ThreadMode mode = face.GetOverlay().GetThreadMode();
-  const std::vector<int> corners = ReadCorners(*face.mesh, mode);
-  const int nbSides = static_cast<int>(corners.size());
-  const int maxVertex = face.mesh->GetMaxVertexIndex();
-
-  // A counting sort. Afterwards those of vertex v stand from start[v] to start[v + 1].
-  std::vector<int> start(maxVertex + 2);
-  for (int side = 0; side < nbSides; ++side) ++start[std::min(corners[side], corners[NextSide(side)])];
-  std::partial_sum(start.begin(), start.end(), start.begin());
-  std::vector<HalfBar> halves = Poly::LargeArray<HalfBar>(nbSides, mode);
-  for (int side = 0; side < nbSides; ++side) {
-    const int a = corners[side], b = corners[NextSide(side)];
-    halves[--start[std::min(a, b)]] = {std::max(a, b), side};
-  }
+  const QORPolyMeshImpl& mesh = *face.mesh;
+  std::optional<SortedHalfBars> sorted;
+  if (mesh.IsFrozen()) sorted.emplace(mesh, mode);
 
   const std::vector<bool> shared = FlagSharedVertices(face);
-  _across = Poly::LargeArray<int>(nbSides, mode);
+  _across = Poly::LargeArray<int>(3 * (mesh.GetMaxTriangleIndex() + std::size_t{1}), mode);
   std::atomic<bool> hasBorderWithoutEdge = false;
-  const auto pairBarsAt = [&](int vertex) {
-    HalfBar* const end = halves.data() + start[vertex + 1];
-    HalfBar* bar = halves.data() + start[vertex];
-    std::sort(bar, end, [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
-    for (HalfBar* next = bar; bar != end; bar = next) {
-      while (next != end && next->largerVertex == bar->largerVertex) ++next;
+  const auto pairBarsAt = [&](int vertex, std::span<HalfBar> halves) {
+    std::sort(halves.begin(), halves.end(),
+              [](const HalfBar& p, const HalfBar& q) { return p.largerVertex < q.largerVertex; });
+    for (auto bar = halves.begin(), next = bar; bar != halves.end(); bar = next) {
+      while (next != halves.end() && next->largerVertex == bar->largerVertex) ++next;
       if (shared[vertex] && shared[bar->largerVertex] && IsShared(face, vertex, bar->largerVertex)) continue;
       if (next - bar == 1) hasBorderWithoutEdge = true;
-      if (next - bar != 2 || corners[bar[0].side] == corners[bar[1].side]) continue;
+      if (next - bar != 2 || bar[0].isDown == bar[1].isDown) continue;
       _across[bar[0].side] = bar[1].side;
       _across[bar[1].side] = bar[0].side;
     }
   };
   const auto pairBars = [&](std::size_t first, std::size_t end, unsigned) {
-    for (std::size_t i = first; i < end; ++i) pairBarsAt(static_cast<int>(i) + 1);
+    std::vector<HalfBar> own;
+    for (int vertex = static_cast<int>(first) + 1; vertex <= static_cast<int>(end); ++vertex) {
+      if (!sorted) ReadHalfBars(mesh, vertex, own);
+      pairBarsAt(vertex, sorted ? sorted->Get(vertex) : std::span(own));
+    }
   };
-  Poly::ForEachRange(maxVertex, VerticesPerTask, pairBars, mode);
+  Poly::ForEachRange(mesh.GetMaxVertexIndex(), VerticesPerTask, pairBars, mode);
   _hasBorderWithoutEdge = hasBorderWithoutEdge;
 }
 

@@ -111,8 +111,9 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
   _resultVertices.resize(_representatives.size());
 
   const int nbTriangles = static_cast<int>(triangles.size());
-  const MeshPtr mesh =
-      NewResultEditableMesh(nbTriangles / 2 + 2, nbTriangles, static_cast<bool>(face->normals));
+  // A closed mesh has half as many vertices as triangles, and two more; borders and holes add some.
+  const int nbVertices = nbTriangles / 2 + nbTriangles / 16 + 2;
+  const MeshPtr mesh = NewResultEditableMesh(nbVertices, nbTriangles, static_cast<bool>(face->normals));
   _normals = mesh->GetVertexNormalLayer();
   _images.reserve(triangles.size());
   for (const TriangleToAdd& triangle : triangles)
