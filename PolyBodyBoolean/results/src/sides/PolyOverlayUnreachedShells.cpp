@@ -140,6 +140,13 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
+/// Returns true if a face of the shell has met the other operand, here or in another shell.
+bool UnreachedShells::MayTouchOther(const Shell& shell) {
+  return std::ranges::any_of(shell.triangles, [](const auto& key) {
+    return (key.first->flags & (QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside)) != 0;
+  });
+}
+
 /// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by
 /// what surrounds them.
 std::optional<bool> UnreachedShells::IsInsideOther(const Shell& shell, const SurfaceProbe& other,
@@ -183,20 +190,19 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
       continue;
     }
     shell.state = Shell::Waiting;
-    std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back(), nullptr);
+    QORPolyOverlayFace* const face = shell.triangles.front().first;
     int value = 0;
-    if (!probe && classifier.NeedsOnlyOtherOperand()) {
-      probe = FindProbe(*tree, stack.back(), shell.triangles.front().first->operand);
-      if (!probe && !other)
-        other.emplace().Add(_overlay.GetOperand(1 - shell.triangles.front().first->operand->index));
-      const std::optional<bool> isInside = probe ? std::nullopt : IsInsideOther(shell, *other, classifier);
-      if (isInside) {
+    if (classifier.NeedsOnlyOtherOperand() && MayTouchOther(shell)) {
+      if (!other) other.emplace().Add(_overlay.GetOperand(1 - face->operand->index));
+      if (const std::optional<bool> isInside = IsInsideOther(shell, *other, classifier)) {
         shell.state = Shell::Decided;
-        if (classifier.ClassifyByMarks(shell.triangles.front().first, *isInside, !*isInside, value))
+        if (classifier.ClassifyByMarks(face, *isInside, !*isInside, value))
           if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
         continue;
       }
     }
+    std::optional<ComponentProbe> probe = FindProbe(*tree, stack.back(), nullptr);
+    if (!probe && classifier.NeedsOnlyOtherOperand()) probe = FindProbe(*tree, stack.back(), face->operand);
     if (!probe) return E_FAIL;
     const int below = probe->below ? ShellOf(probe->below, probe->triangleBelow) : NoShell;
     if (below != NoShell && _shells[below].state == Shell::Open) {

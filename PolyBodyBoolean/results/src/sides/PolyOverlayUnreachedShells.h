@@ -28,8 +28,8 @@ class UnreachedShells {
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
-  /// Decides about each shell by a ray downwards, or where no ray is clear by where its triangles lie. The
-  /// marks of the faces are not asked, since a face may belong to several shells.
+  /// Decides about each shell by a ray downwards, but by where its triangles lie if it may touch the other
+  /// operand. The marks of the faces are not enough, since a face may belong to several shells.
   HRESULT AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier);
 
  private:
@@ -43,6 +43,7 @@ class UnreachedShells {
   void Collect(QORPolyOverlayFace* face, int triangle);
   std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
                                           const QORPolyOverlayOperand* hidden);
+  static bool MayTouchOther(const Shell& shell);
   std::optional<bool> IsInsideOther(const Shell& shell, const SurfaceProbe& other,
                                     const ComponentClassifier& classifier) const;
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
