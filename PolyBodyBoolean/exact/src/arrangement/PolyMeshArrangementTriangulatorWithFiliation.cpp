@@ -145,14 +145,30 @@ std::vector<CutGroup> CutGroups(const Input& input, const ContactGraph& contacts
   std::vector<CutGroup> groups(smallest.size());
   const Seams none;
   std::vector<std::unique_ptr<Triangulator>> triangulators(GetNbThreadsForCPUIntensiveUsage());
+  const auto cut = [&](std::size_t i, unsigned thread) {
+    const QORExpRounding nearest;  // the shapes of the new triangles hang on rounded positions
+    auto& triangulator = triangulators[thread];
+    if (!triangulator) triangulator = std::make_unique<Triangulator>(input.mesh, contacts, none);
+    triangulator->TriangulateGroup(input.groupMembers[smallest[i]]);
+    triangulator->CollectWithPlaces(groups[i].pieces, groups[i].places, groups[i].keys);
+  };
+
+  // A few thousand long triangles in disorder cut each other into more pieces than fit into memory. Some of
+  // the groups, all over the mesh, tell beforehand.
+  constexpr std::size_t NbSamples = 8, MostPieces = 20'000'000;
+  const std::size_t step = groups.size() / NbSamples;
+  const auto isSample = [&](std::size_t i) { return step > 1 && i % step == 0 && i / step < NbSamples; };
+  if (step > 1) {
+    ForEachRange(
+        NbSamples, 1, [&](std::size_t i, std::size_t, unsigned thread) { cut(i * step, thread); }, mode);
+    std::size_t nbPieces = 0;
+    for (std::size_t i = 0; i < NbSamples; ++i) nbPieces += groups[i * step].pieces.size();
+    if (nbPieces * step > MostPieces) ThrowExceptionHR(E_OUTOFMEMORY);
+  }
   ForEachRange(
       groups.size(), 1,
       [&](std::size_t i, std::size_t, unsigned thread) {
-        const QORExpRounding nearest;  // the shapes of the new triangles hang on rounded positions
-        auto& triangulator = triangulators[thread];
-        if (!triangulator) triangulator = std::make_unique<Triangulator>(input.mesh, contacts, none);
-        triangulator->TriangulateGroup(input.groupMembers[smallest[i]]);
-        triangulator->CollectWithPlaces(groups[i].pieces, groups[i].places, groups[i].keys);
+        if (!isSample(i)) cut(i, thread);
       },
       mode);
   return groups;
