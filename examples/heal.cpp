@@ -17,6 +17,7 @@
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
 
@@ -80,6 +81,7 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
 
   QORPolyBodyHealingWithOverlay healing(&options);
   const HRESULT code = healing.Run(body, nullptr, 0);
+  if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
   return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
 }
@@ -91,18 +93,28 @@ double GetReach(const Mesh& mesh) {
   return size;
 }
 
-/// Fills all holes and gaps with lids. Tries the ways that change the mesh least first; rounding can defeat
-/// each but the exact one. What that makes may cross itself once rounded, but then only here and there, so
-/// that a second healing mostly mends it.
+bool CrossesItself(QORPolyBody& body) {
+  bool crosses = false;
+  Check(QORPolyBodySelfIntersector(body).Check(crosses), "the check of the result");
+  return crosses;
+}
+
+/// Fills all holes and gaps with lids. Rounding cannot defeat the exact way. But its result may cross itself
+/// once rounded, if only here and there, so that a second round mostly mends it.
 BodyPtr HealExactly(const Mesh& mesh, const QORPolyBody& body) {
+  BodyPtr solid = Attempt(body, Options::ContactExactConformity, 0);
+  constexpr int MostRounds = 3;
+  for (int round = 1; round < MostRounds && solid && CrossesItself(*solid); ++round) {
+    const BodyPtr next = Attempt(*MakeInput(GetMesh(*solid)), Options::ContactExactConformity, 0);
+    if (!next) break;
+    solid = next;
+  }
+  if (solid) return solid;
   if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
-  const BodyPtr exact = Attempt(body, Options::ContactExactConformity, 0);
-  if (exact)
-    if (const BodyPtr result = Attempt(*MakeInput(GetMesh(*exact)), Options::ContactBasic, 0)) return result;
   for (const double share : {1e-8, 1e-6})
     if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh)))
       return result;
-  return exact;
+  return nullptr;
 }
 
 /// Joins whatever lies within the tolerance, and so may lose detail that is smaller.

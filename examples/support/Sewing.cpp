@@ -12,6 +12,7 @@
 #include "QORBVHTree.h"
 #include "QORPolyBodyJoinDecimateBuilder.h"
 #include "QORPolyBodyStitcher.h"
+#include "QORPolyBodyWithHealingBuilder.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 
 namespace {
@@ -44,6 +45,19 @@ Body Stitch(const Mesh& mesh, double tolerance) {
   QORPolyBody* sewn;
   Check(stitcher.Run(sewn), "stitching");
   return Body::Attach(sewn);
+}
+
+/// Puts the points of each border into the ones that lie close. This closes most of a crack that is as wide
+/// as the triangles beside it, but leaves small holes.
+Mesh Zip(const Mesh& mesh, double tolerance) {
+  const Body body = QORPolyBody::New();
+  body->MakeFace(ToPolyMesh(mesh).get());
+  QORPolyBodyWithHealingBuilder builder;
+  Check(builder.SetTolerance(static_cast<float>(tolerance)), "setting the tolerance");
+  Check(builder.Concatenate(*body), "reading the body");
+  Body zipped;
+  Check(builder.BuildPolyBody(zipped), "joining the borders");
+  return GetMesh(*Join(GetMesh(*zipped), 0));
 }
 
 /// Returns true if the mesh is as a whole thinner than the tolerance, like two sheets that were sewn at their
@@ -118,20 +132,25 @@ Mesh SewGaps(const Mesh& mesh, double tolerance) {
   constexpr double Reach = 1.5;
   const std::vector<double> gaps = GetGaps(mesh, given, Reach * tolerance);
   for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
-    if (nbFree == 0) break;
     const auto nbNear = std::upper_bound(gaps.begin(), gaps.end(), Reach * share * tolerance) - gaps.begin();
     if (given.size() - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
-    Mesh sewn;
-    try {
-      sewn = Sew(mesh, share * tolerance);
-    } catch (const std::runtime_error&) {
-      continue;  // The tolerance is too large for the triangles.
+    const std::size_t nbBefore = nbFree;
+    for (const auto sew : {Sew, Zip}) {
+      if (nbFree == 0) break;
+      Mesh sewn;
+      try {
+        sewn = sew(mesh, share * tolerance);
+      } catch (const std::runtime_error&) {
+        continue;  // The tolerance is too large for the triangles.
+      }
+      // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
+      const std::size_t nbLeft = CountFreeSides(sewn);
+      if (sewn.triangles.empty() || nbLeft > nbBefore / 2 || nbLeft >= nbFree ||
+          (nbLeft == 0 && IsThin(sewn, tolerance)))
+        continue;
+      best = std::move(sewn);
+      nbFree = nbLeft;
     }
-    // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
-    const std::size_t nbLeft = CountFreeSides(sewn);
-    if (sewn.triangles.empty() || nbLeft > nbFree / 2 || (nbLeft == 0 && IsThin(sewn, tolerance))) continue;
-    best = std::move(sewn);
-    nbFree = nbLeft;
   }
   ChooseSides(best, mesh);
   return best;
