@@ -130,6 +130,19 @@ TEST(OverlayCells, OperandsTellWhatTheyAreMadeOf) {
   edge->GetCurveParameterLayer()->Get(3, length);
   EXPECT_TRUE(edge->IsWire());
   EXPECT_EQ(length, 7);
+  ASSERT_EQ(static_cast<QORPolyLine*>(edge->MakeEditable())->AppendVertex({7, 2, 0}), S_OK);
+  edge->GetCurveParameterLayer()->Get(edge->curve->GetLastVertex(), length);
+  EXPECT_EQ(length, 9);
+}
+
+TEST(OverlayCells, AnOperandMayEditABodyOfItsOwn) {
+  const auto body = MakeFaces(Box({0, 0, 0}, {1, 1, 1}));
+  const OverlayPtr overlay = MakeOverlay({body});
+  const QORPolyOverlayOperand own(body.get(), /*tag=*/5, /*index=*/1, overlay.get());
+  ASSERT_TRUE(own.IsUsable());
+  EXPECT_EQ(own.editable.get(), body.get());
+  EXPECT_NE(overlay->GetOperand(0)->editable.get(), body.get());
+  EXPECT_EQ(own.dimensions, QORPolyOverlayOperand::Solids);
 }
 
 TEST(OverlayCells, TheFirstVertexOfAClosedCurveHoldsItsLength) {

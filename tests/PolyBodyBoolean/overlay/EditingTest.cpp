@@ -1,6 +1,7 @@
 #include "Overlays.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayElementsList.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTriangleBoxTable.h"
 #include "PolyOverlayTriangleState.h"
@@ -214,8 +215,12 @@ TEST(OperandEditing, DeletedCellsLeaveTheirVerticesTied) {
   QORPolyOverlayOperand& operand = *overlay->GetOperand(0);
   AddAllElements(operand);
   QORPolyOverlayCell* cell = operand.vertices[0];
+  Poly::Overlay::ElementsList elements(*overlay);
+  elements.changedTips.Insert(Tip(cell, 0));
   ASSERT_EQ(Editor::DeleteCell(cell, true), S_OK);
   EXPECT_FALSE(cell);
+  EXPECT_EQ(elements.changedTips.Size(), 3u);
+  for (const Tip& tip : elements.changedTips) EXPECT_TRUE(overlay->GetFace(tip.cellId));
   EXPECT_EQ(operand.editable->GetNbEdges(), 9);
   // The corner now is one vertex in each of its three faces.
   EXPECT_EQ(overlay->GetNbPoints(), 3u);

@@ -498,6 +498,26 @@ TEST(OverlayRecords, TrackersFollowTheEditsOfAMesh) {
   EXPECT_EQ(bars.Size(), 17u);
   mesh->AddTriangle(corners[0], corners[1], corners[2], added);
   EXPECT_TRUE(triangles.Size() == 11 && triangles.Contains(PolyOverlay::Triangle(face, added)));
+
+  // Both follow a triangle that is given another number.
+  overlay->NotifyCellObservers(&CellEditObserver::ReactToUpdateTriangle, face, added, 99, corners[0],
+                               corners[0]);
+  EXPECT_TRUE(triangles.Size() == 11 && triangles.Contains(PolyOverlay::Triangle(face, 99)));
+}
+
+TEST(OverlayRecords, ATriangleCanBeMadeOfTipsAndCopied) {
+  const OverlayPtr overlay = TwoBoxes();
+  const QORPolyOverlayTriangle* const triangle = *overlay->Triangles().begin();
+  QORPolyOverlayFace* const face = triangle->GetFace();
+  QORPolyOverlayTip* tips[3];
+  for (int i = 0; i < 3; ++i) tips[i] = face->GetTip(triangle->vertex[i]);
+  const QORPolyOverlayTriangle implicit(face, tips[0], tips[1], tips[2]), copy(implicit);
+  EXPECT_TRUE(implicit.IsImplicit() && copy.IsImplicit() && !triangle->IsImplicit());
+  for (int i = 0; i < 3; ++i) {
+    EXPECT_EQ(copy.tip[i], tips[i]);
+    EXPECT_EQ(copy.corner[i], triangle->corner[i]);
+  }
+  for (const QORPolyOverlayBar* const bar : overlay->Bars()) EXPECT_EQ(Bar(bar->cell, bar->index), Bar(bar));
 }
 
 TEST(GeodesicIntersector, TellsHowTwoArcsMeet) {

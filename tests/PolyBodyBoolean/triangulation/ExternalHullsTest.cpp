@@ -90,6 +90,9 @@ TEST(Patches, OfFourAtABarThoseThatTurnAlikeArePaired) {
     for (const Triangle& key : OverlayFaceIterator(*overlay)) patches.push_back(layer.GetPatchOf(key));
     EXPECT_EQ(patches,
               useWinding ? std::vector({0, 0, 1, 1, 0, 0, 1, 1}) : std::vector({0, 0, 1, 1, 2, 2, 3, 3}));
+    Triangle seed;
+    ASSERT_TRUE(layer.GetSeed(1, seed));
+    EXPECT_EQ(layer.GetPatchOf(seed), 1);
   }
 }
 
