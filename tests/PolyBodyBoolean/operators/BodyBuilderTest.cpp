@@ -1,9 +1,11 @@
 // The ways to build a body from an overlay that the boolean itself does not take, and the floods that drive
 // them.
 #include "BooleanJudge.h"
+#include "Overlays.h"
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayFaceBuilderTriPropagationObserver.h"
 #include "PolyOverlayFloodScope.h"
+#include "PolyOverlayOperandsBodyBuilder.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayTipGraph.h"
 #include "PolyOverlayTriangleState.h"
@@ -136,6 +138,35 @@ TEST_F(ShiftedCubes, PatchesAreWalkedFromTheirSeeds) {
       return S_OK;
     });
     EXPECT_EQ(count, expected[patch]);
+  }
+  PolyOverlay::Triangle seed;
+  ASSERT_TRUE(layer.GetSeed(outer, seed));
+  EXPECT_EQ(layer.GetPatchOf(seed), outer);
+  const int own = layer.AddPatch(overlay->GetFace(seed.cellId), seed.triangle);
+  EXPECT_EQ(layer.GetPatchOf(seed), own);
+  EXPECT_FALSE(layer.GetSeed(own + 1, seed));
+}
+
+TEST(ResultDimension, IsTheHighestOfAnyOperandUnlessOneIsEmpty) {
+  struct Builder final : OperandsBodyBuilder {
+    using OperandsBodyBuilder::GetResultDimension;
+    using OperandsBodyBuilder::OperandsBodyBuilder;
+    bool IsInsideResult(const std::vector<int>&) const override { return false; }
+    HRESULT ClassifyTriangle(QORPolyOverlayFace*, int, int&, int&) const override { return S_OK; }
+  } builder(nullptr);
+  Random random(1);
+  const BodyPtr solid = MakeBody(Box({0, 0, 0}, {1, 1, 1})), sheet = MakeBody(Sheet(1, 1, 2, 2, 0, random)),
+                empty = QORPolyBody::New();
+  const struct {
+    std::vector<BodyPtr> operands;
+    int dimension;
+  } cases[] = {{{solid, sheet}, 3}, {{sheet, sheet}, 2}, {{sheet, empty}, -1}};
+  for (const auto& [operands, dimension] : cases) {
+    QORSetOfInt indices;
+    bool dimensions[4];
+    ASSERT_EQ(builder.GetResultDimension(*MakeOverlay(operands), indices, dimensions), S_OK);
+    EXPECT_EQ(indices.Size(), 2u);
+    for (int d = 0; d < 4; ++d) EXPECT_EQ(dimensions[d], d == dimension);
   }
 }
 

@@ -20,19 +20,25 @@
 #include "PolyOverlayMateCorrespondence.h"
 #include "PolyOverlayMeshRings.h"
 #include "PolyOverlayOrderings.h"
+#include "PolyOverlayOverlappingTriangles.h"
+#include "PolyOverlayPermanentClusterManager.h"
+#include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTipClusters.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTolerantPoints.h"
+#include "PolyOverlayTriangleBelowPoint.h"
 #include "PolyOverlayTriangleContactIterators.h"
 #include "PolyOverlayTrianglePairOperators.h"
 #include "PolyOverlayTrianglePairTable.h"
 #include "PolyOverlayTrianglePointTable.h"
 #include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayVoxels.h"
 #include "QORBVHTree.h"
 #include "QORPolyBodyQueries.h"
+#include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayExactConformity.h"
 
 namespace test {
@@ -324,6 +330,51 @@ TEST_F(Overlay, SizesAndMeansOfElements) {
               (QORMathBox(ends[0], ends[1]).GetDiagonal() + QORMathVector(2, 2, 2) * tolerance).Norm(),
               1e-12);
   EXPECT_EQ(AddBarToBox(*overlay, {}, box), E_FAIL);
+}
+
+TEST(TriangleBelow, TheOneThatHasAbsorbedATriangleStandsForIt) {
+  const OverlayPtr overlay = MakeOverlay({Overlay::MakeSided(0), Overlay::MakeSided(0)});
+  ASSERT_EQ(QORPolyOverlayExactConformity(*overlay, nullptr).Run(), S_OK);
+  ASSERT_GE(Poly::Overlay::ProcessOverlappingTriangles(*overlay, /*removePatches=*/false), 0);
+  ASSERT_EQ(BuildTriangleKDTree(*overlay, 0), S_OK);
+  const auto isAbsorbed = [&](const PolyOverlay::Triangle& key) {
+    return IsTriangleKeptNotForced(overlay->GetFace(key.cellId), key.triangle);
+  };
+  PolyOverlay::Triangle found;
+  ASSERT_EQ(FindTriangleBelowPoint(*GetTriangleKDTree(*overlay), {0.7, 1.2, 5}, found, isAbsorbed), S_OK);
+  EXPECT_FALSE(isAbsorbed(found));
+  for (const Place& corner : CornersOf(*overlay, found)) EXPECT_EQ(corner[2], 2);
+}
+
+TEST_F(Overlay, PermanentClustersMapCornersOnCorners) {
+  const auto tipClusters = std::make_shared<QORPolyOverlayClusterManager>(*overlay, true);
+  const Poly::Overlay::PermanentClusterManager clusters(*overlay, &tipClusters);
+  int nbMapped = 0, mapping[3];
+  for (const QORPolyOverlayPatch* const patch : overlay->Patches()) {
+    QORPolyOverlayTriangle *const a = patch->GetSupport(0)->AsTriangle(), *const b = patch->GetSupport(1)
+                                                                                         ->AsTriangle();
+    ASSERT_EQ(clusters.GetMapping(a, b, mapping), S_OK);
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(b->corner[i], a->corner[mapping[i]]);
+    ++nbMapped;
+    FiliationList ofA, ofB;
+    ASSERT_EQ(GetTriangleFiliation(*overlay, PolyOverlay::Triangle(a), ofA), S_OK);
+    ASSERT_EQ(GetTriangleFiliation(*overlay, PolyOverlay::Triangle(b), ofB), S_OK);
+    EXPECT_TRUE(ofA.size() == 2 && ofB.size() == 2);
+  }
+  EXPECT_EQ(nbMapped, 4);
+  QORPolyOverlayBar *first = nullptr, *second = nullptr;
+  for (const QORPolyOverlaySegment* const segment : overlay->Segments()) {
+    QORPolyOverlayBar *const a = segment->GetSupport(0)->AsBar(), *const b = segment->GetSupport(1)->AsBar();
+    if (!a || !b || a == b || !segment->IsPermanent()) continue;
+    ASSERT_EQ(clusters.GetMapping(a, b, mapping), S_OK);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(b->end[i], a->end[mapping[i]]);
+    EXPECT_TRUE(CosegmentComparator::Equal(&segment->side[0], &segment->side[0]));
+    EXPECT_FALSE(CosegmentComparator::Equal(&segment->side[0], &segment->side[1]));
+    if (!first) first = a;
+    if (b->end[0] != first->end[0] && b->end[0] != first->end[1]) second = b;
+  }
+  ASSERT_TRUE(first && second);
+  EXPECT_EQ(clusters.GetMapping(first, second, mapping), E_FAIL);
 }
 
 TEST_F(Overlay, OrbitsOfAPlaceHoldTheSameTriangles) {

@@ -12,8 +12,11 @@
 #include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayWindingState.h"
+#include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyOverlayBooleanOperatorTol.h"
+#include "QORPolyOverlayCombineOperator.h"
 #include "QORPolyOverlaySplitterOperatorTol.h"
 #include "QORTolerance.h"
 
@@ -228,6 +231,28 @@ TEST(TolerantDriver, ATriangleOnTheWrongSideIsNoticed) {
   EXPECT_FALSE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Intersection));
 }
 
+TEST(TolerantDriver, AnOperationCanRunForAnObserverAlone) {
+  struct Viewer final : QORPolyBodyNaryObserver {
+    void Result(QORPolyBody* body, const QORMathTransformation*) override {
+      volume = body ? Volume(ToSoup(*body)) : 0;
+    }
+    double volume = -1;
+  } viewer;
+  const BodyPtr a = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {}),
+                b = MovedBox(Box({1, 2, 3}, {5, 6, 7}), {}, {});
+  const QORPolyOverlayBooleanOperatorTol subtraction(Subtraction, &viewer);
+  const QORPolyOverlayCombineOperator intersection(/*mode=*/4, &viewer);
+  const auto run = [&](auto operation, QORPolyBodyOverlayOptions options) {
+    options.SetDisableIterativeOverlay(true);
+    QORPolyBodyOverlayBuilder builder(options, nullptr);
+    EXPECT_GE(builder.Run(*a, nullptr, 0, *b, nullptr, 1, /*postProcess=*/false), 0);
+    EXPECT_EQ(operation.Run(*builder.GetOverlay(), nullptr, nullptr), S_OK);
+    return viewer.volume;
+  };
+  EXPECT_NEAR(run(subtraction, Tolerant()), 58, 1e-9);
+  EXPECT_NEAR(run(intersection, {}), 6, 1e-9);
+}
+
 TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {
   Random random(2);
   const Soup cube = Box({-1, -1, -1}, {1, 1, 1});
@@ -318,8 +343,10 @@ TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
     std::vector<QORPolyIndexLinkedList> all;
   } curves;
   PolyOverlay::BuildCurvesFromOverlay(*builder.GetOverlay(), curves);
-  ASSERT_EQ(curves.all.size(), 1u);
+  PolyOverlay::BuildCurvesFromSegments(builder.GetOverlay()->Segments().ToVector(), curves);
+  ASSERT_EQ(curves.all.size(), 2u);
   const QORPolyIndexLinkedList& curve = curves.all[0];
+  EXPECT_EQ(curves.all[1].GetCount(), curve.GetCount());
   EXPECT_TRUE(curve.isClosed);
   double length =
       curve.Get(curve.GetHead())->GetPosition().DistanceTo(curve.Get(curve.GetTail())->GetPosition());

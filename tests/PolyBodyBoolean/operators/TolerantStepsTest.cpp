@@ -4,9 +4,12 @@
 #include <vector>
 
 #include "Overlays.h"
+#include "PolyOverlayEdgeImprint.h"
 #include "PolyOverlayImplicitSegments.h"
+#include "PolyOverlayJoinVoxelRunUpdater.h"
 #include "PolyOverlayPointChainCollector.h"
 #include "PolyOverlayRouting.h"
+#include "PolyOverlayTransitivity.h"
 
 namespace {
 
@@ -25,7 +28,9 @@ QORPolyOverlayTip* FindTipAt(const QORPolyBodyOverlay& overlay, int operand, con
   return nullptr;
 }
 
-TEST(TolerantSteps, BarsThatAChainOfSegmentsJoinsAreJoinedDirectly) {
+class TolerantBars : public testing::TestWithParam<bool> {};
+
+TEST_P(TolerantBars, ThatAChainOfSegmentsJoinsAreJoinedDirectly) {
   // Three triangles stand on one side. The last one runs along it the other way.
   const QORMathPoint ends[2] = {{0, 0, 0}, {1, 0, 0}};
   const test::OverlayPtr overlay =
@@ -49,11 +54,64 @@ TEST(TolerantSteps, BarsThatAChainOfSegmentsJoinsAreJoinedDirectly) {
               S_OK);
   }
 
-  ASSERT_GE(AddImplicitSegments(*overlay, FromBarClusters, false), 0);
+  if (GetParam()) {
+    ASSERT_GE(AddImplicitSegments(*overlay, FromBarClusters, false), 0);
+  } else {
+    const std::vector<QORPolyOverlayTip*> tips = overlay->Tips().ToVector();
+    ASSERT_GE(AddTransitivityContactsOnTips(*overlay, tips), 0);
+    ASSERT_GE(AddTransitivityContactsOnBarsOfTips(*overlay, tips), 0);
+  }
   EXPECT_EQ(overlay->GetNbSegments(), 3u);
   EXPECT_EQ(overlay->GetNbPoints(), 6u);
   EXPECT_TRUE(pointAt(0, 2, 0) && pointAt(0, 2, 1));
   EXPECT_TRUE(test::IsConsistent(*overlay));
+}
+INSTANTIATE_TEST_SUITE_P(ByClustersOrTips, TolerantBars, testing::Bool());
+
+TEST(TolerantSteps, AWholeEdgeIsLaidOnTheTrianglesUnderIt) {
+  test::Random random(1);
+  const test::Soup box = test::Box({0, 2, 1e-4}, {4, 3, 1});
+  QORPolyBodyOverlayOptions options;
+  options.SetDoTolerant(true);
+  options.SetOverlayingTolerance(1e-3);
+  const test::OverlayPtr overlay = test::MakeOverlay(
+      {test::MakeBody(box, test::SidesOfBox(box), true), test::MakeBody(test::Sheet(4, 4, 4, 4, 0, random))},
+      options);
+  for (const int k : {0, 1}) test::AddAllElements(*overlay->GetOperand(k));
+  QORPolyOverlayFace* const ground = overlay->GetOperand(1)->faces[0];
+  std::vector<int> triangles;
+  for (const int triangle : QORIPolyMeshTriangleIterator(*ground->mesh)) triangles.push_back(triangle);
+  EdgeImprint imprint(*overlay);
+  for (const QORPolyOverlayEdge* const edge : overlay->GetOperand(0)->edges) {
+    const unsigned nbBefore = overlay->GetNbPoints();
+    QORMathPoint ends[2];
+    edge->curve->GetVertexPosition(edge->curve->GetFirstVertex(), ends[0]);
+    edge->curve->GetVertexPosition(edge->curve->GetLastVertex(), ends[1]);
+    imprint.SetEdge(edge->GetPolyEdge(), 0);
+    ASSERT_EQ(imprint.AddFacePoints(ground, triangles), S_OK);
+    imprint.Finalize();
+    // Along the row of vertices under the lower front edge.
+    // Only the lower front edge lies over a row of vertices, and only that in the back touches others.
+    const bool isLow = ends[0].z + ends[1].z < 0.1, isInFront = ends[0].y + ends[1].y == 4;
+    if (isInFront || !isLow) {
+      EXPECT_EQ(overlay->GetNbPoints(), nbBefore + (isLow ? 5 : 0));
+    }
+  }
+}
+
+TEST(TolerantSteps, AnEditOfAnEdgeAtOneEndConcernsTheBarsAtTheOther) {
+  const test::Soup box = test::Box({0, 0, 0}, {4, 4, 4});
+  const test::OverlayPtr overlay = test::MakeOverlay({test::MakeBody(box, test::SidesOfBox(box), true)});
+  BarVoxelGrid grid(*overlay, QORPolyVoxelPartition(overlay->GetBox(), 1.0));
+  const BarKeyFilter anyBar = [](const Bar&) { return true; };
+  const BarPriority priority = [](const Bar&) { return 0; };
+  const BarPairFilter anyPair = [](const Bar&, const Bar&) { return true; };
+  JoinVoxelRunUpdater updater(*overlay, 0.01, anyBar, priority, anyPair, grid);
+  QORPolyOverlayEdge* const edge = overlay->GetOperand(0)->edges[0];
+  EXPECT_FALSE(updater.HasImpactedTips());
+  updater.PrepareToEditEdgeAtVertex(edge->GetStartVertexCell(), edge);
+  EXPECT_TRUE(updater.HasImpactedTips());
+  updater.ReactToEditEdgeAtVertex(edge->GetStartVertexCell(), edge);
 }
 
 TEST(TolerantSteps, EachWayOfRoutingLeadsAlongTheBarsUnderAnEdge) {
