@@ -4,6 +4,8 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <set>
+#include <span>
 #include <utility>
 
 #include "PolyDisjointSets.h"
@@ -44,6 +46,50 @@ Poly::DisjointSets GetConnectedPoints(const Mesh& mesh) {
   return sets;
 }
 
+/// The triangles of each piece of surface are in one set. Solids that touch at a point or along a line are
+/// pieces of their own.
+Poly::DisjointSets GetPieces(const Triangles& triangles) {
+  struct Side {
+    std::pair<int, int> points;
+    int triangle, direction;
+  };
+  std::vector<Side> sides;
+  for (int t = 0; t < static_cast<int>(triangles.size()); ++t)
+    for (int i = 0; i < 3; ++i) {
+      const int from = triangles[t][i], to = triangles[t][(i + 1) % 3];
+      sides.push_back({std::minmax(from, to), t, from < to ? 1 : -1});
+    }
+  std::sort(sides.begin(), sides.end(), [](const Side& a, const Side& b) { return a.points < b.points; });
+
+  Poly::DisjointSets sets(static_cast<int>(triangles.size()));
+  std::vector<std::span<const Side>> crowded;  // with more than two triangles
+  for (auto first = sides.begin(), last = first; first != sides.end(); first = last) {
+    last = std::find_if(first, sides.end(), [&](const Side& side) { return side.points != first->points; });
+    if (last - first == 2)
+      sets.Unite(first->triangle, first[1].triangle);
+    else if (last - first > 2)
+      crowded.emplace_back(first, last);
+  }
+
+  // What is open by itself goes on beyond such sides.
+  std::set<int> open;
+  for (const auto& around : crowded) {
+    std::map<int, int> balance;
+    for (const Side& side : around) balance[sets.Find(side.triangle)] += side.direction;
+    for (const auto& [piece, sum] : balance)
+      if (sum != 0) open.insert(piece);
+  }
+  std::vector<std::pair<int, int>> joined;
+  for (const auto& around : crowded) {
+    int before = -1;
+    for (const Side& side : around)
+      if (const int piece = sets.Find(side.triangle); open.contains(piece))
+        joined.emplace_back(before < 0 ? piece : before, piece), before = piece;
+  }
+  for (const auto& [a, b] : joined) sets.Unite(a, b);
+  return sets;
+}
+
 /// The positions of three points in the same sense, the least one first.
 Corners GetCorners(const Mesh& mesh, int a, int b, int c) {
   const auto at = [&](int i) { return std::array{mesh.points[i].x, mesh.points[i].y, mesh.points[i].z}; };
@@ -61,15 +107,15 @@ bool FacesInwards(const Mesh& mesh, const Part& part) {
   return volume < 0;
 }
 
-/// Returns true if the triangles of a closed part go round the point, as their solid angles tell.
-bool Encloses(const Mesh& mesh, const Part& part, const QORMathPoint& point) {
+/// Half the solid angle of a closed part seen from a point: 2 pi inside, pi on a flat face, and 0 outside.
+double GetHalfAngle(const Mesh& mesh, const Part& part, const QORMathPoint& point) {
   double halfAngles = 0;
   for (const auto& [a, b, c] : part.triangles) {
     const QORMathVector u = mesh.points[a] - point, v = mesh.points[b] - point, w = mesh.points[c] - point;
     const double lu = u.Norm(), lv = v.Norm(), lw = w.Norm();
     halfAngles += std::atan2((u ^ v) * w, lu * lv * lw + (u * v) * lw + (v * w) * lu + (w * u) * lv);
   }
-  return std::abs(halfAngles) > QORPI;
+  return std::abs(halfAngles);
 }
 
 bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
@@ -77,7 +123,18 @@ bool LiesIn(const Mesh& mesh, const Part& inner, const Part& outer) {
     if (inner.box.GetLow()[axis] <= outer.box.GetLow()[axis] ||
         inner.box.GetHigh()[axis] >= outer.box.GetHigh()[axis])
       return false;
-  return Encloses(mesh, outer, mesh.points[inner.triangles[0][0]]);
+  // Triangles in the surface of the other part tell nothing, and one beyond it that this is no cavity.
+  constexpr std::size_t NbSamples = 16;
+  bool isInside = false;
+  for (std::size_t i = 0; i < NbSamples; ++i) {
+    const auto& [a, b, c] = inner.triangles[i * inner.triangles.size() / NbSamples];
+    const QORMathPoint& p = mesh.points[a];
+    const QORMathPoint center = p + ((mesh.points[b] - p) + (mesh.points[c] - p)) * (1.0 / 3);
+    const double angle = GetHalfAngle(mesh, outer, center);
+    if (angle < 0.75 * QORPI) return false;
+    if (angle > 1.25 * QORPI) isInside = true;
+  }
+  return isInside;
 }
 
 }  // namespace
@@ -96,12 +153,12 @@ bool HangsTogether(const Mesh& mesh) {
 }
 
 void ChooseSides(Mesh& mesh, const Mesh& before) {
-  Poly::DisjointSets sets = GetConnectedPoints(mesh);
-  std::map<int, Part> parts;  // by the first point of their sets
-  for (const auto& triangle : mesh.triangles) {
-    Part& part = parts[sets.Find(triangle[0])];
-    part.triangles.push_back(triangle);
-    for (const int point : triangle) part.box.AddInside(mesh.points[point]);
+  Poly::DisjointSets pieces = GetPieces(mesh.triangles);
+  std::map<int, Part> parts;  // by the first triangle of their sets
+  for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t) {
+    Part& part = parts[pieces.Find(t)];
+    part.triangles.push_back(mesh.triangles[t]);
+    for (const int point : mesh.triangles[t]) part.box.AddInside(mesh.points[point]);
   }
   std::vector<const Part*> shells;
   for (auto& entry : parts) {
@@ -129,8 +186,8 @@ void ChooseSides(Mesh& mesh, const Mesh& before) {
     return FacesInwards(mesh, part) != (depth % 2 == 1);
   };
 
-  std::vector<bool> isTurned(mesh.points.size());
+  std::vector<bool> isTurned(mesh.triangles.size());
   for (const auto& entry : parts) isTurned[entry.first] = isWrong(entry.second);
-  for (auto& triangle : mesh.triangles)
-    if (isTurned[sets.Find(triangle[0])]) std::swap(triangle[1], triangle[2]);
+  for (int t = 0; t < static_cast<int>(mesh.triangles.size()); ++t)
+    if (isTurned[pieces.Find(t)]) std::swap(mesh.triangles[t][1], mesh.triangles[t][2]);
 }

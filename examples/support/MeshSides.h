@@ -13,7 +13,7 @@ bool IsClosed(const Mesh& mesh);
 /// Returns true if one can walk from any triangle to any other over common points.
 bool HangsTogether(const Mesh& mesh);
 
-/// Turns over parts that hang together by points, each as a whole. A closed one then faces away from the
-/// material: outwards, or inwards around a cavity. An open one faces as most of its triangles did in the mesh
-/// that it was made from.
+/// Turns over pieces of surface, each as a whole. A closed one then faces away from the material: outwards,
+/// or inwards around a cavity. An open one faces as most of its triangles did in the mesh that it was made
+/// from. Solids that only touch are pieces of their own.
 void ChooseSides(Mesh& mesh, const Mesh& before);

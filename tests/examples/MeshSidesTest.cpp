@@ -1,0 +1,63 @@
+#include "MeshSides.h"
+
+#include <gtest/gtest.h>
+
+#include "Program.h"
+
+namespace {
+
+/// A prism of 4 mm over an L of 6 x 6 mm with legs of 2 mm: 80 mm3.
+Mesh MakeAngle() {
+  Mesh mesh;
+  for (const double z : {0.0, 4.0})
+    for (const auto& [x, y] : {std::pair{0, 0}, {6, 0}, {6, 2}, {2, 2}, {2, 6}, {0, 6}})
+      mesh.points.emplace_back(x, y, z);
+  for (const auto& [a, b, c] : {std::array{0, 1, 3}, {1, 2, 3}, {0, 3, 5}, {3, 4, 5}}) {
+    mesh.triangles.push_back({a + 6, b + 6, c + 6});
+    mesh.triangles.push_back({a, c, b});
+  }
+  for (int i = 0; i < 6; ++i) {
+    const int next = (i + 1) % 6;
+    mesh.triangles.push_back({i, next, next + 6});
+    mesh.triangles.push_back({i, next + 6, i + 6});
+  }
+  return mesh;
+}
+
+/// Adds a box that is inside out, and joins its corners to equal points of the mesh.
+void AddInvertedBox(Mesh& mesh, const QORMathPoint& low, const QORMathPoint& high) {
+  int corners[8];
+  for (int i = 0; i < 8; ++i) {
+    const QORMathPoint corner(i & 1 ? high.x : low.x, i & 2 ? high.y : low.y, i & 4 ? high.z : low.z);
+    const auto found = std::find(mesh.points.begin(), mesh.points.end(), corner);
+    corners[i] = static_cast<int>(found - mesh.points.begin());
+    if (found == mesh.points.end()) mesh.points.push_back(corner);
+  }
+  for (const auto& [a, b, c, d] :
+       {std::array{0, 2, 3, 1}, {4, 5, 7, 6}, {0, 1, 5, 4}, {2, 6, 7, 3}, {0, 4, 6, 2}, {1, 3, 7, 5}}) {
+    mesh.triangles.push_back({corners[a], corners[c], corners[b]});
+    mesh.triangles.push_back({corners[a], corners[d], corners[c]});
+  }
+}
+
+TEST(ChooseSides, TurnsEachSolidByItself) {
+  const struct {
+    const char* where;
+    QORMathPoint low, high;
+    double volume;
+  } boxes[] = {
+      {"apart", {3, 3, 1}, {4, 4, 2}, 81},
+      {"at a point", {6, 2, 4}, {7, 3, 5}, 81},
+      {"along a line", {6, 2, 0}, {7, 3, 4}, 84},
+      {"half in a wall", {1, 1, 1}, {5, 5, 3}, 112},
+      {"a cavity", {0.5, 0.5, 1}, {1.5, 1.5, 3}, 78},
+  };
+  for (const auto& box : boxes) {
+    Mesh mesh = MakeAngle();
+    AddInvertedBox(mesh, box.low, box.high);
+    ChooseSides(mesh, Mesh());
+    EXPECT_NEAR(GetVolume(mesh), box.volume, 1e-9) << box.where;
+  }
+}
+
+}  // namespace
