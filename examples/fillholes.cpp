@@ -204,11 +204,15 @@ class Closer {
       patches.push_back(fairing == Fairing::None ? SpanRim(hole[0], *mesh) : GrowPatch(hole, fairing, *mesh));
     Edit(*mesh);
 
-    // A patch that mostly crosses closes no hole: it is a second skin over an open sheet.
     std::size_t nbAdded = 0;
     for (std::size_t i = 0; i < holes.size(); ++i) {
-      if (!AddPatch(patches[i], which == Holes::AllEvenIfCrossing ? patches[i].size() / 2 : 0, *_editor))
-        continue;
+      // A patch that mostly crosses closes no hole: it is a second skin over an open sheet. One triangle
+      // crosses or does not, so there the rim decides.
+      const std::size_t size = patches[i].size();
+      std::size_t mostCrossing = 0;
+      if (which == Holes::AllEvenIfCrossing)
+        mostCrossing = size == 1 && !holes[i][0].IsShore() ? 1 : size / 2;
+      if (!AddPatch(patches[i], mostCrossing, *_editor)) continue;
       ++nbAdded;
       for (const Rim& rim : holes[i]) _nbOpenBars -= rim.vertices.size();
     }
