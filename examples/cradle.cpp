@@ -27,19 +27,25 @@ using Body = zul::SharedPtr<QORPolyBody>;
 constexpr double Accuracy = 0.1;
 
 Body Heal(const Mesh& scan) {
+  using Options = QORPolyBodyHealingWithOverlayOptions;
   const Body input = QORPolyBody::New();
   input->MakeFace(ToPolyMesh(scan).get());
-  QORPolyBodyHealingWithOverlayOptions options;
+  Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetFillTheHoles(true);
   options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
   options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
   options.SetSpacePartitionNoSolidRemoval(true);
-  QORPolyBodyHealingWithOverlay healing(&options);
-  Check(healing.Run(*input, nullptr, 0), "healing");
-  const Body solid = healing.GetResult(nullptr);
-  if (!solid || QORPolyIsSolidBody(*solid) != S_OK) throw std::runtime_error("healing gave no solid");
-  return solid;
+  // Rounding can defeat the basic mode, but not the exact one.
+  for (const auto mode : {Options::ContactBasic, Options::ContactExactConformity}) {
+    options.SetContactMode(mode);
+    QORPolyBodyHealingWithOverlay healing(&options);
+    if (FAILED(healing.Run(*input, nullptr, 0))) continue;
+    const Body solid = healing.GetResult(nullptr);
+    if (solid && QORPolyIsSolidBody(*solid) == S_OK) return solid;
+  }
+  throw std::runtime_error("healing gave no solid");
 }
 
 Body Decimate(const QORPolyBody& body, double deviation) {
@@ -118,9 +124,15 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   const Body part = watch.Time([&] { return Heal(scan); });
   const Body light = watch.Time([&] { return Decimate(*part, Accuracy * gap); });
-  const Body grown = watch.Time([&] { return Grow(light, gap); });
-  const Body cradle = watch.Time([&] { return Subtract(*MakeBlock(*grown, 2 * gap), *grown); });
-  const double clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
+  Body grown, cradle;
+  double clearance = 0;
+  // Decimation can shorten a part that ends in a thin edge. Then the part itself is grown.
+  for (const Body& shape : {light, part}) {
+    grown = watch.Time([&] { return Grow(shape, gap); });
+    cradle = watch.Time([&] { return Subtract(*MakeBlock(*grown, 2 * gap), *grown); });
+    clearance = watch.Time([&] { return GetClearance(part, cradle, 2 * gap); });
+    if (clearance > (1 - 3 * Accuracy) * gap) break;
+  }
   QORMathPoint center;
   double volume;
   Check(watch.Time([&] { return QORPolyBodyVolume().ComputeBodyVolumeAndInertia(*cradle, center, volume); }),
