@@ -24,12 +24,14 @@ struct Wall {
 };
 constexpr Wall Walls[] = {{9, 0, 10, 12}, {9, 15, 10, 20}, {10, 8, 16, 9}};
 constexpr double RoomSize = 20, HalfLadder = 2.5, HalfWidth = 0.3;
+constexpr int NbDiscs = 18;
 
 /// A configuration is the ladder's middle and its angle. The ladder is a row of discs.
 class LadderChecker : public QORPolyPPConfigurationChecker {
  public:
   Collision TestConfiguration(const QORPolyPPPosition& ladder, bool) override {
-    for (double along = -HalfLadder; along <= HalfLadder; along += HalfWidth) {
+    for (int disc = 0; disc < NbDiscs; ++disc) {
+      const double along = HalfLadder * (2.0 * disc / (NbDiscs - 1) - 1);
       const double x = ladder[0] + along * std::cos(ladder[2]), y = ladder[1] + along * std::sin(ladder[2]);
       if (std::min({x, y, RoomSize - x, RoomSize - y}) < HalfWidth) return Clash;
       for (const Wall& wall : Walls)
