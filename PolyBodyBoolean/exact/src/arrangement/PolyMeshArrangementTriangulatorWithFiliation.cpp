@@ -2,6 +2,7 @@
 #include "PolyMeshArrangementTriangulatorWithFiliation.h"
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <tuple>
 
@@ -155,15 +156,19 @@ std::vector<CutGroup> CutGroups(const Input& input, const ContactGraph& contacts
 
   // A few thousand long triangles in disorder cut each other into more pieces than fit into memory. Some of
   // the groups, all over the mesh, tell beforehand.
-  constexpr std::size_t NbSamples = 8, MostPieces = 20'000'000;
+  constexpr std::size_t NbSamples = 8, OrderlyPieces = 1000, MostPieces = 20'000'000;
   const std::size_t step = groups.size() / NbSamples;
   const auto isSample = [&](std::size_t i) { return step > 1 && i % step == 0 && i / step < NbSamples; };
   if (step > 1) {
     ForEachRange(
         NbSamples, 1, [&](std::size_t i, std::size_t, unsigned thread) { cut(i * step, thread); }, mode);
-    std::size_t nbPieces = 0;
-    for (std::size_t i = 0; i < NbSamples; ++i) nbPieces += groups[i * step].pieces.size();
-    if (nbPieces * step > MostPieces) ThrowExceptionHR(E_OUTOFMEMORY);
+    // A single group with many pieces, as in a large flat face, says nothing of the others. And a mesh of
+    // millions of triangles may have a few pieces of each.
+    std::array<std::size_t, NbSamples> nbPieces;
+    for (std::size_t i = 0; i < NbSamples; ++i) nbPieces[i] = groups[i * step].pieces.size();
+    std::sort(nbPieces.begin(), nbPieces.end());
+    const std::size_t usual = nbPieces[NbSamples / 2];
+    if (usual > OrderlyPieces && usual * groups.size() > MostPieces) ThrowExceptionHR(E_OUTOFMEMORY);
   }
   ForEachRange(
       groups.size(), 1,
