@@ -63,7 +63,7 @@ class QORPolyOverlayBodyBuilder {
                     bool native, bool solid);
 
   /// Makes room for the triangles of the next face.
-  void ReserveTriangles(std::size_t size) { _triangles.reserve(size); }
+  void ReserveTriangles(std::size_t size);
   void AddTriangle(int triangle, const int vertices[3], int orientation) {
     _triangles.push_back({triangle, {vertices[0], vertices[1], vertices[2]}, orientation});
   }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <exception>
 
+#include "PolyLargeArray.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayElementLookups.h"
@@ -112,6 +113,10 @@ HRESULT QORPolyOverlayBodyBuilder::PrepareOverlay() {
       overlay, [](QORPolyOverlayFace*, int) { return true; }, /*selfContactsOnly=*/true);
   RemoveUselessElements(overlay);
   return code;
+}
+
+void QORPolyOverlayBodyBuilder::ReserveTriangles(std::size_t size) {
+  Poly::ReserveLarge(_triangles, size, _assembly.overlay.GetThreadMode());
 }
 
 HRESULT QORPolyOverlayBodyBuilder::BuildFaces(QORPolyOverlayFace* face, bool sameOrientation) {

@@ -51,11 +51,11 @@ HRESULT JoinedMesh::Build(const QORPolyBody& body, bool byCells) {
   }
   std::size_t nbPoints = 0;
   for (const auto& table : _tables) nbPoints += table.second.Size();
-  Poly::ReserveLarge(points, nbPoints, Poly::CallingThread);
+  Poly::ReserveLarge(points, nbPoints, Poly::AllThreads);
   Poly::DisjointSets groups = byCells ? GroupSharedPoints(body) : Poly::DisjointSets(1);
   std::vector<int> pointOfGroup(groups.Size());
   std::vector<bool> hasTriangle;
-  Poly::ReserveLarge(triangles, Poly::GetNbFacets(body), Poly::CallingThread);
+  Poly::ReserveLarge(triangles, Poly::GetNbFacets(body), Poly::AllThreads);
   for (QORPolyFaceIteratorImpl faces(&body); !faces.End(); ++faces) {
     const QORIPolyMesh& mesh = *faces.GetFace()->GetMesh();
     QORRawCollint& table = _tables[GetRoot(*faces.GetFace())];
@@ -171,7 +171,7 @@ bool JoinedMesh::TestBars(Test test) const {
   std::vector<int> start(points.size() + 2);
   ForEachBar(triangles, [&](int low, int, bool) { ++start[low + 1]; });
   std::partial_sum(start.begin(), start.end(), start.begin());
-  std::vector<Bar> bars = Poly::LargeArray<Bar>(start.back(), Poly::CallingThread);
+  std::vector<Bar> bars = Poly::LargeArray<Bar>(start.back(), Poly::AllThreads);
   std::vector<int> end(start);
   ForEachBar(triangles, [&](int low, int high, bool isUp) { bars[end[low]++] = {high, isUp ? 1 : -1}; });
   const auto testAt = [&](std::size_t low) {

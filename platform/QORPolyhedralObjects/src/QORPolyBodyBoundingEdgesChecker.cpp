@@ -1,5 +1,8 @@
 #include "QORPolyBodyBoundingEdgesChecker.h"
 
+#include <atomic>
+
+#include "PolyForEachRange.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBody.h"
 #include "QORPolyCellQueries.h"
@@ -18,20 +21,34 @@ HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyFace& face) {
   const QORIPolyMesh* const mesh = face.GetMesh();
   if (!mesh) return E_FAIL;
   const auto places = face.GetSurfaceVertexCellLayer();
-  QORRawCollint onBar;
-  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+  const auto hasFreeBar = [&](int triangle, QORRawCollint& onBar) {
     int corners[3];
-    if (FAILED(mesh->GetTriangle(triangle, corners))) return E_FAIL;
+    mesh->GetTriangle(triangle, corners);
     for (int i = 0; i < 3; ++i) {
       const int a = corners[i], b = corners[(i + 1) % 3];
       QORPolyEdge* edge;
       int atA, atB;
       if (SUCCEEDED(mesh->GetTriangleNeighborsOfBar(a, b, onBar)) && onBar.Size() == 1 &&
           !Poly::IsBarOnAnEdge(*places, a, b, edge, atA, atB))
-        return S_FALSE;
+        return true;
     }
-  }
-  return S_OK;
+    return false;
+  };
+  constexpr std::size_t TrianglesPerTask = 4096;
+  // The mesh prepares its neighbourhood for the first triangle. In the loop all threads would wait for that.
+  QORRawCollint onFirst;
+  const QORIPolyMeshTriangleIterator first(mesh);
+  if (!first.End() && hasFreeBar(*first, onFirst)) return S_FALSE;
+  std::atomic<bool> isOpen = false;
+  Poly::ForEachRange(mesh->GetNbTriangleSlots(), TrianglesPerTask,
+                     [&](std::size_t begin, std::size_t end, unsigned) {
+                       QORRawCollint onBar;
+                       for (std::size_t i = begin; i < end && !isOpen; ++i)
+                         if (const int triangle = mesh->GetTriangleInSlot(static_cast<int>(i) + 1);
+                             triangle && hasFreeBar(triangle, onBar))
+                           isOpen = true;
+                     });
+  return isOpen ? S_FALSE : S_OK;
 }
 
 HRESULT QORPolyBodyBoundingEdgesChecker::Check(const QORPolyBody& body) {

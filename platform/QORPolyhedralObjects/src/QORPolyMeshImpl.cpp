@@ -32,7 +32,7 @@ template <class T>
 std::vector<T> CopyWithRoom(const std::vector<T>& source) {
   constexpr std::size_t ShareOfRoom = 16;
   std::vector<T> copy;
-  Poly::ReserveLarge(copy, source.size() + source.size() / ShareOfRoom, Poly::CallingThread);
+  Poly::ReserveLarge(copy, source.size() + source.size() / ShareOfRoom, Poly::AllThreads);
   copy.insert(copy.end(), source.begin(), source.end());
   return copy;
 }
@@ -145,8 +145,8 @@ HRESULT QORPolyMeshImpl::AddVertexTextureCoordLayer() {
 }
 
 void QORPolyMeshImpl::Reserve(int nbVertices, int nbTriangles) {
-  Poly::ReserveLarge(_positions, std::clamp(nbVertices, 0, MostReserved), Poly::CallingThread);
-  Poly::ReserveLarge(_triangles, std::clamp(nbTriangles, 0, MostReserved), Poly::CallingThread);
+  Poly::ReserveLarge(_positions, std::clamp(nbVertices, 0, MostReserved), Poly::AllThreads);
+  Poly::ReserveLarge(_triangles, std::clamp(nbTriangles, 0, MostReserved), Poly::AllThreads);
 }
 
 HRESULT QORPolyMeshImpl::Freeze() {

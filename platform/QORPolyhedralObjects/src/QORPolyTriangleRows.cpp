@@ -1,30 +1,41 @@
 #include "QORPolyTriangleRows.h"
 
 #include <algorithm>
+#include <atomic>
 
-#include "PolyLargeArray.h"
+#include "PolyIndexLoops.h"
 #include "TriangleCorners.h"
 
 QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices)
     : _rows(Poly::LargeArray<Row>(nbVertices, Poly::CallingThread)) {
-  for (const auto& corners : triangles)
-    if (corners[0])
-      for (const int vertex : corners) ++_rows[vertex - 1].capacity;
+  constexpr std::size_t WorthThreads = 1 << 16;
+  const Poly::ThreadMode mode = triangles.size() < WorthThreads ? Poly::CallingThread : Poly::AllThreads;
+  const auto increase = [mode](int& count) {
+    return mode == Poly::CallingThread ? count++
+                                       : std::atomic_ref(count).fetch_add(1, std::memory_order_relaxed);
+  };
+  Poly::ForEachIndex(triangles.size(), mode, [&](int i) {
+    if (triangles[i][0])
+      for (const int vertex : triangles[i]) increase(_rows[vertex - 1].capacity);
+  });
   std::size_t start = 0;
   for (Row& row : _rows) {
     row.start = start;
     start += row.capacity;
   }
-  _pool = Poly::LargeArray<int>(start, Poly::CallingThread);
-  int triangle = 0;
-  for (const auto& corners : triangles) {
-    ++triangle;
-    if (corners[0])
-      for (const int vertex : corners) {
+  _pool = Poly::LargeArray<int>(start, mode);
+  Poly::ForEachIndex(triangles.size(), mode, [&](int i) {
+    if (triangles[i][0])
+      for (const int vertex : triangles[i]) {
         Row& row = _rows[vertex - 1];
-        _pool[row.start + row.count++] = triangle;
+        _pool[row.start + increase(row.count)] = i + 1;
       }
-  }
+  });
+  if (mode == Poly::CallingThread) return;
+  Poly::ForEachIndex(_rows.size(), mode, [&](int i) {
+    const auto row = _pool.begin() + _rows[i].start;
+    std::sort(row, row + _rows[i].count);
+  });
 }
 
 void QORPolyTriangleRows::Add(int vertex, int triangle, const Triangles& triangles) {

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "PolyLargeArray.h"
 #include "PolyOverlayTriangleIndexMap.h"
 
 namespace PolyOverlay {
@@ -29,6 +30,7 @@ class TriangleValueTable {
   Value* Edit(int triangle) {
     const int row = _rows.GetRow(triangle);
     if (row == TriangleIndexMap::NoRow) return nullptr;
+    if (_values.empty()) Poly::ReserveLarge(_values, _rows.GetCapacity(), Poly::CallingThread);
     if (row >= static_cast<int>(_values.size())) _values.resize(_rows.GetCapacity());
     return &_values[row];
   }

@@ -229,6 +229,7 @@ QORPolyFace* TriangleStateTable::GetValue(int triangle) const {
 void TriangleStateTable::SetValue(int triangle, QORPolyFace* value) {
   const std::size_t row = Row(triangle);
   if (row >= _states.size()) return;
+  if (_values.empty()) Poly::ReserveLarge(_values, _states.size(), Poly::CallingThread);
   if (row >= _values.size()) _values.resize(_states.size());
   _values[row] = value;
 }

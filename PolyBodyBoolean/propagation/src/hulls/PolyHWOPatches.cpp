@@ -130,6 +130,7 @@ void AddTriangle(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
   GetTriangleVerticesAndPositions(face, triangle.triangle, vertices, corners);
   for (int i = 0; i < 3; ++i) {
     patch.box.AddInside(corners[i]);
+    if (patch.lowestCell && corners[i].z > patch.lowestPoint.z) continue;  // nearly always
     if (patch.lowestCell && CompareBelowAbove(corners[i], patch.lowestPoint) >= 0) continue;
     const Tip tip = MakeTipKey(face, vertices[i]);
     patch.lowestCell = overlay.GetCell(tip.cellId);
@@ -138,20 +139,25 @@ void AddTriangle(const QORPolyBodyOverlay& overlay, const Triangle& triangle,
   }
 }
 
-void FillPatches(const QORPolyBodyOverlay& overlay, const std::vector<Triangle>& keys,
+/// Turns the numbers of the triangles into those of their patches.
+void FillPatches(const QORPolyBodyOverlay& overlay, NumberedTriangles triangles,
                  const std::vector<int>& roots, TrianglePatchLayerLocal& layer) {
-  for (int number = 0; number < std::ssize(keys); ++number) {
-    const Triangle& key = keys[number];
+  layer.map = std::move(triangles.numbers);
+  const auto patchOf = [&](const Triangle& key) -> int& {
+    return layer.map.ofFaces[key.cellId - layer.map.firstFace][key.triangle];
+  };
+  for (int number = 0; number < std::ssize(triangles.keys); ++number) {
+    const Triangle& key = triangles.keys[number];
     if (roots[number] == number) {
       PatchConnexePerBarManifold& record = layer.patches.emplace_back();
       record.id = static_cast<unsigned>(layer.patches.size() - 1);
       record.face = overlay.GetFace(key.cellId);
       record.triangle = key.triangle;
-      SetPatchId(layer.map, key, static_cast<int>(record.id));
+      patchOf(key) = static_cast<int>(record.id);
     } else {
-      SetPatchId(layer.map, key, layer.GetPatchOf(keys[roots[number]]));
+      patchOf(key) = patchOf(triangles.keys[roots[number]]);
     }
-    AddTriangle(overlay, key, layer.patches[layer.GetPatchOf(key)]);
+    AddTriangle(overlay, key, layer.patches[patchOf(key)]);
   }
 }
 
@@ -171,7 +177,7 @@ CellPredicate::CellPredicate(const QORPolyOverlayOperand& only)
 HRESULT CreateBasicPatches(QORPolyBodyOverlay& overlay, const CellPredicate& cells,
                            const TriangleFilter& filter, const TrianglePairPredicate* trianglePairs,
                            const TipPairPredicate* tipPairs, TrianglePatchLayerLocal& layer) {
-  const NumberedTriangles triangles = NumberTriangles(overlay, cells, filter);
+  NumberedTriangles triangles = NumberTriangles(overlay, cells, filter);
   const auto accept = [&](const QORPolyOverlayCell* cell) { return !cells || cells(*cell); };
   const std::vector<Tip> tips =
       cells.operand ? OperandTipIterator(cells.operand, accept) : OverlayTipIterator(overlay, accept);
@@ -183,7 +189,7 @@ HRESULT CreateBasicPatches(QORPolyBodyOverlay& overlay, const CellPredicate& cel
         for (std::size_t i = begin; i < end; ++i) query.Process(tips[i]);
       },
       overlay.GetThreadMode());
-  FillPatches(overlay, triangles.keys, sets.FindAll(), layer);
+  FillPatches(overlay, std::move(triangles), sets.FindAll(), layer);
   return S_OK;
 }
 

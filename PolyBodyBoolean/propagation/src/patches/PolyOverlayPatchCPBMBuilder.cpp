@@ -6,9 +6,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstdlib>
 #include <numeric>
 
-#include "PolyForEachRange.h"
+#include "PolyIndexLoops.h"
 #include "PolyOverlayEdgeOrbitFaceIterator.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -221,11 +222,13 @@ void PatchCPBMBuilder::SpreadFacesOfSeveralPieces() {
 /// Marks the accepted nodes of the face too. `otherTips` gets the ends of all bars that were not joined.
 void PatchCPBMBuilder::JoinAcrossPlainBars(QORPolyOverlayFace* face, Forest& forest,
                                            std::vector<Tip>& otherTips) const {
-  ForEachTriangleOrWhole(face, [&](QORPolyOverlayFace*, int triangle) {
+  const auto markIfAccepted = [&](int triangle) {
     if (Accepts(face, triangle)) forest.Set(Triangle(face, triangle), Forest::Accepted);
-    return S_OK;
+  };
+  if (face->IsUntouched()) return markIfAccepted(0);
+  Poly::ForEachIndex(face->mesh->GetMaxTriangleIndex(), _overlay.GetThreadMode(), [&](int i) {
+    if (face->mesh->GetTriangleInSlot(i + 1)) markIfAccepted(i + 1);
   });
-  if (face->IsUntouched()) return;
 
   PlainBars bars;
   bars.Build(*face);
@@ -270,11 +273,11 @@ void PatchCPBMBuilder::AddTipsOfBorders(std::vector<Tip>& tips) const {
 
 void PatchCPBMBuilder::FillPatches(Forest& forest, TrianglePatchLayer& layer) const {
   layer._values.resize(_overlay.GetMaxCellId() + 1);
-  std::vector<Triangle> keys;
   Poly::Map<int, int> patchOfRoot;
   std::vector<std::size_t> counts;
+  int lastRoot = -1, patch = 0;
   for (unsigned id = 1; id <= _overlay.GetMaxCellId(); ++id) {
-    layer._values[id].resize(forest.GetNbNodes(id));
+    layer._values[id] = Poly::LargeArray<int>(forest.GetNbNodes(id), _overlay.GetThreadMode());
     for (Triangle key(id, 0); key.triangle < forest.GetNbNodes(id); ++key.triangle) {
       if (!forest.Has(key, Forest::Accepted)) continue;
       const auto [root, sign] = forest.Find(forest.GetNode(key));
@@ -283,13 +286,12 @@ void PatchCPBMBuilder::FillPatches(Forest& forest, TrianglePatchLayer& layer) co
         layer._records.push_back({_overlay.GetFace(id), key.triangle});
         counts.push_back(0);
       }
-      const int patch = *patchOfRoot.Find(root);
+      if (std::exchange(lastRoot, root) != root) patch = *patchOfRoot.Find(root);
       TrianglePatchLayer::CPBMPatchRecord& record = layer._records[patch];
       record.nbTriangles += key.triangle == 0 ? _overlay.GetFace(id)->mesh->GetNbTriangles() : 1;
       record.hasBorder |= forest.Has(key, Forest::Border);
       record.hasOrientationConflict |= forest.Has(key, Forest::Conflict);
       layer._values[id][key.triangle] = (patch + 1) * sign;
-      keys.push_back(key);
       ++counts[patch];
     }
   }
@@ -297,8 +299,11 @@ void PatchCPBMBuilder::FillPatches(Forest& forest, TrianglePatchLayer& layer) co
   layer._starts.assign(counts.size() + 1, 0);
   std::partial_sum(counts.begin(), counts.end(), layer._starts.begin() + 1);
   std::vector<std::size_t> places = layer._starts;
-  layer._members.resize(keys.size());
-  for (const Triangle& key : keys) layer._members[places[layer.GetPatchOf(key)]++] = key;
+  layer._members = Poly::LargeArray<Triangle>(places.back(), _overlay.GetThreadMode());
+  for (unsigned id = 1; id <= _overlay.GetMaxCellId(); ++id)
+    for (Triangle key(id, 0); key.triangle < std::ssize(layer._values[id]); ++key.triangle)
+      if (const int value = layer._values[id][key.triangle])
+        layer._members[places[std::abs(value) - 1]++] = key;
 }
 
 HRESULT CreatePatchCPBMLocal(QORPolyBodyOverlay& overlay, const PatchCPBMBuilder::CellFilter& cellFilter,

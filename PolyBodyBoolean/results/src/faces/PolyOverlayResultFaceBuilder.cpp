@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "PolyLargeArray.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayResultVolumeBuilder.h"
 #include "PolyOverlayTriangleState.h"
@@ -115,7 +116,7 @@ HRESULT ResultFaceBuilder::BuildFromTriangles(QORPolyOverlayFace* face,
   const int nbVertices = nbTriangles / 2 + nbTriangles / 16 + 2;
   const MeshPtr mesh = NewResultEditableMesh(nbVertices, nbTriangles, static_cast<bool>(face->normals));
   _normals = mesh->GetVertexNormalLayer();
-  _images.reserve(triangles.size());
+  Poly::ReserveLarge(_images, triangles.size(), face->GetOverlay().GetThreadMode());
   for (const TriangleToAdd& triangle : triangles)
     if (const HRESULT code = InsertTriangle(*mesh, triangle); FAILED(code)) return code;
   if (_images.empty()) return S_FALSE;
