@@ -19,26 +19,12 @@ namespace {
 
 using File = std::unique_ptr<std::FILE, int (*)(std::FILE*)>;
 
-std::string ReadText(const std::string& fileName) {
+File Open(const std::string& fileName) {
   std::error_code ignored;
   if (std::filesystem::is_directory(fileName, ignored)) throw std::runtime_error(fileName + ": is a folder");
-  const File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
+  File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
   if (!file) throw std::runtime_error(fileName + ": cannot be opened");
-  std::string text;
-  if (std::fseek(file.get(), 0, SEEK_END) == 0) {  // a pipe has no end to ask for
-    text.reserve(std::max(std::ftell(file.get()), 0L));
-    std::rewind(file.get());
-  }
-  std::vector<char> block(1 << 20);
-  while (const std::size_t size = std::fread(block.data(), 1, block.size(), file.get()))
-    text.append(block.data(), size);
-  if (std::ferror(file.get())) throw std::runtime_error(fileName + ": cannot be read");
-
-  // What editors and older systems add: a byte order mark, and lines that end in a carriage return alone.
-  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);
-  for (std::size_t at = 0; (at = text.find('\r', at)) != std::string::npos; ++at)
-    if (text[at + 1] != '\n') text[at] = '\n';
-  return text;
+  return file;
 }
 
 bool HasEnding(const std::string& fileName, std::string_view ending) {
@@ -47,17 +33,24 @@ bool HasEnding(const std::string& fileName, std::string_view ending) {
                     [](char a, char b) { return a == (b >= 'A' && b <= 'Z' ? b - 'A' + 'a' : b); });
 }
 
-/// Goes through a text word by word and knows the line for its complaints.
+/// Goes through a text file word by word and knows the line for its complaints.
 class Scanner {
  public:
-  explicit Scanner(const std::string& fileName)
-      : _fileName(fileName), _text(ReadText(fileName)), _at(_text.data()), _end(_at + _text.size()) {}
+  static constexpr std::size_t WholeFile = std::numeric_limits<std::size_t>::max();
+
+  /// The file is read in pieces of about so many bytes, which is quicker than to store all of a large one.
+  explicit Scanner(const std::string& fileName, std::size_t pieceSize = 1 << 18)
+      : _fileName(fileName), _file(Open(fileName)), _pieceSize(pieceSize) {
+    ReadPiece();
+    if (std::string_view(_at, _end).starts_with("\xEF\xBB\xBF")) _at += 3;  // a mark that some editors add
+  }
 
   [[noreturn]] void Fail(const std::string& reason) const { Fail(reason, _line); }
   [[noreturn]] void Fail(const std::string& reason, int line) const {
     throw std::runtime_error(_fileName + ":" + std::to_string(line) + ": " + reason);
   }
 
+  /// Of the text in store.
   std::size_t GetSize() const { return _text.size(); }
   int GetLine() const { return _line; }
 
@@ -81,6 +74,7 @@ class Scanner {
     _at = std::find(_at, _end, '\n');
     if (_at == _end) return false;
     ++_at, ++_line;
+    if (_at >= _endOfLines) ReadPiece();
     return true;
   }
   /// To the next word on this line or below.
@@ -133,16 +127,53 @@ class Scanner {
     return value;
   }
 
-  std::string _fileName, _text;
-  const char *_at, *_end;
+  /// Replaces what has been passed by the next piece, which ends with a whole line.
+  void ReadPiece() {
+    constexpr std::size_t BlockSize = 1 << 16;
+    _text.erase(0, _at - _text.data());
+    std::size_t endOfLines = 0;
+    while (_file && (_text.size() < _pieceSize || endOfLines == 0)) {
+      const std::size_t before = _text.size();
+      _text.resize(before + BlockSize);
+      _text.resize(before + std::fread(&_text[before], 1, BlockSize, _file.get()));
+      // Older systems end a line with a carriage return alone.
+      for (int next; _text.ends_with('\r') && (next = std::fgetc(_file.get())) != EOF;)
+        _text += static_cast<char>(next);
+      for (std::size_t at = before; (at = _text.find('\r', at)) != std::string::npos; ++at)
+        if (_text[at + 1] != '\n') _text[at] = '\n';
+      endOfLines = FindEndOfLines(before);
+      if (std::ferror(_file.get())) throw std::runtime_error(_fileName + ": cannot be read");
+      if (_text.size() < before + BlockSize) _file.reset();
+    }
+    _at = _text.data();
+    _end = _at + _text.size();
+    _endOfLines = _file ? _at + endOfLines : _end + 1;
+  }
+  /// Behind the last line that does not go on below; 0 if no line ends behind `start`.
+  std::size_t FindEndOfLines(std::size_t start) const {
+    for (std::size_t end = _text.size(); end > start; --end)
+      if (_text[end - 1] == '\n' && !std::string_view(_text.data(), end).ends_with("\\\n") &&
+          !std::string_view(_text.data(), end).ends_with("\\\r\n"))
+        return end;
+    return 0;
+  }
+
+  std::string _fileName;
+  File _file;  ///< null once it has been read to its end
+  std::size_t _pieceSize;
+  std::string _text;
+  const char *_at = _text.data(), *_end = _at;
+  const char* _endOfLines = _at;  ///< lines that begin before it are in store to their ends
   int _line = 1;
 };
 
 Mesh ReadObj(const std::string& fileName) {
   Scanner scanner(fileName);
   Mesh mesh;
-  // Faces may stand before their points, so polygons wait in one list: their size, then their corners.
-  std::vector<int> polygons;
+  PolygonCutter cutter(mesh);
+  // Faces may stand before their points, so the first polygon to be cut waits in this list, and so do all
+  // faces behind it: their size, then their corners.
+  std::vector<int> polygons, corners;
   long long highest = 0;
   int highestLine = 0;
   bool isEmpty = true;
@@ -153,8 +184,7 @@ Mesh ReadObj(const std::string& fileName) {
     if (keyword == "v") {
       mesh.points.push_back(scanner.Point());
     } else if (keyword == "f") {
-      const std::size_t start = polygons.size();
-      polygons.push_back(0);
+      corners.clear();
       while (scanner.SkipBlanks()) {
         const long long number = scanner.Integer(), nbPoints = static_cast<long long>(mesh.points.size());
         const long long corner =
@@ -162,19 +192,21 @@ Mesh ReadObj(const std::string& fileName) {
         if (corner < 0 || corner >= std::numeric_limits<int>::max())
           scanner.Fail("there is no point " + std::to_string(number));
         if (corner >= highest) highest = corner + 1, highestLine = scanner.GetLine();
-        polygons.push_back(static_cast<int>(corner));
+        corners.push_back(static_cast<int>(corner));
       }
-      polygons[start] = static_cast<int>(polygons.size() - start - 1);
-      if (polygons[start] < 3) scanner.Fail("a face needs three corners");
+      if (corners.size() < 3) scanner.Fail("a face needs three corners");
+      if (corners.size() == 3 && polygons.empty()) {
+        cutter.Add(corners);
+      } else {
+        polygons.push_back(static_cast<int>(corners.size()));
+        polygons.insert(polygons.end(), corners.begin(), corners.end());
+      }
     }
   } while (scanner.NextLine());
   if (!isEmpty && mesh.points.empty()) scanner.Fail("the file holds no points");
   if (highest > static_cast<long long>(mesh.points.size()))
     scanner.Fail("there is no point " + std::to_string(highest), highestLine);
 
-  PolygonCutter cutter(mesh);
-  mesh.triangles.reserve(polygons.size() / 4);
-  std::vector<int> corners;
   for (std::size_t at = 0; at < polygons.size(); at += polygons[at] + 1) {
     corners.assign(polygons.begin() + at + 1, polygons.begin() + at + 1 + polygons[at]);
     cutter.Add(corners);
@@ -183,7 +215,7 @@ Mesh ReadObj(const std::string& fileName) {
 }
 
 Mesh ReadOff(const std::string& fileName) {
-  Scanner scanner(fileName);
+  Scanner scanner(fileName, Scanner::WholeFile);
   const auto find = [&] {
     if (!scanner.FindWord()) scanner.Fail("the file ends too early");
   };

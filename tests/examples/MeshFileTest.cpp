@@ -71,6 +71,23 @@ TEST_F(MeshFile, ReadsWhatOtherProgramsWrite) {
   EXPECT_DOUBLE_EQ(Area(Read("short.off", "OFF 3 1 0\n0 0 0\n1 0 0\n0 1 0\n3 0 1 2")), 0.5);
 }
 
+TEST_F(MeshFile, MayBeMuchLargerThanWhatIsReadAtOnce) {
+  for (const char* lineEnd : {"\n", "\r\n", "\r"}) {
+    constexpr int Count = 60000;
+    const std::string goesOn = lineEnd == std::string("\r") ? " " : std::string(" \\") + lineEnd;
+    std::ostringstream text;
+    for (int i = 1; i <= Count; ++i) {
+      text << "v " << i << goesOn << i % 10 << " 0" << lineEnd;
+      if (i > 2) text << "f " << i - 2 << ' ' << i - 1 << goesOn << i << lineEnd;
+    }
+    const Mesh mesh = Read("a.obj", text.str());
+    ASSERT_EQ(mesh.points.size(), Count);
+    ASSERT_EQ(mesh.triangles.size(), Count - 2);
+    for (int i = 0; i < Count; ++i) ASSERT_EQ(mesh.points[i], QORMathPoint(i + 1, (i + 1) % 10, 0));
+    for (int i = 0; i < Count - 2; ++i) ASSERT_EQ(mesh.triangles[i], (std::array{i, i + 1, i + 2}));
+  }
+}
+
 TEST_F(MeshFile, PolygonsAreCutIntoTrianglesThatAllTurnTheirWay) {
   const auto check = [&](const std::vector<std::array<double, 2>>& outline) {
     std::ostringstream points, face;
