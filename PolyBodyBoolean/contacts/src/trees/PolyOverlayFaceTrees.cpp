@@ -67,11 +67,18 @@ class QORPolyOverlayBVHNodeBuilder {
                                Poly::ThreadMode mode)
       : _kind(kind), _dimension(dimension), _accept(accept), _inflation(inflation), _mode(mode) {}
 
-  void Build(const QORPolyOverlayOperand* operand) {
-    if (_dimension == 2)
-      for (QORPolyOverlayFace* face : operand->faces) AddGroup(face);
-    if (_dimension == 1)
-      for (QORPolyOverlayEdge* edge : operand->edges) AddGroup(edge);
+  void Build(std::span<const QORPolyOverlayOperand* const> operands) {
+    std::size_t nbTriangles = 0;
+    for (const QORPolyOverlayOperand* operand : operands)
+      for (const QORPolyOverlayFace* face : operand->faces)
+        if (_dimension == 2 && _accept(face)) nbTriangles += face->mesh->GetMaxTriangleIndex();
+    Poly::ReserveLarge(_items, nbTriangles, _mode);
+    for (const QORPolyOverlayOperand* operand : operands) {
+      if (_dimension == 2)
+        for (QORPolyOverlayFace* face : operand->faces) AddGroup(face);
+      if (_dimension == 1)
+        for (QORPolyOverlayEdge* edge : operand->edges) AddGroup(edge);
+    }
   }
 
   HRESULT MakeTree(unsigned leafSize, zul::SharedPtr<QORBVHTree>& tree) {
@@ -94,18 +101,17 @@ class QORPolyOverlayBVHNodeBuilder {
 
   void AddItems(const QORPolyOverlayFace& face) {
     const QORPolyMeshImpl& mesh = *face.mesh;
-    std::vector<QORBVHItem> items = Poly::LargeArray<QORBVHItem>(mesh.GetMaxTriangleIndex(), _mode);
-    Poly::ForEachIndex(items.size(), _mode, [&](int i) {
+    const std::size_t first = _items.size();
+    _items.resize(first + mesh.GetMaxTriangleIndex());
+    Poly::ForEachIndex(mesh.GetMaxTriangleIndex(), _mode, [&](int i) {
       QORMathPoint a, b, c;
       if (SUCCEEDED(mesh.GetTrianglePoints(i + 1, a, b, c)))
-        items[i] = {QORPolyBoxf(QORMathBox(a, b, c)), i + 1};
+        _items[first + i] = {QORPolyBoxf(QORMathBox(a, b, c)), i + 1};
     });
     if (mesh.GetNbTriangles() != mesh.GetMaxTriangleIndex())
-      std::erase_if(items, [](const QORBVHItem& item) { return item.number == 0; });
-    if (_items.empty())
-      _items = std::move(items);
-    else
-      _items.insert(_items.end(), items.begin(), items.end());
+      _items.erase(std::remove_if(_items.begin() + first, _items.end(),
+                                  [](const QORBVHItem& item) { return item.number == 0; }),
+                   _items.end());
   }
 
   void AddItems(const QORPolyOverlayEdge& edge) {
@@ -148,7 +154,7 @@ QORIPolySurface* CellBVHAttribute::GetSurface(bool) const {
 HRESULT OverlayBVHTreeBuilder::Build(const QORPolyBodyOverlay& overlay, int dimension, CellFilter accept,
                                      zul::SharedPtr<QORBVHTree>& tree) const {
   QORPolyOverlayBVHNodeBuilder nodes(_kind, dimension, accept, _inflation, overlay.GetThreadMode());
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) nodes.Build(operand);
+  nodes.Build(overlay.GetOperands());
   return nodes.MakeTree(_leafSize, tree);
 }
 
@@ -157,7 +163,7 @@ HRESULT OverlayBVHTreeBuilder::Build(const QORPolyOverlayOperand* operand, int d
   tree = nullptr;
   if (!operand) return E_FAIL;
   QORPolyOverlayBVHNodeBuilder nodes(_kind, dimension, accept, _inflation, operand->overlay->GetThreadMode());
-  nodes.Build(operand);
+  nodes.Build({&operand, 1});
   return nodes.MakeTree(_leafSize, tree);
 }
 
