@@ -2,8 +2,17 @@
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
+#include "QORPolyExactBoolean3D.h"
 
 namespace {
+
+/// Solids that touch or overlap become one: shrinking would part them, and leave slits. An open mesh stays as
+/// it is.
+Mesh Unite(const Mesh& mesh) {
+  const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
+                                                  *ToPolyMesh({}), nullptr);
+  return united ? GetMesh(*united) : mesh;
+}
 
 void Run(Arguments& arguments) {
   arguments.Expect(4, 4);
@@ -13,7 +22,8 @@ void Run(Arguments& arguments) {
   options.SetDir(distance < 0 ? -1 : 1);
   options.SetSAG(arguments.Number(3));
   if (options.GetSAG() <= 0) throw std::runtime_error("the sag has to be above 0");
-  const auto body = MakeBody(ReadMesh(arguments[0]));
+  const Mesh mesh = ReadMesh(arguments[0]);
+  const auto body = MakeBody(distance < 0 ? Unite(mesh) : mesh);
 
   Stopwatch watch;
   QORPolyBodyFPOffset offset(options);

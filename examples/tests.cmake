@@ -44,6 +44,9 @@ add_test(NAME example_fillholes_pierced COMMAND example_fillholes ${data}/pierce
 set_tests_properties(example_fillholes_pierced PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 1004 ")
 add_test(NAME example_offset COMMAND example_offset ${data}/block.obj ${PROJECT_BINARY_DIR}/offset.obj -5 0.1)
 set_tests_properties(example_offset PROPERTIES PASS_REGULAR_EXPRESSION "volume 27000 area 5400")
+# Two boxes on each other are one solid, and as such thick enough.
+add_test(NAME example_offset_stack COMMAND example_offset ${data}/stack.obj ${PROJECT_BINARY_DIR}/stack.obj -1 0.1)
+set_tests_properties(example_offset_stack PROPERTIES PASS_REGULAR_EXPRESSION "volume 48 area 92 ")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)

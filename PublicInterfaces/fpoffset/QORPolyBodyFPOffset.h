@@ -10,6 +10,9 @@
 /// Grows or shrinks a body by a distance. Parts that meet grow together and parts that are too thin vanish:
 /// the result is the boundary of the union of *blocks*, which triangles, sharp bars and sharp vertices sweep.
 ///
+/// Solids of one body that touch or overlap grow together, but shrink one by one, which leaves slits where
+/// they met: unite them first.
+///
 /// Bends stay sharp as far as the options allow, and are rounded beyond that. A body without volumes counts
 /// as a solid when it is closed. An open surface gives the solid between itself and its offset. The result
 /// has a face for each connected piece that comes from the same cells; it is closed by positions, and has no
