@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -40,13 +41,15 @@ constexpr double VolumeOfUnion = 15.25;
 
 Soup CubesOnOneBar() { return Welded(Together({Cube(0, 0, 0, 1), Cube(1, 1, 0, 1)})); }
 
-/// The unit cube, with each side moved outwards so that the gaps between them have this width.
-Soup CubeWithGaps(double gap) {
+/// The unit cube, with some sides moved outwards so that the gaps between them have this width. Sides 1 to 3
+/// look along x, y and z, and -1 to -3 the other way.
+Soup CubeWithGaps(double gap, const std::set<int>& sides = {-3, -2, -1, 1, 2, 3}) {
   const Soup cube = Cube(0, 0, 0, 1);
   Soup apart = Exploded(cube);
   for (std::size_t t = 0; t < apart.triangles.size(); ++t) {
     const QORMathVector normal =
         (cube.Corner(t, 1) - cube.Corner(t, 0)) ^ (cube.Corner(t, 2) - cube.Corner(t, 0));
+    if (!sides.contains(static_cast<int>(normal.x + 2 * normal.y + 3 * normal.z))) continue;
     for (const int corner : apart.triangles[t])
       apart.points[corner] = apart.points[corner] + normal * (gap / std::sqrt(2.0));
   }
@@ -116,8 +119,9 @@ TEST_P(Healing, ASoundBodyComesBackAsItWas) {
 
 TEST_P(Healing, OverlappingSolidsAreUnitedInAnyPoseAndOrder) {
   Random random(1);
-  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
-                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
+  for (const auto mode :
+       {Options::ContactBasic, Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter,
+        Options::ContactBorderHoleFilling, Options::ContactExactConformity})
     for (const Soup& soup :
          {OverlappingCubes(), Shuffled(Moved(OverlappingCubes(), RandomMotion(random)), random)}) {
       SCOPED_TRACE(mode);
@@ -305,7 +309,8 @@ TEST_P(Healing, ATriangleOutOfPlayThatHasAnAreaComesBack) {
 
 TEST_P(Healing, GapsCloseWithinTheToleranceOnly) {
   constexpr double Tolerance = 0.01;
-  for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
+  for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter,
+                          Options::ContactBorderHoleFilling}) {
     SCOPED_TRACE(mode);
     Options options = Make(mode, Tolerance);
     options.SetBuildExternalHullVolumes(true);
@@ -335,6 +340,22 @@ TEST_P(Healing, ABridgeClosesALidWithinTheToleranceOnly) {
   for (const double overhang : {0.0, 0.2})
     ExpectSolid(Heal(*MakeBody(CubeWithLid(Tolerance / 4, overhang)), options), 1, 2 * Tolerance);
   ExpectRefused(*MakeBody(CubeWithLid(10 * Tolerance)), options);
+}
+
+/// Where three sheets meet, the bridges between each two of them leave a small hole.
+TEST_P(Healing, BridgesMeetAtCorners) {
+  constexpr double Tolerance = 0.01;
+  Random random(3);
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  for (const bool fillsHoles : {false, true})
+    for (const std::set<int>& sides : {std::set{1, 2}, {1, 2, 3}, {-1, 1, 2, 3}}) {
+      SCOPED_TRACE(sides.size());
+      options.SetFillTheHoles(fillsHoles);
+      const Soup cube = CubeWithGaps(Tolerance / 4, sides);
+      ExpectSolid(Heal(*MakeBody(cube), options), 1, 2 * Tolerance);
+      ExpectSolid(Heal(*MakeBody(Moved(cube, RandomMotion(random))), options), 1, 2 * Tolerance);
+    }
 }
 
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {

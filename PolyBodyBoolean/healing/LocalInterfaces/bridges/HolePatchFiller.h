@@ -30,10 +30,12 @@ class OverlayHoleBoundary final : public QORIPolyHoleBoundary {
     return (node + 1) % static_cast<int>(_curve.size()) == 0 ? node + 1 - static_cast<int>(_curve.size())
                                                              : node + 1;
   }
-  /// Returns true if the sheet goes on beyond the bar that leaves the node.
-  bool IsInsideSheet(int node) const {
-    return GetTrianglesOnBar(_overlay, GetTip(node), GetTip(GetNext(node))).size() >= 2;
-  }
+  /// Returns true if the sheet ends at the bar that leaves the node, now that the triangles in the gap are
+  /// out of play.
+  bool IsRim(int node) const;
+  /// Returns true if the curve leaves the node on both sheets along a rim. On one of them it may wait at a
+  /// point of the rim instead.
+  bool IsBridged(int node) const;
 
  private:
   const QORPolyBodyOverlay& _overlay;

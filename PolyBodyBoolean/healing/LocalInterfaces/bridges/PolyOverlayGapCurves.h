@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <set>
@@ -39,8 +40,12 @@ bool HasFreeBar(const QORPolyBodyOverlay& overlay, const Triangle& triangle);
 /// The length of the longer of the two bars that leave the node.
 double segmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve, std::size_t node);
 double meanSegmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curve);
+/// The tips at which bars have been split, by the ends of the bar, the smaller first.
+using SplitBars = std::map<std::pair<Tip, Tip>, Tip>;
+/// Returns true if one of the bars that leave the node has been split, which another curve along it may do.
+bool isSegmentSplit(const SplitBars& splits, const GapCurve& curve, std::size_t node);
 /// Splits the two bars that leave the node in the middle, and puts the new node behind it.
-HRESULT splitSegment(QORPolyBodyOverlay& overlay, GapCurve& curve, std::size_t node);
+HRESULT splitSegment(QORPolyBodyOverlay& overlay, GapCurve& curve, std::size_t node, SplitBars& splits);
 /// Cuts a curve at the nodes that it passes twice, and appends the loops, each of them reversed.
 void splitIntoSimpleLoops(const GapCurve& curve, std::vector<GapCurve>& loops);
 
@@ -51,6 +56,9 @@ void growRegion(const QORPolyBodyOverlay& overlay, Region& region, const Barrier
 /// The barrier has to hold the bars of the curve. E_FAIL for a curve with fewer than six.
 HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curve, const Barrier& barrier,
                          SideRegions& regions, std::size_t count);
+
+/// Returns true if all bars at which the region ends belong to the barrier.
+bool isEnclosed(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier);
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region);
 /// How far the middle of a triangle of one region lies from the other region at most, but no more than the

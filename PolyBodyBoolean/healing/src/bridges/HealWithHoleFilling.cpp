@@ -9,9 +9,14 @@
 
 #include "HolePatchFiller.h"
 #include "PolyHWOFillHoles.h"
+#include "PolyOverlayCleanUps.h"
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
 
 using namespace PolyOverlay;
@@ -110,10 +115,31 @@ class HoleGroup {
         SetTriangleForced(_overlay.GetFace(triangle.cellId), triangle.triangle);
   }
 
-  HRESULT Fill(QORPolyHoleFilling::Observer* observer) {
-    HRESULT code = S_OK;
-    for (GapCurve& curve : _curves)
-      if (SUCCEEDED(code)) code = refineBoundary(curve);
+  /// Sheets that end in the gap can be bridged in any case. Others have to part there in two: if they cross,
+  /// there is no gap, and they are left to be cut.
+  bool IsGap() const {
+    if (_isOpen) return true;
+    Barrier rims;
+    for (const GapCurve& curve : _curves) {
+      const OverlayHoleBoundary loop(_overlay, curve);
+      for (int node = 0; node < loop.GetNbNodes(); ++node) {
+        if (!loop.IsBridged(node)) return false;
+        const Tip &from = loop.GetTip(node), &to = loop.GetTip(loop.GetNext(node));
+        if (from != to && !rims.insert(std::minmax(from, to)).second) return false;
+      }
+    }
+    return std::ranges::all_of(_regions,
+                               [&](const Region& region) { return isEnclosed(_overlay, region, rims); });
+  }
+  void PutRegionsBack(const std::set<Triangle>& idle) {
+    for (const Region& region : _regions)
+      for (const Triangle& triangle : region)
+        if (!idle.contains(triangle))
+          _overlay.GetFace(triangle.cellId)->GetTriangleStateTable()->SetForced(triangle.triangle, false);
+  }
+
+  HRESULT Fill(SplitBars& splits, QORPolyHoleFilling::Observer* observer) {
+    HRESULT code = refineBoundaries(splits);
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
     if (SUCCEEDED(code)) code = mesh->AddVertexNormalLayer();
     if (FAILED(code)) return code;
@@ -140,12 +166,21 @@ class HoleGroup {
     _regions.push_back(std::move(region));
   }
 
-  HRESULT refineBoundary(GapCurve& curve) {
+  /// A curve that runs along the bars of another one is split with it.
+  HRESULT refineBoundaries(SplitBars& splits) {
     constexpr double LongestSegment = 1.5;  // in mean lengths
-    const double limit = LongestSegment * meanSegmentLength(_overlay, curve);
-    for (std::size_t node = 0; node < curve.size(); ++node)
-      while (segmentLength(_overlay, curve, node) > limit)
-        if (const HRESULT code = splitSegment(_overlay, curve, node); FAILED(code)) return code;
+    std::vector<double> limits;
+    for (const GapCurve& curve : _curves)
+      limits.push_back(LongestSegment * meanSegmentLength(_overlay, curve));
+    for (std::size_t nbSplits = splits.size() + 1; nbSplits != splits.size();) {
+      nbSplits = splits.size();
+      for (std::size_t i = 0; i < _curves.size(); ++i)
+        for (std::size_t node = 0; node < _curves[i].size(); ++node)
+          while (isSegmentSplit(splits, _curves[i], node) ||
+                 segmentLength(_overlay, _curves[i], node) > limits[i])
+            if (const HRESULT code = splitSegment(_overlay, _curves[i], node, splits); FAILED(code))
+              return code;
+    }
     return S_OK;
   }
 
@@ -164,6 +199,24 @@ class HoleGroup {
   bool _isOpen = false;          ///< a sheet ends within the gap
   std::vector<MeshDistanceQuery> _queries;
 };
+
+std::set<Triangle> GetIdleTriangles(const QORPolyBodyOverlay& overlay) {
+  std::set<Triangle> idle;
+  for (const Triangle& triangle : OverlayFaceIterator(overlay))
+    if (IsTriangleForced(overlay, triangle)) idle.insert(triangle);
+  return idle;
+}
+
+/// The search for holes would take the rims of these triangles for borders.
+HRESULT RemoveIdleTriangles(QORPolyBodyOverlay& overlay, const std::set<Triangle>& kept) {
+  for (const Triangle& triangle : GetIdleTriangles(overlay)) {
+    if (kept.contains(triangle)) continue;
+    QORPolyMeshImpl* const mesh = overlay.GetFace(triangle.cellId)->RebuildEditableMesh();
+    if (const HRESULT code = mesh ? mesh->RemoveTriangle(triangle.triangle) : E_FAIL; FAILED(code))
+      return code;
+  }
+  return RemoveIsolatedVertex(overlay);
+}
 
 }  // namespace
 
@@ -196,11 +249,19 @@ HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverl
   }
 
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector()) overlay.RemovePoint(point);
+  const std::set<Triangle> idle = GetIdleTriangles(overlay);
   for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay();
-  for (std::size_t done = 0; done < groups.size(); ++done) {
-    if (progress && !progress->SetProgress(static_cast<double>(done), static_cast<double>(groups.size())))
+  std::vector<HoleGroup> gaps;
+  for (HoleGroup& group : groups)
+    if (group.IsGap())
+      gaps.push_back(std::move(group));
+    else
+      group.PutRegionsBack(idle);
+  SplitBars splits;
+  for (std::size_t done = 0; done < gaps.size(); ++done) {
+    if (progress && !progress->SetProgress(static_cast<double>(done), static_cast<double>(gaps.size())))
       return E_ABORT;
-    if (const HRESULT code = groups[done].Fill(observer); FAILED(code)) return code;
+    if (const HRESULT code = gaps[done].Fill(splits, observer); FAILED(code)) return code;
   }
-  return S_OK;
+  return RemoveIdleTriangles(overlay, idle);
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
+#include <utility>
 
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
@@ -28,6 +30,72 @@ QORMathVector GetUnit(const QORMathVector& vector) {
 bool IsGapForward(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
   const auto triangle = GetTriangleOnBar(overlay, a, b);
   return triangle && IsTriangleForced(overlay, *triangle);
+}
+
+/// The sides at which a mesh lacks a triangle, by their two ends.
+class OpenSides {
+ public:
+  /// A side that comes twice is closed.
+  void Toggle(int a, int b) {
+    if (!_neighbours[a].erase(b)) _neighbours[a].insert(b);
+    if (!_neighbours[b].erase(a)) _neighbours[b].insert(a);
+  }
+
+  /// Takes out a loop of sides, or returns nothing when there is none left.
+  std::vector<int> TakeLoop() {
+    DropLooseEnds();
+    std::vector<int> path;
+    const auto start =
+        std::ranges::find_if(_neighbours, [](const auto& entry) { return !entry.second.empty(); });
+    if (start == _neighbours.end()) return path;
+    for (int vertex = start->first;;) {
+      if (const auto seen = std::ranges::find(path, vertex); seen != path.end()) {
+        path.erase(path.begin(), seen);
+        break;
+      }
+      const int previous = path.empty() ? 0 : path.back();
+      path.push_back(vertex);
+      const std::set<int>& next = _neighbours[vertex];
+      vertex = *next.begin() != previous ? *next.begin() : *std::next(next.begin());
+    }
+    for (std::size_t i = 0; i < path.size(); ++i) Toggle(path[i], path[(i + 1) % path.size()]);
+    return path;
+  }
+
+ private:
+  void DropLooseEnds() {
+    std::vector<int> ends;
+    for (const auto& [vertex, neighbours] : _neighbours) ends.push_back(vertex);
+    while (!ends.empty()) {
+      const int end = ends.back();
+      ends.pop_back();
+      if (_neighbours[end].size() != 1) continue;
+      const int next = *_neighbours[end].begin();
+      Toggle(end, next);
+      ends.push_back(next);
+    }
+  }
+
+  std::map<int, std::set<int>> _neighbours;
+};
+
+/// Closes a small hole by triangles around its middle.
+void FillLoop(const std::vector<int>& loop, QORPolyMeshImpl& mesh) {
+  int middle = loop[0], triangle = 0;
+  std::size_t first = 1, last = loop.size() - 1;
+  if (loop.size() > 3) {
+    QORMathVector sum;
+    for (const int vertex : loop) {
+      QORMathPoint position;
+      mesh.GetVertexPosition(vertex, position);
+      sum += position - QORMathPoint();
+    }
+    mesh.AddVertex(QORMathPoint() + sum / static_cast<double>(loop.size()), middle);
+    first = 0;
+    last = loop.size();
+  }
+  for (std::size_t i = first; i < last; ++i)
+    mesh.AddTriangle(middle, loop[i], loop[(i + 1) % loop.size()], triangle);
 }
 
 }  // namespace
@@ -59,6 +127,24 @@ OverlayHoleBoundary::OverlayHoleBoundary(const QORPolyBodyOverlay& overlay, cons
     // Seen from the side of the normal, the hole has to lie on the right.
     _normals[node] = GetUnit(normal) * (IsGapForward(overlay, GetTip(node), GetTip(next)) ? -1 : 1);
   }
+}
+
+bool OverlayHoleBoundary::IsRim(int node) const {
+  const auto triangles = GetTrianglesOnBar(_overlay, GetTip(node), GetTip(GetNext(node)));
+  const auto nbInGap = std::ranges::count_if(
+      triangles, [&](const Triangle& triangle) { return IsTriangleForced(_overlay, triangle); });
+  return 0 < nbInGap && nbInGap < std::ssize(triangles);
+}
+
+bool OverlayHoleBoundary::IsBridged(int node) const {
+  const auto isRimPoint = [&](int other) {
+    if (GetTip(other) != GetTip(GetNext(other))) return false;
+    for (const OrientedTriangle& around : TipTriangleIterator(_overlay, GetTip(other)))
+      if (!IsTriangleForced(_overlay, around.GetKey())) return true;
+    return false;
+  };
+  const int other = node < _nbNodes / 2 ? node + _nbNodes / 2 : node - _nbNodes / 2;
+  return IsRim(node) ? IsRim(other) || isRimPoint(other) : IsRim(other) && isRimPoint(node);
 }
 
 QORMathVector OverlayHoleBoundary::GetMiddleNormal(int node) const {
@@ -105,6 +191,16 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
   if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
 
   std::map<Tip, int> vertices;
+  std::set<int> middleVertices;
+  std::set<std::pair<int, int>> rims;
+  OpenSides open;
+  const auto addTriangle = [&](int a, int b, int c) {
+    int triangle = 0;
+    mesh.AddTriangle(a, b, c, triangle);
+    open.Toggle(a, b);
+    open.Toggle(b, c);
+    open.Toggle(c, a);
+  };
   double longest = RefinementThreshold;
   for (std::size_t i = 0; i < _loops.size(); ++i) {
     OverlayHoleBoundary& loop = _loops[i];
@@ -119,22 +215,29 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
       int vertex = middle.GetMeshIndex(node % count);
       if (vertex == 0) mesh.AddVertex(middle.GetPosition(node % count), vertex);
       middle.SetMeshIndex(node % count, vertex);
+      middleVertices.insert(vertex);
       return vertex;
     };
     for (int node = 0; node < 2 * count; ++node) {
       const int next = loop.GetNext(node);
+      const bool isRim = loop.IsRim(node);
+      if (isRim) rims.insert(std::minmax({getRimVertex(node), getRimVertex(next)}));
+      if (!loop.IsBridged(node)) continue;
       longest = std::max(longest, 2 * loop.GetPosition(node).DistanceTo(loop.GetPosition(next)));
-      const bool isInside = loop.IsInsideSheet(node), isPoint = loop.GetTip(node) == loop.GetTip(next);
-      if (!isInside && !isPoint) continue;
-      int triangle = 0;
       const int rim = getRimVertex(node), inner = getMiddleVertex(next);
-      if (isInside) mesh.AddTriangle(rim, inner, getRimVertex(next), triangle);
-      mesh.AddTriangle(rim, getMiddleVertex(node), inner, triangle);
+      if (isRim) addTriangle(rim, inner, getRimVertex(next));
+      addTriangle(rim, getMiddleVertex(node), inner);
     }
     for (int node = 0; node < 2 * count; ++node)
       if (const auto vertex = vertices.find(loop.GetTip(node)); vertex != vertices.end())
         loop.SetMeshIndex(node, vertex->second);
   }
+
+  // Where more than two sheets meet, a small hole is left between the strips.
+  for (const auto& [a, b] : rims) open.Toggle(a, b);
+  for (std::vector<int> loop = open.TakeLoop(); !loop.empty(); loop = open.TakeLoop())
+    if (std::ranges::any_of(loop, [&](int vertex) { return middleVertices.contains(vertex); }))
+      FillLoop(loop, mesh);
 
   body->MakeFace(&mesh);
   if (const HRESULT code = QORPolyBodySplitRefiner(longest, /*splitInTheMiddle=*/true).Run(*body);
@@ -144,7 +247,13 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
   _optimizer.SetObserver(_observer);
   for (const OverlayHoleBoundary& loop : _loops)
     if (const HRESULT code = _optimizer.AddBoundaryInformation(loop); FAILED(code)) return code;
-  return _optimizer.Run(mesh);
+  HRESULT code = _optimizer.Run(mesh);
+  // A rim from which two strips leave looks like the middle of a patch.
+  for (const OverlayHoleBoundary& loop : _loops)
+    for (int node = 0; node < loop.GetNbNodes(); ++node)
+      if (const int vertex = loop.GetMeshIndex(node); vertex != 0 && SUCCEEDED(code))
+        code = mesh.SetVertexPosition(vertex, loop.GetPosition(node));
+  return code;
 }
 
 }  // namespace PolyOverlay

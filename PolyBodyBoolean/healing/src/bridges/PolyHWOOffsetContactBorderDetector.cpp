@@ -1,19 +1,22 @@
 #include "PolyHWOOffsetContactBorderDetector.h"
 
 #include <algorithm>
-#include <deque>
+#include <cmath>
 #include <memory>
+#include <numbers>
 #include <set>
+#include <tuple>
 
+#include "PolyDisjointSets.h"
 #include "PolyHWONormalGeoLayer.h"
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayContactOperator.h"
-#include "PolyOverlayContactRegistration.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORExpRounding.h"
@@ -29,22 +32,9 @@ namespace Poly::HWO {
 
 using namespace PolyOverlay;
 using Key = PolyOverlay::Triangle;
-using Place = QORPolyIntersectionPoint;
+using Code = QORPolyIntersectionPoint;
 
 namespace {
-
-/// Makes the record of a point from its weights on two triangles.
-ContactPointRecord MakePoint(const double weights[2][3], const QORMathPoint& position) {
-  Place place;
-  double coordinates[2][3];
-  for (const int side : {0, 1}) {
-    for (int edge = 0; edge < 3; ++edge)
-      if (weights[side][(edge + 2) % 3] == 0) place.code |= 1 << (edge + 3 * side);
-    const int first = place.GetKind(side) == Place::Edge ? place.GetNumber(side) : 0;
-    for (int i = 0; i < 3; ++i) coordinates[side][i] = weights[side][(first + i) % 3];
-  }
-  return ContactPointRecord(place, coordinates, position);
-}
 
 /// The tip itself, and those that share a triangle with it.
 std::set<Tip> GetNeighbours(const QORPolyBodyOverlay& overlay, const Tip& tip) {
@@ -64,22 +54,67 @@ bool AreNeighbours(const QORPolyBodyOverlay& overlay, const std::array<Key, 2>& 
          std::find_first_of(a, a + 3, b, b + 3) != a + 3;
 }
 
-/// Appends `from` and the nodes that lie between it and `to` on the shortest way over points of the overlay.
+/// Appends the tips on the shortest way over bars, without its end. Between the ends of a cut that is the
+/// cut.
+HRESULT AppendWay(const QORPolyBodyOverlay& overlay, const Tip& from, const Tip& to, std::vector<Tip>& tips) {
+  struct Way {
+    double length;  ///< from there to the end
+    Tip next;
+  };
+  std::map<Tip, Way> ways{{to, {0, to}}};
+  std::set<std::pair<double, Tip>> queue{{0, to}};  // by the length of the whole way at best
+  for (std::set<Tip> visited; !visited.contains(from);) {
+    if (queue.empty()) return E_FAIL;
+    const Tip tip = queue.extract(queue.begin()).value().second;
+    if (!visited.insert(tip).second) continue;
+    const QORMathPoint position = GetTipHandlePosition(overlay, tip);
+    for (const Tip& neighbour : GetNeighbours(overlay, tip)) {
+      const QORMathPoint there = GetTipHandlePosition(overlay, neighbour);
+      const double length = ways.at(tip).length + there.DistanceTo(position);
+      const auto [way, isNew] = ways.try_emplace(neighbour, Way{length, tip});
+      if (!isNew && way->second.length <= length) continue;
+      way->second = {length, tip};
+      queue.emplace(length + there.DistanceTo(GetTipHandlePosition(overlay, from)), neighbour);
+    }
+  }
+  for (Tip tip = from; tip != to; tip = ways.at(tip).next) tips.push_back(tip);
+  return S_OK;
+}
+
+/// Appends `from` and the nodes that lie between it and `to`. A sheet that has fewer waits at the end.
 HRESULT AppendPath(const QORPolyBodyOverlay& overlay, const GapNode& from, const GapNode& to,
                    GapCurve& curve) {
-  std::map<GapNode, GapNode> next{{to, to}};
-  for (std::deque<GapNode> queue{to}; !next.contains(from); queue.pop_front()) {
-    if (queue.empty()) return E_FAIL;
-    const std::set<Tip> onSecondSheet = GetNeighbours(overlay, queue.front()[1]);
-    for (const Tip& a : GetNeighbours(overlay, queue.front()[0]))
-      for (const Tip& b : onSecondSheet) {
-        const QORPolyOverlayTip *first = FindTip(overlay, a), *second = FindTip(overlay, b);
-        const bool isNode = GapNode{a, b} == from || (first && second && GetTipContactSide(first, second));
-        if (isNode && next.emplace(GapNode{a, b}, queue.front()).second) queue.push_back({a, b});
-      }
-  }
-  for (GapNode node = from; node != to; node = next[node]) curve.push_back(node);
+  std::vector<Tip> ways[2];
+  for (const int sheet : {0, 1})
+    if (const HRESULT code = AppendWay(overlay, from[sheet], to[sheet], ways[sheet]); FAILED(code))
+      return code;
+  for (std::size_t i = 0; i < std::max(ways[0].size(), ways[1].size()); ++i)
+    curve.push_back({i < ways[0].size() ? ways[0][i] : to[0], i < ways[1].size() ? ways[1][i] : to[1]});
   return S_OK;
+}
+
+/// Gives each sheet a small length of its own. Without it, sheets in one plane and the walls of their shells
+/// would meet in areas instead of curves.
+std::map<Tip, double> GetShifts(const QORPolyBodyOverlay& overlay, double distance) {
+  constexpr double LargestShift = 1e-3;  // in distances
+  std::map<Tip, int> numbers;
+  Poly::DisjointSets sheets;
+  for (const Key& triangle : OverlayFaceIterator(overlay)) {
+    Tip tips[3];
+    if (FAILED(GetTriangleTipHandles(overlay, triangle, tips))) continue;
+    for (const Tip& tip : tips) {
+      const auto [entry, isNew] = numbers.try_emplace(tip);
+      if (isNew) entry->second = sheets.Add();
+      sheets.Unite(numbers[tips[0]], entry->second);
+    }
+  }
+  std::map<Tip, double> shifts;
+  for (const auto& [tip, number] : numbers) {
+    // Multiples of the golden ratio keep apart.
+    const double spread = (sheets.Find(number) + 1) * std::numbers::phi;
+    shifts[tip] = LargestShift * distance * (spread - std::floor(spread));
+  }
+  return shifts;
 }
 
 }  // namespace
@@ -90,14 +125,16 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
   HRESULT code = QORPolyOverlayMakeManifold(overlay).Run();
   if (FAILED(code) || distance <= 0 || CountFaceTriangles(overlay) == 0) return code;
   if (code = GetContacts(*BuildOffsetShells(overlay, distance)); FAILED(code)) return code;
-  std::vector<Chain> chains = GetClosedChains();
+  std::vector<GapChain> chains = GetClosedChains();
   FilterShortCurves(overlay, chains, distance);
+  // Curves that nearly meet would be cut into slivers.
+  constexpr double Rounding = 1e-2;  // in distances
+  RoundGapChains(overlay, Rounding * distance, chains);
   if (code = GetConformalCurves(overlay, chains); FAILED(code) || chains.empty()) return code;
 
   QORPolyOverlayTriangulatorN triangulator(overlay, nullptr);
   triangulator.options.triangleContactMode = QORPolyOverlayTriangulatorN::IntersectionsWithCompletion;
-  // Curves that cross hand their crossings on to each other, which need not end.
-  constexpr unsigned TipsPerPointOfCurves = 4;
+  constexpr unsigned TipsPerPointOfCurves = 4;  // There are hardly any crossings left.
   triangulator.options.newTipLimit = TipsPerPointOfCurves * static_cast<unsigned>(_placesOfTips.size());
   overlay.AddObserver(this);
   code = triangulator.ProcessContacts(nullptr, nullptr, /*skipSubstitution=*/true);
@@ -111,6 +148,7 @@ zul::SharedPtr<QORPolyBody> OffsetContactBorderDetector::BuildOffsetShells(QORPo
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   const NormalGeoLayer layer(overlay);
   std::map<std::pair<Tip, std::array<double, 3>>, int> vertexAt;
+  const std::map<Tip, double> shifts = GetShifts(overlay, distance);
   for (const Key& triangle : OverlayFaceIterator(overlay)) {
     Tip tips[3];
     if (IsTriangleKept(overlay, triangle) || FAILED(GetTriangleTipHandles(overlay, triangle, tips))) continue;
@@ -118,11 +156,11 @@ zul::SharedPtr<QORPolyBody> OffsetContactBorderDetector::BuildOffsetShells(QORPo
     for (int corner = 0; corner < 3; ++corner) {
       QORMathPoint position;
       QORMathVector normal;
-      // The shells end where the sheets do. If they reached farther, those of a box and of its lid would have
-      // walls in one plane, whose intersection is no curve.
-      layer.GetOffsetPosition(triangle, tips[corner], /*distance=*/0, position, normal);
+      // But for the shift, the shells end where the sheets do.
+      const double shift = shifts.at(tips[corner]);
+      layer.GetOffsetPosition(triangle, tips[corner], shift, position, normal);
       for (const int sheet : {0, 1}) {
-        const QORMathPoint point = position + normal * (sheet == 0 ? distance : -distance);
+        const QORMathPoint point = position + normal * ((sheet == 0 ? distance : -distance) + shift);
         int& vertex = vertexAt[{tips[corner], {point.x, point.y, point.z}}];
         if (vertex == 0) mesh->AddVertex(point, vertex);
         vertices[sheet][corner] = vertex;
@@ -177,18 +215,18 @@ void OffsetContactBorderDetector::AddShellContact(const ContactRecord& contact) 
   if (points.size() != 2 || points[0].isSharedVertex || points[1].isSharedVertex || points[0].registered ||
       points[1].registered)
     return;
-  Segment segment{};
+  GapSegment segment{};
   PointId ids[2] = {};
   for (const int side : {0, 1}) {
     const Origin& origin = _origins[contact.sides[side].number - 1];
     segment.triangles[side] = origin.triangle;
     for (const int end : {0, 1}) {
       const int count = points[end].place.GetKind(side),
-                first = count == Place::Inside ? 0 : points[end].place.GetNumber(side);
+                first = count == Code::Inside ? 0 : points[end].place.GetNumber(side);
       for (int i = 0; i < count; ++i) {
         const int corner = (first + i) % 3;
-        segment.weights[end][side][origin.corners[corner]] +=
-            count == Place::Corner ? 1 : points[end].coordinates[side][i];
+        segment.ends[end][side][origin.corners[corner]] +=
+            count == Code::Corner ? 1 : points[end].coordinates[side][i];
         ids[end][side][i] = contact.sides[side].vertices[corner];
       }
       std::sort(ids[end][side].begin(), ids[end][side].end());
@@ -198,27 +236,27 @@ void OffsetContactBorderDetector::AddShellContact(const ContactRecord& contact) 
     for (int reversal = 0; reversal < 2; ++reversal) {
       _segments[ids[0]].emplace(ids[1], segment);
       std::swap(ids[0], ids[1]);
-      std::swap(segment.weights[0], segment.weights[1]);
+      std::swap(segment.ends[0], segment.ends[1]);
     }
     std::swap(segment.triangles[0], segment.triangles[1]);
     for (const int end : {0, 1}) {
       std::swap(ids[end][0], ids[end][1]);
-      std::swap(segment.weights[end][0], segment.weights[end][1]);
+      std::swap(segment.ends[end][0], segment.ends[end][1]);
     }
   }
 }
 
-std::vector<OffsetContactBorderDetector::Chain> OffsetContactBorderDetector::GetClosedChains() const {
-  std::vector<Chain> chains;
+std::vector<GapChain> OffsetContactBorderDetector::GetClosedChains() const {
+  std::vector<GapChain> chains;
   std::set<PointId> visited;
   for (const auto& start : _segments) {
-    Chain chain;
+    GapChain chain;
     PointId point = start.first, previous = start.second.begin()->first;
     while (_segments.at(point).size() == 2 &&
            visited.insert(std::min(point, PointId{point[1], point[0]})).second) {
       auto next = _segments.at(point).begin();
       if (next->first == previous) ++next;
-      chain.emplace_back(point, next->second);
+      chain.push_back(next->second);
       previous = std::exchange(point, next->first);
     }
     if (!chain.empty() && point == start.first) chains.push_back(std::move(chain));
@@ -226,79 +264,79 @@ std::vector<OffsetContactBorderDetector::Chain> OffsetContactBorderDetector::Get
   return chains;
 }
 
-QORMathPoint OffsetContactBorderDetector::GetPosition(const QORPolyBodyOverlay& overlay,
-                                                      const Segment& segment, int end, int side) {
-  QORMathPoint corners[3];
-  GetTrianglePositions(overlay, segment.triangles[side], corners);
-  const double* const weights = segment.weights[end][side];
-  return corners[0] + (corners[1] - corners[0]) * weights[1] + (corners[2] - corners[0]) * weights[2];
-}
-
 void OffsetContactBorderDetector::FilterShortCurves(const QORPolyBodyOverlay& overlay,
-                                                    std::vector<Chain>& chains, double distance) {
+                                                    std::vector<GapChain>& chains, double distance) {
   constexpr std::size_t LeastPoints = 3;
   constexpr double LeastSpread = 12;  // in distances
-  std::erase_if(chains, [&](const Chain& chain) {
+  std::erase_if(chains, [&](const GapChain& chain) {
     if (std::any_of(chain.begin(), chain.end(),
-                    [&](const auto& link) { return AreNeighbours(overlay, link.second.triangles); }))
+                    [&](const GapSegment& segment) { return AreNeighbours(overlay, segment.triangles); }))
       return true;
-    const QORMathPoint first = GetPosition(overlay, chain[0].second, 0, 0);
+    const auto getStart = [&](const GapSegment& segment) {
+      return GetPosition(overlay, segment.triangles[0], segment.ends[0][0]);
+    };
     double spread = 0;
-    for (const auto& link : chain) spread += first.DistanceTo(GetPosition(overlay, link.second, 0, 0));
+    for (const GapSegment& segment : chain) spread += getStart(chain[0]).DistanceTo(getStart(segment));
     return chain.size() < LeastPoints || spread < LeastSpread * distance;
   });
 }
 
 HRESULT OffsetContactBorderDetector::GetConformalCurves(QORPolyBodyOverlay& overlay,
-                                                        const std::vector<Chain>& chains) {
-  for (const Chain& chain : chains) {
-    std::vector<QORPolyOverlayPoint*> points(chain.size());
-    auto& tips = _conformalChains.emplace_back();
-    for (std::size_t i = 0; i < chain.size(); ++i) {
-      const Segment& segment = chain[i].second;
-      ContactRecord record;
-      for (const int side : {0, 1}) {
-        const Key& triangle = segment.triangles[side];
-        record.sides[side] = {triangle.cellId, 3, triangle.triangle};
-        GetTriangleVertices(overlay.GetFace(triangle.cellId), triangle.triangle, record.sides[side].vertices);
-      }
-      const std::size_t ends[2] = {i, (i + 1) % chain.size()};
-      for (const int end : {0, 1}) {
-        record.points.push_back(MakePoint(segment.weights[end], GetPosition(overlay, segment, end, 0)));
-        record.points.back().registered = points[ends[end]];
-      }
-      if (const HRESULT code = RegisterContact(record, overlay, /*permanent=*/true); FAILED(code))
-        return code;
-      for (const int end : {0, 1}) points[ends[end]] = record.points[end].registered;
-      if (!points[i] || !points[i]->IsBetweenTips()) return E_FAIL;
-
-      auto& pair =
-          tips.emplace_back(std::array{points[i]->GetSupport(0)->AsTip(), points[i]->GetSupport(1)->AsTip()});
-      const QORMathPoint onFirstSheet = record.points[0].position;
-      if (pair[1]->position.SquareDistanceTo(onFirstSheet) < pair[0]->position.SquareDistanceTo(onFirstSheet))
-        std::swap(pair[0], pair[1]);
+                                                        const std::vector<GapChain>& chains) {
+  std::map<std::tuple<const QORPolyOverlayElement*, double, double>, QORPolyOverlayTip*> tipAt;
+  const auto getTip = [&](const Key& triangle, const Place& place, QORPolyOverlayTip*& tip) {
+    QORPolyOverlayElement* element = GetOrCreateTriangle(overlay, triangle);
+    double weights[3] = {place[0], place[1], place[2]};
+    ReduceToSubElement(element, weights);
+    if (tip = element->AsTip(); tip) return S_OK;
+    QORPolyOverlayTip*& known = tipAt[{element, weights[0], weights[1]}];
+    if (!known) {
+      const QORPolyOverlayTip prototype(element->cell, GetPosition(overlay, triangle, place));
+      HRESULT code = overlay.AddTip(prototype, known);
+      QORPolyOverlayPoint* link = nullptr;
+      if (SUCCEEDED(code))
+        code = AddPointOnElement(overlay, known, element, /*isExplicitLink=*/true, weights, link);
+      if (FAILED(code)) return code;
     }
+    tip = known;
+    return S_OK;
+  };
+  for (const GapChain& chain : chains) {
+    GapCurve& curve = _curves.emplace_back(chain.size());
+    for (std::size_t i = 0; i < chain.size(); ++i)
+      for (const int sheet : {0, 1}) {
+        const Key& triangle = chain[i].triangles[sheet];
+        QORPolyOverlayTip *start = nullptr, *end = nullptr;
+        HRESULT code = getTip(triangle, chain[i].ends[0][sheet], start);
+        if (SUCCEEDED(code)) code = getTip(triangle, chain[i].ends[1][sheet], end);
+        QORPolyOverlayBar* bar = nullptr;
+        if (SUCCEEDED(code) && start != end)
+          code = AddSegmentBetweenTips(overlay, start, end, bar, overlay.GetFace(triangle.cellId),
+                                       /*addLink=*/true);
+        if (FAILED(code)) return code;
+        _placesOfTips.emplace(start, &curve[i][sheet]);
+      }
   }
-  for (auto& tips : _conformalChains)
-    for (auto& pair : tips)
-      for (QORPolyOverlayTip*& tip : pair) _placesOfTips.emplace(tip, &tip);
   return S_OK;
 }
 
-void OffsetContactBorderDetector::ReplaceTip(const QORPolyOverlayTip* former, QORPolyOverlayTip* tip) {
-  while (auto place = _placesOfTips.extract(former)) {
-    *place.mapped() = tip;
-    if (tip) _placesOfTips.emplace(tip, place.mapped());
+void OffsetContactBorderDetector::PrepareMergeTip(QORPolyOverlayTip* kept, QORPolyOverlayTip* mergedAway) {
+  while (auto place = _placesOfTips.extract(mergedAway)) {
+    place.key() = kept;
+    _placesOfTips.insert(std::move(place));
   }
 }
 
+void OffsetContactBorderDetector::RemoveTip(QORPolyOverlayTip* tip) {
+  while (const auto place = _placesOfTips.extract(tip))
+    if (!tip->IsImplicit()) *place.mapped() = Tip(tip->cell, tip->index);
+}
+
 HRESULT OffsetContactBorderDetector::BuildBorderCurves(const QORPolyBodyOverlay& overlay,
-                                                       std::vector<GapCurve>& curves) const {
-  for (const auto& tips : _conformalChains) {
-    GapCurve nodes;
-    for (const auto& pair : tips)
-      if (pair[0] && pair[1])
-        nodes.push_back({Tip(pair[0]->cell, pair[0]->index), Tip(pair[1]->cell, pair[1]->index)});
+                                                       std::vector<GapCurve>& curves) {
+  for (const auto& [tip, place] : _placesOfTips) *place = Tip(tip->cell, tip->index);
+  for (GapCurve& nodes : _curves) {
+    std::erase_if(nodes, [](const GapNode& node) { return node[0].IsNull() || node[1].IsNull(); });
     GapCurve& curve = curves.emplace_back();
     for (std::size_t i = 0; i < nodes.size(); ++i)
       if (const HRESULT code = AppendPath(overlay, nodes[i], GetSuccessor(nodes, i), curve); FAILED(code))

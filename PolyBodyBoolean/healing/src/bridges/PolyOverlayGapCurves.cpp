@@ -82,17 +82,26 @@ double meanSegmentLength(const QORPolyBodyOverlay& overlay, const GapCurve& curv
   return mean;
 }
 
-HRESULT splitSegment(QORPolyBodyOverlay& overlay, GapCurve& curve, std::size_t node) {
+bool isSegmentSplit(const SplitBars& splits, const GapCurve& curve, std::size_t node) {
+  const GapNode &from = curve[node], &to = GetSuccessor(curve, node);
+  return splits.contains(std::minmax(from[0], to[0])) || splits.contains(std::minmax(from[1], to[1]));
+}
+
+HRESULT splitSegment(QORPolyBodyOverlay& overlay, GapCurve& curve, std::size_t node, SplitBars& splits) {
   GapNode middle = curve[node];
   for (const int sheet : {0, 1}) {
     const Tip& next = GetSuccessor(curve, node)[sheet];
     if (middle[sheet] == next) continue;
-    QORPolyOverlayBar* const bar =
-        FindBarBetweenTips(GetOrCreateTip(overlay, middle[sheet]), GetOrCreateTip(overlay, next));
-    QORPolyOverlayTip* tip = nullptr;
-    if (const HRESULT code = bar ? SplitBarAtMidpoint(bar, tip) : E_FAIL; FAILED(code) || !tip)
-      return FirstFailure(code, E_FAIL);
-    middle[sheet] = Tip(tip->cell, tip->index);
+    const auto [split, isNew] = splits.try_emplace(std::minmax(middle[sheet], next));
+    if (isNew) {
+      QORPolyOverlayBar* const bar =
+          FindBarBetweenTips(GetOrCreateTip(overlay, middle[sheet]), GetOrCreateTip(overlay, next));
+      QORPolyOverlayTip* tip = nullptr;
+      if (const HRESULT code = bar ? SplitBarAtMidpoint(bar, tip) : E_FAIL; FAILED(code) || !tip)
+        return FirstFailure(code, E_FAIL);
+      split->second = Tip(tip->cell, tip->index);
+    }
+    middle[sheet] = split->second;
   }
   curve.insert(curve.begin() + static_cast<std::ptrdiff_t>(node) + 1, middle);
   return S_OK;
@@ -161,6 +170,19 @@ HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curv
   for (auto& sheet : regions)
     for (Region& region : sheet) growRegion(overlay, region, barrier, count);
   return S_OK;
+}
+
+bool isEnclosed(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
+  for (const Triangle& triangle : region) {
+    const auto corners = GetCorners(overlay, triangle);
+    for (int i = 0; i < 3; ++i) {
+      const Tip &a = corners[i], &b = corners[(i + 1) % 3];
+      if (barrier.contains(std::minmax(a, b))) continue;
+      for (const Triangle& neighbour : GetTrianglesOnBar(overlay, a, b))
+        if (!region.contains(neighbour)) return false;
+    }
+  }
+  return true;
 }
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region) {
