@@ -23,7 +23,9 @@ QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVerti
     row.start = start;
     start += row.capacity;
   }
-  _pool = Poly::LargeArray<int>(start, mode);
+  constexpr std::size_t ShareOfRoom = 16;  // edits put rows that grow behind the others
+  Poly::ReserveLarge(_pool, start + start / ShareOfRoom, mode);
+  _pool.resize(start);
   Poly::ForEachIndex(triangles.size(), mode, [&](int i) {
     if (triangles[i][0])
       for (const int vertex : triangles[i]) {

@@ -1,10 +1,15 @@
 #include <algorithm>
+#include <atomic>
 #include <cstdlib>
 #include <map>
 
 #include "PolyHWOPatches.h"
+#include "PolyIndexLoops.h"
+#include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayFloodScope.h"
+#include "PolyOverlayIterators.h"
 #include "PolyOverlayPatchOrientation.h"
+#include "PolyOverlayPlainBars.h"
 #include "PolyOverlayPropagatorAroundBars.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWholeFaces.h"
@@ -33,6 +38,52 @@ bool ChooseOperandWindingNumber(const std::vector<FaceTriangle>& triangles, int 
   }
   jump = zero >= negative && zero >= positive ? 0 : negative > positive ? -magnitude : magnitude;
   return std::max({negative, positive, zero}) < std::ssize(triangles);
+}
+
+/// Tells which patches have triangles that are turned otherwise than a neighbour, or jumps that differ in
+/// sign. Nothing has to be written in the others. It errs only towards naming too many.
+std::vector<char> FindMixedPatches(const QORPolyBodyOverlay& overlay, const TrianglePatchLayerLocal& layer,
+                                   const std::function<bool(int)>& operandFilter) {
+  std::vector<int> operands;
+  for (int operand = 0; operand < overlay.GetNbOperands(); ++operand)
+    if (!operandFilter || operandFilter(operand)) operands.push_back(operand);
+
+  std::vector<char> isMixed(layer.patches.size());
+  for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
+    PlainBars bars;
+    bars.Build(*face);
+    const auto isTurnedLikeNeighbours = [&](int triangle, int patch) {
+      const int orientation = GetTriangleOrientation(face, triangle);
+      int vertices[3];
+      face->mesh->GetTriangle(triangle, vertices);
+      for (int side = 0; side < 3; ++side) {
+        if (bars.GetAcross(triangle, side).triangle != 0) continue;
+        for (const OrientedTriangle& next : EdgeOrbit(face, vertices[side], vertices[(side + 1) % 3]))
+          if ((next.face != face || next.triangle != triangle) && layer.GetPatchOf(next.GetKey()) == patch &&
+              GetTriangleOrientation(next.face, next.triangle) != -next.GetOrientation() * orientation)
+            return false;
+      }
+      return true;
+    };
+    const auto isLikeSeed = [&](int triangle, const PatchConnexePerBarManifold& patch) {
+      const auto getSign = [](int jump) { return (jump > 0) - (jump < 0); };
+      return GetTriangleOrientation(face, triangle) == GetTriangleOrientation(patch.face, patch.triangle) &&
+             std::ranges::all_of(operands, [&](int operand) {
+               return getSign(GetTriangleOrientedFirstWN(face, triangle, operand)) ==
+                      getSign(GetTriangleOrientedFirstWN(patch.face, patch.triangle, operand));
+             });
+    };
+    Poly::ForEachIndex(face->mesh->GetMaxTriangleIndex(), overlay.GetThreadMode(), [&](int i) {
+      const int triangle = i + 1, patch = layer.GetPatchOf(Triangle(face, triangle));
+      if (patch < 0) return;
+      std::atomic_ref<char> mixed(isMixed[patch]);
+      if (mixed.load(std::memory_order_relaxed)) return;
+      if (face->IsUntouched() || !isLikeSeed(triangle, layer.patches[patch]) ||
+          !isTurnedLikeNeighbours(triangle, patch))
+        mixed.store(true, std::memory_order_relaxed);
+    });
+  }
+  return isMixed;
 }
 
 /// Walks a patch from its seed and turns each triangle like the one from which it is reached. Patches are
@@ -100,10 +151,12 @@ HRESULT ReconcileOrientation(QORPolyBodyOverlay& overlay, const CellPredicate& c
 
   TrianglePatchLayerLocal layer(overlay);
   HRESULT code = CreatePatches(overlay, cells, faces, false, layer, false);
+  if (FAILED(code)) return code;
+  const std::vector<char> isMixed = FindMixedPatches(overlay, layer, operandFilter);
   const FreshFloodMarks marks(overlay);
   const int count = static_cast<int>(layer.patches.size());
   for (int patch = 0; patch < count && SUCCEEDED(code); ++patch) {
-    code = ReorientPatch(overlay, patch, layer, operandFilter);
+    if (isMixed[patch]) code = ReorientPatch(overlay, patch, layer, operandFilter);
     if (progress && !progress->SetProgress(100.0 * patch / count, 100)) return FirstFailure(code, E_ABORT);
   }
   return progress && !progress->SetProgress(100, 100) ? FirstFailure(code, E_ABORT) : code;
