@@ -253,6 +253,15 @@ TEST(Detection, BothSearchesFindThePairsOfBruteForceAtAnyScaleAndPlace) {
     ASSERT_EQ(DetectFromFirstOperand(*overlay, search), S_OK);
     EXPECT_EQ(found, test::MeetingPairs(soups[0], soups[1]));
 
+    // So does a tree that holds only what lies around the triangle at hand.
+    const Pairs all = std::exchange(found, {});
+    for (const Triangle& triangle : OperandFaceCellIterator(overlay->GetOperand(0))) {
+      QORPolyOverlayTriangleKDTree around(*overlay);
+      ASSERT_EQ(around.BuildAround({&triangle, 1}), S_OK);
+      ASSERT_GE(search.GetContacts({&triangle, 1}, around, Exactly, 0), S_OK);
+    }
+    EXPECT_EQ(found, all);
+
     std::vector<Poly::Overlay::NonTolerantContactInfo> contacts;
     std::vector<Triangle> none;
     const auto first = BuildOperandBVHTree(*overlay, 2, 0), second = BuildOperandBVHTree(*overlay, 2, 1);

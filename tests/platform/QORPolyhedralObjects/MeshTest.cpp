@@ -233,6 +233,19 @@ TEST(Mesh, TellsManifoldVertices) {
   }
 }
 
+TEST(Mesh, KnowsTheNeighborhoodsOfALargeMesh) {
+  const auto mesh = test::MakeMesh(test::Sphere({}, 1, 100));
+  std::vector<std::vector<int>> expected(mesh->GetMaxVertexIndex() + 1);
+  for (const int triangle : QORIPolyMeshTriangleIterator(*mesh))
+    for (const int corner : GetCorners(*mesh, triangle)) expected[corner].push_back(triangle);
+  ASSERT_GT(mesh->GetNbTriangles(), 1 << 16);  // threads share the work then
+  QORRawCollint around;
+  for (const int vertex : QORIPolySurfaceVertexIterator(*mesh)) {
+    mesh->GetTriangleNeighborsOfVertex(vertex, around);
+    ASSERT_EQ(ToVector(around), expected[vertex]);
+  }
+}
+
 /// Threads ask a fresh mesh at once, and share one iterator.
 TEST(Mesh, IsReadByManyThreads) {
   const test::Soup soup = test::Sphere({}, 1, 20);
