@@ -352,10 +352,24 @@ TEST_P(Healing, BridgesMeetAtCorners) {
     for (const std::set<int>& sides : {std::set{1, 2}, {1, 2, 3}, {-1, 1, 2, 3}}) {
       SCOPED_TRACE(sides.size());
       options.SetFillTheHoles(fillsHoles);
-      const Soup cube = CubeWithGaps(Tolerance / 4, sides);
+      Soup cube = CubeWithGaps(Tolerance / 4, sides);
       ExpectSolid(Heal(*MakeBody(cube), options), 1, 2 * Tolerance);
+      for (std::size_t t = 0; t < cube.triangles.size(); t += 3)
+        std::swap(cube.triangles[t][0], cube.triangles[t][1]);
       ExpectSolid(Heal(*MakeBody(Moved(cube, RandomMotion(random))), options), 1, 2 * Tolerance);
     }
+}
+
+TEST_P(Healing, BridgesTakeNothingFromASolidBesideALooseSheet) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  for (const double low : {0.0, 0.2}) {
+    const double high = 1 - low, height = 1 + Tolerance / 4;
+    const Soup sheet{{{low, low, height}, {high, low, height}, {high, high, height}, {low, high, height}},
+                     {{0, 1, 2}, {0, 2, 3}}};
+    ExpectSolid(Heal(*MakeBody(Together({Cube(0, 0, 0, 1), sheet})), options), 1);
+  }
 }
 
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {

@@ -105,9 +105,7 @@ class HoleGroup {
   /// Has to come for all groups before any is filled, which renumbers triangles.
   void TakeRegionsOutOfPlay() {
     for (const Region& region : _regions) {
-      _isOpen = _isOpen || std::ranges::any_of(region, [&](const Triangle& triangle) {
-                  return HasFreeBar(_overlay, triangle);
-                });
+      _isOpen = _isOpen || isOpen(region);
       _queries.emplace_back(_overlay, region);
     }
     for (const Region& region : _regions)
@@ -115,21 +113,26 @@ class HoleGroup {
         SetTriangleForced(_overlay.GetFace(triangle.cellId), triangle.triangle);
   }
 
-  /// Sheets that end in the gap can be bridged in any case. Others have to part there in two: if they cross,
-  /// there is no gap, and they are left to be cut.
+  /// Returns false if the bridges would not make up for what the gap takes from the sheets, or if none of
+  /// these ends there and they do not part in two. Such sheets may cross, and are left to be cut.
   bool IsGap() const {
-    if (_isOpen) return true;
     Barrier rims;
+    bool partsTwoSheets = true;
     for (const GapCurve& curve : _curves) {
       const OverlayHoleBoundary loop(_overlay, curve);
       for (int node = 0; node < loop.GetNbNodes(); ++node) {
-        if (!loop.IsBridged(node)) return false;
         const Tip &from = loop.GetTip(node), &to = loop.GetTip(loop.GetNext(node));
-        if (from != to && !rims.insert(std::minmax(from, to)).second) return false;
+        const bool isBridged = loop.IsBridged(node);
+        const bool isNew = !isBridged || from == to || rims.insert(std::minmax(from, to)).second;
+        partsTwoSheets = partsTwoSheets && isBridged && isNew;
       }
     }
-    return std::ranges::all_of(_regions,
-                               [&](const Region& region) { return isEnclosed(_overlay, region, rims); });
+    // Where a sheet ends in the gap, its bridges may end there too.
+    constexpr double LeastShare = 0.5;
+    return (_isOpen || partsTwoSheets) && std::ranges::all_of(_regions, [&](const Region& region) {
+             const double share = getShareOfBorder(_overlay, region, rims);
+             return share == 1 || (share > LeastShare && isOpen(region));
+           });
   }
   void PutRegionsBack(const std::set<Triangle>& idle) {
     for (const Region& region : _regions)
@@ -156,6 +159,11 @@ class HoleGroup {
   }
 
  private:
+  bool isOpen(const Region& region) const {
+    return std::ranges::any_of(region,
+                               [&](const Triangle& triangle) { return HasFreeBar(_overlay, triangle); });
+  }
+
   /// Joins the region to those that it meets.
   void AddRegion(Region region) {
     std::erase_if(_regions, [&](Region& own) {

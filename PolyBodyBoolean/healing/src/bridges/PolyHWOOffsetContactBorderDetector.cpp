@@ -16,6 +16,7 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySearchTrees.h"
+#include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
@@ -122,7 +123,8 @@ std::map<Tip, double> GetShifts(const QORPolyBodyOverlay& overlay, double distan
 HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double distance,
                                          std::vector<GapCurve>& curves) {
   const QORExpRounding nearest;
-  HRESULT code = QORPolyOverlayMakeManifold(overlay).Run();
+  HRESULT code = UnifyTurns(overlay);
+  if (SUCCEEDED(code)) code = QORPolyOverlayMakeManifold(overlay).Run();
   if (FAILED(code) || distance <= 0 || CountFaceTriangles(overlay) == 0) return code;
   if (code = GetContacts(*BuildOffsetShells(overlay, distance)); FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();

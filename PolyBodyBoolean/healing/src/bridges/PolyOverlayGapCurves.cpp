@@ -172,17 +172,20 @@ HRESULT buildSideRegions(const QORPolyBodyOverlay& overlay, const GapCurve& curv
   return S_OK;
 }
 
-bool isEnclosed(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
+double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region, const Barrier& barrier) {
+  double covered = 0, open = 0;
   for (const Triangle& triangle : region) {
     const auto corners = GetCorners(overlay, triangle);
     for (int i = 0; i < 3; ++i) {
       const Tip &a = corners[i], &b = corners[(i + 1) % 3];
-      if (barrier.contains(std::minmax(a, b))) continue;
-      for (const Triangle& neighbour : GetTrianglesOnBar(overlay, a, b))
-        if (!region.contains(neighbour)) return false;
+      const auto around = GetTrianglesOnBar(overlay, a, b);
+      if (std::ranges::all_of(around, [&](const Triangle& other) { return region.contains(other); }))
+        continue;
+      (barrier.contains(std::minmax(a, b)) ? covered : open) +=
+          GetTipHandlePosition(overlay, a).DistanceTo(GetTipHandlePosition(overlay, b));
     }
   }
-  return true;
+  return open == 0 ? 1 : covered / (covered + open);
 }
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region) {

@@ -1,0 +1,87 @@
+#include "PolyOverlaySheetTurns.h"
+
+#include <algorithm>
+#include <tuple>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+namespace {
+
+/// Returns false if the two are sides of volumes, which may turn different ways.
+bool HaveCommonTurn(const QORPolyOverlayFace* a, const QORPolyOverlayFace* b) {
+  return a == b || (a->jump[a->operand->index] == 0 && b->jump[b->operand->index] == 0);
+}
+
+}  // namespace
+
+HRESULT UnifyTurns(const QORPolyBodyOverlay& overlay) {
+  struct Side {
+    std::pair<Tip, Tip> bar;
+    int triangle;
+    bool isReversed;
+  };
+  std::vector<Triangle> triangles;
+  std::vector<Side> sides;
+  for (const Triangle& triangle : OverlayFaceIterator(overlay)) {
+    Tip corners[3];
+    if (FAILED(GetTriangleTipHandles(overlay, triangle, corners))) continue;
+    for (int i = 0; i < 3; ++i) {
+      const Tip &a = corners[i], &b = corners[(i + 1) % 3];
+      sides.push_back({std::minmax(a, b), static_cast<int>(triangles.size()), b < a});
+    }
+    triangles.push_back(triangle);
+  }
+  std::ranges::sort(sides, {}, [](const Side& side) { return std::tuple(side.bar, side.triangle); });
+
+  struct Neighbour {
+    int triangle;
+    bool isTurned;
+  };
+  std::vector<std::vector<Neighbour>> neighbours(triangles.size());
+  for (std::size_t first = 0, end; first < sides.size(); first = end) {
+    for (end = first + 1; end < sides.size() && sides[end].bar == sides[first].bar;) ++end;
+    const Side &a = sides[first], &b = sides[end - 1];
+    if (end - first != 2 || !HaveCommonTurn(overlay.GetFace(triangles[a.triangle].cellId),
+                                            overlay.GetFace(triangles[b.triangle].cellId)))
+      continue;
+    const bool isTurned = a.isReversed == b.isReversed;
+    neighbours[a.triangle].push_back({b.triangle, isTurned});
+    neighbours[b.triangle].push_back({a.triangle, isTurned});
+  }
+
+  std::vector<bool> isVisited(triangles.size());
+  for (std::size_t start = 0; start < triangles.size(); ++start) {
+    std::vector<Neighbour> sheet;
+    if (!isVisited[start]) sheet.push_back({static_cast<int>(start), false});
+    isVisited[start] = true;
+    for (std::size_t i = 0; i < sheet.size(); ++i)
+      for (const Neighbour& next : neighbours[sheet[i].triangle]) {
+        if (isVisited[next.triangle]) continue;
+        isVisited[next.triangle] = true;
+        sheet.push_back({next.triangle, sheet[i].isTurned != next.isTurned});
+      }
+    const auto nbTurned = std::ranges::count(sheet, true, &Neighbour::isTurned);
+    const bool turnsFewer = 2 * nbTurned <= std::ssize(sheet);
+    for (const Neighbour& own : sheet) {
+      if (own.isTurned != turnsFewer) continue;
+      const Triangle& triangle = triangles[own.triangle];
+      QORPolyMeshImpl* const mesh = overlay.GetFace(triangle.cellId)->RebuildEditableMesh();
+      int corners[3];
+      if (!mesh || FAILED(mesh->GetTriangle(triangle.triangle, corners))) return E_FAIL;
+      std::swap(corners[1], corners[2]);
+      if (const HRESULT code = mesh->UpdateTriangle(triangle.triangle, corners); FAILED(code)) return code;
+    }
+  }
+  return S_OK;
+}
+
+}  // namespace PolyOverlay
