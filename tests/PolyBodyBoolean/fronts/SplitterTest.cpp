@@ -96,6 +96,32 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
       }
 }
 
+/// Only in part, or as a whole lump beside a sound one, which is none.
+TEST(Splitter, ASolidMayBeTurnedInsideOut) {
+  const test::Soup block = Box({0, 0, 0}, {4, 4, 4}), tool = test::Square(9, 1);
+  test::Soup once = block, often = block;
+  std::swap(once.triangles[5][0], once.triangles[5][1]);
+  for (std::size_t t = 0; t < often.triangles.size(); t += 3)
+    std::swap(often.triangles[t][0], often.triangles[t][1]);
+  const struct {
+    test::Soup soup;
+    bool hasVolumes;
+  } cases[] = {{once, false},
+               {often, false},
+               {test::Together({block, test::Reversed(Box({6, 0, 0}, {8, 2, 2}))}), true}};
+  for (const std::int16_t level : {WithCells, std::int16_t{INT16_MAX}})
+    for (const auto& [soup, hasVolumes] : cases)
+      for (const auto& [side, volume] : {std::pair(Splitter::eRHS, 48), {Splitter::eLHS, 16}}) {
+        const BodyPtr body = test::MakeBody(soup, std::vector<int>(soup.triangles.size()), hasVolumes),
+                      sheet = test::MakeBody(tool);
+        const Splitter::Options options = OptionsAt(level);
+        Splitter splitter(&options);
+        ASSERT_EQ(splitter.Run(*body, nullptr, *sheet, nullptr, 0), S_OK);
+        EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, side, 0)), volume, 1e-9)
+            << &soup - &cases[0].soup << ' ' << level;
+      }
+}
+
 TEST(Splitter, CavitiesThatShareAnUntouchedFaceGoToTheirOwnSides) {
   const test::Soup hollow = test::Together(
       {Box({0, 0, 0}, {4, 4, 4}),

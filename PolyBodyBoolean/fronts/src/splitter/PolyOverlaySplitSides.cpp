@@ -90,9 +90,11 @@ HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
   if (FAILED(code)) return code;
   repair.SetVolumeFilter(
       [this](const QORPolyOverlayVolume& volume) { return volume.operand->index == _split; });
-  repair.Run();
 
   for (int before = std::numeric_limits<int>::max();;) {
+    // The jumps depend on all parts of a volume: those beside a twisted one are right only after that has
+    // gone.
+    repair.Run();
     ResetWindingNumbers(_overlay, _split);
     ClearVolume(_overlay);
     code = Propagate([this](Face* face, int triangle) { return IsOfSplit(face, triangle); }, _split, true);

@@ -65,7 +65,9 @@ HRESULT HealSolidMultAndComputeWN(QORPolyBodyOverlay& overlay, int operand) {
   propagator.SetFaceFilter(
       [&](QORPolyOverlayFace* face, int triangle) { return builder._filter(*face, triangle); });
   HRESULT code = propagator.ComputeAllOperands();
-  if (SUCCEEDED(code)) code = ReconcileOrientation(overlay, builder._filter, nullptr, nullptr);
+  // The triangles may hold jumps of another operand, too, which has to stay as it is.
+  const std::function<bool(int)> isOwn = [operand](int other) { return other == operand; };
+  if (SUCCEEDED(code)) code = ReconcileOrientation(overlay, builder._filter, isOwn, nullptr, nullptr);
   return FAILED(code) ? code : builder.Initialize();
 }
 
