@@ -57,6 +57,24 @@ TEST(Imprint, ContactsBecomeFaces) {
     }
 }
 
+/// Two plates of 16 and 20 that have 4 in common are one face. It lies on a cube.
+TEST(Imprint, AFaceMayOverlapItself) {
+  const Soup plates{
+      {{1, 1, 10}, {5, 1, 10}, {5, 5, 10}, {1, 5, 10}, {3, 3, 10}, {8, 3, 10}, {8, 7, 10}, {3, 7, 10}},
+      {{0, 2, 1}, {0, 3, 2}, {4, 6, 5}, {4, 7, 6}}};
+  ContactScene scene;
+  scene.Add(Box({0, 0, 0}, {10, 10, 10}));
+  scene.Add(MakeBody(plates, {0, 0, 0, 0}), {});
+  QORPolyBodyCellContactOperator finder(scene.options);
+  zul::SharedPtr<QORPolyBody> body;
+  ASSERT_GE(finder.ComputeContacts(scene.GetOperands()), 0);
+  ASSERT_GE(finder.ComputeImprint(body, nullptr), 0);
+  const std::vector<double> areas = GetFaceAreas(*body);
+  for (const double area : {32.0, 68.0})
+    EXPECT_TRUE(std::ranges::any_of(areas, [&](double found) { return std::abs(found - area) < 1e-9; }))
+        << area;
+}
+
 /// Where a corner of a contact comes near another point, it moves there, by less than a third.
 TEST(Imprint, EveryBrickOfAWallKeepsItsVolume) {
   Random random(5);

@@ -95,6 +95,33 @@ TEST(Triangulator, CutsOneOperandAndLeavesTheOther) {
   }
 }
 
+/// Where the manager of clusters completes the pairs of tips by itself, and where the cuts of two operands
+/// meet on one that is to stay.
+TEST(Triangulator, GivesTheSamePiecesInOtherWays) {
+  for (int i = 0; i < Cases(20); ++i)
+    for (const bool isAlone : {false, true}) {
+      Random random(i);
+      std::vector<Soup> soups;
+      for (int k = 0; k < 3; ++k) soups.push_back(i % 2 ? TurnedCube(random) : GridBox(random));
+      CutSolids solids(soups, i % 4 < 2);
+      QORPolyBodyOverlay& overlay = *solids.overlay;
+      FindContacts(overlay);
+      const auto triangulator = isAlone ? std::make_unique<Triangulator>(*overlay.GetOperand(0), nullptr)
+                                        : std::make_unique<Triangulator>(overlay, nullptr);
+      triangulator->options.clusterManagerFlag = false;
+      triangulator->options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+      triangulator->Initialize(nullptr);
+      ASSERT_EQ(triangulator->Run(nullptr, nullptr, nullptr), S_OK) << i;
+      if (isAlone) {
+        ASSERT_TRUE(solids.AreIntact()) << i;
+        EXPECT_EQ(CountTriangles(overlay, 1) + CountTriangles(overlay, 2), 24) << i;
+      } else {
+        ASSERT_GE(PolyOverlay::PostProcessContacts(overlay, nullptr, nullptr), 0) << i;
+        ASSERT_TRUE(solids.Agree()) << i;
+      }
+    }
+}
+
 /// The cuts of two operands cross inside the triangles of a third.
 TEST(Triangulator, ResolvesCrossingsInEitherMode) {
   for (int i = 0; i < Cases(40); ++i) {

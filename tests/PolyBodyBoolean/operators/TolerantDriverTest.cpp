@@ -18,6 +18,7 @@
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayCombineOperator.h"
 #include "QORPolyOverlaySplitterOperatorTol.h"
+#include "QORPolySurfaceVertex.h"
 #include "QORTolerance.h"
 
 namespace {
@@ -229,6 +230,22 @@ TEST(TolerantDriver, ATriangleOnTheWrongSideIsNoticed) {
   PolyOverlay::ResetWindingNumbers(*builder.GetOverlay(), -1);
   EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Union));
   EXPECT_FALSE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Intersection));
+}
+
+TEST(TolerantDriver, AVertexWithoutEdgesIsTiedToTheFaceBelowIt) {
+  const BodyPtr spike = MakeBody(Tetrahedron({1, 1, 4 + 0.3 * Tolerance}, {3, 1, 7}, {1, 3, 7}, {1, 1, 8})),
+                box = MovedBox(Box({0, 0, 0}, {4, 4, 4}), {}, {});
+  QORPolyFace* const face = spike->GetFace(1);
+  const auto tip =
+      zul::SharedPtr<QORPolySurfaceVertex>::Attach(QORPolySurfaceVertex::New(face->GetSurface(), 1));
+  ASSERT_TRUE(spike->MakeFaceVertex(face, tip.get()));
+  QORPolyBodyOverlayOptions options = Tolerant();
+  options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.Run(*spike, nullptr, 0, *box, nullptr, 1, /*postProcess=*/false), 0);
+  ASSERT_EQ(builder.GetOverlay()->GetNbPoints(), 1u);
+  const QORPolyOverlayPoint* const point = *builder.GetOverlay()->Points().begin();
+  EXPECT_TRUE(point->GetSupport(0)->cell->AsVertex() && point->GetSupport(1)->cell->AsFace());
 }
 
 TEST(TolerantDriver, AnOperationCanRunForAnObserverAlone) {

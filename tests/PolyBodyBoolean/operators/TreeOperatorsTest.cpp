@@ -6,6 +6,7 @@
 #include "QORPolyBVHSetOverlayOperator.h"
 #include "QORPolyBodyBVHTreeSet.h"
 #include "QORPolyBodyBinaryObserver.h"
+#include "QORPolySubMesh.h"
 #include "QORSoftwareConfiguration.h"
 
 namespace {
@@ -44,6 +45,26 @@ TEST(TreeOperators, BooleansAreThoseOfTheBodiesWhereverTheyArePlaced) {
       ASSERT_EQ(coplanar.bodies.size(), 1u);
       EXPECT_TRUE(IsResultOf(*coplanar.bodies[0], operation, box, flush));
     }
+}
+
+/// The trees number the triangles as the mesh does, and the overlay each face by itself.
+TEST(TreeOperators, FacesMayBePartsOfOneMesh) {
+  const auto mesh = MakeMesh(Together({Box({0, 0, 0}, {2, 2, 2}), Box({3, 0, 0}, {5, 2, 2})}));
+  const BodyPtr parts = QORPolyBody::New();
+  for (const int first : {13, 1}) {
+    const auto part = zul::SharedPtr<QORPolySubMesh>::Attach(QORPolySubMesh::New(mesh.get()));
+    for (int triangle = first; triangle < first + 12; ++triangle) part->AddParentTriangle(triangle);
+    parts->MakeFace(part.get());
+  }
+  for (const bool isTolerant : {false, true}) {
+    QORPolyBVHBooleanOperator boolean;
+    boolean.SetDoTolerant(isTolerant);
+    Results results;
+    ASSERT_EQ(boolean.Run(*TreeOf(parts), nullptr, *TreeOf(MakeSolid(Box({1, 1, 1}, {4, 3, 3}))), nullptr,
+                          Subtraction, results),
+              S_OK);
+    EXPECT_NEAR(Volume(results.GetOnly()), 14, 1e-9);
+  }
 }
 
 TEST(TreeOperators, AToleranceClosesGapsAtEitherLevelAndOnAnyThreads) {

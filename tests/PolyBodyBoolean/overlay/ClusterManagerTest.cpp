@@ -91,5 +91,22 @@ TEST_F(ClusterManager, TipsOfOneClusterOnOneBarOrTriangleBecomeOne) {
   EXPECT_TRUE(IsConsistent(*overlay));
 }
 
+TEST_F(ClusterManager, TipsOfOneClusterOnTwoSidesOfATriangleGetABarOnRequest) {
+  QORPolyOverlayTriangle* const triangle = overlay->GetOperand(0)->faces[0]->GetTriangle(1);
+  QORPolyOverlayTip* const foreign = overlay->GetOperand(1)->faces[0]->GetTip(1);
+  for (const bool trackingOnly : {true, false}) {
+    manager->SetTrackingOnly(trackingOnly);
+    manager->Activate(false);
+    for (int side = 0; side < 2; ++side)
+      Join(PutTip(PolyOverlay::FindTriangleBar(triangle, side), {0.5, 0.5, 0}), foreign);
+    Join(PutTip(triangle, {0.4, 0.3, 0.3}), foreign);
+    ASSERT_GE(manager->ProcessPending(), 0);
+    EXPECT_EQ(overlay->GetNbImplicitBars(), trackingOnly ? 0u : 1u);
+    manager->Deactivate();
+    for (QORPolyOverlayTip* const tip : overlay->Tips().ToVector())
+      if (tip->IsImplicit()) overlay->RemoveTip(tip);
+  }
+}
+
 }  // namespace
 }  // namespace test

@@ -4,6 +4,7 @@
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumesFilterOperator.h"
 #include "QORPolyOverlayWNPropagator.h"
+#include "QORSoftwareConfiguration.h"
 
 namespace test {
 namespace {
@@ -39,6 +40,25 @@ TEST(VolumesFilter, AFlatShellMayKeepOneOfItsLayers) {
   EXPECT_NEAR(GetShadowOfRest(lens, true), shadow, 1e-12);
   EXPECT_EQ(GetShadowOfRest(Box({0, 0, 0}, {2, 3, 0.01}), false), 0);
   EXPECT_NEAR(GetShadowOfRest(Box({0, 0, 0}, {2, 3, 0.01}), true), 6, 1e-12);
+}
+
+TEST(VolumesFilter, FacesForgetAVolumeThatHasGone) {
+  const Soup large = Box({0, 0, 0}, {4, 4, 4}), small = Box({5, 0, 0}, {5.5, 1, 1});
+  QORPolyBodyOverlayOptions options;
+  options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
+  const OverlayPtr overlay = MakeOverlay(
+      {MakeBody(large, SidesOfBox(large), true), MakeBody(small, SidesOfBox(small), true)}, options);
+  ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
+  ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).ComputeAllOperands(), S_OK);
+  QORMapOfIntToInt representatives;
+  PolyOverlay::VolumesFilterOperator filter(*overlay, representatives);
+  filter.SetMinVolume(1);
+  ASSERT_EQ(filter.Run(), S_OK);
+  for (const int operand : {0, 1})
+    for (const QORPolyOverlayFace* const face : overlay->GetOperand(operand)->faces) {
+      EXPECT_EQ(face->filiation[0] != 0 || face->filiation[1] != 0, operand == 0);
+      EXPECT_EQ(face->jump[operand] != 0, operand == 0);
+    }
 }
 
 }  // namespace
