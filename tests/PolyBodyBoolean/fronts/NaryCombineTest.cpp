@@ -94,6 +94,12 @@ TEST_P(NaryCombine, SurfacesAndWalls) {
   const std::vector<BodyPtr> bodies = {MakeBox(Box({0, 0, 0}, {4, 4, 4})), MakeSheet(Square(10, 1)),
                                        MakeBox(Box({4, 0, 2}, {6, 4, 4}))};
   EXPECT_NEAR(Area(ToSoup(*Unite(bodies))), 120 + 384, 1e-9);
+  QORPolyBodyNaryCombine solidsOnly;
+  solidsOnly.SetOptions(_options);
+  solidsOnly.SetSurfacicMode(false);
+  for (const BodyPtr& body : bodies) solidsOnly.AddPolyBody(*body, nullptr);
+  ASSERT_EQ(solidsOnly.Run(), S_OK);
+  EXPECT_NEAR(Area(ToSoup(*solidsOnly.GetResult())), 120, 1e-9);
   _options.SetKeepExternalSurfaces(false);
   EXPECT_EQ(Volumes(*Unite(bodies)).size(), 1u);
   _options.SetKeepDividingInnerSurfaces(true);

@@ -147,6 +147,39 @@ TEST_F(ShiftedCubes, PatchesAreWalkedFromTheirSeeds) {
   EXPECT_FALSE(layer.GetSeed(own + 1, seed));
 }
 
+TEST(ResultEdges, KeepTheTangentsOfTheirOrigins) {
+  const Soup box = Box({0, 0, 0}, {4, 4, 4});
+  const BodyPtr a = MakeBody(box, SidesOfBox(box), true), b = MakeSolid(Box({1, 2, 3}, {5, 6, 7}));
+  const auto getDirection = [](const QORIPolyCurve& curve) {
+    QORMathPoint start, end;
+    curve.GetVertexPosition(curve.GetFirstVertex(), start);
+    curve.GetVertexPosition(curve.GetLastVertex(), end);
+    return (end - start).Normalized();
+  };
+  for (QORPolyEdge* const edge : a->GetEdges())
+    for (const QORPolyEdge::Use& use : edge->GetUses()) {
+      const auto tangents = use.curve->AddVertexTangentLayer();
+      for (const int vertex : QORPolyCurveVertexIterator(*use.curve))
+        tangents->Set(vertex, getDirection(*use.curve));
+    }
+  QORPolyBody* made = nullptr;
+  ASSERT_EQ(QORPolyBodyBoolean().Run(*a, nullptr, *b, nullptr, Union, made), S_OK);
+  const BodyPtr result = BodyPtr::Attach(made);
+  int nbWithTangents = 0;
+  for (QORPolyEdge* const edge : result->GetEdges()) {
+    const QORIPolyCurve& curve = *Poly::GetCurve(edge);
+    const auto tangents = curve.GetVertexTangentLayer();
+    nbWithTangents += tangents != nullptr;
+    if (!tangents) continue;
+    for (const int vertex : QORPolyCurveVertexIterator(curve)) {
+      QORMathVector tangent;
+      tangents->Get(vertex, tangent);
+      EXPECT_NEAR(tangent * getDirection(curve), 1, 1e-12);
+    }
+  }
+  EXPECT_EQ(nbWithTangents, 12);
+}
+
 TEST(ResultDimension, IsTheHighestOfAnyOperandUnlessOneIsEmpty) {
   struct Builder final : OperandsBodyBuilder {
     using OperandsBodyBuilder::GetResultDimension;

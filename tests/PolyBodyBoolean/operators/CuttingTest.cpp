@@ -249,6 +249,31 @@ Soup CubeWithCap() {
   return cube;
 }
 
+TEST(TipInsertion, AFlatTriangleBesideTheBarIsDividedInItsChart) {
+  CutSolids solids({CubeWithCap()});
+  QORPolyBodyOverlay& overlay = *solids.overlay;
+  QORPolyOverlayFace* const face = overlay.GetOperand(0)->faces[0];
+  const auto countFlat = [&] {
+    int count = 0;
+    for (const TriangleKey& key : PolyOverlay::BodyCellCursor(face))
+      count += PolyOverlay::IsTriangleOneSided(face, key.triangle);
+    return count;
+  };
+  PolyOverlay::SetTriangleSided(face, 1);
+  PolyOverlay::Bar bars[3];
+  PolyOverlay::GetTriangleBarHandles(face, 1, bars);
+  const auto getLength = [&](const PolyOverlay::Bar& bar) {
+    return PolyOverlay::GetBarSquareLength(overlay, bar);
+  };
+  const double half[2] = {0.5, 0.5};
+  QORPolyOverlayTip* tip = nullptr;
+  ASSERT_GE(PolyOverlay::InsertTipOnBar(overlay, *std::ranges::max_element(bars, {}, getLength), half, tip,
+                                        nullptr),
+            0);
+  EXPECT_EQ(countFlat(), 2);
+  EXPECT_TRUE(IsManifold(ToSoup(*face->mesh)));
+}
+
 TEST(FlatTriangles, ACapIsSplitAtItsMiddleCorner) {
   CutSolids solids({CubeWithCap()});
   QORPolyBodyOverlay& overlay = *solids.overlay;

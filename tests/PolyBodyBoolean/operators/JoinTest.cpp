@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <map>
 #include <numeric>
 
 #include "Bodies.h"
@@ -162,6 +164,32 @@ TEST(Join, ABorderIsJoinedToAnInnerEdgeOnlyOnRequest) {
       ASSERT_TRUE(body) << level;
       EXPECT_EQ(MostFacesAtAnEdge(*body), withInternalEdges ? 3u : 2u) << level;
     }
+}
+
+/// A sheet is no partner of its own, but both ends of one that is rolled up may find the same strip.
+TEST(Join, AStripClosesTheSheetAroundIt) {
+  test::Random random(1);
+  constexpr int NbAround = 12, NbRows = 3;
+  test::Soup tube = test::Sheet(NbAround, NbRows, NbAround, NbRows, 0, random);
+  for (QORMathPoint& p : tube.points) {
+    const double angle = (2 * M_PI - 0.5 * Tolerance) * p.x / NbAround;
+    p = {std::cos(angle), std::sin(angle), p.y};
+  }
+  test::Soup strip = test::Sheet(1, NbRows, 1, NbRows, 0, random);
+  for (QORMathPoint& p : strip.points) p = {1 + p.x, 0, p.y};
+  for (const int level : Levels) {
+    const BodyPtr body = Join({tube, strip}, level);
+    ASSERT_TRUE(body);
+    std::map<std::pair<int, int>, int> nbTriangles;
+    const test::Soup joined = test::Welded(test::ToSoup(*body));
+    for (const auto& corners : joined.triangles)
+      for (int i = 0; i < 3; ++i) ++nbTriangles[std::minmax(corners[i], corners[(i + 1) % 3])];
+    const auto count = [&](int triangles) {
+      return std::ranges::count_if(nbTriangles, [&](const auto& bar) { return bar.second == triangles; });
+    };
+    EXPECT_EQ(count(1), 2 * NbAround + NbRows + 2) << level;
+    EXPECT_EQ(count(3), NbRows) << level;
+  }
 }
 
 TEST(Join, HealingCutsTheSheetsThatStitchingMadeCross) {
