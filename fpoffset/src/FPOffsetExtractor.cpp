@@ -154,14 +154,19 @@ void Extractor::FindFreeRegions() {
   // The side that is seen best decides.
   std::vector<double> best(regionOf.size(), -1);
   std::vector<std::optional<WindingPair>> pairs(regionOf.size());
+  std::vector<std::optional<bool>> seenFree(regionOf.size());  // by side of a patch
+  std::vector<char> isTorn(regionOf.size());
   for (const Place& place : places) {
     const WindingProbe::Answer answer = Ask(place);
     if (!answer.isClear) continue;
     for (const bool isFront : {true, false}) {
-      const int region = regionOf[GetSideOfPatch({place.triangle, isFront})];
+      const int side = GetSideOfPatch({place.triangle, isFront}), region = regionOf[side];
+      const WindingPair& pair = isFront ? answer.front : answer.back;
+      seenFree[side] = HoldsNothing(pair);
+      if (pairs[region] && HoldsNothing(*pairs[region]) != HoldsNothing(pair)) isTorn[region] = true;
       if (place.size <= best[region]) continue;
       best[region] = place.size;
-      pairs[region] = isFront ? answer.front : answer.back;
+      pairs[region] = pair;
     }
   }
   // Free space has one pair everywhere, so the regions beside it follow.
@@ -176,9 +181,14 @@ void Extractor::FindFreeRegions() {
         hasChanged = true;
       }
   }
+  // A region with sides that are seen free and others that are not has joined free space to what is covered.
+  // There each side counts as it is seen.
   _isFree.resize(regionOf.size());
-  for (std::size_t side = 0; side < _isFree.size(); ++side)
-    _isFree[side] = pairs[regionOf[side]] && HoldsNothing(*pairs[regionOf[side]]);
+  for (std::size_t side = 0; side < _isFree.size(); ++side) {
+    const int region = regionOf[side];
+    _isFree[side] =
+        isTorn[region] && seenFree[side] ? *seenFree[side] : pairs[region] && HoldsNothing(*pairs[region]);
+  }
 }
 
 bool Extractor::ReachesDownTo(double z) const {
