@@ -72,9 +72,9 @@ BodyPtr MakeSolid(const Soup& soup) {
   return MakeBody(soup, std::vector<int>(soup.triangles.size(), 0), /*volume=*/true);
 }
 
-BodyPtr Heal(const QORPolyBody& body, const Options& options) {
+BodyPtr Heal(const QORPolyBody& body, const Options& options, HRESULT expected = S_OK) {
   QORPolyBodyHealingWithOverlay healing(&options);
-  EXPECT_EQ(healing.Run(body, nullptr, 0), S_OK);
+  EXPECT_EQ(healing.Run(body, nullptr, 0), expected);
   return healing.GetResult(nullptr);
 }
 
@@ -368,7 +368,7 @@ TEST_P(Healing, BridgesTakeNothingFromASolidBesideALooseSheet) {
     const double high = 1 - low, height = 1 + Tolerance / 4;
     const Soup sheet{{{low, low, height}, {high, low, height}, {high, high, height}, {low, high, height}},
                      {{0, 1, 2}, {0, 2, 3}}};
-    ExpectSolid(Heal(*MakeBody(Together({Cube(0, 0, 0, 1), sheet})), options), 1);
+    ExpectSolid(Heal(*MakeBody(Together({Cube(0, 0, 0, 1), sheet})), options, S_FALSE), 1);
   }
 }
 
