@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
@@ -10,11 +9,11 @@
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayElementLookups.h"
+#include "PolyOverlayEnclosedVolumes.h"
 #include "PolyOverlayImplicitElements.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
-#include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -31,32 +30,6 @@
 using namespace PolyOverlay;
 
 namespace {
-
-/// What each operand encloses as its triangles lie now; 0 for those that are no solids. Where triangles of
-/// two operands lie on each other, one of them stands for both.
-std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
-  std::vector<double> volumes(overlay.GetNbOperands());
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
-    for (QORPolyOverlayFace* face : operand->faces)
-      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
-        if (IsTriangleKept(face, triangle)) continue;
-        const double share = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
-        for (int solid = 0; solid < std::ssize(volumes); ++solid)
-          volumes[solid] += GetTriangleFirstWN(face, triangle, solid) * share;
-      }
-  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
-    if (operand->dimensions != QORPolyOverlayOperand::Solids) volumes[operand->index] = 0;
-  return volumes;
-}
-
-/// Returns true if a solid has lost most of its volume. Its opposite walls have then been merged, because the
-/// tolerance is as large as the solid is thick.
-bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>& after) {
-  constexpr double LeastShare = 0.5;
-  for (std::size_t i = 0; i < before.size(); ++i)
-    if (std::fabs(after[i]) < LeastShare * std::fabs(before[i])) return true;
-  return false;
-}
 
 /// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
 /// thickness, or of a wall between two solids. The passes look for contacts between the operands only, and
@@ -155,6 +128,7 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
   const std::vector<double> volumes = GetEnclosedVolumes(*_overlay);
   const HRESULT code = passes.Run(_debug);
+  // Where the tolerance is as large as a solid is thick, its opposite walls have been merged.
   return SUCCEEDED(code) && IsSolidCrushed(volumes, GetEnclosedVolumes(*_overlay)) ? E_FAIL : code;
 }
 

@@ -122,6 +122,26 @@ TEST(Splitter, ASolidMayBeTurnedInsideOut) {
       }
 }
 
+/// Turned, the walls between the boxes cross by rounding.
+TEST(Splitter, NoLumpIsLostWhereShellsOfTheBodyTouch) {
+  const test::Soup tool = Box({-0.5, -0.5, -0.5}, {0.5, 0.5, 0.5});
+  const std::pair<test::Soup, double> bodies[] = {
+      {test::Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 0, 0}, {2, 1, 2})}), 3},
+      {test::Together({Box({0, 0, 0}, {4, 4, 1}), Box({2, 2, 1}, {3, 3, 2})}), 17}};
+  for (const auto& [body, volume] : bodies)
+    for (int i = 0; i < 4 * test::Cases(10); ++i) {
+      test::Random random(i);
+      const QORMathTransformation motion = test::RandomMotion(random);
+      const BodyPtr first = test::MakeBody(test::Moved(body, motion)),
+                    second = test::MakeBody(test::Moved(tool, motion));
+      Splitter splitter;
+      splitter.SetOptions(OptionsAt(i % 2 ? INT16_MAX : 0, i % 4 == 3));
+      ASSERT_EQ(splitter.Run(*first, nullptr, *second, nullptr, 0), S_OK) << i;
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 0.125, 1e-9) << i;
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), volume - 0.125, 1e-9) << i;
+    }
+}
+
 TEST(Splitter, CavitiesThatShareAnUntouchedFaceGoToTheirOwnSides) {
   const test::Soup hollow = test::Together(
       {Box({0, 0, 0}, {4, 4, 4}),

@@ -1,10 +1,12 @@
 // The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to
 // simplify.
 #include <numbers>
+#include <set>
 
 #include "BooleanJudge.h"
 #include "CutSolids.h"
 #include "Holes.h"
+#include "LatticeBoxes.h"
 #include "PolyOverlayClusterTransitivityKillerByAttraction.h"
 #include "PolyOverlayContactQueries.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
@@ -141,6 +143,37 @@ TEST(TolerantPasses, ARowOfBoxesThatTouchSideBySideCanBeCut) {
       expected += Volume(Combine(box, Subtraction, tool, Tolerant()));
     }
     ASSERT_NEAR(Volume(Combine(Together(boxes), Subtraction, tool, Tolerant())), expected, 10 * Tolerance)
+        << i;
+  }
+}
+
+/// Where several boxes meet at an edge, rounding lets some of their walls cross, and the corners of one lie
+/// in the sides of others.
+TEST(TolerantPasses, APileOfBoxesIsOneSolid) {
+  constexpr int Size = 3;
+  for (int i = 0; i < Cases(150); ++i) {
+    Random random(i);
+    std::set<LatticePoint> taken;
+    std::vector<Soup> boxes;
+    for (int k = 0; k < 40; ++k) {
+      LatticePoint low, high;
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = UniformInt(random, 0, Size - 1);
+        high[axis] = UniformInt(random, low[axis] + 1, std::min(low[axis] + 2, Size));
+      }
+      std::set<LatticePoint> cells;
+      for (int x = low[0]; x < high[0]; ++x)
+        for (int y = low[1]; y < high[1]; ++y)
+          for (int z = low[2]; z < high[2]; ++z) cells.insert({x, y, z});
+      if (std::ranges::any_of(cells, [&](const LatticePoint& cell) { return taken.contains(cell); }))
+        continue;
+      taken.merge(cells);
+      boxes.push_back(
+          Box({1.0 * low[0], 1.0 * low[1], 1.0 * low[2]}, {1.0 * high[0], 1.0 * high[1], 1.0 * high[2]}));
+    }
+    const Soup pile = Welded(Moved(Together(boxes), RandomMotion(random)));
+    ASSERT_NEAR(Volume(Combine(pile, Subtraction, Cube(10, 11), Tolerant())),
+                static_cast<double>(taken.size()), 1e-9)
         << i;
   }
 }

@@ -25,6 +25,7 @@ class VolumeConsistencyRepairOperator {
   /// stop the repair of the others; the first one is returned.
   HRESULT DetectAndRepair();
   /// Computes the jumps of the operands that have accepted volumes anew, from the volumes on the two sides.
+  /// Fails where a solid would lose most of its volume; the jumps are then as before.
   HRESULT Run();
   /// The same with the numbers of the regions, if the overlay has them, and without forgetting them.
   HRESULT CorrectGlobalMult();

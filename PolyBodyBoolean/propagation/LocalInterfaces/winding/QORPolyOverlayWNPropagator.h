@@ -154,7 +154,7 @@ class QORPolyOverlayWNPropagator {
                         const Region& end, bool startsAtTriangle);
   bool FitsInTurn(const OrientedTriangle& met, Region& region) const;
   void PartTouchingShells(const Point& a, const Point& b, const Point* reference, const Region& start,
-                          Turn& turn) const;
+                          const Region& end, Turn& turn) const;
   HRESULT CrossSingleTriangle(Face* face, int triangle, int edge, Side side, const Region& start,
                               const Region& end);
   HRESULT CrossTriangle(Face* face, int triangle, int edge, Side side, Region& region);
@@ -216,9 +216,10 @@ class QORPolyOverlayWNPropagator {
   bool _avoidsDoubts = false;
   /// Shells of one operand may overlap by so much without lying in each other; 0 in exact runs.
   double _shellTolerance = 0;
-  bool _partsShells = false;  ///< shells that touch side by side are kept apart at their common bars
-  int _surface = -1;          ///< the operand whose sides are being found; negative at other times
-  bool _flips = false;        ///< the other operand is turned over on the triangles that are reached
+  /// At which common bars shells that touch side by side are kept apart, instead of being met as they lie.
+  enum { Nowhere, WhereShellsOverlap, Everywhere } _parting = Nowhere;
+  int _surface = -1;    ///< the operand whose sides are being found; negative at other times
+  bool _flips = false;  ///< the other operand is turned over on the triangles that are reached
   /// The triangles at the border of the surface that get no number from there.
   std::vector<PolyOverlay::Triangle> _deferred, _flipped;
   std::function<unsigned(unsigned)> _volumeIdMap = [](unsigned volume) { return volume; };

@@ -4,11 +4,13 @@
 
 #include "PolyOverlayConformalQueries.h"
 #include "PolyOverlayElementWalks.h"
+#include "PolyOverlayEnclosedVolumes.h"
 #include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayPermanentMates.h"
 #include "PolyOverlayTriangleListTable.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "PolyOverlayWNSnapshots.h"
 #include "PolyOverlayWholeFaces.h"
 #include "PolyOverlayWindingState.h"
 #include "QORPolyOverlayOperand.h"
@@ -84,9 +86,15 @@ std::vector<QORPolyOverlayVolume*> OperandVolumeIterator(const QORPolyBodyOverla
 // ---- the jumps ----
 
 HRESULT VolumeConsistencyRepairOperator::Run() {
+  std::map<Face*, FaceMultInfo> saved;
+  RetrieveMultInfo(_overlay, saved);
+  const std::vector<double> volumes = GetEnclosedVolumes(_overlay);
   ClearVolume(_overlay);
-  const HRESULT code = CorrectGlobalMult();
+  HRESULT code = CorrectGlobalMult();
   ClearVolume(_overlay);
+  // Rounding can open the walls between shells that touch. Their insides then count as one with the outside.
+  if (SUCCEEDED(code) && IsSolidCrushed(volumes, GetEnclosedVolumes(_overlay))) code = E_FAIL;
+  if (FAILED(code)) RestoreWNInfo(_overlay, saved);
   return code;
 }
 

@@ -54,9 +54,7 @@ QORPolyOverlayWNPropagator::~QORPolyOverlayWNPropagator() = default;
 
 HRESULT QORPolyOverlayWNPropagator::Run() {
   if (const HRESULT code = PrepareOperands(); code != S_OK) return code;
-  HRESULT code = PropagateSelected();
-  if (FAILED(code) && _shellTolerance > 0 && !_overlay.IsExactArithmetic() && !_filter)
-    code = PropagateBetweenShells();
+  const HRESULT code = PropagateSelected();
   if (_debug) _debug->EndStage(ePropagate, eWindingNumbers, &_overlay, code);
   return code;
 }
@@ -109,18 +107,24 @@ bool QORPolyOverlayWNPropagator::SelectOperands() {
 }
 
 HRESULT QORPolyOverlayWNPropagator::PropagateSelected() {
-  return SelectOperands() ? PropagateWindingNumbers() : S_OK;
+  if (!SelectOperands()) return S_OK;
+  const HRESULT code = PropagateWindingNumbers();
+  return FAILED(code) && _shellTolerance > 0 ? PropagateBetweenShells() : code;
 }
 
-/// The second attempt of a tolerant run. It is not the first one, because it refuses operands whose shells do
-/// overlap, by little, in a way that the first one can follow.
+/// The further attempts on rounded points. They come later, because they refuse operands whose shells do
+/// overlap, by little, in a way that the first one can follow. Either of them succeeds where the other fails.
 HRESULT QORPolyOverlayWNPropagator::PropagateBetweenShells() {
-  for (const int operand : _selected) ResetWindingNumbers(_overlay, operand);
-  _pendingFaces.clear();
-  _pendingTriangles.clear();
-  _partsShells = true;
-  const HRESULT code = PropagateWindingNumbers();
-  _partsShells = false;
+  HRESULT code = E_FAIL;
+  for (const auto parting : {WhereShellsOverlap, Everywhere}) {
+    for (const int operand : _selected) ResetWindingNumbers(_overlay, operand);
+    _pendingFaces.clear();
+    _pendingTriangles.clear();
+    _parting = parting;
+    code = PropagateWindingNumbers();
+    if (SUCCEEDED(code)) break;
+  }
+  _parting = Nowhere;
   return code;
 }
 
@@ -163,10 +167,12 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
   }
 
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  _shellTolerance =
-      options.DoTolerant() ? std::max(options.GetOverlayingTolerance(), GetBoxScale(_overlay)) : 0;
   // Exact points are free of folds, as every operand has been cut along itself.
   _avoidsDoubts = !_overlay.IsExactArithmetic();
+  _shellTolerance = 0;
+  if (_avoidsDoubts && (options.DoTolerant() || !RefuseOverlaps))
+    _shellTolerance =
+        std::max(options.DoTolerant() ? options.GetOverlayingTolerance() : 0, GetBoxScale(_overlay));
   // A triangle that finds no first value may still be reached from a later one.
   HRESULT code = S_OK;
   for (bool complete = false; !complete && SUCCEEDED(code);) {

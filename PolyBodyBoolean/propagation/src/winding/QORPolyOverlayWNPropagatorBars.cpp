@@ -2,6 +2,7 @@
 // turning order, and has to arrive with the numbers that are known for the region where it ends.
 
 #include <algorithm>
+#include <span>
 
 #include "PolyOverlayEdgeOrbit.h"
 #include "PolyOverlayEdgeTriangles.h"
@@ -83,7 +84,8 @@ HRESULT QORPolyOverlayWNPropagator::WalkAroundBar(const Point& a, const Point& b
   const TrianglesAroundBarOrder order(_barList, a, b, reference);
   Turn turn;
   for (int i = 0; i < order.GetCount(); ++i) turn.push_back(order[i]);
-  if (_partsShells) PartTouchingShells(a, b, startsAtTriangle ? &reference : nullptr, start, turn);
+  if (_parting != Nowhere)
+    PartTouchingShells(a, b, startsAtTriangle ? &reference : nullptr, start, end, turn);
 
   Region region = start;
   for (std::size_t i = 0;; ++i) {
@@ -118,41 +120,52 @@ bool QORPolyOverlayWNPropagator::FitsInTurn(const OrientedTriangle& met, Region&
 /// Where two shells of an operand stand side by side, rounding decides which of their walls a turn around a
 /// common bar meets first, and may decide otherwise at the next bar. Where the shells would overlap, walls
 /// that lie on each other change places, but only when all is well after that. `reference` belongs to the
-/// triangle from which the turn starts, which may be such a wall, too; it is null for other turns.
+/// triangle from which the turn starts, and is null for other turns: walls that lie on it may come first or
+/// last.
 void QORPolyOverlayWNPropagator::PartTouchingShells(const Point& a, const Point& b, const Point* reference,
-                                                    const Region& start, Turn& turn) const {
+                                                    const Region& start, const Region& end,
+                                                    Turn& turn) const {
   Region region = start;
-  if (std::ranges::all_of(turn, [&](const OrientedTriangle& met) { return FitsInTurn(met, region); })) return;
+  const auto fits = [&](const OrientedTriangle& met) { return FitsInTurn(met, region); };
+  if (_parting == WhereShellsOverlap && std::ranges::all_of(turn, fits) && !Contradict(region, end)) return;
 
   const QORMathPoint ends[2] = {a.Get().GetApproximation(), b.Get().GetApproximation()};
   const auto areOnEachOther = [&](const QORMathPoint& p, const QORMathPoint& q) {
     return AreOnEachOther(ends[0], ends[1], p, q, _shellTolerance);
   };
-  const auto isOnReference = [&](const OrientedTriangle& met) {
-    return reference && areOnEachOther(reference->Get().GetApproximation(), met.GetPosition(2));
-  };
-  Turn parted = turn;
-  region = start;
-  bool isAtStart = reference != nullptr;
-  std::size_t nbPutLast = 0;
-  for (auto next = parted.begin(); next != parted.end();) {
-    const auto found = std::find_if(next, parted.end(), [&](const OrientedTriangle& met) {
-      const bool mayBeNext = met.GetKey() == next->GetKey() ||
-                             areOnEachOther(next->GetPosition(2), met.GetPosition(2)) ||
-                             (isAtStart && isOnReference(met));
-      return mayBeNext && FitsInTurn(met, region);
-    });
-    if (found != parted.end()) {
-      std::rotate(next, found, found + 1);
-      isAtStart = isAtStart && isOnReference(*next);
-      ++next;
-    } else if (isAtStart && isOnReference(*next) && ++nbPutLast < parted.size()) {
-      std::rotate(next, next + 1, parted.end());
-    } else {
-      return;
-    }
+  Turn onReference, others;
+  for (const OrientedTriangle& met : turn) {
+    const bool isOnReference =
+        reference && areOnEachOther(reference->Get().GetApproximation(), met.GetPosition(2));
+    (isOnReference ? onReference : others).push_back(met);
   }
-  turn = parted;
+  // Lets triangles that lie on each other change places until the first ones fit, as many as told.
+  const auto arrange = [&](std::span<OrientedTriangle> part, std::size_t count) {
+    for (auto next = part.begin(); count > 0; --count, ++next) {
+      const auto found = std::find_if(next, part.end(), [&](const OrientedTriangle& met) {
+        const bool mayBeNext =
+            met.GetKey() == next->GetKey() || areOnEachOther(next->GetPosition(2), met.GetPosition(2));
+        return mayBeNext && fits(met);
+      });
+      if (found == part.end()) return false;
+      std::rotate(next, found, found + 1);
+    }
+    return true;
+  };
+  // Walls that face each other and only touch come first.
+  for (std::size_t nbFirst = onReference.size() + 1; nbFirst-- > 0;) {
+    Turn around = onReference, between = others;
+    const std::span<OrientedTriangle> first(around.begin(), around.end()), last = first.subspan(nbFirst);
+    region = start;
+    if (!arrange(first, nbFirst) || !arrange({between.begin(), between.end()}, between.size()) ||
+        !arrange(last, last.size()) || Contradict(region, end))
+      continue;
+    turn.clear();
+    for (const OrientedTriangle& met : first.first(nbFirst)) turn.push_back(met);
+    for (const OrientedTriangle& met : between) turn.push_back(met);
+    for (const OrientedTriangle& met : last) turn.push_back(met);
+    return;
+  }
 }
 
 HRESULT QORPolyOverlayWNPropagator::CrossSingleTriangle(Face* face, int triangle, int edge, Side side,

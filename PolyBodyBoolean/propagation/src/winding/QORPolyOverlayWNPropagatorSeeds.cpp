@@ -141,7 +141,8 @@ HRESULT QORPolyOverlayWNPropagator::CarryAcrossFan(const Point& seed, const Seed
                                                    const SeedEdgeRecord& unknown) {
   Region region;
   HRESULT code = GetWindingNumbersAroundBar(known, seed, unknown.otherEnd, region);
-  if (_partsShells && _avoidsDoubts && code == S_OK && EntersOverlap(unknown, seed, known.otherEnd, region))
+  if (_parting != Nowhere && _avoidsDoubts && code == S_OK &&
+      EntersOverlap(unknown, seed, known.otherEnd, region))
     return S_FALSE;
   if (code == S_OK) code = ProcessBar(unknown, seed, known.otherEnd, region);
   return FAILED(code) ? code : ProcessPendingElements();

@@ -1,0 +1,37 @@
+#include "PolyOverlayEnclosedVolumes.h"
+
+#include <cmath>
+
+#include "PolyOverlayShapes.h"
+#include "PolyOverlayTriangleState.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
+
+namespace PolyOverlay {
+
+// Where triangles of two operands lie on each other, one of them stands for both.
+std::vector<double> GetEnclosedVolumes(const QORPolyBodyOverlay& overlay) {
+  std::vector<double> volumes(overlay.GetNbOperands());
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    for (QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        if (IsTriangleKept(face, triangle)) continue;
+        const double share = GetTriangleVolumeContribution(overlay, Triangle(face, triangle));
+        for (int solid = 0; solid < std::ssize(volumes); ++solid)
+          volumes[solid] += GetTriangleFirstWN(face, triangle, solid) * share;
+      }
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+    if (operand->dimensions != QORPolyOverlayOperand::Solids) volumes[operand->index] = 0;
+  return volumes;
+}
+
+bool IsSolidCrushed(const std::vector<double>& before, const std::vector<double>& after) {
+  constexpr double LeastShare = 0.5;
+  for (std::size_t i = 0; i < before.size(); ++i)
+    if (std::fabs(after[i]) < LeastShare * std::fabs(before[i])) return true;
+  return false;
+}
+
+}  // namespace PolyOverlay
