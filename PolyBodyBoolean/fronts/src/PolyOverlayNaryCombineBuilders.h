@@ -6,10 +6,22 @@
 #include "PolyOverlayCellQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWNQueries.h"
+#include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayNaryOperatorBodyBuilder.h"
+#include "QORPolyOverlayOperand.h"
 
 // The two rules of the n-ary combine. With both, whatever the result encloses gets volumes.
 namespace PolyOverlay {
+
+/// Returns true if a face of a surface lies there. Solids, too, can have triangles with no material on either
+/// side: walls that were merged with the opposite ones. These enclose nothing, and would stick out of the
+/// result.
+inline bool IsOnSurface(QORPolyOverlayFace* face, int triangle) {
+  const auto visit = [](const QORPolyOverlayFace* origin, int, int) {
+    return origin->operand->dimensions & QORPolyOverlayOperand::FreeFaces ? E_ABORT : S_OK;
+  };
+  return FAILED(triangle == 0 ? visit(face, 0, 0) : IterateOnTriangleFiliation(face, triangle, visit));
+}
 
 /// For all operands at once.
 class NaryBuilder final : public QORPolyOverlayNaryOperatorBodyBuilder {
@@ -17,6 +29,13 @@ class NaryBuilder final : public QORPolyOverlayNaryOperatorBodyBuilder {
   using QORPolyOverlayNaryOperatorBodyBuilder::QORPolyOverlayNaryOperatorBodyBuilder;
 
  private:
+  HRESULT ClassifyTriangle(QORPolyOverlayFace* face, int triangle, int& side, int& position) const override {
+    const HRESULT code =
+        QORPolyOverlayNaryOperatorBodyBuilder::ClassifyTriangle(face, triangle, side, position);
+    if (position == Exterior && side != 0 && !IsOnSurface(face, triangle)) side = 0;
+    return code;
+  }
+
   bool IsSolidResult(const QORPolyBodyOverlay&) const override { return true; }
 };
 
@@ -61,6 +80,7 @@ class BinaryBuilder final : public BooleanBodyBuilder {
     }
     const auto [first, second] = GetSideVolumes(face, triangle);
     side = ClassifyByWindingNumbers(GetOrientation(face, triangle), back, front, first != second, position);
+    if (position == Exterior && side != 0 && !IsOnSurface(face, triangle)) side = 0;
     return S_OK;
   }
 

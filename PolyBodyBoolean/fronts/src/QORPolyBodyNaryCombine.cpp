@@ -10,6 +10,7 @@
 #include "PolyOverlayNaryCombineBuilders.h"
 #include "PolyOverlayPatchOrientation.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
+#include "PolyOverlayWindingState.h"
 #include "QORPolyBodyBoolean.h"
 #include "QORPolyBodyNaryObserverConcatenator.h"
 #include "QORPolyBodyOverlay.h"
@@ -49,6 +50,17 @@ class CombineRun {
     if (processor) passes.SetPassProcessor(std::move(processor));
     _code = passes.Run(_debug);
     return SUCCEEDED(_code) && !_overlay->AreAllPointsConformal() ? _code = E_FAIL : _code;
+  }
+
+  /// Mends volumes that the cutting has left unclosed or covered twice, if the numbers contradict each other.
+  /// Not before, since the repair takes solids whose shells touch but for rounding for such volumes.
+  HRESULT ComputeWindingNumbersOrRepair(bool allSpacePartitionAsVolume) {
+    if (FAILED(_code) || SUCCEEDED(ComputeWindingNumbers(allSpacePartitionAsVolume))) return _code;
+    ClearVolumeAndWN(*_overlay);
+    VolumeConsistencyRepairOperator repair(*_overlay);
+    if (FAILED(repair.DetectAndRepair()) || FAILED(repair.Run())) return _code;
+    _code = S_OK;
+    return ComputeWindingNumbers(allSpacePartitionAsVolume);
   }
 
   HRESULT ComputeWindingNumbers(bool allSpacePartitionAsVolume) {
@@ -174,13 +186,11 @@ class QORPolyBodyNaryCombineImpl {
     }
     CombineRun run(stepOptions, pair, _debug.get());
     if (SUCCEEDED(run.Cut(nullptr, &stepProgress)) && isLast) {
-      // Whatever these cannot mend makes the propagation fail.
-      VolumeConsistencyRepairOperator repair(run.GetOverlay());
-      if (SUCCEEDED(Poly::HWO::ReconcileOrientation(run.GetOverlay(), {}, nullptr, _debug.get())) &&
-          SUCCEEDED(repair.DetectAndRepair()))
-        repair.Run();
+      Poly::HWO::ReconcileOrientation(run.GetOverlay(), {}, nullptr, _debug.get());
+      run.ComputeWindingNumbersOrRepair(options->DoAllSpacePartitionAsVolume());
+    } else {
+      run.ComputeWindingNumbers(false);
     }
-    run.ComputeWindingNumbers(isLast && options->DoAllSpacePartitionAsVolume());
     return run.Build(BinaryBuilder(_debug.get(), stepOptions.DoKeepExternalSurfaces()), stepObserver, united);
   }
 

@@ -89,6 +89,64 @@ TEST_P(NaryCombine, PlacedBoxesGiveTheExactUnion) {
   }
 }
 
+/// Turned, the walls between the shells cross by rounding, or one begins inside another.
+TEST_P(NaryCombine, AnOperandMayHaveShellsThatTouch) {
+  const std::pair<Soup, double> bodies[] = {
+      {Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 0, 0}, {2, 1, 2})}), 3},
+      {Together({Box({0, 0, 0}, {4, 4, 1}), Box({2, 2, 1}, {3, 3, 2})}), 17}};
+  for (const auto& [body, volume] : bodies)
+    for (int i = 0; i < Cases(16); ++i) {
+      Random random(i);
+      const QORMathTransformation motion = RandomMotion(random);
+      const auto make = [&](const Soup& soup) { return MakeBody(Moved(soup, motion)); };
+      _options.SetDoTolerant(i % 2 == 1);
+      _options.SetOverlayingTolerance(i % 2 == 1 ? 1e-3 : 0);
+      const BodyPtr all =
+          Unite({make(body), make(Box({5, 5, 5}, {6, 6, 6})), make(Box({-1, -1, -1}, {0.5, 0.5, 0.5}))});
+      EXPECT_NEAR(Volume(ToSoup(*all)), volume + 1 + 3.375 - 0.125, 1e-9) << i;
+    }
+}
+
+/// The boxes share planes but for less than the tolerance, so some of their walls collapse.
+TEST_P(NaryCombine, SolidsLeaveNoLooseTriangles) {
+  constexpr double Tolerance = 1e-3;
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(Tolerance);
+  int nbRefused = 0;
+  for (int i = 0; i < Cases(40); ++i) {
+    Random random(i);
+    std::vector<BodyPtr> boxes;
+    std::set<std::array<int, 3>> cells;
+    while (boxes.size() < 6) {
+      int low[3], high[3];
+      for (int axis = 0; axis < 3; ++axis) {
+        low[axis] = UniformInt(random, 0, 3);
+        high[axis] = UniformInt(random, low[axis] + 1, 4);
+      }
+      Soup box = Box(QORMathPoint(low[0], low[1], low[2]), QORMathPoint(high[0], high[1], high[2]));
+      const QORMathVector shift(Uniform(random, -0.3, 0.3) * Tolerance,
+                                Uniform(random, -0.3, 0.3) * Tolerance,
+                                Uniform(random, -0.3, 0.3) * Tolerance);
+      for (QORMathPoint& p : box.points) p = p + shift;
+      boxes.push_back(MakeBox(box));
+      for (int x = low[0]; x < high[0]; ++x)
+        for (int y = low[1]; y < high[1]; ++y)
+          for (int z = low[2]; z < high[2]; ++z) cells.insert({x, y, z});
+    }
+    QORPolyBodyNaryCombine combine;
+    combine.SetOptions(_options);
+    for (const BodyPtr& box : boxes) combine.AddPolyBody(*box, nullptr);
+    if (FAILED(combine.Run())) {
+      ++nbRefused;
+      continue;
+    }
+    const Soup soup = Welded(ToSoup(*combine.GetResult()));
+    EXPECT_TRUE(IsClosed(soup)) << i;
+    EXPECT_NEAR(Volume(soup), static_cast<double>(cells.size()), 100 * Tolerance) << i;
+  }
+  EXPECT_LE(nbRefused, Cases(40) / 10);
+}
+
 TEST_P(NaryCombine, SurfacesAndWalls) {
   if (GetParam() == 0) return;  // the booleans of this level take only solids
   const std::vector<BodyPtr> bodies = {MakeBox(Box({0, 0, 0}, {4, 4, 4})), MakeSheet(Square(10, 1)),
