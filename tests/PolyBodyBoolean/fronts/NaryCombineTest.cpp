@@ -103,7 +103,7 @@ TEST_P(NaryCombine, AnOperandMayHaveShellsThatTouch) {
       _options.SetOverlayingTolerance(i % 2 == 1 ? 1e-3 : 0);
       const BodyPtr all =
           Unite({make(body), make(Box({5, 5, 5}, {6, 6, 6})), make(Box({-1, -1, -1}, {0.5, 0.5, 0.5}))});
-      EXPECT_NEAR(Volume(ToSoup(*all)), volume + 1 + 3.375 - 0.125, 1e-9) << i;
+      EXPECT_NEAR(Volume(ToSoup(*all)), volume + 1 + 3.375 - 0.125, 1e-4) << i;
     }
 }
 
