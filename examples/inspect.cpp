@@ -19,6 +19,30 @@ namespace {
 
 const char* Say(HRESULT answer) { return answer == S_OK ? "yes" : answer == S_FALSE ? "no" : "unknown"; }
 
+const char* Describe(int defect) {
+  using Checker = QORPolyBodyGeoChecker;
+  switch (defect) {
+    case Checker::DegenerateTriangles:
+      return "faces with triangles without area, which alone do not make a shape invalid";
+    case Checker::NeedleOrCap:
+      return "thin triangles, which alone do not make a shape invalid";
+    case Checker::IntersectionInFace:
+      return "pairs of triangles of one face that meet, but are not joined there";
+    case Checker::Intersection:
+      return "pairs of triangles of two faces that meet, but are not joined there";
+    case Checker::ContactInFace:
+      return "pairs of triangles of one face that are closer than the tolerance";
+    case Checker::Contact:
+      return "pairs of triangles of two faces that are closer than the tolerance";
+    case Checker::NonMatchingNormals:
+      return "faces with normals that do not fit the triangles";
+    case Checker::CloseVertices:
+      return "vertices that are closer to another one than the tolerance";
+    default:
+      return "other defects";
+  }
+}
+
 void Inspect(const Mesh& mesh, double tolerance) {
   const auto body = MakeBody(mesh);
 
@@ -33,7 +57,7 @@ void Inspect(const Mesh& mesh, double tolerance) {
   std::printf("valid shape: %s\n", Say(QORPolyBodyGeoChecker().FullCheck(*body, tolerance)));
   std::map<int, int> counts;
   for (const auto& error : Poly::GetGeoDiagnosis(*body)->GetErrors()) ++counts[error.code];
-  for (const auto& [code, count] : counts) std::printf("  %d times defect 0x%x\n", count, code);
+  for (const auto& [code, count] : counts) std::printf("  %d %s\n", count, Describe(code));
 
   std::printf("ready for conversion: %s\n", Say(QORPolyIsQORBodyReady(*body)));
 }
