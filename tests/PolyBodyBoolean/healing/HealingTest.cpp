@@ -184,6 +184,31 @@ TEST_P(Healing, HolesOverAnEdgeOrACornerCloseLikeFlatOnes) {
   }
 }
 
+/// A long box without a top. Two triangles stand on each side of the rim but one, which alone is free border.
+TEST_P(Healing, AHoleClosesWhoseRimIsHardlyFree) {
+  Soup soup = Box({0, 0, 0}, {4, 1, 1});
+  std::erase_if(soup.triangles, [&](const auto& corners) {
+    return std::ranges::all_of(corners, [&](int corner) { return soup.points[corner].z == 1; });
+  });
+  const QORMathPoint rim[] = {{0, 0, 1}, {4, 0, 1}, {4, 1, 1}, {0, 1, 1}};
+  for (int side = 0; side < 3; ++side) {
+    const QORMathPoint &a = rim[side], &b = rim[side + 1], middle = a + (b - a) / 2;
+    const QORMathVector outwards = (middle - QORMathPoint(2, 0.5, 1)) * 0.3;
+    for (const double height : {0.5, 1.0})
+      soup = Together({soup, {{a, b, middle + outwards + QORMathVector(0, 0, height)}, {{0, 1, 2}}}});
+  }
+  Options options = Make();
+  options.SetBuildExternalHullVolumes(true);
+  options.SetFillTheHoles(true);
+  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity}) {
+    SCOPED_TRACE(mode);
+    options.SetContactMode(mode);
+    options.SetOverlayingTolerance(1e-3);
+    ExpectSolid(Heal(*MakeBody(Welded(soup)), options), 4);
+  }
+}
+
 TEST_P(Healing, ASolidThatStaysOpenIsNotLeftOutInSilence) {
   const Soup whole = Cube(0, 0, 0, 1);
   Soup open = Cube(3, 0, 0, 1);

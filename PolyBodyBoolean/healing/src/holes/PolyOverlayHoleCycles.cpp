@@ -1,5 +1,7 @@
 #include "PolyOverlayHoleCycles.h"
 
+#include <map>
+
 #include "PolyOverlayBorders.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -34,15 +36,26 @@ HRESULT TakeCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHo
   return FAILED(code) ? code : FilterCyclesByBorderRatio(overlay, options, graph, all, cycles);
 }
 
+/// A bar that the cycle passes gets another triangle, and so changes between open and closed.
+void CloseBars(const HoleCycle& cycle, std::map<std::pair<Tip, Tip>, bool>& open) {
+  for (std::size_t i = 0; i < cycle.size(); ++i) {
+    const auto bar = std::minmax(cycle[i], cycle[(i + 1) % cycle.size()]);
+    if (const auto [entry, isNew] = open.try_emplace(bar, false); !isNew) open.erase(entry);
+  }
+}
+
 }  // namespace
 
 HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFillHoleOptions& options,
                        std::vector<HoleCycle>& cycles, const TipPairSet* extraBorders,
                        const std::function<bool(const Tip&, const Tip&)>* filter) {
   TipGraph graph(overlay);
+  std::map<std::pair<Tip, Tip>, bool> open;  // The bars to be closed, and whether each is a border.
   HRESULT code = extraBorders ? AddBars(overlay, graph, *extraBorders, true) : S_OK;
   const auto add = [&](const Tip& a, const Tip& b, bool isSingle) {
-    return AddBar(overlay, graph, a, b, filter ? (*filter)(a, b) : isSingle);
+    const bool isBorder = filter ? (*filter)(a, b) : isSingle;
+    open.emplace(std::minmax(GetPermanentRefKey(overlay, a), GetPermanentRefKey(overlay, b)), isBorder);
+    return AddBar(overlay, graph, a, b, isBorder);
   };
   if (SUCCEEDED(code))
     code = GoThroughBorders(
@@ -50,7 +63,21 @@ HRESULT FindHoleCycles(const QORPolyBodyOverlay& overlay, const QORPolyOverlayFi
         /*oddCounts=*/true);
   if (SUCCEEDED(code) && (options.DoFillOutsideBorderOnly() || options.IsLocalClosureAllowed()))
     code = graph.AddShortestPathAsBorder();
-  return FAILED(code) ? code : TakeCycles(overlay, options, graph, cycles);
+  std::size_t nbDone = cycles.size();
+  if (SUCCEEDED(code)) code = TakeCycles(overlay, options, graph, cycles);
+
+  // That leaves out holes with little free border, and ways between touching holes that two cycles have
+  // taken.
+  for (std::size_t nbOpen = open.size() + 1; SUCCEEDED(code) && open.size() < nbOpen;) {
+    nbOpen = open.size();
+    for (; nbDone < cycles.size(); ++nbDone) CloseBars(cycles[nbDone], open);
+    TipGraph rest(overlay);
+    for (const auto& [bar, isBorder] : open)
+      if (SUCCEEDED(code)) code = rest.AddBar(bar.first, bar.second, isBorder);
+    if (SUCCEEDED(code)) code = rest.AdvancedBarLinker();
+    if (SUCCEEDED(code)) code = rest.GetCycles(cycles);
+  }
+  return code;
 }
 
 HRESULT FindHoleCyclesFromBars(const QORPolyBodyOverlay& overlay,
