@@ -107,7 +107,9 @@ TEST(Splitter, ASolidMayBeTurnedInsideOut) {
     test::Soup soup;
     bool hasVolumes;
   } cases[] = {{once, false},
+               {once, true},
                {often, false},
+               {often, true},
                {test::Together({block, test::Reversed(Box({6, 0, 0}, {8, 2, 2}))}), true}};
   for (const std::int16_t level : {WithCells, std::int16_t{INT16_MAX}})
     for (const auto& [soup, hasVolumes] : cases)

@@ -91,6 +91,8 @@ HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
   repair.SetVolumeFilter(
       [this](const QORPolyOverlayVolume& volume) { return volume.operand->index == _split; });
 
+  std::map<Face*, FaceMultInfo> formerJumps;
+  RetrieveMultInfo(_overlay, formerJumps);
   for (int before = std::numeric_limits<int>::max();;) {
     // The jumps depend on all parts of a volume: those beside a twisted one are right only after that has
     // gone.
@@ -98,12 +100,27 @@ HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
     ResetWindingNumbers(_overlay, _split);
     ClearVolume(_overlay);
     code = Propagate([this](Face* face, int triangle) { return IsOfSplit(face, triangle); }, _split, true);
+    // Where some triangles turn the wrong way, the volume seems to lie on both sides of all the others.
+    if (SUCCEEDED(code) && !EnclosesSpace()) {
+      RestoreWNInfo(_overlay, formerJumps, [this](int operand) { return operand == _split; });
+      code = E_FAIL;
+    }
     if (FAILED(code)) code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
     if (FAILED(code)) return code;
     const int nbTwisted = RemoveTwistedSplittedOperandPartition();
     if (nbTwisted == 0) return S_OK;
     if (nbTwisted >= std::exchange(before, nbTwisted)) return E_FAIL;
   }
+}
+
+bool SplitSides::EnclosesSpace() {
+  bool isFound = false;
+  ForEach({}, [&](Face* face, int triangle) {
+    if (isFound || !IsOfSplit(face, triangle)) return;
+    const Sides sides(face, triangle, _split);
+    isFound = sides.windings[0] != 0 || sides.windings[1] != 0;
+  });
+  return isFound;
 }
 
 SplitSides::Partitions SplitSides::GetIdPartitionInformation(const Filter& filter) {
@@ -202,15 +219,15 @@ HRESULT SplitSides::ComputeWNAndMult(int side) {
 
 /// Makes the split operand enclose only its partitions that are to be divided.
 HRESULT SplitSides::RemoveMultOnUndividedVolumeAndFlagActif() {
-  const bool hasVolumes = !_overlay.GetOperand(_split)->volumes.empty();
+  const bool sparesVolumes = !_cells.AreAll() && !_overlay.GetOperand(_split)->volumes.empty();
   VolumeFiliation origins;
-  if (const HRESULT code = hasVolumes ? GetVolumeFiliation(_overlay, _split, origins) : S_OK; FAILED(code))
+  if (const HRESULT code = sparesVolumes ? GetVolumeFiliation(_overlay, _split, origins) : S_OK; FAILED(code))
     return code;
   std::set<unsigned> divided;
   const auto isToDivide = [this](const QORPolyOverlayVolume* volume) { return _cells.IsToDivide(*volume); };
   for (const auto& [id, info] : GetIdPartitionInformation({})) {
     const OperandVolumes& volumes = origins[static_cast<int>(id)];
-    if (info.windingNumber > 0 && (!hasVolumes || std::any_of(volumes.begin(), volumes.end(), isToDivide)))
+    if (info.windingNumber > 0 && (!sparesVolumes || std::any_of(volumes.begin(), volumes.end(), isToDivide)))
       divided.insert(id);
   }
   ForEach({}, [&](Face* face, int triangle) {

@@ -51,6 +51,8 @@ class SplitSides {
   HRESULT NumberVolumes(const Filter& filter);
 
   Partitions GetIdPartitionInformation(const Filter& filter);
+  /// Returns true if the split operand has another winding number than 0 somewhere.
+  bool EnclosesSpace();
   /// Returns the number of partitions that had a negative winding number.
   int RemoveTwistedSplittedOperandPartition();
   HRESULT RemoveMultOnUndividedVolumeAndFlagActif();
