@@ -1,5 +1,6 @@
 #include <numeric>
 
+#include "LatticeBoxes.h"
 #include "Origins.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyCombine.h"
@@ -166,6 +167,24 @@ TEST_P(Combine, SolidsWithATolerance) {
   Check(_cube, Box({1, 2, 3}, {5, 6, 7}), {{{170, 122}, {96, 58}, {96, 58}, {22, 6}}}, 192,
         RandomMotion(_random));
   Check(_cube, Square(10, 1), {{{448, 0}, {80, 48}, {416, 0}, {48, 16}}}, 496);
+}
+
+/// The lumps, of 6 and 2, have 1 in common, and the other box has 2 of its 4 in them. It is moved by a hair.
+TEST_P(Combine, LumpsThatOverlapWithATolerance) {
+  const Soup lumps = Together({LatticeBox({0, 0, 2}, {2, 3, 3}), LatticeBox({0, 2, 1}, {1, 3, 3})});
+  Soup box = LatticeBox({1, 1, 2}, {3, 3, 3});
+  for (QORMathPoint& p : box.points) p = p + QORMathVector(3e-4, 2e-4, -1.5e-4);
+  const BodyPtr a = MakeBody(lumps, std::vector<int>(lumps.triangles.size()), true),
+                b = MakeBody(box, std::vector<int>(box.triangles.size()), true);
+  _options.SetDoTolerant(true);
+  _options.SetOverlayingTolerance(1e-3);
+  QORPolyBodyCombine combine(&_options);
+  ASSERT_EQ(combine.Run(*a, nullptr, *b, nullptr), S_OK);
+  for (const auto& [mode, volume] : {std::pair(1, 9), {2, 5}, {3, 2}, {4, 2}}) {
+    const BodyPtr result = combine.GetResult(nullptr, mode);
+    ASSERT_TRUE(result) << mode;
+    EXPECT_NEAR(Volume(Welded(ToSoup(*result))), volume, 0.01) << mode;
+  }
 }
 
 TEST_P(Combine, OneThreadGivesTheSameBodies) {

@@ -1,5 +1,6 @@
 #include "Overlays.h"
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCellWalks.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementsList.h"
 #include "PolyOverlayTipPoints.h"
@@ -207,6 +208,20 @@ TEST(OperandEditing, ASecondVertexForOneCornerOfAFaceGoes) {
   const Soup skin = ToSoup(body);
   EXPECT_TRUE(IsManifold(Welded(skin)));
   EXPECT_NEAR(Volume(skin), 1, 1e-12);
+}
+
+TEST(OperandEditing, AWalkOverTheFacesMayDeleteThem) {
+  const OverlayPtr overlay = MakeOverlay({MakeFrozenFaces(Box({0, 0, 0}, {1, 1, 1}))});
+  const QORPolyOverlayOperand& operand = *overlay->GetOperand(0);
+  int nbFaces = 0;
+  const auto deleteFace = [&](QORPolyOverlayFace* face) {
+    QORPolyOverlayCell* cell = face;
+    ++nbFaces;
+    return Editor::DeleteCell(cell, false);
+  };
+  EXPECT_EQ(ForEachOperandFace(&operand, deleteFace), S_OK);
+  EXPECT_EQ(nbFaces, 6);
+  EXPECT_TRUE(operand.faces.empty());
 }
 
 TEST(OperandEditing, DeletedCellsLeaveTheirVerticesTied) {
