@@ -12,6 +12,7 @@
 #include "QORMathBox2D.h"
 #include "QORPolyBarIter2D.h"
 #include "QORPolyBodyPlanarSectionOper.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyFaceIter2D.h"
 #include "QORPolyFaceLoopIter2D.h"
 #include "QORPolyLoopBarIter2D.h"
@@ -57,7 +58,11 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   const auto body = watch.Time([&] { return MakeBody(mesh); });
   const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
-  QORPolyBodyPlanarSectionOper oper(arithmetic, *body);
+  // Sheets that are written with both of their sides are closed, too, but enclose nothing.
+  constexpr double Nothing = 1e-12;  // mm3 for each mm3 of a cube with that area
+  const bool isSolid = QORPolyIsSolidBody(*body) == S_OK &&
+                       std::abs(GetVolume(mesh)) > Nothing * std::pow(GetArea(mesh) / 6, 1.5);
+  QORPolyBodyPlanarSectionOper oper(arithmetic, *body, isSolid);
   std::unique_ptr<QORPolyPolygon2D> section;
   std::unique_ptr<QORPolyPolygonVertex3DPositionLayer> positions;
   std::unique_ptr<QORPolyPolygonBarSurfaceLayer> surfaces;
