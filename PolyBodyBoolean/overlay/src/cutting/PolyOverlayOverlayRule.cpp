@@ -106,7 +106,10 @@ bool BoundsMaterial(const QORPolyOverlayFace* face) { return face->jump[face->op
 HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule) {
   RuleChainVisitor visitor(rule);
   const HRESULT code = SegmentChainWalker(visitor).WalkAll(overlay);
-  if (SUCCEEDED(code)) ReleaseDanglingChains(visitor.GetOpenEnds(), rule);
+  if (SUCCEEDED(code)) {
+    ReleaseDanglingChains(visitor.GetOpenEnds(), rule);
+    rule.CompleteChains(overlay);
+  }
   RemoveWhatIsNotKept(overlay, rule);
   return FAILED(code) ? code : S_OK;
 }
