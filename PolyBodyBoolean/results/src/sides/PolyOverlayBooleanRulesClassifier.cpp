@@ -122,6 +122,10 @@ bool IsInside(const Wing& wing, const Wings& solid) {
       ->isForward;
 }
 
+bool IsLongerThan(const QORPolyOverlaySegment* segment, double length) {
+  return segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > length;
+}
+
 /// Writes the wings of the first and of the second operand, and returns true if each of these bounds material
 /// around the segment.
 bool CollectWings(const QORPolyOverlaySegment* segment, int type, double tolerance, Wings (&wings)[2]) {
@@ -184,8 +188,7 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   if (a->IsTip() || b->IsTip()) return false;
   // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces.
   constexpr double TellingLength = 4;
-  const bool marksFaces =
-      segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > TellingLength * _tolerance;
+  const bool marksFaces = IsLongerThan(segment, TellingLength * _tolerance);
   if (marksFaces && a->IsTriangle() && b->IsTriangle())
     return SignOfBarDihedral(segment, a->AsTriangle(), b->AsTriangle(), orientation);
 
@@ -213,19 +216,37 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   return isPinched || IsKept(marks);
 }
 
+/// Returns 1 where surfaces lie on each other beside the segment, and 0 where all are far from that.
+double BooleanRulesClassifier::GetDoubt(const QORPolyOverlaySegment* segment) const {
+  if (segment->GetSupport(0)->IsTip() || segment->GetSupport(1)->IsTip()) return 0;
+  Wings wings[2];
+  if (GetAxis(segment).SquareNorm() == 0 || !CollectWings(segment, _type, _tolerance, wings)) return 0;
+  double greatest = 0;
+  for (const Wing& first : wings[0])
+    for (const Wing& second : wings[1]) greatest = std::max(greatest, std::cos(first.angle - second.angle));
+  return greatest;
+}
+
 bool BooleanRulesClassifier::EndsChains(QORPolyOverlayPoint* point) {
   for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
-    for (const int k : {0, 1})
-      if (const QORPolyOverlayBar* bar = segment->GetSupport(k)->AsBar();
-          bar && EdgeTriangles(bar).size() > 2)
-        return true;
+    if (IsPinched(segment)) return true;
+  return false;
+}
+
+bool BooleanRulesClassifier::IsPinched(const QORPolyOverlaySegment* segment) {
+  for (const int k : {0, 1})
+    if (const QORPolyOverlayBar* bar = segment->GetSupport(k)->AsBar(); bar && EdgeTriangles(bar).size() > 2)
+      return true;
   return false;
 }
 
 int BooleanRulesClassifier::GetSideAtPinch(const QORPolyCosegment* along,
                                            const OrientedTriangle& triangle) const {
   Wings wings[2];
-  if (!CollectWings(along->GetSegment(), _type, _tolerance, wings)) return 0;
+  const QORPolyOverlaySegment* const segment = along->GetSegment();
+  constexpr double TellingLength = 16;
+  if (!IsLongerThan(segment, TellingLength * _tolerance) || !CollectWings(segment, _type, _tolerance, wings))
+    return 0;
   const int k = triangle.face->operand->index > 0;
   for (const Wing& wing : wings[k])
     if (wing.face == triangle.face && wing.triangle == triangle.triangle)

@@ -107,13 +107,15 @@ class SideCheck {
   /// A curve may run a few tolerances beside its true place, and so may what lies between the two.
   double GetClearance() const { return 4 * _tolerance; }
 
-  /// Tests the corners and the middle. Where surfaces cross at a small angle, narrow triangles lie within the
-  /// tolerance of the other one, and do not count.
+  /// Tests the middle and, less strictly, the corners. Where surfaces cross at a small angle, narrow
+  /// triangles lie within the tolerance of the other one, and do not count.
   bool LiesOn(const Sample& sample, const SurfaceProbe& other) const {
-    constexpr double LeastThickness = 64;  // in tolerances
-    const auto isNear = [&](const QORMathPoint& point) { return !other.GetDepth(point, _tolerance); };
-    return sample.GetThickness() > LeastThickness * _tolerance && isNear(sample.GetMiddle()) &&
-           std::ranges::all_of(sample.corners, isNear);
+    constexpr double LeastThickness = 128;  // in tolerances
+    return sample.GetThickness() > LeastThickness * _tolerance &&
+           !other.GetDepth(sample.GetMiddle(), _tolerance) &&
+           std::ranges::none_of(sample.corners, [&](const QORMathPoint& corner) {
+             return other.GetDepth(corner, 2 * _tolerance).has_value();
+           });
   }
 
   /// Returns true if the result has a wall there that bounds nothing, or lacks one.

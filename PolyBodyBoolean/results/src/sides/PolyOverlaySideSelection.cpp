@@ -70,6 +70,9 @@ class SideFlood {
   }
 
  private:
+  /// At a pinched bar. The flood does not cross it, and arrives beyond it on other ways.
+  static constexpr int Unknown = 4;
+
   /// Writes 0 when the bar is no border between sides.
   HRESULT GetSide(const QORPolyOverlayBar* bar, const OrientedTriangle& around, int& side) const {
     side = 0;
@@ -79,6 +82,7 @@ class SideFlood {
         return GetSideAroundBar(along->GetMate(), around.face, around.triangle, around.GetPosition(2), side);
       if (_sideAtPinch && (IsPinched(bar) || IsPinched(GetBarOfSide(along->GetMate())))) {
         side = _sideAtPinch(along, around);
+        if (side == 0) side = Unknown;
         return S_OK;
       }
       // Curves that have come to lie on each other add up.
@@ -124,7 +128,7 @@ class SideFlood {
       int side = 0;
       if (const HRESULT code = bar ? GetSide(bar, around, side) : S_OK; FAILED(code)) return code;
       if (around.face == face && around.triangle == triangle) {
-        if (side != 0 && side != _side && _mode != TolerantOfOpposite)
+        if (side != 0 && side != _side && side != Unknown && _mode != TolerantOfOpposite)
           return Fail(face, Diagnosis::eDetectionContacts_Sides);
       } else if ((side == 0 || (_mode == Exact && side == _side)) &&
                  !around.face->IsTriangleVisited(around.triangle)) {

@@ -1,6 +1,7 @@
 #include "PolyOverlayUnreachedShells.h"
 
 #include <algorithm>
+#include <cmath>
 #include <iterator>
 
 #include "PolyOverlayCellQueries.h"
@@ -140,6 +141,15 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
+bool UnreachedShells::HaveMixedMarks() const {
+  constexpr unsigned Both = QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
+  return std::ranges::any_of(_shells, [](const Shell& shell) {
+    unsigned marks = 0;
+    for (const auto& [face, triangle] : shell.triangles) marks |= face->flags;
+    return (marks & Both) == Both;
+  });
+}
+
 /// Returns true if a face of the shell has met the other operand, here or in another shell.
 bool UnreachedShells::MayTouchOther(const Shell& shell) {
   return std::ranges::any_of(shell.triangles, [](const auto& key) {
@@ -149,8 +159,8 @@ bool UnreachedShells::MayTouchOther(const Shell& shell) {
 
 /// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by
 /// what surrounds them.
-std::optional<bool> UnreachedShells::IsInsideOther(const Shell& shell, const SurfaceProbe& other,
-                                                   const ComponentClassifier& classifier) const {
+unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& other,
+                                    const ComponentClassifier& classifier) const {
   struct Place {
     QORMathPoint middle;
     QORMathVector normal;
@@ -161,7 +171,7 @@ std::optional<bool> UnreachedShells::IsInsideOther(const Shell& shell, const Sur
     face->mesh->GetTrianglePoints(triangle, a, b, c);
     places.push_back({a + ((b - a) + (c - a)) * (1.0 / 3), (b - a) ^ (c - a)});
   }
-  constexpr std::ptrdiff_t MostPlaces = 20;
+  constexpr std::ptrdiff_t MostPlaces = 10;
   const auto end = places.begin() + std::min(std::ssize(places), MostPlaces);
   std::partial_sort(places.begin(), end, places.end(), [](const Place& a, const Place& b) {
     return a.normal.SquareNorm() > b.normal.SquareNorm();
@@ -169,12 +179,21 @@ std::optional<bool> UnreachedShells::IsInsideOther(const Shell& shell, const Sur
 
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  const QORPolyOverlayOperand* const own = shell.triangles.front().first->operand;
+  double inside = 0, outside = 0;
   for (auto place = places.begin(); place != end; ++place) {
+    const double area = place->normal.Norm();
     if (const int sense = other.FindParallel(place->middle, place->normal, tolerance))
-      return classifier.IsFlushInside(shell.triangles.front().first->operand, sense < 0);
-    if (const std::optional<int> depth = other.GetDepth(place->middle, tolerance)) return *depth != 0;
+      (classifier.IsFlushInside(own, sense < 0) ? inside : outside) += area;
+    else if (const std::optional<int> depth = other.GetDepth(place->middle, tolerance))
+      (*depth != 0 ? inside : outside) += area;
   }
-  return std::nullopt;
+  // A flake, whose triangles lie back to back, may do as it likes.
+  constexpr double LeastShare = 0.05, LeastWidth = 8;
+  const double least = std::max(LeastShare * (inside + outside), std::pow(LeastWidth * tolerance, 2));
+  if (inside > least && outside > least) return QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
+  if (inside + outside == 0) return 0;
+  return inside >= outside ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
 }
 
 HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier) {
@@ -194,9 +213,13 @@ HRESULT UnreachedShells::AddKept(QORPolyOverlayBodyBuilder* builder, const Compo
     int value = 0;
     if (classifier.NeedsOnlyOtherOperand() && MayTouchOther(shell)) {
       if (!other) other.emplace().Add(_overlay.GetOperand(1 - face->operand->index));
-      if (const std::optional<bool> isInside = IsInsideOther(shell, *other, classifier)) {
+      const unsigned marks = FindMarks(shell, *other, classifier);
+      const bool isInside = marks & QORPolyOverlayFace::Inside,
+                 isOutside = marks & QORPolyOverlayFace::Outside;
+      if (isInside && isOutside) return E_FAIL;  // It lacks a curve.
+      if (isInside || isOutside) {
         shell.state = Shell::Decided;
-        if (classifier.ClassifyByMarks(face, *isInside, !*isInside, value))
+        if (classifier.ClassifyByMarks(face, isInside, isOutside, value))
           if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
         continue;
       }

@@ -27,6 +27,8 @@ class UnreachedShells {
 
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
+  /// True if the faces of a shell are marked as lying both inside and outside the other operand.
+  bool HaveMixedMarks() const;
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
   /// Decides about each shell by a ray downwards, but by where its triangles lie if it may touch the other
   /// operand. The marks of the faces are not enough, since a face may belong to several shells.
@@ -44,8 +46,9 @@ class UnreachedShells {
   std::optional<ComponentProbe> FindProbe(const QORBVHTree& tree, int shell,
                                           const QORPolyOverlayOperand* hidden);
   static bool MayTouchOther(const Shell& shell);
-  std::optional<bool> IsInsideOther(const Shell& shell, const SurfaceProbe& other,
-                                    const ComponentClassifier& classifier) const;
+  /// Returns `QORPolyOverlayFace::Inside`, `Outside`, both or nothing.
+  unsigned FindMarks(const Shell& shell, const SurfaceProbe& other,
+                     const ComponentClassifier& classifier) const;
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;

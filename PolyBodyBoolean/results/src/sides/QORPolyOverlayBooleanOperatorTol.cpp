@@ -48,6 +48,7 @@ class LossObserver final : public OverlayRule {
     return votes;
   }
   bool KeepPoint(QORPolyOverlayPoint* point) override { return _rule.KeepPoint(point); }
+  void CompleteChains(QORPolyBodyOverlay& overlay) override { _rule.CompleteChains(overlay); }
   bool EndsChains(QORPolyOverlayPoint* point) override { return _rule.EndsChains(point); }
   bool CanDropDanglingChain(QORPolyOverlayPoint* point) override { return _rule.CanDropDanglingChain(point); }
 
@@ -87,12 +88,12 @@ bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
   return false;
 }
 
-/// Decides about the shells that share a face with each other or with what the floods have reached. After
-/// that, all of the operand counts as reached.
+/// Decides about the shells for which the marks of whole faces are not enough. After that, all of the operand
+/// counts as reached.
 HRESULT AddUnreachedParts(QORPolyOverlayOperand* operand, QORPolyOverlayBodyBuilder& builder,
                           const BooleanComponentClassifier& classifier) {
   UnreachedShells shells(operand);
-  if (!shells.ShareAFace()) return S_OK;
+  if (!shells.ShareAFace() && !shells.HaveMixedMarks()) return S_OK;
   const HRESULT code = shells.AddKept(&builder, classifier);
   for (QORPolyOverlayFace* face : operand->faces)
     face->flags |= QORPolyOverlayFace::Reached | QORPolyOverlayFace::Visited;
