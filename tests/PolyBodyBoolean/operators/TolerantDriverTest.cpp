@@ -15,6 +15,7 @@
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyExactBoolean3D.h"
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayCombineOperator.h"
 #include "QORPolyOverlaySplitterOperatorTol.h"
@@ -278,6 +279,33 @@ TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {
   const BodyPtr sum = BooleanRun(Road::Passes, *c, *tool, Tolerant())(Union);
   const BodyPtr rest = BooleanRun(Road::Passes, *sum, *tool, Tolerant())(Subtraction);
   Expect(rest, {Volume(exact), Area(exact), NbShells(exact)});
+}
+
+/// Tools that come again meet their own traces, where rounding and slivers decide about many short segments.
+TEST(TolerantDriver, TheSameToolsMayComeAgainAndAgain) {
+  for (const int seed : {27, 37, 63}) {
+    Random random(seed);
+    Soup soups[5];
+    BodyPtr tools[5];
+    for (int i = 0; i < 5; ++i) {
+      soups[i] = Moved(Box({-1, -1, -1}, {1, 1, 1}), RandomMotion(random));
+      tools[i] = MakeSolid(soups[i]);
+    }
+    BodyPtr body = tools[0];
+    for (int step = 0; step < 25; ++step) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed << ", step " << step);
+      const int tool = UniformInt(random, 0, 4);
+      const Operation operation = UniformInt(random, 0, 1) ? Union : Subtraction;
+      const Soup before = Welded(ToSoup(*body));
+      body = BooleanRun(Road::Passes, *body, *tools[tool], Tolerant())(operation);
+      const Soup after = Welded(ToSoup(*body));
+      EXPECT_TRUE(IsClosed(after));
+      const auto exact =
+          QORPolyExactBoolean3D().Run(operation, *MakeMesh(before), nullptr, *MakeMesh(soups[tool]), nullptr);
+      ASSERT_TRUE(exact);
+      EXPECT_NEAR(Volume(after), Volume(ToSoup(*exact)), Tolerance * Area(before));
+    }
+  }
 }
 
 TEST(TolerantDriver, PreprocessingBisectsLargeTrianglesAndKeepsTheShape) {
