@@ -17,6 +17,7 @@
 #include "QORPolyIntersection.h"
 #include "QORPolyOverlayClusterGraph.h"
 #include "QORPolyPolygon2D.h"
+#include "QORPolyPolygonObserver2D.h"
 #include "QORPolyPolygonTools2D.h"
 #include "QORPolyPolygonWNBuilder2D.h"
 #include "QORPolyVertexIter2D.h"
@@ -35,12 +36,56 @@ class UnitWindingRule : public QORPolyPolygonWNBuilder2D::WindingRule {
   bool Keep(int winding) const override { return winding == 1; }
 };
 
-/// Finds the faces. Fails when that takes or makes a vertex.
-HRESULT FindFaces(QORPolyPolygonWNBuilder2D& builder, const QORPolyPolygon2D& polygon) {
-  const int nbVertices = polygon.GetNbVertices();
+/// Keeps the overlay's implicit bars in step with the polygon while its faces are found. A bar that is split
+/// has no counterpart any more, and a later search finds its contact again. A change of the vertices is a
+/// failure: no tip would stand for a new one, nor would the triangles that lie on this one have it.
+class GraphPolygonObserver final : public QORPolyPolygonObserver2D {
+ public:
+  explicit GraphPolygonObserver(QORPolyBodyOverlay& overlay) : _overlay(overlay) {}
+
+  HRESULT GetResult() const { return _result; }
+
+  HRESULT ReactToAddVertex(QORPolyVertex2D*) override { return Refuse(); }
+  HRESULT PrepareToRemoveVertex(QORPolyVertex2D*) override { return Refuse(); }
+  HRESULT PrepareToRemoveBar(QORPolyBar2D*) override { return Refuse(); }
+  HRESULT PrepareToMergeVertices(QORPolyVertex2D*, QORPolyVertex2D*) override { return Refuse(); }
+  HRESULT ReactToSplitBar(QORPolyBar2D* bar, QORPolyVertex2D*, QORPolyBar2D* newBar) override {
+    Drop(Poly::GetAttribute<QORPolyOverlayBar>(bar));
+    for (QORPolyBar2D* part : {bar, newBar})
+      Poly::SetAttribute(part, static_cast<QORPolyOverlayBar*>(nullptr));
+    return S_OK;
+  }
+  HRESULT PrepareToMergeBars(QORPolyBar2D* kept, QORPolyBar2D* gone) override {
+    QORPolyOverlayBar *const present = Poly::GetAttribute<QORPolyOverlayBar>(kept),
+                             *const other = Poly::GetAttribute<QORPolyOverlayBar>(gone);
+    if (!present)
+      Poly::SetAttribute(kept, other);
+    else if (other != present)
+      Drop(other);
+    return S_OK;
+  }
+
+ private:
+  HRESULT Refuse() {
+    _result = E_FAIL;
+    return S_OK;
+  }
+  void Drop(QORPolyOverlayBar* bar) {
+    if (bar && bar->IsImplicit()) _overlay.RemoveBar(bar);
+  }
+
+  QORPolyBodyOverlay& _overlay;
+  HRESULT _result = S_OK;
+};
+
+HRESULT FindFaces(QORPolyBodyOverlay& overlay, QORPolyPolygonWNBuilder2D& builder,
+                  QORPolyPolygon2D& polygon) {
+  GraphPolygonObserver observer(overlay);
+  polygon.RegisterObserver(&observer);
   const HRESULT code = builder.Run(UnitWindingRule());
-  const bool isSame = polygon.GetNbVertices() == nbVertices && polygon.GetMaxVertexIndex() == nbVertices;
-  return isSame && polygon.GetNbFaces() > 0 ? code : E_FAIL;
+  polygon.UnregisterObserver(&observer);
+  if (polygon.GetNbFaces() == 0) return E_FAIL;
+  return FirstFailure(code, observer.GetResult());
 }
 
 /// Removes the implicit bars inside the triangle that are not, as a whole, a bar of its polygon.
@@ -63,6 +108,8 @@ void RemoveBarsNotDrawn(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* tri
   for (QORPolyOverlayBar* bar : others) overlay.RemoveBar(bar);
 }
 
+/// Where two new bars, or a new one and one that was there, truly cross, the later one is left out. Split
+/// bars would need a vertex that the triangles of the same cluster lack.
 class PolygonBuilderFromGraph {
  public:
   PolygonBuilderFromGraph(QORPolyBodyOverlay& overlay, QORPolyOverlayTriangle* triangle,
@@ -70,73 +117,94 @@ class PolygonBuilderFromGraph {
       : _overlay(overlay), _triangle(triangle), _graph(graph), _search(search) {}
 
   HRESULT Run() {
-    if (_triangle->polygon && FindNewBars(*_triangle->polygon).empty()) return S_OK;
+    _polygon = _triangle->polygon.get();
+    if (_polygon && (IsTriangleOneSided(_triangle) || !DoesHaveNewBars())) return S_OK;
     _triangle->polygon.reset();
 
     QORPolyPolygon2D drawing;
+    _polygon = &drawing;
     BarOrientationMap orientations;
     HRESULT code = BuildTriangleSimplePolygon(_triangle, drawing, true, &orientations, nullptr);
-    if (SUCCEEDED(code)) code = AddNewBars(drawing);
-    if (SUCCEEDED(code)) code = BuildWithout(FindCrossingBars(drawing, orientations), drawing, orientations);
-    if (SUCCEEDED(code)) RemoveBarsNotDrawn(_overlay, _triangle);
-    return code;
+    if (SUCCEEDED(code) && !IsTriangleOneSided(_triangle)) code = AddNewBars();
+    return FAILED(code) ? code : BuildWithout(FindCrossingBars(orientations), orientations);
   }
 
  private:
-  using VertexPair = std::pair<QORPolyVertex2D*, QORPolyVertex2D*>;
+  using NewBar = Poly::FunctionRef<HRESULT(QORPolyVertex2D* start, QORPolyVertex2D* end)>;
 
-  /// The pairs of vertices that the graph joins across the triangle, and the polygon does not.
-  std::vector<VertexPair> FindNewBars(const QORPolyPolygon2D& polygon) {
-    if (IsTriangleOneSided(_triangle)) return {};
-    Poly::Map<int, QORPolyVertex2D*> vertexOfNode;
-    for (QORPolyVertexIter2D vertices(polygon); !vertices.End(); ++vertices) {
-      const auto rank = [](const QORPolyVertex2D* vertex) {
-        return std::pair(GetExplicitTip(TipOf(vertex))->GetDimension(), TipOf(vertex)->id);
-      };
-      const int node = _graph.GetNode(TipOf(*vertices));
-      if (QORPolyVertex2D** known = vertexOfNode.Find(node); !known || rank(*vertices) < rank(*known))
-        vertexOfNode.Update(node, *vertices);
-    }
-    KeySet<std::size_t> barKeys;
-    for (QORPolyBarIter2D bars(polygon); !bars.End(); ++bars) {
-      const int a = _graph.GetNode(TipOf(Poly::StartVertex(*bars))),
-                b = _graph.GetNode(TipOf(Poly::EndVertex(*bars)));
-      barKeys.Insert(PairHash(std::min(a, b), std::max(a, b)));
-    }
+  std::size_t GetBarKey(int a, int b) const { return PairHash(std::min(a, b), std::max(a, b)); }
 
-    // An implicit tip has few neighbours, while a corner may have many. Two corners are never a new bar.
-    std::vector<VertexPair> found;
-    for (unsigned i = 0; i < vertexOfNode.Size(); ++i) {
-      const int a = vertexOfNode.GetKey(i);
-      QORPolyVertex2D* start = vertexOfNode.GetValue(i);
-      if (!TipOf(start)->IsImplicit()) continue;
-      for (const int b : _graph.GetNeighbours(a)) {
-        QORPolyVertex2D** end = b != a ? vertexOfNode.Find(b) : nullptr;
-        if (end && barKeys.Insert(PairHash(std::min(a, b), std::max(a, b))) == S_OK &&
-            !FindCommonSide(_triangle, TipOf(start), TipOf(*end)))
-          found.emplace_back(start, *end);
-      }
-    }
-    return found;
+  void CollectBarKeys() {
+    _barKeys.RemoveAll();
+    for (QORPolyBarIter2D bars(*_polygon); !bars.End(); ++bars)
+      _barKeys.Insert(GetBarKey(_graph.GetNode(TipOf(Poly::StartVertex(*bars))),
+                                _graph.GetNode(TipOf(Poly::EndVertex(*bars)))));
   }
 
-  /// The search looks only at bars with an attribute, so the new ones get the triangle.
-  HRESULT AddNewBars(QORPolyPolygon2D& drawing) {
-    for (const auto& [start, end] : FindNewBars(drawing)) {
-      QORPolyBar2D* bar = nullptr;
-      if (const HRESULT code = drawing.AddBar(start, end, bar); FAILED(code)) return code;
-      Poly::SetAttribute(bar, _triangle);
+  /// Of several vertices in one node, that on the smallest element stands for it.
+  void CollectVertexNodes() {
+    _vertexOfNode.RemoveAll();
+    const auto rank = [](const QORPolyVertex2D* vertex) {
+      return std::pair(GetExplicitTip(TipOf(vertex))->GetDimension(), TipOf(vertex)->id);
+    };
+    for (QORPolyVertexIter2D vertices(*_polygon); !vertices.End(); ++vertices) {
+      const int node = _graph.GetNode(TipOf(*vertices));
+      if (QORPolyVertex2D** known = _vertexOfNode.Find(node); !known || rank(*vertices) < rank(*known))
+        _vertexOfNode.Update(node, *vertices);
+    }
+  }
+
+  /// Visits the pairs of vertices that the graph joins across the triangle, and the polygon does not, as long
+  /// as `goesOn` holds and no visit fails.
+  HRESULT ForEachNewBar(Poly::FunctionRef<bool()> goesOn, NewBar visit) {
+    // An implicit tip has few neighbours, while a corner may have many. Two corners are never a new bar.
+    for (unsigned i = 0; i < _vertexOfNode.Size(); ++i) {
+      const int a = _vertexOfNode.GetKey(i);
+      QORPolyVertex2D* const start = _vertexOfNode.GetValue(i);
+      if (!TipOf(start)->IsImplicit()) continue;
+      for (const int b : _graph.GetNeighbours(a)) {
+        if (!goesOn()) return S_OK;
+        QORPolyVertex2D** const end = b != a ? _vertexOfNode.Find(b) : nullptr;
+        if (!end || _barKeys.Insert(GetBarKey(a, b)) != S_OK ||
+            FindCommonSide(_triangle, TipOf(start), TipOf(*end)))
+          continue;
+        if (const HRESULT code = visit(start, *end); FAILED(code)) return code;
+      }
     }
     return S_OK;
   }
 
+  bool DoesHaveNewBars() {
+    CollectBarKeys();
+    CollectVertexNodes();
+    bool isFound = false;
+    ForEachNewBar([&] { return !isFound; },
+                  [&](QORPolyVertex2D*, QORPolyVertex2D*) {
+                    isFound = true;
+                    return S_OK;
+                  });
+    return isFound;
+  }
+
+  /// The search looks only at bars with an attribute, so the new ones get the triangle.
+  HRESULT AddNewBars() {
+    CollectBarKeys();
+    CollectVertexNodes();
+    return ForEachNewBar([] { return true; },
+                         [&](QORPolyVertex2D* start, QORPolyVertex2D* end) {
+                           QORPolyBar2D* bar = nullptr;
+                           const HRESULT code = _polygon->AddBar(start, end, bar);
+                           if (SUCCEEDED(code)) Poly::SetAttribute(bar, _triangle);
+                           return code;
+                         });
+  }
+
   /// Of two bars that cross, the later one is to go. The bars from the graph are the last of all. A bar that
   /// passes over an end of the other one may stay: it is split there when the faces are found.
-  KeySet<const QORPolyBar2D*> FindCrossingBars(const QORPolyPolygon2D& drawing,
-                                               const BarOrientationMap& orientations) {
+  KeySet<const QORPolyBar2D*> FindCrossingBars(const BarOrientationMap& orientations) {
     KeySet<const QORPolyBar2D*> crossing;
-    _search.Run(drawing, [&](const QORPolyBar2D* later, const QORPolyBar2D* earlier,
-                             const QORPolyIntersection& meeting) {
+    _search.Run(*_polygon, [&](const QORPolyBar2D* later, const QORPolyBar2D* earlier,
+                               const QORPolyIntersection& meeting) {
       const int* orientation = orientations.Find(later);
       const double(&ofEarlier)[2] = meeting.weights[1];
       const bool isAtEnd =
@@ -148,16 +216,15 @@ class PolygonBuilderFromGraph {
     return crossing;
   }
 
-  HRESULT BuildWithout(const KeySet<const QORPolyBar2D*>& leftOut, const QORPolyPolygon2D& drawing,
-                       const BarOrientationMap& orientations) {
+  HRESULT BuildWithout(const KeySet<const QORPolyBar2D*>& leftOut, const BarOrientationMap& orientations) {
     auto polygon = std::make_unique<QORPolyPolygon2D>();
     QORPolyPolygonWNBuilder2D builder(*_overlay.GetArithmetic(), *polygon);
-    for (QORPolyVertexIter2D vertices(drawing); !vertices.End(); ++vertices) {
+    for (QORPolyVertexIter2D vertices(*_polygon); !vertices.End(); ++vertices) {
       QORPolyVertex2D* copy = nullptr;
       if (const HRESULT code = builder.AddVertex((*vertices)->position, copy); FAILED(code)) return code;
       Poly::SetAttribute(copy, TipOf(*vertices));
     }
-    for (QORPolyBarIter2D bars(drawing); !bars.End(); ++bars) {
+    for (QORPolyBarIter2D bars(*_polygon); !bars.End(); ++bars) {
       if (leftOut.Contains(*bars)) continue;
       const int* orientation = orientations.Find(*bars);  // null for a bar from the graph
       QORPolyBar2D* copy = nullptr;
@@ -167,15 +234,19 @@ class PolygonBuilderFromGraph {
       if (FAILED(code)) return code;
       if (orientation) Poly::SetAttribute(copy, Poly::GetAttribute<QORPolyOverlayBar>(*bars));
     }
-    const HRESULT code = FindFaces(builder, *polygon);
-    if (SUCCEEDED(code)) _triangle->polygon = std::move(polygon);
-    return code;
+    if (const HRESULT code = FindFaces(_overlay, builder, *polygon); FAILED(code)) return code;
+    _triangle->polygon = std::move(polygon);
+    RemoveBarsNotDrawn(_overlay, _triangle);
+    return S_OK;
   }
 
   QORPolyBodyOverlay& _overlay;
   QORPolyOverlayTriangle* _triangle;
+  QORPolyPolygon2D* _polygon = nullptr;  ///< that of the triangle, or the one that is being drawn
   QORPolyOverlayClusterGraph& _graph;
   CrossingSearch& _search;
+  KeySet<std::size_t> _barKeys;
+  Poly::Map<int, QORPolyVertex2D*> _vertexOfNode;
 };
 
 /// The bar of the triangle, of one of its sides or of their pieces that joins two of its tips; null when
@@ -229,7 +300,7 @@ HRESULT TransferTrianglePolygon(const QORPolyOverlayTriangle* source, QORPolyOve
     if (const HRESULT code = builder.AddBar(start, end, sign * outline, copy); FAILED(code)) return code;
     Poly::SetAttribute(copy, mate);
   }
-  if (const HRESULT code = FindFaces(builder, *polygon); FAILED(code)) return code;
+  if (const HRESULT code = FindFaces(overlay, builder, *polygon); FAILED(code)) return code;
   target->polygon = std::move(polygon);
   RemoveBarsNotDrawn(overlay, target);
   return S_OK;
