@@ -3,7 +3,8 @@
 // Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
 // are OBJ or OFF. Gaps up to the tolerance are sewn; 0 closes none. Then holes get lids, crossings are
 // resolved and inner walls go. A closed mesh has no gaps, so its detail is safe from any tolerance. Cavities
-// stay if the mesh is closed and turns one way, and are filled otherwise.
+// stay if the mesh is closed and turns one way, and are filled otherwise. If the solid would lack most of its
+// volume because of wider gaps, the program fails and names a tolerance that closes them.
 
 #include <algorithm>
 #include <cstdint>
@@ -17,6 +18,7 @@
 #include "Program.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
+#include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfIntersector.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
@@ -66,8 +68,13 @@ BodyPtr MakeInput(const Mesh& mesh) {
   return body;
 }
 
-/// Returns null unless the attempt ends with a closed body.
-BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double tolerance) {
+struct Solid {
+  BodyPtr body;             ///< null if there is none
+  bool isComplete = false;  ///< no loose sheet of the mesh is missing
+};
+
+/// There is a solid only if the attempt ends with a closed body.
+Solid Attempt(const QORPolyBody& body, Options::ContactMode mode, double tolerance) {
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
   options.SetContactMode(mode);
@@ -83,7 +90,8 @@ BodyPtr Attempt(const QORPolyBody& body, Options::ContactMode mode, double toler
   const HRESULT code = healing.Run(body, nullptr, 0);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
-  return result && QORPolyBodyIsClosed::IsBodyClosed(*result) == S_OK ? result : nullptr;
+  if (!result || QORPolyBodyIsClosed::IsBodyClosed(*result) != S_OK) return {};
+  return {result, code == S_OK};
 }
 
 /// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
@@ -101,43 +109,81 @@ bool CrossesItself(QORPolyBody& body) {
 
 /// Fills all holes and gaps with lids. Rounding cannot defeat the exact way. But its result may cross itself
 /// once rounded, if only here and there, so that a second round mostly mends it.
-BodyPtr HealExactly(const Mesh& mesh, const QORPolyBody& body) {
-  BodyPtr solid = Attempt(body, Options::ContactExactConformity, 0);
+Solid HealExactly(const Mesh& mesh) {
+  const BodyPtr body = MakeInput(mesh);
+  Solid solid = Attempt(*body, Options::ContactExactConformity, 0);
   constexpr int MostRounds = 3;
-  for (int round = 1; round < MostRounds && solid && CrossesItself(*solid); ++round) {
-    const BodyPtr next = Attempt(*MakeInput(GetMesh(*solid)), Options::ContactExactConformity, 0);
-    if (!next) break;
-    solid = next;
+  for (int round = 1; round < MostRounds && solid.body && CrossesItself(*solid.body); ++round) {
+    const Solid next = Attempt(*MakeInput(GetMesh(*solid.body)), Options::ContactExactConformity, 0);
+    if (!next.body) break;
+    solid.body = next.body;
   }
-  if (solid) return solid;
-  if (const BodyPtr result = Attempt(body, Options::ContactBasic, 0)) return result;
+  if (!solid.body) solid = Attempt(*body, Options::ContactBasic, 0);
   for (const double share : {1e-8, 1e-6})
-    if (const BodyPtr result = Attempt(body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh)))
-      return result;
-  return nullptr;
+    if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh));
+  return solid;
 }
 
 /// Joins whatever lies within the tolerance, and so may lose detail that is smaller.
-BodyPtr HealWithTolerance(const QORPolyBody& body, double tolerance) {
-  for (const auto mode : {Options::ContactIterativeOffsetFilter, Options::ContactIterativeConvergence})
-    if (const BodyPtr result = Attempt(body, mode, tolerance)) return result;
-  return nullptr;
+Solid HealWithTolerance(const Mesh& mesh, double tolerance) {
+  const BodyPtr body = MakeInput(mesh);
+  Solid solid = Attempt(*body, Options::ContactIterativeOffsetFilter, tolerance);
+  return solid.body ? solid : Attempt(*body, Options::ContactIterativeConvergence, tolerance);
 }
 
-BodyPtr Heal(const Mesh& mesh, double tolerance) {
-  const Mesh changed = tolerance > 0 ? SewGaps(mesh, tolerance) : Mesh();
-  const Mesh& sewn = tolerance > 0 ? changed : mesh;
-  const BodyPtr body = MakeInput(sewn);
-  const BodyPtr exact = HealExactly(sewn, *body);
-  if (tolerance == 0 || HangsTogether(sewn) || IsClosed(sewn)) return exact;
+double GetVolume(const Solid& solid) { return solid.body ? GetVolume(GetMesh(*solid.body)) : 0; }
 
-  // A piece may also end at the inside of another one, where there is no border to sew it to. With a lid of
-  // its own it encloses little or nothing.
-  const BodyPtr joined = HealWithTolerance(*body, tolerance);
-  constexpr double ClearlyMore = 1.1;
-  const bool isBetter =
-      joined && (!exact || GetVolume(GetMesh(*joined)) > ClearlyMore * GetVolume(GetMesh(*exact)));
-  return isBetter ? joined : exact;
+/// What a larger tolerance would give.
+struct Prospect {
+  double tolerance = 0, volume = 0;
+};
+
+/// The volume is 0 if the tolerance closes all gaps that the mesh has.
+Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
+  constexpr double WidestGap = 0.02;  // as a share of the reach
+  Prospect prospect;
+  const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetReach(mesh)), &prospect.tolerance);
+  if (prospect.tolerance > tolerance && CountFreeSides(sewn) < CountFreeSides(mesh) / 3)
+    prospect.volume = GetVolume(Attempt(*MakeInput(sewn), Options::ContactExactConformity, 0));
+  return prospect;
+}
+
+constexpr double ClearlyMore = 1.1, MuchMore = 2;
+
+/// The pieces of a mesh with cracks enclose too little when each has lids of its own. Names the tolerance
+/// that would mend that, and throws if most of the volume is missing.
+void CheckVolume(double volume, const Prospect& prospect) {
+  if (prospect.volume <= ClearlyMore * volume) return;
+  constexpr double RoundingOfText = 1.05;
+  char text[100];
+  std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
+                RoundingOfText * prospect.tolerance);
+  if (prospect.volume > MuchMore * volume) throw std::runtime_error(text);
+  std::puts(text);
+}
+
+Solid Heal(const Mesh& given, double tolerance) {
+  // A surface has half as many points as triangles. With more than one each, these are loose triangles, and
+  // their corners may differ by rounding.
+  constexpr double Rounding = 1e-6;
+  const bool isLoose = given.points.size() > given.triangles.size();
+  const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(given) : 0);
+  const Mesh mesh = gap > 0 ? SewGaps(given, gap) : given;
+  Solid solid = HealExactly(mesh);
+  if (HangsTogether(mesh) || IsClosed(mesh)) return solid;
+
+  // A piece may also end at the inside of another one, where there is no border to sew it to. Where triangles
+  // cross all over, joining these has no prospect.
+  const Prospect prospect = CloseWiderGaps(given, tolerance);
+  const bool lacksVolume = !solid.isComplete || prospect.volume > ClearlyMore * GetVolume(solid);
+  const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
+  const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
+  if (tolerance > 0 && lacksVolume && !isCutUp) {
+    const Solid joined = HealWithTolerance(mesh, tolerance);
+    if (GetVolume(joined) > ClearlyMore * GetVolume(solid)) solid = joined;
+  }
+  CheckVolume(GetVolume(solid), prospect);
+  return solid;
 }
 
 void Run(Arguments& arguments) {
@@ -147,11 +193,12 @@ void Run(Arguments& arguments) {
   const Mesh mesh = ReadMesh(arguments[0]);
 
   Stopwatch watch;
-  const BodyPtr solid = watch.Time([&] { return Heal(mesh, tolerance); });
-  if (!solid) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
-  const Mesh result = GetMesh(*solid);
+  const Solid solid = watch.Time([&] { return Heal(mesh, tolerance); });
+  if (!solid.body) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
+  const Mesh result = GetMesh(*solid.body);
   WriteMesh(arguments[1], result);
-  std::printf("%d volumes and %d faces\n", solid->GetNbVolumes(), solid->GetNbFaces());
+  std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
+  if (!solid.isComplete) std::puts("loose sheets that enclose nothing were left out");
   watch.Report(result);
 }
 

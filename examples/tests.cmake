@@ -60,6 +60,9 @@ set_tests_properties(example_heal PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.
 # Both pieces lack a side, which is no gap; with a large tolerance the smaller one must not vanish.
 add_test(NAME example_heal_detail COMMAND example_heal ${data}/cup.obj ${PROJECT_BINARY_DIR}/healed.obj 5)
 set_tests_properties(example_heal_detail PROPERTIES PASS_REGULAR_EXPRESSION "volume 1036 ")
+# The six sides of a box lie a little apart.
+add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
+set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
 add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
 add_test(NAME example_join COMMAND example_join 0.01 ${PROJECT_BINARY_DIR}/joined.obj ${data}/sides.obj)

@@ -124,13 +124,17 @@ Mesh Sew(const Mesh& mesh, double tolerance) {
   return !collapsed.triangles.empty() && IsClosed(collapsed) ? collapsed : sewn;
 }
 
-Mesh SewGaps(const Mesh& mesh, double tolerance) {
+Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
   Mesh best = mesh;
   const Sides given = GetFreeSides(mesh);
   std::size_t nbFree = given.size();
   // Sewing moves borders a little, and so reaches farther than its tolerance.
   constexpr double Reach = 1.5;
   const std::vector<double> gaps = GetGaps(mesh, given, Reach * tolerance);
+  if (needed) *needed = 0;
+  // Where the sides of a border are shorter than the tolerance, it may shrink to a point and take much along.
+  constexpr double LeastArea = 0.95;
+  const double area = GetArea(mesh);
   for (const double share : {1.0 / 64, 1.0 / 16, 1.0 / 4, 1.0}) {
     const auto nbNear = std::upper_bound(gaps.begin(), gaps.end(), Reach * share * tolerance) - gaps.begin();
     if (given.size() - nbNear > nbFree / 2) continue;  // Too many sides have nothing to be sewn to.
@@ -145,11 +149,12 @@ Mesh SewGaps(const Mesh& mesh, double tolerance) {
       }
       // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
       const std::size_t nbLeft = CountFreeSides(sewn);
-      if (sewn.triangles.empty() || nbLeft > nbBefore / 2 || nbLeft >= nbFree ||
+      if (nbLeft > nbBefore / 2 || nbLeft >= nbFree || GetArea(sewn) < LeastArea * area ||
           (nbLeft == 0 && IsThin(sewn, tolerance)))
         continue;
       best = std::move(sewn);
       nbFree = nbLeft;
+      if (needed) *needed = share * tolerance;
     }
   }
   ChooseSides(best, mesh);

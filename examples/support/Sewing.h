@@ -9,5 +9,5 @@ Mesh Sew(const Mesh& mesh, double tolerance);
 
 /// Closes the gaps up to the tolerance, each with about the least tolerance that does, because a large one
 /// also sews what only lies near: the border of a small hole, or two sheets that are meant to be one. What no
-/// step closes stays as it is.
-Mesh SewGaps(const Mesh& mesh, double tolerance);
+/// step closes stays as it is. `needed` gets a tolerance that would have done, 0 if nothing was sewn.
+Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed = nullptr);

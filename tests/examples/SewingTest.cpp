@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
 #include "MeshSides.h"
 #include "Program.h"
 
@@ -51,6 +56,34 @@ TEST(SewGaps, JoinsBordersWhosePointsDoNotAnswerEachOther) {
   const Mesh sewn = SewGaps(MakeBox(0.01), 0.011);
   EXPECT_TRUE(IsClosed(sewn));
   EXPECT_NEAR(GetVolume(sewn), 8, 0.05);
+}
+
+/// The crack is four times as wide as the triangles on its sides are long there.
+TEST(SewGaps, ClosesCracksThatAreWiderThanTheTrianglesBesideThem) {
+  constexpr int Count = 200;
+  constexpr double Gap = 0.06;
+  Mesh tube;  // two halves of a prism, each with its end
+  for (int half = 0; half < 2; ++half) {
+    const double crack = half == 0 ? 1 : 1 + Gap, end = half == 0 ? 0 : 2 + Gap;
+    const int first = static_cast<int>(tube.points.size());
+    for (int i = 0; i < Count; ++i) {
+      const double angle = 2 * std::numbers::pi * (i + 0.3 * half) / Count;
+      for (const double z : {crack, end})
+        tube.points.push_back({std::cos(angle) / 2, std::sin(angle) / 2, z});
+    }
+    tube.points.push_back({0, 0, end});
+    for (int i = 0; i < Count; ++i) {
+      const int a = first + 2 * i, b = first + 2 * ((i + 1) % Count);
+      for (std::array corners :
+           {std::array{a, a + 1, b}, {b, a + 1, b + 1}, {a + 1, first + 2 * Count, b + 1}}) {
+        if (half == 1) std::swap(corners[0], corners[1]);
+        tube.triangles.push_back(corners);
+      }
+    }
+  }
+  const Mesh sewn = SewGaps(tube, 1.1 * Gap);
+  EXPECT_LT(CountFreeSides(sewn), 2 * Count / 10);
+  EXPECT_NEAR(GetVolume(sewn), std::numbers::pi / 4 * 2, 0.1);
 }
 
 TEST(SewGaps, LeavesWiderGapsAsTheyAre) {
