@@ -4,6 +4,7 @@
 #include <cctype>
 #include <charconv>
 #include <cmath>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -25,6 +26,15 @@ File Open(const std::string& fileName) {
   File file(std::fopen(fileName.c_str(), "rb"), &std::fclose);
   if (!file) throw std::runtime_error(fileName + ": cannot be opened");
   return file;
+}
+
+/// How many lines a file may hold, or some million if they are more; 0 for a pipe. Room for them takes no
+/// memory until it is used, and spares a growing list most of its copies.
+std::size_t GuessNbLines(const std::string& fileName) {
+  constexpr std::uintmax_t BytesOfShortLine = 20, Most = 1 << 22;
+  std::error_code error;
+  const std::uintmax_t size = std::filesystem::file_size(fileName, error);
+  return error ? 0 : static_cast<std::size_t>(std::min(size / BytesOfShortLine, Most));
 }
 
 bool HasEnding(const std::string& fileName, std::string_view ending) {
@@ -170,6 +180,8 @@ class Scanner {
 Mesh ReadObj(const std::string& fileName) {
   Scanner scanner(fileName);
   Mesh mesh;
+  mesh.points.reserve(GuessNbLines(fileName));
+  mesh.triangles.reserve(GuessNbLines(fileName));
   PolygonCutter cutter(mesh);
   // Faces may stand before their points, so the first polygon to be cut waits in this list, and so do all
   // faces behind it: their size, then their corners.

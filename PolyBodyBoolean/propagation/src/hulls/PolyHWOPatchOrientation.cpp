@@ -51,7 +51,7 @@ std::vector<char> FindMixedPatches(const QORPolyBodyOverlay& overlay, const Tria
   std::vector<char> isMixed(layer.patches.size());
   for (QORPolyOverlayFace* face : CollectFaceCells(overlay)) {
     PlainBars bars;
-    bars.Build(*face);
+    if (!face->IsUntouched()) bars.Build(*face);
     const auto isTurnedLikeNeighbours = [&](int triangle, int patch) {
       const int orientation = GetTriangleOrientation(face, triangle);
       int vertices[3];
