@@ -26,7 +26,7 @@ std::uint64_t Scramble(std::uint64_t number) {
 /// Calls `act` for each side of the triangles that bound something, with the lower point, the higher one, and
 /// whether the side runs upwards.
 template <class Act>
-void ForEachBar(const std::vector<JoinedMesh::Triangle>& triangles, const Act& act) {
+void ForEachBar(std::span<const JoinedMesh::Triangle> triangles, const Act& act) {
   for (const JoinedMesh::Triangle& triangle : triangles)
     if (!triangle.isWall)
       for (int i = 0; i < 3; ++i) {
@@ -200,8 +200,14 @@ std::uint64_t JoinedMesh::GetCodeOfBar(int a, int b) {
 
 bool JoinedMesh::IsEven() const {
   // An open mesh is known without any list of bars.
-  std::uint64_t rest = 0;
-  ForEachBar(triangles, [&](int low, int high, bool) { rest ^= GetCodeOfBar(low, high); });
+  constexpr std::size_t TrianglesPerTask = 1 << 14;
+  std::atomic<std::uint64_t> rest = 0;
+  Poly::ForEachRange(triangles.size(), TrianglesPerTask, [&](std::size_t begin, std::size_t end, unsigned) {
+    std::uint64_t ofRange = 0;
+    ForEachBar(std::span(triangles).subspan(begin, end - begin),
+               [&](int low, int high, bool) { ofRange ^= GetCodeOfBar(low, high); });
+    rest ^= ofRange;
+  });
   if (rest != 0) return false;
   return TestBars([](int count, int) { return count % 2 == 0; });
 }

@@ -7,7 +7,7 @@
 #include "TriangleCorners.h"
 
 QORPolyTriangleRows::QORPolyTriangleRows(const Triangles& triangles, int nbVertices)
-    : _rows(Poly::LargeArray<Row>(nbVertices, Poly::CallingThread)) {
+    : _rows(Poly::LargeArray<Row>(nbVertices, Poly::AllThreads)) {
   constexpr std::size_t WorthThreads = 1 << 16;
   const Poly::ThreadMode mode = triangles.size() < WorthThreads ? Poly::CallingThread : Poly::AllThreads;
   const auto increase = [mode](int& count) {

@@ -30,7 +30,7 @@ class TriangleValueTable {
   Value* Edit(int triangle) {
     const int row = _rows.GetRow(triangle);
     if (row == TriangleIndexMap::NoRow) return nullptr;
-    if (_values.empty()) Poly::ReserveLarge(_values, _rows.GetCapacity(), Poly::CallingThread);
+    if (_values.empty()) Poly::ReserveLarge(_values, _rows.GetCapacity(), Poly::AllThreads);
     if (row >= static_cast<int>(_values.size())) _values.resize(_rows.GetCapacity());
     return &_values[row];
   }

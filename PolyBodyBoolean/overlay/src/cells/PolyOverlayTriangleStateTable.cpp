@@ -17,7 +17,7 @@ void TriangleStateTable::GrowRows(int ownJump) {
   const auto size = static_cast<std::size_t>(_rows.GetCapacity());
   if (size <= _states.size()) return;
   for (int column = 0; column < _nbColumns; ++column) {
-    if (_states.empty()) Poly::ReserveLarge(_columns[column], size, Poly::CallingThread);
+    if (_states.empty()) Poly::ReserveLarge(_columns[column], size, Poly::AllThreads);
     _columns[column].resize(size, Winding{column == GetColumn(_ownOperand) ? ownJump : 0});
   }
   _marks.resize(size);
@@ -229,7 +229,7 @@ QORPolyFace* TriangleStateTable::GetValue(int triangle) const {
 void TriangleStateTable::SetValue(int triangle, QORPolyFace* value) {
   const std::size_t row = Row(triangle);
   if (row >= _states.size()) return;
-  if (_values.empty()) Poly::ReserveLarge(_values, _states.size(), Poly::CallingThread);
+  if (_values.empty()) Poly::ReserveLarge(_values, _states.size(), Poly::AllThreads);
   if (row >= _values.size()) _values.resize(_states.size());
   _values[row] = value;
 }
