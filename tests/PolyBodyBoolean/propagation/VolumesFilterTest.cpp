@@ -1,6 +1,7 @@
 #include "Overlays.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayVolumesFilterOperator.h"
 #include "QORPolyOverlayWNPropagator.h"
@@ -40,6 +41,26 @@ TEST(VolumesFilter, AFlatShellMayKeepOneOfItsLayers) {
   EXPECT_NEAR(GetShadowOfRest(lens, true), shadow, 1e-12);
   EXPECT_EQ(GetShadowOfRest(Box({0, 0, 0}, {2, 3, 0.01}), false), 0);
   EXPECT_NEAR(GetShadowOfRest(Box({0, 0, 0}, {2, 3, 0.01}), true), 6, 1e-12);
+}
+
+TEST(VolumesFilter, ASmallLumpThatTouchesALargeOneGoes) {
+  const Soup lumps =
+      Welded(Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 1, 0}, {4, 4, 3}), Box({7, 7, 7}, {8, 8, 8})}));
+  for (const auto& [ratio, area] : {std::pair(0.5, 54 + 6), {0.01, 54 + 6 + 6}}) {
+    const OverlayPtr overlay = MakeOverlay({MakeBody(lumps)});
+    AddAllElements(*overlay->GetOperand(0));
+    ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).Run(), S_OK);
+    ASSERT_EQ(QORPolyOverlayWNPropagator(*overlay, nullptr).ComputeAllOperands(), S_OK);
+    QORMapOfIntToInt representatives;
+    PolyOverlay::VolumesFilterOperator filter(*overlay, representatives);
+    filter.SetVolumesRatio(ratio, /*singleCluster=*/false);
+    ASSERT_EQ(filter.Run(), S_OK);
+    double kept = 0;
+    for (const PolyOverlay::Triangle& key : PolyOverlay::OverlayFaceIterator(*overlay))
+      if (PolyOverlay::IsTriangleEnabled(overlay->GetFace(key.cellId), key.triangle))
+        kept += PolyOverlay::GetTriangleArea(*overlay, key);
+    EXPECT_NEAR(kept, area, 1e-12);
+  }
 }
 
 TEST(VolumesFilter, FacesForgetAVolumeThatHasGone) {
