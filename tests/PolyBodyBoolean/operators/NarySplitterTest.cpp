@@ -102,6 +102,23 @@ TEST_P(NarySplitter, ShellsThatStandOnEachOther) {
   EXPECT_TRUE(Gives(Prepare(MakeBody(solid), {MakeSheet(Plane(0, 3))}), {8, 24, 24, 40}));
 }
 
+/// The tool meets the solid only where the walls of the two shells lie on each other.
+TEST_P(NarySplitter, AToolMayStandOnTheWallBetweenShells) {
+  for (int i = 0; i < Cases(60); ++i) {
+    Random random(i);
+    const QORMathTransformation motion = i == 0 ? QORMathTransformation() : RandomMotion(random);
+    const auto make = [&](const Soup& soup) { return MakeBody(Moved(soup, motion)); };
+    QORPolyBodyNarySplitter splitter =
+        Prepare(make(Together({Box({0, 0, 0}, {1, 1, 1}), Box({1, 0, 0}, {2, 1, 2})})),
+                {make(Box({1, 0.25, 0.25}, {1.5, 0.75, 0.75}))});
+    ASSERT_EQ(splitter.Run(), S_OK) << i;
+    const std::vector<double> volumes = Volumes(*splitter.GetResult());
+    ASSERT_EQ(volumes.size(), 3u) << i;
+    EXPECT_NEAR(volumes[0], 0.125, 0.01) << i;  // points move by the tolerance
+    EXPECT_NEAR(volumes[2], 1.875, 0.01) << i;
+  }
+}
+
 /// A turned sheet lies in a face only up to rounding.
 TEST_P(NarySplitter, SheetsInTheFacesOfATurnedSolidTakeNothingFromIt) {
   Random random(7);

@@ -4,10 +4,11 @@
 #include <vector>
 
 #include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentMates.h"
 #include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayShapes.h"
-#include "PolyOverlayTriangleBelowPoint.h"
 #include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
@@ -31,12 +32,18 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::Run() {
   _patches = builder.GetLayer();
   _infos.assign(_patches->GetNbPatches(), {});
 
-  for (const Bar& bar : builder.GetCutBars())
+  // Where one walk contradicts itself, others may have met the walls in a wrong order without a
+  // contradiction.
+  bool isOrderDoubtful = false;
+  for (const Bar& bar : builder.GetCutBars()) {
     if (SUCCEEDED(code)) code = ComputePatchInfoFromConnexity(bar);
+    isOrderDoubtful |= code == S_FALSE;
+  }
   std::vector<int> idle;
   for (int patch = 0; patch < std::ssize(_infos) && SUCCEEDED(code); ++patch) {
     if (IsOfSolid(_patches->GetMembers(patch).front())) continue;
-    if (!_infos[patch].isHandled) code = ComputePatchInfoFromRay(patch);
+    if (!_infos[patch].isHandled || (isOrderDoubtful && !_infos[patch].divides))
+      code = ComputePatchInfoFromRay(patch);
     if (!_infos[patch].divides) idle.push_back(patch);
   }
   if (FAILED(code)) return code;
@@ -131,7 +138,8 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
   return S_OK;
 }
 
-/// The ray starts in the middle of the patch's largest triangle, since a corner may touch the solid.
+/// Counts all walls of the solid below the middle of the patch's largest triangle; a corner may touch the
+/// solid. So it does not matter in which order the walls of shells that stand on each other are met.
 HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFromRay(int patch) {
   std::pair<double, Triangle> largest;
   for (Triangle member : _patches->GetMembers(patch)) {
@@ -145,21 +153,39 @@ HRESULT QORPolyBodyNarySplitter::Impl::DesactivationOperator::ComputePatchInfoFr
   if (!tree || FAILED(tree->Build(ApplyChanges)) || FAILED(GetTrianglePositions(_overlay, seed, p)))
     return E_FAIL;
 
-  const auto stopsRay = [&](const Triangle& triangle) {
-    Volumes atBack, inFront;
-    return SUCCEEDED(GetSideVolumes(triangle, atBack, inFront)) &&
-           (MayDivide(seed, atBack) || MayDivide(seed, inFront));
+  const QORMathPoint middle = p[0] + ((p[1] - p[0]) + (p[2] - p[0])) * (1.0 / 3);
+  const VerticalLine line = {QORPolyOverlayExactPoint(middle)};
+  std::vector<ProjectedTriangle> candidates;
+  HRESULT code = FindTriangleBelow().FindCandidates(*tree, middle, FindTriangleBelow::NoFloor, candidates);
+  // Of triangles that lie on each other, one names the volume cells of all. Without cells each has its own
+  // jump.
+  const bool hasCells = !_overlay.GetOperand(SplitNumber)->volumes.empty();
+  const auto speaksForMates = [&](const Triangle& triangle) {
+    bool isFirst = true;
+    if (!hasCells) return true;
+    IterateThroughPermanentMateTriangles(_overlay, triangle, [&](const Triangle& mate, int) {
+      isFirst = isFirst && !(mate < triangle && IsOfSolid(mate) && !IsTriangleKept(_overlay, mate));
+      return S_OK;
+    });
+    return isFirst;
   };
-  Triangle below;
-  HRESULT code =
-      FindTriangleBelowPoint(*tree, p[0] + ((p[1] - p[0]) + (p[2] - p[0])) * (1.0 / 3), below, stopsRay);
-  if (code != S_OK) return code;
-  int upwards = 0;
-  Volumes atBack, inFront;
-  code = GetTriangleOrientation2D(_overlay.GetFace(below.cellId), below.triangle, upwards);
-  if (SUCCEEDED(code)) code = GetSideVolumes(below, atBack, inFront);
-  _infos[patch].divides = MayDivide(seed, upwards > 0 ? atBack : inFront);
-  return upwards == 0 ? E_FAIL : code;
+  std::map<unsigned, int> nbEntered;  // by volume, minus how often it has been left
+  for (const ProjectedTriangle& crossed : candidates) {
+    const Triangle wall(crossed.face, crossed.triangle);
+    if (FAILED(code)) return code;
+    if (!IsOfSolid(wall) || !crossed.IsMetBy(line) || crossed.GetHeightSign(line.point) <= 0 ||
+        !speaksForMates(wall))
+      continue;
+    Volumes atBack, inFront;
+    code = GetSideVolumes(wall, atBack, inFront);
+    for (const unsigned volume : atBack) nbEntered[volume] += crossed.orientation;
+    for (const unsigned volume : inFront) nbEntered[volume] -= crossed.orientation;
+  }
+  Volumes around;
+  for (const auto& [volume, count] : nbEntered)
+    if (count > 0) around.Insert(volume);
+  _infos[patch].divides = MayDivide(seed, around);
+  return code;
 }
 
 /// A splitter that lies on the solid goes, and the solid's own triangles stay in play.
