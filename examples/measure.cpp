@@ -23,7 +23,7 @@ void PrintSize(const char* fileName, const QORPolyBody& body) {
 
   QORPolyBodyVolume measure(true);
   if (measure.ComputeBodyVolumeAndInertia(body, center, volume) != S_OK) {
-    std::printf("open\n");
+    std::printf(QORPolyIsSolidBody(body) == S_OK ? "closed, but inside out or without volume\n" : "open\n");
     return;
   }
   QORMath3x3Matrix inertia;
