@@ -1,4 +1,9 @@
 // Grows a solid by a distance, or shrinks it by a negative one. An open surface gets that thickness.
+//
+//   offset IN RESULT DISTANCE SAG
+//
+// Rounded bends are made of triangles that stray from the true round by the sag at most: a tenth of the
+// distance is coarse, a hundredth fine.
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"

@@ -42,17 +42,17 @@ double ToNumber(const std::string& word) {
 
 int RunProgram(int argc, char** argv, const char* usage, const std::function<void(Arguments&)>& run) {
   const std::vector<std::string> words(argv + 1, argv + argc);
+  const std::string text = usage, name = text.substr(0, text.find(' '));
   if (std::find(words.begin(), words.end(), "--help") != words.end()) {
-    std::printf("usage: %s\n", usage);
+    std::printf("usage: %s\nWhat it does stands at the top of examples/%s.cpp.\n", usage, name.c_str());
     return 0;
   }
-  const std::string text = usage;
   try {
     Arguments arguments(words, text.substr(0, text.find('\n')));
     run(arguments);
     return 0;
   } catch (const std::exception& failure) {
-    std::fprintf(stderr, "%s: %s\n", text.substr(0, text.find(' ')).c_str(), failure.what());
+    std::fprintf(stderr, "%s: %s\n", name.c_str(), failure.what());
     return 1;
   }
 }
