@@ -60,6 +60,8 @@ class HolePatchFiller {
   HRESULT Run(bool withPatch, QORPolyMeshImpl& mesh);
 
  private:
+  /// Returns the length of the longest bar of a rim.
+  double AddStrips(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh);
   HRESULT MakePatch(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh) const;
 
   QORPolyHoleFilling::Observer* _observer = nullptr;

@@ -177,19 +177,7 @@ HRESULT HolePatchFiller::MakePatch(std::deque<QORPolyHoleBoundary>& middles, QOR
   return FAILED(code) || filler.GetNbOpenSides() > 0 ? FirstFailure(code, E_FAIL) : S_OK;
 }
 
-HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
-  if (_loops.empty()) return E_INVALIDARG;
-  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New(/*withVolumes=*/false);
-  std::deque<QORPolyHoleBoundary> middles;
-  for (const OverlayHoleBoundary& loop : _loops) {
-    QORPolyHoleBoundary& middle = middles.emplace_back(*body, loop.GetNbNodes() / 2, /*withAdjacency=*/true);
-    for (int node = 0; node < middle.GetNbNodes(); ++node) {
-      middle.SetPosition(node, loop.GetMiddle(node));
-      middle.SetNormal(node, loop.GetMiddleNormal(node));
-    }
-  }
-  if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
-
+double HolePatchFiller::AddStrips(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh) {
   std::map<Tip, int> vertices;
   std::set<int> middleVertices;
   std::set<std::pair<int, int>> rims;
@@ -201,7 +189,7 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
     open.Toggle(b, c);
     open.Toggle(c, a);
   };
-  double longest = RefinementThreshold;
+  double longest = 0;
   for (std::size_t i = 0; i < _loops.size(); ++i) {
     OverlayHoleBoundary& loop = _loops[i];
     QORPolyHoleBoundary& middle = middles[i];
@@ -223,7 +211,7 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
       const bool isRim = loop.IsRim(node);
       if (isRim) rims.insert(std::minmax({getRimVertex(node), getRimVertex(next)}));
       if (!loop.IsBridged(node)) continue;
-      longest = std::max(longest, 2 * loop.GetPosition(node).DistanceTo(loop.GetPosition(next)));
+      longest = std::max(longest, loop.GetPosition(node).DistanceTo(loop.GetPosition(next)));
       const int rim = getRimVertex(node), inner = getMiddleVertex(next);
       if (isRim) addTriangle(rim, inner, getRimVertex(next));
       addTriangle(rim, getMiddleVertex(node), inner);
@@ -238,7 +226,23 @@ HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
   for (std::vector<int> loop = open.TakeLoop(); !loop.empty(); loop = open.TakeLoop())
     if (std::ranges::any_of(loop, [&](int vertex) { return middleVertices.contains(vertex); }))
       FillLoop(loop, mesh);
+  return longest;
+}
 
+HRESULT HolePatchFiller::Run(bool withPatch, QORPolyMeshImpl& mesh) {
+  if (_loops.empty()) return E_INVALIDARG;
+  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New(/*withVolumes=*/false);
+  std::deque<QORPolyHoleBoundary> middles;
+  for (const OverlayHoleBoundary& loop : _loops) {
+    QORPolyHoleBoundary& middle = middles.emplace_back(*body, loop.GetNbNodes() / 2, /*withAdjacency=*/true);
+    for (int node = 0; node < middle.GetNbNodes(); ++node) {
+      middle.SetPosition(node, loop.GetMiddle(node));
+      middle.SetNormal(node, loop.GetMiddleNormal(node));
+    }
+  }
+  if (HRESULT code = withPatch ? MakePatch(middles, mesh) : S_OK; FAILED(code)) return code;
+
+  const double longest = std::max(RefinementThreshold, 2 * AddStrips(middles, mesh));
   body->MakeFace(&mesh);
   if (const HRESULT code = QORPolyBodySplitRefiner(longest, /*splitInTheMiddle=*/true).Run(*body);
       FAILED(code))
