@@ -170,7 +170,8 @@ Solid Heal(const Mesh& given, double tolerance) {
   const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(given) : 0);
   const Mesh mesh = gap > 0 ? SewGaps(given, gap) : given;
   Solid solid = HealExactly(mesh);
-  if (HangsTogether(mesh) || IsClosed(mesh)) return solid;
+  constexpr double ShareThatMatters = 0.25;
+  if (HangsTogether(mesh) || GetOpenShare(mesh) < ShareThatMatters) return solid;
 
   // A piece may also end at the inside of another one, where there is no border to sew it to. Where triangles
   // cross all over, joining these has no prospect.

@@ -152,6 +152,37 @@ bool HangsTogether(const Mesh& mesh) {
   });
 }
 
+double GetOpenShare(const Mesh& mesh) {
+  struct Areas {
+    double surface = 0, holes = 0;
+  };
+  constexpr double FarFromClosed = 0.1;
+  const Poly::DisjointSets sets = GetConnectedPoints(mesh);
+  std::map<int, Areas> parts;  // by the first point of their sets
+  for (const auto& [a, b, c] : mesh.triangles) {
+    const QORMathPoint& p = mesh.points[a];
+    parts[sets.Find(a)].surface += ((mesh.points[b] - p) ^ (mesh.points[c] - p)).Norm() / 2;
+  }
+
+  // The sum of these products over a border is twice the area that it encloses, as a vector.
+  const auto free = GetFreeSides(mesh);
+  Poly::DisjointSets borders(static_cast<int>(mesh.points.size()));
+  for (const auto& [a, b] : free) borders.Unite(a, b);
+  std::map<int, QORMathVector> products;
+  for (const auto& [a, b] : free)
+    products.try_emplace(borders.Find(a), 0, 0, 0).first->second +=
+        (mesh.points[a] - mesh.points[0]) ^ (mesh.points[b] - mesh.points[0]);
+  for (const auto& [point, product] : products) parts[sets.Find(point)].holes += product.Norm() / 2;
+
+  double all = 0, open = 0;
+  for (const auto& entry : parts) {
+    const Areas& areas = entry.second;
+    all += areas.surface;
+    if (areas.holes > FarFromClosed * areas.surface) open += areas.surface;
+  }
+  return all > 0 ? open / all : 0;
+}
+
 void ChooseSides(Mesh& mesh, const Mesh& before) {
   Poly::DisjointSets pieces = GetPieces(mesh.triangles);
   std::map<int, Part> parts;  // by the first triangle of their sets

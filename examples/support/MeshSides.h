@@ -12,6 +12,9 @@ std::size_t CountFreeSides(const Mesh& mesh);
 bool IsClosed(const Mesh& mesh);
 /// Returns true if one can walk from any triangle to any other over common points.
 bool HangsTogether(const Mesh& mesh);
+/// Which share of the area belongs to parts, hanging together by points, that are far from closed: their
+/// borders enclose more than a tenth of their area.
+double GetOpenShare(const Mesh& mesh);
 
 /// Turns over pieces of surface, each as a whole. A closed one then faces away from the material: outwards,
 /// or inwards around a cavity. An open one faces as most of its triangles did in the mesh that it was made
