@@ -56,6 +56,7 @@ class QORPolyBodyBooleanImpl {
   /// The same as `Run` with half as much tolerance again. Faces that lie just beyond the tolerance from each
   /// other leave strips whose corners are close enough to be merged one by one, so that they cross. A wider
   /// tolerance takes them for one. A result that is no thicker than the caller's tolerance is then a failure.
+  /// The requested options are in force again afterwards.
   HRESULT RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.

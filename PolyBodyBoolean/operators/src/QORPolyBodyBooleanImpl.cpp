@@ -182,10 +182,9 @@ HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
 
 HRESULT QORPolyBodyBooleanImpl::RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver) {
   constexpr double Widening = 1.5;
-  const double tolerance = _options.GetOverlayingTolerance();
-  _options.SetOverlayingTolerance(Widening * tolerance);
+  _options.SetOverlayingTolerance(Widening * _options.GetOverlayingTolerance());
   const HRESULT code = Run(captureObserver);
-  _options.SetOverlayingTolerance(tolerance);
+  _options = _requestedOptions;
   _isWidened = true;
   return code;
 }

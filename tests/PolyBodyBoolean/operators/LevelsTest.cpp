@@ -296,9 +296,14 @@ TEST(TolerantPasses, ACopyMayLieJustBeyondTheTolerance) {
     Soup copy = body;
     for (QORMathPoint& p : copy.points) p.x += shift;
     const BodyPtr first = MakeSolid(Moved(body, tilt)), second = MakeSolid(Moved(copy, tilt));
-    BodyPtr result;
-    ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Union, result), S_OK) << i;
-    EXPECT_NEAR(Volume(ToSoup(*result)), Volume(body), 20 * Tolerance) << i;
+    const QORPolyBodyBooleanOptions options = Tolerant();
+    QORPolyBodyBoolean boolean(&options);
+    boolean.AddOperand(*first, nullptr, 0);
+    boolean.AddOperand(*second, nullptr, 1);
+    for (const char* run : {"first run", "second run"}) {
+      ASSERT_EQ(boolean.Run(), S_OK) << i << ' ' << run;
+      EXPECT_NEAR(Volume(ToSoup(*boolean.GetResult(nullptr, Union))), Volume(body), 20 * Tolerance) << i;
+    }
   }
 }
 

@@ -71,8 +71,8 @@ class QORPolyOverlayWNPropagator {
   /// only.
   bool RefuseOverlaps = false;
 
-  /// Whether a tolerant run fails when the numbers of a triangle contradict the place where it lies. Some
-  /// thousand triangles are tested.
+  /// Whether a run fails when the numbers of a triangle contradict the place where it lies. Some thousand
+  /// triangles are tested. Exact points are not, nor are runs without a tolerance that refuse overlaps.
   bool RefuseMisplaced = false;
 
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be
@@ -214,7 +214,8 @@ class QORPolyOverlayWNPropagator {
   /// As long as there is another way, no seed is taken at a sliver, nor where its shell would lie in another
   /// one of its operand.
   bool _avoidsDoubts = false;
-  /// Shells of one operand may overlap by so much without lying in each other; 0 in exact runs.
+  /// Shells of one operand may overlap by so much without lying in each other; 0 on exact points, and where a
+  /// run without a tolerance refuses overlaps.
   double _shellTolerance = 0;
   /// At which common bars shells that touch side by side are kept apart, instead of being met as they lie.
   enum { Nowhere, WhereShellsOverlap, Everywhere } _parting = Nowhere;
