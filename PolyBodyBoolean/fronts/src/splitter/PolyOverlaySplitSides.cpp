@@ -69,6 +69,7 @@ HRESULT SplitSides::Propagate(const Filter& filter, int operand, bool numbersVol
   propagator.SetFaceFilter(filter);
   propagator.SetOperandFilter(operand);
   propagator.FlagVolumes = numbersVolumes;
+  propagator.RefuseMisplaced = true;
   // To the propagator E_ABORT is a contradiction; to our caller it would be a stop.
   return FAILED(propagator.Run()) ? E_FAIL : S_OK;
 }

@@ -38,6 +38,7 @@ HRESULT PropagateWindingNumbers(QORPolyBodyOverlay& overlay, const Side* sides,
                                 const QORMapOfIntToInt& merged, QORPolyOverlayDebug* debug) {
   const int wanted[2] = {sides ? sides[0] : 0, sides ? sides[1] : 0};
   QORPolyOverlayWNPropagator propagator(overlay, wanted, debug);
+  propagator.RefuseMisplaced = true;
   propagator.SetFaceFilter(IsTriangleEnabled);
   propagator.SetVolumeIdMap(
       [&](unsigned volume) { return FindRepresentativeId(static_cast<int>(volume), merged); });
