@@ -107,18 +107,21 @@ bool CrossesItself(QORPolyBody& body) {
   return crosses;
 }
 
-/// Fills all holes and gaps with lids. Rounding cannot defeat the exact way. But its result may cross itself
-/// once rounded, if only here and there, so that a second round mostly mends it.
+/// Fills all holes and gaps with lids. Where triangles cross, rounding often defeats the basic way, but never
+/// the exact one. The result of that may cross itself once rounded, if only here and there, so that a second
+/// healing mostly mends it.
 Solid HealExactly(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
-  Solid solid = Attempt(*body, Options::ContactExactConformity, 0);
-  constexpr int MostRounds = 3;
-  for (int round = 1; round < MostRounds && solid.body && CrossesItself(*solid.body); ++round) {
-    const Solid next = Attempt(*MakeInput(GetMesh(*solid.body)), Options::ContactExactConformity, 0);
-    if (!next.body) break;
-    solid.body = next.body;
+  const bool crosses = CrossesItself(*body);
+  Solid solid = Attempt(*body, crosses ? Options::ContactExactConformity : Options::ContactBasic, 0);
+  if (crosses && solid.body && CrossesItself(*solid.body)) {
+    const BodyPtr rounded = MakeInput(GetMesh(*solid.body));
+    Solid settled = Attempt(*rounded, Options::ContactBasic, 0);
+    if (!settled.body) settled = Attempt(*rounded, Options::ContactExactConformity, 0);
+    if (settled.body) solid.body = settled.body;
   }
-  if (!solid.body) solid = Attempt(*body, Options::ContactBasic, 0);
+  if (!solid.body)
+    solid = Attempt(*body, crosses ? Options::ContactBasic : Options::ContactExactConformity, 0);
   for (const double share : {1e-8, 1e-6})
     if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh));
   return solid;
