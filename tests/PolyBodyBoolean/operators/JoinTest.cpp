@@ -192,6 +192,20 @@ TEST(Join, AStripClosesTheSheetAroundIt) {
   }
 }
 
+TEST(Join, ACornerMayTouchASeam) {
+  // By these numbers the seam passes the corner at a rounding's distance.
+  const QORMathPoint low(1.427, 0.719, 0.295), high(1.427, 0.719, 0.807), corner(1.427, 0.719, 0.594);
+  const std::vector<test::Soup> sheets{{{low, {1.427, 0.974, 0.295}, high}, {{0, 1, 2}}},
+                                       {{low, high, {1.624, 0.719, 0.295}}, {{0, 1, 2}}},
+                                       {{corner, {1.506, 0.719, 0.594}, {1.427, 0.108, 0.594}}, {{0, 1, 2}}}};
+  for (const int level : Levels) {
+    const BodyPtr body = Join(sheets, level);
+    ASSERT_TRUE(body) << "level " << level;
+    EXPECT_GE(MostFacesAtAnEdge(*body), 2u) << "level " << level;
+    EXPECT_NEAR(test::Area(test::ToSoup(*body)), 0.1398, 0.1 * Tolerance) << "level " << level;
+  }
+}
+
 TEST(Join, HealingCutsTheSheetsThatStitchingMadeCross) {
   test::Random random(9);
   const test::Soup square = test::Sheet(1, 1, 2, 2, 0, random);

@@ -44,6 +44,7 @@ class QORPolyOverlayBarStitcher {
   double tolerance;  ///< to be changed only before `InitPartition`
 
  private:
+  /// S_FALSE when no triangle has changed.
   HRESULT RunPass(PolyOverlay::JoinVoxelRunUpdater& updater, QORPolyOverlayDebug* debug);
   HRESULT RegularizeAndReconcile();
   /// Returns the side of a point to whose tip a cluster with these points goes, or null.

@@ -22,6 +22,9 @@ using Triangulator = QORPolyOverlayTriangulatorN;
 namespace {
 
 constexpr int MostPasses = 1000;
+/// A corner that touches a seam between its points, but for rounding, is found and dropped again in each
+/// pass.
+constexpr int MostIdlePasses = 3;
 /// Where many bars lie within the tolerance of each other, each hands its tips to all others without end.
 constexpr unsigned MostTipsPerPoint = 4;
 
@@ -59,10 +62,14 @@ HRESULT QORPolyOverlayBarStitcher::StitchInPartition(std::span<const Bar> bars, 
 HRESULT QORPolyOverlayBarStitcher::MakeOverlayConformal(QORPolyOverlayDebug* debug) {
   if (!_grid) return E_FAIL;
   JoinVoxelRunUpdater updater(_overlay, tolerance, _barFilter, _priority, _pairFilter, *_grid);
-  for (int pass = 0; pass < MostPasses; ++pass) {
+  unsigned nbPoints = 0;
+  for (int pass = 0, nbIdle = 0; pass < MostPasses; ++pass) {
     HRESULT code = RunPass(updater, debug);
     if (FAILED(code)) return code;
     if (!updater.HasImpactedTips()) return S_OK;
+    nbIdle = code == S_FALSE && _overlay.GetNbPoints() == nbPoints ? nbIdle + 1 : 0;
+    if (nbIdle == MostIdlePasses) return S_OK;
+    nbPoints = _overlay.GetNbPoints();
     code = updater.Update();
     if (FAILED(code)) return code;
   }
@@ -99,7 +106,10 @@ HRESULT QORPolyOverlayBarStitcher::RunPass(JoinVoxelRunUpdater& updater, QORPoly
     code = Triangulator::PostProcess::Run(_overlay, nullptr, clusters, &clusterPosition, debug, true);
   clusters->Deactivate();
   if (SUCCEEDED(code)) code = _overlay.UpgradeContactsAsPermanent({});
-  return FAILED(code) ? code : SettleChangedTriangles(_overlay, changes);
+  if (FAILED(code)) return code;
+  if (changes.changedTriangles.IsEmpty()) return S_FALSE;
+  code = SettleChangedTriangles(_overlay, changes);
+  return FAILED(code) ? code : S_OK;
 }
 
 HRESULT QORPolyOverlayBarStitcher::RegularizeAndReconcile() {
