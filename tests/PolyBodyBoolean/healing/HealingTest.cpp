@@ -378,7 +378,8 @@ TEST_P(Healing, BridgesMeetAtCorners) {
       SCOPED_TRACE(sides.size());
       options.SetFillTheHoles(fillsHoles);
       Soup cube = CubeWithGaps(Tolerance / 4, sides);
-      ExpectSolid(Heal(*MakeBody(cube), options), 1, 2 * Tolerance);
+      for (const BodyPtr& body : {MakeBody(cube), MakeSolid(cube)})
+        ExpectSolid(Heal(*body, options), 1, 2 * Tolerance);
       for (std::size_t t = 0; t < cube.triangles.size(); t += 3)
         std::swap(cube.triangles[t][0], cube.triangles[t][1]);
       ExpectSolid(Heal(*MakeBody(Moved(cube, RandomMotion(random))), options), 1, 2 * Tolerance);

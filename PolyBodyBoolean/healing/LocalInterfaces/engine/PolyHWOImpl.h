@@ -50,6 +50,8 @@ class Impl {
   bool IsBasic() const;
   bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
   bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
+  /// Lids over the gaps of a volume would hide them from the search for gaps to bridge.
+  bool FillsVolumesLate() const;
   /// The share of the engine's callback between two percentages.
   zul::SharedPtr<QORProgressCallback> GetShare(double from, double to) const;
   HRESULT RunStages(int stage);

@@ -25,6 +25,8 @@ class QORPolyOverlayRemoveInvalidTopology {
     _options = options;
     _fills = true;
   }
+  /// Off, holes in the skins of volumes stay open, for callers that bridge gaps before they fill holes.
+  void SetFillVolumes(bool on) { _fillsVolumes = on; }
 
   HRESULT Run();
 
@@ -53,6 +55,7 @@ class QORPolyOverlayRemoveInvalidTopology {
   QORPolyBodyOverlay& _overlay;
   bool _stitches = false;
   bool _fills = false;
+  bool _fillsVolumes = true;
   QORPolyOverlayFillHoleOptions _options;
   // Cells are named by their ids, since the deletion of one may take others along.
   std::set<unsigned> _badEdges, _badVertices, _emptyFaces, _volumeFaces;

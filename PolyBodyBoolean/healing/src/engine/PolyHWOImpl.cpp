@@ -62,6 +62,12 @@ bool Impl::IsBasic() const {
          _options->GetContactMode() > Options::ContactExactConformity;
 }
 
+bool Impl::FillsVolumesLate() const {
+  return _options->GetContactMode() == Options::ContactBorderHoleFilling && !_options->IsClosed() &&
+         std::ranges::any_of(_overlay->GetOperands(),
+                             [](const QORPolyOverlayOperand* operand) { return !operand->volumes.empty(); });
+}
+
 zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const {
   return zul::MakeShared<QORProgressCallback>(_progress.get(), from, to);
 }
@@ -112,7 +118,8 @@ HRESULT Impl::RunStages(int stage) {
   HRESULT code = PrepareOperands(stage);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
-  if (SUCCEEDED(code) && FillsHoles() && !isCutOnce) code = FillHoles(GetShare(35, 70).get());
+  if (SUCCEEDED(code) && (FillsHoles() || FillsVolumesLate()) && !isCutOnce)
+    code = FillHoles(GetShare(35, 70).get());
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
@@ -141,6 +148,7 @@ HRESULT Impl::PrepareOperands(int stage) {
     QORPolyOverlayRemoveInvalidTopology remover(overlay);
     remover.SetStitchMode(true);
     remover.SetFillHoleOptions(_options->GetFillHoleOptions());
+    remover.SetFillVolumes(!FillsVolumesLate());
     code = remover.Run();
   }
   if (SUCCEEDED(code)) code = RemoveIsolatedVertex(overlay);

@@ -134,5 +134,5 @@ HRESULT QORPolyOverlayRemoveInvalidTopology::EnsureVolumeAreClosed() {
   HRESULT code =
       GoThroughBorders(_overlay, /*outsideOnly=*/false, isVolumeFace, collect, /*oddCounts=*/false);
   if (SUCCEEDED(code) && _stitches) code = StitchFreeBars(bars);
-  return SUCCEEDED(code) && _fills ? FillFreeBarHoles(bars) : code;
+  return SUCCEEDED(code) && _fills && _fillsVolumes ? FillFreeBarHoles(bars) : code;
 }
