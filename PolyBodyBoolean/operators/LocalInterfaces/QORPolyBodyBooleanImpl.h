@@ -42,6 +42,12 @@ class QORPolyBodyBooleanImpl {
   bool AllowsLastAttempt() const {
     return !_requestedOptions.DoTolerant() && !_requestedOptions.DoGriddedArithmetic();
   }
+  /// The next run is a first attempt again, with the requested options.
+  void ForgetAttempts();
+  /// Returns true if `RunNextTolerantAttempt` is worth a try.
+  bool HasTolerantAttemptLeft() const {
+    return _options.DoTolerant() && _options.DoIterativeConstruction() && _options.DoFiltering();
+  }
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   void AddOperand(const QORPolyBody& body, const QORMathTransformation* transformation, int tag);
@@ -53,11 +59,11 @@ class QORPolyBodyBooleanImpl {
   /// The same with a tolerance as small as the rounding of coordinates: what lies on each other but for that
   /// then counts as coincident. Comes after `Run`. The requested options are in force again afterwards.
   HRESULT RunWithinRounding();
-  /// The same as `Run` with half as much tolerance again. Faces that lie just beyond the tolerance from each
-  /// other leave strips whose corners are close enough to be merged one by one, so that they cross. A wider
-  /// tolerance takes them for one. A result that is no thicker than the caller's tolerance is then a failure.
-  /// The requested options are in force again afterwards.
-  HRESULT RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver);
+  /// The same as `Run`, and triangles go that are much thinner than the tolerance. That ends most runs in
+  /// which cuts multiply. The last attempt also has half as much tolerance again: faces that lie just beyond
+  /// the tolerance from each other leave strips whose corners are close enough to be merged one by one, so
+  /// that they cross. A result that is no thicker than the caller's tolerance is then a failure.
+  HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
   HRESULT RunExactConformity();
@@ -91,7 +97,9 @@ class QORPolyBodyBooleanImpl {
   double _rounding = 0;  ///< of the operands' coordinates, as far as it is to be expected
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
-  bool _isWidened = false;  ///< the overlay has a wider tolerance than the caller asked for
+  bool _isWidened = false;             ///< the overlay has a wider tolerance than the caller asked for
+  bool _removesThinTriangles = false;  ///< in the passes of the next overlay
+  bool _hasCutOperands = false;        ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

@@ -29,6 +29,8 @@ class QORPolyBodyOverlayBuilder {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// For callers who have another way to go: passes that do not seem to end fail sooner.
   void SetGiveUpEarly(bool on) { _givesUpEarly = on; }
+  /// The passes of a tolerant run remove triangles that are much thinner than the tolerance.
+  void SetRemoveThinTriangles(bool on) { _removesThinTriangles = on; }
 
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
   HRESULT Reset();
@@ -70,6 +72,8 @@ class QORPolyBodyOverlayBuilder {
                                 const QORMathTransformation* secondTransformation, int secondTag,
                                 QORMapOfPtrToInt* orientations);
 
+  /// Returns true if the passes of the last run have come past the first one.
+  bool HasCutOperands() const { return _hasCutOperands; }
   /// Null before the first run and after `Reset`.
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
   /// The transformation of the first body: it places the overlay, and what is built from it, in the world.
@@ -90,5 +94,7 @@ class QORPolyBodyOverlayBuilder {
   std::optional<QORMathTransformation> _products[2];  ///< of a caller's transformation and a node's
   QORPolyOverlayDebug* _debug;
   bool _givesUpEarly = false;
+  bool _removesThinTriangles = false;
+  bool _hasCutOperands = false;
   HRESULT _result = S_FALSE;  ///< of the last stage that ran
 };

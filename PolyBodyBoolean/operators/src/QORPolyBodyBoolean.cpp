@@ -103,6 +103,11 @@ HRESULT QORPolyBodyBoolean::Run(const QORPolyBody& first, const QORMathTransform
 template <class Finish>
 HRESULT QORPolyBodyBoolean::Retry(HRESULT code, const Finish& finish) {
   QORPolyBodyBooleanImpl& implementation = *_implementation;
+  while (CallsForRetry(code) && implementation.HasTolerantAttemptLeft()) {
+    RestartCapture();
+    code = implementation.RunNextTolerantAttempt(_captureObserver);
+    if (SUCCEEDED(code)) code = finish();
+  }
   if (!implementation.AllowsLastAttempt()) return code;
 
   if (CallsForRetry(code) && !implementation.GetOptions().DoGriddedArithmetic()) {
@@ -126,17 +131,14 @@ HRESULT QORPolyBodyBoolean::Retry(HRESULT code, const Finish& finish) {
 
 HRESULT QORPolyBodyBoolean::Run() {
   RestartCapture();
+  _implementation->ForgetAttempts();
   const HRESULT code = _implementation->Run(_captureObserver);
   if (!CallsForRetry(code) || _implementation->GetOperands().size() != 2) return code;
 
-  // Filtering changes nothing in the overlay, so the attempt without it is known to fail in the same way,
-  // unless it has another tolerance.
-  if (_implementation->GetOptions().DoFiltering()) {
+  // Filtering changes nothing in the overlay, so the attempt without it is known to fail in the same way.
+  if (_implementation->GetOptions().DoFiltering() && !_implementation->HasTolerantAttemptLeft()) {
     RestartCapture();
     _implementation->SwitchOffFiltering();
-    const QORPolyBodyBooleanOptions& options = _implementation->GetOptions();
-    if (options.DoTolerant() && options.DoIterativeConstruction())
-      return _implementation->RunWithWiderTolerance(_captureObserver);
   }
   return Retry(code, [] { return S_OK; });
 }
@@ -145,13 +147,14 @@ HRESULT QORPolyBodyBoolean::GetResult(QORPolyBody*& result, QORPolyBodyNaryObser
                                       QORPolyBoolean::BooleanOperation operation) {
   const auto build = [&] { return _implementation->GetResult(result, observer, operation); };
   HRESULT code = build();
-  if (!CallsForRetry(code) || _implementation->GetOptions().DoTolerant()) return code;
+  if (!CallsForRetry(code)) return code;
 
   // No other attempt can do better than the last one, and none can mend a wrong request.
   const QORPolyBodyOverlay* overlay = _implementation->GetOverlay();
   const bool wasLastAttempt = overlay && overlay->IsExactArithmetic();
   const bool isKnown = QORPolyBodyBooleanImpl::IsProvided(operation);
   if (wasLastAttempt || !isKnown || _implementation->GetOperands().size() != 2) return code;
+  if (_implementation->GetOptions().DoTolerant()) return overlay ? Retry(code, build) : code;
 
   if (_implementation->GetOptions().DoFiltering()) {
     RestartCapture();

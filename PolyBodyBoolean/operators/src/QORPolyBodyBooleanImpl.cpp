@@ -97,10 +97,15 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
     _requestedOptions.SetDisableIterativeOverlay(false);
   else if (!options.IsOverlayChangeActive(OverlayLevel::IntegratedIterativeBoolean))
     _requestedOptions.SetDisableIterativeOverlay(true);
-  _options = _requestedOptions;
+  ForgetAttempts();
 
   DestroyBuilder();
   _debug = PolyOverlay::NewDebugContext(options);
+}
+
+void QORPolyBodyBooleanImpl::ForgetAttempts() {
+  _options = _requestedOptions;
+  _removesThinTriangles = false;
 }
 
 void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }
@@ -136,6 +141,7 @@ void QORPolyBodyBooleanImpl::CreateBuilder() {
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
   _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
+  _builder->SetRemoveThinTriangles(_removesThinTriangles);
 }
 
 void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
@@ -147,7 +153,10 @@ void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
 HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
   CreateBuilder();
   const QORPolyBodyOperandInfo &a = _operands[0], &b = _operands[1];
-  return _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
+  const HRESULT code =
+      _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
+  _hasCutOperands = _builder->HasCutOperands();
+  return code;
 }
 
 HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
@@ -180,11 +189,18 @@ HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
   return code;
 }
 
-HRESULT QORPolyBodyBooleanImpl::RunWithWiderTolerance(QORPolyBodyBooleanObserver* captureObserver) {
+HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver) {
   constexpr double Widening = 1.5;
-  _options.SetOverlayingTolerance(Widening * _options.GetOverlayingTolerance());
+  // With the same tolerance the first pass would fail again.
+  const bool isLast = _removesThinTriangles || !_hasCutOperands;
+  _removesThinTriangles = true;
+  if (!isLast) return Run(captureObserver);
+
+  SwitchOffFiltering();
+  const double tolerance = _options.GetOverlayingTolerance();
+  _options.SetOverlayingTolerance(Widening * tolerance);
   const HRESULT code = Run(captureObserver);
-  _options = _requestedOptions;
+  _options.SetOverlayingTolerance(tolerance);
   _isWidened = true;
   return code;
 }

@@ -31,6 +31,24 @@ using namespace PolyOverlay;
 
 namespace {
 
+/// Returns what each operand may gain or lose while all goes well. Its faces move by up to the tolerance, but
+/// not all the same way, unless thin walls or gaps have closed.
+std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
+  constexpr double ShareOfSweep = 0.1;
+  std::vector<double> margins(overlay.GetNbOperands());
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    double area = 0;
+    for (const QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        QORMathPoint a, b, c;
+        face->mesh->GetTrianglePoints(triangle, a, b, c);
+        area += ((b - a) ^ (c - a)).Norm() / 2;
+      }
+    margins[operand->index] = ShareOfSweep * area * overlay.GetOptions().GetOverlayingTolerance();
+  }
+  return margins;
+}
+
 /// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
 /// thickness, or of a wall between two solids. The passes look for contacts between the operands only, and
 /// without the tie nothing says in which order the two sides are crossed.
@@ -122,14 +140,23 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   QORPolyBodyOverlayIterativeBuilder passes(*_overlay);
   passes.SetProgressCallback(_progress.get());
   passes.doGiveUpEarly = _givesUpEarly;
+  passes.doRemoveThinTriangles = _removesThinTriangles;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
   if (!_options->DoTolerant()) return passes.Run(_debug);
   if (const HRESULT code = TieTrianglesBackToBack(*_overlay); FAILED(code)) return code;
   passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
-  const std::vector<double> volumes = GetEnclosedVolumes(*_overlay);
+  const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   const HRESULT code = passes.Run(_debug);
-  // Where the tolerance is as large as a solid is thick, its opposite walls have been merged.
-  return SUCCEEDED(code) && IsSolidCrushed(volumes, GetEnclosedVolumes(*_overlay)) ? E_FAIL : code;
+  _hasCutOperands = passes.HasFinishedFirstPass();
+  if (FAILED(code)) return code;
+
+  const std::vector<double> after = GetEnclosedVolumes(*_overlay);
+  if (IsSolidCrushed(before, after)) return E_FAIL;
+  // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
+  // better if they lose some of that.
+  for (std::size_t i = 0; i < before.size() && _removesThinTriangles; ++i)
+    if (std::fabs(after[i] - before[i]) > margins[i]) return E_FAIL;
+  return code;
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,

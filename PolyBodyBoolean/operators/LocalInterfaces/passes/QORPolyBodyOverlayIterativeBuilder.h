@@ -51,6 +51,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// to stop, E_FAIL when the passes reach their limits, or the failure of a step.
   HRESULT Run(QORPolyOverlayDebug* debug);
 
+  bool HasFinishedFirstPass() const { return _hasFinishedFirstPass; }
+
   /// The passes after the first ask the conditions for two tips, for a tip and a triangle, and for two
   /// triangles.
   Poly::Overlay::ElementsConditions conditions{true};
@@ -62,6 +64,9 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they
   /// did at first. They hardly ever recover from that, and each further one costs many times the one before.
   bool doGiveUpEarly = false;
+  /// Between the passes of a tolerant run, triangles go that are much thinner than the tolerance. Moved by up
+  /// to the tolerance, they fold over and cross their neighbours, and the cuts there multiply.
+  bool doRemoveThinTriangles = false;
   /// The first pass fails when it makes far more tips than it has found contacts. Within one operand sheets
   /// can lie on each other in any number, and cuts that cross there multiply for minutes.
   bool doLimitFirstPass = false;
@@ -87,6 +92,7 @@ class QORPolyBodyOverlayIterativeBuilder {
   int _nbStalls = 0;             ///< passes that have found more than half as much as the one before
   Poly::Overlay::ElementsList _elements;
   int _passCount = 0;
+  bool _hasFinishedFirstPass = false;
   int _passLimit;
   std::size_t _contactLimit = 0;  ///< of a search after the first pass
   std::shared_ptr<QORPolyOverlayClusterManager> _clusterManager;

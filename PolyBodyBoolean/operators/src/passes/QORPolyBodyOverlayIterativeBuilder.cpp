@@ -63,6 +63,9 @@ constexpr int TipsPerPoint = 4;
 /// more pairs that touch than there were points, and that many more.
 constexpr double ShareOfNewPoints = 0.2;
 constexpr std::size_t MarginOfPairs = 50;
+/// In tolerances: triangles that are thinner may go, and their apex joins an end of their base that is
+/// closer.
+constexpr double Thinness = 0.1, MergeDistance = 0.5;
 
 // In percent of the whole run.
 constexpr double FirstPassProgress = 60, ProgressAtConvergence = 70, ProgressOfPass = 5, FullProgress = 100;
@@ -141,6 +144,7 @@ HRESULT Builder::RunFirstPass() {
   ContactCondition pass = MakeCondition();
   pass.limitsNewTips = doLimitFirstPass || IsTolerantPair(_overlay);
   const HRESULT code = _processor->Run(std::move(pass), _elements);
+  _hasFinishedFirstPass = SUCCEEDED(code);
   ++_passCount;
   return code;
 }
@@ -277,13 +281,17 @@ HRESULT Builder::ProcessContacts(unsigned newTipLimit) {
 
 HRESULT Builder::Regularize() {
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
-  if (_overlayingTolerance == 0 || (!options.DoIterativeRemoveThinTriangles() && !options.DoRegularization()))
-    return S_FALSE;
+  const bool removesThinTriangles = doRemoveThinTriangles || options.DoIterativeRemoveThinTriangles();
+  if (_overlayingTolerance == 0 || (!removesThinTriangles && !options.DoRegularization())) return S_FALSE;
   KeySet<Triangle> changed = _elements.changedTriangles;
   HRESULT code = _overlay.UpgradeContactsAsPermanent({});
   if (SUCCEEDED(code)) code = MergeTipsOfDegeneratedTriangles(_overlay, changed);
-  if (SUCCEEDED(code) && options.DoIterativeRemoveThinTriangles())
-    code = RegularizeOperator(_overlay).RemoveThinTriangles(_elements.changedTriangles);
+  if (SUCCEEDED(code) && removesThinTriangles) {
+    RegularizeOperator regularizer(_overlay);
+    if (doRemoveThinTriangles)
+      regularizer.SetThinness(Thinness * _overlayingTolerance, MergeDistance * _overlayingTolerance);
+    code = regularizer.RemoveThinTriangles(_elements.changedTriangles);
+  }
   if (SUCCEEDED(code) && options.DoRegularization())
     code = RegularizeOperator(_overlay).Optimize(_elements.changedTriangles);
   return code;

@@ -76,6 +76,8 @@ class QORPolyOverlayTriangulatorN {
     int transferMode = TransferWithAllClusters;
     /// The first stage fails as soon as it has made more tips than this.
     unsigned newTipLimit = std::numeric_limits<unsigned>::max();
+    /// With such a limit, it also fails when the overlay has about this many times the points that it had.
+    int pointGrowthLimit = 4;
     ClusterPosition tipClusterPosition;  ///< by default that of the tip of the lowest operand
   };
 

@@ -41,6 +41,11 @@ RegularizeOperator::RegularizeOperator(QORPolyBodyOverlay& overlay) : _overlay(o
   _mergeDistance = tolerance.GetResolution();
 }
 
+void RegularizeOperator::SetThinness(double thinness, double mergeDistance) {
+  _squareThinness = thinness * thinness;
+  _mergeDistance = mergeDistance;
+}
+
 HRESULT RegularizeOperator::RemoveThinTriangles(const Triangles& triangles) {
   ElementsList edits(_overlay);
   edits.changedTriangles = triangles;
