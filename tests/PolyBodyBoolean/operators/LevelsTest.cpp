@@ -319,6 +319,36 @@ TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   }
 }
 
+/// Their corners are rounded in steps shorter than the tolerance, so their flat sides have triangles that are
+/// much thinner. Moved by up to the tolerance, these fold over and cross their neighbours.
+TEST(TolerantPasses, PlatesWithFinelyRoundedCornersCanSlideOnEachOther) {
+  for (const int i : {0, 5}) {
+    Random random(i);
+    const int nbCorners = UniformInt(random, 3, 6), nbSteps = UniformInt(random, 4, 12);
+    const double size = 10 * Tolerance, radius = Uniform(random, 1, 5) * Tolerance;
+    std::vector<QORMathPoint2D> outline;
+    for (int corner = 0; corner < nbCorners; ++corner)
+      for (int step = 0; step <= nbSteps; ++step) {
+        const double middle = 2 * corner * std::numbers::pi / nbCorners,
+                     angle = middle + std::numbers::pi / nbCorners * (2.0 * step / nbSteps - 1);
+        outline.emplace_back(size * std::cos(middle) + radius * std::cos(angle),
+                             size * std::sin(middle) + radius * std::sin(angle));
+      }
+    const QORMathTransformation tilt = RandomMotion(random);
+    const Soup plate = Prism(outline, 0, 3 * Tolerance);
+    Soup other = plate;
+    const QORMathVector slide(Uniform(random, 0.5, 4) * Tolerance, Uniform(random, 0.5, 4) * Tolerance, 0);
+    for (QORMathPoint& p : other.points) p = p + slide;
+    const BodyPtr first = MakeSolid(Moved(plate, tilt)), second = MakeSolid(Moved(other, tilt));
+    BodyPtr result;
+    ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Subtraction, result), S_OK)
+        << i;
+    EXPECT_NEAR(Volume(ToSoup(*result)), Volume(Combine(plate, Subtraction, other, {})),
+                0.1 * Tolerance * Area(plate))
+        << i;
+  }
+}
+
 /// A tolerance as large as the bodies may make the run fail, but not lose a body without a word.
 TEST(TolerantPasses, ACrushedBodyIsAFailure) {
   for (const double tolerance : {0.1, 0.3, 0.5, 0.6, 0.8, 1.2})
