@@ -12,12 +12,15 @@
 #include "PolyOverlaySideCheck.h"
 #include "PolyOverlaySideSelection.h"
 #include "PolyOverlayWindingState.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayCombineOperator.h"
+#include "QORPolyOverlayFace.h"
+#include "QORPolyOverlayOperand.h"
 #include "QORPolyOverlaySplitterOperatorTol.h"
 #include "QORPolySurfaceVertex.h"
 #include "QORTolerance.h"
@@ -269,6 +272,27 @@ TEST(TolerantDriver, AnOperationCanRunForAnObserverAlone) {
   };
   EXPECT_NEAR(run(subtraction, Tolerant()), 58, 1e-9);
   EXPECT_NEAR(run(intersection, {}), 6, 1e-9);
+}
+
+/// The triangles are too small to be judged one by one with this tolerance.
+TEST(TolerantDriver, ASkinBetweenTwoNearCopiesIsNoticed) {
+  const Soup ball = Sphere({0, 0, 0}, 1, 12);
+  const BodyPtr a = MakeSolid(ball), b = MakeSolid(Shifted(ball, {10 * Tolerance, 0, 0}));
+  QORPolyBodyOverlayOptions options = Tolerant();
+  options.SetOverlayingTolerance(20 * Tolerance);
+  options.SetDisableIterativeOverlay(true);
+  QORPolyBodyOverlayBuilder builder(options, nullptr);
+  ASSERT_GE(builder.Run(*a, nullptr, 0, *b, nullptr, 1, /*postProcess=*/false), 0);
+  PolyOverlay::ResetWindingNumbers(*builder.GetOverlay(), -1);
+  const auto keep = [&](int operand, int orientation) {
+    for (QORPolyOverlayFace* face : builder.GetOverlay()->GetOperand(operand)->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        PolyOverlay::UpdateOtherOperandWN(face, triangle, orientation);
+  };
+  keep(0, 1);
+  EXPECT_FALSE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Union));
+  keep(1, -1);
+  EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Subtraction));
 }
 
 TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {

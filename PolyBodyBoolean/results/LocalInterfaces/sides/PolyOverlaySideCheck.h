@@ -6,8 +6,8 @@ namespace PolyOverlay {
 
 /// After the sides of two solids have been selected for a boolean, returns true if one of the largest
 /// triangles was kept or dropped although it clearly lies on the other side of the other solid, or if the
-/// result is wrong beside one that lies on the other solid. It looks at so few that the cost grows with the
-/// operands only.
+/// result is wrong beside one that lies on the other solid, or all of it is thinner than the tolerance. It
+/// looks at so few that the cost grows with the operands only.
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType);
 
 }  // namespace PolyOverlay

@@ -4,12 +4,13 @@
 // point than leave it, the surplus is led to a point that lacks some, along the segments whose change costs
 // least. Where an operand is pinched, a segment may carry units that its multiplicity does not tell.
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 #include <optional>
 #include <queue>
 #include <vector>
 
+#include "PolyFunctionRef.h"
+#include "PolyMap.h"
 #include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayRecords.h"
 #include "QORPolyBodyOverlay.h"

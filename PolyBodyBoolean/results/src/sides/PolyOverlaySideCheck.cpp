@@ -84,10 +84,15 @@ class SideCheck {
       _operands[k].Add(overlay.GetOperand(k));
       for (const QORPolyOverlayFace* face : overlay.GetOperand(k)->faces)
         for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-          if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1)
+          if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1) {
             _result.Add(face, triangle, orientation < 0);
+            Measure(face, triangle, orientation);
+          }
     }
   }
+
+  /// Returns true for a result that is all skin: what is left of two bodies that should have become one.
+  bool IsThinnerThanTolerance() const { return 2 * std::fabs(_volume) < _tolerance * _area; }
 
   bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand) const {
     constexpr std::size_t Effort = 50000, FewestSamples = 8;
@@ -104,6 +109,15 @@ class SideCheck {
   }
 
  private:
+  void Measure(const QORPolyOverlayFace* face, int triangle, int orientation) {
+    QORMathPoint a, b, c;
+    face->mesh->GetTrianglePoints(triangle, a, b, c);
+    if (_area == 0) _origin = a;
+    const QORMathVector normal = (b - a) ^ (c - a);
+    _area += normal.Norm() / 2;
+    _volume += orientation * (normal * (a - _origin)) / 6;
+  }
+
   /// A curve may run a few tolerances beside its true place, and so may what lies between the two.
   double GetClearance() const { return 4 * _tolerance; }
 
@@ -139,13 +153,15 @@ class SideCheck {
   int _booleanType;
   double _tolerance;
   SurfaceProbe _operands[2], _result;
+  QORMathPoint _origin;
+  double _area = 0, _volume = 0;  ///< of the result
 };
 
 }  // namespace
 
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
   const SideCheck check(overlay, booleanType);
-  return check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
+  return check.IsThinnerThanTolerance() || check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
          check.HasMisplacedTriangle(overlay.GetOperand(1));
 }
 
