@@ -62,7 +62,7 @@ class QORPolyBodyBooleanImpl {
   /// The same as `Run`, and triangles go that are much thinner than the tolerance. That ends most runs in
   /// which cuts multiply. The last attempt also has half as much tolerance again: faces that lie just beyond
   /// the tolerance from each other leave strips whose corners are close enough to be merged one by one, so
-  /// that they cross. A result that is no thicker than the caller's tolerance is then a failure.
+  /// that they cross. In both, a result that is no thicker than the caller's tolerance is a failure.
   HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
@@ -97,8 +97,7 @@ class QORPolyBodyBooleanImpl {
   double _rounding = 0;  ///< of the operands' coordinates, as far as it is to be expected
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
-  bool _isWidened = false;             ///< the overlay has a wider tolerance than the caller asked for
-  bool _removesThinTriangles = false;  ///< in the passes of the next overlay
+  bool _removesThinTriangles = false;  ///< in the passes; so the first attempt of a tolerant run has failed
   bool _hasCutOperands = false;        ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;

@@ -136,7 +136,7 @@ void QORPolyBodyBooleanImpl::DestroyBuilder() { _builder.reset(); }
 
 void QORPolyBodyBooleanImpl::CreateBuilder() {
   DestroyBuilder();
-  _isOverlayUsedUp = _isWidened = false;
+  _isOverlayUsedUp = false;
   if (_debug) _debug->OpenCaptureSeries(QORPolyOverlayDebug::eBoolean);
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
@@ -201,7 +201,6 @@ HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserve
   _options.SetOverlayingTolerance(Widening * tolerance);
   const HRESULT code = Run(captureObserver);
   _options.SetOverlayingTolerance(tolerance);
-  _isWidened = true;
   return code;
 }
 
@@ -232,7 +231,7 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  if (result && _isWidened && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
+  if (result && _removesThinTriangles && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
     result->Release();
     result = nullptr;
     return E_FAIL;
