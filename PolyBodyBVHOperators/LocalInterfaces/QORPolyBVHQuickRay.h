@@ -65,28 +65,37 @@ class QORPolyBVHQuickRay {
   /// the tree.
   template <class Leaves>
   void Descend(const QORBVHTree& tree, const Leaves& leaves) const {
-    // Nodes are taken in the order in which they were found. So the next one is known before the boxes of
-    // this one are tested, and the processor works on several at once. Where the ray meets very many, the
-    // latest is taken first, which leaves no more than three behind on each level.
-    constexpr int MostWaiting = 256, MostLevels = 72;
+    // Nodes are taken in the order in which they were found. A step has to wait until the one before it has
+    // written down what it found; so each takes two nodes if there are two, on which the processor works at
+    // the same time. Where the ray meets very many, the latest are taken first, which leaves no more than six
+    // behind on each level.
+    constexpr int MostWaiting = 256, MostLevels = 72, MostNew = 2 * Width;
     const std::span<const QORBVHWideNode> nodes = tree.GetWideNodes();
-    int waiting[MostWaiting + 3 * MostLevels + Width],
-        found[MostFound];  // numbered as in QORBVHWideNode::children
+    int waiting[MostWaiting + (MostNew - 2) * MostLevels + MostNew], found[MostFound];  // nodes, and leaves
     int first = 0, last = nodes.empty() ? 0 : 1, nbFound = 0;
     waiting[0] = 0;
+    const auto add = [&](const QORBVHWideNode& node, unsigned met) {
+      const auto addChild = [&](int k) {
+        const int child = node.children[k], isMet = met >> k & 1, isLeaf = child < 0;
+        waiting[last] = child;
+        last += isMet & ~isLeaf;
+        found[nbFound] = ~child;
+        nbFound += isMet & isLeaf;
+      };
+      addChild(0), addChild(1), addChild(2), addChild(3);  // written out, since a loop would take longer
+    };
     while (first < last) {
-      const int next = last < MostWaiting ? waiting[first++] : waiting[--last];
-      if (next >= 0) {
-        const unsigned met = FindChildren(nodes[next]);
-        const auto add = [&](int k) {
-          waiting[last] = nodes[next].children[k];
-          last += met >> k & 1;
-        };
-        add(0), add(1), add(2), add(3);  // written out, since a loop would take a third longer
-        continue;
-      }
-      found[nbFound++] = ~next;
-      if (nbFound < MostFound) continue;
+      const int isPair = last - first > 1;
+      const int* next = &waiting[first];
+      if (last < MostWaiting)
+        first += 1 + isPair;
+      else
+        last -= 1 + isPair, next = &waiting[last];
+      const QORBVHWideNode &one = nodes[next[0]], &other = nodes[next[isPair]];
+      const unsigned metByOne = FindChildren(one), metByOther = FindChildren(other) & -isPair;
+      add(one, metByOne);
+      add(other, metByOther);
+      if (nbFound <= MostFound - MostNew) continue;
       leaves(std::span<const int>(found, nbFound));
       nbFound = 0;
     }
@@ -136,7 +145,7 @@ class QORPolyBVHQuickRay {
 #endif
   }
 
-  unsigned FindChildren(const QORBVHWideNode& node) const {
+  [[gnu::always_inline]] unsigned FindChildren(const QORBVHWideNode& node) const {
     const float* const sides = node.sides[0][0];
     const auto cut = [&](int axis) {
       return Stretches{(Read(sides + _nearSide[axis]) - _near[axis]) * _perLength[axis],
