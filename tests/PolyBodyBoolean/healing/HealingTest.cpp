@@ -398,6 +398,16 @@ TEST_P(Healing, BridgesTakeNothingFromASolidBesideALooseSheet) {
   }
 }
 
+/// Between walls that coincide there is no gap to bridge, even if they differ within rounding.
+TEST_P(Healing, SolidsWithCommonWallsNeedNoBridge) {
+  Random random(1);
+  const Soup boxes = Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 0, 0}, {3, 2, 2})});
+  for (int pose = 0; pose < 3; ++pose)
+    ExpectSolid(
+        Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), Make(Options::ContactBorderHoleFilling, 0.01)),
+        12);
+}
+
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {
   constexpr double Tolerance = 0.01;
   Options options = Make<QORPolyBodyHealingWithOverlayVolumicOptions>(Options::ContactBasic, Tolerance);

@@ -13,7 +13,7 @@ class HealWithHoleFilling {
  public:
   /// The curves are replaced by those of their loops that part a sheet. A loop beside which the sheets lie no
   /// nearer than the tolerance is dropped. At the end the overlay has no points. Observer and callback may be
-  /// null.
+  /// null. Returns S_FALSE if there was no gap.
   HRESULT Run(std::vector<PolyOverlay::GapCurve>& curves, QORPolyBodyOverlay& overlay,
               double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
               QORProgressCallback* progress);

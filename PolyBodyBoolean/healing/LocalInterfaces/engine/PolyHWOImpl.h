@@ -93,6 +93,7 @@ class Impl {
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
   bool _hasOpenHoles = false;    ///< the hole filler has refused some
+  bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
   bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one

@@ -134,6 +134,28 @@ class HoleGroup {
              return share == 1 || (share > LeastShare && isOpen(region));
            });
   }
+
+  /// Returns true if sheets without rims have an area in common. Such solids are cut instead.
+  bool Coincides(double rounding) const {
+    const auto isOnSheet = [&](const Triangle& triangle, const MeshDistanceQuery& sheet) {
+      Tip tips[3];
+      return SUCCEEDED(GetTriangleTipHandles(_overlay, triangle, tips)) &&
+             std::ranges::all_of(tips, [&](const Tip& tip) {
+               const QORMathPoint position = GetTipHandlePosition(_overlay, tip);
+               const auto closest = sheet.ClosestPoint(position);
+               return closest && closest->DistanceTo(position) < rounding;
+             });
+    };
+    if (_isOpen) return false;
+    for (std::size_t i = 0; i < _regions.size(); ++i)
+      for (std::size_t j = 0; j < _regions.size(); ++j)
+        if (i != j && std::ranges::any_of(_regions[i], [&](const Triangle& triangle) {
+              return isOnSheet(triangle, _queries[j]);
+            }))
+          return true;
+    return false;
+  }
+
   void PutRegionsBack(const std::set<Triangle>& idle) {
     for (const Region& region : _regions)
       for (const Triangle& triangle : region)
@@ -259,9 +281,10 @@ HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverl
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector()) overlay.RemovePoint(point);
   const std::set<Triangle> idle = GetIdleTriangles(overlay);
   for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay();
+  constexpr double Rounding = 1e-6;  // in tolerances
   std::vector<HoleGroup> gaps;
   for (HoleGroup& group : groups)
-    if (group.IsGap())
+    if (group.IsGap() && !group.Coincides(Rounding * overlayingTolerance))
       gaps.push_back(std::move(group));
     else
       group.PutRegionsBack(idle);
@@ -271,5 +294,6 @@ HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverl
       return E_ABORT;
     if (const HRESULT code = gaps[done].Fill(splits, observer); FAILED(code)) return code;
   }
-  return RemoveIdleTriangles(overlay, idle);
+  const HRESULT code = RemoveIdleTriangles(overlay, idle);
+  return FAILED(code) ? code : gaps.empty() ? S_FALSE : S_OK;
 }

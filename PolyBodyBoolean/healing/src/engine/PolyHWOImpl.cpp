@@ -52,6 +52,7 @@ void Impl::Clear() {
   _transformation = nullptr;
   _healState = 0;
   _hasOpenHoles = false;
+  _isWithoutGaps = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -73,8 +74,18 @@ zul::SharedPtr<QORProgressCallback> Impl::GetShare(double from, double to) const
 }
 
 HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
-  const HRESULT code = StartRun(operands);
-  return FAILED(code) ? code : ContinueAndEndRun(0);
+  const auto attempt = [&] {
+    const HRESULT code = StartRun(operands);
+    return FAILED(code) ? code : ContinueAndEndRun(0);
+  };
+  HRESULT code = attempt();
+  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart.
+  if (code == E_FAIL && _isWithoutGaps) {
+    _options->SetContactMode(Options::ContactExactConformity);
+    code = attempt();
+    _options->SetContactMode(Options::ContactBorderHoleFilling);
+  }
+  return code;
 }
 
 HRESULT Impl::StartRun(std::span<const QORPolyBodyOperandInfo> operands) {

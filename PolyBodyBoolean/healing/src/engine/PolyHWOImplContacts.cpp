@@ -163,6 +163,7 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
     code = HealWithHoleFilling().Run(curves, *_overlay, tolerance, &observer,
                                      zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
   if (FAILED(code)) return code;
+  _isWithoutGaps = code == S_FALSE;
   // The bridges are tied to the sheets, and what crosses is cut, without tolerance.
   _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
   return BasicContacts(/*stage=*/0, zul::MakeShared<QORProgressCallback>(progress, 50, 100).get());
