@@ -9,6 +9,7 @@
 
 #include "HolePatchFiller.h"
 #include "PolyHWOFillHoles.h"
+#include "PolyHWOSpacePartition.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
@@ -135,7 +136,7 @@ class HoleGroup {
            });
   }
 
-  /// Returns true if sheets without rims have an area in common. Such solids are cut instead.
+  /// Returns true if the sheets have an area in common. Solids that do are cut instead.
   bool Coincides(double rounding) const {
     const auto isOnSheet = [&](const Triangle& triangle, const MeshDistanceQuery& sheet) {
       Tip tips[3];
@@ -146,7 +147,6 @@ class HoleGroup {
                return closest && closest->DistanceTo(position) < rounding;
              });
     };
-    if (_isOpen) return false;
     for (std::size_t i = 0; i < _regions.size(); ++i)
       for (std::size_t j = 0; j < _regions.size(); ++j)
         if (i != j && std::ranges::any_of(_regions[i], [&](const Triangle& triangle) {
@@ -278,13 +278,14 @@ HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverl
     groups.push_back(std::move(group));
   }
 
+  const bool hasRims = !Poly::HWO::IsOverlayClosed(overlay);
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector()) overlay.RemovePoint(point);
   const std::set<Triangle> idle = GetIdleTriangles(overlay);
   for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay();
   constexpr double Rounding = 1e-6;  // in tolerances
   std::vector<HoleGroup> gaps;
   for (HoleGroup& group : groups)
-    if (group.IsGap() && !group.Coincides(Rounding * overlayingTolerance))
+    if (group.IsGap() && (hasRims || !group.Coincides(Rounding * overlayingTolerance)))
       gaps.push_back(std::move(group));
     else
       group.PutRegionsBack(idle);

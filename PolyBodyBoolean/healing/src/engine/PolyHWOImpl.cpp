@@ -79,8 +79,9 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     return FAILED(code) ? code : ContinueAndEndRun(0);
   };
   HRESULT code = attempt();
-  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart.
-  if (code == E_FAIL && _isWithoutGaps) {
+  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart. An
+  // open surface has gaps all the same, and would get lids in them.
+  if (code == E_FAIL && _isWithoutGaps && _mustStayClosed) {
     _options->SetContactMode(Options::ContactExactConformity);
     code = attempt();
     _options->SetContactMode(Options::ContactBorderHoleFilling);
