@@ -5,8 +5,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
-#include <span>
 
 #include "PolyForEachRange.h"
 #include "QORPolyExactArithmetic.h"
@@ -37,82 +37,29 @@ struct Place {
 double Dot(const Place& a, const Place& b) { return a.x * b.x + a.y * b.y; }
 double Cross(const Place& a, const Place& b) { return a.x * b.y - a.y * b.x; }
 
-/// Squares of the plane with the segments that run through them.
-class Grid {
- public:
-  Grid(const Place& low, double size, int nbSegments, double margin)
-      : _low(low),
-        _margin(margin),
-        _nbCells(std::clamp(static_cast<int>(std::sqrt(nbSegments)), 1, 64)),
-        _cellSize(size / _nbCells) {}
-
-  template <class Segments>
-  void Fill(const Segments& segments) {
-    _first.assign(_nbCells * _nbCells + 1, 0);
-    for (const auto& segment : segments)
-      ForEachCell(segment.a, segment.b, [this](int cell) { ++_first[cell]; });
-    int sum = 0;
-    for (int& first : _first) first = sum += first;
-    _entries.resize(sum);
-    for (int i = 0; i < std::ssize(segments); ++i)
-      ForEachCell(segments[i].a, segments[i].b, [&](int cell) { _entries[--_first[cell]] = i; });
-    _lastVisit.assign(segments.size(), 0);
+/// A square of the plane.
+struct Square {
+  Place low;
+  double size;
+  bool Holds(const Place& p) const {
+    return p.x >= low.x && p.x <= low.x + size && p.y >= low.y && p.y <= low.y + size;
   }
-
-  int GetNbCells() const { return _nbCells * _nbCells; }
-  /// The lower left corner of a cell, and the upper right one.
-  std::pair<Place, Place> GetCorners(int cell) const {
-    const Place low = _low + Place{cell % _nbCells * _cellSize, cell / _nbCells * _cellSize};
-    return {low, low + Place{_cellSize, _cellSize}};
+  std::array<Square, 4> GetQuarters() const {
+    const double half = size / 2;
+    return {Square{low, half},
+            {low + Place{half, 0}, half},
+            {low + Place{0, half}, half},
+            {low + Place{half, half}, half}};
   }
-  std::span<const int> GetSegments(int cell) const {
-    return {_entries.data() + _first[cell], _entries.data() + _first[cell + 1]};
-  }
-  /// Calls `visit` for all cells that the line from a to b comes near.
-  template <class Visitor>
-  void ForEachCell(Place a, Place b, const Visitor& visit) const {
-    if (a.x > b.x) std::swap(a, b);
-    const int firstX = GetCell(a.x - _margin, _low.x), lastX = GetCell(b.x + _margin, _low.x);
-    for (int x = firstX; x <= lastX; ++x) {
-      // The part of the line in this column.
-      const auto heightAt = [&](double at) {
-        return at <= a.x ? a.y : at >= b.x ? b.y : a.y + (b.y - a.y) * ((at - a.x) / (b.x - a.x));
-      };
-      double low = firstX == lastX ? a.y : heightAt(_low.x + x * _cellSize - _margin);
-      double high = firstX == lastX ? b.y : heightAt(_low.x + (x + 1) * _cellSize + _margin);
-      if (low > high) std::swap(low, high);
-      const int lastY = GetCell(high + _margin, _low.y);
-      for (int y = GetCell(low - _margin, _low.y); y <= lastY; ++y) visit(y * _nbCells + x);
-    }
-  }
-  /// Calls `visit` once for every segment that comes near the way, and for some others.
-  template <class Visitor>
-  void ForEachNear(const Place& from, const Place& to, const Visitor& visit) {
-    ++_nbVisits;
-    ForEachCell(from, to, [&](int cell) {
-      for (int i = _first[cell]; i < _first[cell + 1]; ++i)
-        if (const int segment = _entries[i]; std::exchange(_lastVisit[segment], _nbVisits) != _nbVisits)
-          visit(segment);
-    });
-  }
-
- private:
-  int GetCell(double value, double low) const {
-    return static_cast<int>(std::clamp((value - low) / _cellSize, 0.0, _nbCells - 1.0));
-  }
-
-  const Place _low;
-  const double _margin;
-  const int _nbCells;  ///< along each side
-  const double _cellSize;
-  std::vector<int> _first, _entries;  ///< the segments in cell c are `_entries[_first[c]]` and on
-  std::vector<unsigned> _lastVisit;   ///< by segment
-  unsigned _nbVisits = 0;
 };
 
 }  // namespace
 
 /// One triangle with all that cross it.
+///
+/// Most crossings lie deep inside, and are judged many at once: a square is covered if it stays so even where
+/// a way crosses all segments there that take something away. Other squares are cut into quarters, until few
+/// segments are left in each.
 class CoveredContacts::Plane {
  public:
   Plane(const CoveredContacts& owner, int triangle)
@@ -125,61 +72,166 @@ class CoveredContacts::Plane {
     for (int k = 1; k < 3; ++k)
       if (std::abs(_normal[k]) > std::abs(_normal[dropped])) dropped = k;
     _u = (dropped + 1) % 3, _v = (dropped + 2) % 3;
-    _start = See(owner._starts[triangle].place);
     for (int i = owner._first[triangle]; i < owner._first[triangle + 1]; ++i)
       AddSegment(owner._contactsOf[i]);
-
-    const Place a = See(_corners[0]), b = See(_corners[1]), c = See(_corners[2]);
-    _low = {std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y})};
-    _size = std::max({a.x, b.x, c.x}) - _low.x;
-    _size = std::max({_size, std::max({a.y, b.y, c.y}) - _low.y, _noise});
-    _grid.emplace(_low, _size, GetNbSegments(), 4 * _noise);
-    _grid->Fill(_segments);
-    FindCoveredCells();
   }
 
-  int GetNbSegments() const { return static_cast<int>(_segments.size()); }
-  int GetContact(int segment) const { return _segments[segment].contact; }
+  /// Calls `visit` for the contacts at home here where the solid or a block holds all that lies beside them,
+  /// in front of this triangle and behind it.
+  template <class Visitor>
+  void ForEachCovered(const Visitor& visit) {
+    _listed.resize(_segments.size());
+    std::iota(_listed.begin(), _listed.end(), 0);
+    const Place a = See(_corners[0]), b = See(_corners[1]), c = See(_corners[2]);
+    const Place low{std::min({a.x, b.x, c.x}), std::min({a.y, b.y, c.y})};
+    const double size =
+        std::max({std::max({a.x, b.x, c.x}) - low.x, std::max({a.y, b.y, c.y}) - low.y, _noise});
+    // A little larger, so that the squares do not end where regular bodies have their sides.
+    const Square all{low - Place{0.0173, 0.0119} * size, 1.0371 * size};
+    const CoveredContacts::Start& start = _owner._starts[_triangle];
+    Judge(all, {See(start.place), start.pair}, {0, std::ssize(_listed)}, 0);
+    for (const Segment& segment : _segments)
+      if (segment.isCovered) visit(segment.contact);
+  }
 
-  /// Whether the solid or a block holds all that lies beside the segment, in front of this triangle and
-  /// behind it.
-  bool IsCovered(int number) {
+ private:
+  static constexpr int None = -1;
+  struct Segment {
+    Place a, b;
+    double length;
+    WindingPair jump;  ///< from its left to its right
+    int contact;
+    bool isCovered;  ///< false if it is not judged here, or if a part of it is free
+  };
+  /// A place with the pair in front of it.
+  struct Known {
+    Place place;
+    WindingPair pair;
+  };
+  struct Event {
+    double way;
+    WindingPair change;
+    bool operator<(const Event& other) const { return way < other.way; }
+  };
+  /// Positions in the list of segments.
+  struct Range {
+    std::ptrdiff_t first, end;
+  };
+
+  Place See(const QORMathPoint& p) const { return {p[_u], p[_v]}; }
+
+  /// Judges what the segments in the range do in the square. They are all that come near it.
+  void Judge(const Square& square, const Known& known, Range range, int depth) {
+    constexpr int Few = 8, Deepest = 12;
+    const auto isOpen = [this](int i) { return _segments[i].isCovered; };
+    const auto first = _listed.begin() + range.first, end = _listed.begin() + range.end;
+    if (std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;
+    if (range.end - range.first <= Few || depth == Deepest) return JudgeOneByOne(square, known, range, range);
+    for (const Square& quarter : square.GetQuarters()) {
+      bool isAnyOpen = false;
+      for (std::ptrdiff_t i = range.first; i < range.end; ++i)
+        if (const int segment = _listed[i]; ComesNear(_segments[segment], quarter)) {
+          _listed.push_back(segment);
+          isAnyOpen = isAnyOpen || isOpen(segment);
+        }
+      const Range inQuarter{range.end, std::ssize(_listed)};
+      if (isAnyOpen && quarter.Holds(known.place))
+        Judge(quarter, known, inQuarter, depth + 1);
+      else if (const std::optional<Place> place = isAnyOpen ? FindPlace(quarter) : std::nullopt) {
+        if (const std::optional<Known> next = Walk(known, *place, range))
+          Judge(quarter, *next, inQuarter, depth + 1);
+        else
+          JudgeOneByOne(quarter, known, inQuarter, range);
+      }
+      _listed.resize(range.end);
+    }
+  }
+
+  /// Whether no way from the known place over these segments gets to free space.
+  bool StaysCovered(const Known& known, Range range) const {
+    WindingPair losses;
+    for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
+      const Segment& segment = _segments[_listed[i]];
+      const double side = Cross(segment.b - segment.a, known.place - segment.a),
+                   clear = _noise * segment.length;
+      if (side >= -clear) losses = losses + GetLosses(segment.jump);
+      if (side <= clear) losses = losses + GetLosses(segment.jump * -1);
+    }
+    const WindingPair own = _owner._mesh.labels.Get(_triangle);
+    return !HoldsNothing(known.pair + losses) && !HoldsNothing(known.pair + own + losses);
+  }
+
+  /// What is known at another place, unless a segment is so near that the place might lie on either side.
+  std::optional<Known> Walk(const Known& from, const Place& to, Range range) const {
+    Known next{to, from.pair};
+    bool isClear = true;
+    const double way = (to - from.place).Norm();
+    ForEachCrossing(from.place, to, None, range, [&](double t, WindingPair change) {
+      if (std::min(std::abs(t), std::abs(t - 1)) * way <= _noise) isClear = false;
+      if (t > 0 && t < 1) next.pair = next.pair + change;
+    });
+    return isClear ? std::optional(next) : std::nullopt;
+  }
+
+  double GetMargin() const { return 4 * _noise; }
+
+  bool ComesNear(const Segment& segment, const Square& square) const {
+    const double half = square.size / 2, reach = half + GetMargin();
+    const Place toA = segment.a - square.low - Place{half, half}, along = segment.b - segment.a,
+                toB = toA + along;
+    return std::min(toA.x, toB.x) <= reach && std::max(toA.x, toB.x) >= -reach &&
+           std::min(toA.y, toB.y) <= reach && std::max(toA.y, toB.y) >= -reach &&
+           std::abs(Cross(along, toA)) <= reach * (std::abs(along.x) + std::abs(along.y));
+  }
+
+  /// Judges the parts of the segments that lie in the square. `around` has all that the ways there may cross.
+  void JudgeOneByOne(const Square& square, const Known& known, Range range, Range around) {
+    for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
+      Segment& segment = _segments[_listed[i]];
+      if (!segment.isCovered) continue;
+      const Place along = segment.b - segment.a;
+      double low = 0, high = 1;
+      for (const auto axis : {&Place::x, &Place::y}) {
+        const double from = square.low.*axis - GetMargin() - segment.a.*axis,
+                     to = from + square.size + 2 * GetMargin(), step = along.*axis;
+        if (step == 0) continue;
+        low = std::max(low, (step > 0 ? from : to) / step);
+        high = std::min(high, (step > 0 ? to : from) / step);
+      }
+      // What only cuts a corner off is judged beside it.
+      const bool isPoint = segment.length <= GetMargin();
+      if (isPoint) low = 0, high = 1;
+      if (isPoint || (high - low) * segment.length > GetMargin())
+        segment.isCovered = IsCovered(_listed[i], low, high, known, around);
+    }
+  }
+
+  /// Judges the part of a segment between two shares of its length.
+  bool IsCovered(int number, double low, double high, const Known& start, Range around) {
     const Segment& segment = _segments[number];
-    if (!segment.isCrossing) return false;
-    bool isClearlyCovered = true;
-    _grid->ForEachCell(segment.a, segment.b,
-                       [&](int cell) { isClearlyCovered = isClearlyCovered && _isCellCovered[cell]; });
-    if (isClearlyCovered) return true;
     const Place along = segment.b - segment.a;
-    constexpr double Share = 0.47;  // not in the middle, where others cross it on regular bodies
-    const Place place = segment.a + along * Share;
-    Known& nearby = GetKnownNear(place);
-    const Known start = nearby.isClear ? nearby : Known{_start, _owner._starts[_triangle].pair, true};
-    const double length = along.Norm(), side = Cross(along, start.place - segment.a);
-    const bool isPoint = length <= 4 * _noise, isSideClear = !isPoint && std::abs(side) > _noise * length;
+    const double share = low + 0.47 * (high - low);  // not in the middle, where others cross regular bodies
+    const Place place = segment.a + along * share;
+    const double length = segment.length, side = Cross(along, start.place - segment.a);
+    const bool isPoint = length <= GetMargin(), isSideClear = !isPoint && std::abs(side) > _noise * length;
 
     const double way = (place - start.place).Norm(), reach = _noise + (isPoint ? length : 0);
-    constexpr double Stop = 0.98;  // there the way may begin next time
-    Known stop{start.place + (place - start.place) * Stop, start.pair, true};
     WindingPair pair = start.pair, losses;
     bool isStartClear = true;
-    ForEachCrossing(start.place, place, number, [&](double t, WindingPair change) {
+    ForEachCrossing(start.place, place, number, around, [&](double t, WindingPair change) {
       if (std::abs(t) * way <= _noise) isStartClear = false;
-      if (std::abs(t - Stop) * way <= 2 * _noise) stop.isClear = false;
-      if (t > 0 && t < Stop) stop.pair = stop.pair + change;
       if (std::abs(t - 1) * way <= reach)
         losses = losses + GetLosses(change);
       else if (t > 0 && t < 1)
         pair = pair + change;
     });
     if (!isStartClear) return false;
-    if (!nearby.isClear) nearby = stop;
     if (isPoint)
-      _grid->ForEachNear(place, place, [&](int i) {
-        const Segment& other = _segments[i];
-        if (i != number && std::min((other.a - place).Norm(), (other.b - place).Norm()) <= reach)
+      for (std::ptrdiff_t i = around.first; i < around.end; ++i) {
+        const Segment& other = _segments[_listed[i]];
+        if (_listed[i] != number && std::min((other.a - place).Norm(), (other.b - place).Norm()) <= reach)
           losses = losses + GetLosses(other.jump) + GetLosses(other.jump * -1);
-      });
+      }
 
     const WindingPair own = _owner._mesh.labels.Get(_triangle), across = segment.jump * (side > 0 ? 1 : -1);
     _around.clear();
@@ -187,64 +239,14 @@ class CoveredContacts::Plane {
       _around.insert(_around.end(), {p, p + across});
       if (!isSideClear) _around.push_back(p + across * -1);
     }
-    return !IsFree({}) && (isPoint || IsCoveredAlong(number, Share));
+    return !IsFree({}) && (isPoint || IsCoveredAlong(number, low, share, high, around));
   }
 
- private:
-  static constexpr int None = -1;
-  struct Segment {
-    Place a, b;
-    WindingPair jump;  ///< from its left to its right
-    int contact;
-    bool isCrossing;  ///< false if the other triangle only touches this one
-  };
-  /// A place with the pair in front of it.
-  struct Known {
-    Place place;
-    WindingPair pair;
-    bool isClear = false;  ///< no segment is so near that it might lie on either side
-  };
-  struct Event {
-    double way;
-    WindingPair change;
-    bool operator<(const Event& other) const { return way < other.way; }
-  };
-
-  Place See(const QORMathPoint& p) const { return {p[_u], p[_v]}; }
-
-  /// Finds the cells that stay covered even if a way crosses all segments there that take something away.
-  void FindCoveredCells() {
-    _isCellCovered.resize(_grid->GetNbCells());
-    const WindingPair own = _owner._mesh.labels.Get(_triangle);
-    Known last{_start, _owner._starts[_triangle].pair, true};
-    for (int cell = 0; cell < _grid->GetNbCells(); ++cell) {
-      if (_grid->GetSegments(cell).empty()) continue;
-      const std::optional<Place> place = FindPlaceInCell(cell);
-      if (!place) continue;
-      Known next{*place, last.pair, true};
-      const double way = (next.place - last.place).Norm();
-      ForEachCrossing(last.place, next.place, None, [&](double t, WindingPair change) {
-        if (std::min(std::abs(t), std::abs(t - 1)) * way <= _noise) next.isClear = false;
-        if (t > 0 && t < 1) next.pair = next.pair + change;
-      });
-      if (!next.isClear) continue;
-      last = next;
-      WindingPair losses;
-      for (const int i : _grid->GetSegments(cell)) {
-        const Segment& segment = _segments[i];
-        const Place along = segment.b - segment.a;
-        const double side = Cross(along, next.place - segment.a), clear = _noise * along.Norm();
-        if (side >= -clear) losses = losses + GetLosses(segment.jump);
-        if (side <= clear) losses = losses + GetLosses(segment.jump * -1);
-      }
-      _isCellCovered[cell] = !HoldsNothing(next.pair + losses) && !HoldsNothing(next.pair + own + losses);
-    }
-  }
-
-  /// A place in the part of the cell that belongs to the triangle.
-  std::optional<Place> FindPlaceInCell(int cell) const {
-    const auto [low, high] = _grid->GetCorners(cell);
-    std::vector<Place> part{See(_corners[0]), See(_corners[1]), See(_corners[2])}, rest;
+  /// A place in the part of the square that belongs to the triangle.
+  std::optional<Place> FindPlace(const Square& square) {
+    const Place low = square.low, high = low + Place{square.size, square.size};
+    std::vector<Place>&part = _part, &rest = _rest;
+    part.assign({See(_corners[0]), See(_corners[1]), See(_corners[2])});
     for (const auto& [axis, sign, limit] : {std::tuple(&Place::x, 1, low.x),
                                             {&Place::x, -1, high.x},
                                             {&Place::y, 1, low.y},
@@ -267,14 +269,6 @@ class CoveredContacts::Plane {
       weights += weight;
     }
     return sum * (1 / weights);
-  }
-
-  /// What is known in that part of the triangle.
-  Known& GetKnownNear(const Place& place) {
-    const auto getIndex = [](double value, double low, double size) {
-      return static_cast<int>(std::clamp((value - low) / size * NbParts, 0.0, NbParts - 1.0));
-    };
-    return _known[getIndex(place.x, _low.x, _size)][getIndex(place.y, _low.y, _size)];
   }
 
   /// Where the line between two vertices meets a plane. It does not matter which of them comes first, so that
@@ -322,23 +316,25 @@ class CoveredContacts::Plane {
       if (const double s = Cross(ends[1] - ends[0], See(corner) - ends[0]); std::abs(s) > std::abs(side))
         farthest = &corner, side = s;
     const bool isFrontLeft = (side > 0) == (Arithmetic.Orientation3D(p, q, r, *farthest) > 0);
-    _segments.push_back(
-        {ends[0], ends[1], _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), number, !isTouching});
+    _segments.push_back({ends[0], ends[1], (ends[1] - ends[0]).Norm(),
+                         _owner._mesh.labels.Get(triangle) * (isFrontLeft ? 1 : -1), number,
+                         !isTouching && _owner.GetHome(number) == _triangle});
   }
 
   /// Calls `visit` for all segments that cross the line of the way near it, but for one: t is 0 at the start
   /// of the way and 1 at its end.
   template <class Visitor>
-  void ForEachCrossing(const Place& from, const Place& to, int excluded, const Visitor& visit) {
+  void ForEachCrossing(const Place& from, const Place& to, int excluded, Range range,
+                       const Visitor& visit) const {
     const Place way = to - from;
     const double square = Dot(way, way);
-    _grid->ForEachNear(from, to, [&](int i) {
-      const Segment& segment = _segments[i];
+    for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
+      const Segment& segment = _segments[_listed[i]];
       const double ofA = Cross(way, segment.a - from), ofB = Cross(way, segment.b - from);
-      if ((ofA >= 0) == (ofB >= 0) || i == excluded) return;
+      if ((ofA >= 0) == (ofB >= 0) || _listed[i] == excluded) continue;
       const Place meeting = segment.a + (segment.b - segment.a) * (ofA / (ofA - ofB)) - from;
       visit(Dot(meeting, way) / square, segment.jump * (ofB > ofA ? 1 : -1));
-    });
+    }
   }
 
   bool IsFree(WindingPair change) const {
@@ -346,26 +342,26 @@ class CoveredContacts::Plane {
                        [change](WindingPair pair) { return HoldsNothing(pair + change); });
   }
 
-  /// Walks from the place at this share of the segment, where the pairs are known, to both of its ends.
-  bool IsCoveredAlong(int number, double share) {
+  /// Walks from the place at this share of the segment, where the pairs are known, to both others.
+  bool IsCoveredAlong(int number, double low, double share, double high, Range around) {
     const Segment& segment = _segments[number];
     const Place along = segment.b - segment.a;
-    const double square = Dot(along, along), length = std::sqrt(square), noise = _noise / length;
+    const double square = Dot(along, along), length = segment.length, noise = _noise / length;
     WindingPair losses, allLosses;
     for (std::vector<Event>& events : _events) events.clear();
-    _grid->ForEachNear(segment.a, segment.b, [&](int i) {
-      if (i == number) return;
-      const Segment& other = _segments[i];
+    for (std::ptrdiff_t i = around.first; i < around.end; ++i) {
+      if (_listed[i] == number) continue;
+      const Segment& other = _segments[_listed[i]];
       const Place toA = other.a - segment.a, toB = other.b - segment.a;
       const double ofA = Cross(along, toA), ofB = Cross(along, toB);
       // On the same line, it may lie on either side all the way.
       if (std::abs(ofA) <= _noise * length && std::abs(ofB) <= _noise * length &&
-          std::max(Dot(along, toA), Dot(along, toB)) > 0 &&
-          std::min(Dot(along, toA), Dot(along, toB)) < square)
+          std::max(Dot(along, toA), Dot(along, toB)) > low * square &&
+          std::min(Dot(along, toA), Dot(along, toB)) < high * square)
         losses = losses + GetLosses(other.jump) + GetLosses(other.jump * -1);
-      if ((ofA >= 0) == (ofB >= 0)) return;
+      if ((ofA >= 0) == (ofB >= 0)) continue;
       const double t = Dot(toA + (toB - toA) * (ofA / (ofA - ofB)), along) / square;
-      if (t < -noise || t > 1 + noise) return;
+      if (t < low - noise || t > high + noise) continue;
       const bool isAhead = t > share;
       const WindingPair change = other.jump * ((ofB > ofA) == isAhead ? 1 : -1);
       // What covers less comes early, and what covers more comes late.
@@ -373,7 +369,7 @@ class CoveredContacts::Plane {
                  falls = change.solid <= 0 && change.blocks <= 0;
       _events[isAhead].push_back({std::abs(t - share) + (rises ? noise : falls ? -noise : 0), change});
       allLosses = allLosses + GetLosses(change);
-    });
+    }
     if (IsFree(losses)) return false;
     if (!IsFree(losses + allLosses)) return true;
     for (std::vector<Event>& events : _events) {
@@ -390,15 +386,10 @@ class CoveredContacts::Plane {
   const WindingProbe::Triangle _corners;
   const QORMathVector _normal;
   const double _noise;
-  int _u, _v;                        ///< the axes across which the triangle is seen
-  static constexpr int NbParts = 8;  ///< along each axis
-  Place _low;
-  double _size;  ///< of the square around the triangle
-  Place _start;
-  std::array<std::array<Known, NbParts>, NbParts> _known;  ///< by part of that square
+  int _u, _v;  ///< the axes across which the triangle is seen
   std::vector<Segment> _segments;
-  std::optional<Grid> _grid;
-  std::vector<char> _isCellCovered;
+  std::vector<int> _listed;  ///< those near a square, behind those near the squares around it
+  std::vector<Place> _part, _rest;
   std::vector<WindingPair> _around;  ///< the pairs beside a segment
   /// On the way back to the start of a segment, and on to its end.
   std::array<std::vector<Event>, 2> _events;
@@ -478,9 +469,7 @@ std::vector<char> CoveredContacts::Find() const {
     const auto first = _contactsOf.begin() + _first[triangle],
                end = _contactsOf.begin() + _first[triangle + 1];
     if (!_starts[triangle].isKnown || std::none_of(first, end, isHome)) return;
-    Plane plane(*this, triangle);
-    for (int i = 0; i < plane.GetNbSegments(); ++i)
-      if (const int contact = plane.GetContact(i); isHome(contact)) isCovered[contact] = plane.IsCovered(i);
+    Plane(*this, triangle).ForEachCovered([&](int contact) { isCovered[contact] = true; });
   });
   return isCovered;
 }
