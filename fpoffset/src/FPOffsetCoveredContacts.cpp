@@ -128,13 +128,18 @@ class CoveredContacts::Plane {
     if (std::none_of(first, end, isOpen) || StaysCovered(known, range)) return;
     if (range.end - range.first <= Few || depth == Deepest) return JudgeOneByOne(square, known, range, range);
     for (const Square& quarter : square.GetQuarters()) {
+      // Without branches, which would often be guessed wrong.
+      _listed.resize(2 * range.end - range.first);
       bool isAnyOpen = false;
-      for (std::ptrdiff_t i = range.first; i < range.end; ++i)
-        if (const int segment = _listed[i]; ComesNear(_segments[segment], quarter)) {
-          _listed.push_back(segment);
-          isAnyOpen = isAnyOpen || isOpen(segment);
-        }
-      const Range inQuarter{range.end, std::ssize(_listed)};
+      std::ptrdiff_t end = range.end;
+      for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
+        const Segment& segment = _segments[_listed[end] = _listed[i]];
+        const bool isNear = ComesNear(segment, quarter);
+        isAnyOpen |= isNear & segment.isCovered;
+        end += isNear;
+      }
+      const Range inQuarter{range.end, end};
+      _listed.resize(end);
       if (isAnyOpen && quarter.Holds(known.place))
         Judge(quarter, known, inQuarter, depth + 1);
       else if (const std::optional<Place> place = isAnyOpen ? FindPlace(quarter) : std::nullopt) {
@@ -154,8 +159,8 @@ class CoveredContacts::Plane {
       const Segment& segment = _segments[_listed[i]];
       const double side = Cross(segment.b - segment.a, known.place - segment.a),
                    clear = _noise * segment.length;
-      if (side >= -clear) losses = losses + GetLosses(segment.jump);
-      if (side <= clear) losses = losses + GetLosses(segment.jump * -1);
+      losses = losses + GetLosses(segment.jump) * (side >= -clear) +
+               GetLosses(segment.jump * -1) * (side <= clear);
     }
     const WindingPair own = _owner._mesh.labels.Get(_triangle);
     return !HoldsNothing(known.pair + losses) && !HoldsNothing(known.pair + own + losses);
@@ -179,9 +184,9 @@ class CoveredContacts::Plane {
     const double half = square.size / 2, reach = half + GetMargin();
     const Place toA = segment.a - square.low - Place{half, half}, along = segment.b - segment.a,
                 toB = toA + along;
-    return std::min(toA.x, toB.x) <= reach && std::max(toA.x, toB.x) >= -reach &&
-           std::min(toA.y, toB.y) <= reach && std::max(toA.y, toB.y) >= -reach &&
-           std::abs(Cross(along, toA)) <= reach * (std::abs(along.x) + std::abs(along.y));
+    return static_cast<int>(std::min(toA.x, toB.x) <= reach) & (std::max(toA.x, toB.x) >= -reach) &
+           (std::min(toA.y, toB.y) <= reach) & (std::max(toA.y, toB.y) >= -reach) &
+           (std::abs(Cross(along, toA)) <= reach * (std::abs(along.x) + std::abs(along.y)));
   }
 
   /// Judges the parts of the segments that lie in the square. `around` has all that the ways there may cross.
@@ -321,7 +326,7 @@ class CoveredContacts::Plane {
                          !isTouching && _owner.GetHome(number) == _triangle});
   }
 
-  /// Calls `visit` for all segments that cross the line of the way near it, but for one: t is 0 at the start
+  /// Calls `visit` for all segments that cross the way or its line near it, but for one: t is 0 at the start
   /// of the way and 1 at its end.
   template <class Visitor>
   void ForEachCrossing(const Place& from, const Place& to, int excluded, Range range,
@@ -331,7 +336,13 @@ class CoveredContacts::Plane {
     for (std::ptrdiff_t i = range.first; i < range.end; ++i) {
       const Segment& segment = _segments[_listed[i]];
       const double ofA = Cross(way, segment.a - from), ofB = Cross(way, segment.b - from);
-      if ((ofA >= 0) == (ofB >= 0) || _listed[i] == excluded) continue;
+      const Place along = segment.b - segment.a;
+      const double ofFrom = Cross(along, from - segment.a), ofTo = Cross(along, to - segment.a),
+                   near = 2 * GetMargin() * segment.length;
+      const bool isOnLine = (ofA >= 0) != (ofB >= 0),
+                 isOnWay =
+                     static_cast<int>(std::min(ofFrom, ofTo) <= near) & (std::max(ofFrom, ofTo) >= -near);
+      if (!(isOnLine & isOnWay) || _listed[i] == excluded) continue;
       const Place meeting = segment.a + (segment.b - segment.a) * (ofA / (ofA - ofB)) - from;
       visit(Dot(meeting, way) / square, segment.jump * (ofB > ofA ? 1 : -1));
     }
