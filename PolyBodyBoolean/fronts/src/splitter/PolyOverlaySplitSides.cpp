@@ -1,14 +1,18 @@
 #include "PolyOverlaySplitSides.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 #include <set>
 
 #include "PolyHWOWindingNumbers.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayElementQueries.h"
+#include "PolyOverlayEnclosedVolumes.h"
 #include "PolyOverlayMateSides.h"
 #include "PolyOverlayScalesFilterOperator.h"
+#include "PolyOverlayShapes.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "PolyOverlayVolumeConsistencyRepairOperator.h"
@@ -17,6 +21,8 @@
 #include "PolyOverlayWNQueries.h"
 #include "PolyOverlayWholeFaces.h"
 #include "PolyOverlayWindingState.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBodyIsGeometricallyClosed.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodySplitter.h"
 #include "QORPolyOverlayCombineOperator.h"
@@ -81,6 +87,26 @@ HRESULT SplitSides::NumberVolumes(const Filter& filter) {
   return FAILED(propagator.ComputeAllOperands()) ? E_FAIL : S_OK;
 }
 
+double SplitSides::GetVolumeChange(double former, double* volume) {
+  constexpr double Rounding = 1e-6;
+  double enclosed = 0, area = 0;
+  ForEach(IsTriangleEnabled, [&](Face* face, int triangle) {
+    const Sides sides(face, triangle, _split);
+    const int jump = (sides.windings[1] > 0) - (sides.windings[0] > 0);
+    const auto add = [&](int number) {
+      const Triangle key(face, number);
+      enclosed += jump * GetTriangleVolumeContribution(_overlay, key);
+      area += GetTriangleArea(_overlay, key);
+    };
+    if (jump == 0) return;
+    if (triangle != 0) return add(triangle);
+    for (const int each : QORIPolyMeshTriangleIterator(*face->mesh)) add(each);
+  });
+  if (volume) *volume = enclosed;
+  const double margin = _overlay.GetOptions().GetOverlayingTolerance() * area + Rounding * std::fabs(former);
+  return std::fabs(enclosed - former) > margin ? enclosed - former : 0;
+}
+
 // ---- The split operand by itself
 
 HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
@@ -94,6 +120,10 @@ HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
 
   std::map<Face*, FaceMultInfo> formerJumps;
   RetrieveMultInfo(_overlay, formerJumps);
+  const auto restoreJumps = [&] {
+    RestoreWNInfo(_overlay, formerJumps, [this](int operand) { return operand == _split; });
+  };
+  const double formerVolume = GetEnclosedVolumes(_overlay)[_split];
   for (int before = std::numeric_limits<int>::max();;) {
     // The jumps depend on all parts of a volume: those beside a twisted one are right only after that has
     // gone.
@@ -103,13 +133,25 @@ HRESULT SplitSides::ComputeSplittedOperandWNAndVolume() {
     code = Propagate([this](Face* face, int triangle) { return IsOfSplit(face, triangle); }, _split, true);
     // Where some triangles turn the wrong way, the volume seems to lie on both sides of all the others.
     if (SUCCEEDED(code) && !EnclosesSpace()) {
-      RestoreWNInfo(_overlay, formerJumps, [this](int operand) { return operand == _split; });
+      restoreJumps();
       code = E_FAIL;
     }
-    if (FAILED(code)) code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
+    if (FAILED(code)) {
+      code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
+      // Where no triangle turns the wrong way there was nothing to heal: shells that touch have confused the
+      // propagation, and a part of the solid would be lost.
+      if (SUCCEEDED(code) && GetVolumeChange(formerVolume) < 0 &&
+          QORPolyBodyIsGeometricallyClosed::IsBodyClosed(*_overlay.GetOperand(_split)->body) == S_OK) {
+        restoreJumps();
+        code = E_FAIL;
+      }
+    }
     if (FAILED(code)) return code;
     const int nbTwisted = RemoveTwistedSplittedOperandPartition();
-    if (nbTwisted == 0) return S_OK;
+    if (nbTwisted == 0) {
+      GetVolumeChange(0, &_volume);
+      return S_OK;
+    }
     if (nbTwisted >= std::exchange(before, nbTwisted)) return E_FAIL;
   }
 }
@@ -210,11 +252,12 @@ HRESULT SplitSides::ComputeWNAndMult(int side) {
   UnsetAllFlag1Set(_overlay);
   if (FAILED(code)) return code;
 
-  ReactivateUndividedCell(saved);
+  if (!_cells.AreAll()) ReactivateUndividedCell(saved);
   ResetWindingNumbers(_overlay, _split);
   ClearVolume(_overlay);
   code = Propagate(IsTriangleEnabled, -1, true);
   if (FAILED(code)) code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
+  if (SUCCEEDED(code) && GetVolumeChange(_volume) != 0) code = E_FAIL;
   return FAILED(code) ? code : PropagateOnConnexeVolumes(side);
 }
 

@@ -53,6 +53,9 @@ class SplitSides {
   Partitions GetIdPartitionInformation(const Filter& filter);
   /// Returns true if the split operand has another winding number than 0 somewhere.
   bool EnclosesSpace();
+  /// Returns by how much the volume of the solid, by its winding numbers, differs from a former one; 0 when
+  /// it is no more than rounding and the tolerance explain. The volume itself is given on request.
+  double GetVolumeChange(double former, double* volume = nullptr);
   /// Returns the number of partitions that had a negative winding number.
   int RemoveTwistedSplittedOperandPartition();
   HRESULT RemoveMultOnUndividedVolumeAndFlagActif();
@@ -67,6 +70,7 @@ class SplitSides {
   int _split, _tool;
   const CellsToDivide& _cells;
   bool _keepsUntouched;
+  double _volume = 0;  ///< of the solid that is split, once it has its own winding numbers
   QORPolyOverlayDebug* _debug;
 };
 
