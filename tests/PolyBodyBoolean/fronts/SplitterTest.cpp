@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <vector>
 
@@ -142,6 +143,34 @@ TEST(Splitter, NoLumpIsLostWhereShellsOfTheBodyTouch) {
       EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 0.125, 1e-9) << i;
       EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), volume - 0.125, 1e-9) << i;
     }
+}
+
+/// The same with walls that only share a part, and with a sheet that cuts only the lowest wedge.
+TEST(Splitter, ASheetLosesNoPartOfABodyWhoseShellsTouch) {
+  const std::vector<std::array<int, 3>> sides{{1, 0, 2}, {4, 5, 3}, {0, 1, 4}, {0, 4, 3},
+                                              {1, 2, 4}, {2, 5, 4}, {2, 0, 5}, {0, 3, 5}};
+  const test::Soup low{
+      {{1.1, 1.9, 0}, {1.7, 1.9, 0}, {1.7, 3.1, 0}, {1.1, 1.9, 1.1}, {1.7, 1.9, 1.1}, {1.7, 3.1, 1.1}},
+      sides};
+  const test::Soup high{
+      {{1.1, 1.9, 1.1}, {1.7, 3.1, 1.1}, {1.1, 3.1, 1.1}, {1.1, 1.9, 2.7}, {1.7, 3.1, 2.7}, {1.1, 3.1, 2.7}},
+      sides};
+  const test::Soup body =
+      test::Together({Box({0, 1.9, 1.7}, {0.5, 3.1, 2.7}), Box({0.5, 1.3, 1.7}, {1.1, 1.9, 2.7}),
+                      Box({0.5, 1.9, 1.1}, {1.1, 3.1, 2.7}), low, high});
+  const double all = test::Volume(body);
+  for (const int seed : {10, 71, 76, 158}) {
+    test::Random random(seed);
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const BodyPtr solid = test::MakeBody(test::Moved(body, motion)),
+                  sheet = test::MakeSheet(test::Moved(test::Square(9, 0.5), motion));
+    const Splitter::Options options = OptionsAt(INT16_MAX, true);
+    Splitter splitter(&options);
+    ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK) << seed;
+    // What the sheet does not touch is on both sides.
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), all - 0.36 * 0.6, 1e-9) << seed;
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), all - 0.36 * 0.5, 1e-9) << seed;
+  }
 }
 
 TEST(Splitter, CavitiesThatShareAnUntouchedFaceGoToTheirOwnSides) {
