@@ -25,7 +25,7 @@ class RoutingConnectorIntersections : public QORPoly2DRoutingConnectorIntersecti
   unsigned _connector;
   bool _vertical;
   std::vector<RoutedDrawing::Crossing> _crossings;
-  std::size_t _cursor = 0;
+  std::size_t _cursor = _crossings.size();  ///< at the end before the first `Begin`
 };
 
 }  // namespace

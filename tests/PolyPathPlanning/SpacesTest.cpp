@@ -5,6 +5,7 @@
 
 #include "PlanningWorld.h"
 #include "QORPolyAssemblyPathInterpolator.h"
+#include "QORPolyPPTopologicalSpaceR3.h"
 #include "RandomCases.h"
 
 using SO3 = QORPolyPPTopologicalSpaceSO3;
@@ -298,6 +299,18 @@ TEST(Spaces, InterpolatedPlacementsKeepTheirLimits) {
   EXPECT_EQ(without.Convert(moved), nullptr);
   EXPECT_EQ(without.Interpolate({}, moved, 0.5).GetVector().Norm(), 0);
   EXPECT_EQ(without.SetLimits(1, 0, 1), E_FAIL);
+}
+
+TEST(Spaces, TheMovingBoxTellsBothSpacesItsRadii) {
+  QORPolyAssemblyPathInterpolator interpolator({}, {}, SO3::EulerZYX);
+  interpolator.SetMovingBox(QORMathBox(QORMathPoint(), QORMathPoint(2, 4, 6)));
+  const auto translations = dynamic_cast<const QORPolyPPTopologicalSpaceR3*>(
+      interpolator.GetSpace()->GetListOfTopoSpaces().front().get());
+  ASSERT_TRUE(translations);
+  const QORMathVector& radii = translations->GetAxisRadii();
+  EXPECT_NEAR(radii.x, std::sqrt(13), 1e-12);
+  EXPECT_NEAR(radii.y, std::sqrt(10), 1e-12);
+  EXPECT_NEAR(radii.z, std::sqrt(5), 1e-12);
 }
 
 }  // namespace

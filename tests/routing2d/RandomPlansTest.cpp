@@ -220,6 +220,7 @@ TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
         for (int i = 0; i < connector->GetNbSegments(); ++i) {
           QORPoly2DRoutingConnectorIntersections* found = connector->GetIntersections(i);
           if (!found) continue;
+          EXPECT_TRUE(found->End());  // The walk has not begun.
           double before = -1;
           for (found->Begin(); !found->End(); found->Next()) {
             const double distance = found->GetPoint().DistanceTo(line[i]);

@@ -83,7 +83,12 @@ HRESULT QORPolyAssemblyPathInterpolator::SetAxisForRotations(const QORMathAxis& 
 void QORPolyAssemblyPathInterpolator::SetMovingBox(const QORMathBox& box) {
   _movingBox = box;
   const QORMathVector half = box.GetDiagonal() / 2;
-  if (_rotationSpace) _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
+  if (!_rotationSpace) return;
+  _rotationSpace->SetMaximumRadius(half.x, half.y, half.z);
+  // Translations need the radii, too: they share a distance with the rotations.
+  const auto translations =
+      dynamic_cast<QORPolyPPTopologicalSpaceR3*>(_space->GetListOfTopoSpaces().front().get());
+  if (translations) translations->SetMaximumRadius(half.x, half.y, half.z);
 }
 
 void QORPolyAssemblyPathInterpolator::SetSpace(zul::SharedPtr<QORPolyPPCartesianProduct> space) {
