@@ -31,15 +31,19 @@ class QORProgressCallback;
 /// each pair. An object is used by one thread at a time; its result does not depend on how many threads work
 /// for it.
 ///
-/// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT):
-/// 1. with filtering off;
-/// 2. on the integer grid, which moves points by up to about 1e-7 of the largest coordinate;
+/// An attempt that fails is followed by others, unless the progress callback stopped it (E_ABORT). Without a
+/// tolerance:
+/// 1. on the integer grid, which moves points by up to about 1e-7 of the largest coordinate;
+/// 2. taking for equal what differs by rounding only;
 /// 3. with exact points, which are rounded to doubles only in the result.
 ///
-/// The last two are not made when the options ask for a tolerance or for the grid. The options of a
-/// successful first or second retry stay in force. An observer gets `Begins` and `Ends` from every attempt
-/// that comes as far as building a body, and must forget at `Begins` what it has heard before; `Result` comes
-/// at most once.
+/// With a tolerance, at the levels that cut in passes:
+/// 1. without the triangles that are much thinner than the tolerance;
+/// 2. the same with half as much tolerance again.
+///
+/// Options that ask for the grid leave it at one attempt. Each `Run` starts from the options as they were
+/// set. An observer gets `Begins` and `Ends` from every attempt that comes as far as building a body, and
+/// must forget at `Begins` what it has heard before; `Result` comes at most once.
 class QOR_EXPORT QORPolyBodyBoolean {
  public:
   /// The default options with this overlaying tolerance.
