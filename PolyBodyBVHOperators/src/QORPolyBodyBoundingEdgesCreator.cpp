@@ -40,7 +40,7 @@ class Border {
     const auto point = zul::SharedPtr<QORPolySurfaceVertex>::Attach(
         QORPolySurfaceVertex::New(_face.GetSurface(), surfaceVertex));
     QORPolyVertex* const vertex = _body.MakeFaceVertex(&_face, point.get());
-    if (vertex && _observer) _observer->EndVertex(vertex, &_face);
+    if (vertex) Report(*vertex, surfaceVertex);
     return vertex;
   }
 
@@ -81,8 +81,29 @@ class Border {
     for (const int vertex : vertices) line->AppendSurfaceVertex(vertex);
     QORPolyEdge* const edge =
         _body.MakeFaceEdge(&_face, FindVertex(vertices.front()), FindVertex(vertices.back()), line.get());
-    if (edge && _observer) _observer->EndEdge(edge, &_face);
+    if (edge) Report(*edge, *line);
     return edge ? S_OK : E_FAIL;
+  }
+
+  // The forms with lists reach an observer whichever form it overrides.
+
+  void Report(QORPolyVertex& vertex, int surfaceVertex) const {
+    if (!_observer) return;
+    const QORPolyCellPoint point{&_face, QORPolyMeshPointDef(surfaceVertex)};
+    const QORPolyBodyOperandCell origin{&_body, &_face};
+    _observer->BeginVertex({&point, 1});
+    _observer->EndVertex(&vertex, {&origin, 1});
+  }
+  void Report(QORPolyEdge& edge, const QORPolySurfaceVertexLine& line) const {
+    if (!_observer) return;
+    _observer->BeginEdge();
+    for (const int vertex : QORPolyCurveVertexIterator(line)) {
+      if (vertex == line.GetLastVertex()) break;
+      const QORPolyCellPoint point{&_face, QORPolyMeshPointDef(line.GetSurfaceVertex(vertex))};
+      _observer->AppendCurveVertex(vertex, {&point, 1});
+    }
+    const QORPolyBodyOperandCell origin{&_body, &_face};
+    _observer->EndEdge(&edge, {&origin, 1});
   }
 
   /// Makes two edges of a line that ends where it began.

@@ -263,8 +263,9 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersectingAndContact(QORPolyBody& body
   return EndProgress(findings ? S_FALSE : S_OK);
 }
 
-HRESULT QORPolyIsGeoValid(QORPolyBody& body, double tolerance) {
+HRESULT QORPolyIsGeoValid(const QORPolyBody& body, double tolerance) {
   bool needsCheck = false;
   const HRESULT known = QORPolyBodyGeoServicesHelper::IsGeoValid(body, tolerance, needsCheck);
-  return needsCheck ? QORPolyBodyGeoChecker().FullCheck(body, tolerance) : known;
+  // The check changes nothing but the records of checks that hang on the body.
+  return needsCheck ? QORPolyBodyGeoChecker().FullCheck(const_cast<QORPolyBody&>(body), tolerance) : known;
 }

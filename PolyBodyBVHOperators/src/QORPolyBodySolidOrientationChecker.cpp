@@ -3,7 +3,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyQueries.h"
 
-HRESULT QORPolyBodySolidOrientationChecker::Run(const QORPolyBody& body) const {
+HRESULT QORPolyBodySolidOrientationChecker::Run(const QORPolyBody& body, int) const {
   QORMathBox box;
   if (FAILED(QORPolyGetBoundingBox(body, nullptr, box))) return S_FALSE;
   const QORMathPoint center = box.GetBoxCenter();  // near the triangles, so that little is cancelled

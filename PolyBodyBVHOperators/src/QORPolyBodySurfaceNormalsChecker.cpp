@@ -4,7 +4,7 @@
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyMeshNormalsChecker.h"
 
-HRESULT QORPolyBodySurfaceNormalsChecker::Check(QORPolyBody& body,
+HRESULT QORPolyBodySurfaceNormalsChecker::Check(const QORPolyBody& body,
                                                 const QORPolyBodyGeoCheckerObserver::List& observers) {
   HRESULT result = S_OK;
   QORSetOfInt vertices, triangles;
@@ -19,7 +19,9 @@ HRESULT QORPolyBodySurfaceNormalsChecker::Check(QORPolyBody& body,
       continue;
     result = S_FALSE;
     observers.Tell([&](auto& observer) { observer.AddFaceWithNonMatchingVertexNormals(face, mesh); });
-    Poly::GetGeoDiagnosis(body)->LogError(QORPolyBodyGeoChecker::NonMatchingNormals, face);
+    // The diagnosis only hangs on the body, which stays as it is.
+    Poly::GetGeoDiagnosis(const_cast<QORPolyBody&>(body))
+        ->LogError(QORPolyBodyGeoChecker::NonMatchingNormals, face);
   }
   return result;
 }

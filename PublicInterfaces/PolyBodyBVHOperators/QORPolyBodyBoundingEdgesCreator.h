@@ -33,9 +33,12 @@ class QOR_EXPORT QORPolyBodyBoundingEdgesCreator {
   /// Where the border has run so far since the last vertex. The same holds.
   static const VertexCreator& EdgeLengthVertexCreator(double length);
 
-  /// All faces, in order. Without a creator there are only the vertices that must be. The observer hears of
-  /// each new vertex and edge, with the face as its origin. On failure the body keeps what was made, and the
-  /// other faces get their edges.
+  /// All faces, in order. Without a creator there are only the vertices that must be. On failure the body
+  /// keeps what was made, and the other faces get their edges.
+  ///
+  /// The observer hears of each new vertex and edge, with the face as its origin. Whether it requests
+  /// geometry or not, it is told where they lie on the face's surface: a vertex, and of an edge every vertex
+  /// of its curve but the last.
   HRESULT Run(QORPolyBody& body, const VertexCreator* creator = nullptr,
               QORPolyBodyUnaryObserver* observer = nullptr) const;
   HRESULT Run(QORPolyBody& body, QORPolyFace& face, const VertexCreator* creator = nullptr,

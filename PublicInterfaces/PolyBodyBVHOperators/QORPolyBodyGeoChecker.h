@@ -25,8 +25,10 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
   };
 
   /// Null and observers that are there already are ignored.
-  void RegisterObserver(QORPolyBodyGeoCheckerObserver* observer) { _observers.Register(observer); }
-  void UnregisterObserver(const QORPolyBodyGeoCheckerObserver* observer) { _observers.Unregister(observer); }
+  void RegisterObserver(QORPolyBodyGeoCheckerObserver* observer) const { _observers.Register(observer); }
+  void UnregisterObserver(const QORPolyBodyGeoCheckerObserver* observer) const {
+    _observers.Unregister(observer);
+  }
   /// Faces that an earlier check found valid are tested against themselves all the same.
   void SetForceCheck(bool force) { _force = force; }
   /// Whether the search for intersections joins them to curves, as at first. Findings do not depend on it.
@@ -60,12 +62,13 @@ class QOR_EXPORT QORPolyBodyGeoChecker {
                  bool& meetsItself) const;
   HRESULT EndProgress(HRESULT result) const;
 
-  QORPolyBodyGeoCheckerObserver::List _observers;
+  mutable QORPolyBodyGeoCheckerObserver::List _observers;
   zul::SharedPtr<QORProgressCallback> _progress;
   bool _force = false, _computeCurves = true;
   int _nbThreads = -1;
 };
 
 /// Whether the body's shape is valid: what the last check with that tolerance found or, when nothing is known
-/// any more, what a new one finds. A negative tolerance means any.
-QOR_EXPORT HRESULT QORPolyIsGeoValid(QORPolyBody& body, double tolerance);
+/// any more, what a new one finds. A negative tolerance means any. A new check leaves its findings on the
+/// body, so that only one thread at a time may ask.
+QOR_EXPORT HRESULT QORPolyIsGeoValid(const QORPolyBody& body, double tolerance);

@@ -10,8 +10,8 @@ class QOR_EXPORT QORPolyBodySolidOrientationChecker {
       : _resolution(tolerance.GetResolution()) {}
 
   /// Returns S_OK if they are, S_FALSE if they are turned inwards or enclose no volume worth the name, and
-  /// E_FAIL if the volume is no number, or just at that limit.
-  HRESULT Run(const QORPolyBody& body) const;
+  /// E_FAIL if the volume is no number, or just at that limit. The number is not read.
+  HRESULT Run(const QORPolyBody& body, int = 0) const;
 
  private:
   double _resolution;

@@ -8,19 +8,50 @@
 #include "QORPolyBodyChecker.h"
 #include "QORPolyBodyDiagnosis.h"
 #include "QORPolyBodyUnaryObserver.h"
+#include "QORPolyCellQueries.h"
 
 namespace {
 
 using test::UniformInt;
 using Creator = QORPolyBodyBoundingEdgesCreator;
 
+/// Counts what it hears of, and compares the places that it was told before with the new cell.
 class Counter final : public QORPolyBodyUnaryObserver {
  public:
-  using QORPolyBodyUnaryObserver::EndEdge, QORPolyBodyUnaryObserver::EndVertex;
-  void EndVertex(QORPolyVertex*, QORPolyCell* origin) override { ++nbVertices, origins.insert(origin); }
-  void EndEdge(QORPolyEdge*, QORPolyCell* origin) override { ++nbEdges, origins.insert(origin); }
+  using Base = QORPolyBodyUnaryObserver;
+  using Base::AppendCurveVertex, Base::BeginVertex, Base::EndEdge, Base::EndVertex;
+  void BeginVertex(const QORPolyCellPoint* place) override { places = {GetPosition(place)}; }
+  void EndVertex(QORPolyVertex* vertex, QORPolyCell* origin) override {
+    QORMathPoint position;
+    EXPECT_EQ(Poly::GetPosition(vertex, position), S_OK);
+    EXPECT_EQ(places, std::vector{position});
+    places.clear();
+    ++nbVertices, origins.insert(origin);
+  }
+  void BeginEdge() override { EXPECT_TRUE(places.empty()); }
+  void AppendCurveVertex(int vertex, const QORPolyCellPoint* place) override {
+    places.push_back(GetPosition(place));
+    EXPECT_EQ(vertex, std::ssize(places));
+  }
+  void EndEdge(QORPolyEdge* edge, QORPolyCell* origin) override {
+    std::vector<QORMathPoint> expected;
+    for (const int vertex : QORPolyCurveVertexIterator(*Poly::GetCurve(edge)))
+      Poly::GetCurve(edge)->GetVertexPosition(vertex, expected.emplace_back());
+    expected.pop_back();
+    EXPECT_EQ(places, expected);
+    places.clear();
+    ++nbEdges, origins.insert(origin);
+  }
   int nbVertices = 0, nbEdges = 0;
   std::set<QORPolyCell*> origins;
+
+ private:
+  static QORMathPoint GetPosition(const QORPolyCellPoint* place) {
+    QORMathPoint position;
+    EXPECT_EQ(place->point.GetPosition(*place->cell->CastToFace()->GetMesh(), position), S_OK);
+    return position;
+  }
+  std::vector<QORMathPoint> places;
 };
 
 /// An open square sheet of 2 n n triangles, each side as long as it has bars.

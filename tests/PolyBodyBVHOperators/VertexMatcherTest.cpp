@@ -87,7 +87,7 @@ TEST(VertexMatcher, TellsSimilarBodies) {
 TEST(SolidOrientation, TellsInsideFromOutside) {
   const QORPolyBodySolidOrientationChecker checker;
   const test::Soup torus = test::Torus({1000, 0, 0}, 2, 1, 12, 8);
-  EXPECT_EQ(checker.Run(*test::MakeBody(torus)), S_OK);
+  EXPECT_EQ(checker.Run(*test::MakeBody(torus), 1), S_OK);
   EXPECT_EQ(checker.Run(*test::MakeBody(test::Reversed(torus))), S_FALSE);
   EXPECT_EQ(checker.Run(*QORPolyBody::New()), S_FALSE);
 }

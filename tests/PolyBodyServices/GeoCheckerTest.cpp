@@ -8,6 +8,7 @@
 #include "QORPolyBodyGeoChecker.h"
 #include "QORPolyBodyGeoServicesHelper.h"
 #include "QORPolyBodyNormalComputerImpl.h"
+#include "QORPolyBodySurfaceNormalsChecker.h"
 #include "QORPolyPoint.h"
 
 namespace {
@@ -138,7 +139,7 @@ TEST(GeoChecker, FindsExactlyThePlantedFaults) {
               codes.count(-Checker::Intersection) || codes.count(-Checker::Contact));
     for (int f = 0; f < nbFaces; ++f)
       EXPECT_EQ(QORPolyBodyGeoServicesHelper::IsGeoValid(*meshes[f]), defective.count(f) ? S_FALSE : S_OK);
-    EXPECT_EQ(QORPolyIsGeoValid(*body, hasTolerance ? t : 0.0), result);
+    EXPECT_EQ(QORPolyIsGeoValid(std::as_const(*body), hasTolerance ? t : 0.0), result);
   }
 }
 
@@ -155,9 +156,13 @@ TEST(GeoChecker, NormalsAfterAForgottenReflection) {
   for (int triangle = 1; triangle <= turned.GetMaxTriangleIndex(); ++triangle)
     turned.InvertTriangle(triangle);
   const auto collector = zul::MakeShared<Collector>();
-  Checker checker;
+  const Checker checker;
   checker.RegisterObserver(collector.get());
   EXPECT_EQ(checker.FullCheck(*body, -1), S_FALSE);
+  EXPECT_EQ(collector->found, (Findings{{Checker::NonMatchingNormals, 2}}));
+  checker.UnregisterObserver(collector.get());
+  collector->found.clear();
+  EXPECT_EQ(QORPolyBodySurfaceNormalsChecker::Check(std::as_const(*body), collector.get()), S_FALSE);
   EXPECT_EQ(collector->found, (Findings{{Checker::NonMatchingNormals, 2}}));
 }
 
