@@ -21,7 +21,7 @@ void SelfIntersection(benchmark::State& state) {
   const auto body = Ball(state);
   QORPolyBodySelfIntersector check(*body);
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
-  bool intersects = false;
+  unsigned char intersects = 0;
   for (auto _ : state) check.Check(intersects);
   if (intersects) state.SkipWithError("false alarm");
 }
@@ -35,7 +35,7 @@ void ManyFaces(benchmark::State& state) {
   const auto body = test::MakeBody(ball, faces);
   QORPolyBodySelfIntersector check(*body);
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
-  bool intersects = false;
+  unsigned char intersects = 0;
   for (auto _ : state) check.Check(intersects);
   if (intersects) state.SkipWithError("false alarm");
 }
@@ -47,7 +47,7 @@ void SelfClearance(benchmark::State& state) {
   QORPolyBodySelfClearance check(*body);
   check.ComputeCurvesAndTriangles();
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
-  int findings = 0;
+  unsigned char findings = 0;
   for (auto _ : state) check.Check(20.0 / static_cast<double>(state.range(0)), findings);
 }
 BENCHMARK(SelfClearance)->Apply(Sizes);
@@ -60,7 +60,7 @@ void CrossingBalls(benchmark::State& state) {
   QORPolyBodySelfIntersector check(*body);
   check.ComputeCurves();
   check.ForceNumberOfThreads(static_cast<int>(state.range(1)));
-  bool intersects = false;
+  unsigned char intersects = 0;
   for (auto _ : state) check.Check(intersects);
 }
 BENCHMARK(CrossingBalls)->Apply(Sizes);

@@ -109,7 +109,7 @@ double GetClearance(const Body& first, const Body& second, double reach) {
   const auto found = oper.GetResult();
   auto iterator = found->GetIterator();
   if (iterator.End()) return reach;
-  const QORIPolyInterference& record = *iterator;
+  const QORIPolyInterference& record = **iterator;
   return record.GetInterferenceType() == QORIPolyInterference::Clash
              ? 0
              : static_cast<const QORPolyClearanceInterf&>(record).GetMinDistance();

@@ -102,7 +102,7 @@ double GetReach(const Mesh& mesh) {
 }
 
 bool CrossesItself(QORPolyBody& body) {
-  bool crosses = false;
+  unsigned char crosses = 0;
   Check(QORPolyBodySelfIntersector(body).Check(crosses), "the check of the result");
   return crosses;
 }

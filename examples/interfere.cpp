@@ -48,7 +48,7 @@ void Run(Arguments& arguments) {
   const auto found = watch.Time([&] { return FindInterferences(parts, clearance); });
   // Records come in the order in which the parts were added.
   for (auto iterator = found->GetIterator(); !iterator.End(); ++iterator) {
-    const QORIPolyInterference& record = *iterator;
+    const QORIPolyInterference& record = **iterator;
     std::printf("%d %d ", record.GetFirstInterferingObjectId(), record.GetSecondInterferingObjectId());
     if (record.GetInterferenceType() == QORIPolyInterference::Clash)
       std::printf("clash\n");

@@ -14,7 +14,7 @@ void FindCrossings(const char* fileName, const Mesh& mesh) {
   const auto body = MakeBody(mesh);
   QORPolyBodySelfIntersector check(*body);
   check.ComputeCurves();
-  bool intersects = false;
+  unsigned char intersects = 0;
   Check(check.Check(intersects), std::string("the check of ") + fileName);
   std::printf("%s: %s\n", fileName, intersects ? "intersects itself" : "clean");
   const auto curves = check.GetCurves();

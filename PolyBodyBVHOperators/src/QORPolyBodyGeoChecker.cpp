@@ -238,7 +238,7 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersecting(QORPolyBody& body,
   check.OptimizeCheckWithTags(!_force);
   check.RegisterObserver(bridge.get());
   check.SetProgressCallback(_progress.get());
-  bool intersects = false;
+  unsigned char intersects = 0;
   const HRESULT result = check.Check(intersects);
   if (FAILED(result)) return result;
   if (intersects) diagnosis.LogError(Intersection);
@@ -255,7 +255,7 @@ HRESULT QORPolyBodyGeoChecker::CheckSelfIntersectingAndContact(QORPolyBody& body
   check.ComputeCurvesAndTriangles();
   check.RegisterObserver(bridge.get());
   check.SetProgressCallback(_progress.get());
-  int findings = 0;
+  unsigned char findings = 0;
   const HRESULT result = check.Check(tolerance, findings);
   if (FAILED(result)) return result;
   if (findings & QORPolyIntersectionChecker::Intersection) diagnosis.LogError(Intersection);

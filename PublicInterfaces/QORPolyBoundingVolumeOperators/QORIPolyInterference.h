@@ -35,11 +35,12 @@ class QOR_EXPORT QORIPolyInterference {
 
   // What follows stays the record's, and is null when unknown.
 
-  /// The triangles that take part, in the frame of their object, and those that do not.
-  virtual const QORMapOfBodyFaceToMesh* GetFirstInterferingTriangles() const = 0;
-  virtual const QORMapOfBodyFaceToMesh* GetSecondInterferingTriangles() const = 0;
-  virtual const QORMapOfBodyFaceToMesh* GetFirstRemainingTriangles() const = 0;
-  virtual const QORMapOfBodyFaceToMesh* GetSecondRemainingTriangles() const = 0;
+  /// The triangles that take part, in the frame of their object, and those that do not. The maps may be
+  /// changed.
+  virtual QORMapOfBodyFaceToMesh* GetFirstInterferingTriangles() const = 0;
+  virtual QORMapOfBodyFaceToMesh* GetSecondInterferingTriangles() const = 0;
+  virtual QORMapOfBodyFaceToMesh* GetFirstRemainingTriangles() const = 0;
+  virtual QORMapOfBodyFaceToMesh* GetSecondRemainingTriangles() const = 0;
   virtual const QORPolyInterferingPointList* GetFirstInterferingPoints() const = 0;
   virtual const QORPolyInterferingPointList* GetSecondInterferingPoints() const = 0;
   virtual const QORMathTransformation* GetFirstPosition() const = 0;

@@ -33,11 +33,11 @@ class QOR_EXPORT QORPolyACMInterf : public QORPolyInterferenceImpl {
   unsigned NumberOfTrianglesSecondObject() const { return static_cast<unsigned>(_second.triangles.size()); }
   int GetNbGroupsFirstObject() const { return static_cast<int>(_first.groups.size()); }
   int GetNbGroupsSecondObject() const { return static_cast<int>(_second.groups.size()); }
-  // From 1.
-  const Triangle& GetTriangleFirstObject(int i) const { return _first.triangles[i - 1]; }
-  const Triangle& GetTriangleSecondObject(int i) const { return _second.triangles[i - 1]; }
-  const QORPolyBoxf& GetGroupFirstObject(int i) const { return _first.groups[i - 1]; }
-  const QORPolyBoxf& GetGroupSecondObject(int i) const { return _second.groups[i - 1]; }
+  // From 1. They stay the record's, and where they are until it gets another one.
+  const Triangle* GetTriangleFirstObject(int i) const { return &_first.triangles[i - 1]; }
+  const Triangle* GetTriangleSecondObject(int i) const { return &_second.triangles[i - 1]; }
+  const QORPolyBoxf* GetGroupFirstObject(int i) const { return &_first.groups[i - 1]; }
+  const QORPolyBoxf* GetGroupSecondObject(int i) const { return &_second.groups[i - 1]; }
   /// Of all triangles together.
   double GetAreaFirstObject() const { return _first.area; }
   double GetAreaSecondObject() const { return _second.area; }

@@ -50,8 +50,19 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   /// Returns the couples as bare leaves: much quicker, and all that QORPolyIntersectionChecker needs.
   std::vector<Couple> FindCouples(Poly::ThreadMode mode = Poly::AllThreads);
 
+  // The steps of the descent. `FindCouples` may ask them from several threads, but for the first one, which
+  // it does without.
+
+  /// Puts a couple of leaves on the stack. Returns 0, or a negative number if a node is no leaf of a face,
+  /// and for a couple that `DiscardValidFaces` leaves out.
+  virtual int ProcessLeafNodes(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
+  /// Returns whether to look for couples below one node, or between two: 0 if not. The numbers are free for
+  /// overrides to write; nothing reads them.
+  virtual int ContinueDescent(const QORBVHNodeConst* node, int& number);
+  virtual int ContinueDescent(const QORBVHNodeConst* first, const QORBVHNodeConst* second, int& ofFirst,
+                              int& ofSecond);
   /// Returns which of two nodes is split: 1 if the first has the larger volume, else 2; 0 if one is null or
-  /// both are the same. `FindCouples` may ask this and `Break` from several threads.
+  /// both are the same.
   virtual int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
   /// Asked before each step. Anything but 0 ends the descent, whose outcome is then what it wrote.
   virtual int Break(int& /*outcome*/) { return 0; }
@@ -62,14 +73,6 @@ class QOR_EXPORT QORPolyBVHDescentSelf {
   static bool IsFace(const QORBVHNodeConst& node);
   /// Returns the face of a face's node or of one of its leaves; null for any other node.
   static QORPolyFace* GetFace(const QORBVHNodeConst& node);
-
- protected:
-  /// Whether to look for couples below one node, or between two. `FindCouples` may ask from several threads.
-  virtual bool ContinueDescent(const QORBVHNodeConst& node) const;
-  virtual bool ContinueDescent(const QORBVHNodeConst& first, const QORBVHNodeConst& second) const;
-
-  /// Puts a couple on the stack.
-  virtual void ProcessLeafNodes(const QORBVHNodeConst& first, const QORBVHNodeConst& second);
 
  private:
   struct Pruner;

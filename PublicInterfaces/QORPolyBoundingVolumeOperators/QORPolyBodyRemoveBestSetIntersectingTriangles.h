@@ -3,7 +3,8 @@
 #include "QORPolyBody.h"
 
 /// Removes triangles until no face meets itself or comes too close to itself: those first that are small and
-/// in conflict with many others. Triangles on the border of a face stay.
+/// in conflict with many others, and last those on the border of their face. Border triangles that are only
+/// in conflict with each other stay.
 class QOR_EXPORT QORPolyBodyRemoveBestSetIntersectingTriangles {
  public:
   /// The meshes of the faces have to be editable.

@@ -16,7 +16,7 @@ class QOR_EXPORT QORPolyBodySelfCheck : public QORPolySelfCheckSettings {
   /// Options and findings are those of QORPolyIntersectionChecker. Without `faces` all faces are checked,
   /// else these, against all others. For a body without faces nothing is written.
   HRESULT Run(int options, double clearance, bool discardValidFaces, const QORRawCollint& faces,
-              int& findings);
+              unsigned char& findings);
 
   QORPolyBody& _body;
   QORTolerance _tolerance;

@@ -15,7 +15,7 @@ class QOR_EXPORT QORPolyBodySelfClearance : public QORPolyBodySelfCheck {
   /// Gives bits of QORPolyIntersectionChecker::Finding. E_INVALIDARG when the clearance is no number, E_FAIL
   /// when a coordinate is not finite, E_ABORT when the check was stopped. A failure and a body without faces
   /// leave the answer as it was.
-  HRESULT Check(double clearance, int& findings);
+  HRESULT Check(double clearance, unsigned char& findings);
 
   /// Copies of the triangles that are too close, two a pair; null when there are none.
   zul::SharedPtr<QORIPolyMesh> GetTriangles() const { return _triangles; }

@@ -4,7 +4,7 @@
 
 /// Tells whether a body meets itself elsewhere than where its triangles are joined.
 ///
-///     bool intersects = false;
+///     unsigned char intersects = 0;
 ///     QORPolyBodySelfIntersector(*body).Check(intersects);
 class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
  public:
@@ -16,12 +16,12 @@ class QOR_EXPORT QORPolyBodySelfIntersector : public QORPolyBodySelfCheck {
   /// Faces that were found valid by an earlier check are only tested against others.
   void OptimizeCheckWithTags(bool optimize) { _optimize = optimize; }
 
-  /// Tells whether the body meets itself. Returns E_FAIL if a coordinate is not finite, and E_ABORT if the
-  /// check was stopped. A failure and a body without faces leave the answer as it was.
-  HRESULT Check(bool& intersects) { return Check(intersects, {}); }
+  /// Tells whether the body meets itself: 0 if not. Returns E_FAIL if a coordinate is not finite, and E_ABORT
+  /// if the check was stopped. A failure and a body without faces leave the answer as it was.
+  HRESULT Check(unsigned char& intersects) { return Check(intersects, {}); }
   /// Checks only the faces at these positions, against each other and all others. An empty list stands for
   /// all.
-  HRESULT Check(bool& intersects, const QORRawCollint& faces);
+  HRESULT Check(unsigned char& intersects, const QORRawCollint& faces);
 
  private:
   bool _computeCurves = false, _optimize = false;

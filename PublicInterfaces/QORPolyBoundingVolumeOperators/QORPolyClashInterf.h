@@ -1,8 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <memory>
-
 #include <vector>
 
 #include "QORIPolyCurveIterator.h"
@@ -59,12 +59,14 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   bool IsInclusionClash() const { return _inclusion != NoInclusion; }
 
   /// How far and in which direction an object has to move, and about which point the two meet.
-  void SetPenetrationData(double depth, const QORMathVector& direction, const QORMathVector& center,
+  void SetPenetrationData(double depth, const double direction[3], const double center[3],
                           DepthPenetrationDirection moving) {
-    _depth = depth, _direction = direction, _penetrationCenter = center, _moving = moving;
+    _depth = depth, _moving = moving;
+    std::copy_n(direction, 3, _direction), std::copy_n(center, 3, _penetrationCenter);
   }
-  void GetPenetrationData(double& depth, QORMathVector& direction, QORMathVector& center) const {
-    depth = _depth, direction = _direction, center = _penetrationCenter;
+  void GetPenetrationData(double& depth, double direction[3], double center[3]) const {
+    depth = _depth;
+    std::copy_n(_direction, 3, direction), std::copy_n(_penetrationCenter, 3, center);
   }
   DepthPenetrationDirection GetDepthPenetrationDirection() const { return _moving; }
 
@@ -90,8 +92,7 @@ class QOR_EXPORT QORPolyClashInterf : public QORPolyInterferenceImpl {
   std::vector<Segment> _segments;
   mutable std::unique_ptr<QORIPolyCurveIterator> _curves;
   InclusionStatus _inclusion = NoInclusion;
-  double _depth = 0.0;
-  QORMathVector _direction, _penetrationCenter;
+  double _depth = 0.0, _direction[3] = {}, _penetrationCenter[3] = {};
   DepthPenetrationDirection _moving = FirstMoves;
   QORMathVector _referenceDirection;
   DepthPenetrationDirection _referenceMoving = FirstMoves;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "QORPolyInterferenceImpl.h"
@@ -21,9 +22,10 @@ class QOR_EXPORT QORPolyCollisionInterf : public QORPolyInterferenceImpl {
   /// Points move to the other object's surface.
   void SwapInterferingObjects() override;
 
-  void AddContactPoint(const ContactPoint& point) { _contacts.push_back(point); }
-  /// Warning points have no part in the penetration.
-  void AddWarningPoint(const ContactPoint& point) { _warnings.push_back(point); }
+  /// Null is ignored.
+  void AddContactPoint(std::unique_ptr<ContactPoint> point) { Add(std::move(point), _contacts); }
+  /// Warning points have no part in the penetration. Null is ignored.
+  void AddWarningPoint(std::unique_ptr<ContactPoint> point) { Add(std::move(point), _warnings); }
   unsigned NumberOfContactPoints() const { return static_cast<unsigned>(_contacts.size()); }
   unsigned NumberOfWarningPoints() const { return static_cast<unsigned>(_warnings.size()); }
   /// From 1. E_FAIL when there is no such point; then the pointer is null and the point stays as it was.
@@ -38,9 +40,14 @@ class QOR_EXPORT QORPolyCollisionInterf : public QORPolyInterferenceImpl {
   bool IsInclusionCollision() const { return _isInclusion; }
 
  private:
-  static HRESULT Get(const std::vector<ContactPoint>& points, unsigned i, const ContactPoint*& found);
-  static HRESULT Get(const std::vector<ContactPoint>& points, unsigned i, QORMathPoint& point);
+  using Points = std::vector<std::unique_ptr<ContactPoint>>;
 
-  std::vector<ContactPoint> _contacts, _warnings;
+  static void Add(std::unique_ptr<ContactPoint> point, Points& points) {
+    if (point) points.push_back(std::move(point));
+  }
+  static HRESULT Get(const Points& points, unsigned i, const ContactPoint*& found);
+  static HRESULT Get(const Points& points, unsigned i, QORMathPoint& point);
+
+  Points _contacts, _warnings;
   bool _isInclusion = false;
 };

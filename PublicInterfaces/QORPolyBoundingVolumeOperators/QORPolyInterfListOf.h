@@ -9,7 +9,8 @@
 /// A QORPolyTypedInterferenceList that gives its interferences as what they are:
 ///
 ///     const QORPolyClashInterfList clashes(*list);
-///     for (auto clash = clashes.GetIterator(); !clash.End(); ++clash) use((*clash).GetIntersectionVolume());
+///     for (auto clash = clashes.GetIterator(); !clash.End(); ++clash)
+///       volume += (*clash)->GetIntersectionVolume();
 template <class Interference>
 class QORPolyInterfListOf : public QORPolyRefCounted {
  public:
@@ -17,12 +18,12 @@ class QORPolyInterfListOf : public QORPolyRefCounted {
    public:
     using TypedIterator::TypedIterator;
     Iterator& operator++() { return static_cast<Iterator&>(TypedIterator::operator++()); }
-    Interference& operator*() const { return static_cast<Interference&>(TypedIterator::operator*()); }
+    Interference* operator*() const { return static_cast<Interference*>(TypedIterator::operator*()); }
   };
 
   explicit QORPolyInterfListOf(const QORPolyInterferenceList& list) : _list(list, Interference::Type) {}
 
-  Iterator GetIterator() const { return Iterator(_list); }
+  virtual Iterator GetIterator() const { return Iterator(_list); }
   int Size() const { return _list.Size(); }
 
  private:

@@ -16,16 +16,10 @@ class QOR_EXPORT QORPolyInterferenceImpl : public QORIPolyInterference {
   double GetFirstObjectAccuracy() const override { return _first.accuracy; }
   double GetSecondObjectAccuracy() const override { return _second.accuracy; }
   void SwapInterferingObjects() override { std::swap(_first, _second); }
-  const QORMapOfBodyFaceToMesh* GetFirstInterferingTriangles() const override {
-    return _first.interfering.get();
-  }
-  const QORMapOfBodyFaceToMesh* GetSecondInterferingTriangles() const override {
-    return _second.interfering.get();
-  }
-  const QORMapOfBodyFaceToMesh* GetFirstRemainingTriangles() const override { return _first.remaining.get(); }
-  const QORMapOfBodyFaceToMesh* GetSecondRemainingTriangles() const override {
-    return _second.remaining.get();
-  }
+  QORMapOfBodyFaceToMesh* GetFirstInterferingTriangles() const override { return _first.interfering.get(); }
+  QORMapOfBodyFaceToMesh* GetSecondInterferingTriangles() const override { return _second.interfering.get(); }
+  QORMapOfBodyFaceToMesh* GetFirstRemainingTriangles() const override { return _first.remaining.get(); }
+  QORMapOfBodyFaceToMesh* GetSecondRemainingTriangles() const override { return _second.remaining.get(); }
   const QORPolyInterferingPointList* GetFirstInterferingPoints() const override {
     return _first.points.get();
   }

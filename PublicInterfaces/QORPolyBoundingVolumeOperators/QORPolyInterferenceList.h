@@ -17,22 +17,21 @@ class QOR_EXPORT QORPolyInterferenceList : public QORPolyRefCounted {
   QORPolyInterferenceList& operator=(const QORPolyInterferenceList&) = delete;
 
   /// Null is ignored.
-  void AddInterference(std::unique_ptr<QORIPolyInterference> interference) {
+  virtual void AddInterference(std::unique_ptr<QORIPolyInterference> interference) {
     if (interference) _interferences.push_back(std::move(interference));
   }
-  /// Takes all that the other list has.
-  void AddInterferences(QORPolyInterferenceList& other);
-  /// Hands one over to the caller; null when it is not in the list.
-  std::unique_ptr<QORIPolyInterference> RemoveInterference(const QORIPolyInterference* interference);
-  /// Hands all of them over.
-  std::vector<std::unique_ptr<QORIPolyInterference>> RemoveAllInterferences() {
-    return std::exchange(_interferences, {});
-  }
+  /// Takes all that the other list has; null has none.
+  virtual void AddInterferences(QORPolyInterferenceList* other);
+  /// Takes one out without deleting it: from then on the caller owns it, and has to delete it or to put it
+  /// into another list. Returns it, or null, with nothing to own, when it is not in the list.
+  QORIPolyInterference* RemoveInterference(const QORIPolyInterference* interference);
+  /// Takes all of them out in the same way.
+  std::vector<QORIPolyInterference*> RemoveAllInterferences();
 
   int Size() const { return static_cast<int>(_interferences.size()); }
   /// From 1.
   QORIPolyInterference* operator[](int position) const { return _interferences[position - 1].get(); }
-  Iterator GetIterator() const;
+  virtual Iterator GetIterator() const;
 
   /// By the first objects' numbers, then the second ones', then by how many triangles of the first object
   /// take part. What is alike stays in its order.
@@ -58,7 +57,7 @@ class QOR_EXPORT QORPolyInterferenceList::Iterator {
     ++_position;
     return *this;
   }
-  QORIPolyInterference& operator*() const { return *(*_list)[_position]; }
+  QORIPolyInterference* operator*() const { return (*_list)[_position]; }
 
  private:
   const QORPolyInterferenceList* _list;

@@ -21,11 +21,11 @@ class QOR_EXPORT QORPolyTypedInterferenceList {
       GoToNextTypedInterf();
       return *this;
     }
-    QORIPolyInterference& operator*() const { return *_all; }
+    QORIPolyInterference* operator*() const { return *_all; }
 
    private:
     void GoToNextTypedInterf() {
-      while (!_all.End() && (*_all).GetInterferenceType() != _type) ++_all;
+      while (!_all.End() && (*_all)->GetInterferenceType() != _type) ++_all;
     }
 
     QORPolyInterferenceList::Iterator _all;

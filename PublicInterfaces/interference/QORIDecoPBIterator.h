@@ -1,6 +1,8 @@
 #pragma once
 
-class QORIPolySurface;
+#include "QORIPolySurface.h"
+#include "QORSharedPtr.h"
+
 class QORPolyInterferenceDecoratedSurface;
 
 /// Walk over some surfaces of a decorated body, as they were when it was made.
@@ -11,9 +13,10 @@ class QORIDecoPBIterator {
   virtual void Begin() = 0;
   virtual QORIDecoPBIterator& operator++() = 0;
   virtual bool End() const = 0;
-  /// No reference is added.
-  virtual Element* operator*() const = 0;
+  virtual Element operator*() const = 0;
 };
 
-using QORIDecoPBDecoratedSurfaceIterator = QORIDecoPBIterator<QORPolyInterferenceDecoratedSurface>;
-using QORIDecoPBSurfaceIterator = QORIDecoPBIterator<QORIPolySurface>;
+/// The decorated surfaces stay the body's.
+using QORIDecoPBDecoratedSurfaceIterator = QORIDecoPBIterator<QORPolyInterferenceDecoratedSurface*>;
+/// Each surface comes with a reference of its own.
+using QORIDecoPBSurfaceIterator = QORIDecoPBIterator<zul::SharedPtr<QORIPolySurface>>;

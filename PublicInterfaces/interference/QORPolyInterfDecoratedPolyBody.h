@@ -116,7 +116,7 @@ class QOR_EXPORT QORPolyInterfDecoratedPolyBody {
   /// Makes the clusters of the ends of the face's edges.
   void InitializeNormalClusters(const QORPolyFace& face);
   void AddNormalCluster(const QORPolyVertex& vertex);
-  std::vector<QORIPolySurface*> GetUnregisteredFaces() const;
+  std::vector<zul::SharedPtr<QORIPolySurface>> GetUnregisteredFaces() const;
 
   const QORBVHNodeConst& _node;
   QORPolyBVHAttribute* _element;  ///< of the node; may be null

@@ -18,18 +18,19 @@ QORPolyFace* QORPolyBVHDescentSelf::GetFace(const QORBVHNodeConst& node) {
 }
 
 // All couples inside a face lie below its node, paired with itself.
-bool QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst& node) const {
-  if (!(_mode & BetweenFaces) && !_discardValidFaces) return true;
-  const QORPolyFace* const face = GetFace(node);
-  if (!face) return true;
+int QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst* node, int&) {
+  if (!node) return 0;
+  if (!(_mode & BetweenFaces) && !_discardValidFaces) return 1;
+  const QORPolyFace* const face = GetFace(*node);
+  if (!face) return 1;
   return !(_mode & BetweenFaces) && QORPolyBodyGeoServicesHelper::IsGeoValid(*face->GetSurface()) != S_OK;
 }
 
-bool QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst& first,
-                                            const QORBVHNodeConst& second) const {
-  if (!_areClose(first, second)) return false;
-  if (!(_mode & InsideFaces)) return true;
-  const QORPolyFace *const f = GetFace(first), *const g = GetFace(second);
+int QORPolyBVHDescentSelf::ContinueDescent(const QORBVHNodeConst* first, const QORBVHNodeConst* second, int&,
+                                           int&) {
+  if (!first || !second || !_areClose(*first, *second)) return 0;
+  if (!(_mode & InsideFaces)) return 1;
+  const QORPolyFace *const f = GetFace(*first), *const g = GetFace(*second);
   return !f || !g || f == g;
 }
 
@@ -49,7 +50,9 @@ struct QORPolyBVHDescentSelf::Pruner {
       if (!isBroken.exchange(true)) descent._outcome = outcome;
       return false;
     }
-    return &a == &b ? descent.ContinueDescent(a) : descent.ContinueDescent(a, b);
+    int ofFirst = -1, ofSecond = -1;
+    return &a == &b ? descent.ContinueDescent(&a, ofFirst)
+                    : descent.ContinueDescent(&a, &b, ofFirst, ofSecond);
   }
   bool SplitsFirst(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const {
     return descent.Choose(&a, &b) != 2;
@@ -84,7 +87,7 @@ QORPolyBVHNodePairStack& QORPolyBVHDescentSelf::GetCouples() {
       _outcome = outcome;
       break;
     }
-    ProcessLeafNodes(*first, *second);
+    ProcessLeafNodes(first, second);
   }
   _couples.SetFinish();
   return _couples;
@@ -102,8 +105,13 @@ void QORPolyBVHDescentSelf::FindFaceNodes() {
   }
 }
 
-void QORPolyBVHDescentSelf::ProcessLeafNodes(const QORBVHNodeConst& first, const QORBVHNodeConst& second) {
-  const QORPolyFace *const f = GetFace(first), *const g = GetFace(second);
+int QORPolyBVHDescentSelf::ProcessLeafNodes(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
+  if (!first || !second) return -1;
+  if (!QORPolyBVHAttribute::Get(*first) || !QORPolyBVHAttribute::Get(*second)) return -2;
+  const QORPolyFace *const f = GetFace(*first), *const g = GetFace(*second);
+  if (!f || !g) return -4;
+  if (_discardValidFaces && f == g && QORPolyBodyGeoServicesHelper::IsGeoValid(*f->GetSurface()) == S_OK)
+    return -6;
   const auto meshOf = [](const QORBVHNodeConst& leaf) {
     return QORIPolyMesh::Cast(QORPolyBVHAttribute::Get(leaf)->GetSurface());
   };
@@ -111,11 +119,12 @@ void QORPolyBVHDescentSelf::ProcessLeafNodes(const QORBVHNodeConst& first, const
     return _faceNodes.Contains(face) ? *_faceNodes.Find(face) : nullptr;
   };
   QORPolyBVHNodePair pair;
-  pair.SetFirst(&first, meshOf(first));
-  pair.SetSecond(&second, meshOf(second));
+  pair.SetFirst(first, meshOf(*first));
+  pair.SetSecond(second, meshOf(*second));
   pair.SetFirstUserData(nodeOf(f));
   pair.SetSecondUserData(nodeOf(g));
   pair.SetIndex1(f->GetIndex());
   pair.SetIndex2(g->GetIndex());
   _couples.Push(pair);
+  return 0;
 }

@@ -22,16 +22,18 @@ class QORPolyBodyRemoveBestSetIntersectingTrianglesObserver final : public QORPo
     Add(first, second);
   }
 
-  /// Removes triangles from the face's mesh until the only conflicts left are among those on its border.
+  /// Removes triangles from the face's mesh, those on its border last: they stay unless one that they are in
+  /// conflict with has gone, and others of these have not.
   HRESULT Clean(const QORPolyFace& face) {
     QORIPolyMesh& mesh = *face.GetMesh();
     std::set<std::pair<double, int>> queue;
     std::map<int, double> ranks;
-    const auto enter = [&](int triangle) {
-      ranks[triangle] = Rank(face, triangle);
-      queue.insert({ranks[triangle], triangle});
+    const auto enter = [&](int triangle, double rank) {
+      ranks[triangle] = rank;
+      queue.insert({rank, triangle});
     };
-    for (const auto& [triangle, partners] : _partners) enter(triangle);
+    for (const auto& [triangle, partners] : _partners)
+      enter(triangle, IsOnBorder(face, triangle) ? Never : Rank(face, triangle));
 
     while (!queue.empty() && queue.begin()->first < Never) {
       const int removed = queue.begin()->second;
@@ -39,7 +41,7 @@ class QORPolyBodyRemoveBestSetIntersectingTrianglesObserver final : public QORPo
       for (const int partner : _partners[removed]) {
         queue.erase({ranks[partner], partner});
         _partners[partner].erase(removed);
-        if (!_partners[partner].empty()) enter(partner);
+        if (!_partners[partner].empty()) enter(partner, Rank(face, partner));
       }
       if (const HRESULT result = mesh.RemoveTriangle(removed, true); FAILED(result)) return result;
     }
@@ -53,16 +55,19 @@ class QORPolyBodyRemoveBestSetIntersectingTrianglesObserver final : public QORPo
     _partners[first].insert(second);
     _partners[second].insert(first);
   }
-  /// Small triangles with many conflicts go first.
-  double Rank(const QORPolyFace& face, int triangle) const {
+  static bool IsOnBorder(const QORPolyFace& face, int triangle) {
     int vertices[3], row;
-    QORMathPoint a, b, c;
     face.GetMesh()->GetTriangle(triangle, vertices);
     for (const int vertex : vertices) {
       QORPolyCell* cell;
       if (SUCCEEDED(face.GetSurfaceVertexCellLayer()->GetCell(vertex, cell, row)) && cell->GetDimension() < 2)
-        return Never;
+        return true;
     }
+    return false;
+  }
+  /// Small triangles with many conflicts go first.
+  double Rank(const QORPolyFace& face, int triangle) const {
+    QORMathPoint a, b, c;
     face.GetMesh()->GetTrianglePoints(triangle, a, b, c);
     return ((b - a) ^ (c - a)).Norm() / 2 / static_cast<double>(_partners.at(triangle).size());
   }
@@ -82,7 +87,7 @@ HRESULT QORPolyBodyRemoveBestSetIntersectingTriangles::Run() {
     QORPolyBodySelfClearance check(*alone);
     check.RegisterObserver(conflicts.get());
     check.ComputeCurvesAndTriangles();
-    int findings = 0;
+    unsigned char findings = 0;
     result = FirstFailure(result, check.Check(Clearance, findings));
     result = FirstFailure(result, conflicts->Clean(*face));
   }

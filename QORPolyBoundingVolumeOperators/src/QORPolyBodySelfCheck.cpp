@@ -9,7 +9,7 @@
 #include "QORPolyBodySelfIntersector.h"
 
 HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardValidFaces,
-                                  const QORRawCollint& faces, int& findings) {
+                                  const QORRawCollint& faces, unsigned char& findings) {
   _curves.reset();
   _triangles.Reset();
   if (_body.GetNbFaces() == 0) return S_OK;
@@ -28,22 +28,18 @@ HRESULT QORPolyBodySelfCheck::Run(int options, double clearance, bool discardVal
   checker.SetClearance(clearance);
   const int result = checker.Check(faces.IsEmpty() ? nullptr : &wanted);
   if (FAILED(result)) return result;
-  findings = result;
+  findings = static_cast<unsigned char>(result);
   _curves = checker.GetCurves();
   _triangles = checker.GetTriangles();
   return S_OK;
 }
 
-HRESULT QORPolyBodySelfIntersector::Check(bool& intersects, const QORRawCollint& faces) {
+HRESULT QORPolyBodySelfIntersector::Check(unsigned char& intersects, const QORRawCollint& faces) {
   using Checker = QORPolyIntersectionChecker;
-  int findings = intersects;
-  const HRESULT result =
-      Run(_computeCurves ? Checker::Curves : Checker::AllIntersections, 0.0, _optimize, faces, findings);
-  intersects = findings != 0;
-  return result;
+  return Run(_computeCurves ? Checker::Curves : Checker::AllIntersections, 0.0, _optimize, faces, intersects);
 }
 
-HRESULT QORPolyBodySelfClearance::Check(double clearance, int& findings) {
+HRESULT QORPolyBodySelfClearance::Check(double clearance, unsigned char& findings) {
   using Checker = QORPolyIntersectionChecker;
   if (std::isnan(clearance)) return E_INVALIDARG;
   return Run(

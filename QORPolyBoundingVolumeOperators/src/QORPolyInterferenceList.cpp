@@ -2,19 +2,26 @@
 
 #include <algorithm>
 
-void QORPolyInterferenceList::AddInterferences(QORPolyInterferenceList& other) {
-  if (&other == this) return;
-  std::ranges::move(other._interferences, std::back_inserter(_interferences));
-  other._interferences.clear();
+void QORPolyInterferenceList::AddInterferences(QORPolyInterferenceList* other) {
+  if (!other || other == this) return;
+  std::ranges::move(other->_interferences, std::back_inserter(_interferences));
+  other->_interferences.clear();
 }
 
-std::unique_ptr<QORIPolyInterference> QORPolyInterferenceList::RemoveInterference(
-    const QORIPolyInterference* interference) {
+QORIPolyInterference* QORPolyInterferenceList::RemoveInterference(const QORIPolyInterference* interference) {
   const auto found =
       std::ranges::find_if(_interferences, [=](const auto& held) { return held.get() == interference; });
   if (found == _interferences.end()) return nullptr;
-  auto removed = std::move(*found);
+  QORIPolyInterference* const removed = found->release();
   _interferences.erase(found);
+  return removed;
+}
+
+std::vector<QORIPolyInterference*> QORPolyInterferenceList::RemoveAllInterferences() {
+  std::vector<QORIPolyInterference*> removed;
+  removed.reserve(_interferences.size());
+  for (auto& interference : _interferences) removed.push_back(interference.release());
+  _interferences.clear();
   return removed;
 }
 

@@ -111,10 +111,10 @@ void QORPolyInterfClashContactOper::CompareWithOffsetList(const QORPolyInterfere
   // Records of the same objects stay in their order, and each is matched once.
   std::multimap<std::pair<int, int>, QORIPolyInterference::InterferenceType> unmatched;
   for (auto record = offsetList.GetIterator(); !record.End(); ++record)
-    unmatched.emplace(GetIds(*record), (*record).GetInterferenceType());
+    unmatched.emplace(GetIds(**record), (*record)->GetInterferenceType());
 
   for (auto iterator = list.GetIterator(); !iterator.End(); ++iterator) {
-    const QORIPolyInterference& record = *iterator;
+    const QORIPolyInterference& record = **iterator;
     const std::pair<int, int> ids = GetIds(record);
     const auto twin = unmatched.lower_bound(ids);
     const bool isFound = twin != unmatched.end() && twin->first == ids;

@@ -41,7 +41,7 @@ void CheckAgainstItself(const QORBVHNodeConst& node, const QORMathTransformation
   QORPolyBodySelfIntersector intersector(*body, oper.GetTolerance());
   intersector.RegisterObserver(observer.get());
   intersector.ComputeCurves();
-  bool intersects = false;
+  unsigned char intersects = 0;
   intersector.Check(intersects);
   const QORMathTransformation placement = position * GetOwnPosition(node);
   observer->CreateInterferences(list, oper.GetGranularityLevel(),

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Bodies.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyInterfListOf.h"
@@ -28,44 +30,92 @@ TEST(Interference, ListsAreSortedAndShowOneKindOnly) {
   list->Sort();
 
   std::vector<QORIPolyInterference::InterferenceType> types;
-  for (auto i = list->GetIterator(); !i.End(); ++i) types.push_back((*i).GetInterferenceType());
+  for (auto i = list->GetIterator(); !i.End(); ++i) types.push_back((*i)->GetInterferenceType());
   using enum QORIPolyInterference::InterferenceType;
   EXPECT_EQ(types, (std::vector{Contact, Clearance, Clash}));
 
   const QORPolyClashInterfList clashes(*list);
   ASSERT_EQ(clashes.Size(), 1);
-  const QORPolyClashInterf& clash = *clashes.GetIterator();
+  const QORPolyClashInterf& clash = **clashes.GetIterator();
   EXPECT_EQ(clash.GetFirstInterferingObjectId(), 1);
   EXPECT_EQ(clash.GetSecondObjectAccuracy(), 0.3);
   EXPECT_EQ(clash.GetFirstInterferingTriangles(), nullptr);
   EXPECT_EQ(clash.GetSecondInterferingTriangles()->Size(), 1u);
   EXPECT_EQ(QORPolyContactInterfList(*list).Size(), 1) << "a clearance is no contact";
 
-  const auto other = zul::MakeShared<QORPolyInterferenceList>();
-  other->AddInterferences(*list);
+  // What is taken out of a list is not deleted with it.
+  auto other = zul::MakeShared<QORPolyInterferenceList>();
+  other->AddInterferences(nullptr);
+  other->AddInterferences(list.get());
   EXPECT_EQ(list->Size(), 0);
-  EXPECT_EQ(other->RemoveInterference(&clash).get(), &clash);
+  other->RemoveInterference(&clash);
   EXPECT_EQ(other->RemoveInterference(&clash), nullptr);
-  EXPECT_EQ(other->RemoveAllInterferences().size(), 2u);
-  EXPECT_EQ(other->Size(), 0);
+  EXPECT_EQ(other->Size(), 2);
+  std::vector<std::unique_ptr<QORIPolyInterference>> taken;
+  for (QORIPolyInterference* const record : other->RemoveAllInterferences()) taken.emplace_back(record);
+  taken.emplace_back(const_cast<QORPolyClashInterf*>(&clash));
+  other.Reset();
+  EXPECT_EQ(clash.GetFirstInterferingObjectId(), 1);
+  EXPECT_EQ(taken[0]->GetInterferenceType(), Contact);
+}
+
+/// Lists that count what is asked of them.
+TEST(Interference, ListsCanBeDerivedFrom) {
+  struct Records final : QORPolyInterferenceList {
+    int nbAdded = 0;
+    mutable int nbWalks = 0;
+    void AddInterference(std::unique_ptr<QORIPolyInterference> record) override {
+      ++nbAdded;
+      QORPolyInterferenceList::AddInterference(std::move(record));
+    }
+    void AddInterferences(QORPolyInterferenceList* other) override {
+      nbAdded += other->Size();
+      QORPolyInterferenceList::AddInterferences(other);
+    }
+    Iterator GetIterator() const override {
+      ++nbWalks;
+      return QORPolyInterferenceList::GetIterator();
+    }
+  };
+  struct Clashes final : QORPolyClashInterfList {
+    using QORPolyClashInterfList::QORPolyClashInterfList;
+    Iterator GetIterator() const override { return ++QORPolyClashInterfList::GetIterator(); }
+  };
+  const auto records = zul::MakeShared<Records>(), more = zul::MakeShared<Records>();
+  for (const int id : {1, 2}) more->AddInterference(std::make_unique<QORPolyClashInterf>(id, 3, 0, 0));
+  QORPolyInterferenceList& list = *records;
+  list.AddInterferences(more.get());
+  list.AddInterference(nullptr);
+  EXPECT_EQ(records->nbAdded, 3);
+  EXPECT_EQ((*list.GetIterator())->GetFirstInterferingObjectId(), 1);
+  EXPECT_EQ(records->nbWalks, 1);
+  const Clashes clashes(list);
+  const QORPolyClashInterfList& base = clashes;
+  EXPECT_EQ((*base.GetIterator())->GetFirstInterferingObjectId(), 2);
 }
 
 /// What belongs to an object follows it when the objects change places.
 TEST(Interference, KeepsItsMeaningWhenTheObjectsAreSwapped) {
   QORPolyClashInterf clash(1, 2, 0, 0);
   clash.SetIsInclusionClash(QORPolyClashInterf::FirstInSecond);
-  clash.SetPenetrationData(0.5, {0, 0, 1}, {}, QORPolyClashInterf::SecondMoves);
+  const double up[] = {0, 0, 1}, center[] = {4, 5, 6};
+  clash.SetPenetrationData(0.5, up, center, QORPolyClashInterf::SecondMoves);
   clash.SwapInterferingObjects();
+  double depth, direction[3], middle[3];
+  clash.GetPenetrationData(depth, direction, middle);
+  EXPECT_EQ(depth, 0.5);
+  EXPECT_TRUE(std::ranges::equal(direction, up) && std::ranges::equal(middle, center));
   EXPECT_EQ(clash.IsInclusion(), QORPolyClashInterf::SecondInFirst);
   EXPECT_EQ(clash.GetDepthPenetrationDirection(), QORPolyClashInterf::FirstMoves);
 
-  QORPolyClearanceInterf clearance(1, 2, 0, 0);
+  QORPolyClearanceInterf clearance(1, 2, 0, 0, 2, 0);
   QORMathPoint first, second;
   EXPECT_EQ(clearance.GetMinDistancePoints(first, second), E_FAIL);
   EXPECT_EQ(clearance.GetMinDistance(), -1);
   clearance.SetMinDistancePoints({0, 0, 0}, {0, 3, 4});
-  clearance.AddFirstObjectTriangle({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}});
-  clearance.AddFirstObjectTriangle({{{1, 0, 0}, {1, 1, 0}, {0, 1, 0}}});
+  const QORMathPoint corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}};
+  clearance.AddFirstObjectTriangle(corners);
+  clearance.AddFirstObjectTriangle(corners + 1);
   clearance.SwapInterferingObjects();
   EXPECT_EQ(clearance.GetMinDistance(), 5);
   EXPECT_EQ(clearance.GetMinDistancePoints(first, second), S_OK);
@@ -75,18 +125,19 @@ TEST(Interference, KeepsItsMeaningWhenTheObjectsAreSwapped) {
   EXPECT_EQ(clearance.GetSecondObjectClearance()->GetNbVertices(), 4);
 
   QORPolyCollisionInterf collision(1, 2, 0, 0);
-  double depth;
-  QORMathVector direction;
-  collision.GetPenetrationData(depth, direction);
+  QORMathVector mean;
+  collision.GetPenetrationData(depth, mean);
   EXPECT_EQ(depth, 0) << "no points yet";
-  EXPECT_EQ(direction, QORMathVector());
-  collision.AddContactPoint({7, 8, {0, 0, 1}, {0, 0, 1}, 0.5});
-  collision.AddContactPoint({7, 8, {1, 0, 1}, {0, 0, 1}, 1.5});
+  EXPECT_EQ(mean, QORMathVector());
+  using ContactPoint = QORPolyCollisionInterf::ContactPoint;
+  collision.AddContactPoint(std::make_unique<ContactPoint>(ContactPoint{7, 8, {0, 0, 1}, {0, 0, 1}, 0.5}));
+  collision.AddContactPoint(std::make_unique<ContactPoint>(ContactPoint{7, 8, {1, 0, 1}, {0, 0, 1}, 1.5}));
+  collision.AddContactPoint(nullptr);
   collision.SwapInterferingObjects();
-  collision.GetPenetrationData(depth, direction);
+  collision.GetPenetrationData(depth, mean);
   EXPECT_EQ(depth, 1);
-  EXPECT_EQ(direction, QORMathVector(0, 0, -1));
-  const QORPolyCollisionInterf::ContactPoint* contact = nullptr;
+  EXPECT_EQ(mean, QORMathVector(0, 0, -1));
+  const ContactPoint* contact = nullptr;
   ASSERT_EQ(collision.GetContactPoint(1, contact), S_OK);
   EXPECT_EQ(contact->point, QORMathPoint(0, 0, 0.5));
   EXPECT_EQ(contact->first, 8);
@@ -98,7 +149,7 @@ TEST(Interference, KeepsItsMeaningWhenTheObjectsAreSwapped) {
   acm.SwapInterferingObjects();
   EXPECT_EQ(acm.GetAreaFirstObject(), 0);
   EXPECT_EQ(acm.GetAreaSecondObject(), 5);
-  EXPECT_EQ(acm.GetTriangleSecondObject(2).area, 3);
+  EXPECT_EQ(acm.GetTriangleSecondObject(2)->area, 3);
 }
 
 TEST(Interference, ClashesKeepTheCurvesThatTheyGave) {

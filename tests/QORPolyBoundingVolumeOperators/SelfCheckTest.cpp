@@ -60,7 +60,7 @@ TEST(SelfCheck, SeesThroughLongSlantedTriangles) {
   const QORMathTransformation askew(0.9, QORMathLine({}, QORMathVector(1, 2, 3)));
   for (const double reach : {9.9999, 10.0001}) {
     const test::Soup blade{{{reach, 0, 20}, {0, 1, 21}, {0, -1, 22}}, {{0, 1, 2}}};
-    bool intersects = false;
+    unsigned char intersects = 0;
     const auto body = test::MakeBody(test::Moved(test::Together({tube, blade}), askew));
     ASSERT_EQ(QORPolyBodySelfIntersector(*body).Check(intersects), S_OK);
     EXPECT_EQ(intersects, reach > 10);
@@ -99,7 +99,7 @@ TEST(SelfCheck, FindsWhatMeetsInAFan) {
         check.ComputeCurvesAndTriangles();
         const auto collector = zul::MakeShared<Collector>(part);
         check.RegisterObserver(collector.get());
-        int findings = 0;
+        unsigned char findings = 0;
         ASSERT_EQ(check.Check(0.125, findings), S_OK);
         collector->found.ExpectSame(expected);
       }
@@ -128,7 +128,7 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
     for (const int threads : {1, 8, 8}) {
       intersector.ForceNumberOfThreads(threads);
       clearances.ForceNumberOfThreads(threads);
-      bool intersects = expected.intersecting.empty();
+      unsigned char intersects = expected.intersecting.empty();
       ASSERT_EQ(intersector.Check(intersects), S_OK);
       EXPECT_EQ(intersects, !expected.intersecting.empty());
       QORRawCollint faces;
@@ -140,7 +140,7 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
 
       collector->found = {};
       collector->inOrder.clear();
-      int findings = -1;
+      unsigned char findings = 255;
       ASSERT_EQ(clearances.Check(clearance, findings), S_OK);
       EXPECT_EQ(findings, (expected.intersecting.empty() ? 0 : 1) + (expected.close.empty() ? 0 : 2));
       collector->found.ExpectSame(expected);
@@ -278,6 +278,42 @@ TEST(SelfCheck, SumsUpByPairsOfFaces) {
   EXPECT_EQ(checker.Check(), Checker::Intersection | Checker::TooClose) << "pairs need not be leaves";
 }
 
+/// Leaves out all couples of one face.
+class DescentWithoutOne final : public QORPolyBVHDescentSelf {
+ public:
+  DescentWithoutOne(const QORBVHTree& tree, const QORPolyFace* left)
+      : QORPolyBVHDescentSelf(tree), _left(left) {}
+  int nbLeafPairs = 0;
+
+  int ProcessLeafNodes(const QORBVHNodeConst* first, const QORBVHNodeConst* second) override {
+    ++nbLeafPairs;
+    EXPECT_EQ(QORPolyBVHDescentSelf::ProcessLeafNodes(first, nullptr), -1);
+    return QORPolyBVHDescentSelf::ProcessLeafNodes(first, second);
+  }
+  int ContinueDescent(const QORBVHNodeConst* node, int& number) override {
+    return GetFace(*node) == _left ? 0 : QORPolyBVHDescentSelf::ContinueDescent(node, number);
+  }
+  int ContinueDescent(const QORBVHNodeConst* first, const QORBVHNodeConst* second, int& ofFirst,
+                      int& ofSecond) override {
+    if (GetFace(*first) == _left || GetFace(*second) == _left) return 0;
+    return QORPolyBVHDescentSelf::ContinueDescent(first, second, ofFirst, ofSecond);
+  }
+
+ private:
+  const QORPolyFace* _left;
+};
+
+TEST(SelfCheck, DescentsCanBeSteered) {
+  const auto body = QORPolyBody::New();
+  for (int i = 0; i < 3; ++i)
+    body->MakeFace(test::MakeMesh({{{0, 0, 0}, {3, 0, 0}, {0, 4, 1}}, {{0, 1, 2}}}).get());
+  const auto tree = QORPolyBodyBVHTreeBuilder().Run(body.get());
+  EXPECT_EQ(QORPolyBVHDescentSelf(*tree).GetCouples().FullSize(), 6);
+  DescentWithoutOne descent(*tree, body->GetFace(2));
+  EXPECT_EQ(descent.GetCouples().FullSize(), 3);
+  EXPECT_EQ(descent.nbLeafPairs, 3);
+}
+
 TEST(SelfCheck, OutlinesWhatIsTooClose) {
   const auto body = QORPolyBody::New();
   for (const double z : {0.0, 0.5, 3.0})
@@ -362,7 +398,7 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
   for (const auto& [name, body, touches] : cases) {
     SCOPED_TRACE(name);
     QORPolyBodySelfIntersector check(*body);
-    bool intersects = !touches;
+    unsigned char intersects = !touches;
     ASSERT_EQ(check.Check(intersects), S_OK);
     EXPECT_EQ(intersects, touches);
     check.DiscardFreeBars();
@@ -372,7 +408,7 @@ TEST(SelfCheck, KnowsWhatIsJoined) {
     QORPolyBodySelfClearance clearance(*body);
     clearance.ComputeCurvesAndTriangles();
     clearance.DiscardFreeBars();
-    int findings = -1;
+    unsigned char findings = 255;
     ASSERT_EQ(clearance.Check(0.01, findings), S_OK);
     EXPECT_EQ(findings, body == twice) << "what may touch is not too close";
   }
@@ -414,7 +450,7 @@ TEST(SelfCheck, StopsWhenToldTo) {
       intersector.ComputeCurves();
       intersector.ForceNumberOfThreads(threads);
       intersector.SetProgressCallback(progress.get());
-      bool intersects = false;
+      unsigned char intersects = 0;
       EXPECT_EQ(intersector.Check(intersects), E_ABORT);
       EXPECT_FALSE(intersects);
       EXPECT_EQ(intersector.GetCurves(), nullptr);
@@ -433,11 +469,11 @@ TEST(SelfCheck, LeavesOutFacesThatAreKnownToBeValid) {
   QORPolyBodySelfIntersector check(*body);
   for (const bool optimize : {false, true}) {
     check.OptimizeCheckWithTags(optimize);
-    bool intersects = optimize;
+    unsigned char intersects = optimize;
     ASSERT_EQ(check.Check(intersects), S_OK);
     EXPECT_EQ(intersects, !optimize);
   }
-  bool intersects = true;
+  unsigned char intersects = 1;
   const auto empty = QORPolyBody::New();
   EXPECT_EQ(QORPolyBodySelfIntersector(*empty).Check(intersects), S_OK);
   EXPECT_TRUE(intersects) << "no faces, no answer";

@@ -29,7 +29,7 @@ TEST(SelfClash, MakesOneRecordForTheBodyOrOneForEachRegion) {
 
   QORPolyBodySelfIntersector check(*part.body);
   check.RegisterObserver(observer.get());
-  bool intersects = false;
+  unsigned char intersects = 0;
   ASSERT_EQ(check.Check(intersects), S_OK);
   ASSERT_TRUE(intersects);
   const QORMathTransformation position(QORMathVector(1, 2, 3));
@@ -95,13 +95,17 @@ TEST(SelfClash, RemovesTrianglesUntilNoFaceMeetsItself) {
       isThere.push_back(
           part.body->GetFace(part.faceOf[t] + 1)->GetMesh()->IsTriangle(static_cast<int>(number)));
     }
-    const std::vector<bool> isOnBorder = AreOnBorder(part);
+    // A triangle on the border can go once another one has gone that it was in conflict with.
+    std::vector<bool> isProtected = AreOnBorder(part);
     for (const auto& [s, t] : conflicts) {
       hadConflict[s] = hadConflict[t] = true;
-      EXPECT_TRUE(!isThere[s] || !isThere[t] || (isOnBorder[s] && isOnBorder[t]));
+      if (!isThere[s]) isProtected[t] = false;
+      if (!isThere[t]) isProtected[s] = false;
     }
+    for (const auto& [s, t] : conflicts)
+      EXPECT_TRUE(!isThere[s] || !isThere[t] || (isProtected[s] && isProtected[t]));
     for (std::size_t t = 0; t < soup.triangles.size(); ++t) {
-      EXPECT_TRUE(isThere[t] || (hadConflict[t] && !isOnBorder[t]));
+      EXPECT_TRUE(isThere[t] || (hadConflict[t] && !isProtected[t]));
       nbRemoved += !isThere[t];
     }
   }

@@ -58,7 +58,7 @@ TEST(FamiliesTogether, ResultOfBooleanIsMeasuredAndChecked) {
     EXPECT_EQ(QORPolyBodyArea().ComputeBodyArea(*body, center, area), S_OK);
     EXPECT_NEAR(area, 9 * 16 + 4 * 16 + 24, 1e-12);
 
-    bool intersects = true;
+    unsigned char intersects = 1;
     EXPECT_EQ(QORPolyBodySelfIntersector(*body).Check(intersects), S_OK);
     EXPECT_FALSE(intersects);
     EXPECT_EQ(QORPolyBodyIsClosed::IsBodyClosed(*body), S_OK);

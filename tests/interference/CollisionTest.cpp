@@ -85,7 +85,7 @@ TEST(ACM, HoldsWhatIsInsideOrCrosses) {
     ASSERT_EQ(acm.NumberOfTrianglesFirstObject(), 10u);
     EXPECT_NEAR(acm.GetAreaFirstObject(), 6 + 10 * 4, 1e-9);
     for (int i = 1; i <= 10; ++i)
-      EXPECT_EQ(acm.GetTriangleFirstObject(i).isCrossing, acm.GetTriangleFirstObject(i).area != 3 && i > 2);
+      EXPECT_EQ(acm.GetTriangleFirstObject(i)->isCrossing, acm.GetTriangleFirstObject(i)->area != 3 && i > 2);
     EXPECT_EQ(acm.GetNbGroupsFirstObject(), 0);
   }
 
@@ -100,8 +100,8 @@ TEST(ACM, HoldsWhatIsInsideOrCrosses) {
   Scene scene({plate, MakeBody(ball, faces)}, Turn);
   const auto& acm = RunForOne<QORPolyACMInterf>(oper, scene);
   ASSERT_EQ(acm.NumberOfTrianglesSecondObject(), expected);
-  const QORPolyACMInterf::Triangle& last = acm.GetTriangleSecondObject(static_cast<int>(expected));
-  EXPECT_TRUE(QORMathBox(acm.GetGroupSecondObject(last.group + 1)).IsContaining(last.corners[0]));
+  const QORPolyACMInterf::Triangle& last = *acm.GetTriangleSecondObject(static_cast<int>(expected));
+  EXPECT_TRUE(QORMathBox(*acm.GetGroupSecondObject(last.group + 1)).IsContaining(last.corners[0]));
 }
 
 TEST(Collisions, CallersHaveASay) {
@@ -149,7 +149,7 @@ TEST(Collisions, FrontEndsGiveWhatTheOperatorsGive) {
     pair.KeepTemporaryData(keeps);
     ASSERT_EQ(pair.Run(box.get(), box.get(), &above, &Turn), S_OK);
     ASSERT_TRUE(pair.AreColliding());
-    EXPECT_EQ(GetPoints(*pair.GetCollisions()->GetIterator()).size(), expected.size());
+    EXPECT_EQ(GetPoints(**pair.GetCollisions()->GetIterator()).size(), expected.size());
     EXPECT_EQ(pair.FlushMemory(box.get()), keeps ? S_OK : S_FALSE);
   }
 
@@ -158,7 +158,7 @@ TEST(Collisions, FrontEndsGiveWhatTheOperatorsGive) {
   set.AddObject(4, tree.get(), &Turn);
   set.SwapInterferences(true);
   ASSERT_EQ(set.Run(), S_OK);
-  const Collision& swapped = *set.GetCollisions()->GetIterator();
+  const Collision& swapped = **set.GetCollisions()->GetIterator();
   EXPECT_EQ(swapped.GetFirstInterferingObjectId(), 4);
   EXPECT_EQ(GetPoints(swapped)[0].direction, -expected[0].direction);
   set.ModifyObjectPosition(9, QORMathTransformation(QORMathVector(0, 0, 50)));
@@ -168,7 +168,7 @@ TEST(Collisions, FrontEndsGiveWhatTheOperatorsGive) {
   QORPolyInterfACMOper acm;
   QORPolyBodySetACMDetection acmSet(scene, QORGetDefaultTolerance());
   ASSERT_EQ(acmSet.Run(), S_OK);
-  EXPECT_EQ((*acmSet.GetCollisions()->GetIterator()).GetAreaFirstObject(),
+  EXPECT_EQ((*acmSet.GetCollisions()->GetIterator())->GetAreaFirstObject(),
             RunForOne<QORPolyACMInterf>(acm, scene).GetAreaFirstObject());
 }
 

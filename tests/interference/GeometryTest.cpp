@@ -241,7 +241,7 @@ TEST(Contacts, ChooserAndStability) {
     EXPECT_EQ(oper.GetWarnings()->IsEmpty(), each.isStable) << each.accuracy;
   }
   QORMathPoint onFirst, onSecond;
-  ASSERT_EQ((*oper.GetContacts()->GetIterator()).GetTwoPointsInContact(onFirst, onSecond), S_OK);
+  ASSERT_EQ((*oper.GetContacts()->GetIterator())->GetTwoPointsInContact(onFirst, onSecond), S_OK);
   EXPECT_NEAR((onSecond - onFirst - QORMathVector(0, 0, 1)).Norm(), 0, 1e-12);
 }
 
@@ -291,7 +291,7 @@ TEST(Penetration, IsTheShortestWayOut) {
     const Clash& clash = RunForOne<Clash>(oper, scene);
     double depth;
     QORMathVector direction, center;
-    clash.GetPenetrationData(depth, direction, center);
+    clash.GetPenetrationData(depth, &direction[0], &center[0]);
     const bool firstMoves = clash.GetDepthPenetrationDirection() == Clash::FirstMoves;
     EXPECT_EQ(firstMoves, mode == 0 ? isSmallFirst : mode == 1);
     EXPECT_NEAR(depth, 3, 1e-7);
@@ -321,8 +321,8 @@ TEST(Regions, EachGetsItsRecord) {
     for (auto clash = clashes->GetIterator(); !clash.End(); ++clash) {
       double depth;
       QORMathVector direction, center;
-      (*clash).GetPenetrationData(depth, direction, center);
-      EXPECT_NEAR(GetCurveLength(*clash), 4, 1e-9);
+      (*clash)->GetPenetrationData(depth, &direction[0], &center[0]);
+      EXPECT_NEAR(GetCurveLength(**clash), 4, 1e-9);
       EXPECT_NEAR(direction * (Turn * QORMathVector(0, 0, 1)), 1, 1e-9);
       sum += depth;
     }
@@ -338,7 +338,7 @@ TEST(Regions, EachGetsItsRecord) {
   oper.ComputeMinDistance(true);
   EXPECT_EQ(RunOn(oper, standing)->Size(), 2);
   EXPECT_EQ(oper.GetContacts()->Size(), 1);
-  EXPECT_NEAR((*oper.GetClearanceInterferences()->GetIterator()).GetMinDistance(), 0.5, 1e-12);
+  EXPECT_NEAR((*oper.GetClearanceInterferences()->GetIterator())->GetMinDistance(), 0.5, 1e-12);
 }
 
 }  // namespace

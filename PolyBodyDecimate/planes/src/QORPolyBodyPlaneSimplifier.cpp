@@ -190,8 +190,8 @@ HRESULT Simplifier::MergeClusters(const GriddedMesh& mesh, Clusters& clusters) c
     return &clusters.at(identifier);
   };
   for (QORPolyInterferenceList::Iterator contact(*contacts); !contact.End(); ++contact) {
-    Cluster *small = rootOf((*contact).GetFirstInterferingObjectId()),
-            *large = rootOf((*contact).GetSecondInterferingObjectId());
+    Cluster *small = rootOf((*contact)->GetFirstInterferingObjectId()),
+            *large = rootOf((*contact)->GetSecondInterferingObjectId());
     if (small == large || !AreParallel(small->plane.GetNormal(), large->plane.GetNormal())) continue;
     if (small->area > large->area) std::swap(small, large);
     large->triangles.insert(large->triangles.end(), small->triangles.begin(), small->triangles.end());

@@ -87,7 +87,7 @@ class QORPolyAssemblyClashPushOut : public PushOut<QORPolyInterfClashOper> {
   bool GetWayOut(const QORIPolyInterference& record, double& depth, QORMathVector& direction) const override {
     if (record.GetInterferenceType() != QORIPolyInterference::Clash) return false;
     QORMathVector center;
-    static_cast<const QORPolyClashInterf&>(record).GetPenetrationData(depth, direction, center);
+    static_cast<const QORPolyClashInterf&>(record).GetPenetrationData(depth, &direction[0], &center[0]);
     return true;
   }
 };

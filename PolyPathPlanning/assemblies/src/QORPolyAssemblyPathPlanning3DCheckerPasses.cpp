@@ -136,7 +136,7 @@ Collision Checker::RunClashOperator(QORPolyInterferenceOper& oper, InterferenceT
       const auto& clash = static_cast<const QORPolyClashInterf&>(record);
       double depth;
       QORMathVector direction, center;
-      clash.GetPenetrationData(depth, direction, center);
+      clash.GetPenetrationData(depth, &direction[0], &center[0]);
       if (clash.GetIntersectionVolume() > 0)
         result.m_volume = std::max(result.m_volume, clash.GetIntersectionVolume());
       if (depth > 0) result.m_penetration = std::max(result.m_penetration, depth);

@@ -25,11 +25,11 @@ void NearTriangles::AddWhole(QORPolyInterferenceDecoratedMesh& first,
 
 void NearTriangles::Fill(QORPolyContactInterf& record) {
   for (const Triangle* const triangle : _triangles[0])
-    record.AddFirstObjectTriangle(triangle->mesh->GetCorners(*triangle));
+    record.AddFirstObjectTriangle(triangle->mesh->GetCorners(*triangle).data());
   for (const Triangle* const triangle : _triangles[1])
-    record.AddSecondObjectTriangle(triangle->mesh->GetCorners(*triangle));
-  record.SetFirstObjectRefinedMesh(_areas.MakeAreaMesh(0).get());
-  record.SetSecondObjectRefinedMesh(_areas.MakeAreaMesh(1).get());
+    record.AddSecondObjectTriangle(triangle->mesh->GetCorners(*triangle).data());
+  if (const auto area = _areas.MakeAreaMesh(0)) record.SetFirstObjectRefinedMesh(*area);
+  if (const auto area = _areas.MakeAreaMesh(1)) record.SetSecondObjectRefinedMesh(*area);
 }
 
 }  // namespace Poly::Interferences

@@ -126,7 +126,8 @@ Answer QORPolyClashClearanceInterfBuilder::EndFirstPass() {
     for (auto warning = warnings->GetIterator(); !warning.End(); ++warning) AddWarning(**warning);
   if (const zul::SharedPtr<QORPolyInterferenceList> found = _first->GetInterferences()) {
     Answer answer = Answer::Continue;
-    for (auto& record : found->RemoveAllInterferences()) answer = AddInterference(std::move(record));
+    for (QORIPolyInterference* const record : found->RemoveAllInterferences())
+      answer = AddInterference(std::unique_ptr<QORIPolyInterference>(record));
     return answer;
   }
   if (_settings.clearanceDistance <= _scaledEpsilon) return Answer::Continue;

@@ -122,9 +122,9 @@ std::unique_ptr<QORPolyContactInterf> QORPolyInterfBuilderV2::MakeNearness(const
       isContact ? NewRecord<QORPolyContactInterf>() : NewRecord<QORPolyClearanceInterf>();
   if (wishes.meshes) {
     for (const Triangle* const triangle : group.triangles.sides[0].GetTriangles())
-      record->AddFirstObjectTriangle(triangle->mesh->GetCorners(*triangle));
+      record->AddFirstObjectTriangle(triangle->mesh->GetCorners(*triangle).data());
     for (const Triangle* const triangle : group.triangles.sides[1].GetTriangles())
-      record->AddSecondObjectTriangle(triangle->mesh->GetCorners(*triangle));
+      record->AddSecondObjectTriangle(triangle->mesh->GetCorners(*triangle).data());
   }
   if (group.closest && (wishes.closestPoints || (!isContact && wishes.meshes)))
     record->SetTwoPointsInContact(group.closest->points[0], group.closest->points[1]);
@@ -167,9 +167,10 @@ void QORPolyInterfBuilderV2::SharePenetration() {
     } else {
       double depth, squares = 0.0;
       QORMathVector direction, center;
-      reference->GetPenetrationData(depth, direction, center);
+      reference->GetPenetrationData(depth, &direction[0], &center[0]);
       QORPolyInterfDepthPenetrationOperator::ComputeWeightedCentroid(*record, center, squares);
-      record->SetPenetrationData(depth, direction, center, reference->GetDepthPenetrationDirection());
+      record->SetPenetrationData(depth, direction.data(), center.data(),
+                                 reference->GetDepthPenetrationDirection());
     }
   }
 }

@@ -125,18 +125,19 @@ bool QORPolyCollisionContactCollector::ComputePointsAlongOneDirection(Data& firs
   depth = std::max(depth, CastVertices(second, first, -direction));
   for (ContactPoint& point : CastEdges(first, second, direction, depth)) {
     point.depth = depth;
-    record.AddContactPoint(point);
+    record.AddContactPoint(std::make_unique<ContactPoint>(point));
   }
   const auto isDeep = [&](const Data::Vertex& vertex) {
     return vertex.state != Data::Vertex::Outside && vertex.depth >= depth - _depthTolerance;
   };
   for (const Data::Vertex& vertex : first.vertices)
     if (isDeep(vertex))
-      record.AddContactPoint(
-          {vertex.face, vertex.otherFace, vertex.position + direction * vertex.depth, direction, depth});
+      record.AddContactPoint(std::make_unique<ContactPoint>(ContactPoint{
+          vertex.face, vertex.otherFace, vertex.position + direction * vertex.depth, direction, depth}));
   for (const Data::Vertex& vertex : second.vertices)
     if (isDeep(vertex))
-      record.AddContactPoint({vertex.otherFace, vertex.face, vertex.position, direction, depth});
+      record.AddContactPoint(std::make_unique<ContactPoint>(
+          ContactPoint{vertex.otherFace, vertex.face, vertex.position, direction, depth}));
   return true;
 }
 
@@ -158,10 +159,10 @@ double QORPolyCollisionContactCollector::AddVertexPoints(Data& from, const Data&
         isFirst ? ContactPoint{vertex.face, exit->triangle->face, vertex.position + out * depth, out, depth}
                 : ContactPoint{exit->triangle->face, vertex.face, vertex.position, -out, depth};
     if (depth >= _contactLimit) {
-      record.AddWarningPoint(point);
+      record.AddWarningPoint(std::make_unique<ContactPoint>(point));
       continue;
     }
-    record.AddContactPoint(point);
+    record.AddContactPoint(std::make_unique<ContactPoint>(point));
     deepest = std::max(deepest, depth);
   }
   return deepest;
@@ -219,9 +220,9 @@ void QORPolyCollisionContactCollector::ComputeSeparatePoints(Data& first, Data& 
       const std::optional<ContactPoint> point = FindEdgePoint(first, a, second, b);
       if (!point || !CanTouch(second, b)) continue;
       if (point->depth < std::min({radius, a.way.Norm() / 2, b.way.Norm() / 2}))
-        record.AddContactPoint(*point);
+        record.AddContactPoint(std::make_unique<ContactPoint>(*point));
       else
-        record.AddWarningPoint(*point);
+        record.AddWarningPoint(std::make_unique<ContactPoint>(*point));
     }
   }
 }

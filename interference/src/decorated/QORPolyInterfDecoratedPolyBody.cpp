@@ -22,19 +22,21 @@ namespace {
 template <class Element>
 class ListIterator final : public QORIDecoPBIterator<Element> {
  public:
-  explicit ListIterator(std::vector<Element*> elements) : _elements(std::move(elements)) {}
+  explicit ListIterator(std::vector<Element> elements) : _elements(std::move(elements)) {}
   void Begin() override { _index = 0; }
   ListIterator& operator++() override {
     ++_index;
     return *this;
   }
   bool End() const override { return _index >= _elements.size(); }
-  Element* operator*() const override { return _elements[_index]; }
+  Element operator*() const override { return _elements[_index]; }
 
  private:
-  std::vector<Element*> _elements;
+  std::vector<Element> _elements;
   std::size_t _index = 0;
 };
+
+using SurfacePtr = zul::SharedPtr<QORIPolySurface>;
 
 /// The spacing of doubles at the largest coordinate in the box.
 double GetGridStep(const QORPolyBoxf& box) {
@@ -153,13 +155,14 @@ std::unique_ptr<QORIDecoPBDecoratedSurfaceIterator>
 QORPolyInterfDecoratedPolyBody::GetDecoratedSurfaceIterator() const {
   std::vector<QORPolyInterferenceDecoratedSurface*> surfaces;
   for (unsigned i = 0; i < _surfaces.Size(); ++i) surfaces.push_back(_surfaces.GetValue(i).get());
-  return std::make_unique<ListIterator<QORPolyInterferenceDecoratedSurface>>(std::move(surfaces));
+  return std::make_unique<ListIterator<QORPolyInterferenceDecoratedSurface*>>(std::move(surfaces));
 }
 
-std::vector<QORIPolySurface*> QORPolyInterfDecoratedPolyBody::GetUnregisteredFaces() const {
-  std::vector<QORIPolySurface*> faces;
+std::vector<zul::SharedPtr<QORIPolySurface>> QORPolyInterfDecoratedPolyBody::GetUnregisteredFaces() const {
+  std::vector<SurfacePtr> faces;
   ForEachLeaf(_node, [&](const QORBVHNodeConst& leaf) {
-    if (!_surfaces.Contains(&leaf) && GetCorrespondingFace(leaf)) faces.push_back(GetCorrespondingFace(leaf));
+    if (!_surfaces.Contains(&leaf) && GetCorrespondingFace(leaf))
+      faces.emplace_back(GetCorrespondingFace(leaf));
     return true;
   });
   return faces;
@@ -167,14 +170,14 @@ std::vector<QORIPolySurface*> QORPolyInterfDecoratedPolyBody::GetUnregisteredFac
 
 std::unique_ptr<QORIDecoPBSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetUnregisteredFaceIterator()
     const {
-  return std::make_unique<ListIterator<QORIPolySurface>>(GetUnregisteredFaces());
+  return std::make_unique<ListIterator<SurfacePtr>>(GetUnregisteredFaces());
 }
 
 std::unique_ptr<QORIDecoPBSurfaceIterator> QORPolyInterfDecoratedPolyBody::GetFaceIterator() const {
-  std::vector<QORIPolySurface*> faces;
-  for (unsigned i = 0; i < _surfaces.Size(); ++i) faces.push_back(_surfaces.GetValue(i)->GetSurface());
-  for (QORIPolySurface* const face : GetUnregisteredFaces()) faces.push_back(face);
-  return std::make_unique<ListIterator<QORIPolySurface>>(std::move(faces));
+  std::vector<SurfacePtr> faces;
+  for (unsigned i = 0; i < _surfaces.Size(); ++i) faces.emplace_back(_surfaces.GetValue(i)->GetSurface());
+  for (SurfacePtr& face : GetUnregisteredFaces()) faces.push_back(std::move(face));
+  return std::make_unique<ListIterator<SurfacePtr>>(std::move(faces));
 }
 
 void QORPolyInterfDecoratedPolyBody::InitializeNormalClusters(const QORPolyFace& face) {

@@ -269,7 +269,7 @@ HRESULT QORIPolyInterfBuilder::ComputeRegionPenetration(Clash& record, bool cont
     }
     if (const HRESULT result = RunPenetration(whole, *_trees[0], *_trees[1], contact); FAILED(result))
       return result;
-    whole.GetPenetrationData(depth, direction, center);
+    whole.GetPenetrationData(depth, &direction[0], &center[0]);
     record.SetReferencePenetration(direction, whole.GetDepthPenetrationDirection());
   }
 
@@ -287,8 +287,9 @@ HRESULT QORIPolyInterfBuilder::ComputeRegionPenetration(Clash& record, bool cont
   if (const HRESULT result = RunPenetration(record, first, second, contact); FAILED(result)) return result;
 
   // A patch comes free on either side; the whole objects say which one leads out.
-  record.GetPenetrationData(depth, direction, center);
+  record.GetPenetrationData(depth, &direction[0], &center[0]);
   if (direction * record.GetReferencePenetrationVector() < 0) direction = -direction;
-  record.SetPenetrationData(depth, direction, center, record.GetReferencePenetrationDirection());
+  record.SetPenetrationData(depth, direction.data(), center.data(),
+                            record.GetReferencePenetrationDirection());
   return S_OK;
 }

@@ -177,6 +177,6 @@ void QORPolyInterfDepthPenetrationOperator::FillInterference(double depth, QORMa
   if (_mode != QORPolyInterfClashOper::MoveSmallerObject)
     moving = _mode == QORPolyInterfClashOper::MoveFirstObject ? 0 : 1;
   if (moving != _moving) direction = -direction;
-  _record->SetPenetrationData(depth, direction, _centroid,
+  _record->SetPenetrationData(depth, direction.data(), _centroid.data(),
                               moving == 0 ? QORPolyClashInterf::FirstMoves : QORPolyClashInterf::SecondMoves);
 }

@@ -93,7 +93,7 @@ void QORPolyInterferenceRecorder::ProcessThreadsResults() {
   _warnings = zul::MakeShared<QORPolyInterfWarningList>();
   for (std::size_t i = 0; i < _couples.Size(); ++i) {
     const PositionnedTreeCouple& couple = _couples[i];
-    if (couple.interferences) _output->AddInterferences(*couple.interferences);
+    _output->AddInterferences(couple.interferences.get());
     if (couple.warnings) _warnings->AddWarnings(*couple.warnings);
     if (SUCCEEDED(_code) && FAILED(couple.code)) _code = couple.code;
   }

@@ -98,7 +98,7 @@ HRESULT GetThicknessSelfIntersectionTriangles(const QORPolyOverlayOperand& opera
   QORPolyBodySelfIntersector checker(*shell, tolerance);
   const auto observer = zul::MakeShared<ThicknessSelfIntersectionObserver>(origins, triangles);
   checker.RegisterObserver(observer.get());
-  bool intersects = false;
+  unsigned char intersects = 0;
   return checker.Check(intersects);
 }
 
