@@ -12,12 +12,6 @@
 class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCounted {
  public:
   using ClashStatus = QORPolyBodySimpleClashOper::ClashStatus;
-  /// Where an edge crosses a face.
-  struct Crossing {
-    QORMathPoint point;
-    int bar = -1;       ///< of the edge's curve: bar k starts at its k-th vertex, from 1
-    int triangle = -1;  ///< of the face's mesh
-  };
 
   QORPolyBodySimpleClashFaceEdgeIterator() = default;
   QORPolyBodySimpleClashFaceEdgeIterator(const QORPolyBodySimpleClashFaceEdgeIterator&) = delete;
@@ -26,8 +20,12 @@ class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCount
   /// Curves may be null.
   void AddCurves(QORCellId* first, QORCellId* second, std::unique_ptr<QORIPolyCurveIterator> curves,
                  ClashStatus status);
-  /// No crossings add nothing.
-  void AddIntersectionPoints(QORCellId* first, QORCellId* second, std::vector<Crossing> crossings);
+  /// An edge and a face that cross at so many points, with the bar of the edge's curve and the triangle of
+  /// the face's mesh for each: bar k starts at the curve's k-th vertex, from 1. A count of 0 or less adds
+  /// nothing.
+  void AddIntersectionPoints(QORCellId* first, QORCellId* second, int count,
+                             std::unique_ptr<QORMathPoint[]> points, std::unique_ptr<int[]> bars,
+                             std::unique_ptr<int[]> triangles);
 
   void Begin() { _position = 0; }
   bool End() const { return _position >= _entries.size(); }
@@ -48,21 +46,25 @@ class QOR_EXPORT QORPolyBodySimpleClashFaceEdgeIterator : public QORPolyRefCount
   /// Null for an edge and a face.
   QORIPolyCurveIterator* GetIntersectionCurve() const { return Current().curves.get(); }
   /// 0 for two faces.
-  int GetNbOfIntersections() const { return End() ? -1 : static_cast<int>(Current().crossings.size()); }
+  int GetNbOfIntersections() const { return End() ? -1 : Current().count; }
   /// Of the i-th of them, from 0; the origin and -1 when there is none.
-  QORMathPoint GetIntersectionPoint(int i) const { return GetCrossing(i).point; }
-  int GetBarIndex(int i) const { return GetCrossing(i).bar; }
-  int GetTriangleIndex(int i) const { return GetCrossing(i).triangle; }
+  QORMathPoint GetIntersectionPoint(int i) const {
+    return HasPoint(i) ? Current().points[i] : QORMathPoint();
+  }
+  int GetBarIndex(int i) const { return HasPoint(i) ? Current().bars[i] : -1; }
+  int GetTriangleIndex(int i) const { return HasPoint(i) ? Current().triangles[i] : -1; }
 
  private:
   struct Entry {
     zul::SharedPtr<QORCellId> first, second;
     ClashStatus status = QORPolyBodySimpleClashOper::Unknown;
     std::unique_ptr<QORIPolyCurveIterator> curves;
-    std::vector<Crossing> crossings;
+    int count = 0;  ///< of the entries in the arrays
+    std::unique_ptr<QORMathPoint[]> points{};
+    std::unique_ptr<int[]> bars{}, triangles{};
   };
   const Entry& Current() const;
-  Crossing GetCrossing(int i) const;
+  bool HasPoint(int i) const { return i >= 0 && i < Current().count; }
   static int GetIndex(const zul::SharedPtr<QORCellId>& id, int dimension);
 
   std::vector<Entry> _entries;

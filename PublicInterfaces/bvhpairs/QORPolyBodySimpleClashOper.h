@@ -45,6 +45,11 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   /// environment's POLYCLASHMULTITHREAD. Results are the same either way.
   static int nbthreads;
 
+  QORPolyBodySimpleClashOper() = default;
+  QORPolyBodySimpleClashOper(const QORPolyBodySimpleClashOper&) = default;
+  QORPolyBodySimpleClashOper& operator=(const QORPolyBodySimpleClashOper&) = default;
+  virtual ~QORPolyBodySimpleClashOper() = default;
+
   // ---- two bodies ----
 
   /// The trees of two bodies and where they are put; null leaves a body where its tree has it.
@@ -70,11 +75,11 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
 
   // ---- two scenes, or one ----
 
-  void SetFirstOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr);
+  virtual void SetFirstOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr);
   /// Without a second scene, the objects of the first are tested against each other. `sameSet`: both hold the
   /// same objects, and none is tested against itself.
-  void SetSecondOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr,
-                        bool sameSet = false);
+  virtual void SetSecondOperand(const QORBVHTreeSet* set, const QORMathTransformation* placement = nullptr,
+                                bool sameSet = false);
 
   /// An entry for each pair of objects of which cells meet, added to `results`, which are made when null.
   /// With `recordTrees`, the operator remembers which objects had their boxes overlap.
@@ -102,7 +107,31 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   /// The cell that the node belongs to, or null.
   static zul::SharedPtr<QORCellId> GetId(const QORBVHNodeConst& node) { return GetCellIdFromNode(&node); }
 
+ protected:
+  // The steps of a run on two bodies, for derived operators. Such a run descends on the calling thread, pair
+  // by pair, and takes more time than that of a plain operator, which does without these steps.
+
+  /// Returns true if the boxes of two nodes overlap. Otherwise nothing below them is looked at.
+  virtual bool Filter(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
+  /// Anything but 0 ends the descent.
+  virtual int Cancel();
+  /// Takes in two leaves, whose triangles are tested at the end of the run; with `FirstClash` at once, and a
+  /// clash ends the run. A failure ends it as well.
+  virtual HRESULT ProcessLeafNodes(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
+  /// Returns which of two nodes is split: 1 for the first, if its box has more volume, else 2.
+  virtual int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second);
+  /// Called when all below two nodes is done that `Filter` has let through.
+  virtual void End(const QORBVHNodeConst* /*first*/, const QORBVHNodeConst* /*second*/) {}
+
  private:
+  struct Descent;
+
+  /// The run with these steps.
+  HRESULT RunStepByStep(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status);
+  HRESULT Descend(const QORBVHNodeConst& first, const QORBVHNodeConst& second);
+  /// Tests the couples that wait, and empties their stack.
+  HRESULT ClashCouples(ClashMode mode, std::unique_ptr<QORIPolyCurveIterator>& curves, ClashStatus& status);
+
   /// A body and a scene; each kind of run reads its own.
   struct Operand {
     zul::SharedPtr<QORBVHTree> tree;
@@ -113,5 +142,6 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
   bool _sameSet = false, _refine = false;
   QORSetOfInt _clashingTrees[2];
   QORPolyBVHNodePairStack _couples;
+  std::shared_ptr<Descent> _descent;  ///< null outside of a run by these steps
   std::int64_t _nbVolumeTests = 0, _nbCouples = 0, _nbClashingCouples = 0, _nbTrianglePairs = 0;
 };

@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "PolyDescendDepthFirst.h"
+#include "PolyEdgeCrossing.h"
 #include "PolyFaceClashes.h"
 #include "PolyForEachRange.h"
 #include "QORPolyBVHAttribute.h"
-#include "QORPolyBodyEdgeFaceClashOper.h"
 #include "QORPolyCurveFromBarsIterator.h"
 
 using namespace Poly::Clashes;
@@ -136,26 +136,31 @@ HRESULT PolyCellClashes::AddEdges(const PolyPlacedBody& edges, const PolyPlacedB
   if (!overlap) return E_INVALIDARG;
   const std::vector<const QORBVHNodeConst*> near = FindLeaves(edges.root, faces.root, *overlap);
 
-  const QORPolyBodyEdgeFaceClashOper oper(&edges.placement, &faces.placement);
-  std::vector<std::vector<QORPolyBodyEdgeFaceClashOper::Crossing>> found(near.size());
+  std::vector<std::vector<PolyEdgeCrossing>> found(near.size());
   std::vector<HRESULT> codes(near.size());
   const auto run = [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i)
-      codes[i] =
-          oper.ClashEdgeAgainstFace(*near[i], faces.root, found[i], /*swap=*/false, _excludeExtremities);
+      codes[i] = PolyEdgeCrossing::Find({*near[i], edges.placement}, faces, _excludeExtremities, found[i]);
   };
   Poly::ForEachRange(near.size(), 16, run, _threads);
 
   for (std::size_t i = 0; i < near.size(); ++i) {
     if (FAILED(codes[i])) return codes[i];
     const auto edge = GetCellIdFromNode(near[i]);
-    for (auto next = found[i].begin(); next != found[i].end();) {
-      QORPolyFace* const face = next->face;
-      std::vector<Results::Crossing> crossings;
-      for (; next != found[i].end() && next->face == face; ++next) crossings.push_back(*next);
+    for (std::span<const PolyEdgeCrossing> left = found[i]; !left.empty();) {
+      QORPolyFace* const face = left.front().face;
+      const auto end =
+          std::ranges::find_if(left, [=](const auto& crossing) { return crossing.face != face; });
+      const std::size_t count = end - left.begin();
+      auto points = std::make_unique<QORMathPoint[]>(count);
+      auto bars = std::make_unique<int[]>(count), triangles = std::make_unique<int[]>(count);
+      for (std::size_t k = 0; k < count; ++k)
+        points[k] = left[k].point, bars[k] = left[k].bar, triangles[k] = left[k].triangle;
+      left = left.subspan(count);
       const auto other = zul::SharedPtr<QORCellId>::Attach(QORCellId::New(face));
       results.AddIntersectionPoints((edgesAreFirst ? edge : other).get(),
-                                    (edgesAreFirst ? other : edge).get(), std::move(crossings));
+                                    (edgesAreFirst ? other : edge).get(), static_cast<int>(count),
+                                    std::move(points), std::move(bars), std::move(triangles));
     }
   }
   return S_OK;

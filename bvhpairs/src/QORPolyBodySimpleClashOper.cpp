@@ -1,6 +1,8 @@
 #include "QORPolyBodySimpleClashOper.h"
 
 #include <algorithm>
+#include <optional>
+#include <typeinfo>
 
 #include "PolyCellClashes.h"
 #include "PolyFaceClashes.h"
@@ -9,6 +11,7 @@
 #include "QORGetEnv.h"
 #include "QORIPolyInterfInputNodeProcessor.h"
 #include "QORPolyBVHAttribute.h"
+#include "QORPolyBVHClashOper.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
 #include "QORPolyBodyTreeSetDescent.h"
 #include "QORPolyCurveFromBarsIterator.h"
@@ -101,6 +104,7 @@ HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, std::unique_ptr<QORIPoly
   _couples.SetFinish();
   _nbVolumeTests = _nbCouples = _nbClashingCouples = _nbTrianglePairs = 0;
   if (!_first.tree || !_second.tree) return E_INVALIDARG;
+  if (typeid(*this) != typeid(QORPolyBodySimpleClashOper)) return RunStepByStep(mode, curves, status);
 
   std::vector<PolyFaceClashes> parts;
   if (_first.tree->GetRoot() && _second.tree->GetRoot()) {
@@ -127,6 +131,103 @@ HRESULT QORPolyBodySimpleClashOper::Run(ClashMode mode, std::unique_ptr<QORIPoly
   else if (status == Clash && mode != FirstClash)
     curves = MakeCurves(parts);
   return S_OK;
+}
+
+struct QORPolyBodySimpleClashOper::Descent {
+  ClashMode mode;
+  Poly::BoxOverlap overlap;
+  QORMathTransformation placements[2];  ///< of the meshes
+  bool isDone = false;
+};
+
+HRESULT QORPolyBodySimpleClashOper::RunStepByStep(ClashMode mode,
+                                                  std::unique_ptr<QORIPolyCurveIterator>& curves,
+                                                  ClashStatus& status) {
+  if (!_first.tree->GetRoot() || !_second.tree->GetRoot()) {
+    status = NoClash;
+    return S_OK;
+  }
+  const PolyPlacedBody first{*_first.tree->GetRoot(), _first.placement},
+      second{*_second.tree->GetRoot(), _second.placement};
+  if (first.GetCellDimension() != 2 || second.GetCellDimension() != 2) return E_INVALIDARG;
+  const std::optional<Poly::BoxOverlap> overlap = first.GetOverlap(second);
+  if (!overlap) return E_INVALIDARG;
+
+  _descent = std::make_shared<Descent>(
+      Descent{mode, *overlap, {first.GetCellPlacement(), second.GetCellPlacement()}});
+  const HRESULT result = Descend(first.root, second.root);
+  _descent.reset();
+  if (FAILED(result)) return result;
+  if (mode == BoxesOnly) _nbClashingCouples = _nbCouples;
+  if (mode != BoxesOnly && mode != FirstClash) return ClashCouples(mode, curves, status);
+  status = _nbClashingCouples > 0 ? Clash : NoClash;
+  return S_OK;
+}
+
+HRESULT QORPolyBodySimpleClashOper::Descend(const QORBVHNodeConst& first, const QORBVHNodeConst& second) {
+  if (Cancel() != 0 || !Filter(&first, &second)) return S_OK;
+  HRESULT result = S_OK;
+  if (first.IsLeaf() && second.IsLeaf()) {
+    result = ProcessLeafNodes(&first, &second);
+  } else if (second.IsLeaf() || (!first.IsLeaf() && Choose(&first, &second) == 1)) {
+    for (const QORBVHNodeConst& child : first.GetChildren())
+      if (result = Descend(child, second); FAILED(result)) break;
+  } else {
+    for (const QORBVHNodeConst& child : second.GetChildren())
+      if (result = Descend(first, child); FAILED(result)) break;
+  }
+  End(&first, &second);
+  return result;
+}
+
+HRESULT QORPolyBodySimpleClashOper::ClashCouples(ClashMode mode,
+                                                 std::unique_ptr<QORIPolyCurveIterator>& curves,
+                                                 ClashStatus& status) {
+  QORPolyBVHClashOper oper;
+  oper.SetOperands(_couples);
+  _couples.Empty();
+  _couples.SetFinish();
+  const HRESULT result = oper.Run(mode, curves, status);
+  std::int64_t clashing, triangles;
+  oper.GetDebugInfos(clashing, triangles);
+  _nbClashingCouples += clashing, _nbTrianglePairs += triangles;
+  return result;
+}
+
+bool QORPolyBodySimpleClashOper::Filter(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
+  if (!_descent || !first || !second) return false;
+  ++_nbVolumeTests;
+  return _descent->overlap(*first, *second);
+}
+
+int QORPolyBodySimpleClashOper::Cancel() { return _descent && _descent->isDone; }
+
+HRESULT QORPolyBodySimpleClashOper::ProcessLeafNodes(const QORBVHNodeConst* first,
+                                                     const QORBVHNodeConst* second) {
+  if (!_descent || !first || !second) return E_INVALIDARG;
+  const auto meshOf = [&](const QORBVHNodeConst& leaf) {
+    const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(leaf);
+    return attribute && _descent->mode != BoxesOnly ? QORIPolyMesh::Cast(attribute->GetSurface()) : nullptr;
+  };
+  QORPolyBVHNodePair pair;
+  pair.SetFirst(first, meshOf(*first), &_descent->placements[0]);
+  pair.SetSecond(second, meshOf(*second), &_descent->placements[1]);
+  _couples.FastPush(pair);
+  ++_nbCouples;
+  if (_descent->mode != FirstClash) return S_OK;
+  std::unique_ptr<QORIPolyCurveIterator> none;
+  ClashStatus status;
+  const HRESULT result = ClashCouples(FirstClash, none, status);
+  _descent->isDone = status == Clash;
+  return result;
+}
+
+int QORPolyBodySimpleClashOper::Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second) {
+  const auto volumeOf = [](const QORBVHNodeConst& node) {
+    const QORMathVector size = QORMathBox(node.GetBox()).GetDiagonal();
+    return size.x * size.y * size.z;
+  };
+  return first && second && volumeOf(*first) > volumeOf(*second) ? 1 : 2;
 }
 
 HRESULT QORPolyBodySimpleClashOper::RunOneAgainstOne(ClashMode mode, ClashEntities entities,

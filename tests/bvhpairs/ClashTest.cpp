@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <map>
 
 #include "Bodies.h"
@@ -281,6 +282,64 @@ TEST(Clash, TellsWhatItHasTested) {
   QORPolyBodySimpleClashResultIterator results;
   EXPECT_EQ(oper.RunOneAgainstOne(Oper::AllCurves, Oper::ClashEntities(6), &results, 1, 2), S_OK);
   EXPECT_TRUE(results.End());
+}
+
+/// Takes every step as it comes, but may leave out one face of the second body or stop after some leaves.
+class SteeredOper final : public Oper {
+ public:
+  int leftFace = 0, patience = INT_MAX, nbOpen = 0, nbLeafPairs = 0;
+
+ protected:
+  bool Filter(const QORBVHNodeConst* first, const QORBVHNodeConst* second) override {
+    const auto face = GetId(*second);
+    const bool isLet = (!face || face->GetIndex() != leftFace) && Oper::Filter(first, second);
+    nbOpen += isLet;
+    return isLet;
+  }
+  int Cancel() override { return Oper::Cancel() || nbLeafPairs >= patience; }
+  HRESULT ProcessLeafNodes(const QORBVHNodeConst* first, const QORBVHNodeConst* second) override {
+    ++nbLeafPairs;
+    return Oper::ProcessLeafNodes(first, second);
+  }
+  int Choose(const QORBVHNodeConst* first, const QORBVHNodeConst* second) override {
+    return 3 - Oper::Choose(first, second);
+  }
+  void End(const QORBVHNodeConst*, const QORBVHNodeConst*) override { --nbOpen; }
+};
+
+TEST(Clash, DerivedOperatorsSteerTheDescent) {
+  const Part box(test::Box({}, {4, 4, 4}), 6), ball(test::Sphere({4, 2, 2}, 1, 16), 4);
+  const QORMathTransformation aside(QORMathVector(0.5, 0.25, 0.125));
+  for (const Oper::ClashMode mode : {Oper::FirstClash, Oper::AllCurves, Oper::BoxesOnly})
+    for (const int leftFace : {0, 4}) {
+      SCOPED_TRACE(testing::Message() << mode << " " << leftFace);
+      Oper plain;
+      SteeredOper steered;
+      steered.leftFace = leftFace;
+      std::vector<test::Bar> bars[2];
+      for (Oper* const oper : {&plain, static_cast<Oper*>(&steered)}) {
+        oper->SetTrees(box.tree.get(), ball.tree.get(), nullptr, &aside);
+        std::unique_ptr<QORIPolyCurveIterator> curves;
+        Oper::ClashStatus status;
+        ASSERT_EQ(oper->Run(mode, curves, status), S_OK);
+        EXPECT_EQ(status, Oper::Clash);
+        bars[oper != &plain] = test::GetBars(curves.get());
+      }
+      EXPECT_EQ(steered.nbOpen, 0) << "each pair of nodes is ended";
+      EXPECT_GT(steered.nbLeafPairs, 0);
+      if (leftFace == 0) {
+        EXPECT_TRUE(test::AreSame(bars[0], bars[1]));
+      } else if (mode == Oper::AllCurves) {
+        EXPECT_LT(bars[1].size(), bars[0].size());
+      }
+    }
+  SteeredOper impatient;
+  impatient.patience = 0;
+  impatient.SetTrees(box.tree.get(), ball.tree.get());
+  std::unique_ptr<QORIPolyCurveIterator> curves;
+  Oper::ClashStatus status;
+  EXPECT_EQ(impatient.Run(Oper::AllCurves, curves, status), S_OK);
+  EXPECT_EQ(status, Oper::NoClash);
 }
 
 TEST(Clash, RefusesWhatCannotBePlaced) {

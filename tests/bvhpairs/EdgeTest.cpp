@@ -5,7 +5,9 @@
 #include "Bodies.h"
 #include "BruteForce.h"
 #include "PolyGetLength.h"
+#include "QORPolyBVHAttribute.h"
 #include "QORPolyBodyBVHTreeBuilder.h"
+#include "QORPolyBodyEdgeFaceClashOper.h"
 #include "QORPolyBodySimpleClashResultIterator.h"
 #include "QORPolyLine.h"
 
@@ -87,6 +89,34 @@ TEST(EdgeClash, FindsEachBarAndTriangleThatCross) {
       }
     }
   }
+}
+
+TEST(EdgeClash, TellsWhereAnEdgeCrossesOneFace) {
+  const test::Soup box = test::Box({}, {1, 1, 1});
+  const auto wire = QORPolyBody::New();
+  const auto line = zul::SharedPtr<QORPolyLine>::Attach(QORPolyLine::New());
+  for (const double x : {-2.0, -1.0, 3.0}) line->AppendVertex({x, 0.25, 0.5});
+  wire->MakeEdge(line.get());
+  const QORPolyBodyBVHTreeBuilder builder;
+  const auto faces = builder.Run(test::MakeBody(box, test::SidesOfBox(box)).get()),
+             edges = builder.Run(wire.get(), nullptr, QORPolyBodyBVHTreeBuilder::Edges);
+  const QORMathTransformation up(QORMathVector(0, 0, 0.125));
+  const QORPolyBodyEdgeFaceClashOper oper(nullptr, &up);
+  std::vector<double> points;
+  std::vector<int> indices;
+  for (int i = 0; i < faces->GetNbNodes(); ++i) {
+    const QORPolyBVHAttribute* const attribute = QORPolyBVHAttribute::Get(faces->GetNode(i));
+    if (!attribute || !attribute->IsFace()) continue;
+    EXPECT_EQ(oper.ClashEdgeAgainstFace(*edges->GetRoot()->GetChild(1), faces->GetNode(i), points, indices),
+              S_OK);
+  }
+  ASSERT_EQ(points.size(), 6u);
+  EXPECT_EQ(std::minmax({points[0], points[3]}), std::pair(0.0, 1.0));
+  EXPECT_EQ(points[4], 0.25);
+  EXPECT_EQ(points[5], 0.5);
+  ASSERT_EQ(indices.size(), 4u);
+  EXPECT_EQ(indices[2], 2) << "the second bar";
+  EXPECT_EQ(oper.ClashEdgeAgainstFace(*faces->GetRoot(), *edges->GetRoot(), points, indices), E_INVALIDARG);
 }
 
 }  // namespace
