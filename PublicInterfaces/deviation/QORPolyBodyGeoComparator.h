@@ -30,9 +30,9 @@ class QOR_EXPORT QORPolyBodyGeoComparator {
   /// both bodies. Without a name it leaves none.
   void AddDeviationLayers(const QORUnicodeString& name) { _layerName = name; }
 
-  /// S_OK when the bodies are equal: all vertices lie on the other surface, centres do within the length
-  /// epsilon, and there are as many triangles in both. S_FALSE when they differ. E_FAIL when one of them is
-  /// missing, empty or cannot be read.
+  /// S_OK when the bodies are equal: all vertices lie exactly on the other surface, centres do within the
+  /// length epsilon, and there are as many triangles in both. S_FALSE when they differ. E_FAIL when one of
+  /// them is missing, empty or cannot be read.
   HRESULT Run();
 
   /// The smallest and the largest signed deviation of the last run, 0 included, and the mean of all.

@@ -11,7 +11,7 @@ class QORPolyBodyVertexDistanceLayerIterator;
 ///
 /// The layer holds a copy of the body, refined if asked. A face is named by its position in the copy, from 1,
 /// a vertex by its number in the mesh of that face. E_FAIL for any other.
-class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted {
+class QOR_EXPORT QORPolyBodyVertexDistanceLayer : public QORPolyRefCounted {
  public:
   enum Location {
     InTriangle = 0,  ///< the projection falls into the triangle, its border included
@@ -26,22 +26,22 @@ class QOR_EXPORT QORPolyBodyVertexDistanceLayer final : public QORPolyRefCounted
   QORPolyBodyVertexDistanceLayer(const QORPolyBodyVertexDistanceLayer&) = delete;
   QORPolyBodyVertexDistanceLayer& operator=(const QORPolyBodyVertexDistanceLayer&) = delete;
 
-  /// Gives the distance of a vertex; -1 as long as it is not set, and on failure.
-  HRESULT GetDistance(int face, int vertex, double& distance) const;
-  HRESULT GetProjection(int face, int vertex, QORMathPoint& projection) const;
-  HRESULT GetLocation(int face, int vertex, Location& location) const;
-  /// Gives the nearest triangle, by its number in the mesh of its face.
-  HRESULT GetIdxFacet(int face, int vertex, int& facet) const;
-  /// Gives the face of that triangle in the other body.
-  HRESULT GetIdxSurface(int face, int vertex, int& surface) const;
+  virtual HRESULT SetData(int face, int vertex, double distance, const QORMathPoint& projection,
+                          Location location, int facet, int surface);
+  virtual HRESULT SetDistance(int face, int vertex, double distance);
+  virtual HRESULT SetProjection(int face, int vertex, const QORMathPoint& projection);
+  virtual HRESULT SetLocation(int face, int vertex, Location location);
+  virtual HRESULT SetIdxFacet(int face, int vertex, int facet);      ///< from 1
+  virtual HRESULT SetIdxSurface(int face, int vertex, int surface);  ///< from 1
 
-  HRESULT SetData(int face, int vertex, double distance, const QORMathPoint& projection, Location location,
-                  int facet, int surface);
-  HRESULT SetDistance(int face, int vertex, double distance);
-  HRESULT SetProjection(int face, int vertex, const QORMathPoint& projection);
-  HRESULT SetLocation(int face, int vertex, Location location);
-  HRESULT SetIdxFacet(int face, int vertex, int facet);      ///< from 1
-  HRESULT SetIdxSurface(int face, int vertex, int surface);  ///< from 1
+  /// Gives the distance of a vertex; -1 as long as it is not set, and on failure.
+  virtual HRESULT GetDistance(int face, int vertex, double& distance) const;
+  virtual HRESULT GetProjection(int face, int vertex, QORMathPoint& projection) const;
+  virtual HRESULT GetLocation(int face, int vertex, Location& location) const;
+  /// Gives the nearest triangle, by its number in the mesh of its face.
+  virtual HRESULT GetIdxFacet(int face, int vertex, int& facet) const;
+  /// Gives the face of that triangle in the other body.
+  virtual HRESULT GetIdxSurface(int face, int vertex, int& surface) const;
 
   /// The copy.
   HRESULT GetPolyBody(zul::SharedPtr<QORPolyBody>& body) const;

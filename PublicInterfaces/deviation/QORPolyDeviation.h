@@ -27,7 +27,8 @@ class QOR_EXPORT QORPolyDeviation {
   QORPolyDeviation& operator=(const QORPolyDeviation&) = delete;
 
   void SetLevel(QORPolyDeviationUtils::Level level) { _level = level; }
-  /// A point within the length epsilon of a vertex of the surface counts as lying on it, with distance 0.
+  /// A point with the coordinates of a vertex of the surface has distance 0, whatever rounding does to
+  /// others.
   void MatchVertices(bool isMatching) { _isMatching = isMatching; }
   /// Points this far away or farther get no distance; the fewer they are, the quicker it goes.
   void SetInfiniteValue(double distance) { _farthest = distance; }

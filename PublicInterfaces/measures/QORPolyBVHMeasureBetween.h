@@ -1,5 +1,6 @@
 #pragma once
 
+#include "BVHMeasureBetweenLocal_BVHContent.h"
 #include "QORBVHTree.h"
 #include "QORIPolyPoint.h"
 #include "QORMathTransformation.h"
@@ -59,7 +60,9 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   virtual HRESULT Run(QORBVHTree* first, QORBVHTree* second,
                       const QORMathTransformation* positionOfFirst = nullptr,
                       const QORMathTransformation* positionOfSecond = nullptr);
-  virtual HRESULT Run() = 0;
+  /// Descends both trees at once, the most promising places first, by the steps that the measure defines
+  /// below. E_FAIL when an operand is missing, empty or cannot be read.
+  virtual HRESULT Run();
   /// Forgets operands, ceiling and result.
   virtual void Reboot();
 
@@ -80,6 +83,25 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   explicit QORPolyBVHMeasureBetween(const QORTolerance& tolerance) : _tolerance(tolerance) {}
   QORPolyBVHMeasureBetween(const QORPolyBVHMeasureBetween&) = default;
   QORPolyBVHMeasureBetween& operator=(const QORPolyBVHMeasureBetween&) = default;
+
+  // What `Run` has to know of a measure. One that brings a `Run` of its own needs none of this.
+  //
+  // Volumes and contents come in one frame, that of the second tree, so the relative placement is always
+  // null. Values are compared by `BetterMeasure` alone.
+  using Content = BVHMeasureBetweenLocal_BVHContent;
+
+  /// Returns the value that the search starts with: one that is no better than anything it can find in the
+  /// two volumes.
+  virtual double InitCeilingMeasure(const QORPolyBoundingVolume* first, const QORPolyBoundingVolume* second,
+                                    const QORMathTransformation* relative);
+  /// Returns a value that is at least as good as that of any pair of elements in the two volumes. If it is
+  /// negative for the whole trees, there is nothing to measure.
+  virtual double BoundingVolumeToBoundingVolumeMeasure(const QORPolyBoundingVolume* first,
+                                                       const QORPolyBoundingVolume* second,
+                                                       const QORMathTransformation* relative);
+  /// Measures all pairs of elements of two contents. If one is better than the ceiling, the measure keeps it
+  /// and its value becomes the ceiling. A failure ends the run.
+  virtual HRESULT ElementToElementMeasure(const Content* first, const Content* second, double& ceiling);
 
   struct Operand {
     zul::SharedPtr<QORBVHTree> tree;

@@ -6,14 +6,14 @@
 
 /// Turns the nearest place of a point into its signed distance and its projection.
 struct PointToTriangleDistanceProcessor {
-  double matchTolerance;  ///< a point this close to a vertex lies on it; negative: none does
-  double snapTolerance;   ///< a projection this close to the border of its triangle moves there
+  bool matchesVertices;  ///< what coincides with a vertex has distance 0
+  double snapTolerance;  ///< a projection this close to the border of its triangle moves there
 
   /// The projection is left in the place.
   double Process(const Deviation_Surface& surface, const QORMathPoint& p,
                  Deviation_Surface::Place& place) const {
     for (const QORMathPoint& corner : place.data.corners)
-      if (matchTolerance >= 0 && p.DistanceTo(corner) <= matchTolerance) {
+      if (matchesVertices && p == corner) {
         place.point = corner;
         return 0;
       }

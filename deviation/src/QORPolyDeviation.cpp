@@ -84,7 +84,7 @@ std::vector<QORPolyDeviation::Found> QORPolyDeviation::Measure(const QORMathTran
 
   const double epsilon = _tolerance.GetLengthEpsilon();
   const PointToTriangleDistanceProcessor processor{
-      .matchTolerance = _isMatching ? epsilon : -1,
+      .matchesVertices = _isMatching,
       .snapTolerance = _level >= QORPolyDeviationUtils::TolerantBoundarySnap ? SnapFactor * epsilon : 0};
   // The square is rounded; whether a point is near enough is decided by its distance.
   const double square = std::max(_farthest * _farthest * (1 + 1e-15), std::numeric_limits<double>::min());

@@ -1,9 +1,12 @@
 #include "QORPolyBVHMeasureBetween.h"
 
+#include <queue>
 #include <utility>
 
+#include "MeasuredTree.h"
 #include "Placements.h"
 #include "QORGetEnv.h"
+#include "QORPolyAABB.h"
 #include "QORSoftwareConfiguration.h"
 
 HRESULT QORPolyBVHMeasureBetween::SetOperands(QORBVHTree* first, QORBVHTree* second,
@@ -55,6 +58,76 @@ HRESULT QORPolyBVHMeasureBetween::Run(QORBVHTree* first, QORBVHTree* second,
                                       const QORMathTransformation* positionOfSecond) {
   const HRESULT result = SetOperands(first, second, positionOfFirst, positionOfSecond);
   return FAILED(result) ? result : Run();
+}
+
+HRESULT QORPolyBVHMeasureBetween::Run() {
+  using Poly::Measures::MeasuredTree;
+  if (!_first.tree || !_second.tree || !_first.tree->GetRoot() || !_second.tree->GetRoot()) return E_FAIL;
+  QORMathTransformation toSecond;
+  if (FAILED(_second.position.ComputeInverse(toSecond))) return E_FAIL;
+  const MeasuredTree::Options options{.observer = _observer};
+  MeasuredTree first(*_first.tree, toSecond * _first.position, options), second(*_second.tree, {}, options);
+
+  /// Two places that wait for their turn.
+  struct Pair {
+    double key;
+    std::size_t number;  ///< decides between equal keys
+    MeasuredTree::Place first, second;
+  };
+  const auto comesLater = [this](const Pair& a, const Pair& b) {
+    const bool isAsGood = BetterMeasure(a.key, b.key);
+    return isAsGood == BetterMeasure(b.key, a.key) ? a.number > b.number : !isAsGood;
+  };
+  std::priority_queue<Pair, std::vector<Pair>, decltype(comesLater)> waiting(comesLater);
+
+  const QORPolyAABB rootOfFirst(first.GetBox({_first.tree->GetRoot()})),
+      rootOfSecond(second.GetBox({_second.tree->GetRoot()}));
+  double ceiling = InitCeilingMeasure(&rootOfFirst, &rootOfSecond, nullptr);
+  if (_ceiling > 0 && BetterMeasure(_ceiling, ceiling)) ceiling = _ceiling;
+  const double rootKey = BoundingVolumeToBoundingVolumeMeasure(&rootOfFirst, &rootOfSecond, nullptr);
+  if (!(rootKey >= 0)) return S_OK;
+  std::size_t nbPairs = 0;
+  waiting.push({rootKey, nbPairs++, {_first.tree->GetRoot()}, {_second.tree->GetRoot()}});
+
+  std::vector<MeasuredTree::Place> below;
+  while (!waiting.empty() && BetterMeasure(waiting.top().key, ceiling)) {
+    const auto [key, number, a, b] = waiting.top();
+    waiting.pop();
+    if (a.IsAtBottom() && b.IsAtBottom()) {
+      const HRESULT result = ElementToElementMeasure(a.content, b.content, ceiling);
+      if (FAILED(result)) return result;
+      continue;
+    }
+    const auto sizeOf = [](const QORMathBox& box) { return box.GetDiagonal().SquareNorm(); };
+    const bool splitsFirst =
+        b.IsAtBottom() || (!a.IsAtBottom() && sizeOf(first.GetBox(a)) > sizeOf(second.GetBox(b)));
+    below.clear();
+    const HRESULT result = splitsFirst ? first.GetBelow(a, below) : second.GetBelow(b, below);
+    if (FAILED(result)) return result;
+    for (const MeasuredTree::Place& place : below) {
+      const MeasuredTree::Place &p = splitsFirst ? place : a, &q = splitsFirst ? b : place;
+      const QORPolyAABB boxOfP(first.GetBox(p)), boxOfQ(second.GetBox(q));
+      const double keyBelow = BoundingVolumeToBoundingVolumeMeasure(&boxOfP, &boxOfQ, nullptr);
+      if (BetterMeasure(keyBelow, ceiling)) waiting.push({keyBelow, nbPairs++, p, q});
+    }
+  }
+  return S_OK;
+}
+
+double QORPolyBVHMeasureBetween::InitCeilingMeasure(const QORPolyBoundingVolume*,
+                                                    const QORPolyBoundingVolume*,
+                                                    const QORMathTransformation*) {
+  return _tolerance.GetInfinite();
+}
+
+double QORPolyBVHMeasureBetween::BoundingVolumeToBoundingVolumeMeasure(const QORPolyBoundingVolume*,
+                                                                       const QORPolyBoundingVolume*,
+                                                                       const QORMathTransformation*) {
+  return -1;
+}
+
+HRESULT QORPolyBVHMeasureBetween::ElementToElementMeasure(const Content*, const Content*, double&) {
+  return E_NOTIMPL;
 }
 
 HRESULT QORPolyBVHMeasureBetween::GetResultPolyPoints(zul::SharedPtr<QORIPolyPoint>& first,

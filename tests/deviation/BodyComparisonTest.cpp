@@ -113,6 +113,31 @@ TEST(BodyComparison, TheBorderBelongsToTheTriangle) {
   }
 }
 
+/// Shows only what is nearer than 1.
+TEST(BodyComparison, LayersCanBeDerivedFrom) {
+  struct NearLayer final : QORPolyBodyVertexDistanceLayer {
+    using QORPolyBodyVertexDistanceLayer::QORPolyBodyVertexDistanceLayer;
+    HRESULT GetDistance(int face, int vertex, double& distance) const override {
+      const HRESULT result = QORPolyBodyVertexDistanceLayer::GetDistance(face, vertex, distance);
+      distance = std::min(distance, 1.0);
+      return result;
+    }
+    HRESULT SetDistance(int face, int vertex, double distance) override {
+      return QORPolyBodyVertexDistanceLayer::SetDistance(face, vertex, std::abs(distance));
+    }
+  };
+  NearLayer layer(*test::MakeBody({{{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {{0, 1, 2}}}));
+  QORPolyBodyVertexDistanceLayer& base = layer;
+  for (const auto& [vertex, distance] : {std::pair(1, 0.0), {2, -0.25}, {3, 7.0}})
+    EXPECT_EQ(base.SetDistance(1, vertex, distance), S_OK);
+  ASSERT_EQ(base.ExportToTextureCoordLayer(), S_OK);
+  zul::SharedPtr<QORPolyBody> copy;
+  layer.GetPolyBody(copy);
+  QORMathPoint2D coordinates;
+  copy->GetFace(1)->GetMesh()->GetVertexTextureCoordLayer()->Get(2, coordinates);
+  EXPECT_EQ(coordinates, QORMathPoint2D(0.25, 0.25));
+}
+
 TEST(BodyComparison, LayerRefusesWhatItDoesNotHave) {
   const test::Soup box = test::Box({0, 0, 0}, {1, 1, 1});
   const auto body = test::MakeBody(box);
@@ -166,7 +191,7 @@ TEST(BodyComparison, TellsEqualBodies) {
   for (const auto mode :
        {QORPolyBodyGeoComparator::OnVertices, QORPolyBodyGeoComparator::OnVerticesAndCentroids}) {
     EXPECT_EQ(compare(test::Shuffled(soup, random), mode), S_OK);
-    EXPECT_EQ(compare(shaken, mode), S_OK);
+    EXPECT_EQ(compare(shaken, mode), S_FALSE);
     EXPECT_EQ(compare(dented, mode), S_FALSE);
     EXPECT_EQ(compare(withBox, mode), S_FALSE);
     EXPECT_EQ(compare(WithOtherDiagonal(soup), mode), mode ? S_FALSE : S_OK);

@@ -4,6 +4,7 @@
 
 #include "Bodies.h"
 #include "PlainDistances.h"
+#include "QORPolyBVBVOperations.h"
 #include "QORPolyBVHAngle.h"
 #include "QORPolyBVHAttribute.h"
 #include "QORPolyBVHDirectionalMinimalDistance.h"
@@ -540,6 +541,79 @@ TEST(TreeMeasures, WhenNothingIsFound) {
     EXPECT_EQ(type, QORPolyBVHMeasureBetween::NoDistance);
     EXPECT_EQ(measure.GetResultPolyPoints(first, second), result);
     EXPECT_FALSE(first || second);
+  }
+}
+
+/// A measure of its own: the two corners of triangles that are closest together, or farthest apart.
+class CornerDistance final : public QORPolyBVHMeasureBetween {
+ public:
+  explicit CornerDistance(bool isLargest)
+      : QORPolyBVHMeasureBetween(QORGetDefaultTolerance()), _isLargest(isLargest) {}
+  int nbContentPairs = 0;
+
+  HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
+                    DistanceType& type) const override {
+    value = _square, first = _second.position * _corners[0], second = _second.position * _corners[1];
+    type = PointPoint;
+    return S_OK;
+  }
+  HRESULT GetResultSupportCells(zul::SharedPtr<QORCellId>&, zul::SharedPtr<QORCellId>&) const override {
+    return E_NOTIMPL;
+  }
+  bool BetterMeasure(double a, double b) const override { return _isLargest ? a >= b : a <= b; }
+
+ protected:
+  double InitCeilingMeasure(const QORPolyBoundingVolume*, const QORPolyBoundingVolume*,
+                            const QORMathTransformation*) override {
+    return _isLargest ? 0 : HUGE_VAL;
+  }
+  double BoundingVolumeToBoundingVolumeMeasure(const QORPolyBoundingVolume* first,
+                                               const QORPolyBoundingVolume* second,
+                                               const QORMathTransformation* relative) override {
+    const double distance = _isLargest
+                                ? QORPolyBVBVOperations::GetMaximumDistance(first, second, 0, relative)
+                                : QORPolyBVBVOperations::GetMinimumDistance(first, second, 0, relative);
+    return distance * distance;
+  }
+  HRESULT ElementToElementMeasure(const Content* first, const Content* second, double& ceiling) override {
+    ++nbContentPairs;
+    for (const Content::Element& a : first->elements)
+      for (const Content::Element& b : second->elements)
+        for (const QORMathPoint& p : a.corners)
+          for (const QORMathPoint& q : b.corners)
+            if (const double square = p.SquareDistanceTo(q); BetterMeasure(square, ceiling))
+              ceiling = _square = square, _corners[0] = p, _corners[1] = q;
+    return S_OK;
+  }
+
+ private:
+  bool _isLargest;
+  double _square = -1;
+  QORMathPoint _corners[2];
+};
+
+TEST(TreeMeasures, CanBeDerivedFrom) {
+  Random random(9);
+  for (int i = 0; i < test::Cases(10); ++i) {
+    const Placed a(test::Sphere({}, 1, 12), RandomPlacement(random, 3), RandomPlacement(random, 3)),
+        b(test::Sphere({}, 1, 9), RandomPlacement(random, 3), RandomPlacement(random, 3));
+    double expected[] = {HUGE_VAL, 0};
+    for (const QORMathPoint& p : a.world.points)
+      for (const QORMathPoint& q : b.world.points)
+        expected[0] = std::min(expected[0], p.DistanceTo(q)),
+        expected[1] = std::max(expected[1], p.DistanceTo(q));
+    for (const bool isLargest : {false, true}) {
+      CornerDistance measure(isLargest);
+      ASSERT_EQ(measure.Run(a.tree.get(), b.tree.get(), &a.position, &b.position), S_OK);
+      double square;
+      QORMathPoint p, q;
+      QORPolyBVHMeasureBetween::DistanceType type;
+      measure.GetResult(square, p, q, type);
+      EXPECT_NEAR(std::sqrt(square), expected[isLargest], 1e-12);
+      EXPECT_NEAR(p.DistanceTo(q), expected[isLargest], 1e-12);
+      const std::size_t nbTriangles = a.world.triangles.size() * b.world.triangles.size();
+      EXPECT_LT(measure.nbContentPairs, nbTriangles / 500) << "most of them are left out";
+    }
   }
 }
 
