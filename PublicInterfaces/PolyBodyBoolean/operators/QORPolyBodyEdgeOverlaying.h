@@ -8,12 +8,14 @@
 class QORMathTransformation;
 class QORPolyBodyNaryObserver;
 
-/// Lays the edges and vertices of the second body on the faces of the first, where they come within the
-/// overlaying tolerance of them. The result is a wire body whose curves and points lie on the first body's
-/// meshes, and stands in its frame. Neither body is changed. Copies of an operator share its options.
+/// Lays the edges of the second body on the faces of the first, where they come within the overlaying
+/// tolerance of them. The result is a wire body whose curves lie on the first body's meshes, with a lone
+/// vertex where an edge only touches them. It stands in the frame of the first body. Neither body is changed.
+/// Copies of an operator share its options.
 class QOR_EXPORT QORPolyBodyEdgeOverlaying {
  public:
-  /// Hears of each curve and point of the result, and of the cells of the two bodies from which it comes.
+  /// Hears of each curve of the result, of each point that is no end of a curve, and of the cells of the two
+  /// bodies from which they come.
   class QOR_EXPORT Observer {
    public:
     virtual ~Observer() = default;

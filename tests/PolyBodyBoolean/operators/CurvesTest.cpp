@@ -231,12 +231,34 @@ TEST(EdgeOverlaying, AWireNearASheetIsLaidOnIt) {
         void OverlayingCurve(QORIPolyCurve&, QORPolyCell* face, QORPolyEdge* edge) override {
           count += face && edge;
         }
-        int count = 0;
+        void OverlayingPoint(QORIPolyPoint&, QORPolyCell*, QORPolyCell*) override { ++nbPoints; }
+        int count = 0, nbPoints = 0;
       } counter;
       EXPECT_EQ(QORPolyBodyEdgeOverlaying(&options).Run(*sheet, nullptr, *each.wire, nullptr, &counter),
                 S_OK);
       EXPECT_EQ(counter.count, laid->GetNbEdges());
+      EXPECT_EQ(counter.nbPoints, 0);  // the ends of a curve are not told
     }
+}
+TEST(EdgeOverlaying, WhereAWireOnlyTouchesIsToldAsAPoint) {
+  struct Listener final : QORPolyBodyEdgeOverlaying::Observer {
+    void OverlayingPoint(QORIPolyPoint& point, QORPolyCell* first, QORPolyCell* second) override {
+      QORMathPoint position;
+      point.GetPosition(position);
+      told.push_back({position, first, second});
+    }
+    struct Told {
+      QORMathPoint position;
+      QORPolyCell *first, *second;
+    };
+    std::vector<Told> told;
+  } listener;
+  const BodyPtr box = MakeBox(Box({0, 0, 0}, {4, 4, 4})), wire = MakeWire({{2, 3, 9}, {2, 3, 4}});
+  ASSERT_EQ(QORPolyBodyEdgeOverlaying().Run(*box, nullptr, *wire, nullptr, &listener), S_OK);
+  ASSERT_EQ(listener.told.size(), 1u);
+  EXPECT_LT(listener.told[0].position.DistanceTo({2, 3, 4}), 1e-9);
+  EXPECT_TRUE(listener.told[0].first && listener.told[0].first->CastToFace());
+  EXPECT_TRUE(listener.told[0].second);
 }
 
 TEST(CurvesOnBodies, OneThreadGivesTheSame) {

@@ -28,14 +28,25 @@ class ObserverAdapter final : public QORPolyBodyBinaryObserver {
   using QORPolyBodyBinaryObserver::EndEdge;
   using QORPolyBodyBinaryObserver::EndVertex;
   void EndVertex(QORPolyVertex* result, QORPolyCell* inFirst, QORPolyCell* inSecond) override {
-    _observer.OverlayingPoint(*result->GetPointUses().front().point, inFirst, inSecond);
+    _vertices.push_back({result, inFirst, inSecond});
   }
   void EndEdge(QORPolyEdge* result, QORPolyCell* inFirst, QORPolyCell* inSecond) override {
     _observer.OverlayingCurve(*result->GetUses().front().curve, inFirst,
                               inSecond ? inSecond->CastToEdge() : nullptr);
   }
+  /// Tells of the lone points. Only the complete body shows which vertices are ends of curves.
+  void Result(QORPolyBody*, const QORMathTransformation*) override {
+    for (const auto& [vertex, inFirst, inSecond] : _vertices)
+      if (vertex->GetEdges().empty())
+        _observer.OverlayingPoint(*vertex->GetPointUses().front().point, inFirst, inSecond);
+  }
 
  private:
+  struct Vertex {
+    QORPolyVertex* result;
+    QORPolyCell *inFirst, *inSecond;
+  };
+  std::vector<Vertex> _vertices;
   QORPolyBodyEdgeOverlaying::Observer& _observer;
 };
 
