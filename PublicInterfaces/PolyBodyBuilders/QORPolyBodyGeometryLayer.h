@@ -7,6 +7,13 @@
 /// The forms that were recognised for the cells of a body.
 class QOR_EXPORT QORPolyBodyGeometryLayer {
  public:
+  QORPolyBodyGeometryLayer() = default;
+  virtual ~QORPolyBodyGeometryLayer() = default;
+  QORPolyBodyGeometryLayer(const QORPolyBodyGeometryLayer&) = default;
+  QORPolyBodyGeometryLayer(QORPolyBodyGeometryLayer&&) = default;
+  QORPolyBodyGeometryLayer& operator=(const QORPolyBodyGeometryLayer&) = default;
+  QORPolyBodyGeometryLayer& operator=(QORPolyBodyGeometryLayer&&) = default;
+
   /// E_FAIL when the cell has none; `form` is then left as it was.
   HRESULT GetGeometricForm(const QORPolyCell* cell, QORPolyGeometricForm& form) const {
     return _forms.Locate(cell, form) ? S_OK : E_FAIL;

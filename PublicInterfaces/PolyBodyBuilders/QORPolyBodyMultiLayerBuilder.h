@@ -15,6 +15,7 @@ class QOR_EXPORT QORPolyBodyMultiLayerBuilder {
   };
 
   QORPolyBodyMultiLayerBuilder() = default;
+  virtual ~QORPolyBodyMultiLayerBuilder() = default;
   QORPolyBodyMultiLayerBuilder(const QORPolyBodyMultiLayerBuilder&) = delete;
   QORPolyBodyMultiLayerBuilder& operator=(const QORPolyBodyMultiLayerBuilder&) = delete;
 

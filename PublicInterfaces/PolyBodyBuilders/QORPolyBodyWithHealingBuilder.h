@@ -14,7 +14,7 @@ class QORPolyDecoMeshBars;
 class QOR_EXPORT QORPolyBodyWithHealingBuilder {
  public:
   QORPolyBodyWithHealingBuilder();
-  ~QORPolyBodyWithHealingBuilder();
+  virtual ~QORPolyBodyWithHealingBuilder();
   QORPolyBodyWithHealingBuilder(const QORPolyBodyWithHealingBuilder&) = delete;
   QORPolyBodyWithHealingBuilder& operator=(const QORPolyBodyWithHealingBuilder&) = delete;
 

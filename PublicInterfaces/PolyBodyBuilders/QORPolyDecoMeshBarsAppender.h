@@ -10,6 +10,7 @@ class QOR_EXPORT QORPolyDecoMeshBarsAppender {
  public:
   /// The decorated mesh begins anew, with a mesh of its own.
   explicit QORPolyDecoMeshBarsAppender(QORPolyDecoMeshBars* decorated);
+  virtual ~QORPolyDecoMeshBarsAppender() = default;
 
   /// All vertices and triangles, as that face and moved if told so; a mirror turns the triangles over. Entry
   /// i of a map is then the number of the copy of i.

@@ -6,6 +6,7 @@
 class QOR_EXPORT QORPolyDecoMeshBarsUnZipper {
  public:
   explicit QORPolyDecoMeshBarsUnZipper(QORPolyDecoMeshBars* decorated) : _decorated(decorated) {}
+  virtual ~QORPolyDecoMeshBarsUnZipper() = default;
 
   /// Afterwards no vertex has triangles of two faces. The face of its first triangle keeps it, with its type,
   /// bars and values for faces; each other face gets a copy.

@@ -6,6 +6,8 @@
 /// neighbours and successors are 0.
 class QOR_EXPORT QORPolyDecoMeshBarsUtils {
  public:
+  virtual ~QORPolyDecoMeshBarsUtils() = default;
+
   /// The other end of the bar. E_FAIL when the vertex is none of its ends.
   static HRESULT GetSecondVertex(int bar, int vertex, const QORPolyBars& bars, int& other);
 

@@ -19,6 +19,7 @@ class QOR_EXPORT QORPolyDecoMeshBarsZipper {
  public:
   QORPolyDecoMeshBarsZipper(QORPolyDecoMeshBars* decorated, QORPolyDecoMeshBarsZipperTopo* topology)
       : _decorated(decorated), _topology(topology) {}
+  virtual ~QORPolyDecoMeshBarsZipper() = default;
 
   /// Each hole vertex that is in no node yet makes one, of all such vertices at most that far from it.
   HRESULT CreateLinksForHoleVertices(float tolerance);

@@ -20,6 +20,11 @@ class QOR_EXPORT QORPolyDecoMeshBarsZipperTopo {
   };
 
   explicit QORPolyDecoMeshBarsZipperTopo(const QORPolyDecoMeshBars* decorated) : _decorated(decorated) {}
+  virtual ~QORPolyDecoMeshBarsZipperTopo() = default;
+  QORPolyDecoMeshBarsZipperTopo(const QORPolyDecoMeshBarsZipperTopo&) = default;
+  QORPolyDecoMeshBarsZipperTopo(QORPolyDecoMeshBarsZipperTopo&&) = default;
+  QORPolyDecoMeshBarsZipperTopo& operator=(const QORPolyDecoMeshBarsZipperTopo&) = default;
+  QORPolyDecoMeshBarsZipperTopo& operator=(QORPolyDecoMeshBarsZipperTopo&&) = default;
 
   // ---- nodes ----
 
