@@ -24,6 +24,7 @@ class QOR_EXPORT QORPolyBodyDecimatorObserver {
   virtual void ReactToDoStitching(unsigned char) {}
   virtual void ReactToDoCreateBoundaryEdges(unsigned char) {}
   virtual void ReactToNewBarGraph(QORPolyBodyBarGraph&) {}
+  /// The graph is complete. After a decimation the result is built next, and the graph goes after that.
   virtual void PrepareToDeleteBarGraph(QORPolyBodyBarGraph&) {}
   virtual void PrepareToInitialize(const QORPolyBody&, const QORIPolyBodyFrameLayers*,
                                    const QORMathTransformation*) {}

@@ -8,6 +8,7 @@
 #include "QORPolyBodyBarGraphChecker.h"
 #include "QORPolyBodyDecimator.h"
 #include "QORPolyBodyDecimatorCaptureObserver.h"
+#include "QORPolyBodyUnaryObserver.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyLine.h"
 #include "QORPolyMeshQueries.h"
@@ -102,6 +103,29 @@ TEST(Decimator, StepsAndTheOldPathGiveWhatRunGives) {
   EXPECT_EQ(test::ToSoup(*Body::Attach(made)).points, expected.points);
   decimator.DoUseNewDecimation(0);
   EXPECT_EQ(test::ToSoup(*Decimate(decimator, *ball)).points, expected.points);
+}
+
+TEST(Decimator, TheEndOfTheGraphIsToldBeforeTheCellsOfTheResult) {
+  std::string events;
+  struct Stages final : QORPolyBodyDecimatorObserver {
+    explicit Stages(std::string& text) : events(text) {}
+    void PrepareToDeleteBarGraph(QORPolyBodyBarGraph&) override { events += "graph "; }
+    void ReactToFinalize(const QORPolyBody*, const QORIPolyBodyFrameLayers*) override { events += "end"; }
+    std::string& events;
+  } stages(events);
+  struct Cells final : QORPolyBodyUnaryObserver {
+    explicit Cells(std::string& text) : events(text) {}
+    void BeginFace() override { events += "face "; }
+    std::string& events;
+  } cells(events);
+  QORPolyBodyDecimator decimator(&stages);
+  decimator.SetChordalDeviation(0.5, 0.5);
+  QORPolyBody* made = nullptr;
+  ASSERT_EQ(decimator.Run(*test::MakeBody(test::Sphere({}, 10, 8)), nullptr, made, &cells,
+                          QORPolyMeshTypeVisitor::Editable),
+            S_OK);
+  EXPECT_TRUE(Body::Attach(made));
+  EXPECT_EQ(events, "graph face end");
 }
 
 TEST(Decimator, BordersMoveByTheEdgeDeviationOrNotAtAll) {

@@ -32,7 +32,8 @@ void Plugin::SetChordalDeviation(double deviation, double edgeDeviation) {
 HRESULT Plugin::Initialize(Graph& graph) {
   Release();
   if (settings.constraintCount > QORPolyQMSolver::MaxDimension - 3) return E_INVALIDARG;
-  graph.ComputeForcedTopology(settings.freezeBoundaryBars, settings.freezeAngleTolerance);
+  graph.ComputeForcedTopology(settings.freezeBoundaryBars, settings.freezeAngleTolerance,
+                              settings.constraintCount);
   _graph = &graph;
   _dimension = 3 + settings.constraintCount;
   _solver = QORPolyQMSolver::New(_dimension, graph.GetNbDataLayers());

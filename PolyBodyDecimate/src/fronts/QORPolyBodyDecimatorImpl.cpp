@@ -81,6 +81,10 @@ void QORPolyBodyDecimator::Impl::UpdateDeviation() {
 void QORPolyBodyDecimator::Impl::ReleaseGraph() {
   _core.reset();
   if (_graph) Tell([&](Observer& observer) { observer.PrepareToDeleteBarGraph(*_graph); });
+  DeleteGraph();
+}
+
+void QORPolyBodyDecimator::Impl::DeleteGraph() {
   _graph.reset();
   _inputCells.RemoveAll();
 }
@@ -153,12 +157,14 @@ HRESULT QORPolyBodyDecimator::Impl::Finalize(QORPolyBody*& result, QORIPolyBodyF
     code = FinalizeOldPath(body, layers);
   } else {
     if (_core) _core->Finalize();
+    _core.reset();
     if (_graph) {
+      Tell([&](Observer& link) { link.PrepareToDeleteBarGraph(*_graph); });
       code = BuildResult(body, layers, observer, meshType);
       if (observer && body) observer->Result(body.get(), nullptr);
       if (observer) observer->Ends(code);
     }
-    ReleaseGraph();
+    DeleteGraph();
     Tell([&](Observer& link) { link.ReactToFinalize(body.get(), layers.get()); });
   }
   _input = nullptr;

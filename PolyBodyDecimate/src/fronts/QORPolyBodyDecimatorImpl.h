@@ -53,7 +53,9 @@ class QORPolyBodyDecimator::Impl {
   HRESULT BuildResult(Body& result, Layers& layers, QORPolyBodyUnaryObserver* observer, MeshType meshType);
   HRESULT RemoveSlivers(Body& body, QORPolyBodyUnaryObserver* observer, MeshType meshType) const;
   HRESULT FinalizeOldPath(Body& result, Layers& layers);
+  /// Deletes the graph, after telling the observers.
   void ReleaseGraph();
+  void DeleteGraph();
 
   QORPolyBodyDecimatorObserver* _observer;  ///< the head of the chain
   std::unique_ptr<QORPolyBodyDecimatorDebugObserver> _debugObserver;

@@ -172,8 +172,9 @@ class QOR_EXPORT QORPolyBodyBarGraph : public QORPolyBarGraph {
 
   /// Settles the forced types. A node is forced to be a vertex unless it lies within one sheet and on no
   /// edge, or simply on one. With `freeze` and an angle below 0 the boundary cannot change at all; with
-  /// another angle, in radians, it keeps the nodes at which it turns by more.
-  void ComputeForcedTopology(bool freeze, double angleTolerance);
+  /// another angle, in radians, it keeps the nodes at which it turns by more. The number of data layers that
+  /// constrain the positions changes none of this.
+  HRESULT ComputeForcedTopology(bool freeze, double angleTolerance, unsigned nbConstraints);
   Type GetForcedNodeType(int node) const { return Type(_nodeData[node].forced); }
   Type GetForcedBarType(int bar) const { return _barData[bar].isFrozen ? Frozen : GetBarType(bar); }
 

@@ -288,7 +288,7 @@ bool Graph::IsBoundaryCorner(int node, double angle) const {
   return directions.size() != 2 || directions[0].GetAngleTo(-directions[1]) > angle;
 }
 
-void Graph::ComputeForcedTopology(bool freeze, double angleTolerance) {
+HRESULT Graph::ComputeForcedTopology(bool freeze, double angleTolerance, unsigned /*nbConstraints*/) {
   const bool freezeAll = freeze && angleTolerance < 0;
   for (const int node : QORPolyBarGraphNodeIterator(*this)) {
     NodeData& data = _nodeData[node];
@@ -297,6 +297,7 @@ void Graph::ComputeForcedTopology(bool freeze, double angleTolerance) {
   }
   for (const int bar : QORPolyBarGraphBarIterator(*this))
     _barData[bar].isFrozen = freezeAll && IsBoundaryBar(bar);
+  return S_OK;
 }
 
 namespace {
