@@ -1,8 +1,8 @@
 #pragma once
 
-#include <span>
 #include <vector>
 
+#include "QORIPolyLayerIterator.h"
 #include "QORIPolyVertexLayer.h"
 #include "QORPolyBodyBarLight.h"
 
@@ -11,7 +11,6 @@
 /// otherwise, for example on the true surface.
 class QOR_EXPORT QORPolyBodyBarVertexDataComputer : public virtual QORPolyRefCounted {
  public:
-  using Layers = std::span<const zul::SharedPtr<QORIPolyLayer>>;
   /// What a derived class keeps between `CalculateData` and `SetData`.
   using Buckets = std::vector<void*>;
 
@@ -36,11 +35,14 @@ class QOR_EXPORT QORPolyBodyBarVertexDataComputer : public virtual QORPolyRefCou
 
   /// For further layers of the face's mesh: computes their values into the store, before the edit.
   virtual HRESULT CalculateData(const QORPolyBodyBarLight& /*bar*/, double /*ratio*/,
-                                const QORPolyFace& /*face*/, Layers /*layers*/, Buckets& /*store*/) {
+                                const QORPolyFace& /*face*/, QORIPolyLayerIterator& /*layers*/,
+                                Buckets& /*store*/) {
     return S_OK;
   }
   /// Writes them to the vertex, during the edit.
-  virtual HRESULT SetData(Layers /*layers*/, int /*vertex*/, Buckets& /*store*/) { return S_OK; }
+  virtual HRESULT SetData(QORIPolyLayerIterator& /*layers*/, int /*vertex*/, Buckets& /*store*/) {
+    return S_OK;
+  }
   /// Frees what a store holds, at the end of a run.
   virtual HRESULT Clean(Buckets& /*store*/) { return S_OK; }
 };

@@ -9,7 +9,6 @@ class QORIPolyMesh;
 /// E_FAIL without a face or a mesh, and when the triangle or one of its values does not exist.
 class QOR_EXPORT QORPolyBodyTriangleVertexDataComputer : public virtual QORPolyRefCounted {
  public:
-  using Layers = QORPolyBodyBarVertexDataComputer::Layers;
   using Buckets = QORPolyBodyBarVertexDataComputer::Buckets;
 
   virtual HRESULT ComputePoint(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
@@ -32,9 +31,12 @@ class QOR_EXPORT QORPolyBodyTriangleVertexDataComputer : public virtual QORPolyR
 
   // For further layers, as in QORPolyBodyBarVertexDataComputer.
   virtual HRESULT ComputeData(const QORPolyFace* /*face*/, const QORIPolyMesh* /*mesh*/, int /*triangle*/,
-                              const double /*weights*/[3], Layers /*layers*/, Buckets& /*store*/) {
+                              const double /*weights*/[3], QORIPolyLayerIterator& /*layers*/,
+                              Buckets& /*store*/) {
     return S_OK;
   }
-  virtual HRESULT SetData(Layers /*layers*/, int /*vertex*/, Buckets& /*store*/) { return S_OK; }
+  virtual HRESULT SetData(QORIPolyLayerIterator& /*layers*/, int /*vertex*/, Buckets& /*store*/) {
+    return S_OK;
+  }
   virtual HRESULT Clean(Buckets& /*store*/) { return S_OK; }
 };

@@ -51,7 +51,9 @@ class BarEditor::MeshObserver final : public QORIPolyMeshObserver {
     QORMathVector unused[2];
     if (SUCCEEDED(result) && _textures)
       result = computer.CalculateTex(bar, ratio, _face, *_textures, data.texture, unused[0], unused[1]);
-    return SUCCEEDED(result) ? computer.CalculateData(bar, ratio, _face, _layers, data.store) : result;
+    if (FAILED(result)) return result;
+    QORIPolyLayerIterator layers(_layers);
+    return computer.CalculateData(bar, ratio, _face, layers, data.store);
   }
   const QORMathPoint& GetPreparedPoint() const { return _data.front().point; }
 
@@ -98,7 +100,9 @@ class BarEditor::MeshObserver final : public QORIPolyMeshObserver {
     if (SUCCEEDED(result) && _normals) result = _normals->Set(vertex, data.normal);
     if (SUCCEEDED(result) && _uvs) result = _uvs->Set(vertex, data.uv);
     if (SUCCEEDED(result) && _textures) result = _textures->Set(vertex, {data.texture.x, data.texture.y});
-    return SUCCEEDED(result) ? _editor._computer.SetData(_layers, vertex, data.store) : result;
+    if (FAILED(result)) return result;
+    QORIPolyLayerIterator layers(_layers);
+    return _editor._computer.SetData(layers, vertex, data.store);
   }
 
   BarEditor& _editor;

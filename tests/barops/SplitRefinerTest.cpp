@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <map>
 #include <numbers>
 
 #include "BarOpsSupport.h"
@@ -133,6 +135,56 @@ TEST(SplitRefiner, AComputerPlacesTheVerticesAndSeamsKeepTheirSides) {
   computer->code = E_UNEXPECTED;
   EXPECT_EQ(Refiner(0.05, true, computer.get()).Run(*body), E_UNEXPECTED);
   EXPECT_EQ(Poly::GetNbFacets(*body), nbTriangles);
+}
+
+/// A layer that only the client knows.
+struct Heat final : QORIPolyLayer {
+  QORPolyClassId GetClassId() const override { return QORPolyClassId("4865-6174"); }
+  std::map<int, double> byVertex;
+};
+
+TEST(SplitRefiner, AComputerCarriesOnLayersOfItsOwn) {
+  struct WithHeat final : QORPolyBodyBarVertexDataComputer {
+    HRESULT CalculateData(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
+                          QORIPolyLayerIterator& layers, Buckets& store) override {
+      int a, b;
+      EXPECT_EQ(bar.GetFaceVertexIdentifier(face, a, b), S_OK);
+      Clean(store);
+      for (QORIPolyLayer& layer : layers)
+        if (const auto* const heat = dynamic_cast<Heat*>(&layer))
+          store.push_back(new double(std::lerp(heat->byVertex.at(a), heat->byVertex.at(b), ratio)));
+      return S_OK;
+    }
+    HRESULT SetData(QORIPolyLayerIterator& layers, int vertex, Buckets& store) override {
+      for (; !layers.End(); ++layers)
+        if (auto* const heat = dynamic_cast<Heat*>(&*layers))
+          heat->byVertex[vertex] = *static_cast<double*>(store.at(0));
+      return S_OK;
+    }
+    HRESULT Clean(Buckets& store) override {
+      for (void* const value : store) delete static_cast<double*>(value);
+      store.clear();
+      return S_OK;
+    }
+  };
+  const auto body = test::MakeBlock({5, 1, 1});
+  QORMathPoint p;
+  for (const QORPolyFace* const face : body->GetFaces()) {
+    const auto heat = zul::MakeShared<Heat>();
+    for (const int vertex : QORIPolySurfaceVertexIterator(face->GetMesh())) {
+      face->GetMesh()->GetVertexPosition(vertex, p);
+      heat->byVertex[vertex] = p.x - 3 * p.y;
+    }
+    face->GetMesh()->AddLayer(heat.get());
+  }
+  ASSERT_EQ(Refiner(1.0, false, zul::MakeShared<WithHeat>().get()).Run(*body), S_OK);
+  for (const QORPolyFace* const face : body->GetFaces()) {
+    const auto heat = face->GetMesh()->GetLayer(Heat().GetClassId());
+    for (const int vertex : QORIPolySurfaceVertexIterator(face->GetMesh())) {
+      face->GetMesh()->GetVertexPosition(vertex, p);
+      EXPECT_NEAR(static_cast<const Heat&>(*heat).byVertex.at(vertex), p.x - 3 * p.y, 1e-12);
+    }
+  }
 }
 
 /// Each of these leaves long bars beside short ones, which has to end as well.
