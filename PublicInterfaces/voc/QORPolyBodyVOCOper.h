@@ -45,8 +45,9 @@ class QOR_EXPORT QORPolyBodyVOCOper : public QORPolyModOper {
   HRESULT AddTriangleToResult(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,
                               int& vertexA, int& vertexB, int& vertexC, int& triangle);
   static HRESULT AddTriangleToResult(int a, int b, int c, QORPolyBuildMeshOper& builder);
-  static HRESULT AddVerticesToResult(const std::array<QORMathPoint, 4>& points, std::array<int, 4>& vertices,
-                                     QORPolyBuildMeshOper& builder);
+  static HRESULT AddVerticesToResult(const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c,
+                                     const QORMathPoint& d, int& vertexA, int& vertexB, int& vertexC,
+                                     int& vertexD, QORPolyBuildMeshOper& builder);
 
   QORPolyBuildMeshOper _builder;
   zul::SharedPtr<QORIPolyMesh> _result;

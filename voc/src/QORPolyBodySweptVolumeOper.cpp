@@ -249,8 +249,10 @@ void QORPolyBodySweptVolumeOper::ComputeElbows() {
 // ---- interpolations ----
 
 void QORPolyBodySweptVolumeOper::AddBorderQuad(const Step& step) {
-  std::array<int, 4> vertices;
-  ThrowIfFailed(AddVerticesToResult(step.points, vertices, _builder));
+  const auto& [a, b, c, d] = step.points;
+  int vertices[4];
+  ThrowIfFailed(
+      AddVerticesToResult(a, b, c, d, vertices[0], vertices[1], vertices[2], vertices[3], _builder));
   const auto normalOf = [&](const Corners& c) {
     return QORPolyComputeTriangleNormal(step.points[c[0]], step.points[c[1]], step.points[c[2]]);
   };
@@ -296,8 +298,9 @@ void QORPolyBodySweptVolumeOper::AddSilhouetteQuad(const Step& step,
     }
   }
   if (!IsSilhouette(step, neighbor, retreating)) return;
-  std::array<int, 4> v;
-  ThrowIfFailed(AddVerticesToResult(step.points, v, _builder));
+  const auto& [start, end, movedStart, movedEnd] = step.points;
+  int v[4];
+  ThrowIfFailed(AddVerticesToResult(start, end, movedStart, movedEnd, v[0], v[1], v[2], v[3], _builder));
   for (Corners c : {Corners{v[0], v[1], v[3]}, Corners{v[0], v[3], v[2]}}) {
     if (reversed) std::swap(c[1], c[2]);
     ThrowIfFailed(AddTriangleToResult(c[0], c[1], c[2], _builder));

@@ -82,9 +82,12 @@ HRESULT QORPolyBodyVOCOper::AddTriangleToResult(int a, int b, int c, QORPolyBuil
   return builder.AddTriangle(a, b, c, triangle);
 }
 
-HRESULT QORPolyBodyVOCOper::AddVerticesToResult(const std::array<QORMathPoint, 4>& points,
-                                                std::array<int, 4>& vertices, QORPolyBuildMeshOper& builder) {
-  for (std::size_t i = 0; i < points.size(); ++i)
-    if (const HRESULT result = builder.AddVertex(points[i], vertices[i]); FAILED(result)) return result;
-  return S_OK;
+HRESULT QORPolyBodyVOCOper::AddVerticesToResult(const QORMathPoint& a, const QORMathPoint& b,
+                                                const QORMathPoint& c, const QORMathPoint& d, int& vertexA,
+                                                int& vertexB, int& vertexC, int& vertexD,
+                                                QORPolyBuildMeshOper& builder) {
+  HRESULT result = builder.AddVertex(a, vertexA);
+  if (SUCCEEDED(result)) result = builder.AddVertex(b, vertexB);
+  if (SUCCEEDED(result)) result = builder.AddVertex(c, vertexC);
+  return FAILED(result) ? result : builder.AddVertex(d, vertexD);
 }
