@@ -83,7 +83,7 @@ class MazeChecker : public QORPolyPPConfigurationChecker {
     }
   }
 
-  Collision TestConfiguration(const QORPolyPPPosition& q, bool) override {
+  Collision TestConfiguration(const QORPolyPPPosition& q, unsigned char) override {
     constexpr double HalfWall = 0.05;
     const int x = std::min(static_cast<int>(q[0]), _size - 1),
               y = std::min(static_cast<int>(q[1]), _size - 1);
@@ -129,8 +129,8 @@ void BM_NearestNode(benchmark::State& state) {
   tree->Initialize(space->GetRandomPosition());
   QORPolyPPRRTNode* node;
   for (int i = 0; i < state.range(1); ++i)
-    tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot(), node);
-  for (auto _ : state) benchmark::DoNotOptimize(tree->GetNearestNeighbor(*space->GetRandomPosition()));
+    tree->AddConfiguration(space->GetRandomPosition(), tree->GetRoot());
+  for (auto _ : state) benchmark::DoNotOptimize(tree->GetNearestNeighbor(*space->GetRandomPosition(), node));
 }
 BENCHMARK(BM_NearestNode)
     ->ArgNames({"motion", "nodes"})

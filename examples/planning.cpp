@@ -29,7 +29,7 @@ constexpr int NbDiscs = 18;
 /// A configuration is the ladder's middle and its angle. The ladder is a row of discs.
 class LadderChecker : public QORPolyPPConfigurationChecker {
  public:
-  Collision TestConfiguration(const QORPolyPPPosition& ladder, bool) override {
+  Collision TestConfiguration(const QORPolyPPPosition& ladder, unsigned char) override {
     for (int disc = 0; disc < NbDiscs; ++disc) {
       const double along = HalfLadder * (2.0 * disc / (NbDiscs - 1) - 1);
       const double x = ladder[0] + along * std::cos(ladder[2]), y = ladder[1] + along * std::sin(ladder[2]);

@@ -11,7 +11,7 @@ class QOR_EXPORT QORPolyAssemblyPPFilterBox : public QORPolyPPConfigurationFilte
       : _anchor(anchor), _box(box) {}
   QORPolyAssemblyPPFilterBox(const QORMathPoint& anchor, const QORMathBox& box);
 
-  bool Filter(const QORMathTransformation& placement) const override {
+  bool Filter(const QORMathTransformation& placement) override {
     return _box.IsContaining(placement * _anchor);
   }
   zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const override {

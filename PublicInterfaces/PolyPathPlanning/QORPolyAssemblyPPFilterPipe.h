@@ -12,7 +12,7 @@ class QOR_EXPORT QORPolyAssemblyPPFilterPipe : public QORPolyPPConfigurationFilt
   QORPolyAssemblyPPFilterPipe(const QORMathPoint& anchor, double radius);
   void AppendPoint(const QORMathPoint& point);
 
-  bool Filter(const QORMathTransformation& placement) const override;
+  bool Filter(const QORMathTransformation& placement) override;
   zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const override {
     return zul::MakeShared<QORPolyAssemblyPPFilterPipe>(*this);
   }

@@ -81,7 +81,7 @@ class QOR_EXPORT QORPolyPPConfigurationChecker : public QORPolyRefCounted {
 
   /// Tests one configuration. With `measure`, a checker that knows the distance to obstacles returns that as
   /// well.
-  virtual Collision TestConfiguration(const QORPolyPPPosition& configuration, bool measure) = 0;
+  virtual Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) = 0;
   /// Returns an independent checker for another thread, which may run at the same time. The base returns
   /// null: then planning uses the caller's thread only.
   virtual zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const { return {}; }

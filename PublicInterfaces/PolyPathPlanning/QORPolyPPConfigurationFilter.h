@@ -10,7 +10,7 @@ class QOR_EXPORT QORPolyPPConfigurationFilter : public QORPolyRefCounted {
   enum FilterTypeEnum { Box = 0, Pipe = 1, Other = 3 };
 
   /// Returns true if the part may stand there.
-  virtual bool Filter(const QORMathTransformation& placement) const = 0;
+  virtual bool Filter(const QORMathTransformation& placement) = 0;
   virtual zul::SharedPtr<QORPolyPPConfigurationFilter> Clone() const = 0;
   /// Tells which guiding path is in use, counted from 0; -1 stands for none.
   virtual void SetGuidingSegment(int /*segment*/) {}

@@ -28,9 +28,10 @@ class QOR_EXPORT QORPolyPPDefinition : public QORPolyRefCounted {
   const zul::SharedPtr<QORPolyPPTargetDefinitionBase>& GetTargetDefinition() const {
     return _targetDefinition;
   }
-  /// Returns the space of the start, or null without a start.
-  const QORPolyPPCartesianProduct* GetConfigurationSpace() const {
-    return _start ? &_start->GetSpace() : nullptr;
+  /// Writes the space of the start. Returns E_FAIL, and writes null, without a start.
+  HRESULT GetConfigurationSpace(const QORPolyPPCartesianProduct*& space) const {
+    space = _start ? &_start->GetSpace() : nullptr;
+    return space ? S_OK : E_FAIL;
   }
 
   /// Takes configurations of type `IntermediateTarget` and `IntermediatePosition`, with as many coordinates

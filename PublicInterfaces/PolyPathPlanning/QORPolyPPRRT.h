@@ -46,10 +46,11 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   HRESULT Initialize(const QORPolyPPPositionPtr& start, const double* /*low*/, const double* /*high*/) {
     return Initialize(start);
   }
-  /// Adds a node and writes it. If the configuration is in the tree already, returns S_FALSE and writes its
-  /// node. `costToParent` is the length of the new edge, for those who look for short ways.
+  /// Adds a node and writes it, unless `node` is null. If the configuration is in the tree already, returns
+  /// S_FALSE and writes its node. `costToParent` is the length of the new edge, for those who look for short
+  /// ways.
   HRESULT AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
-                           QORPolyPPRRTNode*& node, double costToParent = 0.0);
+                           QORPolyPPRRTNode** node = nullptr, double costToParent = 0.0);
   /// Gives the node a new parent if that makes its way from the root shorter, and takes the gain over to all
   /// nodes below it.
   bool Rewire(QORPolyPPRRTNode& node, QORPolyPPRRTNode& newParent, double costToParent,
@@ -58,18 +59,19 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
   /// that is removed already, and E_FAIL for the root.
   HRESULT RemoveNode(QORPolyPPRRTNode& node);
 
-  /// Returns the nearest node, or null without nodes. Here and below, `useDistance` takes the problem's own
-  /// distance instead of the plain one.
-  QORPolyPPRRTNode* GetNearestNeighbor(const QORPolyPPPosition& configuration, bool useDistance = true) const;
-  /// Returns at most `count` nodes within a radius, the nearest first.
-  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
-                                                     double radius, bool useDistance = true) const;
-  /// Returns the `count` nearest nodes, however far they are.
-  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, int count,
-                                                     bool useDistance = true) const;
-  /// Returns all nodes within a radius, the nearest first.
-  std::vector<QORPolyPPRRTNode*> GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
-                                                     bool useDistance = true) const;
+  // The next three return E_FAIL for a tree without a root, and for a configuration that has not as many
+  // coordinates. `useDistance` takes the problem's own distance instead of the plain one.
+
+  /// Writes the nearest node, or null if there is none.
+  HRESULT GetNearestNeighbor(const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& node,
+                             bool useDistance = true) const;
+  /// Writes all nodes within a radius, the nearest first.
+  HRESULT GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
+                              std::vector<QORPolyPPRRTNode*>& nodes, bool useDistance = true) const;
+  /// Writes the nearest nodes into an array of `count` pointers, the nearest one last. If the tree has fewer
+  /// nodes, the first pointers are null.
+  HRESULT GetNearestNeighbors(const QORPolyPPPosition& configuration, QORPolyPPRRTNode** nodes, int count,
+                              bool useDistance = true) const;
   /// Returns a random node. Those that were picked often become less likely: the weight of a node is 1 / (1 +
   /// picks). Returns null without a picker, and in a tree with nothing but its root.
   QORPolyPPRRTNode* GetRandomNode();
@@ -103,7 +105,7 @@ class QOR_EXPORT QORPolyPPRRT : public QORPolyRefCounted {
                              double costToParent);
   void UpdateIndex();
   /// Shows it all nodes that may be near enough.
-  void Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const;
+  HRESULT Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const;
 
   mutable std::shared_mutex _lock;      ///< for the next members: exclusive for changes
   std::deque<QORPolyPPRRTNode> _nodes;  ///< the root first, removed ones included

@@ -9,7 +9,7 @@ class QOR_EXPORT QORPolyPPTargetDefinitionBase : public QORPolyRefCounted {
  public:
   /// Returns true if a configuration that was reached from another one is good enough. All threads of a run
   /// ask at once, each with its own checker.
-  virtual bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
+  virtual bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
                              QORPolyPPConfigurationChecker* checker) const = 0;
   /// Returns the configurations to aim at, the best first.
   virtual std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const = 0;

@@ -10,7 +10,7 @@ class QOR_EXPORT QORPolyPPTargetDefinitionDistance : public QORPolyPPTargetDefin
   /// Asks for a free way on to the configuration as well.
   void SetValidLastSegment(bool valid) { _validLastSegment = valid; }
   bool GetValidLastSegment() const { return _validLastSegment; }
-  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
+  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
                      QORPolyPPConfigurationChecker* checker) const override;
   std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) const override {
     return {_target};

@@ -6,7 +6,7 @@
 class QOR_EXPORT QORPolyPPTargetDefinitionStrict : public QORPolyPPTargetDefinitionBase {
  public:
   explicit QORPolyPPTargetDefinitionStrict(QORPolyPPPositionPtr target) : _target(std::move(target)) {}
-  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
+  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
                      QORPolyPPConfigurationChecker* checker) const override;
   std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition&) const override {
     return {_target};

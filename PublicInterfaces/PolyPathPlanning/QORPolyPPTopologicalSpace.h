@@ -77,8 +77,10 @@ class QOR_EXPORT QORPolyPPTopologicalSpace {
   Point GetRandomPoint() const;
   Point GetRandomPoint(const double* low, const double* high, double margin) const;
   Point GetRandomPoint(const Point& center, double radius) const;
-  Point GetRandomPoint(const Point& center, double rMin, double rMax, double ratio,
-                       double& rotationLength) const;
+  Point GetRandomPoint(const Point& center, double rMin, double rMax, QORPolyConcentricIterator* iterator,
+                       double ratio, double& rotationLength, double* rotation) const;
+  Point GetPoint(const Point& center, double radius, QORPolyConcentricIterator* iterator, double ratio,
+                 double& rotationLength, double* rotation) const;
   double SqDistance(const Point& a, const Point& b) const { return SqDistance(a.data(), b.data()); }
   void Interpolate(const Point& a, const Point& b, double t, Point& result) const {
     Interpolate(a.data(), b.data(), t, result.data());

@@ -21,6 +21,7 @@ class QOR_EXPORT QORPolyPPTopologicalSpaceR3 : public QORPolyPPTopologicalSpace 
   const QORMathVector& GetAxisRadii() const { return _axisRadii; }
 
   using QORPolyPPTopologicalSpace::Clone;
+  using QORPolyPPTopologicalSpace::GetPoint;
   using QORPolyPPTopologicalSpace::GetRandomPoint;
   /// Draws points that crowd towards the centre, since every distance is as likely as any other.
   void GetRandomPoint(const double* center, double radius, double* point) const override;

@@ -22,8 +22,9 @@ QOR_EXPORT std::vector<double> Convert(const QORPolyPPPosition& position);
 
 /// Returns the box around the volume. An empty box along the axes counts as the origin.
 QOR_EXPORT QORMathBox GetBox(const QORPolyBoundingVolume& volume);
-/// Returns points that enclose the volume. These are the corners of a box, however it lies, and for other
-/// volumes those of the box around them.
+/// Returns points at the outside of the volume. These are the corners of a box, however it lies, and the six
+/// ends of a sphere along the axes, which do not enclose it. For other volumes they are the corners of the
+/// box around them.
 QOR_EXPORT std::vector<QORMathPoint> GetSamplingOfBoundingVolume(const QORPolyBoundingVolume& volume);
 /// Returns the largest squared distance that any of the points moves from one placement to another.
 QOR_EXPORT double GetMaxMovementSquare(const std::vector<QORMathPoint>& points,

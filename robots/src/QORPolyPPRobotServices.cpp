@@ -4,6 +4,7 @@
 
 #include "QORPolyAABB.h"
 #include "QORPolyBVProperties.h"
+#include "QORPolyBoundingSphere.h"
 #include "QORPolyOBB.h"
 
 QORMathTransformation QORPolyPPRobotServices::GetTransfoFromDof(PPRobotJointModel::DofMovement movement,
@@ -41,6 +42,12 @@ std::vector<QORMathPoint> QORPolyPPRobotServices::GetSamplingOfBoundingVolume(
   if (volume.GetTypeID() == QORPolyBoundingVolume::OBB) {
     const auto corners = static_cast<const QORPolyOBB&>(volume).GetCorners();
     return {corners.begin(), corners.end()};
+  }
+  if (volume.GetTypeID() == QORPolyBoundingVolume::Sphere) {
+    const auto& sphere = static_cast<const QORPolyBoundingSphere&>(volume);
+    std::vector<QORMathPoint> extremes(6, sphere.GetCenter());
+    for (int i = 0; i < 6; ++i) extremes[i][i / 2] += i % 2 ? -sphere.GetRadius() : sphere.GetRadius();
+    return extremes;
   }
   const QORMathPoint ends[] = {box.GetLow(), box.GetHigh()};
   std::vector<QORMathPoint> corners;

@@ -16,7 +16,7 @@ class Recorder : public Checker {
   std::vector<unsigned> indices;
 
   Recorder() { SetDistanceScale(110); }  // 7 configurations on a length of 8
-  Collision TestConfiguration(const QORPolyPPPosition& configuration, bool) override {
+  Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) override {
     asked.push_back(&configuration);
     indices.push_back(GetSegmentProgress().index);
     const Collision collision = configuration[0] == 2 ? Contact : Free;

@@ -58,6 +58,9 @@ TEST_F(Definition, LeadsOverPositionsAndTargetsAgainAndAgain) {
   EXPECT_EQ(walk(), (std::vector<double>{1, 7, 2, -3, 4, -9}));
   EXPECT_EQ(diary->text, "s0t9b1b2i3b4b7");
   EXPECT_EQ(definition.GetIntermediatePositionByIndex(5), nullptr);
+  const QORPolyPPCartesianProduct* space;
+  EXPECT_EQ(definition.GetConfigurationSpace(space), S_OK);
+  EXPECT_EQ(space, &definition.GetStart()->GetSpace());
 }
 
 TEST_F(Definition, ChangesLimitsWhereTubesOverlap) {

@@ -243,10 +243,10 @@ TEST(Paths, ComeOutOfATreeNearestLeafFirst) {
   tree->Initialize(space->CreatePosition({1, 1}, false));
   target->Initialize(space->CreatePosition({9, 11}, false));
   QORPolyPPRRTNode *blocked, *corner, *far, *troubled;
-  tree->AddConfiguration(space->CreatePosition({4, 5}, false), tree->GetRoot(), blocked);
-  tree->AddConfiguration(space->CreatePosition({4, 12}, false), tree->GetRoot(), corner);
-  tree->AddConfiguration(space->CreatePosition({4, 15}, false), corner, far);
-  tree->AddConfiguration(space->CreatePosition({5, 12}, false), corner, troubled);
+  tree->AddConfiguration(space->CreatePosition({4, 5}, false), tree->GetRoot(), &blocked);
+  tree->AddConfiguration(space->CreatePosition({4, 12}, false), tree->GetRoot(), &corner);
+  tree->AddConfiguration(space->CreatePosition({4, 15}, false), corner, &far);
+  tree->AddConfiguration(space->CreatePosition({5, 12}, false), corner, &troubled);
   troubled->AddFailed(3);
 
   QORPolyPPRRTTreePathMultiSolution solutions;
@@ -275,7 +275,7 @@ TEST(Filters, KeepTheAnchorNearItsLine) {
   EXPECT_TRUE(pipe.Filter({}));  // nothing to follow
   const std::vector<QORMathPoint> line{{0, 0, 0}, {10, 0, 0}, {10, 10, 0}, {10, 10, 10}, {0, 10, 10}};
   for (const QORMathPoint& p : line) pipe.AppendPoint(p);
-  const QORPolyAssemblyPPFilterBox box(anchor, QORMathBox({0, 0, 0}, {5, 6, 7}));
+  QORPolyAssemblyPPFilterBox box(anchor, QORMathBox({0, 0, 0}, {5, 6, 7}));
   for (int i = 0; i < test::Cases(5000); ++i) {
     const QORMathVector move(test::Uniform(random, -3, 13), test::Uniform(random, -3, 13),
                              test::Uniform(random, -3, 13));
@@ -308,7 +308,7 @@ TEST(Filters, GoWithTheClonesOfAChecker) {
   class Filtering : public test::WorldChecker {
    public:
     using WorldChecker::WorldChecker;
-    Collision TestConfiguration(const QORPolyPPPosition& p, bool) override {
+    Collision TestConfiguration(const QORPolyPPPosition& p, unsigned char) override {
       return FilterConfiguration(QORMathTransformation(QORMathVector(p[0], p[1], 0))) ? Free : Filtered;
     }
     zul::SharedPtr<Checker> Clone() const override { return zul::MakeShared<Filtering>(*this); }

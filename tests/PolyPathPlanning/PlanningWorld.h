@@ -156,7 +156,7 @@ class WorldChecker : public QORPolyPPConfigurationChecker {
   /// Without `keepAway` it only refuses what touches.
   explicit WorldChecker(const PlanningWorld& world, bool keepAway = true)
       : _world(world), _keepAway(keepAway) {}
-  Collision TestConfiguration(const QORPolyPPPosition& configuration, bool) override {
+  Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) override {
     const double margin = _keepAway ? GetInterpolationStep() / 2 * std::hypot(1.0, _world.Reach()) : 0;
     return _world.Clearance(_world.Place(configuration)) > margin ? Free : Clash;
   }

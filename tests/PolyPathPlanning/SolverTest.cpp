@@ -50,6 +50,12 @@ struct Problem {
   QORPolyPPPositionPtr start, target;
 };
 
+QORPolyPPPositionPtr GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
+  QORPolyPPRRTNode* node;
+  EXPECT_EQ(tree.GetNearestNeighbor(configuration, node), S_OK);
+  return node->GetConfiguration();
+}
+
 void ExpectSoundPath(const Problem& problem, const QORPolyPPPath& path) {
   ASSERT_GE(path.Size(), 2);
   EXPECT_EQ(path[1], problem.start);
@@ -426,7 +432,7 @@ TEST(Solver, IsDrawnToIntermediatePositionsOneAfterTheOther) {
     const auto tree = solver.GetStartRRTSPtr();
     ASSERT_EQ(RunToTheEnd(solver, threads), S_OK);
     for (int i = 0; const auto position = definition->GetIntermediatePositionByIndex(i); ++i)
-      EXPECT_EQ(tree->GetNearestNeighbor(*position)->GetConfiguration(), position);
+      EXPECT_EQ(GetNearest(*tree, *position), position);
   }
 }
 
@@ -503,8 +509,7 @@ TEST(Solver, GoesWhereTheUserPullsIt) {
   solver.ManualExpandingHelper(there);
   solver.SetShotsNumberPerStep(1);
   solver.RunStep();
-  EXPECT_LT(problem.space->L2Distance(
-                *there, *solver.GetStartRRTSPtr()->GetNearestNeighbor(*there)->GetConfiguration()),
+  EXPECT_LT(problem.space->L2Distance(*there, *GetNearest(*solver.GetStartRRTSPtr(), *there)),
             solver.GetSteeringDistance() / 2);
 }
 
@@ -512,7 +517,9 @@ TEST(Solver, ThreadsNeedClonesAndBringExceptionsBack) {
   class Troubled : public test::WorldChecker {
    public:
     Troubled(const PlanningWorld& world, bool cloneable) : WorldChecker(world), _cloneable(cloneable) {}
-    Collision TestConfiguration(const QORPolyPPPosition&, bool) override { throw std::runtime_error("lost"); }
+    Collision TestConfiguration(const QORPolyPPPosition&, unsigned char) override {
+      throw std::runtime_error("lost");
+    }
     zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {
       return _cloneable ? zul::MakeShared<Troubled>(*this) : nullptr;
     }
@@ -546,7 +553,7 @@ TEST(Solver, GivesEachThreadItsSlabButTheWholeWay) {
     explicit Spy(std::vector<Seen>& all) : _all(all) {}
     zul::SharedPtr<Checker> Clone() const override { return zul::MakeShared<Spy>(*this); }
     void SetWorker(int index, bool hullsOnly) override { _seen = &_all[index], _seen->hullsOnly = hullsOnly; }
-    Collision TestConfiguration(const QORPolyPPPosition&, bool) override { return Clash; }
+    Collision TestConfiguration(const QORPolyPPPosition&, unsigned char) override { return Clash; }
     CollisionType TestConfigurationsCached(const QORPolyPPCartesianProduct& space, const QORPolyPPPosition& a,
                                            const QORPolyPPPositionPtr& b, QORPolyPPPositionPtr&,
                                            bool) override {

@@ -120,9 +120,12 @@ TEST(Spaces, SamplesFollowTheirFormulas) {
     const double length = between(1, 2), turn = between(-QORPI, QORPI), z = between(-1, 1),
                  flat = length * std::sqrt(1 - z * z);
     double rotationLength = 1;
-    expect(translations.GetRandomPoint(QORPolyPPTopologicalPoint(translations), 1, 2, 0, rotationLength),
+    const QORPolyPPTopologicalPoint origin(translations);
+    expect(translations.GetRandomPoint(origin, 1, 2, nullptr, 0, rotationLength, nullptr),
            {flat * std::cos(turn), flat * std::sin(turn), length * z});
     ASSERT_EQ(rotationLength, 0);
+    // Without an iterator nothing says which way to go.
+    expect(translations.GetPoint(origin, 2, nullptr, 0, rotationLength, nullptr), {0, 0, 0});
   }
 
   const double outside[] = {11, -7};

@@ -48,6 +48,12 @@ struct Spaces {
   }
 };
 
+QORPolyPPRRTNode* GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
+  QORPolyPPRRTNode* node;
+  EXPECT_EQ(tree.GetNearestNeighbor(configuration, node), S_OK);
+  return node;
+}
+
 zul::SharedPtr<QORPolyPPRRT> MakeTree(const QORPolyPPPositionPtr& root, bool picker = false) {
   auto tree = zul::MakeShared<QORPolyPPRRT>(picker);
   EXPECT_EQ(tree->Initialize(root), S_OK);
@@ -65,7 +71,7 @@ TEST(Tree, NearestNodesEqualBruteForce) {
     for (int i = 0; i < test::Cases(1200); ++i) {
       QORPolyPPRRTNode* node;
       positions.push_back(space.GetRandomPosition());
-      ASSERT_EQ(tree->AddConfiguration(positions.back(), nodes[i / 2], node), S_OK);
+      ASSERT_EQ(tree->AddConfiguration(positions.back(), nodes[i / 2], &node), S_OK);
       nodes.push_back(node);
       if (i % 5 == 3) {  // a removed node is found no more
         ASSERT_EQ(tree->RemoveNode(*node), S_OK);
@@ -77,14 +83,20 @@ TEST(Tree, NearestNodesEqualBruteForce) {
       for (const auto& position : positions) distances.push_back(space.Distance(*query, *position, true));
       std::sort(distances.begin(), distances.end());
       const double radius = distances[std::min<size_t>(5, distances.size() - 1)] * 1.0001;
-      const auto near = tree->GetNearestNeighbors(*query, 8),
-                 within = tree->GetNearestNeighbors(*query, radius);
-      ASSERT_EQ(near.size(), std::min<size_t>(8, distances.size()));
+      QORPolyPPRRTNode* near[8];  // the nearest one last, behind nulls while the tree is small
+      std::vector<QORPolyPPRRTNode*> within;
+      ASSERT_EQ(tree->GetNearestNeighbors(*query, near, 8), S_OK);
+      ASSERT_EQ(tree->GetNearestNeighbors(*query, radius, within), S_OK);
       ASSERT_EQ(within.size(),
                 std::upper_bound(distances.begin(), distances.end(), radius) - distances.begin());
-      for (size_t k = 0; k < near.size(); ++k)
-        ASSERT_EQ(space.Distance(*query, *near[k]->GetConfiguration(), true), distances[k]) << "space " << s;
-      ASSERT_EQ(tree->GetNearestNeighbor(*query), near[0]);
+      for (size_t k = 0; k < 8; ++k) {
+        const QORPolyPPRRTNode* const node = near[7 - k];
+        ASSERT_EQ(node != nullptr, k < distances.size());
+        if (!node) break;
+        ASSERT_EQ(space.Distance(*query, *node->GetConfiguration(), true), distances[k]) << "space " << s;
+      }
+      ASSERT_EQ(within[0], near[7]);
+      ASSERT_EQ(GetNearest(*tree, *query), near[7]);
     }
   }
 }
@@ -104,11 +116,10 @@ TEST(Tree, NearestNodesOfUnusualAnglesEqualBruteForce) {
       std::vector positions{sample(false)};
       const auto tree = MakeTree(positions[0]);
       for (int i = 0; i < test::Cases(400); ++i) {
-        QORPolyPPRRTNode* node;
-        tree->AddConfiguration(positions.emplace_back(sample(unusualNodes)), tree->GetRoot(), node);
+        tree->AddConfiguration(positions.emplace_back(sample(unusualNodes)), tree->GetRoot());
         const auto query = sample(!unusualNodes);
         ASSERT_EQ(
-            tree->GetNearestNeighbor(*query)->GetConfiguration(),
+            GetNearest(*tree, *query)->GetConfiguration(),
             std::ranges::min(positions, {}, [&](const auto& p) { return space.L2Distance(*query, *p); }));
       }
     }
@@ -119,24 +130,25 @@ TEST(Tree, RefusesWhatWouldBreakIt) {
   const QORPolyPPCartesianProduct& space = *spaces.all[0];
   const auto tree = QORPolyPPRRT::Create(), other = MakeTree(space.GetRandomPosition());
   QORPolyPPRRTNode *child, *grandchild, *node;
-  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), nullptr, node), E_FAIL);
+  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), nullptr, &node), E_FAIL);
   EXPECT_EQ(tree->GetNbAddedConfig(), 0u);
-  EXPECT_EQ(tree->GetNearestNeighbor(*space.GetRandomPosition()), nullptr);
+  EXPECT_EQ(tree->GetNearestNeighbor(*space.GetRandomPosition(), node), E_FAIL);
+  EXPECT_EQ(node, nullptr);
   ASSERT_EQ(tree->Initialize(space.CreatePosition({1, 7}, false)), S_OK);
   QORPolyPPRRTNode* const root = tree->GetRoot();
-  EXPECT_EQ(tree->AddConfiguration(nullptr, root, node), E_INVALIDARG);
-  EXPECT_EQ(tree->AddConfiguration(space.CreatePosition({std::nan("")}, false), root, node), E_INVALIDARG);
-  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), other->GetRoot(), node), E_FAIL);
-  EXPECT_EQ(tree->AddConfiguration(spaces.all[2]->GetRandomPosition(), root, node), E_FAIL);
-  EXPECT_EQ(tree->GetNearestNeighbor(*spaces.all[2]->GetRandomPosition()), nullptr);
+  EXPECT_EQ(tree->AddConfiguration(nullptr, root, &node), E_INVALIDARG);
+  EXPECT_EQ(tree->AddConfiguration(space.CreatePosition({std::nan("")}, false), root, &node), E_INVALIDARG);
+  EXPECT_EQ(tree->AddConfiguration(space.GetRandomPosition(), other->GetRoot(), &node), E_FAIL);
+  EXPECT_EQ(tree->AddConfiguration(spaces.all[2]->GetRandomPosition(), root, &node), E_FAIL);
+  EXPECT_EQ(tree->GetNearestNeighbor(*spaces.all[2]->GetRandomPosition(), node), E_FAIL);
 
-  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({3, 2}, false), root, child), S_OK);
-  EXPECT_EQ(tree->AddConfiguration(child->GetConfiguration(), root, node), S_FALSE);
+  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({3, 2}, false), root, &child), S_OK);
+  EXPECT_EQ(tree->AddConfiguration(child->GetConfiguration(), root, &node), S_FALSE);
   EXPECT_EQ(tree->RemoveNode(*root), E_FAIL);
   EXPECT_EQ(tree->RemoveNode(*child), S_OK);
   EXPECT_EQ(tree->GetLeafs(), std::vector{root});
   // A grower may still hold the removed node and go on from it.
-  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({2, 9}, false), child, grandchild), S_OK);
+  ASSERT_EQ(tree->AddConfiguration(space.CreatePosition({2, 9}, false), child, &grandchild), S_OK);
   EXPECT_EQ(tree->GetLeafs(), std::vector{grandchild});
   EXPECT_EQ(tree->GetLastInsertedNode(), grandchild);
   for (QORPolyPPRRTNode* parent : {child, grandchild, other->GetRoot()})
@@ -163,7 +175,7 @@ TEST(Tree, RewiringKeepsCostsAndStaysATree) {
   const auto any = [&] { return nodes[test::UniformInt(random, 0, static_cast<int>(nodes.size()) - 1)]; };
   for (int i = 0; i < 2000; ++i) {
     QORPolyPPRRTNode *node, *oldParent;
-    ASSERT_EQ(tree->AddConfiguration(space.GetRandomPosition(), any(), node, test::Uniform(random, 0, 9)),
+    ASSERT_EQ(tree->AddConfiguration(space.GetRandomPosition(), any(), &node, test::Uniform(random, 0, 9)),
               S_OK);
     nodes.push_back(node);
     for (int k = 0; k < 5; ++k) tree->Rewire(*any(), *any(), test::Uniform(random, 0, 9), oldParent);
@@ -203,7 +215,7 @@ TEST(Tree, RandomNodesArePickedByWeight) {
   std::map<const QORPolyPPRRTNode*, int> picks;
   for (int i = 0; i < 3; ++i) {
     QORPolyPPRRTNode* node;
-    tree->AddConfiguration(space.GetRandomPosition(), tree->GetRoot(), node);
+    tree->AddConfiguration(space.GetRandomPosition(), tree->GetRoot(), &node);
     picks[node] = 0;
     for (int k = 0; k < 5 * i; ++k) ++picks[tree->GetRandomNode()];
   }
@@ -225,7 +237,7 @@ TEST(Tree, IsWrittenAsJson) {
   test::Random random(8);
   const auto tree = MakeTree(space.CreatePosition({0, 1.5}, false));
   QORPolyPPRRTNode* node;
-  tree->AddConfiguration(space.CreatePosition({0.25, 1.75}, false), tree->GetRoot(), node);
+  tree->AddConfiguration(space.CreatePosition({0.25, 1.75}, false), tree->GetRoot(), &node);
   node->AddFailed(2);
   node->IsOnCSpace(0.4);
   node->IsOnCSpace(0.7);
@@ -248,7 +260,7 @@ TEST(Tree, IsWrittenAsJson) {
   EXPECT_NE(tree->GetRoot()->toJSON(false).find("  \"Children\":[]\n}"), std::string::npos);
   std::vector<QORPolyPPRRTNode*> nodes{tree->GetRoot(), node};
   for (int i = 0; i < 300; ++i) {
-    tree->AddConfiguration(space.GetRandomPosition(), nodes[test::UniformInt(random, 0, i)], node);
+    tree->AddConfiguration(space.GetRandomPosition(), nodes[test::UniformInt(random, 0, i)], &node);
     nodes.push_back(node);
   }
   const auto document = nlohmann::json::parse(tree->toJson());
@@ -277,8 +289,8 @@ TEST(Tree, ManyThreadsAskAndInsert) {
       const auto own = space.Clone(generator);
       for (int i = 0; i < each; ++i) {
         auto position = zul::MakeShared<QORPolyPPPosition>(space, *own->GetRandomPosition());
-        QORPolyPPRRTNode *near = tree->GetNearestNeighbor(*position), *node, *oldParent;
-        ASSERT_EQ(tree->AddConfiguration(position, near, node, 1), S_OK);
+        QORPolyPPRRTNode *near = GetNearest(*tree, *position), *node, *oldParent;
+        ASSERT_EQ(tree->AddConfiguration(position, near, &node, 1), S_OK);
         tree->Rewire(*tree->GetRandomNode(), *node, 0.1, oldParent);
       }
     });

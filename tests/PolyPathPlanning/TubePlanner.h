@@ -16,7 +16,7 @@ class TubePlanner : public QORPolyPPGuidingPlanner {
   class Checker : public QORPolyPPConfigurationChecker {
    public:
     explicit Checker(const TubePlanner& planner) : _planner(planner) {}
-    Collision TestConfiguration(const QORPolyPPPosition& p, bool) override {
+    Collision TestConfiguration(const QORPolyPPPosition& p, unsigned char) override {
       return FilterConfiguration(_planner.ConvertTo3D(p)) ? Free : Filtered;
     }
     zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override {

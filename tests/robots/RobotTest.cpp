@@ -9,6 +9,7 @@
 #include "QORMathConstants.h"
 #include "QORMathStreamJSONServices.h"
 #include "QORPolyAABB.h"
+#include "QORPolyBoundingSphere.h"
 #include "QORPolyOBB.h"
 #include "QORPolyPPDevanitHartenberg.h"
 #include "QORPolyPPRobotServices.h"
@@ -409,6 +410,9 @@ TEST(Robot, SamplesOfVolumesTellHowFarTheyMove) {
   EXPECT_NEAR(GetMaxMovementSquare(corners, {}, halfTurn), 100, 1e-9);
   const QORPolyOBB turned(QORMathOBB(corners, {0.6, 0.8, 0}, {0, 0, 1}));
   EXPECT_EQ(GetSamplingOfBoundingVolume(turned)[3], turned.GetCorners()[3]);
+  EXPECT_TRUE(
+      GetSamplingOfBoundingVolume(QORPolyBoundingSphere({1, 1, 1}, 2)) ==
+      (std::vector<QORMathPoint>{{3, 1, 1}, {-1, 1, 1}, {1, 3, 1}, {1, -1, 1}, {1, 1, 3}, {1, 1, -1}}));
 }
 
 TEST(Robot, JointValuesDoNotWrap) {

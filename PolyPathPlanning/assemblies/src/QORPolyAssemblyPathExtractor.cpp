@@ -48,7 +48,10 @@ class PushOut : public QORIPolyAssemblyPathExtractor {
   HRESULT Push(int id, QORMathTransformation& placement) {
     QORMathTransformation current = placement;
     for (int nbPushes = 0; nbPushes <= _maxIterations; ++nbPushes) {
-      if (FAILED(_second->ModifyTreePosition(id, current)) || FAILED(_oper.Run())) return E_FAIL;
+      if (FAILED(_second->ModifyTreePosition(id, current))) return E_FAIL;
+      // The operator refuses an empty scene, in which nothing is in the way.
+      if (_first && _first->GetNbObjects() == 0) return S_FALSE;
+      if (FAILED(_oper.Run())) return E_FAIL;
       const auto records = _oper.GetResult();
       bool collides = false;
       double deepest = 0;

@@ -296,7 +296,7 @@ void Checker::TraceBranch(const Collision& collision) const {
           rejects ? " FullValid=KO | _nbHull=" : " FullValid=OK | _nbHull=", GetStatistics());
 }
 
-Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, bool measure) {
+Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) {
   if (IsInterrupted()) return Interrupted;
   if (!configuration.IsFinite()) return NoResult;
   const QORMathTransformation placement = m_Specs->Convert(configuration);

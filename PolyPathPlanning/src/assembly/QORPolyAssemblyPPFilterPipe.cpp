@@ -15,7 +15,7 @@ void QORPolyAssemblyPPFilterPipe::AppendPoint(const QORMathPoint& point) {
   _points.push_back(point);
 }
 
-bool QORPolyAssemblyPPFilterPipe::Filter(const QORMathTransformation& placement) const {
+bool QORPolyAssemblyPPFilterPipe::Filter(const QORMathTransformation& placement) {
   const QORMathPoint anchor = placement * _anchor;
   const auto isNear = [&](int segment) {
     return QORPolyMathGeoDistanceUtil::SqDistanceMin_PointSegment(

@@ -12,7 +12,7 @@ QORPolyPPRRTThreadTask::QORPolyPPRRTThreadTask(const QORPolyPathPlanningSolver& 
     : _index(index),
       _extension(extension),
       _generator(seed, 0),
-      _space(solver.GetProblemDefinition()->GetConfigurationSpace()->Clone(_generator)),
+      _space(solver.GetProblemDefinition()->GetStart()->GetSpace().Clone(_generator)),
       _checker(std::move(checker)),
       _grower(solver.GetStartRRTSPtr(), solver.GetTargetRRTSPtr(), *solver.GetProblemDefinition(), *_space,
               *_checker, expander) {}

@@ -5,20 +5,19 @@
 #include "QORPolyPPTargetDefinitionStrict.h"
 
 bool QORPolyPPTargetDefinitionStrict::IsValidTarget(const QORPolyPPPosition&,
-                                                    const QORPolyPPPositionPtr& candidate,
+                                                    const QORPolyPPPosition& candidate,
                                                     QORPolyPPConfigurationChecker*) const {
-  if (!_target || !candidate || candidate->Dimension() == 0 || candidate->Dimension() != _target->Dimension())
-    return false;
-  const double* const coordinates = &(*candidate)[0];
-  return std::equal(coordinates, coordinates + candidate->Dimension(), &(*_target)[0]);
+  if (!_target || candidate.Dimension() == 0 || candidate.Dimension() != _target->Dimension()) return false;
+  const double* const coordinates = &candidate[0];
+  return std::equal(coordinates, coordinates + candidate.Dimension(), &(*_target)[0]);
 }
 
 bool QORPolyPPTargetDefinitionDistance::IsValidTarget(const QORPolyPPPosition&,
-                                                      const QORPolyPPPositionPtr& candidate,
+                                                      const QORPolyPPPosition& candidate,
                                                       QORPolyPPConfigurationChecker* checker) const {
-  if (!_target || !candidate || candidate->Dimension() != _target->Dimension() ||
-      !(_target->GetSpace().L2Distance(*_target, *candidate) <= _distance))
+  if (!_target || candidate.Dimension() != _target->Dimension() ||
+      !(_target->GetSpace().L2Distance(*_target, candidate) <= _distance))
     return false;
   return !_validLastSegment || !checker ||
-         checker->TestConfigurations(*candidate, *_target) < QORPolyPPConfigurationChecker::Clash;
+         checker->TestConfigurations(candidate, *_target) < QORPolyPPConfigurationChecker::Clash;
 }

@@ -113,8 +113,8 @@ HRESULT QORPolyPathPlanningSolver::SetProblemDefinition(zul::SharedPtr<QORPolyPP
   Stop();
   SetDefinition(std::move(definition));
   if (const HRESULT result = Reset(); FAILED(result)) return result;
-  ReportOutOfLimits(*_definition->GetConfigurationSpace(), *_definition->GetStart(), "Start");
-  ReportOutOfLimits(*_definition->GetConfigurationSpace(), *_definition->GetTarget(), "Target");
+  ReportOutOfLimits(_definition->GetStart()->GetSpace(), *_definition->GetStart(), "Start");
+  ReportOutOfLimits(_definition->GetStart()->GetSpace(), *_definition->GetTarget(), "Target");
   if (_observer) _observer->OnProblemDefinition(*_definition);
   return S_OK;
 }
@@ -154,8 +154,8 @@ HRESULT QORPolyPathPlanningSolver::InitRRTrees() {
   _startTree = reached ? reached : MakeTree(_definition->GetStart(), false);
   _targetTree = MakeTree(next, true);
   _definition->ResetGuidintPath();
-  _grower = std::make_unique<QORPolyPPTreeGrower>(
-      _startTree, _targetTree, *_definition, *_definition->GetConfigurationSpace(), *_checker, *_expander);
+  _grower = std::make_unique<QORPolyPPTreeGrower>(_startTree, _targetTree, *_definition,
+                                                  _definition->GetStart()->GetSpace(), *_checker, *_expander);
   return S_FALSE;
 }
 
@@ -180,7 +180,7 @@ void QORPolyPathPlanningSolver::PreGrowTree(QORPolyPPRRT& tree, bool fromTarget)
     const auto [parent, end] = edges.back();
     edges.pop_back();
     QORPolyPPRRTNode* added;
-    if (tree.AddConfiguration(end, parent, added) != S_OK) continue;
+    if (tree.AddConfiguration(end, parent, &added) != S_OK) continue;
     if (_settings.callback) _settings.callback->AddConfiguration(*end, parent, false, fromTarget);
     addEdgesFrom(added);
   }

@@ -100,7 +100,7 @@ HRESULT QORPolyPathPlanningSolver::RepairConfiguration(QORPolyPPPositionPtr& con
   constexpr double FirstRadius = 1e-5, Growth = 1.000001;
   double radius = FirstRadius;
   for (int i = 0; i < MostTries; ++i, radius *= Growth) {
-    const auto candidate = _definition->GetConfigurationSpace()->GetRandomPosition(*configuration, radius);
+    const auto candidate = _definition->GetStart()->GetSpace().GetRandomPosition(*configuration, radius);
     if (!candidate || _checker->TestConfiguration(*candidate, false) >= Checker::Clash) continue;
     candidate->SetType(configuration->GetType());
     candidate->SetUserId(configuration->GetUserId());
@@ -113,7 +113,7 @@ HRESULT QORPolyPathPlanningSolver::RepairConfiguration(QORPolyPPPositionPtr& con
 
 /// Leads the path on to `end`, halving the segment until all pieces are free.
 HRESULT QORPolyPathPlanningSolver::RepairSegment(QORPolyPPPath& path, const QORPolyPPPositionPtr& end) {
-  const QORPolyPPCartesianProduct& space = *_definition->GetConfigurationSpace();
+  const QORPolyPPCartesianProduct& space = _definition->GetStart()->GetSpace();
   std::vector<QORPolyPPPositionPtr> ahead{end};  // the next one last
   while (!ahead.empty()) {
     const QORPolyPPPosition &a = *path[path.Size()], &b = *ahead.back();

@@ -117,7 +117,7 @@ HRESULT QORPolyPathPlanningSolver::InitRRTThread() {
       std::lround(_dynamicDomainThreads * std::min(1.0, std::max(0.0, _hullOnlyRatio)));
   Write("InitRRTThread : ", _uniformThreads, " RRT,", _dynamicDomainThreads, " DDRRT, (", hullsOnly,
         " use HullOnly)\n");
-  const QORPolyPPCartesianProduct& space = *_definition->GetConfigurationSpace();
+  const QORPolyPPCartesianProduct& space = _definition->GetStart()->GetSpace();
   const unsigned seed = space.GetListOfTopoSpaces().front()->DrawSeed();
   std::vector<std::unique_ptr<QORPolyPPRRTThreadTask>> workers;
   for (unsigned i = 0; i < _dynamicDomainThreads + _uniformThreads; ++i) {

@@ -94,10 +94,21 @@ QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const Point&
 }
 
 QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetRandomPoint(const Point& center, double rMin,
-                                                                    double rMax, double ratio,
-                                                                    double& rotationLength) const {
+                                                                    double rMax,
+                                                                    QORPolyConcentricIterator* iterator,
+                                                                    double ratio, double& rotationLength,
+                                                                    double* rotation) const {
   Point point(*this);
-  GetRandomPoint(center.data(), rMin, rMax, ratio, rotationLength, point.data());
+  GetRandomPoint(center.data(), rMin, rMax, iterator, ratio, rotationLength, rotation, point.data());
+  return point;
+}
+
+QORPolyPPTopologicalPoint QORPolyPPTopologicalSpace::GetPoint(const Point& center, double radius,
+                                                              QORPolyConcentricIterator* iterator,
+                                                              double ratio, double& rotationLength,
+                                                              double* rotation) const {
+  Point point(*this);
+  GetPoint(center.data(), radius, iterator, ratio, rotationLength, rotation, point.data());
   return point;
 }
 

@@ -152,7 +152,9 @@ HRESULT QORPolyPPRRT::Initialize(const QORPolyPPPositionPtr& start) {
 }
 
 HRESULT QORPolyPPRRT::AddConfiguration(const QORPolyPPPositionPtr& configuration, QORPolyPPRRTNode* parent,
-                                       QORPolyPPRRTNode*& node, double costToParent) {
+                                       QORPolyPPRRTNode** result, double costToParent) {
+  QORPolyPPRRTNode* unused;
+  QORPolyPPRRTNode*& node = result ? *result : unused;
   node = nullptr;
   if (!configuration || !configuration->IsFinite()) return E_INVALIDARG;
   {
@@ -191,35 +193,39 @@ HRESULT QORPolyPPRRT::RemoveNode(QORPolyPPRRTNode& node) {
   return S_OK;
 }
 
-QORPolyPPRRTNode* QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration,
-                                                   bool useDistance) const {
+HRESULT QORPolyPPRRT::GetNearestNeighbor(const QORPolyPPPosition& configuration, QORPolyPPRRTNode*& node,
+                                         bool useDistance) const {
   NearNodes near(configuration, 1, Anywhere, useDistance);
-  Search(configuration, useDistance, near);
-  return near.GetFarthest();
+  const HRESULT result = Search(configuration, useDistance, near);
+  node = near.GetFarthest();
+  return result;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                                 int count, bool useDistance) const {
-  return GetNearestNeighbors(configuration, count, Anywhere, useDistance);
+HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration, double radius,
+                                          std::vector<QORPolyPPRRTNode*>& nodes, bool useDistance) const {
+  nodes.clear();
+  if (!(radius >= 0)) return S_OK;
+  NearNodes near(configuration, std::numeric_limits<size_t>::max(), radius, useDistance);
+  const HRESULT result = Search(configuration, useDistance, near);
+  nodes = near.TakeNearestFirst();
+  return result;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                                 int count, double radius,
-                                                                 bool useDistance) const {
-  if (count < 1 || !(radius >= 0)) return {};
-  NearNodes near(configuration, count, radius, useDistance);
-  Search(configuration, useDistance, near);
-  return near.TakeNearestFirst();
+HRESULT QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration, QORPolyPPRRTNode** nodes,
+                                          int count, bool useDistance) const {
+  if (!nodes || count < 1) return E_FAIL;
+  NearNodes near(configuration, count, Anywhere, useDistance);
+  const HRESULT result = Search(configuration, useDistance, near);
+  const std::vector<QORPolyPPRRTNode*> found = near.TakeNearestFirst();
+  std::fill_n(nodes, count - found.size(), nullptr);
+  std::ranges::reverse_copy(found, nodes + count - found.size());
+  return result;
 }
 
-std::vector<QORPolyPPRRTNode*> QORPolyPPRRT::GetNearestNeighbors(const QORPolyPPPosition& configuration,
-                                                                 double radius, bool useDistance) const {
-  return GetNearestNeighbors(configuration, std::numeric_limits<int>::max(), radius, useDistance);
-}
-
-void QORPolyPPRRT::Search(const QORPolyPPPosition& configuration, bool useDistance, NearNodes& near) const {
+HRESULT QORPolyPPRRT::Search(const QORPolyPPPosition& configuration, bool useDistance,
+                             NearNodes& near) const {
   const QORPolyPPRRTNode* const root = GetRoot();
-  if (!root || configuration.Dimension() != root->Dimension()) return;
+  if (!root || configuration.Dimension() != root->Dimension()) return E_FAIL;
   // The index holds for the distance of the tree's own space.
   const QORPolyPPCartesianProduct& space = root->GetConfiguration()->GetSpace();
   const auto& distance = space.GetDistance();
@@ -237,6 +243,7 @@ void QORPolyPPRRT::Search(const QORPolyPPPosition& configuration, bool useDistan
   }
   for (QORPolyPPRRTNode* node = _latest; node && node->_number > nbIndexed; node = node->_previous)
     near.Consider(*node);
+  return S_OK;
 }
 
 QORPolyPPRRTNode* QORPolyPPRRT::GetRandomNode() {

@@ -2,11 +2,19 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "QORPolyPPReport.h"
 
 using Checker = QORPolyPPConfigurationChecker;
 using Solver = QORPolyPathPlanningSolver;
+
+/// Returns null if the tree has no node.
+static QORPolyPPRRTNode* GetNearest(const QORPolyPPRRT& tree, const QORPolyPPPosition& configuration) {
+  QORPolyPPRRTNode* node;
+  tree.GetNearestNeighbor(configuration, node);
+  return node;
+}
 
 QORPolyPPTreeGrower::QORPolyPPTreeGrower(zul::SharedPtr<QORPolyPPRRT> startTree,
                                          zul::SharedPtr<QORPolyPPRRT> targetTree,
@@ -15,7 +23,7 @@ QORPolyPPTreeGrower::QORPolyPPTreeGrower(zul::SharedPtr<QORPolyPPRRT> startTree,
                                          QORPolyPPManualExpander& expander)
     : _definition(definition),
       _space(space),
-      _isWorker(&space != definition.GetConfigurationSpace()),
+      _isWorker(&space != &definition.GetStart()->GetSpace()),
       _checker(checker),
       _expander(expander) {
   _sides[0].tree = std::move(startTree), _sides[1].tree = std::move(targetTree);
@@ -75,7 +83,7 @@ bool QORPolyPPTreeGrower::IsFree(const QORPolyPPPosition& a, const QORPolyPPPosi
 // Sampling
 
 QORPolyPPTreeGrower::Sample QORPolyPPTreeGrower::WithNearestNode(QORPolyPPPositionPtr configuration) {
-  Node* const node = configuration ? Current().tree->GetNearestNeighbor(*configuration) : nullptr;
+  Node* const node = configuration ? GetNearest(*Current().tree, *configuration) : nullptr;
   return {std::move(configuration), node};
 }
 
@@ -187,7 +195,7 @@ bool QORPolyPPTreeGrower::HasArrived(const Sample& sample, const Growth& growth)
     // Anything else that counts as the target does so at the end of the way only.
     if (Current().goal != _definition.GetTarget() || _definition.HasIntermediatePosition() ||
         GetGuidingTarget() ||
-        !_definition.GetTargetDefinition()->IsValidTarget(*sample.node->GetConfiguration(), reached,
+        !_definition.GetTargetDefinition()->IsValidTarget(*sample.node->GetConfiguration(), *reached,
                                                           &_checker))
       return false;
     QORPolyPPReport::Write("Find target from IsValidTarget !\n");
@@ -203,7 +211,7 @@ bool QORPolyPPTreeGrower::TryConnect(Node& grown) {
   const int own = _current, other = 1 - own;
   Node* joints[2];
   joints[own] = &grown;
-  joints[other] = _sides[other].tree->GetNearestNeighbor(*grown.GetConfiguration());
+  joints[other] = GetNearest(*_sides[other].tree, *grown.GetConfiguration());
   if (!joints[other]) return false;
 
   if (IsBidirectional()) SwapTrees();
@@ -258,7 +266,7 @@ QORPolyPPPositionPtr QORPolyPPTreeGrower::ExtendTowards(QORPolyPPPositionPtr sam
   if (node)
     _current = &node->GetTree() == _sides[0].tree.get() ? 0 : 1;
   else
-    node = Current().tree->GetNearestNeighbor(*sample);
+    node = GetNearest(*Current().tree, *sample);
   _goalDirected = false;
   const Growth growth =
       node && &node->GetTree() == Current().tree.get() ? Extend({std::move(sample), node, true}) : Growth();
@@ -285,8 +293,10 @@ QORPolyPPTreeGrower::Growth QORPolyPPTreeGrower::Extend(const Sample& sample) {
 
 /// Nothing that lies beyond the goal helps, so no extension starts there. Null when there is no other node.
 QORPolyPPRRTNode* QORPolyPPTreeGrower::GetNodeBesideGoal(const QORPolyPPPosition& sample) {
-  for (Node* const node : Current().tree->GetNearestNeighbors(sample, 2))
-    if (node->GetConfiguration() != Current().goal) return node;
+  Node* nearest[2];
+  Current().tree->GetNearestNeighbors(sample, nearest, 2);
+  for (Node* const node : {nearest[1], nearest[0]})
+    if (node && node->GetConfiguration() != Current().goal) return node;
   return nullptr;
 }
 
@@ -354,7 +364,7 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuratio
                                                bool onContact) {
   // A worker's space draws from a generator that ends with the worker.
   if (_isWorker && &configuration->GetSpace() == &_space)
-    configuration = zul::MakeShared<QORPolyPPPosition>(*_definition.GetConfigurationSpace(), *configuration);
+    configuration = zul::MakeShared<QORPolyPPPosition>(_definition.GetStart()->GetSpace(), *configuration);
   ++_totalBranches;
 
   std::vector<Neighbor> neighbors;
@@ -365,7 +375,7 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuratio
       parent = ChooseParent(*configuration, from, neighbors);
     });
   Node* node;
-  const HRESULT result = Current().tree->AddConfiguration(configuration, parent.node, node, parent.cost);
+  const HRESULT result = Current().tree->AddConfiguration(configuration, parent.node, &node, parent.cost);
   if (FAILED(result)) return nullptr;
   const bool isNew = result == S_OK;
   if (isNew && onContact) node->IsOnCSpace(ContactRadius());
@@ -384,8 +394,13 @@ QORPolyPPRRTNode* QORPolyPPTreeGrower::AddNode(QORPolyPPPositionPtr configuratio
 /// Returns the nearest nodes, first the one over which the configuration is reached at the least cost.
 std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
     const QORPolyPPPosition& configuration) {
+  const QORPolyPPRRT& tree = *Current().tree;
+  const int count = std::clamp<int>(_settings.star.NbNeighbors, 0, tree.GetNbAddedConfig() + 1);
+  std::vector<Node*> nearest(count);
+  tree.GetNearestNeighbors(configuration, nearest.data(), count);
   std::vector<Neighbor> neighbors;
-  for (Node* const near : Current().tree->GetNearestNeighbors(configuration, _settings.star.NbNeighbors)) {
+  for (Node* const near : std::views::reverse(nearest)) {
+    if (!near) break;
     const double cost = _settings.star.CostFunction->Cost(configuration, *near->GetConfiguration());
     if (!std::isnan(cost)) neighbors.push_back({near, cost, near->GetCostToRoot() + cost});
   }

@@ -45,7 +45,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning : public QORPolyPPGuidingPlanner {
   virtual QORPolyAssemblyPathPlanning3D* CastTo3D() { return nullptr; }
   virtual QORPolyAssemblyPathPlanning6D* CastTo6D() { return nullptr; }
   virtual QORPolyAssemblyPathPlanning2Dx1* CastTo2Dx1() { return nullptr; }
-  virtual QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() const {
+  virtual QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() {
     return QORPolyPPTopologicalSpaceSO3::EulerZYX;
   }
 

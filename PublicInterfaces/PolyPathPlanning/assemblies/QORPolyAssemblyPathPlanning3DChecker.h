@@ -56,7 +56,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning3DChecker : public QORPolyPPConfigur
   const QORPolyAssemblyPathPlanning3DChecker* CastToAssemblyChecker() const override { return this; }
   /// Tests one configuration. With `measure`, passes with a penetration model also tell how deep the part is
   /// in the scene.
-  Collision TestConfiguration(const QORPolyPPPosition& configuration, bool measure) override;
+  Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char measure) override;
   /// Returns null if the problem or an operator cannot be cloned.
   zul::SharedPtr<QORPolyPPConfigurationChecker> Clone() const override;
   virtual zul::SharedPtr<QORPolyAssemblyPathPlanning3DChecker> Clone(

@@ -12,7 +12,7 @@ class QOR_EXPORT QORPolyAssemblyPathPlanning6D : public QORPolyAssemblyPathPlann
   QORPolyAssemblyPathPlanning6D* Clone() const override { return new QORPolyAssemblyPathPlanning6D(*this); }
   QORPolyAssemblyPathPlanning6D* CastTo6D() override { return this; }
 
-  QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() const override {
+  QORPolyPPTopologicalSpaceSO3::RotationType GetRotationType() override {
     return GetRotationSpace()->GetRotationType();
   }
 };

@@ -49,7 +49,7 @@ class QOR_EXPORT QORPolyPPRobotChecker : public QORPolyPPConfigurationChecker {
   QORPolyPPRobotChecker* CastToRobotChecker() override { return this; }
   const QORPolyPPRobotChecker* CastToRobotChecker() const override { return this; }
 
-  Collision TestConfiguration(const QORPolyPPPosition& configuration, bool) override;
+  Collision TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) override;
   using QORPolyPPConfigurationChecker::TestConfigurations;
   CollisionType TestConfigurations(const QORPolyPPPosition& a, const QORPolyPPPositionPtr& b,
                                    QORPolyPPPositionPtr& lastValid, bool useDistance) override;

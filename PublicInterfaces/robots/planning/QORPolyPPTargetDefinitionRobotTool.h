@@ -19,7 +19,7 @@ class QOR_EXPORT QORPolyPPTargetDefinitionRobotTool : public QORPolyPPTargetDefi
   void SetModePositionOnly(bool positionOnly) { _positionOnly = positionOnly; }
   bool GetModePositionOnly() const { return _positionOnly; }
 
-  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPositionPtr& candidate,
+  bool IsValidTarget(const QORPolyPPPosition& from, const QORPolyPPPosition& candidate,
                      QORPolyPPConfigurationChecker*) const override;
   /// Returns nothing if the inverse kinematics gives no values.
   std::vector<QORPolyPPPositionPtr> GetValidTargetFrom(const QORPolyPPPosition& from) const override;

@@ -196,7 +196,7 @@ CollisionType Checker::RunSelfClashOperator(QORPolyInterferenceOper& oper, QORBV
 
 // Tests
 
-Checker::Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, bool) {
+Checker::Collision Checker::TestConfiguration(const QORPolyPPPosition& configuration, unsigned char) {
   if (const char* prefix = dumpPrefix ? dumpPrefix.exchange(nullptr) : nullptr) DumpInput(prefix);
   if (!_Robot ||
       std::find(_forcedInvalid.begin(), _forcedInvalid.end(), &configuration) != _forcedInvalid.end())

@@ -8,6 +8,8 @@
 
 namespace {
 
+/// Returns the corners of the body's box. The volume of a tree is always a box, so the body reaches no
+/// farther than they do.
 std::vector<QORMathPoint> Sample(const QORBVHTreeSet* bodies, int id) {
   const QORBVHNodeConst* node = bodies ? bodies->GetObjectNode(id) : nullptr;
   if (!node) return {};

@@ -5,9 +5,9 @@
 #include "QORTolerance.h"
 
 bool QORPolyPPTargetDefinitionRobotTool::IsValidTarget(const QORPolyPPPosition&,
-                                                       const QORPolyPPPositionPtr& candidate,
+                                                       const QORPolyPPPosition& candidate,
                                                        QORPolyPPConfigurationChecker*) const {
-  if (!_robot || !_toolBody || !candidate) return false;
+  if (!_robot || !_toolBody) return false;
   constexpr const char* Error = "[Error] QORPolyPPTargetDefinitionRobotTool::IsValidTarget ";
   const std::vector<QORMathAxis>& frames = _toolBody->GetAttachedFrames();
   if (_frameIndex < -1 || _frameIndex >= std::ssize(frames)) {
@@ -20,7 +20,7 @@ bool QORPolyPPTargetDefinitionRobotTool::IsValidTarget(const QORPolyPPPosition&,
     QORPolyPPReport::Write(Error, "_ToolPart{id=", id, "} is not found in the robot model\n");
     return false;
   }
-  const auto placement = _robot->GetTranfoOfPart(id, _robot->ComputePartTransfo(candidate->toVector()));
+  const auto placement = _robot->GetTranfoOfPart(id, _robot->ComputePartTransfo(candidate.toVector()));
   if (!placement) return false;
 
   const QORMathAxis tool = _frameIndex < 0 ? QORMathAxis() : frames[_frameIndex];

@@ -254,14 +254,15 @@ TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
     const auto next = space.GetRandomPosition();
     double least = HUGE_VAL, largest = 0, square = 0;
     for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
-    ASSERT_EQ(space.Distance(*next, *tree->GetNearestNeighbor(*next)->GetConfiguration(), true), least);
+    QORPolyPPRRTNode* nearest;
+    ASSERT_EQ(tree->GetNearestNeighbor(*next, nearest), S_OK);
+    ASSERT_EQ(space.Distance(*next, *nearest->GetConfiguration(), true), least);
     for (const QORMathPoint& p : test::Box(QORMathPoint() - Half, QORMathPoint() + Half).points)
       largest = std::max(largest, (problem.Convert(*next) * p).DistanceTo(problem.Convert(*all[0]) * p));
     ASSERT_EQ(exact->SquareDistance(*next, *all[0], square), S_OK);
     ASSERT_NEAR(std::sqrt(square), largest, 1e-9);
     ASSERT_NEAR(space.Distance(*next, *all[0], true), largest, 1e-6);
-    QORPolyPPRRTNode* node;
-    tree->AddConfiguration(next, tree->GetRoot(), node, 0);
+    tree->AddConfiguration(next, tree->GetRoot());
     all.push_back(next);
   }
 }
@@ -317,6 +318,18 @@ TEST_F(Assembly, ExtractionFindsANearFreePlaceOnAnyNumberOfThreads) {
     ASSERT_EQ(extractor.ExtractFromPosition(start, result), S_OK) << method;
     EXPECT_NEAR(DepthAt(result), -0.001, 1e-4);
     EXPECT_EQ(extractor.ExtractFromPosition(Shift(-9, 0, 0), result), S_FALSE);
+  }
+  QORBVHTreeSet nothing;
+  QORPolyAssemblyPathPlanning6D freeProblem(nothing, part, SO3::EulerZYX, 1, 0);
+  freeProblem.SetClashSolver(&clash);
+  for (const Extractor::Method method :
+       {Extractor::ClashPushOut, Extractor::CollisionPushOut, Extractor::ConcentricSearch}) {
+    Extractor extractor(method, QORGetDefaultTolerance(), &freeProblem, 0);
+    extractor.SetFirstOperand(&nothing);
+    extractor.SetSecondOperand(&part);
+    Placement result;
+    EXPECT_EQ(extractor.ExtractFromPosition(start, result), S_FALSE) << method;
+    EXPECT_TRUE(result == start);
   }
   for (const Extractor::RandomMode mode : {Extractor::Pattern, Extractor::Random}) {
     Placement results[2];

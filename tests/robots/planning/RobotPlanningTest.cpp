@@ -128,8 +128,8 @@ TEST_F(Crane, ReachesAToolTarget) {
   const auto target = zul::MakeShared<QORPolyPPTargetDefinitionRobotTool>(frame, checker->GetRobot(),
                                                                           model->GetNodeById(2), 0);
   const auto start = checker->Convert({0, 0});
-  EXPECT_TRUE(target->IsValidTarget(*start, target->GetValidTargetFrom(*start).at(0), nullptr));
-  EXPECT_FALSE(target->IsValidTarget(*start, start, nullptr));
+  EXPECT_TRUE(target->IsValidTarget(*start, *target->GetValidTargetFrom(*start).at(0), nullptr));
+  EXPECT_FALSE(target->IsValidTarget(*start, *start, nullptr));
   QORPolyPathPlanningSolver solver(*checker);
   solver.SetRRTThread(1, 1);
   solver.SetBidirectionalSolving(solver.TwoTrees);
@@ -220,9 +220,10 @@ TEST_F(Crane, NearestNodesEqualBruteForce) {
     const auto next = space.GetRandomPosition();
     double least = HUGE_VAL;
     for (const auto& known : all) least = std::min(least, space.Distance(*next, *known, true));
-    ASSERT_EQ(space.Distance(*next, *tree->GetNearestNeighbor(*next)->GetConfiguration(), true), least);
-    QORPolyPPRRTNode* node;
-    tree->AddConfiguration(all.emplace_back(next), tree->GetRoot(), node);
+    QORPolyPPRRTNode* nearest;
+    ASSERT_EQ(tree->GetNearestNeighbor(*next, nearest), S_OK);
+    ASSERT_EQ(space.Distance(*next, *nearest->GetConfiguration(), true), least);
+    tree->AddConfiguration(all.emplace_back(next), tree->GetRoot());
   }
 }
 
