@@ -6,6 +6,7 @@
 #include "PolyOverlayCoTipIterator.h"
 #include "PolyOverlayContactClusters.h"
 #include "PolyOverlayEdgeOrbit.h"
+#include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayKeySet.h"
 #include "PolyOverlayRecords.h"
 #include "QORPolyBodyOverlay.h"
@@ -50,7 +51,8 @@ bool IsConformalSegmentUseful(FaceTriangleFilter filter, const QORPolyOverlaySeg
   // Two triangles of one operand that are folded onto each other have a common bar; their patch would go with
   // it.
   if (isOnOneBar && segment->firstPatch) return true;
-  const auto around = [segment](int side) { return EdgeOrbit(segment->GetSupport(side)->AsBar()); };
+  // Each bar is judged by itself: those that coincide with it would always lend it their triangles.
+  const auto around = [segment](int side) { return EdgeTriangles(segment->GetSupport(side)->AsBar()); };
   if (!isOnOneBar) return HasAccepted(filter, around(0)) && HasAccepted(filter, around(1));
 
   int nbAccepted = 0;
