@@ -1,3 +1,4 @@
+#include "PlainDistances.h"
 #include "QORPolyInterfClashClearanceOper.h"
 #include "QORPolyInterfClashContactClearanceOper.h"
 #include "QORPolyInterfCollisionOper.h"
@@ -46,6 +47,58 @@ TEST(Clashes, CurvesAndVolumesEqualTheirFormulas) {
     const Clash& lens = RunForOne<Clash>(*oper, balls);
     EXPECT_NEAR(GetCurveLength(lens), 2 * QORPI * 8, 0.3);
     EXPECT_NEAR(lens.GetIntersectionVolume(), QORPI * (4 * 10 + 12) * 8 * 8 / 12, 15);
+  }
+}
+
+/// Partial results hold the first segment or pair of triangles that was found, unless everything is asked
+/// for.
+TEST(Clashes, PartialResultsAreShort) {
+  const BodyPtr box = MakeBody(Box({}, {4, 4, 4}));
+  const Soup corner = Box({3, 2.3, 1.1}, {9, 9, 9});
+  Scene crossing({box, MakeBody(corner)}), touching({box, MakeBody(Box({4, 4, 4}, {5, 5, 5}))}),
+      hovering({box, MakeBody(Box({1, 1, 4.5}, {3, 3, 6}))}),
+      standing({box, MakeBody(Box({1, 1, 4}, {3, 3, 6}))});
+  for (const auto& [isPartial, isFull] : {std::pair(false, false), {true, false}, {true, true}}) {
+    SCOPED_TRACE(testing::Message() << isPartial << isFull);
+    const bool isShort = isPartial && !isFull;
+    QORPolyInterfClashOper plain;
+    QORPolyInterfClashContactOper contacts;
+    QORPolyInterfClashClearanceOper clearances;
+    for (QORPolyInterfClashOper* const oper : {&plain, contacts.CastToClashOper()}) {
+      oper->ComputeIntersectionCurves(true);
+      oper->EnablePartialGeometricResults(isPartial);
+      oper->SetFullResultMode(isFull);
+      const Clash& clash = RunForOne<Clash>(*oper, crossing);
+      if (isShort) {
+        QORMathPoint ends[2];
+        auto segment = clash.GetSegmentIterator();
+        segment.GetSegment(ends[0], ends[1]);
+        for (const QORMathPoint& end : ends) EXPECT_LT(test::Distance(end, corner), 1e-12);
+        EXPECT_TRUE((++segment).End());
+      } else {
+        EXPECT_NEAR(GetCurveLength(clash), 2 * (1 + 1.7 + 2.9), 1e-9);
+      }
+    }
+    // Where two bodies touch in a point there is no curve, but a place to show.
+    auto segment = RunForOne<Clash>(plain, touching).GetSegmentIterator();
+    ASSERT_EQ(segment.End(), !isShort);
+    if (isShort) {
+      QORMathPoint start, end;
+      segment.GetSegment(start, end);
+      EXPECT_EQ(start, QORMathPoint(4, 4, 4));
+      EXPECT_EQ(end, start);
+    }
+
+    contacts.ComputeContactMeshes(true);
+    const auto& contact = RunForOne<QORPolyContactInterf>(contacts, standing);
+    clearances.EnablePartialGeometricResults(isPartial);
+    clearances.SetFullResultMode(isFull);
+    clearances.SetClearanceTolerance(1);
+    clearances.ComputeClearanceMeshes(true);
+    const auto& clearance = RunForOne<QORPolyClearanceInterf>(clearances, hovering);
+    for (const auto& mesh : {contact.GetFirstObjectContact(), contact.GetSecondObjectContact(),
+                             clearance.GetFirstObjectClearance(), clearance.GetSecondObjectClearance()})
+      EXPECT_EQ(mesh->GetNbTriangles() == 1, isShort);
   }
 }
 
