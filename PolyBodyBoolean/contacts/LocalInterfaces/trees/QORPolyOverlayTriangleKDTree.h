@@ -24,10 +24,10 @@ class QORPolyOverlayTriangleKDTree final : public PolyOverlay::ITriangleIndex {
   /// Every search reaches so much farther than it is asked to.
   void SetTolerance(double tolerance) { _tolerance = tolerance; }
   double GetTolerance() const { return _tolerance; }
-  /// From now on only the edits of this operand are followed; -1 stands for all.
+  /// Only the triangles of this operand are built in, and only its edits followed; -1 stands for all.
   void SetOperandFilter(int operand) { _operandFilter = operand; }
 
-  /// Builds the tree over all triangles and begins to follow the edits.
+  /// Builds the tree over all these triangles and begins to follow the edits.
   HRESULT BuildAll();
   /// Builds the tree over no more than the neighbourhood of some triangles, where it then finds whatever may
   /// touch them. It follows no edits. For few triangles of many this is much quicker.

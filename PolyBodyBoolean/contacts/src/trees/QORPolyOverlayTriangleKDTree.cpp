@@ -57,7 +57,9 @@ int QORPolyOverlayTriangleKDTree::GetTrianglePosition(const Triangle& key, QORMa
 HRESULT QORPolyOverlayTriangleKDTree::BuildAll() {
   _observer = std::make_unique<Observer>(*this);
   _excludesAbsorbed = false;
-  std::vector<Triangle> keys = OverlayFaceIterator(_overlay);
+  std::vector<Triangle> keys = _operandFilter < 0
+                                   ? OverlayFaceIterator(_overlay)
+                                   : OperandFaceCellIterator(_overlay.GetOperand(_operandFilter));
   if (!std::is_sorted(keys.begin(), keys.end())) std::sort(keys.begin(), keys.end());
   return _tree.Build(std::move(keys));
 }
