@@ -1,9 +1,9 @@
 #pragma once
 
-#include <vector>
+#include <span>
 
-#include "PolyOverlayGapCurves.h"
 #include "QORPolyHoleFilling.h"
+#include "QORPolyIndexLinkedList.h"
 
 class QORProgressCallback;
 
@@ -11,10 +11,10 @@ class QORProgressCallback;
 /// out of play, and a new face of the first operand takes their place. The new faces have no contacts yet.
 class HealWithHoleFilling {
  public:
-  /// The curves are replaced by those of their loops that part a sheet. A loop beside which the sheets lie no
-  /// nearer than the tolerance is dropped. At the end the overlay has no points. Observer and callback may be
-  /// null. Returns S_FALSE if there was no gap.
-  HRESULT Run(std::vector<PolyOverlay::GapCurve>& curves, QORPolyBodyOverlay& overlay,
+  /// The nodes of the curves lie on points between the two sheets. Loops that do not part a sheet, or beside
+  /// which the sheets lie no nearer than the tolerance, are passed over. At the end the overlay has no
+  /// points. Observer and callback may be null. Returns S_FALSE if there was no gap.
+  HRESULT Run(std::span<const QORPolyIndexLinkedList> borders, QORPolyBodyOverlay& overlay,
               double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
               QORProgressCallback* progress);
 };

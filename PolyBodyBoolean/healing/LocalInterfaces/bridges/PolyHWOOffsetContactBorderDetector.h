@@ -2,52 +2,79 @@
 
 #include <array>
 #include <map>
+#include <memory>
 #include <vector>
 
+#include "PolyHWOShellOriginObserver.h"
 #include "PolyOverlayContactRecord.h"
-#include "PolyOverlayElementObserver.h"
 #include "PolyOverlayGapChains.h"
-#include "PolyOverlayGapCurves.h"
-#include "QORPolyBody.h"
+#include "QORMathBox.h"
+#include "QORPolyIndexLinkedList.h"
+#include "QORPolyOverlayTriangleKDTree.h"
+
+class QORPolyOverlayClusterManager;
+class QORTolerance;
 
 namespace Poly::HWO {
 
 /// Finds the borders of the areas where the sheets of an overlay come near each other, without tolerant
-/// geometry: the sheets are thickened, the shells are intersected exactly, and each closed curve of that is
+/// geometry: the operands are thickened, the shells are intersected exactly, and each closed curve of that is
 /// carried back to the two sheets and cut into them. One object serves one run.
-class OffsetContactBorderDetector final : PolyOverlay::ElementObserver {
+class OffsetContactBorderDetector {
  public:
-  /// Each sheet is thickened by the distance to both sides.
-  HRESULT Run(QORPolyBodyOverlay& overlay, double distance, std::vector<PolyOverlay::GapCurve>& curves);
+  /// Each operand is made manifold, and thickened by the distance to both sides. The nodes of the curves lie
+  /// on points between a tip of one sheet and one of the other, which stay in the overlay. The cluster
+  /// manager serves the cut.
+  HRESULT Run(QORPolyBodyOverlay& overlay, double distance, const QORTolerance& tolerance,
+              std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
+              std::vector<QORPolyIndexLinkedList>& curves);
 
  private:
-  /// The triangle of the overlay under a triangle of the shell, and the corner of it under each corner.
-  struct Origin {
+  /// The triangle of an operand under a triangle of its shell, and the corner of it under each corner.
+  struct ShellOrigin {
     PolyOverlay::Triangle triangle;
-    std::array<int, 3> corners;
+    std::array<int, 3> corners{};
   };
-  /// Tells a point of the shells' intersection: for each side the vertices, ascending and filled up with 0,
-  /// of the smallest element of the shell that holds it.
-  using PointId = std::array<std::array<int, 3>, 2>;
 
-  zul::SharedPtr<QORPolyBody> BuildOffsetShells(QORPolyBodyOverlay& overlay, double distance);
-  HRESULT GetContacts(QORPolyBody& shells);
-  void AddShellContact(const PolyOverlay::ContactRecord& contact);
+  /// A thickened operand.
+  struct OffsetShell {
+    /// Gets the shell as an operand of the overlay of all shells.
+    HRESULT Prepare(QORPolyOverlayOperand& operand);
+    /// The triangle is null for a face that is not of the shell.
+    ShellOrigin GetOrigin(const QORPolyOverlayFace& face, int triangle) const;
+
+    QORPolyOverlayOperand* source;
+    std::unique_ptr<ShellOriginObserver> origins;
+    zul::SharedPtr<QORPolyBody> body;
+    std::vector<PolyOverlay::Triangle> triangles;
+    QORMathBox box;
+    std::unique_ptr<QORPolyOverlayTriangleKDTree> tree;
+  };
+
+  /// Tells a point of the shells' intersection: for each side the tips, ascending and filled up with null
+  /// keys, of the smallest element of the shell that holds it.
+  using PointId = std::array<std::array<PolyOverlay::Tip, 3>, 2>;
+  /// Tips that face each other, one on each sheet.
+  using TipPair = std::array<QORPolyOverlayTip*, 2>;
+  class CurveTipMergeObserver;
+
+  // PolyHWOOffsetShells.cpp
+  HRESULT BuildOffsetShells(QORPolyBodyOverlay& overlay, double distance);
+  HRESULT GetContacts(QORPolyBodyOverlay& shells);
+  HRESULT AddShellContact(const QORPolyBodyOverlay& shells, const PolyOverlay::ContactRecord& contact,
+                          const std::array<const OffsetShell*, 2>& pair);
+
+  // PolyHWOOffsetContactBorderDetector.cpp
   std::vector<PolyOverlay::GapChain> GetClosedChains() const;
   static void FilterShortCurves(const QORPolyBodyOverlay& overlay, std::vector<PolyOverlay::GapChain>& chains,
                                 double distance);
   HRESULT GetConformalCurves(QORPolyBodyOverlay& overlay, const std::vector<PolyOverlay::GapChain>& chains);
-  HRESULT BuildBorderCurves(const QORPolyBodyOverlay& overlay, std::vector<PolyOverlay::GapCurve>& curves);
+  HRESULT BuildBorderCurves(QORPolyBodyOverlay& overlay, std::vector<QORPolyIndexLinkedList>& curves);
 
-  // The curves follow the tips that the triangulator merges, and keep the keys of those that it drops.
-  void PrepareMergeTip(QORPolyOverlayTip* kept, QORPolyOverlayTip* mergedAway) override;
-  void RemoveTip(QORPolyOverlayTip* tip) override;
-
-  std::vector<Origin> _origins;  ///< by triangle of the shell, from 0
+  std::vector<OffsetShell> _shells;
   std::map<PointId, std::map<PointId, PolyOverlay::GapSegment>>
       _segments;  ///< by start and end; each both ways and with either side first
-  std::vector<PolyOverlay::GapCurve> _curves;
-  std::multimap<const QORPolyOverlayTip*, PolyOverlay::Tip*> _placesOfTips;  ///< in the curves
+  std::vector<std::vector<TipPair>> _conformalChains;
 };
 
 }  // namespace Poly::HWO

@@ -10,6 +10,7 @@
 
 #include "PolyOverlayForward.h"
 #include "PolyOverlayKeys.h"
+#include "QORPolyIndexLinkedList.h"
 #include "QORPolyPointMeshDistance.h"
 #include "QORPolyPointMeshDistanceAccelerator.h"
 
@@ -25,6 +26,9 @@ using Region = std::set<Triangle>;
 using Barrier = std::set<std::pair<Tip, Tip>>;
 /// By sheet, then the triangles that run forwards along the curve and those that run backwards.
 using SideRegions = std::array<std::array<Region, 2>, 2>;
+
+/// From a curve whose nodes lie on points between tips.
+GapCurve MakeGapCurve(const QORPolyIndexLinkedList& curve);
 
 inline const GapNode& GetSuccessor(const GapCurve& curve, std::size_t node) {
   return curve[(node + 1) % curve.size()];

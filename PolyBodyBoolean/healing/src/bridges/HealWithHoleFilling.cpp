@@ -250,9 +250,11 @@ HRESULT RemoveIdleTriangles(QORPolyBodyOverlay& overlay, const std::set<Triangle
 
 }  // namespace
 
-HRESULT HealWithHoleFilling::Run(std::vector<GapCurve>& curves, QORPolyBodyOverlay& overlay,
+HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders, QORPolyBodyOverlay& overlay,
                                  double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
                                  QORProgressCallback* progress) {
+  std::vector<GapCurve> curves;
+  for (const QORPolyIndexLinkedList& border : borders) curves.push_back(MakeGapCurve(border));
   // A gap ends at each of its loops, so none of them may be crossed on the way from another.
   Barrier barrier;
   for (const GapCurve& curve : curves) barrier.merge(collectCurveBars(overlay, curve));

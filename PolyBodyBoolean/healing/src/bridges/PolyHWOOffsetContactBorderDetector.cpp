@@ -1,39 +1,27 @@
 #include "PolyHWOOffsetContactBorderDetector.h"
 
 #include <algorithm>
-#include <cmath>
-#include <memory>
-#include <numbers>
 #include <set>
 #include <tuple>
 
-#include "PolyDisjointSets.h"
-#include "PolyHWONormalGeoLayer.h"
-#include "PolyOverlayCellQueries.h"
-#include "PolyOverlayContactOperator.h"
-#include "PolyOverlayCreation.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayElementLookups.h"
-#include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
-#include "PolyOverlaySearchTrees.h"
 #include "PolyOverlaySheetTurns.h"
 #include "PolyOverlayTipPoints.h"
 #include "PolyOverlayTipTriangleIterator.h"
-#include "PolyOverlayTriangleState.h"
+#include "PolyOverlayTrackers.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyBodyOverlayOptions.h"
-#include "QORPolyMeshImpl.h"
-#include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayFace.h"
-#include "QORPolyOverlayMakeManifold.h"
 #include "QORPolyOverlayTriangulatorN.h"
+#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
 using namespace PolyOverlay;
-using Key = PolyOverlay::Triangle;
-using Code = QORPolyIntersectionPoint;
+using PolyOverlay::Triangle;  // Poly has one, too
 
 namespace {
 
@@ -48,7 +36,7 @@ std::set<Tip> GetNeighbours(const QORPolyBodyOverlay& overlay, const Tip& tip) {
 }
 
 /// The shells of neighbours meet in every hollow crease, where there is no gap.
-bool AreNeighbours(const QORPolyBodyOverlay& overlay, const std::array<Key, 2>& triangles) {
+bool AreNeighbours(const QORPolyBodyOverlay& overlay, const std::array<Triangle, 2>& triangles) {
   Tip a[3], b[3];
   return SUCCEEDED(GetTriangleTipHandles(overlay, triangles[0], a)) &&
          SUCCEEDED(GetTriangleTipHandles(overlay, triangles[1], b)) &&
@@ -82,170 +70,59 @@ HRESULT AppendWay(const QORPolyBodyOverlay& overlay, const Tip& from, const Tip&
   return S_OK;
 }
 
-/// Appends `from` and the nodes that lie between it and `to`. A sheet that has fewer waits at the end.
-HRESULT AppendPath(const QORPolyBodyOverlay& overlay, const GapNode& from, const GapNode& to,
-                   GapCurve& curve) {
-  std::vector<Tip> ways[2];
-  for (const int sheet : {0, 1})
-    if (const HRESULT code = AppendWay(overlay, from[sheet], to[sheet], ways[sheet]); FAILED(code))
-      return code;
-  for (std::size_t i = 0; i < std::max(ways[0].size(), ways[1].size()); ++i)
-    curve.push_back({i < ways[0].size() ? ways[0][i] : to[0], i < ways[1].size() ? ways[1][i] : to[1]});
-  return S_OK;
-}
-
-/// Gives each sheet a small length of its own. Without it, sheets in one plane and the walls of their shells
-/// would meet in areas instead of curves.
-std::map<Tip, double> GetShifts(const QORPolyBodyOverlay& overlay, double distance) {
-  constexpr double LargestShift = 1e-3;  // in distances
-  std::map<Tip, int> numbers;
-  Poly::DisjointSets sheets;
-  for (const Key& triangle : OverlayFaceIterator(overlay)) {
-    Tip tips[3];
-    if (FAILED(GetTriangleTipHandles(overlay, triangle, tips))) continue;
-    for (const Tip& tip : tips) {
-      const auto [entry, isNew] = numbers.try_emplace(tip);
-      if (isNew) entry->second = sheets.Add();
-      sheets.Unite(numbers[tips[0]], entry->second);
-    }
-  }
-  std::map<Tip, double> shifts;
-  for (const auto& [tip, number] : numbers) {
-    // Multiples of the golden ratio keep apart.
-    const double spread = (sheets.Find(number) + 1) * std::numbers::phi;
-    shifts[tip] = LargestShift * distance * (spread - std::floor(spread));
-  }
-  return shifts;
-}
-
 }  // namespace
 
+/// Keeps the tips of the curves true while others are merged into them.
+class OffsetContactBorderDetector::CurveTipMergeObserver final : public ScopedObserver {
+ public:
+  CurveTipMergeObserver(QORPolyBodyOverlay& overlay, std::vector<std::vector<TipPair>>& chains)
+      : ScopedObserver(overlay) {
+    for (auto& chain : chains)
+      for (TipPair& pair : chain)
+        for (QORPolyOverlayTip*& tip : pair) _places.emplace(tip, &tip);
+  }
+
+  void PrepareMergeTip(QORPolyOverlayTip* kept, QORPolyOverlayTip* mergedAway) override {
+    while (auto place = _places.extract(mergedAway)) {
+      *place.mapped() = kept;
+      place.key() = kept;
+      _places.insert(std::move(place));
+    }
+  }
+  void RemoveTip(QORPolyOverlayTip* tip) override {
+    while (const auto place = _places.extract(tip)) *place.mapped() = nullptr;
+  }
+
+ private:
+  std::multimap<const QORPolyOverlayTip*, QORPolyOverlayTip**> _places;  ///< in the chains
+};
+
 HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double distance,
-                                         std::vector<GapCurve>& curves) {
+                                         const QORTolerance& tolerance,
+                                         std::shared_ptr<QORPolyOverlayClusterManager> clusterManager,
+                                         std::vector<QORPolyIndexLinkedList>& curves) {
   const QORExpRounding nearest;
   HRESULT code = UnifyTurns(overlay);
-  if (SUCCEEDED(code)) code = QORPolyOverlayMakeManifold(overlay).Run();
-  if (FAILED(code) || distance <= 0 || CountFaceTriangles(overlay) == 0) return code;
-  if (code = GetContacts(*BuildOffsetShells(overlay, distance)); FAILED(code)) return code;
+  if (SUCCEEDED(code)) code = BuildOffsetShells(overlay, distance);
+  if (FAILED(code)) return code;
   std::vector<GapChain> chains = GetClosedChains();
   FilterShortCurves(overlay, chains, distance);
   // Curves that nearly meet would be cut into slivers.
   constexpr double Rounding = 1e-2;  // in distances
-  RoundGapChains(overlay, Rounding * distance, chains);
+  const double noise = tolerance.GetRelativeFactor() * overlay.GetBox().GetDiagonal().Norm();
+  RoundGapChains(overlay, std::max(Rounding * distance, noise), chains);
   if (code = GetConformalCurves(overlay, chains); FAILED(code) || chains.empty()) return code;
 
-  QORPolyOverlayTriangulatorN triangulator(overlay, nullptr);
+  QORPolyOverlayTriangulatorN triangulator(overlay, std::move(clusterManager));
   triangulator.options.triangleContactMode = QORPolyOverlayTriangulatorN::IntersectionsWithCompletion;
-  constexpr unsigned TipsPerPointOfCurves = 4;  // There are hardly any crossings left.
-  triangulator.options.newTipLimit = TipsPerPointOfCurves * static_cast<unsigned>(_placesOfTips.size());
-  overlay.AddObserver(this);
-  code = triangulator.ProcessContacts(nullptr, nullptr, /*skipSubstitution=*/true);
-  if (SUCCEEDED(code)) code = triangulator.Triangulate(nullptr, nullptr, nullptr);
-  overlay.RemoveObserver(this);
+  // There are hardly any crossings left.
+  triangulator.options.newTipLimit = 2 * overlay.GetNbImplicitTips();
+  {
+    const CurveTipMergeObserver observer(overlay, _conformalChains);
+    code = triangulator.ProcessContacts(nullptr, nullptr, /*skipSubstitution=*/true);
+    if (SUCCEEDED(code)) code = triangulator.Triangulate(nullptr, nullptr, nullptr);
+  }
   return FAILED(code) ? code : BuildBorderCurves(overlay, curves);
-}
-
-zul::SharedPtr<QORPolyBody> OffsetContactBorderDetector::BuildOffsetShells(QORPolyBodyOverlay& overlay,
-                                                                           double distance) {
-  const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  const NormalGeoLayer layer(overlay);
-  std::map<std::pair<Tip, std::array<double, 3>>, int> vertexAt;
-  const std::map<Tip, double> shifts = GetShifts(overlay, distance);
-  for (const Key& triangle : OverlayFaceIterator(overlay)) {
-    Tip tips[3];
-    if (IsTriangleKept(overlay, triangle) || FAILED(GetTriangleTipHandles(overlay, triangle, tips))) continue;
-    int vertices[2][3];  // by sheet and corner
-    for (int corner = 0; corner < 3; ++corner) {
-      QORMathPoint position;
-      QORMathVector normal;
-      // But for the shift, the shells end where the sheets do.
-      const double shift = shifts.at(tips[corner]);
-      layer.GetOffsetPosition(triangle, tips[corner], shift, position, normal);
-      for (const int sheet : {0, 1}) {
-        const QORMathPoint point = position + normal * ((sheet == 0 ? distance : -distance) + shift);
-        int& vertex = vertexAt[{tips[corner], {point.x, point.y, point.z}}];
-        if (vertex == 0) mesh->AddVertex(point, vertex);
-        vertices[sheet][corner] = vertex;
-      }
-    }
-    const auto add = [&](std::array<int, 3> sheets, std::array<int, 3> corners) {
-      int number = 0;
-      if (SUCCEEDED(mesh->AddTriangle(vertices[sheets[0]][corners[0]], vertices[sheets[1]][corners[1]],
-                                      vertices[sheets[2]][corners[2]], number)))
-        _origins.push_back({triangle, corners});
-    };
-    add({0, 0, 0}, {0, 1, 2});
-    add({1, 1, 1}, {0, 2, 1});
-    for (int a = 0; a < 3; ++a)
-      if (const int b = (a + 1) % 3; GetTrianglesOnBar(overlay, tips[a], tips[b]).size() == 1) {
-        add({0, 0, 1}, {b, a, a});
-        add({0, 1, 1}, {b, a, b});
-      }
-  }
-  const zul::SharedPtr<QORPolyBody> body = QORPolyBody::New(/*withVolumes=*/false);
-  body->MakeFace(mesh.get());
-  return body;
-}
-
-HRESULT OffsetContactBorderDetector::GetContacts(QORPolyBody& shells) {
-  const auto options = std::make_shared<QORPolyBodyOverlayOptions>();
-  options->SetAcceptNonManifoldElement(true);
-  const QORPolyBodyOperandInfo operands[] = {{&shells, nullptr, 0}};
-  std::shared_ptr<QORPolyBodyOverlay> overlay;
-  const QORMathTransformation* frame = nullptr;
-  HRESULT code = ComputeOverlayRange(options, operands, overlay, frame, nullptr);
-  if (SUCCEEDED(code)) code = BuildTriangleKDTree(*overlay, 0);
-  if (FAILED(code)) return code;
-
-  Poly::Overlay::TriangleContactOperator search(*overlay);
-  search.SetFilter([](const Key& a, const Key& b) { return a < b; });
-  search.SetDegenerateCallback([](QORPolyBodyOverlay&, const Key&) { return S_OK; });
-  search.SetContactCallback([this](ContactRecord& contact) {
-    AddShellContact(contact);
-    return S_OK;
-  });
-  const auto setUp = [](QORPolyOverlayContactDetector& detector) {
-    detector.SetTolerance(0);
-    return S_OK;
-  };
-  const std::vector<Key> triangles = OverlayFaceIterator(*overlay);
-  return search.GetContacts(triangles, *GetTriangleKDTree(*overlay), setUp, 0);
-}
-
-void OffsetContactBorderDetector::AddShellContact(const ContactRecord& contact) {
-  const auto& points = contact.points;
-  if (points.size() != 2 || points[0].isSharedVertex || points[1].isSharedVertex || points[0].registered ||
-      points[1].registered)
-    return;
-  GapSegment segment{};
-  PointId ids[2] = {};
-  for (const int side : {0, 1}) {
-    const Origin& origin = _origins[contact.sides[side].number - 1];
-    segment.triangles[side] = origin.triangle;
-    for (const int end : {0, 1}) {
-      const int count = points[end].place.GetKind(side),
-                first = count == Code::Inside ? 0 : points[end].place.GetNumber(side);
-      for (int i = 0; i < count; ++i) {
-        const int corner = (first + i) % 3;
-        segment.ends[end][side][origin.corners[corner]] +=
-            count == Code::Corner ? 1 : points[end].coordinates[side][i];
-        ids[end][side][i] = contact.sides[side].vertices[corner];
-      }
-      std::sort(ids[end][side].begin(), ids[end][side].end());
-    }
-  }
-  for (int mirror = 0; mirror < 2; ++mirror) {
-    for (int reversal = 0; reversal < 2; ++reversal) {
-      _segments[ids[0]].emplace(ids[1], segment);
-      std::swap(ids[0], ids[1]);
-      std::swap(segment.ends[0], segment.ends[1]);
-    }
-    std::swap(segment.triangles[0], segment.triangles[1]);
-    for (const int end : {0, 1}) {
-      std::swap(ids[end][0], ids[end][1]);
-      std::swap(segment.ends[end][0], segment.ends[end][1]);
-    }
-  }
 }
 
 std::vector<GapChain> OffsetContactBorderDetector::GetClosedChains() const {
@@ -283,10 +160,12 @@ void OffsetContactBorderDetector::FilterShortCurves(const QORPolyBodyOverlay& ov
   });
 }
 
+/// Cuts the chains into their sheets. What is cut on one sheet is tied to what is cut on the other, as a
+/// contact between them.
 HRESULT OffsetContactBorderDetector::GetConformalCurves(QORPolyBodyOverlay& overlay,
                                                         const std::vector<GapChain>& chains) {
   std::map<std::tuple<const QORPolyOverlayElement*, double, double>, QORPolyOverlayTip*> tipAt;
-  const auto getTip = [&](const Key& triangle, const Place& place, QORPolyOverlayTip*& tip) {
+  const auto getTip = [&](const Triangle& triangle, const Place& place, QORPolyOverlayTip*& tip) {
     QORPolyOverlayElement* element = GetOrCreateTriangle(overlay, triangle);
     double weights[3] = {place[0], place[1], place[2]};
     ReduceToSubElement(element, weights);
@@ -304,45 +183,63 @@ HRESULT OffsetContactBorderDetector::GetConformalCurves(QORPolyBodyOverlay& over
     return S_OK;
   };
   for (const GapChain& chain : chains) {
-    GapCurve& curve = _curves.emplace_back(chain.size());
-    for (std::size_t i = 0; i < chain.size(); ++i)
-      for (const int sheet : {0, 1}) {
-        const Key& triangle = chain[i].triangles[sheet];
-        QORPolyOverlayTip *start = nullptr, *end = nullptr;
-        HRESULT code = getTip(triangle, chain[i].ends[0][sheet], start);
-        if (SUCCEEDED(code)) code = getTip(triangle, chain[i].ends[1][sheet], end);
-        QORPolyOverlayBar* bar = nullptr;
-        if (SUCCEEDED(code) && start != end)
-          code = AddSegmentBetweenTips(overlay, start, end, bar, overlay.GetFace(triangle.cellId),
-                                       /*addLink=*/true);
+    std::vector<TipPair>& conformal = _conformalChains.emplace_back();
+    for (const GapSegment& segment : chain) {
+      TipPair ends[2];
+      QORPolyOverlayPoint* points[2];
+      for (const int end : {0, 1}) {
+        HRESULT code = S_OK;
+        for (const int sheet : {0, 1})
+          if (SUCCEEDED(code))
+            code = getTip(segment.triangles[sheet], segment.ends[end][sheet], ends[end][sheet]);
+        if (SUCCEEDED(code)) code = overlay.AddPointOnElements(ends[end][0], ends[end][1], points[end]);
         if (FAILED(code)) return code;
-        _placesOfTips.emplace(start, &curve[i][sheet]);
       }
+      conformal.push_back(ends[0]);
+
+      QORPolyOverlayBar* bars[2] = {};
+      for (const int sheet : {0, 1}) {
+        if (ends[0][sheet] == ends[1][sheet]) continue;
+        const HRESULT code = AddSegmentBetweenTips(overlay, ends[0][sheet], ends[1][sheet], bars[sheet],
+                                                   overlay.GetFace(segment.triangles[sheet].cellId),
+                                                   /*addLink=*/true);
+        if (FAILED(code)) return code;
+      }
+      QORPolyOverlaySegment* contact = nullptr;
+      if (bars[0] && bars[1])
+        if (const HRESULT code =
+                overlay.AddSegmentOnElements(bars[0], bars[1], points[0], points[1], contact);
+            FAILED(code))
+          return code;
+    }
   }
   return S_OK;
 }
 
-void OffsetContactBorderDetector::PrepareMergeTip(QORPolyOverlayTip* kept, QORPolyOverlayTip* mergedAway) {
-  while (auto place = _placesOfTips.extract(mergedAway)) {
-    place.key() = kept;
-    _placesOfTips.insert(std::move(place));
-  }
-}
-
-void OffsetContactBorderDetector::RemoveTip(QORPolyOverlayTip* tip) {
-  while (const auto place = _placesOfTips.extract(tip))
-    if (!tip->IsImplicit()) *place.mapped() = Tip(tip->cell, tip->index);
-}
-
-HRESULT OffsetContactBorderDetector::BuildBorderCurves(const QORPolyBodyOverlay& overlay,
-                                                       std::vector<GapCurve>& curves) {
-  for (const auto& [tip, place] : _placesOfTips) *place = Tip(tip->cell, tip->index);
-  for (GapCurve& nodes : _curves) {
-    std::erase_if(nodes, [](const GapNode& node) { return node[0].IsNull() || node[1].IsNull(); });
-    GapCurve& curve = curves.emplace_back();
-    for (std::size_t i = 0; i < nodes.size(); ++i)
-      if (const HRESULT code = AppendPath(overlay, nodes[i], GetSuccessor(nodes, i), curve); FAILED(code))
-        return code;
+/// Where the cut has put more tips between two nodes of a chain, the curve gets nodes there, too. These are
+/// looked for along the bars of each sheet: where one sheet waits at a tip there is no contact to follow.
+HRESULT OffsetContactBorderDetector::BuildBorderCurves(QORPolyBodyOverlay& overlay,
+                                                       std::vector<QORPolyIndexLinkedList>& curves) {
+  for (std::vector<TipPair>& chain : _conformalChains) {
+    std::erase_if(chain, [](const TipPair& pair) { return !pair[0] || !pair[1]; });
+    QORPolyIndexLinkedList& curve = curves.emplace_back();
+    curve.isClosed = true;
+    for (std::size_t i = 0; i < chain.size(); ++i) {
+      std::vector<Tip> ways[2];
+      for (const int sheet : {0, 1}) {
+        const Tip from(chain[i][sheet]), to(chain[(i + 1) % chain.size()][sheet]);
+        if (const HRESULT code = AppendWay(overlay, from, to, ways[sheet]); FAILED(code)) return code;
+        ways[sheet].push_back(to);
+      }
+      const std::size_t nbNodes = std::max(ways[0].size(), ways[1].size()) - 1;
+      for (std::size_t node = 0; node < nbNodes; ++node) {
+        const auto getTip = [&](int sheet) { return ways[sheet][std::min(node, ways[sheet].size() - 1)]; };
+        QORPolyOverlayPoint* point = nullptr;
+        if (const HRESULT code = overlay.AddPointBetweenTips(getTip(0), getTip(1), point); FAILED(code))
+          return code;
+        curve.Append(&point->side[Tip(point->side[0].support->AsTip()) == getTip(0) ? 0 : 1]);
+      }
+    }
   }
   return S_OK;
 }

@@ -41,6 +41,15 @@ double triangleSetDirectedDistance(const QORPolyBodyOverlay& overlay, const Regi
 
 }  // namespace
 
+GapCurve MakeGapCurve(const QORPolyIndexLinkedList& curve) {
+  GapCurve nodes;
+  for (int node = curve.GetHead(); node != 0; node = curve.GetNext(node)) {
+    const QORPolyCopoint* const side = curve.Get(node);
+    nodes.push_back({Tip(side->support->AsTip()), Tip(side->GetMate()->support->AsTip())});
+  }
+  return nodes;
+}
+
 std::vector<Triangle> GetTrianglesOnBar(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b) {
   std::vector<Triangle> triangles;
   if (a == b) return triangles;

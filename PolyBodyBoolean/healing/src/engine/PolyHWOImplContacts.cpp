@@ -17,6 +17,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayOnePassProcessor.h"
+#include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORTolerance.h"
@@ -156,9 +157,13 @@ HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
 
 HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
-  std::vector<GapCurve> curves;
+  const QORTolerance& rounding =
+      _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
+  std::vector<QORPolyIndexLinkedList> curves;
   ForwardingObserver observer(_options->GetObs());
-  HRESULT code = OffsetContactBorderDetector().Run(*_overlay, tolerance / 2, curves);
+  HRESULT code = OffsetContactBorderDetector().Run(
+      *_overlay, tolerance / 2, rounding,
+      std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
   if (SUCCEEDED(code))
     code = HealWithHoleFilling().Run(curves, *_overlay, tolerance, &observer,
                                      zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
