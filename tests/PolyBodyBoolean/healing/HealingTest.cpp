@@ -19,6 +19,7 @@
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyRepair.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolySurfaceVertexLine.h"
 #include "QORProgressCallback.h"
 #include "QORSoftwareConfiguration.h"
 #include "QORTolerance.h"
@@ -384,6 +385,32 @@ TEST_P(Healing, BridgesMeetAtCorners) {
         std::swap(cube.triangles[t][0], cube.triangles[t][1]);
       ExpectSolid(Heal(*MakeBody(Moved(cube, RandomMotion(random))), options), 1, 2 * Tolerance);
     }
+}
+
+/// The box and its lid are bodies of their own, and the border of each is an edge without vertices.
+TEST_P(Healing, ABridgeJoinsOperands) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  const std::vector<QORMathPoint> corners{{0, 0, 1}, {1, 0, 1}, {1, 1, 1}, {0, 1, 1}};
+  const Soup box = WithHole(Cube(0, 0, 0, 1), [](const QORMathPoint& point) { return point.z == 1; });
+  std::vector<BodyPtr> bodies;
+  for (const Soup& part : {box, Soup{corners, {{0, 1, 2}, {0, 2, 3}}}}) {
+    const auto mesh = MakeMesh(part);
+    const auto ring =
+        zul::SharedPtr<QORPolySurfaceVertexLine>::Attach(QORPolySurfaceVertexLine::New(mesh.get()));
+    for (const QORMathPoint& corner : corners)
+      ring->AppendSurfaceVertex(
+          static_cast<int>(std::ranges::find(part.points, corner) - part.points.begin()) + 1);
+    ring->SetClosed(true);
+    BodyPtr& body = bodies.emplace_back(QORPolyBody::NewNative());
+    body->MakeFaceEdge(body->MakeFace(mesh.get()), nullptr, nullptr, ring.get());
+  }
+  const QORMathTransformation lift(QORMathVector(0, 0, Tolerance / 4));
+  const QORPolyBodyOperandInfo operands[] = {{bodies[0].get(), nullptr, 0}, {bodies[1].get(), &lift, 1}};
+  QORPolyBodyHealingWithOverlay healing(&options);
+  EXPECT_EQ(healing.Run(operands), S_OK);
+  ExpectSolid(healing.GetResult(nullptr), 1, 2 * Tolerance);
 }
 
 TEST_P(Healing, BridgesTakeNothingFromASolidBesideALooseSheet) {

@@ -115,8 +115,10 @@ HRESULT OffsetContactBorderDetector::Run(QORPolyBodyOverlay& overlay, double dis
 
   QORPolyOverlayTriangulatorN triangulator(overlay, std::move(clusterManager));
   triangulator.options.triangleContactMode = QORPolyOverlayTriangulatorN::IntersectionsWithCompletion;
-  // There are hardly any crossings left.
-  triangulator.options.newTipLimit = 2 * overlay.GetNbImplicitTips();
+  constexpr unsigned TipsPerNode = 8;  // There are hardly any crossings left.
+  triangulator.options.newTipLimit = 0;
+  for (const std::vector<TipPair>& chain : _conformalChains)
+    triangulator.options.newTipLimit += TipsPerNode * static_cast<unsigned>(chain.size());
   {
     const CurveTipMergeObserver observer(overlay, _conformalChains);
     code = triangulator.ProcessContacts(nullptr, nullptr, /*skipSubstitution=*/true);

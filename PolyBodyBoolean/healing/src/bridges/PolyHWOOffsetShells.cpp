@@ -26,9 +26,11 @@
 #include "QORPolyBodyUnaryObserver.h"
 #include "QORPolyMeshNormalComputer.h"
 #include "QORPolyOverlayContactDetector.h"
+#include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayMakeManifold.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyOverlayOperandEditor.h"
 
 namespace Poly::HWO {
 
@@ -53,6 +55,12 @@ class BorderCellObserver final : public QORPolyBodyUnaryObserver {
 /// Makes the operand manifold and gives its faces the edges that they lack along their borders.
 HRESULT PrepareForThickness(QORPolyOverlayOperand& operand) {
   if (const HRESULT code = QORPolyOverlayMakeManifold(operand).Run(); FAILED(code)) return code;
+  // A free edge that is a ring without vertices cannot be thickened. It gets two edges in its place.
+  for (QORPolyOverlayEdge* edge : std::vector(operand.edges))
+    if (Poly::IsBorder(edge->GetPolyEdge()) && !edge->GetPolyEdge()->GetStartVertex())
+      if (const HRESULT code = QORPolyOverlayOperandEditor::DeleteEdge(edge, /*keepContacts=*/false);
+          FAILED(code))
+        return code;
   QORPolyBody& body = *operand.editable;
   if (QORPolyBodyBoundingEdgesChecker::Check(body) != S_FALSE) return S_OK;
   using Creator = QORPolyBodyBoundingEdgesCreator;
