@@ -391,6 +391,27 @@ TEST(TolerantDriver, ASurfaceIsTrimmedByASolidAndSplitsIt) {
   }
 }
 
+TEST(TolerantDriver, ASurfaceThatRestsOnASolidStaysWhole) {
+  // The solids rise a hair above the middle of the surface, where that has a vertex.
+  const Soup tip = {{{1, 1, -1}, {3, 1, -1}, {3, 3, -1}, {1, 3, -1}, {2, 2, 0.03 * Tolerance}},
+                    {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
+  const Soup ridge = {
+      {{-1, 1, -1}, {-1, 3, -1}, {-1, 2, 0.03 * Tolerance}, {5, 1, -1}, {5, 3, -1}, {5, 2, 0.03 * Tolerance}},
+      {{0, 2, 1}, {3, 4, 5}, {0, 1, 4}, {0, 4, 3}, {1, 2, 5}, {1, 5, 4}, {2, 0, 3}, {2, 3, 5}}};
+  Random random(11);
+  const Soup flat = {{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {2, 2, 0}},
+                     {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
+  for (const Soup& solid : {tip, ridge})
+    for (int run = 0; run < 40; ++run) {
+      const QORMathTransformation motion = RandomMotion(random);
+      const BodyPtr sheet = MakeBody(Moved(flat, motion), std::vector<int>(flat.triangles.size(), 0)),
+                    below = MakeBody(Moved(solid, motion));
+      BooleanRun trim(Road::Passes, *sheet, *below, Tolerant());
+      EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 0, 10 * Tolerance) << run;
+      EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 16, 10 * Tolerance) << run;
+    }
+}
+
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
   Random random(5);
   const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);

@@ -27,8 +27,9 @@ class OverlayRule {
 HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule);
 
 /// Writes the sign of the determinant of the two triangles' normals and the segment's direction, and returns
-/// true unless that is 0. A face that meets material in this way is marked as lying both inside and outside.
+/// true unless that is 0. With `marksFaces`, a face that meets material in this way is marked as lying both
+/// inside and outside.
 bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a,
-                       const QORPolyOverlayTriangle* b, int& sign);
+                       const QORPolyOverlayTriangle* b, bool marksFaces, int& sign);
 
 }  // namespace PolyOverlay

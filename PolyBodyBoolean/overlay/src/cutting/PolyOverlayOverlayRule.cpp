@@ -115,14 +115,14 @@ HRESULT ApplyRules(QORPolyBodyOverlay& overlay, OverlayRule& rule) {
 }
 
 bool SignOfBarDihedral(const QORPolyOverlaySegment* segment, const QORPolyOverlayTriangle* a,
-                       const QORPolyOverlayTriangle* b, int& sign) {
+                       const QORPolyOverlayTriangle* b, bool marksFaces, int& sign) {
   QORMathVector normalA, normalB;
   a->ComputeNormal(normalA);
   b->ComputeNormal(normalB);
   sign = SignOfTripleProduct(normalA, normalB, segment->end->GetPosition() - segment->begin->GetPosition());
   constexpr unsigned BothSides = QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
-  if (BoundsMaterial(b->GetFace())) a->GetFace()->flags |= BothSides;
-  if (BoundsMaterial(a->GetFace())) b->GetFace()->flags |= BothSides;
+  if (marksFaces && BoundsMaterial(b->GetFace())) a->GetFace()->flags |= BothSides;
+  if (marksFaces && BoundsMaterial(a->GetFace())) b->GetFace()->flags |= BothSides;
   return sign != 0;
 }
 

@@ -9,5 +9,7 @@ namespace PolyOverlay {
 /// result is wrong beside one that lies on the other solid, or all of it is thinner than the tolerance. It
 /// looks at so few that the cost grows with the operands only.
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType);
+/// The same where a solid has cut a surface, which is the operand `surface`.
+bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int booleanType, int surface);
 
 }  // namespace PolyOverlay

@@ -189,16 +189,8 @@ bool BooleanRulesClassifier::ClassifySegment(QORPolyOverlaySegment* segment, int
   // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces.
   constexpr double TellingLength = 4;
   const bool marksFaces = IsLongerThan(segment, TellingLength * _tolerance);
-  if (marksFaces && a->IsTriangle() && b->IsTriangle())
-    return SignOfBarDihedral(segment, a->AsTriangle(), b->AsTriangle(), orientation);
-
-  if (a->IsTriangle() && b->IsTriangle()) {
-    QORMathVector normals[2];
-    a->AsTriangle()->ComputeNormal(normals[0]);
-    b->AsTriangle()->ComputeNormal(normals[1]);
-    orientation = SignOfTripleProduct(normals[0], normals[1], GetAxis(segment));
-    return orientation != 0;
-  }
+  if (a->IsTriangle() && b->IsTriangle())
+    return SignOfBarDihedral(segment, a->AsTriangle(), b->AsTriangle(), marksFaces, orientation);
 
   if (GetAxis(segment).SquareNorm() == 0) return false;
   Wings wings[2];

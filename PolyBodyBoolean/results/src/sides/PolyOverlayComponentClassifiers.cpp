@@ -1,8 +1,11 @@
 #include "PolyOverlayComponentClassifiers.h"
 
+#include <algorithm>
 #include <vector>
 
+#include "PolyComparePoints.h"
 #include "PolyOverlayBooleanRulesClassifier.h"
+#include "PolyOverlayCellBVHAttribute.h"
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayFindTriangleBelow.h"
@@ -34,6 +37,11 @@ int GetSideOfVertex(const QORPolyOverlayFace* face, int vertex, const QORPolyOve
       .Orientation3D(a, b, c, GetCellVertexPosition(face, vertex));
 }
 
+double GetToleranceAt(const QORPolyOverlayFace& face) {
+  const QORPolyBodyOverlayOptions& options = face.GetOverlay().GetOptions();
+  return options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+}
+
 HRESULT FailOnShells(const QORPolyBodyOverlay& overlay) {
   if (QORPolyBodyOverlayDiagnosis* diagnosis = overlay.GetOptions().GetDiagnosis())
     diagnosis->ReportError(QORPolyBodyOverlayDiagnosis::eDetectionContacts_Shells);
@@ -49,16 +57,54 @@ HRESULT Settle(const FaceSet& component, QORPolyOverlayBodyBuilder* builder, boo
   return S_OK;
 }
 
+/// Returns true if a triangle of another operand comes within the tolerance of the point.
+bool IsOnOtherOperand(const QORBVHTree& tree, const QORPolyOverlayOperand* own, const QORMathPoint& point,
+                      double tolerance) {
+  QORMathBox reach(point, point);
+  reach.Inflate(tolerance);
+  const QORPolyBoxf box(reach);
+  std::vector<const QORBVHNodeConst*> open;
+  if (tree.GetRoot()) open.push_back(tree.GetRoot());
+  while (!open.empty()) {
+    const QORBVHNodeConst& node = *open.back();
+    open.pop_back();
+    if (!node.GetBox().IsIntersecting(box)) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) open.push_back(&child);
+    const QORPolyOverlayFace* const face = node.IsLeaf() ? CellBVHAttribute::GetOverlayFace(node) : nullptr;
+    if (!face || face->operand == own) continue;
+    for (const QORBVHItem& item : tree.GetItems(node)) {
+      QORMathPoint corners[3];
+      if (item.box.IsIntersecting(box) &&
+          SUCCEEDED(face->mesh->GetTrianglePoints(item.number, corners[0], corners[1], corners[2])) &&
+          QORPolyMathGeoDistanceUtil::SqDistanceMin_PointTriangle(point, corners) <= tolerance * tolerance)
+        return true;
+    }
+  }
+  return false;
+}
+
 /// Tries one triangle after the other until its ray starts clear of the other faces. The faces of `ignored`,
-/// and those of the operand `hidden`, are not met.
+/// and those of the operand `hidden`, are not met. The ray starts at the lowest corner. One that lies on the
+/// other operand may have come to its wrong side, and is taken only if there is no better one.
 bool FindProbe(const QORBVHTree& tree, const FaceSet& component, const FaceSet& ignored,
                const QORPolyOverlayOperand* hidden, ComponentProbe& probe) {
   FindTriangleBelow search;
   search.SetFilter(
       [&](QORPolyOverlayFace* face, int) { return face->operand != hidden && !ignored.Contains(face); });
-  for (QORPolyOverlayFace* face : component)
-    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-      if (probe.Shoot(search, tree, face, triangle) && component.Contains(probe.face)) return true;
+  const auto isClear = [&](const QORPolyOverlayFace* face, int triangle) {
+    QORMathPoint corners[3];
+    face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+    const QORMathPoint& lowest = *std::ranges::min_element(
+        corners,
+        [](const QORMathPoint& p, const QORMathPoint& q) { return Poly::CompareBelowAbove(p, q) < 0; });
+    return !IsOnOtherOperand(tree, face->operand, lowest, GetToleranceAt(*face));
+  };
+  for (const bool mustBeClear : {true, false})
+    for (QORPolyOverlayFace* face : component)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        if ((!mustBeClear || isClear(face, triangle)) && probe.Shoot(search, tree, face, triangle) &&
+            component.Contains(probe.face))
+          return true;
   return false;
 }
 
@@ -114,8 +160,7 @@ bool ComponentProbe::Shoot(const FindTriangleBelow& search, const QORBVHTree& tr
   int orientation = 0;
   if (search.Run(tree, face, triangle, vertex, below, triangleBelow, orientation) != S_OK) return false;
   if (!below) return true;
-  const QORPolyBodyOverlayOptions& options = face->GetOverlay().GetOptions();
-  const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
+  const double tolerance = GetToleranceAt(*face);
   QORMathPoint corners[3];
   below->mesh->GetTrianglePoints(triangleBelow, corners[0], corners[1], corners[2]);
   const QORMathPoint position = GetCellVertexPosition(face, vertex);

@@ -1,10 +1,15 @@
 #include "PolyOverlayOperandSegmentJumpRule.h"
 
+#include <cmath>
+
 #include "PolyOverlayEdgeTriangles.h"
 #include "PolyOverlayElementQueries.h"
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayShapes.h"
 #include "PolyOverlayTriangleQueries.h"
+#include "PolyOverlayTrianglesAroundBarOrder.h"
+#include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -35,8 +40,8 @@ int GetShare(const OrientedTriangle& around, const QORPolyOverlayBar* bar,
 
 /// For a bar of the operand in a triangle of the tool.
 int GetJumpOfBar(const QORPolyOverlayBar* bar, const QORPolyOverlayTriangle* tool,
-                 const QORMathVector& direction, bool marks) {
-  const int material = marks ? tool->GetFace()->jump[tool->GetOperand()->index] : 0;
+                 const QORMathVector& direction, bool marksFaces) {
+  const int material = marksFaces ? tool->GetFace()->jump[tool->GetOperand()->index] : 0;
   int sum = 0;
   for (const OrientedTriangle& around : EdgeTriangles(bar)) {
     bool isPatch = false;
@@ -50,16 +55,50 @@ int GetJumpOfBar(const QORPolyOverlayBar* bar, const QORPolyOverlayTriangle* too
   return Sign(sum);
 }
 
+/// Returns the mark for what leaves a bar of a solid in the given direction.
+unsigned GetMarkBesideBar(const EdgeTriangles& solid, const QORMathVector& direction) {
+  using Point = TrianglesAroundBarOrder::Point;
+  const QORMathPoint begin = solid[0].GetPosition(0), end = solid[0].GetPosition(1);
+  const TrianglesAroundBarOrder order({solid.begin(), solid.end()}, Point(begin), Point(end),
+                                      Point(begin + direction));
+  return order[0].GetOrientation() > 0 ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
+}
+
+/// Marks the face of a triangle that a bar of a solid touches without crossing it. Where the solid lies on
+/// the triangle beside the bar, or is too thin there to tell, nothing is marked.
+void MarkTouchedFace(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* bar) {
+  const double tolerance = triangle->GetOverlay()->GetOptions().GetOverlayingTolerance();
+  const EdgeTriangles solid(bar);
+  const QORMathVector along = (bar->end[1] - bar->end[0]).Normalized();
+  QORMathVector normal;
+  triangle->ComputeNormal(normal);
+  normal = normal.Normalized();
+  int parity = 0;
+  for (const OrientedTriangle& around : solid) {
+    parity += around.GetOrientation();
+    const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
+    if (std::fabs(toApex * normal) <= 2 * tolerance || (toApex ^ along).Norm() <= 2 * tolerance) return;
+  }
+  if (solid.empty() || parity != 0) return;
+  const QORMathVector sideways = normal ^ along;
+  const unsigned mark = GetMarkBesideBar(solid, sideways);
+  if (mark == GetMarkBesideBar(solid, -sideways)) triangle->GetFace()->flags |= mark;
+}
+
 /// For a bar of the tool in a triangle of the operand.
 int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* tool,
-                     const QORMathVector& direction) {
+                     const QORMathVector& direction, bool marksFaces) {
   int sum = 0;
   for (const OrientedTriangle& around : EdgeTriangles(tool)) {
     bool isPatch = false;
     const int share = GetShare(around, tool, triangle, direction, isPatch);
     sum += isPatch ? share : -share;
   }
-  if (sum != 0) triangle->GetFace()->flags |= QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
+  if (!marksFaces) return Sign(sum);
+  if (sum != 0)
+    triangle->GetFace()->flags |= QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
+  else if (tool->GetOperand()->dimensions == QORPolyOverlayOperand::Solids)
+    MarkTouchedFace(triangle, tool);
   return Sign(sum);
 }
 
@@ -73,18 +112,26 @@ bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& 
   if (tool->IsTip() || own->IsTip()) return false;
   const QORMathVector direction = segment->end->GetPosition() - segment->begin->GetPosition();
 
+  // A segment that is hardly longer than the tolerance may be noise, and must not speak for whole faces. On a
+  // border it would, as nothing goes on beyond it.
+  constexpr double TellingLength = 4;
+  const double tolerance = tool->GetOverlay()->GetOptions().GetOverlayingTolerance();
+  const bool marksFaces = direction.Norm() > TellingLength * tolerance;
+  if (!marksFaces && own->IsBar() && IsOnOperandBoundary(own)) return false;
+
   if (tool->IsTriangle()) {
-    if (own->IsTriangle()) return SignOfBarDihedral(segment, own->AsTriangle(), tool->AsTriangle(), jump);
-    jump = GetJumpOfBar(own->AsBar(), tool->AsTriangle(), direction, /*marks=*/true);
+    if (own->IsTriangle())
+      return SignOfBarDihedral(segment, own->AsTriangle(), tool->AsTriangle(), marksFaces, jump);
+    jump = GetJumpOfBar(own->AsBar(), tool->AsTriangle(), direction, marksFaces);
   } else if (tool->cell->AsEdge() && tool->cell->AsEdge()->IsWire()) {
     jump = SignOfBarDirectionDot(tool->AsBar(), direction);
   } else if (own->IsTriangle()) {
-    jump = GetJumpOfToolBar(own->AsTriangle(), tool->AsBar(), direction);
+    jump = GetJumpOfToolBar(own->AsTriangle(), tool->AsBar(), direction, marksFaces);
   } else {
     // The planes of single triangles do not tell inside from outside at an edge of the tool, so nothing is
     // marked.
     for (const OrientedTriangle& around : EdgeTriangles(tool->AsBar()))
-      jump += GetJumpOfBar(own->AsBar(), around.GetOrAddTriangle(), direction, /*marks=*/false);
+      jump += GetJumpOfBar(own->AsBar(), around.GetOrAddTriangle(), direction, /*marksFaces=*/false);
     jump = Sign(jump);
     return true;
   }

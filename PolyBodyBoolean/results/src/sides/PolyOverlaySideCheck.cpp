@@ -94,7 +94,7 @@ class SideCheck {
   /// Returns true for a result that is all skin: what is left of two bodies that should have become one.
   bool IsThinnerThanTolerance() const { return 2 * std::fabs(_volume) < _tolerance * _area; }
 
-  bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand) const {
+  bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
     constexpr std::size_t Effort = 50000, FewestSamples = 8;
     const int k = operand->index;
     const SurfaceProbe& other = _operands[1 - k];
@@ -104,7 +104,7 @@ class SideCheck {
     return std::ranges::any_of(SelectSamples(operand, most), [&](const Sample& sample) {
       const std::optional<int> depth = other.GetDepth(sample.GetMiddle(), GetClearance());
       if (depth) return (*depth != 0) != (sample.isKept == keepsInside);
-      return LiesOn(sample, other) && IsWrongBeside(sample);
+      return !isSurface && LiesOn(sample, other) && IsWrongBeside(sample);
     });
   }
 
@@ -163,6 +163,11 @@ bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
   const SideCheck check(overlay, booleanType);
   return check.IsThinnerThanTolerance() || check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
          check.HasMisplacedTriangle(overlay.GetOperand(1));
+}
+
+bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int booleanType, int surface) {
+  return SideCheck(overlay, booleanType)
+      .HasMisplacedTriangle(overlay.GetOperand(surface), /*isSurface=*/true);
 }
 
 }  // namespace PolyOverlay

@@ -114,8 +114,10 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   const SideAtPinch ofSolids = cutter == NoCutter ? SideAtPinch(sideAtPinch) : SideAtPinch();
   HRESULT code = PropagateFromSegmentsTol(first, firstSide, 1, &builder, /*bothSides=*/true, ofSolids);
   if (FAILED(code)) return code;
-  if (cutter != NoCutter)
-    return ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
+  if (cutter != NoCutter) {
+    code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
+    return SUCCEEDED(code) && HasMisplacedTriangleOfSurface(overlay, type, first->index) ? E_FAIL : code;
+  }
 
   code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
                                   type == QORPolyBoolean::eBooleanSubtraction ? -1 : 1, &builder,
