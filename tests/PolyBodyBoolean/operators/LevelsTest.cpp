@@ -284,6 +284,28 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
   }
 }
 
+/// Bodies without edges are hard for the earliest level, and it may refuse them. Two corners are a pair.
+TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
+  constexpr double Radius = 50 * Tolerance, HalfLength = 5 * Radius;
+  int nbDone = 0;
+  for (int i = 0; i < Cases(100); ++i) {
+    Random random(i);
+    std::vector<QORMathPoint2D> outline = RegularPolygon(8, Radius);
+    outline.insert(outline.begin() + 1, {Radius, Uniform(random, 0.1, 0.9) * Tolerance});
+    const QORMathVector axis(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+    const QORMathTransformation turn(0.5 * Tolerance / HalfLength, QORMathLine({0, 0, 0}, axis.Normalized()));
+    const Soup body = Prism(outline, -HalfLength, HalfLength);
+    const BodyPtr first = MakeBody(body), second = MakeBody(Moved(body, turn));
+    const QORPolyBodyBooleanOptions options = Tolerant(0);
+    QORPolyBody* difference = nullptr;
+    if (FAILED(QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, Subtraction, difference)))
+      continue;
+    ++nbDone;
+    EXPECT_TRUE(!difference || BodyPtr::Attach(difference)->GetFaces().empty()) << i;
+  }
+  EXPECT_GT(nbDone, Cases(100) / 3);
+}
+
 /// Just beyond the tolerance, narrow strips stay between the two bodies. One attempt alone makes nothing of
 /// them.
 TEST(TolerantPasses, ACopyMayLieJustBeyondTheTolerance) {

@@ -141,20 +141,20 @@ std::optional<ComponentProbe> UnreachedShells::FindProbe(const QORBVHTree& tree,
   return std::nullopt;
 }
 
-bool UnreachedShells::HaveMixedMarks() const {
+bool UnreachedShells::HaveUnclearMarks() const {
   constexpr unsigned Both = QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
   return std::ranges::any_of(_shells, [](const Shell& shell) {
     unsigned marks = 0;
     for (const auto& [face, triangle] : shell.triangles) marks |= face->flags;
-    return (marks & Both) == Both;
+    return (marks & Both) == Both || (marks & QORPolyOverlayFace::HasLostOverlap);
   });
 }
 
 /// Returns true if a face of the shell has met the other operand, here or in another shell.
 bool UnreachedShells::MayTouchOther(const Shell& shell) {
-  return std::ranges::any_of(shell.triangles, [](const auto& key) {
-    return (key.first->flags & (QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside)) != 0;
-  });
+  constexpr unsigned Met =
+      QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside | QORPolyOverlayFace::HasLostOverlap;
+  return std::ranges::any_of(shell.triangles, [](const auto& key) { return (key.first->flags & Met) != 0; });
 }
 
 /// Asks at the largest triangles. Those that lie on the other operand tell by how they lie there, others by

@@ -27,8 +27,9 @@ class UnreachedShells {
 
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
-  /// True if the faces of a shell are marked as lying both inside and outside the other operand.
-  bool HaveMixedMarks() const;
+  /// True if the marks of its faces do not tell where a shell lies: they name both sides of the other
+  /// operand, or a face lies on that operand, too.
+  bool HaveUnclearMarks() const;
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
   /// Decides about each shell by a ray downwards, but by where its triangles lie if it may touch the other
   /// operand. The marks of the faces are not enough, since a face may belong to several shells.

@@ -93,7 +93,7 @@ bool HasForgottenTriangle(const QORPolyOverlayOperand* operand) {
 HRESULT AddUnreachedParts(QORPolyOverlayOperand* operand, QORPolyOverlayBodyBuilder& builder,
                           const BooleanComponentClassifier& classifier) {
   UnreachedShells shells(operand);
-  if (!shells.ShareAFace() && !shells.HaveMixedMarks()) return S_OK;
+  if (!shells.ShareAFace() && !shells.HaveUnclearMarks()) return S_OK;
   const HRESULT code = shells.AddKept(&builder, classifier);
   for (QORPolyOverlayFace* face : operand->faces)
     face->flags |= QORPolyOverlayFace::Reached | QORPolyOverlayFace::Visited;
