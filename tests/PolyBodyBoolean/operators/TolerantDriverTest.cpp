@@ -393,19 +393,23 @@ TEST(TolerantDriver, ASurfaceIsTrimmedByASolidAndSplitsIt) {
 
 TEST(TolerantDriver, ASurfaceThatRestsOnASolidStaysWhole) {
   // The solids rise a hair above the middle of the surface, where that has a vertex.
-  const Soup tip = {{{1, 1, -1}, {3, 1, -1}, {3, 3, -1}, {1, 3, -1}, {2, 2, 0.03 * Tolerance}},
-                    {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
-  const Soup ridge = {
-      {{-1, 1, -1}, {-1, 3, -1}, {-1, 2, 0.03 * Tolerance}, {5, 1, -1}, {5, 3, -1}, {5, 2, 0.03 * Tolerance}},
-      {{0, 2, 1}, {3, 4, 5}, {0, 1, 4}, {0, 4, 3}, {1, 2, 5}, {1, 5, 4}, {2, 0, 3}, {2, 3, 5}}};
-  Random random(11);
-  const Soup flat = {{{0, 0, 0}, {4, 0, 0}, {4, 4, 0}, {0, 4, 0}, {2, 2, 0}},
+  constexpr double Top = 0.03 * Tolerance;
+  const Soup flat = {{{-2, -2, 0}, {2, -2, 0}, {2, 2, 0}, {-2, 2, 0}, {0, 0, 0}},
                      {{0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
-  for (const Soup& solid : {tip, ridge})
+  const Soup pyramid = {{{-1, -1, -1}, {1, -1, -1}, {1, 1, -1}, {-1, 1, -1}, {0, 0, Top}},
+                        {{0, 2, 1}, {0, 3, 2}, {0, 1, 4}, {1, 2, 4}, {2, 3, 4}, {3, 0, 4}}};
+  const auto rod = [&](int corners) {  // along x
+    Soup soup = Prism(RegularPolygon(corners, 1), -3, 3);
+    for (QORMathPoint& p : soup.points) p = {p.z, p.y, Top - 1 + p.x};
+    return Volume(soup) < 0 ? Reversed(soup) : soup;
+  };
+  Random random(11);
+  for (const Soup& solid : {pyramid, rod(4), rod(48)})
     for (int run = 0; run < 40; ++run) {
-      const QORMathTransformation motion = RandomMotion(random);
+      const QORMathTransformation motion = RandomMotion(random),
+                                  turn(Uniform(random, 0, 3), QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1)));
       const BodyPtr sheet = MakeBody(Moved(flat, motion), std::vector<int>(flat.triangles.size(), 0)),
-                    below = MakeBody(Moved(solid, motion));
+                    below = MakeBody(Moved(Moved(solid, turn), motion));
       BooleanRun trim(Road::Passes, *sheet, *below, Tolerant());
       EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 0, 10 * Tolerance) << run;
       EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 16, 10 * Tolerance) << run;

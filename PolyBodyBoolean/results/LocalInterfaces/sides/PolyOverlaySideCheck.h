@@ -9,7 +9,8 @@ namespace PolyOverlay {
 /// result is wrong beside one that lies on the other solid, or all of it is thinner than the tolerance. It
 /// looks at so few that the cost grows with the operands only.
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType);
-/// The same where a solid has cut a surface, which is the operand `surface`.
-bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int booleanType, int surface);
+/// The same after a solid has cut a surface, which is the operand `surface`, and the parts inside or outside
+/// of the solid were kept.
+bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int surface, bool keepsInside);
 
 }  // namespace PolyOverlay

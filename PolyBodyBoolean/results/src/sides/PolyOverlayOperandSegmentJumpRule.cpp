@@ -1,5 +1,6 @@
 #include "PolyOverlayOperandSegmentJumpRule.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "PolyOverlayEdgeTriangles.h"
@@ -102,6 +103,29 @@ int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverla
   return Sign(sum);
 }
 
+/// Returns true if the surface that ends at this bar is still within the tolerance of the tool's triangle
+/// where it leaves that, so that the triangle does not tell on which side of the tool the surface lies. It is
+/// followed from a place on the bar.
+bool LeavesAlong(const QORPolyOverlayBar* bar, const QORMathPoint& place, const QORPolyOverlayTriangle* tool,
+                 double tolerance) {
+  QORMathVector normal;
+  tool->ComputeNormal(normal);
+  normal = normal.Normalized();
+  const QORMathVector along = (bar->end[1] - bar->end[0]).Normalized();
+  for (const OrientedTriangle& around : EdgeTriangles(bar)) {
+    const QORMathVector toApex = around.GetPosition(2) - place;
+    const QORMathVector away = (toApex - along * (toApex * along)).Normalized();
+    double reach = toApex.Norm();
+    for (int k = 0; k < 3; ++k) {
+      const QORMathVector inwards = (normal ^ (tool->corner[(k + 1) % 3] - tool->corner[k])).Normalized();
+      if (const double speed = -(away * inwards); speed > 0)
+        reach = std::min(reach, std::max(0.0, (place - tool->corner[k]) * inwards) / speed);
+    }
+    if (std::fabs(away * normal) * reach > 2 * tolerance) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& jump) {
@@ -117,7 +141,11 @@ bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& 
   constexpr double TellingLength = 4;
   const double tolerance = tool->GetOverlay()->GetOptions().GetOverlayingTolerance();
   const bool marksFaces = direction.Norm() > TellingLength * tolerance;
-  if (!marksFaces && own->IsBar() && IsOnOperandBoundary(own)) return false;
+  if (own->IsBar() && IsOnOperandBoundary(own) &&
+      (!marksFaces ||
+       (tool->IsTriangle() && LeavesAlong(own->AsBar(), segment->begin->GetPosition() + direction * 0.5,
+                                          tool->AsTriangle(), tolerance))))
+    return false;
 
   if (tool->IsTriangle()) {
     if (own->IsTriangle())

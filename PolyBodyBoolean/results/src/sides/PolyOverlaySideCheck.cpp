@@ -100,7 +100,7 @@ class SideCheck {
     const SurfaceProbe& other = _operands[1 - k];
     const std::size_t most = std::max(FewestSamples, Effort / (other.GetNbTriangles() + 1));
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
-                             (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1);
+                             (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
     return std::ranges::any_of(SelectSamples(operand, most), [&](const Sample& sample) {
       const std::optional<int> depth = other.GetDepth(sample.GetMiddle(), GetClearance());
       if (depth) return (*depth != 0) != (sample.isKept == keepsInside);
@@ -165,9 +165,9 @@ bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
          check.HasMisplacedTriangle(overlay.GetOperand(1));
 }
 
-bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int booleanType, int surface) {
-  return SideCheck(overlay, booleanType)
-      .HasMisplacedTriangle(overlay.GetOperand(surface), /*isSurface=*/true);
+bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int surface, bool keepsInside) {
+  const int type = keepsInside ? QORPolyBoolean::eBooleanIntersection : QORPolyBoolean::eBooleanSubtraction;
+  return SideCheck(overlay, type).HasMisplacedTriangle(overlay.GetOperand(surface), /*isSurface=*/true);
 }
 
 }  // namespace PolyOverlay

@@ -11,6 +11,7 @@
 #include "PolyOverlayFaceWalks.h"
 #include "PolyOverlayFloodScope.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySideCheck.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "PolyOverlayUnreachedShells.h"
 #include "PolyOverlayWindingState.h"
@@ -324,7 +325,12 @@ HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned index, int si
       side != BothSidesOfTool)
     code =
         PropagateFromSegmentsTol(tool, -1, side != BeforeTool ? value : -value, builder, /*bothSides=*/true);
-  return FAILED(code) ? code : SelectUnreached(operand, side, value, builder);
+  if (SUCCEEDED(code)) code = SelectUnreached(operand, side, value, builder);
+  const bool isCut = builder && GetHighestDimension(tool) == 3 && (side == BehindTool || side == BeforeTool);
+  return SUCCEEDED(code) && isCut &&
+                 HasMisplacedTriangleOfSurface(overlay, operand->index, side == BehindTool)
+             ? E_FAIL
+             : code;
 }
 
 }  // namespace PolyOverlay

@@ -116,7 +116,9 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   if (FAILED(code)) return code;
   if (cutter != NoCutter) {
     code = ClassifyUnreachedFaces(overlay, &builder, BooleanComponentClassifier(type, first->index, 1));
-    return SUCCEEDED(code) && HasMisplacedTriangleOfSurface(overlay, type, first->index) ? E_FAIL : code;
+    const bool keepsInside = type == QORPolyBoolean::eBooleanIntersection;
+    return SUCCEEDED(code) && HasMisplacedTriangleOfSurface(overlay, first->index, keepsInside) ? E_FAIL
+                                                                                                : code;
   }
 
   code = PropagateFromSegmentsTol(overlay.GetOperand(1), type == QORPolyBoolean::eBooleanUnion ? 1 : -1,
