@@ -333,6 +333,35 @@ TEST(BodyBuilder, ACrossingOfFacesWithNormalsGetsTangents) {
   }
 }
 
+/// Nearly all points of the kite's outline lie within the resolution of its corner at the origin, the middle
+/// ones too.
+TEST(BodyBuilder, ALoopIsCutWhereItLeavesItsFirstPoint) {
+  std::vector<QORMathPoint2D> kite;
+  for (int i = -8; i <= 8; ++i) kite.emplace_back(1e-4 - 1e-6 * i * i, 1e-5 * i);
+  kite.insert(kite.end(), {{-1, 1}, {-4, 0}, {-1, -1}});
+  const BodyPtr a = QORPolyBody::New(), b = QORPolyBody::New();
+  a->MakeFace(MakeMesh(Prism(kite, -1, 1), true).get());
+  b->MakeFace(MakeMesh(Box({-29, -9, -3}, {9, 9, 0}), true).get());
+  QORPolyBodyBooleanOptions options;
+  options.SetGMTolerance(&QORGetDefaultTolerance());
+  options.SetDoTolerant(false);
+  QORPolyBodyBooleanImpl boolean(&options);
+  boolean.AddOperand(*a, nullptr, 0);
+  boolean.AddOperand(*b, nullptr, 1);
+  ASSERT_EQ(boolean.RunExactConformity(), S_OK);
+  QORPolyOverlayBodyBuilder builder(*boolean.GetOverlay(), nullptr, nullptr, false, nullptr);
+  builder.SetUseVertexAndEdgeBuilder(false);
+  const BodyPtr result = BuildUnion(*boolean.GetOverlay(), builder);
+  ASSERT_TRUE(result && IsSound(*result));
+  ASSERT_EQ(result->GetNbEdges(), 2);
+  const QORIPolyCurve& curve = *Poly::GetCurve(result->GetEdges()[0]);
+  std::vector<QORMathPoint> points;
+  for (const int vertex : QORPolyCurveVertexIterator(curve))
+    curve.GetVertexPosition(vertex, points.emplace_back());
+  // The sides of the kite have a point in their middle, where the walls are cut in triangles.
+  EXPECT_NEAR(points.front().DistanceTo(points.back()), std::sqrt(0.5), 1e-3);
+}
+
 /// The second cube stands out from the first by less than the resolution, which leaves four tiny edges.
 TEST(BodyBuilder, SmallCellsGoAndTheObserverHearsOfWhatIsLeft) {
   struct Counter : QORPolyBodyNaryObserver {

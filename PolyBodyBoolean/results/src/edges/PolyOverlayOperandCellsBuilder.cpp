@@ -219,21 +219,21 @@ class OperandCellsBuilder::ContactEdges final : public QORPolyOverlayClusterBarC
   }
 
  private:
-  /// A loop is cut in its middle, unless that lies within the tolerance of its first tip.
+  /// A loop is cut in its middle. If that lies within the tolerance of the first tip, the loop is cut at the
+  /// next tip that does not, or at the farthest.
   std::size_t FindCut() const {
     const double tolerance = _assembly.overlay.GetOptions().GetGMResolution();
-    std::size_t cut = (_tips.size() - 1) / 2;
-    const std::size_t middle = cut;
+    const std::size_t middle = (_tips.size() - 1) / 2;
+    std::size_t cut = middle;
     const auto squareDistance = [&](std::size_t i) {
       return _tips[i]->position.SquareDistanceTo(_tips[0]->position);
     };
+    const auto isTooNear = [&] { return squareDistance(cut) <= tolerance * tolerance; };
     const auto consider = [&](std::size_t i) {
       if (squareDistance(i) > squareDistance(cut)) cut = i;
     };
-    if (squareDistance(cut) <= tolerance * tolerance)
-      for (std::size_t i = middle - 1; i >= 1; --i) consider(i);
-    if (squareDistance(cut) <= tolerance * tolerance)
-      for (std::size_t i = middle + 1; i + 1 < _tips.size(); ++i) consider(i);
+    for (std::size_t i = middle - 1; i >= 1 && isTooNear(); --i) consider(i);
+    for (std::size_t i = middle + 1; i + 1 < _tips.size() && isTooNear(); ++i) consider(i);
     return cut;
   }
 
