@@ -456,6 +456,32 @@ TEST_P(Healing, ACheckerOfTheCallerMayFindTheCrossings) {
   ExpectSolid(healing.GetResult(nullptr), VolumeOfUnion);
 }
 
+/// The top is cracked across. The crack ends at the corners of the sides, so the lid has corners that lie on
+/// the line of a bar but for rounding.
+TEST_P(Healing, ANarrowCrackIsFilledInAnyPose) {
+  constexpr double Tolerance = 0.01;
+  const Soup grid = GridCube(2);
+  Soup cracked = Exploded(grid);
+  for (std::size_t t = 0; t < grid.triangles.size(); ++t) {
+    const QORMathPoint center = GetCenter(grid, t);
+    for (const int corner : cracked.triangles[t])
+      if (double& x = cracked.points[corner].x; center.z == 2 && x == 1)
+        x += (center.x < 1 ? -1 : 1) * Tolerance / 8;
+  }
+  cracked = Welded(cracked);
+  Random random(1);
+  for (int pose = 0; pose < 30; ++pose) {
+    const BodyPtr body = MakeBody(Moved(cracked, RandomMotion(random)));
+    for (const auto mode : {Options::ContactBasic, Options::ContactBorderHoleFilling}) {
+      Options options = Make(mode, Tolerance);
+      options.SetBuildExternalHullVolumes(true);
+      options.SetFillTheHoles(true);
+      options.GetFillHoleOptions().SetActifMethod(QORPolyOverlayFillHoleOptions::Robust);
+      ExpectSolid(Heal(*body, options), 8, Tolerance);
+    }
+  }
+}
+
 /// A cube with a side that has lost both of its triangles or one, or without an edge or a vertex.
 TEST_P(Healing, CellsThatDoNotFitTogetherAreReplaced) {
   const Soup cube = Cube(0, 0, 0, 1);

@@ -19,6 +19,7 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayOperand.h"
 #include "QORProgressCallback.h"
+#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
@@ -32,6 +33,33 @@ HRESULT SetUpDetector(QORPolyOverlayContactDetector& detector) {
   detector.SetDropKnownPoint(true);
   detector.ComputeOrientation = false;
   return S_OK;
+}
+
+/// Puts the ends of a segment that lie within rounding of an edge or a corner there. Cuts beside them would
+/// leave slivers, which may cross.
+void SnapToBorders(ContactRecord& contact) {
+  using Place = QORPolyIntersectionPoint;
+  const double noise = QORGetDefaultTolerance().GetRelativeFactor();  // of the weights of a corner
+  if (contact.points.size() > 2) return;
+  for (ContactPointRecord& point : contact.points) {
+    if (point.registered || point.isSharedVertex) continue;
+    for (const int side : {0, 1}) {
+      if (point.place.GetKind(side) == Place::Corner) continue;
+      double weights[3] = {};
+      for (int i = 0; i < point.place.GetKind(side); ++i)
+        weights[(point.place.GetNumber(side) + i) % 3] = point.coordinates[side][i];
+      int edges = 0;
+      for (int corner = 0; corner < 3; ++corner)
+        if (weights[corner] <= noise) edges |= 1 << (corner + 1) % 3;
+      const int ofSide = 3 * side;
+      point.place.code = static_cast<std::uint8_t>((point.place.code & ~(7 << ofSide)) | edges << ofSide);
+      if (point.place.GetKind(side) != Place::Edge) continue;
+      const int edge = point.place.GetNumber(side);
+      const double start = weights[edge], end = weights[(edge + 1) % 3];
+      point.coordinates[side][0] = start / (start + end);
+      point.coordinates[side][1] = end / (start + end);
+    }
+  }
 }
 
 HRESULT AddExactContacts(QORPolyBodyOverlay& overlay, QORPolyOverlayDebug* debug) {
@@ -89,8 +117,9 @@ HRESULT AddTriangleContact(QORPolyBodyOverlay& overlay, QORPolyOverlayContactDet
     if (code != S_OK) return code;
   }
   ContactRecord record;
-  const HRESULT code = detector.ComputeContact(record);
-  return code == S_OK ? RegisterContact(record, overlay, /*permanent=*/false) : code;
+  if (const HRESULT code = detector.ComputeContact(record); code != S_OK) return code;
+  SnapToBorders(record);
+  return RegisterContact(record, overlay, /*permanent=*/false);
 }
 
 HRESULT AddTriangleContacts(QORPolyBodyOverlay& overlay,
@@ -139,6 +168,10 @@ HRESULT AddContactsIntersection(QORPolyBodyOverlay& overlay, const KeySet<Triang
   // A pair of two given triangles is found from the smaller one.
   search.SetFilter([&](const Triangle& a, const Triangle& b) {
     return !IsTriangleKept(overlay, b) && (a < b || !triangles.Contains(b));
+  });
+  search.SetContactCallback([&](ContactRecord& contact) {
+    SnapToBorders(contact);
+    return RegisterContact(contact, overlay, /*permanent=*/false);
   });
   const QORPolyOverlayTriangleKDTree& tree = around ? *around : *GetTriangleKDTree(overlay);
   return ReportDone(progress, search.GetContacts(inPlay, tree, SetUpDetector, 0));
