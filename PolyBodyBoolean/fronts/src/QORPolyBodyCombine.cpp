@@ -162,7 +162,8 @@ class QORPolyBodyCombineImpl {
 
     const auto select = [&](const auto& selections, const auto& function) {
       for (const Selection& each : selections)
-        if (SUCCEEDED(code)) code = function(overlay, each.operand, each.side, each.sign, &builder);
+        if (SUCCEEDED(code))
+          code = function(overlay, each.operand, each.side, each.sign, &builder, /*keepsWholeLumps=*/false);
     };
     if (operation != QORPolyBodyCombine::eBothSides && UsesRules(overlay.GetOptions()))
       select(SelectionsWithRules[operation - 1], SelectOperandSideTol);

@@ -160,13 +160,15 @@ HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Statu
     return E_FAIL;
   }
   if (combines) return BuildByCombining(result, status, observer, side);
-  return SplitOperationList(_split, side, observer)
-      .BuildResults(*_overlay, operands[0].transformation, result, _debug.get());
+  SplitOperationList splitter(_split, side, observer);
+  splitter.SetKeepWholeLumps(KeepsUntouched());
+  return splitter.BuildResults(*_overlay, operands[0].transformation, result, _debug.get());
 }
 
 HRESULT QORPolyBodySplitterImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyNaryObserver* observer,
                                               int side) {
-  const QORPolyOverlaySplitterOperatorTol splitter(_split, /*wholeOverlay=*/false);
+  QORPolyOverlaySplitterOperatorTol splitter(_split, /*wholeOverlay=*/false);
+  splitter.SetKeepWholeLumps(KeepsUntouched());
   if (!std::exchange(_isCutByRules, true))
     if (const HRESULT code = splitter.Run(*_overlay, side == Splitter::eBothSides, _debug.get());
         FAILED(code)) {
@@ -182,9 +184,8 @@ HRESULT QORPolyBodySplitterImpl::BuildByRules(QORPolyBody*& result, QORPolyBodyN
 
 HRESULT QORPolyBodySplitterImpl::BuildByCombining(QORPolyBody*& result, Splitter::Status& status,
                                                   QORPolyBodyNaryObserver* observer, int side) {
-  const bool keepsUntouched = _options.GetMode() == Splitter::Options::eKeepUntouched;
   const bool preparesSides = _options.IsSplitterChangeActive(SplitterLevel::SplitWithCellsToDivide);
-  SplitSides sides(*_overlay, _split, _cellsToDivide, keepsUntouched, _debug.get());
+  SplitSides sides(*_overlay, _split, _cellsToDivide, KeepsUntouched(), _debug.get());
   status = Splitter::eFailed;
   ClearVolumeAndWN(*_overlay);
   if (const HRESULT code = preparesSides ? sides.ComputeSplittedOperandWNAndVolume() : S_OK; FAILED(code))
@@ -204,7 +205,7 @@ HRESULT QORPolyBodySplitterImpl::BuildByCombining(QORPolyBody*& result, Splitter
   // cut.
   if (SUCCEEDED(code) || _cellsToDivide.AreAll()) {
     QORPolyOverlayCombineOperator combine(_split, side, observer);
-    combine.SetDefaultSide(keepsUntouched);
+    combine.SetDefaultSide(KeepsUntouched());
     QORPolyOverlayCombineOperator::Status reported = QORPolyOverlayCombineOperator::Fine;
     code = combine.BuildResult(*_overlay, operands[0].transformation, result, reported, _debug.get());
     status = static_cast<Splitter::Status>(reported);

@@ -27,6 +27,7 @@ class QORPolyBodySplitterImpl {
   void DropOverlay();
   void ApplyDimensionDefault();
   bool TakesPasses() const;
+  bool KeepsUntouched() const { return _options.GetMode() == QORPolyBodySplitter::Options::eKeepUntouched; }
   HRESULT RunIteratively();
   HRESULT RunBuilder(bool toolIsWire);
   bool IsActifIterativePass(const PolyOverlay::Triangle& triangle) const;

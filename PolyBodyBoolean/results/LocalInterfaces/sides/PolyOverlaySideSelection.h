@@ -26,11 +26,12 @@ enum SelectedSide : int {
 int GetHighestDimension(const QORPolyOverlayOperand* operand);
 
 /// These two select a side with all that belongs to it: the pieces of a surface that close the cut through a
-/// solid, and what no segment reaches. S_FALSE when operands of these dimensions cannot be split.
+/// solid, and what no segment reaches. With `keepsWholeLumps` each side of a solid also has the lumps that a
+/// surface leaves whole while it cuts others. S_FALSE when operands of these dimensions cannot be split.
 HRESULT SelectOperandSide(QORPolyBodyOverlay& overlay, unsigned operand, int side, int value,
-                          QORPolyOverlayBodyBuilder* builder);
+                          QORPolyOverlayBodyBuilder* builder, bool keepsWholeLumps);
 HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned operand, int side, int value,
-                             QORPolyOverlayBodyBuilder* builder);
+                             QORPolyOverlayBodyBuilder* builder, bool keepsWholeLumps);
 
 // The rest needs an open `FloodScope`. Faces that are entered get the flag `Reached`.
 

@@ -21,6 +21,9 @@ class SplitOperationList : public OverlayOperation {
   /// E_FAIL, and nothing is added, when there are four already.
   HRESULT AddOperation(unsigned operand, int side, QORPolyBodyNaryObserver* observer);
 
+  /// A lump of a solid that a surface leaves whole while it cuts others lies on both sides, not on none.
+  void SetKeepWholeLumps(bool on) { _keepsWholeLumps = on; }
+
   /// Cuts the triangles along the contacts first. Only the observers get the results.
   HRESULT Run(QORPolyBodyOverlay& overlay, const QORMathTransformation* transformation,
               QORPolyOverlayDebug* debug) override;
@@ -37,6 +40,7 @@ class SplitOperationList : public OverlayOperation {
   };
 
   std::vector<Request> _requests;
+  bool _keepsWholeLumps = false;
 };
 
 }  // namespace PolyOverlay

@@ -16,6 +16,9 @@ class QORPolyOverlaySplitterOperatorTol {
   QORPolyOverlaySplitterOperatorTol(unsigned operand, bool wholeOverlay)
       : _operand(operand), _wholeOverlay(wholeOverlay) {}
 
+  /// A lump of a solid that a surface leaves whole while it cuts others lies on both sides, not on none.
+  void SetKeepWholeLumps(bool on) { _keepsWholeLumps = on; }
+
   /// Keeps the curves along which the operand passes through the tool, and cuts along them. With
   /// `keepContacts`, also those that end in the middle of both.
   HRESULT Run(QORPolyBodyOverlay& overlay, bool keepContacts, QORPolyOverlayDebug* debug) const;
@@ -28,4 +31,5 @@ class QORPolyOverlaySplitterOperatorTol {
  private:
   unsigned _operand;
   bool _wholeOverlay;
+  bool _keepsWholeLumps = false;
 };

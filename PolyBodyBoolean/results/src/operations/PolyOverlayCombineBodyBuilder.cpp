@@ -48,7 +48,9 @@ HRESULT CombineBodyBuilder::GetResultDimension(const QORPolyBodyOverlay& overlay
   else
     isSolid = GetWantedPartOf(IsVolume(0) ? 1 : 0) == Side::Inside;
   for (int d = 0; d < 4; ++d) dimensions[d] = d == (isSolid ? Volume : Surface);
-  _hasResult = !(IsVolume(0) != IsVolume(1) && isSolid && _splitsVolumes);
+  const bool selectsSide =
+      _splitsVolumes || (_usesDefaultSide && _sides[0] != Side::Everywhere && _sides[1] != Side::Everywhere);
+  _hasResult = !(IsVolume(0) != IsVolume(1) && isSolid && selectsSide);
 
   for (const int operand : {0, 1})
     if (GetWantedPartOf(operand) != Side::Nothing || KeepsDividingFaces()) operands.Insert(operand);
@@ -90,6 +92,13 @@ int CombineBodyBuilder::ApplyCombineRule(const Windings windings[2], bool isWall
     const bool isWholeSurface = GetWantedPartOf(i) == Side::Everywhere && !IsVolume(i);
     const bool usesNumbers = windings[i].isKnown && !isWholeSurface;
     crossings[i] = SignOf(usesNumbers ? atBack - inFront : windings[i].jump);
+  }
+  for (const int surface : {0, 1}) {
+    if (!IsSurfaceAgainstVolume(surface) || crossings[1 - surface] == 0) continue;
+    if (windings[surface].isKnown)
+      _hasResult = true;
+    else if (_usesDefaultSide && crossings[surface] == 0)
+      places[surface] = _sides[surface] == Side::Inside ? -1 : 1;
   }
   if (const int side = ClassifyCrossing(places, crossings); side != 0 || !isWall) return side;
 

@@ -1,5 +1,6 @@
 #include "PolyOverlaySideSelection.h"
 
+#include <algorithm>
 #include <bit>
 #include <vector>
 
@@ -175,7 +176,7 @@ HRESULT ForEachSideOn(const QORPolyOverlayOperand* operand, const Visitor& visit
 
 /// Decides about the parts of the operand that no segment has reached.
 HRESULT SelectUnreached(QORPolyOverlayOperand* operand, int side, int value,
-                        QORPolyOverlayBodyBuilder* builder) {
+                        QORPolyOverlayBodyBuilder* builder, bool keepsWholeLumps) {
   QORPolyBodyOverlay& overlay = *operand->overlay;
   if (side == OnTool) return S_OK;
   UnreachedShells shells(operand);
@@ -188,12 +189,17 @@ HRESULT SelectUnreached(QORPolyOverlayOperand* operand, int side, int value,
         return E_FAIL;
     return S_OK;
   }
+  const int toolDimension = GetHighestDimension(overlay.GetOperand(1 - operand->index));
+  const bool isCut = std::ranges::any_of(operand->faces, [](const QORPolyOverlayFace* face) {
+    return face->flags & QORPolyOverlayFace::Reached;
+  });
+  const bool addsLumps = keepsWholeLumps && isCut && GetHighestDimension(operand) == 3 && toolDimension == 2;
+  if (const HRESULT code = addsLumps ? shells.AddLumps(builder, value) : S_OK; FAILED(code)) return code;
   const auto classify = [&](const ComponentClassifier& classifier) {
-    return shells.ShareAFace() ? shells.AddKept(builder, classifier)
-                               : ClassifyUnreachedFaces(overlay, builder, classifier);
+    return addsLumps || shells.ShareAFace() ? shells.AddKept(builder, classifier)
+                                            : ClassifyUnreachedFaces(overlay, builder, classifier);
   };
-  if (GetHighestDimension(overlay.GetOperand(1 - operand->index)) != 3 ||
-      (side != BehindTool && side != BeforeTool))
+  if (toolDimension != 3 || (side != BehindTool && side != BeforeTool))
     return classify(RayTriangleWindingTest(operand->index, value));
   const int type =
       side == BehindTool ? QORPolyBoolean::eBooleanIntersection : QORPolyBoolean::eBooleanSubtraction;
@@ -287,7 +293,7 @@ HRESULT PropagateFromSegmentsTol(QORPolyOverlayOperand* operand, int side, int v
 }
 
 HRESULT SelectOperandSide(QORPolyBodyOverlay& overlay, unsigned index, int side, int value,
-                          QORPolyOverlayBodyBuilder* builder) {
+                          QORPolyOverlayBodyBuilder* builder, bool keepsWholeLumps) {
   if (index > 1 || overlay.GetNbOperands() < 2) return E_FAIL;
   QORPolyOverlayOperand* const operand = overlay.GetOperand(static_cast<int>(index));
   const int dimension = GetHighestDimension(operand),
@@ -307,11 +313,11 @@ HRESULT SelectOperandSide(QORPolyBodyOverlay& overlay, unsigned index, int side,
   if (dimension == 3 && toolDimension == 2 && side != BothSidesOfTool)
     code =
         PropagateFromSegments(overlay, 1 - index, BehindTool, side == BehindTool ? value : -value, builder);
-  return FAILED(code) ? code : SelectUnreached(operand, side, value, builder);
+  return FAILED(code) ? code : SelectUnreached(operand, side, value, builder, keepsWholeLumps);
 }
 
 HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned index, int side, int value,
-                             QORPolyOverlayBodyBuilder* builder) {
+                             QORPolyOverlayBodyBuilder* builder, bool keepsWholeLumps) {
   if (index > 1 || overlay.GetNbOperands() < 2) return E_FAIL;
   QORPolyOverlayOperand* const operand = overlay.GetOperand(static_cast<int>(index));
   QORPolyOverlayOperand* const tool = overlay.GetOperand(1 - operand->index);
@@ -325,7 +331,7 @@ HRESULT SelectOperandSideTol(QORPolyBodyOverlay& overlay, unsigned index, int si
       side != BothSidesOfTool)
     code =
         PropagateFromSegmentsTol(tool, -1, side != BeforeTool ? value : -value, builder, /*bothSides=*/true);
-  if (SUCCEEDED(code)) code = SelectUnreached(operand, side, value, builder);
+  if (SUCCEEDED(code)) code = SelectUnreached(operand, side, value, builder, keepsWholeLumps);
   const bool isCut = builder && GetHighestDimension(tool) == 3 && (side == BehindTool || side == BeforeTool);
   return SUCCEEDED(code) && isCut &&
                  HasMisplacedTriangleOfSurface(overlay, operand->index, side == BehindTool)

@@ -18,7 +18,8 @@ namespace {
 
 /// Builds a body of the given dimension from what `select` adds. A solid takes faces of the tool, too.
 HRESULT BuildSide(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, unsigned operand, int side,
-                  int dimension, decltype(&SelectOperandSide) select, QORPolyBody*& result) {
+                  int dimension, decltype(&SelectOperandSide) select, bool keepsWholeLumps,
+                  QORPolyBody*& result) {
   ResetWindingNumbers(overlay, -1);
   const bool isClosedByTool = GetHighestDimension(overlay.GetOperand(static_cast<int>(operand))) == 3 &&
                               GetHighestDimension(overlay.GetOperand(1 - static_cast<int>(operand))) == 2;
@@ -28,7 +29,7 @@ HRESULT BuildSide(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builde
   const bool dimensions[4] = {dimension == 0, dimension == 1, dimension == 2, dimension == 3};
   HRESULT code = builder.BeginBody(operands, dimensions, false, true, false);
   if (FAILED(code)) return code;
-  code = select(overlay, operand, side, 1, &builder);
+  code = select(overlay, operand, side, 1, &builder, keepsWholeLumps);
   code = code != S_OK ? builder.AbandonBody(code) : builder.EndBody(result);
   ResetFaceMarks(overlay);
   return code;
@@ -71,7 +72,8 @@ HRESULT QORPolyOverlaySplitterOperatorTol::BuildResult(QORPolyBodyOverlay& overl
       overlay.GetOptions().IsOverlayChangeActive(OverlayLevel::BuilderWithoutConformalOverlay);
   builder.SetUseVertexAndEdgeBuilder(findsBorders);
   builder.SetStrictContinuation(findsBorders && dimension < 3);
-  return BuildSide(overlay, builder, _operand, side, dimension, SelectOperandSideTol, result);
+  return BuildSide(overlay, builder, _operand, side, dimension, SelectOperandSideTol, _keepsWholeLumps,
+                   result);
 }
 
 namespace PolyOverlay {
@@ -115,7 +117,7 @@ HRESULT SplitOperationList::BuildResults(QORPolyBodyOverlay& overlay,
     builder.SetUseVertexAndEdgeBuilder(false);
     QORPolyBody* result = nullptr;
     if (FAILED(code = BuildSide(overlay, builder, request.operand, request.side, dimension, SelectOperandSide,
-                                result)))
+                                _keepsWholeLumps, result)))
       return code;
     const auto body = zul::SharedPtr<QORPolyBody>::Attach(result);
     if (&request == &_requests.front()) ofFirstRequest = body;

@@ -9,6 +9,7 @@
 #include "PolyOverlayFaceTrees.h"
 #include "PolyOverlayFindTriangleBelow.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayShapes.h"
 #include "PolyOverlaySurfaceProbe.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayWindingState.h"
@@ -121,6 +122,18 @@ HRESULT UnreachedShells::Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, i
 HRESULT UnreachedShells::AddAll(QORPolyOverlayBodyBuilder* builder, int value) {
   for (Shell& shell : _shells)
     if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
+  return S_OK;
+}
+
+HRESULT UnreachedShells::AddLumps(QORPolyOverlayBodyBuilder* builder, int value) {
+  for (Shell& shell : _shells) {
+    double volume = 0;
+    for (const auto& [face, triangle] : shell.triangles)
+      volume += GetTriangleVolumeContribution(_overlay, Triangle(face, triangle));
+    if (volume <= 0) continue;
+    shell.state = Shell::Decided;
+    if (const HRESULT code = Add(shell, builder, value); FAILED(code)) return code;
+  }
   return S_OK;
 }
 

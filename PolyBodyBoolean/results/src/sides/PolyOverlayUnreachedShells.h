@@ -31,6 +31,8 @@ class UnreachedShells {
   /// operand, or a face lies on that operand, too.
   bool HaveUnclearMarks() const;
   HRESULT AddAll(QORPolyOverlayBodyBuilder* builder, int value);
+  /// Adds the shells that are no cavities, which settles them.
+  HRESULT AddLumps(QORPolyOverlayBodyBuilder* builder, int value);
   /// Decides about each shell by a ray downwards, but by where its triangles lie if it may touch the other
   /// operand. The marks of the faces are not enough, since a face may belong to several shells.
   HRESULT AddKept(QORPolyOverlayBodyBuilder* builder, const ComponentClassifier& classifier);
