@@ -8,6 +8,7 @@
 #include "Bodies.h"
 #include "Measures.h"
 #include "Origins.h"
+#include "Overlays.h"
 #include "PolyThreadLimit.h"
 #include "QORPolyBodyNarySplitter.h"
 #include "QORPolyBodySplitter.h"
@@ -171,6 +172,43 @@ TEST(Splitter, ASheetLosesNoPartOfABodyWhoseShellsTouch) {
     EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), all - 0.36 * 0.6, 1e-9) << seed;
     EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), all - 0.36 * 0.5, 1e-9) << seed;
   }
+}
+
+/// One lies beside the block, with a cavity, and one in a cavity of the block.
+TEST(Splitter, LumpsThatASheetLeavesWholeAreOnBothSidesOrNone) {
+  const test::Soup shells[] = {Box({0, 0, 0}, {4, 4, 4}), test::Reversed(Box({1, 1, 2}, {3, 3, 3.5})),
+                               Box({1.5, 1.5, 2.5}, {2.5, 2.5, 3}), Box({6, 0, 2}, {8, 2, 4}),
+                               test::Reversed(Box({6.5, 0.5, 2.5}, {7.5, 1.5, 3.5}))};
+  const test::Soup body = test::Together({shells[0], shells[1], shells[2], shells[3], shells[4]});
+  std::vector<int> ofShells;
+  for (std::size_t t = 0; t < body.triangles.size(); ++t) ofShells.push_back(static_cast<int>(t / 12));
+  test::Random random(6);
+  for (const std::vector<int>& faces :
+       {std::vector<int>(body.triangles.size()), ofShells, test::FacesByDirection(body)})
+    for (const std::int16_t level : Levels)
+      for (const bool isTolerant : {false, true})
+        for (const bool keeps : {false, true}) {
+          SCOPED_TRACE(testing::Message()
+                       << "level " << level << ", tolerant " << isTolerant << ", keeps " << keeps);
+          const QORMathTransformation motion = test::RandomMotion(random);
+          const BodyPtr solid = test::MakeBody(test::Moved(body, motion), faces),
+                        sheet = test::MakeSheet(test::Moved(test::Square(9, 1), motion)),
+                        apart = test::MakeSheet(test::Moved(test::Square(9, -1), motion));
+          Splitter::Options options = OptionsAt(level, isTolerant);
+          if (!keeps) options.SetMode(Splitter::Options::eRemoveUntouched);
+          const double whole = keeps ? 0.5 + 7 : 0;
+          Splitter splitter, idle;
+          splitter.SetOptions(options);
+          ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK);
+          EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 16 + whole, 1e-9);
+          EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 42 + whole, 1e-9);
+          if (keeps) {
+            EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eBothSides, 0)), 65.5, 1e-9);
+          }
+          idle.SetOptions(options);
+          ASSERT_EQ(idle.Run(*solid, nullptr, *apart, nullptr, 0), S_OK);
+          EXPECT_FALSE(idle.GetResult(nullptr, Splitter::eLHS, 0));
+        }
 }
 
 TEST(Splitter, CavitiesThatShareAnUntouchedFaceGoToTheirOwnSides) {
