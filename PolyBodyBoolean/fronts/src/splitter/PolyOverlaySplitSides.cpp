@@ -81,10 +81,9 @@ HRESULT SplitSides::Propagate(const Filter& filter, int operand, bool numbersVol
 }
 
 HRESULT SplitSides::NumberVolumes(const Filter& filter) {
+  ResetWindingNumbers(_overlay, _split);
   ClearVolume(_overlay);
-  QORPolyOverlayWNPropagator propagator(_overlay, _debug);
-  propagator.SetFaceFilter(filter);
-  return FAILED(propagator.ComputeAllOperands()) ? E_FAIL : S_OK;
+  return Propagate(filter, -1, true);
 }
 
 double SplitSides::GetVolumeChange(double former, double* volume) {
@@ -253,10 +252,11 @@ HRESULT SplitSides::ComputeWNAndMult(int side) {
   if (FAILED(code)) return code;
 
   if (!_cells.AreAll()) ReactivateUndividedCell(saved);
-  ResetWindingNumbers(_overlay, _split);
-  ClearVolume(_overlay);
-  code = Propagate(IsTriangleEnabled, -1, true);
-  if (FAILED(code)) code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
+  code = NumberVolumes(IsTriangleEnabled);
+  if (FAILED(code)) {
+    code = Poly::HWO::HealSolidMultAndComputeWN(_overlay, _split);
+    if (SUCCEEDED(code)) code = NumberVolumes(IsTriangleEnabled);  // of the pieces, too
+  }
   if (SUCCEEDED(code) && GetVolumeChange(_volume) != 0) code = E_FAIL;
   return FAILED(code) ? code : PropagateOnConnexeVolumes(side);
 }

@@ -48,6 +48,7 @@ class SplitSides {
   /// Calls `action(face, triangle)` for all that is in play and that the filter accepts.
   void ForEach(const Filter& filter, const std::function<void(Face*, int)>& action);
   HRESULT Propagate(const Filter& filter, int operand, bool numbersVolumes);
+  /// The split operand gets its winding numbers anew: only these tell shells that touch from each other.
   HRESULT NumberVolumes(const Filter& filter);
 
   Partitions GetIdPartitionInformation(const Filter& filter);

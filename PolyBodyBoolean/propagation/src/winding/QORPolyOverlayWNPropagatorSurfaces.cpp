@@ -2,8 +2,11 @@
 // is that with the smaller number: the back when the jump is positive. A seed gets 0 there, and the walks
 // around bars do the rest, except at the border of the surface, where its two sides meet.
 
+#include <algorithm>
+
 #include "PolyOverlayElementTests.h"
 #include "PolyOverlayFloodScope.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "PolyOverlayWNQueries.h"
@@ -86,9 +89,16 @@ HRESULT QORPolyOverlayWNPropagator::SeedAtLowerSide(Face* face, int triangle) {
 }
 
 /// The farther from the contacts, the safer the seed. So whole faces go first, then triangles without a tip,
-/// then those with one. Those that an edit of their face has left alone come last.
+/// then those with one. Those that an edit of their face has left alone come last. Of each kind slivers come
+/// last: one that is folded over has its lower side where all the others have the upper one.
 HRESULT QORPolyOverlayWNPropagator::SeedSurfaceWindingNumbersFromTriangles() {
-  std::vector<Triangle> turns[4];
+  constexpr double LargestSliver = 1e-3;  // of the largest triangle
+  struct Start {
+    Triangle key;
+    double area;
+  };
+  std::vector<Start> turns[4];
+  double largest = 0;
   ForEachTriangleOrWhole(_overlay, [&](Face* face, int triangle) {
     if (GetTriangleFirstWN(face, triangle, _surface) == 0) return S_OK;
     const auto hasTip = [&] {
@@ -96,17 +106,24 @@ HRESULT QORPolyOverlayWNPropagator::SeedSurfaceWindingNumbersFromTriangles() {
       face->mesh->GetTriangle(triangle, corners);
       return face->GetTip(corners[0]) || face->GetTip(corners[1]) || face->GetTip(corners[2]);
     };
+    const Triangle key(face, triangle);
+    const double area = triangle == 0 ? 0 : GetTriangleArea(_overlay, key);
+    largest = std::max(largest, area);
     turns[triangle == 0                           ? 0
           : IsInitialFaceTriangle(face, triangle) ? 3
           : hasTip()                              ? 2
                                                   : 1]
-        .emplace_back(face, triangle);
+        .push_back({key, area});
     return S_OK;
   });
-  for (const std::vector<Triangle>& turn : turns)
-    for (const Triangle& key : turn)
-      if (const HRESULT code = SeedAtLowerSide(_overlay.GetFace(key.cellId), key.triangle); FAILED(code))
+  for (std::vector<Start>& turn : turns) {
+    std::ranges::stable_partition(turn,
+                                  [&](const Start& start) { return start.area > LargestSliver * largest; });
+    for (const Start& start : turn)
+      if (const HRESULT code = SeedAtLowerSide(_overlay.GetFace(start.key.cellId), start.key.triangle);
+          FAILED(code))
         return code;
+  }
   return S_OK;
 }
 
