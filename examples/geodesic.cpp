@@ -65,10 +65,7 @@ void Run(Arguments& arguments) {
   const HRESULT code = watch.Time([&] {
     return geodesic.ComputeGeodesic(FindNearestVertex(*body, start), FindNearestVertex(*body, end));
   });
-  if (code != S_OK)
-    throw std::runtime_error(
-        "no way leads from one point to the other, or the mesh has a line where more than two triangles meet "
-        "or neighbours are turned against each other");
+  if (code != S_OK) throw std::runtime_error("no way leads over the surface from one point to the other");
   Print(*geodesic.GetGeodesicCurves());
   watch.Report();
 }

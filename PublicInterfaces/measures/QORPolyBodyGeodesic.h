@@ -25,6 +25,9 @@ class QORTolerance;
 /// the side that is a little longer. The way back is the same way. When the environment variable
 /// PolyGeodesic_SkipRefinement is set as the library is loaded, ways stay as they are first found.
 ///
+/// Where more than two triangles meet along a line, a way may go on from each of them on any other one. It
+/// does not matter which way triangles are turned.
+///
 /// The body is read once, by the constructor, so that many ways can be asked for quickly; it may not be
 /// edited meanwhile. One thread at a time.
 class QOR_EXPORT QORPolyBodyGeodesic {
@@ -44,9 +47,8 @@ class QOR_EXPORT QORPolyBodyGeodesic {
 
   void UseInitialPathMethod(InitialPathMethod method) { _method = method; }
 
-  /// Both points lie on faces, edges or vertices of the body. E_FAIL when one does not, when no way leads
-  /// from one to the other, and for a body on which more than two triangles meet along a line or neighbours
-  /// are turned against each other; the last result then stays.
+  /// Both points lie on faces, edges or vertices of the body. E_FAIL when one does not, or when no way leads
+  /// from one to the other; the last result then stays.
   HRESULT ComputeGeodesic(const QORPolyCellPoint& start, const QORPolyCellPoint& end);
 
   /// The last way found, null before the first: a body with one edge for each piece on one face, from start

@@ -27,10 +27,12 @@ HRESULT GeodesicMeshGraph::Build(const QORPolyBody& body) {
     _firstTriangleOfFace.push_back(first);
   }
   std::vector<JoinedMesh::Triangle>().swap(_joined.triangles);
-  return _corners.empty() ? E_FAIL : FindNeighbours();
+  if (_corners.empty()) return E_FAIL;
+  FindNeighbours();
+  return S_OK;
 }
 
-HRESULT GeodesicMeshGraph::FindNeighbours() {
+void GeodesicMeshGraph::FindNeighbours() {
   _firstSide.assign(_positions.size() + 1, 0);
   for (const int corner : _corners) ++_firstSide[corner];
   std::partial_sum(_firstSide.begin(), _firstSide.end(), _firstSide.begin());
@@ -40,24 +42,25 @@ HRESULT GeodesicMeshGraph::FindNeighbours() {
   _firstSide.erase(_firstSide.begin());
   _firstSide.push_back(static_cast<int>(_sides.size()));
 
-  _across.assign(_corners.size(), -1);
-  std::vector<int> sideTo(_positions.size() + 1, -1);  // from the current vertex
+  _around.resize(_corners.size());
+  std::iota(_around.begin(), _around.end(), 0);
+  std::vector<int> sideTo(_positions.size() + 1, -1);  // the first one between the current vertex and another
   for (int vertex = 1; vertex <= GetNbVertices(); ++vertex) {
-    for (const int side : GetSidesFrom(vertex)) {
-      int& known = sideTo[To(side)];
-      if (known >= 0) return E_FAIL;
-      known = side;
-    }
-    _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
-    for (const int side : GetSidesFrom(vertex)) {
-      const int across = _across[Previous(side)] = sideTo[Apex(side)];
-      _neighbours.push_back(To(side));
-      if (across < 0) _neighbours.push_back(Apex(side));
-    }
-    for (const int side : GetSidesFrom(vertex)) sideTo[To(side)] = -1;
+    const int first = static_cast<int>(_neighbours.size());
+    _firstNeighbour.push_back(first);
+    for (const int from : GetSidesFrom(vertex))
+      for (const int side : {from, Previous(from)}) {
+        const int other = side == from ? To(side) : From(side);
+        if (int& known = sideTo[other]; known < 0) {
+          known = side;
+          _neighbours.push_back(other);
+        } else if (vertex < other) {
+          std::swap(_around[known], _around[side]);
+        }
+      }
+    std::for_each(_neighbours.begin() + first, _neighbours.end(), [&](int other) { sideTo[other] = -1; });
   }
   _firstNeighbour.push_back(static_cast<int>(_neighbours.size()));
-  return S_OK;
 }
 
 int GeodesicMeshGraph::GraphVertexOf(const QORPolyFace& face, int meshVertex) const {

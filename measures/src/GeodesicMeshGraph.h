@@ -28,10 +28,11 @@ struct GeodesicFlatPoint {
 /// The triangles of a body as one surface to walk on: a point that faces share is one vertex.
 ///
 /// Vertices count from 1, triangles and sides from 0. Side 3t+k of triangle t runs from its corner k to the
-/// next one, counter-clockwise, so the triangle lies on its left. The neighbour's side runs the other way.
+/// next one, counter-clockwise, so the triangle lies on its left. Any number of triangles may meet at a bar:
+/// a way can go on from each of them into each other one. Their sides there may run either way.
 class GeodesicMeshGraph {
  public:
-  /// E_FAIL when more than two triangles meet at a side, or two that are turned against each other.
+  /// E_FAIL for a body without triangles.
   HRESULT Build(const QORPolyBody& body);
 
   int GetNbVertices() const { return static_cast<int>(_positions.size()); }
@@ -43,7 +44,14 @@ class GeodesicMeshGraph {
   int From(int side) const { return _corners[side]; }
   int To(int side) const { return _corners[Next(side)]; }
   int Apex(int side) const { return _corners[Previous(side)]; }  ///< the triangle's third corner
-  int Across(int side) const { return _across[side]; }           ///< the neighbour's side, -1 on the border
+  /// Returns the next side on the same bar. From the last one it leads back to the first, so that a side on
+  /// the border gives itself.
+  int Around(int side) const { return _around[side]; }
+  bool IsBorder(int side) const { return _around[side] == side; }
+  /// Returns true if just two triangles meet at the side.
+  bool IsPlain(int side) const { return !IsBorder(side) && _around[_around[side]] == side; }
+  /// Returns where a place on a side lies on another side of the same bar.
+  double GetPlace(double t, int side, int other) const { return From(side) == From(other) ? t : 1 - t; }
   bool Touches(int side, int vertex) const { return From(side) == vertex || To(side) == vertex; }
   double GetLength(int side) const { return Position(From(side)).DistanceTo(Position(To(side))); }
   /// Returns the angle between a side and the way from its start to a point.
@@ -91,13 +99,13 @@ class GeodesicMeshGraph {
   QORPolyMeshPointDef GetMeshPoint(const GeodesicPathPoint& point, int triangle) const;
 
  private:
-  HRESULT FindNeighbours();
+  void FindNeighbours();
   /// The number of a corner of the triangle in the mesh of its face.
   int MeshVertexOf(int triangle, int vertex) const;
 
   Poly::Bodies::JoinedMesh _joined;  ///< only its tables of vertices
   std::vector<QORMathPoint> _positions;
-  std::vector<int> _corners, _across;             ///< by side
+  std::vector<int> _corners, _around;             ///< by side
   std::vector<int> _firstSide, _sides;            ///< sides by the vertex where they start
   std::vector<int> _firstNeighbour, _neighbours;  ///< by vertex
   std::vector<int> _meshTriangles;                ///< by triangle, its number in the mesh of its face

@@ -14,10 +14,11 @@ void GeodesicPath::Append(const GeodesicPathElement& element) {
       return;
   } else if (elements.empty()) {
     if (graph.IsOnSide(start, element.side)) return;
-  } else if (const GeodesicPathElement& last = elements.back(); last.vertex) {
+  } else if (GeodesicPathElement& last = elements.back(); last.vertex) {
     if (graph.Touches(element.side, last.vertex)) return;
-  } else if (graph.Across(last.side) == element.side) {
-    elements.pop_back();
+  } else if (last.entered == element.side) {
+    last.entered = element.entered;
+    if (last.entered == last.side) elements.pop_back();
     return;
   }
   elements.push_back(element);
@@ -46,7 +47,8 @@ void GeodesicPath::Reverse() {
   std::swap(start, end);
   std::reverse(elements.begin(), elements.end());
   for (GeodesicPathElement& element : elements)
-    if (!element.vertex) element = {0, graph.Across(element.side), 1 - element.t};
+    if (const auto [vertex, side, entered, t] = element; !vertex)
+      element = {0, entered, side, graph.GetPlace(t, side, entered)};
 }
 
 GeodesicPathPoint GeodesicPath::GetPoint(int index) const {
@@ -55,13 +57,13 @@ GeodesicPathPoint GeodesicPath::GetPoint(int index) const {
   return GetPoint(elements[index - 1]);
 }
 GeodesicPathPoint GeodesicPath::GetPoint(const GeodesicPathElement& element) const {
-  const auto& [vertex, side, t] = element;
+  const auto& [vertex, side, entered, t] = element;
   if (vertex) return {{vertex, 0, 0}, {1, 0, 0}, graph.Position(vertex)};
   return {{graph.From(side), graph.To(side), 0}, {1 - t, t, 0}, graph.GetPoint(side, t)};
 }
 
 int GeodesicPath::GetCommonTriangle(int index, const QORPolyFace* face) const {
-  if (index > 0 && !elements[index - 1].vertex) return graph.Across(elements[index - 1].side) / 3;
+  if (index > 0 && !elements[index - 1].vertex) return elements[index - 1].entered / 3;
   if (index + 2 < GetNbPoints() && !elements[index].vertex) return elements[index].side / 3;
   const GeodesicPathPoint from = GetPoint(index), to = GetPoint(index + 1);
   int triangle = -1;

@@ -2,11 +2,12 @@
 
 #include "GeodesicMeshGraph.h"
 
-/// One step of a way: onto a vertex, or across a side from its triangle to the neighbour.
+/// One step of a way: onto a vertex, or across a side from its triangle to a neighbour.
 struct GeodesicPathElement {
   int vertex = 0;  ///< 0: a crossing
   int side = -1;
-  double t = 0;  ///< where the side is crossed: 0 where it starts, 1 where it ends
+  int entered = -1;  ///< the neighbour's side on the same bar
+  double t = 0;      ///< where the side is crossed: 0 where it starts, 1 where it ends
 };
 
 /// A way over the triangles of a graph. What follows each other on it lies on a common triangle.

@@ -59,7 +59,7 @@ void GeodesicSearch::UpdateThroughEdge(int side) {
   const int apex = _graph.Apex(side);
   double distance, t;
   if (!_reached[apex].settled && UnfoldAcrossEdge(side, _graph.Position(apex), distance, t))
-    Reach(apex, distance, {0, side, t});
+    Reach(apex, distance, {0, side, -1, t});
 }
 
 GeodesicFlatPoint GeodesicSearch::GetSource(int side) const {
@@ -71,7 +71,7 @@ GeodesicFlatPoint GeodesicSearch::GetSource(int side) const {
 
 bool GeodesicSearch::UnfoldAcrossEdge(int side, const QORMathPoint& point, double& distance,
                                       double& t) const {
-  if (_graph.Across(side) < 0) return false;
+  if (_graph.IsBorder(side)) return false;
   const GeodesicFlatPoint source = GetSource(side), at = _graph.LayOut(side, point);
   distance = std::hypot(at.x - source.x, at.y + source.y);
   t = (source.x * at.y + at.x * source.y) / (at.y + source.y) / _graph.GetLength(side);
@@ -83,17 +83,32 @@ void GeodesicSearch::TraceBackImproved(GeodesicPath& path, GeodesicPathElement s
   // vertex to vertex after a while.
   int nbCrossings = 0;
   while (step.vertex || step.side >= 0) {
+    GeodesicPathElement next;
+    if (step.vertex)
+      next = _reached[step.vertex].next;
+    else if (++nbCrossings < _graph.GetNbTriangles())
+      next = Cross(step, path.end);
+    else
+      next = GetNearerEnd(step.side);
     path.Append(step);
-    if (step.vertex) {
-      step = _reached[step.vertex].next;
-      continue;
-    }
-    const int entered = _graph.Across(step.side);
-    if (_graph.IsOnTriangle(path.end, entered / 3)) break;
-    step = ++nbCrossings < _graph.GetNbTriangles() ? GetNextCrossing(entered, 1 - step.t)
-                                                   : GetNearerEnd(entered);
+    step = next;
   }
   path.Close();
+}
+
+GeodesicPathElement GeodesicSearch::Cross(GeodesicPathElement& crossing, const GeodesicPathPoint& end) const {
+  const int side = crossing.side;
+  for (int other = _graph.Around(side); other != side; other = _graph.Around(other))
+    if (_graph.IsOnTriangle(end, other / 3)) {
+      crossing.entered = other;
+      return {};
+    }
+  GeodesicPathElement next;
+  for (int other = _graph.Around(side); other != side && next.side < 0; other = _graph.Around(other)) {
+    crossing.entered = other;
+    next = GetNextCrossing(other, _graph.GetPlace(crossing.t, side, other));
+  }
+  return next;
 }
 
 GeodesicPathElement GeodesicSearch::EndEntry(const GeodesicPathPoint& start, bool acrossTriangles) const {
@@ -110,7 +125,7 @@ GeodesicPathElement GeodesicSearch::EndEntry(const GeodesicPathPoint& start, boo
       double distance, t;
       if (acrossTriangles && !_graph.IsOnSide(start, side) && AreEndsSettled(side) &&
           UnfoldAcrossEdge(side, start.position, distance, t))
-        offer(distance, {0, side, t});
+        offer(distance, {0, side, -1, t});
     }
     return false;
   });
@@ -131,12 +146,12 @@ GeodesicPathElement GeodesicSearch::GetNextCrossing(int side, double t) const {
   GeodesicPathElement next;
   if (apexLeft > 0) {
     const double endRight = source.y * (length - x);
-    next = {0, _graph.Next(side), endRight / (endRight + apexLeft)};
+    next = {0, _graph.Next(side), -1, endRight / (endRight + apexLeft)};
   } else {
     const double startLeft = source.y * x;
-    next = {0, _graph.Previous(side), apexLeft / (apexLeft - startLeft)};
+    next = {0, _graph.Previous(side), -1, apexLeft / (apexLeft - startLeft)};
   }
-  if (_graph.Across(next.side) < 0 || !AreEndsSettled(next.side)) return GetNearerEnd(side);
+  if (_graph.IsBorder(next.side) || !AreEndsSettled(next.side)) return GetNearerEnd(side);
   const GeodesicFlatPoint nextSource = GetSource(next.side);
   const bool isNearer = std::hypot(nextSource.x - next.t * _graph.GetLength(next.side), nextSource.y) <
                         std::hypot(source.x - x, source.y);

@@ -47,7 +47,11 @@ class GeodesicSearch {
   /// Returns the step with which the shortest way sets out.
   GeodesicPathElement EndEntry(const GeodesicPathPoint& start, bool acrossTriangles) const;
   void TraceBackImproved(GeodesicPath& path, GeodesicPathElement step) const;
-  /// Returns the step after a crossing. `side` is where the way came into the next triangle.
+  /// Chooses the triangle that a crossing leads into, and returns the step after it: none when the way's end
+  /// lies there.
+  GeodesicPathElement Cross(GeodesicPathElement& crossing, const GeodesicPathPoint& end) const;
+  /// Returns the next crossing of a way that came into a triangle through this side, or the nearer end of the
+  /// side if the way cannot be followed there.
   GeodesicPathElement GetNextCrossing(int side, double t) const;
   GeodesicPathElement GetNearerEnd(int side) const;
   bool AreEndsSettled(int side) const {

@@ -65,7 +65,7 @@ void GeodesicShortcut::TraceBack(GeodesicPath& path) const {
   std::vector<GeodesicPathElement> backwards;
   for (int index = _last; index >= 0; index = _steps[index].before) {
     const Step& step = _steps[index];
-    backwards.push_back({step.vertex, step.vertex ? -1 : _graph.Across(step.side), 0.5});
+    backwards.push_back({step.vertex, step.left, step.side, 0.5});
   }
   path.elements.clear();
   std::for_each(backwards.rbegin(), backwards.rend(), [&](const auto& element) { path.Append(element); });
@@ -77,12 +77,13 @@ void GeodesicShortcut::SetOutFrom(const GeodesicPathPoint& point, double distanc
     if (_graph.IsOnTriangle(_end, first / 3))
       Arrive(distance + point.position.DistanceTo(_end.position), before);
     for (const int side : {first, _graph.Next(first), _graph.Previous(first)}) {
-      const int corner = _graph.From(side), across = _graph.Across(side);
+      const int corner = _graph.From(side);
       if (!point.IsAtVertex(corner))
         Reach(corner, distance + point.position.DistanceTo(_graph.Position(corner)), before);
-      if (across >= 0 && !_graph.IsOnSide(point, side))
-        AddBeam(
-            {before, 0, across, distance, _graph.LayOut(across, point.position), 0, _graph.GetLength(side)});
+      if (_graph.IsOnSide(point, side)) continue;
+      for (int entered = _graph.Around(side); entered != side; entered = _graph.Around(entered))
+        AddBeam({before, 0, entered, side, distance, _graph.LayOut(entered, point.position), 0,
+                 _graph.GetLength(side)});
     }
     return false;
   });
@@ -94,11 +95,11 @@ void GeodesicShortcut::Cross(int step) {
   const Flat apex = _graph.LayOut(beam.side, _graph.Position(vertex));
   Reach(vertex, beam.GetDistance(apex), step);
 
-  // What passes the apex on one side leaves the triangle by one of its other sides, which the neighbour sees
-  // running between two corners.
+  // What passes the apex on one side leaves the triangle by one of its other sides, which a neighbour that is
+  // turned alike sees running between two corners.
   const double split = Crossing(beam.source, apex);
   const auto leave = [&](int side, const Flat& from, const Flat& to, double low, double high) {
-    if (_graph.Across(side) < 0 || !(low < high)) return;
+    if (_graph.IsBorder(side) || !(low < high)) return;
     const double length = Length(to.x - from.x, to.y - from.y);
     const Flat unit{(to.x - from.x) / length, (to.y - from.y) / length};
     const auto layOut = [&](double x, double y) -> Flat {
@@ -109,7 +110,19 @@ void GeodesicShortcut::Cross(int step) {
       const Flat through = layOut(x, 0);
       return std::clamp(source.x + (through.x - source.x) * source.y / (source.y - through.y), 0.0, length);
     };
-    AddBeam({step, 0, _graph.Across(side), beam.distance, source, project(low), project(high)});
+    const double start = project(low), end = project(high);
+    for (int entered = _graph.Around(side); entered != side; entered = _graph.Around(entered))
+      if (_graph.From(entered) != _graph.From(side))
+        AddBeam({step, 0, entered, side, beam.distance, source, start, end});
+      else
+        AddBeam({step,
+                 0,
+                 entered,
+                 side,
+                 beam.distance,
+                 {length - source.x, source.y},
+                 length - end,
+                 length - start});
   };
   leave(_graph.Previous(beam.side), {0, 0}, apex, beam.low, std::min(beam.high, split));
   leave(_graph.Next(beam.side), apex, {_graph.GetLength(beam.side), 0}, std::max(beam.low, split), beam.high);
@@ -149,12 +162,15 @@ bool GeodesicShortcut::IsOvertaken(const Step& beam) const {
              beam.GetDistance(beam.low);
 }
 
-/// Returns true if a shortest way can bend at the vertex. It can on the border, and where the triangles make
-/// more than a full turn, perhaps together with those of another vertex at the same place.
+/// Returns true if a shortest way can bend at the vertex. It can on the border, where more than two triangles
+/// meet at a bar, and where the triangles make more than a full turn, perhaps together with those of another
+/// vertex at the same place.
 bool GeodesicShortcut::CanBendAt(int vertex) const {
   double angle = 0;
   for (const int side : _graph.GetSidesFrom(vertex)) {
-    if (_graph.Across(side) < 0 || _graph.GetLength(side) <= _rounding) return true;
+    if (!_graph.IsPlain(side) || !_graph.IsPlain(_graph.Previous(side)) ||
+        _graph.GetLength(side) <= _rounding)
+      return true;
     angle += _graph.GetCornerAngle(side);
   }
   return angle > 2 * std::numbers::pi * (1 + Rounding);

@@ -32,6 +32,7 @@ class GeodesicShortcut {
     int before;      ///< the step that led here; -1 at the start
     int vertex = 0;  ///< 0: a beam
     int side = -1;
+    int left = -1;               ///< the side on the same bar through which the beam left the triangle before
     double distance;             ///< from the start to the vertex, or to the source of the beam
     GeodesicFlatPoint source{};  ///< y says how far behind the side
     double low = 0, high = 0;    ///< the part of the side that it lights, from the side's start

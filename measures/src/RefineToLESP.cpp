@@ -2,14 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 using namespace Poly::Measures;
 
 namespace {
-
-constexpr double Blocked = std::numeric_limits<double>::infinity();
 
 using Flat = GeodesicFlatPoint;
 
@@ -91,16 +88,19 @@ class Refinement {
   /// it is none that is crossed.
   Direction GetDirection(int vertex, const GeodesicPathPoint& point, int opposite) const;
 
-  /// The angle from one direction at a vertex to another, and which sides are crossed on the way.
-  double GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
-                         std::vector<int>& sides) const;
-  /// The sides to cross where the angle is smaller; null when it is too large on both.
-  const std::vector<int>* GetMinAngleInterval(const Direction& from, const Direction& to) {
-    const double left = GetAngleBetween(from, to, false, _leftSides);
-    const double right = GetAngleBetween(from, to, true, _rightSides);
-    if (std::min(left, right) >= _angularLimit) return nullptr;
-    return left < right ? &_leftSides : &_rightSides;
-  }
+  /// A sweep around a vertex, from one direction up to where it comes into a triangle.
+  struct Sweep {
+    int side;                ///< of the triangle, from the vertex
+    bool counterClockwise;   ///< as the triangle sees it
+    double angle;            ///< so far
+    std::size_t nbCrossed;   ///< sides
+    GeodesicPathElement by;  ///< the last of them
+  };
+  /// Finds the smallest angle between two directions at a vertex, and fills _bestCrossings with the sides to
+  /// cross there. False when none is below the limit.
+  bool GetMinAngleInterval(int vertex, const Direction& from, const Direction& to);
+  /// Returns false if a sweep has come to the bar of this side by no larger angle before.
+  bool IsSmallest(int side, double angle);
   /// Leads the way around those vertices that it can pass at a side by less than half a turn.
   bool UpdateFaceSequence();
   /// Makes the way straight within the triangles that it crosses, and gives its length.
@@ -115,9 +115,17 @@ class Refinement {
   const GeodesicMeshGraph& _graph;
   const double _angularLimit;
   Funnel _funnel;
-  std::vector<std::pair<int, int>> _ends;  ///< corners at the left and right end of each side crossed
-  std::vector<int> _bends;                 ///< corners on the shortest way, the last one first
-  std::vector<int> _leftSides, _rightSides;
+  /// A side that is crossed, as corners of the funnel.
+  struct Gate {
+    int left, right;
+    bool startsLeft;  ///< it does when its triangle is turned against the first one
+  };
+  std::vector<Gate> _gates;
+  std::vector<int> _bends;  ///< corners on the shortest way, the last one first
+  std::vector<Sweep> _sweeps;
+  std::vector<GeodesicPathElement> _crossings, _bestCrossings;
+  /// By which angle each bar with more than two triangles was reached. The bar is named by its first side.
+  std::vector<std::pair<int, double>> _smallestAngles;
 };
 
 Refinement::Direction Refinement::GetDirection(int vertex, const GeodesicPathPoint& point,
@@ -135,23 +143,60 @@ Refinement::Direction Refinement::GetDirection(int vertex, const GeodesicPathPoi
   return {side, std::min(_graph.GetAngle(side, point.position), _graph.GetCornerAngle(side))};
 }
 
-double Refinement::GetAngleBetween(const Direction& from, const Direction& to, bool counterClockwise,
-                                   std::vector<int>& sides) const {
-  sides.clear();
-  int side = from.side;
-  double angle = counterClockwise ? to.angle - from.angle : from.angle - to.angle;
-  if (side == to.side && angle >= 0) return angle;
-  do {
-    sides.push_back(counterClockwise ? _graph.Previous(side) : side);
-    const int across = _graph.Across(sides.back());
-    if (across < 0) return Blocked;
-    if (counterClockwise) angle += _graph.GetCornerAngle(side);
-    side = counterClockwise ? across : _graph.Next(across);
-    if (!counterClockwise) angle += _graph.GetCornerAngle(side);
+bool Refinement::GetMinAngleInterval(int vertex, const Direction& from, const Direction& to) {
+  double least = _angularLimit;
+  bool isFound = false;
+  _smallestAngles.clear();
+  _crossings.clear();
+  _sweeps = {{from.side, false, from.angle - _graph.GetCornerAngle(from.side), 0, {}},
+             {from.side, true, -from.angle, 0, {}}};
+  while (!_sweeps.empty()) {
+    const Sweep sweep = _sweeps.back();
+    _sweeps.pop_back();
+    if (sweep.nbCrossed > 0) {
+      _crossings.resize(sweep.nbCrossed - 1);
+      _crossings.push_back(sweep.by);
+    }
+    const double corner = _graph.GetCornerAngle(sweep.side);
+    const double angle = sweep.angle + (sweep.counterClockwise ? to.angle : corner - to.angle);
+    if (sweep.side == to.side && (angle >= 0 || sweep.nbCrossed > 0)) {
+      if (angle < least) {
+        least = angle;
+        isFound = true;
+        _bestCrossings.assign(_crossings.begin(), _crossings.begin() + sweep.nbCrossed);
+      }
+      continue;
+    }
     // Where the surface only touches itself the other direction is never met.
-    if (angle >= _angularLimit || (side == from.side && side != to.side)) return Blocked;
-  } while (side != to.side);
-  return angle;
+    const double beyond = sweep.angle + corner;
+    if (beyond >= least || (sweep.nbCrossed > 0 && sweep.side == from.side)) continue;
+
+    const int side = sweep.counterClockwise ? _graph.Previous(sweep.side) : sweep.side;
+    if (!_graph.IsPlain(side) && !_graph.IsBorder(side) && !IsSmallest(side, beyond)) continue;
+    for (int entered = _graph.Around(side); entered != side; entered = _graph.Around(entered)) {
+      const bool startsHere = _graph.From(entered) == vertex;
+      _sweeps.push_back({startsHere ? entered : _graph.Next(entered),
+                         startsHere,
+                         beyond,
+                         sweep.nbCrossed + 1,
+                         {0, side, entered, _graph.From(side) == vertex ? 0. : 1.}});
+    }
+  }
+  return isFound;
+}
+
+bool Refinement::IsSmallest(int side, double angle) {
+  int first = side;
+  for (int other = _graph.Around(side); other != side; other = _graph.Around(other))
+    first = std::min(first, other);
+  for (auto& [bar, smallest] : _smallestAngles)
+    if (bar == first) {
+      if (angle >= smallest) return false;
+      smallest = angle;
+      return true;
+    }
+  _smallestAngles.emplace_back(first, angle);
+  return true;
 }
 
 bool Refinement::UpdateFaceSequence() {
@@ -166,16 +211,15 @@ bool Refinement::UpdateFaceSequence() {
     const GeodesicPathElement before =
         elements.size() > 1 ? elements[elements.size() - 2] : GeodesicPathElement();
     const GeodesicPathElement after = i + 1 < old.size() ? old[i + 1] : GeodesicPathElement();
-    const Direction from = GetDirection(vertex, _path.GetPoint(static_cast<int>(elements.size()) - 1),
-                                        before.side < 0 ? -1 : _graph.Across(before.side));
+    const Direction from =
+        GetDirection(vertex, _path.GetPoint(static_cast<int>(elements.size()) - 1), before.entered);
     const Direction to =
         GetDirection(vertex, i + 1 < old.size() ? _path.GetPoint(after) : _path.end, after.side);
-    const std::vector<int>* const sides = GetMinAngleInterval(from, to);
-    if (!sides) continue;
+    if (!GetMinAngleInterval(vertex, from, to)) continue;
 
     // For now the way still goes through the vertex, where all those sides end.
     elements.pop_back();
-    for (const int side : *sides) _path.Append({0, side, _graph.From(side) == vertex ? 0. : 1.});
+    for (const GeodesicPathElement& crossing : _bestCrossings) _path.Append(crossing);
     changed = true;
   }
   _path.Close();
@@ -202,31 +246,36 @@ double Refinement::RefineLESPEdge() {
 
 int Refinement::LayOut(const QORMathPoint& from, std::span<const GeodesicPathElement> crossings,
                        const QORMathPoint& to) {
-  // Every side is crossed from its start on the right to its end on the left.
-  Flat left{0, 0}, right{0, 0};
+  // The first side is crossed from its start on the right to its end on the left, and so are all others but
+  // those of triangles that are turned against the first one.
+  const int first = crossings.front().side;
+  Flat left{_graph.GetLength(first), 0}, right{0, 0};
+  int atRight = _graph.From(first);
   const auto layOut = [&](int side, const QORMathPoint& point, int ahead) -> Flat {
-    const auto [x, y] = _graph.LayOut(side, point);
+    auto [x, y] = _graph.LayOut(side, point);
     const double length = _graph.GetLength(side);
     if (!(length > 0)) return {right.x, right.y - ahead * y};  // any direction is right
+    if (_graph.From(side) != atRight) x = length - x;
     const Flat unit{(left.x - right.x) / length, (left.y - right.y) / length};
     return {right.x + x * unit.x + ahead * y * unit.y, right.y + x * unit.y - ahead * y * unit.x};
   };
-  const int first = crossings.front().side;
-  left.x = _graph.GetLength(first);
   _funnel.Start(layOut(first, from, -1), crossings.size());
-  _ends.assign(1, {_funnel.AddLeft(left), _funnel.AddRight(right)});
+  const int firstLeft = _funnel.AddLeft(left);
+  _gates.assign(1, {firstLeft, _funnel.AddRight(right), false});
   for (std::size_t i = 1; i < crossings.size(); ++i) {
-    const int entered = _graph.Across(crossings[i - 1].side);
-    const Flat apex = layOut(crossings[i - 1].side, _graph.Position(_graph.Apex(entered)), 1);
-    std::pair<int, int> ends = _ends.back();
-    if (crossings[i].side == _graph.Next(entered)) {
+    const int corner = _graph.Apex(crossings[i - 1].entered), side = crossings[i].side;
+    const Flat apex = layOut(crossings[i - 1].side, _graph.Position(corner), 1);
+    Gate gate = _gates.back();
+    if (_graph.Touches(side, atRight)) {
       left = apex;
-      ends.first = _funnel.AddLeft(apex);
+      gate.left = _funnel.AddLeft(apex);
     } else {
       right = apex;
-      ends.second = _funnel.AddRight(apex);
+      atRight = corner;
+      gate.right = _funnel.AddRight(apex);
     }
-    _ends.push_back(ends);
+    gate.startsLeft = _graph.From(side) != atRight;
+    _gates.push_back(gate);
   }
   return _funnel.AddRight(layOut(crossings.back().side, to, 1));
 }
@@ -245,15 +294,16 @@ double Refinement::AppendShortest(int target, std::span<const GeodesicPathElemen
   _bends.pop_back();
   for (std::size_t i = 0; i < crossings.size(); ++i) {
     const int side = crossings[i].side;
-    const auto [leftEnd, rightEnd] = _ends[i];
+    const auto [leftEnd, rightEnd, startsLeft] = _gates[i];
     for (; _bends.back() == leftEnd || _bends.back() == rightEnd; _bends.pop_back()) {
       last = _bends.back();
-      _path.Append({last == leftEnd ? _graph.To(side) : _graph.From(side)});
+      _path.Append({(last == leftEnd) == startsLeft ? _graph.From(side) : _graph.To(side)});
     }
     const double toLeft = Turn(corners[last].at, corners[_bends.back()].at, corners[leftEnd].at);
     const double toRight = -Turn(corners[last].at, corners[_bends.back()].at, corners[rightEnd].at);
-    const double t = toRight / (toLeft + toRight);
-    _path.Append({0, side, std::isnan(t) ? 0.5 : std::clamp(t, 0., 1.)});  // NaN: a side without length
+    const double t = (startsLeft ? toLeft : toRight) / (toLeft + toRight);
+    // It is not a number where the side has no length.
+    _path.Append({0, side, crossings[i].entered, std::isnan(t) ? 0.5 : std::clamp(t, 0., 1.)});
   }
   return length;
 }

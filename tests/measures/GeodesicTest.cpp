@@ -305,11 +305,29 @@ double FindWayByBruteForce(const Soup& soup, int nbPoints, int start, int end) {
   return distance[end];
 }
 
+/// Sets up to two new triangles on a side of each third one, so that three or four meet there, and turns
+/// every fourth triangle over.
+void AddFins(Soup& soup, Random& random) {
+  const std::size_t nbTriangles = soup.triangles.size();
+  for (std::size_t t = 0; t < nbTriangles; t += 3) {
+    const auto [a, b, c] = soup.triangles[t];
+    for (int i = test::UniformInt(random, 1, 2); i > 0; --i) {
+      soup.triangles.push_back({a, b, static_cast<int>(soup.points.size())});
+      const QORMathVector aside(test::Uniform(random, -1, 1), test::Uniform(random, -1, 1), 1);
+      soup.points.push_back(soup.points[c] + aside * soup.points[a].DistanceTo(soup.points[b]));
+    }
+  }
+  for (std::size_t t = 0; t < soup.triangles.size(); t += 4)
+    std::swap(soup.triangles[t][0], soup.triangles[t][1]);
+}
+
 /// Over bumpy bodies of few triangles, with hollows: straight lines are rare there and ways bend at corners.
+/// Half of them have fins and triangles that are turned against their neighbours.
 TEST(Geodesic, IsTheShortestWayOverRoughBodies) {
   Random random(3);
   for (int i = 0; i < test::Cases(200); ++i) {
-    const Soup rock = test::RandomPolyhedron(random, test::UniformInt(random, 1, 4));
+    Soup rock = test::RandomPolyhedron(random, test::UniformInt(random, 1, 4));
+    if (i % 4 > 1) AddFins(rock, random);
     std::vector<int> faces;
     for (std::size_t t = 0; t < rock.triangles.size(); ++t) faces.push_back(static_cast<int>(t / 5));
     const auto body = test::MakeBody(rock, faces);
@@ -396,14 +414,8 @@ TEST(Geodesic, RefusesWhatItCannotJoin) {
     EXPECT_EQ(geodesic.GetGeodesicCurves(), result);
   }
 
-  Soup fins = box;  // a third triangle on a side
-  fins.points.push_back({5, 5, 5});
-  fins.triangles.push_back({fins.triangles[0][0], fins.triangles[0][1], 8});
-  for (const auto& bad : {test::MakeBody(fins), QORPolyBody::New(), zul::SharedPtr<QORPolyBody>()}) {
-    QORPolyCellPoint point;
-    if (bad && bad->GetNbFaces()) point = {bad->GetFace(1), QORPolyMeshPointDef(1)};
-    EXPECT_EQ(QORPolyBodyGeodesic(bad.get()).ComputeGeodesic(point, point), E_FAIL);
-  }
+  for (const auto& bad : {QORPolyBody::New(), zul::SharedPtr<QORPolyBody>()})
+    EXPECT_EQ(QORPolyBodyGeodesic(bad.get()).ComputeGeodesic({}, {}), E_FAIL);
 }
 
 /// The switch is read when the library is loaded, so it takes a process of its own.
