@@ -4,6 +4,8 @@
 #include <span>
 #include <vector>
 
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayKeys.h"
 #include "QORPolyBodyBooleanOptions.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBoolean.h"
@@ -59,10 +61,12 @@ class QORPolyBodyBooleanImpl {
   /// The same with a tolerance as small as the rounding of coordinates: what lies on each other but for that
   /// then counts as coincident. Comes after `Run`. The requested options are in force again afterwards.
   HRESULT RunWithinRounding();
-  /// The same as `Run`, and triangles go that are much thinner than the tolerance. That ends most runs in
-  /// which cuts multiply. The last attempt also has half as much tolerance again: faces that lie just beyond
-  /// the tolerance from each other leave strips whose corners are close enough to be merged one by one, so
-  /// that they cross. In both, a result that is no thicker than the caller's tolerance is a failure.
+  /// The same as `Run`, but walls that an attempt has closed are kept out of the tolerance. Unless the last
+  /// attempt has failed for such a wall, triangles go that are much thinner than the tolerance. That ends
+  /// most runs in which cuts multiply. The last attempt also has half as much tolerance again: faces that lie
+  /// just beyond the tolerance from each other leave strips whose corners are close enough to be merged one
+  /// by one, so that they cross. All these may leave slivers, so a result that is no thicker than the
+  /// caller's tolerance is a failure.
   HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
@@ -84,6 +88,9 @@ class QORPolyBodyBooleanImpl {
  private:
   void CreateBuilder();
   HRESULT RunBuilder(bool postProcess);
+  /// Returns true if the last run has lost a wall to the caller's tolerance, and remembers that wall. What
+  /// both operands have lost counts on demand: a subtraction is right without it.
+  bool FindLostWalls(bool countsCommon);
   void TellCaptureObserverOfRun() const;
   /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
   bool UsesRules() const;
@@ -98,7 +105,10 @@ class QORPolyBodyBooleanImpl {
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
   bool _removesThinTriangles = false;  ///< in the passes; so the first attempt of a tolerant run has failed
-  bool _hasCutOperands = false;        ///< the last run has come past its first pass
+  PolyOverlay::KeySet<PolyOverlay::Triangle> _lostWalls;  ///< of all attempts
+  bool _hasLostWall = false;                              ///< so the last attempt has failed
+  int _nbRescues = 0;                                     ///< attempts that were made because of that
+  bool _hasCutOperands = false;                           ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

@@ -4,6 +4,8 @@
 #include <optional>
 
 #include "PolyMap.h"
+#include "PolyOverlayKeySet.h"
+#include "PolyOverlayKeys.h"
 #include "QORMathTransformation.h"
 #include "QORProgressCallback.h"
 #include "QORResult.h"
@@ -12,9 +14,13 @@ class QORBVHNodeConst;
 class QORBVHTree;
 class QORPolyBody;
 class QORPolyBodyOverlay;
+class QORPolyBodyOverlayIterativeBuilder;
 class QORPolyBodyOverlayOptions;
 class QORPolyExactArithmetic;
 class QORPolyOverlayDebug;
+namespace PolyOverlay {
+class SolidWalls;
+}
 
 /// Creates the overlay of two bodies and runs the stages that make it conformal. All of them work in the
 /// frame of the first body. Bodies and transformations must outlive the overlay; transformations may be null.
@@ -31,6 +37,9 @@ class QORPolyBodyOverlayBuilder {
   void SetGiveUpEarly(bool on) { _givesUpEarly = on; }
   /// The passes of a tolerant run remove triangles that are much thinner than the tolerance.
   void SetRemoveThinTriangles(bool on) { _removesThinTriangles = on; }
+  /// A tolerant run cuts these triangles, and those that have a corner in common with them, only where the
+  /// other operand truly crosses them. The walls come from `FindClosedWalls` after a run on the same bodies.
+  void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
 
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
   HRESULT Reset();
@@ -74,6 +83,10 @@ class QORPolyBodyOverlayBuilder {
 
   /// Returns true if the passes of the last run have come past the first one.
   bool HasCutOperands() const { return _hasCutOperands; }
+  /// Returns true if the last run has come to the end of its passes, with this tolerance or a larger one, and
+  /// has closed walls that were too thick for that. Adds these to the set. See `PolyOverlay::SolidWalls`.
+  bool FindClosedWalls(double tolerance, bool countsCommon,
+                       PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) const;
   /// Null before the first run and after `Reset`.
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
   /// The transformation of the first body: it places the overlay, and what is built from it, in the world.
@@ -81,6 +94,7 @@ class QORPolyBodyOverlayBuilder {
 
  private:
   HRESULT RunPasses();
+  HRESULT RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes);
   HRESULT CutExactly();
   HRESULT RunOnce(bool postProcess);
   HRESULT RunTolerant(const QORBVHTree& first, const QORBVHTree& second);
@@ -96,5 +110,7 @@ class QORPolyBodyOverlayBuilder {
   bool _givesUpEarly = false;
   bool _removesThinTriangles = false;
   bool _hasCutOperands = false;
-  HRESULT _result = S_FALSE;  ///< of the last stage that ran
+  PolyOverlay::KeySet<PolyOverlay::Triangle> _sparedWalls;
+  std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end
+  HRESULT _result = S_FALSE;                        ///< of the last stage that ran
 };

@@ -105,7 +105,9 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
 void QORPolyBodyBooleanImpl::ForgetAttempts() {
   _options = _requestedOptions;
-  _removesThinTriangles = false;
+  _removesThinTriangles = _hasLostWall = false;
+  _lostWalls.RemoveAll();
+  _nbRescues = 0;
 }
 
 void QORPolyBodyBooleanImpl::SwitchOffFiltering() { _options.SetDoFiltering(false); }
@@ -142,6 +144,7 @@ void QORPolyBodyBooleanImpl::CreateBuilder() {
   _builder->SetProgressCallback(_progress.get());
   _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
   _builder->SetRemoveThinTriangles(_removesThinTriangles);
+  _builder->SetSparedWalls(_lostWalls);
 }
 
 void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
@@ -156,7 +159,13 @@ HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
   const HRESULT code =
       _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
   _hasCutOperands = _builder->HasCutOperands();
+  _hasLostWall = FAILED(code) && FindLostWalls(/*countsCommon=*/false);
   return code;
+}
+
+bool QORPolyBodyBooleanImpl::FindLostWalls(bool countsCommon) {
+  return _requestedOptions.DoTolerant() &&
+         _builder->FindClosedWalls(_requestedOptions.GetOverlayingTolerance(), countsCommon, _lostWalls);
 }
 
 HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
@@ -191,6 +200,11 @@ HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
 
 HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver) {
   constexpr double Widening = 1.5;
+  constexpr int MostRescues = 4;  // one attempt may bring out a wall that had not closed before
+  if (_hasLostWall && _nbRescues < MostRescues) {
+    ++_nbRescues;
+    return Run(captureObserver);
+  }
   // With the same tolerance the first pass would fail again.
   const bool isLast = _removesThinTriangles || !_hasCutOperands;
   _removesThinTriangles = true;
@@ -230,8 +244,14 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
 
   QORPolyOverlayBooleanOperator boolean(operation, observer);
   boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
+  const bool isSubtraction = operation == QORPolyBoolean::eBooleanSubtraction;
+  boolean.SetCondition([&] {
+    _hasLostWall = FindLostWalls(/*countsCommon=*/!isSubtraction);
+    return !_hasLostWall;
+  });
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  if (result && _removesThinTriangles && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
+  const bool canLeaveSlivers = _removesThinTriangles || (isSubtraction && _nbRescues > 0);
+  if (result && canLeaveSlivers && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
     result->Release();
     result = nullptr;
     return E_FAIL;

@@ -14,11 +14,13 @@
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayKeySet.h"
+#include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOperandInfo.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
@@ -90,6 +92,36 @@ KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
   return triangles;
 }
 
+/// Keeps the walls, and all triangles around their corners, out of the first pass, which joins what lies
+/// within the tolerance. The search after it then finds what truly crosses them.
+HRESULT SpareWalls(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& overlay,
+                   QORPolyBodyOverlayIterativeBuilder& passes) {
+  using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
+  KeySet<Tip> tips;
+  KeySet<Triangle> triangles;
+  Tip corners[3];
+  for (const Triangle& wall : walls) {
+    if (const HRESULT code = GetTriangleTipHandles(overlay, wall, corners); FAILED(code)) return code;
+    for (const Tip& corner : corners) tips.Insert(corner);
+  }
+  for (const QORPolyOverlayFace* face : CollectFaceCells(overlay))
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      if (const HRESULT code = GetTriangleTipHandles(face, triangle, corners); FAILED(code)) return code;
+      if (std::ranges::any_of(corners, [&](const Tip& corner) { return tips.Contains(corner); }))
+        triangles.Insert(Triangle(face, triangle));
+    }
+  for (const Triangle& triangle : triangles) passes.doubtfulTriangles.Insert(triangle);
+
+  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/false);
+  first->SetContactCondition(FirstPass::TriangleCondition([triangles](const Triangle& a, const Triangle& b) {
+    return !triangles.Contains(a) && !triangles.Contains(b);
+  }));
+  first->SetContactCondition(FirstPass::TipCondition(
+      [tips](const Tip& a, const Tip& b) { return !tips.Contains(a) && !tips.Contains(b); }));
+  passes.SetPassProcessor(first);
+  return S_OK;
+}
+
 }  // namespace
 
 QORPolyBodyOverlayBuilder::QORPolyBodyOverlayBuilder(const QORPolyBodyOverlayOptions& options,
@@ -105,6 +137,7 @@ QORPolyBodyOverlayBuilder::~QORPolyBodyOverlayBuilder() { Reset(); }
 HRESULT QORPolyBodyOverlayBuilder::Reset() {
   if (_overlay && _debug) _debug->EndOverlay(*_overlay, _result);
   _overlay.reset();
+  _walls.reset();
   _transformation = nullptr;
   return _result = S_FALSE;
 }
@@ -142,13 +175,21 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   passes.doGiveUpEarly = _givesUpEarly;
   passes.doRemoveThinTriangles = _removesThinTriangles;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
-  if (!_options->DoTolerant()) return passes.Run(_debug);
-  if (const HRESULT code = TieTrianglesBackToBack(*_overlay); FAILED(code)) return code;
+  return _options->DoTolerant() ? RunTolerantPasses(passes) : passes.Run(_debug);
+}
+
+HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterativeBuilder& passes) {
+  HRESULT code = TieTrianglesBackToBack(*_overlay);
+  if (FAILED(code)) return code;
   passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
+  if (!_sparedWalls.IsEmpty()) code = SpareWalls(_sparedWalls, *_overlay, passes);
+  if (FAILED(code)) return code;
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
-  const HRESULT code = passes.Run(_debug);
+  auto walls = std::make_unique<SolidWalls>(*_overlay);
+  code = passes.Run(_debug);
   _hasCutOperands = passes.HasFinishedFirstPass();
   if (FAILED(code)) return code;
+  _walls = std::move(walls);
 
   const std::vector<double> after = GetEnclosedVolumes(*_overlay);
   if (IsSolidCrushed(before, after)) return E_FAIL;
@@ -157,6 +198,11 @@ HRESULT QORPolyBodyOverlayBuilder::RunPasses() {
   for (std::size_t i = 0; i < before.size() && _removesThinTriangles; ++i)
     if (std::fabs(after[i] - before[i]) > margins[i]) return E_FAIL;
   return code;
+}
+
+bool QORPolyBodyOverlayBuilder::FindClosedWalls(double tolerance, bool countsCommon,
+                                                KeySet<Triangle>& walls) const {
+  return _walls && _walls->FindClosed(*_overlay, tolerance, countsCommon, walls);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,

@@ -384,6 +384,36 @@ TEST(TolerantPasses, ACrushedBodyIsAFailure) {
     }
 }
 
+/// Both sides of the wall are within the tolerance of the tool's sides or edges, but the tool takes next to
+/// nothing away.
+TEST(TolerantPasses, AToolBesideAThinWallMakesNoHoleInIt) {
+  for (const double thickness : {0.8, 1.0, 1.2, 1.5}) {
+    const double left = 0.5, right = left + thickness * Tolerance;
+    const Soup body =
+        Prism({{0, 0}, {1, 0}, {1, 1}, {right, 1}, {right, 2}, {left, 2}, {left, 1}, {0, 1}}, 0, 1);
+    const struct {
+      const char* name;
+      Soup tool;
+    } cases[] = {{"on the wall", Box({right, 1.3, 0.2}, {1.5, 1.8, 0.7})},
+                 {"a little into it", Box({right - 0.6 * Tolerance, 1.3, 0.2}, {1.5, 1.8, 0.7})},
+                 {"at its corner", Box({left + 0.35 * Tolerance, 1 - 0.06 * Tolerance, 1 - 0.49 * Tolerance},
+                                       {0.8, 1.6 + 0.47 * Tolerance, 1.3})},
+                 {"across its foot", Box({0.2, 1.6 + 0.56 * Tolerance, -0.26 * Tolerance},
+                                         {left + 0.15 * Tolerance, 2.3, 1.3})}};
+    for (const auto& [name, tool] : cases)
+      for (const bool isTilted : {false, true}) {
+        Random random(3);
+        const QORMathTransformation tilt = isTilted ? RandomMotion(random) : QORMathTransformation();
+        const BodyPtr first = MakeSolid(Moved(body, tilt)), second = MakeSolid(Moved(tool, tilt));
+        BodyPtr result;
+        ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(Subtraction, result),
+                  S_OK)
+            << thickness << ' ' << name;
+        EXPECT_NEAR(Area(ToSoup(*result)), Area(body), 10 * Tolerance) << thickness << ' ' << name;
+      }
+  }
+}
+
 /// The plate and the stud overlap by far more than the tolerance, and the tool brings out nothing of that.
 TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   for (int i = 0; i < Cases(12); ++i) {

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <functional>
+#include <utility>
+
 #include "PolyOverlayOperation.h"
 
 class QORPolyBodyNaryObserver;
@@ -13,6 +16,9 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
 
   /// Makes the operation fail for an operand that encloses some place twice, or turned inside out.
   void SetRefuseOverlaps(bool on) { _refusesOverlaps = on; }
+  /// Is asked when the winding numbers are known and no body has been begun. If it answers false, the
+  /// operation fails.
+  void SetCondition(std::function<bool()> condition) { _condition = std::move(condition); }
 
   /// Cuts the triangles along the contacts first. Only the observer gets the result. E_FAIL when the overlay
   /// does not become conformal.
@@ -28,4 +34,5 @@ class QORPolyOverlayBooleanOperator : public PolyOverlay::OverlayOperation {
   int _type;
   QORPolyBodyNaryObserver* _observer;
   bool _refusesOverlaps = false;
+  std::function<bool()> _condition;  ///< may be empty
 };

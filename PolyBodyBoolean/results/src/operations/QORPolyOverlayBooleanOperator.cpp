@@ -35,6 +35,7 @@ HRESULT QORPolyOverlayBooleanOperator::BuildResult(QORPolyBodyOverlay& overlay,
   propagator.RefuseMisplaced = true;
   // Nobody can stop the propagation: its E_ABORT speaks of operands that contradict themselves.
   if (const HRESULT code = propagator.Run(); FAILED(code)) return code == E_ABORT ? E_FAIL : code;
+  if (_condition && !_condition()) return E_FAIL;
 
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (operand->dimensions == 0) operand->AddDimension(3);  // an empty body is an empty solid
