@@ -6,37 +6,24 @@
 // a flat rim in a plane or behind a sharp edge gets a lid from the checked editor. All goes through the
 // editor, which refuses what would cross the surface; a hole then gets the other filler, next a tauter patch,
 // and then one on the points of its rim alone. Only when all that fails is a patch kept that crosses
-// something, and the program says so.
+// something, if possible only other pieces of the surface, and the program says so.
 
 #include <cstdio>
 #include <numeric>
 
-#include "HoleRims.h"
+#include "HolePatches.h"
 #include "MeshBody.h"
 #include "PolyComparePoints.h"
 #include "Program.h"
 #include "QORPolyBody.h"
 #include "QORPolyBodyFillHoles.h"
-#include "QORPolyFillNonPlanarHole.h"
 #include "QORPolyHoleFilling.h"
 #include "QORTolerance.h"
 
 namespace {
 
-using Editor = QORPolyBodyCheckedEditor;
-using Point = Editor::Handle<0>;
-using Patch = std::vector<std::array<Point, 3>>;
-
 /// How a patch is faired: as a thin plate that continues the surface, or as a membrane that spans the rim.
-/// One without inner points needs none.
-enum class Fairing { Plate, Membrane, None };
-
-template <class Element>
-std::vector<Element> ToVector(const Editor::IteratorPtr<Element>& walk) {
-  std::vector<Element> elements;
-  for (walk->Begin(); !walk->End(); ++*walk) elements.push_back(walk->Get());
-  return elements;
-}
+enum class Fairing { Plate, Membrane };
 
 /// Joins points at the same position, as many programs write every triangle with points of its own. Takes out
 /// the triangles that lose a corner by that, and returns them.
@@ -97,56 +84,6 @@ Patch GrowPatch(Hole& hole, Fairing fairing, QORPolyMeshImpl& mesh) {
   return patch;
 }
 
-/// Spans a rim on its own points with the least area that needs no bar which the mesh already has. So a hole
-/// that goes round a corner, as in the walls of a slot, gets its walls back.
-Patch SpanRim(const Rim& rim, const QORIPolyMesh& mesh) {
-  // The hole lies on the right of its rim.
-  const std::vector<int> vertices(rim.vertices.rbegin(), rim.vertices.rend());
-  std::vector<QORMathPoint> positions(vertices.size());
-  for (std::size_t i = 0; i < vertices.size(); ++i) mesh.GetVertexPosition(vertices[i], positions[i]);
-  QORPolyFillNonPlanarHole filler;
-  filler.SetBoundaryData(rim.GetNbNodes(), positions.data(), nullptr);
-  filler.SetBarFilter([&](int a, int b) {
-    QORRawCollint onBar;
-    mesh.GetTriangleNeighborsOfBar(vertices[a], vertices[b], onBar);
-    return onBar.IsEmpty();
-  });
-  const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
-  if (filler.Run() != S_OK || FAILED(filler.GetResult(*spanned, nullptr))) return {};
-  Patch patch;
-  for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle)
-    patch.push_back({vertices[a - 1], vertices[b - 1], vertices[c - 1]});
-  return patch;
-}
-
-/// Whether the triangle would be new, and at most the second on each of its bars.
-bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
-  std::vector<Editor::Handle<2>> neighbors[3];
-  for (int k = 0; k < 3; ++k) {
-    Editor::IteratorPtr<Editor::Handle<2>> onBar;
-    Check(editor.GetTriangleNeighbors({points[k], points[(k + 1) % 3]}, onBar), "reading a bar");
-    neighbors[k] = ToVector(onBar);
-    if (neighbors[k].size() > 1) return false;
-  }
-  return neighbors[0].empty() || neighbors[0] != neighbors[1];
-}
-
-/// Adds all triangles of a patch or, if one does not fit or more than so many cross something, none.
-bool AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor) {
-  std::vector<Editor::Handle<2>> added;
-  for (const auto& points : patch) {
-    Editor::Handle<2> triangle;
-    if (Fits(points, editor) && FAILED(editor.AddTriangle(points.data(), triangle)) && mostCrossing-- > 0)
-      editor.ForceAddTriangle(points.data(), triangle);
-    if (!triangle) {
-      for (const Editor::Handle<2> made : added) editor.RemoveTriangle(made);
-      return false;
-    }
-    added.push_back(triangle);
-  }
-  return !added.empty();
-}
-
 /// Closes the holes of a mesh in rounds; each takes what the one before has left open.
 class Closer {
  public:
@@ -157,8 +94,9 @@ class Closer {
     AddPatches(Fairing::Plate, Holes::Curved);
     if (_nbOpen > 0 && SUCCEEDED(QORPolyBodyFillHoles(*_editor).FillAllHoles(nullptr))) FindHoles();
     AddPatches(Fairing::Membrane, Holes::All);
-    AddPatches(Fairing::None, Holes::All);
-    _nbCrossing = AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
+    SpanRims();
+    _nbCrossing = SpanRimsThroughOthers();
+    _nbCrossing += AddPatches(Fairing::Membrane, Holes::AllEvenIfCrossing);
   }
 
   const QORIPolyMesh& GetResult() const { return *_editor->GetBody()->GetFace(1)->GetMesh(); }
@@ -169,9 +107,7 @@ class Closer {
  private:
   enum class Holes { Curved, All, AllEvenIfCrossing };
 
-  void Edit(const QORIPolyMesh& mesh) {
-    _editor = std::make_unique<Editor>(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating);
-  }
+  void Edit(const QORIPolyMesh& mesh) { _editor = MakeEditor(mesh); }
 
   void FindHoles() {
     const QORPolyBodyFillHoles finder(*_editor);
@@ -200,8 +136,7 @@ class Closer {
     // The editor adds no points, so it gets a new mesh that has those of the patches.
     const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New(&GetResult()));
     std::vector<Patch> patches;
-    for (Hole& hole : holes)
-      patches.push_back(fairing == Fairing::None ? SpanRim(hole[0], *mesh) : GrowPatch(hole, fairing, *mesh));
+    for (Hole& hole : holes) patches.push_back(GrowPatch(hole, fairing, *mesh));
     Edit(*mesh);
 
     std::size_t nbAdded = 0;
@@ -212,7 +147,7 @@ class Closer {
       std::size_t mostCrossing = 0;
       if (which == Holes::AllEvenIfCrossing)
         mostCrossing = size == 1 && !holes[i][0].IsShore() ? 1 : size / 2;
-      if (!AddPatch(patches[i], mostCrossing, *_editor)) continue;
+      if (size == 0 || AddPatch(patches[i], mostCrossing, *_editor) < size) continue;
       ++nbAdded;
       for (const Rim& rim : holes[i]) _nbOpenBars -= rim.vertices.size();
     }
@@ -220,6 +155,21 @@ class Closer {
       _nbOpen = 0;
     else if (nbAdded > 0)
       FindHoles();
+    return nbAdded;
+  }
+
+  /// Closes holes on the points of their rims alone.
+  void SpanRims() {
+    if (_nbOpen == 0) return;
+    for (const Loop& rim : _loops) SpanRim(rim, *_editor);
+    FindHoles();
+  }
+
+  /// Lets the patches cross other pieces of the surface. Returns how many there are.
+  std::size_t SpanRimsThroughOthers() {
+    if (_nbOpen == 0) return 0;
+    const std::size_t nbAdded = SpanRimsWithinShells(SplitAtRepeats(_loops), *_editor);
+    FindHoles();
     return nbAdded;
   }
 

@@ -39,6 +39,9 @@ set_tests_properties(example_fillholes_crack PROPERTIES PASS_REGULAR_EXPRESSION 
 # A plate with a square bore that lacks three of its four walls.
 add_test(NAME example_fillholes_corners COMMAND example_fillholes ${data}/slot.obj ${PROJECT_BINARY_DIR}/plate.obj)
 set_tests_properties(example_fillholes_corners PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 0 patches.*volume 8 area 32 ")
+# The missing walls of the pin cannot but cross the plate.
+add_test(NAME example_fillholes_pin COMMAND example_fillholes ${data}/pin.obj ${PROJECT_BINARY_DIR}/pin.obj)
+set_tests_properties(example_fillholes_pin PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 60 area 152 ")
 # The missing triangle cannot but cross the spike.
 add_test(NAME example_fillholes_pierced COMMAND example_fillholes ${data}/pierced.obj ${PROJECT_BINARY_DIR}/pierced.obj)
 set_tests_properties(example_fillholes_pierced PROPERTIES PASS_REGULAR_EXPRESSION "0 stay open; 1 patches.*volume 1004 ")

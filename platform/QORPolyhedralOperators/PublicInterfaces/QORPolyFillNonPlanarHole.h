@@ -27,11 +27,11 @@ class QOR_EXPORT QORPolyFillNonPlanarHole {
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
   /// The data are copied. The normals may be null.
   void SetBoundaryData(int nbNodes, const QORMathPoint* positions, const QORMathVector* normals);
-  /// The triangles will have no bar between two nodes, counted from 0, for which the filter returns false,
-  /// unless there is no other way. Sides of the polygon are not asked for.
-  void SetBarFilter(std::function<bool(int, int)> filter) { _barFilter = std::move(filter); }
+  /// The triangles will not be such, given by their nodes counted from 0, for which the filter returns false.
+  void SetTriangleFilter(std::function<bool(int, int, int)> filter) { _triangleFilter = std::move(filter); }
 
-  /// E_INVALIDARG for fewer than three nodes and for one that is not finite.
+  /// E_INVALIDARG for fewer than three nodes and for one that is not finite, E_FAIL if the filter leaves no
+  /// way.
   HRESULT Run();
   /// Adds the triangles to the mesh. The list gives the vertex of each node; without one, new vertices are
   /// made.
@@ -39,13 +39,13 @@ class QOR_EXPORT QORPolyFillNonPlanarHole {
 
  private:
   HRESULT Span(const std::vector<int>& nodes);
-  void SpanBest(const std::vector<int>& nodes);
+  HRESULT SpanBest(const std::vector<int>& nodes);
   double GetCost(int a, int b, int c) const;
 
   int _measure = Area;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::vector<QORMathPoint> _positions;
   std::vector<QORMathVector> _normals;
-  std::function<bool(int, int)> _barFilter;
+  std::function<bool(int, int, int)> _triangleFilter;
   std::vector<std::array<int, 3>> _triangles;
 };

@@ -51,13 +51,12 @@ HRESULT QORPolyFillNonPlanarHole::Span(const std::vector<int>& nodes) {
     if (pocket.size() < 3) continue;
     if (const HRESULT code = Span(pocket); FAILED(code)) return code;
   }
-  SpanBest(chosen);
-  return S_OK;
+  return SpanBest(chosen);
 }
 
 /// Dynamic programming: the best fill of the nodes i to j, closed by their chord, is a triangle on that chord
 /// with the best fills on its two other sides.
-void QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
+HRESULT QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
   const std::size_t n = nodes.size();
   std::vector<double> costs(n * n);  // symmetric, so that both terms are read along a row
   std::vector<std::size_t> apexes(n * n);
@@ -69,15 +68,14 @@ void QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
         const double sides = costs[i * n + k] + costs[j * n + k];
         if (sides >= best) continue;
         const double cost = sides + GetCost(nodes[i], nodes[k], nodes[j]);
-        if (!(cost < best)) continue;
+        if (!(cost < best) || (_triangleFilter && !_triangleFilter(nodes[i], nodes[k], nodes[j]))) continue;
         best = cost;
         apexes[i * n + j] = k;
       }
-      if (_barFilter && length < n - 1 && !_barFilter(nodes[i], nodes[j]))
-        best = std::numeric_limits<double>::infinity();
       costs[i * n + j] = costs[j * n + i] = best;
     }
 
+  if (_triangleFilter && costs[n - 1] == std::numeric_limits<double>::infinity()) return E_FAIL;
   for (std::vector<std::array<std::size_t, 2>> chords{{0, n - 1}}; !chords.empty();) {
     const auto [i, j] = chords.back();
     chords.pop_back();
@@ -87,6 +85,7 @@ void QORPolyFillNonPlanarHole::SpanBest(const std::vector<int>& nodes) {
     chords.push_back({i, k});
     chords.push_back({k, j});
   }
+  return S_OK;
 }
 
 double QORPolyFillNonPlanarHole::GetCost(int a, int b, int c) const {

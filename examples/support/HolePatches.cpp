@@ -1,0 +1,162 @@
+#include "HolePatches.h"
+
+#include <set>
+
+#include "PolyDisjointSets.h"
+#include "Program.h"
+#include "QORIPolyMeshTriangleIterator.h"
+#include "QORPolyBody.h"
+#include "QORPolyFillNonPlanarHole.h"
+#include "QORPolyMeshImpl.h"
+#include "QORTolerance.h"
+
+namespace {
+
+/// Whether the triangle would be new, and at most the second on each of its bars.
+bool Fits(const std::array<Point, 3>& points, const Editor& editor) {
+  std::vector<Editor::Handle<2>> neighbors[3];
+  for (int k = 0; k < 3; ++k) {
+    Editor::IteratorPtr<Editor::Handle<2>> onBar;
+    Check(editor.GetTriangleNeighbors({points[k], points[(k + 1) % 3]}, onBar), "reading a bar");
+    neighbors[k] = ToVector(onBar);
+    if (neighbors[k].size() > 1) return false;
+  }
+  return neighbors[0].empty() || neighbors[0] != neighbors[1];
+}
+
+/// Finds the patch for a rim that has none of the triangles that were refused before. They may still cross
+/// each other. Returns no triangles when there is no such patch.
+Patch FindSpan(const Loop& rim, const std::set<std::array<Point, 3>>& refused, Editor& editor) {
+  // The hole lies on the right of its rim.
+  const std::vector<Point> points(rim.rbegin(), rim.rend());
+  const int nbPoints = static_cast<int>(points.size());
+  std::vector<QORMathPoint> positions(points.size());
+  for (int i = 0; i < nbPoints; ++i) editor.GetPointPosition(points[i], positions[i]);
+  const auto isFree = [&](int a, int b) {
+    if (b == a + 1 || b == a + nbPoints - 1) return true;  // a side of the rim
+    Editor::IteratorPtr<Editor::Handle<2>> onBar;
+    return points[a] != points[b] && SUCCEEDED(editor.GetTriangleNeighbors({points[a], points[b]}, onBar)) &&
+           ToVector(onBar).empty();
+  };
+  QORPolyFillNonPlanarHole filler;
+  filler.SetBoundaryData(nbPoints, positions.data(), nullptr);
+  filler.SetTriangleFilter([&](int a, int b, int c) {
+    const std::array<Point, 3> corners{points[a], points[b], points[c]};
+    if (!isFree(a, b) || !isFree(b, c) || !isFree(a, c) || refused.contains(corners)) return false;
+    Editor::Handle<2> triangle;
+    if (FAILED(editor.AddTriangle(corners.data(), triangle))) return false;
+    editor.RemoveTriangle(triangle);
+    return true;
+  });
+  const auto spanned = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  if (FAILED(filler.Run()) || FAILED(filler.GetResult(*spanned, nullptr))) return {};
+  Patch patch;
+  for (int triangle = 1, a, b, c; SUCCEEDED(spanned->GetTriangle(triangle, a, b, c)); ++triangle)
+    patch.push_back({points[a - 1], points[b - 1], points[c - 1]});
+  return patch;
+}
+
+/// A piece of a mesh that hangs together by bars, with an editor of its own.
+class Shell {
+ public:
+  void AddTriangle(const QORIPolyMesh& mesh, int triangle) {
+    int corners[3], number;
+    mesh.GetTriangle(triangle, corners);
+    for (int& corner : corners) {
+      const auto [own, isNew] = _own.try_emplace(corner, 0);
+      if (isNew) {
+        QORMathPoint position;
+        mesh.GetVertexPosition(corner, position);
+        Check(_mesh->AddVertex(position, own->second), "copying a point");
+        _vertices.push_back(corner);
+      }
+      corner = own->second;
+    }
+    Check(_mesh->AddTriangle(corners[0], corners[1], corners[2], number), "copying a triangle");
+  }
+
+  /// Spans a rim by triangles that cross nothing of the shell, and returns them in the points of the whole
+  /// mesh.
+  Patch Span(Loop rim) {
+    if (!_editor) _editor = MakeEditor(*_mesh);
+    for (int& vertex : rim) vertex = _own.at(vertex);
+    Patch patch = SpanRim(rim, *_editor);
+    for (auto& points : patch)
+      for (Point& point : points) point = _vertices[point.GetValue()];
+    return patch;
+  }
+
+ private:
+  zul::SharedPtr<QORPolyMeshImpl> _mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
+  std::unique_ptr<Editor> _editor;
+  std::map<int, int> _own;        ///< points of the mesh, by those of the whole mesh
+  std::vector<int> _vertices{0};  ///< the way back
+};
+
+}  // namespace
+
+std::unique_ptr<Editor> MakeEditor(const QORIPolyMesh& mesh) {
+  return std::make_unique<Editor>(mesh, QORGetDefaultTolerance(), QORPolyExactArithmetic::Floating);
+}
+
+std::size_t AddPatch(const Patch& patch, std::size_t mostCrossing, Editor& editor) {
+  std::vector<Editor::Handle<2>> added;
+  for (const auto& points : patch) {
+    Editor::Handle<2> triangle;
+    if (Fits(points, editor) && FAILED(editor.AddTriangle(points.data(), triangle)) && mostCrossing-- > 0)
+      editor.ForceAddTriangle(points.data(), triangle);
+    if (!triangle) {
+      for (const Editor::Handle<2> made : added) editor.RemoveTriangle(made);
+      return added.size();
+    }
+    added.push_back(triangle);
+  }
+  return added.size();
+}
+
+Patch SpanRim(const Loop& rim, Editor& editor) {
+  constexpr int NbAttempts = 20;
+  constexpr std::size_t MostPoints = 60;
+  if (rim.size() > MostPoints) return {};
+  std::set<std::array<Point, 3>> refused;  // those that cross other triangles of a patch
+  for (int i = 0; i < NbAttempts; ++i) {
+    const Patch patch = FindSpan(rim, refused, editor);
+    const std::size_t nbAdded = AddPatch(patch, 0, editor);
+    if (nbAdded == patch.size()) return patch;
+    refused.insert(patch[nbAdded]);
+  }
+  return {};
+}
+
+std::size_t SpanRimsWithinShells(const std::vector<Loop>& rims, Editor& editor) {
+  const QORIPolyMesh& mesh = *editor.GetBody()->GetFace(1)->GetMesh();
+  Poly::DisjointSets pieces(mesh.GetMaxTriangleIndex() + 1);
+  QORRawCollint onBar;
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
+    int corners[3];
+    mesh.GetTriangle(triangle, corners);
+    for (int k = 0; k < 3; ++k) {
+      mesh.GetTriangleNeighborsOfBar(corners[k], corners[(k + 1) % 3], onBar);
+      for (const int other : onBar) pieces.Unite(triangle, other);
+    }
+  }
+  std::vector<int> atRim;
+  for (const Loop& rim : rims)
+    for (std::size_t i = 0; i < rim.size(); ++i) {
+      mesh.GetTriangleNeighborsOfBar(rim[i], rim[(i + 1) % rim.size()], onBar);
+      if (i == 0) atRim.push_back(onBar[1]);
+      pieces.Unite(atRim.back(), onBar[1]);
+    }
+  std::map<int, Shell> shells;
+  for (const int triangle : atRim) shells[pieces.Find(triangle)];
+  for (const int triangle : QORIPolyMeshTriangleIterator(mesh))
+    if (const auto shell = shells.find(pieces.Find(triangle)); shell != shells.end())
+      shell->second.AddTriangle(mesh, triangle);
+
+  std::size_t nbAdded = 0;
+  for (std::size_t i = 0; i < rims.size(); ++i) {
+    const Patch patch = shells[pieces.Find(atRim[i])].Span(rims[i]);
+    if (!patch.empty() && AddPatch(patch, patch.size(), editor) == patch.size()) ++nbAdded;
+  }
+  return nbAdded;
+}
