@@ -38,12 +38,12 @@ class OffsetContactBorderDetector {
 
   /// A thickened operand.
   struct OffsetShell {
-    /// Gets the shell as an operand of the overlay of all shells.
+    /// Gets the operand that the shell is in the overlay of all shells.
     HRESULT Prepare(QORPolyOverlayOperand& operand);
     /// The triangle is null for a face that is not of the shell.
     ShellOrigin GetOrigin(const QORPolyOverlayFace& face, int triangle) const;
 
-    QORPolyOverlayOperand* source;
+    QORPolyOverlayOperand* source = nullptr;
     std::unique_ptr<ShellOriginObserver> origins;
     zul::SharedPtr<QORPolyBody> body;
     std::vector<PolyOverlay::Triangle> triangles;

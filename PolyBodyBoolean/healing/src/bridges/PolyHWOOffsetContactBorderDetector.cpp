@@ -4,7 +4,6 @@
 #include <set>
 #include <tuple>
 
-#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlaySheetTurns.h"
@@ -13,7 +12,6 @@
 #include "PolyOverlayTrackers.h"
 #include "QORExpRounding.h"
 #include "QORPolyBodyOverlay.h"
-#include "QORPolyOverlayClusterManager.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayTriangulatorN.h"
 #include "QORTolerance.h"
