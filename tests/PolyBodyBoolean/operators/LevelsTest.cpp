@@ -1,6 +1,7 @@
 // The passes at the later levels of behaviour: with tolerances, with many operands, and with what they do to
 // simplify.
 #include <numbers>
+#include <numeric>
 #include <set>
 
 #include "BooleanJudge.h"
@@ -304,6 +305,35 @@ TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
     EXPECT_TRUE(!difference || BodyPtr::Attach(difference)->GetFaces().empty()) << i;
   }
   EXPECT_GT(nbDone, Cases(100) / 3);
+}
+
+/// A short side shrinks to a point where the shorter body ends in the walls of the longer one. Each triangle
+/// is a face.
+TEST(TolerantPasses, ABodyMayEndInNarrowWalls) {
+  constexpr double Radius = 50 * Tolerance, Length = 2 * Radius;
+  const auto makeBody = [](const Soup& soup) {
+    std::vector<int> faces(soup.triangles.size());
+    std::iota(faces.begin(), faces.end(), 0);
+    return MakeBody(soup, faces, /*volume=*/true);
+  };
+  for (int i = 0; i < Cases(60); ++i) {
+    Random random(i);
+    std::vector<QORMathPoint2D> outline = RegularPolygon(5, Radius);
+    outline.insert(outline.begin() + 1, {Radius, Uniform(random, 0.1, 0.9) * Tolerance});
+    const QORMathVector shift(Uniform(random, -0.3, 0.3), Uniform(random, -0.3, 0.3),
+                              Uniform(random, -0.3, 0.3));
+    const Soup whole = Prism(outline, 0, Length);
+    Soup half = Prism(outline, 0, Length / 2);
+    for (QORMathPoint& p : half.points) p = p + shift * Tolerance;
+    const BodyPtr first = makeBody(whole), second = makeBody(half);
+    for (const Operation operation : {Intersection, Subtraction}) {
+      const QORPolyBodyBooleanOptions options = Tolerant(0);
+      QORPolyBody* made = nullptr;
+      ASSERT_EQ(QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, operation, made), S_OK)
+          << i;
+      EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(made))), Volume(half), Tolerance * Area(half)) << i;
+    }
+  }
 }
 
 /// Just beyond the tolerance, narrow strips stay between the two bodies. One attempt alone makes nothing of

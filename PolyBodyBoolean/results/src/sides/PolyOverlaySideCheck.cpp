@@ -76,6 +76,20 @@ bool Combine(int booleanType, bool isInFirst, bool isInSecond) {
   return isInFirst && isInSecond == (booleanType == QORPolyBoolean::eBooleanIntersection);
 }
 
+struct Size {
+  double area = 0, volume = 0;
+  QORMathPoint origin;  ///< lies on the surface, so that the parts of the volume are small
+
+  void Add(const QORPolyOverlayFace* face, int triangle, int orientation) {
+    QORMathPoint a, b, c;
+    face->mesh->GetTrianglePoints(triangle, a, b, c);
+    if (area == 0) origin = a;
+    const QORMathVector normal = (b - a) ^ (c - a);
+    area += normal.Norm() / 2;
+    volume += orientation * (normal * (a - origin)) / 6;
+  }
+};
+
 class SideCheck {
  public:
   SideCheck(const QORPolyBodyOverlay& overlay, int booleanType)
@@ -83,16 +97,35 @@ class SideCheck {
     for (const int k : {0, 1}) {
       _operands[k].Add(overlay.GetOperand(k));
       for (const QORPolyOverlayFace* face : overlay.GetOperand(k)->faces)
-        for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
+        for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+          _sizeOf[k].Add(face, triangle, 1);
           if (const int orientation = GetOtherOperandSecondWN(face, triangle); std::abs(orientation) == 1) {
             _result.Add(face, triangle, orientation < 0);
-            Measure(face, triangle, orientation);
+            _size.Add(face, triangle, orientation);
           }
+        }
     }
   }
 
   /// Returns true for a result that is all skin: what is left of two bodies that should have become one.
-  bool IsThinnerThanTolerance() const { return 2 * std::fabs(_volume) < _tolerance * _area; }
+  bool IsThinnerThanTolerance() const { return 2 * std::fabs(_size.volume) < _tolerance * _size.area; }
+
+  /// Returns true for a result that is larger or smaller than the operation can make it.
+  bool HasImpossibleVolume() const {
+    const double a = _sizeOf[0].volume, b = _sizeOf[1].volume;
+    if (a < 0 || b < 0) return false;  // Such an operand is turned inside out.
+    double least = 0, most = a;
+    if (_booleanType == QORPolyBoolean::eBooleanUnion) {
+      least = std::max(a, b);
+      most = a + b;
+    } else if (_booleanType == QORPolyBoolean::eBooleanIntersection) {
+      most = std::min(a, b);
+    } else {
+      least = std::max(a - b, 0.0);
+    }
+    const double slack = _tolerance * (_sizeOf[0].area + _sizeOf[1].area);
+    return _size.volume < least - slack || _size.volume > most + slack;
+  }
 
   bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
     constexpr std::size_t Effort = 50000, FewestSamples = 8;
@@ -109,15 +142,6 @@ class SideCheck {
   }
 
  private:
-  void Measure(const QORPolyOverlayFace* face, int triangle, int orientation) {
-    QORMathPoint a, b, c;
-    face->mesh->GetTrianglePoints(triangle, a, b, c);
-    if (_area == 0) _origin = a;
-    const QORMathVector normal = (b - a) ^ (c - a);
-    _area += normal.Norm() / 2;
-    _volume += orientation * (normal * (a - _origin)) / 6;
-  }
-
   /// A curve may run a few tolerances beside its true place, and so may what lies between the two.
   double GetClearance() const { return 4 * _tolerance; }
 
@@ -153,15 +177,15 @@ class SideCheck {
   int _booleanType;
   double _tolerance;
   SurfaceProbe _operands[2], _result;
-  QORMathPoint _origin;
-  double _area = 0, _volume = 0;  ///< of the result
+  Size _sizeOf[2], _size;  ///< of the operands and of the result
 };
 
 }  // namespace
 
 bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
   const SideCheck check(overlay, booleanType);
-  return check.IsThinnerThanTolerance() || check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
+  return check.IsThinnerThanTolerance() || check.HasImpossibleVolume() ||
+         check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
          check.HasMisplacedTriangle(overlay.GetOperand(1));
 }
 

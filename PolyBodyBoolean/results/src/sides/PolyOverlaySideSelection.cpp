@@ -72,7 +72,8 @@ class SideFlood {
   }
 
  private:
-  /// At a pinched bar. The flood does not cross it, and arrives beyond it on other ways.
+  /// At a pinched bar or one without length. The flood does not cross it, and arrives beyond it on other
+  /// ways.
   static constexpr int Unknown = 4;
 
   /// Writes 0 when the bar is no border between sides.
@@ -129,6 +130,8 @@ class SideFlood {
       parity += around.GetOrientation();
       int side = 0;
       if (const HRESULT code = bar ? GetSide(bar, around, side) : S_OK; FAILED(code)) return code;
+      // A curve may pass through a bar without length, and has left no segment on it.
+      if (side == 0 && _mode != Exact && around.GetPosition(0) == around.GetPosition(1)) side = Unknown;
       if (around.face == face && around.triangle == triangle) {
         if (side != 0 && side != _side && side != Unknown && _mode != TolerantOfOpposite)
           return Fail(face, Diagnosis::eDetectionContacts_Sides);
