@@ -307,15 +307,15 @@ TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
   EXPECT_GT(nbDone, Cases(100) / 3);
 }
 
-/// A short side shrinks to a point where the shorter body ends in the walls of the longer one. Each triangle
-/// is a face.
+BodyPtr MakeSolidOfTriangles(const Soup& soup) {
+  std::vector<int> faces(soup.triangles.size());
+  std::iota(faces.begin(), faces.end(), 0);
+  return MakeBody(soup, faces, /*volume=*/true);
+}
+
+/// A short side shrinks to a point where the shorter body ends in the walls of the longer one.
 TEST(TolerantPasses, ABodyMayEndInNarrowWalls) {
   constexpr double Radius = 50 * Tolerance, Length = 2 * Radius;
-  const auto makeBody = [](const Soup& soup) {
-    std::vector<int> faces(soup.triangles.size());
-    std::iota(faces.begin(), faces.end(), 0);
-    return MakeBody(soup, faces, /*volume=*/true);
-  };
   for (int i = 0; i < Cases(60); ++i) {
     Random random(i);
     std::vector<QORMathPoint2D> outline = RegularPolygon(5, Radius);
@@ -325,7 +325,7 @@ TEST(TolerantPasses, ABodyMayEndInNarrowWalls) {
     const Soup whole = Prism(outline, 0, Length);
     Soup half = Prism(outline, 0, Length / 2);
     for (QORMathPoint& p : half.points) p = p + shift * Tolerance;
-    const BodyPtr first = makeBody(whole), second = makeBody(half);
+    const BodyPtr first = MakeSolidOfTriangles(whole), second = MakeSolidOfTriangles(half);
     for (const Operation operation : {Intersection, Subtraction}) {
       const QORPolyBodyBooleanOptions options = Tolerant(0);
       QORPolyBody* made = nullptr;
@@ -333,6 +333,23 @@ TEST(TolerantPasses, ABodyMayEndInNarrowWalls) {
           << i;
       EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(made))), Volume(half), Tolerance * Area(half)) << i;
     }
+  }
+}
+
+/// The corners of the common end are a hair off, so its narrow triangle turns far and crosses the other one.
+TEST(TolerantPasses, ANarrowTriangleMayCrossTheOneItLiesOn) {
+  const std::vector<QORMathPoint2D> outline{
+      {0.05, 0}, {0.05, 0.5 * Tolerance}, {-0.03, 0.04}, {-0.03, -0.04}};
+  const Soup low = Prism(outline, 0, 0.1);
+  for (unsigned isRaised = 0; isRaised < 16; ++isRaised) {
+    Soup high = Prism(outline, 0.1, 0.2);
+    for (int k = 0; k < 4; ++k) high.points[k].z += (isRaised >> k & 1 ? 0.3 : -0.3) * Tolerance;
+    const BodyPtr first = MakeSolidOfTriangles(low), second = MakeSolidOfTriangles(high);
+    const QORPolyBodyBooleanOptions options = Tolerant(0);
+    QORPolyBody* sum = nullptr;
+    ASSERT_EQ(QORPolyBodyBoolean(&options).Run(*first, nullptr, *second, nullptr, Union, sum), S_OK)
+        << isRaised;
+    EXPECT_NEAR(Volume(ToSoup(*BodyPtr::Attach(sum))), 2 * Volume(low), Tolerance * Area(low)) << isRaised;
   }
 }
 

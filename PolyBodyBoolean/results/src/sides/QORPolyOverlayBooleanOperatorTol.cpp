@@ -23,6 +23,7 @@
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
+#include "QORPolyTriangleUtil.h"
 
 using namespace PolyOverlay;
 
@@ -37,14 +38,7 @@ class LossObserver final : public OverlayRule {
 
   bool OrientSegment(QORPolyOverlaySegment* segment, int& sign) override {
     const bool votes = _rule.OrientSegment(segment, sign);
-    // Surfaces that lie within the tolerance of each other cross at random, but not at a clear angle.
-    constexpr double ClearLength = 10, ClearSine = 0.1;
-    if (votes && sign != 0 && segment->GetSupport(0)->IsTriangle() && segment->GetSupport(1)->IsTriangle() &&
-        segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) > ClearLength * _tolerance) {
-      QORMathVector normals[2];
-      for (const int k : {0, 1}) segment->GetSupport(k)->AsTriangle()->ComputeNormal(normals[k]);
-      if ((normals[0] ^ normals[1]).Norm() > ClearSine) _crossings.push_back(segment);
-    }
+    if (votes && sign != 0 && IsClearCrossing(segment)) _crossings.push_back(segment);
     return votes;
   }
   bool KeepPoint(QORPolyOverlayPoint* point) override { return _rule.KeepPoint(point); }
@@ -58,6 +52,25 @@ class LossObserver final : public OverlayRule {
   }
 
  private:
+  /// Surfaces that lie within the tolerance of each other cross at random, but not at a clear angle. The
+  /// normal of a narrow triangle tells nothing about its surface.
+  bool IsClearCrossing(const QORPolyOverlaySegment* segment) const {
+    constexpr double ClearSine = 0.1;
+    const double clearLength = 10 * _tolerance;
+    if (segment->begin->GetPosition().DistanceTo(segment->end->GetPosition()) <= clearLength) return false;
+    QORMathVector normals[2];
+    int base = 0;
+    for (const int k : {0, 1}) {
+      const QORPolyOverlayTriangle* const triangle = segment->GetSupport(k)->AsTriangle();
+      if (!triangle) return false;
+      const auto& [a, b, c] = triangle->corner;
+      if (QORPolyTriangleUtil::GetTriangleSqThickness(a, b, c, base) <= clearLength * clearLength)
+        return false;
+      triangle->ComputeNormal(normals[k]);
+    }
+    return (normals[0] ^ normals[1]).Norm() > ClearSine;
+  }
+
   OverlayRule& _rule;
   double _tolerance;
   std::vector<const QORPolyOverlaySegment*> _crossings;
