@@ -98,6 +98,49 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
       }
 }
 
+/// A box on, in and under a stair; sides of both often lie on each other.
+TEST(Splitter, SidesOfASolidMayLieOnTheSheet) {
+  constexpr int Width = 5;
+  test::Random random(3);
+  for (int i = 0; i < test::Cases(200); ++i) {
+    int heights[Width], low[3], high[3];
+    for (int& height : heights) height = test::UniformInt(random, 1, 4);
+    for (const int axis : {0, 1, 2}) {
+      low[axis] = test::UniformInt(random, 1, 3);
+      high[axis] = test::UniformInt(random, low[axis] + 1, 4);
+    }
+    const test::Soup box =
+        Box({1.0 * low[0], 1.0 * low[1], 1.0 * low[2]}, {1.0 * high[0], 1.0 * high[1], 1.0 * high[2]});
+    test::Soup stair;
+    for (int x = 0; x < Width; ++x)
+      for (const int end : {x, x + 1}) {
+        if (end == x && x > 0 && heights[x] == heights[x - 1]) continue;
+        for (const int y : {0, Width}) stair.points.emplace_back(end, y, heights[x]);
+      }
+    std::vector<int> steps;
+    for (int a = 0; a + 2 < std::ssize(stair.points); a += 2) {
+      stair.triangles.insert(stair.triangles.end(), {{a, a + 2, a + 3}, {a, a + 3, a + 1}});
+      steps.insert(steps.end(), 2, a / 2);
+    }
+    double below = 0;
+    for (int x = low[0]; x < high[0]; ++x)
+      below += (high[1] - low[1]) * (std::clamp(heights[x], low[2], high[2]) - low[2]);
+    const double above = test::Volume(box) - below;
+    if (below == 0 || above == 0) continue;
+
+    for (const QORMathTransformation& motion : {QORMathTransformation(), test::RandomMotion(random)}) {
+      SCOPED_TRACE(i);
+      const BodyPtr solid = test::MakeBody(test::Moved(box, motion), test::SidesOfBox(box), true),
+                    sheet = test::MakeBody(test::Moved(stair, motion), steps);
+      Splitter splitter;
+      splitter.SetOptions(OptionsAt(0, /*isTolerant=*/true));
+      ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK);
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), below, 1e-9);
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), above, 1e-9);
+    }
+  }
+}
+
 /// Only in part, or as a whole lump beside a sound one, which is none.
 TEST(Splitter, ASolidMayBeTurnedInsideOut) {
   const test::Soup block = Box({0, 0, 0}, {4, 4, 4}), tool = test::Square(9, 1);

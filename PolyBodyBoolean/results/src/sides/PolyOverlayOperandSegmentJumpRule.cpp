@@ -21,18 +21,24 @@ namespace {
 
 int Sign(int value) { return (value > 0) - (value < 0); }
 
-/// What one triangle around a bar adds to the jump where the bar lies in `triangle`: +1 when it lies on the
-/// left of `direction` and behind the triangle, or on the right and before it. `isPatch` becomes true if it
-/// lies on it.
-int GetShare(const OrientedTriangle& around, const QORPolyOverlayBar* bar,
-             const QORPolyOverlayTriangle* triangle, const QORMathVector& direction, bool& isPatch) {
-  const QORPolyOverlayTriangle* const own = around.GetTriangle();
-  const QORPolyOverlayPatch* const patch = own ? FindContactWithTriangle(own, triangle) : nullptr;
-  isPatch = patch != nullptr;
-  if (patch) {
-    const int left = around.GetOrientation() * SignOfBarDirectionDot(bar, direction);
-    return patch->flags & QORPolyOverlayPatch::Opposite ? -left : left;
-  }
+const QORPolyOverlayPatch* FindPatch(const OrientedTriangle& around, const QORPolyOverlayTriangle* triangle) {
+  return FindContactWithTriangle(around.GetTriangle(), triangle);
+}
+
+bool AreNormalsOpposite(const QORPolyOverlayPatch* patch) {
+  return patch->flags & QORPolyOverlayPatch::Opposite;
+}
+
+/// +1 when the triangle, seen with its normal towards the eye, lies on the left of `direction`, which runs
+/// along the bar.
+int GetLeft(const OrientedTriangle& around, const QORPolyOverlayBar* bar, const QORMathVector& direction) {
+  return around.GetOrientation() * SignOfBarDirectionDot(bar, direction);
+}
+
+/// For a triangle around a bar that lies in `triangle`: +1 when it is on the left of `direction` and behind
+/// `triangle`, or on the right and before it.
+int GetSignOfFold(const OrientedTriangle& around, const QORPolyOverlayTriangle* triangle,
+                  const QORMathVector& direction) {
   QORMathVector ownNormal, normal;
   ComputeFaceTriangleNormal(around.face, around.triangle, ownNormal);
   triangle->ComputeNormal(normal);
@@ -45,10 +51,15 @@ int GetJumpOfBar(const QORPolyOverlayBar* bar, const QORPolyOverlayTriangle* too
   const int material = marksFaces ? tool->GetFace()->jump[tool->GetOperand()->index] : 0;
   int sum = 0;
   for (const OrientedTriangle& around : EdgeTriangles(bar)) {
-    bool isPatch = false;
-    const int share = GetShare(around, bar, tool, direction, isPatch);
+    const QORPolyOverlayPatch* const patch = FindPatch(around, tool);
+    const int left = GetLeft(around, bar, direction);
+    int share = left;
+    if (!patch)
+      share = GetSignOfFold(around, tool, direction);
+    else if (AreNormalsOpposite(patch))
+      share = -left;
     sum += share;
-    const bool isBehind = share * around.GetOrientation() * SignOfBarDirectionDot(bar, direction) >= 0;
+    const bool isBehind = share * left >= 0;
     if (material != 0)
       around.face->flags |=
           isBehind == (material > 0) ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
@@ -65,6 +76,12 @@ unsigned GetMarkBesideBar(const EdgeTriangles& solid, const QORMathVector& direc
   return order[0].GetOrientation() > 0 ? QORPolyOverlayFace::Inside : QORPolyOverlayFace::Outside;
 }
 
+bool IsClosedAround(const EdgeTriangles& fan) {
+  int parity = 0;
+  for (const OrientedTriangle& around : fan) parity += around.GetOrientation();
+  return !fan.empty() && parity == 0;
+}
+
 /// Marks the face of a triangle that a bar of a solid touches without crossing it. Where the solid lies on
 /// the triangle beside the bar, or is too thin there to tell, nothing is marked.
 void MarkTouchedFace(const QORPolyOverlayTriangle* triangle, const QORPolyOverlayBar* bar) {
@@ -74,13 +91,11 @@ void MarkTouchedFace(const QORPolyOverlayTriangle* triangle, const QORPolyOverla
   QORMathVector normal;
   triangle->ComputeNormal(normal);
   normal = normal.Normalized();
-  int parity = 0;
   for (const OrientedTriangle& around : solid) {
-    parity += around.GetOrientation();
     const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
     if (std::fabs(toApex * normal) <= 2 * tolerance || (toApex ^ along).Norm() <= 2 * tolerance) return;
   }
-  if (solid.empty() || parity != 0) return;
+  if (!IsClosedAround(solid)) return;
   const QORMathVector sideways = normal ^ along;
   const unsigned mark = GetMarkBesideBar(solid, sideways);
   if (mark == GetMarkBesideBar(solid, -sideways)) triangle->GetFace()->flags |= mark;
@@ -91,15 +106,34 @@ int GetJumpOfToolBar(const QORPolyOverlayTriangle* triangle, const QORPolyOverla
                      const QORMathVector& direction, bool marksFaces) {
   int sum = 0;
   for (const OrientedTriangle& around : EdgeTriangles(tool)) {
-    bool isPatch = false;
-    const int share = GetShare(around, tool, triangle, direction, isPatch);
-    sum += isPatch ? share : -share;
+    // Where the normals are opposite, left and right change places, and so do behind and before.
+    sum += FindPatch(around, triangle) ? GetLeft(around, tool, direction)
+                                       : -GetSignOfFold(around, triangle, direction);
   }
   if (!marksFaces) return Sign(sum);
   if (sum != 0)
     triangle->GetFace()->flags |= QORPolyOverlayFace::Inside | QORPolyOverlayFace::Outside;
   else if (tool->GetOperand()->dimensions == QORPolyOverlayOperand::Solids)
     MarkTouchedFace(triangle, tool);
+  return Sign(sum);
+}
+
+/// For a bar of the operand on a bar of the tool, around which the tool is closed.
+int GetJumpAtToolBar(const QORPolyOverlayBar* bar, const QORPolyOverlayBar* tool, const EdgeTriangles& fan,
+                     const QORMathVector& direction) {
+  const QORMathVector along = (tool->end[1] - tool->end[0]).Normalized();
+  int sum = 0;
+  for (const OrientedTriangle& around : EdgeTriangles(bar)) {
+    const QORPolyOverlayPatch* patch = nullptr;
+    for (const OrientedTriangle& ofTool : fan)
+      if (!patch) patch = FindPatch(around, ofTool.GetTriangle());
+    const QORMathVector toApex = around.GetPosition(2) - bar->end[0];
+    const bool isBehind =
+        patch ? !AreNormalsOpposite(patch)
+              : GetMarkBesideBar(fan, toApex - along * (toApex * along)) == QORPolyOverlayFace::Inside;
+    const int left = GetLeft(around, bar, direction);
+    sum += isBehind ? left : -left;
+  }
   return Sign(sum);
 }
 
@@ -158,12 +192,26 @@ bool OperandSegmentJumpRule::OrientSegment(QORPolyOverlaySegment* segment, int& 
   } else {
     // The planes of single triangles do not tell inside from outside at an edge of the tool, so nothing is
     // marked.
-    for (const OrientedTriangle& around : EdgeTriangles(tool->AsBar()))
+    const EdgeTriangles fan(tool->AsBar());
+    if (IsClosedAround(fan)) {
+      jump = GetJumpAtToolBar(own->AsBar(), tool->AsBar(), fan, direction);
+      return true;
+    }
+    for (const OrientedTriangle& around : fan)
       jump += GetJumpOfBar(own->AsBar(), around.GetOrAddTriangle(), direction, /*marksFaces=*/false);
     jump = Sign(jump);
     return true;
   }
   return jump != 0;
+}
+
+bool OperandSegmentJumpRule::EndsChains(QORPolyOverlayPoint* point) {
+  bool isOnBorder = false, isInside = false;
+  for (const QORPolyOverlaySegment* segment : SegmentsAround(point))
+    (IsOnOperandBoundary(segment->GetSupport(0)) || IsOnOperandBoundary(segment->GetSupport(1)) ? isOnBorder
+                                                                                                : isInside) =
+        true;
+  return isOnBorder && isInside;
 }
 
 bool OperandSegmentJumpRule::CanDropDanglingChain(QORPolyOverlayPoint* point) {
