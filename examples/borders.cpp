@@ -134,6 +134,7 @@ void Run(Arguments& arguments) {
   auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
+  if (after.empty()) throw std::runtime_error("nothing is left of the border, as edges below 1 mm vanish");
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
 
   WriteText(arguments[2], Draw(mesh, before, after));

@@ -12,7 +12,6 @@
 #include "Program.h"
 #include "QORPolyBodyArea.h"
 #include "QORPolyBodyCellContactOperator.h"
-#include "QORTolerance.h"
 
 namespace {
 
@@ -38,7 +37,8 @@ std::map<std::pair<int, int>, double> FindContacts(const std::vector<Mesh>& part
   for (const auto& body : bodies)
     operands.push_back({body.get(), nullptr, static_cast<int>(operands.size()) + 1});
 
-  QORPolyBodyCellContactOperator finder(QORPolyBodyCellContactOptions(QORGetDefaultTolerance(), nullptr));
+  const QORTolerance tolerance = GetTolerance(parts);
+  QORPolyBodyCellContactOperator finder(QORPolyBodyCellContactOptions(tolerance, nullptr));
   Check(finder.ComputeContacts(operands), "the search for contacts");
   std::map<std::pair<int, int>, double> areas;
   finder.GetCellContact([&](const Contact& contact) {

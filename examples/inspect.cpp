@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <map>
+#include <stdexcept>
 #include <string>
 
 #include "MeshBody.h"
@@ -48,7 +49,8 @@ void Inspect(const Mesh& mesh, double tolerance) {
 
   const QORMathVector size = QORPolyBodyOrientedBoundingBox().Run(body).GetHalfExtents() * 2.0;
   std::printf("fits into %.6g x %.6g x %.6g mm\n", size.x, size.y, size.z);
-  std::printf("turned outwards: %s\n", Say(QORPolyBodySolidOrientationChecker().Run(*body)));
+  std::printf("turned outwards: %s\n",
+              Say(QORPolyBodySolidOrientationChecker(GetTolerance({&mesh, 1})).Run(*body)));
 
   QORPolyBodyQualityChecker folds;
   folds.SetAngularThresholdBetweenSurfaces(0.9 * QORPI);  // faces may meet at sharp edges
@@ -64,9 +66,10 @@ void Inspect(const Mesh& mesh, double tolerance) {
 
 void Run(Arguments& arguments) {
   arguments.Expect(1, 2);
-  const double tolerance =
-      arguments.size() == 2 ? arguments.Number(1) : QORGetDefaultTolerance().GetResolution();
+  const double wanted = arguments.size() == 2 ? arguments.Number(1) : 0;
+  if (wanted < 0) throw std::runtime_error("the tolerance must not be negative");
   const Mesh mesh = ReadMesh(arguments[0]);
+  const double tolerance = arguments.size() == 2 ? wanted : GetTolerance({&mesh, 1}).GetResolution();
 
   Stopwatch watch;
   watch.Time([&] { Inspect(mesh, tolerance); });

@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "QORIPolyMeshTriangleIterator.h"
+#include "QORMathBox.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
 
@@ -53,6 +54,19 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
   Check(result, mesh.fileName);
   if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
   return body;
+}
+
+QORTolerance GetTolerance(std::span<const Mesh> parts) {
+  QORMathBox box;
+  for (const Mesh& mesh : parts)
+    for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  constexpr double LeastSize = 1000;  // times the resolution
+  const double size = box.GetDiagonal().Norm();
+  for (const int level : {3, 2})
+    if (const QORTolerance tolerance = GetIsolatedScaledQORTolerance(level);
+        !(size < LeastSize * tolerance.GetResolution()))
+      return tolerance;
+  return GetIsolatedScaledQORTolerance(1);
 }
 
 Mesh GetMesh(const QORPolyBody& body) {

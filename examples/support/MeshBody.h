@@ -1,8 +1,11 @@
 #pragma once
 
+#include <span>
+
 #include "MeshFile.h"
 #include "QORPolyBody.h"
 #include "QORPolyMeshImpl.h"
+#include "QORTolerance.h"
 
 class QORPolyBodyGeometryLayer;
 
@@ -17,6 +20,10 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// programs write every triangle with points of its own. Throws std::runtime_error when the body cannot be
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
+
+/// The tolerances for parts of this size. The default ones are made for lengths in millimetres, and a part
+/// whose file counts in metres would hardly be larger than them.
+QORTolerance GetTolerance(std::span<const Mesh> parts);
 
 /// The boundary of a volume, turned outwards, on common points.
 Mesh GetMesh(const QORPolyVolume& volume);
