@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <set>
 #include <utility>
 #include <vector>
@@ -425,14 +426,26 @@ TEST_P(Healing, BridgesTakeNothingFromASolidBesideALooseSheet) {
   }
 }
 
-/// Between walls that coincide there is no gap to bridge, even if they differ within rounding.
+/// Between walls that coincide there is no gap to bridge, even if they differ within rounding. The solids of
+/// the second body also touch along bars.
 TEST_P(Healing, SolidsWithCommonWallsNeedNoBridge) {
+  const auto makeBox = [](const LatticePoint& low, const LatticePoint& high) {
+    return LatticeSolid(4, [&](const LatticePoint& cell) {
+      return std::ranges::equal(low, cell, std::less_equal()) && std::ranges::equal(cell, high, std::less());
+    });
+  };
+  const std::pair<Soup, double> bodies[] = {
+      {Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 0, 0}, {3, 2, 2})}), 12},
+      {Together(
+           {makeBox({0, 1, 2}, {1, 3, 3}), makeBox({0, 2, 2}, {2, 3, 4}), makeBox({1, 1, 0}, {2, 4, 3})}),
+       13}};
   Random random(1);
-  const Soup boxes = Together({Box({0, 0, 0}, {2, 2, 2}), Box({1, 0, 0}, {3, 2, 2})});
-  for (int pose = 0; pose < 3; ++pose)
-    ExpectSolid(
-        Heal(*MakeSolid(Moved(boxes, RandomMotion(random))), Make(Options::ContactBorderHoleFilling, 0.01)),
-        12);
+  for (int pose = 0; pose < 6; ++pose) {
+    const QORMathTransformation motion = RandomMotion(random);
+    for (const auto& [boxes, volume] : bodies)
+      ExpectSolid(Heal(*MakeSolid(Moved(boxes, motion)), Make(Options::ContactBorderHoleFilling, 0.01)),
+                  volume);
+  }
 }
 
 TEST_P(Healing, InflationJoinsSolidsThatShareABar) {

@@ -136,21 +136,21 @@ class HoleGroup {
            });
   }
 
-  /// Returns true if the sheets have an area in common. Solids that do are cut instead.
-  bool Coincides(double rounding) const {
-    const auto isOnSheet = [&](const Triangle& triangle, const MeshDistanceQuery& sheet) {
-      Tip tips[3];
-      return SUCCEEDED(GetTriangleTipHandles(_overlay, triangle, tips)) &&
-             std::ranges::all_of(tips, [&](const Tip& tip) {
-               const QORMathPoint position = GetTipHandlePosition(_overlay, tip);
-               const auto closest = sheet.ClosestPoint(position);
-               return closest && closest->DistanceTo(position) < rounding;
-             });
+  /// Returns true if a triangle of one sheet has so many corners on another one. With three of them the
+  /// sheets have an area in common.
+  bool HasContact(int nbCorners, double rounding) const {
+    const auto isOnSheet = [&](const Tip& tip, const MeshDistanceQuery& sheet) {
+      const QORMathPoint position = GetTipHandlePosition(_overlay, tip);
+      const auto closest = sheet.ClosestPoint(position);
+      return closest && closest->DistanceTo(position) < rounding;
     };
     for (std::size_t i = 0; i < _regions.size(); ++i)
       for (std::size_t j = 0; j < _regions.size(); ++j)
         if (i != j && std::ranges::any_of(_regions[i], [&](const Triangle& triangle) {
-              return isOnSheet(triangle, _queries[j]);
+              Tip tips[3];
+              return SUCCEEDED(GetTriangleTipHandles(_overlay, triangle, tips)) &&
+                     std::ranges::count_if(
+                         tips, [&](const Tip& tip) { return isOnSheet(tip, _queries[j]); }) >= nbCorners;
             }))
           return true;
     return false;
@@ -284,10 +284,14 @@ HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector()) overlay.RemovePoint(point);
   const std::set<Triangle> idle = GetIdleTriangles(overlay);
   for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay();
-  constexpr double Rounding = 1e-6;  // in tolerances
+  // Solids with common walls are cut, and so is whatever else touches there.
+  const double rounding = 1e-6 * overlayingTolerance;
+  const bool hasCommonWalls = !hasRims && std::ranges::any_of(groups, [&](const HoleGroup& group) {
+    return group.HasContact(3, rounding);
+  });
   std::vector<HoleGroup> gaps;
   for (HoleGroup& group : groups)
-    if (group.IsGap() && (hasRims || !group.Coincides(Rounding * overlayingTolerance)))
+    if (group.IsGap() && !(hasCommonWalls && group.HasContact(1, rounding)))
       gaps.push_back(std::move(group));
     else
       group.PutRegionsBack(idle);
