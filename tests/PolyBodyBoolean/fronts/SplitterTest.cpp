@@ -101,7 +101,7 @@ TEST(Splitter, BothSidesOfOneRunFollowTheirFormulas) {
 /// A box on, in and under a stair; sides of both often lie on each other.
 TEST(Splitter, SidesOfASolidMayLieOnTheSheet) {
   constexpr int Width = 5;
-  test::Random random(3);
+  test::Random random(8);
   for (int i = 0; i < test::Cases(200); ++i) {
     int heights[Width], low[3], high[3];
     for (int& height : heights) height = test::UniformInt(random, 1, 4);

@@ -33,6 +33,8 @@ class QORPolyOverlayReclassifier {
                                             const QORMathPoint& position, double squares[3]);
 
  private:
+  /// Whether a point has moved farther than a change of its supports explains.
+  bool IsFar(const QORMathPoint& before, const QORMathPoint& after) const;
   QORPolyOverlayElement* FindCellBorder(const QORPolyOverlayTriangle& triangle, const QORMathPoint& position,
                                         const double toEdges[3]) const;
   QORPolyOverlayElement* GetEdgeOrEnd(const QORPolyOverlayTriangle& triangle, int edge,

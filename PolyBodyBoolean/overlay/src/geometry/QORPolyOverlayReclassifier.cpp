@@ -52,6 +52,7 @@ HRESULT QORPolyOverlayReclassifier::ReclassifyTipContact(QORPolyOverlayPoint& po
   const bool isStored = point.IsStored();
   // Each round lowers the dimension of a side, so there are at most four.
   for (HRESULT result = S_FALSE;; result = S_OK) {
+    const QORMathPoint before = point.GetPosition();
     bool hasMoved = false;
     for (QORPolyCopoint& side : point.side) {
       QORMathPoint position = side.GetPosition();
@@ -64,9 +65,19 @@ HRESULT QORPolyOverlayReclassifier::ReclassifyTipContact(QORPolyOverlayPoint& po
       // The new supports are parallel. They have no intersection, but nearest points.
       point.flags &= ~QORPolyOverlayPoint::FollowsSupports;
       code = point.UpdatePosition();
+    } else if (SUCCEEDED(code) && IsFar(before, point.GetPosition())) {
+      // They cross at a tiny angle, anywhere. The point was near both of them where it was.
+      for (QORPolyCopoint& side : point.side) side.ProjectOnSupport(before);
+      point.SetPosition(before);
     }
     if (FAILED(code)) return code;
   }
+}
+
+bool QORPolyOverlayReclassifier::IsFar(const QORMathPoint& before, const QORMathPoint& after) const {
+  constexpr double Reach = 10;  // in tolerances
+  const double squaredTolerance = std::max(_squaredTolerance, _squaredToleranceToCells);
+  return squaredTolerance > 0 && before.SquareDistanceTo(after) > Square(Reach) * squaredTolerance;
 }
 
 HRESULT QORPolyOverlayReclassifier::ReclassifyCopoint(QORPolyCopoint& copoint, QORMathPoint& position) const {
