@@ -217,6 +217,23 @@ TEST(Splitter, ASheetLosesNoPartOfABodyWhoseShellsTouch) {
   }
 }
 
+/// Only the lowest is cut. They share points, and turned, their walls lie on each other but for rounding.
+TEST(Splitter, ASheetPartsBoxesThatTouch) {
+  const test::Soup body = test::Together({Box({0, 0, 2}, {1, 1, 3}), Box({0, 0, 0}, {1, 1, 2}),
+                                          Box({0, 1, 2}, {1, 2, 3}), Box({1, 1, 2}, {2, 2, 3})});
+  for (const int seed : {4, 14, 47}) {
+    test::Random random(seed);
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const BodyPtr solid = test::MakeBody(test::Welded(test::Moved(body, motion))),
+                  sheet = test::MakeSheet(test::Moved(test::Square(20, 1), motion));
+    const Splitter::Options options = OptionsAt(INT16_MAX, true);
+    Splitter splitter(&options);
+    ASSERT_EQ(splitter.Run(*solid, nullptr, *sheet, nullptr, 0), S_OK) << seed;
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), 1, 1e-9) << seed;
+    EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), 4, 1e-9) << seed;
+  }
+}
+
 /// One lies beside the block, with a cavity, and one in a cavity of the block.
 TEST(Splitter, LumpsThatASheetLeavesWholeAreOnBothSidesOrNone) {
   const test::Soup shells[] = {Box({0, 0, 0}, {4, 4, 4}), test::Reversed(Box({1, 1, 2}, {3, 3, 3.5})),
