@@ -14,6 +14,7 @@
 
 #include "MeshBody.h"
 #include "Program.h"
+#include "QORMathBox.h"
 #include "QORPolyBodyMeshCurveOptimizer.h"
 #include "QORPolyCellQueries.h"
 #include "QORPolyMathSurfaceSupport.h"
@@ -130,11 +131,16 @@ void Run(Arguments& arguments) {
   static std::ostream nowhere(nullptr);
   QORZULOutput::SetOut(&nowhere);
   QORPolyBodyMeshCurveOptimizer optimizer(QORGetDefaultTolerance(), nullptr);
+  // A shorter edge would vanish: a millimetre is too much for small parts.
+  constexpr double LeastShareOfSize = 0.01;
+  QORMathBox box;
+  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  optimizer.SetMaxEdgeLength(std::min(1.0, LeastShareOfSize * box.GetDiagonal().Norm()));
   Stopwatch watch;
   auto result = watch.Time([&] { return optimizer.Run(*input, nullptr, nullptr, false); });
   if (!result) throw std::runtime_error("the border could not be optimised");
   const std::vector<Line> before = GetLines(*input), after = GetLines(*result);
-  if (after.empty()) throw std::runtime_error("nothing is left of the border, as edges below 1 mm vanish");
+  if (after.empty()) throw std::runtime_error("nothing is left of the border: it shrinks to a point");
   Check(watch.Time([&] { return optimizer.PostProc(result); }), "cutting the mesh");
 
   WriteText(arguments[2], Draw(mesh, before, after));
