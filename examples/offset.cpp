@@ -7,17 +7,8 @@
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
-#include "QORPolyExactBoolean3D.h"
 
 namespace {
-
-/// Solids that touch or overlap become one: shrinking would part them, and leave slits. An open mesh stays as
-/// it is.
-Mesh Unite(const Mesh& mesh) {
-  const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
-                                                  *ToPolyMesh({}), nullptr);
-  return united ? GetMesh(*united) : mesh;
-}
 
 void Run(Arguments& arguments) {
   arguments.Expect(4, 4);
@@ -28,6 +19,7 @@ void Run(Arguments& arguments) {
   options.SetSAG(arguments.Number(3));
   if (options.GetSAG() <= 0) throw std::runtime_error("the sag has to be above 0");
   const Mesh mesh = ReadMesh(arguments[0]);
+  // Shrinking would part solids that touch, and leave slits.
   const auto body = MakeBody(distance < 0 ? Unite(mesh) : mesh);
 
   Stopwatch watch;

@@ -8,6 +8,7 @@
 #include "QORMathBox.h"
 #include "QORPolyBodyFromMeshBuilder.h"
 #include "QORPolyBodyToPolyMeshConverter.h"
+#include "QORPolyExactBoolean3D.h"
 
 namespace {
 
@@ -54,6 +55,12 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
   Check(result, mesh.fileName);
   if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
   return body;
+}
+
+Mesh Unite(const Mesh& mesh) {
+  const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
+                                                  *ToPolyMesh({}), nullptr);
+  return united ? GetMesh(*united) : mesh;
 }
 
 QORTolerance GetTolerance(std::span<const Mesh> parts) {

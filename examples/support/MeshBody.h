@@ -21,6 +21,9 @@ Mesh GetMesh(const QORIPolyMesh& mesh);
 /// made.
 zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer* forms = nullptr);
 
+/// Makes one of solids that touch or overlap. An open mesh stays as it is.
+Mesh Unite(const Mesh& mesh);
+
 /// The tolerances for parts of this size. The default ones are made for lengths in millimetres, and a part
 /// whose file counts in metres would hardly be larger than them.
 QORTolerance GetTolerance(std::span<const Mesh> parts);
