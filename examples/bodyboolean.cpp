@@ -69,7 +69,8 @@ BodyPtr Combine(const QORPolyBody& first, QORPolyBoolean::BooleanOperation opera
 }
 
 BodyPtr ReadSolid(const std::string& fileName) {
-  const Mesh mesh = ReadMesh(fileName);
+  // The volume that solids of one operand share would count twice.
+  const Mesh mesh = UniteIfOverlapping(ReadMesh(fileName));
   if (mesh.triangles.empty()) return QORPolyBody::New();
   const BodyPtr body = MakeBody(mesh);
   if (QORPolyIsSolidBody(*body) != S_OK)

@@ -40,16 +40,9 @@ BodyPtr MakeOperand(const Mesh& mesh, double scale, const std::string& fileName)
   return MakeBody(Scaled(mesh, scale));
 }
 
-/// Solids that overlap become one: the splitter would count what they share twice, or lose it.
-Mesh UniteIfOverlapping(const Mesh& mesh) {
-  constexpr double Rounding = 1e-9;
-  const Mesh united = Unite(mesh);
-  const double volume = GetVolume(mesh);
-  return GetVolume(united) < volume * (1 - Rounding) ? united : mesh;
-}
-
 void Run(Arguments& arguments) {
   arguments.Expect(3);
+  // The splitter would count twice what solids share, or lose it.
   const Mesh whole = UniteIfOverlapping(ReadMesh(arguments[0]));
   const double scale = ChooseScale(whole);
   const BodyPtr solid = MakeOperand(whole, scale, arguments[0]);

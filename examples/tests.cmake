@@ -68,6 +68,8 @@ add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")
 add_test(NAME example_split COMMAND example_split ${data}/block.obj ${PROJECT_BINARY_DIR}/pieces.obj ${data}/slant.obj)
 set_tests_properties(example_split PROPERTIES PASS_REGULAR_EXPRESSION "piece 1 volume 32000\npiece 2 volume 32000\ntriangles")
+add_test(NAME example_bodyboolean_overlap COMMAND example_bodyboolean ${data}/block.obj difference ${data}/bolt.obj)
+set_tests_properties(example_bodyboolean_overlap PROPERTIES PASS_REGULAR_EXPRESSION "volume 59104 ")
 # What the two solids share counts once.
 add_test(NAME example_split_overlap COMMAND example_split ${data}/bolt.obj ${PROJECT_BINARY_DIR}/bolts.obj ${data}/slant.obj)
 set_tests_properties(example_split_overlap PROPERTIES PASS_REGULAR_EXPRESSION "^piece 1 volume 2448\npiece 2 volume 2448\ntriangles")

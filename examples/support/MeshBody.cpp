@@ -4,6 +4,7 @@
 #include <map>
 #include <stdexcept>
 
+#include "Program.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORMathBox.h"
 #include "QORPolyBodyFromMeshBuilder.h"
@@ -12,7 +13,7 @@
 
 namespace {
 
-void Check(HRESULT code, const std::string& fileName = {}) {
+void CheckMesh(HRESULT code, const std::string& fileName = {}) {
   if (FAILED(code)) throw std::runtime_error((fileName.empty() ? "the mesh" : fileName) + " is refused");
 }
 
@@ -22,9 +23,9 @@ zul::SharedPtr<QORPolyMeshImpl> ToPolyMesh(const Mesh& mesh) {
   const auto result = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   result->Reserve(static_cast<int>(mesh.points.size()), static_cast<int>(mesh.triangles.size()));
   int number;
-  for (const QORMathPoint& point : mesh.points) Check(result->AddVertex(point, number), mesh.fileName);
+  for (const QORMathPoint& point : mesh.points) CheckMesh(result->AddVertex(point, number), mesh.fileName);
   for (const auto& [a, b, c] : mesh.triangles)
-    Check(result->AddTriangle(a + 1, b + 1, c + 1, number), mesh.fileName);
+    CheckMesh(result->AddTriangle(a + 1, b + 1, c + 1, number), mesh.fileName);
   return result;
 }
 
@@ -33,7 +34,7 @@ Mesh GetMesh(const QORIPolyMesh& mesh) {
   std::vector<int> places(mesh.GetMaxVertexIndex() + 1, -1);
   for (const int triangle : QORIPolyMeshTriangleIterator(mesh)) {
     std::array<int, 3> corners;
-    Check(mesh.GetTriangle(triangle, corners.data()));
+    CheckMesh(mesh.GetTriangle(triangle, corners.data()));
     for (int& corner : corners) {
       if (places[corner] < 0) {
         places[corner] = static_cast<int>(result.points.size());
@@ -52,7 +53,7 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
   zul::SharedPtr<QORPolyBody> body;
   const HRESULT result =
       QORPolyBodyFromMeshBuilder(QORPolyBodyFromMeshBuilder::Forms).Run(*ToPolyMesh(mesh), body, forms);
-  Check(result, mesh.fileName);
+  CheckMesh(result, mesh.fileName);
   if (result == S_FALSE) std::fprintf(stderr, "triangles without area or standing twice are left out\n");
   return body;
 }
@@ -61,6 +62,13 @@ Mesh Unite(const Mesh& mesh) {
   const auto united = QORPolyExactBoolean3D().Run(QORPolyBoolean::eBooleanUnion, *ToPolyMesh(mesh), nullptr,
                                                   *ToPolyMesh({}), nullptr);
   return united ? GetMesh(*united) : mesh;
+}
+
+Mesh UniteIfOverlapping(const Mesh& mesh) {
+  constexpr double Rounding = 1e-9;
+  const Mesh united = Unite(mesh);
+  const double volume = GetVolume(mesh);
+  return GetVolume(united) < volume * (1 - Rounding) ? united : mesh;
 }
 
 QORTolerance GetTolerance(std::span<const Mesh> parts) {
@@ -78,7 +86,7 @@ QORTolerance GetTolerance(std::span<const Mesh> parts) {
 
 Mesh GetMesh(const QORPolyBody& body) {
   const auto surface = ToPolyMesh({});
-  Check(QORPolyBodyToPolyMeshConverter().Run(body, *surface));
+  CheckMesh(QORPolyBodyToPolyMeshConverter().Run(body, *surface));
   return GetMesh(*surface);
 }
 

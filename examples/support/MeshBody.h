@@ -23,6 +23,8 @@ zul::SharedPtr<QORPolyBody> MakeBody(const Mesh& mesh, QORPolyBodyGeometryLayer*
 
 /// Makes one of solids that touch or overlap. An open mesh stays as it is.
 Mesh Unite(const Mesh& mesh);
+/// The same only if that takes away some volume. Solids that just touch stay as they are.
+Mesh UniteIfOverlapping(const Mesh& mesh);
 
 /// The tolerances for parts of this size. The default ones are made for lengths in millimetres, and a part
 /// whose file counts in metres would hardly be larger than them.
