@@ -65,8 +65,8 @@ class QORPolyBodyBooleanImpl {
   /// attempt has failed for such a wall, triangles go that are much thinner than the tolerance. That ends
   /// most runs in which cuts multiply. The last attempt also has half as much tolerance again: faces that lie
   /// just beyond the tolerance from each other leave strips whose corners are close enough to be merged one
-  /// by one, so that they cross. All these may leave slivers, so a result that is no thicker than the
-  /// caller's tolerance is a failure.
+  /// by one, so that they cross. Where an attempt may have left nothing but slivers, a result that is no
+  /// thicker than the caller's tolerance is a failure.
   HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
@@ -108,7 +108,8 @@ class QORPolyBodyBooleanImpl {
   PolyOverlay::KeySet<PolyOverlay::Triangle> _lostWalls;  ///< of all attempts
   bool _hasLostWall = false;                              ///< so the last attempt has failed
   int _nbRescues = 0;                                     ///< attempts that were made because of that
-  bool _hasCutOperands = false;                           ///< the last run has come past its first pass
+  bool _hasCrushedSolid = false;  ///< an attempt has found an operand as thin as the tolerance
+  bool _hasCutOperands = false;   ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;
   std::unique_ptr<QORPolyBodyOverlayBuilder> _builder;

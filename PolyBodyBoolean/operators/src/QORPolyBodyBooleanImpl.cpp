@@ -105,7 +105,7 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
 void QORPolyBodyBooleanImpl::ForgetAttempts() {
   _options = _requestedOptions;
-  _removesThinTriangles = _hasLostWall = false;
+  _removesThinTriangles = _hasLostWall = _hasCrushedSolid = false;
   _lostWalls.RemoveAll();
   _nbRescues = 0;
 }
@@ -160,6 +160,7 @@ HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
       _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
   _hasCutOperands = _builder->HasCutOperands();
   _hasLostWall = FAILED(code) && FindLostWalls(/*countsCommon=*/false);
+  _hasCrushedSolid |= _hasLostWall;
   return code;
 }
 
@@ -250,7 +251,7 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     return !_hasLostWall;
   });
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  const bool canLeaveSlivers = _removesThinTriangles || (isSubtraction && _nbRescues > 0);
+  const bool canLeaveSlivers = _removesThinTriangles || (isSubtraction && _hasCrushedSolid);
   if (result && canLeaveSlivers && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
     result->Release();
     result = nullptr;
