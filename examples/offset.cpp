@@ -2,8 +2,10 @@
 //
 //   offset IN RESULT DISTANCE SAG
 //
-// Rounded bends are made of triangles that stray from the true round by the sag at most: a tenth of the
-// distance is coarse, a hundredth fine.
+// Rounded bends are made of triangles that stray from the true round by the sag at most, and faces miss the
+// distance by hardly more where bends stay sharp: a tenth of the distance is coarse, a hundredth fine.
+#include <algorithm>
+
 #include "MeshBody.h"
 #include "Program.h"
 #include "QORPolyBodyFPOffset.h"
@@ -18,6 +20,9 @@ void Run(Arguments& arguments) {
   options.SetDir(distance < 0 ? -1 : 1);
   options.SetSAG(arguments.Number(3));
   if (options.GetSAG() <= 0) throw std::runtime_error("the sag has to be above 0");
+  // Faces may miss the distance by no more than round bends do.
+  options.SetMaxRelativePlaneError(
+      std::min(options.GetMaxRelativePlaneError(), options.GetSAG() / options.GetOffsetValue()));
   const Mesh mesh = ReadMesh(arguments[0]);
   // Shrinking would part solids that touch, and leave slits.
   const auto body = MakeBody(distance < 0 ? Unite(mesh) : mesh);

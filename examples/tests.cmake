@@ -50,6 +50,9 @@ set_tests_properties(example_offset PROPERTIES PASS_REGULAR_EXPRESSION "volume 2
 # Two boxes on each other are one solid, and as such thick enough.
 add_test(NAME example_offset_stack COMMAND example_offset ${data}/stack.obj ${PROJECT_BINARY_DIR}/stack.obj -1 0.1)
 set_tests_properties(example_offset_stack PROPERTIES PASS_REGULAR_EXPRESSION "volume 48 area 92 ")
+# Sharp bends alone would give 13,952 mm3 and round ones in the hollows 12 more; faces that move by a tenth too much take 50 away.
+add_test(NAME example_offset_faces COMMAND example_offset ${data}/knob.off ${PROJECT_BINARY_DIR}/knob.off -1 0.01)
+set_tests_properties(example_offset_faces PROPERTIES PASS_REGULAR_EXPRESSION "volume 139[56][0-9]\\.")
 add_test(NAME example_decimate COMMAND example_decimate ${data}/ball.off ${PROJECT_BINARY_DIR}/decimate.obj 0.25)
 set_tests_properties(example_decimate PROPERTIES PASS_REGULAR_EXPRESSION "triangles 128 volume")
 add_test(NAME example_stitch COMMAND example_stitch ${data}/loose.obj ${PROJECT_BINARY_DIR}/stitch.obj 0.1)

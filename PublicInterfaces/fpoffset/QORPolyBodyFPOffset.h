@@ -37,7 +37,9 @@ class QOR_EXPORT QORPolyBodyFPOffset {
     /// No point moves farther than this many times the distance; a corner that would is rounded. At least 1.
     void SetMaxFPRatio(double ratio) { _maxRatio = ratio < 1 ? 1 : ratio; }
     double GetMaxFPRatio() const { return _maxRatio; }
-    /// By what share the distances may differ that one moved point gives to the triangles around it.
+    /// By what share the distances may differ that one moved point gives to the triangles around it. With the
+    /// default, a tenth, a flat face around a bore may move by 1.1 times the distance; 0.01 keeps it in place,
+    /// with more triangles along its border.
     void SetMaxRelativePlaneError(double error) { _maxPlaneError = error; }
     double GetMaxRelativePlaneError() const { return _maxPlaneError; }
     /// The result is the same either way.
