@@ -1,6 +1,7 @@
 #pragma once
 
 #include "FPOffsetCoveredContacts.h"
+#include "FPOffsetOpenSpace.h"
 
 class QORPolyBodyOverlay;
 class QORPolyOverlayFace;
@@ -30,6 +31,8 @@ class BlocOffset {
   /// The pair far away from everything.
   WindingPair GetOutside() const { return {_shrinksSolid ? 1 : 0, 0}; }
   void BuildOverlay();
+  void RemoveCoveredTriangles();
+  std::vector<char> FindOpenContacts(const CoveredContacts::Contacts& contacts) const;
   void RemoveCoveredContacts(CoveredContacts::Contacts& contacts);
   QORPolyOverlayFace& GetOffsetFace() const;
   void Dump(const char* prefix) const;
@@ -39,9 +42,10 @@ class BlocOffset {
   const double _shake;
   const bool _shrinksSolid;
   FPOffsetCellIndex _cells;
-  BlockMesh _blocks;                     ///< its labels and filiations go on with the overlay's mesh
-  std::unique_ptr<WindingProbe> _probe;  ///< null unless triangles stay crossed where they are covered
-  bool _isTooDense = false;              ///< the triangles would take too long to cut
+  BlockMesh _blocks;                      ///< its labels and filiations go on with the overlay's mesh
+  std::unique_ptr<WindingProbe> _probe;   ///< null unless triangles stay crossed where they are covered
+  std::unique_ptr<OpenSpace> _openSpace;  ///< null unless covered triangles have been left out
+  bool _isTooDense = false;               ///< the triangles would take too long to cut
   std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null when there is no triangle
 };
 

@@ -6,6 +6,7 @@
 #include "FPOffsetExtractor.h"
 #include "FPOffsetTopoOptimizer.h"
 #include "PolyExceptionHR.h"
+#include "PolyIndexLoops.h"
 #include "PolyOverlayCreation.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
@@ -15,6 +16,9 @@
 #include "QORPolyStreamPolyBody.h"
 
 namespace Poly::FPOffset {
+
+/// To cut the triangles would take too long if a crossing sees so many others on them.
+constexpr double Dense = 50;
 
 /// Hands labels and sources on to the pieces of triangles and to new vertices.
 class BlocOffset::ConformityObserver final : public QORPolyOverlayExactConformity::Observer {
@@ -97,6 +101,7 @@ void BlocOffset::AddBlocs() {
     _blocks.labels.SetLabel(triangle, {side * _operand.GetSolidJump(triangle), -side});
   BlocSupplier(_operand, _options, _shake, _blocks).Run();
   FPOffsetMergeCoincidentTriangles(_blocks, GetThreadMode());
+  RemoveCoveredTriangles();
   if (std::any_of(_blocks.triangles.begin(), _blocks.triangles.end(),
                   [](const Corners& c) { return c[0] != 0; }))
     BuildOverlay();
@@ -118,14 +123,45 @@ void BlocOffset::BuildOverlay() {
 
 QORPolyOverlayFace& BlocOffset::GetOffsetFace() const { return *_overlay->GetOperand(0)->faces.front(); }
 
-void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
-  constexpr double Dense = 50;
-  if (CoveredContacts::GetDensity(contacts) < Dense) return;
+/// Spares the search for all crossings, where that would take minutes.
+void BlocOffset::RemoveCoveredTriangles() {
+  constexpr double Many = 1e7, SmallestCube = 1.0 / 256;  // of the distance
+  const CrossingEstimate estimate = EstimateCrossings(_blocks, GetThreadMode());
+  if (estimate.count < Many || estimate.density < Dense) return;
   _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
-  const std::vector<char> isCovered = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
+  _openSpace = std::make_unique<OpenSpace>(_blocks, GetOutside(), SmallestCube * _options.GetOffsetValue(),
+                                           GetThreadMode());
+  for (int t = 1; t < std::ssize(_blocks.triangles); ++t)
+    if (!_openSpace->Holds(t)) _blocks.triangles[t] = {};
+}
+
+std::vector<char> BlocOffset::FindOpenContacts(const CoveredContacts::Contacts& contacts) const {
+  std::vector<char> isOpen(contacts.size());
+  const auto judge = [&](std::size_t begin, std::size_t end, unsigned) {
+    std::optional<OpenSpace::Crossings> crossings;
+    for (std::size_t i = begin; i < end; ++i) {
+      const auto [a, b] = std::minmax(contacts[i].sides[0].number, contacts[i].sides[1].number);
+      if (!crossings || crossings->GetTriangle() != a) crossings.emplace(*_openSpace, a);
+      isOpen[i] = crossings->Holds(b);
+    }
+  };
+  ForEachRange(contacts.size(), IndexGrain, judge, GetThreadMode());
+  return isOpen;
+}
+
+void BlocOffset::RemoveCoveredContacts(CoveredContacts::Contacts& contacts) {
+  std::vector<char> isOpen;
+  if (_openSpace) {
+    isOpen = FindOpenContacts(contacts);
+  } else {
+    if (CoveredContacts::GetDensity(contacts) < Dense) return;
+    _probe = std::make_unique<WindingProbe>(_blocks, GetOutside());
+    isOpen = CoveredContacts(_blocks, *_probe, contacts, GetThreadMode()).Find();
+    for (char& flag : isOpen) flag = !flag;
+  }
   std::size_t nbLeft = 0;
   for (std::size_t i = 0; i < contacts.size(); ++i)
-    if (!isCovered[i]) contacts[nbLeft++] = contacts[i];
+    if (isOpen[i]) contacts[nbLeft++] = contacts[i];
   contacts.resize(nbLeft);
   // On a regular body hundreds of triangles may meet in one point but for rounding, where each cuts all
   // others.

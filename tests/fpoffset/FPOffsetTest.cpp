@@ -4,6 +4,9 @@
 
 #include "Bodies.h"
 #include "BodyRules.h"
+#include "FPOffsetBlocSupplier.h"
+#include "FPOffsetOpenSpace.h"
+#include "FPOffsetWindingProbe.h"
 #include "Measures.h"
 #include "PlainDistances.h"
 #include "QORMathConstants.h"
@@ -162,6 +165,39 @@ TEST(FPOffset, HolesOfRingsClose) {
       ASSERT_LT(gap, 1.1 * distance);
     }
   }
+}
+
+/// Offsets with very many crossings leave these triangles out. Rays tell whether that is right.
+TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
+  using namespace Poly::FPOffset;
+  Random random(8);
+  std::vector<Soup> beads;  // so near each other that most of what is around the inner ones is covered
+  for (int i = 0; i < 27; ++i) {
+    const QORMathPoint low(0.2 * (i % 3), 0.2 * (i / 3 % 3), 0.2 * (i / 9));
+    beads.push_back(Box(low, low + QORMathVector(0.1, 0.1, 0.1)));
+  }
+  const auto body = MakeBody(Moved(Together(beads), RandomMotion(random)));
+  const Operand operand(*body, nullptr);
+  Poly::FPOffsetCellIndex cells(operand.body);
+  BlockMesh mesh(operand, cells);
+  for (int t = 1; t <= operand.mesh->GetNbTriangles(); ++t)
+    mesh.labels.SetLabel(t, {operand.GetSolidJump(t), -1});
+  BlocSupplier(operand, MakeOptions(0.45, false), 0, mesh).Run();
+  Poly::FPOffsetMergeCoincidentTriangles(mesh, Poly::AllThreads);
+  const OpenSpace space(mesh, {}, 0.02, Poly::AllThreads);
+  const WindingProbe probe(mesh, {});
+  int nbCovered = 0, nbOpen = 0;
+  for (int t = 1; t < std::ssize(mesh.triangles); ++t) {
+    if (mesh.triangles[t][0] == 0) continue;
+    const WindingProbe::Answer answer = probe.Ask(mesh.GetPoints(t), mesh.labels.Get(t));
+    const bool isFree = HoldsNothing(answer.front) || HoldsNothing(answer.back);
+    ++(space.Holds(t) ? nbOpen : nbCovered);
+    if (answer.isClear && isFree) {
+      EXPECT_TRUE(space.Holds(t)) << t;
+    }
+  }
+  EXPECT_GT(nbCovered, 100);
+  EXPECT_GT(nbOpen, 100);
 }
 
 TEST(FPOffset, CoversWhatIsNearAndNothingFar) {
