@@ -117,8 +117,8 @@ HRESULT QORPolyOverlayWNPropagator::SeedSurfaceWindingNumbersFromTriangles() {
     return S_OK;
   });
   for (std::vector<Start>& turn : turns) {
-    std::ranges::stable_partition(turn,
-                                  [&](const Start& start) { return start.area > LargestSliver * largest; });
+    std::stable_partition(turn.begin(), turn.end(),
+                          [&](const Start& start) { return start.area > LargestSliver * largest; });
     for (const Start& start : turn)
       if (const HRESULT code = SeedAtLowerSide(_overlay.GetFace(start.key.cellId), start.key.triangle);
           FAILED(code))
