@@ -2,7 +2,9 @@
 
 #include "QORPolyBodySelfCheck.h"
 
-/// Tells whether a body meets itself, or comes closer to itself than a clearance where it is not joined.
+/// Tells whether a body meets itself, or has two triangles that share no corner and are closer than a
+/// clearance. Such triangles may also lie side by side in one piece of surface, beside a thin triangle or
+/// where the mesh is finer than the clearance. So to look for thin walls and narrow slots, cast rays.
 class QOR_EXPORT QORPolyBodySelfClearance : public QORPolyBodySelfCheck {
  public:
   explicit QORPolyBodySelfClearance(QORPolyBody& body,
