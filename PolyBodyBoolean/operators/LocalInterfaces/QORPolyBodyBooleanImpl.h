@@ -48,7 +48,8 @@ class QORPolyBodyBooleanImpl {
   void ForgetAttempts();
   /// Returns true if `RunNextTolerantAttempt` is worth a try.
   bool HasTolerantAttemptLeft() const {
-    return _options.DoTolerant() && _options.DoIterativeConstruction() && _options.DoFiltering();
+    return _options.DoTolerant() && _options.DoIterativeConstruction() &&
+           (_options.DoFiltering() || (_removesThinTriangles && !_joinsCracks));
   }
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
@@ -63,10 +64,10 @@ class QORPolyBodyBooleanImpl {
   HRESULT RunWithinRounding();
   /// The same as `Run`, but walls that an attempt has closed are kept out of the tolerance. Unless the last
   /// attempt has failed for such a wall, triangles go that are much thinner than the tolerance. That ends
-  /// most runs in which cuts multiply. The last attempt also has half as much tolerance again: faces that lie
+  /// most runs in which cuts multiply. The next attempt also has half as much tolerance again: faces that lie
   /// just beyond the tolerance from each other leave strips whose corners are close enough to be merged one
-  /// by one, so that they cross. Where an attempt may have left nothing but slivers, a result that is no
-  /// thicker than the caller's tolerance is a failure.
+  /// by one, so that they cross. The last one joins the sides of narrow cracks instead. Where an attempt may
+  /// have left nothing but slivers, a result that is no thicker than the caller's tolerance is a failure.
   HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
@@ -109,6 +110,7 @@ class QORPolyBodyBooleanImpl {
   bool _hasLostWall = false;                              ///< so the last attempt has failed
   int _nbRescues = 0;                                     ///< attempts that were made because of that
   bool _hasCrushedSolid = false;  ///< an attempt has found an operand as thin as the tolerance
+  bool _joinsCracks = false;      ///< so all other attempts have failed
   bool _hasCutOperands = false;   ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;

@@ -37,6 +37,9 @@ class QORPolyBodyOverlayBuilder {
   void SetGiveUpEarly(bool on) { _givesUpEarly = on; }
   /// The passes of a tolerant run remove triangles that are much thinner than the tolerance.
   void SetRemoveThinTriangles(bool on) { _removesThinTriangles = on; }
+  /// The first pass of a tolerant run also joins the sides of narrow cracks in one operand. Without such a
+  /// crack the run fails at once.
+  void SetJoinCracks(bool on) { _joinsCracks = on; }
   /// A tolerant run cuts these triangles, and those that have a corner in common with them, only where the
   /// other operand truly crosses them. The walls come from `FindClosedWalls` after a run on the same bodies.
   void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
@@ -109,6 +112,7 @@ class QORPolyBodyOverlayBuilder {
   QORPolyOverlayDebug* _debug;
   bool _givesUpEarly = false;
   bool _removesThinTriangles = false;
+  bool _joinsCracks = false;
   bool _hasCutOperands = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _sparedWalls;
   std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end

@@ -105,7 +105,7 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
 void QORPolyBodyBooleanImpl::ForgetAttempts() {
   _options = _requestedOptions;
-  _removesThinTriangles = _hasLostWall = _hasCrushedSolid = false;
+  _removesThinTriangles = _hasLostWall = _hasCrushedSolid = _joinsCracks = false;
   _lostWalls.RemoveAll();
   _nbRescues = 0;
 }
@@ -145,6 +145,7 @@ void QORPolyBodyBooleanImpl::CreateBuilder() {
   _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
   _builder->SetRemoveThinTriangles(_removesThinTriangles);
   _builder->SetSparedWalls(_lostWalls);
+  _builder->SetJoinCracks(_joinsCracks);
 }
 
 void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
@@ -204,6 +205,10 @@ HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserve
   constexpr int MostRescues = 4;  // one attempt may bring out a wall that had not closed before
   if (_hasLostWall && _nbRescues < MostRescues) {
     ++_nbRescues;
+    return Run(captureObserver);
+  }
+  if (!_options.DoFiltering()) {
+    _joinsCracks = true;
     return Run(captureObserver);
   }
   // With the same tolerance the first pass would fail again.

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDegenerateElements.h"
 #include "PolyOverlayEdgeOrbit.h"
@@ -24,6 +25,7 @@
 #include "QORPolyBodyOverlayIterativeBuilder.h"
 #include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyExactArithmetic.h"
+#include "QORPolyOverlayCell.h"
 #include "QORPolyOverlayDebug.h"
 #include "QORPolyOverlayExactConformity.h"
 #include "QORPolyOverlayFace.h"
@@ -92,10 +94,12 @@ KeySet<Triangle> FindFacesOnEachOther(const QORPolyBodyOverlay& overlay) {
   return triangles;
 }
 
-/// Keeps the walls, and all triangles around their corners, out of the first pass, which joins what lies
-/// within the tolerance. The search after it then finds what truly crosses them.
-HRESULT SpareWalls(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& overlay,
-                   QORPolyBodyOverlayIterativeBuilder& passes) {
+/// Sets up a first pass that keeps away from the walls and all triangles around their corners: it joins what
+/// lies within the tolerance, and the search after it finds what truly crosses them. With `joinsCracks` it
+/// also joins the sides of narrow cracks in one operand. If only one of them were moved, they would cross
+/// each other at tiny angles.
+HRESULT SetUpFirstPass(const KeySet<Triangle>& walls, bool joinsCracks, const QORPolyBodyOverlay& overlay,
+                       QORPolyBodyOverlayIterativeBuilder& passes) {
   using FirstPass = QORPolyBodyOverlayIterativeBuilder::FirstPassProcessor;
   KeySet<Tip> tips;
   KeySet<Triangle> triangles;
@@ -112,12 +116,20 @@ HRESULT SpareWalls(const KeySet<Triangle>& walls, const QORPolyBodyOverlay& over
     }
   for (const Triangle& triangle : triangles) passes.doubtfulTriangles.Insert(triangle);
 
-  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/false);
-  first->SetContactCondition(FirstPass::TriangleCondition([triangles](const Triangle& a, const Triangle& b) {
-    return !triangles.Contains(a) && !triangles.Contains(b);
+  const double tolerance = overlay.GetOptions().GetOverlayingTolerance();
+  const auto areOfOneOperand = [&overlay](const auto& a, const auto& b) {
+    return overlay.GetCell(a.cellId)->operand == overlay.GetCell(b.cellId)->operand;
+  };
+  const auto first = std::make_shared<FirstPass>(/*findsSelfContacts=*/joinsCracks);
+  first->limitsGrowthOfPair = true;
+  first->SetContactCondition(
+      FirstPass::TriangleCondition([=, &overlay](const Triangle& a, const Triangle& b) {
+        return !triangles.Contains(a) && !triangles.Contains(b) &&
+               (!areOfOneOperand(a, b) || AreSidesOfCrack(overlay, a, b, tolerance));
+      }));
+  first->SetContactCondition(FirstPass::TipCondition([=](const Tip& a, const Tip& b) {
+    return !tips.Contains(a) && !tips.Contains(b) && !areOfOneOperand(a, b);
   }));
-  first->SetContactCondition(FirstPass::TipCondition(
-      [tips](const Tip& a, const Tip& b) { return !tips.Contains(a) && !tips.Contains(b); }));
   passes.SetPassProcessor(first);
   return S_OK;
 }
@@ -182,7 +194,9 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   HRESULT code = TieTrianglesBackToBack(*_overlay);
   if (FAILED(code)) return code;
   passes.doubtfulTriangles = FindFacesOnEachOther(*_overlay);
-  if (!_sparedWalls.IsEmpty()) code = SpareWalls(_sparedWalls, *_overlay, passes);
+  if (_joinsCracks && !HasCrack(*_overlay, _options->GetOverlayingTolerance())) return E_FAIL;
+  if (_joinsCracks || !_sparedWalls.IsEmpty())
+    code = SetUpFirstPass(_sparedWalls, _joinsCracks, *_overlay, passes);
   if (FAILED(code)) return code;
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);

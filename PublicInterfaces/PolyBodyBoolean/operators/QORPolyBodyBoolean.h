@@ -41,7 +41,8 @@ class QORProgressCallback;
 /// 1. if a thin wall of an operand has closed, so that the result would have a hole: with this wall cut only
 ///    where the other operand truly crosses it;
 /// 2. without the triangles that are much thinner than the tolerance;
-/// 3. the same with half as much tolerance again.
+/// 3. the same with half as much tolerance again;
+/// 4. if an operand has cracks narrower than the tolerance: as in 2, and their sides are joined.
 ///
 /// Options that ask for the grid leave it at one attempt. Each `Run` starts from the options as they were
 /// set. An observer gets `Begins` and `Ends` from every attempt that comes as far as building a body, and
