@@ -20,8 +20,11 @@ struct QOR_EXPORT DevanitHartenbergParam {
 QOR_EXPORT std::ostream& operator<<(std::ostream&, const DevanitHartenbergParam&);
 
 /// Builds robots from Denavit-Hartenberg values and finds the values of robots. All bodies are modelled in
-/// the coordinates of the root, where they stand while all joint values are 0; each joint moves about the z
-/// of its frame.
+/// the coordinates of the root, where they stand while all joint values are 0.
+///
+/// **Each joint moves about the z of the frame to which its own values lead.** In the usual tables of robots
+/// it is the z before them. For such a table of n joints make n + 1 entries: a first one without lengths and
+/// angles, then the n rows; entry i gets the movement of joint i, and the last one is rigid.
 struct QOR_EXPORT DevanitHartenbergPPRobotModelConverter {
   struct DevanitHartenbergNode {
     DevanitHartenbergParam parameters;
