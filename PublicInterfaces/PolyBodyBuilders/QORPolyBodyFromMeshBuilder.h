@@ -18,7 +18,9 @@ class QOR_EXPORT QORPolyBodyFromMeshBuilder {
     /// the other mode.
     Discontinuities = 0,
     /// Each region that lies on one plane, cylinder, cone or sphere is a face; so is each connected part of
-    /// the rest.
+    /// the rest. Flat sides that meet at less than 35 degrees count as strips of a curved surface when they
+    /// have fewer than eight triangles, or when six or more alike lie in a row.
+    /// `QORPolyBodyFromTrianglesBuilder` makes them faces.
     Forms = 1
   };
   explicit QORPolyBodyFromMeshBuilder(int mode) : _mode(mode) {}
