@@ -213,23 +213,44 @@ TEST_P(Healing, AHoleClosesWhoseRimIsHardlyFree) {
 
 TEST_P(Healing, ASolidThatStaysOpenIsNotLeftOutInSilence) {
   const Soup whole = Cube(0, 0, 0, 1);
-  Soup open = Cube(3, 0, 0, 1);
-  open.triangles.pop_back();
-  for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
-                          Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
-    for (const double longestHole : {1.0, 10.0}) {
-      SCOPED_TRACE(mode);
-      Options options = Make(mode, 1e-3);
-      options.SetBuildExternalHullVolumes(true);
-      options.SetFillTheHoles(true);
-      options.GetFillHoleOptions().SetMaxLength(longestHole);
-      const bool isFilled = longestHole > 4;
-      const BodyPtr both = MakeBody(Together({whole, open}));
-      QORPolyBodyHealingWithOverlay healing(&options);
-      EXPECT_EQ(healing.Run(*both, nullptr, 0), isFilled ? S_OK : S_FALSE);
-      ExpectSolid(healing.GetResult(nullptr), isFilled ? 2 : 1);
-      if (!isFilled) ExpectRefused(*MakeBody(open), options);
-    }
+  for (const bool cross : {false, true})
+    for (const auto mode : {Options::ContactBasic, Options::ContactIterativeConvergence,
+                            Options::ContactIterativeOffsetFilter, Options::ContactExactConformity})
+      for (const double longestHole : {1.0, 10.0}) {
+        SCOPED_TRACE(mode);
+        Soup open = cross ? Cube(0.5, 0.5, 0.5, 1) : Cube(3, 0, 0, 1);
+        open.triangles.pop_back();
+        Options options = Make(mode, 1e-3);
+        options.SetBuildExternalHullVolumes(true);
+        options.SetFillTheHoles(true);
+        options.GetFillHoleOptions().SetMaxLength(longestHole);
+        const bool isFilled = longestHole > 4;
+        const BodyPtr both = MakeBody(Together({whole, open}));
+        QORPolyBodyHealingWithOverlay healing(&options);
+        EXPECT_EQ(healing.Run(*both, nullptr, 0), isFilled ? S_OK : S_FALSE);
+        ExpectSolid(healing.GetResult(nullptr), !isFilled ? 1 : cross ? 1.875 : 2);
+        if (!isFilled) ExpectRefused(*MakeBody(open), options);
+      }
+}
+
+TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
+  Options options = Make();
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  options.SetFillTheHoles(true);
+  const Soup cubes = CubesOnOneBar();
+  const auto isOnCommonBar = [&](const std::array<int, 3>& corners) {
+    return std::ranges::count_if(corners, [&](int corner) {
+             return cubes.points[corner].x == 1 && cubes.points[corner].y == 1;
+           }) == 2;
+  };
+  for (const bool hasHole : {false, true}) {
+    Soup soup = cubes;
+    if (hasHole) soup.triangles.erase(std::ranges::find_if(soup.triangles, isOnCommonBar));
+    const Soup result = SoupOf(Heal(*MakeBody(soup), options, hasHole ? S_FALSE : S_OK));
+    EXPECT_TRUE(IsClosed(result));
+    EXPECT_NEAR(Volume(result), 2, 1e-9);
+  }
 }
 
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {

@@ -73,8 +73,10 @@ class Impl {
   HRESULT NonManifoldRepairs(QORProgressCallback* progress);
   HRESULT FilterScales();
   /// E_FAIL if no triangle is left, or rounding has opened a solid. S_FALSE if a sheet that may have been a
-  /// solid with a hole is missing among the solids of the result.
+  /// solid with a hole is missing among the solids of the result, or these touch each other at a fill.
   HRESULT CheckNothingIsLost() const;
+  /// Returns true if a bar of a fill has more than two triangles of the result.
+  bool HasFillAtForkedBar() const;
   HRESULT ReconcileKeptOrientation();
   /// Smaller sheets do not count.
   double GetLeastSheetArea() const;

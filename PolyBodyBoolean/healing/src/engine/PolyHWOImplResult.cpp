@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <numbers>
 
 #include "PolyHWOContacts.h"
@@ -12,6 +13,8 @@
 #include "PolyHWOPatches.h"
 #include "PolyHWOSpacePartition.h"
 #include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayResultServices.h"
 #include "PolyOverlayScalesFilterOperator.h"
 #include "PolyOverlayTriangleState.h"
@@ -166,8 +169,36 @@ HRESULT Impl::CheckNothingIsLost() const {
   const LooseSheets sheets = FindLooseSheets(*_overlay);
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
+  if (HasFillAtForkedBar()) return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
-  return _hasOpenHoles || sheets.apart > GetLeastSheetArea() || sheets.all > sheets.ofSolids ? S_FALSE : S_OK;
+  // Smaller ones on a solid may be fins.
+  constexpr double LargeShare = 0.5;
+  return _hasOpenHoles || sheets.apart > GetLeastSheetArea() || sheets.all > LargeShare * sheets.ofSolids
+             ? S_FALSE
+             : S_OK;
+}
+
+bool Impl::HasFillAtForkedBar() const {
+  std::map<std::pair<Tip, Tip>, int> bars;  // those of the fills
+  const auto visit = [&](bool ofFills, const auto& visitBar) {
+    for (QORPolyOverlayFace* face : CollectFaceCells(*_overlay)) {
+      if (ofFills && face->origin) continue;
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        if (IsTriangleKept(face, triangle) || !IsPermanentRef(face, triangle) ||
+            GetTriangleFirstWN(face, triangle, 0) == 0 || !IsFaceKept(*face, triangle, nullptr))
+          continue;
+        Tip corners[3];
+        GetTrianglePermanentRefKeys(face, triangle, corners);
+        for (int side = 0; side < 3; ++side) visitBar(std::minmax(corners[side], corners[(side + 1) % 3]));
+      }
+    }
+  };
+  visit(/*ofFills=*/true, [&](const std::pair<Tip, Tip>& bar) { bars[bar] = 0; });
+  if (bars.empty()) return false;
+  visit(/*ofFills=*/false, [&](const std::pair<Tip, Tip>& bar) {
+    if (const auto entry = bars.find(bar); entry != bars.end()) ++entry->second;
+  });
+  return std::ranges::any_of(bars, [](const auto& entry) { return entry.second > 2; });
 }
 
 double Impl::GetLeastSheetArea() const {
