@@ -13,8 +13,10 @@ class HealWithHoleFilling {
  public:
   /// The nodes of the curves lie on points between the two sheets. Loops that do not part a sheet, or beside
   /// which the sheets lie no nearer than the tolerance, are passed over. At the end the overlay has no
-  /// points. Observer and callback may be null. Returns S_FALSE if there was no gap.
+  /// points. The new triangles keep near the sheets, whose distance is measured with the fill tolerance;
+  /// the search for triangles reaches farther by the resolution. Observer and callback may be null. Returns
+  /// S_FALSE if there was no gap.
   HRESULT Run(std::span<const QORPolyIndexLinkedList> borders, QORPolyBodyOverlay& overlay,
-              double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
-              QORProgressCallback* progress);
+              double fillTolerance, double overlayingTolerance, double resolution,
+              QORPolyHoleFilling::Observer* observer, QORProgressCallback* progress);
 };

@@ -14,6 +14,8 @@
 #include "QORPolyPointMeshDistance.h"
 #include "QORPolyPointMeshDistanceAccelerator.h"
 
+class QORPolyOverlayTriangleKDTree;
+
 // Closed curves along which two sheets of an overlay face each other, and the triangles beside them.
 namespace PolyOverlay {
 
@@ -67,9 +69,9 @@ double getShareOfBorder(const QORPolyBodyOverlay& overlay, const Region& region,
 
 double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region);
 /// How far the middle of a triangle of one region lies from the other region at most, but no more than the
-/// radius.
-double triangleSetHausdorffDistance(const QORPolyBodyOverlay& overlay, const Region& a, const Region& b,
-                                    double radius);
+/// radius. The tree has to hold all triangles.
+double triangleSetHausdorffDistance(const Region& a, const Region& b,
+                                    const QORPolyOverlayTriangleKDTree& tree, double radius);
 inline bool containsFirstElement(const Region& a, const Region& b) {
   return !a.empty() && b.contains(*a.begin());
 }
@@ -78,11 +80,12 @@ bool haveCommonElement(const Region& a, const Region& b);
 /// Finds the nearest points on the triangles of a region, as they were when it was made.
 class MeshDistanceQuery {
  public:
-  MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Region& region);
+  MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Region& region, double fillTolerance);
   /// Nothing for an empty region.
   std::optional<QORMathPoint> ClosestPoint(const QORMathPoint& point) const;
 
  private:
+  QORPolyPointMeshDistance _distance;
   std::unique_ptr<QORPolyPointMeshDistanceAccelerator> _accelerator;
 };
 

@@ -13,6 +13,7 @@
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
+#include "PolyOverlaySearchTrees.h"
 #include "PolyOverlayTriangleState.h"
 #include "PolyOverlayTriangleStateTable.h"
 #include "QORPolyBodyOverlay.h"
@@ -67,7 +68,8 @@ HRESULT orientCurve(const QORPolyBodyOverlay& overlay, const GapCurve& curve, co
         return S_OK;
       }
       if (sides[0][i].empty() || sides[1][j].empty()) continue;
-      if (const double distance = triangleSetHausdorffDistance(overlay, sides[0][i], sides[1][j], best);
+      if (const double distance =
+              triangleSetHausdorffDistance(sides[0][i], sides[1][j], *GetTriangleKDTree(overlay), best);
           distance < best) {
         best = distance;
         ways = {i, j};
@@ -104,10 +106,10 @@ class HoleGroup {
   }
 
   /// Has to come for all groups before any is filled, which renumbers triangles.
-  void TakeRegionsOutOfPlay() {
+  void TakeRegionsOutOfPlay(double fillTolerance) {
     for (const Region& region : _regions) {
       _isOpen = _isOpen || isOpen(region);
-      _queries.emplace_back(_overlay, region);
+      _queries.emplace_back(_overlay, region, fillTolerance);
     }
     for (const Region& region : _regions)
       for (const Triangle& triangle : region)
@@ -251,8 +253,9 @@ HRESULT RemoveIdleTriangles(QORPolyBodyOverlay& overlay, const std::set<Triangle
 }  // namespace
 
 HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders, QORPolyBodyOverlay& overlay,
-                                 double overlayingTolerance, QORPolyHoleFilling::Observer* observer,
-                                 QORProgressCallback* progress) {
+                                 double fillTolerance, double overlayingTolerance, double resolution,
+                                 QORPolyHoleFilling::Observer* observer, QORProgressCallback* progress) {
+  if (const HRESULT code = BuildTriangleKDTree(overlay, resolution); FAILED(code)) return code;
   std::vector<GapCurve> curves;
   for (const QORPolyIndexLinkedList& border : borders) curves.push_back(MakeGapCurve(border));
   // A gap ends at each of its loops, so none of them may be crossed on the way from another.
@@ -283,7 +286,7 @@ HRESULT HealWithHoleFilling::Run(std::span<const QORPolyIndexLinkedList> borders
   const bool hasRims = !Poly::HWO::IsOverlayClosed(overlay);
   for (QORPolyOverlayPoint* point : overlay.Points().ToVector()) overlay.RemovePoint(point);
   const std::set<Triangle> idle = GetIdleTriangles(overlay);
-  for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay();
+  for (HoleGroup& group : groups) group.TakeRegionsOutOfPlay(fillTolerance);
   // Solids with common walls are cut, and so is whatever else touches there.
   const double rounding = 1e-6 * overlayingTolerance;
   const bool hasCommonWalls = !hasRims && std::ranges::any_of(groups, [&](const HoleGroup& group) {

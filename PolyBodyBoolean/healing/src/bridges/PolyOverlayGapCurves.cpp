@@ -1,13 +1,17 @@
 #include "PolyOverlayGapCurves.h"
 
 #include <algorithm>
+#include <cmath>
 #include <deque>
+#include <limits>
 
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
+#include "PolyOverlayTriangleQueries.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyMeshImpl.h"
+#include "QORPolyOverlayTriangleKDTree.h"
 
 namespace PolyOverlay {
 
@@ -25,18 +29,25 @@ std::array<QORMathPoint, 3> GetPositions(const QORPolyBodyOverlay& overlay, cons
   return positions;
 }
 
-double triangleSetDirectedDistance(const QORPolyBodyOverlay& overlay, const Region& from, const Region& to,
-                                   double radius) {
-  const MeshDistanceQuery query(overlay, to);
-  double farthest = 0;
+double triangleSetDirectedDistance(const Region& from, const Region& to,
+                                   const QORPolyOverlayTriangleKDTree& tree, double radius) {
+  QORPolyBodyOverlay& overlay = tree.GetOverlay();
+  double farthest = 0;  // squared
   for (const Triangle& triangle : from) {
     const auto corners = GetPositions(overlay, triangle);
     const QORMathPoint middle = corners[0] + ((corners[1] - corners[0]) + (corners[2] - corners[0])) / 3;
-    const auto nearest = query.ClosestPoint(middle);
-    farthest = nearest ? std::max(farthest, nearest->DistanceTo(middle)) : radius;
-    if (farthest >= radius) return radius;
+    KeySet<Triangle> near;
+    tree.GetElementsInRange(corners.data(), radius, near);
+    double nearest = std::numeric_limits<double>::max();
+    QORMathPoint closest;
+    for (const Triangle& other : near)
+      if (to.contains(other))
+        nearest = std::min(
+            nearest, GetPointTriangleSquareDistance(middle, GetOrCreateTriangle(overlay, other), closest));
+    farthest = std::max(farthest, nearest);
+    if (farthest >= radius * radius) return radius;
   }
-  return farthest;
+  return std::sqrt(farthest);
 }
 
 }  // namespace
@@ -206,10 +217,10 @@ double triangleSetArea(const QORPolyBodyOverlay& overlay, const Region& region) 
   return area;
 }
 
-double triangleSetHausdorffDistance(const QORPolyBodyOverlay& overlay, const Region& a, const Region& b,
-                                    double radius) {
-  return std::max(triangleSetDirectedDistance(overlay, a, b, radius),
-                  triangleSetDirectedDistance(overlay, b, a, radius));
+double triangleSetHausdorffDistance(const Region& a, const Region& b,
+                                    const QORPolyOverlayTriangleKDTree& tree, double radius) {
+  return std::max(triangleSetDirectedDistance(a, b, tree, radius),
+                  triangleSetDirectedDistance(b, a, tree, radius));
 }
 
 bool haveCommonElement(const Region& a, const Region& b) {
@@ -217,7 +228,9 @@ bool haveCommonElement(const Region& a, const Region& b) {
   return std::any_of(a.begin(), a.end(), [&](const Triangle& triangle) { return b.contains(triangle); });
 }
 
-MeshDistanceQuery::MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Region& region) {
+MeshDistanceQuery::MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Region& region,
+                                     double fillTolerance)
+    : _distance(fillTolerance, fillTolerance) {
   const auto mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   for (const Triangle& triangle : region) {
     const auto corners = GetPositions(overlay, triangle);
@@ -230,8 +243,7 @@ MeshDistanceQuery::MeshDistanceQuery(const QORPolyBodyOverlay& overlay, const Re
 
 std::optional<QORMathPoint> MeshDistanceQuery::ClosestPoint(const QORMathPoint& point) const {
   QORPolyPointMeshDistance::Result result;
-  if (!_accelerator || FAILED(QORPolyPointMeshDistance().Run(point, *_accelerator, result)))
-    return std::nullopt;
+  if (!_accelerator || FAILED(_distance.Run(point, *_accelerator, result))) return std::nullopt;
   return result.point;
 }
 

@@ -165,7 +165,8 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
       *_overlay, tolerance / 2, rounding,
       std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
   if (SUCCEEDED(code))
-    code = HealWithHoleFilling().Run(curves, *_overlay, tolerance, &observer,
+    code = HealWithHoleFilling().Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance,
+                                     GetResolution(*_options), &observer,
                                      zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
   if (FAILED(code)) return code;
   _isWithoutGaps = code == S_FALSE;
