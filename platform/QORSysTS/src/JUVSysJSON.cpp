@@ -1,14 +1,32 @@
 #include "JUVSysJSON.h"
 
 #include <climits>
+#include <memory>
 #include <nlohmann/json.hpp>
+#include <utility>
 
 using Json = nlohmann::ordered_json;
 
+/// A value of its own, or a part of a document that was loaded. Such a document never changes: all its parts
+/// share it, and readers may go down into it without a copy at each level.
 struct JUVSysJSONBase::Node {
-  explicit Node(Json value) : json(std::move(value)) {}
+  explicit Node(Json value) : _own(std::move(value)) {}
+  explicit Node(std::shared_ptr<const Json> part) : _part(std::move(part)) {}
 
-  Json json;
+  const Json& Get() const { return _part ? *_part : _own; }
+  Json& Edit() {
+    if (_part) _own = *std::exchange(_part, nullptr);
+    return _own;
+  }
+  /// `inner` lies inside this value.
+  std::unique_ptr<Node> MakeNode(const Json& inner) const {
+    return _part ? std::make_unique<Node>(std::shared_ptr<const Json>(_part, &inner))
+                 : std::make_unique<Node>(inner);
+  }
+
+ private:
+  Json _own;
+  std::shared_ptr<const Json> _part;
 };
 
 namespace {
@@ -34,7 +52,7 @@ void JUVSysJSONBase::Stringify(QORUnicodeString& text, bool onOneLine, const cha
   const char blank = unit.empty() ? ' ' : unit[0];
   const int width = onOneLine ? -1 : static_cast<int>(unit.size());
   // Bytes that are no UTF-8 are replaced: a layer's name must not stop a dump.
-  text = _node ? _node->json.dump(width, blank, false, Json::error_handler_t::replace) : "null";
+  text = _node ? _node->Get().dump(width, blank, false, Json::error_handler_t::replace) : "null";
 }
 
 JUVSysJSONValue::JUVSysJSONValue() : JUVSysJSONBase(nullptr) {}
@@ -45,33 +63,33 @@ JUVSysJSONValue::JUVSysJSONValue(const char* text) : JUVSysJSONValue(QORUnicodeS
 JUVSysJSONValue::JUVSysJSONValue(const QORUnicodeString& text)
     : JUVSysJSONBase(std::make_unique<Node>(text.ToString())) {}
 
-bool JUVSysJSONValue::IsNull() const { return !_node || _node->json.is_null(); }
-bool JUVSysJSONValue::IsObject() const { return _node && _node->json.is_object(); }
-bool JUVSysJSONValue::IsArray() const { return _node && _node->json.is_array(); }
+bool JUVSysJSONValue::IsNull() const { return !_node || _node->Get().is_null(); }
+bool JUVSysJSONValue::IsObject() const { return _node && _node->Get().is_object(); }
+bool JUVSysJSONValue::IsArray() const { return _node && _node->Get().is_array(); }
 
 bool JUVSysJSONValue::Get(bool& target) const {
-  if (!_node || !_node->json.is_boolean()) return false;
-  target = _node->json.get<bool>();
+  if (!_node || !_node->Get().is_boolean()) return false;
+  target = _node->Get().get<bool>();
   return true;
 }
 
 bool JUVSysJSONValue::Get(int& target) const {
-  if (!_node || !_node->json.is_number_integer()) return false;
-  const double number = _node->json.get<double>();
+  if (!_node || !_node->Get().is_number_integer()) return false;
+  const double number = _node->Get().get<double>();
   if (number < INT_MIN || number > INT_MAX) return false;
   target = static_cast<int>(number);
   return true;
 }
 
 bool JUVSysJSONValue::Get(double& target) const {
-  if (!_node || !_node->json.is_number()) return false;
-  target = _node->json.get<double>();
+  if (!_node || !_node->Get().is_number()) return false;
+  target = _node->Get().get<double>();
   return true;
 }
 
 bool JUVSysJSONValue::Get(QORUnicodeString& target) const {
-  if (!_node || !_node->json.is_string()) return false;
-  target = _node->json.get<std::string>();
+  if (!_node || !_node->Get().is_string()) return false;
+  target = _node->Get().get<std::string>();
   return true;
 }
 
@@ -83,7 +101,7 @@ bool JUVSysJSONValue::Get(JUVSysJSONValue& target) const {
 bool JUVSysJSONValue::Get(std::vector<double>& target) const {
   if (!IsArray()) return false;
   std::vector<double> numbers;
-  for (const Json& element : _node->json) {
+  for (const Json& element : _node->Get()) {
     if (!element.is_number()) return false;
     numbers.push_back(element.get<double>());
   }
@@ -94,28 +112,29 @@ bool JUVSysJSONValue::Get(std::vector<double>& target) const {
 bool JUVSysJSONValue::Get(std::vector<JUVSysJSONValue>& target) const {
   if (!IsArray()) return false;
   std::vector<JUVSysJSONValue> elements;
-  for (const Json& element : _node->json) elements.push_back(JUVSysJSONBase(std::make_unique<Node>(element)));
+  for (const Json& element : _node->Get()) elements.push_back(JUVSysJSONBase(_node->MakeNode(element)));
   target = std::move(elements);
   return true;
 }
 
 bool JUVSysJSONValue::GetMember(const QORUnicodeString& key, JUVSysJSONValue& target) const {
   if (!IsObject()) return false;
-  const auto member = _node->json.find(key.ToString());
-  if (member == _node->json.end()) return false;
-  target = JUVSysJSONBase(std::make_unique<Node>(*member));
+  const Json& object = _node->Get();
+  const auto member = object.find(key.ToString());
+  if (member == object.end()) return false;
+  target = JUVSysJSONBase(_node->MakeNode(*member));
   return true;
 }
 
 JUVSysJSONObject::JUVSysJSONObject() : JUVSysJSONBase(std::make_unique<Node>(Json::object())) {}
 void JUVSysJSONObject::Push(JUVSysJSONPair pair) {
-  Json& member = _node->json[pair.key.ToString()];
-  member = pair.value._node ? std::move(pair.value._node->json) : Json();
+  Json& member = _node->Edit()[pair.key.ToString()];
+  member = pair.value._node ? std::move(pair.value._node->Edit()) : Json();
 }
 
 JUVSysJSONArray::JUVSysJSONArray() : JUVSysJSONBase(std::make_unique<Node>(Json::array())) {}
 void JUVSysJSONArray::Push(JUVSysJSONValue value) {
-  _node->json.push_back(value._node ? std::move(value._node->json) : Json());
+  _node->Edit().push_back(value._node ? std::move(value._node->Edit()) : Json());
 }
 
 HRESULT JUVSysJSON::Load(JUVSysJSONValue& value, const QORUnicodeString& text) const {
@@ -126,7 +145,8 @@ HRESULT JUVSysJSON::Load(JUVSysJSONValue& value, const QORUnicodeString& text) c
   try {
     Json json = Json::parse(text.ToString(), boundDepth, false);
     if (json.is_discarded()) return E_FAIL;
-    value = JUVSysJSONBase(std::make_unique<JUVSysJSONBase::Node>(std::move(json)));
+    value =
+        JUVSysJSONBase(std::make_unique<JUVSysJSONBase::Node>(std::make_shared<const Json>(std::move(json))));
   } catch (const TooDeep&) {
     return E_FAIL;
   }

@@ -43,6 +43,24 @@ TEST(Json, KeepsOrderAndEveryBit) {
   }
 }
 
+TEST(Json, PartsOutliveTheirDocumentAndLeaveItAlone) {
+  const char* const text = R"({"a":{"b":[1,{"c":2}]}})";
+  JUVSysJSONValue document, part;
+  std::vector<JUVSysJSONValue> elements;
+  ASSERT_EQ(JUVSysJSON().Load(document, text), S_OK);
+  ASSERT_TRUE(document.GetMember("a", part) && part.GetMember("b", part) && part.Get(elements));
+  JUVSysJSONArray array;
+  array.Push(std::move(elements[1]));
+  array.Push(std::move(part));
+  QORUnicodeString written;
+  document.Stringify(written, true, nullptr);
+  EXPECT_EQ(written.ToString(), text);
+  document = JUVSysJSONValue();
+  elements.clear();
+  array.Stringify(written, true, nullptr);
+  EXPECT_EQ(written.ToString(), R"([{"c":2},[1,{"c":2}]])");
+}
+
 TEST(Json, RefusesWhatDoesNotFit) {
   JUVSysJSONValue value(1);
   const std::string deep(1000000, '[');
