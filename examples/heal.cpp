@@ -70,7 +70,7 @@ BodyPtr MakeInput(const Mesh& mesh) {
 
 struct Solid {
   BodyPtr body;             ///< null if there is none
-  bool isComplete = false;  ///< no loose sheet of the mesh is missing
+  bool isComplete = false;  ///< no loose sheet is missing, and no lid touches the solid
 };
 
 /// There is a solid only if the attempt ends with a closed body.
@@ -202,7 +202,7 @@ void Run(Arguments& arguments) {
   const Mesh result = GetMesh(*solid.body);
   WriteMesh(arguments[1], result);
   std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
-  if (!solid.isComplete) std::puts("loose sheets that enclose nothing were left out");
+  if (!solid.isComplete) std::puts("loose sheets were left out, or lids touch the solid");
   watch.Report(result);
 }
 

@@ -253,6 +253,18 @@ TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
   }
 }
 
+TEST_P(Healing, LidsInACrackAreTold) {
+  Options options = Make(Options::ContactBasic, 0.01);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetFillTheHoles(true);
+  for (const double gap : {0.0025, 0.1}) {
+    const auto isInGap = [&](const QORMathPoint& point) { return point.x == 0.5 || point.x == 0.5 + gap; };
+    const Soup halves =
+        WithHole(Together({Box({0, 0, 0}, {0.5, 1, 1}), Box({0.5 + gap, 0, 0}, {1 + gap, 1, 1})}), isInGap);
+    ExpectSolid(Heal(*MakeBody(halves), options, gap < 0.01 ? S_FALSE : S_OK), 1);
+  }
+}
+
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {
   struct Parents : QORPolyBodyNaryObserver {
     bool RequestGeometryEvents() const override { return true; }

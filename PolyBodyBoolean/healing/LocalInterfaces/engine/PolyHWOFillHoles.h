@@ -3,6 +3,7 @@
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
+class QORIPolyMesh;
 class QORPolyOverlayDebug;
 class QORPolyMeshImpl;
 class QORProgressCallback;
@@ -16,5 +17,8 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
                     QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
+/// Returns true if half of the border of some lid runs within the distance of other lids. These close the
+/// sides of a crack, not holes.
+bool HasLidsInCrack(const QORIPolyMesh& lids, double distance);
 
 }  // namespace Poly::HWO

@@ -95,6 +95,7 @@ class Impl {
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
   bool _hasOpenHoles = false;    ///< the hole filler has refused some
+  bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
   bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
   bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt

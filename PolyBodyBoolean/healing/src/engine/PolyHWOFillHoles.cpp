@@ -1,5 +1,11 @@
 #include "PolyHWOFillHoles.h"
 
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "PolyDisjointSets.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
@@ -11,6 +17,7 @@
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayPermanentMerge.h"
 #include "PolyOverlaySearchTrees.h"
+#include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayFirstPassProcessor.h"
 #include "QORPolyMeshNormalComputer.h"
@@ -73,7 +80,73 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
 }
 
+/// A bar at which a lid ends.
+struct RimBar {
+  QORMathPoint start, end;
+  int lid = 0;
+
+  double GetLowX() const { return std::min(start.x, end.x); }
+  double GetHighX() const { return std::max(start.x, end.x); }
+  QORMathPoint GetMiddle() const { return start + (end - start) / 2; }
+  double GetLength() const { return start.DistanceTo(end); }
+  double GetDistance(const QORMathPoint& point) const {
+    const QORMathVector way = end - start;
+    const double square = way.SquareNorm();
+    const double share = square > 0 ? std::clamp((point - start) * way / square, 0.0, 1.0) : 0;
+    return point.DistanceTo(start + way * share);
+  }
+};
+
+/// Triangles that share a bar belong to one lid.
+std::vector<RimBar> GetRims(const QORIPolyMesh& lids) {
+  std::map<std::pair<int, int>, std::pair<int, int>> bars;  // one of the triangles, and how many there are
+  Poly::DisjointSets numbers(lids.GetMaxTriangleIndex() + 1);
+  for (const int triangle : QORIPolyMeshTriangleIterator(lids)) {
+    int corners[3];
+    lids.GetTriangle(triangle, corners);
+    for (int side = 0; side < 3; ++side) {
+      auto& [any, count] = bars[std::minmax(corners[side], corners[(side + 1) % 3])];
+      if (count++ > 0) numbers.Unite(any, triangle);
+      any = triangle;
+    }
+  }
+  std::vector<RimBar> rims;
+  for (const auto& [ends, triangles] : bars) {
+    if (triangles.second != 1) continue;
+    RimBar& bar = rims.emplace_back();
+    lids.GetVertexPosition(ends.first, bar.start);
+    lids.GetVertexPosition(ends.second, bar.end);
+    bar.lid = numbers.Find(triangles.first);
+  }
+  return rims;
+}
+
 }  // namespace
+
+bool HasLidsInCrack(const QORIPolyMesh& lids, double distance) {
+  std::vector<RimBar> rims = GetRims(lids);
+  std::ranges::sort(rims, {}, &RimBar::GetLowX);
+  std::vector<const RimBar*> byMiddle;
+  for (const RimBar& bar : rims) byMiddle.push_back(&bar);
+  std::ranges::stable_sort(byMiddle, {}, [](const RimBar* bar) { return bar->GetMiddle().x; });
+
+  std::map<int, std::pair<double, double>> lengths;  // by lid: of the part near others, and of all
+  std::vector<const RimBar*> around;                 // those that reach the place along x
+  auto next = rims.cbegin();
+  for (const RimBar* const bar : byMiddle) {
+    const QORMathPoint middle = bar->GetMiddle();
+    for (; next != rims.cend() && next->GetLowX() <= middle.x + distance; ++next) around.push_back(&*next);
+    std::erase_if(around, [&](const RimBar* other) { return other->GetHighX() < middle.x - distance; });
+    auto& [near, all] = lengths[bar->lid];
+    all += bar->GetLength();
+    if (std::ranges::any_of(around, [&](const RimBar* other) {
+          return other->lid != bar->lid && other->GetDistance(middle) <= distance;
+        }))
+      near += bar->GetLength();
+  }
+  return std::ranges::any_of(lengths,
+                             [](const auto& lid) { return 2 * lid.second.first > lid.second.second; });
+}
 
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {
   QORPolyOverlayOperand* const operand = overlay.GetOperand(0);

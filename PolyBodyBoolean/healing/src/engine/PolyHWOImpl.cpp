@@ -52,6 +52,7 @@ void Impl::Clear() {
   _transformation = nullptr;
   _healState = 0;
   _hasOpenHoles = false;
+  _hasLidsInCrack = false;
   _isWithoutGaps = false;
   _volumeMap.RemoveAll();
   _result.reset();
@@ -140,8 +141,12 @@ HRESULT Impl::RunStages(int stage) {
 }
 
 HRESULT Impl::FillHoles(QORProgressCallback* progress) {
+  const auto& faces = _overlay->GetOperand(0)->faces;
+  const auto nbFaces = faces.size();
   const HRESULT code = NewFillHole(*_overlay, _healState, progress, _debug.get());
   _hasOpenHoles = code == S_FALSE;
+  _hasLidsInCrack = SUCCEEDED(code) && faces.size() > nbFaces &&
+                    HasLidsInCrack(*faces.back()->mesh, _options->GetOverlayingTolerance());
   return code;
 }
 

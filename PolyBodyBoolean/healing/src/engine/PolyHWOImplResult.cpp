@@ -169,7 +169,7 @@ HRESULT Impl::CheckNothingIsLost() const {
   const LooseSheets sheets = FindLooseSheets(*_overlay);
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
-  if (HasFillAtForkedBar()) return S_FALSE;
+  if (_hasLidsInCrack || HasFillAtForkedBar()) return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
   // Smaller ones on a solid may be fins.
   constexpr double LargeShare = 0.5;
