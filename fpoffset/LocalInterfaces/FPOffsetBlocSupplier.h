@@ -101,6 +101,9 @@ class BlocSupplier::BarBlocBuilder {
   void Build();
 
  private:
+  /// At the edge of a blade the offset vertices of an end lie on opposite sides, and do not tell around which
+  /// side of the bar the offset goes. It then gets one more at each end, straight ahead.
+  void AddRidge(Bar bar);
   void BuildRubanBar(Bar bar);
   void AddTwistedRibbon(Bar bar);
   /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
@@ -127,6 +130,7 @@ class BlocSupplier::BarBlocBuilder {
   std::array<std::vector<int>, 2> _sides;          ///< the offset vertices of each end, ascending
   std::map<std::pair<int, int>, int> _rubanEdges;  ///< walls by their offset vertex at each end
   Block _block;
+  std::map<Bar, std::array<int, 2>> _ridges;         ///< of blades, the offset vertices straight ahead
   std::vector<std::pair<NodeTriangle*, int>> _caps;  ///< those taken out, by their arcs, with their counts
 };
 

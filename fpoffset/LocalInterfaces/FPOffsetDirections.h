@@ -41,6 +41,8 @@ class FPOffsetDirections {
   QORMathPoint GetOffsetPoint(int vertex, int triangle) const;
   /// The vertex of the block mesh at that point.
   int GetOrAddOffsetVertex(int vertex, int triangle, FPOffset::BlockMesh& mesh);
+  /// Adds a direction without triangles, and its offset vertex.
+  int AddOffsetVertex(int vertex, const QORMathVector& direction, FPOffset::BlockMesh& mesh);
   /// Those of all directions.
   const std::vector<int>& GetOffsetVertices(int vertex) const { return _vertices[vertex].offsetVertices; }
 

@@ -39,6 +39,7 @@ bool Contains(const std::vector<int>& side, int vertex) {
 }  // namespace
 
 void BlocSupplier::BarBlocBuilder::Build() {
+  for (const Bar& bar : _supplier._rubanBars) AddRidge(bar);
   for (const Bar& bar : _supplier._rubanBars) BuildRubanBar(bar);
   std::vector<Bar>& twisted = _supplier._twistedBars;
   std::sort(twisted.begin(), twisted.end());
@@ -76,10 +77,49 @@ void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
   WriteWithRibbons();
 }
 
+void BlocSupplier::BarBlocBuilder::AddRidge(Bar bar) {
+  constexpr double Clear = 0.2;  // about 10 degrees less than half a turn
+  ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
+  if (_triangles.Size() != 2) return;
+  const std::array sides{_triangles[1], _triangles[2]};
+  const std::array ends{bar.first, bar.second};
+  if (_supplier.GetOrientation(sides[0], ends[0], ends[1]) ==
+      _supplier.GetOrientation(sides[1], ends[0], ends[1]))
+    return;
+  const QORMathPoint& origin = _mesh.points[ends[0]];
+  const QORMathVector along = (_mesh.points[ends[1]] - origin).Normalized();
+  QORMathVector inwards[2];
+  for (int i = 0; i < 2; ++i)
+    for (const int corner : _supplier._operand.GetCorners(sides[i]))
+      if (corner != ends[0] && corner != ends[1]) {
+        const QORMathVector toCorner = _mesh.points[corner] - origin;
+        inwards[i] = (toCorner - (toCorner * along) * along).Normalized();
+      }
+  const int turn = _supplier._side * _supplier.GetOrientation(sides[0], ends[0], ends[1]);
+  if (turn * ((along ^ inwards[0]) * inwards[1]) >= 0 || inwards[0] * inwards[1] <= 0) return;
+  const QORMathVector ahead = -(inwards[0] + inwards[1]).Normalized();
+  FPOffsetDirections& directions = _supplier._directions;
+  const bool isClear = std::all_of(ends.begin(), ends.end(), [&](int end) {
+    QORMathVector sum;
+    for (const int side : sides)
+      sum += (directions.GetOffsetPoint(end, side) - _mesh.points[end]).Normalized();
+    return sum * ahead > Clear;
+  });
+  if (isClear) return;
+  for (int end = 0; end < 2; ++end)
+    _ridges[bar][end] = directions.AddOffsetVertex(ends[end], _supplier._side * ahead, _mesh);
+}
+
 void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
   CollectRubanEdges(bar);
+  const auto ridge = _ridges.find(bar);
+  if (ridge != _ridges.end())
+    for (int end = 0; end < 2; ++end) {
+      std::vector<int>& side = _sides[end];
+      side.insert(std::lower_bound(side.begin(), side.end(), ridge->second[end]), ridge->second[end]);
+    }
   if (_sides[0].size() == 1 && _sides[1].size() == 1) return _supplier._twistedBars.push_back(bar);
-  if (NeedsBloc()) {
+  if (ridge != _ridges.end() || NeedsBloc()) {
     std::vector<int> vertices{_ends[0], _ends[1]};
     for (const std::vector<int>& side : _sides) vertices.insert(vertices.end(), side.begin(), side.end());
     _block = _supplier.MakeHull(vertices);

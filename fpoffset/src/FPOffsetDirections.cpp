@@ -214,4 +214,12 @@ int FPOffsetDirections::GetOrAddOffsetVertex(int vertex, int triangle, BlockMesh
   return offsetVertex;
 }
 
+int FPOffsetDirections::AddOffsetVertex(int vertex, const QORMathVector& direction, BlockMesh& mesh) {
+  const int offsetVertex = mesh.AddVertex(_operand.GetPosition(vertex) + _signedOffset * direction);
+  mesh.vertexFiliation.AddVertexSource(offsetVertex, vertex);
+  _vertices[vertex].directions.push_back(direction);
+  _vertices[vertex].offsetVertices.push_back(offsetVertex);
+  return offsetVertex;
+}
+
 }  // namespace Poly
