@@ -176,7 +176,7 @@ HRESULT QORPolyInterferenceOper::Descent(QORPolyInterferenceRecorder& recorder, 
   SetInterferenceList(recorder.GetOutput().get());
   SetWarnings(recorder.GetWarnings().get());
   _nbTests = recorder.GetNbTests();
-  if (SUCCEEDED(code) && IsComputingSelfIntersections()) AddSelfIntersections();
+  if (_first && IsComputingSelfIntersections()) AddSelfIntersections();
   return code;
 }
 

@@ -295,6 +295,11 @@ TEST(Assembly, SelfIntersectionsAreAdded) {
   QORPolyInterfClashOper oper;
   oper.ComputeSelfIntersections(true);
   ExpectSame(GetDistances(*RunOn(oper, scene)), {{{1, 1}, 0}});
+  // They are found even if the run fails, here at a tree that is not that of a body.
+  const QORBVHItem item{QORPolyBoxf(QORMathBox({}, {9, 9, 9})), 1};
+  scene.AddTree(3, zul::SharedPtr<QORBVHTree>::Attach(QORBVHTree::New({item}, 1)).get());
+  EXPECT_EQ(oper.Run(), E_FAIL);
+  ExpectSame(GetDistances(*oper.GetResult()), {{{1, 1}, 0}});
 }
 
 TEST(DecoratedBody, FollowsItsTreeAlsoThroughAMirror) {
