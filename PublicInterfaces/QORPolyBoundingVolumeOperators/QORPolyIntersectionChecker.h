@@ -38,8 +38,8 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
       Touching = 1,
       Intersecting = 2,
       TooClose = 3
-    };                                                              ///< a touch is a tolerated intersection
-    State state = Apart;                                            ///< intersections outweigh all else
+    };                    ///< a touch is a tolerated intersection
+    State state = Apart;  ///< the highest that was found: faces that meet can be too close elsewhere
     int nbIntersectionExaminations = 0, nbContactExaminations = 0;  ///< couples of their leaves
 
     /// How many couples were ever tested in this process, for intersections and for contacts.
@@ -85,9 +85,9 @@ class QOR_EXPORT QORPolyIntersectionChecker : public QORPolySelfCheckSettings {
   std::unique_ptr<QORIPolyCurveIterator> GetCurves() { return std::move(_outputs.curves); }
   /// Copies of the triangles that are too close, two a pair; null when there are none.
   zul::SharedPtr<QORIPolyMesh> GetTriangles() const { return _outputs.triangles; }
-  /// The pairs of faces, perhaps of a face with itself, that meet (Clash) or are only too close (TooClose);
-  /// null when there are none, and with `AnyIntersection`. With `AllIntersections` and `Curves` together each
-  /// pair has its own curves, with `Outlines` these as well.
+  /// The pairs of faces, perhaps of a face with itself, that meet (Clash) or are too close somewhere
+  /// (TooClose), whether they also meet or not; null when there are none, and with `AnyIntersection`. With
+  /// `AllIntersections` and `Curves` together each pair has its own curves, with `Outlines` these as well.
   zul::SharedPtr<QORPolyBodySimpleClashFaceEdgeIterator> GetCouples() const { return _outputs.faceCouples; }
   /// All pairs of faces that the last check looked at. The tree must still be there.
   MapOfCouplesToData GetMapOfCouplesToData() const;

@@ -28,7 +28,7 @@ class QOR_EXPORT QORPolyBodySimpleClashOper {
     Unknown = 0,
     NoClash = 1,
     Clash = 2,
-    TooClose = 3,  ///< closer than was asked for, without a clash; only QORPolyIntersectionChecker gives it
+    TooClose = 3,  ///< closer than was asked for, clash or not; only QORPolyIntersectionChecker gives it
   };
   /// Which cells of two bodies are tested against each other. Of an edge and a face, the edge belongs to the
   /// body that is named first. Edges are those of trees of edges, faces those of trees of faces.

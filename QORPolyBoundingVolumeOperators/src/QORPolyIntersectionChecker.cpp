@@ -120,7 +120,7 @@ class FaceCouples {
     Couple& couple = _couples[{first->GetTag(), second->GetTag()}];
     couple.first = first, couple.second = second;
     const bool meets = pair.kind != FoundPair::TooClose;
-    couple.meets |= meets;
+    if (!meets) couple.status = QORPolyBodySimpleClashOper::TooClose;
     constexpr int OwnCurves =
         QORPolyIntersectionChecker::AllIntersections | QORPolyIntersectionChecker::Curves;
     if (meets ? (_options & OwnCurves) != OwnCurves : !(_options & QORPolyIntersectionChecker::Outlines))
@@ -133,17 +133,16 @@ class FaceCouples {
     if (_couples.empty()) return nullptr;
     const auto list = zul::MakeShared<QORPolyBodySimpleClashFaceEdgeIterator>();
     for (auto& [tags, couple] : _couples)
-      list->AddCurves(
-          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.first)).get(),
-          zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.second)).get(), std::move(couple.curves),
-          couple.meets ? QORPolyBodySimpleClashOper::Clash : QORPolyBodySimpleClashOper::TooClose);
+      list->AddCurves(zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.first)).get(),
+                      zul::SharedPtr<QORCellId>::Attach(QORCellId::New(couple.second)).get(),
+                      std::move(couple.curves), couple.status);
     return list;
   }
 
  private:
   struct Couple {
     QORPolyFace *first, *second;
-    bool meets = false;
+    QORPolyBodySimpleClashOper::ClashStatus status = QORPolyBodySimpleClashOper::Clash;
     std::unique_ptr<QORPolyCurveFromBarsIterator> curves;
   };
   int _options;
@@ -229,7 +228,7 @@ class QORPolyIntersectionChecker::Examination {
       return;
     }
     const bool meets = pair.kind != FoundPair::TooClose;
-    if (state != CoupleData::Intersecting) state = meets ? CoupleData::Intersecting : CoupleData::TooClose;
+    state = std::max(state, meets ? CoupleData::Intersecting : CoupleData::TooClose);
     _findings |= meets ? Intersection : TooClose;
     if (_checker._options == AnyIntersection) return;
 

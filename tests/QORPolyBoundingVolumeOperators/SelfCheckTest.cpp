@@ -175,8 +175,8 @@ TEST(SelfCheck, FindsWhatAllPairsOfTrianglesTell) {
       const auto facesOf = [&](const std::pair<int, int>& pair) {
         return std::minmax({part.faceOf[pair.first] + 1, part.faceOf[pair.second] + 1});
       };
-      for (const auto& [pair, distance] : wanted.close) wantedFaces[facesOf(pair)] = Clash::TooClose;
       for (const auto& pair : wanted.intersecting) wantedFaces[facesOf(pair)] = Clash::Clash;
+      for (const auto& [pair, distance] : wanted.close) wantedFaces[facesOf(pair)] = Clash::TooClose;
       if (const auto couples = checker.GetCouples())
         for (; !couples->End(); ++*couples)
           faces[{couples->GetFirstFaceIndex(), couples->GetSecondFaceIndex()}] = couples->GetClashStatus();
@@ -258,7 +258,8 @@ TEST(SelfCheck, SumsUpByPairsOfFaces) {
     const auto map = checker.GetMapOfCouplesToData();
     const auto dataOf = [&](int f, int g) { return *map.Find({body->GetFace(f), body->GetFace(g)}); };
     EXPECT_EQ(dataOf(1, 1).state, Checker::CoupleData::Apart);
-    EXPECT_EQ(dataOf(1, 2).state, Checker::CoupleData::Intersecting);
+    EXPECT_EQ(dataOf(1, 2).state,
+              outlines ? Checker::CoupleData::TooClose : Checker::CoupleData::Intersecting);
     EXPECT_EQ(dataOf(1, 2).nbContactExaminations, outlines ? 1 : 0);
     EXPECT_EQ(dataOf(1, 3).state, Checker::CoupleData::TooClose);
   }
