@@ -35,8 +35,9 @@ class QOR_EXPORT QORPolyAssemblyPathInterpolator : public QORPPPositionTo3DConve
   virtual QORMathBox ConvertToConfigSpace(const QORMathBox& /*box*/) const { return {}; }
   /// Returns the way from the frame of the model to that of the placements. The two are the same here.
   QORMathTransformation GetModelConversionMatrix() const { return {}; }
-  /// Returns the placement at `t` of the way from a (0) to b (1), inside the limits once there are any. It is
-  /// the identity if the two have no configurations.
+  /// Returns the placement at `t` of the way from a (0) to b (1), and the identity if the two have no
+  /// configurations. Free motion keeps inside the limits once there are any; that in a plane or without
+  /// rotation does not.
   QORMathTransformation Interpolate(const QORMathTransformation& a, const QORMathTransformation& b,
                                     double t) const;
 

@@ -64,7 +64,7 @@ HRESULT QORPolyAssemblyPathInterpolator::SetLimits(int coordinate, double low, d
   if (!_space) return E_FAIL;
   if (coordinate < 1 || coordinate > 6) return E_INVALIDARG;
   const HRESULT result = _space->SetSpaceLimits(coordinate, low, high);
-  if (SUCCEEDED(result)) _clampToLimits = true;
+  if (SUCCEEDED(result)) _clampToLimits = _rotationSpace != nullptr;
   return result;
 }
 

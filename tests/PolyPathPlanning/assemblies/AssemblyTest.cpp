@@ -242,6 +242,21 @@ TEST_F(Assembly, BoxesAndPlacementsAreSeenInTheSpaceOfTheProblem) {
   EXPECT_EQ(inSpace.CheckTransformation(Placement::Scaling(0)), E_INVALIDARG);
 }
 
+TEST_F(Assembly, OnlyFreeMotionIsHeldInsideTheLimits) {
+  QORPolyAssemblyPathPlanning2D inPlane(scene, part, 1, 0);
+  QORPolyAssemblyPathPlanning2Dx1 turning(scene, part, 1, 0);
+  QORPolyAssemblyPathPlanning3D inSpace(scene, part, 1, 0);
+  QORPolyAssemblyPathPlanning6D free(scene, part, SO3::EulerZYX, 1, 0);
+  for (QORPolyAssemblyPathPlanning* const problem : {static_cast<QORPolyAssemblyPathPlanning*>(&inPlane),
+                                                     static_cast<QORPolyAssemblyPathPlanning*>(&turning),
+                                                     static_cast<QORPolyAssemblyPathPlanning*>(&inSpace),
+                                                     static_cast<QORPolyAssemblyPathPlanning*>(&free)}) {
+    Limit(*problem, 2);
+    const Placement middle = problem->Interpolate(Shift(8, 0, 0), Shift(10, 0, 0), 0.5);
+    EXPECT_NEAR(middle.GetVector().x, problem == &free ? 6 : 9, 1e-12);
+  }
+}
+
 TEST_F(Assembly, DistanceIsTheLargestDisplacementAndFindsTheNearestNode) {
   QORPolyAssemblyPathPlanning6D problem(scene, part, SO3::Quaternion, 3, 0);
   Limit(problem, 3);
