@@ -13,16 +13,17 @@
 namespace {
 
 struct Corner {
-  QORPolyVertex2D* vertex;  ///< null once it is dropped
+  int number;
   QORMathPoint position;
-  bool isShared;  ///< it is passed more than once, and stays
 };
 
-HRESULT DecimateLoop(QORPolyPolygon2D& polygon, std::vector<Corner>& loop, double tolerance) {
+HRESULT DecimateLoop(QORPolyPolygon2D& polygon, const std::vector<Corner>& loop, double tolerance) {
   const std::size_t size = loop.size();
+  // Null once it is dropped, from this loop or from another one that runs through it.
+  const auto vertexAt = [&](std::size_t i) { return polygon.GetVertex(loop[i].number); };
   const auto after = [&](std::size_t i) {
     do i = (i + 1) % size;
-    while (!loop[i].vertex);
+    while (!vertexAt(i));
     return i;
   };
   // The bar has to pass all that it replaces, also what was dropped from an earlier anchor.
@@ -33,17 +34,16 @@ HRESULT DecimateLoop(QORPolyPolygon2D& polygon, std::vector<Corner>& loop, doubl
         return false;
     return true;
   };
-  std::size_t nbLeft = size;
+  std::size_t nbLeft = 0;
+  for (std::size_t i = 0; i < size; ++i) nbLeft += vertexAt(i) != nullptr;
   for (std::size_t anchor = 0; anchor < size; ++anchor)
-    while (loop[anchor].vertex && nbLeft > 3) {
+    while (vertexAt(anchor) && nbLeft > 3) {
       const std::size_t b = after(anchor), c = after(b);
-      QORPolyBar2D* const bar = QORPolyPolygonTools2D::GetBar(loop[b].vertex, loop[c].vertex);
-      HRESULT result =
-          bar && !loop[b].isShared && passes(anchor, c) ? polygon.CollapseBar(bar, loop[c].vertex) : S_FALSE;
-      if (result == S_OK) result = polygon.RemoveVertex(loop[b].vertex);
+      QORPolyBar2D* const bar = QORPolyPolygonTools2D::GetBar(vertexAt(b), vertexAt(c));
+      HRESULT result = bar && passes(anchor, c) ? polygon.CollapseBar(bar, vertexAt(c)) : S_FALSE;
+      if (result == S_OK) result = polygon.RemoveVertex(vertexAt(b));
       if (FAILED(result)) return result;
       if (result != S_OK) break;
-      loop[b].vertex = nullptr;
       --nbLeft;
     }
   return S_OK;
@@ -52,23 +52,16 @@ HRESULT DecimateLoop(QORPolyPolygon2D& polygon, std::vector<Corner>& loop, doubl
 }  // namespace
 
 HRESULT DecimateOutline(QORPolyPolygon2D& polygon, double tolerance) {
-  std::vector<std::vector<int>> loops;  // by the numbers of their vertices
+  std::vector<std::vector<Corner>> loops;
   for (QORPolyFaceIter2D face(polygon, true); !face.End(); ++face)
     for (QORPolyFaceLoopIter2D loop(*face); !loop.End(); ++loop) {
       loops.emplace_back();
-      for (QORPolyLoopBarIter2D bar(*loop); !bar.End(); ++bar) loops.back().push_back(bar.GetVertex()->index);
+      for (QORPolyLoopBarIter2D bar(*loop); !bar.End(); ++bar) {
+        const QORPolyVertex2D& vertex = *bar.GetVertex();
+        loops.back().push_back({vertex.index, {vertex.position.x, vertex.position.y, 0}});
+      }
     }
-  std::vector<int> nbVisits(polygon.GetMaxVertexIndex() + 1);
-  for (const std::vector<int>& numbers : loops)
-    for (const int number : numbers) ++nbVisits[number];
-
-  for (const std::vector<int>& numbers : loops) {
-    std::vector<Corner> loop;
-    for (const int number : numbers) {
-      QORPolyVertex2D* const vertex = polygon.GetVertex(number);
-      loop.push_back({vertex, {vertex->position.x, vertex->position.y, 0}, nbVisits[number] > 1});
-    }
+  for (const std::vector<Corner>& loop : loops)
     if (const HRESULT result = DecimateLoop(polygon, loop, tolerance); FAILED(result)) return result;
-  }
   return S_OK;
 }

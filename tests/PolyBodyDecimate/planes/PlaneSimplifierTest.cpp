@@ -105,4 +105,22 @@ TEST(DecimateOutline, NoVertexIsLeftFartherThanTheTolerance) {
   }
 }
 
+TEST(DecimateOutline, NeighboursLoseTheVerticesOfTheirCommonSide) {
+  // Two squares, with a vertex in the middle of the side between them.
+  QORPolyPolygon2D polygon;
+  const QORPolyExactArithmetic arithmetic(QORPolyExactArithmetic::Floating);
+  QORPolyBooleanOper2D boolean(arithmetic);
+  boolean.Set(polygon);
+  QORPolyVertex2D* v[7];
+  QORPolyBar2D* bar;
+  const QORMathPoint2D points[] = {{0, 0}, {2, 0}, {2.01, 1}, {2, 2}, {0, 2}, {4, 0}, {4, 2}};
+  for (int i = 0; i < 7; ++i) boolean.AddVertex(0, points[i], v[i]);
+  for (const auto& [a, b] : {std::pair(0, 1), {1, 2}, {2, 3}, {3, 4}, {4, 0}, {1, 5}, {5, 6}, {6, 3}})
+    boolean.AddBar(0, v[a], v[b], bar);
+  ASSERT_EQ(boolean.Run(QORPolyBooleanOper2D::Overlay), S_OK);
+  ASSERT_EQ(DecimateOutline(polygon, 0.1), S_OK);
+  EXPECT_EQ(polygon.GetNbVertices(), 6);
+  EXPECT_EQ(polygon.GetNbBars(), 7);
+}
+
 }  // namespace
