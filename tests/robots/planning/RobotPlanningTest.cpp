@@ -102,6 +102,10 @@ TEST_F(Crane, CheckerAndCloneKnowTheObstacleAndTheFilter) {
       ASSERT_EQ(checker->TestConfiguration(*q, false).m_type, expected) << height << ' ' << angle;
       ASSERT_EQ(clone->TestConfiguration(*q, false).m_type, expected);
     }
+  // The steps are lengths, also where the caller does not ask for the distance between bodies.
+  const auto from = checker->Convert({0, 0}), past = checker->Convert({0, 2.6});
+  const auto types = checker->TestConfigurations(*from, *past, 0u);
+  EXPECT_TRUE(std::count(types.begin(), types.end(), Checker::Clash));
   // A full turn ends where it began.
   EXPECT_EQ(checker->TestConfigurations(*checker->Convert({0, 0}), *checker->Convert({0, QOR2PI})),
             Checker::Clash);
@@ -130,6 +134,14 @@ TEST_F(Crane, ReachesAToolTarget) {
   const auto start = checker->Convert({0, 0});
   EXPECT_TRUE(target->IsValidTarget(*start, *target->GetValidTargetFrom(*start).at(0), nullptr));
   EXPECT_FALSE(target->IsValidTarget(*start, *start, nullptr));
+  // Rounding must not part a target from the configuration that it proposes itself.
+  for (double angle = 0.01; angle < 3; angle += 0.03) {
+    const double c = std::cos(angle), s = std::sin(angle);
+    const QORPolyPPTargetDefinitionRobotTool other(
+        QORMathAxis({100 * c, 100 * s, 1.1}, {c, s, 0}, {-s, c, 0}, {0, 0, 1}), checker->GetRobot(),
+        model->GetNodeById(2), 0);
+    EXPECT_TRUE(other.IsValidTarget(*start, *other.GetValidTargetFrom(*start).at(0), nullptr)) << angle;
+  }
   QORPolyPathPlanningSolver solver(*checker);
   solver.SetRRTThread(1, 1);
   solver.SetBidirectionalSolving(solver.TwoTrees);
