@@ -47,8 +47,8 @@ class QOR_EXPORT QORPolyBodyDecimator {
   void DoCreateBoundaryEdges(unsigned char flag);
   /// Keeps two triangles from lying back to back. Without it, a shell smaller than the deviation can vanish.
   void DoAvoidDuplicateTriangles(unsigned char flag);
-  /// Checks the result and removes the slivers that cross. The tolerance has to outlive the run. A run after
-  /// which crossings are left answers S_FALSE.
+  /// Checks the result and removes the slivers that cross. The tolerance has to outlive the run. When
+  /// crossings are left, `Finalize` answers S_FALSE; `Run` does not tell.
   void DoCheckForSelfIntersections(unsigned char flag, const QORTolerance* tolerance);
   /// Off, unless the environment has "UseNewQORPolyBodyDecimator": `Finalize` does all the work, on one
   /// frame, by the deviations and the frozen boundary alone, and tells no observer. `Step` then does nothing.

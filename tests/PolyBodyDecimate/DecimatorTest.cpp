@@ -280,6 +280,24 @@ TEST(Decimator, WiresAndTouchingSolidsStayAsTheyHangTogether) {
   }
 }
 
+TEST(Decimator, OnlyTheLastStageTellsOfCrossingsThatAreLeft) {
+  const QORMathTransformation motion(QORMathVector(0.6, 0.7, 0.55));
+  const std::vector<test::Soup> cubes = {test::ToSoup(*test::FineCube(4)),
+                                         test::ToSoup(*test::FineCube(4, motion))};
+  const Body crossing = test::MakeBody(test::Welded(test::Together(cubes)));
+  QORPolyBodyDecimator decimator;
+  decimator.SetChordalDeviation(0.01, -1);
+  decimator.DoCheckForSelfIntersections(1, &QORGetDefaultTolerance());
+  QORPolyBody* made;
+  EXPECT_EQ(decimator.Run(*crossing, nullptr, made), S_OK);
+  Body::Attach(made).Reset();
+  ASSERT_EQ(decimator.Initialize(*crossing), S_OK);
+  while (decimator.Step() == S_OK) continue;
+  QORIPolyBodyFrameLayers* layers;
+  EXPECT_EQ(decimator.Finalize(made, layers), S_FALSE);
+  Body::Attach(made).Reset();
+}
+
 TEST(Decimator, AnUnreadableBodyIsAFailure) {
   const QORMathTransformation huge = QORMathTransformation::Scaling(1e308);
   QORPolyBody* made;

@@ -294,5 +294,5 @@ HRESULT QORPolyBodyDecimator::Impl::Run(const QORPolyBody& body, const QORIPolyB
     return code;
   }
   code = Finalize(result, resultLayers, observer, meshType);
-  return code == S_OK && !hasWorked ? S_FALSE : code;
+  return FAILED(code) ? code : hasWorked ? S_OK : S_FALSE;
 }
