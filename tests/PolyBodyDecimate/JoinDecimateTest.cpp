@@ -159,6 +159,38 @@ TEST(JoinDecimate, LooserRulesLetEdgesGoAndKeepTheSurfaceClosed) {
   EXPECT_GE(Poly::GetNbFacets(*builder.Run()), 1);
 }
 
+TEST(JoinDecimate, AFoldedSheetKeepsItsBorder) {
+  // The second face is folded back onto the first, and ends before it.
+  const test::Soup front = test::CubeSide(5, 10);
+  test::Soup back = test::Reversed(front);
+  for (QORMathPoint& p : back.points) p.x = 1 - 0.63 * (1 - p.x);
+  std::vector<int> faces(200);
+  faces.resize(400, 1);
+  Builder builder;
+  builder.SetChordalDeviation(0.001, 0.001);
+  builder.DoMergeEdgeBars(true);
+  builder.AddPolyBody(*test::MakeBody(test::Welded(test::Together({front, back})), faces));
+  const Body result = builder.Run();
+  EXPECT_NEAR(test::Area(test::ToSoup(*result)), 1.63, 1e-9);
+  EXPECT_LT(Poly::GetNbFacets(*result), 20);
+}
+
+TEST(JoinDecimate, LaterBodiesFollowTheOptionsOfTheirTime) {
+  const Body ball = test::MakeBody(test::Sphere({}, 1, 3));
+  test::ForEachVertex(*ball, [](QORPolyMeshImpl& mesh, int vertex, const QORMathPoint& p) {
+    mesh.AddVertexTextureCoordLayer();
+    mesh.GetVertexTextureCoordLayer()->Set(vertex, {p.x, p.y});
+  });
+  Builder builder;
+  for (const bool withTextures : {false, true, false}) {
+    builder.DoProcessTextureLayer(withTextures);
+    builder.AddPolyBody(*ball);
+    const Body result = builder.Run();
+    ASSERT_TRUE(result);
+    EXPECT_EQ(bool(result->GetFace(1)->GetMesh()->GetVertexTextureCoordLayer()), withTextures);
+  }
+}
+
 TEST(JoinDecimate, CurvatureKeepsMoreTriangles) {
   const Body ring = test::MakeBody(test::Torus({}, 3, 1, 40, 20));
   int counts[2];
