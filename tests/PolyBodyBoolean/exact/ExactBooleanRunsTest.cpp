@@ -192,6 +192,27 @@ TEST(ExactBooleanRuns, TheCoarserOfTwoCoincidentFacesStays) {
   }
 }
 
+/// A plate with a hundred triangles on top has fewer of them under each pad than that pad, though more in
+/// all.
+TEST(ExactBooleanRuns, EachPairOfCoincidentFacesKeepsTheCoarserOne) {
+  const Soup plate = Refined(test::Box({0, 0, 0}, {32, 32, 1}), 4);
+  std::vector<Soup> pads;
+  for (int x = 1; x < 32; x += 4)
+    for (int y = 1; y < 32; y += 4)
+      pads.push_back(Refined(test::Box({x + 0.3, y + 0.3, -1}, {x + 2.3, y + 2.3, 1}), 3));
+  const Soup allPads = test::Together(pads);
+  for (const bool isPlateFirst : {false, true}) {
+    const BodyPtr body = Combine(Union, isPlateFirst ? plate : allPads, isPlateFirst ? allPads : plate);
+    const Soup soup = test::Welded(test::ToSoup(*body));
+    EXPECT_TRUE(test::IsManifold(soup));
+    EXPECT_NEAR(test::Volume(soup), 32 * 32 + 64 * 4, 1e-9);
+    int nbOnTop = 0;
+    for (std::size_t t = 0; t < soup.triangles.size(); ++t)
+      nbOnTop += soup.Corner(t, 0).z == 1 && soup.Corner(t, 1).z == 1 && soup.Corner(t, 2).z == 1;
+    EXPECT_LE(nbOnTop, 512) << isPlateFirst;
+  }
+}
+
 TEST(ExactBooleanRuns, FailuresChangeNothing) {
   Soup holed = Cube(0, 1), turned = holed, doubled = holed;
   holed.triangles.pop_back();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "PolyMeshArrangementVertexKey.h"
@@ -31,11 +32,14 @@ class Seams {
   Seams() = default;
   Seams(const MeshAccess& mesh, const ContactGraph& contacts, ThreadMode mode);
 
-  /// Returns true if the overlap of two triangles belongs to the first one. It belongs to the one whose flat
-  /// face has fewer triangles in overlaps, and for equal counts to the one with the smaller number.
+  /// Returns true if the overlap of two triangles belongs to the first one. Of two flat faces it is the one
+  /// that has fewer triangles on the other, and for equal counts the one with the smallest number. Where more
+  /// than two faces lie on each other, such choices could go in a circle, and no face would be left. There
+  /// the triangles of a face count that overlap any other.
   bool Owns(int triangle, int other) const {
-    const int difference = _faceSizes.empty() ? 0 : _faceSizes[triangle] - _faceSizes[other];
-    return difference == 0 ? triangle < other : difference < 0;
+    if (_faces.empty() || _faces[triangle] == _faces[other]) return triangle < other;
+    const bool isFirst = IsBefore(_faces[triangle], _faces[other]);
+    return isFirst != (!_exceptions.empty() && IsException(_faces[triangle], _faces[other]));
   }
 
   /// Edge k of a triangle runs from its corner k to the next.
@@ -48,14 +52,22 @@ class Seams {
  private:
   void FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, const std::vector<int>& triangles,
                  ThreadMode mode);
+  void FindExceptions(const ContactGraph& contacts, const std::vector<int>& triangles, ThreadMode mode);
+  /// The order of all faces.
+  bool IsBefore(int face, int other) const {
+    return std::pair(_faceSizes[face], face) < std::pair(_faceSizes[other], other);
+  }
+  bool IsException(int face, int other) const;
   /// Returns true if the overlaps of a triangle do not tell it from its neighbour across edge k.
   bool HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) const;
   void FindKnots(const MeshAccess& mesh, const ContactGraph& contacts, int triangle, int k,
                  std::vector<Knot>& knots) const;
 
-  std::vector<int> _faceSizes;  ///< by triangle; empty when nothing overlaps
-  std::vector<char> _isSeam;    ///< by edge; empty when nothing overlaps
-  std::vector<Knot> _knots;     ///< by ascending edge
+  std::vector<int> _faces;      ///< by triangle, only for those in overlaps; empty when nothing overlaps
+  std::vector<int> _faceSizes;  ///< by face: its triangles in overlaps
+  std::vector<std::pair<int, int>> _exceptions;  ///< ascending pairs of faces that do not follow their order
+  std::vector<char> _isSeam;                     ///< by edge; empty when nothing overlaps
+  std::vector<Knot> _knots;                      ///< by ascending edge
 };
 
 }  // namespace Poly::MeshArrangement

@@ -54,10 +54,11 @@ void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, cons
     isInFace[line] = true;
     faces.Unite(edges[0] / 3, edges[1] / 3);
   });
-  std::vector<int> sizes(triangles.size());
-  for (int i = 0; i < faces.Size(); ++i) ++sizes[faces.Find(i)];
-  _faceSizes.resize(mesh.corners.size());
-  ForEachIndex(triangles.size(), mode, [&](int i) { _faceSizes[triangles[i]] = sizes[faces.Find(i)]; });
+  _faceSizes.resize(triangles.size());
+  for (int i = 0; i < faces.Size(); ++i) ++_faceSizes[faces.Find(i)];
+  _faces.resize(mesh.corners.size());
+  ForEachIndex(triangles.size(), mode, [&](int i) { _faces[triangles[i]] = faces.Find(i); });
+  FindExceptions(contacts, triangles, mode);
 
   _isSeam.resize(3 * mesh.corners.size());
   ForEachIndex(lines.size(), mode, [&](int line) {
@@ -66,6 +67,55 @@ void Seams::FindSeams(const MeshAccess& mesh, const ContactGraph& contacts, cons
     const int t = triangles[edges[0] / 3], k = edges[0] % 3, u = triangles[edges[1] / 3], l = edges[1] % 3;
     _isSeam[3 * t + k] = _isSeam[3 * u + l] = HidesEdge(contacts, t, k, u) && HidesEdge(contacts, u, l, t);
   });
+}
+
+void Seams::FindExceptions(const ContactGraph& contacts, const std::vector<int>& triangles, ThreadMode mode) {
+  // Each triangle names its face and, once, each other face that it overlaps.
+  using FacePair = std::pair<int, int>;
+  std::vector<FacePair> pairs =
+      Gather<FacePair>(triangles.size(), mode, [&](int i, std::vector<FacePair>& found) {
+        const int face = _faces[triangles[i]];
+        const std::ptrdiff_t first = std::ssize(found);
+        for (const int number : contacts.GetContacts(triangles[i])) {
+          const int other = _faces[contacts[number].GetOther(triangles[i])];
+          if (contacts[number].IsOverlap() && other != face) found.push_back({face, other});
+        }
+        std::sort(found.begin() + first, found.end());
+        found.erase(std::unique(found.begin() + first, found.end()), found.end());
+      });
+  const auto hashOf = [](const FacePair& pair) {
+    return (std::uint64_t(pair.first) << 32 | std::uint64_t(pair.second)) * 0x9E3779B97F4A7C15u >> 32;
+  };
+  const std::vector<int> pairOf = Weld(pairs, hashOf, mode);
+  std::vector<std::pair<FacePair, int>> counts(pairs.size());
+  for (std::size_t i = 0; i < pairs.size(); ++i) counts[i].first = pairs[i];
+  for (const int pair : pairOf) ++counts[pair].second;
+  std::sort(counts.begin(), counts.end());
+
+  const auto find = [&](int face, int other) {
+    return std::ranges::lower_bound(counts, FacePair(face, other), {}, &std::pair<FacePair, int>::first);
+  };
+  const auto overlap = [&](int face, int other) {
+    const auto found = find(face, other);
+    return found != counts.end() && found->first == FacePair(face, other);
+  };
+  const auto haveCommonPartner = [&](int face, int other) {
+    std::ranges::subrange partners(find(face, 0), find(face + 1, 0)),
+        others(find(other, 0), find(other + 1, 0));
+    if (partners.size() > others.size()) std::swap(partners, others), std::swap(face, other);
+    return std::ranges::any_of(partners,
+                               [&](const auto& entry) { return overlap(other, entry.first.second); });
+  };
+  for (const auto& [pair, count] : counts) {
+    const auto& [face, other] = pair;
+    if (face > other) continue;
+    const bool ownsOther = count <= find(other, face)->second;
+    if (ownsOther != IsBefore(face, other) && !haveCommonPartner(face, other)) _exceptions.push_back(pair);
+  }
+}
+
+bool Seams::IsException(int face, int other) const {
+  return std::ranges::binary_search(_exceptions, std::pair(std::min(face, other), std::max(face, other)));
 }
 
 bool Seams::HidesEdge(const ContactGraph& contacts, int triangle, int k, int neighbour) const {
