@@ -21,9 +21,9 @@ class SolidWalls {
   /// triangles that were there before the passes. Returns false if there is none. Left out are
   /// - places less than two tolerances wide,
   /// - walls thinner than half the tolerance, and gaps narrower than the tolerance,
-  /// - places that another solid has closed, too, if the wall was thinner than the tolerance or
-  /// `countsCommon`
-  ///   is false.
+  /// - places that another solid has closed, too, if the wall was thinner than the tolerance or if
+  ///   `countsCommon` is false,
+  /// - walls that stand as before, but on the wrong side of a face of another solid.
   ///
   /// Without winding numbers, sides that have changed places are not seen.
   bool FindClosed(const QORPolyBodyOverlay& overlay, double tolerance, bool countsCommon,
