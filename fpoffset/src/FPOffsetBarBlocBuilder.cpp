@@ -78,7 +78,6 @@ void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
 }
 
 void BlocSupplier::BarBlocBuilder::AddRidge(Bar bar) {
-  constexpr double Clear = 0.2;  // about 10 degrees less than half a turn
   ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
   if (_triangles.Size() != 2) return;
   const std::array sides{_triangles[1], _triangles[2]};
@@ -103,11 +102,18 @@ void BlocSupplier::BarBlocBuilder::AddRidge(Bar bar) {
     QORMathVector sum;
     for (const int side : sides)
       sum += (directions.GetOffsetPoint(end, side) - _mesh.points[end]).Normalized();
-    return sum * ahead > Clear;
+    return sum * ahead > 0;
   });
   if (isClear) return;
-  for (int end = 0; end < 2; ++end)
-    _ridges[bar][end] = directions.AddOffsetVertex(ends[end], _supplier._side * ahead, _mesh);
+  // The block reaches a little beyond its ends. Its neighbours would only touch it there, but for rounding.
+  constexpr double Overlap = 0.1;
+  for (int end = 0; end < 2; ++end) {
+    const int vertex = ends[end];
+    directions.AddOffsetVertex(vertex, _supplier._side * ahead, _mesh);
+    const QORMathVector beyond = (ahead + (end == 0 ? -Overlap : Overlap) * along).Normalized();
+    _ridges[bar][end] = _mesh.AddVertex(_mesh.points[vertex] + _supplier._offset * beyond);
+    _mesh.vertexFiliation.AddVertexSource(_ridges[bar][end], vertex);
+  }
 }
 
 void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
