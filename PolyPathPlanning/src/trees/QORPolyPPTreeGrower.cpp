@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <ranges>
 
 #include "QORPolyPPReport.h"
 
@@ -399,8 +398,8 @@ std::vector<QORPolyPPTreeGrower::Neighbor> QORPolyPPTreeGrower::GetNeighbors(
   std::vector<Node*> nearest(count);
   tree.GetNearestNeighbors(configuration, nearest.data(), count);
   std::vector<Neighbor> neighbors;
-  for (Node* const near : std::views::reverse(nearest)) {
-    if (!near) break;
+  for (auto i = nearest.rbegin(); i != nearest.rend() && *i; ++i) {
+    Node* const near = *i;
     const double cost = _settings.star.CostFunction->Cost(configuration, *near->GetConfiguration());
     if (!std::isnan(cost)) neighbors.push_back({near, cost, near->GetCostToRoot() + cost});
   }
