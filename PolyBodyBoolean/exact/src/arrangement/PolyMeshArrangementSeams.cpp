@@ -100,11 +100,11 @@ void Seams::FindExceptions(const ContactGraph& contacts, const std::vector<int>&
     return found != counts.end() && found->first == FacePair(face, other);
   };
   const auto haveCommonPartner = [&](int face, int other) {
-    std::ranges::subrange partners(find(face, 0), find(face + 1, 0)),
-        others(find(other, 0), find(other + 1, 0));
-    if (partners.size() > others.size()) std::swap(partners, others), std::swap(face, other);
-    return std::ranges::any_of(partners,
-                               [&](const auto& entry) { return overlap(other, entry.first.second); });
+    auto first = find(face, 0), last = find(face + 1, 0);
+    const auto firstOfOther = find(other, 0), lastOfOther = find(other + 1, 0);
+    if (last - first > lastOfOther - firstOfOther)
+      first = firstOfOther, last = lastOfOther, std::swap(face, other);
+    return std::any_of(first, last, [&](const auto& entry) { return overlap(other, entry.first.second); });
   };
   for (const auto& [pair, count] : counts) {
     const auto& [face, other] = pair;
