@@ -125,6 +125,16 @@ TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
     EXPECT_NEAR(Volume(Offset(Moved(box, RandomMotion(random)), 0.5, false)), 27, 1e-10);
 }
 
+/// From the solid to the middle of a triangle of the result.
+double GetLeastGap(const Soup& result, const Soup& solid) {
+  double least = HUGE_VAL;
+  for (std::size_t t = 0; t < result.triangles.size(); ++t) {
+    const auto [a, b, c] = GetTriangle(result, t);
+    least = std::min(least, Distance(a + ((b - a) + (c - a)) / 3, solid));
+  }
+  return least;
+}
+
 TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
   // In these, the arcs of a bar pass it on opposite sides, or meet a block that keeps its caps.
   for (const int seed : {16, 89, 101, 230, 358, 568}) {
@@ -134,11 +144,19 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
     for (QORMathPoint& p : solid.points) p.z *= flatness;
     solid = Moved(solid, RandomMotion(random));
     const double distance = Uniform(random, 0.05, 0.6), sag = 0.03 * distance;
-    const Soup result = Offset(solid, distance, false, sag);
-    for (std::size_t t = 0; t < result.triangles.size(); ++t) {
-      const auto [a, b, c] = GetTriangle(result, t);
-      ASSERT_GT(Distance(a + ((b - a) + (c - a)) / 3, solid), 0.9 * distance - sag) << seed;
-    }
+    EXPECT_GT(GetLeastGap(Offset(solid, distance, false, sag), solid), 0.9 * distance - sag) << seed;
+  }
+  // Thin tetrahedra, one side cut in three. The two offsets of a bar go around it on opposite sides at its
+  // ends.
+  for (const auto& [a, b, c] :
+       {std::array<QORMathPoint, 3>{{{1.1, 0.09, 0.019}, {0.8, -0.29, 0.006}, {0.8, 0.09, -0.019}}},
+        {{{0.8, 0.04, 0.02}, {0.9, -0.29, 0.006}, {1.2, 0.08, -0.019}}},
+        {{{1.3, 0.3, 0.002}, {0.9, -0.25, -0.011}, {1.1, 0.24, -0.012}}}}) {
+    const QORMathPoint middle = a + ((b - a) + (c - a)) / 3;
+    const Soup solid{{{0, 0, 0}, a, b, c, middle},
+                     {{0, 2, 1}, {0, 3, 2}, {0, 1, 3}, {4, 1, 2}, {4, 2, 3}, {4, 3, 1}}};
+    ASSERT_GT(Volume(solid), 0);
+    EXPECT_GT(GetLeastGap(Offset(solid, 0.2, false, 0.02), solid), 0.9 * 0.2 - 0.02);
   }
 }
 
