@@ -146,8 +146,7 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
     const double distance = Uniform(random, 0.05, 0.6), sag = 0.03 * distance;
     EXPECT_GT(GetLeastGap(Offset(solid, distance, false, sag), solid), 0.9 * distance - sag) << seed;
   }
-  // Thin tetrahedra, one side cut in three. The two offsets of a bar go around it on opposite sides at its
-  // ends.
+  // Thin tetrahedra, one side cut in three. No slit may remain between the blocks of a blade and of its ends.
   for (const auto& [a, b, c] :
        {std::array<QORMathPoint, 3>{{{1.1, 0.09, 0.019}, {0.8, -0.29, 0.006}, {0.8, 0.09, -0.019}}},
         {{{0.8, 0.04, 0.02}, {0.9, -0.29, 0.006}, {1.2, 0.08, -0.019}}},
