@@ -23,7 +23,8 @@ void Cast(const Mesh& mesh, const QORMathPoint& origin, const QORMathVector& dir
   QORBVHTreeSet scene;
   scene.AddTree(1, tree.get());
   QORPolyBodyRayCastingIntersection hits;
-  Check(QORPolyBodyRayCastingOper(scene).CastRay(origin, direction, hits), "casting the ray");
+  const QORPolyBodyRayCastingOper oper(scene, -1, GetTolerance({&mesh, 1}));
+  Check(oper.CastRay(origin, direction, hits), "casting the ray");
   for (hits.Begin(); !hits.End(); ++hits) {
     const QORMathPoint& point = hits.GetIntersectionPoint();
     const bool goesIn = hits.GetIntersectionNormal() * direction < 0;

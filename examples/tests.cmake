@@ -16,6 +16,9 @@ add_test(NAME example_routing COMMAND example_routing ${PROJECT_BINARY_DIR}/rout
 set_tests_properties(example_routing PROPERTIES PASS_REGULAR_EXPRESSION "16 connectors")
 add_test(NAME example_rays COMMAND example_rays ${data}/block.obj 0 1 2 1 0 0)
 set_tests_properties(example_rays PROPERTIES PASS_REGULAR_EXPRESSION "starts inside.*out at .20, 1, 2.")
+# Far smaller than the default resolution.
+add_test(NAME example_rays_tiny COMMAND example_rays ${data}/grain.obj -1e-4 0 0 1 0 0)
+set_tests_properties(example_rays_tiny PROPERTIES PASS_REGULAR_EXPRESSION "in  at .-5e-05, 0, 0.*out at .5e-05, 0, 0.")
 add_test(NAME example_planning COMMAND example_planning ${PROJECT_BINARY_DIR}/planning.svg)
 set_tests_properties(example_planning PROPERTIES PASS_REGULAR_EXPRESSION "moves:")
 add_test(NAME example_faces COMMAND example_faces ${data}/block.obj ${data}/knob.off)
