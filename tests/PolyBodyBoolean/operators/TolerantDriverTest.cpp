@@ -16,6 +16,7 @@
 #include "QORPolyBodyNaryObserver.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayBuilder.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORPolyExactBoolean3D.h"
 #include "QORPolyOverlayBooleanOperatorTol.h"
 #include "QORPolyOverlayCombineOperator.h"
@@ -90,6 +91,38 @@ TEST(TolerantDriver, FacesWithinTheToleranceBecomeOne) {
       const BodyPtr a = MovedBox(cube, {}, motion), b = MovedBox(given.box, given.shift, motion);
       BooleanRun run(Road::Passes, *a, *b, Tolerant());
       for (int i = 0; i < 3; ++i) Expect(run(AllOperations[i]), given.results[i]);
+    }
+}
+
+/// Such an overlap must close at one vertex or along one edge. The tolerance object of the options may be
+/// much finer than the tolerance for the overlay.
+TEST(TolerantDriver, BoxesThatOverlapByAHairAtACornerOrAnEdgeDoNotCrossInTheirUnion) {
+  const QORTolerance fine = QORGetDefaultTolerance();
+  const double tolerance = 10 * fine.GetResolution();
+  const struct {
+    Soup boxes[2];
+    QORMathVector shift;  // in tolerances
+  } cases[] = {
+      {{Box({2, 2, 2}, {3, 3, 3}), Box({1, 0, 0}, {2, 2, 2})}, {0.33, 0.14, 0.19}},
+      {{Box({0, 1, 1}, {2, 2, 2}), Box({0, 2, 2}, {2, 3, 3})}, {-0.2, 0.26, -0.34}},
+      {{Box({2, 1, 2}, {3, 3, 3}), Box({0, 1, 1}, {2, 2, 2})}, {0.15, -0.36, 0.26}},
+  };
+  for (const auto& given : cases)
+    for (const QORTolerance* object : {static_cast<const QORTolerance*>(nullptr), &fine}) {
+      SCOPED_TRACE(testing::Message()
+                   << "case " << &given - cases << (object ? " with" : " without") << " a tolerance object");
+      QORPolyBodyBooleanOptions options;
+      options.SetGMTolerance(object);
+      options.SetDoTolerant(true);
+      options.SetOverlayingTolerance(tolerance);
+      const BodyPtr a = MakeSolid(given.boxes[0]),
+                    b = MakeSolid(Shifted(given.boxes[1], given.shift * tolerance));
+      const BodyPtr result = BooleanRun(Road::Operator, *a, *b, options)(Union);
+      unsigned char crosses = 0;
+      EXPECT_EQ(QORPolyBodySelfIntersector(*result).Check(crosses), S_OK);
+      EXPECT_FALSE(crosses);
+      EXPECT_NEAR(Volume(Welded(ToSoup(*result))), Volume(given.boxes[0]) + Volume(given.boxes[1]),
+                  10 * tolerance);
     }
 }
 

@@ -40,12 +40,17 @@ QORPolyOverlayReclassifier::QORPolyOverlayReclassifier(const QORPolyBodyOverlayO
     : _squaredTolerance(exact && !options.DoTolerant() ? 0 : Square(options.GetReclassificationTolerance())),
       _squaredToleranceToCells(options.DoTolerant() ? Square(options.GetReclassificationToleranceDiffCell())
                                                     : -1) {
-  if (!options.DoTolerant() || options.GetGMTolerance()) return;
-  // Options without a tolerance object hold constants here, which may be far above their overlaying
-  // tolerance.
-  constexpr double ShareOfTolerance = 0.1;
-  _squaredToleranceToCells = Square(options.GetOverlayingTolerance());
-  _squaredTolerance = std::min(_squaredTolerance, Square(ShareOfTolerance) * _squaredToleranceToCells);
+  if (!options.DoTolerant()) return;
+  // The options hold what belongs to their tolerance object, or constants without one. Their overlaying
+  // tolerance may be set to something else, and within that a point must not stay beside a vertex.
+  const double squaredOverlayingTolerance = Square(options.GetOverlayingTolerance());
+  if (options.GetGMTolerance()) {
+    _squaredToleranceToCells = std::max(_squaredToleranceToCells, squaredOverlayingTolerance);
+  } else {
+    constexpr double ShareOfTolerance = 0.1;
+    _squaredToleranceToCells = squaredOverlayingTolerance;
+    _squaredTolerance = std::min(_squaredTolerance, Square(ShareOfTolerance) * _squaredToleranceToCells);
+  }
 }
 
 HRESULT QORPolyOverlayReclassifier::ReclassifyTipContact(QORPolyOverlayPoint& point) const {

@@ -153,6 +153,20 @@ bool CollectWings(const QORPolyOverlaySegment* segment, int type, double toleran
   return true;
 }
 
+/// The surface around an element of the given dimension, seen from afar, is made of sectors: the wedge
+/// between the sides of a triangle at its first corner, or all that lies on its side of its first bar, or its
+/// plane. Returns true if the target lies within the tolerance of that of the triangle.
+bool IsNearSector(const OrientedTriangle& triangle, int dimension, const QORMathPoint& target,
+                  double tolerance) {
+  const QORMathPoint corner = triangle.GetPosition(0);
+  const QORMathVector first = (triangle.GetPosition(1) - corner).Normalized(),
+                      last = (triangle.GetPosition(2) - corner).Normalized(), offset = target - corner;
+  const QORMathVector normal = (first ^ last).Normalized();
+  return std::fabs(offset * normal) <= tolerance &&
+         (dimension > 1 || (first ^ offset) * normal >= -tolerance) &&
+         (dimension > 0 || (offset ^ last) * normal >= -tolerance);
+}
+
 /// Returns on which side of the surface around `other` the end of `offset` lies, seen from the place of
 /// `other`: the mark for it, or 0 when it lies within the tolerance of that surface.
 unsigned GetMarkOfOffset(const QORPolyCopoint& other, const QORMathVector& offset, double tolerance) {
@@ -160,12 +174,8 @@ unsigned GetMarkOfOffset(const QORPolyCopoint& other, const QORMathVector& offse
   QORPolyOverlayFace* face = nullptr;
   int triangle = 0, side = 0;
   if (FindTriangleTowardPoint(other.support, target, face, triangle, side) != S_OK) return 0;
-  for (const OrientedTriangle& around : ElementTriangleIterator(other.support)) {
-    const QORMathPoint corner = around.GetPosition(0);
-    const QORMathVector normal =
-        ((around.GetPosition(1) - corner) ^ (around.GetPosition(2) - corner)).Normalized();
-    if (std::fabs((target - corner) * normal) <= 2 * tolerance) return 0;
-  }
+  for (const OrientedTriangle& around : ElementTriangleIterator(other.support))
+    if (IsNearSector(around, other.support->GetDimension(), target, 2 * tolerance)) return 0;
   return side > 0 ? Outside : Inside;
 }
 
