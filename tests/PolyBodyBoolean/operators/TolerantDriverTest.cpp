@@ -1,6 +1,7 @@
 // The tolerant boolean of level 0, which works from the curves along which its operands meet.
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numbers>
 #include <set>
 
@@ -447,6 +448,46 @@ TEST(TolerantDriver, ASurfaceThatRestsOnASolidStaysWhole) {
       EXPECT_NEAR(Area(ToSoup(*trim(Intersection))), 0, 10 * Tolerance) << run;
       EXPECT_NEAR(Area(ToSoup(*trim(Subtraction))), 16, 10 * Tolerance) << run;
     }
+}
+
+/// A post that stands on the plane z = -2 and reaches up to the given triangles.
+Soup PostBelow(const Soup& top) {
+  std::map<std::pair<int, int>, bool> isBorder;  // by the ends of the bar
+  for (const auto& corners : top.triangles)
+    for (int k = 0; k < 3; ++k) isBorder[{corners[k], corners[(k + 1) % 3]}] = true;
+  Soup post = top;
+  const int nb = static_cast<int>(top.points.size());
+  for (const QORMathPoint& p : top.points) post.points.emplace_back(p.x, p.y, -2);
+  for (const auto& [a, b, c] : top.triangles) post.triangles.push_back({a + nb, c + nb, b + nb});
+  for (const auto& [bar, unused] : isBorder) {
+    const auto [a, b] = bar;
+    if (isBorder.contains({b, a})) continue;
+    post.triangles.push_back({a, a + nb, b + nb});
+    post.triangles.push_back({a, b + nb, b});
+  }
+  return post;
+}
+
+TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {
+  Random random(7);
+  constexpr int Cells = 4;
+  for (int run = 0; run < 40; ++run) {
+    const Soup sheet = Sheet(4, 4, Cells, Cells, 0.3, random);
+    // The top of the post is a part of the surface up to a hair.
+    Soup top{sheet.points, {}};
+    for (QORMathPoint& p : top.points) p.z += Uniform(random, -0.4, 0.4) * Tolerance;
+    const int first = UniformInt(random, 0, Cells - 1), last = UniformInt(random, first, Cells - 1);
+    for (std::size_t t = 0; t < sheet.triangles.size(); ++t)
+      if (const int column = static_cast<int>(t) / 2 % Cells; column >= first && column <= last)
+        top.triangles.push_back(sheet.triangles[t]);
+    const QORMathTransformation motion = RandomMotion(random);
+    const BodyPtr surface = MakeBody(Moved(sheet, motion), std::vector<int>(sheet.triangles.size(), 0)),
+                  post = MakeBody(Moved(Welded(PostBelow(top)), motion));
+    BooleanRun trim(Road::Passes, *surface, *post, Tolerant());
+    const double inside = Area(ToSoup(*trim(Intersection))), outside = Area(ToSoup(*trim(Subtraction)));
+    EXPECT_NEAR(inside + outside, Area(sheet), 0.01) << run;
+    EXPECT_LE(inside, Area(top) + 0.01) << run;
+  }
 }
 
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {

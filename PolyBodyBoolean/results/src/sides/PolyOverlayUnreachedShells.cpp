@@ -52,6 +52,13 @@ bool IsConnected(QORPolyOverlayFace* face) {
   return std::ssize(found) == face->mesh->GetNbTriangles();
 }
 
+bool IsOnOtherOperand(const QORPolyOverlayBar* bar) {
+  if (!bar) return false;
+  for (const QORPolyCosegment* side : bar->Segments())
+    if (side->GetMate()->support->GetOperand() != bar->GetOperand()) return true;
+  return false;
+}
+
 }  // namespace
 
 void MarkDisconnectedFaces(QORPolyOverlayOperand* operand) {
@@ -59,8 +66,8 @@ void MarkDisconnectedFaces(QORPolyOverlayOperand* operand) {
     if (face->IsUntouched() && !IsConnected(face)) face->MarkTouched();
 }
 
-UnreachedShells::UnreachedShells(QORPolyOverlayOperand* operand)
-    : _overlay(*operand->overlay), _shellOf(_overlay.GetMaxCellId() + 1) {
+UnreachedShells::UnreachedShells(QORPolyOverlayOperand* operand, bool endsAtCurves)
+    : _overlay(*operand->overlay), _endsAtCurves(endsAtCurves), _shellOf(_overlay.GetMaxCellId() + 1) {
   for (QORPolyOverlayFace* face : operand->faces) {
     if (face->flags & QORPolyOverlayFace::Visited) continue;
     int previous = NoShell;
@@ -93,6 +100,7 @@ void UnreachedShells::Collect(QORPolyOverlayFace* seedFace, int seed) {
     for (int k = 0; k < 3; ++k) {
       int a = corners[k], b = corners[(k + 1) % 3];
       QORPolyOverlayCell* const owner = GetOverlayCellOfBar(face, a, b);
+      if (_endsAtCurves && IsOnOtherOperand(owner->GetBar(a, b))) continue;
       for (const OrientedTriangle& next : EdgeTriangles(owner, a, b)) {
         if (!IsUnreached(next.face, next.triangle) || ShellOf(next.face, next.triangle) != NoShell) continue;
         ShellOf(next.face, next.triangle) = shell;
@@ -193,13 +201,19 @@ unsigned UnreachedShells::FindMarks(const Shell& shell, const SurfaceProbe& othe
   const QORPolyBodyOverlayOptions& options = _overlay.GetOptions();
   const double tolerance = options.DoTolerant() ? options.GetOverlayingTolerance() : 0;
   const QORPolyOverlayOperand* const own = shell.triangles.front().first->operand;
-  double inside = 0, outside = 0;
+  double inside = 0, outside = 0, flushInside = 0, flushOutside = 0;
   for (auto place = places.begin(); place != end; ++place) {
     const double area = place->normal.Norm();
     if (const int sense = other.FindParallel(place->middle, place->normal, tolerance))
-      (classifier.IsFlushInside(own, sense < 0) ? inside : outside) += area;
+      (classifier.IsFlushInside(own, sense < 0) ? flushInside : flushOutside) += area;
     else if (const std::optional<int> depth = other.GetDepth(place->middle, tolerance))
       (*depth != 0 ? inside : outside) += area;
+  }
+  // A surface may rest on a solid with a part of it, and stay whole. Of a solid, that part has to go.
+  const bool isSurface = !(own->dimensions & QORPolyOverlayOperand::Solids);
+  if (!isSurface || inside + outside == 0) {
+    inside += flushInside;
+    outside += flushOutside;
   }
   // A flake, whose triangles lie back to back, may do as it likes.
   constexpr double LeastShare = 0.05, LeastWidth = 8;

@@ -23,8 +23,10 @@ void MarkDisconnectedFaces(QORPolyOverlayOperand* operand);
 /// Needs the `FloodScope` of the floods.
 class UnreachedShells {
  public:
-  explicit UnreachedShells(QORPolyOverlayOperand* operand);
+  /// With `endsAtCurves`, they are the parts into which the contacts with the other operand cut it.
+  explicit UnreachedShells(QORPolyOverlayOperand* operand, bool endsAtCurves = false);
 
+  std::size_t GetNbShells() const { return _shells.size(); }
   /// True if a face belongs to two shells, or to a shell and to what has been reached.
   bool ShareAFace() const { return _shareAFace; }
   /// True if the marks of its faces do not tell where a shell lies: they name both sides of the other
@@ -55,6 +57,7 @@ class UnreachedShells {
   static HRESULT Add(Shell& shell, QORPolyOverlayBodyBuilder* builder, int value);
 
   QORPolyBodyOverlay& _overlay;
+  bool _endsAtCurves;
   std::vector<Shell> _shells;
   std::vector<std::vector<int>> _shellOf;  ///< by cell identifier and triangle
   bool _shareAFace = false;

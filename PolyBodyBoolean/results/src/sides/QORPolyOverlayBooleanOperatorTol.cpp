@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "PolyComparePoints.h"
 #include "PolyOverlayBooleanRulesClassifier.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayComponentClassifiers.h"
@@ -147,6 +148,60 @@ HRESULT AddOperands(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& buil
   return isWrong ? E_FAIL : S_OK;
 }
 
+/// Returns true if the triangles leave a gap somewhere, whatever cells join them.
+bool HasGap(const QORPolyOverlayOperand* operand) {
+  struct Side {
+    QORMathPoint low, high;
+    int direction;
+  };
+  std::vector<Side> sides;
+  for (const QORPolyOverlayFace* face : operand->faces)
+    for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+      QORMathPoint corners[3];
+      face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
+      for (int k = 0; k < 3; ++k) {
+        const QORMathPoint &from = corners[k], &to = corners[(k + 1) % 3];
+        const int order = Poly::CompareLeftRight(from, to);
+        if (order != 0) sides.push_back(order < 0 ? Side{from, to, 1} : Side{to, from, -1});
+      }
+    }
+  const auto compare = [](const Side& a, const Side& b) {
+    const int order = Poly::CompareLeftRight(a.low, b.low);
+    return order != 0 ? order : Poly::CompareLeftRight(a.high, b.high);
+  };
+  std::ranges::sort(sides, [&](const Side& a, const Side& b) { return compare(a, b) < 0; });
+  int sum = 0;
+  for (std::size_t i = 0; i < sides.size(); ++i) {
+    if (i > 0 && compare(sides[i - 1], sides[i]) != 0 && sum != 0) return true;
+    sum += sides[i].direction;
+  }
+  return sum != 0;
+}
+
+/// Decides about each part into which the curves cut the operands by where it lies, whatever the curves tell
+/// about their sides. Gives up where that would take long.
+HRESULT AddPartsByPlace(QORPolyBodyOverlay& overlay, QORPolyOverlayBodyBuilder& builder, int type,
+                        int cutter) {
+  constexpr double MostEffort = 3e7;  // about a second or two
+  ClearProcessedFlag(overlay);
+  ResetWindingNumbers(overlay, -1);
+  const FloodScope scope(overlay);
+  const int surface = cutter == NoCutter ? NoCutter : 1 - cutter;
+  const BooleanComponentClassifier classifier(type, surface, 1);
+  for (const int k : {0, 1}) {
+    if (k == cutter) continue;
+    UnreachedShells parts(overlay.GetOperand(k), /*endsAtCurves=*/true);
+    if ((surface == NoCutter && HasGap(overlay.GetOperand(k))) ||
+        static_cast<double>(parts.GetNbShells()) * CountFaceTriangles(overlay) > MostEffort)
+      return E_FAIL;
+    if (const HRESULT code = parts.AddKept(&builder, classifier); FAILED(code)) return code;
+  }
+  const bool keepsInside = type == QORPolyBoolean::eBooleanIntersection;
+  const bool isWrong = surface == NoCutter ? HasMisplacedTriangle(overlay, type)
+                                           : HasMisplacedTriangleOfSurface(overlay, surface, keepsInside);
+  return isWrong ? E_FAIL : S_OK;
+}
+
 }  // namespace
 
 HRESULT QORPolyOverlayBooleanOperatorTol::Run(QORPolyBodyOverlay& overlay,
@@ -188,11 +243,15 @@ HRESULT QORPolyOverlayBooleanOperatorTol::BuildResult(QORPolyBodyOverlay& overla
   for (const int index : {0, 1})
     if (index != cutter) operands.Insert(index);
   const bool dimensions[4] = {false, false, cutter != NoCutter, cutter == NoCutter};
-  QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
-  builder.SetRefusesNewGaps(cutter == NoCutter);
-  if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
-  code = AddOperands(overlay, builder, _type, cutter);
-  code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
-  ResetFaceMarks(overlay);
+  // Where faces nearly lie on each other, the curves may contradict each other about their sides.
+  for (const auto add : {AddOperands, AddPartsByPlace}) {
+    QORPolyOverlayBodyBuilder builder(overlay, transformation, _observer, /*removeSmallCells=*/true, debug);
+    builder.SetRefusesNewGaps(cutter == NoCutter);
+    if (FAILED(code = builder.BeginBody(operands, dimensions, false, true, false))) return code;
+    code = add(overlay, builder, _type, cutter);
+    code = FAILED(code) ? builder.AbandonBody(code) : builder.EndBody(result);
+    ResetFaceMarks(overlay);
+    if (SUCCEEDED(code)) break;
+  }
   return code;
 }
