@@ -421,6 +421,38 @@ TEST_P(Healing, BridgesMeetAtCorners) {
     }
 }
 
+/// Between patches that were torn apart within their surface there is nothing to bridge. Here up to four of
+/// them meet, and each has moved another way.
+TEST_P(Healing, CracksCloseWithinTheToleranceOnly) {
+  constexpr double Tolerance = 0.01;
+  Random random(2);
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  const std::pair<Soup, int> solids[] = {{GridCube(3), 1},
+                                         {GridCube(3), 2},
+                                         {Sphere({1, 1, 1}, 1, 12), 3},
+                                         {Torus({1, 1, 1}, 1, 0.4, 12, 8), 1}};
+  for (const auto& [solid, nbCuts] : solids)
+    for (const double width : {Tolerance / 4, 10 * Tolerance}) {
+      std::vector<Soup> patches(std::size_t{1} << nbCuts, {solid.points, {}});
+      for (std::size_t t = 0; t < solid.triangles.size(); ++t) {
+        const QORMathPoint& corner = solid.Corner(static_cast<int>(t), 0);
+        const bool isBeyond[] = {corner.x > 1, nbCuts > 1 && corner.y > 1, nbCuts > 2 && corner.z > 1};
+        patches[isBeyond[0] + 2 * isBeyond[1] + 4 * isBeyond[2]].triangles.push_back(solid.triangles[t]);
+      }
+      for (Soup& patch : patches) {
+        const QORMathVector way(Uniform(random, -1, 1), Uniform(random, -1, 1), Uniform(random, -1, 1));
+        for (QORMathPoint& point : patch.points) point = point + way.Normalized() * (width / 2);
+        patch = Welded(patch);
+      }
+      const BodyPtr body = MakeBody(Together(patches));
+      if (width < Tolerance)
+        ExpectSolid(Heal(*body, options), Volume(solid), Tolerance * Area(solid));
+      else
+        ExpectRefused(*body, options);
+    }
+}
+
 /// The box and its lid are bodies of their own, and the border of each is an edge without vertices.
 TEST_P(Healing, ABridgeJoinsOperands) {
   constexpr double Tolerance = 0.01;

@@ -67,6 +67,8 @@ class Impl {
   HRESULT IterativeContacts(QORProgressCallback* progress);
   HRESULT OffsetFilterContacts(QORProgressCallback* progress);
   HRESULT BorderHoleFillingContacts(QORProgressCallback* progress);
+  /// S_FALSE if there is no gap between sheets that face each other.
+  HRESULT BridgeGaps(QORProgressCallback* progress);
   HRESULT ExactContacts(QORProgressCallback* progress);
 
   // PolyHWOImplResult.cpp
@@ -97,6 +99,8 @@ class Impl {
   bool _hasOpenHoles = false;    ///< the hole filler has refused some
   bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
   bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
+  bool _hasCracks = false;       ///< before that search, some borders ran along each other
+  bool _closesCracks = false;    ///< this attempt closes cracks between borders in place of bridging gaps
   bool _mustStayClosed = false;  ///< the surface was closed before the tolerant passes
   QORMapOfIntToInt
       _volumeMap;  ///< leads from each volume that the filter has joined to another towards that one

@@ -6,6 +6,7 @@
 #include <set>
 #include <utility>
 
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayTipTriangleIterator.h"
 #include "PolyOverlayTriangleState.h"
@@ -31,53 +32,6 @@ bool IsGapForward(const QORPolyBodyOverlay& overlay, const Tip& a, const Tip& b)
   const auto triangle = GetTriangleOnBar(overlay, a, b);
   return triangle && IsTriangleForced(overlay, *triangle);
 }
-
-/// The sides at which a mesh lacks a triangle, by their two ends.
-class OpenSides {
- public:
-  /// A side that comes twice is closed.
-  void Toggle(int a, int b) {
-    if (!_neighbours[a].erase(b)) _neighbours[a].insert(b);
-    if (!_neighbours[b].erase(a)) _neighbours[b].insert(a);
-  }
-
-  /// Takes out a loop of sides, or returns nothing when there is none left.
-  std::vector<int> TakeLoop() {
-    DropLooseEnds();
-    std::vector<int> path;
-    const auto start =
-        std::ranges::find_if(_neighbours, [](const auto& entry) { return !entry.second.empty(); });
-    if (start == _neighbours.end()) return path;
-    for (int vertex = start->first;;) {
-      if (const auto seen = std::ranges::find(path, vertex); seen != path.end()) {
-        path.erase(path.begin(), seen);
-        break;
-      }
-      const int previous = path.empty() ? 0 : path.back();
-      path.push_back(vertex);
-      const std::set<int>& next = _neighbours[vertex];
-      vertex = *next.begin() != previous ? *next.begin() : *std::next(next.begin());
-    }
-    for (std::size_t i = 0; i < path.size(); ++i) Toggle(path[i], path[(i + 1) % path.size()]);
-    return path;
-  }
-
- private:
-  void DropLooseEnds() {
-    std::vector<int> ends;
-    for (const auto& [vertex, neighbours] : _neighbours) ends.push_back(vertex);
-    while (!ends.empty()) {
-      const int end = ends.back();
-      ends.pop_back();
-      if (_neighbours[end].size() != 1) continue;
-      const int next = *_neighbours[end].begin();
-      Toggle(end, next);
-      ends.push_back(next);
-    }
-  }
-
-  std::map<int, std::set<int>> _neighbours;
-};
 
 /// Closes a small hole by triangles around its middle.
 void FillLoop(const std::vector<int>& loop, QORPolyMeshImpl& mesh) {
@@ -180,14 +134,17 @@ HRESULT HolePatchFiller::MakePatch(std::deque<QORPolyHoleBoundary>& middles, QOR
 double HolePatchFiller::AddStrips(std::deque<QORPolyHoleBoundary>& middles, QORPolyMeshImpl& mesh) {
   std::map<Tip, int> vertices;
   std::set<int> middleVertices;
-  std::set<std::pair<int, int>> rims;
-  OpenSides open;
+  std::set<std::pair<int, int>> rims, open;
+  const auto toggle = [&open](int a, int b) {
+    const std::pair<int, int> side = std::minmax({a, b});
+    if (!open.erase(side)) open.insert(side);
+  };
   const auto addTriangle = [&](int a, int b, int c) {
     int triangle = 0;
     mesh.AddTriangle(a, b, c, triangle);
-    open.Toggle(a, b);
-    open.Toggle(b, c);
-    open.Toggle(c, a);
+    toggle(a, b);
+    toggle(b, c);
+    toggle(c, a);
   };
   double longest = 0;
   for (std::size_t i = 0; i < _loops.size(); ++i) {
@@ -222,8 +179,8 @@ double HolePatchFiller::AddStrips(std::deque<QORPolyHoleBoundary>& middles, QORP
   }
 
   // Where more than two sheets meet, a small hole is left between the strips.
-  for (const auto& [a, b] : rims) open.Toggle(a, b);
-  for (std::vector<int> loop = open.TakeLoop(); !loop.empty(); loop = open.TakeLoop())
+  for (const auto& [a, b] : rims) toggle(a, b);
+  for (const std::vector<int>& loop : FindLoops(open))
     if (std::ranges::any_of(loop, [&](int vertex) { return middleVertices.contains(vertex); }))
       FillLoop(loop, mesh);
   return longest;

@@ -54,6 +54,7 @@ void Impl::Clear() {
   _hasOpenHoles = false;
   _hasLidsInCrack = false;
   _isWithoutGaps = false;
+  _hasCracks = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -86,6 +87,14 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     _options->SetContactMode(Options::ContactExactConformity);
     code = attempt();
     _options->SetContactMode(Options::ContactBorderHoleFilling);
+  }
+  // Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
+  // was torn off and has moved sideways, only parts of its border can be bridged.
+  if (_hasCracks && (code == E_FAIL || code == S_FALSE)) {
+    _closesCracks = true;
+    const HRESULT closed = attempt();
+    _closesCracks = false;
+    code = FAILED(closed) && SUCCEEDED(code) ? attempt() : closed;
   }
   return code;
 }

@@ -1,5 +1,7 @@
 // The five ways to make an overlay agree with itself.
 
+#include <algorithm>
+
 #include "HealWithHoleFilling.h"
 #include "PolyHWOConformity.h"
 #include "PolyHWOContacts.h"
@@ -10,6 +12,7 @@
 #include "PolyHWOPatchInfo.h"
 #include "PolyHWOSelfIntersectionObserver.h"
 #include "PolyOverlayCellQueries.h"
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayNonManifoldElements.h"
 #include "PolyOverlayStageRuns.h"
 #include "PolyOverlayTriangleState.h"
@@ -156,7 +159,21 @@ HRESULT Impl::OffsetFilterContacts(QORProgressCallback* progress) {
 }
 
 HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
+  const HRESULT code = _closesCracks
+                           ? CloseCracks(*_overlay, _options->GetOverlayingTolerance())
+                           : BridgeGaps(zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
+  if (FAILED(code)) return code;
+  // The new triangles are tied to the sheets, and what crosses is cut, without tolerance.
+  _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
+  return BasicContacts(/*stage=*/0, zul::MakeShared<QORProgressCallback>(progress, 50, 100).get());
+}
+
+HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
+  BorderBars border;
+  if (const HRESULT code = GetBorderBars(*_overlay, border); FAILED(code)) return code;
+  _hasCracks = std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
+
   const QORTolerance& rounding =
       _options->GetGMTolerance() ? *_options->GetGMTolerance() : QORGetDefaultTolerance();
   std::vector<QORPolyIndexLinkedList> curves;
@@ -166,13 +183,9 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
       std::make_shared<QORPolyOverlayClusterManager>(*_overlay, /*trackingOnly=*/false), curves);
   if (SUCCEEDED(code))
     code = HealWithHoleFilling().Run(curves, *_overlay, GetLengthTolerance(*_options), tolerance,
-                                     GetResolution(*_options), &observer,
-                                     zul::MakeShared<QORProgressCallback>(progress, 0, 50).get());
-  if (FAILED(code)) return code;
+                                     GetResolution(*_options), &observer, progress);
   _isWithoutGaps = code == S_FALSE;
-  // The bridges are tied to the sheets, and what crosses is cut, without tolerance.
-  _engineOptions->SetAllTolerances(GetLengthTolerance(*_options));
-  return BasicContacts(/*stage=*/0, zul::MakeShared<QORProgressCallback>(progress, 50, 100).get());
+  return code;
 }
 
 /// An overlay can be cut on exact points only once, so here the holes are filled first.

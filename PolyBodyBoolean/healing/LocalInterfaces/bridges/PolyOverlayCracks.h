@@ -1,0 +1,37 @@
+#pragma once
+
+#include <array>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "PolyOverlayForward.h"
+#include "QORMathPoint.h"
+#include "QORResult.h"
+
+// Cracks: places where the borders of sheets run along each other.
+namespace PolyOverlay {
+
+/// The bars at which sheets end, by the numbers of their two points, the smaller first.
+struct BorderBars {
+  std::vector<QORMathPoint> points;
+  std::vector<std::pair<int, int>> bars;
+};
+/// Two bars in the same place are no border, even if nothing ties them yet.
+HRESULT GetBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
+
+/// Finds for each bar the nearest one across a crack, or -1 where the middle of the bar has none within the
+/// distance. Neighbours along the border do not count.
+std::vector<int> FindBarsAcross(const BorderBars& border, double distance);
+
+/// Returns the triangles that close the cracks within the distance. A wider hole stays open.
+std::vector<std::array<int, 3>> ZipCracks(const BorderBars& border, double distance);
+
+/// Closes the cracks of an overlay with one new face, which only shares the places of its corners with the
+/// sheets. Returns S_FALSE if there is no crack.
+HRESULT CloseCracks(QORPolyBodyOverlay& overlay, double distance);
+
+/// Cuts closed lines of sides into loops that pass no point twice. Sides that lead nowhere are left out.
+std::vector<std::vector<int>> FindLoops(const std::set<std::pair<int, int>>& sides);
+
+}  // namespace PolyOverlay
