@@ -45,7 +45,8 @@ class RoutePlacement {
   };
   struct ChannelInterval {
     int first, last;  ///< cells
-    double low, high, gapLow, gapHigh;
+    double low, high;
+    double lowLimit, highLimit;  ///< between which the ports next to the line want it
   };
 
   const Route& RouteOf(int line) const { return _routes[_lines[line].route]; }
@@ -60,15 +61,11 @@ class RoutePlacement {
   /// -1 or +1 when the line is shorter, or no worse, the lower or higher it lies.
   int Push(int line) const;
 
-  ChannelInterval FreeInterval(int line) const;
+  std::pair<int, int> CellsAlong(int line) const;
+  ChannelInterval FreeInterval(int line, bool heedsWay) const;
   SpacedLine Describe(int line, const ChannelInterval& interval) const;
-  struct Parting {
-    int side;
-    bool atPorts;  ///< both connectors turn to their ports there
-    GridCell place;
-  };
   int SkipJog(int line, int end) const;
-  Parting FindParting(int a, int b, int end) const;
+  int FindParting(int a, int b, int end) const;
   const CellTracks::RouteStep& FindStep(const Line& line, int at) const;
   bool OnlyTouch(int a, int b) const;
   /// `depth` counts the comparisons that led to this one.
@@ -78,17 +75,16 @@ class RoutePlacement {
   int Compare(int a, int b, int depth = 0) const;
 
   /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
-  /// ways through the cells, or where the lines lie already. `Settled` is as `Positions`, and lines that have
-  /// their distances stay where they are.
-  enum class Order { Cells, Ways, Positions, Settled };
+  /// ways through the cells, or where the lines lie already.
+  enum class Order { Cells, Ways, Positions };
   /// The lines along one axis while they are being placed, each under the same index in all three.
-  struct Layer {
+  struct Parallels {
     std::vector<int> indices;
     std::vector<ChannelInterval> intervals;
     std::vector<SpacedLine> lines;
   };
-  Layer Collect(int axis) const;
-  void Store(int axis, const Layer& layer);
+  Parallels Collect(int axis, bool heedsWay) const;
+  void Store(int axis, const Parallels& parallels);
   void OffsetFromBoxes(int axis);
   bool Space(int axis, Order order);
 

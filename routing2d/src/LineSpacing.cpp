@@ -6,107 +6,62 @@
 #include <numeric>
 #include <queue>
 
-#include "PolyForEachRange.h"
+#include "PolyDisjointSets.h"
 
 using namespace Poly::Routing;
 
 namespace {
 
-constexpr std::size_t ManyLines = 1000;  ///< from which a second thread pays
-/// Rows are spread anew beside tighter ones until so many lines have been visited; once in a large drawing.
-constexpr std::size_t MostVisits = 2000;
+constexpr double Nowhere = std::numeric_limits<double>::infinity();
 
 bool IsMovable(const SpacedLine& line) { return line.low < line.high; }
 
-/// Keeps of all bounds base + gaps x g those that are the greatest for some g from 0 upwards.
-template <class Bounds>
-void Prune(Bounds& bounds) {
-  std::sort(bounds.begin(), bounds.end(), [](const auto& a, const auto& b) {
-    return a.gaps != b.gaps ? a.gaps < b.gaps : a.base > b.base;
-  });
-  std::size_t count = 0;
-  for (const auto bound : bounds) {
-    if (count && bounds[count - 1].gaps == bound.gaps) continue;
-    while (count) {
-      const auto& last = bounds[count - 1];
-      const bool neverGreatest =
-          bound.base >= last.base ||
-          (count > 1 && (bound.base - bounds[count - 2].base) * (last.gaps - bounds[count - 2].gaps) >=
-                            (last.base - bounds[count - 2].base) * (bound.gaps - bounds[count - 2].gaps));
-      if (!neverGreatest) break;
-      --count;
-    }
-    bounds[count++] = bound;
-  }
-  bounds.resize(count);
-}
-
-template <class Bounds>
-double Greatest(const Bounds& bounds, double gap) {
-  double value = -std::numeric_limits<double>::infinity();
-  for (const auto& bound : bounds) value = std::max(value, bound.base + bound.gaps * gap);
-  return value;
-}
+bool AreBeside(const SpacedLine& a, const SpacedLine& b) { return a.from < b.to && b.from < a.to; }
 
 }  // namespace
 
-LineSpacing::LineSpacing(std::vector<SpacedLine>& lines, double distance, bool grouped, Order order)
-    : _lines(lines), _distance(distance), _grouped(grouped), _order(std::move(order)) {}
-
 void LineSpacing::Place() {
-  ShareRoom();
-  std::vector<double> goals = FindGoals(-1);
-  const std::vector<double> upper = FindGoals(1);
-  for (std::size_t k = 0; k < goals.size(); ++k)
-    if (upper[k] > _result[k]) goals[k] = goals[k] < _result[k] ? _result[k] : upper[k];
-  Push(goals);
-}
-
-void LineSpacing::Settle() {
-  ShareRoom();
-  std::vector<double> goals(_lines.size());
-  for (std::size_t k = 0; k < goals.size(); ++k) {
-    const SpacedLine& l = _lines[k];
-    goals[k] = std::clamp(l.position, std::min(_result[k], l.low + l.gapLow),
-                          std::max(_result[k], l.high - l.gapHigh));
-  }
-  Push(goals);
-}
-
-/// Finds for each line a place with as much room as it can have.
-void LineSpacing::ShareRoom() {
   FindPairs();
-  SortLines();
-  KeepNeighbours();
-  _result.resize(_lines.size());
-  _gaps.resize(_lines.size());
-  Spread(false);
-  // Lines beside a row that is squeezed harder than their own gain room by that.
-  for (std::size_t visits = 0; visits < MostVisits && FixSqueezedRows(); visits += _lines.size())
-    Spread(false);
-  // Where all distances are the least one, there is no difference between keeping and widening them.
-  const auto asksForMore = [&](const SpacedLine& l) {
-    return l.gapLow != _distance || l.gapHigh != _distance || l.thickness > _distance;
-  };
-  if (std::any_of(_lines.begin(), _lines.end(), asksForMore)) Spread(true);
+  Sort();
+  HeedPairs();
+  std::vector<std::vector<int>> sets(_lines.size());
+  for (int line : _sorted) sets[_sets[line]].push_back(line);
+  for (std::vector<int>& set : sets)
+    if (!set.empty()) PlaceSet(std::move(set));
 }
 
-bool LineSpacing::IsSqueezed(int line) const { return IsMovable(_lines[line]) && _gaps[line] < _distance; }
+// ---- order
 
 double LineSpacing::Gap(int below, int above) const {
-  const auto excess = [&](int line) { return std::max(0.0, _lines[line].thickness - _distance) / 2; };
-  return _distance + excess(below) + excess(above);
+  const auto excess = [&](int line) {
+    return std::max(0.0, _lines[line].thickness - _settings.lineDistance) / 2;
+  };
+  return _settings.lineDistance + excess(below) + excess(above);
 }
 
-/// Sweeps across the lines: most of them are long, but can only lie in their own channel.
+/// Returns true if the intervals of two lines let one of them lie below the other. Only lines that cannot
+/// move may lie on each other.
+bool LineSpacing::CanPrecede(int below, int above) const {
+  const SpacedLine &a = _lines[below], &b = _lines[above];
+  return a.low < b.high || (a.low == b.high && !IsMovable(a) && !IsMovable(b));
+}
+
+int LineSpacing::FindSide(int a, int b) const {
+  const bool startsLater = _lines[a].from != _lines[b].from ? _lines[a].from > _lines[b].from : a > b;
+  return startsLater ? _order(a, b) : -_order(b, a);
+}
+
+/// Finds the sets, and the lines that lie side by side. Sweeps across the lines: most of them are long, but
+/// can only lie in their own channel.
 void LineSpacing::FindPairs() {
   std::vector<int> byLow(_lines.size());
   std::iota(byLow.begin(), byLow.end(), 0);
   std::sort(byLow.begin(), byLow.end(), [&](int a, int b) {
     return _lines[a].low != _lines[b].low ? _lines[a].low < _lines[b].low : a < b;
   });
-  double widest = _distance;
+  double widest = _settings.lineDistance;
   for (const SpacedLine& line : _lines) widest = std::max(widest, line.thickness);
+  DisjointSets sets(static_cast<int>(_lines.size()));
   std::vector<int> active;
   for (int line : byLow) {
     const SpacedLine& a = _lines[line];
@@ -115,36 +70,27 @@ void LineSpacing::FindPairs() {
       const SpacedLine& b = _lines[other];
       if (a.low >= b.high + widest) continue;
       active[kept++] = other;
-      if (b.to <= a.from || a.to <= b.from || (!IsMovable(a) && !IsMovable(b)) ||
-          a.low >= b.high + Gap(line, other))
-        continue;
-      const bool startsLater = a.from != b.from ? a.from > b.from : line > other;
-      const int side = a.high <= b.low   ? -2
-                       : b.high <= a.low ? 2
-                       : startsLater     ? _order(line, other)
-                                         : -_order(other, line);
+      const bool areBeside = AreBeside(a, b);
+      if (!areBeside && (a.first > b.last || b.first > a.last)) continue;
+      sets.Unite(line, other);
+      if (!areBeside || (!IsMovable(a) && !IsMovable(b)) || a.low >= b.high + Gap(line, other)) continue;
+      const int side = a.high <= b.low ? -2 : b.high <= a.low ? 2 : FindSide(line, other);
       const bool isFirm = std::abs(side) > 1;
       if (side) _pairs.push_back(side < 0 ? Pair{line, other, isFirm} : Pair{other, line, isFirm});
     }
     active.resize(kept);
     active.push_back(line);
   }
+  _sets = sets.FindAll();
 }
 
-/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle or for a row which no
-/// positions within the lines' limits can have.
-void LineSpacing::SortLines() {
-  do Sort();
-  while (TurnBlockedPairs());
-}
-
+/// Sorts the lines as their pairs ask, and turns pairs round that ask for a circle.
 void LineSpacing::Sort() {
   const int count = static_cast<int>(_lines.size());
-  _below.assign(count, {});
-  _above.assign(count, {});
+  std::vector<std::vector<int>> above(count);  // by line, the pairs in which it is the lower one
   std::vector<int> waiting(count), waitingFirmly(count);
   for (std::size_t k = 0; k < _pairs.size(); ++k) {
-    _above[_pairs[k].below].push_back(static_cast<int>(k));
+    above[_pairs[k].below].push_back(static_cast<int>(k));
     ++waiting[_pairs[k].above];
     waitingFirmly[_pairs[k].above] += _pairs[k].isFirm;
   }
@@ -154,7 +100,6 @@ void LineSpacing::Sort() {
   };
   std::priority_queue<int, std::vector<int>, decltype(isHigher)> inCircle(isHigher);
   std::vector<int> rank(count, -1);
-  _sorted.clear();
   for (int line = 0; line < count; ++line) {
     if (!waiting[line])
       _sorted.push_back(line);
@@ -172,7 +117,7 @@ void LineSpacing::Sort() {
     }
     const int line = _sorted[next];
     rank[line] = next;
-    for (int k : _above[line]) {
+    for (int k : above[line]) {
       const Pair& pair = _pairs[k];
       if (rank[pair.above] >= 0 || !waiting[pair.above]) continue;
       waitingFirmly[pair.above] -= pair.isFirm;
@@ -182,192 +127,318 @@ void LineSpacing::Sort() {
         inCircle.push(pair.above);
     }
   }
-  for (auto& above : _above) above.clear();
-  for (std::size_t k = 0; k < _pairs.size(); ++k) {
-    Pair& pair = _pairs[k];
-    if (rank[pair.below] > rank[pair.above]) std::swap(pair.below, pair.above);
-    _below[pair.above].push_back(static_cast<int>(k));
-    _above[pair.below].push_back(static_cast<int>(k));
+  _below.resize(count);
+  for (const Pair& pair : _pairs) {
+    const bool isTurned = rank[pair.below] > rank[pair.above];
+    _below[isTurned ? pair.below : pair.above].push_back({isTurned ? pair.above : pair.below, pair.isFirm});
   }
 }
 
-bool LineSpacing::TurnBlockedPairs() {
-  std::vector<double> floor(_lines.size());
-  std::vector<int> holder(_lines.size(), -1);  // the pair that lifts the line above its own lower limit
-  std::vector<int> blocked, contradicting;
-  for (int line : _sorted) {
-    floor[line] = _lines[line].low;
-    for (int k : _below[line]) {
-      // A row in which lines could only lie on each other does not fit either.
-      const double above = std::nextafter(floor[_pairs[k].below], std::numeric_limits<double>::infinity());
-      if (above > floor[line]) floor[line] = above, holder[line] = k;
+// ---- layers
+
+/// No line can lie lower than one below it, nor higher than one above it. Forgets pairs for which the others
+/// leave no place, firm ones last.
+void LineSpacing::HeedPairs() {
+  for (const bool onlyFirm : {true, false}) {
+    const auto counts = [&](const Neighbour& below) { return below.isFirm || !onlyFirm; };
+    for (int line : _sorted) {
+      std::erase_if(_below[line],
+                    [&](const Neighbour& below) { return counts(below) && !CanPrecede(below.line, line); });
+      for (const Neighbour& below : _below[line])
+        if (counts(below)) _lines[line].low = std::max(_lines[line].low, _lines[below.line].low);
     }
-    if (floor[line] > _lines[line].high) blocked.push_back(line);
+    for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line)
+      for (const Neighbour& below : _below[*line])
+        if (counts(below)) _lines[below.line].high = std::min(_lines[below.line].high, _lines[*line].high);
   }
-  for (int line : blocked) {
-    // Of the row that does not fit, the pair that is furthest from the lines' limits; a firm one only if need
-    // be.
-    int worst = -1;
-    const auto contrary = [&](int k) {
-      const SpacedLine &below = _lines[_pairs[k].below], &above = _lines[_pairs[k].above];
-      return std::make_pair(!_pairs[k].isFirm, below.low + below.high - above.low - above.high);
-    };
-    for (int k = holder[line]; k >= 0; k = holder[_pairs[k].below])
-      if (!_pairs[k].isTurned && (worst < 0 || contrary(k) > contrary(worst))) worst = k;
-    if (worst >= 0) contradicting.push_back(worst);
-  }
-  for (int k : contradicting) {
-    if (_pairs[k].isTurned) continue;
-    std::swap(_pairs[k].below, _pairs[k].above);
-    _pairs[k].isFirm = _pairs[k].isTurned = true;
-  }
-  return !contradicting.empty();
 }
 
-/// Leaves only the pairs between which no third line lies: the others follow from them.
-void LineSpacing::KeepNeighbours() {
-  std::vector<int> rank(_lines.size()), implied(_lines.size(), -1);
-  for (std::size_t k = 0; k < _sorted.size(); ++k) rank[_sorted[k]] = static_cast<int>(k);
-  std::vector<std::vector<int>> below(_lines.size());
-  for (auto& above : _above) above.clear();
-  for (int line : _sorted) {
-    std::vector<int>& pairs = _below[line];
-    std::sort(pairs.begin(), pairs.end(),
-              [&](int a, int b) { return rank[_pairs[a].below] > rank[_pairs[b].below]; });
-    for (int k : pairs) {
-      const int other = _pairs[k].below;
-      if (implied[other] == line) continue;
-      below[line].push_back(k);
-      _above[other].push_back(k);
-      for (int further : _below[other]) implied[_pairs[further].below] = line;
-    }
+void LineSpacing::PlaceSet(std::vector<int> set) {
+  std::stable_sort(set.begin(), set.end(), [&](int a, int b) { return _lines[a].row < _lines[b].row; });
+  _layers.clear();
+  std::size_t firstOfRow = 0;
+  for (std::size_t k = 0; k < set.size(); ++k) {
+    if (k > 0 && _lines[set[k]].row != _lines[set[k - 1]].row) firstOfRow = _layers.size();
+    AddToLayers(firstOfRow, set[k]);
   }
-  _below = std::move(below);
-}
-
-/// For each line, the widest gap that all rows through it can have, and where it then stands. A gap of at
-/// least the least distance is only found with `hasRoom`: then greater distances than that are kept as they
-/// are, while without room they shrink in proportion.
-void LineSpacing::Spread(bool hasRoom) {
-  const auto widen = [&](Bound bound, double distance) {
-    return hasRoom ? Bound{bound.base + distance - _distance, bound.gaps + 1}
-                   : Bound{bound.base, bound.gaps + distance / _distance};
-  };
-  // Upper bounds are kept as lower bounds of the mirrored line.
-  const auto collect = [&](const std::vector<int>& order, const auto& neighbours, int sign) {
-    std::vector<Bounds> all(_lines.size());
-    for (int line : order) {
-      const SpacedLine& l = _lines[line];
-      const Bound wall{sign > 0 ? l.low : -l.high, 0};
-      Bounds& bounds = all[line];
-      bounds.push_back(IsMovable(l) ? widen(wall, sign > 0 ? l.gapLow : l.gapHigh) : wall);
-      if (!IsMovable(l)) continue;  // rows end here, however tight it is on the other side
-      for (int k : neighbours[line]) {
-        const int other = Other(k, line);
-        for (const Bound& bound : all[other]) bounds.push_back(widen(bound, Gap(line, other)));
+  HeedLayers();
+  double floor = -Nowhere;  // no run reaches below those before it
+  for (std::size_t first = 0; first < _layers.size();) {
+    const std::size_t next = PlaceRun(first, floor);
+    for (; first < next; ++first)
+      for (int line : _layers[first]) {
+        SpacedLine& l = _lines[line];
+        l.position = std::clamp(l.position, l.low, l.high);
+        floor = std::max(floor, l.position);
       }
-      Prune(bounds);
-    }
-    return all;
-  };
-  std::vector<Bounds> lower, upper;
-  const std::size_t grain = _lines.size() < ManyLines ? 2 : 1;
-  Poly::ForEachRange(2, grain, [&](std::size_t begin, std::size_t end, unsigned) {
-    if (begin == 0) lower = collect(_sorted, _below, 1);
-    if (end == 2) upper = collect({_sorted.rbegin(), _sorted.rend()}, _above, -1);
-  });
-
-  for (std::size_t line = 0; line < _lines.size(); ++line) {
-    const SpacedLine& l = _lines[line];
-    double gap = std::numeric_limits<double>::infinity();
-    for (const Bound& low : lower[line])
-      for (const Bound& high : upper[line])
-        if (low.gaps + high.gaps > 0) gap = std::min(gap, -(low.base + high.base) / (low.gaps + high.gaps));
-    if (hasRoom && gap < _distance) continue;
-    _gaps[line] = gap = std::max(gap, 0.0);
-    if (_grouped || std::isinf(gap)) gap = std::min(gap, _distance);
-    const double position = (Greatest(lower[line], gap) - Greatest(upper[line], gap)) / 2;
-    _result[line] = std::clamp(position, l.low, l.high);
   }
 }
 
-/// Makes the rows immovable that fill their channel from wall to wall with less than the least distance.
-/// Answers whether there were such rows, and other lines are left that lack it.
-bool LineSpacing::FixSqueezedRows() {
-  // Whether the lines up to the wall on this side (-1: below) all stand at the same gap from each other.
-  const auto findHeld = [&](const std::vector<int>& order, const auto& neighbours, int side) {
-    std::vector<bool> isHeld(_lines.size());
-    for (int line : order) {
+/// Finds the place of a line among the layers of its row, after all lines that lie below it.
+void LineSpacing::AddToLayers(std::size_t firstOfRow, int line) {
+  const auto isBelow = [&](int other) {
+    return std::any_of(_below[line].begin(), _below[line].end(),
+                       [&](const Neighbour& below) { return below.line == other; });
+  };
+  // The layers from `first` to before `last` may lie on either side of the line.
+  std::size_t last = firstOfRow;
+  while (last < _layers.size() && std::all_of(_layers[last].begin(), _layers[last].end(),
+                                              [&](int other) { return CanPrecede(other, line); }))
+    ++last;
+  std::size_t first = last;
+  while (first > firstOfRow &&
+         std::all_of(_layers[first - 1].begin(), _layers[first - 1].end(),
+                     [&](int other) { return CanPrecede(line, other) && !isBelow(other); }))
+    --first;
+  // Where nothing else decides, lines that are pushed down lie below the others, and those pushed up above.
+  const auto pushOf = [&](std::size_t layer) { return _lines[_layers[layer].front()].push; };
+  while (first < last && pushOf(first) < _lines[line].push) ++first;
+  if (first < last && pushOf(first) == _lines[line].push)
+    _layers[first].push_back(line);
+  else
+    _layers.insert(_layers.begin() + first, {line});
+}
+
+/// No line can lie lower than those of the layers below it, nor higher than those above.
+void LineSpacing::HeedLayers() {
+  double low = -Nowhere, high = Nowhere;
+  for (const auto& layer : _layers)
+    for (int line : layer) low = _lines[line].low = std::max(_lines[line].low, low);
+  for (auto layer = _layers.rbegin(); layer != _layers.rend(); ++layer)
+    for (auto line = layer->rbegin(); line != layer->rend(); ++line)
+      high = _lines[*line].high = std::min(_lines[*line].high, high);
+}
+
+// ---- runs
+
+/// What the thickest line of a layer needs beyond this gap.
+double LineSpacing::Excess(std::size_t layer, double gap) const {
+  double excess = 0;
+  for (int line : _layers[layer]) excess = std::max(excess, _lines[line].thickness - gap);
+  return excess;
+}
+
+LineSpacing::Room LineSpacing::FindRoom(const Run& run, double gap) const {
+  Room room{run.low, run.high, 0};
+  for (std::size_t k = 0; k < run.count; ++k) {
+    room.excess += Excess(run.first + k, gap);
+    for (int line : _layers[run.first + k]) {
       const SpacedLine& l = _lines[line];
-      const auto touches = [&](double position, double distance) {
-        return std::abs(std::abs(position - _result[line]) - distance * _gaps[line] / _distance) <=
-               1e-6 * _distance;
-      };
-      if (!IsSqueezed(line)) continue;
-      isHeld[line] = side < 0 ? touches(l.low, l.gapLow) : touches(l.high, l.gapHigh);
-      for (int k : neighbours[line]) {
-        const int other = Other(k, line);
-        if ((isHeld[other] || !IsMovable(_lines[other])) && touches(_result[other], Gap(line, other)))
-          isHeld[line] = true;
+      if (l.lowLimit - l.low > gap) room.low = std::max(room.low, l.lowLimit - (k + 1) * gap);
+      if (l.high - l.highLimit > gap) room.high = std::min(room.high, l.highLimit + (run.count - k) * gap);
+    }
+  }
+  // Ports that leave nothing share the place in proportion.
+  if (room.low > room.high)
+    room.low = room.high =
+        room.low + room.Width() * (room.low - run.low) / ((run.high - run.low) - room.Width());
+  return room;
+}
+
+double LineSpacing::EvenPitch(const Room& room, std::size_t count) const {
+  return _settings.grouped ? _settings.lineDistance : (room.Width() - room.excess) / (count + 1);
+}
+
+/// Returns a run of one layer, above all that has been placed already.
+LineSpacing::Run LineSpacing::Begin(std::size_t layer, double floor) const {
+  // The last line of a layer has the highest lower end, and the first one the lowest upper end.
+  const SpacedLine &first = _lines[_layers[layer].front()], &last = _lines[_layers[layer].back()];
+  const double start = std::max(last.low, floor);
+  Run run{layer, 1, start, std::max(start, first.high), 0, 0, 0};
+  const double low = std::max(run.low, first.lowLimit), high = std::min(run.high, first.highLimit);
+  const double width = run.high - run.low, d = _settings.lineDistance;
+  run.pitch = width / 2;
+  if (d < width / 2) {
+    run.pitch = (high - low) / 2;
+    run.share = d <= run.pitch ? 1 : (width - 2 * d) / (width - (high - low));
+  }
+  run.start = ((run.low + run.high) * (1 - run.share) + (low + high) * run.share) / 2;
+  return run;
+}
+
+/// Returns a run of these layers at equal distances.
+LineSpacing::Run LineSpacing::Spread(std::size_t first, std::size_t count, double low, double high) const {
+  const double d = _settings.lineDistance, width = high - low;
+  Run run{first, count, low, high, 0, width / (count + 1), 0};
+  Room room = FindRoom(run, d);
+  if (run.pitch > d) {
+    const double needed = (count + 1) * d;
+    const bool isWide = needed + room.excess <= room.Width();
+    run.share = isWide ? 1 : (width - needed) / (width + room.excess - room.Width());
+    run.pitch = isWide ? EvenPitch(room, count) : d;
+  }
+  if (run.share < 1) room = FindRoom(run, run.pitch);
+
+  // From the middle of the first layer to that of each other one, and how far lines reach beyond the ends.
+  const double gap = run.share < 1 ? run.pitch : d;
+  std::vector<double> middles(count);
+  for (std::size_t k = 1; k < count; ++k)
+    middles[k] =
+        middles[k - 1] + run.pitch + run.share * (Excess(first + k - 1, gap) + Excess(first + k, gap)) / 2;
+  const double spread = middles.back();
+  double below = 0, above = 0;
+  for (std::size_t k = 0; k < count; ++k)
+    for (int line : _layers[first + k]) {
+      below = std::max(below, _lines[line].thickness / 2 - middles[k]);
+      above = std::max(above, _lines[line].thickness / 2 - (spread - middles[k]));
+    }
+  run.hasRoom = below + spread + above <= room.Width() * run.share + width * (1 - run.share);
+  const double center = ((room.low + room.high) * run.share + (low + high) * (1 - run.share)) / 2;
+  run.start = center + (below - above - spread - run.share * Excess(first, gap)) / 2;
+  if (run.start < low || run.start + spread > high) run.start = (low + high - spread) / 2;
+  return run;
+}
+
+/// Ends a run below this coordinate if its layers fit there with all that they need.
+bool LineSpacing::Close(Run run, double high) {
+  const double d = _settings.lineDistance, needed = (run.count + 1) * d;
+  run.high = high;
+  if (needed >= high - run.low) return false;
+  const Room room = FindRoom(run, d);
+  if (needed + room.excess > room.Width()) return false;
+  run.pitch = EvenPitch(room, run.count);
+  run.share = 1;
+  run.start = (room.low + room.high - ((run.count - 1) * run.pitch + room.excess)) / 2;
+  Put(run);
+  for (std::size_t k = run.first; k < run.first + run.count; ++k)
+    for (int line : _layers[k]) {
+      const SpacedLine& l = _lines[line];
+      if (l.push > 0 || l.position - l.thickness / 2 < std::max(l.low, l.lowLimit) ||
+          l.position + l.thickness / 2 > std::min(l.high, l.highLimit))
+        return false;
+    }
+  return true;
+}
+
+/// Gives the lines of a run their places. Those that are pushed go down one after the other from below, and
+/// up from above.
+void LineSpacing::Put(const Run& run) {
+  const double d = _settings.lineDistance, step = std::min(run.pitch, d);
+  const auto half = [&](const SpacedLine& line) { return std::max(0.0, line.thickness - d) / 2; };
+  double floor = run.low + step, before = 0;
+  for (std::size_t k = 0; k < run.count; ++k) {
+    double reached = -Nowhere;
+    for (int line : _layers[run.first + k]) {
+      SpacedLine& l = _lines[line];
+      l.position = run.start + k * run.pitch + run.share * (half(l) + before);
+      const double lowest = std::max({floor, l.low + _settings.boxDistance, l.lowLimit}) + half(l);
+      if (l.push < 0) l.position = std::min(l.position, lowest);
+      reached = std::max(reached, l.position + half(l));
+    }
+    before += Excess(run.first + k, d);
+    floor = reached + step;
+  }
+  double ceiling = run.high - step;
+  for (std::size_t k = run.count; k-- > 0;) {
+    double reached = Nowhere;
+    for (int line : _layers[run.first + k]) {
+      SpacedLine& l = _lines[line];
+      const double highest = std::min({ceiling, l.high - _settings.boxDistance, l.highLimit}) - half(l);
+      if (l.push > 0) l.position = std::max(l.position, highest);
+      reached = std::min(reached, l.position - half(l));
+    }
+    ceiling = reached - step;
+  }
+}
+
+/// Places as many layers together as their intervals allow. Returns the first layer after them.
+std::size_t LineSpacing::PlaceRun(std::size_t first, double floor) {
+  Run run = Begin(first, floor);
+  std::size_t next = first + 1;
+  for (; next < _layers.size(); ++next) {
+    const double low = _lines[_layers[next].back()].low, high = _lines[_layers[next].front()].high;
+    if (low > run.high) break;
+    if (Close(run, low)) return next;
+    const Run longer = Spread(first, run.count + 1, run.low, std::max(run.low, high));
+    Put(longer);
+    // A line above its interval does not let the layer join. One below its interval begins another run.
+    std::size_t cut = next + 1;
+    bool isTooHigh = false;
+    for (std::size_t k = first; k <= next && cut > next && !isTooHigh; ++k)
+      for (int line : _layers[k]) {
+        const SpacedLine& l = _lines[line];
+        const double half = longer.hasRoom ? l.thickness / 2 : 0;
+        isTooHigh = l.position + half > l.high;
+        if (!isTooHigh && l.position - half < l.low) cut = k;
+        if (isTooHigh || cut == k) break;
       }
+    if (isTooHigh || cut == first) break;
+    if (cut <= next) {
+      run = Spread(first, cut - first, run.low, std::max(run.low, _lines[_layers[cut].back()].low));
+      next = cut;
+      break;
     }
-    return isHeld;
-  };
-  const std::vector<bool> fromBelow = findHeld(_sorted, _below, -1);
-  const std::vector<bool> fromAbove = findHeld({_sorted.rbegin(), _sorted.rend()}, _above, 1);
-  bool areFixed = false, areLeft = false;
-  for (int line : _sorted) {
-    if (fromBelow[line] && fromAbove[line])
-      _lines[line].low = _lines[line].high = _result[line], areFixed = true;
-    areLeft |= IsSqueezed(line);
+    run = longer;
   }
-  return areFixed && areLeft;
+  Put(run);
+  return next;
 }
 
-/// Where each line would go in this direction if all those before it went out of its way: to the wall for
-/// which it asks or, where it asks for none, as far as the lines behind it need.
-std::vector<double> LineSpacing::FindGoals(int sign) const {
-  const auto further = [&](double a, double b) { return sign < 0 ? std::min(a, b) : std::max(a, b); };
-  std::vector<double> goals = _result;
-  std::vector<int> order = _sorted;
-  if (sign < 0) std::reverse(order.begin(), order.end());
-  for (int line : order) {
-    const SpacedLine& l = _lines[line];
-    const double wall = further(_result[line], sign < 0 ? l.low + l.gapLow : l.high - l.gapHigh);
-    if (l.push == sign) goals[line] = wall;
-    if (l.push != 0) continue;
-    for (int k : (sign < 0 ? _above : _below)[line]) {
-      const int other = Other(k, line);
-      if (goals[other] != _result[other])
-        goals[line] = further(goals[line], goals[other] + sign * Gap(line, other));
+// ---- distances
+
+void LineSpacing::Settle() {
+  FindPairs();
+  Sort();
+  const std::size_t count = _lines.size();
+  // Lines without room for their distances are held; the others go out of their way.
+  std::vector<bool> isHeld(count);
+  for (std::size_t k = 0; k < count; ++k) isHeld[k] = !IsMovable(_lines[k]);
+  std::vector<double> lowest(count), highest(count);
+  for (bool isNew = true; isNew;) {
+    for (std::size_t k = 0; k < count; ++k) {
+      const SpacedLine& l = _lines[k];
+      lowest[k] = isHeld[k] ? l.position : std::max(l.low + _settings.boxDistance, l.lowLimit);
+      highest[k] = isHeld[k] ? l.position : std::min(l.high - _settings.boxDistance, l.highLimit);
     }
-    if ((goals[line] - wall) * sign > 0) goals[line] = wall;
+    for (int line : _sorted)
+      for (const Neighbour& below : _below[line])
+        if (!isHeld[line]) lowest[line] = std::max(lowest[line], lowest[below.line] + Gap(below.line, line));
+    for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line)
+      for (const Neighbour& below : _below[*line])
+        if (!isHeld[below.line])
+          highest[below.line] = std::min(highest[below.line], highest[*line] - Gap(below.line, *line));
+    isNew = false;
+    for (std::size_t k = 0; k < count; ++k)
+      if (!isHeld[k] && lowest[k] > highest[k]) isHeld[k] = isNew = true;
+    if (isNew) HoldApart(isHeld);
   }
-  return goals;
+  for (int line : _sorted) {
+    if (isHeld[line]) continue;
+    double& position = _lines[line].position;
+    for (const Neighbour& below : _below[line])
+      lowest[line] = std::max(lowest[line], _lines[below.line].position + Gap(below.line, line));
+    position = std::min(std::max(position, lowest[line]), highest[line]);
+  }
 }
 
-/// Moves lines to their goals, as far as their neighbours let them.
-void LineSpacing::Push(const std::vector<double>& goals) {
-  for (std::size_t k = 0; k < _lines.size(); ++k) _lines[k].position = _result[k];
-  // How far the neighbour lets the line go in this direction. Two lines that push against each other meet
-  // halfway, unless the other one stops before.
-  const auto limit = [&](int line, int other, int sign) {
-    const double gap = Gap(line, other);
-    if ((goals[other] - _result[other]) * sign >= 0) return _lines[other].position - sign * gap;
-    const double spare = std::max(0.0, std::abs(_result[line] - _result[other]) - gap);
-    const double halfway = _result[line] + sign * spare / 2, stop = goals[other] - sign * gap;
-    return sign > 0 ? std::max(halfway, stop) : std::min(halfway, stop);
+/// Moves held lines that have room among themselves, or lie on something.
+void LineSpacing::HoldApart(const std::vector<bool>& isHeld) {
+  struct Bound {
+    double at, kept;  ///< where the next thing is, and where the line has its distance from all things
   };
+  std::vector<Bound> above;
+  for (const SpacedLine& l : _lines)
+    above.push_back({l.high, std::min(l.high - _settings.boxDistance, l.highLimit)});
+  for (int line : _sorted)
+    for (const Neighbour& below : _below[line]) {
+      if (!isHeld[line]) continue;
+      Bound& bound = above[below.line];
+      bound.at = std::min(bound.at, _lines[line].position);
+      bound.kept = std::min(bound.kept, _lines[line].position - Gap(below.line, line));
+    }
   for (int line : _sorted) {
-    double floor = goals[line];
-    if (floor >= _result[line]) continue;
-    for (int k : _below[line]) floor = std::max(floor, limit(line, Other(k, line), -1));
-    _lines[line].position = std::min(_result[line], floor);
-  }
-  for (auto line = _sorted.rbegin(); line != _sorted.rend(); ++line) {
-    double ceiling = goals[*line];
-    if (ceiling <= _result[*line]) continue;
-    for (int k : _above[*line]) ceiling = std::min(ceiling, limit(*line, Other(k, *line), 1));
-    _lines[*line].position = std::max(_result[*line], ceiling);
+    SpacedLine& l = _lines[line];
+    if (!isHeld[line] || !IsMovable(l)) continue;
+    Bound low{l.low, std::max(l.low + _settings.boxDistance, l.lowLimit)};
+    const Bound high = above[line];
+    for (const Neighbour& below : _below[line]) {
+      if (!isHeld[below.line]) continue;
+      low.at = std::max(low.at, _lines[below.line].position);
+      low.kept = std::max(low.kept, _lines[below.line].position + Gap(below.line, line));
+    }
+    if (low.kept <= high.kept)
+      l.position = std::clamp(l.position, low.kept, high.kept);
+    else if (l.position <= low.at || l.position >= high.at)
+      l.position = std::clamp((low.at + high.at) / 2, l.low, l.high);
   }
 }

@@ -51,17 +51,16 @@ void RoutePlacement::Run() {
     return;
   }
   // A line's neighbours tell how long it is. So the horizontal lines are placed by the cells that they cross,
-  // then the vertical ones between them, and then both again with their true lengths, in the order that they
-  // have by then.
+  // and then the vertical ones between them.
   Space(0, Order::Cells);
   Space(1, Order::Ways);
-  Space(0, Order::Positions);
-  bool hasMoved = Space(1, Order::Positions);
-  // Lines that move change the lengths of their neighbours, which may now pass too near to something or have
-  // gained room. A large drawing is too costly to go through again and again.
-  constexpr std::size_t MostPasses = 8, MostVisits = 4000;
-  for (std::size_t pass = 0; hasMoved && pass < MostPasses && pass * _lines.size() < MostVisits; ++pass)
-    hasMoved = Space(pass % 2, Order::Settled);
+  // Lines that move change the lengths of their neighbours, which may now pass too near to something. A large
+  // drawing is too costly to go through again and again.
+  constexpr std::size_t LeastPasses = 2, MostPasses = 8, MostVisits = 4000;
+  bool hasMoved = true;
+  for (std::size_t pass = 0;
+       pass < LeastPasses || (hasMoved && pass < MostPasses && pass * _lines.size() < MostVisits); ++pass)
+    hasMoved = Space(pass % 2, Order::Positions);
 }
 
 int RoutePlacement::NextAt(int line, int end) const {
@@ -81,18 +80,29 @@ int RoutePlacement::Push(int line) const {
   return (turns > 0) - (turns < 0);
 }
 
+/// Returns the first and the last cell that a line crosses between its neighbours, without those of boxes.
+std::pair<int, int> RoutePlacement::CellsAlong(int line) const {
+  const CellRoute& way = RouteOf(line).cells;
+  return std::minmax({IsFirst(line) ? way.start.front : _lines[line - 1].cell,
+                      IsLast(line) ? way.end.front : _lines[line + 1].cell});
+}
+
 /// Returns where a line can lie without touching a box or leaving its ports, as long as its neighbours stay.
-RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
+/// Without `heedsWay`, only the cells between these neighbours count, and not those where its way was found.
+RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool heedsWay) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   const PortGate &start = route.cells.start, &end = route.cells.end;
   const int across = 1 - AxisOf(line.direction);
   const BitLines& blocked = _grid.Blocked().Along(across);
 
-  const int from = IsFirst(index) ? start.front : _lines[index - 1].cell;
-  const int to = IsLast(index) ? end.front : _lines[index + 1].cell;
+  auto [from, to] = CellsAlong(index);
+  if (heedsWay && !IsFirst(index))
+    from = std::min(from, _lines[index - 1].home), to = std::max(to, _lines[index - 1].home);
+  if (heedsWay && !IsLast(index))
+    from = std::min(from, _lines[index + 1].home), to = std::max(to, _lines[index + 1].home);
   int first = 0, last = _grid.Cells(across) - 1;
-  for (int k = std::min(from, to); k <= std::max(from, to); ++k) {
+  for (int k = from; k <= to; ++k) {
     if (blocked.Has(k, line.cell)) {  // only ways through boxes come here
       first = last = line.cell;
       break;
@@ -101,8 +111,8 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
     last = std::min(last, blocked.Next(k, line.cell) - 1);
   }
 
-  const double gap = std::max(_settings.boxDistance, _settings.connectorDistance);
-  ChannelInterval interval{first, last, _grid.At(across, first), _grid.At(across, last + 1), gap, gap};
+  const double low = _grid.At(across, first), high = _grid.At(across, last + 1);
+  ChannelInterval interval{first, last, low, high, low, high};
   const auto attach = [&](const PortGate& gate) {
     interval.first = std::max(interval.first, gate.first), interval.last = std::min(interval.last, gate.last);
     interval.low = std::max(interval.low, gate.low), interval.high = std::min(interval.high, gate.high);
@@ -111,18 +121,15 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
   if (IsFirst(index)) attach(start);
   if (IsLast(index)) attach(end);
   // The line next to that of a port stays in front of the port's side. The bottom of a U is next to both.
-  double lowest = interval.low, highest = interval.high;
   const auto keepInFront = [&](const PortGate& gate, double height) {
     if (SignOf(gate.out) > 0) {
       interval.first = std::max(interval.first, gate.front);
       interval.low = std::max(interval.low, gate.side);
-      lowest = std::max(lowest, gate.side + 2 * height);
-      interval.gapLow = std::max(gap, lowest - interval.low);
+      interval.lowLimit = std::max(interval.lowLimit, gate.side + 2 * height);
     } else {
       interval.last = std::min(interval.last, gate.front);
       interval.high = std::min(interval.high, gate.side);
-      highest = std::min(highest, gate.side - 2 * height);
-      interval.gapHigh = std::max(gap, interval.high - highest);
+      interval.highLimit = std::min(interval.highLimit, gate.side - 2 * height);
     }
   };
   if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);
@@ -134,9 +141,15 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index) const {
 SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
-  SpacedLine spaced{interval.low, interval.high, interval.gapLow, interval.gapHigh, 0, 0, 0, 0, Push(index)};
+  const auto [first, last] = CellsAlong(index);
+  SpacedLine spaced{
+      line.home, first, last, interval.low, interval.high, interval.lowLimit, interval.highLimit, 0, 0,
+      0,         0,     0};
   if (IsFirst(index)) spaced.thickness = route.startWidth;
   if (IsLast(index)) spaced.thickness = std::max(spaced.thickness, route.endWidth);
+  const bool isPreferred =
+      (IsFirst(index) && route.cells.start.preferred) || (IsLast(index) && route.cells.end.preferred);
+  if (interval.low < interval.high && !isPreferred) spaced.push = TurnAt(index, -1) + TurnAt(index, 1);
   spaced.position = std::clamp(line.position, interval.low, interval.high);
   return spaced;
 }
@@ -154,25 +167,19 @@ int RoutePlacement::SkipJog(int line, int end) const {
 /// Follows two connectors from lines a and b, which share cells, towards this end until they part. Tells
 /// whether a has to lie above b (+1) or below (-1) so that they do not cross there; 0 when it does not
 /// matter.
-RoutePlacement::Parting RoutePlacement::FindParting(int a, int b, int end) const {
+int RoutePlacement::FindParting(int a, int b, int end) const {
   int factor = 1;
   for (;;) {
-    const int axis = AxisOf(_lines[a].direction);
     a = SkipJog(a, end), b = SkipJog(b, end);
-    if (a < 0 || b < 0) return {0, false, {}};
+    if (a < 0 || b < 0) return 0;
 
     const Line &lineA = _lines[a], &lineB = _lines[b];
     const int endA = end > 0 ? lineA.last : lineA.first, endB = end > 0 ? lineB.last : lineB.first;
-    GridCell place;
-    place[axis] = end > 0 ? std::min(endA, endB) : std::max(endA, endB);
-    place[1 - axis] = lineA.home;
     // The one that turns first lies on the side to which it turns.
     const int turnA = TurnAt(a, end), turnB = TurnAt(b, end);
-    const auto meetsPort = [&](int line) { return line >= 0 && (IsFirst(line) || IsLast(line)); };
-    const bool atPorts = meetsPort(NextAt(a, end)) && meetsPort(NextAt(b, end));
-    if (endA != endB) return {factor * ((endA - endB) * end < 0 ? turnA : -turnB), atPorts, place};
-    if (turnA != turnB) return {factor * (turnA ? turnA : -turnB), atPorts, place};
-    if (!turnA) return {0, false, place};
+    if (endA != endB) return factor * ((endA - endB) * end < 0 ? turnA : -turnB);
+    if (turnA != turnB) return factor * (turnA ? turnA : -turnB);
+    if (!turnA) return 0;
     factor *= -end * turnA;
     a = NextAt(a, end), b = NextAt(b, end), end = turnA;
   }
@@ -279,50 +286,47 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
     // Steps are listed counter-clockwise: upwards in the east, and backwards in the north.
     result = (&FindStep(lineA, first) < &FindStep(lineB, first)) == (AxisOf(lineA.direction) == 0) ? -1 : 1;
   } else {
-    const Parting low = FindParting(a, b, -1), high = FindParting(a, b, 1);
-    // Connectors that have to cross do so only once: not in front of their ports, where they could lie on
-    // each other, and else where their common way ends on the right, so that the orders of several connectors
-    // agree.
-    const bool isLowBetter = low.atPorts != high.atPorts ? low.atPorts : low.place < high.place;
-    const bool useLow = low.side && (!high.side || isLowBetter);
-    result = useLow ? low.side : high.side;
-    if (low.side * high.side < 0 && Push(a) != Push(b)) result = Push(a) - Push(b);
+    const int low = FindParting(a, b, -1), high = FindParting(a, b, 1);
+    // Connectors that have to cross do so only once: at the higher end of what they have in common, unless
+    // one of them turns around a box, which has to lie next to it.
+    result = low ? low : high;
+    if (low * high < 0 && Push(a) != Push(b)) result = Push(a) - Push(b);
   }
   if (!result) result = lineA.route != lineB.route ? lineA.route - lineB.route : a - b;
   return result < 0 ? -1 : 1;
 }
 
-RoutePlacement::Layer RoutePlacement::Collect(int axis) const {
-  Layer layer;
+RoutePlacement::Parallels RoutePlacement::Collect(int axis, bool heedsWay) const {
+  Parallels parallels;
   for (int k = 0; k < static_cast<int>(_lines.size()); ++k)
-    if (AxisOf(_lines[k].direction) == axis) layer.indices.push_back(k);
-  layer.intervals.resize(layer.indices.size());
-  layer.lines.resize(layer.indices.size());
-  Poly::ForEachRange(layer.indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
+    if (AxisOf(_lines[k].direction) == axis) parallels.indices.push_back(k);
+  parallels.intervals.resize(parallels.indices.size());
+  parallels.lines.resize(parallels.indices.size());
+  Poly::ForEachRange(parallels.indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i) {
-      layer.intervals[i] = FreeInterval(layer.indices[i]);
-      layer.lines[i] = Describe(layer.indices[i], layer.intervals[i]);
+      parallels.intervals[i] = FreeInterval(parallels.indices[i], heedsWay);
+      parallels.lines[i] = Describe(parallels.indices[i], parallels.intervals[i]);
     }
   });
-  return layer;
+  return parallels;
 }
 
-void RoutePlacement::Store(int axis, const Layer& layer) {
+void RoutePlacement::Store(int axis, const Parallels& parallels) {
   const auto& at = _grid.Lines()->at[1 - axis];
-  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
-    Line& line = _lines[layer.indices[i]];
-    line.position = layer.lines[i].position;
+  for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
+    Line& line = _lines[parallels.indices[i]];
+    line.position = parallels.lines[i].position;
     const int cell = static_cast<int>(std::upper_bound(at.begin(), at.end(), line.position) - at.begin()) - 1;
-    line.cell = std::clamp(cell, layer.intervals[i].first, layer.intervals[i].last);
+    line.cell = std::clamp(cell, parallels.intervals[i].first, parallels.intervals[i].last);
   }
 }
 
 /// Places each line as if there were no other connector.
 void RoutePlacement::OffsetFromBoxes(int axis) {
-  Layer layer = Collect(axis);
-  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
-    const int k = layer.indices[i];
-    SpacedLine& line = layer.lines[i];
+  Parallels parallels = Collect(axis, true);
+  for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
+    const int k = parallels.indices[i];
+    SpacedLine& line = parallels.lines[i];
     const double offset = std::min(_settings.boxDistance, (line.high - line.low) / 2);
     line.position = line.push < 0   ? line.low + offset
                     : line.push > 0 ? line.high - offset
@@ -333,58 +337,54 @@ void RoutePlacement::OffsetFromBoxes(int axis) {
     if (IsLast(k) && way.end.preferred) line.position = std::clamp(*way.end.preferred, line.low, line.high);
     if (k < 2 || _lines[k - 2].route != _lines[k].route) continue;
     // The line between this one and the last keeps its direction.
-    SpacedLine& last = layer.lines[i - 1];
+    SpacedLine& last = parallels.lines[i - 1];
     const double sign = SignOf(_lines[k - 1].direction);
     if ((line.position - last.position) * sign < 0)
       last.position = std::clamp(line.position - sign * _settings.boxDistance, last.low, last.high);
   }
-  Store(axis, layer);
+  Store(axis, parallels);
 }
 
 /// Places the lines side by side. Answers whether any has moved.
 bool RoutePlacement::Space(int axis, Order order) {
-  Layer layer = Collect(axis);
+  Parallels parallels = Collect(axis, order != Order::Positions);
   // Lines whose ends come nearer than the least distance count as side by side.
   constexpr double JustBelowHalf = 0.499;  // as each of two lines has this margin
   const double distance = _settings.connectorDistance,
                margin = order == Order::Cells ? 0 : distance * JustBelowHalf;
-  for (std::size_t i = 0; i < layer.indices.size(); ++i) {
-    const int k = layer.indices[i];
-    SpacedLine& line = layer.lines[i];
-    const PortGate &start = RouteOf(k).cells.start, &end = RouteOf(k).cells.end;
+  for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
+    const int k = parallels.indices[i];
+    SpacedLine& line = parallels.lines[i];
     if (order != Order::Cells) {
-      const double from = IsFirst(k) ? start.side : _lines[k - 1].position;
-      const double to = IsLast(k) ? end.side : _lines[k + 1].position;
+      const double from = IsFirst(k) ? RouteOf(k).cells.start.side : _lines[k - 1].position;
+      const double to = IsLast(k) ? RouteOf(k).cells.end.side : _lines[k + 1].position;
       line.from = std::min(from, to) - margin, line.to = std::max(from, to) + margin;
     } else {
-      const int from = IsFirst(k) ? start.front : _lines[k - 1].cell;
-      const int to = IsLast(k) ? end.front : _lines[k + 1].cell;
-      line.from = _grid.At(axis, std::min(from, to)), line.to = _grid.At(axis, std::max(from, to) + 1);
+      line.from = _grid.At(axis, line.first), line.to = _grid.At(axis, line.last + 1);
     }
   }
   const auto compare = [&](int i, int j) {
-    const int a = layer.indices[i], b = layer.indices[j];
-    const double difference = layer.lines[i].position - layer.lines[j].position;
-    if (order >= Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
+    const int a = parallels.indices[i], b = parallels.indices[j];
+    const double difference = parallels.lines[i].position - parallels.lines[j].position;
+    if (order == Order::Positions && difference != 0) return difference < 0 ? -2 : 2;
     if (const int side = CompareFacingPorts(a, b)) return 2 * side;
     if (order == Order::Cells && OnlyTouch(a, b)) return 0;
     // The order of the tracks matters only where the lines themselves overlap, without their margins.
-    const double overlap =
-        std::min(layer.lines[i].to, layer.lines[j].to) - std::max(layer.lines[i].from, layer.lines[j].from);
+    const double overlap = std::min(parallels.lines[i].to, parallels.lines[j].to) -
+                           std::max(parallels.lines[i].from, parallels.lines[j].from);
     const bool isFirm =
         RouteOf(a).cells.passage >= 0 && RouteOf(b).cells.passage >= 0 && overlap >= 2 * margin;
     return Compare(a, b) * (isFirm ? 2 : 1);
   };
-  // Gaps are told in least distances, which therefore cannot be nothing.
   const double least = std::max({distance, _grid.Tolerance(), QORGetDefaultTolerance().GetNumericEpsilon()});
-  LineSpacing spacing(layer.lines, least, _settings.grouped, compare);
-  if (order == Order::Settled)
+  LineSpacing spacing(parallels.lines, {least, _settings.boxDistance, _settings.grouped}, compare);
+  if (order == Order::Positions)
     spacing.Settle();
   else
     spacing.Place();
   bool hasMoved = false;
-  for (std::size_t i = 0; i < layer.indices.size(); ++i)
-    hasMoved |= std::abs(layer.lines[i].position - _lines[layer.indices[i]].position) > 1e-9 * least;
-  Store(axis, layer);
+  for (std::size_t i = 0; i < parallels.indices.size(); ++i)
+    hasMoved |= std::abs(parallels.lines[i].position - _lines[parallels.indices[i]].position) > 1e-9 * least;
+  Store(axis, parallels);
   return hasMoved;
 }
