@@ -16,6 +16,9 @@ class QORPolyBodyNaryObserver;
 class QORPolyBodyOverlay;
 class QORPolyBodyOverlayBuilder;
 class QORPolyOverlayDebug;
+namespace PolyOverlay {
+struct WallLosses;
+}
 
 /// Makes single attempts at a boolean of two bodies. `QORPolyBodyBoolean` decides which ones, and in which
 /// order.
@@ -89,9 +92,8 @@ class QORPolyBodyBooleanImpl {
  private:
   void CreateBuilder();
   HRESULT RunBuilder(bool postProcess);
-  /// Returns true if the last run has lost a wall to the caller's tolerance, and remembers that wall. What
-  /// both operands have lost counts on demand: a subtraction is right without it.
-  bool FindLostWalls(bool countsCommon);
+  /// Returns true if the last run has lost a wall to the caller's tolerance, and remembers that wall.
+  bool FindLostWalls(const PolyOverlay::WallLosses& losses);
   void TellCaptureObserverOfRun() const;
   /// Whether the result is to be built straight from the contacts, by the rules of the tolerant boolean.
   bool UsesRules() const;

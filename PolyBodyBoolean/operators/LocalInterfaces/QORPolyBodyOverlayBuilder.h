@@ -20,7 +20,8 @@ class QORPolyExactArithmetic;
 class QORPolyOverlayDebug;
 namespace PolyOverlay {
 class SolidWalls;
-}
+struct WallLosses;
+}  // namespace PolyOverlay
 
 /// Creates the overlay of two bodies and runs the stages that make it conformal. All of them work in the
 /// frame of the first body. Bodies and transformations must outlive the overlay; transformations may be null.
@@ -41,7 +42,7 @@ class QORPolyBodyOverlayBuilder {
   /// crack the run fails at once.
   void SetJoinCracks(bool on) { _joinsCracks = on; }
   /// A tolerant run cuts these triangles, and those that have a corner in common with them, only where the
-  /// other operand truly crosses them. The walls come from `FindClosedWalls` after a run on the same bodies.
+  /// other operand truly crosses them. The walls come from `FindLostWalls` after a run on the same bodies.
   void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
 
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
@@ -87,9 +88,9 @@ class QORPolyBodyOverlayBuilder {
   /// Returns true if the passes of the last run have come past the first one.
   bool HasCutOperands() const { return _hasCutOperands; }
   /// Returns true if the last run has come to the end of its passes, with this tolerance or a larger one, and
-  /// has closed walls that were too thick for that. Adds these to the set. See `PolyOverlay::SolidWalls`.
-  bool FindClosedWalls(double tolerance, bool countsCommon,
-                       PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) const;
+  /// has lost walls that were too thick for that. Adds these to the set. See `PolyOverlay::SolidWalls`.
+  bool FindLostWalls(double tolerance, const PolyOverlay::WallLosses& losses,
+                     PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) const;
   /// Null before the first run and after `Reset`.
   const std::shared_ptr<QORPolyBodyOverlay>& GetOverlay() const { return _overlay; }
   /// The transformation of the first body: it places the overlay, and what is built from it, in the world.

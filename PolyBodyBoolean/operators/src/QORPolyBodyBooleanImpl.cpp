@@ -7,6 +7,7 @@
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayRelativeTransformation.h"
+#include "PolyOverlaySolidWalls.h"
 #include "PolyOverlayStageRuns.h"
 #include "QORGetEnv.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -160,14 +161,14 @@ HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
   const HRESULT code =
       _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
   _hasCutOperands = _builder->HasCutOperands();
-  _hasLostWall = FAILED(code) && FindLostWalls(/*countsCommon=*/false);
+  _hasLostWall = FAILED(code) && FindLostWalls({});
   _hasCrushedSolid |= _hasLostWall;
   return code;
 }
 
-bool QORPolyBodyBooleanImpl::FindLostWalls(bool countsCommon) {
+bool QORPolyBodyBooleanImpl::FindLostWalls(const PolyOverlay::WallLosses& losses) {
   return _requestedOptions.DoTolerant() &&
-         _builder->FindClosedWalls(_requestedOptions.GetOverlayingTolerance(), countsCommon, _lostWalls);
+         _builder->FindLostWalls(_requestedOptions.GetOverlayingTolerance(), losses, _lostWalls);
 }
 
 HRESULT QORPolyBodyBooleanImpl::Run(QORPolyBodyBooleanObserver* captureObserver) {
@@ -252,7 +253,11 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
   boolean.SetRefuseOverlaps(_expectsLastAttempt && AllowsLastAttempt() && !overlay->IsExactArithmetic());
   const bool isSubtraction = operation == QORPolyBoolean::eBooleanSubtraction;
   boolean.SetCondition([&] {
-    _hasLostWall = FindLostWalls(/*countsCommon=*/!isSubtraction);
+    // A subtraction is right without the walls that both operands have lost. A wall that a face has come
+    // across is missing in an intersection and stays in a subtraction, or the other way round. In a union
+    // nothing but the border between the operands has moved.
+    const bool isIntersection = operation == QORPolyBoolean::eBooleanIntersection;
+    _hasLostWall = FindLostWalls({!isSubtraction, {isIntersection || isSubtraction, isIntersection}});
     return !_hasLostWall;
   });
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());

@@ -214,9 +214,9 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   return code;
 }
 
-bool QORPolyBodyOverlayBuilder::FindClosedWalls(double tolerance, bool countsCommon,
-                                                KeySet<Triangle>& walls) const {
-  return _walls && _walls->FindClosed(*_overlay, tolerance, countsCommon, walls);
+bool QORPolyBodyOverlayBuilder::FindLostWalls(double tolerance, const WallLosses& losses,
+                                              KeySet<Triangle>& walls) const {
+  return _walls && _walls->FindLost(*_overlay, tolerance, losses, walls);
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,

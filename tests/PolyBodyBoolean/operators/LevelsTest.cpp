@@ -461,6 +461,30 @@ TEST(TolerantPasses, AToolBesideAThinWallMakesNoHoleInIt) {
   }
 }
 
+/// The tool contains the wall, and ends so close to it that its side is within the tolerance of both sides of
+/// the wall.
+TEST(TolerantPasses, AToolAroundAThinWallKeepsAllOfIt) {
+  const struct {
+    double thickness, gap;  ///< in tolerances
+    double lean;
+  } cases[] = {{0.6, 0.2, 3e-3}, {0.6, 0.05, 1e-4}, {0.8, 0.05, 1e-4}};
+  for (const auto& [thickness, gap, lean] : cases)
+    for (const Operation operation : {Intersection, Subtraction}) {
+      const double left = 0.5, right = left + thickness * Tolerance;
+      const Soup body =
+          Prism({{0, 0}, {1, 0}, {1, 1}, {right, 1}, {right, 2}, {left, 2}, {left, 1}, {0, 1}}, 0, 1);
+      const Soup tool =
+          Moved(Box({0.2, 0.7, -0.4}, {right + gap * Tolerance, 1.9, 1.4}),
+                QORMathTransformation(lean, QORMathLine({right, 1.5, 0}, QORMathVector(0, 0, 1))));
+      const BodyPtr first = MakeSolid(body), second = MakeSolid(tool);
+      BodyPtr result;
+      ASSERT_EQ(BooleanRun(Road::Operator, *first, *second, Tolerant()).GetResult(operation, result), S_OK)
+          << thickness << ' ' << lean;
+      EXPECT_NEAR(Area(ToSoup(*result)), Area(Combine(body, operation, tool, {})), 10 * Tolerance)
+          << thickness << ' ' << lean;
+    }
+}
+
 /// The plate and the stud overlap by far more than the tolerance, and the tool brings out nothing of that.
 TEST(TolerantPasses, ABodyThatOverlapsItselfLosesNoLumpInSilence) {
   for (int i = 0; i < Cases(12); ++i) {

@@ -10,24 +10,33 @@
 
 namespace PolyOverlay {
 
-/// Remembers where the surfaces of the solids were before the passes, to find out which walls have closed.
+/// The losses of walls that count for an operation.
+struct WallLosses {
+  bool common = false;  ///< of walls that both solids had in one place
+  /// Of walls of the first and of the second solid that have changed to the other side of a face of the other
+  /// one.
+  std::array<bool, 2> swept = {};
+};
+
+/// Remembers where the surfaces of the solids were before the passes, to find out which walls have been lost.
 /// Where an edge of the other operand runs along a thin wall, the tolerance can join both sides of the wall
-/// to that edge, and the result has a hole there.
+/// to that edge, and the result has a hole there. And a face that runs close to one side of the wall can be
+/// joined to the other side, so that all of the wall comes to lie on the wrong side of that face.
 class SolidWalls {
  public:
   explicit SolidWalls(const QORPolyBodyOverlay& overlay);
 
-  /// Looks for places where both sides of a solid have met or changed places, and adds to `closed` the
-  /// triangles that were there before the passes. Returns false if there is none. Left out are
+  /// Looks for places where both sides of a solid have met or changed places, or where a face of the other
+  /// solid has come across a wall, and adds to `lost` the triangles that were there before the passes.
+  /// Returns false if there is none. Left out are
   /// - places less than two tolerances wide,
   /// - walls thinner than half the tolerance, and gaps narrower than the tolerance,
-  /// - places that another solid has closed, too, if the wall was thinner than the tolerance or if
-  ///   `countsCommon` is false,
-  /// - walls that stand as before, but on the wrong side of a face of another solid.
+  /// - places that another solid has closed, too, if the wall was thinner than the tolerance,
+  /// - walls thinner than the tolerance that another, equally thin wall has come across.
   ///
   /// Without winding numbers, sides that have changed places are not seen.
-  bool FindClosed(const QORPolyBodyOverlay& overlay, double tolerance, bool countsCommon,
-                  KeySet<Triangle>& closed) const;
+  bool FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
+                KeySet<Triangle>& lost) const;
 
  private:
   struct Side {
@@ -35,6 +44,11 @@ class SolidWalls {
     Triangle triangle;
     int solid;
   };
+
+  /// Tells each place where its line has met the solids.
+  template <class AnyPlace>
+  void Cross(std::vector<AnyPlace>& places, double reach) const;
+
   std::vector<Side> _sides;
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
@@ -19,7 +20,7 @@ constexpr double LeastWidth = 2, Reach = 2.5, LeastThickness = 0.5, LeastGap = 1
 /// Of all places the largest ones are looked at.
 constexpr std::size_t MostPlaces = 1000;
 
-/// Where the line through the middle of a closed place has met the solid before the passes.
+/// Where a line has met a solid before the passes.
 struct Crossing {
   double height;
   bool isWayOut;
@@ -30,30 +31,41 @@ struct Crossing {
   }
 };
 
-/// A triangle in which the sides of a solid have met or changed places.
-struct ClosedPlace {
-  QORMathPoint middle;
+/// A point in a triangle of the overlay, and the line through it along the normal.
+struct Place {
+  QORMathPoint point;
   QORMathVector normal;
-  double area;
+  double area;  ///< of the triangle, twice
+
+  /// Returns true if the line crosses a triangle no farther away than `reach`. `side` is normal to it, and
+  /// points out of the solid.
+  bool Cross(const Corners& corners, const QORMathVector& side, double reach, Crossing& crossing) const;
+};
+
+bool Place::Cross(const Corners& corners, const QORMathVector& side, double reach, Crossing& crossing) const {
+  const double slope = side * normal;
+  if (slope == 0) return false;
+  const double height = side * (corners[0] - point) / slope;
+  if (!(std::fabs(height) <= reach)) return false;
+  const QORMathPoint crossed = point + normal * height;
+  for (int i = 0; i < 3; ++i)
+    if (((corners[(i + 1) % 3] - corners[i]) ^ (crossed - corners[i])) * side < 0) return false;
+  crossing.height = height;
+  crossing.isWayOut = slope > 0;
+  return true;
+}
+
+/// A triangle in which the sides of a solid have met or changed places.
+struct ClosedPlace : Place {
   int solid;
   bool isCommon;  ///< another solid has closed there, too
   std::vector<Crossing> crossings = {};
 
-  void Cross(const Corners& corners, const Triangle& triangle, double reach);
+  void Add(const Crossing& crossing, int crossed) {
+    if (crossed == solid) crossings.push_back(crossing);
+  }
   bool FindLostWall(double tolerance, KeySet<Triangle>& sides);
 };
-
-void ClosedPlace::Cross(const Corners& corners, const Triangle& triangle, double reach) {
-  const QORMathVector side = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
-  const double slope = side * normal;
-  if (slope == 0) return;
-  const double height = side * (corners[0] - middle) / slope;
-  if (!(std::fabs(height) <= reach)) return;
-  const QORMathPoint point = middle + normal * height;
-  for (int i = 0; i < 3; ++i)
-    if (((corners[(i + 1) % 3] - corners[i]) ^ (point - corners[i])) * side < 0) return;
-  crossings.push_back({height, slope > 0, triangle});
-}
 
 /// The two nearest sides that face opposite ways have closed. Where there are none, a part of the surface has
 /// only folded over.
@@ -77,6 +89,66 @@ bool ClosedPlace::FindLostWall(double tolerance, KeySet<Triangle>& sides) {
   return true;
 }
 
+/// A triangle in which a side of one solid has met a side of the other.
+struct SharedPlace : Place {
+  std::array<bool, 2> isWayOut;  ///< for the side of each solid
+  std::array<std::vector<Crossing>, 2> crossings = {};
+
+  void Add(const Crossing& crossing, int crossed) { crossings[crossed].push_back(crossing); }
+  /// Looks only at the walls of the solids that count.
+  bool FindSweptWall(double tolerance, const std::array<bool, 2>& counts, KeySet<Triangle>& sides) const;
+
+ private:
+  const Crossing* FindSide(int solid) const;
+  const Crossing* FindFarSide(int solid, const Crossing& side) const;
+};
+
+/// Returns the side that lies here now, as it was before the passes.
+const Crossing* SharedPlace::FindSide(int solid) const {
+  const Crossing* nearest = nullptr;
+  for (const Crossing& crossing : crossings[solid])
+    if (crossing.isWayOut == isWayOut[solid] &&
+        (!nearest || std::fabs(crossing.height) < std::fabs(nearest->height)))
+      nearest = &crossing;
+  return nearest;
+}
+
+/// Returns the other side of the wall that begins with the given one.
+const Crossing* SharedPlace::FindFarSide(int solid, const Crossing& side) const {
+  const Crossing* nearest = nullptr;
+  double thickness = HUGE_VAL;
+  for (const Crossing& crossing : crossings[solid]) {
+    const double inward = (side.height - crossing.height) * (side.isWayOut ? 1 : -1);
+    if (crossing.isWayOut == side.isWayOut || inward <= 0 || inward >= thickness) continue;
+    thickness = inward;
+    nearest = &crossing;
+  }
+  return nearest;
+}
+
+/// The side of one solid has come here across a whole wall of the other one if that wall lay between them.
+bool SharedPlace::FindSweptWall(double tolerance, const std::array<bool, 2>& counts,
+                                KeySet<Triangle>& sides) const {
+  const std::array<const Crossing*, 2> side = {FindSide(0), FindSide(1)};
+  if (!side[0] || !side[1]) return false;
+  std::array<const Crossing*, 2> farSide = {};
+  std::array<double, 2> thickness = {HUGE_VAL, HUGE_VAL};
+  for (const int i : {0, 1})
+    if ((farSide[i] = FindFarSide(i, *side[i])))
+      thickness[i] = std::fabs(farSide[i]->height - side[i]->height);
+  if (std::max(thickness[0], thickness[1]) <= LeastCommon * tolerance) return false;
+  bool isSwept = false;
+  for (const int i : {0, 1}) {
+    if (!counts[i] || !farSide[i] || thickness[i] <= LeastThickness * tolerance) continue;
+    const double height = farSide[i]->height;
+    if ((height - side[i]->height) * (side[1 - i]->height - height) <= 0) continue;
+    sides.Insert(side[i]->triangle);
+    sides.Insert(farSide[i]->triangle);
+    isSwept = true;
+  }
+  return isSwept;
+}
+
 /// Returns true if the triangle stands for both sides of the solid, or if the solid is inside out beside it.
 bool IsClosed(QORPolyOverlayFace* face, int triangle, const QORPolyOverlayOperand* solid) {
   if (solid->dimensions != QORPolyOverlayOperand::Solids) return false;
@@ -87,33 +159,68 @@ bool IsClosed(QORPolyOverlayFace* face, int triangle, const QORPolyOverlayOperan
          std::min(back, front) < 0;
 }
 
-void AddClosedPlaces(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
-                     double leastWidth, std::vector<ClosedPlace>& places) {
+/// Returns true if the triangle stands for one side of each of two solids.
+bool IsShared(QORPolyOverlayFace* face, int triangle, std::span<QORPolyOverlayOperand* const> solids) {
+  return solids.size() == 2 && std::ranges::all_of(solids, [&](const QORPolyOverlayOperand* solid) {
+           return solid->dimensions == QORPolyOverlayOperand::Solids &&
+                  GetTriangleFirstWN(face, triangle, solid->index) != 0;
+         });
+}
+
+/// Triangles in which sides of the solids have met.
+struct Places {
+  std::vector<ClosedPlace> closed;
+  std::vector<SharedPlace> shared;
+
+  void Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle, double leastWidth);
+};
+
+void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
+                 double leastWidth) {
   const auto& operands = overlay.GetOperands();
   const auto nbClosed = std::count_if(operands.begin(), operands.end(),
                                       [&](const auto* operand) { return IsClosed(face, triangle, operand); });
-  if (nbClosed == 0) return;
+  const bool isShared = nbClosed == 0 && IsShared(face, triangle, operands);
+  if (nbClosed == 0 && !isShared) return;
   QORMathPoint a, b, c;
   face->mesh->GetTrianglePoints(triangle, a, b, c);
   const QORMathVector ab = b - a, ac = c - a, normal = ab ^ ac;
-  const double area = normal.Norm(), longest = std::max({ab.Norm(), ac.Norm(), (c - b).Norm()});
-  if (area <= leastWidth * longest) return;
+  const double area = normal.Norm(), lengths[] = {(c - b).Norm(), ac.Norm(), ab.Norm()};
+  if (area <= leastWidth * *std::ranges::max_element(lengths)) return;
+  const Place middle = {a + (ab + ac) * (1.0 / 3), normal * (1 / area), area};
   for (const QORPolyOverlayOperand* operand : operands)
-    if (IsClosed(face, triangle, operand))
-      places.push_back({a + (ab + ac) * (1.0 / 3), normal * (1 / area), area, operand->index, nbClosed > 1});
+    if (IsClosed(face, triangle, operand)) closed.push_back({middle, operand->index, nbClosed > 1});
+  if (!isShared) return;
+
+  const std::array<bool, 2> isWayOut = {GetTriangleFirstWN(face, triangle, 0) > 0,
+                                        GetTriangleFirstWN(face, triangle, 1) > 0};
+  shared.push_back({middle, isWayOut});
+  // A face at a small angle to the wall may have come across it in one corner only. These points are the
+  // middles of the circles in the corners that are as wide as the least place.
+  const double border = lengths[0] + lengths[1] + lengths[2];
+  const double share = leastWidth / 2 * border / area;
+  if (share >= 1) return;
+  const QORMathPoint incentre = a + (ab * lengths[1] + ac * lengths[2]) * (1 / border);
+  for (const QORMathPoint& corner : {a, b, c})
+    shared.push_back({{corner + (incentre - corner) * share, middle.normal, area}, isWayOut});
 }
 
-std::vector<ClosedPlace> FindClosedPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
-  std::vector<ClosedPlace> places;
+template <class AnyPlace>
+void KeepLargest(std::vector<AnyPlace>& places, std::size_t count) {
+  if (places.size() <= count) return;
+  std::nth_element(places.begin(), places.begin() + count, places.end(),
+                   [](const Place& a, const Place& b) { return a.area > b.area; });
+  places.erase(places.begin() + count, places.end());
+}
+
+Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
+  Places places;
   for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
-        if (!IsTriangleKept(face, triangle)) AddClosedPlaces(overlay, face, triangle, leastWidth, places);
-  if (places.size() > MostPlaces) {
-    std::nth_element(places.begin(), places.begin() + MostPlaces, places.end(),
-                     [](const ClosedPlace& a, const ClosedPlace& b) { return a.area > b.area; });
-    places.erase(places.begin() + MostPlaces, places.end());
-  }
+        if (!IsTriangleKept(face, triangle)) places.Add(overlay, face, triangle, leastWidth);
+  KeepLargest(places.closed, MostPlaces);
+  KeepLargest(places.shared, MostPlaces);
   return places;
 }
 
@@ -130,23 +237,42 @@ SolidWalls::SolidWalls(const QORPolyBodyOverlay& overlay) {
   }
 }
 
-bool SolidWalls::FindClosed(const QORPolyBodyOverlay& overlay, double tolerance, bool countsCommon,
-                            KeySet<Triangle>& closed) const {
-  std::vector<ClosedPlace> places = FindClosedPlaces(overlay, LeastWidth * tolerance);
-  if (!countsCommon) std::erase_if(places, [](const ClosedPlace& place) { return place.isCommon; });
-  if (places.empty()) return false;
+template <class AnyPlace>
+void SolidWalls::Cross(std::vector<AnyPlace>& places, double reach) const {
+  if (places.empty()) return;
   std::sort(places.begin(), places.end(),
-            [](const ClosedPlace& a, const ClosedPlace& b) { return a.middle.x < b.middle.x; });
-  const double reach = Reach * tolerance;
+            [](const Place& a, const Place& b) { return a.point.x < b.point.x; });
   for (const auto& [corners, triangle, solid] : _sides) {
-    const auto range = std::minmax({corners[0].x, corners[1].x, corners[2].x});
+    std::array<double, 3> low, high;
+    for (const int axis : {0, 1, 2}) {
+      const auto [least, most] = std::minmax({corners[0][axis], corners[1][axis], corners[2][axis]});
+      low[axis] = least - reach;
+      high[axis] = most + reach;
+    }
+    const auto isWithin = [&](const Place& place, int axis) {
+      return place.point[axis] >= low[axis] && place.point[axis] <= high[axis];
+    };
+    const QORMathVector side = (corners[1] - corners[0]) ^ (corners[2] - corners[0]);
+    Crossing crossing = {0, false, triangle};
     auto place = std::partition_point(places.begin(), places.end(),
-                                      [&](const ClosedPlace& p) { return p.middle.x < range.first - reach; });
-    for (; place != places.end() && place->middle.x <= range.second + reach; ++place)
-      if (place->solid == solid) place->Cross(corners, triangle, reach);
+                                      [&](const Place& p) { return p.point.x < low[0]; });
+    for (; place != places.end() && place->point.x <= high[0]; ++place)
+      if (isWithin(*place, 1) && isWithin(*place, 2) && place->Cross(corners, side, reach, crossing))
+        place->Add(crossing, solid);
   }
+}
+
+bool SolidWalls::FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
+                          KeySet<Triangle>& lost) const {
+  Places places = FindPlaces(overlay, LeastWidth * tolerance);
+  if (!losses.common) std::erase_if(places.closed, [](const ClosedPlace& place) { return place.isCommon; });
+  if (!losses.swept[0] && !losses.swept[1]) places.shared.clear();
+  Cross(places.closed, Reach * tolerance);
+  Cross(places.shared, Reach * tolerance);
   bool hasLostWall = false;
-  for (ClosedPlace& place : places) hasLostWall |= place.FindLostWall(tolerance, closed);
+  for (ClosedPlace& place : places.closed) hasLostWall |= place.FindLostWall(tolerance, lost);
+  for (const SharedPlace& place : places.shared)
+    hasLostWall |= place.FindSweptWall(tolerance, losses.swept, lost);
   return hasLostWall;
 }
 
