@@ -263,6 +263,19 @@ TEST_P(Healing, LidsInACrackAreTold) {
         WithHole(Together({Box({0, 0, 0}, {0.5, 1, 1}), Box({0.5 + gap, 0, 0}, {1 + gap, 1, 1})}), isInGap);
     ExpectSolid(Heal(*MakeBody(halves), options, gap < 0.01 ? S_FALSE : S_OK), 1);
   }
+
+  // A corner was torn off. It stays open, or gets a lid of its own where the body declares a volume.
+  const Soup cube = Cube(0, 0, 0, 1);
+  Soup parts[] = {{cube.points, {}}, {cube.points, {}}};
+  for (const auto& corners : cube.triangles) {
+    const bool isTorn = std::ranges::any_of(corners, [&](int corner) {
+      return cube.points[corner].DistanceTo({1, 1, 1}) == 0;
+    });
+    parts[isTorn].triangles.push_back(corners);
+  }
+  for (QORMathPoint& point : parts[1].points) point = point + QORMathVector(0.002, -0.001, 0.001);
+  const Soup torn = Together({Welded(parts[0]), Welded(parts[1])});
+  for (const BodyPtr& body : {MakeBody(torn), MakeSolid(torn)}) Heal(*body, options, S_FALSE);
 }
 
 TEST_P(Healing, EachTriangleButTheLidsNamesTheOneItLiesIn) {

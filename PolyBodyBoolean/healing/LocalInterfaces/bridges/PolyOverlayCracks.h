@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
+#include <map>
 #include <set>
 #include <utility>
 #include <vector>
@@ -13,12 +15,28 @@
 namespace PolyOverlay {
 
 /// The bars at which sheets end, by the numbers of their two points, the smaller first.
-struct BorderBars {
+class BorderBars {
+ public:
+  void Add(const QORMathPoint& a, const QORMathPoint& b) {
+    bars.push_back(std::minmax({GetNumber(a), GetNumber(b)}));
+  }
+
   std::vector<QORMathPoint> points;
   std::vector<std::pair<int, int>> bars;
+
+ private:
+  /// Points in the same place are one.
+  int GetNumber(const QORMathPoint& point) {
+    const auto [entry, isNew] =
+        _numbers.try_emplace({point.x, point.y, point.z}, static_cast<int>(points.size()));
+    if (isNew) points.push_back(point);
+    return entry->second;
+  }
+
+  std::map<std::array<double, 3>, int> _numbers;
 };
-/// Two bars in the same place are no border, even if nothing ties them yet.
-HRESULT GetBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
+/// Adds the free bars of all sheets. Two bars in the same place are no border, even if nothing ties them yet.
+HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border);
 
 /// Finds for each bar the nearest one across a crack, or -1 where the middle of the bar has none within the
 /// distance. Neighbours along the border do not count.

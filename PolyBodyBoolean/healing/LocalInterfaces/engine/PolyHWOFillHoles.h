@@ -1,9 +1,10 @@
 #pragma once
 
+#include <span>
+
 #include "PolyOverlayForward.h"
 #include "QORResult.h"
 
-class QORIPolyMesh;
 class QORPolyOverlayDebug;
 class QORPolyMeshImpl;
 class QORProgressCallback;
@@ -17,8 +18,9 @@ HRESULT NewFillHole(QORPolyBodyOverlay& overlay, int& healState, QORProgressCall
                     QORPolyOverlayDebug* debug);
 /// Adds a copy of the mesh to the first operand, as a face that bounds no material.
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face);
-/// Returns true if half of the border of some lid runs within the distance of other lids. These close the
-/// sides of a crack, not holes.
-bool HasLidsInCrack(const QORIPolyMesh& lids, double distance);
+/// Returns true if a quarter of the border of some lid runs within the distance of other lids or of free
+/// borders. It closes one side of a crack, not a hole. The faces hold nothing but lids.
+bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids,
+                    double distance);
 
 }  // namespace Poly::HWO

@@ -48,6 +48,8 @@ class Impl {
   void Clear();
   void DumpOptions(std::ostream& out) const;
   bool IsBasic() const;
+  /// Returns true if passes merge what lies within the tolerance.
+  bool IsTolerant() const;
   bool IsOpenMode() const { return _options->DoAllowOpenExternalHull(); }
   bool FillsHoles() const { return _options->DoFillTheHoles() && !_options->IsClosed(); }
   /// Lids over the gaps of a volume would hide them from the search for gaps to bridge.
@@ -97,6 +99,7 @@ class Impl {
   std::unique_ptr<Poly::Overlay::ElementsList> _elements;  ///< what the basic contact mode has changed
   int _healState = 0;
   bool _hasOpenHoles = false;    ///< the hole filler has refused some
+  std::vector<unsigned> _lids;   ///< the faces that fill holes
   bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
   bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
   bool _hasCracks = false;       ///< before that search, some borders ran along each other

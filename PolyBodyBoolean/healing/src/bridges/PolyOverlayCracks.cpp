@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <map>
 
 #include "PolyHWOFillHoles.h"
 #include "PolyOverlayBorders.h"
@@ -152,24 +151,23 @@ void FillNarrowLoop(const BorderBars& border, double distance, std::vector<int> 
 
 }  // namespace
 
-HRESULT GetBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border) {
-  std::map<std::array<double, 3>, int> numbers;
-  const auto getNumber = [&](const Tip& tip) {
-    const QORMathPoint point = GetTipHandlePosition(overlay, tip);
-    const auto [entry, isNew] =
-        numbers.try_emplace({point.x, point.y, point.z}, static_cast<int>(border.points.size()));
-    if (isNew) border.points.push_back(point);
-    return entry->second;
-  };
-  std::set<BorderBar> bars;
-  const auto toggle = [&](const Tip& a, const Tip& b, bool) {
-    const BorderBar bar = std::minmax({getNumber(a), getNumber(b)});
-    if (!bars.erase(bar)) bars.insert(bar);
+HRESULT AddBorderBars(const QORPolyBodyOverlay& overlay, BorderBars& border) {
+  const std::size_t nbBefore = border.bars.size();
+  const auto add = [&](const Tip& a, const Tip& b, bool) {
+    border.Add(GetTipHandlePosition(overlay, a), GetTipHandlePosition(overlay, b));
     return S_OK;
   };
   const HRESULT code = GoThroughBorders(
-      overlay, /*outsideOnly=*/false, [](QORPolyOverlayFace*) { return true; }, toggle, /*oddCounts=*/true);
-  border.bars.assign(bars.begin(), bars.end());
+      overlay, /*outsideOnly=*/false, [](QORPolyOverlayFace*) { return true; }, add, /*oddCounts=*/true);
+
+  const auto added = border.bars.begin() + static_cast<std::ptrdiff_t>(nbBefore);
+  std::sort(added, border.bars.end());
+  auto kept = added;
+  for (auto first = added, end = added; first != border.bars.end(); first = end) {
+    end = std::upper_bound(first, border.bars.end(), *first);
+    if ((end - first) % 2 == 1) *kept++ = *first;
+  }
+  border.bars.erase(kept, border.bars.end());
   return code;
 }
 
@@ -202,7 +200,7 @@ std::vector<std::array<int, 3>> ZipCracks(const BorderBars& border, double dista
 
 HRESULT CloseCracks(QORPolyBodyOverlay& overlay, double distance) {
   BorderBars border;
-  if (const HRESULT code = GetBorderBars(overlay, border); FAILED(code)) return code;
+  if (const HRESULT code = AddBorderBars(overlay, border); FAILED(code)) return code;
   const std::vector<CrackTriangle> triangles = ZipCracks(border, distance);
   if (triangles.empty()) return S_FALSE;
 

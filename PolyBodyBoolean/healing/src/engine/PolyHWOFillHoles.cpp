@@ -10,6 +10,7 @@
 #include "PolyHWOContacts.h"
 #include "PolyHWOEngineOptions.h"
 #include "PolyOverlayCleanUps.h"
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayElementLookups.h"
 #include "PolyOverlayHoleFiller.h"
 #include "PolyOverlayImplicitElements.h"
@@ -80,25 +81,14 @@ HRESULT CutInPasses(QORPolyBodyOverlay& overlay, const QORPolyOverlayFace* face,
   return FAILED(code) ? code : overlay.UpgradeContactsAsPermanent({});
 }
 
-/// A bar at which a lid ends.
-struct RimBar {
-  QORMathPoint start, end;
-  int lid = 0;
-
-  double GetLowX() const { return std::min(start.x, end.x); }
-  double GetHighX() const { return std::max(start.x, end.x); }
-  QORMathPoint GetMiddle() const { return start + (end - start) / 2; }
-  double GetLength() const { return start.DistanceTo(end); }
-  double GetDistance(const QORMathPoint& point) const {
-    const QORMathVector way = end - start;
-    const double square = way.SquareNorm();
-    const double share = square > 0 ? std::clamp((point - start) * way / square, 0.0, 1.0) : 0;
-    return point.DistanceTo(start + way * share);
-  }
+/// What lies at a border bar.
+struct Rim {
+  int lid = -1;      ///< -1 for none
+  double width = 0;  ///< that of the lid's triangle there
 };
 
-/// Triangles that share a bar belong to one lid.
-std::vector<RimBar> GetRims(const QORIPolyMesh& lids) {
+/// Adds the bars at which lids end, and a rim for each. Triangles that share a bar belong to one lid.
+void AddRims(const QORIPolyMesh& lids, BorderBars& border, std::vector<Rim>& rims) {
   std::map<std::pair<int, int>, std::pair<int, int>> bars;  // one of the triangles, and how many there are
   Poly::DisjointSets numbers(lids.GetMaxTriangleIndex() + 1);
   for (const int triangle : QORIPolyMeshTriangleIterator(lids)) {
@@ -110,42 +100,45 @@ std::vector<RimBar> GetRims(const QORIPolyMesh& lids) {
       any = triangle;
     }
   }
-  std::vector<RimBar> rims;
+  const int nbBefore = rims.empty() ? 0 : std::ranges::max(rims, {}, &Rim::lid).lid + 1;
   for (const auto& [ends, triangles] : bars) {
     if (triangles.second != 1) continue;
-    RimBar& bar = rims.emplace_back();
-    lids.GetVertexPosition(ends.first, bar.start);
-    lids.GetVertexPosition(ends.second, bar.end);
-    bar.lid = numbers.Find(triangles.first);
+    QORMathPoint start, end, a, b, c;
+    lids.GetVertexPosition(ends.first, start);
+    lids.GetVertexPosition(ends.second, end);
+    lids.GetTrianglePoints(triangles.first, a, b, c);
+    border.Add(start, end);
+    rims.push_back(
+        {nbBefore + numbers.Find(triangles.first), ((b - a) ^ (c - a)).Norm() / start.DistanceTo(end)});
   }
-  return rims;
 }
 
 }  // namespace
 
-bool HasLidsInCrack(const QORIPolyMesh& lids, double distance) {
-  std::vector<RimBar> rims = GetRims(lids);
-  std::ranges::sort(rims, {}, &RimBar::GetLowX);
-  std::vector<const RimBar*> byMiddle;
-  for (const RimBar& bar : rims) byMiddle.push_back(&bar);
-  std::ranges::stable_sort(byMiddle, {}, [](const RimBar* bar) { return bar->GetMiddle().x; });
+bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayFace* const> lids,
+                    double distance) {
+  if (lids.empty() || distance <= 0) return false;
+  BorderBars border;
+  std::vector<Rim> rims;
+  for (const QORPolyOverlayFace* face : lids) AddRims(*face->mesh, border, rims);
+  AddBorderBars(overlay, border);
+  rims.resize(border.bars.size());
 
-  std::map<int, std::pair<double, double>> lengths;  // by lid: of the part near others, and of all
-  std::vector<const RimBar*> around;                 // those that reach the place along x
-  auto next = rims.cbegin();
-  for (const RimBar* const bar : byMiddle) {
-    const QORMathPoint middle = bar->GetMiddle();
-    for (; next != rims.cend() && next->GetLowX() <= middle.x + distance; ++next) around.push_back(&*next);
-    std::erase_if(around, [&](const RimBar* other) { return other->GetHighX() < middle.x - distance; });
-    auto& [near, all] = lengths[bar->lid];
-    all += bar->GetLength();
-    if (std::ranges::any_of(around, [&](const RimBar* other) {
-          return other->lid != bar->lid && other->GetDistance(middle) <= distance;
-        }))
-      near += bar->GetLength();
+  const std::vector<int> across = FindBarsAcross(border, distance);
+  std::map<int, std::pair<double, double>> lengths;  // by lid: of the part near other borders, and of all
+  for (std::size_t bar = 0; bar < across.size(); ++bar) {
+    const auto [lid, width] = rims[bar];
+    if (lid < 0) continue;
+    const auto& [a, b] = border.bars[bar];
+    const double length = border.points[a].DistanceTo(border.points[b]);
+    auto& [near, all] = lengths[lid];
+    all += length;
+    // A lid from one side of the crack to the other is hardly wider than that.
+    if (across[bar] >= 0 && (rims[across[bar]].lid != lid || width > 2 * distance)) near += length;
   }
-  return std::ranges::any_of(lengths,
-                             [](const auto& lid) { return 2 * lid.second.first > lid.second.second; });
+  constexpr double LeastShare = 0.25;
+  return std::ranges::any_of(
+      lengths, [](const auto& lid) { return lid.second.first > LeastShare * lid.second.second; });
 }
 
 HRESULT AddFillingFace(QORPolyBodyOverlay& overlay, QORPolyMeshImpl& mesh, QORPolyOverlayFace*& face) {

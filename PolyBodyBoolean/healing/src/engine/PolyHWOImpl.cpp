@@ -53,6 +53,7 @@ void Impl::Clear() {
   _healState = 0;
   _hasOpenHoles = false;
   _hasLidsInCrack = false;
+  _lids.clear();
   _isWithoutGaps = false;
   _hasCracks = false;
   _volumeMap.RemoveAll();
@@ -63,6 +64,11 @@ void Impl::Clear() {
 bool Impl::IsBasic() const {
   return _options->GetContactMode() <= Options::ContactBasic ||
          _options->GetContactMode() > Options::ContactExactConformity;
+}
+
+bool Impl::IsTolerant() const {
+  return _options->GetContactMode() == Options::ContactIterativeConvergence ||
+         _options->GetContactMode() == Options::ContactIterativeOffsetFilter;
 }
 
 bool Impl::FillsVolumesLate() const {
@@ -138,10 +144,20 @@ HRESULT Impl::RunStages(int stage) {
   const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
   _mustStayClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   HRESULT code = PrepareOperands(stage);
+  // Tolerant passes merge the lids in a crack.
+  if (SUCCEEDED(code) && !IsTolerant())
+    for (const QORPolyOverlayFace* face : _overlay->GetOperand(0)->faces)
+      if (!face->origin) _lids.push_back(face->id);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || FillsVolumesLate()) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
+  if (SUCCEEDED(code)) {
+    std::vector<QORPolyOverlayFace*> lids;
+    for (const unsigned id : _lids)
+      if (QORPolyOverlayFace* const face = _overlay->GetFace(id)) lids.push_back(face);
+    _hasLidsInCrack = HasLidsInCrack(*_overlay, lids, _options->GetOverlayingTolerance());
+  }
   if (SUCCEEDED(code)) code = OrientAndPartition(GetShare(70, 90).get());
   if (SUCCEEDED(code)) code = NonManifoldRepairs(GetShare(90, 95).get());
   if (SUCCEEDED(code)) code = _overlay->FreezePatches();
@@ -154,8 +170,7 @@ HRESULT Impl::FillHoles(QORProgressCallback* progress) {
   const auto nbFaces = faces.size();
   const HRESULT code = NewFillHole(*_overlay, _healState, progress, _debug.get());
   _hasOpenHoles = code == S_FALSE;
-  _hasLidsInCrack = SUCCEEDED(code) && faces.size() > nbFaces &&
-                    HasLidsInCrack(*faces.back()->mesh, _options->GetOverlayingTolerance());
+  if (faces.size() > nbFaces) _lids.push_back(faces.back()->id);
   return code;
 }
 

@@ -171,7 +171,7 @@ HRESULT Impl::BorderHoleFillingContacts(QORProgressCallback* progress) {
 HRESULT Impl::BridgeGaps(QORProgressCallback* progress) {
   const double tolerance = _options->GetOverlayingTolerance();
   BorderBars border;
-  if (const HRESULT code = GetBorderBars(*_overlay, border); FAILED(code)) return code;
+  if (const HRESULT code = AddBorderBars(*_overlay, border); FAILED(code)) return code;
   _hasCracks = std::ranges::any_of(FindBarsAcross(border, tolerance), [](int bar) { return bar >= 0; });
 
   const QORTolerance& rounding =
