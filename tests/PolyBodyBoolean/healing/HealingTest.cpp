@@ -233,6 +233,21 @@ TEST_P(Healing, ASolidThatStaysOpenIsNotLeftOutInSilence) {
       }
 }
 
+/// A sheet that sticks out of a solid is left out as a fin, but not what may have been a solid itself.
+TEST_P(Healing, AnOpenSolidIsNoFin) {
+  Options options = Make(Options::ContactBasic, 0.01);
+  options.SetBuildExternalHullVolumes(true);
+  const Soup open = WithHole(Cube(0, 0, 0, 1), [](const QORMathPoint& point) { return point.x == 1; });
+  const Soup fin{{{0, 0, 0}, {2, 0, 0}, {2, 1, 0}, {0, 1, 0}}, {{0, 1, 2}, {0, 2, 3}}};
+  for (const auto& [sheet, isFin] :
+       {std::pair(open, false), {CubeWithGaps(0.0025, {1}), false}, {fin, true}}) {
+    Soup crossing = sheet;
+    for (QORMathPoint& point : crossing.points) point = point + QORMathVector(3.5, 1, 1);
+    const Soup both = Together({Cube(0, 0, 0, 4), crossing});
+    ExpectSolid(Heal(*MakeBody(both), options, isFin ? S_OK : S_FALSE), 64);
+  }
+}
+
 TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
   Options options = Make();
   options.SetBuildExternalHullVolumes(true);

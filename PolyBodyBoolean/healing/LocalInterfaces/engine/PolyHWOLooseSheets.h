@@ -8,8 +8,8 @@ namespace Poly::HWO {
 /// have become one does not count.
 struct LooseSheets {
   double all = 0;
-  /// Of those that do not hang on a solid along a bar.
-  double apart = 0;
+  /// Of those that are no fins: flat or narrow ones that hang on a solid. The others may have been solids.
+  double withoutFins = 0;
   /// Of those without a free border. They do enclose something, but rounding has let triangles cross there,
   /// so that the inside seems to be one with the outside.
   double leaking = 0;
@@ -17,7 +17,7 @@ struct LooseSheets {
   double ofSolids = 0;
 };
 
-/// The volumes of the overlay must be known.
-LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay);
+/// The volumes of the overlay must be known. Borders within the distance of each other are but a crack.
+LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, double distance);
 
 }  // namespace Poly::HWO

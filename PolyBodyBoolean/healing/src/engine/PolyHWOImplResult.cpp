@@ -166,14 +166,15 @@ HRESULT Impl::CheckNothingIsLost() const {
   if (IsOpenMode()) return S_OK;
 
   constexpr double LeakThatMatters = 0.01;
-  const LooseSheets sheets = FindLooseSheets(*_overlay);
+  const LooseSheets sheets = FindLooseSheets(*_overlay, _options->GetOverlayingTolerance());
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
   if (_hasLidsInCrack || HasFillAtForkedBar()) return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
-  // Smaller ones on a solid may be fins.
+  // So much surface is no mere fins.
   constexpr double LargeShare = 0.5;
-  return _hasOpenHoles || sheets.apart > GetLeastSheetArea() || sheets.all > LargeShare * sheets.ofSolids
+  return _hasOpenHoles || sheets.withoutFins > GetLeastSheetArea() ||
+                 sheets.all > LargeShare * sheets.ofSolids
              ? S_FALSE
              : S_OK;
 }

@@ -1,9 +1,13 @@
 #include "PolyHWOLooseSheets.h"
 
+#include <algorithm>
+#include <cmath>
 #include <map>
+#include <numbers>
 #include <vector>
 
 #include "PolyDisjointSets.h"
+#include "PolyOverlayCracks.h"
 #include "PolyOverlayIterators.h"
 #include "PolyOverlayKeyQueries.h"
 #include "PolyOverlayPermanentClusters.h"
@@ -22,8 +26,30 @@ using namespace PolyOverlay;
 namespace {
 
 struct SheetTriangle {
+  QORMathVector GetAreaVector() const { return ((points[1] - points[0]) ^ (points[2] - points[0])) / 2; }
+
   Tip corners[3];
+  QORMathPoint points[3];
   double area = 0;
+};
+
+/// Triangles that hang together along bars which are on no solid.
+struct Piece {
+  /// Returns true if the piece hangs on a solid, and is flat or narrower than the distance. A sheet that
+  /// bends may have enclosed something with the solid, and so may a flat one that hardly ends anywhere.
+  bool IsFin(double distance) const {
+    constexpr double LeastProjection = 0.9;
+    // Of all flat sheets on a straight line, half a disc has the largest area for its free border.
+    const double largestFin = freeBorder * freeBorder / (2 * std::numbers::pi);
+    const bool isNarrow = area <= border * distance / 2;
+    return hangsOnSolid && (isNarrow || (projection >= LeastProjection * area && area <= largestFin));
+  }
+
+  double area = 0;
+  double projection = 0;  ///< the area as seen along the normal of the largest triangle
+  SheetTriangle largest;
+  double border = 0, freeBorder = 0;  ///< lengths; no border that runs along another one counts as free
+  bool hangsOnSolid = false;
 };
 
 class SheetBars {
@@ -33,7 +59,6 @@ class SheetBars {
     for (int i = 0; i < GetNb(); ++i)
       for (int side = 0; side < 3; ++side) {
         Bar& bar = _bars[GetKey(triangles[i].corners, side)];
-        if (bar.count > 0) _pieces.Unite(i, bar.any);
         bar.any = i;
         bar.left ^= i;
         ++bar.count;
@@ -46,13 +71,44 @@ class SheetBars {
         bar->second.isOnSolid = true;
   }
 
-  double GetAreaApart() const {
-    std::vector<bool> hangsOnSolid(_triangles.size());
-    for (const auto& [key, bar] : _bars)
-      if (bar.isOnSolid) hangsOnSolid[_pieces.Find(bar.any)] = true;
-    double area = 0;
+  /// The area of all pieces but the fins. Call it once all solids were added.
+  double GetAreaWithoutFins(double distance) {
     for (int i = 0; i < GetNb(); ++i)
-      if (!hangsOnSolid[_pieces.Find(i)]) area += _triangles[i].area;
+      for (int side = 0; side < 3; ++side)
+        if (const Bar& bar = _bars[GetKey(_triangles[i].corners, side)]; !bar.isOnSolid)
+          _pieces.Unite(i, bar.any);
+
+    std::vector<Piece> pieces(_triangles.size());
+    BorderBars border;
+    std::vector<int> pieceOfBar;
+    for (int i = 0; i < GetNb(); ++i) {
+      const SheetTriangle& triangle = _triangles[i];
+      Piece& piece = pieces[_pieces.Find(i)];
+      piece.area += triangle.area;
+      if (triangle.area > piece.largest.area) piece.largest = triangle;
+      for (int side = 0; side < 3; ++side) {
+        const Bar& bar = _bars[GetKey(triangle.corners, side)];
+        const QORMathPoint &start = triangle.points[side], &end = triangle.points[(side + 1) % 3];
+        piece.hangsOnSolid |= bar.isOnSolid;
+        if (bar.isOnSolid || bar.count == 1) piece.border += start.DistanceTo(end);
+        if (bar.isOnSolid || bar.count != 1) continue;
+        border.Add(start, end);
+        pieceOfBar.push_back(_pieces.Find(i));
+      }
+    }
+    const std::vector<int> across = FindBarsAcross(border, distance);
+    for (std::size_t bar = 0; bar < across.size(); ++bar)
+      if (const auto& [start, end] = border.bars[bar]; across[bar] < 0)
+        pieces[pieceOfBar[bar]].freeBorder += border.points[start].DistanceTo(border.points[end]);
+    for (int i = 0; i < GetNb(); ++i) {
+      Piece& piece = pieces[_pieces.Find(i)];
+      if (piece.area == 0) continue;
+      const QORMathVector normal = piece.largest.GetAreaVector().Normalized();
+      piece.projection += std::abs(_triangles[i].GetAreaVector() * normal);
+    }
+    double area = 0;
+    for (const Piece& piece : pieces)
+      if (!piece.IsFin(distance)) area += piece.area;
     return area;
   }
 
@@ -98,7 +154,7 @@ class SheetBars {
 
   const std::vector<SheetTriangle>& _triangles;
   std::map<Key, Bar> _bars;
-  Poly::DisjointSets _pieces;  ///< of triangles that hang together along bars
+  Poly::DisjointSets _pieces;
 };
 
 template <class Visitor>
@@ -113,7 +169,7 @@ void ForEachTriangle(const QORPolyBodyOverlay& overlay, const Visitor& visit) {
 
 }  // namespace
 
-LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay) {
+LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay, double distance) {
   LooseSheets found;
   std::vector<SheetTriangle> sheets;
   ForEachTriangle(overlay, [&](QORPolyOverlayFace* face, int triangle, unsigned back, unsigned front) {
@@ -124,6 +180,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay) {
     if (record && record->Patches().begin() != record->Patches().end()) return;
     SheetTriangle& sheet = sheets.emplace_back();
     GetTrianglePermanentRefKeys(face, triangle, sheet.corners);
+    for (int i = 0; i < 3; ++i) sheet.points[i] = GetTipHandlePosition(overlay, sheet.corners[i]);
     sheet.area = GetTriangleArea(face, triangle);
     found.all += sheet.area;
   });
@@ -137,7 +194,7 @@ LooseSheets FindLooseSheets(const QORPolyBodyOverlay& overlay) {
     bars.AddSolid(corners);
     if (back == OuterVolume || front == OuterVolume) found.ofSolids += GetTriangleArea(face, triangle);
   });
-  found.apart = bars.GetAreaApart();
+  found.withoutFins = bars.GetAreaWithoutFins(distance);
   found.leaking = bars.GetAreaWithoutFreeBorder();
   return found;
 }
