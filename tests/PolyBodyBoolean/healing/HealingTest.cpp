@@ -248,6 +248,15 @@ TEST_P(Healing, AnOpenSolidIsNoFin) {
   }
 }
 
+/// By default the largest one stays.
+TEST_P(Healing, ASolidThatIsDroppedBesideALargerOneIsTold) {
+  const BodyPtr body = MakeSolid(Together({Cube(0, 0, 0, 2), Box({2, 2, 0}, {3, 3, 2})}));
+  Options options = Make();
+  ExpectSolid(Heal(*body, options, S_FALSE), 8);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  EXPECT_NEAR(Volume(SoupOf(Heal(*body, options))), 10, 1e-9);
+}
+
 TEST_P(Healing, ALidAtWhichSolidsTouchIsTold) {
   Options options = Make();
   options.SetBuildExternalHullVolumes(true);

@@ -101,6 +101,7 @@ class Impl {
   bool _hasOpenHoles = false;    ///< the hole filler has refused some
   std::vector<unsigned> _lids;   ///< the faces that fill holes
   bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
+  bool _hasLostSolid = false;    ///< one went because it touches a larger one
   bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
   bool _hasCracks = false;       ///< before that search, some borders ran along each other
   bool _closesCracks = false;    ///< this attempt closes cracks between borders in place of bridging gaps

@@ -19,7 +19,7 @@ bool IsOverlayClosed(const QORPolyBodyOverlay& overlay);
 /// sheets that are larger than the slivers which the tolerance leaves.
 bool HasLostVolume(const QORPolyBodyOverlay& overlay);
 /// Joins the volumes that the healing options find too small or too thin to a neighbour, and notes that in
-/// the map.
+/// the map. S_FALSE if a solid went only because it touches a larger one.
 HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap);
 
 }  // namespace Poly::HWO

@@ -53,6 +53,7 @@ void Impl::Clear() {
   _healState = 0;
   _hasOpenHoles = false;
   _hasLidsInCrack = false;
+  _hasLostSolid = false;
   _lids.clear();
   _isWithoutGaps = false;
   _hasCracks = false;

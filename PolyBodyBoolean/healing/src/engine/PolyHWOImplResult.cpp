@@ -138,6 +138,7 @@ HRESULT Impl::NonManifoldRepairs(QORProgressCallback* progress) {
 HRESULT Impl::FilterScales() {
   if (IsOpenMode()) return S_OK;
   HRESULT code = FilterVolumes(*_overlay, _volumeMap);
+  _hasLostSolid = code == S_FALSE;
   // Triangles with a jump take their side from it, so only walls and sheets need an orientation.
   const bool keepsSheets =
       _options->DoKeepExternal(Skin) || _options->DoKeepDividing(Skin) || _options->DoKeepFull(Skin, Solid);
@@ -169,7 +170,7 @@ HRESULT Impl::CheckNothingIsLost() const {
   const LooseSheets sheets = FindLooseSheets(*_overlay, _options->GetOverlayingTolerance());
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
-  if (_hasLidsInCrack || HasFillAtForkedBar()) return S_FALSE;
+  if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar()) return S_FALSE;
   if (_options->DoKeepExternal(Skin) || sheets.all <= GetLeastSheetArea()) return S_OK;
   // So much surface is no mere fins.
   constexpr double LargeShare = 0.5;

@@ -90,7 +90,9 @@ HRESULT FilterVolumes(QORPolyBodyOverlay& overlay, QORMapOfIntToInt& volumeMap) 
   filter.SetNoAcceptedRemoval(options.IsSolidRemovalSpaceParitionAllowed());
   filter.SetSplitIsolatedVolumeShell(options.DoSplitIsolatedVolumeShell());
   filter.SetFilter([](const std::vector<int>& windingNumbers) { return windingNumbers[0] > 0; });
-  return filter.Run();
+  const HRESULT code = filter.Run();
+  const bool hasLostSolid = filter.GetLargestRemoved() > std::pow(GetResolution(options), 3);
+  return FAILED(code) ? code : hasLostSolid ? S_FALSE : S_OK;
 }
 
 }  // namespace Poly::HWO

@@ -51,6 +51,8 @@ class VolumesFilterOperator {
   void SetFilter(const Filter& filter) { _volumeFilter = filter; }
 
   HRESULT Run();
+  /// Returns the size of the largest volume that went because of the ratio alone, or 0.
+  double GetLargestRemoved() const { return _largestRemoved; }
 
  private:
   static constexpr double Unbounded = std::numeric_limits<double>::max();
@@ -103,6 +105,7 @@ class VolumesFilterOperator {
   double _minThickness = 0, _minAcceptedThickness = 0, _minVolume = 0, _volumesRatio = 0;
   bool _singleCluster = false, _noAcceptedRemoval = false, _splitIsolatedVolumeShell = false;
   bool _deactivateAllPatches = false;
+  double _largestRemoved = 0;
   Filter _volumeFilter;
 
   std::shared_ptr<CPBMLayer> _patchInfo;

@@ -23,8 +23,11 @@ HRESULT VolumesFilterOperator::RunMacroVolumesTreatment() {
         continue;
       const int target = FindMergeTarget(member);
       if (target == 0) return E_FAIL;
-      for (const int id : _macroVolumes[member].volumeIds)
+      for (const int id : _macroVolumes[member].volumeIds) {
+        if (const Volume& volume = _volumes.at(id); !IsSmall(volume))
+          _largestRemoved = std::max(_largestRemoved, volume.volume);
         if (const HRESULT code = MergeVolumes(target, id); FAILED(code)) return code;
+      }
     }
   }
   return S_OK;
