@@ -7,6 +7,7 @@
 // volume because of wider gaps, the program fails and names a tolerance that closes them.
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
 #include <cstdio>
 #include <stdexcept>
@@ -107,24 +108,40 @@ bool CrossesItself(QORPolyBody& body) {
   return crosses;
 }
 
+/// Returns true if no triangles cross, and none has vanished by rounding.
+bool IsSound(QORPolyBody& body) {
+  const Mesh mesh = GetMesh(body);
+  const auto& points = mesh.points;
+  return std::ranges::none_of(mesh.triangles,
+                              [&](const auto& corners) {
+                                const auto& [a, b, c] = corners;
+                                return points[a] == points[b] || points[b] == points[c] ||
+                                       points[c] == points[a];
+                              }) &&
+         !CrossesItself(body);
+}
+
 /// Fills all holes and gaps with lids. Where triangles cross, rounding often defeats the basic way, but never
-/// the exact one. The result of that may cross itself once rounded, if only here and there, so that a second
-/// healing mostly mends it.
+/// the exact one. The result of that may cross itself once rounded.
 Solid HealExactly(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
-  const bool crosses = CrossesItself(*body);
-  Solid solid = Attempt(*body, crosses ? Options::ContactExactConformity : Options::ContactBasic, 0);
-  if (crosses && solid.body && CrossesItself(*solid.body)) {
-    const BodyPtr rounded = MakeInput(GetMesh(*solid.body));
-    Solid settled = Attempt(*rounded, Options::ContactBasic, 0);
-    if (!settled.body) settled = Attempt(*rounded, Options::ContactExactConformity, 0);
-    if (settled.body) solid.body = settled.body;
-  }
-  if (!solid.body)
-    solid = Attempt(*body, crosses ? Options::ContactBasic : Options::ContactExactConformity, 0);
-  for (const double share : {1e-8, 1e-6})
-    if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, share * GetReach(mesh));
-  return solid;
+  std::array modes{Options::ContactBasic, Options::ContactExactConformity};
+  if (CrossesItself(*body)) std::swap(modes[0], modes[1]);
+  for (const Options::ContactMode mode : modes)
+    if (const Solid solid = Attempt(*body, mode, 0); solid.body) return solid;
+  return {};
+}
+
+/// Makes a solid of the mesh that does not cross itself. Where sheets lie on each other but for rounding, as
+/// in slanted planes, this needs a tolerance of that size, which joins them. Returns no body if none helps.
+Solid HealRounded(const Mesh& mesh) {
+  const BodyPtr body = MakeInput(mesh);
+  for (const double share : {1e-8, 1e-7, 1e-6})
+    for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
+      const Solid solid = Attempt(*body, mode, share * GetReach(mesh));
+      if (solid.body && IsSound(*solid.body)) return solid;
+    }
+  return {};
 }
 
 /// Joins whatever lies within the tolerance, and so may lose detail that is smaller.
@@ -141,28 +158,26 @@ struct Prospect {
   double tolerance = 0, volume = 0;
 };
 
-/// The volume is 0 if the tolerance closes all gaps that the mesh has.
+/// The volume is 0 if no tolerance closes most of the gaps.
 Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
   constexpr double WidestGap = 0.02;  // as a share of the reach
   Prospect prospect;
   const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetReach(mesh)), &prospect.tolerance);
-  if (prospect.tolerance > tolerance && CountFreeSides(sewn) < CountFreeSides(mesh) / 3)
-    prospect.volume = GetVolume(Attempt(*MakeInput(sewn), Options::ContactExactConformity, 0));
+  if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn));
   return prospect;
 }
 
-constexpr double ClearlyMore = 1.1, MuchMore = 2;
+constexpr double ClearlyMore = 1.1;
 
-/// The pieces of a mesh with cracks enclose too little when each has lids of its own. Names the tolerance
-/// that would mend that, and throws if most of the volume is missing.
+/// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
+/// names the tolerance that mends it.
 void CheckVolume(double volume, const Prospect& prospect) {
   if (prospect.volume <= ClearlyMore * volume) return;
   constexpr double RoundingOfText = 1.05;
   char text[100];
   std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
                 RoundingOfText * prospect.tolerance);
-  if (prospect.volume > MuchMore * volume) throw std::runtime_error(text);
-  std::puts(text);
+  throw std::runtime_error(text);
 }
 
 Solid Heal(const Mesh& given, double tolerance) {
@@ -173,21 +188,24 @@ Solid Heal(const Mesh& given, double tolerance) {
   const double gap = std::max(tolerance, isLoose ? Rounding * GetReach(given) : 0);
   const Mesh mesh = gap > 0 ? SewGaps(given, gap) : given;
   Solid solid = HealExactly(mesh);
-  constexpr double ShareThatMatters = 0.25;
-  if (HangsTogether(mesh) || GetOpenShare(mesh) < ShareThatMatters) return solid;
 
-  // A piece may also end at the inside of another one, where there is no border to sew it to. Where triangles
-  // cross all over, joining these has no prospect.
-  const Prospect prospect = CloseWiderGaps(given, tolerance);
-  const bool lacksVolume = !solid.isComplete || prospect.volume > ClearlyMore * GetVolume(solid);
-  const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
-  const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
-  if (tolerance > 0 && lacksVolume && !isCutUp) {
-    const Solid joined = HealWithTolerance(mesh, tolerance);
-    if (GetVolume(joined) > ClearlyMore * GetVolume(solid)) solid = joined;
+  constexpr double ShareThatMatters = 0.25;
+  if (!HangsTogether(mesh) && GetOpenShare(mesh) >= ShareThatMatters) {
+    // A piece may also end at the inside of another one, where there is no border to sew it to. Where
+    // triangles cross all over, joining these has no prospect.
+    const Prospect prospect = CloseWiderGaps(given, tolerance);
+    const bool lacksVolume = !solid.isComplete || prospect.volume > ClearlyMore * GetVolume(solid);
+    const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
+    const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
+    if (tolerance > 0 && lacksVolume && !isCutUp) {
+      const Solid joined = HealWithTolerance(mesh, tolerance);
+      if (GetVolume(joined) > ClearlyMore * GetVolume(solid)) solid = joined;
+    }
+    CheckVolume(GetVolume(solid), prospect);
   }
-  CheckVolume(GetVolume(solid), prospect);
-  return solid;
+  if (solid.body && IsSound(*solid.body)) return solid;
+  const Solid rounded = HealRounded(mesh);
+  return ClearlyMore * GetVolume(rounded) >= GetVolume(solid) ? rounded : solid;
 }
 
 void Run(Arguments& arguments) {
