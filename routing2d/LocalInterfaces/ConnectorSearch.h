@@ -1,6 +1,7 @@
 #pragma once
 
 #include <limits>
+#include <optional>
 #include <queue>
 
 #include "CellRoute.h"
@@ -8,12 +9,13 @@
 
 namespace Poly::Routing {
 
-/// Finds the shortest way between two ports, and among the shortest the one with the fewest bends.
+/// Finds the shortest way between two ports, and among the shortest one with the fewest bends.
 ///
-/// Lengths are those of lines that touch the obstacles they pass. A line that bends can be moved back to
-/// where it came from until it touches an obstacle on that side, without getting longer; so only such places,
-/// and those in front of the two ports, need to be looked at, and long empty stretches are crossed in one
-/// step.
+/// A way leads from cell to cell. Its length is that of lines that touch the obstacles they pass, from the
+/// cell in front of the start to that in front of the end; where the ports lie beside these cells does not
+/// count. A line that bends can be moved back to where it came from until it touches an obstacle on that
+/// side, without getting longer; so only such places, and those in front of the two ports, need to be looked
+/// at, and long empty stretches are crossed in one step. The way that was found then bends as late as it can.
 class ConnectorSearch {
  public:
   explicit ConnectorSearch(RoutingGrid& grid);
@@ -75,27 +77,26 @@ class ConnectorSearch {
       return state > other.state;
     }
   };
-  struct Target {
-    int direction, front, first, last;
-    Length side, low, high;
-  };
 
   Length Units(int axis, double value) const;
-  Target ToUnits(const PortGate& gate, int direction) const;
-  /// The part of the gate that lies in one of its cells.
-  static void Narrow(Target& gate, Length low, Length high);
+  Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
   void Open(const CellLabel& state);
   Length LeastRest(const CellLabel& state) const;
   void Start();
   void Finish(int index);
   static std::array<CellTracks::Exit, 2> ExitsOf(const PortGate& start, const PortGate& end, bool isStraight);
   bool KeepsOrder(const CellLabel& complete) const;
+  CellLabel Turned(int index, int sign) const;
+  std::optional<CellLabel> Moved(int index, int to) const;
   void Turn(int index);
-  void Return(int index);
   void Advance(int index);
+  void Return(int index);
+  int NextWall(GridCell from, int direction) const;
   int NextPortCell(int axis, int from, int sign) const;
   CellRoute Extract(int index) const;
   const CellLabel& FirstOf(const CellLabel& label) const;
+  int BendLate(int complete);
+  int Trace(const CellRoute& route, int complete);
   bool Remember(CellRoute& route, int index);
 
   RoutingGrid& _grid;
@@ -105,7 +106,6 @@ class ConnectorSearch {
   bool _throughBoxes = false;
   CellTracks* _tracks = nullptr;
   std::vector<PortGate> _starts, _ends;
-  std::vector<Target> _targets;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted
   std::vector<CellLabel> _states;
   std::priority_queue<SearchEntry> _open;

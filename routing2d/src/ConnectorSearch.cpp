@@ -15,6 +15,12 @@ constexpr int BendCost = 8;
 /// drawing and be harder to follow than a crossing.
 constexpr std::size_t MostOrderedStates = 50000;
 
+/// Whether a cell, counted along the side of a gate, lies in front of it.
+bool Covers(const PortGate& gate, int cell) { return gate.first <= cell && cell <= gate.last; }
+
+/// Whether no straight line leads from one gate to the other, although they face each other.
+bool AreOutOfLine(const PortGate& a, const PortGate& b) { return a.low > b.high || b.low > a.high; }
+
 }  // namespace
 
 void ConnectorSearch::CostTable::Clear() {
@@ -56,23 +62,6 @@ ConnectorSearch::Length ConnectorSearch::Units(int axis, double value) const {
   return std::llround((value - _grid.At(axis, 0)) / _unit);
 }
 
-ConnectorSearch::Target ConnectorSearch::ToUnits(const PortGate& gate, int direction) const {
-  const int axis = AxisOf(gate.out);
-  return {direction,
-          gate.front,
-          gate.first,
-          gate.last,
-          Units(axis, gate.side),
-          Units(1 - axis, gate.low),
-          Units(1 - axis, gate.high)};
-}
-
-void ConnectorSearch::Narrow(Target& gate, Length low, Length high) {
-  if (gate.low == gate.high) return;
-  gate.low = std::min(std::max(gate.low, low), high);
-  gate.high = std::max(std::min(gate.high, high), gate.low);
-}
-
 CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGate> ends, bool throughBoxes,
                                CellTracks* tracks) {
   _throughBoxes = throughBoxes;
@@ -81,25 +70,24 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
   _states.clear();
   _open = {};
   _best.Clear();
-  _targets.clear();
-  for (const PortGate& end : _ends) _targets.push_back(ToUnits(end, Opposite(end.out)));
   for (auto& cells : _portCells) cells.clear();
   for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {
       auto &ahead = _portCells[AxisOf(gate.out)], &aside = _portCells[1 - AxisOf(gate.out)];
       ahead.push_back(gate.front);
-      // Beside a box that is no obstacle, a way back runs right next to the way out.
+      // A way through the box of its port passes next to the port's own cells.
       aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
-  if (_targets.empty()) return {};
+  if (_ends.empty()) return {};
 
   Start();
   while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
     if (_states[index].isComplete) {
-      CellRoute route = Extract(index);
-      return !_tracks || Remember(route, index) ? route : CellRoute();
+      const int found = BendLate(index);
+      CellRoute route = Extract(found);
+      return !_tracks || Remember(route, found) ? route : CellRoute();
     }
     Finish(index);
     if (!_states[index].isTurned) Turn(index);
@@ -113,14 +101,12 @@ void ConnectorSearch::Start() {
     const PortGate& gate = _starts[k];
     const int axis = AxisOf(gate.out);
     for (int cell = gate.first; cell <= gate.last; ++cell) {
-      Target from = ToUnits(gate, gate.out);
-      Narrow(from, _at[1 - axis][cell], _at[1 - axis][cell + 1]);
       CellLabel state;
       state.cell[axis] = gate.front, state.cell[1 - axis] = cell;
       state.direction = gate.out;
       state.region = 0;
-      state.low = from.low, state.high = from.high;
-      state.along = from.side;
+      state.low = _at[1 - axis][cell], state.high = _at[1 - axis][cell + 1];
+      state.along = Units(axis, gate.side);
       state.cost = 0;
       state.gate = static_cast<int>(k);
       if (!_tracks) {
@@ -159,52 +145,50 @@ void ConnectorSearch::Open(const CellLabel& state) {
   _states.push_back(state);
 }
 
-/// The straight distance to the nearest target, and the bends without which no way can get there.
+/// The straight distance to the nearest end, and the bends without which no way can get there.
 ConnectorSearch::Length ConnectorSearch::LeastRest(const CellLabel& state) const {
   const int axis = AxisOf(state.direction);
+  // Where the way stands on both axes.
+  Length low[2], high[2];
+  low[axis] = high[axis] = state.along;
+  low[1 - axis] = state.low, high[1 - axis] = state.high;
+  const auto distance = [&](int along, int first, int last) {
+    return std::max({Length{0}, _at[along][first] - high[along], low[along] - _at[along][last + 1]});
+  };
   Length least = std::numeric_limits<Length>::max();
-  for (const Target& target : _targets) {
-    const int entry = AxisOf(target.direction);
-    // Where the way stands on both axes.
-    Length low[2], high[2];
-    low[axis] = high[axis] = state.along;
-    low[1 - axis] = state.low, high[1 - axis] = state.high;
-    const Length aside = std::max({Length{0}, target.low - high[1 - entry], low[1 - entry] - target.high});
-    const bool isRising = SignOf(target.direction) > 0;
-    const Length ahead = isRising ? target.side - high[entry] : low[entry] - target.side;
+  for (const PortGate& end : _ends) {
+    const int entry = AxisOf(end.out), into = Opposite(end.out);
+    const Length near = _at[entry][end.front], far = _at[entry][end.front + 1];
+    const bool isPast = SignOf(into) > 0 ? low[entry] > far : high[entry] < near;
     int bends = 2;
-    if (state.direction == target.direction) {
-      // Within the target's cells the line before this one only has to be a little longer.
-      const int cell = state.cell[1 - axis];
-      const bool isInLine = aside == 0 || (!state.isFirst && target.first <= cell && cell <= target.last);
-      bends = ahead < 0 ? 4 : isInLine ? 0 : 2;
-    }
-    if (axis != entry) bends = ahead < 0 ? 3 : 1;
-    least = std::min(least, aside + std::abs(ahead) + bends * BendCost);
+    if (axis != entry) bends = isPast ? 3 : 1;
+    if (state.direction == into) bends = isPast ? 4 : Covers(end, state.cell[1 - entry]) ? 0 : 2;
+    const Length rest = distance(entry, end.front, end.front) + distance(1 - entry, end.first, end.last);
+    // The last cell costs its whole size, unless the way turns back in its first one.
+    least = std::min(least, rest + bends * BendCost + (state.previous < 0 ? 0 : far - near));
   }
   return least;
 }
 
 void ConnectorSearch::Finish(int index) {
   const CellLabel state = _states[index];
-  const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
-  for (std::size_t k = 0; k < _targets.size(); ++k) {
-    Target target = _targets[k];
-    if (AxisOf(target.direction) != axis || target.front != state.cell[axis] || target.first > across ||
-        target.last < across)
+  const int axis = AxisOf(state.direction);
+  for (std::size_t k = 0; k < _ends.size(); ++k) {
+    const PortGate& end = _ends[k];
+    if (AxisOf(end.out) != axis || end.front != state.cell[axis] || !Covers(end, state.cell[1 - axis]))
       continue;
-    const bool isReturn = target.direction != state.direction;
-    if (isReturn && state.previous >= 0 && _tracks) continue;
-    Narrow(target, _at[1 - axis][across], _at[1 - axis][across + 1]);
-    const Length aside = std::max({Length{0}, target.low - state.high, state.low - target.high});
+    // A way turns back into its end when the ports lie side by side, and when it came through the end's box.
+    const bool isFirstCell = state.previous < 0, turnsBack = end.out == state.direction;
+    if (turnsBack && !isFirstCell && (_tracks || state.isTurned)) continue;
+    const PortGate& start = _starts[FirstOf(state).gate];
     CellLabel complete = state;
     complete.previous = index;
     complete.gate = static_cast<int>(k);
     complete.isComplete = true;
     complete.jog = 0;
-    complete.cost += aside + std::abs(target.side - state.along);
-    if (isReturn || (state.isFirst && aside > 0)) {
-      complete.jog = target.low + target.high >= state.low + state.high ? 1 : -1;
+    if (!turnsBack || !isFirstCell) complete.cost += SizeOf(axis, end.front);
+    if (turnsBack || (state.isFirst && AreOutOfLine(start, end))) {
+      complete.jog = end.low + end.high >= start.low + start.high ? 1 : -1;
       complete.cost += 2 * BendCost;
     }
     if (!_tracks || KeepsOrder(complete)) Open(complete);
@@ -244,21 +228,44 @@ bool ConnectorSearch::KeepsOrder(const CellLabel& complete) const {
          _tracks->FindPlace(cell, region, end) >= 0;
 }
 
-void ConnectorSearch::Turn(int index) {
-  for (int sign : {1, -1}) {
-    CellLabel state = _states[index];
-    const Length along = sign > 0 ? state.high : state.low;
-    state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
-    state.low = state.high = state.along;
-    state.along = along;
-    state.range = {};
-    state.cost += BendCost;
-    state.previous = index;
-    state.isFirst = false;
-    state.isTurned = true;
-    state.jog = 0;
-    Open(state);
+/// The label turned to the lower (-1) or higher (+1) cells across its direction.
+ConnectorSearch::CellLabel ConnectorSearch::Turned(int index, int sign) const {
+  CellLabel state = _states[index];
+  const Length along = sign > 0 ? state.high : state.low;
+  state.direction = DirectionOf(1 - AxisOf(state.direction), sign);
+  state.low = state.high = state.along;
+  state.along = along;
+  state.range = {};
+  state.cost += BendCost;
+  state.previous = index;
+  state.isFirst = false;
+  state.isTurned = true;
+  state.jog = 0;
+  return state;
+}
+
+/// The label moved straight on to the cell with this index; none when connectors are in its way.
+std::optional<ConnectorSearch::CellLabel> ConnectorSearch::Moved(int index, int to) const {
+  CellLabel state = _states[index];
+  const int axis = AxisOf(state.direction);
+  if (state.cell[axis] == to) return state;
+  if (_tracks) {
+    CellTracks::Exit exit{state.direction, state.range};
+    if (!_tracks->Follow(state.cell, state.region, exit, to)) return std::nullopt;
+    state.range = exit.range;
   }
+  state.cell[axis] = to;
+  const Length along = _at[axis][SignOf(state.direction) > 0 ? to : to + 1];
+  state.cost += std::abs(along - state.along);
+  state.along = along;
+  state.previous = index;
+  state.isTurned = false;
+  state.jog = 0;
+  return state;
+}
+
+void ConnectorSearch::Turn(int index) {
+  for (int sign : {-1, 1}) Open(Turned(index, sign));
   if (_states[index].previous < 0 && !_tracks) Return(index);
 }
 
@@ -268,7 +275,7 @@ void ConnectorSearch::Return(int index) {
   const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
   GridCell box = state.cell;
   box[axis] -= SignOf(state.direction);
-  if (!_throughBoxes && _grid.Blocked().Has(box)) return;
+  if (_throughBoxes || _grid.Blocked().Has(box)) return;
   // Back beside the way out, where there is more room.
   const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
   state.jog = state.low - low < high - state.high ? 1 : -1;
@@ -287,33 +294,35 @@ int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
   return next;
 }
 
+/// The next cell in this direction that no way can enter: a blocked one, or where ways lead through boxes,
+/// one in which a port of the connector lies.
+int ConnectorSearch::NextWall(GridCell from, int direction) const {
+  const int axis = AxisOf(direction), sign = SignOf(direction);
+  if (!_throughBoxes) return _grid.Blocked().Along(axis).Ahead(from[1 - axis], from[axis] + sign, sign);
+  int next = sign > 0 ? _grid.Cells(axis) : -1;
+  for (const auto* gates : {&_starts, &_ends})
+    for (const PortGate& gate : *gates) {
+      const int entry = AxisOf(gate.out);
+      GridCell first, last;  // of the port's own cells
+      first[entry] = last[entry] = gate.front - SignOf(gate.out);
+      first[1 - entry] = gate.first, last[1 - entry] = gate.last;
+      if (from[1 - axis] < first[1 - axis] || from[1 - axis] > last[1 - axis]) continue;
+      const int cell = sign > 0 ? first[axis] : last[axis];
+      if ((cell - from[axis]) * sign > 0 && (next - cell) * sign > 0) next = cell;
+    }
+  return next;
+}
+
 void ConnectorSearch::Advance(int index) {
-  CellLabel state = _states[index];
-  const int axis = AxisOf(state.direction), sign = SignOf(state.direction), across = state.cell[1 - axis];
-  int& at = state.cell[axis];
+  const CellLabel& state = _states[index];
+  const int axis = AxisOf(state.direction), sign = SignOf(state.direction), next = state.cell[axis] + sign;
   const auto nearer = [&](int a, int b) { return (a - b) * sign < 0 ? a : b; };
-
-  int wall = sign > 0 ? _grid.Cells(axis) : -1;
-  int stop = NextPortCell(axis, at + sign, sign);
-  if (!_throughBoxes) {
-    wall = _grid.Blocked().Along(axis).Ahead(across, at + sign, sign);
-    stop = nearer(stop, _grid.Bends(state.direction).Ahead(across, at + sign, sign));
-  }
+  int stop = NextPortCell(axis, next, sign);
+  if (!_throughBoxes)
+    stop = nearer(stop, _grid.Bends(state.direction).Ahead(state.cell[1 - axis], next, sign));
+  const int wall = NextWall(state.cell, state.direction);
   if (nearer(stop, wall) == wall) return;
-
-  if (_tracks) {
-    CellTracks::Exit exit{state.direction, state.range};
-    if (!_tracks->Follow(state.cell, state.region, exit, stop)) return;
-    state.range = exit.range;
-  }
-  at = stop;
-  const Length along = _at[axis][sign > 0 ? at : at + 1];
-  state.cost += std::abs(along - state.along);
-  state.along = along;
-  state.previous = index;
-  state.isTurned = false;
-  state.jog = 0;
-  Open(state);
+  if (const auto moved = Moved(index, stop)) Open(*moved);
 }
 
 CellRoute ConnectorSearch::Extract(int index) const {
@@ -339,6 +348,62 @@ CellRoute ConnectorSearch::Extract(int index) const {
     route.lines.push_back({Opposite(route.end.out), last.cell});
   }
   return route;
+}
+
+/// Of equal ways the one that bends late is taken: each line between two others of the same direction moves
+/// towards the end as far as that is free. Returns the label that completes this way.
+int ConnectorSearch::BendLate(int complete) {
+  int found = complete;
+  if (_states[complete].jog) return found;
+  CellRoute route = Extract(complete);
+  std::vector<RouteLine>& lines = route.lines;
+  for (std::size_t k = lines.size() - 1; k-- > 1;) {
+    const RouteLine &before = lines[k - 1], &after = lines[k + 1];
+    if (before.direction != after.direction) continue;
+    const int axis = AxisOf(after.direction), sign = SignOf(after.direction), home = lines[k].cell;
+    GridCell corner;
+    corner[axis] = home, corner[1 - axis] = before.cell;
+    const auto canLieAt = [&](int cell) {
+      corner[axis] = lines[k].cell = cell;
+      const int wall = NextWall(corner, lines[k].direction);
+      const int label = (wall - after.cell) * SignOf(lines[k].direction) > 0 ? Trace(route, complete) : -1;
+      if (label >= 0) found = label;
+      return label >= 0;
+    };
+    const int wall = NextWall(corner, after.direction);
+    const int goal = k + 2 < lines.size() ? lines[k + 2].cell - sign : route.end.front;
+    int cell = (goal - wall) * sign < 0 ? goal : wall - sign;
+    while (cell != home && !canLieAt(cell)) cell -= sign;
+    lines[k].cell = cell;
+  }
+  return found;
+}
+
+/// Labels a way that is equal to the complete one with this label. Returns the label that completes it, or -1
+/// when connectors are in its way.
+int ConnectorSearch::Trace(const CellRoute& route, int complete) {
+  const std::size_t count = _states.size();
+  const auto add = [this](const CellLabel& label) {
+    _states.push_back(label);
+    return static_cast<int>(_states.size()) - 1;
+  };
+  int last = static_cast<int>(&FirstOf(_states[complete]) - _states.data());
+  std::optional<CellLabel> moved;
+  for (std::size_t k = 0; k < route.lines.size(); ++k) {
+    if (k > 0) last = add(Turned(last, SignOf(route.lines[k].direction)));
+    moved = Moved(last, k + 1 < route.lines.size() ? route.lines[k + 1].cell : route.end.front);
+    if (!moved) break;
+    last = add(*moved);
+  }
+  if (moved) {
+    moved->previous = last;
+    moved->gate = _states[complete].gate;
+    moved->cost = _states[complete].cost;
+    moved->isComplete = true;
+    if (!_tracks || KeepsOrder(*moved)) return add(*moved);
+  }
+  _states.erase(_states.begin() + count, _states.end());
+  return -1;
 }
 
 bool ConnectorSearch::Remember(CellRoute& route, int index) {
@@ -374,14 +439,17 @@ double ConnectorSearch::CostAt(GridCell cell, int region) const {
     return from.cost +
            std::abs(_at[axis][SignOf(label.direction) > 0 ? cell[axis] : cell[axis] + 1] - from.along);
   };
-  double least = -1;
+  Length least = -1;
   for (const CellLabel& label : _states) {
-    const Length cost = costThrough(label);
+    Length cost = costThrough(label);
     if (cost < 0) continue;
-    const PortGate& start = _starts[FirstOf(label).gate];
-    const double behind = _grid.Lines()->Middle(AxisOf(start.out), start.front - SignOf(start.out));
-    const double length = cost * _unit + std::abs(start.side - behind);
-    if (least < 0 || length < least) least = length;
+    // A way comes from the middle of its port's cell, and pays the size of the one in front when it bends.
+    const CellLabel& first = FirstOf(label);
+    const PortGate& start = _starts[first.gate];
+    const int axis = AxisOf(start.out);
+    cost += SizeOf(axis, start.front - SignOf(start.out)) / 2;
+    if (!label.isFirst) cost += SizeOf(1 - axis, first.cell[1 - axis]);
+    if (least < 0 || cost < least) least = cost;
   }
-  return least;
+  return least < 0 ? -1 : least * _unit;
 }

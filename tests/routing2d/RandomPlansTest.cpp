@@ -18,11 +18,10 @@ bool IsHorizontal(const Points& line, std::size_t segment) { return line[segment
 
 /// The plane cut along all box edges, with one more ring of cells, for searches of the most simple kind.
 struct Lattice {
-  explicit Lattice(const Plan& plan, const std::vector<QORMathPoint2D>& points = {}) : plan(plan) {
+  explicit Lattice(const Plan& plan) : plan(plan) {
     std::set<double> xs, ys;
     for (const QORMathBox2D& box : plan.boxes)
       xs.insert({box.xmin, box.xmax}), ys.insert({box.ymin, box.ymax});
-    for (const QORMathPoint2D& point : points) xs.insert(point.x), ys.insert(point.y);
     xs.insert({*xs.begin() - 1, *xs.rbegin() + 1}), ys.insert({*ys.begin() - 1, *ys.rbegin() + 1});
     x.assign(xs.begin(), xs.end()), y.assign(ys.begin(), ys.end());
   }
@@ -31,6 +30,12 @@ struct Lattice {
   }
   int CellAt(QORMathPoint2D point) const { return Find(x, point.x) * Rows() + Find(y, point.y); }
   int Rows() const { return static_cast<int>(y.size()); }
+  int Offset(int direction) const { return std::array{Rows(), 1, -Rows(), -1}[direction]; }
+  int DirectionTo(int from, int to) const {
+    int direction = 0;
+    while (from + Offset(direction) != to) ++direction;
+    return direction;
+  }
 
   int CountBoxes(int cell, const std::vector<bool>& active) const {
     const int i = cell / Rows(), j = cell % Rows();
@@ -76,31 +81,55 @@ bool CanReach(const Plan& plan, const std::vector<bool>& active, int startPort, 
   return false;
 }
 
-/// Length of the shortest way that may touch boxes, along the lines through their edges and the two ends.
-double ShortestLength(const Plan& plan, QORMathPoint2D a, QORMathPoint2D b) {
-  const Lattice lattice(plan, {a, b});
-  std::map<int, double> length{{lattice.CellAt(a), 0}};
-  std::priority_queue<std::pair<double, int>> open;
-  open.push({0, lattice.CellAt(a)});
-  while (!open.empty()) {
-    const auto [done, node] = open.top();
-    open.pop();
-    if (node == lattice.CellAt(b)) return -done;
-    const int i = node / lattice.Rows(), j = node % lattice.Rows();
-    for (auto [k, l] : {std::pair{i + 1, j}, {i - 1, j}, {i, j + 1}, {i, j - 1}}) {
-      if (k < 1 || l < 1 || k + 1 >= static_cast<int>(lattice.x.size()) || l + 1 >= lattice.Rows()) continue;
-      const QORMathPoint2D from(lattice.x[i], lattice.y[j]), to(lattice.x[k], lattice.y[l]);
-      if (std::any_of(plan.boxes.begin() + 1, plan.boxes.end(),
-                      [&](const QORMathBox2D& box) { return RunsThrough(from, to, box); }))
-        continue;
-      const double total = from.DistanceTo(to) - done;
-      const auto [known, isNew] = length.emplace(k * lattice.Rows() + l, total);
-      if (!isNew && known->second <= total) continue;
-      known->second = total;
-      open.push({-total, k * lattice.Rows() + l});
-    }
+/// The cells that a connector crosses, numbered as in the lattice.
+std::vector<int> CellsOf(QORPoly2DOrthogonalRouting& router, unsigned id, int rows) {
+  std::vector<int> cells;
+  QORPoly2DRoutingConnector* connector = nullptr;
+  router.GetConnector(id, connector);
+  QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
+  for (cell->Begin(); !cell->End(); cell->Next())
+    cells.push_back(cell->GetCellColumn() * rows + cell->GetCellRow());
+  connector->Release();
+  return cells;
+}
+
+/// A way through the cells of a lattice, as far as it has come. Directions are 0 east, 1 north, 2 west, 3
+/// south.
+struct CellWalk {
+  int cell, direction;
+  int before = -1;  ///< direction of the line before the last bend
+  double length = 0;
+  static constexpr double Bend = 1e-5;  ///< decides between equal lengths
+
+  /// A step is as long as the cell that it leaves. It costs nothing where the way turns back to the side from
+  /// which it came before its last bend.
+  CellWalk Step(const Lattice& lattice, int next) const {
+    const int i = cell / lattice.Rows(), j = cell % lattice.Rows();
+    const double size = next % 2 ? lattice.y[j + 1] - lattice.y[j] : lattice.x[i + 1] - lattice.x[i];
+    CellWalk walk{cell + lattice.Offset(next), next, before, length};
+    if (next != direction) walk.before = direction, walk.length += Bend;
+    if (next == direction || before < 0 || next != (before ^ 2)) walk.length += size;
+    return walk;
   }
-  return -1;
+};
+
+/// The shortest way around all boxes that begins like this one and leads to the last cell, found by a plain
+/// flood.
+CellWalk ShortestWalk(const Lattice& lattice, const CellWalk& begin, int lastCell) {
+  const std::vector<bool> active(lattice.plan.boxes.size(), true);
+  const auto longer = [](const CellWalk& a, const CellWalk& b) { return a.length > b.length; };
+  std::priority_queue<CellWalk, std::vector<CellWalk>, decltype(longer)> open(longer);
+  std::set<std::array<int, 3>> done;
+  for (open.push(begin); !open.empty();) {
+    const CellWalk walk = open.top();
+    open.pop();
+    if (walk.cell == lastCell) return walk;
+    if (!done.insert({walk.cell, walk.direction, walk.before}).second) continue;
+    for (int next = 0; next < 4; ++next)
+      if (const CellWalk step = walk.Step(lattice, next); lattice.CountBoxes(step.cell, active) == 0)
+        open.push(step);
+  }
+  return begin;
 }
 
 std::vector<Points> Draw(const Plan& plan, int mode, double distance = 0.1) {
@@ -280,18 +309,25 @@ TEST(RandomPlans, WayIsFoundWheneverThereIsOne) {
   EXPECT_GT(std::min(found, missing), (found + missing) / 10);
 }
 
-// With no distance to keep, a connector is as long as the shortest way.
-TEST(RandomPlans, WaysAreShortest) {
+// Between the cells in front of its ports no connector is longer, or has more bends, than it must.
+TEST(RandomPlans, WaysAreShortestFromCellToCell) {
   for (int seed = 1; seed <= Cases(300); ++seed) {
     SCOPED_TRACE(seed);
     Random random(seed);
     const Plan plan = RandomPlan(random, 5 + seed % 30, 6, 0.5, true);
+    const Lattice lattice(plan);
     QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
     plan.Fill(router);
-    router.SetMinimalDistanceBetweenConnectorsAndBoxes(0);
     router.Compute(Routing::AroundBoxes);
-    for (const Points& line : Polylines(router, plan.connectors.size()))
-      ASSERT_NEAR(Length(line), ShortestLength(plan, line.front(), line.back()), 1e-4);
+    for (unsigned id = 1; id <= plan.connectors.size(); ++id) {
+      const std::vector<int> cells = CellsOf(router, id, lattice.Rows());
+      const auto direction = [&](std::size_t k) { return lattice.DirectionTo(cells[k], cells[k + 1]); };
+      CellWalk walk{cells[1], direction(0)};
+      const double shortest = ShortestWalk(lattice, walk, cells[cells.size() - 2]).length;
+      for (std::size_t k = 1; k + 2 < cells.size(); ++k) walk = walk.Step(lattice, direction(k));
+      // One bend more on the way can save one in front of the port.
+      ASSERT_NEAR(walk.length, shortest, 1.5 * CellWalk::Bend) << "connector " << id;
+    }
   }
 }
 

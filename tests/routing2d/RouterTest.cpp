@@ -134,6 +134,35 @@ TEST_F(Facing, PortsDecideTheShape) {
   }
 }
 
+// The third box cuts the free channel into three columns. Of the equal ways the last one counts, and what it
+// costs is told for each cell on it.
+TEST(Router, EqualWaysBendLate) {
+  Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+  router.AddBox(1, QORMathBox2D({10, 10}, {20, 30}), {});
+  router.AddBox(2, QORMathBox2D({80, 60}, {90, 70}), {});
+  router.AddBox(3, QORMathBox2D({40, 85}, {50, 95}), {});
+  router.AddPort(1, 1, Routing::Right, Routing::Fixed, 0, 0, 0.9);
+  router.AddPort(2, 2, Routing::Left, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  for (auto mode : {Routing::CrossBoxes, Routing::AroundBoxes, Routing::GroupedConnectors}) {
+    router.Compute(mode);
+    QORPoly2DRoutingConnector* connector = nullptr;
+    ASSERT_EQ(router.GetConnector(1, connector), S_OK);
+    using Step = std::array<double, 3>;  // column, row and cost
+    std::vector<Step> steps;
+    QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
+    for (cell->Begin(); !cell->End(); cell->Next()) {
+      const int column = cell->GetCellColumn(), row = cell->GetCellRow();
+      steps.push_back(
+          {double(column), double(row), std::round(1000 * router.GetNodeValue(column, row, 0)) / 1000});
+    }
+    connector->Release();
+    EXPECT_EQ(steps,
+              (std::vector<Step>{
+                  {2, 2, -1}, {3, 2, 5}, {4, 2, 25}, {5, 2, 35}, {5, 3, 55}, {5, 4, 85}, {6, 4, 115}}));
+  }
+}
+
 TEST(Router, TheBendOfAUClearsBothPorts) {
   for (const unsigned start : {1, 2}) {
     Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
