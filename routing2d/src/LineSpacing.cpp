@@ -411,34 +411,39 @@ void LineSpacing::Settle() {
   }
 }
 
-/// Moves held lines that have room among themselves, or lie on something.
+/// Moves held lines to where they have their distances from each other or, without room for that, into the
+/// middle between the next ones.
 void LineSpacing::HoldApart(const std::vector<bool>& isHeld) {
   struct Bound {
     double at, kept;  ///< where the next thing is, and where the line has its distance from all things
   };
-  std::vector<Bound> above;
-  for (const SpacedLine& l : _lines)
-    above.push_back({l.high, std::min(l.high - _settings.boxDistance, l.highLimit)});
-  for (int line : _sorted)
-    for (const Neighbour& below : _below[line]) {
-      if (!isHeld[line]) continue;
-      Bound& bound = above[below.line];
-      bound.at = std::min(bound.at, _lines[line].position);
-      bound.kept = std::min(bound.kept, _lines[line].position - Gap(below.line, line));
+  // Each sweep evens out rows a little more. The last one only moves lines that have room.
+  constexpr int Sweeps = 9;
+  for (int sweep = 1; sweep <= Sweeps; ++sweep) {
+    std::vector<Bound> above;
+    for (const SpacedLine& l : _lines)
+      above.push_back({l.high, std::min(l.high - _settings.boxDistance, l.highLimit)});
+    for (int line : _sorted)
+      for (const Neighbour& below : _below[line]) {
+        if (!isHeld[line]) continue;
+        Bound& bound = above[below.line];
+        bound.at = std::min(bound.at, _lines[line].position);
+        bound.kept = std::min(bound.kept, _lines[line].position - Gap(below.line, line));
+      }
+    for (int line : _sorted) {
+      SpacedLine& l = _lines[line];
+      if (!isHeld[line] || !IsMovable(l)) continue;
+      Bound low{l.low, std::max(l.low + _settings.boxDistance, l.lowLimit)};
+      const Bound high = above[line];
+      for (const Neighbour& below : _below[line]) {
+        if (!isHeld[below.line]) continue;
+        low.at = std::max(low.at, _lines[below.line].position);
+        low.kept = std::max(low.kept, _lines[below.line].position + Gap(below.line, line));
+      }
+      if (low.kept <= high.kept)
+        l.position = std::clamp(l.position, low.kept, high.kept);
+      else if (sweep < Sweeps || l.position <= low.at || l.position >= high.at)
+        l.position = std::clamp((low.at + high.at) / 2, l.low, l.high);
     }
-  for (int line : _sorted) {
-    SpacedLine& l = _lines[line];
-    if (!isHeld[line] || !IsMovable(l)) continue;
-    Bound low{l.low, std::max(l.low + _settings.boxDistance, l.lowLimit)};
-    const Bound high = above[line];
-    for (const Neighbour& below : _below[line]) {
-      if (!isHeld[below.line]) continue;
-      low.at = std::max(low.at, _lines[below.line].position);
-      low.kept = std::max(low.kept, _lines[below.line].position + Gap(below.line, line));
-    }
-    if (low.kept <= high.kept)
-      l.position = std::clamp(l.position, low.kept, high.kept);
-    else if (l.position <= low.at || l.position >= high.at)
-      l.position = std::clamp((low.at + high.at) / 2, l.low, l.high);
   }
 }

@@ -54,12 +54,10 @@ void RoutePlacement::Run() {
   // and then the vertical ones between them.
   Space(0, Order::Cells);
   Space(1, Order::Ways);
-  // Lines that move change the lengths of their neighbours, which may now pass too near to something. A large
-  // drawing is too costly to go through again and again.
-  constexpr std::size_t LeastPasses = 2, MostPasses = 8, MostVisits = 4000;
+  // Lines that move change the lengths of their neighbours, which may now pass too near to something.
+  constexpr int LeastPasses = 2, MostPasses = 8;
   bool hasMoved = true;
-  for (std::size_t pass = 0;
-       pass < LeastPasses || (hasMoved && pass < MostPasses && pass * _lines.size() < MostVisits); ++pass)
+  for (int pass = 0; pass < LeastPasses || (hasMoved && pass < MostPasses); ++pass)
     hasMoved = Space(pass % 2, Order::Positions);
 }
 
