@@ -214,7 +214,8 @@ TEST(RandomPlans, LinesRunFromPortToPortAroundBoxes) {
     for (int mode = 0; mode < 4; ++mode) {
       SCOPED_TRACE("plan " + std::to_string(seed) + ", mode " + std::to_string(mode));
       Random random(seed);
-      const Plan plan = RandomPlan(random, 2 + seed % 25, 1 + seed % 17, seed % 2 ? 3 : 0.5, false);
+      Plan plan = RandomPlan(random, 2 + seed % 25, 1 + seed % 17, seed % 2 ? 3 : 0.5, false);
+      plan.portWidth = seed % 3, plan.portHeight = seed % 5;  // more than many channels can hold
       QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
       plan.Fill(router);
       ASSERT_EQ(router.Compute(static_cast<Routing::ConnectorComputeMode>(mode)), S_OK);
@@ -415,8 +416,9 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
       }
       QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
       plan.Fill(router);
+      const double boxDistance = seed % 3 ? Distance : 6 * Distance;
       router.SetMinimalDistanceBetweenConnectors(Distance);
-      router.SetMinimalDistanceBetweenConnectorsAndBoxes(Distance);
+      router.SetMinimalDistanceBetweenConnectorsAndBoxes(boxDistance);
       router.GroupTogetherParallelConnections(seed % 2);
       router.Compute(static_cast<Routing::ConnectorComputeMode>(mode));
       const std::vector<Points> lines = Polylines(router, plan.connectors.size());
@@ -424,11 +426,16 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
       for (std::size_t a = 0; a < lines.size(); ++a)
         for (std::size_t i = 2; i + 1 < lines[a].size(); ++i) {
           const bool isHorizontal = IsHorizontal(lines[a], i);
-          QORMathBox2D room(lines[a][i - 1], lines[a][i]);
-          (isHorizontal ? room.ymin : room.xmin) -= Distance - Exact;
-          (isHorizontal ? room.ymax : room.xmax) += Distance - Exact;
+          const auto roomFor = [&](double distance) {
+            QORMathBox2D room(lines[a][i - 1], lines[a][i]);
+            (isHorizontal ? room.ymin : room.xmin) -= distance - Exact;
+            (isHorizontal ? room.ymax : room.xmax) += distance - Exact;
+            return room;
+          };
+          const QORMathBox2D boxRoom = roomFor(boxDistance), room = roomFor(Distance);
           for (std::size_t box = 1; box < plan.boxes.size(); ++box)
-            ASSERT_FALSE(RunsThrough({room.xmin, room.ymin}, {room.xmax, room.ymax}, plan.boxes[box]))
+            ASSERT_FALSE(
+                RunsThrough({boxRoom.xmin, boxRoom.ymin}, {boxRoom.xmax, boxRoom.ymax}, plan.boxes[box]))
                 << "plan " << seed << ", mode " << mode << ", connector " << a + 1;
           for (std::size_t b = 0; b < lines.size(); ++b)
             for (std::size_t j = 1; j < lines[b].size(); ++j)
@@ -447,7 +454,8 @@ TEST(RandomPlans, OnlyLinesWithoutRoomAreTooNear) {
   for (int seed : Seeds({9799, 10455, 16472, 18255, 18856, 19632}, Cases(1500)))
     for (int mode = 2; mode < 4; ++mode) {
       Random random(seed);
-      const Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);
+      Plan plan = RandomPlan(random, 3 + seed % 20, 1 + seed % 14, 4, seed % 2 == 0);
+      plan.portHeight = seed % 3;
       const std::vector<Points> lines = Draw(plan, mode, Distance);
       for (const Points& line : lines)
         for (std::size_t k = 2; k + 1 < line.size(); ++k) {

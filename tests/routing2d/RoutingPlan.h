@@ -28,6 +28,7 @@ struct Plan {
   std::vector<QORMathBox2D> boxes;              ///< the first one is the drawing area
   std::vector<Port> ports;                      ///< ids from 1
   std::vector<std::pair<int, int>> connectors;  ///< port ids; ids from 1
+  double portWidth = 0, portHeight = 0;
 
   /// Left to right for axis 0, upside down for axis 1.
   Plan Mirrored(int axis = 0) const {
@@ -45,7 +46,8 @@ struct Plan {
   void Fill(QORPoly2DOrthogonalRouting& router) const {
     for (unsigned k = 1; k < boxes.size(); ++k) router.AddBox(k, boxes[k], {});
     for (unsigned k = 0; k < ports.size(); ++k)
-      router.AddPort(k + 1, ports[k].box, ports[k].side, ports[k].behavior, 0, 0, ports[k].point);
+      router.AddPort(k + 1, ports[k].box, ports[k].side, ports[k].behavior, portWidth, portHeight,
+                     ports[k].point);
     for (unsigned k = 0; k < connectors.size(); ++k)
       router.AddConnector(k + 1, connectors[k].first, connectors[k].second);
   }
