@@ -175,6 +175,22 @@ TEST(Router, TheBendOfAUClearsBothPorts) {
   }
 }
 
+// The connector's horizontal line moves up beside the third box, so its vertical one has to pass between two.
+TEST(Router, ALineFitsBetweenTheBoxesBesideItsNeighbours) {
+  Router router(QORMathBox2D({0, 0}, {100, 100}), 1);
+  router.AddBox(1, QORMathBox2D({60, 10}, {70, 20}), {});
+  router.AddBox(2, QORMathBox2D({40, 80}, {45, 90}), {});
+  router.AddBox(3, QORMathBox2D({72, 40}, {80, 60}), {});
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(5);
+  router.AddPort(1, 2, Routing::Bottom, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(2, 1, Routing::Right, Routing::Fixed, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  for (auto mode : {Routing::AroundBoxes, Routing::SpacedConnectors}) {
+    router.Compute(mode);
+    ExpectLine(router, 1, {{42.5, 80}, {42.5, 50}, {71, 50}, {71, 15}, {70, 15}});
+  }
+}
+
 // Parallel lines are spread over their channel, or packed in its middle; where there is no room they move
 // together.
 TEST_F(Facing, LinesShareTheirChannel) {
