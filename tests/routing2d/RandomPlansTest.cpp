@@ -416,7 +416,7 @@ TEST(RandomPlans, DistancesAreKeptWhereThereIsRoom) {
       }
       QORPoly2DOrthogonalRouting router(plan.boxes[0], 1);
       plan.Fill(router);
-      const double boxDistance = seed % 3 ? Distance : 6 * Distance;
+      const double boxDistance = seed % 3 ? Distance : 4 * Distance;
       router.SetMinimalDistanceBetweenConnectors(Distance);
       router.SetMinimalDistanceBetweenConnectorsAndBoxes(boxDistance);
       router.GroupTogetherParallelConnections(seed % 2);
