@@ -101,10 +101,13 @@ class BlocSupplier::BarBlocBuilder {
   void Build();
 
  private:
-  /// At the edge of a blade the offset vertices of an end lie on opposite sides, and do not tell around which
-  /// side of the bar the offset goes. It then gets one more at each end, straight ahead.
-  void AddRidge(Bar bar);
   void BuildRubanBar(Bar bar);
+  /// At the edge of a blade the offset vertices of an end lie on nearly opposite sides. The arc between them
+  /// may lean far towards the other end, or go around the bar on the wrong side, and would leave a pit. Such
+  /// an end gets one more offset vertex, straight ahead.
+  void AddRidge();
+  /// Returns the zero vector if the bar is not the edge of a blade.
+  QORMathVector GetAheadOfBlade() const;
   void AddTwistedRibbon(Bar bar);
   /// Starts a bar: finds its triangles, their offset vertices, and the walls that the prisms among them need.
   void CollectRubanEdges(Bar bar);
@@ -130,7 +133,7 @@ class BlocSupplier::BarBlocBuilder {
   std::array<std::vector<int>, 2> _sides;          ///< the offset vertices of each end, ascending
   std::map<std::pair<int, int>, int> _rubanEdges;  ///< walls by their offset vertex at each end
   Block _block;
-  std::map<Bar, std::array<int, 2>> _ridges;         ///< of blades, the offset vertices straight ahead
+  bool _hasRidge = false;                            ///< an end has an offset vertex straight ahead
   std::vector<std::pair<NodeTriangle*, int>> _caps;  ///< those taken out, by their arcs, with their counts
 };
 

@@ -39,7 +39,6 @@ bool Contains(const std::vector<int>& side, int vertex) {
 }  // namespace
 
 void BlocSupplier::BarBlocBuilder::Build() {
-  for (const Bar& bar : _supplier._rubanBars) AddRidge(bar);
   for (const Bar& bar : _supplier._rubanBars) BuildRubanBar(bar);
   std::vector<Bar>& twisted = _supplier._twistedBars;
   std::sort(twisted.begin(), twisted.end());
@@ -49,7 +48,7 @@ void BlocSupplier::BarBlocBuilder::Build() {
 
 void BlocSupplier::BarBlocBuilder::CollectRubanEdges(Bar bar) {
   _ends = {bar.first, bar.second};
-  _sides = {}, _rubanEdges = {}, _block = {};
+  _sides = {}, _rubanEdges = {}, _block = {}, _hasRidge = false;
   ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
   for (const int triangle : _triangles) {
     int offset[2];
@@ -77,61 +76,54 @@ void BlocSupplier::BarBlocBuilder::AddTwistedRibbon(Bar bar) {
   WriteWithRibbons();
 }
 
-void BlocSupplier::BarBlocBuilder::AddRidge(Bar bar) {
-  ThrowIfFailed(_supplier._operand.mesh->GetTriangleNeighborsOfBar(bar.first, bar.second, _triangles));
-  if (_triangles.Size() != 2) return;
-  const std::array sides{_triangles[1], _triangles[2]};
-  const std::array ends{bar.first, bar.second};
-  if (_supplier.GetOrientation(sides[0], ends[0], ends[1]) ==
-      _supplier.GetOrientation(sides[1], ends[0], ends[1]))
-    return;
-  const QORMathPoint& origin = _mesh.points[ends[0]];
-  const QORMathVector along = (_mesh.points[ends[1]] - origin).Normalized();
-  QORMathVector inwards[2];
-  for (int i = 0; i < 2; ++i)
-    for (const int corner : _supplier._operand.GetCorners(sides[i]))
-      if (corner != ends[0] && corner != ends[1]) {
-        const QORMathVector toCorner = _mesh.points[corner] - origin;
-        inwards[i] = (toCorner - (toCorner * along) * along).Normalized();
-      }
-  const int turn = _supplier._side * _supplier.GetOrientation(sides[0], ends[0], ends[1]);
-  if (turn * ((along ^ inwards[0]) * inwards[1]) >= 0 || inwards[0] * inwards[1] <= 0) return;
-  const QORMathVector ahead = -(inwards[0] + inwards[1]).Normalized();
-  FPOffsetDirections& directions = _supplier._directions;
-  const bool isClear = std::all_of(ends.begin(), ends.end(), [&](int end) {
-    QORMathVector sum;
-    for (const int side : sides)
-      sum += (directions.GetOffsetPoint(end, side) - _mesh.points[end]).Normalized();
-    return sum * ahead > 0;
-  });
-  if (isClear) return;
-  // The block reaches a little beyond its ends. Its neighbours would only touch it there, but for rounding.
-  constexpr double Overlap = 0.1;
-  for (int end = 0; end < 2; ++end) {
-    const int vertex = ends[end];
-    directions.AddOffsetVertex(vertex, _supplier._side * ahead, _mesh);
-    const QORMathVector beyond = (ahead + (end == 0 ? -Overlap : Overlap) * along).Normalized();
-    _ridges[bar][end] = _mesh.AddVertex(_mesh.points[vertex] + _supplier._offset * beyond);
-    _mesh.vertexFiliation.AddVertexSource(_ridges[bar][end], vertex);
-  }
-}
-
 void BlocSupplier::BarBlocBuilder::BuildRubanBar(Bar bar) {
   CollectRubanEdges(bar);
-  const auto ridge = _ridges.find(bar);
-  if (ridge != _ridges.end())
-    for (int end = 0; end < 2; ++end) {
-      std::vector<int>& side = _sides[end];
-      side.insert(std::lower_bound(side.begin(), side.end(), ridge->second[end]), ridge->second[end]);
-    }
   if (_sides[0].size() == 1 && _sides[1].size() == 1) return _supplier._twistedBars.push_back(bar);
-  if (ridge != _ridges.end() || NeedsBloc()) {
+  AddRidge();
+  if (_hasRidge || NeedsBloc()) {
     std::vector<int> vertices{_ends[0], _ends[1]};
     for (const std::vector<int>& side : _sides) vertices.insert(vertices.end(), side.begin(), side.end());
     _block = _supplier.MakeHull(vertices);
     if (!RoundBetweenArcs()) RoundClosed();
   }
   WriteWithRibbons();
+}
+
+void BlocSupplier::BarBlocBuilder::AddRidge() {
+  const QORMathVector ahead = GetAheadOfBlade();
+  if (ahead == QORMathVector()) return;
+  for (const int end : {0, 1}) {
+    std::vector<int>& side = _sides[end];
+    if (side.size() != 2) continue;
+    const QORMathPoint& center = _mesh.points[_ends[end]];
+    const QORMathVector middle =
+        (_mesh.points[side[0]] - center).Normalized() + (_mesh.points[side[1]] - center).Normalized();
+    // What an arc leaves uncovered straight ahead grows with its lean. An arc that leans outwards covers all.
+    const bool isNearlyAhead =
+        _supplier._offset * (middle * ahead) > (_supplier._offset - 0.5 * _supplier._sag) * middle.Norm();
+    const bool leansOutwards = middle * ahead > 0 && middle * (center - _mesh.points[_ends[1 - end]]) > 0;
+    if (isNearlyAhead || leansOutwards) continue;
+    side.push_back(_supplier._directions.AddOffsetVertex(_ends[end], _supplier._side * ahead, _mesh));
+    _hasRidge = true;
+  }
+}
+
+QORMathVector BlocSupplier::BarBlocBuilder::GetAheadOfBlade() const {
+  if (_triangles.Size() != 2) return {};
+  const int orientation = _supplier.GetOrientation(_triangles[1], _ends[0], _ends[1]);
+  if (orientation == _supplier.GetOrientation(_triangles[2], _ends[0], _ends[1])) return {};
+  const QORMathPoint& origin = _mesh.points[_ends[0]];
+  const QORMathVector along = (_mesh.points[_ends[1]] - origin).Normalized();
+  QORMathVector inwards[2];
+  for (int i = 0; i < 2; ++i)
+    for (const int corner : _supplier._operand.GetCorners(_triangles[i + 1]))
+      if (corner != _ends[0] && corner != _ends[1]) {
+        const QORMathVector toCorner = _mesh.points[corner] - origin;
+        inwards[i] = (toCorner - (toCorner * along) * along).Normalized();
+      }
+  const bool isConvex = _supplier._side * orientation * ((along ^ inwards[0]) * inwards[1]) < 0;
+  if (!isConvex || inwards[0] * inwards[1] <= 0) return {};
+  return -(inwards[0] + inwards[1]).Normalized();
 }
 
 // At the edge of a blade the arcs span about half a turn, and may pass the bar on opposite sides although
@@ -173,19 +165,23 @@ bool BlocSupplier::BarBlocBuilder::NeedsBloc() const {
 }
 
 bool BlocSupplier::BarBlocBuilder::CaptureEndArcs() {
-  if (_sides[0].size() > 2 || _sides[1].size() > 2) return false;
-  const auto capOf = [this](int end) { return Corners{_ends[end], _sides[end].front(), _sides[end].back()}; };
-  NodeTriangle* arcs[2] = {};
-  for (int end = 0; end < 2; ++end)
-    if (_block.Count(capOf(end)) != 0)
-      arcs[end] = &_supplier.GetOrAddArc(_ends[end], {_sides[end].front(), _sides[end].back()});
-  if (arcs[0] && arcs[1] && (arcs[0]->isDegenerate || arcs[1]->isDegenerate || !AreArcsApart())) return false;
+  if (!_hasRidge && (_sides[0].size() > 2 || _sides[1].size() > 2)) return false;
+  std::vector<std::pair<Corners, NodeTriangle*>> caps;
+  for (const int end : {0, 1})
+    for (const int p : _sides[end])
+      for (const int q : _sides[end])
+        if (const Corners cap{_ends[end], p, q}; p < q && _block.Count(cap) != 0)
+          caps.emplace_back(cap, &_supplier.GetOrAddArc(_ends[end], {p, q}));
+  if (caps.size() > 1) {
+    const bool isDegenerate =
+        std::any_of(caps.begin(), caps.end(), [](const auto& cap) { return cap.second->isDegenerate; });
+    if (isDegenerate || (!_hasRidge && !AreArcsApart())) return false;
+  }
   _caps.clear();
-  for (int end = 0; end < 2; ++end) {
-    if (!arcs[end]) continue;
-    const int count = _block.Count(capOf(end));
-    _caps.emplace_back(arcs[end], count);
-    _block.Add(capOf(end), -count);
+  for (const auto& [cap, arc] : caps) {
+    const int count = _block.Count(cap);
+    _caps.emplace_back(arc, count);
+    _block.Add(cap, -count);
   }
   return true;
 }

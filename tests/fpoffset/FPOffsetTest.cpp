@@ -146,12 +146,17 @@ TEST(FPOffset, BladesAndSpikesAreRoundedWithoutPits) {
     const double distance = Uniform(random, 0.05, 0.6), sag = 0.03 * distance;
     EXPECT_GT(GetLeastGap(Offset(solid, distance, false, sag), solid), 0.9 * distance - sag) << seed;
   }
-  // Thin tetrahedra, one side cut in three. No slit may remain between the blocks of a blade and of its ends.
-  for (const auto& [a, b, c] :
-       {std::array<QORMathPoint, 3>{{{1.1, 0.09, 0.019}, {0.8, -0.29, 0.006}, {0.8, 0.09, -0.019}}},
-        {{{0.8, 0.04, 0.02}, {0.9, -0.29, 0.006}, {1.2, 0.08, -0.019}}},
-        {{{1.3, 0.3, 0.002}, {0.9, -0.25, -0.011}, {1.1, 0.24, -0.012}}}}) {
-    const QORMathPoint middle = a + ((b - a) + (c - a)) / 3;
+  // Thin tetrahedra, one side cut in three, and flat or dented. At a dent the offset vertices of an edge lean
+  // over it, or lie behind it.
+  const auto flat = [](const QORMathPoint& a, const QORMathPoint& b, const QORMathPoint& c) {
+    return std::array{a, b, c, a + ((b - a) + (c - a)) / 3};
+  };
+  for (const auto& [a, b, c, middle] :
+       {flat({1.1, 0.09, 0.019}, {0.8, -0.29, 0.006}, {0.8, 0.09, -0.019}),
+        flat({0.8, 0.04, 0.02}, {0.9, -0.29, 0.006}, {1.2, 0.08, -0.019}),
+        flat({1.3, 0.3, 0.002}, {0.9, -0.25, -0.011}, {1.1, 0.24, -0.012}),
+        {{{-1.41, -0.49, 0.09}, {-0.16, -0.49, 0.09}, {-1.91, -0.15, 0.18}, {-1.25, -0.31, 0.097}}},
+        {{{-1.44, -0.51, 0.07}, {-0.52, -0.51, 0.07}, {0, 0.32, 0.14}, {-0.58, -0.34, 0.053}}}}) {
     const Soup solid{{{0, 0, 0}, a, b, c, middle},
                      {{0, 2, 1}, {0, 3, 2}, {0, 1, 3}, {4, 1, 2}, {4, 2, 3}, {4, 3, 1}}};
     ASSERT_GT(Volume(solid), 0);
