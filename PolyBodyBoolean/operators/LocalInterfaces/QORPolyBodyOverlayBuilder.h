@@ -87,6 +87,8 @@ class QORPolyBodyOverlayBuilder {
 
   /// Returns true if the passes of the last run have come past the first one.
   bool HasCutOperands() const { return _hasCutOperands; }
+  /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
+  bool HaveOperandsMet() const { return _haveOperandsMet; }
   /// Returns true if the last run has come to the end of its passes, with this tolerance or a larger one, and
   /// has lost walls that were too thick for that. Adds these to the set. See `PolyOverlay::SolidWalls`.
   bool FindLostWalls(double tolerance, const PolyOverlay::WallLosses& losses,
@@ -115,6 +117,7 @@ class QORPolyBodyOverlayBuilder {
   bool _removesThinTriangles = false;
   bool _joinsCracks = false;
   bool _hasCutOperands = false;
+  bool _haveOperandsMet = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _sparedWalls;
   std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end
   HRESULT _result = S_FALSE;                        ///< of the last stage that ran

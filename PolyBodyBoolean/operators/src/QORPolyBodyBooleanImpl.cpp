@@ -261,7 +261,8 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     return !_hasLostWall;
   });
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  const bool canLeaveSlivers = _removesThinTriangles || (isSubtraction && _hasCrushedSolid);
+  const bool canLeaveSlivers = (_removesThinTriangles && !(isSubtraction && _builder->HaveOperandsMet())) ||
+                               (isSubtraction && _hasCrushedSolid);
   if (result && canLeaveSlivers && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
     result->Release();
     result = nullptr;

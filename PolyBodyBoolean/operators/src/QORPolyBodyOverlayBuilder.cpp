@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 #include "PolyOverlayCellQueries.h"
@@ -51,6 +52,14 @@ std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
     margins[operand->index] = ShareOfSweep * area * overlay.GetOptions().GetOverlayingTolerance();
   }
   return margins;
+}
+
+/// Returns true if two operands have met somewhere between their volumes. Near copies do so if one of them is
+/// meshed more coarsely, and neither has lost anything then.
+bool HaveBecomeOne(const std::vector<double>& before, const std::vector<double>& after, double margin) {
+  if (before.size() != 2 || std::fabs(after[0] - after[1]) > margin) return false;
+  const auto [least, most] = std::minmax(before[0], before[1]);
+  return std::ranges::all_of(after, [&](double volume) { return least <= volume && volume <= most; });
 }
 
 /// Ties the triangles of one operand that have the same three corners: the two sides of a fin without
@@ -209,7 +218,9 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   if (IsSolidCrushed(before, after)) return E_FAIL;
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
   // better if they lose some of that.
-  for (std::size_t i = 0; i < before.size() && _removesThinTriangles; ++i)
+  _haveOperandsMet = HaveBecomeOne(before, after, *std::ranges::min_element(margins));
+  if (!_removesThinTriangles || _haveOperandsMet) return code;
+  for (std::size_t i = 0; i < before.size(); ++i)
     if (std::fabs(after[i] - before[i]) > margins[i]) return E_FAIL;
   return code;
 }

@@ -286,6 +286,25 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
 }
 
 /// Bodies without edges are hard for the earliest level, and it may refuse them. Two corners are a pair.
+/// The coarse one has 0.5 less volume, and each of the two changes by more than a body may that is not a near
+/// copy of the other.
+TEST(TolerantPasses, ACylinderThatIsMeshedMoreFinelyIsTheSameBody) {
+  const Soup coarse = Prism(RegularPolygon(8, 1), 0, 2),
+             fine = Moved(Prism(RegularPolygon(40, 1), 0, 2),
+                          QORMathTransformation(0.07, QORMathLine({0, 0, 0}, QORMathVector(0, 0, 1))));
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(1.2 * (1 - std::cos(std::numbers::pi / 8)));
+  const BodyPtr a = MakeSolid(coarse), b = MakeSolid(fine);
+  const auto combine = [&](Operation operation) {
+    return Welded(ToSoup(*BooleanRun(Road::Operator, *a, *b, options)(operation)));
+  };
+  const Soup sum = combine(Union), rest = combine(Subtraction);
+  EXPECT_TRUE(IsClosed(sum));
+  EXPECT_GE(Volume(sum), Volume(coarse));
+  EXPECT_LE(Volume(sum), Volume(fine));
+  EXPECT_LE(Area(rest), 0.01 * Area(coarse));
+}
+
 TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
   constexpr double Radius = 50 * Tolerance, HalfLength = 5 * Radius;
   int nbDone = 0;
