@@ -234,6 +234,39 @@ TEST(Splitter, ASheetPartsBoxesThatTouch) {
   }
 }
 
+/// Turned, the walls that the wedges have in common lie on each other but for rounding.
+TEST(Splitter, ASheetPartsTurnedWedgesThatTouchWithoutATolerance) {
+  test::Random random(5);
+  for (int run = 0; run < 5; ++run) {
+    // The sheet is the plane z = 1 + slope x.
+    const double slope = test::Uniform(random, -0.3, 0.3);
+    test::Soup body;
+    double below = 0;
+    for (int wedge = 0; wedge < 4; ++wedge) {
+      const auto rim = [&](double angle) {
+        const double radius = test::Uniform(random, 1, 1.5);
+        return QORMathPoint2D(radius * std::cos(angle), radius * std::sin(angle));
+      };
+      const QORMathPoint2D p = rim(1.1 * wedge), q = rim(1.1 * (wedge + 1));
+      below += (p.x * q.y - p.y * q.x) / 2 * (1 + slope * (p.x + q.x) / 3);
+      body = test::Together({body, test::Prism({{0, 0}, p, q}, 0, 2)});
+    }
+    const QORMathTransformation motion = test::RandomMotion(random);
+    const BodyPtr solid = test::MakeBody(test::Welded(test::Moved(body, motion)));
+    test::Soup sheet = test::Square(9, 1);
+    for (QORMathPoint& point : sheet.points) point.z += slope * point.x;
+    const BodyPtr tool = test::MakeSheet(test::Moved(sheet, motion));
+    for (const std::int16_t level : Levels) {
+      const Splitter::Options options = OptionsAt(level);
+      Splitter splitter(&options);
+      ASSERT_EQ(splitter.Run(*solid, nullptr, *tool, nullptr, 0), S_OK) << run << ", level " << level;
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eLHS, 0)), below, 1e-7) << run;
+      EXPECT_NEAR(VolumeOf(splitter.GetResult(nullptr, Splitter::eRHS, 0)), test::Volume(body) - below, 1e-7)
+          << run;
+    }
+  }
+}
+
 /// One lies beside the block, with a cavity, and one in a cavity of the block.
 TEST(Splitter, LumpsThatASheetLeavesWholeAreOnBothSidesOrNone) {
   const test::Soup shells[] = {Box({0, 0, 0}, {4, 4, 4}), test::Reversed(Box({1, 1, 2}, {3, 3, 3.5})),

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "PolyOverlayCheckAndHeal.h"
+#include "PolyOverlayCleanUps.h"
 #include "PolyOverlayCreation.h"
 #include "PolyOverlayDebugContext.h"
 #include "PolyOverlayElementLookups.h"
@@ -63,7 +64,9 @@ HRESULT QORPolyBodySplitterImpl::Run(int toolTag) {
   const bool toolIsWire = QORPolyIsWireBody(*operands[1 - _split].body) == S_OK;
   if (toolIsWire && (QORPolyIsSkinBody(*operands[_split].body) != S_OK || !_options.DoTolerant()))
     return S_FALSE;
-  const HRESULT code = !toolIsWire && TakesPasses() ? RunIteratively() : RunBuilder(toolIsWire);
+  _isWithinRounding = false;
+  HRESULT code = !toolIsWire && TakesPasses() ? RunIteratively(/*rounding=*/0) : RunBuilder(toolIsWire);
+  if (CanRunWithinRounding(code)) code = RunWithinRounding();
   if (FAILED(code)) {
     DropOverlay();
     return code;
@@ -83,10 +86,26 @@ void QORPolyBodySplitterImpl::ApplyDimensionDefault() {
     if (operand->dimensions <= QORPolyOverlayOperand::FreeVertices) operand->AddDimension(2);
 }
 
-HRESULT QORPolyBodySplitterImpl::RunIteratively() {
+bool QORPolyBodySplitterImpl::CanRunWithinRounding(HRESULT code) const {
+  return FAILED(code) && code != E_ABORT && _overlay && TakesPasses() && !_options.DoTolerant() &&
+         !_isWithinRounding;
+}
+
+HRESULT QORPolyBodySplitterImpl::RunWithinRounding() {
+  const double rounding = GetBoxScale(*_overlay);
+  DropOverlay();
+  _isWithinRounding = true;
+  return RunIteratively(rounding);
+}
+
+HRESULT QORPolyBodySplitterImpl::RunIteratively(double rounding) {
   const QORMathTransformation* frame = nullptr;
   const auto options = std::make_shared<QORPolyBodyOverlayOptions>(_options);
   options->SetDisableIterativeOverlay(false);
+  if (rounding > 0) {
+    options->SetDoTolerant(true);
+    options->SetOverlayingTolerance(rounding);
+  }
   HRESULT code = ComputeOverlayRange(options, operands, _overlay, frame, _debug.get());
   if (FAILED(code)) return code;
   InitializeMultiplicities(*_overlay, /*volumesOnly=*/false);
@@ -159,7 +178,14 @@ HRESULT QORPolyBodySplitterImpl::GetResult(QORPolyBody*& result, Splitter::Statu
     if (_debug) _debug->ReportFailure(QORPolyOverlayDebug::eNotConformal);
     return E_FAIL;
   }
-  if (combines) return BuildByCombining(result, status, observer, side);
+  if (combines) {
+    HRESULT code = BuildByCombining(result, status, observer, side);
+    if (!CanRunWithinRounding(code)) return code;
+    code = RunWithinRounding();
+    if (SUCCEEDED(code)) return BuildByCombining(result, status, observer, side);
+    DropOverlay();
+    return code;
+  }
   SplitOperationList splitter(_split, side, observer);
   splitter.SetKeepWholeLumps(KeepsUntouched());
   return splitter.BuildResults(*_overlay, operands[0].transformation, result, _debug.get());

@@ -28,7 +28,12 @@ class QORPolyBodySplitterImpl {
   void ApplyDimensionDefault();
   bool TakesPasses() const;
   bool KeepsUntouched() const { return _options.GetMode() == QORPolyBodySplitter::Options::eKeepUntouched; }
-  HRESULT RunIteratively();
+  /// Without a tolerance, faces that lie on each other but for rounding cross along many lines that mean
+  /// nothing. Returns true if the code may be due to that, and no attempt has taken them for equal yet.
+  bool CanRunWithinRounding(HRESULT code) const;
+  HRESULT RunWithinRounding();
+  /// Takes for equal what differs by no more than `rounding`, if that is not 0.
+  HRESULT RunIteratively(double rounding);
   HRESULT RunBuilder(bool toolIsWire);
   bool IsActifIterativePass(const PolyOverlay::Triangle& triangle) const;
 
@@ -40,6 +45,7 @@ class QORPolyBodySplitterImpl {
   std::unique_ptr<QORPolyOverlayDebug> _debug;   ///< that of the last run; null unless somebody watches
   std::shared_ptr<QORPolyBodyOverlay> _overlay;  ///< null unless the last run has succeeded
   int _split = 0;                                ///< the index of the operand that is split
-  bool _isCutByRules = false;                    ///< the tolerant splitter operator has run on the overlay
+  bool _isWithinRounding = false;
+  bool _isCutByRules = false;  ///< the tolerant splitter operator has run on the overlay
   PolyOverlay::CellsToDivide _cellsToDivide;
 };
