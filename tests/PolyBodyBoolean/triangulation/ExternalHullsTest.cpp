@@ -31,7 +31,7 @@ double WeightedVolume(const QORPolyBodyOverlay& overlay, const Weight& weight) {
   return volume;
 }
 
-double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}) {
+double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}, HRESULT expected = S_OK) {
   const auto overlay = test::MakeOverlay({test::MakeBody(soup)});
   InitializeMultiplicities(*overlay, true);
   EXPECT_EQ(QORPolyOverlayExactConformity(*overlay).Run(), S_OK);
@@ -39,7 +39,7 @@ double VolumeOfHulls(const test::Soup& soup, const HullOptions& options = {}) {
   for (const Triangle& key : OverlayFaceIterator(*overlay))
     SetTriangleFirstWN(overlay->GetFace(key.cellId), key.triangle, 0, 0);
   int state = 0;
-  EXPECT_EQ(ExtractExternalHulls(*overlay, options, state, nullptr, nullptr), S_OK);
+  EXPECT_EQ(ExtractExternalHulls(*overlay, options, state, nullptr, nullptr), expected);
   return WeightedVolume(*overlay,
                         [](auto* face, int triangle) { return GetTriangleFirstWN(face, triangle, 0); });
 }
@@ -60,7 +60,7 @@ TEST(ExternalHulls, EncloseTheUnionHoweverTheTrianglesTurn) {
 TEST(ExternalHulls, OfTwoThatTouchOnlyTheLargerStays) {
   const test::Soup touching =
       test::Together({test::Box({0, 0, 0}, {1, 1, 1}), test::Box({1, 1, 1}, {3, 3, 3})});
-  EXPECT_NEAR(VolumeOfHulls(touching), 8, 1e-12);
+  EXPECT_NEAR(VolumeOfHulls(touching, {}, S_FALSE), 8, 1e-12);
   EXPECT_NEAR(VolumeOfHulls(touching, {0, true}), 9, 1e-12);
 }
 

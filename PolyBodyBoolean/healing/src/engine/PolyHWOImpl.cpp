@@ -260,8 +260,10 @@ HRESULT Impl::OrientAndPartition(QORProgressCallback* progress) {
 
   if (IsOpenMode()) {
     if (_options->IsOriented() || !_options->DoBuildExternalHullVolumes()) return ReportDone(progress);
-    return ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress,
+    code = ExtractExternalHulls(overlay, {_options->GetVolumesRatio(), IsBasic()}, _healState, progress,
                                 _debug.get());
+    _hasLostSolid = code == S_FALSE;
+    return code;
   }
   // Oriented input keeps its jumps, but the filters and the volumes of the result still need the partition.
   code = Compute3DPartition(overlay);

@@ -164,7 +164,7 @@ HRESULT Impl::CheckNothingIsLost() const {
   };
   const auto faces = CollectFaceCells(*_overlay);
   if (std::none_of(faces.begin(), faces.end(), hasTriangleLeft)) return hadTriangles ? E_FAIL : S_OK;
-  if (IsOpenMode()) return S_OK;
+  if (IsOpenMode()) return _hasLostSolid ? S_FALSE : S_OK;
 
   constexpr double LeakThatMatters = 0.01;
   const LooseSheets sheets = FindLooseSheets(*_overlay, _options->GetOverlayingTolerance());

@@ -32,7 +32,8 @@ HRESULT ExtractExternalHulls(QORPolyBodyOverlay& overlay, const HullOptions& opt
 
 /// Of the patches with a jump that touch each other, keeps the one whose box has the longest diagonal and
 /// clears the jumps of the others; `clearCallback` is told of each such triangle first. Where this happens in
-/// several places, `healState` keeps only its bits 0x18. All pointers may be null.
+/// several places, `healState` keeps only its bits 0x18. All pointers may be null. Returns S_FALSE if a hull
+/// went that encloses something.
 HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions& options, int& healState,
                                   const std::function<HRESULT(QORPolyOverlayFace&, int)>* clearCallback,
                                   QORProgressCallback* progress, QORPolyOverlayDebug* debug);

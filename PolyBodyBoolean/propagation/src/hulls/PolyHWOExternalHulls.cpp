@@ -20,9 +20,11 @@
 #include "PolyOverlayTrianglesAroundBarOrder.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
+#include "QORPolyBodyOverlayOptions.h"
 #include "QORPolyOverlayEdge.h"
 #include "QORPolyOverlayFace.h"
 #include "QORProgressCallback.h"
+#include "QORTolerance.h"
 
 namespace Poly::HWO {
 
@@ -209,8 +211,10 @@ DisjointSets DetectGroupInContact(const QORPolyBodyOverlay& overlay, const Trian
   return touching;
 }
 
-/// Removes all but the largest patch of each set, and returns the number of sets that had more than one.
-int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal& layer) {
+/// Removes all but the largest patch of each set, and gets them. Returns the number of sets that had more
+/// than one.
+int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal& layer,
+                          std::vector<int>& removed) {
   const auto sizeOf = [&](int patch) { return layer.patches[patch].box.GetDiagonal().SquareNorm(); };
   std::map<int, int> largest;
   for (int patch = 0; patch < touching.Size(); ++patch) {
@@ -218,10 +222,26 @@ int SelectGroupsInContact(const DisjointSets& touching, TrianglePatchLayerLocal&
     if (root == patch) continue;
     int& best = largest.try_emplace(root, root).first->second;
     const bool wins = sizeOf(patch) > sizeOf(best);
-    layer.patches[wins ? best : patch].active = false;
+    removed.push_back(wins ? best : patch);
+    layer.patches[removed.back()].active = false;
     if (wins) best = patch;
   }
   return static_cast<int>(largest.size());
+}
+
+/// Returns S_FALSE if one of the removed patches was closed and larger than the resolution.
+HRESULT CheckRemovedPatches(QORPolyBodyOverlay& overlay, const std::vector<int>& removed,
+                            TrianglePatchLayerLocal& layer) {
+  const QORTolerance* const given = overlay.GetOptions().GetGMTolerance();
+  const double resolution = (given ? *given : QORGetDefaultTolerance()).GetResolution();
+  const auto isLarge = [&](int patch) { return layer.patches[patch].box.GetDiagonal().Norm() > resolution; };
+  if (std::none_of(removed.begin(), removed.end(), isLarge)) return S_OK;
+  KeySet<int> open;
+  for (const int patch : removed) layer.patches[patch].active = true;
+  const HRESULT code = GetPatchIdWithBorder(overlay, layer, open);
+  for (const int patch : removed) layer.patches[patch].active = false;
+  const auto isClosed = [&](int patch) { return isLarge(patch) && !open.Contains(patch); };
+  return FAILED(code) ? code : std::any_of(removed.begin(), removed.end(), isClosed) ? S_FALSE : S_OK;
 }
 
 void ClearInvalidGroupTriangleMultiplicity(
@@ -283,9 +303,11 @@ HRESULT FilterInvalidMultiplicity(QORPolyBodyOverlay& overlay, const HullOptions
                                   const std::function<HRESULT(QORPolyOverlayFace&, int)>* clearCallback,
                                   QORProgressCallback* progress, QORPolyOverlayDebug*) {
   TrianglePatchLayerLocal layer(overlay);
-  const HRESULT code = CreateHullPatches(overlay, options, true, layer);
+  HRESULT code = CreateHullPatches(overlay, options, true, layer);
   if (SUCCEEDED(code) && options.volumesRatio != 0) {
-    const int nbConflicts = SelectGroupsInContact(DetectGroupInContact(overlay, layer), layer);
+    std::vector<int> removed;
+    const int nbConflicts = SelectGroupsInContact(DetectGroupInContact(overlay, layer), layer, removed);
+    code = CheckRemovedPatches(overlay, removed, layer);
     ClearInvalidGroupTriangleMultiplicity(overlay, layer, clearCallback);
     if (nbConflicts >= 2) healState &= LastingHealStateBits;
   }
