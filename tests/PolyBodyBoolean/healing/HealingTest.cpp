@@ -252,6 +252,7 @@ TEST_P(Healing, AnOpenSolidIsNoFin) {
 TEST_P(Healing, ASolidThatIsDroppedBesideALargerOneIsTold) {
   const BodyPtr body = MakeSolid(Together({Cube(0, 0, 0, 2), Box({2, 2, 0}, {3, 3, 2})}));
   ExpectSolid(Heal(*body, Make<QORPolyBodyHealingWithOverlayVolumicOptions>(), S_FALSE), 8);
+  ExpectSolid(Heal(*body, Make(Options::ContactBorderHoleFilling, 1e-3), S_FALSE), 8);
   Options options = Make();
   ExpectSolid(Heal(*body, options, S_FALSE), 8);
   options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);

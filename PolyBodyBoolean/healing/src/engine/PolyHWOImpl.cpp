@@ -57,6 +57,7 @@ void Impl::Clear() {
   _lids.clear();
   _isWithoutGaps = false;
   _hasCracks = false;
+  _mustStayClosed = false;
   _volumeMap.RemoveAll();
   _result.reset();
   _state = State::Empty;
@@ -88,12 +89,15 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     return FAILED(code) ? code : ContinueAndEndRun(0);
   };
   HRESULT code = attempt();
-  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart. An
-  // open surface has gaps all the same, and would get lids in them.
-  if (code == E_FAIL && _isWithoutGaps && _mustStayClosed) {
+  // Solids that need no bridge may share walls but for rounding. Only the exact cut can tell these apart.
+  // Where a bridge was needed but has failed, they stay apart. An open surface would get lids in its gaps.
+  const bool bridges = _options->GetContactMode() == Options::ContactBorderHoleFilling;
+  if (code == E_FAIL && bridges && _mustStayClosed) {
+    const bool hasGaps = !_isWithoutGaps;
     _options->SetContactMode(Options::ContactExactConformity);
     code = attempt();
     _options->SetContactMode(Options::ContactBorderHoleFilling);
+    if (code == S_OK && hasGaps) code = S_FALSE;
   }
   // Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
   // was torn off and has moved sideways, only parts of its border can be bridged.
