@@ -108,17 +108,14 @@ bool CrossesItself(QORPolyBody& body) {
   return crosses;
 }
 
-/// Returns true if no triangles cross, and none has vanished by rounding.
+/// Returns true if no triangles cross, and none has a side that another healing would take for rounding.
 bool IsSound(QORPolyBody& body) {
+  constexpr double LeastSide = 1e-12;
   const Mesh mesh = GetMesh(body);
-  const auto& points = mesh.points;
-  return std::ranges::none_of(mesh.triangles,
-                              [&](const auto& corners) {
-                                const auto& [a, b, c] = corners;
-                                return points[a] == points[b] || points[b] == points[c] ||
-                                       points[c] == points[a];
-                              }) &&
-         !CrossesItself(body);
+  for (const auto& corners : mesh.triangles)
+    for (int i = 0; i < 3; ++i)
+      if (mesh.points[corners[i]].DistanceTo(mesh.points[corners[(i + 1) % 3]]) <= LeastSide) return false;
+  return !CrossesItself(body);
 }
 
 /// Fills all holes and gaps with lids. Where triangles cross, rounding often defeats the basic way, but never
