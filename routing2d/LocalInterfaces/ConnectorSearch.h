@@ -80,6 +80,7 @@ class ConnectorSearch {
 
   Length Units(int axis, double value) const;
   Length SizeOf(int axis, int cell) const { return _at[axis][cell + 1] - _at[axis][cell]; }
+  int Search();
   void Open(const CellLabel& state);
   Length LeastRest(const CellLabel& state) const;
   void Start();
@@ -104,6 +105,7 @@ class ConnectorSearch {
   std::array<std::vector<Length>, 2> _at;  ///< the grid's lines in units
 
   bool _throughBoxes = false;
+  bool _keepsOffPorts = false;  ///< a way through boxes does not enter the cells of its own ports
   CellTracks* _tracks = nullptr;
   std::vector<PortGate> _starts, _ends;
   std::array<std::vector<int>, 2> _portCells;  ///< columns and rows in front of the ports, sorted

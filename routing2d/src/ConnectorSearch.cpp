@@ -67,9 +67,6 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
   _throughBoxes = throughBoxes;
   _tracks = tracks;
   _starts = std::move(starts), _ends = std::move(ends);
-  _states.clear();
-  _open = {};
-  _best.Clear();
   for (auto& cells : _portCells) cells.clear();
   for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {
@@ -78,22 +75,33 @@ CellRoute ConnectorSearch::Run(std::vector<PortGate> starts, std::vector<PortGat
       // A way through the box of its port passes next to the port's own cells.
       aside.insert(aside.end(), {gate.first - 1, gate.first, gate.last, gate.last + 1});
     }
-  if (_ends.empty()) return {};
 
+  _keepsOffPorts = throughBoxes;
+  int found = Search();
+  // Boxes can lie over each other so that only a way through a port's own cells is left.
+  if (found < 0 && _keepsOffPorts) _keepsOffPorts = false, found = Search();
+  if (found < 0) return {};
+  found = BendLate(found);
+  CellRoute route = Extract(found);
+  return !_tracks || Remember(route, found) ? route : CellRoute();
+}
+
+/// Returns the label that completes the best way, or -1.
+int ConnectorSearch::Search() {
+  _states.clear();
+  _open = {};
+  _best.Clear();
+  if (_ends.empty()) return -1;
   Start();
   while (!_open.empty() && !(_tracks && _states.size() > MostOrderedStates)) {
     const int index = _open.top().state;
     _open.pop();
-    if (_states[index].isComplete) {
-      const int found = BendLate(index);
-      CellRoute route = Extract(found);
-      return !_tracks || Remember(route, found) ? route : CellRoute();
-    }
+    if (_states[index].isComplete) return index;
     Finish(index);
     if (!_states[index].isTurned) Turn(index);
     Advance(index);
   }
-  return {};
+  return -1;
 }
 
 void ConnectorSearch::Start() {
@@ -275,7 +283,7 @@ void ConnectorSearch::Return(int index) {
   const int axis = AxisOf(state.direction), across = state.cell[1 - axis];
   GridCell box = state.cell;
   box[axis] -= SignOf(state.direction);
-  if (_throughBoxes || _grid.Blocked().Has(box)) return;
+  if (_keepsOffPorts || (!_throughBoxes && _grid.Blocked().Has(box))) return;
   // Back beside the way out, where there is more room.
   const Length low = _at[1 - axis][across], high = _at[1 - axis][across + 1];
   state.jog = state.low - low < high - state.high ? 1 : -1;
@@ -294,12 +302,12 @@ int ConnectorSearch::NextPortCell(int axis, int from, int sign) const {
   return next;
 }
 
-/// The next cell in this direction that no way can enter: a blocked one, or where ways lead through boxes,
-/// one in which a port of the connector lies.
+/// The next cell in this direction that no way can enter.
 int ConnectorSearch::NextWall(GridCell from, int direction) const {
   const int axis = AxisOf(direction), sign = SignOf(direction);
   if (!_throughBoxes) return _grid.Blocked().Along(axis).Ahead(from[1 - axis], from[axis] + sign, sign);
   int next = sign > 0 ? _grid.Cells(axis) : -1;
+  if (!_keepsOffPorts) return next;
   for (const auto* gates : {&_starts, &_ends})
     for (const PortGate& gate : *gates) {
       const int entry = AxisOf(gate.out);
