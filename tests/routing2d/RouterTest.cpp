@@ -341,6 +341,19 @@ TEST_F(Facing, PortsThatMayMove) {
   EXPECT_EQ(locate(3), Location(0.75, Routing::Right));
 }
 
+// Around the other side of the lower box the way would be half as long again.
+TEST(Router, TheShortestWayDecidesOnTheSide) {
+  Router router(QORMathBox2D({0, 0}, {24, 24}), 1);
+  router.AddBox(1, QORMathBox2D({8, 6}, {14, 11}), {});
+  router.AddBox(2, QORMathBox2D({6, 3}, {10, 5}), {});
+  router.AddPort(1, 1, Routing::Top, Routing::Fixed, 0, 0, 0.5);
+  router.AddPort(2, 2, Routing::AnySide, Routing::Free, 0, 0, 0.5);
+  router.AddConnector(1, 1, 2);
+  router.SetMinimalDistanceBetweenConnectorsAndBoxes(0);
+  router.Compute(Routing::AroundBoxes);
+  ExpectLine(router, 1, {{11, 11}, {8, 11}, {8, 5}});
+}
+
 // The first connector cuts the area in two. The second has to cross it, and the third keeps no order either.
 TEST_F(Facing, OrderEndsWithTheFirstCrossing) {
   struct Progress : QORZULProgressBar {
