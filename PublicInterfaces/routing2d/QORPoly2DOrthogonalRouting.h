@@ -57,8 +57,9 @@ class QOR_EXPORT QORPoly2DOrthogonalRouting : public QORPoly2DRoutingBaseImpl {
   HRESULT GetBox(int id, QORPoly2DOrthogonalRoutingBox*& box);
   HRESULT GetBox(unsigned id, QORMathBox2D& box);
 
-  /// Length of the way by which the search of the last connector reached this grid cell, from the middle of
-  /// the cell behind its start port. -1 when it did not come there; it only looks where a short way may lead.
+  /// What the way costs by which the search of the last connector came into this grid cell: the sizes of the
+  /// cells that it crossed, from the middle of the one behind the start port. -1 when the search did not come
+  /// here; it only looks where a short way may lead.
   double GetNodeValue(int column, int row, int track) const;
   /// Writes the whole problem as text.
   void Dump(const char* fileName, ConnectorComputeMode mode);
