@@ -38,6 +38,7 @@ class CellTracks {
   struct RoutingCell {
     std::vector<RouteStep> steps;
     std::vector<int> regions{0};     ///< of the place before each step, and after the last one
+    bool hasEnd = false;             ///< a connector starts or ends here
     int Begin(int direction) const;  ///< position of the first step in this direction, or where it would be
     int End(int direction) const;
   };

@@ -205,6 +205,7 @@ void CellTracks::Remove(const std::vector<GridCell>& cells, int firstPassage) {
 
 void CellTracks::Renumber(RoutingCell& cell) {
   cell.regions.assign(1, 0);
+  cell.hasEnd = false;
   std::vector<std::pair<int, int>> open;  // passages entered so far, with the region outside of them
   int region = 0, count = 1;
   for (const RouteStep& step : cell.steps) {
@@ -217,7 +218,9 @@ void CellTracks::Renumber(RoutingCell& cell) {
     } else if (std::count_if(cell.steps.begin(), cell.steps.end(), isSame) == 2) {
       open.emplace_back(step.passage, region);
       region = count++;
-    }  // a connector that ends in the cell does not divide it
+    } else {
+      cell.hasEnd = true;  // this connector does not divide the cell
+    }
     cell.regions.push_back(region);
   }
 }

@@ -57,10 +57,12 @@ class RouteWalk : public QORPoly2DRouteIterator {
   int GetSecondTrack() override { return Track(1); }
 
  private:
-  /// Returns the order of the connectors in a cell, or null where it keeps none.
+  /// Returns the order of the connectors in a cell, or null where it keeps none: in all modes but 3, and
+  /// where a connector starts or ends.
   const CellTracks::RoutingCell* Order(std::size_t position) const {
-    const bool isOrdered = _passage >= 0 && position > 0 && position + 1 < _cells.size();
-    return isOrdered ? &_drawing->tracks->At(_cells[position]) : nullptr;
+    if (_passage < 0) return nullptr;
+    const CellTracks::RoutingCell& cell = _drawing->tracks->At(_cells[position]);
+    return cell.hasEnd ? nullptr : &cell;
   }
   int PassageAt(std::size_t position) const { return _passage + static_cast<int>(position); }
 

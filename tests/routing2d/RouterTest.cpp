@@ -266,6 +266,24 @@ TEST_F(Facing, SharedCellsKeepAnOrder) {
   }
 }
 
+// A connector that ends in a cell leaves those that pass through it without numbers there.
+TEST_F(Facing, CellsWithEndsKeepNoOrder) {
+  router.AddBox(3, QORMathBox2D({33, 20}, {37, 40}), {});
+  router.ActivateBox(3, 0);
+  Join(1, 35, 35);
+  router.AddPort(4, 1, Routing::Right, Routing::Fixed, 0, 0, 0.25);
+  router.AddPort(5, 3, Routing::Left, Routing::Fixed, 0, 0, 0.75);
+  router.AddConnector(2, 4, 5);
+  router.Compute(Routing::GroupedConnectors);
+  QORPoly2DRoutingConnector* connector = nullptr;
+  ASSERT_EQ(router.GetConnector(1, connector), S_OK);
+  std::vector<int> tracks;
+  QORPoly2DRouteIterator* cell = connector->GetRouteIterator();
+  for (cell->Begin(); !cell->End(); cell->Next()) tracks.push_back(cell->GetSecondTrack());
+  EXPECT_EQ(tracks, (std::vector<int>{-1, 2, -1, 1, -1}));
+  connector->Release();
+}
+
 // A box from the bottom to the top of the drawing area leaves a way only once that has been widened around
 // it.
 TEST(Router, AWiderAreaLetsConnectorsPassAround) {
