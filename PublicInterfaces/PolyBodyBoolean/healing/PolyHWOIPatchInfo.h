@@ -46,8 +46,8 @@ class QOR_EXPORT IPatchInfo {
 namespace Debug {
 
 /// Builds a body with one face for each patch, and one more for the triangles without a patch, from what an
-/// observer of the first operand is told in `EndBuildTolerantPatch`. The caller releases the result, which is
-/// null when nothing could be built; the answer is always S_FALSE.
+/// observer of the first operand is told in `EndBuildTolerantPatch`. Without patches it has no faces. The
+/// caller releases the result, which is null when nothing could be built; the answer is always S_FALSE.
 QOR_EXPORT HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches,
                                       QORPolyBody*& result, QORPolyFace** selfIntersectionFace);
 

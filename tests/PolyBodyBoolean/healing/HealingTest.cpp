@@ -669,6 +669,22 @@ TEST_P(Healing, AnObserverCanLookAtThePatches) {
   }
 }
 
+TEST(TolerantPatch, WithoutPatchesThereAreNoFaces) {
+  struct Nothing : Poly::HWO::IPatchInfo {
+    int GetPatchId(const Poly::Triangle&) const override { return NoPatch; }
+    const std::set<Poly::Triangle>& GetSelfIntersectionTriangles() const override { return none; }
+    unsigned GetPatchSize(int) const override { return 0; }
+    unsigned GetNbPatches() const override { return 0; }
+    std::set<Poly::Triangle> none;
+  };
+  QORPolyBody* result = nullptr;
+  EXPECT_EQ(Poly::HWO::Debug::BuildTolerantPatch(*MakeBody(Cube(0, 0, 0, 1)), Nothing(), result, nullptr),
+            S_FALSE);
+  const BodyPtr body = BodyPtr::Attach(result);
+  ASSERT_TRUE(body);
+  EXPECT_EQ(body->GetNbFaces(), 0);
+}
+
 TEST_P(Healing, AStoppedOperatorRunsAgain) {
   struct Stop : QORProgressCallback {
     bool SetProgress(double, double) override { return false; }

@@ -41,7 +41,6 @@ HRESULT BuildTolerantPatch(const QORPolyBody& body, const IPatchInfo& patches, Q
     patch.mesh->AddTriangle(patch.vertices[tips[0]], patch.vertices[tips[1]], patch.vertices[tips[2]],
                             triangle);
   }
-  if (meshes.empty()) return S_FALSE;
 
   zul::SharedPtr<QORPolyBody> made = QORPolyBody::NewNative();
   for (const auto& [id, patch] : meshes) {
