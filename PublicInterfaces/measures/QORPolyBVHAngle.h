@@ -13,7 +13,7 @@
 class QOR_EXPORT QORPolyBVHAngle final : public QORPolyBVHMeasureBetween {
  public:
   explicit QORPolyBVHAngle(const QORTolerance& tolerance = QORGetDefaultTolerance())
-      : QORPolyBVHMeasureBetween(tolerance) {}
+      : QORPolyBVHMeasureBetween(nullptr, tolerance) {}
 
   /// Returns E_INVALIDARG for a tree that is missing or does not name exactly one face or edge. In the second
   /// case the operand loses its selection point, so that no run measures the old one by mistake.

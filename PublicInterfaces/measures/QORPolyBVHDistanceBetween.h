@@ -43,7 +43,7 @@ class QOR_EXPORT QORPolyBVHDistanceBetween : public QORPolyBVHMeasureBetween {
   enum Wanted { Smallest = 1, Largest = -1 };
   /// With a negative `valueOfNothing` the questions answer S_FALSE when nothing was found.
   QORPolyBVHDistanceBetween(Wanted wanted, double valueOfNothing, const QORTolerance& tolerance)
-      : QORPolyBVHMeasureBetween(tolerance), _sign(wanted), _valueOfNothing(valueOfNothing) {}
+      : QORPolyBVHMeasureBetween(nullptr, tolerance), _sign(wanted), _valueOfNothing(valueOfNothing) {}
 
   bool HasResult() const { return _result != nullptr; }
   double GetSquareDistance() const;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "BVHMeasureBetweenLocal_BVHContent.h"
+#include "BVHMeasureBetweenLocal_NodePair.h"
 #include "QORBVHTree.h"
 #include "QORIPolyPoint.h"
 #include "QORMathTransformation.h"
@@ -80,7 +81,13 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
   virtual bool BetterMeasure(double a, double b) const = 0;
 
  protected:
-  explicit QORPolyBVHMeasureBetween(const QORTolerance& tolerance) : _tolerance(tolerance) {}
+  /// Returns a negative number if the first pair comes before the second.
+  using NodePairComparator = int (*)(const BVHMeasureBetweenLocal_NodePair* first,
+                                     const BVHMeasureBetweenLocal_NodePair* second);
+  /// The comparator gives the order of the descent, in which better keys have to come first. With null, it
+  /// follows from `BetterMeasure`.
+  QORPolyBVHMeasureBetween(NodePairComparator comparator, const QORTolerance& tolerance)
+      : _comparator(comparator), _tolerance(tolerance) {}
   QORPolyBVHMeasureBetween(const QORPolyBVHMeasureBetween&) = default;
   QORPolyBVHMeasureBetween& operator=(const QORPolyBVHMeasureBetween&) = default;
 
@@ -114,6 +121,7 @@ class QOR_EXPORT QORPolyBVHMeasureBetween {
  private:
   void Replace(Operand first, Operand second);
 
+  NodePairComparator _comparator;  ///< may be null
   QORTolerance _tolerance;
   QORPolyBVHMeasureBetweenObserver* _observer = nullptr;
 };

@@ -68,15 +68,16 @@ HRESULT QORPolyBVHMeasureBetween::Run() {
   const MeasuredTree::Options options{.observer = _observer};
   MeasuredTree first(*_first.tree, toSecond * _first.position, options), second(*_second.tree, {}, options);
 
-  /// Two places that wait for their turn.
-  struct Pair {
-    double key;
+  struct Pair : BVHMeasureBetweenLocal_NodePair {
     std::size_t number;  ///< decides between equal keys
     MeasuredTree::Place first, second;
   };
-  const auto comesLater = [this](const Pair& a, const Pair& b) {
-    const bool isAsGood = BetterMeasure(a.key, b.key);
-    return isAsGood == BetterMeasure(b.key, a.key) ? a.number > b.number : !isAsGood;
+  const auto comesFirst = [this](const Pair& a, const Pair& b) {
+    return _comparator ? _comparator(&a, &b) < 0 : BetterMeasure(a.key, b.key);
+  };
+  const auto comesLater = [&](const Pair& a, const Pair& b) {
+    const bool isFirst = comesFirst(a, b);
+    return isFirst == comesFirst(b, a) ? a.number > b.number : !isFirst;
   };
   std::priority_queue<Pair, std::vector<Pair>, decltype(comesLater)> waiting(comesLater);
 
@@ -87,11 +88,11 @@ HRESULT QORPolyBVHMeasureBetween::Run() {
   const double rootKey = BoundingVolumeToBoundingVolumeMeasure(&rootOfFirst, &rootOfSecond, nullptr);
   if (!(rootKey >= 0)) return S_OK;
   std::size_t nbPairs = 0;
-  waiting.push({rootKey, nbPairs++, {_first.tree->GetRoot()}, {_second.tree->GetRoot()}});
+  waiting.push({{rootKey}, nbPairs++, {_first.tree->GetRoot()}, {_second.tree->GetRoot()}});
 
   std::vector<MeasuredTree::Place> below;
   while (!waiting.empty() && BetterMeasure(waiting.top().key, ceiling)) {
-    const auto [key, number, a, b] = waiting.top();
+    const MeasuredTree::Place a = waiting.top().first, b = waiting.top().second;
     waiting.pop();
     if (a.IsAtBottom() && b.IsAtBottom()) {
       const HRESULT result = ElementToElementMeasure(a.content, b.content, ceiling);
@@ -108,7 +109,7 @@ HRESULT QORPolyBVHMeasureBetween::Run() {
       const MeasuredTree::Place &p = splitsFirst ? place : a, &q = splitsFirst ? b : place;
       const QORPolyAABB boxOfP(first.GetBox(p)), boxOfQ(second.GetBox(q));
       const double keyBelow = BoundingVolumeToBoundingVolumeMeasure(&boxOfP, &boxOfQ, nullptr);
-      if (BetterMeasure(keyBelow, ceiling)) waiting.push({keyBelow, nbPairs++, p, q});
+      if (BetterMeasure(keyBelow, ceiling)) waiting.push({{keyBelow}, nbPairs++, p, q});
     }
   }
   return S_OK;

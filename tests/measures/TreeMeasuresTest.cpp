@@ -548,7 +548,8 @@ TEST(TreeMeasures, WhenNothingIsFound) {
 class CornerDistance final : public QORPolyBVHMeasureBetween {
  public:
   explicit CornerDistance(bool isLargest)
-      : QORPolyBVHMeasureBetween(QORGetDefaultTolerance()), _isLargest(isLargest) {}
+      : QORPolyBVHMeasureBetween(isLargest ? ComparePairs : nullptr, QORGetDefaultTolerance()),
+        _isLargest(isLargest) {}
   int nbContentPairs = 0;
 
   HRESULT GetResult(double& value, QORMathPoint& first, QORMathPoint& second,
@@ -587,6 +588,11 @@ class CornerDistance final : public QORPolyBVHMeasureBetween {
   }
 
  private:
+  static int ComparePairs(const BVHMeasureBetweenLocal_NodePair* a,
+                          const BVHMeasureBetweenLocal_NodePair* b) {
+    return a->key > b->key ? -1 : 1;
+  }
+
   bool _isLargest;
   double _square = -1;
   QORMathPoint _corners[2];
