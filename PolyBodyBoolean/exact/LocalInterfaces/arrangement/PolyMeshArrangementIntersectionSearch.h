@@ -22,6 +22,11 @@ class IntersectionSearch {
 
   /// All contacts, the smaller triangle first, in an order that does not depend on the number of threads.
   std::vector<Contact> Run() const;
+  /// Lists the leaves of the tree whose triangles may meet those of this one, itself among them.
+  void FindNearLeaves(const QORBVHNodeConst& leaf, std::vector<const QORBVHNodeConst*>& near) const;
+  /// Appends the contacts between two leaves, or inside one. Any number of threads may ask.
+  void ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
+                       std::vector<Contact>& contacts) const;
 
  private:
   /// Makes fitted boxes if those along the axes prune badly, as they do among long slanted triangles.
@@ -30,8 +35,6 @@ class IntersectionSearch {
   void FindHubs();
   /// Whether one simple fan holds all triangles below both nodes.
   bool ShareHub(const QORBVHNodeConst& a, const QORBVHNodeConst& b) const;
-  void ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
-                       std::vector<Contact>& contacts) const;
   bool ShareSimpleFan(int a, int b) const;
   void ClassifyTrianglePair(int a, int b, QORPolyTriangleIntersector& intersector,
                             std::vector<Contact>& contacts) const;

@@ -21,8 +21,8 @@ struct MeshAccess {
   std::vector<WindingPair> multiplicities;
   /// Whether pieces stay on which the multiplicities add up to 0.
   bool keepsCancelled = false;
-  /// Whether triangles that lie inside a closed surface without touching it may be left out.
-  bool dropsEnclosed = false;
+  /// Whether triangles may be left out to which nothing gets from outside.
+  bool dropsHidden = false;
 
   int Size() const { return static_cast<int>(corners.size()); }
   const QORMathPoint& Corner(int triangle, int corner) const { return points[corners[triangle][corner]]; }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "PolyThreadMode.h"
 #include "QORBVHTree.h"
 #include "QORSharedPtr.h"
@@ -31,5 +33,20 @@ class TriangleTree {
   double _scale = 1;  ///< a power of two
   zul::SharedPtr<QORBVHTree> _tree;
 };
+
+/// Calls `visit(item number)` for the items of a tree whose boxes meet this one until it returns true.
+template <class Visit>
+void VisitItems(const QORBVHTree& tree, const QORPolyBoxf& box, const Visit& visit) {
+  std::vector<const QORBVHNodeConst*> left{tree.GetRoot()};
+  while (!left.empty()) {
+    const QORBVHNodeConst& node = *left.back();
+    left.pop_back();
+    if (!box.IsIntersecting(node.GetBox())) continue;
+    for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+    if (!node.IsLeaf()) continue;
+    for (const QORBVHItem& item : tree.GetItems(node))
+      if (box.IsIntersecting(item.box) && visit(item.number)) return;
+  }
+}
 
 }  // namespace Poly::MeshArrangement

@@ -30,6 +30,8 @@ class Triangulator {
 
   /// Failures are thrown as ExceptionHR.
   void TriangulateTriangle(int triangle) { TriangulateGroup({&triangle, 1}); }
+  /// The same for a triangle whose contacts the graph does not hold: these are all of them.
+  void TriangulateTriangle(int triangle, std::span<const Contact> contacts);
   /// Triangles of one plane. Each adds its multiplicity to the faces on it, however it turns.
   void TriangulateGroup(std::span<const int> members);
 
@@ -63,9 +65,12 @@ class Triangulator {
   void AddBar(QORPolyVertex2D* from, QORPolyVertex2D* to, BarSupport support, WindingPair multiplicity = {},
               int cover = 0);
   void AddOutline(int triangle);
-  void AddConstraints(int triangle);
+  void Start(std::span<const int> members);
+  void AddConstraints(int triangle, const Contact& contact);
+  void AddKnotsOfSeams(int triangle);
   void AddOverlap(int triangle, const Contact& contact, std::span<QORPolyVertex2D* const> corners);
   void AddKnots(int triangle, std::span<const Seams::Knot> knots);
+  void FindFaces();
   void MarkHoles();
   void MarkCoveredFaces();
 

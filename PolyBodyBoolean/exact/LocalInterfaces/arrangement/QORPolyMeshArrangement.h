@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <iosfwd>
 #include <span>
 #include <vector>
@@ -52,6 +53,11 @@ class QORPolyMeshArrangement {
     return IsInputPoint(point) ? _triangles.points[point] : _newPositions[NewIndex(point)];
   }
 
+  std::array<Poly::MeshArrangement::VertexKey, 3> GetCornerKeys(int piece) const {
+    const auto [a, b, c] = _pieces[piece].corners;
+    return {GetKey(a), GetKey(b), GetKey(c)};
+  }
+
   /// A point of the arrangement, old or new, as the exact predicates take it. For the stack.
   struct ExactPoint : Poly::MeshArrangement::VertexPoint {
     ExactPoint(const QORPolyMeshArrangement& arrangement, int point)
@@ -63,6 +69,8 @@ class QORPolyMeshArrangement {
 
   Poly::MeshArrangement::TriangleTree CreateBVH() const;
   Poly::MeshArrangement::ContactGraph ComputeIntersections() const;
+  /// The same without triangles that are hidden, as far as it pays to find them.
+  Poly::MeshArrangement::ContactGraph FindOuterContacts();
   /// Returns the contacts that are left.
   Poly::MeshArrangement::ContactGraph DropEnclosedTriangles(
       const Poly::MeshArrangement::ContactGraph& contacts);

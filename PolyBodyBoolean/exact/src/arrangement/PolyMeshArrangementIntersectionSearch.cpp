@@ -127,6 +127,23 @@ std::vector<Contact> IntersectionSearch::Run() const {
   return all;
 }
 
+void IntersectionSearch::FindNearLeaves(const QORBVHNodeConst& leaf,
+                                        std::vector<const QORBVHNodeConst*>& near) const {
+  const auto mayMeet = [&](const QORBVHNodeConst& node) {
+    return Meet(node.GetBox(), leaf.GetBox()) &&
+           (!_fitted || &node == &leaf || (!ShareHub(leaf, node) && _fitted->MayComeWithin(leaf, node, 0.0)));
+  };
+  near.clear();
+  thread_local std::vector<const QORBVHNodeConst*> left;  // for its memory
+  for (left.assign(1, _tree.GetRoot()); !left.empty();) {
+    const QORBVHNodeConst& node = *left.back();
+    left.pop_back();
+    if (!mayMeet(node)) continue;
+    if (node.IsLeaf()) near.push_back(&node);
+    for (const QORBVHNodeConst& child : node.GetChildren()) left.push_back(&child);
+  }
+}
+
 void IntersectionSearch::ProcessLeafPair(const QORBVHNodeConst& a, const QORBVHNodeConst& b,
                                          std::vector<Contact>& contacts) const {
   // Leaves that are neighbours mostly meet in a few of their triangles.

@@ -54,7 +54,23 @@ Triangulator::Triangulator(const MeshAccess& mesh, const ContactGraph& contacts,
   _polygon.RegisterObserver(&_observer);
 }
 
+void Triangulator::TriangulateTriangle(int triangle, std::span<const Contact> contacts) {
+  Start({&triangle, 1});
+  for (const Contact& contact : contacts) AddConstraints(triangle, contact);
+  AddKnotsOfSeams(triangle);
+  FindFaces();
+}
+
 void Triangulator::TriangulateGroup(std::span<const int> members) {
+  Start(members);
+  for (int member : members) {
+    for (int number : _contacts.GetContacts(member)) AddConstraints(member, _contacts[number]);
+    AddKnotsOfSeams(member);
+  }
+  FindFaces();
+}
+
+void Triangulator::Start(std::span<const int> members) {
   _polygon.Clear();
   _coordinates.Reset(members[0]);
   _vertices.RemoveAll();
@@ -62,8 +78,9 @@ void Triangulator::TriangulateGroup(std::span<const int> members) {
   _observer.Reset();
   _faces.clear();
   for (int member : members) AddOutline(member);
-  for (int member : members) AddConstraints(member);
+}
 
+void Triangulator::FindFaces() {
   QORPolyBooleanOper2D overlay(_options);
   ThrowIfFailed(overlay.Set(_polygon));
   ThrowIfFailed(overlay.Run(QORPolyBooleanOper2D::Overlay));
@@ -109,25 +126,20 @@ void Triangulator::AddOutline(int triangle) {
   _outlines.push_back({triangle, {corners[0]->index, corners[1]->index, corners[2]->index}, turn});
 }
 
-void Triangulator::AddConstraints(int triangle) {
-  for (int number : _contacts.GetContacts(triangle)) {
-    const Contact& contact = _contacts[number];
-    const int side = contact.GetSide(triangle), other = contact.GetOther(triangle);
-    QORPolyVertex2D* vertices[6];
-    for (int i = 0; i < contact.count; ++i) {
-      vertices[i] = _seams.IsIdle(contact, i) ? nullptr : AddKeyVertex(contact.MakePointKey(_mesh, i));
-      if (vertices[i] && contact.points[i].GetKind(side) == QORPolyIntersectionPoint::Edge)
-        _coordinates.PutOn(vertices[i]->index, _mesh.GetEdge(triangle, contact.points[i].GetNumber(side)));
-    }
-    if (contact.IsOverlap()) {
-      AddOverlap(triangle, contact, {vertices, contact.count});
-    } else if (contact.count == 2 && contact.GetCommonEdge(side, 0, 1) < 0) {  // else the outline has it
-      const int k = contact.GetCommonEdge(1 - side, 0, 1);
-      AddBar(vertices[0], vertices[1], k >= 0 ? _mesh.GetEdge(other, k) : BarSupport::OfTriangle(other));
-    }
+void Triangulator::AddConstraints(int triangle, const Contact& contact) {
+  const int side = contact.GetSide(triangle), other = contact.GetOther(triangle);
+  QORPolyVertex2D* vertices[6];
+  for (int i = 0; i < contact.count; ++i) {
+    vertices[i] = _seams.IsIdle(contact, i) ? nullptr : AddKeyVertex(contact.MakePointKey(_mesh, i));
+    if (vertices[i] && contact.points[i].GetKind(side) == QORPolyIntersectionPoint::Edge)
+      _coordinates.PutOn(vertices[i]->index, _mesh.GetEdge(triangle, contact.points[i].GetNumber(side)));
   }
-  for (const auto& [other, k] : _seamsMet) AddKnots(triangle, _seams.GetKnots(other, k));
-  _seamsMet.clear();
+  if (contact.IsOverlap()) {
+    AddOverlap(triangle, contact, {vertices, contact.count});
+  } else if (contact.count == 2 && contact.GetCommonEdge(side, 0, 1) < 0) {  // else the outline has it
+    const int k = contact.GetCommonEdge(1 - side, 0, 1);
+    AddBar(vertices[0], vertices[1], k >= 0 ? _mesh.GetEdge(other, k) : BarSupport::OfTriangle(other));
+  }
 }
 
 /// Draws the outline of an overlap, without what the overlap next to it would draw the other way round: the
@@ -153,6 +165,11 @@ void Triangulator::AddOverlap(int triangle, const Contact& contact,
       AddBar(corners[i], corners[j], _mesh.GetEdge(other, theirs), multiplicity, cover);
     }
   }
+}
+
+void Triangulator::AddKnotsOfSeams(int triangle) {
+  for (const auto& [other, k] : _seamsMet) AddKnots(triangle, _seams.GetKnots(other, k));
+  _seamsMet.clear();
 }
 
 void Triangulator::AddKnots(int triangle, std::span<const Seams::Knot> knots) {

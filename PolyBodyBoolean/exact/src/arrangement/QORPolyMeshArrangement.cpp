@@ -8,6 +8,7 @@
 #include "PolyMeshArrangementEnclosedTriangles.h"
 #include "PolyMeshArrangementIntersectionSearch.h"
 #include "PolyMeshArrangementMergedVertices.h"
+#include "PolyMeshArrangementOuterTriangles.h"
 #include "PolyMeshArrangementTriangulator.h"
 #include "PolyStageTimer.h"
 #include "QORExpRounding.h"
@@ -55,8 +56,7 @@ void KeepWhole(const MeshAccess& mesh, const ContactGraph& contacts, const Seams
 
 QORPolyMeshArrangement::QORPolyMeshArrangement(MeshAccess triangles, ThreadMode mode, std::ostream* timing)
     : _triangles(std::move(triangles)), _mode(mode), _timing(timing), _tree(CreateBVH()) {
-  ContactGraph contacts = ComputeIntersections();
-  if (_triangles.dropsEnclosed) contacts = DropEnclosedTriangles(contacts);
+  const ContactGraph contacts = _triangles.dropsHidden ? FindOuterContacts() : ComputeIntersections();
   FillMesh(contacts, RunTriangulation(contacts));
 }
 
@@ -75,8 +75,17 @@ ContactGraph QORPolyMeshArrangement::ComputeIntersections() const {
   return ContactGraph(IntersectionSearch(_triangles, _tree, _mode).Run(), _triangles.Size());
 }
 
+ContactGraph QORPolyMeshArrangement::FindOuterContacts() {
+  const StageTimer timer("QORPolyMeshArrangement::FindOuterContacts", _timing);
+  const IntersectionSearch search(_triangles, _tree, _mode);
+  if (!DoOuterTrianglesPay(_triangles, _tree, search))
+    return DropEnclosedTriangles(ContactGraph(search.Run(), _triangles.Size()));
+  OuterTriangles outer = FindOuterTriangles(_triangles, _tree, search, _mode);
+  _isDropped = std::move(outer.isHidden);
+  return ContactGraph(std::move(outer.contacts), _triangles.Size());
+}
+
 ContactGraph QORPolyMeshArrangement::DropEnclosedTriangles(const ContactGraph& contacts) {
-  const StageTimer timer("QORPolyMeshArrangement::DropEnclosedTriangles", _timing);
   _isDropped = FindEnclosedTriangles(_triangles, _tree, contacts, _mode);
   std::vector<Contact> left;
   for (int i = 0; i < contacts.Size(); ++i)

@@ -87,7 +87,7 @@ void Pipeline::ProcessArrangement(const WindingRule& rule, zul::SharedPtr<QORPol
 void Pipeline::KeepEnvelope(zul::SharedPtr<QORPolyBody>* result) {
   MeshArrangement::MeshAccess triangles = _operands.TakeTriangles();
   triangles.keepsCancelled = true;  // a wall is a wall however its triangles turn
-  triangles.dropsEnclosed = true;
+  triangles.dropsHidden = true;
   const QORPolyMeshArrangement arrangement(std::move(triangles), _mode, _timing);
   Boundary boundary = PropagateOnBoundary(arrangement, _mode, _timing);
   Round(boundary, arrangement);

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "PolyBoolean3DVerticalLine.h"
+#include "PolyBoolean3DPieceLine.h"
 #include "PolyDisjointSets.h"
 #include "PolyExceptionHR.h"
 #include "PolyForEachRange.h"
@@ -34,7 +34,8 @@ void Propagator::PropagateSideAroundEdges(DisjointSets& sides) const {
 
 /// Returns the side of its patch that a piece turns upwards.
 int Propagator::UpperSide(int piece) const {
-  const bool facesDown = FacesDown(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin);
+  const bool facesDown =
+      MeshArrangement::FacesDown(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin);
   return facesDown ? BackSide(GetPatch(piece)) : FrontSide(GetPatch(piece));
 }
 
@@ -51,7 +52,8 @@ std::vector<int> Propagator::ChooseSeedTriangles(const DisjointSets& surfaces) c
   std::vector<int> seeds;
   for (int piece = 0; nbLeft > 0 && piece < _arrangement.GetNbPieces(); ++piece) {
     char& isNeeded = needsSeed[surfaceOf[GetPatch(piece)]];
-    if (!isNeeded || StandsUpright(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin))
+    if (!isNeeded ||
+        MeshArrangement::StandsUpright(_arrangement.GetTriangles(), _arrangement.GetPiece(piece).origin))
       continue;
     seeds.push_back(piece);
     isNeeded = false, --nbLeft;
@@ -66,7 +68,7 @@ void Propagator::PropagateSideAlongRays(DisjointSets& sides, ThreadMode mode) co
 
   DisjointSets linked(surfaces);  // by the lines so far
   const auto descend = [&](int seed, const auto& isFarEnough) {
-    const VerticalLine line(_arrangement, seed);
+    const PieceLine line(_arrangement, seed);
     for (int piece = seed; piece >= 0;) {
       const int under = UpperSide(piece) ^ 1;
       piece = line.FindTriangleBelow(piece);
