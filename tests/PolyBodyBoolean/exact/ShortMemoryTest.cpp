@@ -69,6 +69,29 @@ TEST(ExactBooleanInPlace, LeavesTheMeshAloneWhicheverAllocationFails) {
   }
 }
 
+/// Here triangles are cut by tasks that share them.
+TEST(ExactBooleanInPlace, AFailureEndsTheWholeEnvelope) {
+  std::vector<test::Soup> heap;
+  for (int i = 0; i < 64; ++i)
+    heap.push_back(test::Sphere({0.3 * (i % 4), 0.3 * (i / 4 % 4), 0.3 * (i / 16)}, 1, 3));
+  const auto mesh = test::MakeMesh(test::Together(heap));
+  const std::vector<double> before = Describe(*mesh);
+  bool hasFailed = true;
+  int nbFailures = 0;
+  for (double at = 1; hasFailed; at *= 1.3, nbFailures += hasFailed) {
+    HRESULT code = E_OUTOFMEMORY;
+    allocationsBeforeFailure = static_cast<int>(at);
+    try {
+      code = QORPolyExactBoolean3D().RunEnvelopComputation(*mesh, nullptr);
+    } catch (const std::bad_alloc&) {
+    }
+    hasFailed = allocationsBeforeFailure.exchange(-1) < 0;
+    ASSERT_EQ(code, hasFailed ? E_OUTOFMEMORY : S_OK) << at;
+    ASSERT_EQ(hasFailed, Describe(*mesh) == before) << at;
+  }
+  EXPECT_GT(nbFailures, 20);
+}
+
 }  // namespace
 
 // Not inlined: the compiler would take `free` for the wrong partner of `new`.
