@@ -76,6 +76,9 @@ TEST(ExactBooleanInPlace, AFailureEndsTheWholeEnvelope) {
     heap.push_back(test::Sphere({0.3 * (i % 4), 0.3 * (i / 4 % 4), 0.3 * (i / 16)}, 1, 3));
   const auto mesh = test::MakeMesh(test::Together(heap));
   const std::vector<double> before = Describe(*mesh);
+  // The tasks get their threads here: the library behind them waits for ever when it lacks memory for that.
+  ASSERT_EQ(QORPolyExactBoolean3D().RunEnvelopComputation(*test::MakeMesh(test::Together(heap)), nullptr),
+            S_OK);
   bool hasFailed = true;
   int nbFailures = 0;
   for (double at = 1; hasFailed; at *= 1.3, nbFailures += hasFailed) {
