@@ -134,7 +134,7 @@ bool HasLidsInCrack(const QORPolyBodyOverlay& overlay, std::span<QORPolyOverlayF
     auto& [near, all] = lengths[lid];
     all += length;
     // A lid from one side of the crack to the other is hardly wider than that.
-    if (across[bar] >= 0 && (rims[across[bar]].lid != lid || width > 2 * distance)) near += length;
+    if (across[bar] >= 0 && width > 2 * distance) near += length;
   }
   constexpr double LeastShare = 0.25;
   return std::ranges::any_of(
