@@ -3,8 +3,8 @@
 // Makes a closed solid of a mesh with holes, gaps, crossings and turned triangles, and writes it; the files
 // are OBJ or OFF. Gaps up to the tolerance are sewn; 0 closes none. Then holes get lids, crossings are
 // resolved and inner walls go. A closed mesh has no gaps, so its detail is safe from any tolerance. Cavities
-// stay if the mesh is closed and turns one way, and are filled otherwise. If the solid would lack most of its
-// volume because of wider gaps, the program fails and names a tolerance that closes them.
+// stay if the mesh is closed and turns one way, and are filled otherwise. If the solid would lack more than a
+// tenth of its volume because of wider gaps, the program fails and names a tolerance that closes them.
 
 #include <algorithm>
 #include <array>
@@ -20,7 +20,7 @@
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
-#include "QORPolyBodySelfIntersector.h"
+#include "QORPolyBodySelfClearance.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
 
@@ -72,6 +72,7 @@ BodyPtr MakeInput(const Mesh& mesh) {
 struct Solid {
   BodyPtr body;             ///< null if there is none
   bool isComplete = false;  ///< no loose sheet is missing, and no lid touches the solid
+  bool isSound = true;      ///< false if triangles are known to cross
 };
 
 /// There is a solid only if the attempt ends with a closed body.
@@ -102,20 +103,26 @@ double GetReach(const Mesh& mesh) {
   return size;
 }
 
-bool CrossesItself(QORPolyBody& body) {
-  unsigned char crosses = 0;
-  Check(QORPolyBodySelfIntersector(body).Check(crosses), "the check of the result");
-  return crosses;
+/// Returns true if triangles of the body, which has those of the mesh, cross or lie on each other but for
+/// rounding.
+bool MeetsItself(QORPolyBody& body, const Mesh& mesh) {
+  constexpr double Rounding = 1e-13;
+  QORPolyBodySelfClearance check(body);
+  check.ComputeCurvesAndTriangles();
+  unsigned char findings = 0;
+  Check(check.Check(Rounding * GetReach(mesh), findings), "the check of the surface");
+  return findings;
 }
 
-/// Returns true if no triangles cross, and none has a side that another healing would take for rounding.
+/// Returns true if no triangles meet where they are not joined, and none has a side that another healing
+/// would take for rounding.
 bool IsSound(QORPolyBody& body) {
   constexpr double LeastSide = 1e-12;
   const Mesh mesh = GetMesh(body);
   for (const auto& corners : mesh.triangles)
     for (int i = 0; i < 3; ++i)
       if (mesh.points[corners[i]].DistanceTo(mesh.points[corners[(i + 1) % 3]]) <= LeastSide) return false;
-  return !CrossesItself(body);
+  return !MeetsItself(body, mesh);
 }
 
 /// Fills all holes and gaps with lids. Where triangles cross, rounding often defeats the basic way, but never
@@ -123,7 +130,7 @@ bool IsSound(QORPolyBody& body) {
 Solid HealExactly(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
   std::array modes{Options::ContactBasic, Options::ContactExactConformity};
-  if (CrossesItself(*body)) std::swap(modes[0], modes[1]);
+  if (MeetsItself(*body, mesh)) std::swap(modes[0], modes[1]);
   for (const Options::ContactMode mode : modes)
     if (const Solid solid = Attempt(*body, mode, 0); solid.body) return solid;
   return {};
@@ -177,6 +184,16 @@ void CheckVolume(double volume, const Prospect& prospect) {
   throw std::runtime_error(text);
 }
 
+/// A gap that is left takes away volume, or adds the surface on both sides of it.
+bool HasFewerGaps(const Solid& joined, const Solid& solid) {
+  if (!joined.body || !solid.body) return !solid.body;
+  const Mesh after = GetMesh(*joined.body), before = GetMesh(*solid.body);
+  constexpr double ClearlyLess = 0.97, AboutAsMuch = 0.99;
+  return GetVolume(after) > ClearlyMore * GetVolume(before) ||
+         (GetVolume(after) > AboutAsMuch * GetVolume(before) &&
+          GetArea(after) < ClearlyLess * GetArea(before));
+}
+
 Solid Heal(const Mesh& given, double tolerance) {
   // A surface has half as many points as triangles. With more than one each, these are loose triangles, and
   // their corners may differ by rounding.
@@ -191,18 +208,19 @@ Solid Heal(const Mesh& given, double tolerance) {
     // A piece may also end at the inside of another one, where there is no border to sew it to. Where
     // triangles cross all over, joining these has no prospect.
     const Prospect prospect = CloseWiderGaps(given, tolerance);
-    const bool lacksVolume = !solid.isComplete || prospect.volume > ClearlyMore * GetVolume(solid);
     const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
     const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
-    if (tolerance > 0 && lacksVolume && !isCutUp) {
+    if (tolerance > 0 && !isCutUp) {
       const Solid joined = HealWithTolerance(mesh, tolerance);
-      if (GetVolume(joined) > ClearlyMore * GetVolume(solid)) solid = joined;
+      if (HasFewerGaps(joined, solid)) solid = joined;
     }
     CheckVolume(GetVolume(solid), prospect);
   }
   if (solid.body && IsSound(*solid.body)) return solid;
   const Solid rounded = HealRounded(mesh);
-  return ClearlyMore * GetVolume(rounded) >= GetVolume(solid) ? rounded : solid;
+  if (ClearlyMore * GetVolume(rounded) >= GetVolume(solid)) return rounded;
+  solid.isSound = false;
+  return solid;
 }
 
 void Run(Arguments& arguments) {
@@ -218,6 +236,7 @@ void Run(Arguments& arguments) {
   WriteMesh(arguments[1], result);
   std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
   if (!solid.isComplete) std::puts("loose sheets were left out, or lids touch the solid");
+  if (!solid.isSound) std::puts("the solid still crosses itself in some places");
   watch.Report(result);
 }
 

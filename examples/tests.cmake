@@ -71,6 +71,9 @@ set_tests_properties(example_heal PROPERTIES PASS_REGULAR_EXPRESSION "1 volumes.
 # Both pieces lack a side, which is no gap; with a large tolerance the smaller one must not vanish.
 add_test(NAME example_heal_detail COMMAND example_heal ${data}/cup.obj ${PROJECT_BINARY_DIR}/healed.obj 5)
 set_tests_properties(example_heal_detail PROPERTIES PASS_REGULAR_EXPRESSION "volume 1036 ")
+# In a slanted pose, sides that lie in one plane differ by rounding; no wall may remain there.
+add_test(NAME example_heal_flush COMMAND example_heal ${data}/flush.obj ${PROJECT_BINARY_DIR}/flush.obj 0)
+set_tests_properties(example_heal_flush PROPERTIES PASS_REGULAR_EXPRESSION "volume 1(7|6.99999).* area 5(8|7.99999)")
 # The six sides of a box lie a little apart.
 add_test(NAME example_heal_gaps COMMAND example_heal ${data}/sides.obj ${PROJECT_BINARY_DIR}/gaps.obj 0)
 set_tests_properties(example_heal_gaps PROPERTIES PASS_REGULAR_EXPRESSION "^heal: gaps are wider than the tolerance: 0.005")

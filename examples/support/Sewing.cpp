@@ -150,7 +150,7 @@ Mesh SewGaps(const Mesh& mesh, double tolerance, double* needed) {
       // Gaps vanish with nearly all of their sides. A few that go are mostly corners of holes.
       const std::size_t nbLeft = CountFreeSides(sewn);
       if (nbLeft > nbBefore / 2 || nbLeft >= nbFree || GetArea(sewn) < LeastArea * area ||
-          (nbLeft == 0 && IsThin(sewn, tolerance)))
+          (nbLeft == 0 && IsThin(sewn, share * tolerance)))
         continue;
       best = std::move(sewn);
       nbFree = nbLeft;

@@ -53,9 +53,12 @@ Mesh MakeBox(double gap) {
 }
 
 TEST(SewGaps, JoinsBordersWhosePointsDoNotAnswerEachOther) {
-  const Mesh sewn = SewGaps(MakeBox(0.01), 0.011);
-  EXPECT_TRUE(IsClosed(sewn));
-  EXPECT_NEAR(GetVolume(sewn), 8, 0.05);
+  // The larger tolerance is wider than the box, but most of it is not needed.
+  for (const double tolerance : {0.011, 4.0}) {
+    const Mesh sewn = SewGaps(MakeBox(0.01), tolerance);
+    EXPECT_TRUE(IsClosed(sewn));
+    EXPECT_NEAR(GetVolume(sewn), 8, 0.05);
+  }
 }
 
 /// The crack is four times as wide as the triangles on its sides are long there.
