@@ -267,7 +267,6 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
   if (lineA.route == lineB.route && std::abs(a - b) == 2)
     return SignOf(_lines[(a + b) / 2].direction) * (a < b ? -1 : 1);
   if (lineA.home != lineB.home) return lineA.home < lineB.home ? -1 : 1;
-  if (const int order = ComparePorts(a, b)) return order;
 
   const int first = std::max(lineA.first, lineB.first), last = std::min(lineA.last, lineB.last);
   int result = 0;
