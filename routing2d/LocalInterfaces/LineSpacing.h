@@ -10,7 +10,7 @@ struct SpacedLine {
   int row;                     ///< cell across its direction in which its way was found
   int first, last;             ///< cells that it crosses along its direction, without those of boxes
   double low, high;            ///< between which it may lie; equal for a line that cannot move
-  double lowLimit, highLimit;  ///< between which it should lie, for the sake of the ports next to it
+  double lowLimit, highLimit;  ///< between which it should lie, where there is room
   double from, to;             ///< what it covers along its direction
   double thickness;
   int push;  ///< towards the lower (-) or higher (+) end of its interval; twice as much if both its ends ask

@@ -44,10 +44,15 @@ class RoutePlacement {
     CellTracks::Range held{};  ///< where ports let it lie: its own, and those of the tracks beside it
   };
   struct ChannelInterval {
-    int first, last;  ///< cells
-    double low, high;
-    double lowLimit, highLimit;  ///< between which the ports next to the line want it
+    int first, last;           ///< cells
+    double low, high;          ///< between which the line can lie
+    double lowWall, highWall;  ///< the next boxes
+    double lowPort, highPort;  ///< between which the ports next to the line want it
   };
+
+  /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
+  /// ways through the cells, or where the lines lie already.
+  enum class Order { Cells, Ways, Positions };
 
   const Route& RouteOf(int line) const { return _routes[_lines[line].route]; }
   bool IsFirst(int line) const { return line == RouteOf(line).firstLine; }
@@ -62,8 +67,8 @@ class RoutePlacement {
   int Push(int line) const;
 
   std::pair<int, int> CellsAlong(int line) const;
-  ChannelInterval FreeInterval(int line, bool heedsWay) const;
-  SpacedLine Describe(int line, const ChannelInterval& interval) const;
+  ChannelInterval FreeInterval(int line, Order order) const;
+  SpacedLine Describe(int line, const ChannelInterval& interval, Order order) const;
   int SkipJog(int line, int end) const;
   int FindParting(int a, int b, int end) const;
   const CellTracks::RouteStep& FindStep(const Line& line, int at) const;
@@ -74,16 +79,13 @@ class RoutePlacement {
   int CompareFacingPorts(int a, int b) const;
   int Compare(int a, int b, int depth = 0) const;
 
-  /// From what the order of lines side by side is taken: their cells with the whole lengths of these, the
-  /// ways through the cells, or where the lines lie already.
-  enum class Order { Cells, Ways, Positions };
   /// The lines along one axis while they are being placed, each under the same index in all three.
   struct Parallels {
     std::vector<int> indices;
     std::vector<ChannelInterval> intervals;
     std::vector<SpacedLine> lines;
   };
-  Parallels Collect(int axis, bool heedsWay) const;
+  Parallels Collect(int axis, Order order) const;
   void Store(int axis, const Parallels& parallels);
   void OffsetFromBoxes(int axis);
   bool Space(int axis, Order order);

@@ -387,8 +387,8 @@ void LineSpacing::Settle() {
   for (bool isNew = true; isNew;) {
     for (std::size_t k = 0; k < count; ++k) {
       const SpacedLine& l = _lines[k];
-      lowest[k] = isHeld[k] ? l.position : std::max(l.low + _settings.boxDistance, l.lowLimit);
-      highest[k] = isHeld[k] ? l.position : std::min(l.high - _settings.boxDistance, l.highLimit);
+      lowest[k] = isHeld[k] ? l.position : std::max(l.low, l.lowLimit);
+      highest[k] = isHeld[k] ? l.position : std::min(l.high, l.highLimit);
     }
     for (int line : _sorted)
       for (const Neighbour& below : _below[line])
@@ -421,8 +421,7 @@ void LineSpacing::HoldApart(const std::vector<bool>& isHeld) {
   constexpr int Sweeps = 9;
   for (int sweep = 1; sweep <= Sweeps; ++sweep) {
     std::vector<Bound> above;
-    for (const SpacedLine& l : _lines)
-      above.push_back({l.high, std::min(l.high - _settings.boxDistance, l.highLimit)});
+    for (const SpacedLine& l : _lines) above.push_back({l.high, std::min(l.high, l.highLimit)});
     for (int line : _sorted)
       for (const Neighbour& below : _below[line]) {
         if (!isHeld[line]) continue;
@@ -433,7 +432,7 @@ void LineSpacing::HoldApart(const std::vector<bool>& isHeld) {
     for (int line : _sorted) {
       SpacedLine& l = _lines[line];
       if (!isHeld[line] || !IsMovable(l)) continue;
-      Bound low{l.low, std::max(l.low + _settings.boxDistance, l.lowLimit)};
+      Bound low{l.low, std::max(l.low, l.lowLimit)};
       const Bound high = above[line];
       for (const Neighbour& below : _below[line]) {
         if (!isHeld[below.line]) continue;

@@ -86,8 +86,8 @@ std::pair<int, int> RoutePlacement::CellsAlong(int line) const {
 }
 
 /// Returns where a line can lie without touching a box or leaving its ports, as long as its neighbours stay.
-/// Without `heedsWay`, only the cells between these neighbours count, and not those where its way was found.
-RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool heedsWay) const {
+/// While the lines are being placed, the cells count as well where its way was found.
+RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, Order order) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   const PortGate &start = route.cells.start, &end = route.cells.end;
@@ -95,6 +95,7 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool hee
   const BitLines& blocked = _grid.Blocked().Along(across);
 
   auto [from, to] = CellsAlong(index);
+  const bool heedsWay = order != Order::Positions;
   if (heedsWay && !IsFirst(index))
     from = std::min(from, _lines[index - 1].home), to = std::max(to, _lines[index - 1].home);
   if (heedsWay && !IsLast(index))
@@ -110,7 +111,7 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool hee
   }
 
   const double low = _grid.At(across, first), high = _grid.At(across, last + 1);
-  ChannelInterval interval{first, last, low, high, low, high};
+  ChannelInterval interval{first, last, low, high, low, high, low, high};
   const auto attach = [&](const PortGate& gate) {
     interval.first = std::max(interval.first, gate.first), interval.last = std::min(interval.last, gate.last);
     interval.low = std::max(interval.low, gate.low), interval.high = std::min(interval.high, gate.high);
@@ -123,11 +124,13 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool hee
     if (SignOf(gate.out) > 0) {
       interval.first = std::max(interval.first, gate.front);
       interval.low = std::max(interval.low, gate.side);
-      interval.lowLimit = std::max(interval.lowLimit, gate.side + 2 * height);
+      interval.lowWall = std::max(interval.lowWall, gate.side);
+      interval.lowPort = std::max(interval.lowPort, gate.side + 2 * height);
     } else {
       interval.last = std::min(interval.last, gate.front);
       interval.high = std::min(interval.high, gate.side);
-      interval.highLimit = std::min(interval.highLimit, gate.side - 2 * height);
+      interval.highWall = std::min(interval.highWall, gate.side);
+      interval.highPort = std::min(interval.highPort, gate.side - 2 * height);
     }
   };
   if (!IsFirst(index) && IsFirst(index - 1)) keepInFront(start, route.startHeight);
@@ -136,12 +139,12 @@ RoutePlacement::ChannelInterval RoutePlacement::FreeInterval(int index, bool hee
   return interval;
 }
 
-SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) const {
+SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval, Order order) const {
   const Line& line = _lines[index];
   const Route& route = RouteOf(index);
   const auto [first, last] = CellsAlong(index);
   SpacedLine spaced{
-      line.home, first, last, interval.low, interval.high, interval.lowLimit, interval.highLimit, 0, 0,
+      line.home, first, last, interval.low, interval.high, interval.lowPort, interval.highPort, 0, 0,
       0,         0,     0};
   if (IsFirst(index)) spaced.thickness = route.startWidth;
   if (IsLast(index)) spaced.thickness = std::max(spaced.thickness, route.endWidth);
@@ -149,6 +152,13 @@ SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval) 
       (IsFirst(index) && route.cells.start.preferred) || (IsLast(index) && route.cells.end.preferred);
   if (interval.low < interval.high && !isPreferred) spaced.push = TurnAt(index, -1) + TurnAt(index, 1);
   spaced.position = std::clamp(line.position, interval.low, interval.high);
+  if (order == Order::Positions) {
+    // The distance from boxes goes before the wishes of ports.
+    const double low = interval.lowWall + _settings.boxDistance,
+                 high = interval.highWall - _settings.boxDistance;
+    spaced.lowLimit = std::max(low, std::min(interval.lowPort, high));
+    spaced.highLimit = std::min(high, std::max(interval.highPort, low));
+  }
   return spaced;
 }
 
@@ -293,7 +303,7 @@ int RoutePlacement::Compare(int a, int b, int depth) const {
   return result < 0 ? -1 : 1;
 }
 
-RoutePlacement::Parallels RoutePlacement::Collect(int axis, bool heedsWay) const {
+RoutePlacement::Parallels RoutePlacement::Collect(int axis, Order order) const {
   Parallels parallels;
   for (int k = 0; k < static_cast<int>(_lines.size()); ++k)
     if (AxisOf(_lines[k].direction) == axis) parallels.indices.push_back(k);
@@ -301,8 +311,8 @@ RoutePlacement::Parallels RoutePlacement::Collect(int axis, bool heedsWay) const
   parallels.lines.resize(parallels.indices.size());
   Poly::ForEachRange(parallels.indices.size(), 256, [&](std::size_t begin, std::size_t end, unsigned) {
     for (std::size_t i = begin; i < end; ++i) {
-      parallels.intervals[i] = FreeInterval(parallels.indices[i], heedsWay);
-      parallels.lines[i] = Describe(parallels.indices[i], parallels.intervals[i]);
+      parallels.intervals[i] = FreeInterval(parallels.indices[i], order);
+      parallels.lines[i] = Describe(parallels.indices[i], parallels.intervals[i], order);
     }
   });
   return parallels;
@@ -320,7 +330,7 @@ void RoutePlacement::Store(int axis, const Parallels& parallels) {
 
 /// Places each line as if there were no other connector.
 void RoutePlacement::OffsetFromBoxes(int axis) {
-  Parallels parallels = Collect(axis, true);
+  Parallels parallels = Collect(axis, Order::Ways);
   for (std::size_t i = 0; i < parallels.indices.size(); ++i) {
     const int k = parallels.indices[i];
     SpacedLine& line = parallels.lines[i];
@@ -344,7 +354,7 @@ void RoutePlacement::OffsetFromBoxes(int axis) {
 
 /// Places the lines side by side. Answers whether any has moved.
 bool RoutePlacement::Space(int axis, Order order) {
-  Parallels parallels = Collect(axis, order != Order::Positions);
+  Parallels parallels = Collect(axis, order);
   // Lines whose ends come nearer than the least distance count as side by side.
   constexpr double JustBelowHalf = 0.499;  // as each of two lines has this margin
   const double distance = _settings.connectorDistance,
