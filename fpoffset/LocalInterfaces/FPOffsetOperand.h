@@ -18,8 +18,8 @@ inline int GetSide(const Options& options) { return options.GetDir() < 0 ? -1 : 
 /// numbers have no gaps.
 class Operand {
  public:
-  /// Throws `ExceptionHR`.
-  Operand(const QORPolyBody& body, const QORMathTransformation* transformation);
+  /// For an offset by that distance. Throws `ExceptionHR`.
+  Operand(const QORPolyBody& body, const QORMathTransformation* transformation, double distance);
 
   Corners GetCorners(int triangle) const;
   QORMathPoint GetPosition(int vertex) const;

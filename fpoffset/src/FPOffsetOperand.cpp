@@ -18,18 +18,24 @@ namespace Poly::FPOffset {
 namespace {
 
 /// Takes *flat* triangles out of a mesh, and keeps their neighbours joined. A triangle is flat when it is no
-/// higher than the rounding of the coordinates: its normal, if it has one, may point anywhere.
+/// higher than the rounding of the coordinates, in the file that it comes from as well: its normal, if it has
+/// one, may point anywhere.
 class FlatTriangleRemover {
  public:
-  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map)
+  FlatTriangleRemover(QORPolyMeshImpl& mesh, QORPolyBodyToPolyMeshConverterMap& map, double distance)
       : _mesh(mesh), _map(map) {
     constexpr double Rounding = 8 * std::numeric_limits<double>::epsilon();  // of a few motions
+    // How far files round is not known. What is so low in both respects matters to no offset.
+    constexpr double ShareOfDistance = 1e-4, ShareOfSize = 1e-5;
+    QORMathBox box;
     for (const int vertex : QORIPolySurfaceVertexIterator(mesh)) {
       QORMathPoint p;
       ThrowIfFailed(mesh.GetVertexPosition(vertex, p));
       if (!p.IsFinite()) ThrowExceptionHR(E_INVALIDARG);
       _noise = std::max(_noise, Rounding * std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}));
+      box.AddInside(p);
     }
+    _noise = std::max(_noise, std::min(ShareOfDistance * distance, ShareOfSize * box.GetDiagonal().Norm()));
   }
 
   /// The longest go first. In another order, flat triangles on one line can cut each other for ever.
@@ -108,13 +114,14 @@ class FlatTriangleRemover {
 
 }  // namespace
 
-Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation) : body(body_) {
+Operand::Operand(const QORPolyBody& body_, const QORMathTransformation* transformation, double distance)
+    : body(body_) {
   const auto whole = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::New());
   QORPolyBodyToPolyMeshConverterMap wholeMap;
   QORPolyBodyToPolyMeshConverter converter;
   converter.SetMap(&wholeMap);
   ThrowIfFailed(converter.Run(body, *whole, transformation));
-  FlatTriangleRemover(*whole, wholeMap).Run();
+  FlatTriangleRemover(*whole, wholeMap, distance).Run();
 
   std::vector<int> vertices, triangles;
   mesh = zul::SharedPtr<QORPolyMeshImpl>::Attach(QORPolyMeshImpl::NewCompact(*whole, vertices, triangles));

@@ -19,7 +19,7 @@ class QORPolyBodyFPOffset::Impl {
   }
 
   void Run(const QORPolyBody& body, const QORMathTransformation* transformation) {
-    const Operand operand(body, transformation);
+    const Operand operand(body, transformation, options.GetOffsetValue());
     for (const double shake : {0.0, 1e-6, 2e-6}) {  // of the distance
       BlocOffset offset(operand, options, shake);
       offset.AddBlocs();

@@ -121,8 +121,14 @@ TEST(FPOffset, TrianglesWithoutAreaDoNoHarm) {
   EXPECT_NEAR(Volume(Offset(box, 0.5, false)), 27, 1e-12);
   // Turned, they get the area and the normal that rounding gives them.
   Random random(5);
-  for (int round = 0; round < 10; ++round)
-    EXPECT_NEAR(Volume(Offset(Moved(box, RandomMotion(random)), 0.5, false)), 27, 1e-10);
+  for (int round = 0; round < 10; ++round) {
+    Soup turned = Moved(box, RandomMotion(random));
+    EXPECT_NEAR(Volume(Offset(turned, 0.5, false)), 27, 1e-10);
+    // A file with six decimals gives them more.
+    for (QORMathPoint& p : turned.points)
+      for (const int axis : {0, 1, 2}) p[axis] = std::round(p[axis] * 1e6) / 1e6;
+    EXPECT_NEAR(Volume(Offset(turned, 0.5, false)), 27, 1e-4);
+  }
 }
 
 /// From the solid to the middle of a triangle of the result.
@@ -199,7 +205,7 @@ TEST(FPOffset, TrianglesOutsideTheOpenSpaceAreCovered) {
     beads.push_back(Box(low, low + QORMathVector(0.1, 0.1, 0.1)));
   }
   const auto body = MakeBody(Moved(Together(beads), RandomMotion(random)));
-  const Operand operand(*body, nullptr);
+  const Operand operand(*body, nullptr, 0.45);
   Poly::FPOffsetCellIndex cells(operand.body);
   BlockMesh mesh(operand, cells);
   for (int t = 1; t <= operand.mesh->GetNbTriangles(); ++t)
