@@ -153,11 +153,13 @@ SpacedLine RoutePlacement::Describe(int index, const ChannelInterval& interval, 
   if (interval.low < interval.high && !isPreferred) spaced.push = TurnAt(index, -1) + TurnAt(index, 1);
   spaced.position = std::clamp(line.position, interval.low, interval.high);
   if (order == Order::Positions) {
-    // The distance from boxes goes before the wishes of ports.
-    const double low = interval.lowWall + _settings.boxDistance,
-                 high = interval.highWall - _settings.boxDistance;
-    spaced.lowLimit = std::max(low, std::min(interval.lowPort, high));
-    spaced.highLimit = std::min(high, std::max(interval.highPort, low));
+    // The distance from boxes goes before what ports want. These do not let a line come nearer to the ends of
+    // their sides, either.
+    const double d = _settings.boxDistance, low = interval.lowWall + d, high = interval.highWall - d;
+    const double lowPort = std::max(interval.lowPort, std::min(spaced.position, interval.low + d));
+    const double highPort = std::min(interval.highPort, std::max(spaced.position, interval.high - d));
+    spaced.lowLimit = std::max(low, std::min(lowPort, high));
+    spaced.highLimit = std::min(high, std::max(highPort, low));
   }
   return spaced;
 }
