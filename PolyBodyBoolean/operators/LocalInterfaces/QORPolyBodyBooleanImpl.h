@@ -51,8 +51,8 @@ class QORPolyBodyBooleanImpl {
   void ForgetAttempts();
   /// Returns true if `RunNextTolerantAttempt` is worth a try.
   bool HasTolerantAttemptLeft() const {
-    return _options.DoTolerant() && _options.DoIterativeConstruction() &&
-           (_options.DoFiltering() || (_removesThinTriangles && !_joinsCracks));
+    return _options.DoTolerant() && _options.DoIterativeConstruction() && _requestedOptions.DoFiltering() &&
+           _attempt != TolerantAttempt::JoiningCracks;
   }
 
   void SetProgressCallback(QORProgressCallback* progress) { _progress = progress; }
@@ -65,12 +65,9 @@ class QORPolyBodyBooleanImpl {
   /// The same with a tolerance as small as the rounding of coordinates: what lies on each other but for that
   /// then counts as coincident. Comes after `Run`. The requested options are in force again afterwards.
   HRESULT RunWithinRounding();
-  /// The same as `Run`, but walls that an attempt has closed are kept out of the tolerance. Unless the last
-  /// attempt has failed for such a wall, triangles go that are much thinner than the tolerance. That ends
-  /// most runs in which cuts multiply. The next attempt also has half as much tolerance again: faces that lie
-  /// just beyond the tolerance from each other leave strips whose corners are close enough to be merged one
-  /// by one, so that they cross. The last one joins the sides of narrow cracks instead. Where an attempt may
-  /// have left nothing but slivers, a result that is no thicker than the caller's tolerance is a failure.
+  /// Repeats an attempt that has failed because it has lost a wall, and keeps that wall out of the tolerance.
+  /// After any other failure it makes the next of the attempts that `TolerantAttempt` lists. Where an attempt
+  /// may have left nothing but slivers, a result that is no thicker than the caller's tolerance is a failure.
   HRESULT RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver);
   /// Builds the overlay in one step on exact points, with the requested options, which are in force again
   /// afterwards.
@@ -90,6 +87,21 @@ class QORPolyBodyBooleanImpl {
   void ForgetCaptureObserver() { _captureObserver = nullptr; }
 
  private:
+  /// The attempts of a tolerant run, in their order.
+  enum class TolerantAttempt {
+    Plain,
+    /// Triangles go that are much thinner than the tolerance. That ends most runs in which cuts multiply. It
+    /// is left out if the plain attempt has not come past its first pass, where this would not help.
+    WithoutThinTriangles,
+    /// Also has half as much tolerance again. Faces that lie just beyond the tolerance from each other leave
+    /// strips whose corners are close enough to be merged one by one, so that they cross.
+    Wider,
+    /// Joins the sides of narrow cracks instead.
+    JoiningCracks
+  };
+
+  bool RemovesThinTriangles() const { return _attempt != TolerantAttempt::Plain; }
+  TolerantAttempt GetNextTolerantAttempt() const;
   void CreateBuilder();
   HRESULT RunBuilder(bool postProcess);
   /// Returns true if the last run has lost a wall to the caller's tolerance, and remembers that wall.
@@ -107,12 +119,11 @@ class QORPolyBodyBooleanImpl {
   double _rounding = 0;  ///< of the operands' coordinates, as far as it is to be expected
   bool _expectsLastAttempt = false;
   bool _isOverlayUsedUp = false;
-  bool _removesThinTriangles = false;  ///< in the passes; so the first attempt of a tolerant run has failed
+  TolerantAttempt _attempt = TolerantAttempt::Plain;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _lostWalls;  ///< of all attempts
   bool _hasLostWall = false;                              ///< so the last attempt has failed
   int _nbRescues = 0;                                     ///< attempts that were made because of that
   bool _hasCrushedSolid = false;  ///< an attempt has found an operand as thin as the tolerance
-  bool _joinsCracks = false;      ///< so all other attempts have failed
   bool _hasCutOperands = false;   ///< the last run has come past its first pass
   std::vector<QORPolyBodyOperandInfo> _operands;
   zul::SharedPtr<QORProgressCallback> _progress;

@@ -45,6 +45,10 @@ class QORPolyBodyOverlayBuilder {
   /// other operand truly crosses them. The walls come from `FindLostWalls` after a run on the same bodies.
   void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
 
+  /// A tolerant run fails after its first pass if that has closed walls which are too thick for this
+  /// tolerance. `FindLostWalls` then knows them.
+  void SetRefuseClosedWalls(double tolerance) { _refusedWallTolerance = tolerance; }
+
   /// Reports the end of the overlay to the debug context and lets go of it. Answers S_FALSE.
   HRESULT Reset();
 
@@ -89,8 +93,10 @@ class QORPolyBodyOverlayBuilder {
   bool HasCutOperands() const { return _hasCutOperands; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
-  /// Returns true if the last run has come to the end of its passes, with this tolerance or a larger one, and
-  /// has lost walls that were too thick for that. Adds these to the set. See `PolyOverlay::SolidWalls`.
+  /// Returns true if they have taken most of the volume from a solid.
+  bool HasCrushedSolid() const { return _hasCrushedSolid; }
+  /// Returns true if the last run, with this tolerance or a larger one, has lost walls that were too thick
+  /// for that, and has not failed for another reason. Adds these to the set. See `PolyOverlay::SolidWalls`.
   bool FindLostWalls(double tolerance, const PolyOverlay::WallLosses& losses,
                      PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) const;
   /// Null before the first run and after `Reset`.
@@ -118,7 +124,10 @@ class QORPolyBodyOverlayBuilder {
   bool _joinsCracks = false;
   bool _hasCutOperands = false;
   bool _haveOperandsMet = false;
+  bool _hasCrushedSolid = false;
   PolyOverlay::KeySet<PolyOverlay::Triangle> _sparedWalls;
+  double _refusedWallTolerance = 0;                         ///< 0 if no wall is refused
+  PolyOverlay::KeySet<PolyOverlay::Triangle> _closedWalls;  ///< for which the run has failed
   std::unique_ptr<PolyOverlay::SolidWalls> _walls;  ///< null unless tolerant passes have come to their end
   HRESULT _result = S_FALSE;                        ///< of the last stage that ran
 };

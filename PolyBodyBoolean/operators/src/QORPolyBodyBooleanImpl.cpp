@@ -31,6 +31,9 @@ namespace {
 
 using MeshPtr = zul::SharedPtr<QORPolyMeshImpl>;
 
+/// So often a run is repeated that has lost a wall. One attempt may bring out a wall that another had kept.
+constexpr int MostRescues = 4;
+
 /// Returns null after a failure.
 MeshPtr JoinFaces(const QORPolyBody& body, const QORMathTransformation* transformation) {
   const MeshPtr mesh = MeshPtr::Attach(QORPolyMeshImpl::New());
@@ -106,7 +109,8 @@ void QORPolyBodyBooleanImpl::SetOptions(const QORPolyBodyBooleanOptions& options
 
 void QORPolyBodyBooleanImpl::ForgetAttempts() {
   _options = _requestedOptions;
-  _removesThinTriangles = _hasLostWall = _hasCrushedSolid = _joinsCracks = false;
+  _attempt = TolerantAttempt::Plain;
+  _hasLostWall = _hasCrushedSolid = false;
   _lostWalls.RemoveAll();
   _nbRescues = 0;
 }
@@ -144,9 +148,11 @@ void QORPolyBodyBooleanImpl::CreateBuilder() {
   _builder = std::make_unique<QORPolyBodyOverlayBuilder>(_options, _debug.get());
   _builder->SetProgressCallback(_progress.get());
   _builder->SetGiveUpEarly(_expectsLastAttempt && AllowsLastAttempt());
-  _builder->SetRemoveThinTriangles(_removesThinTriangles);
+  _builder->SetRemoveThinTriangles(RemovesThinTriangles());
+  _builder->SetJoinCracks(_attempt == TolerantAttempt::JoiningCracks);
   _builder->SetSparedWalls(_lostWalls);
-  _builder->SetJoinCracks(_joinsCracks);
+  if (_requestedOptions.DoTolerant() && _nbRescues < MostRescues)
+    _builder->SetRefuseClosedWalls(_requestedOptions.GetOverlayingTolerance());
 }
 
 void QORPolyBodyBooleanImpl::TellCaptureObserverOfRun() const {
@@ -162,7 +168,7 @@ HRESULT QORPolyBodyBooleanImpl::RunBuilder(bool postProcess) {
       _builder->Run(*a.body, a.transformation, a.tag, *b.body, b.transformation, b.tag, postProcess);
   _hasCutOperands = _builder->HasCutOperands();
   _hasLostWall = FAILED(code) && FindLostWalls({});
-  _hasCrushedSolid |= _hasLostWall;
+  _hasCrushedSolid |= _hasLostWall && _builder->HasCrushedSolid();
   return code;
 }
 
@@ -201,21 +207,25 @@ HRESULT QORPolyBodyBooleanImpl::RunWithinRounding() {
   return code;
 }
 
+QORPolyBodyBooleanImpl::TolerantAttempt QORPolyBodyBooleanImpl::GetNextTolerantAttempt() const {
+  switch (_attempt) {
+    case TolerantAttempt::Plain:
+      return _hasCutOperands ? TolerantAttempt::WithoutThinTriangles : TolerantAttempt::Wider;
+    case TolerantAttempt::WithoutThinTriangles:
+      return TolerantAttempt::Wider;
+    default:
+      return TolerantAttempt::JoiningCracks;
+  }
+}
+
 HRESULT QORPolyBodyBooleanImpl::RunNextTolerantAttempt(QORPolyBodyBooleanObserver* captureObserver) {
   constexpr double Widening = 1.5;
-  constexpr int MostRescues = 4;  // one attempt may bring out a wall that had not closed before
   if (_hasLostWall && _nbRescues < MostRescues) {
     ++_nbRescues;
     return Run(captureObserver);
   }
-  if (!_options.DoFiltering()) {
-    _joinsCracks = true;
-    return Run(captureObserver);
-  }
-  // With the same tolerance the first pass would fail again.
-  const bool isLast = _removesThinTriangles || !_hasCutOperands;
-  _removesThinTriangles = true;
-  if (!isLast) return Run(captureObserver);
+  _attempt = GetNextTolerantAttempt();
+  if (_attempt != TolerantAttempt::Wider) return Run(captureObserver);
 
   SwitchOffFiltering();
   const double tolerance = _options.GetOverlayingTolerance();
@@ -261,7 +271,7 @@ HRESULT QORPolyBodyBooleanImpl::GetResult(QORPolyBody*& result, QORPolyBodyNaryO
     return !_hasLostWall;
   });
   const HRESULT code = boolean.BuildResult(*overlay, _builder->GetTransformation(), result, _debug.get());
-  const bool canLeaveSlivers = (_removesThinTriangles && !(isSubtraction && _builder->HaveOperandsMet())) ||
+  const bool canLeaveSlivers = (RemovesThinTriangles() && !(isSubtraction && _builder->HaveOperandsMet())) ||
                                (isSubtraction && _hasCrushedSolid);
   if (result && canLeaveSlivers && IsThinnerThan(*result, _options.GetOverlayingTolerance())) {
     result->Release();

@@ -159,6 +159,7 @@ HRESULT QORPolyBodyOverlayBuilder::Reset() {
   if (_overlay && _debug) _debug->EndOverlay(*_overlay, _result);
   _overlay.reset();
   _walls.reset();
+  _closedWalls.RemoveAll();
   _transformation = nullptr;
   return _result = S_FALSE;
 }
@@ -209,13 +210,20 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
   if (FAILED(code)) return code;
   const std::vector<double> before = GetEnclosedVolumes(*_overlay), margins = GetVolumeMargins(*_overlay);
   auto walls = std::make_unique<SolidWalls>(*_overlay);
+  if (_refusedWallTolerance > 0)
+    passes.acceptsFirstPass = [&] {
+      if (!walls->FindLostEarly(*_overlay, _refusedWallTolerance, _closedWalls)) return true;
+      _hasCrushedSolid = IsSolidCrushed(before, GetEnclosedVolumes(*_overlay));
+      return false;
+    };
   code = passes.Run(_debug);
   _hasCutOperands = passes.HasFinishedFirstPass();
   if (FAILED(code)) return code;
   _walls = std::move(walls);
 
   const std::vector<double> after = GetEnclosedVolumes(*_overlay);
-  if (IsSolidCrushed(before, after)) return E_FAIL;
+  _hasCrushedSolid = IsSolidCrushed(before, after);
+  if (_hasCrushedSolid) return E_FAIL;
   // Bodies that need another attempt have much detail of the size of the tolerance. A smaller one suits them
   // better if they lose some of that.
   _haveOperandsMet = HaveBecomeOne(before, after, *std::ranges::min_element(margins));
@@ -227,7 +235,8 @@ HRESULT QORPolyBodyOverlayBuilder::RunTolerantPasses(QORPolyBodyOverlayIterative
 
 bool QORPolyBodyOverlayBuilder::FindLostWalls(double tolerance, const WallLosses& losses,
                                               KeySet<Triangle>& walls) const {
-  return _walls && _walls->FindLost(*_overlay, tolerance, losses, walls);
+  for (const Triangle& wall : _closedWalls) walls.Insert(wall);
+  return !_closedWalls.IsEmpty() || (_walls && _walls->FindLost(*_overlay, tolerance, losses, walls));
 }
 
 HRESULT QORPolyBodyOverlayBuilder::RunExactConformity(const QORPolyBody& first,

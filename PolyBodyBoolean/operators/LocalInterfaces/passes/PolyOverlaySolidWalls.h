@@ -38,6 +38,11 @@ class SolidWalls {
   bool FindLost(const QORPolyBodyOverlay& overlay, double tolerance, const WallLosses& losses,
                 KeySet<Triangle>& lost) const;
 
+  /// The same for two solids and between two passes, when triangles that lie on each other are all still
+  /// there. Here only walls count whose sides have met, and none in places that both solids have closed. If
+  /// there is one, `lost` also gets the walls near it that a face has come across.
+  bool FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance, KeySet<Triangle>& lost) const;
+
  private:
   struct Side {
     std::array<QORMathPoint, 3> corners;

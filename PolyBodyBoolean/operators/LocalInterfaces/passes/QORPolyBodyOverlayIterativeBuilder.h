@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -59,6 +60,8 @@ class QORPolyBodyOverlayIterativeBuilder {
   /// Triangles that the first search after the first pass looks at, as if they had changed: those that may
   /// lie on others of their own operand.
   PolyOverlay::KeySet<PolyOverlay::Triangle> doubtfulTriangles;
+  /// Is asked after the first pass. If it answers false, the run fails. May be empty.
+  std::function<bool()> acceptsFirstPass;
   bool doFinalDecimation = true;
   bool doFreezePatches = true;
   /// For callers who have another way to go: the run fails as soon as the passes find clearly more than they

@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <span>
+#include <utility>
 
+#include "PolyOverlayIterators.h"
+#include "PolyOverlayKeyQueries.h"
+#include "PolyOverlayPermanentClusters.h"
 #include "PolyOverlayTriangleState.h"
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
@@ -167,12 +171,50 @@ bool IsShared(QORPolyOverlayFace* face, int triangle, std::span<QORPolyOverlayOp
          });
 }
 
+/// The measures of a triangle.
+struct Shape {
+  Corners corners;
+  std::array<double, 3> lengths;  ///< of the sides across from the corners
+  double border;
+  double area;  ///< twice
+  QORMathVector normal;
+
+  Shape(const QORPolyOverlayFace* face, int triangle) {
+    auto& [a, b, c] = corners;
+    face->mesh->GetTrianglePoints(triangle, a, b, c);
+    lengths = {(c - b).Norm(), (a - c).Norm(), (b - a).Norm()};
+    border = lengths[0] + lengths[1] + lengths[2];
+    normal = (b - a) ^ (c - a);
+    area = normal.Norm();
+    normal = normal * (1 / area);
+  }
+  bool IsWiderThan(double width) const { return area > width * *std::ranges::max_element(lengths); }
+  Place GetMiddle() const {
+    const auto& [a, b, c] = corners;
+    return {a + ((b - a) + (c - a)) * (1.0 / 3), normal, area};
+  }
+  /// Returns the middles of the circles in the corners that are so wide. There are none if a circle of that
+  /// width does not fit into the triangle.
+  std::vector<Place> GetCorners(double width) const {
+    const double share = width / 2 * border / area;
+    if (share >= 1) return {};
+    const auto& [a, b, c] = corners;
+    const QORMathPoint incentre = a + ((b - a) * lengths[1] + (c - a) * lengths[2]) * (1 / border);
+    std::vector<Place> places;
+    for (const QORMathPoint& corner : corners)
+      places.push_back({corner + (incentre - corner) * share, normal, area});
+    return places;
+  }
+};
+
 /// Triangles in which sides of the solids have met.
 struct Places {
   std::vector<ClosedPlace> closed;
   std::vector<SharedPlace> shared;
 
   void Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle, double leastWidth);
+  void AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, double leastWidth);
+  void KeepLargest();
 };
 
 void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, int triangle,
@@ -182,35 +224,31 @@ void Places::Add(const QORPolyBodyOverlay& overlay, QORPolyOverlayFace* face, in
                                       [&](const auto* operand) { return IsClosed(face, triangle, operand); });
   const bool isShared = nbClosed == 0 && IsShared(face, triangle, operands);
   if (nbClosed == 0 && !isShared) return;
-  QORMathPoint a, b, c;
-  face->mesh->GetTrianglePoints(triangle, a, b, c);
-  const QORMathVector ab = b - a, ac = c - a, normal = ab ^ ac;
-  const double area = normal.Norm(), lengths[] = {(c - b).Norm(), ac.Norm(), ab.Norm()};
-  if (area <= leastWidth * *std::ranges::max_element(lengths)) return;
-  const Place middle = {a + (ab + ac) * (1.0 / 3), normal * (1 / area), area};
+  const Shape shape(face, triangle);
+  if (!shape.IsWiderThan(leastWidth)) return;
   for (const QORPolyOverlayOperand* operand : operands)
-    if (IsClosed(face, triangle, operand)) closed.push_back({middle, operand->index, nbClosed > 1});
-  if (!isShared) return;
-
-  const std::array<bool, 2> isWayOut = {GetTriangleFirstWN(face, triangle, 0) > 0,
-                                        GetTriangleFirstWN(face, triangle, 1) > 0};
-  shared.push_back({middle, isWayOut});
-  // A face at a small angle to the wall may have come across it in one corner only. These points are the
-  // middles of the circles in the corners that are as wide as the least place.
-  const double border = lengths[0] + lengths[1] + lengths[2];
-  const double share = leastWidth / 2 * border / area;
-  if (share >= 1) return;
-  const QORMathPoint incentre = a + (ab * lengths[1] + ac * lengths[2]) * (1 / border);
-  for (const QORMathPoint& corner : {a, b, c})
-    shared.push_back({{corner + (incentre - corner) * share, middle.normal, area}, isWayOut});
+    if (IsClosed(face, triangle, operand))
+      closed.push_back({shape.GetMiddle(), operand->index, nbClosed > 1});
+  if (isShared)
+    AddShared(shape, {GetTriangleFirstWN(face, triangle, 0) > 0, GetTriangleFirstWN(face, triangle, 1) > 0},
+              leastWidth);
 }
 
-template <class AnyPlace>
-void KeepLargest(std::vector<AnyPlace>& places, std::size_t count) {
-  if (places.size() <= count) return;
-  std::nth_element(places.begin(), places.begin() + count, places.end(),
-                   [](const Place& a, const Place& b) { return a.area > b.area; });
-  places.erase(places.begin() + count, places.end());
+void Places::AddShared(const Shape& shape, const std::array<bool, 2>& isWayOut, double leastWidth) {
+  shared.push_back({shape.GetMiddle(), isWayOut});
+  // A face at a small angle to a wall may have come across it in one corner only.
+  for (const Place& corner : shape.GetCorners(leastWidth)) shared.push_back({corner, isWayOut});
+}
+
+void Places::KeepLargest() {
+  const auto reduce = [](auto& places) {
+    if (places.size() <= MostPlaces) return;
+    std::nth_element(places.begin(), places.begin() + MostPlaces, places.end(),
+                     [](const Place& a, const Place& b) { return a.area > b.area; });
+    places.erase(places.begin() + MostPlaces, places.end());
+  };
+  reduce(closed);
+  reduce(shared);
 }
 
 Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
@@ -219,8 +257,87 @@ Places FindPlaces(const QORPolyBodyOverlay& overlay, double leastWidth) {
     for (QORPolyOverlayFace* face : operand->faces)
       for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh))
         if (!IsTriangleKept(face, triangle)) places.Add(overlay, face, triangle, leastWidth);
-  KeepLargest(places.closed, MostPlaces);
-  KeepLargest(places.shared, MostPlaces);
+  places.KeepLargest();
+  return places;
+}
+
+/// Returns the vertices that have been joined with others of their own solid. Where sides of one solid have
+/// met, each triangle has such a corner.
+KeySet<Tip> FindJoinedVertices(const QORPolyBodyOverlay& overlay) {
+  KeySet<Tip> joined;
+  std::vector<std::pair<Tip, Tip>> vertices;  // each after its place
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
+    vertices.clear();
+    for (const Tip& tip : OperandTipIterator(operand))
+      vertices.emplace_back(GetPermanentRefKey(overlay, tip), tip);
+    std::sort(vertices.begin(), vertices.end());
+    for (std::size_t i = 1; i < vertices.size(); ++i)
+      if (vertices[i - 1].first == vertices[i].first) {
+        joined.Insert(vertices[i - 1].second);
+        joined.Insert(vertices[i].second);
+      }
+  }
+  return joined;
+}
+
+/// A triangle, named by the places of its corners.
+struct Layer {
+  std::array<Tip, 3> corners;
+  int solid;
+  bool isTurned;
+  Triangle triangle;
+};
+
+/// Returns the triangles that have one of these corners, sorted by their places. Null stands for all corners.
+std::vector<Layer> CollectLayers(const QORPolyBodyOverlay& overlay, const KeySet<Tip>* corners) {
+  std::vector<Layer> layers;
+  for (const QORPolyOverlayOperand* operand : overlay.GetOperands()) {
+    if (operand->dimensions != QORPolyOverlayOperand::Solids) continue;
+    for (const QORPolyOverlayFace* face : operand->faces)
+      for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
+        Layer layer = {{}, operand->index, false, Triangle(face, triangle)};
+        auto& [a, b, c] = layer.corners;
+        if (FAILED(GetTriangleTipHandles(face, triangle, layer.corners.data()))) continue;
+        if (corners && !corners->Contains(a) && !corners->Contains(b) && !corners->Contains(c)) continue;
+        for (Tip& corner : layer.corners) corner = GetPermanentRefKey(overlay, corner);
+        if (a == b || b == c || a == c) continue;
+        for (const auto& [first, second] : {std::pair(&a, &b), std::pair(&b, &c), std::pair(&a, &b)})
+          if (*second < *first) {
+            std::swap(*first, *second);
+            layer.isTurned = !layer.isTurned;
+          }
+        layers.push_back(layer);
+      }
+  }
+  std::ranges::sort(layers, {}, &Layer::corners);
+  return layers;
+}
+
+/// The same as `FindPlaces`, before one triangle has come to stand for all that lie on each other. Leaves out
+/// places that both solids have closed, and triangles that have none of the corners.
+Places FindPlacesBetweenPasses(const QORPolyBodyOverlay& overlay, double leastWidth,
+                               const KeySet<Tip>* corners) {
+  const std::vector<Layer> layers = CollectLayers(overlay, corners);
+  Places places;
+  for (auto first = layers.begin(), end = first; first != layers.end(); first = end) {
+    std::array<int, 2> nbSides = {}, jump = {};
+    for (end = first; end != layers.end() && end->corners == first->corners; ++end) {
+      ++nbSides[end->solid];
+      jump[end->solid] += end->isTurned == first->isTurned ? 1 : -1;
+    }
+    if (end - first < 2) continue;
+    const std::array<bool, 2> isClosed = {nbSides[0] > 0 && jump[0] == 0, nbSides[1] > 0 && jump[1] == 0};
+    const bool isShared = jump[0] != 0 && jump[1] != 0;
+    if (isClosed[0] == isClosed[1] && !isShared) continue;
+    const Shape shape(overlay.GetFace(first->triangle.cellId), first->triangle.triangle);
+    if (!shape.IsWiderThan(leastWidth)) continue;
+    if (isShared)
+      places.AddShared(shape, {jump[0] > 0, jump[1] > 0}, leastWidth);
+    else
+      places.closed.push_back({shape.GetMiddle(), isClosed[1], false});
+  }
+  places.KeepLargest();
   return places;
 }
 
@@ -274,6 +391,21 @@ bool SolidWalls::FindLost(const QORPolyBodyOverlay& overlay, double tolerance, c
   for (const SharedPlace& place : places.shared)
     hasLostWall |= place.FindSweptWall(tolerance, losses.swept, lost);
   return hasLostWall;
+}
+
+bool SolidWalls::FindLostEarly(const QORPolyBodyOverlay& overlay, double tolerance,
+                               KeySet<Triangle>& lost) const {
+  const KeySet<Tip> joined = FindJoinedVertices(overlay);
+  if (joined.IsEmpty()) return false;
+  Places places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, &joined);
+  Cross(places.closed, Reach * tolerance);
+  bool hasLostWall = false;
+  for (ClosedPlace& place : places.closed) hasLostWall |= place.FindLostWall(tolerance, lost);
+  if (!hasLostWall) return false;
+  places = FindPlacesBetweenPasses(overlay, LeastWidth * tolerance, nullptr);
+  Cross(places.shared, Reach * tolerance);
+  for (const SharedPlace& place : places.shared) place.FindSweptWall(tolerance, {true, true}, lost);
+  return true;
 }
 
 }  // namespace PolyOverlay

@@ -112,6 +112,7 @@ HRESULT Builder::Run(QORPolyOverlayDebug* debug) {
 
   HRESULT code = RunFirstPass();
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = RegularizeAndMergeTips(false);
+  if (SUCCEEDED(code) && acceptsFirstPass && !acceptsFirstPass()) code = E_FAIL;
   if (SUCCEEDED(code)) code = Report(_progress.get(), ProgressAtConvergence);
   if (SUCCEEDED(code) && !options.DoDisableIterativeConvergence()) code = Converge();
   if (SUCCEEDED(code)) code = AddImplicitElements(_overlay, GetPointsToComplete());
