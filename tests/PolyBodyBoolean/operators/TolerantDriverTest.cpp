@@ -193,6 +193,28 @@ TEST(TolerantDriver, SolidsMayBePinchedAlongEdges) {
 }
 
 /// Bars with a single face each. Nothing bounds what they have in common.
+/// Along the line where the shells touch, each of them cuts the slanted side of the tool, and the cuts cross
+/// by rounding. Not every slope works.
+TEST(TolerantDriver, ABodyWhoseShellsTouchCanBeCutAtASlant) {
+  const BodyPtr body = MakeBody(Welded(Together({Box({0, 0, 0}, {2, 2, 1}), Box({0, 0, 1}, {1, 2, 2})})));
+  for (const double slope : {0.05, 0.07, 0.125, 0.17, 0.2, 0.25}) {
+    SCOPED_TRACE(slope);
+    // Its lower side is the plane y = 1 + slope (2 x + z - 1).
+    Soup tool = Box({-1, 1, -1}, {3, 4, 3});
+    for (QORMathPoint& p : tool.points)
+      if (p.y == 1) p.y += slope * (2 * p.x + p.z - 1);
+    const double below = (2 + 1) * (1 + 1.5 * slope);  // the bases times the mean height
+    const BodyPtr cutter = MakeBody(tool);
+    BooleanRun cut(Road::Passes, *body, *cutter, Tolerant());
+    for (const auto& [operation, volume] :
+         {std::pair(Union, Volume(tool) + below), {Intersection, 6 - below}, {Subtraction, below}}) {
+      const Soup result = Welded(ToSoup(*cut(operation)));
+      EXPECT_TRUE(IsClosed(result));
+      EXPECT_NEAR(Volume(result), volume, 10 * Tolerance);
+    }
+  }
+}
+
 TEST(TolerantDriver, RefusesACommonRegionWithoutEdges) {
   const auto make = [](int begin, int end) {
     const Soup soup = LatticeBox({begin, 0, 0}, {end, 1, 1});

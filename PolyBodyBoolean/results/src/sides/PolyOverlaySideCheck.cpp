@@ -127,11 +127,27 @@ class SideCheck {
     return _size.volume < least - slack || _size.volume > most + slack;
   }
 
+  /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
+  /// may do so.
+  bool HasSkin(const QORPolyBodyOverlay& overlay) const {
+    constexpr double MostShare = 0.05;
+    double inAll = 0, inSkin = 0;
+    for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
+      for (const Sample& sample : SelectSamples(operand, GetNbSamples(operand))) {
+        if (!sample.isKept) continue;
+        inAll += sample.area;
+        bool isSolid[2];
+        if (!_operands[1 - operand->index].GetDepth(sample.GetMiddle(), _tolerance) &&
+            FindWhatLiesBeside(sample, isSolid) && isSolid[0] == isSolid[1])
+          inSkin += sample.area;
+      }
+    return inSkin > MostShare * inAll;
+  }
+
   bool HasMisplacedTriangle(const QORPolyOverlayOperand* operand, bool isSurface = false) const {
-    constexpr std::size_t Effort = 50000, FewestSamples = 8;
     const int k = operand->index;
     const SurfaceProbe& other = _operands[1 - k];
-    const std::size_t most = std::max(FewestSamples, Effort / (other.GetNbTriangles() + 1));
+    const std::size_t most = GetNbSamples(operand);
     const bool keepsInside = _booleanType == QORPolyBoolean::eBooleanIntersection ||
                              (_booleanType == QORPolyBoolean::eBooleanSubtraction && k == 1 && !isSurface);
     return std::ranges::any_of(SelectSamples(operand, most), [&](const Sample& sample) {
@@ -142,6 +158,11 @@ class SideCheck {
   }
 
  private:
+  std::size_t GetNbSamples(const QORPolyOverlayOperand* operand) const {
+    constexpr std::size_t Effort = 50000, FewestSamples = 8;
+    return std::max(FewestSamples, Effort / (_operands[1 - operand->index].GetNbTriangles() + 1));
+  }
+
   /// A curve may run a few tolerances beside its true place, and so may what lies between the two.
   double GetClearance() const { return 4 * _tolerance; }
 
@@ -156,22 +177,31 @@ class SideCheck {
            });
   }
 
-  /// Returns true if the result has a wall there that bounds nothing, or lacks one.
-  bool IsWrongBeside(const Sample& sample) const {
-    bool isSolid[2];
-    std::optional<int> depths[2];
+  /// Writes whether there should be material behind the sample and before it. Returns false where that is not
+  /// clear.
+  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2]) const {
     for (const int k : {0, 1}) {
-      const QORMathPoint place =
-          sample.GetMiddle() + sample.GetNormal() * (k == 0 ? -2 * GetClearance() : 2 * GetClearance());
+      const QORMathPoint place = GetPlaceBeside(sample, k);
       const std::optional<int> first = _operands[0].GetDepth(place, GetClearance()),
                                second = _operands[1].GetDepth(place, GetClearance());
       // An operand may overlap itself.
       if (!first || !second || std::abs(*first) > 1 || std::abs(*second) > 1) return false;
       isSolid[k] = Combine(_booleanType, *first != 0, *second != 0);
-      depths[k] = _result.GetDepth(place, GetClearance());
     }
+    return true;
+  }
+  QORMathPoint GetPlaceBeside(const Sample& sample, int side) const {
+    return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -2 * GetClearance() : 2 * GetClearance());
+  }
+
+  /// Returns true if the result has a wall there that bounds nothing, or lacks one.
+  bool IsWrongBeside(const Sample& sample) const {
+    bool isSolid[2];
+    if (!FindWhatLiesBeside(sample, isSolid)) return false;
     if (isSolid[0] == isSolid[1]) return sample.isKept;
-    return depths[0].value_or(isSolid[0]) != isSolid[0] || depths[1].value_or(isSolid[1]) != isSolid[1];
+    return std::ranges::any_of(std::array{0, 1}, [&](int k) {
+      return _result.GetDepth(GetPlaceBeside(sample, k), GetClearance()).value_or(isSolid[k]) != isSolid[k];
+    });
   }
 
   int _booleanType;
@@ -186,7 +216,7 @@ bool HasMisplacedTriangle(const QORPolyBodyOverlay& overlay, int booleanType) {
   const SideCheck check(overlay, booleanType);
   return check.IsThinnerThanTolerance() || check.HasImpossibleVolume() ||
          check.HasMisplacedTriangle(overlay.GetOperand(0)) ||
-         check.HasMisplacedTriangle(overlay.GetOperand(1));
+         check.HasMisplacedTriangle(overlay.GetOperand(1)) || check.HasSkin(overlay);
 }
 
 bool HasMisplacedTriangleOfSurface(const QORPolyBodyOverlay& overlay, int surface, bool keepsInside) {

@@ -53,7 +53,7 @@ HRESULT QORPolyOverlaySplitterOperatorTol::Run(QORPolyBodyOverlay& overlay, bool
     return tip.position;
   };
   const auto cut = [&](auto& what) {
-    code = Triangulate(what, &ownPosition, debug);
+    code = Triangulate(what, &ownPosition, debug, /*resolvesCrossings=*/true);
     return FAILED(code) ? code : PostProcessContacts(what, nullptr, debug);
   };
   return _wholeOverlay || GetHighestDimension(&operand) == 3 ? cut(overlay) : cut(operand);

@@ -6,12 +6,14 @@
 /// `PostProcessContacts`. Callbacks and debug contexts may be null.
 namespace PolyOverlay {
 
-/// Cuts the triangles along the contacts in one run. Returns S_FALSE when all points join tips already.
+/// Cuts the triangles along the contacts in one run. Returns S_FALSE when all points join tips already. With
+/// `resolvesCrossings`, contacts may cross each other inside a triangle. Otherwise they must not.
 HRESULT Triangulate(QORPolyBodyOverlay& overlay, const QORPolyOverlayTriangulatorN::TipPosition* tipPosition,
-                    QORPolyOverlayDebug* debug);
+                    QORPolyOverlayDebug* debug, bool resolvesCrossings = false);
 /// Cuts the triangles of one operand only.
 HRESULT Triangulate(QORPolyOverlayOperand& operand,
-                    const QORPolyOverlayTriangulatorN::TipPosition* tipPosition, QORPolyOverlayDebug* debug);
+                    const QORPolyOverlayTriangulatorN::TipPosition* tipPosition, QORPolyOverlayDebug* debug,
+                    bool resolvesCrossings = false);
 
 /// Brings the tips that are in contact to one position and merges those of one cell, unless the options ask
 /// for conformal regularisation.

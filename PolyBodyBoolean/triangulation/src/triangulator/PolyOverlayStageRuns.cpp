@@ -34,7 +34,7 @@ HRESULT PostProcess(QORPolyBodyOverlay& overlay, QORPolyOverlayOperand* operand,
 }  // namespace
 
 HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition* tipPosition,
-                    QORPolyOverlayDebug* debug) {
+                    QORPolyOverlayDebug* debug, bool resolvesCrossings) {
   for (QORPolyOverlayOperand* operand : overlay.GetOperands())
     if (const HRESULT code = EnsureEditableBody(*operand); FAILED(code)) return code;
   ReleaseFaceCaches(overlay);
@@ -42,16 +42,19 @@ HRESULT Triangulate(QORPolyBodyOverlay& overlay, const Triangulator::TipPosition
   if (overlay.GetOptions().DoPreprocessing())
     code = ContactTriangleRefiner(overlay.GetOptions().GetReclassificationTolerance()).Run(overlay, debug);
   if (FAILED(code) || overlay.AreAllPointsConformal()) return code;
-  return Triangulator(overlay, nullptr).Run(tipPosition, nullptr, debug);
+  Triangulator triangulator(overlay, nullptr);
+  if (resolvesCrossings) triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
+  return triangulator.Run(tipPosition, nullptr, debug);
 }
 
 HRESULT Triangulate(QORPolyOverlayOperand& operand, const Triangulator::TipPosition* tipPosition,
-                    QORPolyOverlayDebug* debug) {
+                    QORPolyOverlayDebug* debug, bool resolvesCrossings) {
   if (const HRESULT code = EnsureEditableBody(operand); FAILED(code)) return code;
   ReleaseFaceCaches(*operand.overlay);
   if (operand.overlay->AreAllPointsConformal()) return S_OK;
   Triangulator triangulator(operand, nullptr);
   triangulator.options.SetFlagC();
+  if (resolvesCrossings) triangulator.options.triangleContactMode = Triangulator::IntersectionsWithCompletion;
   return triangulator.Run(tipPosition, nullptr, debug);
 }
 
