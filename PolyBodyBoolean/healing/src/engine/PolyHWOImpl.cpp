@@ -149,15 +149,14 @@ HRESULT Impl::RunStages(int stage) {
   const bool isCutOnce = _options->GetContactMode() == Options::ContactExactConformity;
   _mustStayClosed = !IsBasic() && !isCutOnce && IsOverlayClosed(*_overlay);
   HRESULT code = PrepareOperands(stage);
-  // Tolerant passes merge the lids in a crack.
-  if (SUCCEEDED(code) && !IsTolerant())
-    for (const QORPolyOverlayFace* face : _overlay->GetOperand(0)->faces)
-      if (!face->origin) _lids.push_back(face->id);
+  for (const QORPolyOverlayFace* face : CollectFaceCells(*_overlay))
+    if (!face->origin) _lids.push_back(face->id);
   if (SUCCEEDED(code)) code = Contacts(stage, GetShare(5, isCutOnce ? 70 : 35).get());
   if (SUCCEEDED(code)) code = CompleteImplicitElementsDefault(*_overlay);
   if (SUCCEEDED(code) && (FillsHoles() || FillsVolumesLate()) && !isCutOnce)
     code = FillHoles(GetShare(35, 70).get());
-  if (SUCCEEDED(code)) {
+  // Tolerant passes close the cracks.
+  if (SUCCEEDED(code) && !IsTolerant()) {
     std::vector<QORPolyOverlayFace*> lids;
     for (const unsigned id : _lids)
       if (QORPolyOverlayFace* const face = _overlay->GetFace(id)) lids.push_back(face);
