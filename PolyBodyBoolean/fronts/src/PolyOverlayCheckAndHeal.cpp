@@ -20,6 +20,7 @@ void CheckAndHeal(const QORPolyBodyOverlay& overlay, QORPolyBodyNaryObserverConc
   const QORPolyBodyOverlayOptions& options = overlay.GetOptions();
   QORPolyBodyHealingWithOverlaySurfacicOptions healingOptions(options);
   healingOptions.SetKeepExternal(2, true);
+  healingOptions.SetTouchingVolumesMode(QORPolyBodyHealingWithOverlayOptions::KeepAllTouchingVolumes);
   QORPolyBodyHealingWithOverlay healing(&healingOptions);
   const int tag = concatenator ? concatenator->GetTagOfLocalResult() : GetNextOperandTag(overlay);
   if (FAILED(healing.StartRun(*body, nullptr, tag))) return;
