@@ -100,12 +100,14 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
     if (code == S_OK && hasGaps) code = S_FALSE;
   }
   // Sheets in one plane do not face each other, so no bridge closes a crack between them, and where a patch
-  // was torn off and has moved sideways, only parts of its border can be bridged.
+  // was torn off and has moved sideways, only parts of its border can be bridged. What the search for gaps
+  // cuts into the sheets would be in the way there.
   if (_hasCracks && (code == E_FAIL || code == S_FALSE)) {
     _closesCracks = true;
     const HRESULT closed = attempt();
     _closesCracks = false;
-    code = FAILED(closed) && SUCCEEDED(code) ? attempt() : closed;
+    const bool isWorse = FAILED(closed) && closed != E_ABORT && SUCCEEDED(code);
+    code = isWorse ? attempt() : closed;
   }
   return code;
 }
