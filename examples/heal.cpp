@@ -73,9 +73,23 @@ struct Solid {
   BodyPtr body;             ///< null if there is none
   bool isComplete = false;  ///< no loose sheet is missing, and no lid touches the solid
   bool isSound = true;      ///< false if triangles are known to cross
+  bool isSettled = false;   ///< nothing better will be found without a tolerance
 };
 
-/// There is a solid only if the attempt ends with a closed body.
+/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
+double GetReach(const Mesh& mesh) {
+  double size = 0;
+  for (const QORMathPoint& point : mesh.points) size = std::max(size, point.DistanceTo(QORMathPoint()));
+  return size;
+}
+
+/// Returns true if the mesh encloses nothing but rounding, like a sheet with two sides.
+bool IsFlat(const Mesh& mesh) {
+  constexpr double Rounding = 1e-12;
+  return GetVolume(mesh) <= Rounding * GetReach(mesh) * GetArea(mesh);
+}
+
+/// There is a solid only if the attempt ends with a closed body that encloses something.
 Solid Attempt(const QORPolyBody& body, Options::ContactMode mode, double tolerance) {
   Options options;
   options.SetSoftwareConfiguration(zul::MakeShared<QORSoftwareConfiguration>().get());
@@ -92,15 +106,8 @@ Solid Attempt(const QORPolyBody& body, Options::ContactMode mode, double toleran
   const HRESULT code = healing.Run(body, nullptr, 0);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
-  if (!result || QORPolyBodyIsClosed::IsBodyClosed(*result) != S_OK) return {};
+  if (!result || QORPolyBodyIsClosed::IsBodyClosed(*result) != S_OK || IsFlat(GetMesh(*result))) return {};
   return {result, code == S_OK};
-}
-
-/// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
-double GetReach(const Mesh& mesh) {
-  double size = 0;
-  for (const QORMathPoint& point : mesh.points) size = std::max(size, point.DistanceTo(QORMathPoint()));
-  return size;
 }
 
 /// Returns true if triangles of the body, which has those of the mesh, cross or lie on each other but for
@@ -157,6 +164,23 @@ Solid HealWithTolerance(const Mesh& mesh, double tolerance) {
 
 double GetVolume(const Solid& solid) { return solid.body ? GetVolume(GetMesh(*solid.body)) : 0; }
 
+constexpr double ClearlyMore = 1.1;
+
+/// Returns the solid if it is sound, and else one that is, if the mesh gives one of about the same volume.
+/// Where lids cover much, the exact way may have put one across the solid, so that the other ways enclose
+/// more.
+Solid MakeSound(const Mesh& mesh, Solid solid) {
+  if (solid.isSettled) return solid;
+  solid.isSettled = true;
+  solid.isSound = solid.body && IsSound(*solid.body);
+  const bool hasLargeLids = solid.body && GetArea(GetMesh(*solid.body)) > ClearlyMore * GetArea(mesh);
+  if (solid.isSound && !hasLargeLids) return solid;
+  Solid rounded = HealRounded(mesh);
+  rounded.isSettled = true;
+  const double enough = GetVolume(solid) * (solid.isSound ? ClearlyMore : 1 / ClearlyMore);
+  return rounded.body && GetVolume(rounded) >= enough ? rounded : solid;
+}
+
 /// What a larger tolerance would give.
 struct Prospect {
   double tolerance = 0, volume = 0;
@@ -170,8 +194,6 @@ Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
   if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn));
   return prospect;
 }
-
-constexpr double ClearlyMore = 1.1;
 
 /// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
 /// names the tolerance that mends it.
@@ -210,17 +232,14 @@ Solid Heal(const Mesh& given, double tolerance) {
     const Prospect prospect = CloseWiderGaps(given, tolerance);
     const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
     const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
+    if (prospect.volume <= ClearlyMore * GetVolume(solid)) solid = MakeSound(mesh, solid);
     if (tolerance > 0 && !isCutUp) {
       const Solid joined = HealWithTolerance(mesh, tolerance);
       if (HasFewerGaps(joined, solid)) solid = joined;
     }
     CheckVolume(GetVolume(solid), prospect);
   }
-  if (solid.body && IsSound(*solid.body)) return solid;
-  const Solid rounded = HealRounded(mesh);
-  if (ClearlyMore * GetVolume(rounded) >= GetVolume(solid)) return rounded;
-  solid.isSound = false;
-  return solid;
+  return MakeSound(mesh, solid);
 }
 
 void Run(Arguments& arguments) {
