@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
 #include "MeshBody.h"
@@ -21,6 +22,7 @@
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
 #include "QORPolyBodySelfClearance.h"
+#include "QORPolyBodySelfIntersector.h"
 #include "QORSoftwareConfiguration.h"
 #include "Sewing.h"
 
@@ -71,6 +73,7 @@ BodyPtr MakeInput(const Mesh& mesh) {
 
 struct Solid {
   BodyPtr body;             ///< null if there is none
+  Mesh mesh;                ///< its triangles
   bool isComplete = false;  ///< no loose sheet is missing, and no lid touches the solid
   bool isSound = true;      ///< false if triangles are known to cross
   bool isSettled = false;   ///< nothing better will be found without a tolerance
@@ -106,30 +109,32 @@ Solid Attempt(const QORPolyBody& body, Options::ContactMode mode, double toleran
   const HRESULT code = healing.Run(body, nullptr, 0);
   if (code == E_OUTOFMEMORY) throw std::runtime_error("the triangles cross each other too often");
   const BodyPtr result = SUCCEEDED(code) ? healing.GetResult(nullptr) : nullptr;
-  if (!result || QORPolyBodyIsClosed::IsBodyClosed(*result) != S_OK || IsFlat(GetMesh(*result))) return {};
-  return {result, code == S_OK};
+  if (!result || QORPolyBodyIsClosed::IsBodyClosed(*result) != S_OK) return {};
+  Solid solid{result, GetMesh(*result), code == S_OK};
+  return IsFlat(solid.mesh) ? Solid() : std::move(solid);
 }
 
-/// Returns true if triangles of the body, which has those of the mesh, cross or lie on each other but for
-/// rounding.
-bool MeetsItself(QORPolyBody& body, const Mesh& mesh) {
-  constexpr double Rounding = 1e-13;
-  QORPolyBodySelfClearance check(body);
-  check.ComputeCurvesAndTriangles();
-  unsigned char findings = 0;
-  Check(check.Check(Rounding * GetReach(mesh), findings), "the check of the surface");
-  return findings;
+bool CrossesItself(QORPolyBody& body) {
+  unsigned char crosses = 0;
+  Check(QORPolyBodySelfIntersector(body).Check(crosses), "the check of the surface");
+  return crosses;
 }
 
-/// Returns true if no triangles meet where they are not joined, and none has a side that another healing
-/// would take for rounding.
-bool IsSound(QORPolyBody& body) {
+/// Returns true if no triangles cross or lie on each other but for rounding, and none has a side that another
+/// healing would take for rounding.
+bool IsSound(const Solid& solid) {
   constexpr double LeastSide = 1e-12;
-  const Mesh mesh = GetMesh(body);
+  const Mesh& mesh = solid.mesh;
   for (const auto& corners : mesh.triangles)
     for (int i = 0; i < 3; ++i)
       if (mesh.points[corners[i]].DistanceTo(mesh.points[corners[(i + 1) % 3]]) <= LeastSide) return false;
-  return !MeetsItself(body, mesh);
+
+  constexpr double Rounding = 1e-13;
+  QORPolyBodySelfClearance check(*solid.body);
+  check.ComputeCurvesAndTriangles();
+  unsigned char findings = 0;
+  Check(check.Check(Rounding * GetReach(mesh), findings), "the check of the result");
+  return findings == 0;
 }
 
 /// Fills all holes and gaps with lids. Where triangles cross, rounding often defeats the basic way, but never
@@ -137,9 +142,9 @@ bool IsSound(QORPolyBody& body) {
 Solid HealExactly(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
   std::array modes{Options::ContactBasic, Options::ContactExactConformity};
-  if (MeetsItself(*body, mesh)) std::swap(modes[0], modes[1]);
+  if (CrossesItself(*body)) std::swap(modes[0], modes[1]);
   for (const Options::ContactMode mode : modes)
-    if (const Solid solid = Attempt(*body, mode, 0); solid.body) return solid;
+    if (Solid solid = Attempt(*body, mode, 0); solid.body) return solid;
   return {};
 }
 
@@ -149,8 +154,8 @@ Solid HealRounded(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
   for (const double share : {1e-8, 1e-7, 1e-6})
     for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
-      const Solid solid = Attempt(*body, mode, share * GetReach(mesh));
-      if (solid.body && IsSound(*solid.body)) return solid;
+      Solid solid = Attempt(*body, mode, share * GetReach(mesh));
+      if (solid.body && IsSound(solid)) return solid;
     }
   return {};
 }
@@ -162,8 +167,6 @@ Solid HealWithTolerance(const Mesh& mesh, double tolerance) {
   return solid.body ? solid : Attempt(*body, Options::ContactIterativeConvergence, tolerance);
 }
 
-double GetVolume(const Solid& solid) { return solid.body ? GetVolume(GetMesh(*solid.body)) : 0; }
-
 constexpr double ClearlyMore = 1.1;
 
 /// Returns the solid if it is sound, and else one that is, if the mesh gives one of about the same volume.
@@ -172,13 +175,13 @@ constexpr double ClearlyMore = 1.1;
 Solid MakeSound(const Mesh& mesh, Solid solid) {
   if (solid.isSettled) return solid;
   solid.isSettled = true;
-  solid.isSound = solid.body && IsSound(*solid.body);
-  const bool hasLargeLids = solid.body && GetArea(GetMesh(*solid.body)) > ClearlyMore * GetArea(mesh);
+  solid.isSound = solid.body && IsSound(solid);
+  const bool hasLargeLids = solid.body && GetArea(solid.mesh) > ClearlyMore * GetArea(mesh);
   if (solid.isSound && !hasLargeLids) return solid;
   Solid rounded = HealRounded(mesh);
   rounded.isSettled = true;
-  const double enough = GetVolume(solid) * (solid.isSound ? ClearlyMore : 1 / ClearlyMore);
-  return rounded.body && GetVolume(rounded) >= enough ? rounded : solid;
+  const double enough = GetVolume(solid.mesh) * (solid.isSound ? ClearlyMore : 1 / ClearlyMore);
+  return rounded.body && GetVolume(rounded.mesh) >= enough ? rounded : solid;
 }
 
 /// What a larger tolerance would give.
@@ -191,7 +194,7 @@ Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
   constexpr double WidestGap = 0.02;  // as a share of the reach
   Prospect prospect;
   const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetReach(mesh)), &prospect.tolerance);
-  if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn));
+  if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn).mesh);
   return prospect;
 }
 
@@ -209,7 +212,7 @@ void CheckVolume(double volume, const Prospect& prospect) {
 /// A gap that is left takes away volume, or adds the surface on both sides of it.
 bool HasFewerGaps(const Solid& joined, const Solid& solid) {
   if (!joined.body || !solid.body) return !solid.body;
-  const Mesh after = GetMesh(*joined.body), before = GetMesh(*solid.body);
+  const Mesh &after = joined.mesh, &before = solid.mesh;
   constexpr double ClearlyLess = 0.97, AboutAsMuch = 0.99;
   return GetVolume(after) > ClearlyMore * GetVolume(before) ||
          (GetVolume(after) > AboutAsMuch * GetVolume(before) &&
@@ -232,14 +235,14 @@ Solid Heal(const Mesh& given, double tolerance) {
     const Prospect prospect = CloseWiderGaps(given, tolerance);
     const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
     const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
-    if (prospect.volume <= ClearlyMore * GetVolume(solid)) solid = MakeSound(mesh, solid);
+    if (prospect.volume <= ClearlyMore * GetVolume(solid.mesh)) solid = MakeSound(mesh, std::move(solid));
     if (tolerance > 0 && !isCutUp) {
-      const Solid joined = HealWithTolerance(mesh, tolerance);
-      if (HasFewerGaps(joined, solid)) solid = joined;
+      Solid joined = HealWithTolerance(mesh, tolerance);
+      if (HasFewerGaps(joined, solid)) solid = std::move(joined);
     }
-    CheckVolume(GetVolume(solid), prospect);
+    CheckVolume(GetVolume(solid.mesh), prospect);
   }
-  return MakeSound(mesh, solid);
+  return MakeSound(mesh, std::move(solid));
 }
 
 void Run(Arguments& arguments) {
@@ -251,12 +254,11 @@ void Run(Arguments& arguments) {
   Stopwatch watch;
   const Solid solid = watch.Time([&] { return Heal(mesh, tolerance); });
   if (!solid.body) throw std::runtime_error("no closed solid could be made of " + arguments[0]);
-  const Mesh result = GetMesh(*solid.body);
-  WriteMesh(arguments[1], result);
+  WriteMesh(arguments[1], solid.mesh);
   std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
   if (!solid.isComplete) std::puts("loose sheets were left out, or lids touch the solid");
   if (!solid.isSound) std::puts("the solid still crosses itself in some places");
-  watch.Report(result);
+  watch.Report(solid.mesh);
 }
 
 }  // namespace
