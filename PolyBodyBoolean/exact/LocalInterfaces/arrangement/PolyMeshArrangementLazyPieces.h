@@ -40,7 +40,9 @@ class LazyPieces {
       auto operator<=>(const Edge&) const = default;
     };
     std::vector<Vertex> vertices;  ///< by ascending x
-    double width = 0;              ///< of the widest box of a vertex along x
+    /// By vertex: bit i says that neighbour i may hold it. Empty where there are too many neighbours.
+    std::vector<std::uint64_t> holders;
+    double width = 0;  ///< of the widest box of a vertex along x
     std::vector<std::array<int, 3>> pieces;
     std::vector<char> marks;          ///< by piece, for whoever asks for them
     std::vector<Edge> edges;          ///< ascending
@@ -105,11 +107,9 @@ class LazyPieces {
   void AddPieces(Triangulator& triangulator, CutTriangle& cut) const;
   QORPolyBoxf GetBox(const CutTriangle& cut, int piece) const;
 
-  /// Calls `visit` for all triangles that may hold the edge between two points of this one.
-  template <class Visit>
-  void ForEachNear(const CutTriangle& cut, const Vertex& p, const Vertex& q, const Visit& visit) const;
-  /// Returns false only if the triangle cannot hold the segment between two points.
-  bool MayHold(int triangle, const Vertex& p, const Vertex& q) const;
+  void FindHolders(CutTriangle& cut) const;
+  /// Returns false only if the triangle cannot hold the point.
+  bool MayHold(int triangle, const Vertex& vertex) const;
   void AppendUses(int triangle, const Vertex& p, const Vertex& q, std::vector<EdgeUse>& uses);
   /// Returns the number of a point among the vertices, or -1.
   int FindVertex(const CutTriangle& cut, const Vertex& vertex) const;

@@ -1,6 +1,7 @@
 #include "PolyMeshArrangementLazyPieces.h"
 
 #include <algorithm>
+#include <bit>
 #include <cfloat>
 #include <cmath>
 #include <numeric>
@@ -133,6 +134,7 @@ auto LazyPieces::Cut(int triangle) -> std::unique_ptr<CutTriangle> {
   if (!triangulator) triangulator = std::make_unique<Triangulator>(_mesh, _noContacts, _noSeams);
   triangulator->TriangulateTriangle(triangle, contacts);
   AddPieces(*triangulator, *cut);
+  FindHolders(*cut);
   return cut;
 }
 
@@ -218,47 +220,44 @@ void LazyPieces::FindOthersOnEdge(const Place& place, int edge, std::vector<Edge
     });
   AppendUses(triangle, p, q, others);
   std::erase_if(others, [&](const EdgeUse& use) { return use.place.piece == place.piece; });
-  ForEachNear(*cut, p, q, [&](int other) {
-    if (other != triangle && MayHold(other, p, q)) AppendUses(other, p, q, others);
-  });
-}
-
-template <class Visit>
-void LazyPieces::ForEachNear(const CutTriangle& cut, const Vertex& p, const Vertex& q,
-                             const Visit& visit) const {
-  constexpr std::size_t Many = 100;  // then it is quicker to ask the tree
-  if (cut.neighbours.size() < Many) {
-    for (const int other : cut.neighbours) visit(other);
+  if (!cut->holders.empty()) {
+    const std::array<int, 3>& corners = cut->pieces[place.piece];
+    for (std::uint64_t both = cut->holders[corners[edge]] & cut->holders[corners[(edge + 1) % 3]]; both != 0;
+         both &= both - 1)
+      AppendUses(cut->neighbours[std::countr_zero(both)], p, q, others);
     return;
   }
   QORMathBox box = p.box;
   box.AddInside(q.box.GetLow());
   box.AddInside(q.box.GetHigh());
   VisitItems(_tree.GetRoot()->GetTree(), _tree.ToFrame(box.GetLow(), box.GetHigh()), [&](int number) {
-    visit(number - 1);
+    const int other = number - 1;
+    if (other != triangle && MayHold(other, p) && MayHold(other, q)) AppendUses(other, p, q, others);
     return false;
   });
 }
 
-bool LazyPieces::MayHold(int triangle, const Vertex& p, const Vertex& q) const {
+void LazyPieces::FindHolders(CutTriangle& cut) const {
+  if (cut.neighbours.size() > 64) return;
+  cut.holders.resize(cut.vertices.size());
+  for (std::size_t i = 0; i < cut.neighbours.size(); ++i)
+    for (std::size_t vertex = 0; vertex < cut.vertices.size(); ++vertex)
+      cut.holders[vertex] |= std::uint64_t{MayHold(cut.neighbours[i], cut.vertices[vertex])} << i;
+}
+
+bool LazyPieces::MayHold(int triangle, const Vertex& vertex) const {
   const QORMathPoint &a = _mesh.Corner(triangle, 0), &b = _mesh.Corner(triangle, 1),
-                     &c = _mesh.Corner(triangle, 2);
-  const QORMathBox around(a, b, c);
+                     &c = _mesh.Corner(triangle, 2), &low = vertex.box.GetLow(), &high = vertex.box.GetHigh();
+  // Above the rounding errors of coordinates.
+  const double slack = 8 * DBL_EPSILON * _size;
+  for (int axis = 0; axis < 3; ++axis)
+    if (high[axis] < std::min({a[axis], b[axis], c[axis]}) - slack ||
+        low[axis] > std::max({a[axis], b[axis], c[axis]}) + slack)
+      return false;
   const QORMathVector ab = b - a, ac = c - a, normal = ab ^ ac;
-  // The slack is above the rounding errors of coordinates. The comparisons hold for no number, too: then the
-  // answer is true.
-  const double slack = 8 * DBL_EPSILON * _size, length = std::max(ab.Norm(), ac.Norm());
-  for (const Vertex* const v : {&p, &q}) {
-    const QORMathPoint &low = v->box.GetLow(), &high = v->box.GetHigh();
-    double reach = 8 * slack * length * length;
-    for (int axis = 0; axis < 3; ++axis) {
-      if (high[axis] < around.GetLow()[axis] - slack || low[axis] > around.GetHigh()[axis] + slack)
-        return false;
-      reach += std::fabs(normal[axis]) * (high[axis] - low[axis]);
-    }
-    if (std::fabs(normal * (low - a)) > reach) return false;
-  }
-  return true;
+  double reach = 8 * slack * std::max(ab.SquareNorm(), ac.SquareNorm());
+  for (int axis = 0; axis < 3; ++axis) reach += std::fabs(normal[axis]) * (high[axis] - low[axis]);
+  return !(std::fabs(normal * (low - a)) > reach);  // true, too, where numbers are too large
 }
 
 void LazyPieces::AppendUses(int triangle, const Vertex& p, const Vertex& q, std::vector<EdgeUse>& uses) {

@@ -305,16 +305,20 @@ OuterTriangles FindOuterTriangles(const MeshAccess& mesh, const TriangleTree& tr
 bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const IntersectionSearch& search) {
   const int nbSamples = std::min(64, mesh.Size() / 64);
   if (nbSamples == 0) return false;
-  // One leaf of the tree after the other: its first triangle tells whether it can be seen from far away.
-  const QORBVHTree& nodes = tree.GetRoot()->GetTree();
+  // Triangles that are spread evenly over the tree stand for their leaves.
+  const std::span<const QORBVHItem> items = tree.GetItems(*tree.GetRoot());
   std::vector<const QORBVHNodeConst*> hidden, open;
   for (int i = 0; i < nbSamples; ++i) {
-    const QORBVHNodeConst* leaf =
-        &nodes.GetNode(static_cast<int>(std::int64_t{i} * nodes.GetNbNodes() / nbSamples));
-    while (!leaf->IsLeaf()) leaf = leaf->GetChild(1);
-    (IsOpen(mesh, tree, tree.GetItems(*leaf)[0].number - 1) ? open : hidden).push_back(leaf);
+    const QORBVHItem& item = items[(2 * i + 1) * items.size() / (2 * nbSamples)];
+    const QORBVHNodeConst* leaf = tree.GetRoot();
+    while (!leaf->IsLeaf())
+      leaf = &*std::ranges::find_if(leaf->GetChildren(), [&](const QORBVHNodeConst& child) {
+        return &item <= &tree.GetItems(child).back();
+      });
+    (IsOpen(mesh, tree, item.number - 1) ? open : hidden).push_back(leaf);
   }
-  if (hidden.size() <= open.size()) return false;
+  // What can be reached is more than what can be seen. This and the numbers below come from trials.
+  if (open.size() > 0.3 * nbSamples) return false;
 
   const auto countContacts = [&](const std::vector<const QORBVHNodeConst*>& leaves) {
     std::vector<const QORBVHNodeConst*> near;
@@ -325,7 +329,6 @@ bool DoOuterTrianglesPay(const MeshAccess& mesh, const TriangleTree& tree, const
     }
     return contacts.size();
   };
-  // Both numbers come from trials.
   constexpr std::size_t PerLeaf = 4, PerOpenContact = 2;
   return countContacts(hidden) > PerLeaf * nbSamples + PerOpenContact * countContacts(open);
 }
