@@ -71,6 +71,9 @@ TEST(ExactBooleanInPlace, LeavesTheMeshAloneWhicheverAllocationFails) {
 
 /// Here triangles are cut by tasks that share them.
 TEST(ExactBooleanInPlace, AFailureEndsTheWholeEnvelope) {
+#ifdef QOR_PLAIN_THREADS
+  const Poly::ThreadLimit one(1);  // the plain threads of that build cannot start without memory
+#endif
   std::vector<test::Soup> heap;
   for (int i = 0; i < 64; ++i)
     heap.push_back(test::Sphere({0.3 * (i % 4), 0.3 * (i / 4 % 4), 0.3 * (i / 16)}, 1, 3));
