@@ -44,7 +44,6 @@ class QORPolyBodyOverlayBuilder {
   /// A tolerant run cuts these triangles, and those that have a corner in common with them, only where the
   /// other operand truly crosses them. The walls come from `FindLostWalls` after a run on the same bodies.
   void SetSparedWalls(const PolyOverlay::KeySet<PolyOverlay::Triangle>& walls) { _sparedWalls = walls; }
-
   /// A tolerant run fails after its first pass if that has closed walls which are too thick for this
   /// tolerance. `FindLostWalls` then knows them.
   void SetRefuseClosedWalls(double tolerance) { _refusedWallTolerance = tolerance; }
@@ -93,7 +92,7 @@ class QORPolyBodyOverlayBuilder {
   bool HasCutOperands() const { return _hasCutOperands; }
   /// Returns true if the tolerant passes have made one solid of the operands, between the volumes of the two.
   bool HaveOperandsMet() const { return _haveOperandsMet; }
-  /// Returns true if they have taken most of the volume from a solid.
+  /// Returns true if the tolerant passes have taken most of its volume from a solid.
   bool HasCrushedSolid() const { return _hasCrushedSolid; }
   /// Returns true if the last run, with this tolerance or a larger one, has lost walls that were too thick
   /// for that, and has not failed for another reason. Adds these to the set. See `PolyOverlay::SolidWalls`.
