@@ -18,6 +18,7 @@
 #include "MeshFile.h"
 #include "MeshSides.h"
 #include "Program.h"
+#include "QORMathBox.h"
 #include "QORPolyBodyHealingWithOverlay.h"
 #include "QORPolyBodyIsClosed.h"
 #include "QORPolyBodyQueries.h"
@@ -84,6 +85,12 @@ double GetReach(const Mesh& mesh) {
   double size = 0;
   for (const QORMathPoint& point : mesh.points) size = std::max(size, point.DistanceTo(QORMathPoint()));
   return size;
+}
+
+double GetSize(const Mesh& mesh) {
+  QORMathBox box;
+  for (const QORMathPoint& point : mesh.points) box.AddInside(point);
+  return box.GetDiagonal().Norm();
 }
 
 /// Returns true if the mesh encloses nothing but rounding, like a sheet with two sides.
@@ -154,7 +161,7 @@ Solid HealRounded(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
   for (const double share : {1e-8, 1e-7, 1e-6})
     for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
-      Solid solid = Attempt(*body, mode, share * GetReach(mesh));
+      Solid solid = Attempt(*body, mode, share * GetSize(mesh));
       if (solid.body && IsSound(solid)) return solid;
     }
   return {};
@@ -191,9 +198,9 @@ struct Prospect {
 
 /// The volume is 0 if no tolerance closes most of the gaps.
 Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
-  constexpr double WidestGap = 0.02;  // as a share of the reach
+  constexpr double WidestGap = 0.01;  // as a share of the size
   Prospect prospect;
-  const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetReach(mesh)), &prospect.tolerance);
+  const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetSize(mesh)), &prospect.tolerance);
   if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn).mesh);
   return prospect;
 }
