@@ -198,11 +198,19 @@ struct Prospect {
 
 /// The volume is 0 if no tolerance closes most of the gaps.
 Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
-  constexpr double WidestGap = 0.01;  // as a share of the size
-  Prospect prospect;
-  const Mesh sewn = SewGaps(mesh, std::max(tolerance, WidestGap * GetSize(mesh)), &prospect.tolerance);
-  if (prospect.tolerance > tolerance) prospect.volume = GetVolume(HealExactly(sewn).mesh);
-  return prospect;
+  for (const double widestGap : {0.005, 0.02}) {  // as a share of the size
+    double needed = 0, half = 0;
+    Mesh sewn = SewGaps(mesh, std::max(tolerance, widestGap * GetSize(mesh)), &needed);
+    if (needed <= tolerance) continue;
+    // The sewing quarters its tolerance from step to step.
+    Mesh finer = SewGaps(mesh, needed / 2, &half);
+    if (half > tolerance && CountFreeSides(finer) <= CountFreeSides(sewn)) {
+      needed = half;
+      sewn = std::move(finer);
+    }
+    return {needed, GetVolume(HealExactly(sewn).mesh)};
+  }
+  return {};
 }
 
 /// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
