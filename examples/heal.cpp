@@ -159,11 +159,12 @@ Solid HealExactly(const Mesh& mesh) {
 /// in slanted planes, this needs a tolerance of that size, which joins them. Returns no body if none helps.
 Solid HealRounded(const Mesh& mesh) {
   const BodyPtr body = MakeInput(mesh);
-  for (const double share : {1e-8, 1e-7, 1e-6})
-    for (const auto mode : {Options::ContactIterativeConvergence, Options::ContactIterativeOffsetFilter}) {
-      Solid solid = Attempt(*body, mode, share * GetSize(mesh));
-      if (solid.body && IsSound(solid)) return solid;
-    }
+  for (const double share : {1e-8, 1e-7, 1e-6}) {
+    const double tolerance = share * GetSize(mesh);
+    Solid solid = Attempt(*body, Options::ContactIterativeConvergence, tolerance);
+    if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, tolerance);
+    if (solid.body && IsSound(solid)) return solid;
+  }
   return {};
 }
 
@@ -176,19 +177,43 @@ Solid HealWithTolerance(const Mesh& mesh, double tolerance) {
 
 constexpr double ClearlyMore = 1.1;
 
+/// A gap that is left takes away volume, or adds the surface on both sides of it.
+bool HasFewerGaps(const Solid& joined, const Solid& solid) {
+  if (!joined.body || !solid.body) return !solid.body;
+  const Mesh &after = joined.mesh, &before = solid.mesh;
+  constexpr double ClearlyLess = 0.97, AboutAsMuch = 0.99;
+  return GetVolume(after) > ClearlyMore * GetVolume(before) ||
+         (GetVolume(after) > AboutAsMuch * GetVolume(before) &&
+          GetArea(after) < ClearlyLess * GetArea(before));
+}
+
+/// Heals a solid again that meets itself once its points are rounded. Mostly, no triangles cross then.
+Solid HealAgain(Solid solid) {
+  Solid again = Attempt(*MakeInput(solid.mesh), Options::ContactBasic, 0);
+  solid.isSound = ClearlyMore * GetVolume(again.mesh) >= GetVolume(solid.mesh) && !CrossesItself(*again.body);
+  if (!solid.isSound) return solid;
+  again.isComplete = solid.isComplete;
+  return again;
+}
+
 /// Returns the solid if it is sound, and else one that is, if the mesh gives one of about the same volume.
 /// Where lids cover much, the exact way may have put one across the solid, so that the other ways enclose
 /// more.
 Solid MakeSound(const Mesh& mesh, Solid solid) {
   if (solid.isSettled) return solid;
+  bool isSound = solid.body && IsSound(solid);
+  if (solid.body && !isSound) {
+    solid = HealAgain(std::move(solid));
+    isSound = solid.isSound && IsSound(solid);
+  }
   solid.isSettled = true;
-  solid.isSound = solid.body && IsSound(solid);
   const bool hasLargeLids = solid.body && GetArea(solid.mesh) > ClearlyMore * GetArea(mesh);
-  if (solid.isSound && !hasLargeLids) return solid;
+  if (isSound && !hasLargeLids) return solid;
   Solid rounded = HealRounded(mesh);
   rounded.isSettled = true;
-  const double enough = GetVolume(solid.mesh) * (solid.isSound ? ClearlyMore : 1 / ClearlyMore);
-  return rounded.body && GetVolume(rounded.mesh) >= enough ? rounded : solid;
+  const bool isBetter = solid.isSound ? HasFewerGaps(rounded, solid)
+                                      : ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh);
+  return isBetter ? rounded : solid;
 }
 
 /// What a larger tolerance would give.
@@ -222,16 +247,6 @@ void CheckVolume(double volume, const Prospect& prospect) {
   std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
                 RoundingOfText * prospect.tolerance);
   throw std::runtime_error(text);
-}
-
-/// A gap that is left takes away volume, or adds the surface on both sides of it.
-bool HasFewerGaps(const Solid& joined, const Solid& solid) {
-  if (!joined.body || !solid.body) return !solid.body;
-  const Mesh &after = joined.mesh, &before = solid.mesh;
-  constexpr double ClearlyLess = 0.97, AboutAsMuch = 0.99;
-  return GetVolume(after) > ClearlyMore * GetVolume(before) ||
-         (GetVolume(after) > AboutAsMuch * GetVolume(before) &&
-          GetArea(after) < ClearlyLess * GetArea(before));
 }
 
 Solid Heal(const Mesh& given, double tolerance) {
