@@ -77,12 +77,9 @@ class CurveSnapper {
       _piecePrice = _options.GetGMResolution() / std::sqrt(3.0) * length / static_cast<double>(_edges.size());
   }
 
-  /// Returns true if a point has moved.
-  bool Relax() {
+  void Relax() {
     for (std::size_t v = 1; v + 1 < _vertices.size(); ++v) UpdateCandidates(_vertices[v]);
-    int pass = 0;
-    while (pass < MostPasses && RunPass()) ++pass;
-    return pass > 0;
+    for (int pass = 0; pass < MostPasses && RunPass();) ++pass;
   }
 
   void CommitSnappedCurve();
@@ -161,11 +158,15 @@ class CurveSnapper {
     const QORMathPoint& onEdge = moved.side[_own].GetPosition();
     QORMathPoint onSurface;
     if (!FindNearestTriangleAround(onEdge, moved.GetSupport(_mate), onSurface)) return;
+    // Along a bar of the edge the point follows its mate, but a tip of the edge may be too far from that.
+    const QORPolyCopoint& atTip = vertex.current.side[_own];
+    if (lower->IsTip() && !atTip.support->IsBar() &&
+        atTip.GetPosition().DistanceTo(lower->AsTip()->position) >= _options.GetOverlayingTolerance())
+      return;
     // The step along the surface must be shorter than the gap that is there anyway.
     const double slack = _reclassifier.GetTolerance();
-    if (GetCopointDistance(&moved) < _options.GetOverlayingTolerance() &&
-        onSurface.SquareDistanceTo(moved.side[_mate].GetPosition()) <
-            onSurface.SquareDistanceTo(onEdge) + slack * slack)
+    if (onSurface.SquareDistanceTo(moved.side[_mate].GetPosition()) <
+        onSurface.SquareDistanceTo(onEdge) + slack * slack)
       candidate = moved;
   }
 
@@ -346,8 +347,11 @@ HRESULT TrimCurveEnds(QORPolyIndexLinkedList& curve) {
 HRESULT SnapCurve(QORPolyIndexLinkedList& curve) {
   if (!curve.owner || !curve.owner->AsEdge()) return E_FAIL;
   if (curve.GetCount() < 2) return S_OK;
-  if (curve.GetCount() > 2)
-    if (CurveSnapper snapper(curve); snapper.Relax()) snapper.CommitSnappedCurve();
+  if (curve.GetCount() > 2) {
+    CurveSnapper snapper(curve);
+    snapper.Relax();
+    snapper.CommitSnappedCurve();
+  }
   return TrimCurveEnds(curve);
 }
 

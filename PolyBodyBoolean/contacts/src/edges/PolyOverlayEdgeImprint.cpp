@@ -53,10 +53,15 @@ HRESULT EdgeImprint::AddFacePoints(QORPolyOverlayFace* face, std::span<const int
 
 HRESULT EdgeImprint::LinkClusterPoints(std::span<QORPolyOverlayPoint* const> points) {
   const int own = GetSideIndex(_edge), other = 1 - own;
-  if (points.empty() || (points[0]->GetSupport(own)->cell->AsVertex() && points.size() != 2)) return S_FALSE;
+  if (points.empty()) return S_FALSE;
+  const bool isOnVertex = points[0]->GetSupport(own)->cell->AsVertex();
+  if (isOnVertex && points.size() != 2) return S_FALSE;
   for (std::size_t j = 1; j < points.size(); ++j)
     for (std::size_t i = 0; i < j; ++i) {
       QORPolyOverlayPoint *const p = points[i], *const q = points[j];
+      // Where two vertices meet, nothing lies between the points.
+      if (isOnVertex && (p->GetSupport(other)->cell->AsVertex() || q->GetSupport(other)->cell->AsVertex()))
+        return S_OK;
       QORPolyOverlayPoint crossing;
       QORPolyOverlayPoint* between = p;
       if (!GetFirstCommonSupport(p->GetSupport(other), q->GetSupport(other))) {
