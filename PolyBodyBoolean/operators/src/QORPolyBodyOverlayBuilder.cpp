@@ -58,7 +58,7 @@ std::vector<double> GetVolumeMargins(const QORPolyBodyOverlay& overlay) {
 /// meshed more coarsely, and neither has lost anything then.
 bool HaveBecomeOne(const std::vector<double>& before, const std::vector<double>& after, double margin) {
   if (before.size() != 2 || std::fabs(after[0] - after[1]) > margin) return false;
-  const auto [least, most] = std::minmax(before[0], before[1]);
+  const double least = std::min(before[0], before[1]), most = std::max(before[0], before[1]);
   return std::ranges::all_of(after, [&](double volume) { return least <= volume && volume <= most; });
 }
 

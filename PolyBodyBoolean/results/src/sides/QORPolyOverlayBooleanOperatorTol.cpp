@@ -6,6 +6,7 @@
 
 #include "PolyComparePoints.h"
 #include "PolyOverlayBooleanRulesClassifier.h"
+#include "PolyOverlayCellQueries.h"
 #include "PolyOverlayCleanUps.h"
 #include "PolyOverlayComponentClassifiers.h"
 #include "PolyOverlayContactQueries.h"
