@@ -156,14 +156,16 @@ Solid HealExactly(const Mesh& mesh) {
 }
 
 /// Makes a solid of the mesh that does not cross itself. Where sheets lie on each other but for rounding, as
-/// in slanted planes, this needs a tolerance of that size, which joins them. Returns no body if none helps.
-Solid HealRounded(const Mesh& mesh) {
+/// in slanted planes, this needs a tolerance of that size, which joins them. Returns no body if none helps,
+/// and tries only the least one unless it has to be thorough.
+Solid HealRounded(const Mesh& mesh, bool isThorough) {
   const BodyPtr body = MakeInput(mesh);
   for (const double share : {1e-8, 1e-7, 1e-6}) {
     const double tolerance = share * GetSize(mesh);
     Solid solid = Attempt(*body, Options::ContactIterativeConvergence, tolerance);
     if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, tolerance);
     if (solid.body && IsSound(solid)) return solid;
+    if (!isThorough) break;
   }
   return {};
 }
@@ -209,7 +211,7 @@ Solid MakeSound(const Mesh& mesh, Solid solid) {
   solid.isSettled = true;
   const bool hasLargeLids = solid.body && GetArea(solid.mesh) > ClearlyMore * GetArea(mesh);
   if (isSound && !hasLargeLids) return solid;
-  Solid rounded = HealRounded(mesh);
+  Solid rounded = HealRounded(mesh, /*isThorough=*/!isSound);
   rounded.isSettled = true;
   const bool isBetter = solid.isSound ? HasFewerGaps(rounded, solid)
                                       : ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh);
