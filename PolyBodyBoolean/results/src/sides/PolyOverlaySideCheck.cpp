@@ -153,7 +153,7 @@ class SideCheck {
     return std::ranges::any_of(SelectSamples(operand, most), [&](const Sample& sample) {
       const std::optional<int> depth = other.GetDepth(sample.GetMiddle(), GetClearance());
       if (depth) return (*depth != 0) != (sample.isKept == keepsInside);
-      return !isSurface && LiesOn(sample, other) && IsWrongBeside(sample);
+      return !isSurface && (HasWrongSpaceBeside(sample) || (LiesOn(sample, other) && IsWrongBeside(sample)));
     });
   }
 
@@ -201,6 +201,22 @@ class SideCheck {
     if (isSolid[0] == isSolid[1]) return sample.isKept;
     return std::ranges::any_of(std::array{0, 1}, [&](int k) {
       return _result.GetDepth(GetPlaceBeside(sample, k), GetClearance()).value_or(isSolid[k]) != isSolid[k];
+    });
+  }
+
+  /// Returns true if the result is solid where it must be empty, solid twice, or empty where it must be
+  /// solid, although no surface is near. This tells also where the operands are near copies of each other, so
+  /// that the triangles of each are too close to the other one to be on a side of it.
+  bool HasWrongSpaceBeside(const Sample& sample) const {
+    const double clearance = 2 * _tolerance, distance = 2.5 * _tolerance;
+    return std::ranges::any_of(std::array{-distance, distance}, [&](double height) {
+      const QORMathPoint place = sample.GetMiddle() + sample.GetNormal() * height;
+      const std::optional<int> first = _operands[0].GetDepth(place, clearance);
+      if (!first || std::abs(*first) > 1) return false;  // An operand may overlap itself.
+      const std::optional<int> second = _operands[1].GetDepth(place, clearance);
+      if (!second || std::abs(*second) > 1) return false;
+      const std::optional<int> depth = _result.GetDepth(place, clearance);
+      return depth && std::abs(*depth) != Combine(_booleanType, *first != 0, *second != 0);
     });
   }
 
