@@ -213,8 +213,12 @@ Solid MakeSound(const Mesh& mesh, Solid solid) {
   if (isSound && !hasLargeLids) return solid;
   Solid rounded = HealRounded(mesh, /*isThorough=*/!isSound);
   rounded.isSettled = true;
-  const bool isBetter = solid.isSound ? HasFewerGaps(rounded, solid)
-                                      : ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh);
+  // What crosses nothing but still meets itself may have slits, whose sides count as surface.
+  constexpr double Slit = 1e-6;
+  const bool hasSlits = !isSound && GetArea(rounded.mesh) < (1 - Slit) * GetArea(solid.mesh);
+  const bool isBetter = solid.isSound && !hasSlits
+                            ? HasFewerGaps(rounded, solid)
+                            : ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh);
   return isBetter ? rounded : solid;
 }
 
