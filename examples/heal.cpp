@@ -204,7 +204,10 @@ Solid HealAgain(Solid solid) {
 Solid MakeSound(const Mesh& mesh, Solid solid) {
   if (solid.isSettled) return solid;
   bool isSound = solid.body && IsSound(solid);
-  if (solid.body && !isSound) {
+  // Where sheets have cut each other into slivers, another healing may cut these without end.
+  const bool isCutUp = std::ssize(solid.mesh.triangles) > std::ssize(mesh.triangles) * 3 / 2 + 1500;
+  if (solid.body && !isSound && isCutUp) solid.isSound = false;
+  if (solid.body && !isSound && !isCutUp) {
     solid = HealAgain(std::move(solid));
     isSound = solid.isSound && IsSound(solid);
   }
