@@ -512,6 +512,42 @@ TEST(TolerantDriver, ASurfaceMayRestOnAPostThatFitsIt) {
   }
 }
 
+/// The copy is one to four tolerances away. The curves may then tell nonsense about the sides, and hardly any
+/// triangle is far enough from the other body to show it.
+TEST(TolerantDriver, ABodyAndItsNearCopyAreRefusedRatherThanCombinedWrongly) {
+  constexpr double Wide = 10 * Tolerance;
+  const auto turned = [](const Soup& body, double angle) {
+    return Moved(body, QORMathTransformation(angle, QORMathLine({0, 0, 0}, QORMathVector(1, 2, 3))));
+  };
+  const struct {
+    Soup body;
+    QORMathVector shift, turn;
+  } cases[] = {
+      {turned(Torus({0, 0, 0}, 0.5, 0.18, 8, 5), 55.6), {-0.009, 0.014, 0.026}, {0.006, -0.008, -0.002}},
+      {turned(Torus({0, 0, 0}, 0.5, 0.1, 7, 5), 275.3), {-0.017, 0.019, 0.021}, {-0.002, -0.002, -0.001}},
+      {turned(Torus({0, 0, 0}, 0.5, 0.19, 8, 5), 304.8), {0.009, 0.033, 0.01}, {0.001, 0.006, 0}},
+      {Prism({{0, 0}, {0.612, 0}, {0.612, 0.039}, {0.039, 0.039}, {0.039, 0.947}, {0, 0.947}}, 0, 0.882),
+       {0.0077, 0.0163, -0.0079},
+       {0.0108, 0.0163, -0.0023}},
+  };
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  for (const auto& [body, shift, turn] : cases) {
+    const Soup copy =
+        Shifted(Moved(body, QORMathTransformation(turn.Norm(), QORMathLine({0, 0, 0}, turn))), shift);
+    const BodyPtr a = MakeSolid(body), b = MakeSolid(copy);
+    const double common = Volume(ToSoup(*QORPolyExactBoolean3D().Run(Intersection, *MakeMesh(body), nullptr,
+                                                                     *MakeMesh(copy), nullptr))),
+                 volumes[] = {Volume(body) + Volume(copy) - common, common, Volume(body) - common};
+    for (int i = 0; i < 3; ++i) {
+      BodyPtr result;
+      if (FAILED(BooleanRun(Road::Operator, *a, *b, options).GetResult(AllOperations[i], result))) continue;
+      EXPECT_NEAR(Volume(Welded(ToSoup(*result))), volumes[i], Wide * Area(body))
+          << body.points.size() << " points, operation " << i;
+    }
+  }
+}
+
 TEST(TolerantDriver, AnEdgeThatHoversOverAMeshBecomesOneCurveOnIt) {
   Random random(5);
   const Soup rough = Sheet(4, 4, 40, 40, 0.3 * Tolerance, random);

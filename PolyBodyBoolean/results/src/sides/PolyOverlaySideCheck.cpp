@@ -114,17 +114,13 @@ class SideCheck {
   bool HasImpossibleVolume() const {
     const double a = _sizeOf[0].volume, b = _sizeOf[1].volume;
     if (a < 0 || b < 0) return false;  // Such an operand is turned inside out.
-    double least = 0, most = a;
-    if (_booleanType == QORPolyBoolean::eBooleanUnion) {
-      least = std::max(a, b);
-      most = a + b;
-    } else if (_booleanType == QORPolyBoolean::eBooleanIntersection) {
-      most = std::min(a, b);
-    } else {
-      least = std::max(a - b, 0.0);
-    }
-    const double slack = _tolerance * (_sizeOf[0].area + _sizeOf[1].area);
-    return _size.volume < least - slack || _size.volume > most + slack;
+    const double slackOfA = _tolerance * _sizeOf[0].area, slackOfB = _tolerance * _sizeOf[1].area,
+                 slack = slackOfA + slackOfB;
+    if (_booleanType == QORPolyBoolean::eBooleanUnion)
+      return _size.volume < std::max(a - slackOfA, b - slackOfB) || _size.volume > a + b + slack;
+    if (_size.volume < 0 || _size.volume > a + slackOfA) return true;
+    return _booleanType == QORPolyBoolean::eBooleanIntersection ? _size.volume > b + slackOfB
+                                                                : _size.volume < a - b - slack;
   }
 
   /// Returns true if a good part of the result lies on both solids and bounds nothing. A few narrow triangles
