@@ -72,7 +72,8 @@ class QORPolyOverlayWNPropagator {
   bool RefuseOverlaps = false;
 
   /// Whether a run fails when the numbers of a triangle contradict the place where it lies. Some thousand
-  /// triangles are tested. Exact points are not, nor are runs without a tolerance that refuse overlaps.
+  /// triangles are tested. Exact points are not, nor are runs without a tolerance that refuse overlaps,
+  /// unless their points lie on a grid.
   bool RefuseMisplaced = false;
 
   /// Hands over what a run has found out about the meshes of the touched faces, by their ids; it may be

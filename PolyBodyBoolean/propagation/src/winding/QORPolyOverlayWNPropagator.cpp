@@ -181,7 +181,8 @@ HRESULT QORPolyOverlayWNPropagator::PropagateWindingNumbers() {
     const bool isStuck = SUCCEEDED(code) && !complete && _nbResolved == nbResolvedBefore;
     if (isStuck && !std::exchange(_avoidsDoubts, false)) code = E_FAIL;
   }
-  const bool isTested = RefuseMisplaced && _shellTolerance > 0 && _triangleTree;
+  const bool isTested =
+      RefuseMisplaced && (_shellTolerance > 0 || options.DoGriddedArithmetic()) && _triangleTree;
   if (SUCCEEDED(code) && isTested && HasWrongWindingNumber()) code = E_FAIL;
   if (FAILED(code) && _debugObserver) _debugObserver->DumpOverlay(_overlay);
   if (SUCCEEDED(code) && _numbersVolumes) code = FlagVolumeIndices();

@@ -10,6 +10,7 @@
 #include "QORIPolyMeshTriangleIterator.h"
 #include "QORPolyBodyOverlay.h"
 #include "QORPolyBodyOverlayOptions.h"
+#include "QORPolyExactArithmetic.h"
 #include "QORPolyMathGeoDistanceUtil.h"
 #include "QORPolyOverlayFace.h"
 #include "QORPolyOverlayOperand.h"
@@ -71,7 +72,8 @@ bool QORPolyOverlayWNPropagator::HasWrongNumberAt(Face* face, int triangle) {
 /// places.
 bool QORPolyOverlayWNPropagator::IsClearOfOthers(Face* face, int triangle) const {
   constexpr double Tolerances = 4;
-  const double distance = Tolerances * _shellTolerance;
+  const double step = _overlay.GetArithmetic() ? _overlay.GetArithmetic()->GetStep() : 0;
+  const double distance = Tolerances * std::max(_shellTolerance, step);
   QORMathPoint corners[3];
   face->mesh->GetTrianglePoints(triangle, corners[0], corners[1], corners[2]);
   const QORMathPoint middle =
