@@ -285,7 +285,6 @@ TEST(TolerantPasses, ABodyWithSidesShorterThanTheToleranceAndItsNearCopyLeaveNot
   }
 }
 
-/// Bodies without edges are hard for the earliest level, and it may refuse them. Two corners are a pair.
 /// The coarse one has 0.5 less volume, and each of the two changes by more than a body may that is not a near
 /// copy of the other.
 TEST(TolerantPasses, ACylinderThatIsMeshedMoreFinelyIsTheSameBody) {
@@ -305,6 +304,7 @@ TEST(TolerantPasses, ACylinderThatIsMeshedMoreFinelyIsTheSameBody) {
   EXPECT_LE(Area(rest), 0.01 * Area(coarse));
 }
 
+/// Bodies without edges are hard for the earliest level, and it may refuse them. Two corners are a pair.
 TEST(TolerantPasses, ANearCopyIsTheSameBodyEvenWithoutEdges) {
   constexpr double Radius = 50 * Tolerance, HalfLength = 5 * Radius;
   int nbDone = 0;
