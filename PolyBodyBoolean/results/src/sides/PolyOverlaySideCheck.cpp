@@ -127,6 +127,8 @@ class SideCheck {
   /// may do so.
   bool HasSkin(const QORPolyBodyOverlay& overlay) const {
     constexpr double MostShare = 0.05;
+    // Farther away, a thin body has ended again.
+    const double distance = 2.5 * _tolerance, clearance = 2 * _tolerance;
     double inAll = 0, inSkin = 0;
     for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
       for (const Sample& sample : SelectSamples(operand, GetNbSamples(operand))) {
@@ -134,7 +136,7 @@ class SideCheck {
         inAll += sample.area;
         bool isSolid[2];
         if (!_operands[1 - operand->index].GetDepth(sample.GetMiddle(), _tolerance) &&
-            FindWhatLiesBeside(sample, isSolid) && isSolid[0] == isSolid[1])
+            FindWhatLiesBeside(sample, isSolid, distance, clearance) && isSolid[0] == isSolid[1])
           inSkin += sample.area;
       }
     return inSkin > MostShare * inAll;
@@ -175,28 +177,30 @@ class SideCheck {
 
   /// Writes whether there should be material behind the sample and before it. Returns false where that is not
   /// clear.
-  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2]) const {
+  bool FindWhatLiesBeside(const Sample& sample, bool isSolid[2], double distance, double clearance) const {
     for (const int k : {0, 1}) {
-      const QORMathPoint place = GetPlaceBeside(sample, k);
-      const std::optional<int> first = _operands[0].GetDepth(place, GetClearance()),
-                               second = _operands[1].GetDepth(place, GetClearance());
+      const QORMathPoint place = GetPlaceBeside(sample, k, distance);
+      const std::optional<int> first = _operands[0].GetDepth(place, clearance),
+                               second = _operands[1].GetDepth(place, clearance);
       // An operand may overlap itself.
       if (!first || !second || std::abs(*first) > 1 || std::abs(*second) > 1) return false;
       isSolid[k] = Combine(_booleanType, *first != 0, *second != 0);
     }
     return true;
   }
-  QORMathPoint GetPlaceBeside(const Sample& sample, int side) const {
-    return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -2 * GetClearance() : 2 * GetClearance());
+  QORMathPoint GetPlaceBeside(const Sample& sample, int side, double distance) const {
+    return sample.GetMiddle() + sample.GetNormal() * (side == 0 ? -distance : distance);
   }
 
   /// Returns true if the result has a wall there that bounds nothing, or lacks one.
   bool IsWrongBeside(const Sample& sample) const {
     bool isSolid[2];
-    if (!FindWhatLiesBeside(sample, isSolid)) return false;
+    const double distance = 2 * GetClearance();
+    if (!FindWhatLiesBeside(sample, isSolid, distance, GetClearance())) return false;
     if (isSolid[0] == isSolid[1]) return sample.isKept;
     return std::ranges::any_of(std::array{0, 1}, [&](int k) {
-      return _result.GetDepth(GetPlaceBeside(sample, k), GetClearance()).value_or(isSolid[k]) != isSolid[k];
+      return _result.GetDepth(GetPlaceBeside(sample, k, distance), GetClearance()).value_or(isSolid[k]) !=
+             isSolid[k];
     });
   }
 
