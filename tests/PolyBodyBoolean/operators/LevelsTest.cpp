@@ -407,6 +407,18 @@ TEST(TolerantPasses, ChainsOfSmallGapsDoNotCrushABody) {
   }
 }
 
+/// The first attempt counts one of the rods once too often everywhere. No single triangle of it is far enough
+/// from the other rod to tell.
+TEST(TolerantPasses, ARodDoesNotVanishInItsTurnedCopy) {
+  const Soup rod = Prism(RegularPolygon(32, 5 * Tolerance), -8 * Tolerance, 8 * Tolerance);
+  const QORMathTransformation turn(0.22, QORMathLine({0, 0, 0}, QORMathVector(0.3, 0.5, 0.8)));
+  const BodyPtr first = MakeBody(rod), second = MakeBody(Moved(rod, turn));
+  const Soup sum = Welded(ToSoup(*BooleanRun(Road::Operator, *first, *second, Tolerant())(Union)));
+  EXPECT_TRUE(IsClosed(sum));
+  EXPECT_GT(Volume(sum), 0.95 * Volume(rod));
+  EXPECT_LT(Volume(sum), 1.15 * Volume(rod));
+}
+
 /// Their corners are rounded in steps shorter than the tolerance, so their flat sides have triangles that are
 /// much thinner. Moved by up to the tolerance, these fold over and cross their neighbours.
 TEST(TolerantPasses, PlatesWithFinelyRoundedCornersCanSlideOnEachOther) {

@@ -20,7 +20,9 @@
 using namespace PolyOverlay;
 
 /// Compares the numbers of some triangles with a count along the vertical lines through them. Of so many
-/// triangles in a row the largest is taken.
+/// triangles in a row the largest is taken. One contradiction is enough where nothing else is near. Where
+/// the operands are near copies of each other or hardly thicker than the tolerance, there is no such place,
+/// and most triangles must contradict the count.
 bool QORPolyOverlayWNPropagator::HasWrongWindingNumber() {
   constexpr int Samples = 1000;
   int nbTriangles = 0;
@@ -28,7 +30,7 @@ bool QORPolyOverlayWNPropagator::HasWrongWindingNumber() {
     for (const Face* face : operand->faces) nbTriangles += face->mesh->GetNbTriangles();
   const int stretch = 1 + nbTriangles / Samples;
 
-  int nbSeen = 0;
+  int nbSeen = 0, nbCompared = 0, nbWrong = 0;
   double largestArea = 0;
   std::pair<Face*, int> largest;
   for (const QORPolyOverlayOperand* operand : _overlay.GetOperands())
@@ -42,11 +44,15 @@ bool QORPolyOverlayWNPropagator::HasWrongWindingNumber() {
           largest = {face, triangle};
         }
         if (++nbSeen < stretch) continue;
-        if (HasWrongNumberAt(largest.first, largest.second)) return true;
+        ++nbCompared;
+        if (HasWrongNumberAt(largest.first, largest.second)) {
+          if (IsClearOfOthers(largest.first, largest.second)) return true;
+          ++nbWrong;
+        }
         nbSeen = 0;
         largestArea = 0;
       }
-  return false;
+  return 2 * nbWrong > nbCompared;
 }
 
 bool QORPolyOverlayWNPropagator::HasWrongNumberAt(Face* face, int triangle) {
@@ -63,7 +69,7 @@ bool QORPolyOverlayWNPropagator::HasWrongNumberAt(Face* face, int triangle) {
     int counted = 0;
     for (const ProjectedTriangle& crossed : met)
       counted -= crossed.orientation * GetTriangleFirstWN(crossed.face, crossed.triangle, operand);
-    if (counted != found.Get(operand)) return IsClearOfOthers(face, triangle);
+    if (counted != found.Get(operand)) return true;
   }
   return false;
 }
