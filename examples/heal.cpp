@@ -73,11 +73,10 @@ BodyPtr MakeInput(const Mesh& mesh) {
 }
 
 struct Solid {
-  BodyPtr body;             ///< null if there is none
-  Mesh mesh;                ///< its triangles
-  bool isComplete = false;  ///< no loose sheet is missing, and no lid touches the solid
-  bool isSound = true;      ///< false if triangles are known to cross
-  bool isSettled = false;   ///< nothing better will be found without a tolerance
+  BodyPtr body;                ///< null if there is none
+  Mesh mesh;                   ///< its triangles
+  bool isComplete = false;     ///< no loose sheet is missing, and no lid touches the solid
+  bool crossesItself = false;  ///< triangles are known to cross
 };
 
 /// How far the mesh reaches from the origin, which decides how coarsely its points are rounded.
@@ -125,6 +124,16 @@ bool CrossesItself(QORPolyBody& body) {
   unsigned char crosses = 0;
   Check(QORPolyBodySelfIntersector(body).Check(crosses), "the check of the surface");
   return crosses;
+}
+
+/// Returns how many pairs of triangles cross or lie on each other.
+int CountCrossings(QORPolyBody& body) {
+  QORPolyBodySelfClearance check(body);
+  check.ComputeCurvesAndTriangles();
+  unsigned char findings = 0;
+  Check(check.Check(0, findings), "the check of the surface");
+  const auto triangles = check.GetTriangles();
+  return triangles ? triangles->GetNbFacets() / 2 : 0;
 }
 
 /// Returns true if no triangles cross or lie on each other but for rounding, and none has a side that another
@@ -190,38 +199,39 @@ bool HasFewerGaps(const Solid& joined, const Solid& solid) {
 }
 
 /// Heals a solid again that meets itself once its points are rounded. Mostly, no triangles cross then.
-Solid HealAgain(Solid solid) {
+/// Returns no body if some do.
+Solid HealAgain(const Solid& solid) {
+  // Where sheets have cut each other into slivers, another healing would cut these almost without end.
+  const int manyCrossings = std::max(200, static_cast<int>(solid.mesh.triangles.size() / 50));
+  if (CountCrossings(*solid.body) > manyCrossings) return {};
   Solid again = Attempt(*MakeInput(solid.mesh), Options::ContactBasic, 0);
-  solid.isSound = ClearlyMore * GetVolume(again.mesh) >= GetVolume(solid.mesh) && !CrossesItself(*again.body);
-  if (!solid.isSound) return solid;
+  if (!again.body || ClearlyMore * GetVolume(again.mesh) < GetVolume(solid.mesh)) return {};
+  if (CrossesItself(*again.body)) return {};
   again.isComplete = solid.isComplete;
   return again;
 }
 
 /// Returns the solid if it is sound, and else one that is, if the mesh gives one of about the same volume.
-/// Where lids cover much, the exact way may have put one across the solid, so that the other ways enclose
-/// more.
 Solid MakeSound(const Mesh& mesh, Solid solid) {
-  if (solid.isSettled) return solid;
   bool isSound = solid.body && IsSound(solid);
-  // Where sheets have cut each other into slivers, another healing may cut these without end.
-  const bool isCutUp = std::ssize(solid.mesh.triangles) > std::ssize(mesh.triangles) * 3 / 2 + 1500;
-  if (solid.body && !isSound && isCutUp) solid.isSound = false;
-  if (solid.body && !isSound && !isCutUp) {
-    solid = HealAgain(std::move(solid));
-    isSound = solid.isSound && IsSound(solid);
+  if (solid.body && !isSound) {
+    Solid again = HealAgain(solid);
+    solid.crossesItself = !again.body;
+    if (again.body) solid = std::move(again);
+    isSound = !solid.crossesItself && IsSound(solid);
   }
-  solid.isSettled = true;
-  const bool hasLargeLids = solid.body && GetArea(solid.mesh) > ClearlyMore * GetArea(mesh);
+  // Where lids cover much, the exact way may have put one across the solid, so that another way encloses
+  // more.
+  const bool hasLargeLids = GetArea(solid.mesh) > ClearlyMore * GetArea(mesh);
   if (isSound && !hasLargeLids) return solid;
-  Solid rounded = HealRounded(mesh, /*isThorough=*/!isSound);
-  rounded.isSettled = true;
+
+  Solid rounded = HealRounded(mesh, /*isThorough=*/!solid.body || solid.crossesItself);
   // What crosses nothing but still meets itself may have slits, whose sides count as surface.
   constexpr double Slit = 1e-6;
   const bool hasSlits = !isSound && GetArea(rounded.mesh) < (1 - Slit) * GetArea(solid.mesh);
-  const bool isBetter = solid.isSound && !hasSlits
-                            ? HasFewerGaps(rounded, solid)
-                            : ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh);
+  const bool isBetter = solid.crossesItself || hasSlits
+                            ? ClearlyMore * GetVolume(rounded.mesh) >= GetVolume(solid.mesh)
+                            : HasFewerGaps(rounded, solid);
   return isBetter ? rounded : solid;
 }
 
@@ -269,17 +279,12 @@ Solid Heal(const Mesh& given, double tolerance) {
 
   constexpr double ShareThatMatters = 0.25;
   if (!HangsTogether(mesh) && GetOpenShare(mesh) >= ShareThatMatters) {
-    // A piece may also end at the inside of another one, where there is no border to sew it to. Where
-    // triangles cross all over, joining these has no prospect.
-    const Prospect prospect = CloseWiderGaps(given, tolerance);
-    const auto manyTriangles = std::ssize(mesh.triangles) * 3 / 2 + 1500;
-    const bool isCutUp = solid.body && Poly::GetNbFacets(*solid.body) > manyTriangles;
-    if (prospect.volume <= ClearlyMore * GetVolume(solid.mesh)) solid = MakeSound(mesh, std::move(solid));
-    if (tolerance > 0 && !isCutUp) {
+    // A piece may also end at the inside of another one, where there is no border to sew it to.
+    if (tolerance > 0) {
       Solid joined = HealWithTolerance(mesh, tolerance);
       if (HasFewerGaps(joined, solid)) solid = std::move(joined);
     }
-    CheckVolume(GetVolume(solid.mesh), prospect);
+    CheckVolume(GetVolume(solid.mesh), CloseWiderGaps(given, tolerance));
   }
   return MakeSound(mesh, std::move(solid));
 }
@@ -296,7 +301,7 @@ void Run(Arguments& arguments) {
   WriteMesh(arguments[1], solid.mesh);
   std::printf("%d volumes and %d faces\n", solid.body->GetNbVolumes(), solid.body->GetNbFaces());
   if (!solid.isComplete) std::puts("loose sheets were left out, or lids touch the solid");
-  if (!solid.isSound) std::puts("the solid still crosses itself in some places");
+  if (solid.crossesItself) std::puts("the solid still crosses itself in some places");
   watch.Report(solid.mesh);
 }
 
