@@ -259,8 +259,12 @@ Prospect CloseWiderGaps(const Mesh& mesh, double tolerance) {
 
 /// The pieces of a mesh with cracks enclose too little when each has lids of its own. Throws if they do, and
 /// names the tolerance that mends it.
-void CheckVolume(double volume, const Prospect& prospect) {
-  if (prospect.volume <= ClearlyMore * volume) return;
+void CheckVolume(const Mesh& mesh, const Solid& solid, const Prospect& prospect) {
+  const double volume = GetVolume(solid.mesh);
+  // Thin solids beside each other lack nothing but the space between their lids.
+  const double lids = GetArea(solid.mesh) - GetArea(mesh);
+  const double between = std::max(0.0, lids / 2 * prospect.tolerance);
+  if (prospect.volume <= std::max(ClearlyMore * volume, volume + between)) return;
   constexpr double RoundingOfText = 1.05;
   char text[100];
   std::snprintf(text, sizeof text, "gaps are wider than the tolerance: %.2g would close them",
@@ -284,7 +288,7 @@ Solid Heal(const Mesh& given, double tolerance) {
       Solid joined = HealWithTolerance(mesh, tolerance);
       if (HasFewerGaps(joined, solid)) solid = std::move(joined);
     }
-    CheckVolume(GetVolume(solid.mesh), CloseWiderGaps(given, tolerance));
+    CheckVolume(mesh, solid, CloseWiderGaps(given, tolerance));
   }
   return MakeSound(mesh, std::move(solid));
 }
