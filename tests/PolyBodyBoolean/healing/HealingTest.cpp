@@ -492,6 +492,21 @@ TEST_P(Healing, CracksCloseWithinTheToleranceOnly) {
     }
 }
 
+/// The fin at the crack is in the way of both attempts. That without bridges would lose the whole cube.
+TEST_P(Healing, AFinAtACrackCostsNoSolid) {
+  constexpr double Tolerance = 0.01;
+  Options options = Make(Options::ContactBorderHoleFilling, Tolerance);
+  options.SetBuildExternalHullVolumes(true);
+  options.SetTouchingVolumesMode(Options::KeepAllTouchingVolumes);
+  const Soup fin{{{0, 0, 1}, {1, 0, 1}, {0.6, -0.2, 1.8}}, {{0, 1, 2}}};
+  for (const int side : {-2, 3}) {
+    SCOPED_TRACE(side);
+    const Soup cube = CubeWithGaps(Tolerance / 4, {side});
+    const Soup all = Together({cube, Box({1, 1, 0.3}, {1.6, 1.7, 0.8}), fin});
+    EXPECT_NEAR(Volume(SoupOf(Heal(*MakeBody(all), options, S_FALSE))), 1.21, 2 * Tolerance);
+  }
+}
+
 /// The box and its lid are bodies of their own, and the border of each is an edge without vertices.
 TEST_P(Healing, ABridgeJoinsOperands) {
   constexpr double Tolerance = 0.01;

@@ -78,7 +78,7 @@ class Impl {
   HRESULT FilterScales();
   /// E_FAIL if no triangle is left, or rounding has opened a solid. S_FALSE if a sheet that may have been a
   /// solid with a hole is missing among the solids of the result, or these touch each other at a fill.
-  HRESULT CheckNothingIsLost() const;
+  HRESULT CheckNothingIsLost();
   /// Returns true if a bar of a fill has more than two triangles of the result.
   bool HasFillAtForkedBar() const;
   HRESULT ReconcileKeptOrientation();
@@ -102,6 +102,7 @@ class Impl {
   std::vector<unsigned> _lids;   ///< the faces that fill holes
   bool _hasLidsInCrack = false;  ///< a gap that the tolerance should have closed has got lids
   bool _hasLostSolid = false;    ///< one went because it touches a larger one
+  double _looseArea = 0;         ///< of the sheets that are missing in the result, without fins
   bool _isWithoutGaps = false;   ///< the search for gaps to bridge has found none
   bool _hasCracks = false;       ///< before that search, some borders ran along each other
   bool _closesCracks = false;    ///< this attempt closes cracks between borders in place of bridging gaps

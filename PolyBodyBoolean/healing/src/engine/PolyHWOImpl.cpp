@@ -54,6 +54,7 @@ void Impl::Clear() {
   _hasOpenHoles = false;
   _hasLidsInCrack = false;
   _hasLostSolid = false;
+  _looseArea = 0;
   _lids.clear();
   _isWithoutGaps = false;
   _hasCracks = false;
@@ -103,11 +104,12 @@ HRESULT Impl::Run(std::span<const QORPolyBodyOperandInfo> operands) {
   // was torn off and has moved sideways, only parts of its border can be bridged. What the search for gaps
   // cuts into the sheets would be in the way there.
   if (_hasCracks && (code == E_FAIL || code == S_FALSE)) {
+    const double looseArea = _looseArea;
     _closesCracks = true;
     const HRESULT closed = attempt();
     _closesCracks = false;
-    const bool isWorse = FAILED(closed) && closed != E_ABORT && SUCCEEDED(code);
-    code = isWorse ? attempt() : closed;
+    const bool isWorse = FAILED(closed) || (closed == S_FALSE && _looseArea > looseArea);
+    code = isWorse && closed != E_ABORT && SUCCEEDED(code) ? attempt() : closed;
   }
   return code;
 }

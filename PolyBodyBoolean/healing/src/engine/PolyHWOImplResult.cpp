@@ -153,7 +153,7 @@ HRESULT Impl::FilterScales() {
   return FAILED(code) ? code : ReconcileKeptOrientation();
 }
 
-HRESULT Impl::CheckNothingIsLost() const {
+HRESULT Impl::CheckNothingIsLost() {
   bool hadTriangles = false;
   const auto hasTriangleLeft = [&](const QORPolyOverlayFace* face) {
     for (const int triangle : QORIPolyMeshTriangleIterator(*face->mesh)) {
@@ -168,6 +168,7 @@ HRESULT Impl::CheckNothingIsLost() const {
 
   constexpr double LeakThatMatters = 0.01;
   const LooseSheets sheets = FindLooseSheets(*_overlay, _options->GetOverlayingTolerance());
+  _looseArea = sheets.withoutFins;
   if (sheets.leaking > std::max(GetLeastSheetArea(), LeakThatMatters * (sheets.all + sheets.ofSolids)))
     return E_FAIL;
   if (_hasLidsInCrack || _hasLostSolid || HasFillAtForkedBar()) return S_FALSE;
