@@ -351,6 +351,50 @@ TEST(TolerantDriver, ASkinBetweenTwoNearCopiesIsNoticed) {
   EXPECT_TRUE(PolyOverlay::HasMisplacedTriangle(*builder.GetOverlay(), Subtraction));
 }
 
+TEST(TolerantDriver, APointedBodyAndItsNearCopyAreNotTakenForASkin) {
+  constexpr double Wide = 10 * Tolerance;
+  const Soup finer{{{-0.48, 0.5, 0.27},
+                    {0.3, -0.52, -0.25},
+                    {-0.05, 0.11, 0.72},
+                    {0.48, -0.14, -0.34},
+                    {0.07, 0.06, 0.48},
+                    {0.07, -0.1, 0.39},
+                    {0.38, -0.09, -0.14}},
+                   {{1, 5, 0},
+                    {5, 2, 0},
+                    {2, 4, 0},
+                    {4, 6, 0},
+                    {6, 3, 0},
+                    {3, 6, 1},
+                    {6, 4, 1},
+                    {2, 5, 4},
+                    {5, 1, 4},
+                    {1, 0, 3}}};
+  const Soup body{{finer.points.begin(), finer.points.begin() + 4},
+                  {{0, 1, 2}, {0, 2, 3}, {2, 1, 3}, {1, 0, 3}}};
+  const BodyPtr a = MakeSolid(finer), b = MakeSolid(Shifted(body, QORMathVector(-0.02, -0.05, -0.02) * Wide));
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  BodyPtr both;
+  ASSERT_GE(BooleanRun(Road::Operator, *a, *b, options).GetResult(Union, both), 0);
+  const Soup result = Welded(ToSoup(*both));
+  EXPECT_TRUE(IsClosed(result));
+  EXPECT_NEAR(Volume(result), Volume(body), Wide * Area(body) / 10);
+}
+
+/// The tool leaves walls that are thinner than the tolerance at the sides of the bar.
+TEST(TolerantDriver, NoSkinIsLeftWhereTheToolIsFlush) {
+  constexpr double Wide = 10 * Tolerance;
+  const BodyPtr bar = MakeSolid(Box({2, 2, 0}, {3, 3, 3})),
+                tool = MakeSolid(
+                    Shifted(Box({2, 1, 1}, {3, 3, 2}), QORMathVector(0.6871, -0.8483, 0.7972) * Wide));
+  QORPolyBodyBooleanOptions options = Tolerant();
+  options.SetOverlayingTolerance(Wide);
+  BodyPtr rest;
+  if (FAILED(BooleanRun(Road::Operator, *bar, *tool, options).GetResult(Subtraction, rest))) return;
+  EXPECT_NEAR(Area(Welded(ToSoup(*rest))), 12, 20 * Wide);
+}
+
 TEST(TolerantDriver, AToolThatWasAddedLeavesNoFinWhenItIsTakenAway) {
   Random random(2);
   const Soup cube = Box({-1, -1, -1}, {1, 1, 1});

@@ -127,8 +127,8 @@ class SideCheck {
   /// may do so.
   bool HasSkin(const QORPolyBodyOverlay& overlay) const {
     constexpr double MostShare = 0.05;
-    // Farther away, a thin body has ended again.
-    const double distance = 2.5 * _tolerance, clearance = 2 * _tolerance;
+    // Their difference is the thickness from which on a part is a thin wall, and no skin.
+    const double distance = 2.25 * _tolerance, clearance = 2 * _tolerance;
     double inAll = 0, inSkin = 0;
     for (const QORPolyOverlayOperand* operand : overlay.GetOperands())
       for (const Sample& sample : SelectSamples(operand, GetNbSamples(operand))) {
