@@ -169,10 +169,8 @@ Solid HealExactly(const Mesh& mesh) {
 /// and tries only the least one unless it has to be thorough.
 Solid HealRounded(const Mesh& mesh, bool isThorough) {
   const BodyPtr body = MakeInput(mesh);
-  for (const double share : {1e-8, 1e-7, 1e-6}) {
-    const double tolerance = share * GetSize(mesh);
-    Solid solid = Attempt(*body, Options::ContactIterativeConvergence, tolerance);
-    if (!solid.body) solid = Attempt(*body, Options::ContactIterativeOffsetFilter, tolerance);
+  for (const double share : {1e-8, 1e-7}) {
+    Solid solid = Attempt(*body, Options::ContactIterativeConvergence, share * GetSize(mesh));
     if (solid.body && IsSound(solid)) return solid;
     if (!isThorough) break;
   }
@@ -272,6 +270,8 @@ void CheckVolume(const Mesh& mesh, const Solid& solid, const Prospect& prospect)
   throw std::runtime_error(text);
 }
 
+/// Sews the gaps, fills the holes, joins pieces that end inside each other, and last sees to it that the
+/// solid does not cross itself.
 Solid Heal(const Mesh& given, double tolerance) {
   // A surface has half as many points as triangles. With more than one each, these are loose triangles, and
   // their corners may differ by rounding.
