@@ -9,8 +9,6 @@ class QORIPolyMesh;
 /// E_FAIL without a face or a mesh, and when the triangle or one of its values does not exist.
 class QOR_EXPORT QORPolyBodyTriangleVertexDataComputer : public virtual QORPolyRefCounted {
  public:
-  using Buckets = QORPolyBodyBarVertexDataComputer::Buckets;
-
   virtual HRESULT ComputePoint(const QORPolyFace* face, const QORIPolyMesh* mesh, int triangle,
                                const double weights[3], const QORIPolySurfaceVertexPositionConstLayer& layer,
                                QORMathPoint& point);
@@ -32,11 +30,12 @@ class QOR_EXPORT QORPolyBodyTriangleVertexDataComputer : public virtual QORPolyR
   // For further layers, as in QORPolyBodyBarVertexDataComputer.
   virtual HRESULT ComputeData(const QORPolyFace* /*face*/, const QORIPolyMesh* /*mesh*/, int /*triangle*/,
                               const double /*weights*/[3], QORIPolyLayerIterator& /*layers*/,
-                              Buckets& /*store*/) {
+                              QORPolyBuckets<void*>& /*store*/) {
     return S_OK;
   }
-  virtual HRESULT SetData(QORIPolyLayerIterator& /*layers*/, int /*vertex*/, Buckets& /*store*/) {
+  virtual HRESULT SetData(QORIPolyLayerIterator& /*layers*/, int /*vertex*/,
+                          QORPolyBuckets<void*>& /*store*/) {
     return S_OK;
   }
-  virtual HRESULT Clean(Buckets& /*store*/) { return S_OK; }
+  virtual HRESULT Clean(QORPolyBuckets<void*>& /*store*/) { return S_OK; }
 };

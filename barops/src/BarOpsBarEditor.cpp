@@ -25,7 +25,7 @@ class BarEditor::MeshObserver final : public QORIPolyMeshObserver {
   ~MeshObserver() override {
     _mesh->UnregisterObserver(this);
     for (Data& data : _data)
-      if (!data.store.empty()) _editor._computer.Clean(data.store);
+      if (!data.store.IsEmpty()) _editor._computer.Clean(data.store);
   }
 
   bool IsPrepared() const { return _nbPrepared > 0; }
@@ -92,7 +92,7 @@ class BarEditor::MeshObserver final : public QORIPolyMeshObserver {
     QORMathPoint point, texture;
     QORMathVector normal;
     QORMathPoint2D uv;
-    QORPolyBodyBarVertexDataComputer::Buckets store;
+    QORPolyBuckets<void*> store;
   };
 
   HRESULT Write(Data& data, int vertex) {

@@ -146,24 +146,24 @@ struct Heat final : QORIPolyLayer {
 TEST(SplitRefiner, AComputerCarriesOnLayersOfItsOwn) {
   struct WithHeat final : QORPolyBodyBarVertexDataComputer {
     HRESULT CalculateData(const QORPolyBodyBarLight& bar, double ratio, const QORPolyFace& face,
-                          QORIPolyLayerIterator& layers, Buckets& store) override {
+                          QORIPolyLayerIterator& layers, QORPolyBuckets<void*>& store) override {
       int a, b;
       EXPECT_EQ(bar.GetFaceVertexIdentifier(face, a, b), S_OK);
       Clean(store);
       for (QORIPolyLayer& layer : layers)
         if (const auto* const heat = dynamic_cast<Heat*>(&layer))
-          store.push_back(new double(std::lerp(heat->byVertex.at(a), heat->byVertex.at(b), ratio)));
+          store.Append(new double(std::lerp(heat->byVertex.at(a), heat->byVertex.at(b), ratio)));
       return S_OK;
     }
-    HRESULT SetData(QORIPolyLayerIterator& layers, int vertex, Buckets& store) override {
+    HRESULT SetData(QORIPolyLayerIterator& layers, int vertex, QORPolyBuckets<void*>& store) override {
       for (; !layers.End(); ++layers)
         if (auto* const heat = dynamic_cast<Heat*>(&*layers))
-          heat->byVertex[vertex] = *static_cast<double*>(store.at(0));
+          heat->byVertex[vertex] = *static_cast<double*>(store[0]);
       return S_OK;
     }
-    HRESULT Clean(Buckets& store) override {
-      for (void* const value : store) delete static_cast<double*>(value);
-      store.clear();
+    HRESULT Clean(QORPolyBuckets<void*>& store) override {
+      for (int i = 0; i < store.Size(); ++i) delete static_cast<double*>(store[i]);
+      store.RemoveAll();
       return S_OK;
     }
   };

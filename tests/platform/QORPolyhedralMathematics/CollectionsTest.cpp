@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 
+#include <memory>
+#include <vector>
+
 #include "PolyMap.h"
 #include "QORHeap.h"
+#include "QORPolyBuckets.h"
 #include "RandomCases.h"
 
 namespace {
@@ -99,6 +103,30 @@ TEST(Collections, HeapsGiveTheSmallestWhateverChanges) {
   for (int& key : all.keys) sorting.Add(&key);
   for (int& key : all.keys) ASSERT_EQ(sorting.Pop(), &key);
   EXPECT_EQ(sorting.Pop(), nullptr);
+}
+
+TEST(Collections, ItemsOfBucketsStayWhereTheyAre) {
+  for (const int itemsOfBlock : {0, 1, 5, 128}) {
+    QORPolyBuckets<std::shared_ptr<int>> buckets(itemsOfBlock);
+    std::vector<const std::shared_ptr<int>*> places;
+    const auto last = std::make_shared<int>(299);
+    for (int round = 0; round < 2; ++round) {
+      EXPECT_TRUE(buckets.IsEmpty());
+      EXPECT_EQ(last.use_count(), 1);
+      for (int i = 0; i < 300; ++i) {
+        buckets.Append(i < 299 ? std::make_shared<int>(i) : last);
+        if (round == 0) places.push_back(&buckets[i]);
+      }
+      if (round == 0) buckets.RemoveAll();
+    }
+    const QORPolyBuckets<std::shared_ptr<int>> moved = std::move(buckets);
+    EXPECT_TRUE(buckets.IsEmpty());
+    ASSERT_EQ(moved.Size(), 300);
+    for (int i = 0; i < 300; ++i) {
+      ASSERT_EQ(*moved[i], i);
+      ASSERT_EQ(&moved[i], places[i]);
+    }
+  }
 }
 
 }  // namespace
